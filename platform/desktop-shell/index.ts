@@ -31,6 +31,7 @@ export function openDesktopShell({
 }: DesktopShellOptions): DesktopShell {
   const headless = environment.CORVANE_HEADLESS === "1";
   const { platform } = process;
+  const { DISPLAY: display } = environment;
   const transport = createPageTransport();
   const application: Application = new Application({
     name,
@@ -55,6 +56,10 @@ export function openDesktopShell({
     transport,
     menus,
     headless,
+    overlays:
+      platform === "linux" && display && !headless && !environment.WAYLAND_DISPLAY
+        ? async () => (await import("./window/overlay/overlays.ts")).Overlays.open(display)
+        : undefined,
     browser,
     browserGone({ code, signal }) {
       const reason = signal === null ? "abnormal-exit" : "killed";

@@ -134,6 +134,17 @@ export interface ShellWindowOptions {
   readonly theme?: "light" | "dark";
   readonly minimumWidth?: number;
   readonly minimumHeight?: number;
+  /**
+   * Nothing is seen but what the page paints; clicks on the rest go to what lies behind. The window has no
+   * entry in the taskbar, and takes the focus only when asked to. Where the shell can't do this (all but X11),
+   * it is an ordinary window.
+   */
+  readonly frameless?: FramelessOptions;
+}
+
+export interface FramelessOptions {
+  /** Above all other windows, also those of other programs. */
+  readonly alwaysOnTop: boolean;
 }
 
 export interface WindowEvents {

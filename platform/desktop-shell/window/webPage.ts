@@ -92,7 +92,8 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
     this.#listen(session);
     this.#heartbeat = new Heartbeat(session, {
       // A page may be paused in a debugger, and the browser may suspend a hidden one.
-      isPaused: () => this.#crashed || this.#dialog || this.developerToolsOpen || window.minimized,
+      isPaused: () =>
+        this.#crashed || this.#dialog || this.developerToolsOpen || window.minimized || !window.visible,
       lastMessageAt: () => transport.lastMessageAt(target),
       changed: (responsive) => window.emit(responsive ? "responsive" : "unresponsive"),
     });

@@ -3,6 +3,7 @@ import type { DevToolsSession } from "../browser/devtools.ts";
 import { Emitter } from "../events.ts";
 import type { Rectangle, ShellWindow, ShellWindowOptions, WindowEvents } from "../interface.ts";
 import { displayAt, workAreaAt } from "./display.ts";
+import type { Overlay } from "./overlay/overlay.ts";
 import type { WebPage } from "./webPage.ts";
 
 type WindowState = "normal" | "minimized" | "maximized" | "fullscreen";
@@ -32,6 +33,8 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   #minimumTimer: NodeJS.Timeout | undefined;
   /** Whether `close` has been emitted. */
   #closeEmitted = false;
+  /** Has the place and shape of a frameless window. */
+  #overlay: Overlay | undefined;
 
   constructor(
     browser: DevToolsSession,
@@ -51,9 +54,13 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   }
 
   /** Puts a new window in its place, should the browser have opened it in another. */
-  place({ x, y, width, height, maximized = false }: ShellWindowOptions): void {
+  place(
+    { x, y, width, height, maximized = false }: ShellWindowOptions,
+    overlay?: Promise<Overlay | undefined>,
+  ): void {
     this.#enqueue(async () => {
       await this.refresh();
+      await this.#enclose(await overlay);
       if (maximized) {
         this.maximize();
         return;
@@ -74,7 +81,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   }
 
   get minimized(): boolean {
-    return this.#state === "minimized";
+    return this.#state === "minimized" && !this.#hidden;
   }
 
   get maximized(): boolean {
@@ -93,16 +100,19 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   show(): void {
     if (!this.#hidden) return;
     this.#shown();
+    this.#enqueue(async () => this.#overlay?.setHidden(false));
     this.restore();
   }
 
   /** The browser cannot take a window off the desktop; minimised is the nearest to it. */
   hide(): void {
     this.#hidden = true;
+    this.#enqueue(async () => this.#overlay?.setHidden(true));
     this.minimize();
   }
 
   focus(): void {
+    this.#overlay?.focus();
     this.#browser.post("Target.activateTarget", { targetId: this.targetId });
     // A dead page does not notice that it should.
     this.page.input.focusModal();
@@ -137,8 +147,14 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     }
   }
 
-  setBounds({ x: left, y: top, width, height }: Partial<Rectangle>): void {
+  setBounds(bounds: Partial<Rectangle>): void {
     this.#enqueue(async () => {
+      if (this.#overlay) {
+        this.#moved({ ...this.bounds, ...bounds });
+        this.#overlay.place(this.bounds);
+        return;
+      }
+      const { x: left, y: top, width, height } = bounds;
       // The browser moves and sizes a window in its normal state only, and may come there by another.
       if (this.#state !== "normal") await this.#place({ windowState: "normal" });
       if (this.#state !== "normal") await this.#place({ windowState: "normal" });
@@ -207,6 +223,15 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     };
   }
 
+  async #enclose(overlay: Overlay | undefined): Promise<void> {
+    if (!overlay) return;
+    this.#overlay = overlay;
+    overlay.onMove = (bounds) => this.#moved(bounds);
+    overlay.onCloseRequest = () => this.close();
+    const { pixelRatio } = await displayAt(this.page.session, this.bounds);
+    await overlay.follow(this.page.session, pixelRatio);
+  }
+
   #shown(): void {
     this.#hidden = false;
     this.emit("show");
@@ -214,6 +239,7 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
 
   #enter(state: WindowState): void {
     this.#enqueue(async () => {
+      if (this.#overlay) return;
       // From one of its special states to another the browser goes through the normal one only.
       if (this.#state !== state && (this.minimized || this.fullScreen)) {
         await this.#place({ windowState: "normal" });
@@ -252,6 +278,8 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   }
 
   #update(state: WindowState, bounds: Rectangle): void {
+    // The browser knows nothing of what is around its window.
+    if (this.#overlay) return;
     const before = { state: this.#state, bounds: this.bounds };
     this.#state = state;
     if (state !== "minimized") this.bounds = bounds;
@@ -259,7 +287,17 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     if (this.#hidden && before.state === "minimized" && state !== "minimized") this.#shown();
     if (state === "maximized" && before.state !== state) this.emit("maximize");
     if (state === "normal" && before.state === "maximized") this.emit("unmaximize");
-    if (sameRectangle(this.bounds, before.bounds)) return;
+    this.#reportBounds(before.bounds);
+  }
+
+  #moved(bounds: Rectangle): void {
+    const before = this.bounds;
+    this.bounds = bounds;
+    this.#reportBounds(before);
+  }
+
+  #reportBounds(before: Rectangle): void {
+    if (sameRectangle(this.bounds, before)) return;
     this.emit("bounds", this.bounds);
     this.#keepMinimum();
   }

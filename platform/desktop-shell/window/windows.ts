@@ -9,6 +9,8 @@ import { WebPage } from "./webPage.ts";
 import { BrowserWindow } from "./window.ts";
 import { guardDocuments } from "./documents.ts";
 import { holdFor } from "./modality.ts";
+import type { Overlay } from "./overlay/overlay.ts";
+import type { Overlays } from "./overlay/overlays.ts";
 import { OwnPages, type OwnPage } from "./ownPages.ts";
 
 /** A window that was requested and has not opened yet. */
@@ -17,12 +19,16 @@ interface Expected {
   readonly entry: string;
   readonly options: ShellWindowOptions;
   readonly window: PromiseWithResolvers<ShellWindow>;
+  /** What a frameless window lies in. */
+  readonly overlay: Promise<Overlay | undefined>;
 }
 
 export interface WindowsOptions {
   readonly transport: PageTransport;
   readonly menus: Menus;
   readonly headless: boolean;
+  /** Absent where no window can do without a frame. */
+  readonly overlays?: (() => Promise<Overlays>) | undefined;
   /** The browser's launch options; called before each launch. */
   readonly browser: () => Omit<BrowserOptions, "hostRules" | "headless">;
   /** The browser exited unexpectedly. */
@@ -50,6 +56,9 @@ export class Windows {
   /** Settles when the browser before this one has gone; two cannot share their folder. */
   #ending = Promise.resolve();
   #ended = false;
+  #overlays: Promise<Overlays | undefined> | undefined;
+  /** Settles when the last requested window has opened. */
+  #last: Promise<unknown> = Promise.resolve();
 
   constructor(options: WindowsOptions) {
     this.#options = options;
@@ -59,13 +68,22 @@ export class Windows {
     return [...this.#windows.values()];
   }
 
-  async create(options: ShellWindowOptions): Promise<ShellWindow> {
+  /** One after the other: the desktop doesn't tell which page a new window is for. */
+  create(options: ShellWindowOptions): Promise<ShellWindow> {
+    const window = this.#last.then(() => this.#create(options));
+    this.#last = window.catch(() => undefined);
+    return window;
+  }
+
+  async #create(options: ShellWindowOptions): Promise<ShellWindow> {
     const { transport } = this.#options;
     this.#listening ??= transport.listen();
     await this.#listening;
     await this.#ending;
     if (this.#ended) throw new Error("The application is ending");
-    const expected = { ...transport.address(options), options, window: Promise.withResolvers<ShellWindow>() };
+    const address = transport.address(options);
+    const overlay = this.#takeIntoOverlay(address.url, options, await this.#findOverlays(options));
+    const expected = { ...address, options, overlay, window: Promise.withResolvers<ShellWindow>() };
     if (this.#browser) void this.#opened.promise.then(() => this.#browser?.openWindow(expected.url));
     else this.#start(expected, MAX_START_RETRIES);
     this.#expected.add(expected);
@@ -74,6 +92,24 @@ export class Windows {
       expected.window.reject(new Error("The browser opened no window"));
     }, OPEN_TIMEOUT_MS);
     return expected.window.promise.finally(() => clearTimeout(timer));
+  }
+
+  async #findOverlays({ frameless }: ShellWindowOptions): Promise<Overlays | undefined> {
+    if (!frameless) return undefined;
+    this.#overlays ??= this.#options.overlays?.().catch(() => undefined);
+    return this.#overlays;
+  }
+
+  /** To be called before the browser opens the window; without an overlay the window keeps its frame. */
+  async #takeIntoOverlay(
+    url: string,
+    { frameless }: ShellWindowOptions,
+    overlays: Overlays | undefined,
+  ): Promise<Overlay | undefined> {
+    if (!frameless) return undefined;
+    const { applicationId } = this.#options.browser();
+    const { hostname: host } = new URL(url);
+    return overlays?.takeNext({ applicationId, host, ...frameless }).catch(() => undefined);
   }
 
   /** An empty window, in the middle of its parent or else of any other window. */
@@ -200,7 +236,7 @@ export class Windows {
         { transport, menus, connection, headless, bridge: options.bridge },
       );
     });
-    window.place(options);
+    window.place(options, expected.overlay);
     this.#windows.set(targetId, window);
     this.#opened.resolve();
     expected.window.resolve(window);
