@@ -25,12 +25,16 @@ export interface Instance {
   dispose(): Promise<void>;
 }
 
-export function createInstance(environment: NodeJS.ProcessEnv = {}): Instance {
+export function createInstance(
+  environment: NodeJS.ProcessEnv = {},
+  browserSwitches: readonly string[] = [],
+): Instance {
   const folder = mkdtempSync(path.join(tmpdir(), "corvane-test-"));
   const userData = path.join(folder, "desktop");
   // The application talks to its browser over a pipe; a port beside it lets the test look in.
   const browserWrapper = path.join(folder, "browser.sh");
-  writeFileSync(browserWrapper, `#!/bin/sh\nexec "${findBrowser()}" --remote-debugging-port=0 "$@"\n`);
+  const switches = ["--remote-debugging-port=0", ...browserSwitches].map((each) => `'${each}'`).join(" ");
+  writeFileSync(browserWrapper, `#!/bin/sh\nexec "${findBrowser()}" ${switches} "$@"\n`);
   chmodSync(browserWrapper, 0o755);
   const started: ChildProcess[] = [];
   let connected: Browser | undefined;

@@ -27,6 +27,8 @@ interface Options {
   readonly email?: string;
   readonly workspaceName?: string;
   readonly environment?: NodeJS.ProcessEnv;
+  /** Such as those for a fake microphone. */
+  readonly browserSwitches?: readonly string[];
   /** Leaves the guide unanswered, so that it shows. */
   readonly firstRunGuide?: boolean;
   /** Keeps the control plane's data on disk, in this folder. */
@@ -50,6 +52,7 @@ export async function startSignedInApplication({
   email = "ann@example.com",
   workspaceName = "Acme",
   environment,
+  browserSwitches,
   firstRunGuide = false,
   dataRoot,
   sameAccountAs,
@@ -88,13 +91,16 @@ export async function startSignedInApplication({
   }
 
   const language = locale.replace("-", "_");
-  const instance = createInstance({
-    CORVANE_DEV_API_URL: baseUrl,
-    CORVANE_DEV_APP_URL: baseUrl,
-    LANGUAGE: language,
-    LANG: `${language}.UTF-8`,
-    ...environment,
-  });
+  const instance = createInstance(
+    {
+      CORVANE_DEV_API_URL: baseUrl,
+      CORVANE_DEV_APP_URL: baseUrl,
+      LANGUAGE: language,
+      LANG: `${language}.UTF-8`,
+      ...environment,
+    },
+    browserSwitches,
+  );
   resources.defer(() => instance.dispose());
   const workspace = sameAccountAs?.workspace ?? (await createWorkspace(workspaceName));
   await createDesktopAuthSessionStore(instance.userData).save(openLoginSession(plane, actorId));
