@@ -12,8 +12,9 @@ export function firstPicture(screen: string): Plugin {
       order: "post",
       async handler(html, { bundle = {}, chunk }) {
         const { module } = await runnerImport<{ markup: string }>(screen);
-        // Which locale is needed is not known yet.
-        const later = new Set(chunk?.dynamicImports.filter((file) => !/messages\.\w\w-\w\w/.test(file)));
+        // Which locale is needed is not known yet, and further windows are rare.
+        const rare = /messages\.\w\w-\w\w|showSurface/;
+        const later = new Set(chunk?.dynamicImports.filter((file) => !rare.test(file)));
         for (const file of later) {
           const needed = bundle[file];
           if (needed?.type === "chunk") for (const other of needed.imports) later.add(other);

@@ -14,5 +14,8 @@ shellPage.expose(
 );
 
 // Before the first picture: who signed in last chose these colours, also against the system's.
-const theme = new URLSearchParams(location.search).get("theme");
-if (theme !== null) document.documentElement.dataset["theme"] = theme;
+const query = new URLSearchParams(location.search);
+const theme = query.get("theme");
+const { dataset } = document.documentElement;
+if (theme !== null) dataset["theme"] = theme;
+if (query.has("frameless")) dataset["frameless"] = "";

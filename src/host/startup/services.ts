@@ -3,6 +3,7 @@ import type { StartStep } from "../lifecycle/host.ts";
 import { network } from "../network/mainProcessFetch.ts";
 import { nativeNotifications } from "../notifications/nativeNotifications.ts";
 import { shellServices } from "../window/shellServices.ts";
+import { surfaces } from "../window/surfaceWindow.ts";
 import * as domains from "./domains.ts";
 import { handOver, readiness, registerLinks } from "./handOver.ts";
 import { preload } from "./preload.ts";
@@ -18,6 +19,7 @@ export const steps: readonly StartStep[] = [
   nativeNotifications,
   shellServices,
   authRuntime,
+  surfaces,
   ...domainSteps.filter(({ afterWindow }) => !afterWindow),
   requests,
   preload,

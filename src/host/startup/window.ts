@@ -1,20 +1,9 @@
-import path from "node:path";
 import type { ShellWindow } from "../../../platform/desktop-shell/index.ts";
 import { rememberTheme } from "../window/lastTheme.ts";
-import { openMainWindow, type MainWindowOptions } from "../window/windowRuntime.ts";
-import { serviceToken, type DesktopHost, type StartStep } from "../lifecycle/host.ts";
+import { mainWindowOptions, openMainWindow } from "../window/windowRuntime.ts";
+import { serviceToken, type StartStep } from "../lifecycle/host.ts";
 
 export const firstWindow = serviceToken<Promise<ShellWindow>>("DESKTOP_WINDOW_UNAVAILABLE");
-
-export function mainWindowOptions({ identity, shell }: DesktopHost): MainWindowOptions {
-  const { paths, platform } = shell.application;
-  return {
-    rendererHtml: path.join(paths.application, "dist", "renderer", "index.html"),
-    preloadScript: path.join(paths.application, "dist", "bridge", "main.js"),
-    applicationName: identity.productName,
-    ...(platform !== "darwin" && { windowIcon: path.join(paths.resources, "icon.png") }),
-  };
-}
 
 /** The browser takes longest to start, so the services are built meanwhile. */
 export const openWindow: StartStep = {

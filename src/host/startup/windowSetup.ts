@@ -6,8 +6,8 @@ import { networkDiagnostics } from "../network/diagnostics/start.ts";
 import { configureWindow } from "../window/configureWindow.ts";
 import { desktopRuntime } from "../window/desktopWindow.ts";
 import { sendToLiveWindow } from "../window/sendToLiveWindow.ts";
-import { wireShellRuntime } from "../window/windowRuntime.ts";
-import { firstWindow, mainWindowOptions } from "./window.ts";
+import { mainWindowOptions, wireShellRuntime } from "../window/windowRuntime.ts";
+import { firstWindow } from "./window.ts";
 
 const OPEN_HOME: ShellCommand = "app.open-home";
 

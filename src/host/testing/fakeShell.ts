@@ -59,6 +59,7 @@ export function fakeWindow({
       ...events<PageEvents>(),
       destroyed: false,
       send: (channel: string, payload: unknown) => void sent.push([channel, payload]),
+      setNavigationPolicy: () => undefined,
     },
     destroyed: false,
     visible: true,

@@ -13,6 +13,7 @@ import { installWindowsCloseToTray } from "./closeToTray.ts";
 import { createExternalUrlPolicy } from "./externalOpener.ts";
 import { installNativeShell, type NativeShellController } from "./nativeShell.ts";
 import { sendToLiveWindow } from "./sendToLiveWindow.ts";
+import { closeHiddenSurfaces } from "./surfaceWindow.ts";
 
 export const nativeShellController = serviceToken<NativeShellController>("IPC_CAPABILITY_UNAVAILABLE");
 
@@ -92,6 +93,7 @@ const bindings: readonly ((host: DesktopHost, window: ShellWindow) => void)[] = 
   dropDraftWithPage,
   sendWindowState,
   nativeShell,
+  closeHiddenSurfaces,
   (host, window) => host.find(diagnosticsPage)?.attach(window.page),
 ];
 

@@ -71,5 +71,5 @@ test("a new window begins in the colours that the last account chose", async () 
     return create.mock.lastCall?.[0].query;
   };
   expect(await queryAfter({ ...testSignedInState([]), appearance: "dark" })).toEqual({ theme: "dark" });
-  expect(await queryAfter({ authenticated: false })).toBeUndefined();
+  expect(await queryAfter({ authenticated: false })).toEqual({});
 });

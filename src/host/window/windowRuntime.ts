@@ -1,5 +1,6 @@
 import path from "node:path";
 import type { DesktopShell, ShellWindow } from "../../../platform/desktop-shell/index.ts";
+import type { DesktopHost } from "../lifecycle/host.ts";
 import { readLastTheme } from "./lastTheme.ts";
 import { placeWithin, readWindowPlace, rememberWindowPlace } from "./windowPlace.ts";
 
@@ -31,19 +32,41 @@ export interface DesktopRuntime {
   readonly savePlace: () => Promise<void>;
 }
 
+export function mainWindowOptions({ identity, shell }: DesktopHost): MainWindowOptions {
+  const { paths, platform } = shell.application;
+  return {
+    rendererHtml: path.join(paths.application, "dist", "renderer", "index.html"),
+    preloadScript: path.join(paths.application, "dist", "bridge", "main.js"),
+    applicationName: identity.productName,
+    ...(platform !== "darwin" && { windowIcon: path.join(paths.resources, "icon.png") }),
+  };
+}
+
 const placeFile = ({ application }: DesktopShell) => path.join(application.paths.userData, "window.json");
+
+/** What every window of the application's own page is opened with; its first picture has the last colours. */
+export function ownPage(
+  shell: DesktopShell,
+  { rendererHtml, preloadScript, windowIcon }: MainWindowOptions,
+  query: Readonly<Record<string, string>> = {},
+) {
+  const theme = readLastTheme(shell.application.paths.userData);
+  return {
+    page: rendererHtml,
+    query: { ...query, ...(theme && { theme }) },
+    bridge: preloadScript,
+    ...(theme && { theme }),
+    ...(windowIcon !== undefined && { icon: windowIcon }),
+  };
+}
 
 /** Opens the main window where it was when it was last seen, and in the colours that it had. */
 export function openMainWindow(shell: DesktopShell, options: MainWindowOptions): Promise<ShellWindow> {
   // At a start nothing else goes on, and the browser waits for it.
   const place = readWindowPlace(placeFile(shell));
-  const theme = readLastTheme(shell.application.paths.userData);
   return shell.createWindow({
-    page: options.rendererHtml,
-    ...(theme && { theme, query: { theme } }),
-    bridge: options.preloadScript,
+    ...ownPage(shell, options),
     title: options.applicationName,
-    ...(options.windowIcon !== undefined && { icon: options.windowIcon }),
     ...(place?.bounds ?? DEFAULT_SIZE),
     ...MINIMUM_SIZE,
     maximized: place?.maximized ?? false,
