@@ -1,5 +1,6 @@
 /**
- * How modules use one another without importing each other's code, and so without import cycles.
+ * Domains meet at each other's `services.ts`. It exports plain functions, or a key like this one where
+ * importing the code would make a cycle or another domain is to provide it:
  *
  *     export const notifier = serviceKey<Notifier>("notifier");             // in a small file of its own
  *     provides: [provide(notifier, (plane) => new InboxNotifier(plane))],   // in the offering module
