@@ -117,6 +117,21 @@ test("a steering message reaches the sub-agent, and a stop ends it", async () =>
   expect(await turn).toMatchObject({ stopReason: "cancelled" });
 });
 
+test("a sub-agent that waits for its provider shows it, and the conversation can be stopped", async () => {
+  const busy = await worker("busy", [
+    (response) => response.writeHead(429, { "retry-after": "600" }).end("{}"),
+  ]);
+  const { prompt, runtime, session } = await startConversation([]);
+  const turn = prompt("Go", to(busy));
+  await runtime.until(() => runtime.toolCalls.some(({ name }) => name === "model_wait"));
+  expect(runtime.toolCalls.at(-1)).toMatchObject({
+    title: "Waiting: the provider's rate limit is reached",
+    input: { code: "MODEL_RATE_LIMITED" },
+  });
+  runtime.notify("session/cancel", { sessionId: session });
+  expect(await turn).toMatchObject({ stopReason: "cancelled" });
+});
+
 test("a sub-agent's question is answered after a restart; a failed hand-over can be repeated", async () => {
   const question = { tool: "request_user_input", input: { questions: [{ question: "For whom?" }] } };
   const writer = await worker("writer", [question, (response) => response.writeHead(400).end(), "Written."]);

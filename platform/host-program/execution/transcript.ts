@@ -11,7 +11,7 @@ const MAX_CONTENT_LENGTH = 32_000;
 const MAX_SUMMARY_LENGTH = 300;
 /** The log has kinds of its own for what these calls carry. */
 const UNLOGGED_TOOLS = new Set(["analysis", "update_plan", "request_user_input"]);
-const STATUS_TOOLS = new Set(["model_reconnect", "context_compaction"]);
+const STATUS_TOOLS = new Set(["model_reconnect", "model_wait", "context_compaction"]);
 
 export const truncate = (text: string, length: number): string =>
   text.length > length ? `${text.slice(0, length - 1).toWellFormed()}…` : text;

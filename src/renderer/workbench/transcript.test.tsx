@@ -114,6 +114,34 @@ test("shows grouped steps, a diff, and failures in the user's language", async (
   expect(onRetry).toHaveBeenCalledOnce();
 });
 
+test("says what to do when a model fails, and how long a busy one is waited for", async () => {
+  const now = Date.now();
+  const [message, input] = [
+    "余额不足。 (MODEL_BALANCE_EMPTY: HTTP 402 Insufficient Balance)",
+    { code: "MODEL_RATE_LIMITED", retryAt: now + 125_000 },
+  ];
+  const { history } = await connect([
+    { kind: "user-message", sequence: 1, at: now, text: "Go" },
+    { kind: "error", sequence: 2, at: now, message, code: "runtime" },
+    { kind: "user-message", sequence: 3, at: now, text: "Again" },
+    {
+      kind: "tool",
+      sequence: 4,
+      at: now,
+      toolCall: {
+        id: "w",
+        name: "model_reconnect",
+        title: "等待",
+        kind: "other",
+        status: "in_progress",
+        input,
+      },
+    },
+  ]);
+  await show(<Transcript history={history} running actions={{}} directory={undefined} />);
+  expect(pageText()).toMatch(/Top up the account.*rate limit is reached\s*next try in 2m/);
+});
+
 test("a retried turn counts its time from the retry", async () => {
   const now = Date.now();
   const failedAt = now - 3 * 3_600_000;
