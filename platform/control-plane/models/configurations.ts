@@ -1,3 +1,4 @@
+import type { ModelCapabilityProfile } from "@corvane/client-sdk/modelProviders/capabilities.ts";
 import {
   byCatalogOrder,
   type ModelCapability,
@@ -17,6 +18,8 @@ export interface Connection extends CustomConnection {
   readonly sealedCredential: string;
   /** Entered by hand, so a sync keeps them. */
   readonly manualModels: readonly string[];
+  /** What the provider's own list tells of its models. */
+  readonly modelProfiles?: Readonly<Record<string, Partial<ModelCapabilityProfile>>>;
   readonly searchProtocol?: WebSearchProtocol;
 }
 

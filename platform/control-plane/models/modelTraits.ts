@@ -1,10 +1,13 @@
 import type { ModelCapabilityProfile } from "@corvane/client-sdk/modelProviders/capabilities.ts";
 import type { ModelCapability } from "@corvane/client-sdk/modelProviders/catalog.ts";
-import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
+import {
+  parseCustomModelRoute,
+  plainModelName,
+} from "@corvane/client-sdk/modelProviders/customConnections.ts";
 import { visualKindOf, type VisualKind } from "@corvane/client-sdk/modelProviders/visualModels.ts";
 import type { Configuration } from "./configurations.ts";
 
-/** Providers' model lists carry only names, so traits go by them. Administrators can override vision. */
+/** Many providers' lists carry only names, so traits go by them. Administrators can override vision. */
 
 const VISION = /gpt-(?:4o|4\.1|[5-9])|claude-|gemini-|vision|[-_]vl\b|glm-[\d.]+v|kimi-k(?:2\.[5-9]|[3-9])/i;
 
@@ -13,10 +16,17 @@ const REASONING_EFFORTS: readonly (readonly [
   models: RegExp,
   efforts: readonly string[],
 ])[] = [
-  ["OPENAI", /^gpt-(?:5\.\d|[6-9])(?!.*(?:chat|pro))/, ["none", "low", "medium", "high"]],
-  ["OPENAI", /^gpt-5(?!.*(?:chat|pro))/, ["minimal", "low", "medium", "high"]],
-  ["OPENAI", /^o[34]/, ["low", "medium", "high"]],
+  ["OPENAI", /chat|pro/, []],
+  ["OPENAI", /^gpt-5\.[0-5]/, ["none", "low", "medium", "high", "xhigh"]],
+  // The latest can't be kept from thinking.
+  ["OPENAI", /^gpt-(?:5\.\d|6-(?:sol|luna)|6\.1-terra)/, ["none", "low", "medium", "high", "xhigh", "max"]],
+  ["OPENAI", /^gpt-[6-9]/, ["low", "medium", "high", "xhigh", "max"]],
+  ["OPENAI", /^(?:gpt-5|o[34])/, ["low", "medium", "high"]],
   ["GOOGLE", /^gemini-(?:2\.5|[3-9])/, ["low", "medium", "high"]],
+  ["DEEPSEEK", /^deepseek-/, ["none", "low", "high", "max"]],
+  ["KIMI", /^kimi-k[3-9]/, ["low", "high", "max"]],
+  ["STEPFUN", /^step-[3-9]/, ["low", "medium", "high"]],
+  ["GLM", /^glm-(?:4\.[5-9]|[5-9])/, ["none"]],
 ];
 
 const KINDS: readonly (readonly [ModelCapability | "OTHER", RegExp])[] = [
@@ -38,10 +48,17 @@ export const servesCapability = (model: string, capability: ModelCapability): bo
 export const generatedKind = ({ settings }: Configuration, name: string): VisualKind =>
   visualKindOf(name, settings["visualGenerationCapabilities"]);
 
+function listedProfile({ connections }: Configuration, name: string): Partial<ModelCapabilityProfile> {
+  const { connectionId = "", model = name } = parseCustomModelRoute(name) ?? {};
+  const profiles = connections.find(({ id }) => id === connectionId)?.modelProfiles ?? {};
+  return (Object.hasOwn(profiles, model) && profiles[model]) || {};
+}
+
 /** Undefined if unknown. */
 export function hasVision(configuration: Configuration, name: string): boolean | undefined {
   if (configuration.visionDisabledModels.includes(name)) return false;
-  return configuration.visionEnabledModels.includes(name) || VISION.test(plainModelName(name)) || undefined;
+  if (configuration.visionEnabledModels.includes(name)) return true;
+  return listedProfile(configuration, name).vision ?? (VISION.test(plainModelName(name)) || undefined);
 }
 
 /** Whether the model takes recordings in a conversation. */
@@ -53,7 +70,8 @@ export function capabilityMatrix(configuration: Configuration, names: readonly s
     const rule = REASONING_EFFORTS.find(
       ([provider, models]) => provider === configuration.provider && models.test(name),
     );
-    return [name, { reasoningEfforts: rule?.[2] ?? [], ...(vision !== undefined && { vision }) }];
+    const profile = { reasoningEfforts: rule?.[2] ?? [], ...listedProfile(configuration, name) };
+    return [name, { ...profile, ...(vision !== undefined && { vision }) }];
   });
   return JSON.stringify({ [configuration.provider]: Object.fromEntries(profiles) });
 }

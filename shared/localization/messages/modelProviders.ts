@@ -109,6 +109,8 @@ export const modelProvidersMessages = defineMessages({
   "models.effort.low": ["低", "Low", "低", "낮음"],
   "models.effort.medium": ["中", "Medium", "中", "보통"],
   "models.effort.high": ["高", "High", "高", "높음"],
+  "models.effort.xhigh": ["很高", "Very high", "非常に高い", "매우 높음"],
+  "models.effort.max": ["最高", "Maximum", "最大", "최대"],
   "models.failure.authentication": [
     "服务商不接受这个密钥，请检查是否完整且仍然有效。",
     "The provider did not accept this key. Check that it is complete and still valid.",

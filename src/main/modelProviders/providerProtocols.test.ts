@@ -242,6 +242,21 @@ test.each<[ModelProviderId, sent: string[], pages: unknown[], models: string[]]>
   expect(requests.map(({ route }) => route)).toEqual(sent.map((address) => `GET ${address}`));
 });
 
+test("what a provider tells of a model goes before what its name suggests", async () => {
+  const { service, workspaceId, save, replies } = await setUp("ANTHROPIC", "CHAT");
+  const effort = { low: { supported: true }, max: { supported: true }, xhigh: null };
+  const capabilities = { image_input: { supported: false }, effort };
+  const listed = [{ id: "claude-a", max_input_tokens: 300_000, capabilities }, { id: "claude-b" }];
+  replies.push([200, { data: listed, has_more: false }]);
+  await save({ modelId: "" });
+  const [entry] = await service.available(workspaceId);
+  expect(entry?.visionModels).toEqual(["claude-b"]);
+  expect(valueAt(parseJson(entry?.modelCapabilityMatrix ?? ""), "ANTHROPIC")).toEqual({
+    "claude-a": { reasoningEfforts: ["low", "max"], vision: false, contextWindowTokens: 300_000 },
+    "claude-b": { reasoningEfforts: [], vision: true },
+  });
+});
+
 test.each([
   ["BOCHA", "POST api.bochaai.com/v1/web-search", { data: { webPages: null } }, [401, { code: "401" }]],
   [

@@ -253,7 +253,7 @@ export const modelAdministration = controlPlaneModule({
       async listDraftProviderModelsV1(caller, _tenantId, _workspaceId, capability, provider, request) {
         const { draft, connection } = draftOf(caller, capability, provider, request);
         const models = await discoverModels(plane, draft, connection, caller.signal);
-        return { models: models.slice(0, MAX_MODELS) };
+        return { models: models.slice(0, MAX_MODELS).map(({ name }) => name) };
       },
 
       async syncModelProviderModelsV1(

@@ -203,6 +203,7 @@ function updatedConnection(
     compatibilityProfile: parseCompatibilityProfile(provider, settings["compatibilityProfile"]),
     modelId: settings["modelId"] || (kept?.modelId ?? named[0] ?? ""),
     models: [...(kept?.models ?? []), ...added],
+    ...(kept?.modelProfiles && { modelProfiles: kept.modelProfiles }),
     manualModels: [...(kept?.manualModels ?? []), ...added],
     modelDisplayNames: {
       ...current?.modelDisplayNames,

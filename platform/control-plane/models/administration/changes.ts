@@ -84,6 +84,7 @@ function prunedConnection(connection: Connection): Connection {
     modelId: exists(connection.modelId) ? connection.modelId : (connection.models[0] ?? ""),
     manualModels: connection.manualModels.filter(exists),
     modelDisplayNames: pick(connection.modelDisplayNames, exists),
+    modelProfiles: pick(connection.modelProfiles ?? {}, exists),
   };
 }
 

@@ -54,7 +54,7 @@ const ask = (upstream: Upstream, signal: AbortSignal, options: object) =>
 
 /** Sends what an agent sends: providers refuse streams or tools of models that answer a plain question. */
 async function chat({ configuration, upstream: given, signal }: Probe): Promise<unknown> {
-  const model = given.model || (await listServingModels(given, configuration.capability, signal))[0];
+  const model = given.model || (await listServingModels(given, configuration.capability, signal))[0]?.name;
   if (model === undefined) throw new ProviderFailure("MODEL_PROVIDER_MODEL_REQUIRED");
   const upstream = { ...given, model };
   try {

@@ -5,7 +5,7 @@ import type { Configuration, Connection } from "../configurations.ts";
 import { servesCapability } from "../modelTraits.ts";
 import { modelNames, upstreamOf } from "../offerings.ts";
 import type { Upstream } from "../upstream/endpoints.ts";
-import { listProviderModels } from "../upstream/modelList.ts";
+import { listProviderModels, type ListedModel } from "../upstream/modelList.ts";
 import { withConnection } from "./applySettings.ts";
 import { MAX_MODELS } from "./changes.ts";
 
@@ -21,7 +21,7 @@ export async function listServingModels(
   signal: AbortSignal,
 ) {
   const listed = await listProviderModels(upstream, signal, capability);
-  return listed.filter((model) => servesCapability(model, capability));
+  return listed.filter(({ name }) => servesCapability(name, capability));
 }
 
 export const discoverModels = (
@@ -29,7 +29,7 @@ export const discoverModels = (
   configuration: Configuration,
   connection: Connection,
   signal: AbortSignal,
-): Promise<string[]> =>
+): Promise<ListedModel[]> =>
   listServingModels(
     upstreamOf(plane, { configuration, connection, model: "" }),
     configuration.capability,
@@ -40,9 +40,10 @@ export const discoverModels = (
 export function withDiscoveredModels(
   configuration: Configuration,
   connection: Connection,
-  discovered: readonly string[],
+  listed: readonly ListedModel[],
   retainMissing: boolean,
 ): Configuration {
+  const discovered = listed.map(({ name }) => name);
   const kept = connection.models.filter(
     (model) => retainMissing || discovered.includes(model) || connection.manualModels.includes(model),
   );
@@ -53,7 +54,15 @@ export function withDiscoveredModels(
   // Nobody knows what a custom server's models cost, so an administrator switches each on with its price.
   const unpriced = connection.id === "" ? [] : added.filter((model) => model !== modelId);
   return {
-    ...withConnection(configuration, { ...connection, models, modelId }),
+    ...withConnection(configuration, {
+      ...connection,
+      models,
+      modelId,
+      modelProfiles: {
+        ...connection.modelProfiles,
+        ...Object.fromEntries(listed.map(({ name, profile }) => [name, profile])),
+      },
+    }),
     disabledModels: [
       ...configuration.disabledModels,
       ...unpriced.map((model) => connectionModelName(connection.id, model)),

@@ -1,10 +1,11 @@
+import type { ModelCapabilityProfile } from "@corvane/client-sdk/modelProviders/capabilities.ts";
 import {
   VISUAL_BASE_URLS,
   type ModelCapability,
   type ModelProviderId,
 } from "@corvane/client-sdk/modelProviders/catalog.ts";
 import { defaultModelOf } from "@corvane/client-sdk/modelProviders/defaultModels.ts";
-import { isString, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import { isCount, isRecord, isString, isTextList, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { authorization, compatibleUrl, nativeHeaders, nativeUrl, type Upstream } from "./endpoints.ts";
 import { requestJson, unexpectedResponse } from "./http.ts";
 
@@ -113,23 +114,50 @@ const createdAt = (entry: unknown): number => {
 /** Small and unfinished models are for those who choose them. */
 const isSecondary = (name: string) => /[-.](?:mini|nano|lite)\b|preview|beta/i.test(name);
 
+export interface ListedModel {
+  readonly name: string;
+  /** What its entry tells about it. */
+  readonly profile: Partial<ModelCapabilityProfile>;
+}
+
+const EFFORTS = ["low", "medium", "high", "xhigh", "max"];
+
+/** Providers tell the same things under different names, and most tell little. */
+function profileOf(entry: unknown): Partial<ModelCapabilityProfile> {
+  const contextWindowTokens = ["max_input_tokens", "inputTokenLimit", "context_length"]
+    .map((field) => valueAt(entry, field))
+    .find((value) => isCount(value) && value > 0) as number | undefined;
+  const modalities = valueAt(entry, "input_modalities");
+  const vision = [
+    valueAt(entry, "capabilities", "image_input", "supported"),
+    valueAt(entry, "supports_image_in"),
+    isTextList(modalities) ? modalities.includes("image") : undefined,
+  ].find((value) => typeof value === "boolean");
+  const efforts = valueAt(entry, "capabilities", "effort");
+  const reasoningEfforts = EFFORTS.filter((effort) => valueAt(efforts, effort, "supported") === true);
+  return {
+    ...(contextWindowTokens !== undefined && { contextWindowTokens }),
+    ...(vision !== undefined && { vision }),
+    ...(isRecord(efforts) && { reasoningEfforts }),
+  };
+}
+
 /** What the provider offers now, the best to begin with first. Without a capability it is everything. */
 export async function listProviderModels(
   upstream: Upstream,
   signal: AbortSignal,
   capability?: ModelCapability,
-): Promise<string[]> {
+): Promise<ListedModel[]> {
   const list = (LISTS[upstream.provider] ?? compatible)(upstream, capability);
   const preferred = capability && defaultModelOf(upstream.provider, capability);
-  const models = (await listEntries(list, list.headers ?? authorization(upstream), signal)).flatMap(
-    (entry) => {
-      const id = valueAt(entry, "id") ?? valueAt(entry, "name");
-      const name = isString(id) && upstream.provider === "GOOGLE" ? id.replace(/^models\//, "") : id;
-      return isModelName(name) && !isRetired(entry) && (list.serves?.(entry, name) ?? true)
-        ? [{ name, rank: name === preferred ? 0 : isSecondary(name) ? 2 : 1, created: createdAt(entry) }]
-        : [];
-    },
-  );
+  const entries = await listEntries(list, list.headers ?? authorization(upstream), signal);
+  const models = entries.flatMap((entry) => {
+    const id = valueAt(entry, "id") ?? valueAt(entry, "name");
+    const name = isString(id) && upstream.provider === "GOOGLE" ? id.replace(/^models\//, "") : id;
+    if (!isModelName(name) || isRetired(entry) || !(list.serves?.(entry, name) ?? true)) return [];
+    const rank = name === preferred ? 0 : isSecondary(name) ? 2 : 1;
+    return [{ name, profile: profileOf(entry), rank, created: createdAt(entry) }];
+  });
   const sorted = models.toSorted((one, other) => one.rank - other.rank || other.created - one.created);
-  return [...new Set(sorted.map(({ name }) => name))];
+  return [...new Map(sorted.map(({ name, profile }) => [name, { name, profile }])).values()];
 }

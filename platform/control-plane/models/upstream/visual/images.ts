@@ -126,7 +126,7 @@ export async function probeVisualModel(
   const models =
     provider === "STABILITY"
       ? [await get("/engines/list")].flat().map((engine) => valueAt(engine, "id"))
-      : await listProviderModels(upstream, signal);
+      : (await listProviderModels(upstream, signal)).map(({ name }) => name);
   if (model !== "" && !models.includes(model))
     throw new ProviderFailure("MODEL_PROVIDER_MODEL_NOT_AVAILABLE");
 }
