@@ -156,7 +156,8 @@ export function ProviderSheet({ target, onClose }: ProviderSheetProps) {
         }
         error={(refusesKey ? undefined : offered.failure) ?? errorOf("modelId")}
       >
-        {offered.models.length > 0 ? (
+        {/* A name that is being typed, or that the list lacks, stays a text. */}
+        {offered.models.length > 0 && ["", ...offered.models].includes(draft.modelId) ? (
           <Combobox
             choices={offered.models.map((value) => ({ value, label: value }))}
             value={draft.modelId || offered.models[0]}
