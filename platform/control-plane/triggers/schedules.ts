@@ -1,3 +1,4 @@
+import { setImmediate } from "node:timers/promises";
 import { Cron } from "croner";
 import { ApiError, type ControlPlane } from "../module.ts";
 import { workspaceScopeOf } from "../workspaces/membership.ts";
@@ -21,7 +22,7 @@ export const schedulesMigration = `
 /** Later than this, a due time counts as missed. */
 const GRACE_MS = 60_000;
 const MAX_CATCH_UP = 100;
-const MAX_SCHEDULES_PER_CHECK = 100;
+const BATCH_SIZE = 100;
 
 interface StoredSchedule extends Required<Schedule> {
   readonly type: string;
@@ -90,11 +91,14 @@ function fire(plane: ControlPlane, schedule: StoredSchedule, now: number): void 
   const trigger = { ...workspaceScopeOf(plane, workspaceId), type, id };
   const times = timesOf(schedule);
   const next = nextAfter(times, now);
-  // Before the owner is called, which may set another schedule.
-  if (next === undefined) setSchedule(plane, trigger, undefined);
-  else
-    plane.sql
-      .run`UPDATE schedules SET next_due_at = ${next} WHERE trigger_type = ${type} AND trigger_id = ${id}`;
+  const { changes } =
+    next === undefined
+      ? plane.sql.run`DELETE FROM schedules
+          WHERE trigger_type = ${type} AND trigger_id = ${id} AND next_due_at = ${schedule.nextDueAt}`
+      : plane.sql.run`UPDATE schedules SET next_due_at = ${next}
+          WHERE trigger_type = ${type} AND trigger_id = ${id} AND next_due_at = ${schedule.nextDueAt}`;
+  // Another trigger of the batch has changed or removed it.
+  if (changes === 0) return;
   const owner = plane.services(triggerOwners).find((each) => each.type === type);
   for (const time of timesToFire(schedule, times, now)) {
     try {
@@ -105,17 +109,24 @@ function fire(plane: ControlPlane, schedule: StoredSchedule, now: number): void 
   }
 }
 
-export function fireDueSchedules(plane: ControlPlane): void {
+/** Many schedules are due on the hour: requests get their turn between the batches. */
+export async function fireDueSchedules(plane: ControlPlane): Promise<void> {
   const now = plane.now();
-  const due = plane.sql.all`SELECT trigger_type AS type, trigger_id AS id, workspace_id AS workspaceId,
-      expression, time_zone AS timeZone, misfire_policy AS misfirePolicy, max_catch_up AS maxCatchUp,
-      next_due_at AS nextDueAt
-    FROM schedules WHERE next_due_at <= ${now} ORDER BY next_due_at LIMIT ${MAX_SCHEDULES_PER_CHECK}`;
-  for (const schedule of due as unknown as StoredSchedule[]) {
-    try {
-      plane.transaction(() => fire(plane, schedule, now));
-    } catch (failure) {
-      console.error("[control-plane] A schedule could not be moved on; it is tried again.", failure);
+  let hasMore = true;
+  while (hasMore) {
+    const due = plane.sql.all`SELECT trigger_type AS type, trigger_id AS id, workspace_id AS workspaceId,
+        expression, time_zone AS timeZone, misfire_policy AS misfirePolicy, max_catch_up AS maxCatchUp,
+        next_due_at AS nextDueAt
+      FROM schedules WHERE next_due_at <= ${now} ORDER BY next_due_at LIMIT ${BATCH_SIZE}`;
+    hasMore = due.length === BATCH_SIZE;
+    for (const schedule of due as unknown as StoredSchedule[]) {
+      try {
+        plane.transaction(() => fire(plane, schedule, now));
+      } catch (failure) {
+        console.error("[control-plane] A schedule could not be moved on; it is tried again.", failure);
+        hasMore = false;
+      }
     }
+    await setImmediate();
   }
 }
