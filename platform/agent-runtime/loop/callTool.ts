@@ -11,6 +11,9 @@ import { ToolFailure, toToolFailure, type ToolResult } from "../tools/tool.ts";
 import { unwrapCall } from "../tools/toolSearch.ts";
 import type { ToolSet } from "../tools/toolTable.ts";
 
+/** Most often the answer had reached its greatest length. */
+const INCOMPLETE = "The input is not complete JSON. If it was cut off, do the work in smaller parts.";
+
 /** The transcript shows only the beginning; the model gets all of it. */
 const MAX_SHOWN_LENGTH = 4_000;
 
@@ -48,6 +51,7 @@ export async function callTool(
         isKnown ? `${name} can't be used now.` : `There is no tool ${name} now. There are: ${names}`,
       );
     }
+    if (input === undefined) throw new ToolFailure("TOOL_INPUT_INVALID", INCOMPLETE);
     const { title, run } = tool.prepare(input, translate);
     turn.update(toolCall(id, { title, status: "in_progress", ...header }));
     hasStarted = true;

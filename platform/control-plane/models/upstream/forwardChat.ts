@@ -1,4 +1,5 @@
 import type { IncomingMessage } from "node:http";
+import { isDeepStrictEqual } from "node:util";
 import { isRecord, isString, parseJson, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { createParser } from "eventsource-parser";
 import { ApiError, StreamedResponse } from "../../module.ts";
@@ -28,8 +29,8 @@ async function ask(
   signal: AbortSignal,
 ): Promise<Answer> {
   const adjustments = new Adjustments(upstream, chat);
+  let { url, headers, body } = protocol.request(upstream, chat, adjustments);
   for (;;) {
-    const { url, headers, body } = protocol.request(upstream, chat, adjustments);
     const response = await send(
       {
         url,
@@ -43,11 +44,17 @@ async function ask(
       signal,
     );
     const { statusCode: status = 502 } = response;
-    if (status < 400) return { response, status, refusal: "" };
+    if (status < 400) {
+      adjustments.remember();
+      return { response, status, refusal: "" };
+    }
     // Error messages may quote the key.
     const refusal = (await readBody(response)).toString().replaceAll(upstream.apiKey, "[REDACTED]");
     const isRepairable = status === 400 || status === 422;
-    if (!isRepairable || !adjustments.learn(refusal, chat)) return { response, status, refusal };
+    if (!isRepairable || !adjustments.adopt(refusal)) return { response, status, refusal };
+    const sent = body;
+    ({ url, headers, body } = protocol.request(upstream, chat, adjustments));
+    if (isDeepStrictEqual(sent, body)) return { response, status, refusal };
   }
 }
 

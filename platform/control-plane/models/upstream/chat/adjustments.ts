@@ -9,7 +9,9 @@ export type Adjustment =
   | "withoutThoughts"
   | "withoutOwnItems"
   | "withoutSummaries"
-  | "withoutThinking";
+  | "withoutThinking"
+  | "withoutEffort"
+  | "withLowLimit";
 
 /**
  * Models of one provider differ, accounts have different rights, and items made under another account's key
@@ -26,29 +28,34 @@ const REFUSALS: readonly (readonly [RegExp, Adjustment])[] = [
     "withoutOwnItems",
   ],
   [/reasoning.summar/i, "withoutSummaries"],
+  [/\beffort|thinking.?level/i, "withoutEffort"],
+  [/max_tokens/i, "withLowLimit"],
   [/thinking/i, "withoutThinking"],
 ];
 
 const MAX_LEARNED = 1000;
+/** What has been refused once isn't sent to the same place again. */
 const learned = new Set<string>();
 
-/** The adjustments of one request. What has been refused once isn't sent to the same place again. */
+/** The adjustments of one request. */
 export class Adjustments {
   readonly #active = new Set<Adjustment>();
   readonly #model: string;
+  readonly #chat: ChatRequest;
   #conversation: string | undefined;
 
   constructor({ apiKey, baseUrl, model }: Upstream, chat: ChatRequest) {
     this.#model = hash("sha256", JSON.stringify([apiKey, baseUrl, model]));
+    this.#chat = chat;
     if (learned.size === 0) return;
     for (const [, adjustment] of REFUSALS)
-      if (learned.has(this.#key(adjustment, chat))) this.#active.add(adjustment);
+      if (learned.has(this.#key(adjustment))) this.#active.add(adjustment);
   }
 
   /** Unreadable items belong to one conversation; all else is the model's way. */
-  #key(adjustment: Adjustment, chat: ChatRequest): string {
+  #key(adjustment: Adjustment): string {
     if (adjustment !== "withoutOwnItems") return `${this.#model} ${adjustment}`;
-    this.#conversation ??= hash("sha256", JSON.stringify(recordsOf(chat.body["messages"]).slice(0, 2)));
+    this.#conversation ??= hash("sha256", JSON.stringify(recordsOf(this.#chat.body["messages"]).slice(0, 2)));
     return `${this.#model} ${this.#conversation}`;
   }
 
@@ -56,17 +63,20 @@ export class Adjustments {
     return this.#active.has(adjustment);
   }
 
-  /** Returns whether there is something to change after this refusal. */
-  learn(refusal: string, chat: ChatRequest): boolean {
+  /** Returns whether this refusal gives something new to try. */
+  adopt(refusal: string): boolean {
     const [, found] =
       REFUSALS.find(([pattern, adjustment]) => !this.#active.has(adjustment) && pattern.test(refusal)) ?? [];
-    if (!found) return false;
-    this.#active.add(found);
-    learned.add(this.#key(found, chat));
+    if (found) this.#active.add(found);
+    return found !== undefined;
+  }
+
+  /** Call this when the provider has taken the request: only then was it this that it had refused. */
+  remember(): void {
+    for (const adjustment of this.#active) learned.add(this.#key(adjustment));
     for (const oldest of learned) {
       if (learned.size <= MAX_LEARNED) break;
       learned.delete(oldest);
     }
-    return true;
   }
 }

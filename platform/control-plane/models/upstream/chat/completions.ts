@@ -104,8 +104,10 @@ function bodyFor({ provider, model }: Upstream, request: ChatRequest, adjustment
   const adjust = DIALECTS[provider];
   const addsThoughts = adjustments.has("withThoughts");
   const dropsThoughts = adjustments.has("withoutThoughts");
-  if (!adjust && !addsThoughts && !dropsThoughts) return request.withModel(model);
+  const dropsEffort = adjustments.has("withoutEffort");
+  if (!adjust && !addsThoughts && !dropsThoughts && !dropsEffort) return request.withModel(model);
   const chat = request.parse();
+  if (dropsEffort) delete chat["reasoning_effort"];
   adjust?.(chat, model);
   if (addsThoughts) keepThoughts(chat);
   else if (dropsThoughts) withoutThoughts(chat);

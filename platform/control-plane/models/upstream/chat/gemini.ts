@@ -156,7 +156,7 @@ function reader(writer: ChatWriter): EventReader {
 export const gemini: ChatProtocol = {
   request(upstream, { body: chat }, adjustments) {
     const { system, turns } = readChat(chat, adjustments.has("withoutOwnItems") ? undefined : "google");
-    const effort = chat["reasoning_effort"];
+    const effort = adjustments.has("withoutEffort") ? undefined : chat["reasoning_effort"];
     const schema = answerSchemaOf(chat)?.["schema"];
     const functionDeclarations = toolsOf(chat).map(({ name, description, schema: parametersJsonSchema }) => ({
       name,

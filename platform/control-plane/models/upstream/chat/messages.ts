@@ -26,6 +26,7 @@ import type { ChatEnd, ChatWriter } from "./writer.ts";
 
 /** The limit is required, and thoughts count too. */
 const MAX_TOKENS = 32_000;
+const LOW_MAX_TOKENS = 8_000;
 /** These think only with a fixed budget, if at all. */
 const EARLIER_CLAUDE = /^claude-(?:[\d.-]+|[a-z]+-[34](?:-[0-5])?(?:-\d{6,}|$))/;
 /** These tie their thoughts to all that came before, and refuse them when tools have changed since. */
@@ -213,7 +214,8 @@ export const messages: ChatProtocol = {
     const { system, turns } = readChat(chat, adjustments.has("withoutOwnItems") ? undefined : "anthropic");
     const binds = BINDING_CLAUDE.test(upstream.model);
     const thinking = adjustments.has("withoutThinking") ? undefined : thinkingOf(upstream, binds);
-    const effort = upstream.provider === "ANTHROPIC" ? chat["reasoning_effort"] : undefined;
+    const takesEffort = upstream.provider === "ANTHROPIC" && !adjustments.has("withoutEffort");
+    const effort = takesEffort ? chat["reasoning_effort"] : undefined;
     const schema = answerSchemaOf(chat)?.["schema"];
     const tools = toolsOf(chat).map(({ name, description, schema: inputSchema }) => ({
       name,
@@ -226,7 +228,7 @@ export const messages: ChatProtocol = {
     };
     const body = {
       model: upstream.model,
-      max_tokens: maxTokensOf(chat) ?? MAX_TOKENS,
+      max_tokens: maxTokensOf(chat) ?? (adjustments.has("withLowLimit") ? LOW_MAX_TOKENS : MAX_TOKENS),
       stream: true,
       thinking,
       ...(Object.keys(outputConfig).length > 0 && { output_config: outputConfig }),

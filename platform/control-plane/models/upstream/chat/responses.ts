@@ -134,7 +134,7 @@ export const responses: ChatProtocol = {
   request(upstream, { body: chat }, adjustments) {
     const { system, turns } = readChat(chat, adjustments.has("withoutOwnItems") ? undefined : "openai");
     const thinks = !PLAIN_MODEL.test(upstream.model);
-    const effort = chat["reasoning_effort"];
+    const effort = adjustments.has("withoutEffort") ? undefined : chat["reasoning_effort"];
     const schema = answerSchemaOf(chat);
     const tools = toolsOf(chat).map(({ name, description, schema: parameters }) => ({
       type: "function",
