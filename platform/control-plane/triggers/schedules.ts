@@ -1,4 +1,3 @@
-import { setImmediate } from "node:timers/promises";
 import { Cron } from "croner";
 import { ApiError, type ControlPlane } from "../module.ts";
 import { workspaceScopeOf } from "../workspaces/membership.ts";
@@ -109,24 +108,21 @@ function fire(plane: ControlPlane, schedule: StoredSchedule, now: number): void 
   }
 }
 
-/** Many schedules are due on the hour: requests get their turn between the batches. */
-export async function fireDueSchedules(plane: ControlPlane): Promise<void> {
+/** Returns whether more may be due. Many are due on the hour, and requests get their turn between the batches. */
+export function fireDueSchedules(plane: ControlPlane): boolean {
   const now = plane.now();
-  let hasMore = true;
-  while (hasMore) {
-    const due = plane.sql.all`SELECT trigger_type AS type, trigger_id AS id, workspace_id AS workspaceId,
-        expression, time_zone AS timeZone, misfire_policy AS misfirePolicy, max_catch_up AS maxCatchUp,
-        next_due_at AS nextDueAt
-      FROM schedules WHERE next_due_at <= ${now} ORDER BY next_due_at LIMIT ${BATCH_SIZE}`;
-    hasMore = due.length === BATCH_SIZE;
-    for (const schedule of due as unknown as StoredSchedule[]) {
-      try {
-        plane.transaction(() => fire(plane, schedule, now));
-      } catch (failure) {
-        console.error("[control-plane] A schedule could not be moved on; it is tried again.", failure);
-        hasMore = false;
-      }
+  const due = plane.sql.all`SELECT trigger_type AS type, trigger_id AS id, workspace_id AS workspaceId,
+      expression, time_zone AS timeZone, misfire_policy AS misfirePolicy, max_catch_up AS maxCatchUp,
+      next_due_at AS nextDueAt
+    FROM schedules WHERE next_due_at <= ${now} ORDER BY next_due_at LIMIT ${BATCH_SIZE}`;
+  let hasMore = due.length === BATCH_SIZE;
+  for (const schedule of due as unknown as StoredSchedule[]) {
+    try {
+      plane.transaction(() => fire(plane, schedule, now));
+    } catch (failure) {
+      console.error("[control-plane] A schedule could not be moved on; it is tried again.", failure);
+      hasMore = false;
     }
-    await setImmediate();
   }
+  return hasMore;
 }

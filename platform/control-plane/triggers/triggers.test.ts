@@ -34,16 +34,16 @@ async function setUp() {
     recorded: () => running.recorded(),
     baseUrl: () => running.plane.baseUrl(),
     wait: (milliseconds: number) => void (time += milliseconds),
-    moveTo: async (moment: string) => {
+    moveTo: (moment: string) => {
       time = Date.parse(moment);
-      await fireDueSchedules(running.plane);
+      while (fireDueSchedules(running.plane));
     },
     restartAt: async (moment: string, meanwhile?: () => Promise<void>) => {
       await running.plane.close();
       time = Date.parse(moment);
       await meanwhile?.();
       running = await startRecorder(dataRoot, () => time);
-      await fireDueSchedules(running.plane);
+      fireDueSchedules(running.plane);
     },
   };
 }
@@ -53,16 +53,16 @@ const nightly: Schedule = { expression: "0 0 9 * * *", timeZone: "Asia/Shanghai"
 test("a schedule is due by its own clock, once each time", async () => {
   const { service, trigger, moveTo, recorded } = await setUp();
   expect(service().setSchedule(trigger("a"), nightly)).toBe("2026-05-05T01:00:00.000Z");
-  await moveTo("2026-05-05T00:59:59.999Z");
+  moveTo("2026-05-05T00:59:59.999Z");
   expect(recorded()).toEqual([]);
-  await moveTo("2026-05-05T01:00:00.500Z");
-  await moveTo("2026-05-05T01:00:01.000Z");
+  moveTo("2026-05-05T01:00:00.500Z");
+  moveTo("2026-05-05T01:00:01.000Z");
   expect(recorded()).toEqual(["2026-05-05T01:00:00.000Z"]);
 
   const once = { ...nightly, expression: "2026-05-05T18:00:00" };
   expect(service().setSchedule(trigger("b"), once)).toBe("2026-05-05T10:00:00.000Z");
   service().remove(trigger("a"));
-  await moveTo("2026-05-05T10:00:00.000Z");
+  moveTo("2026-05-05T10:00:00.000Z");
   expect(recorded().slice(1)).toEqual(["2026-05-05T10:00:00.000Z"]);
   expect(service().nextDueAt(trigger("b"))).toBeUndefined();
 
@@ -154,6 +154,6 @@ test("a signed webhook fires once for each delivery, and again when it is replay
 test("schedules that are due together all fire", async () => {
   const { service, trigger, moveTo, recorded } = await setUp();
   for (let index = 0; index < 250; index += 1) service().setSchedule(trigger(String(index)), nightly);
-  await moveTo("2026-05-05T01:00:00Z");
+  moveTo("2026-05-05T01:00:00Z");
   expect(recorded()).toHaveLength(250);
 });

@@ -1,3 +1,4 @@
+import { setImmediate } from "node:timers/promises";
 import { controlPlaneModule } from "../module.ts";
 import { runPeriodically } from "../periodic.ts";
 import { provide } from "../services.ts";
@@ -42,7 +43,9 @@ export const triggers = controlPlaneModule({
   rawRoutes: webhookRoutes,
   start(plane) {
     const stops = [
-      runPeriodically(CHECK_INTERVAL_MS, () => fireDueSchedules(plane)),
+      runPeriodically(CHECK_INTERVAL_MS, async () => {
+        while (fireDueSchedules(plane)) await setImmediate();
+      }),
       runPeriodically(PRUNE_INTERVAL_MS, () => pruneDeliveries(plane)),
     ];
     return async () => {
