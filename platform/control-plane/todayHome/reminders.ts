@@ -1,4 +1,3 @@
-/// <reference lib="esnext.temporal" />
 import type {
   TodayReminder,
   TodayReminderMutation,
@@ -6,9 +5,14 @@ import type {
 } from "@corvane/client-sdk/todayHome/reminders.ts";
 import { newId } from "../ids.ts";
 import { ApiError, requireVersion, type ControlPlane } from "../module.ts";
+import { notifier } from "../notifications/services.ts";
 import { fragment, type Row } from "../storage/fragments.ts";
 import { pageByNumber, type NumberedPageRequest } from "../storage/paging.ts";
+import type { WorkspaceScope } from "../storage/records.ts";
+import { triggers, type Schedule, type Trigger, type TriggerOwner } from "../triggers/services.ts";
 import { announceTodayChange, memberAudience, type TodayMember } from "./changes.ts";
+
+const TRIGGER_TYPE = "today_reminder";
 
 export const remindersMigration = `
   CREATE TABLE today_reminders (
@@ -20,24 +24,28 @@ export const remindersMigration = `
     next_fire_at INTEGER,
     FOREIGN KEY (workspace_id, actor_id) REFERENCES memberships ON DELETE CASCADE
   ) STRICT;
-  CREATE INDEX today_reminders_of_member ON today_reminders (workspace_id, actor_id, next_fire_at);
-  CREATE INDEX today_reminders_due ON today_reminders (next_fire_at) WHERE next_fire_at IS NOT NULL`;
+  CREATE INDEX today_reminders_of_member ON today_reminders (workspace_id, actor_id, next_fire_at)`;
 
-/** The first time after `after`; nothing once the reminder is over. A time that the clocks skip moves on by as much. */
-export function nextReminderTime(reminder: TodayReminderMutation, after: number): number | undefined {
-  const { recurrence, timeZone, localTime: plainTime } = reminder;
-  const timeOn = (date: Temporal.PlainDate) =>
-    date.toZonedDateTime({ timeZone, plainTime }).epochMilliseconds;
-  if (recurrence === "ONCE") {
-    const time = timeOn(Temporal.PlainDate.from(reminder.localDate));
-    return time > after ? time : undefined;
-  }
-  const isRightDay = (date: Temporal.PlainDate) =>
-    recurrence === "DAILY" || date.dayOfWeek === reminder.weekDay;
-  let date = Temporal.Instant.fromEpochMilliseconds(after).toZonedDateTimeISO(timeZone).toPlainDate();
-  while (!isRightDay(date) || timeOn(date) <= after) date = date.add({ days: 1 });
-  return timeOn(date);
+/** One reminder for all the times that pass while the control plane isn't running. */
+const scheduleOf = (reminder: TodayReminderMutation): Schedule => ({
+  expression: expressionOf(reminder),
+  timeZone: reminder.timeZone,
+  misfirePolicy: "FIRE_ONCE",
+});
+
+function expressionOf(reminder: TodayReminderMutation): string {
+  const { recurrence, localTime } = reminder;
+  if (recurrence === "ONCE") return `${reminder.localDate}T${localTime}:00`;
+  const [hour, minute] = localTime.split(":").map(Number);
+  return `${minute} ${hour} * * ${recurrence === "WEEKLY" ? reminder.weekDay : "*"}`;
 }
+
+const triggerOf = ({ tenantId, workspaceId }: WorkspaceScope, id: string): Trigger => ({
+  tenantId,
+  workspaceId,
+  type: TRIGGER_TYPE,
+  id,
+});
 
 function toReminder(row: Row): TodayReminder {
   const nextFireAt = row["next_fire_at"] as number | null;
@@ -60,10 +68,15 @@ function getReminder(
   return toReminder(row);
 }
 
-function requireFutureTime(plane: ControlPlane, reminder: TodayReminderMutation): number {
-  const time = nextReminderTime(reminder, plane.now());
-  if (time === undefined) throw new ApiError(400, "TODAY_REMINDER_TIME_PAST");
-  return time;
+function schedule(plane: ControlPlane, caller: TodayMember, id: string, reminder: TodayReminderMutation) {
+  try {
+    const next = plane.service(triggers).setSchedule(triggerOf(caller, id), scheduleOf(reminder));
+    return next === undefined ? null : Date.parse(next);
+  } catch (failure) {
+    // The reminder itself is valid, so its only time must be over.
+    if (!(failure instanceof ApiError)) throw failure;
+    throw new ApiError(400, "TODAY_REMINDER_TIME_PAST");
+  }
 }
 
 /** What comes next stands first, and what is over last. */
@@ -91,7 +104,7 @@ export const createReminder = (
     const id = newId();
     const { workspaceId, actorId } = caller;
     plane.sql.run`INSERT INTO today_reminders VALUES
-      (${id}, ${workspaceId}, ${actorId}, ${JSON.stringify(reminder)}, 1, ${requireFutureTime(plane, reminder)})`;
+      (${id}, ${workspaceId}, ${actorId}, ${JSON.stringify(reminder)}, 1, ${schedule(plane, caller, id, reminder)})`;
     announceTodayChange(plane, memberAudience(caller), "reminders");
     return getReminder(plane, caller, id);
   });
@@ -106,7 +119,7 @@ export const updateReminder = (
   plane.transaction(() => {
     requireVersion(tag, getReminder(plane, caller, id).version);
     plane.sql.run`UPDATE today_reminders SET reminder = ${JSON.stringify(reminder)}, version = version + 1,
-      next_fire_at = ${requireFutureTime(plane, reminder)} WHERE id = ${id}`;
+      next_fire_at = ${schedule(plane, caller, id, reminder)} WHERE id = ${id}`;
     announceTodayChange(plane, memberAudience(caller), "reminders");
     return getReminder(plane, caller, id);
   });
@@ -115,5 +128,35 @@ export const deleteReminder = (plane: ControlPlane, caller: TodayMember, id: str
   plane.transaction(() => {
     requireVersion(tag, getReminder(plane, caller, id).version);
     plane.sql.run`DELETE FROM today_reminders WHERE id = ${id}`;
+    plane.service(triggers).remove(triggerOf(caller, id));
     announceTodayChange(plane, memberAudience(caller), "reminders");
   });
+
+/** Runs in the transaction that ticks the due time off, so each one makes one notification. */
+function fireReminder(plane: ControlPlane, trigger: Trigger): void {
+  const service = plane.service(triggers);
+  const row = plane.sql.get`SELECT id, actor_id, reminder FROM today_reminders WHERE id = ${trigger.id}`;
+  // It went with its member.
+  if (!row) return service.remove(trigger);
+  const next = service.nextDueAt(trigger);
+  plane.sql.run`UPDATE today_reminders SET next_fire_at = ${next ? Date.parse(next) : null}
+    WHERE id = ${trigger.id}`;
+  const { tenantId, workspaceId, id } = trigger;
+  const actorId = row["actor_id"] as string;
+  plane.service(notifier).notify({
+    workspaceId,
+    recipientIds: [actorId],
+    kind: "SUBSCRIPTION",
+    source: "REMINDER",
+    title: (JSON.parse(row["reminder"] as string) as TodayReminderMutation).title,
+    target: { type: "TODAY_REMINDER", id },
+    context: { desktopEligible: true },
+    completed: true,
+  });
+  announceTodayChange(plane, memberAudience({ tenantId, workspaceId, actorId }), "reminders");
+}
+
+export const createReminderTrigger = (plane: ControlPlane): TriggerOwner => ({
+  type: TRIGGER_TYPE,
+  fire: (trigger) => fireReminder(plane, trigger),
+});

@@ -1,6 +1,7 @@
 import { todayHomeOperations } from "@corvane/client-sdk/controlPlane/operations/todayHome.ts";
 import { controlPlaneModule } from "../module.ts";
 import { provide } from "../services.ts";
+import { triggerOwners } from "../triggers/services.ts";
 import { briefBatchesMigration, listBriefBatches, saveBriefBatch } from "./briefBatches.ts";
 import {
   companionMessagesMigration,
@@ -10,6 +11,7 @@ import {
 } from "./companionMessages.ts";
 import {
   createReminder,
+  createReminderTrigger,
   deleteReminder,
   listReminders,
   remindersMigration,
@@ -38,7 +40,10 @@ export const todayHome = controlPlaneModule({
     "create-companion-messages": companionMessagesMigration,
     "create-reminders": remindersMigration,
   },
-  provides: [provide(postCompanionMessage, createMessagePoster)],
+  provides: [
+    provide(postCompanionMessage, createMessagePoster),
+    provide(triggerOwners, createReminderTrigger),
+  ],
   handlers: (plane) => ({
     getTodayCardPreferencesV1: (caller) => readSetting(plane, caller, cardPreferences),
     updateTodayCardPreferencesV1: (caller, _workspaceId, tag, preferences) =>
