@@ -241,6 +241,10 @@ test("custom connections are joined, synchronised one by one, and protected whil
   expect(
     await service.testDraft(workspaceId, "CUSTOM", { credential, baseUrl: server.baseUrl, modelId: "deep" }),
   ).toMatchObject({ available: true });
+  const elsewhere = { credential, baseUrl: "https://other.example", modelId: "deep" };
+  await expect(service.testDraft(workspaceId, "CUSTOM", elsewhere)).rejects.toThrow(
+    "MODEL_PROVIDER_CREDENTIAL_ADDRESS_CHANGED",
+  );
 
   const synced = await service.syncModels(workspaceId, "CUSTOM", [], "a");
   expect(synced).toMatchObject({

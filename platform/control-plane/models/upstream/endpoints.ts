@@ -41,10 +41,10 @@ export function chatUrl({ provider, baseUrl }: Pick<Upstream, "provider" | "base
   return new URL((route.startsWith("/v1/") ? root.replace(/\/v1$/, "") : root) + route);
 }
 
-export const authorization = ({ provider, apiKey }: Upstream): Record<string, string> =>
-  provider === "ANTHROPIC"
-    ? { "x-api-key": apiKey, "anthropic-version": "2023-06-01" }
-    : { Authorization: `Bearer ${apiKey}` };
+export const authorization = ({ provider, apiKey }: Upstream): Record<string, string> => ({
+  Authorization: `Bearer ${apiKey}`,
+  ...(provider === "ANTHROPIC" && { "anthropic-version": "2026-10-21" }),
+});
 
 /** For the routes of `nativeUrl` that generate media. */
 export const nativeHeaders = (upstream: Upstream): Record<string, string> =>
