@@ -88,8 +88,16 @@ function inputsOf(plane: ControlPlane, attemptId: string): ExecutionInput[] {
 function takeOver(plane: ControlPlane, attemptId: string, after: string | undefined): string {
   const earlier = after === undefined ? undefined : findExecution(plane, after)?.record;
   if (earlier?.state !== "SUCCEEDED") return "";
-  for (const { id } of listFiles(plane, earlier, { type: OUTPUT_OWNER, id: earlier.id }))
+  const inputs = inputsOf(plane, attemptId);
+  for (const { id, fileName } of listFiles(plane, earlier, { type: OUTPUT_OWNER, id: earlier.id })) {
+    const namesakes = inputs.filter((input) => input.fileName === fileName);
+    if (namesakes.some(({ fileId }) => fileId === id)) continue;
+    // It is a new version of the file that both were given.
+    if (namesakes.length === 1)
+      plane.sql
+        .run`DELETE FROM execution_inputs WHERE attempt_id = ${attemptId} AND file_id = ${namesakes[0]?.fileId ?? ""}`;
     plane.sql.run`INSERT OR IGNORE INTO execution_inputs VALUES (${attemptId}, ${id})`;
+  }
   const response = finalResponseOf(plane, earlier.id).slice(0, EARLIER_RESULT_LENGTH).toWellFormed();
   return `\n\n## The result of ${earlier.workerName}, who worked before you\n${response}`;
 }

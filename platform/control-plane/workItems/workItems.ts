@@ -18,8 +18,8 @@ import { provide } from "../services.ts";
 import { allRows, fragment } from "../storage/fragments.ts";
 import { pageByCursor, parsePageSize } from "../storage/paging.ts";
 import { COLLABORATION_AGGREGATE, latestEntry, toTimelineEntry } from "./activity.ts";
-import { listItemFiles } from "./collaboration/commentStore.ts";
 import { decide, duplicateItem, patchItem } from "./commands.ts";
+import { listCurrentFiles } from "./files/versions.ts";
 import { labelTable, listLabels } from "./labels.ts";
 import { listMentions, loadWorkInbox } from "./lists/myWork.ts";
 import { workItemSearchSource } from "./lists/palette.ts";
@@ -168,7 +168,7 @@ export const workItems = controlPlaneModule({
       attachWorkItemLabelV1: (caller, id, labelId) => setLabel(plane, caller, id, labelId, true),
       detachWorkItemLabelV1: (caller, id, labelId) => setLabel(plane, caller, id, labelId, false),
       listWorkItemFilesV1: (caller, _tenantId, _workspaceId, id) =>
-        listItemFiles(plane, caller, requireItem(plane, caller, id)),
+        listCurrentFiles(plane, caller, requireItem(plane, caller, id)),
     };
   },
 });

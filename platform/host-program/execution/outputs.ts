@@ -69,7 +69,8 @@ async function upload(lease: Lease, file: string, relative: string, signal: Abor
 async function* outputsOf({ workspace, inputs, repository }: ExecutionFolder): AsyncGenerator<string> {
   if (repository) {
     const patch = path.join(path.dirname(workspace), PATCH_NAME);
-    if (await writeChanges(repository, patch)) yield patch;
+    const hasChanges = await writeChanges(repository, patch);
+    if (hasChanges && (await digestOf(patch)) !== repository.earlierChanges?.sha256) yield patch;
   }
   for await (const file of filesIn(workspace)) {
     const given = inputs.find((each) => each.path === file)?.sha256 ?? repository?.digests.get(file);

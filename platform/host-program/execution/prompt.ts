@@ -21,7 +21,11 @@ function instructionsOf(
     listed.length > 0 && `Your skills. Read the one that fits, and follow it:\n${listed.join("\n")}`;
   const repositoryRules =
     repository &&
-    `${REPOSITORY_FOLDER}/ holds the files of the repository "${repository.name}", based on commit ${repository.baseCommit}, without its history. Make your changes there; they are delivered as ${PATCH_NAME}. If an earlier patch of that name is among the inputs, apply the newest one first to go on from it.`;
+    `${REPOSITORY_FOLDER}/ holds the files of the repository "${repository.name}", based on commit ${repository.baseCommit}, without its history. Make your changes there; they are delivered as ${PATCH_NAME}. ${
+      repository.earlierChanges
+        ? `The changes of the earlier ${PATCH_NAME} are already in these files, and the new patch will include them.`
+        : `If an earlier patch of that name is among the inputs, apply the newest one first to go on from it.`
+    }`;
   return [instructions, TASK_RULES, skillRules, repositoryRules].filter(Boolean).join("\n\n");
 }
 

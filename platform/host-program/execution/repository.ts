@@ -6,6 +6,9 @@ import {
   parseDevelopmentPackage,
   type DevelopmentPackage,
 } from "@corvane/client-sdk/quickCreate/developmentPackage.ts";
+import { parseJson } from "@corvane/client-sdk/validation/values.ts";
+import { applyEarlierChanges, type EarlierChanges } from "./earlierChanges.ts";
+import { PATCH_NAME } from "./repositoryChanges.ts";
 
 export const REPOSITORY_FOLDER = "repository";
 
@@ -19,9 +22,13 @@ export interface Repository {
   readonly baseCommit: string;
   /** By absolute path, so that only what the agent changes is delivered. */
   readonly digests: ReadonlyMap<string, string>;
+  readonly earlierChanges?: EarlierChanges | undefined;
 }
 
-/** Unpacks the working tree of the newest development package. A file that only has its name stays an input. */
+/**
+ * Unpacks the working tree of the newest development package, with what agents have changed in it since. A
+ * file that only has its name stays an input.
+ */
 export async function unpackRepository(
   inputs: readonly Readonly<Record<"fileId" | "fileName" | "path", string>>[],
   workspace: string,
@@ -34,6 +41,7 @@ export async function unpackRepository(
       .catch(() => undefined));
   if (!input || !source) return undefined;
   const folder = path.join(workspace, REPOSITORY_FOLDER);
+  const earlierRecord = path.join(path.dirname(workspace), "earlier-changes.json");
   if (!existsSync(folder)) {
     const partial = path.join(path.dirname(workspace), "unpacking");
     await rm(partial, { recursive: true, force: true });
@@ -46,14 +54,27 @@ export async function unpackRepository(
         mode: executable ? 0o755 : 0o644,
       });
     }
+    const patch = inputs.slice(inputs.indexOf(input)).findLast(({ fileName }) => fileName === PATCH_NAME);
+    const changes = patch && (await applyEarlierChanges(partial, patch.path));
+    if (changes) await writeFile(earlierRecord, JSON.stringify(changes));
     await rename(partial, folder);
   }
+  const earlierChanges = parseJson(await readFile(earlierRecord, "utf8").catch(() => "")) as
+    | EarlierChanges
+    | undefined;
+  const digests = source.workspace.map((entry) => [entry.path, entry.sha256] as const);
   return {
     fileId: input.fileId,
     source,
     folder,
     name: source.repositoryRef,
     baseCommit: source.baseCommit,
-    digests: new Map(source.workspace.map((entry) => [path.join(folder, entry.path), entry.sha256])),
+    digests: new Map(
+      [...digests, ...Object.entries(earlierChanges?.digests ?? {})].map(([name, sha256]) => [
+        path.join(folder, name),
+        sha256,
+      ]),
+    ),
+    earlierChanges,
   };
 }

@@ -1,4 +1,5 @@
 import { execFileSync } from "node:child_process";
+import { hash } from "node:crypto";
 import {
   chmodSync,
   existsSync,
@@ -170,6 +171,20 @@ test("the agent's changes apply to the user's repository as a patch", async () =
   chmodSync(inCopy("run.sh"), 0o644);
   symlinkSync(input.path, inCopy("link"));
   await writeChanges(repository, patch);
+
+  const next = path.join(outside, "next/workspace");
+  mkdirSync(next, { recursive: true });
+  const earlier = { fileId: "p", fileName: path.basename(patch), path: patch };
+  for (const _start of ["first", "resumed"]) {
+    const again = (await unpackRepository([input, earlier], next)) ?? expect.unreachable();
+    expect(existsSync(path.join(again.folder, "old.md"))).toBe(false);
+    expect(again.digests.get(path.join(again.folder, "docs/logo.png"))).toBe(
+      hash("sha256", delivered["docs/logo.png"]),
+    );
+    await writeChanges(again, `${patch}.next`);
+    expect(readFileSync(`${patch}.next`)).toEqual(readFileSync(patch));
+  }
+
   git("add", ".");
   git("commit", "-qm", "Second");
   git("apply", "--index", "--whitespace=nowarn", patch);

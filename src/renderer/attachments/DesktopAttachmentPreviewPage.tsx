@@ -45,7 +45,7 @@ function AttachmentPage() {
     key: ["attachments", "files", workItemId],
     enabled: workItemId !== undefined,
     load: () => port.refresh(workItemId ?? ""),
-  }).data?.find((each) => each.id === id && each.ownerId === workItemId && each.ownerType === "WORK_ITEM");
+  }).data?.find((each) => each.id === id);
   const backHref = sanitizeAttachmentReturnPath(query.get("returnTo"), slug, workspaceHref(slug, "/issues"));
 
   const save = () =>
@@ -64,14 +64,11 @@ function AttachmentPage() {
       onOpenHtml={() => workItems.openHtmlAttachment(workspaceId, id, fileName)}
       onBack={() => void returnFromAttachment(tabId, backHref)}
       comparison={
-        listed && {
-          scope: JSON.stringify([tenantId, workspaceId, actorId]),
-          workItemId: listed.ownerId,
-          file: listed,
-          port,
-        }
+        listed && workItemId
+          ? { scope: JSON.stringify([tenantId, workspaceId, actorId]), workItemId, file: listed, port }
+          : undefined
       }
-      onEdit={listed?.canManage ? () => port.openEditor(listed.ownerId, file) : undefined}
+      onEdit={listed?.canManage && workItemId ? () => port.openEditor(workItemId, file) : undefined}
       onEdited={() => void invalidate(["attachments"])}
       evidenceTarget={evidenceTarget}
     />

@@ -1,5 +1,6 @@
 import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import type { AttachmentVersion } from "@corvane/client-sdk/workItems/attachments.ts";
+import type { WorkItemFile } from "@corvane/client-sdk/workItems/records.ts";
 import { OUTPUT_OWNER } from "../../executions/services.ts";
 import { deleteFile, findFile, updateFile } from "../../files/fileStore.ts";
 import { isFileInUse, type FileReferences } from "../../files/owners.ts";
@@ -60,6 +61,36 @@ export function deleteEarlierVersions(plane: ControlPlane, file: FileRecord): vo
   for (const version of versions) if (!isFileInUse(plane, version)) deleteFile(plane, version);
 }
 
+const isResult = ({ ownerType }: FileRecord) => ownerType === OUTPUT_OWNER;
+
+/**
+ * An agent delivers a new version under a file's name, and so does whoever uploads one after that. Only what
+ * people uploaded before may be different files of one name, as pasted pictures are.
+ */
+function versionsByName(files: readonly WorkItemFile[]): (readonly WorkItemFile[])[] {
+  const sorted = files.toSorted((one, other) => one.createdAt.localeCompare(other.createdAt));
+  return [...Map.groupBy(sorted, ({ fileName }) => fileName).values()].flatMap((namesakes) => {
+    const first = namesakes.findIndex(isResult);
+    const unrelated = first === -1 ? namesakes.length : first === 1 ? 0 : first;
+    const versions = namesakes.slice(unrelated);
+    return [
+      ...namesakes.slice(0, unrelated).map((file) => [file]),
+      ...(versions.length > 0 ? [versions] : []),
+    ];
+  });
+}
+
+/** What the item shows and gives to its agents: the latest version of each file. */
+export function listCurrentFiles(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  item: WorkItem,
+): WorkItemFile[] {
+  const files = listItemFiles(plane, caller, item);
+  const current = new Set(versionsByName(files).map((versions) => versions.at(-1)));
+  return files.filter((file) => current.has(file));
+}
+
 /** What the file has replaced, and what agents have delivered under its name. */
 export function listVersions(
   plane: ControlPlane,
@@ -67,11 +98,10 @@ export function listVersions(
   item: WorkItem,
   file: FileRecord,
 ): AttachmentVersion[] {
-  const isResult = ({ ownerType }: FileRecord) => ownerType === OUTPUT_OWNER;
-  const related = listItemFiles(plane, caller, item).filter(
-    (each) => each.id === file.id || (each.fileName === file.fileName && (isResult(each) || isResult(file))),
+  const related = versionsByName(listItemFiles(plane, caller, item)).find((versions) =>
+    versions.some(({ id }) => id === file.id),
   );
-  const all = related.flatMap((each) => [...earlierVersions(plane, each), each]);
+  const all = (related ?? []).flatMap((each) => [...earlierVersions(plane, each), each]);
   return [...new Map(all.map((each) => [each.id, each])).values()]
     .toSorted((one, other) => one.createdAt.localeCompare(other.createdAt))
     .map((each, index) => ({

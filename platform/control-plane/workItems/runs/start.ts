@@ -5,7 +5,7 @@ import { SANDBOX_RUNTIME_ID } from "../../executions/sandboxRuntime.ts";
 import { executionQueue } from "../../executions/services.ts";
 import { newId } from "../../ids.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
-import { listItemFiles } from "../collaboration/commentStore.ts";
+import { listCurrentFiles } from "../files/versions.ts";
 import { isWorker } from "../presenter.ts";
 import type { WorkItem, WorkItemStart } from "../services.ts";
 import { findItem, urgencyOf } from "../store.ts";
@@ -42,7 +42,7 @@ export function enqueueWork(
 ): ExecutionRecord {
   const directory = plane.service(agentDirectory);
   // Earlier results are among them, so that the agent can go on from there.
-  const files = listItemFiles(plane, caller, item).toSorted((one, other) =>
+  const files = listCurrentFiles(plane, caller, item).toSorted((one, other) =>
     one.createdAt.localeCompare(other.createdAt),
   );
   return plane.service(executionQueue).enqueue(caller, {

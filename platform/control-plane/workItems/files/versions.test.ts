@@ -1,0 +1,44 @@
+import { expect, test } from "vitest";
+import { actAs } from "../../executions/queue.ts";
+import { OUTPUT_OWNER } from "../../executions/services.ts";
+import { storeFile } from "../../files/fileStore.ts";
+import { newId } from "../../ids.ts";
+import { startTestWorkspace } from "../../testing/controlPlane.ts";
+import { addComment } from "../collaboration/commentStore.ts";
+import { COMMENT_FILE_OWNER, WORK_ITEM_FILE_OWNER, workItemRecords } from "../services.ts";
+import { listCurrentFiles, listVersions } from "./versions.ts";
+
+test("what agents deliver again is one file with versions, and people's namesakes stay apart", async () => {
+  const { plane, scope, wait } = await startTestWorkspace();
+  const caller = actAs(plane, { ...scope, locale: "en-US" });
+  const item = plane.service(workItemRecords).create(caller, { title: "Report" });
+  const add = async (type: string, fileName: string, content: string) => {
+    wait(1000);
+    const owner = { type, id: type === OUTPUT_OWNER ? newId() : item.id };
+    const names = { fileName, mediaType: "text/plain" };
+    const file = await storeFile(plane, caller, owner, { ...names, content: Buffer.from(content) });
+    const author = { type: "MEMBER", id: caller.actorId } as const;
+    if (type !== WORK_ITEM_FILE_OWNER)
+      addComment(plane, item, { author, blocks: [], mentions: [] }, [file.id]);
+    return file.id;
+  };
+  const draft = await add(WORK_ITEM_FILE_OWNER, "report.md", "draft");
+  const pictures = [
+    await add(COMMENT_FILE_OWNER, "image.png", "a"),
+    await add(COMMENT_FILE_OWNER, "image.png", "b"),
+  ];
+  const first = await add(OUTPUT_OWNER, "report.md", "1");
+  const drawn = [await add(OUTPUT_OWNER, "image.png", "c"), await add(OUTPUT_OWNER, "image.png", "d")];
+  const second = await add(OUTPUT_OWNER, "report.md", "2");
+  const current = () => listCurrentFiles(plane, caller, item);
+  expect(current().map(({ id }) => id)).toEqual([...pictures, drawn[1], second]);
+  const corrected = await add(COMMENT_FILE_OWNER, "report.md", "corrected");
+  const latest = current().at(-1) ?? expect.unreachable();
+  expect(latest.id).toBe(corrected);
+  expect(listVersions(plane, caller, item, latest).map(({ fileId }) => fileId)).toEqual([
+    draft,
+    first,
+    second,
+    corrected,
+  ]);
+});
