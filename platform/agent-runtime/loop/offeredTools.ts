@@ -6,6 +6,8 @@ import { tokensOfText } from "./tokens.ts";
 
 /** Many providers refuse a request with more. */
 const MAX_TOOLS = 128;
+/** Of these, connectors leave free what the agent itself may get later, as when somebody is mentioned. */
+const RESERVED_TOOLS = 8;
 /** The share of the context window that connectors' tools may take. */
 const MAX_SHARE = 0.15;
 
@@ -19,12 +21,11 @@ const describe = ({ name, description, parameters }: Tool): ToolDescription => (
 function choose(tools: readonly Tool[], room: { count: number; tokens: number }): ToolDescription[] {
   const own = tools.filter(({ connector }) => connector === undefined).map(describe);
   const chosen = own.slice(0, room.count);
-  for (const group of Map.groupBy(tools, ({ connector }) => connector).entries()) {
-    const [connector, members] = group;
+  for (const [connector, members] of Map.groupBy(tools, (tool) => tool.connector)) {
     const descriptions = members.map(describe);
     const tokens = tokensOfText(JSON.stringify(descriptions));
-    if (connector === undefined || chosen.length + members.length > room.count || tokens > room.tokens)
-      continue;
+    const hasRoom = chosen.length + members.length <= room.count - RESERVED_TOOLS && tokens <= room.tokens;
+    if (connector === undefined || !hasRoom) continue;
     room.tokens -= tokens;
     chosen.push(...descriptions);
   }

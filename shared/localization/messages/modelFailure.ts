@@ -129,5 +129,11 @@ export const modelFailureMessages = defineMessages({
     "{duration}後に再試行",
     "{duration} 후 재시도",
   ],
+  "modelFailure.waited": [
+    "等待模型供应商",
+    "Waited for the model provider",
+    "モデル提供元を待機",
+    "모델 제공업체 대기",
+  ],
   "modelFailure.retrying": ["正在重试", "trying now", "再試行中", "재시도 중"],
 });

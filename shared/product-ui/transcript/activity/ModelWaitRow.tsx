@@ -23,9 +23,7 @@ export function ModelWaitRow({ call, live }: { readonly call: WorkbenchToolCall;
       slot="model-wait"
       icon={Hourglass}
       busy={wait !== undefined}
-      label={t(
-        wait ? `modelFailure.waiting.${wait.code}` : "desktop.workbench.transcript.action.model_reconnect",
-      )}
+      label={t(wait ? `modelFailure.waiting.${wait.code}` : "modelFailure.waited")}
       meta={wait && <Countdown retryAt={wait.retryAt} />}
     />
   );
