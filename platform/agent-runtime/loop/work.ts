@@ -128,9 +128,9 @@ export class Work {
           if (response.text) session.record("model.answered", { text: response.text });
           return response;
         }
-        const { text, thought, tools, extraContent } = response;
+        const { text, opening, thought, tools, extraContent } = response;
         const { model, profile } = this.#model;
-        session.record("model.answered", { text, thought, tools, model, profile, extraContent });
+        session.record("model.answered", { text, opening, thought, tools, model, profile, extraContent });
         this.#report(response.tokens, tokens + tokensOfText(text + thought));
         const usage = callUsageOf(response, tokens);
         session.countTokens(usage.inputTokens + usage.outputTokens);

@@ -53,6 +53,21 @@ test("any legal event stream is read whole, and opaque tool call fields go back 
   }
 });
 
+test.each([
+  [["<think>Hm", ".</thi", "nk>\n\n", "Yes", "."], "Hm.", "Yes."],
+  [["<", "b>Yes</b> <think>"], "", "<b>Yes</b> <think>"],
+  [["<thi"], "", "<thi"],
+])("thoughts in front of an answer are no part of it: %j", async (pieces, thought, answer) => {
+  const { prompt, runtime, model } = await startConversation([
+    raw(`${pieces.map(words).join("")}data: [DONE]\n\n`),
+    "Bye.",
+  ]);
+  await prompt("Well?");
+  expect([runtime.said("agent_thought_chunk"), runtime.said()]).toEqual([thought, answer]);
+  await prompt("Bye");
+  expect(model.requests.at(-1)?.messages[2]?.content).toBe(pieces.join(""));
+});
+
 test("an unparsable event discards the response instead of leaving a gap in it", async () => {
   const { prompt, runtime } = await startConversation([
     raw(`${words("Do ")}data: {"choices":[{"delta":{"content":"not\n\n${words(" delete")}data: [DONE]\n\n`),

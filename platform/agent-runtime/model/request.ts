@@ -46,12 +46,12 @@ function* chatMessages({ system, messages }: ModelRequest, settings: ModelSettin
     if (message.role === "user") {
       yield { role: "user", content: userContent(message.text, message.images ?? []) };
     } else if (message.role === "assistant" && (message.text || message.tools.length)) {
-      const { text, thought, tools, extraContent } = message;
+      const { text, thought, opening = "", tools, extraContent } = message;
       const isOwn = isOwnAnswer(message, settings);
       const ids = callIds(message, isOwn);
       yield {
         role: "assistant",
-        content: text,
+        content: isOwn ? opening + text : text,
         // The provider's own items hold its thoughts already.
         reasoning_content: (isOwn && !extraContent && thought) || undefined,
         extra_content: isOwn ? extraContent : undefined,

@@ -1,9 +1,12 @@
 import { randomUUID } from "node:crypto";
 import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { ToolRequest } from "../sessions/conversation.ts";
+import { ThoughtTags } from "./thoughtTags.ts";
 
 export interface ModelResponse {
   readonly text: string;
+  /** Thoughts that the server has left in front of the text. */
+  readonly opening?: string;
   readonly thought: string;
   readonly tools: readonly ToolRequest[];
   /** The provider's own items, opaque to this program. */
@@ -38,6 +41,7 @@ export class ResponseReader {
   readonly #tools: PartialToolCall[] = [];
   /** The tool calls still being streamed, by the provider's index. */
   readonly #streaming = new Map<number, PartialToolCall>();
+  readonly #tags: ThoughtTags;
   #text = "";
   #thought = "";
   #extraContent: unknown;
@@ -48,6 +52,13 @@ export class ResponseReader {
 
   constructor(listener: Listener) {
     this.#listener = listener;
+    this.#tags = new ThoughtTags({
+      onText: (text) => {
+        listener.onText(text);
+        this.#text += text;
+      },
+      onThought: (text) => listener.onThought(text),
+    });
   }
 
   /** Whether the model has sent a finish reason. */
@@ -75,8 +86,7 @@ export class ResponseReader {
     const refusal = textOf(delta.refusal);
     this.#isRefusal ||= refusal !== "";
     const text = textOf(delta.content) + refusal;
-    if (text) this.#listener.onText(text);
-    this.#text += text;
+    if (text) this.#tags.push(text);
     recordsOf(delta.tool_calls).forEach((call, position) => this.#readTool(call, position));
   }
 
@@ -98,8 +108,10 @@ export class ResponseReader {
 
   /** Tool calls get new ids here, because some providers reuse theirs. */
   end(): ModelResponse {
+    this.#tags.end();
     return {
       text: this.#text,
+      opening: this.#tags.opening,
       thought: this.#thought,
       tools: this.#tools
         .filter(({ name }) => name)

@@ -53,6 +53,8 @@ export type Message =
       readonly role: "assistant";
       readonly text: string;
       readonly thought: string;
+      /** Thoughts that stood in front of the text, which the same model wants back there. */
+      readonly opening?: string;
       /** The model that answered, where it is known. */
       readonly model: string;
       /** The profile under which it was called. */
@@ -141,6 +143,7 @@ export class Conversation {
       case "model.answered":
         this.#answer(textOf(data.text), {
           thought: textOf(data.thought),
+          opening: textOf(data.opening),
           tools: toolRequestsOf(data.tools),
           model: textOf(data.model),
           profile: textOf(data.profile) || undefined,

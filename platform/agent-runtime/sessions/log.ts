@@ -44,7 +44,8 @@ const PASSAGE = 1_000;
 function* textsIn(value: unknown): Generator<string> {
   if (typeof value === "string") yield value;
   else if (typeof value === "object" && value !== null) {
-    for (const inner of Object.values(value)) yield* textsIn(inner);
+    // The provider's own items repeat the texts, or are encrypted.
+    for (const [name, inner] of Object.entries(value)) if (name !== "extraContent") yield* textsIn(inner);
   }
 }
 

@@ -49,7 +49,8 @@ async function ask(
       return { response, status, refusal: "" };
     }
     // Error messages may quote the key.
-    const refusal = (await readBody(response)).toString().replaceAll(upstream.apiKey, "[REDACTED]");
+    const said = (await readBody(response)).toString();
+    const refusal = upstream.apiKey === "" ? said : said.replaceAll(upstream.apiKey, "[REDACTED]");
     const isRepairable = status === 400 || status === 422;
     if (!isRepairable || !adjustments.adopt(refusal)) return { response, status, refusal };
     const sent = body;
@@ -89,6 +90,9 @@ async function* translate(
   if (!writer.isFinished) throw new ApiError(502, UNREACHABLE);
 }
 
+/** A comment. Models may think for minutes, and clients give up on a silent connection. */
+const STILL_WORKING = ":\n\n";
+
 async function* streamed(
   response: IncomingMessage,
   protocol: ChatProtocol,
@@ -96,8 +100,7 @@ async function* streamed(
 ): AsyncGenerator<string> {
   const writer = new StreamWriter(model);
   for await (const _ of translate(response, protocol, writer)) {
-    const chunks = writer.take();
-    if (chunks !== "") yield chunks;
+    yield writer.take() || STILL_WORKING;
   }
 }
 

@@ -24,7 +24,7 @@ const REFUSALS: readonly (readonly [RegExp, Adjustment])[] = [
   ],
   [/reasoning_content|extra_content/i, "withoutThoughts"],
   [
-    /encrypted.content|signature.{0,40}thinking|thinking.{0,40}signature|thought.?signature|different conversation|reasoning.{0,20}item/i,
+    /encrypted.content|signature.{0,40}thinking|thinking.{0,40}signature|thought.?signature|different conversation|reasoning.{0,20}item|items are not persisted/i,
     "withoutOwnItems",
   ],
   [/reasoning.summar/i, "withoutSummaries"],

@@ -164,6 +164,21 @@ describe.each<[ModelProviderId, string, refusal: string]>([
   });
 });
 
+test("a server of one's own gets the thoughts that it asks for", async () => {
+  const [{ provide, chat }, strict] = await Promise.all([startChatPlace(), startStrictProvider([])]);
+  onTestFinished(strict[Symbol.dispose]);
+  provide({ baseUrl: strict.baseUrl("CUSTOM"), apiKey: STRICT_PROVIDER_KEY, models: ["m"] });
+  const call = { id: "1", type: "function", function: { name: "look", arguments: "{}" } };
+  const messages = [
+    ...ask.messages,
+    { role: "assistant", content: "", tool_calls: [call] },
+    { role: "tool", tool_call_id: "1", content: "Seen." },
+  ];
+  for (const _ of ["first", "second"])
+    expect((await chat("CUSTOM", { model: "m", stream: true, messages })).status).toBe(200);
+  expect(strict.refusals).toEqual([expect.stringContaining("reasoning_content")]);
+});
+
 test("what another account's key has encrypted is left out once the provider refuses it", async () => {
   const done: Reply = (response) => response.end('data: {"type":"response.completed","response":{}}\n\n');
   const { requests, environment } = await startModel([
