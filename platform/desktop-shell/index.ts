@@ -2,6 +2,7 @@ import path from "node:path";
 import { matchLocale } from "@corvane/localization/locales.ts";
 import { Application } from "./application/application.ts";
 import { findBrowser } from "./browser/find.mjs";
+import type { SeparateBrowsers } from "./browser/separate.ts";
 import { Clipboard } from "./os/clipboard.ts";
 import { Dialogs } from "./os/dialogs/dialogs.ts";
 import { Menus } from "./os/input/menus.ts";
@@ -33,13 +34,14 @@ export function openDesktopShell({
   const { platform } = process;
   const { DISPLAY: display } = environment;
   const transport = createPageTransport();
+  let separate: SeparateBrowsers | undefined;
   const application: Application = new Application({
     name,
     folder,
     environment,
     headless,
     async end() {
-      await windows.end();
+      await Promise.all([windows.end(), separate?.end()]);
       await transport.close();
     },
   });
@@ -67,13 +69,20 @@ export function openDesktopShell({
     },
     allClosed: () => application.allWindowsClosed(),
   });
+  const openBrowser: DesktopShell["openBrowser"] = async (options) => {
+    const { SeparateBrowsers } = await import("./browser/separate.ts");
+    const folder = path.join(application.paths.userData, "browsers");
+    separate ??= new SeparateBrowsers(() => ({ ...browser(), headless }), folder);
+    return separate.open(options);
+  };
   return {
     application,
     requests: transport.requests,
     schemes: transport.schemes,
     createWindow: (options) => windows.create(options),
     windows: () => windows.all(),
-    printToPdf: async (job) => (await import("./browser/print.ts")).printToPdf(browser(), job),
+    openBrowser,
+    printToPdf: async (job) => (await import("./browser/print.ts")).printToPdf(openBrowser, job),
     dialogs: new Dialogs({
       open: (parent, size) => windows.openOver(parent, size),
       icon: path.join(application.paths.resources, "icon.png"),

@@ -30,8 +30,55 @@ export interface DesktopShell {
   readonly tray: ShellTray | undefined;
   createWindow(options: ShellWindowOptions): Promise<ShellWindow>;
   windows(): readonly ShellWindow[];
+  /** A browser apart from the one that draws the windows, for pages that must not meet the application's. */
+  openBrowser(options: SeparateBrowserOptions): Promise<SeparateBrowser>;
   /** Prints on A4, or the document's own page size, in a hidden window that closes with the job. */
   printToPdf(job: PrintJob): Promise<Uint8Array>;
+}
+
+export interface SeparateBrowserOptions {
+  /** Whether the user sees it, and browses in it. */
+  readonly visible: boolean;
+  /** The folder of a profile that lasts; one browser at a time may use it. Otherwise nothing is kept. */
+  readonly profile?: string;
+  /**
+   * Answers each request of its pages, or refuses it with undefined or a failure. The browser then has no
+   * network of its own.
+   */
+  readonly respond?: (request: BrowserRequest) => Promise<BrowserResponse | undefined>;
+}
+
+export interface BrowserRequest {
+  readonly url: string;
+  readonly method: string;
+  readonly headers: Readonly<Record<string, string>>;
+  /** As the DevTools protocol names it, such as "Document". */
+  readonly resourceType: string;
+  readonly frameId: string;
+}
+
+export interface BrowserResponse {
+  readonly status: number;
+  readonly headers: readonly (readonly [name: string, value: string])[];
+  readonly body: Uint8Array;
+}
+
+/** The browser itself, or one of its pages, by the DevTools protocol. */
+export interface DevToolsTarget {
+  // The protocol's records are read field by field where they are used.
+  // oxlint-disable-next-line typescript/no-explicit-any
+  send(method: string, parameters?: Readonly<Record<string, unknown>>): Promise<any>;
+  // oxlint-disable-next-line typescript/no-explicit-any
+  on(event: string, listener: (parameters: any) => void): Dispose;
+  /** The target that `Target.attachToTarget` gave this session id. */
+  below(sessionId: string): DevToolsTarget;
+}
+
+export interface SeparateBrowser {
+  readonly devTools: DevToolsTarget;
+  /** Resolves when it has ended, as when the user closes its last window. */
+  readonly closed: Promise<void>;
+  close(): Promise<void>;
 }
 
 export interface PrintJob {
@@ -39,8 +86,6 @@ export interface PrintJob {
   readonly html: Uint8Array;
   readonly url: string;
   readonly contentSecurityPolicy: string;
-  /** Names the job's session, of which nothing is kept. */
-  readonly partition: string;
   readonly size: Pick<Rectangle, "width" | "height">;
   /** Reading stops beyond it, so a longer result is incomplete. */
   readonly maxBytes: number;

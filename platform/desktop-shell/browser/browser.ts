@@ -8,6 +8,8 @@ export interface BrowserOptions {
   /** The browser's own folder; one browser at a time may use it. */
   readonly profile: string;
   readonly headless: boolean;
+  /** With an address bar, tabs and menus, as people browse. */
+  readonly hasTabs?: boolean;
   readonly hostRules: string;
   readonly hardwareAcceleration: boolean;
   readonly environment: NodeJS.ProcessEnv;
@@ -75,7 +77,7 @@ export class Browser {
         "--use-mock-keychain",
         ...(options.headless ? ["--headless=new"] : []),
         ...(options.hardwareAcceleration ? [] : ["--disable-gpu"]),
-        `--app=${url}`,
+        ...(options.hasTabs ? ["--new-window", url] : [`--app=${url}`]),
       ],
       ["ignore", "ignore", "pipe", "pipe", "pipe"],
     );

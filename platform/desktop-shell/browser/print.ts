@@ -1,57 +1,52 @@
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import path from "node:path";
-import type { PrintJob } from "../interface.ts";
-import { Browser, type BrowserOptions } from "./browser.ts";
-import type { DevToolsConnection, DevToolsSession } from "./devtools.ts";
+import type {
+  BrowserRequest,
+  BrowserResponse,
+  DesktopShell,
+  PrintJob,
+  SeparateBrowser,
+} from "../interface.ts";
 
 const A4_INCHES = { paperWidth: 210 / 25.4, paperHeight: 297 / 25.4 };
 const READ_BYTES = 1024 * 1024;
 
-/** Serves the document's own URL once. Every other request, and so every navigation, is cancelled. */
-function serveOnly(page: DevToolsSession, { url, html, contentSecurityPolicy }: PrintJob): Promise<unknown> {
+/** Serves the document's own URL once. Every other request, and so every navigation, is refused. */
+function serveOnce({ url, html, contentSecurityPolicy }: PrintJob) {
   let isServed = false;
-  page.on("Fetch.requestPaused", ({ requestId, request }) => {
-    if (isServed || request.url !== url)
-      return page.post("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+  return async (request: BrowserRequest): Promise<BrowserResponse | undefined> => {
+    if (isServed || request.url !== url) return undefined;
     isServed = true;
-    page.post("Fetch.fulfillRequest", {
-      requestId,
-      responseCode: 200,
-      responseHeaders: [
-        { name: "Content-Type", value: "text/html; charset=utf-8" },
-        { name: "Content-Security-Policy", value: contentSecurityPolicy },
+    return {
+      status: 200,
+      headers: [
+        ["Content-Type", "text/html; charset=utf-8"],
+        ["Content-Security-Policy", contentSecurityPolicy],
         // No new windows, and no refresh to an address that needs no request.
-        { name: "Content-Security-Policy", value: "sandbox allow-same-origin" },
+        ["Content-Security-Policy", "sandbox allow-same-origin"],
       ],
-      body: Buffer.from(html.buffer, html.byteOffset, html.length).toString("base64"),
-    });
-  });
-  return page.send("Fetch.enable");
+      body: html,
+    };
+  };
 }
 
-async function print(connection: DevToolsConnection, job: PrintJob): Promise<Uint8Array> {
-  const { browser } = connection;
-  const { browserContextId } = await browser.send("Target.createBrowserContext");
-  const { targetId } = await browser.send("Target.createTarget", {
+async function print(browser: SeparateBrowser, job: PrintJob): Promise<Uint8Array> {
+  const { devTools, closed } = browser;
+  const { targetId } = await devTools.send("Target.createTarget", {
     url: "about:blank",
-    browserContextId,
     newWindow: true,
     ...job.size,
   });
-  const page = connection.session(
-    (await browser.send("Target.attachToTarget", { targetId, flatten: true })).sessionId,
-  );
+  const { sessionId } = await devTools.send("Target.attachToTarget", { targetId, flatten: true });
+  const page = devTools.below(sessionId);
   const loaded = Promise.withResolvers<void>();
-  page.on("Inspector.targetCrashed", () => browser.post("Browser.close"));
+  page.on("Inspector.targetCrashed", () => void browser.close());
   page.on(
     "Page.frameNavigated",
     ({ frame }) => frame.url === job.url && page.on("Page.loadEventFired", loaded.resolve),
   );
-  await Promise.all([serveOnly(page, job), page.send("Page.enable"), page.send("Inspector.enable")]);
+  await Promise.all([page.send("Page.enable"), page.send("Inspector.enable")]);
   const { errorText } = await page.send("Page.navigate", { url: job.url });
   if (errorText) throw new Error(errorText);
-  await Promise.race([loaded.promise, connection.closed]);
+  await Promise.race([loaded.promise, closed]);
   await page.send("Runtime.evaluate", { expression: "document.fonts.ready", awaitPromise: true });
   const { stream: handle } = await page.send("Page.printToPDF", {
     ...A4_INCHES,
@@ -69,36 +64,21 @@ async function print(connection: DevToolsConnection, job: PrintJob): Promise<Uin
   }
 }
 
-/**
- * Prints in a browser of its own that has no window and no network, so that a hostile or endless document
- * never touches the application's pages and ends with its job.
- */
+/** Prints in a browser of its own that has no window and no network. */
 export async function printToPdf(
-  options: Omit<BrowserOptions, "profile" | "headless" | "hostRules">,
+  openBrowser: DesktopShell["openBrowser"],
   job: PrintJob,
 ): Promise<Uint8Array> {
-  const profile = await mkdtemp(path.join(tmpdir(), `${job.partition}-`));
-  const browser = new Browser(
-    // Its own temporary files go with the profile.
-    {
-      ...options,
-      environment: { ...options.environment, TMPDIR: profile },
-      profile,
-      headless: true,
-      hardwareAcceleration: false,
-      hostRules: "MAP * ~NOTFOUND",
-    },
-    "data:,",
-  );
+  job.signal.throwIfAborted();
+  const browser = await openBrowser({ visible: false, respond: serveOnce(job) });
   const aborted = Promise.withResolvers<never>();
   const abort = () => aborted.reject(job.signal.reason);
   job.signal.addEventListener("abort", abort);
   if (job.signal.aborted) abort();
   try {
-    return await Promise.race([print(browser.connection, job), aborted.promise]);
+    return await Promise.race([print(browser, job), aborted.promise]);
   } finally {
     job.signal.removeEventListener("abort", abort);
-    await browser.killAll();
-    await rm(profile, { recursive: true, force: true, maxRetries: 5 });
+    await browser.close();
   }
 }

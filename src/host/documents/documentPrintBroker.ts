@@ -1,4 +1,3 @@
-import { randomBytes } from "node:crypto";
 import type { DesktopShell } from "../../../platform/desktop-shell/index.ts";
 import { startBroker, type BrokerJob } from "./broker.ts";
 
@@ -30,8 +29,7 @@ export function startDocumentPrintBroker(shell: Pick<DesktopShell, "printToPdf">
     try {
       const html = await readBody(MAX_HTML_BYTES);
       if (!html) return void response.writeHead(413).end();
-      const partition = `document-print-${randomBytes(12).toString("hex")}`;
-      const pdf = await shell.printToPdf({ ...PRINT_WINDOW, html, partition, signal });
+      const pdf = await shell.printToPdf({ ...PRINT_WINDOW, html, signal });
       if (pdf.length > MAX_PDF_BYTES || String.fromCharCode(...pdf.subarray(0, 5)) !== "%PDF-")
         throw new Error("DOCUMENT_PRINT_INVALID_OUTPUT");
       response.writeHead(200, { "Content-Type": "application/pdf", "Cache-Control": "no-store" }).end(pdf);
