@@ -17,7 +17,7 @@ import type { WorkbenchRunInput } from "../../shared/workbench/inputs.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { AgenticCliOptions } from "../agentRuntime/cliPort/cliOptions.ts";
 import { VerifiedAgenticCliPort } from "../agentRuntime/cliPort/verifiedAgenticCliPort.ts";
-import { recordDesktopError } from "../diagnostics/log.ts";
+import { reportProductionError } from "../diagnostics/errorReports.ts";
 import { configureDesktopDocumentRuntime, warmUpDocumentRuntime } from "../documents/documentRuntime.ts";
 import { hostProgramResources } from "../hostProgram/tokens.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
@@ -117,7 +117,7 @@ export async function createShellWorkbenchRuntime(
       },
     });
     engine.setErrorReporter({
-      report: (workspaceId, code, error) => void recordDesktopError(code, error, { route, workspaceId }),
+      report: (workspaceId, code, error) => reportProductionError(host, workspaceId, code, error, route),
     });
     return protectWorkbench(engine, identity.loadWorkbenchIdentity, identity.cachedStatus);
   }

@@ -1,0 +1,45 @@
+import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
+import { waitFor } from "../../shared/async/waitFor.ts";
+import { serviceToken, type DesktopHost } from "../lifecycle/host.ts";
+import { recordDesktopError } from "./log.ts";
+
+const TIMEOUT_MS = 2000;
+const MAXIMUM_FRAMES = 16;
+
+export interface ProductionErrorReport {
+  readonly level: "ERROR";
+  readonly errorCode: string;
+  readonly exceptionType: string;
+  readonly message: string;
+  readonly stack: readonly string[];
+  readonly route: string;
+}
+
+/** Sends reports to the workspace's production log. Until a service provides it, errors are only logged here. */
+export const productionErrorLog = serviceToken<
+  (workspaceId: string, report: ProductionErrorReport) => Promise<unknown>
+>("IPC_CAPABILITY_UNAVAILABLE");
+
+/** Logs the error and reports it, redacted. A report that takes longer goes on by itself. */
+export async function reportProductionError(
+  host: DesktopHost,
+  workspaceId: string,
+  code: string,
+  error: unknown,
+  route: string,
+): Promise<void> {
+  const { failure } = recordDesktopError(code, error, { route, workspaceId });
+  const sending = host.find(productionErrorLog)?.(workspaceId, {
+    level: "ERROR",
+    errorCode: code,
+    // One invalid field would have the whole report refused.
+    exceptionType: failure.type || "Error",
+    message: toPlainText(failure.message).trim() || code,
+    stack: failure.stack
+      .map((frame) => toPlainText(frame).trim())
+      .filter(Boolean)
+      .slice(0, MAXIMUM_FRAMES),
+    route,
+  });
+  if (sending) await waitFor(sending, TIMEOUT_MS);
+}
