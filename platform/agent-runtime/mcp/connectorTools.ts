@@ -90,6 +90,7 @@ function connectorTool(connection: McpConnection, prefix: string, tool: ServerTo
           await context.permits.require(
             isApproved ? "change" : "connector",
             Object.keys(input).length ? `${title} ${JSON.stringify(input)}` : title,
+            `${serverName} ${tool.name}`,
           );
           const result = await connection.call(tool.name, input, context.signal).catch((failure: unknown) => {
             throw connectorFailure(failure);

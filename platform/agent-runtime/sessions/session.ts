@@ -26,7 +26,8 @@ type SessionMemory = Pick<SessionLog, "write" | "flush" | "search" | "close">;
 /** What the user has decided holds for a conversation's sub-agents too. */
 interface Consent {
   approval: ApprovalPolicy;
-  readonly refusedConcerns: Set<string>;
+  /** What the user refused without wanting to be asked again. */
+  readonly lastingRefusals: Set<string>;
 }
 
 export interface SessionParts {
@@ -86,19 +87,21 @@ export class Session {
     this.parent = parts.parent;
     this.#consent = parts.parent
       ? parts.parent.#consent
-      : { approval: "on-request", refusedConcerns: new Set() };
+      : { approval: "on-request", lastingRefusals: new Set() };
   }
 
   get approval(): ApprovalPolicy {
     return this.#consent.approval;
   }
 
+  /** Another policy is a new decision, which ends the lasting refusals. */
   set approval(policy: ApprovalPolicy) {
+    if (policy !== this.#consent.approval) this.#consent.lastingRefusals.clear();
     this.#consent.approval = policy;
   }
 
-  get refusedConcerns(): Set<string> {
-    return this.#consent.refusedConcerns;
+  get lastingRefusals(): Set<string> {
+    return this.#consent.lastingRefusals;
   }
 
   /** A sub-agent in the same folder. It keeps a conversation of its own inside this session's log. */

@@ -37,8 +37,11 @@ export class Permits {
     this.#step = step;
   }
 
-  /** Resolves when the step is allowed, and throws otherwise. The "never" policy counts as a refusal. */
-  async require(concern: Concern, title = this.#step.title): Promise<void> {
+  /**
+   * Resolves when the step is allowed, and throws otherwise. The "never" policy counts as a refusal.
+   * A lasting refusal holds for exactly this `subject`, which is what the user sees unless given.
+   */
+  async require(concern: Concern, title = this.#step.title, subject = title): Promise<void> {
     const { session } = this.#turn;
     const isDue = session.approval === "always" || concern !== "change";
     if (!isDue) return;
@@ -47,8 +50,9 @@ export class Permits {
         "This needs the user's permission, and in this conversation they are never asked. Find another way, or tell them what to do.",
       );
     }
-    if (session.refusedConcerns.has(concern)) {
-      throw this.#refusal("The user doesn't allow this in this conversation, and isn't asked again.");
+    const refusal = JSON.stringify([concern, subject]);
+    if (session.lastingRefusals.has(refusal)) {
+      throw this.#refusal("The user doesn't allow exactly this in this conversation, and isn't asked again.");
     }
     const kind = await this.#ask(title);
     if (kind === "allow_once") {
@@ -56,7 +60,7 @@ export class Permits {
       this.#turn.update(toolUpdate(this.#step.id, { status: "in_progress" }));
       return;
     }
-    if (kind === "reject_always") session.refusedConcerns.add(concern);
+    if (kind === "reject_always") session.lastingRefusals.add(refusal);
     this.#turn.refusals += 1;
     if (this.#turn.refusals >= REFUSALS_PER_TURN) throw new RefusedTurn();
     throw this.#refusal(
