@@ -1,5 +1,5 @@
 import { isRecord } from "@corvane/client-sdk/validation/values.ts";
-import { powerShellLiteral } from "../processes/powerShell.ts";
+import { encodePowerShell, powerShellLiteral } from "../processes/powerShell.ts";
 import { isCleanAbsolutePath } from "../processes/searchPath.ts";
 
 /** Rules around starting the agent runtime. */
@@ -40,6 +40,5 @@ function pathLiteral(path: string): string {
  */
 export function createWindowsModelSetupCommand(executable: string, cwd: string, script?: string): string {
   const setup = script === undefined ? "agent setup" : `${pathLiteral(script)} setup`;
-  const command = `& ${pathLiteral(executable)} ${setup} --cwd ${pathLiteral(cwd)}`;
-  return Buffer.from(command, "utf16le").toString("base64");
+  return encodePowerShell(`& ${pathLiteral(executable)} ${setup} --cwd ${pathLiteral(cwd)}`);
 }
