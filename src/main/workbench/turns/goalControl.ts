@@ -14,8 +14,11 @@ export async function controlGoal(
   const { head } = await engine.records.require(sessionId);
   if (head.mode !== "GOAL") throw new Error("WORKBENCH_GOAL_CONTROL_MODE_INVALID");
   const resident = engine.active.get(sessionId);
-  if (!resident) throw sessionNotRunning();
+  // After a restart the runtime doesn't know a paused goal yet: the turn that resumes it brings the objective.
+  const isEditable = head.state === "paused" || head.state === "waiting_input";
+  if (!resident && !(isEditable && control.action === "edit")) throw sessionNotRunning();
   const send = async (goalControl: WorkbenchGoalControl) => {
+    if (!resident) return;
     resident.userMessageEchoes.remember(CONTROL_PROMPT);
     const { updatesThrough } = await resident.handle.prompt(CONTROL_PROMPT, {
       mode: "GOAL",
@@ -35,7 +38,7 @@ export async function controlGoal(
     return edited.snapshot();
   }
 
-  if (!isTurnOpen(resident)) throw sessionNotRunning();
+  if (!resident || !isTurnOpen(resident)) throw sessionNotRunning();
   resident.pauseRequested = true;
   try {
     await send(control);

@@ -91,6 +91,19 @@ test("a goal is paused, edited, resumed with its objective, and stopped while pa
   expect(w.agents).toMatchObject([{ isClosed: true }]);
 });
 
+test("a paused goal can be edited after a restart, and goes on with the new objective", async () => {
+  const before = createWorkbench();
+  const turn = await before.start({ mode: "GOAL" });
+  const paused = before.workbench.controlGoal("s1", { action: "pause" });
+  (await before.prompts.next()).end();
+  turn.end({ stopReason: "cancelled" });
+  await paused;
+  const { workbench, send } = createWorkbench(before.saved);
+  const edited = await workbench.controlGoal("s1", { action: "edit", objective: "ship it" });
+  expect(edited).toMatchObject({ state: "paused", goalObjective: "ship it" });
+  expect((await send("go on", { mode: "GOAL" })).goalObjective).toBe("ship it");
+});
+
 test("a quit cancels the turn, keeps the queue, and refuses new runs until it is called off", async () => {
   const w = createWorkbench();
   await w.start();
