@@ -9,6 +9,7 @@ import { readEvents } from "../../../platform/control-plane/events/eventLog.ts";
 import { searchSources } from "../../../platform/control-plane/navigation/sources.ts";
 import { organizationTable } from "../../../platform/control-plane/organizations/organizationStore.ts";
 import { canReceive } from "../../../platform/control-plane/realtime/access.ts";
+import { cutOnce } from "./testing/attachments.ts";
 import { startTeam } from "./testing/team.ts";
 
 const paragraph = (text: string) => [{ kind: "PARAGRAPH", text } as const];
@@ -89,6 +90,22 @@ test("hierarchy, dependencies and labels refuse cycles and move versions as page
   await items.delete(workspaceId, child, 0);
   await expect(items.get(workspaceId, child)).rejects.toThrow("WORK_ITEM_UNAVAILABLE");
   expect((await items.get(workspaceId, grandchild)).parentId).toBeUndefined();
+});
+
+test("a subtask or a copy whose response was lost is not made again", async () => {
+  const { owner, workspaceId } = await startTeam();
+  const { id } = owner.create("Root");
+  const actions = [
+    () => owner.items.createChild(workspaceId, id, "Child"),
+    () => owner.items.duplicate(workspaceId, id, "(copy)"),
+  ];
+  for (const action of actions) {
+    cutOnce(owner, /^POST /, "response");
+    await expect(action()).rejects.toThrow("CONTROL_PLANE_UNREACHABLE");
+    const retried = await action();
+    expect((await action()).id).not.toBe(retried.id);
+  }
+  expect((await owner.items.list(workspaceId)).items).toHaveLength(5);
 });
 
 test("a record of another tenant fails a list, and only empties a resource", async () => {

@@ -1,3 +1,4 @@
+import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import {
   requestEnum,
   requestText,
@@ -23,8 +24,30 @@ import { loadDependencies, readLabels } from "./resources.ts";
 import { readCurrent } from "./update.ts";
 
 const MAX_BULK_CHANGES = 1000;
+/** Whoever asks again later wants another one. */
+const RETRY_MS = 10 * 60_000;
 
-export const workItemStructure = ({ context }: WorkItemsCore) => ({
+/** Gives a request that is repeated after a lost response the same idempotency key. */
+function createRetryKeys() {
+  const unconfirmed = new Map<string, { readonly key: string; readonly at: number }>();
+  return async <Result>(
+    request: readonly unknown[],
+    send: (key: string) => Promise<Result>,
+  ): Promise<Result> => {
+    const name = JSON.stringify(request);
+    const earlier = unconfirmed.get(name);
+    unconfirmed.delete(name);
+    const key = earlier && Date.now() - earlier.at < RETRY_MS ? earlier.key : crypto.randomUUID();
+    try {
+      return await send(key);
+    } catch (failure) {
+      if (isNetworkConnectionFailure(failure)) unconfirmed.set(name, { key, at: Date.now() });
+      throw failure;
+    }
+  };
+}
+
+export const workItemStructure = ({ context }: WorkItemsCore, sendOnce = createRetryKeys()) => ({
   async setLabel(workspaceId: string, workItemId: string, labelId: string, attached: boolean) {
     const call = await context(workspaceId, workItemId, labelId);
     const operation = attached ? "attachWorkItemLabelV1" : "detachWorkItemLabelV1";
@@ -38,7 +61,10 @@ export const workItemStructure = ({ context }: WorkItemsCore) => ({
       { title: requestText(title, MAX_WORK_TITLE, INPUT_INVALID), parentId, projectId },
       call,
     );
-    return readDetail(await call.client.quickCreateWorkItem(request, call.bearer), call);
+    const created = await sendOnce([workspaceId, request], (key) =>
+      call.client.quickCreateWorkItem(request, key, call.bearer),
+    );
+    return readDetail(created, call);
   },
 
   async setDependency(
@@ -110,7 +136,10 @@ export const workItemStructure = ({ context }: WorkItemsCore) => ({
       includeChildren: false,
       titleSuffix: requestText(titleSuffix, 80, INPUT_INVALID),
     } as const;
-    return readDetail(await call.client.duplicateWorkItem(workItemId, body, call.bearer), call);
+    const copy = await sendOnce([workspaceId, workItemId, body], (key) =>
+      call.client.duplicateWorkItem(workItemId, body, key, call.bearer),
+    );
+    return readDetail(copy, call);
   },
 
   async delete(workspaceId: string, workItemId: string, expectedVersion: number) {
