@@ -1,23 +1,15 @@
 import type { ControlPlane } from "../module.ts";
-import { fragment } from "../storage/fragments.ts";
 import { addEntry, announceChange, callerActor } from "./activity.ts";
 import { presenter } from "./presenter.ts";
 import { startItem } from "./runs/start.ts";
 import type { WorkItemRecords } from "./services.ts";
-import { findItem, requireItem, requireWritable, selectItems } from "./store.ts";
+import { findItem, requireItem, requireWritable } from "./store.ts";
 import { createItem, updateItem } from "./writes.ts";
 
 export const createWorkItemRecords = (plane: ControlPlane): WorkItemRecords => ({
   find: (caller, id) => findItem(plane, caller, id),
   get: (caller, id) => requireItem(plane, caller, id),
   getForWrite: (caller, id, expectedVersion) => requireWritable(plane, caller, id, expectedVersion),
-  findDuplicate: ({ workspaceId, actorId }, { title, description, projectId = null, parentId = null }) =>
-    selectItems(
-      plane,
-      fragment`workspace_id = ${workspaceId} AND created_by = ${actorId} AND +status NOT IN ('DONE', 'CANCELLED')
-        AND +project_id IS ${projectId} AND +parent_id IS ${parentId} AND record ->> 'title' = ${title}
-        AND record ->> 'description' = ${description} LIMIT 1`,
-    )[0],
   create: (caller, fields) => plane.transaction(() => createItem(plane, caller, fields)),
   update: (caller, item, change) => plane.transaction(() => updateItem(plane, caller, item, change)),
   start: (caller, item, options) => plane.transaction(() => startItem(plane, caller, item, options)),

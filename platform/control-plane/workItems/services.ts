@@ -78,11 +78,6 @@ export interface WorkItemRecords {
   get(caller: WorkspaceCaller, id: string): WorkItem;
   /** Also refuses viewers, an archived project and another version than the expected one. */
   getForWrite(caller: WorkspaceCaller, id: string, expectedVersion?: number | string): WorkItem;
-  /** An unfinished item of the caller's with this title, description, project and parent. */
-  findDuplicate(
-    caller: WorkspaceCaller,
-    fields: Pick<WorkItemFields, "title" | "description" | "projectId" | "parentId">,
-  ): WorkItem | undefined;
   /** Starts no agent. The status is "TODO" by default. */
   create(caller: WorkspaceCaller, fields: WorkItemChange & Pick<WorkItemFields, "title">): WorkItem;
   /** Raises the version; starts no agent. */

@@ -73,7 +73,8 @@ test.each(["request", "response"] as const)(
       [{ id, dueDate: "2027-03-01T23:59" }],
       [{ workItemId: id }],
     ]);
-    expect(await send({ ...fields, idempotencyKey: "other" })).toMatchObject({ kind: "duplicate", id });
+    expect(await send({ ...fields, idempotencyKey: "other" })).toMatchObject({ kind: "created" });
+    expect(await all()).toHaveLength(2);
   },
 );
 

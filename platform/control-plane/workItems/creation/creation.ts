@@ -11,7 +11,6 @@ import {
   workItemFinalizeIntent,
 } from "@corvane/client-sdk/quickCreate/intents.ts";
 import { CREATION_KEY_PATTERN } from "@corvane/client-sdk/quickCreate/preparation.ts";
-import { DUPLICATE_CODE } from "@corvane/client-sdk/quickCreate/request.ts";
 import { isInactiveWorkStatus, type WorkActor } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import { newId } from "../../ids.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
@@ -71,11 +70,6 @@ function create(
   if (orchestrationEntryInput) throw orchestrationNotFound();
   // The package is one of the item's files, and a new item has none.
   if (development) throw developmentInvalid();
-  const duplicate = records.findDuplicate(caller, { ...fields, description: fields.description ?? "" });
-  if (duplicate) {
-    const { id, identifier, title } = duplicate;
-    throw new ApiError(409, DUPLICATE_CODE, { id, identifier, title });
-  }
   const digest = workItemCreateIntent(requestIntentDigest, caller.workspaceId, request);
   const desktop =
     originAssertion || requiresExecutionOrigin(request)
