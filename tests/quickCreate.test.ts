@@ -25,6 +25,10 @@ journey("a task with a file reaches its agent, whose result compares with that f
   await page.keyboard.press("c");
   const dialog = page.getByRole("dialog");
   await dialog.getByRole("button", { name: /Analyst/ }).waitFor();
+  await page.keyboard.insertText("x".repeat(20_001));
+  await page.keyboard.press("Control+Enter");
+  await dialog.getByRole("alert").waitFor();
+  await page.keyboard.press("Control+A");
   await page.keyboard.type("Correct the figure for East");
   const chooser = page.waitForEvent("filechooser");
   await dialog.getByRole("button", { name: "添加文件" }).click();
@@ -38,10 +42,7 @@ journey("a task with a file reaches its agent, whose result compares with that f
   await untilState(run.id, "SUCCEEDED");
   const [item] = (await invoke<WorkItemPage>("list")).items;
   const { files } = await invoke<WorkItemResources>("loadResources", item?.id);
-  expect(files.map(({ fileName, ownerType }) => `${ownerType} ${fileName}`)).toEqual([
-    "WORK_ITEM sales.txt",
-    "EXECUTION sales.txt",
-  ]);
+  expect(files.map(({ fileName, ownerType }) => `${ownerType} ${fileName}`)).toEqual(["EXECUTION sales.txt"]);
 
   await app.open(`/attachments/${files[0]?.id}/preview?name=sales.txt&workItemId=${item?.id}`);
   await page.getByRole("button", { name: "对比版本" }).click();

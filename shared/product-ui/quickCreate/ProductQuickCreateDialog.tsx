@@ -10,7 +10,7 @@ import { MAX_WORK_TITLE } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import CircleDashed from "lucide-react/icons/circle-dashed";
 import Paperclip from "lucide-react/icons/paperclip";
 import SlidersHorizontal from "lucide-react/icons/sliders-horizontal";
-import { useRef, useState, type ComponentProps } from "react";
+import { useEffect, useRef, useState, type ComponentProps } from "react";
 import { flushSync } from "react-dom";
 import { ActorAvatar } from "../actors/ActorAvatar.tsx";
 import { ActorPicker } from "../actors/ActorPicker.tsx";
@@ -75,6 +75,7 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
   const [keepsOpen, setKeepsOpen] = useState(false);
   const editor = useRef<MessageEditorHandle>(null);
   const titleField = useRef<HTMLInputElement>(null);
+  const submitButton = useRef<HTMLButtonElement>(null);
   const assignees = draft.assignees ?? props.defaultAssignees;
   const plan = planCreation(draft, assignees, parent?.id);
   const isManual = draft.mode === "manual";
@@ -99,6 +100,14 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
       requestAnimationFrame(focusFirstField);
     },
   });
+  // Sending locks the fields and with that takes the focus away, from where not even Escape is heard.
+  const hasFailed = problem !== undefined && !isPending;
+  const isStarted = progress !== undefined;
+  useEffect(() => {
+    if (!hasFailed || document.activeElement !== document.body) return;
+    if (isStarted) submitButton.current?.focus();
+    else (titleField.current ?? editor.current)?.focus();
+  }, [hasFailed, isStarted]);
   const isBlocked =
     plan.startsAgent &&
     !plan.waitsForRepository &&
@@ -335,7 +344,7 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
               <Checkbox checked={keepsOpen} onCheckedChange={setKeepsOpen} className="shrink-0 text-sm">
                 {t("quickActions.continueCreating")}
               </Checkbox>
-              <Button type="submit" tone="primary" busy={isPending} disabled={isBlocked}>
+              <Button ref={submitButton} type="submit" tone="primary" busy={isPending} disabled={isBlocked}>
                 {t(
                   progress && !isPending
                     ? "common.retry"
