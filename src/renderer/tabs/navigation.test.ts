@@ -195,11 +195,16 @@ test("a failure keeps the tabs and is reported, unless the window has left the w
   const { store, ports, host, routes } = setUp("a");
   host.refuses = "ENOSPC";
   await settled(store.addTab("/skills"));
+  host.refuses = "WORK_ITEM_UNAVAILABLE";
+  await settled(store.addTab("/issues/deleted"));
   const late = store.addTab("/agents");
   host.current = false;
   await settled(late);
   expect(routes()).toBe("*/inbox");
-  expect(ports.showError).toHaveBeenCalledOnce();
+  expect(ports.showError.mock.calls).toEqual([
+    [expect.stringContaining("could not be updated")],
+    [expect.stringContaining("was deleted")],
+  ]);
   expect(store.state().pendingCommands).toBe(0);
 });
 

@@ -1,3 +1,4 @@
+import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import { DEFAULT_ROUTE, HOME_ROUTE, isProductHomeRoute } from "@corvane/client-sdk/navigation/routes.ts";
 import { productWorkspaceTabs } from "@corvane/client-sdk/navigation/tabs.ts";
 import type { MessageKey, Translate } from "@corvane/localization";
@@ -173,8 +174,10 @@ export class TabStore {
         ...(showsResult && { homeRoute: undefined }),
       });
       return result;
-    } catch {
-      if (this.isCurrent()) this.refuse("desktop.shell.stateSaveFailed");
+    } catch (failure) {
+      const isUnavailable = failureText(failure).includes("WORK_ITEM_UNAVAILABLE");
+      if (this.isCurrent())
+        this.refuse(isUnavailable ? "desktop.shell.deepLink.unavailable" : "desktop.shell.stateSaveFailed");
       return undefined;
     } finally {
       // The save of the shown tab was cancelled above.
