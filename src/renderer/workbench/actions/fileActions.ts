@@ -15,6 +15,7 @@ import { loadDesktopAttachmentPreview } from "../../attachments/loadPreview.ts";
 import { bytesPart } from "../attachments/previews.ts";
 import {
   canStageDesktopWorkbenchImagesDirectly,
+  relativePathOf,
   stageDesktopWorkbenchAttachments,
 } from "../attachments/staging.ts";
 import { directoryRequest } from "../mapping.ts";
@@ -81,7 +82,7 @@ export function createFileActions({
                 enabled,
                 contextId,
               ),
-          (file, batchId) => workbench.stageNativeAttachment(request, file, batchId, file.webkitRelativePath),
+          (file, batchId) => workbench.stageNativeAttachment(request, file, batchId, relativePathOf(file)),
         ),
       ),
 

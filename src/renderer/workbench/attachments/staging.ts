@@ -1,3 +1,4 @@
+import { isWorkbenchAttachmentRelativePath } from "@corvane/client-sdk/files/attachmentFiles.ts";
 import { UNKNOWN_MEDIA_TYPE } from "@corvane/client-sdk/files/mediaTypes.ts";
 import {
   uploadFilesWithRecovery,
@@ -5,6 +6,10 @@ import {
 } from "@corvane/client-sdk/files/uploadRecovery.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import type { StagedWorkbenchAttachment, WorkbenchByteFile } from "../../../shared/workbench/files.ts";
+
+/** The file's place in the folder that was picked. One whose path no Windows disk could hold goes without. */
+export const relativePathOf = ({ name, webkitRelativePath }: File): string | undefined =>
+  isWorkbenchAttachmentRelativePath(webkitRelativePath, name) ? webkitRelativePath : undefined;
 
 type Staged = readonly StagedWorkbenchAttachment[];
 
@@ -27,7 +32,7 @@ export async function stageDesktopWorkbenchAttachments(
   const readFile = async (file: File) =>
     present({
       name: file.name,
-      relativePath: file.webkitRelativePath || undefined,
+      relativePath: relativePathOf(file),
       mediaType: file.type || UNKNOWN_MEDIA_TYPE,
       bytes: new Uint8Array(await file.arrayBuffer()),
       sourcePath: sourcePath(file) || undefined,
