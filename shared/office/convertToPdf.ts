@@ -152,6 +152,8 @@ async function convert(
 export const convertLocalOfficeDocumentToPdf = (document: OfficeDocument, options?: ConversionOptions) =>
   convert(document, "pdf", options);
 
-/** A ".doc", ".xls" or ".ppt" file as its Office Open XML counterpart. */
-export const convertLegacyOfficeDocument = (document: OfficeDocument) =>
-  convert(document, `${officeExtension(document.mediaType)?.slice(1)}x`);
+/** A ".doc", ".xls", ".ppt" or ".ods" file as its Office Open XML counterpart. */
+export function convertLegacyOfficeDocument(document: OfficeDocument) {
+  const extension = officeExtension(document.mediaType);
+  return convert(document, extension === ".ods" ? "xlsx" : `${extension?.slice(1)}x`);
+}

@@ -1,6 +1,8 @@
 import { parentPort, workerData } from "node:worker_threads";
 import { extractOfficeMarkdown, MAX_MARKDOWN_BYTES } from "@corvane/client-sdk/documents/officeMarkdown.ts";
 import { cellReference } from "@corvane/client-sdk/documents/spreadsheet/references.ts";
+import { convertLocalXlsxDocumentToHtml } from "@corvane/client-sdk/documents/spreadsheet/preview.ts";
+import { withLazyRowGroups } from "@corvane/client-sdk/documents/spreadsheet/rowGroups.ts";
 import { openWorkbook } from "@corvane/client-sdk/documents/spreadsheet/workbook.ts";
 
 /** A line for each row, with the address of every value, so that a reader can name cells. */
@@ -29,6 +31,11 @@ const jobs = {
   pdfLayout: async (bytes: Uint8Array) => (await pdf()).pdfLayout(bytes),
   pdfImages: async (bytes: Uint8Array, startPage: number, maxPages: number) =>
     (await pdf()).pdfImages(bytes, startPage, maxPages),
+  /** The markup of a ".xlsx" file's grid. Nothing for a file that can't be read. */
+  async workbookGrid(bytes: Uint8Array, name: string): Promise<string | undefined> {
+    const grid = await convertLocalXlsxDocumentToHtml({ bytes, name });
+    return grid && withLazyRowGroups(new TextDecoder().decode(grid));
+  },
   /** Of a ".pdf", ".docx", ".pptx" or ".xlsx" file. */
   async text(bytes: Uint8Array, extension: string): Promise<string> {
     if (extension === ".pdf") return (await pdf()).pdfText(bytes);

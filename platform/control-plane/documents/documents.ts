@@ -15,7 +15,7 @@ import { contentPath } from "../files/contentStore.ts";
 import { contentGrant, findFile, requireReadableFile } from "../files/fileStore.ts";
 import { ApiError, controlPlaneModule, StreamedResponse, type ControlPlane } from "../module.ts";
 import { provide, serviceKey } from "../services.ts";
-import { createRenditions, type Renditions } from "./renditions.ts";
+import { createRenditions, isWorkbook, type Renditions } from "./renditions.ts";
 import { documentSources, officePreviews, type ViewedDocument } from "./services.ts";
 import { viewerRoutes, viewerUri } from "./viewer.ts";
 
@@ -27,6 +27,8 @@ const renditions = serviceKey<Renditions>("document renditions");
 
 const storedDocument = (plane: ControlPlane, file: FileRecord): ViewedDocument => ({
   ...file,
+  // A desktop reads workbooks by itself, and asks for a preview only to see their pages.
+  isPrinted: file.ownerType === "PREVIEW" && officeExtension(file.mediaType) === ".xlsx",
   read: () => readFile(contentPath(plane, file.id)),
 });
 
@@ -35,14 +37,13 @@ async function officePreviewOf(
   document: ViewedDocument,
 ): Promise<FilePreviewResponse | undefined> {
   const { id, mediaType } = document;
-  const extension = officeExtension(mediaType);
-  if (!extension) return undefined;
+  if (!officeExtension(mediaType)) return undefined;
   const rendition = await Promise.race([
     plane.service(renditions)(document),
     delay(CONVERSION_WAIT_MS, "pending", { ref: false }),
   ]);
   if (rendition === "pending") return { status: "PENDING" };
-  const kind = /xls|ods/.test(extension) ? "SPREADSHEET" : "OFFICE";
+  const kind = isWorkbook(mediaType) ? "SPREADSHEET" : "OFFICE";
   return rendition ? { status: "READY", kind, mediaType, viewerUri: viewerUri(plane, id) } : undefined;
 }
 

@@ -1,4 +1,8 @@
-import { convertLocalOfficeDocumentToPdf } from "@corvane/office/convertToPdf.ts";
+import {
+  convertLegacyOfficeDocument,
+  convertLocalOfficeDocumentToPdf,
+  officeExtension,
+} from "@corvane/office/convertToPdf.ts";
 import { runOfficeJob } from "@corvane/office/officeJobs.ts";
 import type { PageLayout } from "@corvane/office/pdf.ts";
 import type { ViewedDocument } from "./services.ts";
@@ -10,7 +14,11 @@ const BATCH_PAGES = 4;
 /** So that an office suite that is installed meanwhile is found. */
 const RETRY_AFTER_MS = 30_000;
 
+export const isWorkbook = (mediaType: string): boolean => /xls|ods/.test(officeExtension(mediaType) ?? "");
+
 export interface Rendition {
+  /** The markup of a workbook, which has no pages then. */
+  readonly grid?: string;
   readonly pages: readonly PageLayout[];
   /** As PNG. Pages count from 1. */
   image(page: number): Promise<Uint8Array | undefined>;
@@ -25,12 +33,22 @@ function recall<Key, Value>(cache: Map<Key, Value>, key: Key, limit: number, cre
   return value;
 }
 
-/** Office files as pages, by their content and in memory only. Nothing for a file that cannot be converted here. */
+async function readGrid({ read, mediaType, fileName }: ViewedDocument): Promise<string | undefined> {
+  const bytes = await read();
+  const workbook =
+    officeExtension(mediaType) === ".xlsx" ? bytes : await convertLegacyOfficeDocument({ bytes, mediaType });
+  return workbook && runOfficeJob("workbookGrid", [workbook, fileName]);
+}
+
+/** Office files as pages or as a grid, by their content and in memory only. Nothing for a file that cannot be converted here. */
 export function createRenditions() {
   const renditions = new Map<string, Promise<Rendition | undefined>>();
   let drawing: Promise<unknown> = Promise.resolve();
 
-  async function convert({ read, mediaType }: ViewedDocument): Promise<Rendition | undefined> {
+  async function convert(file: ViewedDocument): Promise<Rendition | undefined> {
+    const { read, mediaType } = file;
+    const grid = isWorkbook(mediaType) && !file.isPrinted ? await readGrid(file) : undefined;
+    if (grid) return { grid, pages: [], image: async () => undefined };
     const pdf = await convertLocalOfficeDocumentToPdf({ bytes: await read(), mediaType });
     if (!pdf) return undefined;
     const batches = new Map<number, Promise<Uint8Array[]>>();
@@ -51,7 +69,7 @@ export function createRenditions() {
   }
 
   return (file: ViewedDocument): Promise<Rendition | undefined> => {
-    const key = `${file.sha256} ${file.mediaType}`;
+    const key = `${file.sha256} ${file.mediaType} ${file.isPrinted ?? false}`;
     return recall(renditions, key, MAX_RENDITIONS, async () => {
       const rendition = await convert(file).catch(() => undefined);
       if (!rendition) setTimeout(() => renditions.delete(key), RETRY_AFTER_MS).unref();

@@ -8,6 +8,8 @@ export interface ViewedDocument {
   readonly fileName: string;
   readonly mediaType: string;
   readonly sha256: string;
+  /** Whether a workbook is shown as it prints, rather than as its grid. */
+  readonly isPrinted?: boolean;
   readonly read: () => Promise<Uint8Array>;
 }
 

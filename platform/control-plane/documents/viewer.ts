@@ -70,6 +70,7 @@ export function viewerRoutes(plane: ControlPlane, renditionOf: Renditions): RawR
         "Content-Type": "text/html; charset=utf-8",
         "Content-Security-Policy": POLICY,
       });
+      if (rendition.grid) return void response.end(rendition.grid);
       response.end(
         `<!doctype html><html><head><meta charset="utf-8"><title>${escapeHtml(file.fileName)}</title><style>${STYLE}</style></head><body>${pages.join("")}<script>${OFFICE_ANNOTATION_SCRIPT}</script></body></html>`,
       );

@@ -47,6 +47,15 @@ test("the platform's viewer wins only when it is one, and is never cached", asyn
   expect(kinds).toEqual(["SPREADSHEET", "PDF", "PDF", "OFFICE"]);
 });
 
+test("a workbook is a grid wherever there is an office suite", async () => {
+  const preview = createOfficeDocumentPreviewer(async () => Buffer.from("%PDF-"));
+  const workbook = file("a.xlsx", await sampleWorkbook());
+  expect((await preview("w", workbook, remote("SPREADSHEET", "https://v"))).kind).toBe("HTML_SANDBOX");
+  expect((await preview("w", file("broken.xlsx"), remote("SPREADSHEET", "https://v"))).kind).toBe(
+    "SPREADSHEET",
+  );
+});
+
 test("conversions are shared and cached by workspace, for a fixed time and within a size", async () => {
   vi.useFakeTimers({ toFake: ["Date"] });
   onTestFinished(() => void vi.useRealTimers());

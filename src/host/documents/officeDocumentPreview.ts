@@ -49,8 +49,9 @@ async function readAsHtml({
 }
 
 /**
- * The platform's viewer comes first, then the local office suite, then the application's own readers, and
- * last the offer to download. No file and no converter makes a preview fail.
+ * A workbook is shown as a grid, which no print page replaces. For other files, the platform's viewer comes
+ * first, then the local office suite, then the application's own readers, and last the offer to download. No
+ * file and no converter makes a preview fail.
  */
 export function createOfficeDocumentPreviewer(convert: Converter = convertInstalledOffice) {
   const cache = new PreviewCache();
@@ -65,6 +66,20 @@ export function createOfficeDocumentPreviewer(convert: Converter = convertInstal
     return pdf;
   }
 
+  const keyOf = (workspaceId: string, { bytes, mediaType, name }: WorkbenchFileContent) =>
+    digestParts(JSON.stringify([workspaceId, mediaType, name]), bytes);
+
+  async function readAndCache(key: string, file: WorkbenchFileContent) {
+    const html = await readAsHtml(file);
+    if (html) cache.set(key, html, HTML_LIFETIME_MS);
+    return html;
+  }
+
+  async function previewWorkbook(workspaceId: string, file: WorkbenchFileContent) {
+    const key = await keyOf(workspaceId, file);
+    return cache.get(key) ?? readAndCache(key, file);
+  }
+
   async function previewLocally(
     workspaceId: string,
     file: WorkbenchFileContent,
@@ -73,7 +88,7 @@ export function createOfficeDocumentPreviewer(convert: Converter = convertInstal
     if (mediaType === "application/pdf") return pdfPreview(bytes, name);
     if (mediaType.startsWith("text/"))
       return { kind: "TEXT", mediaType, name, content: new TextDecoder().decode(bytes) };
-    const key = await digestParts(JSON.stringify([workspaceId, mediaType, name]), bytes);
+    const key = await keyOf(workspaceId, file);
     const cached = cache.get(key);
     if (cached) return cached;
     if (!conversions.has(key))
@@ -85,9 +100,7 @@ export function createOfficeDocumentPreviewer(convert: Converter = convertInstal
       );
     const pdf = await conversions.get(key);
     if (pdf) return pdfPreview(new Uint8Array(pdf), name);
-    const html = await readAsHtml(file);
-    if (html) cache.set(key, html, HTML_LIFETIME_MS);
-    return html ?? { kind: "DOWNLOAD", mediaType, name, content: mediaType };
+    return (await readAndCache(key, file)) ?? { kind: "DOWNLOAD", mediaType, name, content: mediaType };
   }
 
   return async (
@@ -97,8 +110,9 @@ export function createOfficeDocumentPreviewer(convert: Converter = convertInstal
     { includeAnnotationSource = true } = {},
   ): Promise<OfficeDocumentPreview> => {
     cache.dropExpired();
-    const viewer = await remote?.preview(workspaceId, file).catch(nothing);
-    const preview = viewer && isViewer(viewer) ? viewer : await previewLocally(workspaceId, file);
+    const grid = file.mediaType === XLSX_MEDIA_TYPE ? await previewWorkbook(workspaceId, file) : undefined;
+    const viewer = grid ? undefined : await remote?.preview(workspaceId, file).catch(nothing);
+    const preview = grid ?? (viewer && isViewer(viewer) ? viewer : await previewLocally(workspaceId, file));
     const isAnnotated = includeAnnotationSource && /\.(?:pptx|docx|xlsx)$/i.test(file.name);
     return isAnnotated ? { ...preview, annotationSource: new Uint8Array(file.bytes) } : preview;
   };

@@ -23,7 +23,7 @@ async function requireViewer(
   throw new Error(isExact ? "DOCUMENT_PAGE_PREVIEW_UNAVAILABLE" : "WORKBENCH_RESOURCE_PREVIEW_UNAVAILABLE");
 }
 
-/** Fails at once for a preview that is still pending, so that the previewer falls back instead of waiting. */
+/** Fails for a preview that stays pending, so that the previewer falls back. */
 export const remoteOfficePreviewPort = (previews: Lazy<DocumentPreviews>): RemoteOfficePreviewPort => ({
   preview: (workspaceId, file) => requireViewer(previews, workspaceId, file, false),
 });

@@ -1,7 +1,11 @@
+import { XLSX_MEDIA_TYPE } from "@corvane/client-sdk/files/documentPreview.ts";
+import { parseFilePreviewGrant } from "@corvane/client-sdk/files/previewGrant.ts";
+import { sampleWorkbook } from "@corvane/client-sdk/documents/testing/samples.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { cleanUpFiles } from "../../../platform/control-plane/files/files.ts";
 import { startTestWorkspace } from "../../../platform/control-plane/testing/controlPlane.ts";
 import { configureDesensitizationPreparation } from "../desensitization/gateway.ts";
+import { chatFileSteps, uploadFile } from "../files/upload.ts";
 import type { ScopeIdentity } from "../identity/workspaceScope.ts";
 import { createDocumentPreviews } from "./documentPreviews.ts";
 import { DesktopDocumentOfficeFrames } from "./officeFrames.ts";
@@ -78,12 +82,29 @@ test("previews that start together share one upload, and the copy is private and
   expect(uploads()).toBe(0);
 });
 
-test("an exact preview waits for the conversion, and never uploads a file that redaction changed", async () => {
+test("a stored workbook is shown as its grid, without an office suite", async () => {
+  const { client, caller, plane } = await start();
+  const bytes = await sampleWorkbook();
+  const { id } = await uploadFile(
+    { baseUrl: plane.baseUrl(), fetchImpl: fetch, codes: { uriInvalid: "URI", uploadFailed: "UPLOAD" } },
+    { bytes, fileName: "sales.xlsx", mediaType: XLSX_MEDIA_TYPE },
+    chatFileSteps(client, caller),
+    { signal: new AbortController().signal, committing: () => undefined },
+  );
+  const grant = parseFilePreviewGrant(
+    await client.getFilePreviewV1(caller.tenantId, caller.workspaceId, String(id), caller.bearer),
+  );
+  expect(grant).toMatchObject({ grant: { kind: "SPREADSHEET" } });
+  const viewer = "grant" in grant ? grant.grant.viewerUri : undefined;
+  expect(await (await fetch(new URL(viewer ?? "", plane.baseUrl()))).text()).toContain('data-cvn-cell="A3"');
+});
+
+test("a preview waits for the conversion, and an exact one never uploads a file that redaction changed", async () => {
   const load = vi.fn(async () => ({ status: "PENDING" }) as const);
   const { preview, uploads } = await start(load);
   expect(await preview("a")).toEqual({ status: "pending", retryAfterMs: 3000 });
   await expect(preview("a", true)).rejects.toThrow("DESKTOP_DOCUMENT_PAGE_PREVIEW_TIMEOUT");
-  expect(load).toHaveBeenCalledTimes(21);
+  expect(load).toHaveBeenCalledTimes(25);
 
   configureDesensitizationPreparation({
     prepare: async (_: unknown, file: object) => ({ ...file, bytes: Buffer.from("*") }),

@@ -19,6 +19,8 @@ import type { DesktopDocumentOfficeFrames } from "./officeFrames.ts";
 
 const RETRY_AFTER_MS = 3000;
 const MAX_ATTEMPTS = 20;
+/** For a reader, who gets the local conversion after that. Both at once would only slow each other down. */
+const MAX_READER_ATTEMPTS = 5;
 const MAX_NAME_LENGTH = 255;
 
 type FileScope = Pick<WorkspaceScope, "tenantId" | "workspaceId" | "bearer">;
@@ -118,18 +120,18 @@ export function createDocumentPreviews({
   async function uploadAndLoad(
     scope: WorkspaceScope,
     file: UploadSource,
-    waits: boolean,
+    isExact: boolean,
   ): Promise<ViewerPreview> {
     const fileId = await uploadPreviewSource(scope, file);
-    for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt += 1) {
-      const preview = await loadViewer(attempt === 0 ? scope : await context(scope.workspaceId), fileId);
-      if (!waits || preview.status === "ready") return preview;
+    for (let attempt = 1; ; attempt += 1) {
+      const preview = await loadViewer(attempt === 1 ? scope : await context(scope.workspaceId), fileId);
+      if (preview.status === "ready" || (!isExact && attempt === MAX_READER_ATTEMPTS)) return preview;
+      if (attempt === MAX_ATTEMPTS) throw new Error("DESKTOP_DOCUMENT_PAGE_PREVIEW_TIMEOUT");
       await sleep(preview.retryAfterMs);
     }
-    throw new Error("DESKTOP_DOCUMENT_PAGE_PREVIEW_TIMEOUT");
   }
 
-  /** With `requireIdenticalSource`, it fails for a file that redaction changes, and waits for a pending preview. */
+  /** With `requireIdenticalSource`, it fails for a file that redaction changes, and for a preview that stays pending. */
   async function previewWorkbenchDocument(
     workspaceId: string,
     input: UploadSource,

@@ -1,8 +1,7 @@
 import { convertLocalXlsxDocumentToHtml } from "@corvane/client-sdk/documents/spreadsheet/preview.ts";
-import { use, useEffect, useState } from "react";
+import { useEffect, useState } from "react";
 import { LoadingState } from "../../components/feedback/AsyncView.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import { MarkingContext } from "../annotations/marks.ts";
 import { DocumentFrame } from "../documents/DocumentFrame.tsx";
 import { OfficeFrame } from "../documents/OfficeFrame.tsx";
 import { readSlides } from "../documents/slides.ts";
@@ -53,10 +52,9 @@ export function MarkupViewer({ file, name, preview }: ViewerProps) {
 const readGrid = async (bytes: Uint8Array) =>
   new TextDecoder().decode(await convertLocalXlsxDocumentToHtml({ bytes, name: "" }));
 
-/** Printed pages have no cell addresses, so a workbook is marked in its grid. */
+/** A workbook that comes with its file is shown as a grid: printed pages have no cell addresses. */
 export function OfficeViewer({ file, name, preview: { content, annotationSource } }: ViewerProps) {
-  const wantsGrid =
-    use(MarkingContext) !== undefined && /\.xlsx$/i.test(name) && annotationSource !== undefined;
+  const wantsGrid = /\.xlsx$/i.test(name) && annotationSource !== undefined;
   const grid = useSourceView(wantsGrid ? annotationSource : undefined, readGrid);
   if (wantsGrid && !grid) return <LoadingState />;
   if (grid?.value) return <DocumentFrame title={name} html={grid.value} followsTheme />;
