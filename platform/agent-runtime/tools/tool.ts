@@ -1,5 +1,6 @@
 import * as z from "zod/mini";
 import type { ToolFailureCode } from "@corvane/client-sdk/workbench/toolFailures.ts";
+import { WebFailure } from "@corvane/web/failure.ts";
 import type { ResourceDelta, ToolKind, ToolReport } from "../protocol/updates.ts";
 import type { Turn, TurnEnd } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
@@ -59,6 +60,7 @@ const SYSTEM_FAILURES: Readonly<Record<string, ToolFailureCode>> = {
 
 export function toToolFailure(failure: unknown): ToolFailure {
   if (failure instanceof ToolFailure) return failure;
+  if (failure instanceof WebFailure) return new ToolFailure(`TOOL_${failure.code}`, failure.message);
   const { code, message } = failure as NodeJS.ErrnoException;
   return new ToolFailure(
     SYSTEM_FAILURES[code ?? ""] ?? "TOOL_FAILED",

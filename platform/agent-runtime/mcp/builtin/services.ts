@@ -1,6 +1,6 @@
 import { isLoopback } from "@corvane/client-sdk/validation/values.ts";
+import { webRequest } from "@corvane/web/http.ts";
 import { optional, text } from "../../tools/input.ts";
-import { webRequest } from "../../tools/web/http.ts";
 import { pageField, pageOf, servedTool } from "./servedTool.ts";
 
 /** Servers in front of a service's web interface, which they call with the connector's token. */

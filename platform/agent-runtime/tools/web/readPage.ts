@@ -1,8 +1,8 @@
+import type { WebResponse } from "@corvane/web/http.ts";
+import type { AddressRules } from "@corvane/web/publicAddress.ts";
+import { requestPublic } from "@corvane/web/publicRequest.ts";
 import { ToolFailure } from "../tool.ts";
-import { webRequest, type WebResponse } from "./http.ts";
-import { requirePublicAddress } from "./publicAddress.ts";
 
-const MAX_REDIRECTS = 5;
 const HEADERS = {
   Accept: "text/html, text/*;q=0.9, application/json;q=0.8",
   "User-Agent": "Mozilla/5.0 (compatible; Corvane)",
@@ -66,25 +66,15 @@ async function toPage(url: URL, response: WebResponse): Promise<WebPage> {
   };
 }
 
-/** Every address is checked, also those that redirects name. */
 export async function readPage(
   address: string,
   signal: AbortSignal,
-  checkAddress = requirePublicAddress,
+  addressRules?: AddressRules,
 ): Promise<WebPage> {
-  let url = URL.parse(address);
-  for (let redirects = 0; url && redirects <= MAX_REDIRECTS; redirects += 1) {
-    const response = await webRequest({ url, headers: HEADERS, lookup: await checkAddress(url) }, signal);
-    const {
-      status,
-      headers: { location },
-    } = response;
-    if (status < 300) return toPage(url, response);
-    if (status >= 400 || location === undefined)
-      throw new ToolFailure("TOOL_WEB_UNREACHABLE", `The page responded with HTTP ${status}.`);
-    url = URL.parse(location, url);
-  }
-  throw url
-    ? new ToolFailure("TOOL_WEB_UNREACHABLE", "Too many redirects.")
-    : new ToolFailure("TOOL_INPUT_INVALID", "That is no complete URL.");
+  const start = URL.parse(address);
+  if (!start) throw new ToolFailure("TOOL_INPUT_INVALID", "That is no complete URL.");
+  const { url, ...response } = await requestPublic({ url: start, headers: HEADERS }, signal, addressRules);
+  if (response.status >= 300)
+    throw new ToolFailure("TOOL_WEB_UNREACHABLE", `The page responded with HTTP ${response.status}.`);
+  return toPage(url, response);
 }

@@ -5,10 +5,10 @@ import {
   type WebSearchService,
 } from "@corvane/client-sdk/modelProviders/webSearchProtocols.ts";
 import { parseJson, toPlainText } from "@corvane/client-sdk/validation/values.ts";
+import { webRequest } from "@corvane/web/http.ts";
 import { resourceEntry } from "../files/places.ts";
 import { count, optional, text } from "../input.ts";
 import { defineTool, ToolFailure } from "../tool.ts";
-import { webRequest } from "./http.ts";
 import { readPage } from "./readPage.ts";
 
 const DEFAULT_RESULTS = 8;

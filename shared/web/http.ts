@@ -1,10 +1,9 @@
 import * as http from "node:http";
 import type { LookupFunction } from "node:net";
 import { isLoopback } from "@corvane/client-sdk/validation/values.ts";
-import { ToolFailure } from "../tool.ts";
+import { WebFailure } from "./failure.ts";
 
 const TIMEOUT_MS = 45_000;
-/** What comes beyond this is not read. */
 const MAX_BYTES = 3 * 1024 * 1024;
 
 export interface WebRequest {
@@ -14,12 +13,16 @@ export interface WebRequest {
   readonly body?: string | undefined;
   /** Resolves the host for a direct connection. */
   readonly lookup?: LookupFunction;
+  /** What comes beyond this is not read; 3 MB unless given. */
+  readonly maxBytes?: number;
 }
 
 export interface WebResponse {
   readonly status: number;
   readonly headers: http.IncomingHttpHeaders;
   readonly body: Buffer;
+  /** Whether the body was longer than the request allowed. */
+  readonly isCut: boolean;
 }
 
 const hasProxy = ({ protocol }: URL) => {
@@ -35,7 +38,7 @@ async function decoded(response: http.IncomingMessage): Promise<AsyncIterable<Bu
 
 /** One request. It follows no redirect. */
 export async function webRequest(
-  { url, method, headers, body, lookup }: WebRequest,
+  { url, method, headers, body, lookup, maxBytes = MAX_BYTES }: WebRequest,
   signal: AbortSignal,
 ): Promise<WebResponse> {
   const { request, Agent } = url.protocol === "https:" ? await import("node:https") : http;
@@ -54,12 +57,17 @@ export async function webRequest(
     let length = 0;
     for await (const chunk of await decoded(response)) {
       chunks.push(chunk);
-      if ((length += chunk.length) > MAX_BYTES) break;
+      if ((length += chunk.length) > maxBytes) break;
     }
-    return { status: response.statusCode ?? 502, headers: response.headers, body: Buffer.concat(chunks) };
+    return {
+      status: response.statusCode ?? 502,
+      headers: response.headers,
+      body: Buffer.concat(chunks, Math.min(length, maxBytes)),
+      isCut: length > maxBytes,
+    };
   } catch {
     signal.throwIfAborted();
-    throw new ToolFailure("TOOL_WEB_UNREACHABLE", `${url.host} could not be reached.`);
+    throw new WebFailure("WEB_UNREACHABLE", `${url.host} could not be reached.`);
   } finally {
     agent.destroy();
   }

@@ -1,6 +1,6 @@
 import { lookup } from "node:dns/promises";
 import { BlockList, type LookupFunction } from "node:net";
-import { ToolFailure } from "../tool.ts";
+import { WebFailure } from "./failure.ts";
 
 /** Private, loopback, link-local and reserved ranges, and IPv6 ranges that embed an IPv4 address. */
 const NON_PUBLIC_V4 = [
@@ -28,17 +28,30 @@ function isPublic(address: string, family: number): boolean {
 }
 
 const denied = () =>
-  new ToolFailure(
-    "TOOL_WEB_ADDRESS_DENIED",
+  new WebFailure(
+    "WEB_ADDRESS_DENIED",
     "Only public http and https addresses can be read, none of this computer or its network.",
   );
 
+export interface AddressRules {
+  /** Finds all addresses of a host; the system's resolver unless given. */
+  readonly resolve?: (host: string) => Promise<{ readonly address: string; readonly family: number }[]>;
+  /** Lets a URL lead into the local network all the same. */
+  readonly isException?: (url: URL) => boolean;
+}
+
+const systemResolve = (host: string) => lookup(host, { all: true });
+
 /** Returns a resolver fixed to the checked addresses, so that a second DNS answer can't lead elsewhere. */
-export async function requirePublicAddress(url: URL): Promise<LookupFunction> {
+export async function requirePublicAddress(
+  url: URL,
+  { resolve = systemResolve, isException = () => false }: AddressRules = {},
+): Promise<LookupFunction> {
   if (!/^https?:$/.test(url.protocol) || url.username || url.password) throw denied();
-  const addresses = await lookup(url.hostname.replace(/^\[|\]$/g, ""), { all: true }).catch(() => []);
+  const addresses = await resolve(url.hostname.replace(/^\[|\]$/g, "")).catch(() => []);
   const [first] = addresses;
-  if (!first) throw new ToolFailure("TOOL_WEB_UNREACHABLE", `${url.host} could not be found.`);
-  if (!addresses.every(({ address, family }) => isPublic(address, family))) throw denied();
+  if (!first) throw new WebFailure("WEB_UNREACHABLE", `${url.host} could not be found.`);
+  if (!isException(url) && !addresses.every(({ address, family }) => isPublic(address, family)))
+    throw denied();
   return (_host, { all }, done) => (all ? done(null, addresses) : done(null, first.address, first.family));
 }
