@@ -82,7 +82,8 @@ async function cpuOf(chunks: AsyncIterable<unknown>): Promise<number> {
 async function firstPieceOf(chunks: AsyncIterable<unknown>): Promise<number> {
   const start = performance.now();
   let first = Number.NaN;
-  for await (const _ of chunks) first = Number.isNaN(first) ? performance.now() - start : first;
+  for await (const chunk of chunks)
+    if (Number.isNaN(first) && String(chunk).includes('"content"')) first = performance.now() - start;
   return first;
 }
 

@@ -42,6 +42,8 @@ function checkTools(tools: readonly (readonly [name: unknown, schema: unknown])[
     names.add(name);
     if (valueAt(schema, "type") !== "object" || !isRecord(valueAt(schema, "properties")))
       refuse(`Invalid schema for function '${name}': schema must be of type "object".`);
+    if (JSON.stringify(schema).includes('"propertyNames"'))
+      refuse(`Invalid schema for function '${name}': 'propertyNames' is not permitted.`);
     for (const key of ["anyOf", "oneOf", "allOf", "enum", "not"])
       if (valueAt(schema, key) !== undefined)
         refuse(`Invalid schema for function '${name}': '${key}' is not permitted at the top level.`);

@@ -11,7 +11,8 @@ export type Adjustment =
   | "withoutSummaries"
   | "withoutThinking"
   | "withoutEffort"
-  | "withLowLimit";
+  | "withLowLimit"
+  | "withPlainSchemas";
 
 /**
  * Models of one provider differ, accounts have different rights, and items made under another account's key
@@ -31,6 +32,7 @@ const REFUSALS: readonly (readonly [RegExp, Adjustment])[] = [
   [/\beffort|thinking.?level/i, "withoutEffort"],
   [/max_tokens/i, "withLowLimit"],
   [/thinking/i, "withoutThinking"],
+  [/schema|function.?(?:declarations|parameters)/i, "withPlainSchemas"],
 ];
 
 const MAX_LEARNED = 1000;

@@ -179,6 +179,27 @@ test("a server of one's own gets the thoughts that it asks for", async () => {
   expect(strict.refusals).toEqual([expect.stringContaining("reasoning_content")]);
 });
 
+test.each<ModelProviderId>(["OPENAI", "ANTHROPIC", "GOOGLE", "DEEPSEEK", "CUSTOM"])(
+  "%s gets a plain schema when it can't read a tool's own",
+  async (provider) => {
+    const [{ provide, chat }, strict] = await Promise.all([startChatPlace(), startStrictProvider([])]);
+    onTestFinished(strict[Symbol.dispose]);
+    provide({ provider, baseUrl: strict.baseUrl(provider), apiKey: STRICT_PROVIDER_KEY, models: ["m"] });
+    const parameters = {
+      type: "object",
+      properties: { by: { $ref: "#/$defs/by", description: "Fields" }, at: { type: ["string", "null"] } },
+      $defs: { by: { type: "object", propertyNames: { pattern: "^x" }, properties: { x: { const: 1 } } } },
+    };
+    const tools = [{ type: "function", function: { name: "sort", description: "Sorts", parameters } }];
+    expect((await chat(provider, { model: "m", stream: true, ...ask, tools })).status).toBe(200);
+    expect(strict.refusals).toHaveLength(1);
+    const sent = JSON.stringify(strict.requests.at(-1)?.body);
+    expect(sent).toContain(
+      '"properties":{"by":{"type":"object","description":"Fields","properties":{"x":{}}},"at":{"type":"string"}}',
+    );
+  },
+);
+
 test("what another account's key has encrypted is left out once the provider refuses it", async () => {
   const done: Reply = (response) => response.end('data: {"type":"response.completed","response":{}}\n\n');
   const { requests, environment } = await startModel([

@@ -4,6 +4,7 @@ import type { ChatRequest } from "../../chatRequest.ts";
 import type { Upstream } from "../endpoints.ts";
 import type { ProviderRequest } from "../http.ts";
 import type { Adjustments } from "./adjustments.ts";
+import { toolSchema } from "./toolSchemas.ts";
 import type { ChatWriter } from "./writer.ts";
 
 /** A provider's own protocol, behind the gateway's chat completions. */
@@ -88,34 +89,14 @@ export interface ChatTool {
   readonly schema: ValueRecord;
 }
 
-const COMBINATIONS = ["anyOf", "oneOf", "allOf"] as const;
-
-/** Providers want an object at a schema's root, without alternatives beside it. */
-export function objectSchema(schema: unknown): ValueRecord {
-  const root = isRecord(schema) ? schema : {};
-  const branches = COMBINATIONS.flatMap((key) => recordsOf(root[key]));
-  if (branches.length === 0 && root["type"] === "object" && isRecord(root["properties"])) return root;
-  const { anyOf: _any, oneOf: _one, allOf, enum: _enum, not: _not, ...rest } = root;
-  const properties = [...branches, root].map((each) => each["properties"]).filter(isRecord);
-  const required = [root, ...recordsOf(allOf)].flatMap((each) =>
-    Array.isArray(each["required"]) ? each["required"] : [],
-  );
-  return {
-    ...rest,
-    type: "object",
-    properties: Object.assign({}, ...properties) as ValueRecord,
-    ...(required.length > 0 && { required: [...new Set(required)] }),
-  };
-}
-
-export const toolsOf = (chat: ValueRecord): ChatTool[] =>
+export const toolsOf = (chat: ValueRecord, adjustments: Pick<Adjustments, "has">): ChatTool[] =>
   recordsOf(chat["tools"])
     .map((tool) => tool["function"])
     .filter(isRecord)
     .map((tool) => ({
       name: stringOf(tool["name"]),
       description: stringOf(tool["description"]),
-      schema: objectSchema(tool["parameters"]),
+      schema: toolSchema(tool["parameters"], adjustments),
     }));
 
 export const maxTokensOf = (chat: ValueRecord): unknown =>

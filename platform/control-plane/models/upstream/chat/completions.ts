@@ -3,7 +3,8 @@ import { isRecord, valueAt, type ValueRecord } from "@corvane/client-sdk/validat
 import type { ChatRequest } from "../../chatRequest.ts";
 import { chatUrl, type Upstream } from "../endpoints.ts";
 import type { Adjustments } from "./adjustments.ts";
-import { objectSchema, recordsOf, stringOf, type ChatProtocol, type EventReader } from "./chat.ts";
+import { recordsOf, stringOf, type ChatProtocol, type EventReader } from "./chat.ts";
+import { toolSchema } from "./toolSchemas.ts";
 import type { ChatEnd, ChatWriter } from "./writer.ts";
 
 /** What providers expect of chat completions beyond the common protocol. */
@@ -46,9 +47,9 @@ function withoutTypeBesideAnyOf(schema: unknown): unknown {
   return { ...rest, anyOf: anyOf.map((each) => (isRecord(each) ? { type, ...each } : each)) };
 }
 
-function repairTools(chat: ValueRecord, repair: (schema: unknown) => unknown): void {
+function changeSchemas(chat: ValueRecord, change: (schema: unknown) => unknown): void {
   for (const { function: tool } of recordsOf(chat["tools"]))
-    if (isRecord(tool)) tool["parameters"] = repair(objectSchema(tool["parameters"]));
+    if (isRecord(tool)) tool["parameters"] = change(tool["parameters"]);
 }
 
 const DIALECTS: Partial<Record<ModelProviderId, (chat: ValueRecord, model: string) => void>> = {
@@ -62,7 +63,7 @@ const DIALECTS: Partial<Record<ModelProviderId, (chat: ValueRecord, model: strin
   KIMI(chat) {
     keepThoughts(chat);
     renameLimit(chat);
-    repairTools(chat, withoutTypeBesideAnyOf);
+    changeSchemas(chat, withoutTypeBesideAnyOf);
     const { reasoning_effort: effort } = chat;
     if (takeEffort(chat)) chat["reasoning_effort"] = THREE_EFFORTS[String(effort)] ?? effort;
     for (const name of ["thinking", "temperature", "top_p", "n", "presence_penalty", "frequency_penalty"])
@@ -105,8 +106,11 @@ function bodyFor({ provider, model }: Upstream, request: ChatRequest, adjustment
   const addsThoughts = adjustments.has("withThoughts");
   const dropsThoughts = adjustments.has("withoutThoughts");
   const dropsEffort = adjustments.has("withoutEffort");
-  if (!adjust && !addsThoughts && !dropsThoughts && !dropsEffort) return request.withModel(model);
+  const isAdjusted =
+    addsThoughts || dropsThoughts || dropsEffort || adjustments.has("withPlainSchemas") || adjust;
+  if (!isAdjusted) return request.withModel(model);
   const chat = request.parse();
+  changeSchemas(chat, (schema) => toolSchema(schema, adjustments));
   if (dropsEffort) delete chat["reasoning_effort"];
   adjust?.(chat, model);
   if (addsThoughts) keepThoughts(chat);

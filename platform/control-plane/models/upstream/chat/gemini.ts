@@ -158,11 +158,13 @@ export const gemini: ChatProtocol = {
     const { system, turns } = readChat(chat, adjustments.has("withoutOwnItems") ? undefined : "google");
     const effort = adjustments.has("withoutEffort") ? undefined : chat["reasoning_effort"];
     const schema = answerSchemaOf(chat)?.["schema"];
-    const functionDeclarations = toolsOf(chat).map(({ name, description, schema: parametersJsonSchema }) => ({
-      name,
-      description,
-      parametersJsonSchema,
-    }));
+    const functionDeclarations = toolsOf(chat, adjustments).map(
+      ({ name, description, schema: parametersJsonSchema }) => ({
+        name,
+        description,
+        parametersJsonSchema,
+      }),
+    );
     const body = {
       ...(system && { systemInstruction: { parts: [{ text: system }] } }),
       ...(functionDeclarations.length > 0 && {

@@ -217,7 +217,7 @@ export const messages: ChatProtocol = {
     const takesEffort = upstream.provider === "ANTHROPIC" && !adjustments.has("withoutEffort");
     const effort = takesEffort ? chat["reasoning_effort"] : undefined;
     const schema = answerSchemaOf(chat)?.["schema"];
-    const tools = toolsOf(chat).map(({ name, description, schema: inputSchema }) => ({
+    const tools = toolsOf(chat, adjustments).map(({ name, description, schema: inputSchema }) => ({
       name,
       description,
       input_schema: inputSchema,

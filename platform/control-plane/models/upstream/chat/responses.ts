@@ -136,7 +136,7 @@ export const responses: ChatProtocol = {
     const thinks = !PLAIN_MODEL.test(upstream.model);
     const effort = adjustments.has("withoutEffort") ? undefined : chat["reasoning_effort"];
     const schema = answerSchemaOf(chat);
-    const tools = toolsOf(chat).map(({ name, description, schema: parameters }) => ({
+    const tools = toolsOf(chat, adjustments).map(({ name, description, schema: parameters }) => ({
       type: "function",
       name,
       description,
