@@ -1,4 +1,12 @@
-type MessageState = "echo" | "passthrough" | { readonly held: string };
+/** A message that may still become an echo of one of the `candidates`. */
+interface Held {
+  readonly pieces: string[];
+  /** Of the pieces together, without leading blanks. */
+  length: number;
+  candidates: readonly string[];
+}
+
+type MessageState = "echo" | "passthrough" | Held;
 
 /**
  * An agent reports the message that it was sent back, maybe in pieces, although the conversation has it
@@ -26,17 +34,24 @@ export class WorkbenchUserMessageEchoFilter {
   /** The text to show, or nothing while it may still become an echo and once it is one. */
   accept(text: string, messageId?: string): string | undefined {
     if (messageId === undefined) return this.#texts.has(text.trim()) ? this.#restore(text.trim()) : text;
-    const state = this.#messages.get(messageId) ?? { held: "" };
+    const state = this.#messages.get(messageId) ?? { pieces: [], length: 0, candidates: [...this.#texts] };
     if (state === "echo") return undefined;
     if (state === "passthrough") return text;
-    const joined = state.held + text;
-    if (this.#texts.has(joined.trim())) {
+    // Only the new piece is compared: a pasted text of a megabyte comes back in thousands of them.
+    const { length } = state;
+    const piece = length === 0 ? text.trimStart() : text;
+    const last = piece.trimEnd();
+    const echoed = state.candidates.find(
+      (sent) => sent.length === length + last.length && sent.startsWith(last, length),
+    );
+    if (echoed !== undefined) {
       this.#messages.set(messageId, "echo");
-      return this.#restore(joined.trim());
+      return this.#restore(echoed);
     }
-    const start = joined.trimStart();
-    const mayBecomeEcho = this.#texts.values().some((sent) => sent.startsWith(start));
-    this.#messages.set(messageId, mayBecomeEcho ? { held: joined } : "passthrough");
-    return mayBecomeEcho ? undefined : joined;
+    state.pieces.push(text);
+    state.length += piece.length;
+    state.candidates = state.candidates.filter((sent) => sent.startsWith(piece, length));
+    this.#messages.set(messageId, state.candidates.length > 0 ? state : "passthrough");
+    return state.candidates.length > 0 ? undefined : state.pieces.join("");
   }
 }
