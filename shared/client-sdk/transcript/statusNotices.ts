@@ -11,6 +11,7 @@ const NOTICES = {
   "执行现场已保留，等待模型恢复后继续": "desktop.workbench.transcript.status.waitingModel",
   "任务已完成，部分辅助阶段采用降级结果": "desktop.workbench.transcript.status.degraded",
   "审批已拒绝，任务已停止": "desktop.workbench.transcript.status.refused",
+  "应用已关闭，回答未完成": "desktop.workbench.transcript.status.interrupted",
 } as const satisfies Record<string, MessageKey>;
 
 export const isStatusNotice = (message: string): message is keyof typeof NOTICES =>

@@ -207,8 +207,6 @@ export const desktopWorkbenchMessages = defineMessages({
     "拒否して今後確認しない",
     "거부하고 다시 묻지 않기",
   ],
-  "desktop.workbench.permission.allowed": ["已允许", "Allowed", "許可しました", "허용했습니다"],
-  "desktop.workbench.permission.denied": ["已拒绝", "Refused", "拒否しました", "거부했습니다"],
   "desktop.workbench.permission.unavailable": [
     "该请求已失效。",
     "This request is no longer open.",
@@ -225,6 +223,19 @@ export const desktopWorkbenchMessages = defineMessages({
   "desktop.workbench.question.submit": ["提交回答", "Answer", "回答する", "답변하기"],
   "desktop.workbench.question.next": ["下一题", "Next", "次へ", "다음"],
   "desktop.workbench.goal.pause": ["暂停目标", "Pause the goal", "目標を一時停止", "목표 일시 중지"],
+  "desktop.workbench.waiting": [
+    "任务正在等待，进度已保留。",
+    "The task is waiting. Its progress is kept.",
+    "タスクは待機中です。進行状況は保持されています。",
+    "작업이 대기 중입니다. 진행 상황은 보관됩니다.",
+  ],
+  "desktop.workbench.waiting.goOn": ["继续", "Go on", "続ける", "계속"],
+  "desktop.workbench.waiting.prompt": [
+    "继续完成任务。",
+    "Go on with the task.",
+    "タスクの作業を続けてください。",
+    "작업을 계속하세요.",
+  ],
   "desktop.workbench.goal.resume": ["继续目标", "Resume the goal", "目標を再開", "목표 재개"],
   "desktop.workbench.goal.resumePrompt": [
     "继续完成目标。",

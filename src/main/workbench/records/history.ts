@@ -27,6 +27,8 @@ export const TURN_START = {
 export const WORKBENCH_TURN_START_MESSAGES: ReadonlySet<string> = new Set(Object.values(TURN_START));
 export const CANCELLED_MESSAGE = "CLI 已取消";
 export const STOPPED_MESSAGE = "任务已停止";
+/** A quit or a crash ended the turn: unlike a stop, nobody wanted that, and the turn can be run again. */
+export const INTERRUPTED = { state: "failed", message: "应用已关闭，回答未完成" } as const;
 
 const FRESHNESS: Partial<Record<WorkbenchSessionState, WorkbenchOutputFreshness>> = {
   completed: "completed",
@@ -115,12 +117,14 @@ export function latestWorkbenchTurnUserMessage(
   prompt: string,
   attachments: Attachments,
 ): UserMessageEntry | undefined {
+  // A restart has masked the secrets in the history, though not in the prompt.
+  const masked = normalizeOutput(prompt);
   return history
     .slice(history.findLastIndex(isTurnStart) + 1)
     .findLast(
       (entry): entry is UserMessageEntry =>
         entry.kind === "user-message" &&
-        entry.text === prompt &&
+        [prompt, masked].includes(entry.text) &&
         sameWorkbenchAttachments(entry.attachments ?? [], attachments),
     );
 }

@@ -12,7 +12,7 @@ import {
 } from "@corvane/client-sdk/workbench/sessions.ts";
 import { requesterLocale, resolveRequesterContext } from "../engine/resolvers.ts";
 import type { WorkbenchEngine } from "../engine/state.ts";
-import { appendSession, CANCELLED_MESSAGE } from "./history.ts";
+import { appendSession, CANCELLED_MESSAGE, INTERRUPTED } from "./history.ts";
 import type { LiveSession, SessionHead } from "./liveSession.ts";
 
 const isUnattended = (engine: WorkbenchEngine, { id, remoteRecord }: SessionHead) =>
@@ -62,31 +62,36 @@ async function failAbandonedFollowups(engine: WorkbenchEngine, head: SessionHead
   });
 }
 
-const cancelOrphan = (engine: WorkbenchEngine, head: SessionHead) =>
-  engine.records.mutate(head, (session) =>
-    isOrphaned(engine, session.head)
-      ? appendSession(session, { state: "cancelled", message: CANCELLED_MESSAGE }, engine.now())
-      : undefined,
-  );
+const endOrphan = (engine: WorkbenchEngine, head: SessionHead, isStopped: boolean) =>
+  engine.records.mutate(head, (session) => {
+    if (!isOrphaned(engine, session.head)) return undefined;
+    const end =
+      isStopped || session.head.state === "stopping"
+        ? ({ state: "cancelled", message: CANCELLED_MESSAGE } as const)
+        : ({ ...INTERRUPTED, kind: "error" } as const);
+    return appendSession(session, end, engine.now());
+  });
 
 /** Repairs a record whose runtime session is gone, so that it does not show a running task forever. */
 export async function reconcileOrphanedSession(
   engine: WorkbenchEngine,
   record: StoredWorkbenchSession,
+  isStopped = false,
 ): Promise<StoredWorkbenchSession> {
   let session = record;
   if (engine.records.isGone(record.id)) return record;
   if (hasAbandonedFollowups(engine, session))
     session = (await failAbandonedFollowups(engine, session)).snapshot();
-  return isOrphaned(engine, session) ? (await cancelOrphan(engine, session)).snapshot() : session;
+  return isOrphaned(engine, session) ? (await endOrphan(engine, session, isStopped)).snapshot() : session;
 }
 
 /**
- * Cancels a session that has just lost its runtime session or its opening. The next read would do the same,
- * but pages read only after a change. Never rejects.
+ * Ends a session that has just lost its runtime session or its opening, since pages read only after a
+ * change. Never rejects.
  */
 export async function settleOrphan(engine: WorkbenchEngine, sessionId: string): Promise<void> {
   await engine.records.settled(sessionId);
   const head = engine.records.cached(sessionId)?.head;
-  if (head && isOrphaned(engine, head)) await cancelOrphan(engine, head).catch(() => undefined);
+  if (head && isOrphaned(engine, head))
+    await endOrphan(engine, head, !engine.quitting).catch(() => undefined);
 }

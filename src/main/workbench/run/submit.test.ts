@@ -95,14 +95,14 @@ test("an existing session is neither overwritten, resumed as something else, nor
   expect(await w.workbench.getSession("s1")).toEqual(done);
 });
 
-test("after a crash the session is cancelled once, and resumes with its stored grant and context", async () => {
+test("after a crash the session counts as cut off, once, and resumes with its stored grant and context", async () => {
   const crashed = createWorkbench();
   await crashed.start({ model, reasoningEffort: "high" });
   const w = createWorkbench(new Map(crashed.saved), new Set());
   await w.workbench.listSessions("w1");
   expect(lines((await w.workbench.getSession("s1")).history).slice(-2)).toEqual([
     "user-message hello",
-    "status CLI 已取消",
+    "error 应用已关闭，回答未完成",
   ]);
   await expect(w.send("go on", { directoryBookmark: "forged" })).rejects.toThrow("DIRECTORY_SCOPE_DENIED");
   await w.send("go on");

@@ -15,6 +15,7 @@ import { consolidateDigitalEmployeeMemory, scheduleNotifications } from "./emplo
 import { eventFailure, waitForPromptUpdates } from "./eventPump.ts";
 import {
   CANCELLED,
+  CUT_OFF,
   MODEL_UNAVAILABLE_MESSAGE,
   PAUSED,
   projectTurnOutcome,
@@ -163,7 +164,7 @@ async function runTurn(
   if (resident.detached) return undefined;
   if (resident.permissions.size > 0) throw new Error("WORKBENCH_ACP_PERMISSION_PENDING_AT_TURN_END");
   resident.finishing = resident.execution;
-  const outcome = interruption(resident) ?? projectTurnOutcome(submission.mode, result);
+  const outcome = interruption(engine, resident) ?? projectTurnOutcome(submission.mode, result);
   const session = await recordOutcome(engine, resident, outcome);
   if (resident.inboxSession) reportToInbox(engine, resident, session, outcome);
   await followUpOnDelegates(engine, resident, session, submission, outcome);
@@ -178,7 +179,7 @@ async function followUpOnDelegates(
   { state }: TurnOutcome,
 ): Promise<void> {
   const workers = [...delegates, ...participants];
-  if (workers.length === 0 || state === "cancelled" || state === "paused") return;
+  if (workers.length === 0 || state === "cancelled" || state === "paused" || engine.quitting) return;
   if (mode !== "PLAN") scheduleNotifications(engine, session, workers, requesterContext?.locale);
   if (state === "completed" || state === "completed_degraded")
     await consolidateDigitalEmployeeMemory(engine, session, resident.submittedUserMessageSequence, workers);
@@ -195,7 +196,7 @@ async function failTurn(
   if (resident.detached) return undefined;
   resident.finishing = resident.execution;
   const isStopFailure = cause instanceof Error && /\bWORKBENCH_PROCESS_STOP_FAILED\b/.test(cause.message);
-  const interrupted = interruption(resident);
+  const interrupted = interruption(engine, resident);
   if (interrupted && !(interrupted === CANCELLED && isStopFailure)) {
     await recordOutcome(engine, resident, interrupted);
     return interrupted;
@@ -213,13 +214,13 @@ async function failTurn(
 }
 
 /** A requested stop or pause wins over every other outcome. */
-function interruption({
-  pauseRequested,
-  userStopRequested,
-  stopRequested,
-}: WorkbenchResidentSession): TurnOutcome | undefined {
+function interruption(
+  engine: WorkbenchEngine,
+  { pauseRequested, userStopRequested, stopRequested }: WorkbenchResidentSession,
+): TurnOutcome | undefined {
   if (pauseRequested && !userStopRequested) return PAUSED;
-  return stopRequested ? CANCELLED : undefined;
+  if (!stopRequested) return undefined;
+  return engine.quitting && !userStopRequested ? CUT_OFF : CANCELLED;
 }
 
 function recordOutcome(

@@ -1,7 +1,7 @@
 import type { WorkbenchRunMode, WorkbenchSessionState } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { GoalDisposition, PromptTurnResult } from "../../agentRuntime/agentSession.ts";
 import type { TurnFinished } from "../engine/eventStream.ts";
-import { CANCELLED_MESSAGE } from "../records/history.ts";
+import { CANCELLED_MESSAGE, INTERRUPTED } from "../records/history.ts";
 
 interface Projection {
   readonly state: WorkbenchSessionState;
@@ -18,6 +18,7 @@ export const CANCELLED: TurnOutcome = {
   stopReason: "cancelled",
   exitCode: 130,
 };
+export const CUT_OFF: TurnOutcome = { ...CANCELLED, ...INTERRUPTED };
 export const PAUSED: TurnOutcome = { ...CANCELLED, state: "paused", message: "目标已暂停" };
 
 const WAITING_INPUT: Projection = { state: "waiting_input", message: "等待用户回答" };

@@ -104,15 +104,15 @@ test("a paused goal can be edited after a restart, and goes on with the new obje
   expect((await send("go on", { mode: "GOAL" })).goalObjective).toBe("ship it");
 });
 
-test("a quit cancels the turn, keeps the queue, and refuses new runs until it is called off", async () => {
+test("a quit cuts the turn off, keeps the queue, and refuses new runs until it is called off", async () => {
   const w = createWorkbench();
   await w.start();
   await w.send("later", { delivery: "queue" });
   const quit = w.workbench.prepareForQuit();
   expect(w.workbench.prepareForQuit()).toBe(quit);
   await quit;
-  expect(w.saved.get("s1")).toMatchObject({ state: "cancelled", queuedMessages: [{ prompt: "later" }] });
-  expect(lines(w.saved.get("s1")?.history ?? []).at(-1)).toBe("status CLI 已取消");
+  expect(w.saved.get("s1")).toMatchObject({ state: "failed", queuedMessages: [{ prompt: "later" }] });
+  expect(lines(w.saved.get("s1")?.history ?? []).at(-1)).toBe("error 应用已关闭，回答未完成");
   await expect(w.send("more")).rejects.toThrow("WORKBENCH_SHUTTING_DOWN");
   w.workbench.resumeAfterAbortedQuit();
   await w.send("more");

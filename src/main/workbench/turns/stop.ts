@@ -93,7 +93,7 @@ async function stopStoredSession(engine: WorkbenchEngine, sessionId: string): Pr
     await markUserStopped(engine, head, undefined, message);
   } else if (head.remoteRecord && TRANSIENT_WORKBENCH_SESSION_STATES.has(head.state)) {
     await update(engine, head, { state: "cancelled", message: STOPPED_MESSAGE });
-  } else if ((await reconcileOrphanedSession(engine, session.snapshot())).state !== "cancelled") {
+  } else if ((await reconcileOrphanedSession(engine, session.snapshot(), true)).state !== "cancelled") {
     throw sessionNotRunning();
   }
 }
