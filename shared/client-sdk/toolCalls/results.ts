@@ -1,5 +1,5 @@
 import { firstTextField, looksLikeJson, readJsonRecord } from "../text/embeddedJson.ts";
-import { stripTerminalSequences } from "../text/redaction.ts";
+import { stripTerminalSequences, transcriptRedaction } from "../text/redaction.ts";
 import type { WorkbenchToolCall } from "../workbench/history.ts";
 
 const MASK = "••••••••";
@@ -9,6 +9,7 @@ const ASSIGNMENT =
 /** A terminal's text for display: no escape sequences, and credentials masked. */
 export const sanitizeToolOutput = (text: string): string =>
   stripTerminalSequences(text)
+    .replaceAll(transcriptRedaction.mask, MASK)
     .replace(/\bBearer\s+[\w.~+/-]+/gi, `Bearer ${MASK}`)
     .replace(ASSIGNMENT, `$1${MASK}`);
 

@@ -13,6 +13,7 @@ import { useFileOpener, useResources } from "../preview/resourceScope.tsx";
 import type { FileTarget } from "../preview/types.ts";
 import { renderJsonRenderCodeBlock } from "../structuredViews/renderCodeBlock.tsx";
 import { linkedFilePath } from "./linkTargets.ts";
+import { useMaskedText } from "./useMaskedText.ts";
 
 interface LinkBase {
   /** What `attachment://` links refer to. */
@@ -94,8 +95,9 @@ interface AgentMarkdownProps extends LinkBase {
 }
 
 /** What an agent wrote: Markdown with structured views, charts, mentions and, in a `ResourceScope`, file links. */
-export function AgentMarkdown({ attachments, basePath, readOnly, ...markdown }: AgentMarkdownProps) {
+export function AgentMarkdown({ attachments, basePath, readOnly, ...given }: AgentMarkdownProps) {
   const t = useTranslate();
+  const markdown = { ...given, text: useMaskedText(given.text) };
   const links = useMemo(() => ({ attachments, basePath }), [attachments, basePath]);
   const renderCodeBlock = useCallback(
     (block: FencedCode) => renderJsonRenderCodeBlock(block, t, readOnly),

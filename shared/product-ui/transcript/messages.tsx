@@ -10,6 +10,7 @@ import { TextButton } from "../components/buttons/TextButton.tsx";
 import { cn } from "../components/cn.ts";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import { AgentMarkdown, MentionChip } from "./AgentMarkdown.tsx";
+import { useMaskedText } from "./useMaskedText.ts";
 
 const FOLDED_LENGTH = 1200;
 const FOLDED_LINES = 14;
@@ -67,7 +68,8 @@ export const UserMessage = memo(function UserMessage({
 }: UserMessageProps) {
   const t = useTranslate();
   const [isUnfolded, setUnfolded] = useState(false);
-  const text = withoutPayloads(message.text);
+  const whole = useMaskedText(message.text);
+  const text = withoutPayloads(whole);
   const isLong = text.length > FOLDED_LENGTH || text.split("\n", FOLDED_LINES + 1).length > FOLDED_LINES;
   return (
     <div data-slot="user-message" className="group/message ml-auto flex max-w-[85%] flex-col items-end">
@@ -91,7 +93,7 @@ export const UserMessage = memo(function UserMessage({
           )}
         </div>
       )}
-      <MessageFooter text={message.text} at={message.at} className="flex-row-reverse" />
+      <MessageFooter text={whole} at={message.at} className="flex-row-reverse" />
     </div>
   );
 });
@@ -102,7 +104,8 @@ interface AgentMessageProps {
 }
 
 export const AgentMessage = memo(function AgentMessage({ message, streaming }: AgentMessageProps) {
-  const { text, at, attachments, messagePhase } = message;
+  const { at, attachments, messagePhase } = message;
+  const text = useMaskedText(message.text);
   const linked = attachments && collectAttachmentLinkIds(text);
   return (
     <div data-slot="agent-message" data-phase={messagePhase} className="group/message py-1.5">

@@ -7,6 +7,7 @@ import Braces from "lucide-react/icons/braces";
 import CircleStop from "lucide-react/icons/circle-stop";
 import Info from "lucide-react/icons/info";
 import { Button } from "../components/buttons/Button.tsx";
+import { cn } from "../components/cn.ts";
 import { Alert } from "../components/feedback/Alert.tsx";
 import { useLocale, useTranslate } from "../i18n/useTranslate.ts";
 import { ActivityRow, OutputBox } from "./activity/ActivityRow.tsx";
@@ -15,13 +16,26 @@ import type { TranscriptProps } from "./types.ts";
 
 export type ErrorActions = Pick<TranscriptProps, "onRetry" | "onConfigureModels">;
 
-/** The stored message is the engine's or a provider's own wording, so it is only a detail. */
+const MAX_REASON_LENGTH = 300;
+
+/** The first line that says something in words; codes such as "WORKBENCH_LAUNCH_FAILED" are for the details. */
+function reasonIn(text: string): string | undefined {
+  const line = text
+    .split("\n")
+    .map((each) => each.replace(/^(?:\s*[A-Z][A-Z\d]*(?:_[A-Z\d]+)+\b[:：]?)+/, "").trim())
+    .find((each) => /\p{L}{2}/u.test(each) && !/^[[{<]|^at /.test(each));
+  return (
+    line && (line.length > MAX_REASON_LENGTH ? `${line.slice(0, MAX_REASON_LENGTH).toWellFormed()}…` : line)
+  );
+}
+
+/** What is known to the catalogue is told in the user's language; of any other failure, its own words. */
 export function ErrorNotice({
   entry: { code = "runtime", message },
   onRetry,
   onConfigureModels,
 }: ErrorActions & { readonly entry: ErrorEntry }) {
-  const t = useTranslate();
+  const [t, locale] = [useTranslate(), useLocale()];
   const failure = modelFailureCodeIn(message);
   const noticeKey = statusNoticeKey(message);
   const needsSettings = code === "model_configuration" || (failure && isSettledBySettings(failure));
@@ -39,14 +53,19 @@ export function ErrorNotice({
       )}
     </div>
   );
+  const details = sanitizeToolOutput(message).trim();
+  const known = noticeKey ?? (failure && (`modelFailure.${failure}` as const));
+  const words = reasonIn(details);
+  // The engine has some failures in Chinese only.
+  const isReadable = words !== undefined && (locale === "zh-CN" || !/\p{Script=Han}/u.test(words));
+  const reason = known ? t(known) : isReadable && words;
   return (
     <Alert action={actions} className="my-2">
-      <p>
-        {t(noticeKey ?? (failure ? `modelFailure.${failure}` : `desktop.workbench.transcript.error.${code}`))}
-      </p>
-      {!noticeKey && (
+      {reason && <p className="font-medium wrap-anywhere">{reason}</p>}
+      {!known && <p className={cn(reason && "text-sm")}>{t(`desktop.workbench.transcript.error.${code}`)}</p>}
+      {!noticeKey && details !== reason && (
         <ActivityRow icon={Braces} label={t("desktop.workbench.transcript.details.technical")}>
-          <OutputBox>{sanitizeToolOutput(message)}</OutputBox>
+          <OutputBox>{details}</OutputBox>
         </ActivityRow>
       )}
     </Alert>

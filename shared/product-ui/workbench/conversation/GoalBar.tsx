@@ -11,7 +11,7 @@ import { decorativeIcon } from "../../components/icon.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useScreen, useScreenState } from "../state/screen.ts";
-import { send } from "../state/sending.ts";
+import { goOn, send } from "../state/sending.ts";
 import { controlGoal, stopTask } from "../state/turnControl.ts";
 import type { LocalWorkbenchSession } from "../types.ts";
 
@@ -24,13 +24,6 @@ export function GoalBar({ session }: { readonly session: LocalWorkbenchSession }
   const busy = useScreenState((state) => state.busy);
   const [draft, setDraft] = useState<string>();
   const objective = session.goalObjective ?? session.prompt;
-  const resume = () =>
-    send(
-      screen,
-      session,
-      { text: t("desktop.workbench.goal.resumePrompt"), attachments: [] },
-      { mode: "GOAL" },
-    );
   return (
     <section data-slot="goal-bar" aria-label={t("desktop.workbench.mode.GOAL")} className={barClass}>
       {decorativeIcon(Target, "text-accent-ink")}
@@ -48,7 +41,7 @@ export function GoalBar({ session }: { readonly session: LocalWorkbenchSession }
           <Button tone="ghost" size="compact" onClick={() => void stopTask(screen)}>
             {t("desktop.workbench.composer.stop")}
           </Button>
-          <Button size="compact" icon={Play} onClick={() => void resume()}>
+          <Button size="compact" icon={Play} onClick={() => void goOn(screen, session)}>
             {t("desktop.workbench.goal.resume")}
           </Button>
         </>

@@ -1,11 +1,12 @@
 import { isWorkbenchClarification } from "@corvane/client-sdk/workbench/clarifications.ts";
 import type { ToolEntry } from "@corvane/client-sdk/workbench/history.ts";
 import { isWorkbenchFollowupMessage } from "@corvane/client-sdk/workbench/messageIds.ts";
+import { Button } from "../../components/buttons/Button.tsx";
 import { Alert } from "../../components/feedback/Alert.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import type { HistorySnapshot } from "../../transcript/history/transcriptHistory.ts";
 import { selectedSession, useScreen, useScreenState } from "../state/screen.ts";
-import { answerOverrides, send } from "../state/sending.ts";
+import { answerOverrides, goOn, send } from "../state/sending.ts";
 import { isActive, isHeldElsewhere } from "../state/sessions.ts";
 import { GoalBar, PlanBar } from "./GoalBar.tsx";
 import { MessageQueue } from "./MessageQueue.tsx";
@@ -53,6 +54,18 @@ export function TurnControls({ question }: { readonly question: ToolEntry | unde
       {hasOpenGoal && props.actions.controlGoal && <GoalBar key={session.id} session={session} />}
       {session?.mode === "PLAN" && session.state === "completed" && !submitting && (
         <PlanBar session={session} />
+      )}
+      {session?.state === "waiting_external" && !isHeldElsewhere(session) && !submitting && (
+        <Alert
+          tone="warning"
+          action={
+            <Button size="compact" onClick={() => void goOn(screen, session)}>
+              {t("desktop.workbench.waiting.goOn")}
+            </Button>
+          }
+        >
+          {t("desktop.workbench.waiting")}
+        </Alert>
       )}
       <MessageQueue />
     </>

@@ -8,9 +8,6 @@ import { modelSettings } from "./sending.ts";
 import { isActive, isHeldElsewhere } from "./sessions.ts";
 import { refreshPermissions, refreshSessions } from "./sync.ts";
 
-/** One id, so that a run of decisions does not pile up over the conversation. */
-const NOTICE = { id: "workbench-turn", duration: 2000 };
-
 export async function stopTask(screen: Screen): Promise<void> {
   const { pendingRun } = screen.state;
   const session = selectedSession(screen.state);
@@ -20,7 +17,10 @@ export async function stopTask(screen: Screen): Promise<void> {
   screen.changeDraft(id, { autoSteering: false });
   try {
     await screen.actions.stop?.(id);
-    productToast.info(screen.t("desktop.workbench.stopRequested"), NOTICE);
+    productToast.info(screen.t("desktop.workbench.stopRequested"), {
+      id: "workbench-turn",
+      duration: 2000,
+    });
     await Promise.all([refreshSessions(screen), refreshPermissions(screen, id)]);
   } catch (error) {
     screen.stoppedBeforeListed.delete(id);
@@ -68,7 +68,7 @@ export async function decidePermission(
   { sessionId, requestId }: WorkbenchPermission,
   option: WorkbenchPermissionOption,
 ): Promise<void> {
-  const { store, t } = screen;
+  const { store } = screen;
   if (screen.state.resolvingOption !== undefined) return;
   store.set({ resolvingOption: option.id });
   try {
@@ -81,10 +81,6 @@ export async function decidePermission(
       },
     });
     await Promise.all([refreshSessions(screen), refreshPermissions(screen, sessionId).catch(screen.report)]);
-    productToast.success(
-      t(`desktop.workbench.permission.${option.kind.startsWith("allow_") ? "allowed" : "denied"}`),
-      NOTICE,
-    );
   } catch (error) {
     await refreshPermissions(screen, sessionId).catch(() => undefined);
     screen.report(error);
