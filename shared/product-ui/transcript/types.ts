@@ -11,6 +11,9 @@ import type { ReactNode } from "react";
 import type { ResourceProps } from "../preview/types.ts";
 import type { TranscriptHistory } from "./history/transcriptHistory.ts";
 
+/** In the place of a session's id: other devices may have changed any of them. */
+export const ANY_SESSION = "any-session";
+
 export interface ChangeSignal {
   readonly sessionId: string;
   readonly areas: readonly string[];

@@ -53,7 +53,7 @@ async function setUp(
     save(task(request.resumeSessionId ?? request.sessionId ?? "", { state: "running" })),
   );
   const actions: WorkbenchActions = {
-    list: async () => sessions,
+    list: async (id) => sessions.filter((session) => id === undefined || session.id === id),
     run,
     errorMessage: String,
     subscribe: changes.subscribe,
@@ -65,6 +65,7 @@ async function setUp(
   ];
   await show(
     <ProductLocalWorkbenchPage
+      key={props?.projectMemoryScope}
       actions={actions}
       projectMemoryScope={crypto.randomUUID()}
       modelOptions={modelOptions}
@@ -123,6 +124,28 @@ test("staged files follow a new task into the folder that is chosen afterwards",
   await user.click(screen.getByRole("button", { name: "Choose a folder" }));
   await submit("Go");
   expect(run.mock.lastCall?.[0]).toMatchObject({ directory: project, attachmentIds: [project.path] });
+});
+
+test("a draft and its staged files outlive the window", async () => {
+  const projectMemoryScope = crypto.randomUUID();
+  const resolveProjectDirectory = vi.fn(async () => ({ ...ownFolder, binding: "project" as const }));
+  const actions = { stageAttachments: async () => [attachment], resolveProjectDirectory };
+  await setUp([], actions, { projectMemoryScope });
+  await paste("", [new File(["1,2"], "sales.csv")]);
+  await paste("Sum it up");
+  await act(async () => void dispatchEvent(new Event("pagehide")));
+
+  // Another window has a memory of its own, read from what was stored.
+  const stored = localStorage.getItem(`cvn.workbench.drafts.v1:${projectMemoryScope}`) ?? "";
+  const next = crypto.randomUUID();
+  localStorage.setItem(`cvn.workbench.drafts.v1:${next}`, stored);
+  const { run } = await setUp([], actions, { projectMemoryScope: next });
+  await submit("");
+  expect(run.mock.lastCall?.[0]).toMatchObject({
+    prompt: "Sum it up",
+    attachmentIds: [attachment.id],
+    directory: ownFolder,
+  });
 });
 
 test("messages written during a turn wait for it, can steer it, and are held back by a stop", async () => {

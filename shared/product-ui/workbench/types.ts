@@ -20,6 +20,7 @@ import type {
   WorkbenchExecutionLocation,
   WorkbenchRunMode,
   WorkbenchSessionContext,
+  WorkbenchQueuedMessage,
 } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { ConversationSharing } from "@corvane/client-sdk/sharing/types.ts";
 import type { SkillGuidanceSummary } from "@corvane/client-sdk/skills/pageModels.ts";
@@ -124,7 +125,8 @@ type Attachments = Promise<readonly WorkbenchMessageAttachment[]>;
 
 /** Everything that leaves the screen. A missing action hides its control; a cancelled picker yields null. */
 export interface WorkbenchActions extends HistoryActions, ResourceActions {
-  readonly list: () => Promise<readonly LocalWorkbenchSession[]>;
+  /** All, or only the named one, which may be gone. */
+  readonly list: (sessionId?: string) => Promise<readonly LocalWorkbenchSession[]>;
   readonly run: (request: WorkbenchRunRequest) => Session;
   readonly errorMessage: (error: unknown) => string;
 
@@ -153,6 +155,11 @@ export interface WorkbenchActions extends HistoryActions, ResourceActions {
     settings?: RecoverySettings,
   ) => Promise<LocalWorkbenchSession | null>;
   readonly stop?: (sessionId: string) => Promise<unknown>;
+  /** What is left of a queue that nothing sends any more. The host drops those that are kept here. */
+  readonly returnQueuedMessages?: (
+    sessionId: string,
+    keptIds: readonly string[],
+  ) => Promise<readonly WorkbenchQueuedMessage[]>;
   readonly controlGoal?: (sessionId: string, control: GoalControl) => Session;
   readonly renameSession?: (sessionId: string, title: string) => Session;
   readonly updateApprovalPolicy?: (sessionId: string, policy: WorkbenchApprovalPolicy) => Session;

@@ -80,8 +80,10 @@ export class DirectoryAuthorizer {
     if (!this.#port.createManagedDirectory) throw new Error("DIRECTORY_MANAGED_CREATE_UNAVAILABLE");
     const { path, bookmark } = await this.#port.createManagedDirectory(name);
     const selection = { path: canonicalPath(path), bookmark };
-    await this.#checkedRoot(selection);
+    const realRoot = await this.#checkedRoot(selection);
     this.approve(selection, owner);
+    // The files of a task that is not sent yet wait there, maybe until after a restart.
+    if (owner) await this.#projectGrants?.save(owner, projectPathKey(selection.path), { bookmark, realRoot });
     return selection;
   }
 

@@ -55,6 +55,7 @@ import {
 } from "./records/edits.ts";
 import { reconcileOrphanedSession } from "./records/orphans.ts";
 import { sessionNotFound, SessionRecords } from "./records/sessionRecords.ts";
+import { returnQueuedMessages } from "./run/queue.ts";
 import { recover, restore } from "./run/recover.ts";
 import { createSessionInternal } from "./run/submit.ts";
 import type { WorkbenchMemorySource, WorkbenchSessionStore } from "./sessionStore.ts";
@@ -272,6 +273,10 @@ export class DesktopWorkbench {
 
   stop(sessionId: string) {
     return stop(this.#engine, sessionId);
+  }
+
+  returnQueuedMessages(sessionId: string, keptIds: readonly string[]) {
+    return returnQueuedMessages(this.#engine, sessionId, keptIds);
   }
 
   controlGoal(sessionId: string, control: WorkbenchGoalControl) {

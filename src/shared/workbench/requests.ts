@@ -40,7 +40,11 @@ import {
   readWorkbenchResourceRequest,
 } from "./payloads.ts";
 import type { WorkbenchSearchResult } from "@corvane/client-sdk/workbench/search.ts";
-import type { StoredWorkbenchSession, WorkbenchSessionPage } from "@corvane/client-sdk/workbench/sessions.ts";
+import type {
+  StoredWorkbenchSession,
+  WorkbenchQueuedMessage,
+  WorkbenchSessionPage,
+} from "@corvane/client-sdk/workbench/sessions.ts";
 
 const workspaceId = text("workspaceId");
 const sessionId = text("sessionId");
@@ -133,6 +137,11 @@ export const workbenchRequests = requestGroup("workbench", {
     parsed("control", readWorkbenchGoalControl),
   ).returns<StoredWorkbenchSession>(),
   stop: request(sessionId),
+  /** The messages of a queue that nothing sends any more. Those that the page has kept are dropped here. */
+  returnQueuedMessages: request(
+    sessionId,
+    argument<"keptIds", readonly string[]>("keptIds", readStringArrayWithoutCountLimit),
+  ).returns<readonly WorkbenchQueuedMessage[]>(),
   recover: request(recordPayload(readWorkbenchRecoveryRequest)).returns<StoredWorkbenchSession>(),
 });
 

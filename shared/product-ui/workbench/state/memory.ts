@@ -2,6 +2,7 @@
 import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
 import { withFallback } from "@corvane/client-sdk/validation/schemas.ts";
 import { parseJson } from "@corvane/client-sdk/validation/values.ts";
+import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
 import type { WorkbenchMessageAttachment } from "@corvane/client-sdk/workbench/history.ts";
 import { workbenchApprovalPolicies } from "@corvane/client-sdk/workbench/sessions.ts";
 import * as z from "zod/mini";
@@ -16,6 +17,8 @@ export interface Draft extends Message {
   /** Written while a turn ran; sent one by one as turns end. */
   readonly steering: readonly (Message & { readonly id: string })[];
   readonly autoSteering: boolean;
+  /** Where the files of a task that has not begun were staged. */
+  readonly directory?: Pick<WorkbenchDirectory, "path" | "binding"> | undefined;
 }
 
 export const NEW_TASK_DRAFT = "new";
@@ -43,21 +46,44 @@ const preferencesSchema = z.lazy(() =>
 );
 export type Preferences = z.infer<typeof preferencesSchema>;
 
-const storedDraftsSchema = z.lazy(() =>
-  z.record(z.string(), z.object({ text: z.string(), steering: strings() })),
-);
+const storedDraftsSchema = z.lazy(() => {
+  const attachment = z.object({
+    id: z.string(),
+    mediaType: z.string(),
+    name: z.string(),
+    size: z.number(),
+    path: z.optional(z.string()),
+    relativePath: z.optional(z.string()),
+  });
+  const attachments = withFallback(z.array(attachment), []);
+  const message = z.object({ id: z.string(), text: z.string(), attachments });
+  return z.record(
+    z.string(),
+    z.object({
+      text: z.string(),
+      attachments,
+      steering: withFallback(z.array(message), []),
+      directory: maybe(z.object({ path: z.string(), binding: z.enum(["project", "conversation"]) })),
+    }),
+  );
+});
 
 export interface ScreenMemory {
   readonly preferences: Store<Preferences>;
   /** By session id, or `NEW_TASK_DRAFT`. */
   readonly drafts: Store<Readonly<Record<string, Draft | undefined>>>;
+  /** Stores the drafts now, and not in a moment. */
+  readonly saveDrafts: () => void;
 }
+
+const isEmpty = ({ text, attachments, steering }: Draft) =>
+  text === "" && attachments.length + steering.length === 0;
 
 const SAVE_DELAY_MS = 300;
 
 const read = (key: string) => parseJson(localStorage.getItem(key) ?? "{}");
 
-function persist<State>(store: Store<State>, key: string, encode: (state: State) => unknown): void {
+function persist<State>(store: Store<State>, key: string, encode: (state: State) => unknown): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   function save() {
     if (timer === undefined) return;
@@ -71,6 +97,7 @@ function persist<State>(store: Store<State>, key: string, encode: (state: State)
   }
   store.subscribe(() => void (timer ??= setTimeout(save, SAVE_DELAY_MS)));
   addEventListener("pagehide", save);
+  return save;
 }
 
 function loadMemory(scope: string): ScreenMemory {
@@ -79,32 +106,18 @@ function loadMemory(scope: string): ScreenMemory {
   const preferences = createStore(
     tryParse(preferencesSchema, read(preferencesKey)) ?? preferencesSchema.parse({}),
   );
-  // Attachments are staged for one run of the host only, and nothing is sent unasked after a restart.
-  const stored = Object.entries(tryParse(storedDraftsSchema, read(draftsKey)) ?? {}).map(
-    ([key, { text, steering }]): [string, Draft] => [
-      key,
-      {
-        text,
-        attachments: [],
-        steering: steering.map((staged) => ({ id: crypto.randomUUID(), text: staged, attachments: [] })),
-        autoSteering: false,
-      },
-    ],
-  );
+  const stored = tryParse(storedDraftsSchema, read(draftsKey)) ?? {};
   const drafts: ScreenMemory["drafts"] = createStore<Record<string, Draft | undefined>>(
-    Object.fromEntries(stored),
-  );
-  persist(preferences, preferencesKey, (state) => state);
-  persist(drafts, draftsKey, (state) =>
+    // Nothing is sent unasked after a restart.
     Object.fromEntries(
-      Object.entries(state).flatMap(([key, { text, steering } = EMPTY_DRAFT]) =>
-        text !== "" || steering.length > 0
-          ? [[key, { text, steering: steering.map((staged) => staged.text).filter(Boolean) }]]
-          : [],
-      ),
+      Object.entries(stored).map(([key, draft]) => [key, { ...draft, autoSteering: false } as Draft]),
     ),
   );
-  return { preferences, drafts };
+  persist(preferences, preferencesKey, (state) => state);
+  const saveDrafts = persist(drafts, draftsKey, (state) =>
+    Object.fromEntries(Object.entries(state).filter(([, draft]) => draft && !isEmpty(draft))),
+  );
+  return { preferences, drafts, saveDrafts };
 }
 
 const memories = new Map<string, ScreenMemory>();

@@ -24,11 +24,15 @@ export async function authorizeProject(
   project: WorkbenchDirectory,
 ): Promise<WorkbenchDirectory> {
   if (project.authorizationId !== "") return project;
-  const granted =
-    (await actions.resolveProjectDirectory?.(project)) ??
-    (await actions.authorizeProjectDirectory?.(project));
-  if (!granted) throw new Error("WORKBENCH_DIRECTORY_SELECTION_CANCELLED");
-  return granted;
+  const granted = await actions.resolveProjectDirectory?.(project);
+  if (project.binding === "conversation") {
+    // The folder was made for this task, so there is nothing that the user could choose again.
+    if (!granted) throw new Error("WORKBENCH_ATTACHMENT_RESELECT_REQUIRED");
+    return { ...granted, binding: project.binding };
+  }
+  const chosen = granted ?? (await actions.authorizeProjectDirectory?.(project));
+  if (!chosen) throw new Error("WORKBENCH_DIRECTORY_SELECTION_CANCELLED");
+  return chosen;
 }
 
 export function startTaskInProject(screen: Screen, directory: WorkbenchDirectory): void {

@@ -125,12 +125,16 @@ export class Screen {
     const { projectMemoryScope, initialDirectory, initialMcpServerId } = environment.props;
     this.memory = screenMemory(projectMemoryScope);
     const { lastProject } = this.memory.preferences.get();
+    const { attachments, directory: staged } = this.draft(NEW_TASK_DRAFT);
+    const remembered = lastProject === undefined ? undefined : projectDirectory(lastProject);
     this.store = createStore<ScreenState>({
       ...this.defaultSettings(),
       mcpServerIds: initialMcpServerId ? [initialMcpServerId] : [],
       permissions: {},
       selectedId: undefined,
-      directory: initialDirectory ?? (lastProject === undefined ? undefined : projectDirectory(lastProject)),
+      directory:
+        initialDirectory ??
+        (staged && attachments.length > 0 ? { ...staged, authorizationId: "" } : remembered),
       view: "task",
       sidebarOpen: !isNarrowWindow(),
       outputsOpen: false,

@@ -132,6 +132,39 @@ export const answerOverrides = ({ state }: Screen, question: ToolEntry | undefin
     ? { expectedClarificationId: question.toolCall.id }
     : {};
 
+/** Has a task that came to rest before its end carry on. */
+export const goOn = (screen: Screen, session: LocalWorkbenchSession): Promise<boolean> =>
+  send(
+    screen,
+    session,
+    {
+      text: screen.t(`desktop.workbench.${session.mode === "GOAL" ? "goal.resumePrompt" : "waiting.prompt"}`),
+      attachments: [],
+    },
+    { mode: session.mode },
+  );
+
+/**
+ * A quit, a crash or a failure can leave messages in the host's queue that nothing sends any more. They
+ * join the staged ones, and leave the host once they are stored here.
+ */
+export async function takeBackQueuedMessages(screen: Screen, sessionId: string): Promise<void> {
+  const { actions, memory } = screen;
+  const returned = (await actions.returnQueuedMessages?.(sessionId, [])) ?? [];
+  if (returned.length === 0) return;
+  const { steering } = screen.draft(sessionId);
+  const isNew = ({ id }: { readonly id: string }) => steering.every((staged) => staged.id !== id);
+  const messages = returned
+    .filter(isNew)
+    .map(({ id, prompt, attachments = [] }) => ({ id, text: prompt, attachments }));
+  screen.changeDraft(sessionId, { steering: [...messages, ...steering], autoSteering: false });
+  memory.saveDrafts();
+  await actions.returnQueuedMessages?.(
+    sessionId,
+    returned.map(({ id }) => id),
+  );
+}
+
 /** Puts a message back in front of whatever has been typed since. */
 export function restoreMessage(screen: Screen, key: string, message: Message): void {
   const { text, attachments } = screen.draft(key);

@@ -1,7 +1,8 @@
 /** Keeps the task list and the open permission requests current. */
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
+import { ANY_SESSION } from "../../transcript/types.ts";
 import type { LocalWorkbenchSession } from "../types.ts";
-import { sendNextStagedMessages } from "./sending.ts";
+import { sendNextStagedMessages, takeBackQueuedMessages } from "./sending.ts";
 import { reuseUnchanged, selectedSession, type Screen } from "./screen.ts";
 import { isActive, isHeldElsewhere, sessionTitle } from "./sessions.ts";
 import { select } from "./tasks.ts";
@@ -29,10 +30,25 @@ function announceTakeover(screen: Screen, session: LocalWorkbenchSession): void 
   productToast.info(screen.t(key, { title: sessionTitle(session) }));
 }
 
-export async function refreshSessions(screen: Screen): Promise<void> {
+type Changed = ReadonlySet<string>;
+
+/** The whole list is long, so during a turn only the sessions that have changed are read. */
+async function readSessions(
+  { actions, state: { sessions } }: Screen,
+  changed: Changed | undefined,
+): Promise<readonly LocalWorkbenchSession[]> {
+  if (!changed || changed.has(ANY_SESSION) || !sessions) return actions.list();
+  const read = await Promise.all([...changed].map((id) => actions.list(id)));
+  return [...read.flat(), ...sessions.filter(({ id }) => !changed.has(id))].sort(
+    (one, other) => other.updatedAt - one.updatedAt,
+  );
+}
+
+/** Reads the `changed` sessions, or all of them. */
+export async function refreshSessions(screen: Screen, changed?: Changed): Promise<void> {
   const version = (screen.listVersion += 1);
   try {
-    const listed = await screen.actions.list();
+    const listed = await readSessions(screen, changed);
     if (version !== screen.listVersion) return;
     const known = new Map(screen.state.sessions?.map((session) => [session.id, session]));
     const sessions = listed.map((session) => reuseUnchanged(known.get(session.id), session));
@@ -46,6 +62,8 @@ export async function refreshSessions(screen: Screen): Promise<void> {
     for (const session of sessions) {
       const before = known.get(session.id);
       if (before && !isHeldElsewhere(before) && isHeldElsewhere(session)) announceTakeover(screen, before);
+      if (session.queuedMessages?.length && !isActive(session) && !isHeldElsewhere(session))
+        takeBackQueuedMessages(screen, session.id).catch(() => undefined);
       if (isActive(session) && !known.has(session.id))
         refreshPermissions(screen, session.id).catch(() => undefined);
     }
@@ -58,32 +76,37 @@ export async function refreshSessions(screen: Screen): Promise<void> {
 /** Follows the host's changes until the returned function is called. */
 export function followSessions(screen: Screen): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let phase: "idle" | "reading" | "stale" | "stopped" = "idle";
+  let isReading = false;
+  let isStopped = false;
+  let changed = new Set<string>();
   async function read() {
-    phase = "reading";
+    isReading = true;
     const version = screen.listVersion + 1;
-    await refreshSessions(screen);
+    const reading = changed;
+    changed = new Set();
+    await refreshSessions(screen, reading);
     // A write overtook the read, whose result was dropped.
-    if (version !== screen.listVersion) request();
-    timer = setTimeout(() => {
-      if (phase === "stale") void read();
-      else if (phase === "reading") phase = "idle";
-    }, LIST_INTERVAL_MS);
+    if (version !== screen.listVersion) changed = new Set([...reading, ...changed]);
+    if (!isStopped)
+      timer = setTimeout(() => {
+        isReading = false;
+        if (changed.size > 0) void read();
+      }, LIST_INTERVAL_MS);
   }
-  function request() {
-    if (phase === "idle") void read();
-    else if (phase === "reading") phase = "stale";
+  function request(sessionId: string) {
+    changed.add(sessionId);
+    if (!isReading) void read();
   }
 
   const unsubscribe = screen.actions.subscribe?.(({ sessionId, areas }) => {
-    if (areas.includes("session")) request();
+    if (areas.includes("session")) request(sessionId);
     if (areas.includes("permissions")) refreshPermissions(screen, sessionId).catch(() => undefined);
     // A command that expires meanwhile needs no response.
     if (areas.includes("ui")) handleUiCommands(screen, sessionId).catch(() => undefined);
   });
-  request();
+  request(ANY_SESSION);
   return () => {
-    phase = "stopped";
+    isStopped = true;
     clearTimeout(timer);
     unsubscribe?.();
   };

@@ -53,7 +53,7 @@ async function moveAttachments(
       ...(await stageAttachments(to, [withRelativePath(file, attachment.relativePath ?? "")])),
     );
   }
-  screen.changeDraft(NEW_TASK_DRAFT, { attachments });
+  screen.changeDraft(NEW_TASK_DRAFT, { attachments, directory: { path: to.path, binding: to.binding } });
 }
 
 /** Changes where the task that is being written will work. */
@@ -64,8 +64,9 @@ export async function choosePlace(screen: Screen, place: Place): Promise<void> {
     const previous = screen.state.directory;
     let { directory } = place;
     if (previous && screen.draft(NEW_TASK_DRAFT).attachments.length > 0) {
+      const from = await authorizeProject(screen, previous);
       directory = await resolvePlace(screen, place);
-      await moveAttachments(screen, previous, directory);
+      await moveAttachments(screen, from, directory);
     }
     screen.store.set({
       directory,
@@ -102,7 +103,10 @@ export function attachFiles(
     const staged = await (chosen
       ? stageAttachments?.(directory, chosen, redact)
       : pickAttachments?.(directory, redact));
-    screen.changeDraft(key, { attachments: [...screen.draft(key).attachments, ...(staged ?? [])] });
+    screen.changeDraft(key, {
+      attachments: [...screen.draft(key).attachments, ...(staged ?? [])],
+      directory: key === NEW_TASK_DRAFT ? { path: directory.path, binding: directory.binding } : undefined,
+    });
   }
   const done = Promise.resolve(attachQueues.get(screen))
     .then(attach)

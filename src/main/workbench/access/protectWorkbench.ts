@@ -78,6 +78,7 @@ const callScopes = new Map([
       "retryDigitalEmployeeMemory",
       "controlGoal",
       "stop",
+      "returnQueuedMessages",
       "restore",
     ],
     (sessionId: string) => ({ sessionId }),

@@ -31,6 +31,19 @@ test("a queued message whose run fails stays in the history with the reason", as
   expect(w.reports).toEqual(["WORKBENCH_RUNTIME_FAILED"]);
 });
 
+test("a queue that a crash left behind goes back to the page, and a live one stays", async () => {
+  const w = createWorkbench();
+  await w.start();
+  await w.send("later", { delivery: "queue" });
+  expect(await w.workbench.returnQueuedMessages("s1", [])).toEqual([]);
+
+  const { workbench } = createWorkbench(new Map(w.saved));
+  const [left] = await workbench.returnQueuedMessages("s1", []);
+  expect(left).toMatchObject({ prompt: "later" });
+  expect(await workbench.returnQueuedMessages("s1", [left!.id])).toEqual([]);
+  expect((await workbench.getSession("s1")).queuedMessages).toBeUndefined();
+});
+
 test("a steering message is stored before it is sent, and stays when the reply is lost", async () => {
   const w = createWorkbench();
   await w.start();

@@ -5,7 +5,12 @@ import type {
   WorkbenchQueuedMessage,
 } from "@corvane/client-sdk/workbench/sessions.ts";
 import { hasMessage, reportExecutionFailure } from "../engine/failures.ts";
-import type { WorkbenchEngine, WorkbenchQueuedSubmission, WorkbenchResubmission } from "../engine/state.ts";
+import {
+  isExecutingLocally,
+  type WorkbenchEngine,
+  type WorkbenchQueuedSubmission,
+  type WorkbenchResubmission,
+} from "../engine/state.ts";
 import { appendSession, nonEmpty, publicWorkbenchAttachments } from "../records/history.ts";
 import type { LiveSession } from "../records/liveSession.ts";
 import { recordMessage } from "../records/recording.ts";
@@ -69,6 +74,19 @@ const removeQueuedMessage = (engine: WorkbenchEngine, ref: SessionRef, id: strin
 export function clearQueue(engine: WorkbenchEngine, ref: SessionRef): Promise<LiveSession> {
   engine.queuedSubmissions.delete(ref.id);
   return filterQueuedMessages(engine, ref, () => false);
+}
+
+/** The messages that a quit, a crash or a failed run left in a queue; those in `keptIds` are dropped. */
+export async function returnQueuedMessages(
+  engine: WorkbenchEngine,
+  sessionId: string,
+  keptIds: readonly string[],
+): Promise<readonly WorkbenchQueuedMessage[]> {
+  const { head } = await engine.records.require(sessionId);
+  if (head.remoteRecord || isExecutingLocally(engine, sessionId)) return [];
+  for (const id of keptIds) dropSubmission(engine, sessionId, id);
+  const rest = await filterQueuedMessages(engine, head, ({ id }) => !keptIds.includes(id));
+  return rest.head.queuedMessages ?? [];
 }
 
 /** One drain per session: it starts each queued run once the previous turn has ended. Never rejects. */

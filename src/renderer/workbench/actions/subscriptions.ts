@@ -1,6 +1,6 @@
 import { cloudWorkbenchSessionInvalidationFromEvent } from "@corvane/client-sdk/workbench/cloudSessionEvents.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
-import type { ChangeSignal, HistorySignal } from "@corvane/product-ui/transcript/types.ts";
+import { ANY_SESSION, type ChangeSignal, type HistorySignal } from "@corvane/product-ui/transcript/types.ts";
 import type { DesktopBridgeApi } from "../../../bridge/api.ts";
 import type { WorkbenchChangeNotification } from "../../../shared/workbench/notifications.ts";
 import { subscribeDesktopWorkspace } from "../../realtime/subscriptions.ts";
@@ -29,7 +29,7 @@ export function createSubscriptions(
   function subscribe(listener: (signal: ChangeSignal) => void): () => void {
     const localVersions = new Map<string, number>();
     function refreshCloud() {
-      listener({ sessionId: "cloud-record-refresh", areas: ["session"] });
+      listener({ sessionId: ANY_SESSION, areas: ["session"] });
       for (const sessionId of remoteSessionVersions.keys()) listener({ sessionId, areas: ["history"] });
     }
     const stopPushes = workbench.onChanged((change) => {
@@ -44,7 +44,11 @@ export function createSubscriptions(
         const change = cloudWorkbenchSessionInvalidationFromEvent(event, workspaceId, actorId);
         // An event that is no newer than a local push only echoes it.
         if (change && change.updatedAt > (localVersions.get(change.sessionId) ?? 0))
-          listener({ sessionId: change.sessionId, areas: ["session", "history"] });
+          for (const signal of [
+            { sessionId: ANY_SESSION, areas: ["session"] },
+            { sessionId: change.sessionId, areas: ["history"] },
+          ])
+            listener(signal);
       },
       onGap: refreshCloud,
     });

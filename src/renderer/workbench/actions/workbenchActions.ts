@@ -42,9 +42,10 @@ export function createWorkbenchActions(context: ActionContext): WorkbenchActions
     ...createFileActions(context),
     errorMessage: (error) => workbenchError(error, t),
 
-    async list() {
-      const records = await workbench.list(workspaceId);
-      remoteSessionVersions.clear();
+    async list(sessionId) {
+      const records = await workbench.list(workspaceId, sessionId);
+      if (sessionId === undefined) remoteSessionVersions.clear();
+      else remoteSessionVersions.delete(sessionId);
       for (const { id, updatedAt, remoteRecord } of records)
         if (remoteRecord) remoteSessionVersions.set(id, updatedAt);
       return records.map(mapWorkbenchSession);
@@ -71,6 +72,7 @@ export function createWorkbenchActions(context: ActionContext): WorkbenchActions
       return recoverWorkbenchSession(bridge, sessionId, local, settings);
     },
     stop: workbench.stop,
+    returnQueuedMessages: workbench.returnQueuedMessages,
     controlGoal: (sessionId, control) => workbench.controlGoal(sessionId, control).then(mapWorkbenchSession),
     renameSession: (sessionId, title) => workbench.renameSession(sessionId, title).then(mapWorkbenchSession),
     updateApprovalPolicy: (sessionId, policy) =>

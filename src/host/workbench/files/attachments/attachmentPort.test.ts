@@ -158,7 +158,6 @@ test("after a restart an attachment is restored from its copy, never through a l
   const { attachments, start, cwd, at } = await setUp();
   const stored = (await attachments.stage(cwd, [byteFile("docs/a.md")]))[0]!;
   const restarted = start().attachments;
-  await expect(restarted.resolve(cwd, [stored.id])).rejects.toThrow(DENIED);
   await expect(restarted.restore(cwd, [{ ...stored, id: ".." }])).rejects.toThrow(DENIED);
   await restarted.restore(cwd, [stored]);
   expect(await restarted.resolve(cwd, [stored.id])).toMatchObject([
@@ -170,4 +169,18 @@ test("after a restart an attachment is restored from its copy, never through a l
   await symlink(at("moved"), folder);
   await expect(restarted.restore(cwd, [stored])).rejects.toThrow(DENIED);
   await expect(restarted.resolve(cwd, [stored.id])).rejects.toThrow(UNAVAILABLE);
+});
+
+test("files that wait in a draft can still be sent after a restart, by their owner only", async () => {
+  const { attachments, cwd, start } = await setUp();
+  const [plain, inFolder] = await asOwner(ann, () =>
+    attachments.stage(cwd, [byteFile(), byteFile("notes/day one/a.md")]),
+  );
+  const ids = [plain!.id, inFolder!.id];
+  const restarted = start().attachments;
+  await expect(asOwner(bob, () => restarted.resolve(cwd, ids))).rejects.toThrow(DENIED);
+  expect(await asOwner(ann, () => restarted.resolve(cwd, ids))).toMatchObject([
+    { name: "a.md", path: plain!.path },
+    { name: "a.md", path: inFolder!.path, relativePath: "notes/day one/a.md" },
+  ]);
 });

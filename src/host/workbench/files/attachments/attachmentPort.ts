@@ -1,5 +1,5 @@
 import { createHmac, randomUUID } from "node:crypto";
-import { readFile, realpath, rm, writeFile } from "node:fs/promises";
+import { lstat, readFile, realpath, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
 import { validateDesensitizationFiles } from "@corvane/client-sdk/desensitization/files.ts";
@@ -40,6 +40,7 @@ import {
   copyPath,
   copyUnchanged,
   createCopyDirectory,
+  findCopy,
   findMatchingSource,
   hasContent,
   inspectSource,
@@ -202,6 +203,7 @@ export class ShellWorkbenchAttachmentPort implements WorkbenchAttachmentPort {
     desensitizationEnabled?: boolean,
   ): Promise<ResolvedWorkbenchAttachment[]> {
     const root = await realpath(cwd);
+    for (const id of ids) if (!this.#selected.has(id)) await this.#recall(root, id);
     const scope = await desensitizationContextKey();
     // Images whose originals are all at hand need no question: preparing them applies the policy anyway.
     const needsOriginals =
@@ -241,6 +243,18 @@ export class ShellWorkbenchAttachmentPort implements WorkbenchAttachmentPort {
       if (!(await isDirectCopy(copy, size))) throw attachmentScopeDenied();
       this.#select({ id, mediaType, name, size, relativePath, cwd: root, path: copy, sourcePath: copy });
     }
+  }
+
+  /** A draft may be sent long after its files were staged, and after a restart. */
+  async #recall(root: string, id: string): Promise<void> {
+    const relativePath = isUuid(id) ? await findCopy(root, id) : undefined;
+    if (relativePath === undefined) return;
+    const name = path.posix.basename(relativePath);
+    const { size } = await lstat(copyPath(root, id, relativePath));
+    const inFolder = relativePath === name ? undefined : relativePath;
+    await this.restore(root, [
+      present({ id, name, size, mediaType: workbenchAttachmentMediaType(name), relativePath: inFolder }),
+    ]);
   }
 
   /** Where an attachment lies that has moved since the path was recorded; any other path is unchanged. */

@@ -1,5 +1,5 @@
 import type { Stats } from "node:fs";
-import { constants, copyFile, lstat, readFile, realpath, rm, rmdir, stat } from "node:fs/promises";
+import { constants, copyFile, lstat, readdir, readFile, realpath, rm, rmdir, stat } from "node:fs/promises";
 import path from "node:path";
 import { isInside } from "../../../files/containment.ts";
 import { createDirectoryIfAbsent } from "../../../files/directories.ts";
@@ -17,6 +17,19 @@ export interface SourceFile {
 
 export const copyPath = (cwd: string, id: string, relativePath = ""): string =>
   path.join(workbenchAttachmentRoot(cwd), id, relativePath);
+
+/** The path in `copyPath(cwd, id)` of the one file that was staged there, if nothing else lies beside it. */
+export async function findCopy(cwd: string, id: string): Promise<string | undefined> {
+  let directory = copyPath(cwd, id);
+  if (path.relative(directory, await realpath(directory).catch(() => "")) !== "") return undefined;
+  for (;;) {
+    const [entry, ...others] = await readdir(directory, { withFileTypes: true });
+    if (!entry || others.length > 0) return undefined;
+    directory = path.join(directory, entry.name);
+    if (entry.isFile()) return path.relative(copyPath(cwd, id), directory).replaceAll(path.sep, "/");
+    if (!entry.isDirectory()) return undefined;
+  }
+}
 
 export async function inspectSource(file: string): Promise<SourceFile> {
   const real = await realpath(file);
