@@ -181,8 +181,8 @@ export interface ShellWindowOptions {
   readonly minimumHeight?: number;
   /**
    * Nothing is seen but what the page paints; clicks on the rest go to what lies behind. The window has no
-   * entry in the taskbar, and takes the focus only when asked to. Where the shell can't do this (all but X11),
-   * it is an ordinary window.
+   * entry in the taskbar, and takes the focus only when asked to. For small windows, since the shell reads the
+   * page's pictures. Where it can't do this (all but X11), it is an ordinary window.
    */
   readonly frameless?: FramelessOptions;
 }

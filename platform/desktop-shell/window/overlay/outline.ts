@@ -1,7 +1,7 @@
 export type Strip = readonly [x: number, y: number, width: number, height: number];
 
-/** A fainter pixel belongs to the desktop behind the picture. */
-const MINIMUM_ALPHA = 32;
+/** The browser paints on white: a fainter pixel would be seen as part of a bright rim. */
+const MINIMUM_ALPHA = 128;
 
 /** What a picture covers, row by row. It has four bytes a pixel, of which the last is the alpha. */
 export function outlineOf(pixels: Uint8Array, width: number, height: number): Strip[] {

@@ -12,6 +12,9 @@ const HAS_INPUT = 1;
 
 const REVERT_TO_PARENT = 2;
 
+/** An animation brings 60 pictures a second, and each takes a few milliseconds to read. */
+const PICTURE_INTERVAL_MS = 100;
+
 const words = (values: readonly number[], count: number): Buffer => {
   const field = new Uint32Array(count);
   field.set(values);
@@ -30,11 +33,13 @@ function scale({ x, y, width, height }: Rectangle, by: number): Rectangle {
 export class Overlay {
   readonly #x: XConnection;
   readonly #content: number;
+  readonly #states: readonly string[];
   readonly #id: number;
   /** Real pixels in one of the page's. */
   #pixelRatio = 1;
   #isHidden = false;
   #isPainted = false;
+  #outline: string | undefined;
   onMove: (bounds: Rectangle) => void = () => undefined;
   onCloseRequest: () => void = () => undefined;
 
@@ -42,18 +47,13 @@ export class Overlay {
     const { client, root, atom, listeners } = x;
     this.#x = x;
     this.#content = content;
+    this.#states = ["SKIP_TASKBAR", "SKIP_PAGER", ...(alwaysOnTop ? ["ABOVE"] : [])];
     this.#id = client.AllocID();
     const eventMask = x11.eventMask.StructureNotify;
     client.CreateWindow(this.#id, root, 0, 0, 1, 1, 0, 0, 0, 0, { eventMask });
     client.ChangeProperty(0, this.#id, atom("WM_CLASS"), atom("STRING"), 8, windowClass);
     this.#set("_MOTIF_WM_HINTS", "_MOTIF_WM_HINTS", [HAS_DECORATIONS], 5);
     this.#set("WM_PROTOCOLS", "ATOM", [atom("WM_DELETE_WINDOW")]);
-    const states = ["SKIP_TASKBAR", "SKIP_PAGER", ...(alwaysOnTop ? ["ABOVE"] : [])];
-    this.#set(
-      "_NET_WM_STATE",
-      "ATOM",
-      states.map((state) => atom(`_NET_WM_STATE_${state}`)),
-    );
     // It appears without taking the focus from what the user is doing.
     this.#set("WM_HINTS", "WM_HINTS", [HAS_INPUT], 9);
     listeners.set(this.#id, (event) => this.#handle(event));
@@ -64,14 +64,19 @@ export class Overlay {
   /** Shows what the page paints from now on, and nothing before that. */
   async follow(page: DevToolsSession, pixelRatio: number): Promise<void> {
     this.#pixelRatio = pixelRatio;
+    let latest = "";
+    let timer: NodeJS.Timeout | undefined;
+    const read = () => {
+      timer = undefined;
+      if (latest === "") return;
+      this.#show(PNG.sync.read(Buffer.from(latest, "base64")));
+      latest = "";
+      timer = setTimeout(read, PICTURE_INTERVAL_MS).unref();
+    };
     page.on("Page.screencastFrame", ({ data, sessionId }) => {
       page.post("Page.screencastFrameAck", { sessionId });
-      const picture = PNG.sync.read(Buffer.from(data, "base64"));
-      const strips = outlineOf(picture.data, picture.width, picture.height);
-      this.#x.shape.Rectangles(0, 0, this.#id, 0, 0, strips);
-      // The browser stops painting a window that is there but can't be seen anywhere.
-      this.#isPainted = strips.length > 0;
-      this.#update();
+      latest = data;
+      if (!timer) read();
     });
     const color = { r: 0, g: 0, b: 0, a: 0 };
     await page.send("Emulation.setDefaultBackgroundColorOverride", { color });
@@ -100,10 +105,26 @@ export class Overlay {
     client.ChangeProperty(0, this.#id, atom(name), atom(type), 32, words(values, count));
   }
 
+  #show({ data, width, height }: PNG): void {
+    const strips = outlineOf(data, width, height);
+    const outline = strips.join(" ");
+    if (outline === this.#outline) return;
+    this.#outline = outline;
+    this.#x.shape.Rectangles(0, 0, this.#id, 0, 0, strips);
+    // The browser stops painting a window that is there but can't be seen anywhere.
+    const isPainted = strips.length > 0;
+    if (isPainted === this.#isPainted) return;
+    this.#isPainted = isPainted;
+    this.#update();
+  }
+
   #update(): void {
-    const { client } = this.#x;
-    if (this.#isPainted && !this.#isHidden) client.MapWindow(this.#id);
-    else client.UnmapWindow(this.#id);
+    const { client, atom } = this.#x;
+    if (!this.#isPainted || this.#isHidden) return client.UnmapWindow(this.#id);
+    // The window manager forgets them with each hidden window.
+    const states = this.#states.map((state) => atom(`_NET_WM_STATE_${state}`));
+    this.#set("_NET_WM_STATE", "ATOM", states);
+    client.MapWindow(this.#id);
   }
 
   #takeContent(): void {
