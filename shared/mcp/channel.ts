@@ -1,15 +1,20 @@
 export type McpProblem = "CONNECTION" | "PROTOCOL" | "REMOTE" | "TIMEOUT" | "TOO_LARGE";
 
+/** Why there is no connection. With "SESSION", a restarted server has not acted, and wants a new session. */
+export type McpRefusal = "PROGRAM" | "SESSION" | "SIGN_IN";
+
 /** Each user of the client turns the problem into a code of its own. */
 export class McpFailure extends Error {
   readonly problem: McpProblem;
   /** The server's own words, which may repeat a secret. */
   readonly detail: string | undefined;
+  readonly refusal: McpRefusal | undefined;
 
-  constructor(problem: McpProblem, detail?: string) {
+  constructor(problem: McpProblem, detail?: string, refusal?: McpRefusal) {
     super(`MCP_${problem}`);
     this.problem = problem;
     this.detail = detail;
+    this.refusal = refusal;
   }
 }
 
@@ -20,7 +25,7 @@ export interface ChannelListener {
   message(message: unknown): void;
   /** Counts what has arrived, before it is parsed. False once that is too much. */
   admits(bytes: number): boolean;
-  ended(): void;
+  ended(refusal?: McpRefusal): void;
 }
 
 /** Carries JSON-RPC messages to and from one server. */

@@ -37,7 +37,7 @@ export class McpClient {
       await this.#channel.open({
         message: (message) => this.#receive(message),
         admits: (bytes) => this.#admits(bytes),
-        ended: () => void this.close(),
+        ended: (refusal) => void this.close(new McpFailure("CONNECTION", undefined, refusal)),
       });
       this.#pending.get(0)?.resolve(undefined);
     });
@@ -86,7 +86,10 @@ export class McpClient {
     this.#pending.set(id, pending);
     signal.addEventListener("abort", abort);
     if (signal.aborted) abort();
-    else start().catch(() => pending.reject(new McpFailure("CONNECTION")));
+    else
+      start().catch((cause: unknown) =>
+        pending.reject(cause instanceof McpFailure ? cause : new McpFailure("CONNECTION")),
+      );
     try {
       return await pending.promise;
     } finally {

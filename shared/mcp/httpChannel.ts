@@ -2,9 +2,12 @@ import { setTimeout as delay } from "node:timers/promises";
 import { WECOM_MCP_ENDPOINT } from "@corvane/client-sdk/connectors/catalog.ts";
 import type { RemoteMcpServer } from "@corvane/client-sdk/connectors/runtimeConfig.ts";
 import { SSEClientTransport, SseError } from "@modelcontextprotocol/sdk/client/sse.js";
-import { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
+import {
+  StreamableHTTPClientTransport,
+  StreamableHTTPError,
+} from "@modelcontextprotocol/sdk/client/streamableHttp.js";
 import type { JSONRPCMessage } from "@modelcontextprotocol/sdk/types.js";
-import type { ChannelListener, McpChannel } from "./channel.ts";
+import { McpFailure, type ChannelListener, type McpChannel, type McpRefusal } from "./channel.ts";
 
 /** The official transports are slow to load: import this module only when a remote server is used. */
 
@@ -34,6 +37,14 @@ const counting =
     return new Response(response.body.pipeThrough(counter), { status, headers: [...headers] });
   };
 
+function refusalOf(error: unknown, hasSession: boolean): McpRefusal | undefined {
+  if (!(error instanceof StreamableHTTPError || error instanceof SseError)) return undefined;
+  if (error.code === 401 || error.code === 403) return "SIGN_IN";
+  // The protocol demands 404; servers built after its first examples send 400.
+  const isLost = error.code === 404 || (error.code === 400 && /session/i.test(error.message));
+  return hasSession && isLost ? "SESSION" : undefined;
+}
+
 export function httpChannel(server: RemoteMcpServer, fetchImpl: Fetch): McpChannel {
   let transport: SSEClientTransport | StreamableHTTPClientTransport | undefined;
   return {
@@ -45,9 +56,17 @@ export function httpChannel(server: RemoteMcpServer, fetchImpl: Fetch): McpChann
       transport.onmessage = (message) => listener.message(message);
       // The event stream is the session: a stream opened again would be another one.
       transport.onerror = (error) => error instanceof SseError && listener.ended();
-      await transport.start();
+      await transport.start().catch((error: unknown) => {
+        throw new McpFailure("CONNECTION", undefined, refusalOf(error, false));
+      });
     },
-    send: async (message) => transport?.send(message as JSONRPCMessage),
+    async send(message) {
+      const hasSession =
+        transport instanceof StreamableHTTPClientTransport && transport.sessionId !== undefined;
+      await transport?.send(message as JSONRPCMessage).catch((error: unknown) => {
+        throw new McpFailure("CONNECTION", undefined, refusalOf(error, hasSession));
+      });
+    },
     setProtocolVersion: (version) => transport?.setProtocolVersion(version),
     async close() {
       if (transport instanceof StreamableHTTPClientTransport) {

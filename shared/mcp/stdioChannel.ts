@@ -35,6 +35,9 @@ export const INHERITED_ENVIRONMENT = [
 /** An exited server's last response may still be in the pipe, which its children may hold open. */
 const DRAIN_MS = 250;
 
+/** With these codes a shell reports a program that is missing or can't be run. */
+const NOT_STARTED = [126, 127];
+
 export interface Launch {
   readonly command: string;
   readonly args: readonly string[];
@@ -71,13 +74,14 @@ export function stdioChannel(
     async open(listener) {
       const decoder = new StringDecoder("utf8");
       const lines = new LineSplitter();
-      const ended = () => listener.ended();
-      child = start();
-      child.on("error", ended).on("exit", () => setTimeout(ended, DRAIN_MS).unref());
+      const started = (child = start());
+      const ended = () => listener.ended(NOT_STARTED.includes(started.exitCode ?? 0) ? "PROGRAM" : undefined);
+      const endSoon = () => void setTimeout(ended, DRAIN_MS).unref();
+      child.on("error", () => listener.ended("PROGRAM")).on("exit", endSoon);
       // A failed write is reported to its sender.
       child.stdin?.on("error", () => undefined);
       child.stderr?.resume();
-      child.stdout?.on("close", ended).on("data", (chunk: Buffer) => {
+      child.stdout?.on("close", endSoon).on("data", (chunk: Buffer) => {
         if (!listener.admits(chunk.length)) return;
         lines.append(decoder.write(chunk));
         for (let line = lines.next(); line !== undefined; line = lines.next()) {

@@ -24,17 +24,31 @@ export interface ServerTool extends McpTool {
 
 /** A session's connection to one server. Nothing that it returns holds the server's secrets. */
 export class McpConnection {
-  readonly server: McpServerRuntimeConfig;
-  tools: readonly ServerTool[] = [];
+  /** Its switches for tools may change; its address and credentials don't. */
+  server: McpServerRuntimeConfig;
   /** The server has reported that its tools changed. */
   isStale = false;
-  readonly #client: McpClient;
+  /** It has listed its tools. */
+  hasOpened = false;
+  readonly #channel: McpChannel;
   readonly #secrets: readonly string[];
+  #client: McpClient;
+  #renewal: Promise<unknown> = Promise.resolve();
+  #tools: readonly ServerTool[] = [];
 
   constructor(server: McpServerRuntimeConfig, channel: McpChannel) {
     this.server = server;
     this.#secrets = secretsOf(server);
-    this.#client = new McpClient(channel, {
+    this.#channel = channel;
+    this.#client = this.#createClient();
+  }
+
+  get tools(): readonly ServerTool[] {
+    return this.#tools.filter(({ name }) => isToolAllowed(this.server._meta, name));
+  }
+
+  #createClient(): McpClient {
+    return new McpClient(this.#channel, {
       clientInfo: { name: "corvane-agent", version: "1" },
       maxBytes: MAX_BYTES,
       onNotification: (method) => {
@@ -54,32 +68,50 @@ export class McpConnection {
   async open(): Promise<void> {
     await this.#client.connect(this.#deadline());
     await this.refresh();
+    this.hasOpened = true;
   }
 
   async refresh(): Promise<void> {
     this.isStale = false;
-    const { tools } = await listTools(this.#client, this.#deadline());
-    this.tools = tools
-      .map((tool) => ({
-        ...redactValues(normalizeTool(tool), this.#secrets),
-        isReadOnly: valueAt(tool, "annotations", "readOnlyHint") === true,
-      }))
-      .filter(({ name }) => isToolAllowed(this.server._meta, name));
+    const { tools } = await this.#inSession((client) => listTools(client, this.#deadline()));
+    this.#tools = tools.map((tool) => ({
+      ...redactValues(normalizeTool(tool), this.#secrets),
+      isReadOnly: valueAt(tool, "annotations", "readOnlyHint") === true,
+    }));
+  }
+
+  /** A server that has restarted refuses what belongs to the old session, so it is sent again in a new one. */
+  async #inSession<Result>(request: (client: McpClient) => Promise<Result>): Promise<Result> {
+    const client = this.#client;
+    try {
+      return await request(client);
+    } catch (failure) {
+      if (!(failure instanceof McpFailure && failure.refusal === "SESSION")) throw failure;
+      if (client === this.#client) {
+        const renewed = (this.#client = this.#createClient());
+        this.#renewal = client
+          .close()
+          .then(() => renewed.connect(this.#deadline()))
+          .catch(async (cause: unknown) => {
+            await renewed.close();
+            throw cause;
+          });
+      }
+      await this.#renewal;
+      return request(this.#client);
+    }
   }
 
   async call(name: string, input: object, signal: AbortSignal): Promise<ToolCallResult> {
-    this.#client.resetBudget();
     try {
-      const result = await callServerTool(
-        this.#client,
-        name,
-        input,
-        AbortSignal.any([signal, this.#deadline()]),
-      );
+      const result = await this.#inSession((client) => {
+        client.resetBudget();
+        return callServerTool(client, name, input, AbortSignal.any([signal, this.#deadline()]));
+      });
       return redactValues(result, this.#secrets);
     } catch (failure) {
       if (!(failure instanceof McpFailure)) throw failure;
-      throw new McpFailure(failure.problem, redactValues(failure.detail, this.#secrets));
+      throw new McpFailure(failure.problem, redactValues(failure.detail, this.#secrets), failure.refusal);
     }
   }
 

@@ -32,6 +32,11 @@ export function connectorFailure(failure: unknown): ToolFailure {
   if (failure instanceof ToolFailure) return failure;
   if (failure instanceof McpFailure && failure.problem === "REMOTE")
     return new ToolFailure("TOOL_CONNECTOR_FAILED", failure.detail?.slice(0, 2_000) ?? "The server refused.");
+  const refusal = failure instanceof McpFailure ? failure.refusal : undefined;
+  if (refusal === "PROGRAM")
+    return new ToolFailure("TOOL_CONNECTOR_NOT_STARTED", "The server's program could not be started.");
+  if (refusal === "SIGN_IN")
+    return new ToolFailure("TOOL_CONNECTOR_SIGN_IN", "The server refused the connector's credentials.");
   return problemOf(failure) === "TIMEOUT"
     ? new ToolFailure("TOOL_CONNECTOR_TIMEOUT", "The server didn't answer in time. It may have acted anyway.")
     : new ToolFailure("TOOL_CONNECTOR_UNAVAILABLE", "The connection to the server failed.");

@@ -1,6 +1,6 @@
 import { once } from "node:events";
 import { readFile } from "node:fs/promises";
-import { createServer } from "node:http";
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
@@ -132,27 +132,21 @@ test("more tools than a provider takes are found by a search, and the list stays
 });
 
 test.each(["flood", "exit"])(
-  "a server that fails in a call (%s) is started again in the next turn",
+  "a server that fails in a call (%s) is started again for the next step",
   async (name) => {
     const { server, marker } = faultyServer("none");
-    const chat = await startConversation([faulty(name), faulty("leak"), "Done.", faulty("leak"), "Done."], {
+    const chat = await startConversation([faulty(name), faulty("leak"), "Done."], {
       answer,
       mcpServers: [server],
     });
     await chat.prompt("Go");
-    expect(chat.toolResults()).toEqual([
-      "Failed: The connection to the server failed.",
-      expect.stringMatching(/^Failed: There is no tool mcp__faulty__leak now/),
-    ]);
-    await untilGone(marker);
-    await chat.prompt("Again");
-    expect(chat.toolResults()[2]).not.toMatch(/^Failed: There is no tool/);
+    expect(chat.toolResults()).toEqual(["Failed: The connection to the server failed.", "Key: [REDACTED]"]);
     chat.runtime.child.kill("SIGKILL");
     await untilGone(marker);
   },
 );
 
-test("a hanging call ends with the turn, and the server with the session", async () => {
+test("a hanging call ends with the turn, and the server once the client has left the workspace", async () => {
   const { server, marker } = faultyServer("none", { "corvane/autoApprove": ["hang"] });
   const { runtime, session, prompt } = await startConversation([faulty("hang")], { mcpServers: [server] });
   const turn = prompt("Go");
@@ -160,7 +154,70 @@ test("a hanging call ends with the turn, and the server with the session", async
   runtime.notify("session/cancel", { sessionId: session });
   expect(await turn).toMatchObject({ stopReason: "cancelled" });
   await runtime.call("session/close", { sessionId: session });
+  expect(processesWith(marker)).not.toEqual([]);
+  runtime.notify("corvane/connectors/end", {});
   await untilGone(marker);
+});
+
+test("a conversation that is opened again keeps its servers, while their credentials are the same", async () => {
+  const { server, marker } = faultyServer("none");
+  const chat = await startConversation([faulty("leak"), "Done."], { answer, mcpServers: [server] });
+  const reopen = async (mcpServers: readonly object[]) => {
+    await chat.runtime.call("session/close", { sessionId: chat.session });
+    await chat.runtime.call("session/load", {
+      sessionId: chat.session,
+      cwd: chat.cwd,
+      mcpServers,
+      _meta: { corvane: { runtimeEnvironment: chat.settings } },
+    });
+    await chat.prompt("Again");
+    return processesWith(marker);
+  };
+  await chat.prompt("Go");
+  const first = processesWith(marker);
+  const withSwitch = { ...server, _meta: { "corvane/disabledTools": ["leak"] } };
+  expect(await reopen([withSwitch, everythingOverStdio()])).toEqual(first);
+  const renewed = await reopen([{ ...server, env: [{ name: "API_KEY", value: "another" }] }]);
+  expect(renewed).not.toEqual(first);
+  await reopen([]);
+  await untilGone(marker);
+});
+
+test("a remote server that restarts gets a new session, and the call again", async () => {
+  const sessions: string[] = [];
+  let calls = 0;
+  const serve = async (request: IncomingMessage, response: ServerResponse) => {
+    if (request.method !== "POST") return void response.writeHead(405).end();
+    const { id, method } = JSON.parse(Buffer.concat(await request.toArray()).toString());
+    const reply = (result: object) =>
+      response
+        .writeHead(200, { "content-type": "application/json", "mcp-session-id": String(sessions.at(-1)) })
+        .end(JSON.stringify({ jsonrpc: "2.0", id, result }));
+    if (method === "initialize") {
+      sessions.push(`s${sessions.length + 1}`);
+      return void reply({
+        protocolVersion: "2025-06-18",
+        capabilities: {},
+        serverInfo: { name: "x", version: "1" },
+      });
+    }
+    if (id === undefined) return void response.writeHead(202).end();
+    if (method === "tools/list")
+      return void reply({ tools: [{ name: "count", inputSchema: { type: "object" } }] });
+    calls += 1;
+    if (request.headers["mcp-session-id"] === "s1") return void response.writeHead(404).end();
+    reply({ content: [{ type: "text", text: `Call ${calls}` }] });
+  };
+  const http = createServer((request, response) => void serve(request, response)).listen(0, "127.0.0.1");
+  onTestFinished(() => void http.close());
+  await once(http, "listening");
+  const { port } = http.address() as AddressInfo;
+  const mcpServers = [{ name: "remote", type: "http", url: `http://127.0.0.1:${port}/`, headers: [] }];
+  const count = { tool: "mcp__remote__count", input: {} };
+  const chat = await startConversation([count, count, "Done."], { answer, mcpServers });
+  await chat.prompt("Count");
+  expect(chat.toolResults()).toEqual(["Call 2", "Call 3"]);
+  expect(sessions).toEqual(["s1", "s2"]);
 });
 
 test("a secret that the server repeats reaches neither the model nor the transcript", async () => {

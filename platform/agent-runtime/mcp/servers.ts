@@ -5,6 +5,7 @@ import {
   type McpServerRuntimeConfig,
 } from "@corvane/client-sdk/connectors/runtimeConfig.ts";
 import { CONNECTOR_START_ACTION } from "@corvane/client-sdk/executions/records.ts";
+import { McpFailure, problemOf } from "@corvane/mcp/channel.ts";
 import { failureReport } from "../loop/callTool.ts";
 import { toolCall, toolUpdate } from "../protocol/updates.ts";
 import type { Turn } from "../sessions/turn.ts";
@@ -18,15 +19,37 @@ import { isStartApproved, requireStartApproval } from "./startApproval.ts";
 
 /** A slower server doesn't hold up the turn; its tools join a later step. */
 const MAX_WAIT_MS = 20_000;
+/** How often a server that breaks off is started again in one turn. */
+const MAX_STARTS_PER_TURN = 3;
+
+/** Servers that kept a turn waiting in vain. No turn waits for them again until they have answered. */
+const silent = new Set<string>();
 
 interface Slot {
-  readonly server: McpServerRuntimeConfig;
-  readonly prefix: string;
+  server: McpServerRuntimeConfig;
+  prefix: string;
+  readonly identity: string;
+  isClosed: boolean;
   connection?: McpConnection;
   tools: readonly Tool[];
   loading?: Promise<void> | undefined;
-  /** A server that has failed is tried again in the next turn. */
-  triedIn?: Turn;
+  /** The latest turn that wanted its tools. */
+  turn?: Turn;
+  /** In that turn. */
+  starts: number;
+  /** That turn's transcript names the connector as missing. */
+  isReported: boolean;
+}
+
+/** The program or address with its credentials. The switches for its tools may change meanwhile. */
+function identityOf({ _meta, ...target }: McpServerRuntimeConfig): string {
+  const {
+    "corvane/allowedTools": _allowed,
+    "corvane/disabledTools": _disabled,
+    "corvane/autoApprove": _approved,
+    ...rest
+  } = _meta ?? {};
+  return JSON.stringify([target, rest]);
 }
 
 const connectStep = (turn: Turn, { name }: McpServerRuntimeConfig): Step => ({
@@ -39,29 +62,56 @@ const connectStep = (turn: Turn, { name }: McpServerRuntimeConfig): Step => ({
 
 /** The MCP servers of one session. A server that fails costs only its own tools. */
 export class McpServers {
-  readonly #slots: readonly Slot[];
-  #isClosed = false;
+  readonly #slots: Slot[];
 
-  constructor(servers: readonly McpServerRuntimeConfig[]) {
+  /** Goes on with those of the conversation's earlier servers that are still the same, and ends the others. */
+  constructor(servers: readonly McpServerRuntimeConfig[], earlier?: McpServers) {
     const prefixes = toolPrefixes(servers.map(({ name }) => name));
-    this.#slots = servers.map((server, index) => ({ server, prefix: prefixes[index] ?? "", tools: [] }));
+    this.#slots = servers.map((server, index) => {
+      const [prefix = "", identity] = [prefixes[index], identityOf(server)];
+      const kept = earlier?.take(identity);
+      if (!kept)
+        return { server, prefix, identity, isClosed: false, tools: [], starts: 0, isReported: false };
+      Object.assign(kept, { server, prefix });
+      showTools(kept);
+      return kept;
+    });
+    void earlier?.close();
+  }
+
+  take(identity: string): Slot | undefined {
+    const index = this.#slots.findIndex((slot) => slot.identity === identity);
+    return index < 0 ? undefined : this.#slots.splice(index, 1)[0];
   }
 
   /** Connects where that is due, and returns the tools that can be called now. */
   async tools(turn: Turn): Promise<Tool[]> {
-    const started: Promise<void>[] = [];
+    const awaited: Slot[] = [];
     for (const slot of this.#slots) {
-      if (slot.loading) continue;
+      const isNewTurn = slot.turn !== turn;
+      if (isNewTurn) Object.assign(slot, { turn, starts: 0, isReported: false });
       const { connection } = slot;
-      if (connection && !connection.isClosed) {
-        if (connection.isStale) started.push(this.#load(slot, turn, () => connection.refresh()));
-      } else if (slot.triedIn !== turn) {
-        slot.triedIn = turn;
-        if (await this.#mayStart(slot.server, turn))
-          started.push(this.#load(slot, turn, () => this.#connect(slot, turn.session.cwd)));
-      }
+      if (!slot.loading) {
+        if (connection && !connection.isClosed) {
+          if (!connection.isStale) continue;
+          this.#load(slot, () => connection.refresh());
+        } else {
+          // One that has never answered is tried once a turn.
+          if (slot.starts >= (connection?.hasOpened ? MAX_STARTS_PER_TURN : 1)) continue;
+          slot.starts += 1;
+          if (!(await this.#mayStart(slot.server, turn))) continue;
+          this.#load(slot, () => this.#connect(slot, turn.session.cwd));
+        }
+      } else if (!isNewTurn) continue;
+      if (silent.has(slot.identity)) reportMissing(slot, new McpFailure("TIMEOUT"));
+      else awaited.push(slot);
     }
-    if (started.length) await waitFor(started, turn.signal);
+    await waitFor(awaited, turn.signal);
+    for (const slot of awaited) {
+      if (!slot.loading) continue;
+      silent.add(slot.identity);
+      reportMissing(slot, new McpFailure("TIMEOUT"));
+    }
     return this.#slots.flatMap(({ connection, tools }) => (connection?.isClosed ? [] : tools));
   }
 
@@ -72,8 +122,12 @@ export class McpServers {
   }
 
   async close(): Promise<void> {
-    this.#isClosed = true;
-    await Promise.all(this.#slots.map(async ({ connection }) => connection?.close()));
+    await Promise.all(
+      this.#slots.map(async (slot) => {
+        slot.isClosed = true;
+        await slot.connection?.close();
+      }),
+    );
   }
 
   async #mayStart(server: McpServerRuntimeConfig, turn: Turn): Promise<boolean> {
@@ -94,33 +148,50 @@ export class McpServers {
 
   async #connect(slot: Slot, cwd: string): Promise<void> {
     const channel = await channelTo(slot.server, cwd);
-    if (this.#isClosed) return;
+    if (slot.isClosed) return;
     slot.tools = [];
     slot.connection = new McpConnection(slot.server, channel);
     await slot.connection.open();
   }
 
-  #load(slot: Slot, turn: Turn, load: () => Promise<void>): Promise<void> {
+  #load(slot: Slot, load: () => Promise<void>): void {
     slot.loading = load()
       .then(() => {
-        slot.tools = slot.connection ? connectorTools(slot.connection, slot.prefix) : [];
+        silent.delete(slot.identity);
+        showTools(slot);
       })
       .catch(async (failure: unknown) => {
-        const step = connectStep(turn, slot.server);
-        turn.update(toolCall(step.id, { ...step, ...failureReport(turn, connectorFailure(failure)) }));
+        if (problemOf(failure) === "TIMEOUT") silent.add(slot.identity);
+        reportMissing(slot, failure);
         await slot.connection?.close();
       })
       .finally(() => {
         slot.loading = undefined;
       });
-    return slot.loading;
   }
 }
 
-async function waitFor(loads: readonly Promise<void>[], signal: AbortSignal): Promise<void> {
+function showTools(slot: Slot): void {
+  const { connection, server, prefix } = slot;
+  if (!connection) return;
+  connection.server = server;
+  slot.tools = connectorTools(connection, prefix);
+}
+
+/** Names the connector in the transcript as missing, with the reason, once a turn. */
+function reportMissing(slot: Slot, failure: unknown): void {
+  const { turn, server, isReported, isClosed } = slot;
+  if (!turn || isReported || isClosed) return;
+  slot.isReported = true;
+  const step = connectStep(turn, server);
+  turn.update(toolCall(step.id, { ...step, ...failureReport(turn, connectorFailure(failure)) }));
+}
+
+async function waitFor(slots: readonly Slot[], signal: AbortSignal): Promise<void> {
+  if (!slots.length) return;
   const done = new AbortController();
   const limit = delay(MAX_WAIT_MS, undefined, { signal: AbortSignal.any([signal, done.signal]) });
-  await Promise.race([Promise.all(loads), limit.catch(() => undefined)]);
+  await Promise.race([Promise.all(slots.map(async ({ loading }) => loading)), limit.catch(() => undefined)]);
   done.abort();
   signal.throwIfAborted();
 }

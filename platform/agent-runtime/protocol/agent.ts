@@ -4,16 +4,19 @@ import path from "node:path";
 import { isOneOf, isRecord, present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { listCommands } from "../loop/commands.ts";
 import { readMcpServers } from "../mcp/configs.ts";
+import { KeptServers } from "../mcp/keptServers.ts";
 import { Conversation } from "../sessions/conversation.ts";
 import { SessionLog } from "../sessions/log.ts";
 import { APPROVAL_POLICIES, extensionOf, readPrompt } from "../sessions/prompt.ts";
-import { Session } from "../sessions/session.ts";
+import { Session, type Consent } from "../sessions/session.ts";
 import { readSettings } from "../sessions/settings.ts";
 import type { RunTurn } from "../sessions/turn.ts";
 import { initializeResult } from "./capabilities.ts";
 import { commandsUpdate } from "./updates.ts";
 import { METHOD_UNKNOWN, PARAMS_INVALID, RequestFailure, type Connection, type Peer } from "./connection.ts";
 
+/** Sent by the client, with or without a session. */
+const END_CONNECTORS_METHOD = "corvane/connectors/end";
 const APPROVAL_OPTION = "_corvane_approval";
 const SESSION_ID = /^[A-Za-z0-9_-]{1,128}$/;
 
@@ -50,6 +53,9 @@ export class Agent implements Peer {
   readonly #connection: () => Connection;
   readonly #runTurn: RunTurn;
   readonly #sessions = new Map<string, Session>();
+  readonly #keptServers = new KeptServers();
+  /** Of closed sessions in which the user has refused something for good. */
+  readonly #consents = new Map<string, Consent>();
   /** Every channel of a shared connection initializes, one at a time, right before it opens its session. */
   #clientCapabilities: ValueRecord = {};
 
@@ -88,10 +94,22 @@ export class Agent implements Peer {
 
   notify(method: string, { sessionId }: ValueRecord): void {
     if (method === "session/cancel") this.#sessions.get(String(sessionId))?.cancel();
+    if (method === END_CONNECTORS_METHOD) this.#endConnectors(sessionId);
+  }
+
+  /** The workspace was left, or the conversation deleted: what its connectors hold is no longer needed. */
+  #endConnectors(sessionId: unknown): void {
+    const id = typeof sessionId === "string" ? sessionId : undefined;
+    void this.#keptServers.end(id);
+    for (const session of this.#sessions.values())
+      if (id === undefined || session.id === id) void session.endServers();
   }
 
   async closeAll(): Promise<void> {
-    await Promise.all(this.#sessions.values().map((session) => session.close()));
+    await Promise.all([
+      this.#keptServers.end(),
+      ...this.#sessions.values().map((session) => session.close(false)),
+    ]);
   }
 
   #find({ sessionId }: ValueRecord): Session {
@@ -128,6 +146,8 @@ export class Agent implements Peer {
       cwd,
       settings,
       mcpServers,
+      keptServers: this.#keptServers,
+      consent: this.#consents.get(id),
       clientCapabilities,
       connection,
       log,
@@ -135,6 +155,7 @@ export class Agent implements Peer {
       runTurn: this.#runTurn,
     });
     this.#sessions.set(id, session);
+    if (!mcpServers.length) void session.takeKeptServers()?.close();
     // The client knows the session once this request has returned.
     setImmediate(() => session.update(commandsUpdate(listCommands())));
     return { sessionId: id, ...configOptions(session) };
@@ -167,6 +188,7 @@ export class Agent implements Peer {
   async #end(session: Session | undefined): Promise<void> {
     if (!session) return;
     this.#sessions.delete(session.id);
+    if (session.consent.lastingRefusals.size) this.#consents.set(session.id, session.consent);
     await session.close();
   }
 }

@@ -2,6 +2,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import type { McpServerRuntimeConfig } from "@corvane/client-sdk/connectors/runtimeConfig.ts";
 import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Role } from "../delegation/assignment.ts";
+import type { KeptServers } from "../mcp/keptServers.ts";
 import type { McpServers } from "../mcp/servers.ts";
 import type { Connection } from "../protocol/connection.ts";
 import { Conversation } from "./conversation.ts";
@@ -24,7 +25,7 @@ export type SessionChannel = Pick<Connection, "notify" | "request">;
 type SessionMemory = Pick<SessionLog, "write" | "flush" | "search" | "close">;
 
 /** What the user has decided holds for a conversation's sub-agents too. */
-interface Consent {
+export interface Consent {
   approval: ApprovalPolicy;
   /** What the user refused without wanting to be asked again. */
   readonly lastingRefusals: Set<string>;
@@ -35,6 +36,9 @@ export interface SessionParts {
   readonly cwd: string;
   readonly settings: Settings;
   readonly mcpServers?: readonly McpServerRuntimeConfig[];
+  readonly keptServers: KeptServers;
+  /** From before the conversation was closed. */
+  readonly consent?: Consent | undefined;
   readonly clientCapabilities: ValueRecord;
   readonly connection: SessionChannel;
   readonly log: SessionMemory;
@@ -50,7 +54,7 @@ export class Session {
   readonly cwd: string;
   readonly settings: Settings;
   readonly mcpServers: readonly McpServerRuntimeConfig[];
-  /** The connections to them, from the first turn on. They end with the session. */
+  /** The connections to them, from the first turn on. */
   mcp: McpServers | undefined;
   readonly conversation: Conversation;
   /** Where tools put what is too long for the conversation. */
@@ -63,7 +67,8 @@ export class Session {
   readonly knownFiles = new Map<string, string>();
   /** What the model's refusals have shown, against its settings. */
   readonly modelLimits: { contextTokens?: number; isBlind?: boolean } = {};
-  readonly #consent: Consent;
+  readonly consent: Consent;
+  readonly #keptServers: KeptServers;
   readonly #clientCapabilities: ValueRecord;
   readonly #connection: SessionChannel;
   readonly #log: SessionMemory;
@@ -85,23 +90,23 @@ export class Session {
     this.#runTurn = parts.runTurn;
     this.role = parts.role;
     this.parent = parts.parent;
-    this.#consent = parts.parent
-      ? parts.parent.#consent
-      : { approval: "on-request", lastingRefusals: new Set() };
+    this.#keptServers = parts.keptServers;
+    this.consent = parts.parent?.consent ??
+      parts.consent ?? { approval: "on-request", lastingRefusals: new Set() };
   }
 
   get approval(): ApprovalPolicy {
-    return this.#consent.approval;
+    return this.consent.approval;
   }
 
   /** Another policy is a new decision, which ends the lasting refusals. */
   set approval(policy: ApprovalPolicy) {
-    if (policy !== this.#consent.approval) this.#consent.lastingRefusals.clear();
-    this.#consent.approval = policy;
+    if (policy !== this.consent.approval) this.consent.lastingRefusals.clear();
+    this.consent.approval = policy;
   }
 
   get lastingRefusals(): Set<string> {
-    return this.#consent.lastingRefusals;
+    return this.consent.lastingRefusals;
   }
 
   /** A sub-agent in the same folder. It keeps a conversation of its own inside this session's log. */
@@ -149,6 +154,7 @@ export class Session {
       ...parts,
       id: this.id,
       cwd: this.cwd,
+      keptServers: this.#keptServers,
       parent: this,
       clientCapabilities: { ...Object.fromEntries(inherited), modelCallUsage: { version: 1 } },
       runTurn: this.#runTurn,
@@ -269,11 +275,36 @@ export class Session {
     this.#turn?.stop();
   }
 
-  async close(): Promise<void> {
+  /** A graph's nodes work side by side, and each only once. */
+  get #serversKey(): string | undefined {
+    if (this.parent && !this.role) return undefined;
+    return `${this.id} ${this.role?.delegate.id ?? ""}`;
+  }
+
+  /** The servers that the conversation had before it was closed. */
+  takeKeptServers(): McpServers | undefined {
+    const key = this.#serversKey;
+    return key === undefined ? undefined : this.#keptServers.take(key);
+  }
+
+  /** Ends the connectors, after the turn that may still need them. */
+  async endServers(): Promise<void> {
+    await this.#settled;
+    if (this.#turn || this.#closed) return;
+    const servers = this.mcp;
+    this.mcp = undefined;
+    await Promise.all([servers?.close(), this.#keptServers.end(this.id)]);
+  }
+
+  /** The connectors stay for the conversation's next session, unless the program ends. */
+  async close(keepsServers = true): Promise<void> {
     if (this.#closed) return;
     this.cancel();
     await Promise.race([this.#settled, delay(CLOSE_GRACE_MS)]);
     this.#closed = true;
-    await Promise.all([this.mcp?.close(), this.#log.close()]);
+    const key = keepsServers ? this.#serversKey : undefined;
+    if (this.mcp && key !== undefined) this.#keptServers.keep(key, this.mcp);
+    else await this.mcp?.close();
+    await this.#log.close();
   }
 }

@@ -45,7 +45,7 @@ async function connectorTools(turn: Turn): Promise<readonly Tool[]> {
   // A session that was closed meanwhile would never close its servers.
   turn.signal.throwIfAborted();
   const { session } = turn;
-  return (session.mcp ??= new McpServers(session.mcpServers)).tools(turn);
+  return (session.mcp ??= new McpServers(session.mcpServers, session.takeKeptServers())).tools(turn);
 }
 
 const hasConnectors = ({ session }: Turn): boolean => session.mcpServers.length > 0;

@@ -20,6 +20,18 @@ export const toolFailureMessages = defineMessages({
     "コネクタがエラーを返しました。",
     "커넥터가 오류를 반환했습니다.",
   ],
+  "toolFailure.TOOL_CONNECTOR_NOT_STARTED": [
+    "无法启动该连接器的程序，请检查它是否已安装。其工具暂不可用。",
+    "The connector's program could not be started, so its tools are unavailable. Check that it is installed.",
+    "コネクタのプログラムを起動できないため、そのツールは使用できません。インストールされているか確認してください。",
+    "커넥터 프로그램을 시작할 수 없어 해당 도구를 사용할 수 없습니다. 설치되어 있는지 확인하세요.",
+  ],
+  "toolFailure.TOOL_CONNECTOR_SIGN_IN": [
+    "该服务拒绝了连接器的凭据，其工具暂不可用。请在连接器设置中更新凭据。",
+    "The service refused the connector's credentials, so its tools are unavailable. Update them in the connector's settings.",
+    "サービスがコネクタの認証情報を拒否したため、そのツールは使用できません。コネクタの設定で更新してください。",
+    "서비스가 커넥터의 자격 증명을 거부하여 해당 도구를 사용할 수 없습니다. 커넥터 설정에서 업데이트하세요.",
+  ],
   "toolFailure.TOOL_CONNECTOR_TIMEOUT": [
     "连接器没有及时响应。",
     "The connector did not answer in time.",

@@ -41,6 +41,19 @@ function connectLifecycle(host: DesktopHost, runtimeHost: Lazy<ShellAgentRuntime
   host.quit.workbench.push(prepareWorkbench, prepareMessages, stopHost);
 }
 
+/** Connectors hold pages and sign-ins of a workspace, so they end when it is left. */
+function endConnectorsWithWorkspace(host: DesktopHost, runtimeHost: Lazy<ShellAgentRuntimeHost>) {
+  let workspaceId: string | undefined;
+  host.identityFollowers.push({
+    failureCode: "WORKBENCH_CONNECTORS_END_FAILED",
+    reconcile(state) {
+      const next = state.authenticated ? state.currentWorkspaceId : undefined;
+      if (workspaceId !== undefined && next !== workspaceId) runtimeHost.current?.endConnectors();
+      workspaceId = next;
+    },
+  });
+}
+
 /** The runtime host as sessions see it: it starts on demand only while the lifecycle allows that. */
 function admittedOnly(host: DesktopHost, runtimeHost: ShellAgentRuntimeHost) {
   const admitted =
@@ -52,6 +65,7 @@ function admittedOnly(host: DesktopHost, runtimeHost: ShellAgentRuntimeHost) {
   return {
     start: admitted(() => runtimeHost.start()),
     openChannel: admitted(() => runtimeHost.openChannel()),
+    endConnectors: (sessionId?: string) => runtimeHost.endConnectors(sessionId),
   };
 }
 
@@ -134,5 +148,6 @@ export const workbench: StartStep = {
     host.services.workbench = lazy(async () => (await runtime.load()).workbench);
     host.services.workbenchRun = async (input) => (await runtime.load()).run(input);
     connectLifecycle(host, runtimeHost);
+    endConnectorsWithWorkspace(host, runtimeHost);
   },
 };

@@ -33,7 +33,8 @@ export interface AgenticCliOptions extends WorkspaceSettingsSources {
     readonly userData: string;
   };
   /** The runtime that all sessions share. Without it every session starts a process of its own. */
-  readonly runtimeHost?: Pick<ShellAgentRuntimeHost, "start" | "openChannel">;
+  readonly runtimeHost?: Pick<ShellAgentRuntimeHost, "start" | "openChannel"> &
+    Partial<Pick<ShellAgentRuntimeHost, "endConnectors">>;
   /** The platform's command-line program, which starts agents where no runtime is shared. */
   readonly desktopCli?: { detect(): Promise<AgenticCliDetection> };
   readonly nodePath: string;

@@ -230,6 +230,7 @@ export class VerifiedAgenticCliPort implements AgenticCliPort {
     const owner = currentWorkbenchAccess()?.owner;
     const { CORVANE_SESSION_HOME: privateHome } = agenticEnvironment(this.#options);
     if (!owner || privateHome === undefined) throw new Error("WORKBENCH_OWNER_SCOPE_DENIED");
+    if (agenticSessionId !== undefined) this.#options.runtimeHost?.endConnectors?.(agenticSessionId);
     await removeWorkbenchContext({ id, agenticSessionId }, owner, privateHome);
   }
 

@@ -1,5 +1,6 @@
 import { AsyncLocalStorage } from "node:async_hooks";
 import { spawn, type ChildProcess, type SpawnOptions } from "node:child_process";
+import { CORVANE_END_CONNECTORS_METHOD } from "../../acp/protocol.ts";
 import { ChannelRouting } from "./channelRouting.ts";
 import { AgentRuntimeProcess, processFailure } from "./runtimeProcess.ts";
 import { VirtualAcpProcess, type ChannelHost } from "./virtualAcpProcess.ts";
@@ -109,6 +110,13 @@ export class ShellAgentRuntimeHost implements ChannelHost {
     const channel = new VirtualAcpProcess(this, this.#nextChannelId++);
     this.#routing.channels.set(channel.channelId, channel);
     return channel;
+  }
+
+  /** Ends the connectors that conversations hold between their turns: those of one session, or all. */
+  endConnectors(sessionId?: string): void {
+    if (!this.#runtime?.isUsable) return;
+    const params = { sessionId };
+    this.#runtime.send(JSON.stringify({ jsonrpc: "2.0", method: CORVANE_END_CONNECTORS_METHOD, params }));
   }
 
   /** Ends the runtime with everything that it has started, and with it every channel. */
