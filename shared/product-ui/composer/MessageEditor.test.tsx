@@ -7,6 +7,7 @@ import { MessageEditor, type MessageEditorProps } from "./MessageEditor.tsx";
 const values = [
   { id: "a1", name: "Ann", type: "AGENT" },
   { id: "a2", name: "Anna", type: "AGENT" },
+  { id: "a3", name: "Help Desk", type: "AGENT" },
 ] as const;
 const roster = { mentionGroups: [{ label: "Agents", type: "AGENT", values }] } as const;
 
@@ -51,6 +52,18 @@ test("a mention is chosen from the list, which an address never opens and Escape
   press("Escape");
   paste("n");
   expect(screen.queryByRole("listbox")).toBeNull();
+});
+
+test("a name with spaces is found by its words, and another mention opens after a dismissed one", async () => {
+  await show(<Field />);
+  paste("@help de");
+  press("Enter");
+  expect(value()).toBe("[@Help Desk](mention://agent/a3) ");
+  paste("@help");
+  press("Escape");
+  paste(" is here, ask @ann");
+  press("Enter");
+  expect(value()).toMatch(/@help is here, ask \[@Ann\]/);
 });
 
 test("a pasted token shows the name of the agent that it really names", async () => {

@@ -91,7 +91,8 @@ export function MessageEditor({ ref, ...props }: MessageEditorProps) {
   const editor = useRef<Editor>(undefined);
   const [composing, setComposing] = useState(false);
   const [query, setQuery] = useState<Query>();
-  const [dismissed, setDismissed] = useState(false);
+  /** Where the query began whose list was closed. */
+  const [dismissedStart, setDismissedStart] = useState<number>();
   const [activeIndex, setActiveIndex] = useState(0);
 
   function trackMentionQuery() {
@@ -100,7 +101,7 @@ export function MessageEditor({ ref, ...props }: MessageEditorProps) {
     const mention = roster && findMentionQueryRange(element);
     const range = mention ?? (commandMenu && findCommandQueryRange(element));
     if (!range) {
-      setDismissed(false);
+      setDismissedStart(undefined);
       return setQuery(undefined);
     }
     const kind = mention ? "mention" : "command";
@@ -155,7 +156,7 @@ export function MessageEditor({ ref, ...props }: MessageEditorProps) {
     return () => element?.removeEventListener("beforeinput", onBeforeInput);
   }, []);
 
-  const shown = dismissed ? undefined : query;
+  const shown = query?.range[0] === dismissedStart ? undefined : query;
   const sections =
     (shown?.kind === "mention" && roster && mentionSuggestions(roster, shown.text)) ||
     (shown?.kind === "command" && commandMenu && commandSuggestions(commandMenu, shown.text, t)) ||
@@ -225,7 +226,7 @@ export function MessageEditor({ ref, ...props }: MessageEditorProps) {
   }
 
   return (
-    <Popover open={sections.length > 0} onOpenChange={() => setDismissed(true)}>
+    <Popover open={sections.length > 0} onOpenChange={() => setDismissedStart(query?.range[0])}>
       <PopoverAnchor data-slot="message-editor" className="relative">
         {tailTemplates}
         <div

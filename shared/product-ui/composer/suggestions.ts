@@ -69,7 +69,8 @@ export const mentionSuggestions = (
           mention,
         })),
     }))
-    .filter(({ items, state = "ready" }) => items.length > 0 || state !== "ready");
+    // Words after a space may be the message's own, which needs no word about loading.
+    .filter(({ items, state = "ready" }) => items.length > 0 || (state !== "ready" && !/\s/.test(query)));
 
 /** Pinned commands come first, then those whose name matches, then those whose description does. */
 export function commandSuggestions(

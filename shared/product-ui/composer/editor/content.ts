@@ -102,9 +102,12 @@ export const editorTextRange = (root: HTMLElement, range: Range): TextRange => [
   editorTextOffset(root, range.endContainer, range.endOffset),
 ];
 
-/** From the first "@" of a query to the caret. An at-sign inside a word, as in an address, opens none. */
+/**
+ * From the first "@" of a query to the caret. An at-sign inside a word, as in an address, opens none. Names
+ * have spaces, so a query may too.
+ */
 export const findMentionQueryRange = (root: HTMLElement): Range | undefined =>
-  findQueryRange(root, /(?<!\S)@+[^\s@]*$/);
+  findQueryRange(root, /(?<!\S)@+(?:[^\s@][^\n@]{0,80})?$/);
 
 export const findCommandQueryRange = (root: HTMLElement): Range | undefined =>
   findQueryRange(root, /(?<!\S)\/[^\s/]*$/);
