@@ -47,6 +47,10 @@ journey("mentioned agents, employees and squads run from the workbench", async (
   expect(JSON.stringify(provider.requests.at(-1))).toContain("Use short sentences.");
   expect(JSON.stringify(provider.requests.at(-1)?.tools)).toContain("mcp__excel-mcp-server__read_workbook");
 
+  expect(await app.client.getWorkerV1(...workspace, ids.writer, app.accessToken())).toMatchObject({
+    runCount: 1,
+  });
+
   const managed = await say(`${mentions.manager} Remember that suppliers are paid on Fridays.`, "completed");
   expect(answers(managed.entries).map(([name]) => name)).toEqual(["Ada Park", "周明"]);
   expect(provider.requests.at(-1)?.messages[0]?.content).toContain("within thirty days");

@@ -2,6 +2,7 @@ import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-
 import type { ModelSelection } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { costOfTokens, parseModelPricingSettings } from "@corvane/client-sdk/modelProviders/pricing.ts";
 import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
+import { line } from "@corvane/client-sdk/validation/schemas.ts";
 import * as z from "zod/mini";
 import { subscribeToEvents } from "../../events/eventLog.ts";
 import { executionQueue } from "../../executions/services.ts";
@@ -66,33 +67,40 @@ export const watchRunBudgets = (plane: ControlPlane) =>
       queue.cancel(aggregateId, "AGENT_BUDGET_EXCEEDED");
   });
 
-const usageContextSchema = z.lazy(() =>
-  z.union([
-    z.object({ workerId: z.string(), squadId: z.string(), squadVersion: z.int() }),
-    z.object({ workerId: z.string(), rootWorkerId: z.string(), rootVersion: z.int() }),
-    z.object({ workerId: z.string() }),
-  ]),
-);
+const usageContextSchema = z.lazy(() => {
+  const run = { workerId: z.string(), runId: z.optional(line(64)) };
+  return z.union([
+    z.object({ ...run, squadId: z.string(), squadVersion: z.int() }),
+    z.object({ ...run, rootWorkerId: z.string(), rootVersion: z.int() }),
+    z.object(run),
+  ]);
+});
 
 /** Only those who may run a worker can spend its budget. An edit of its team does not end a running turn. */
-function workerNamedBy(plane: ControlPlane, member: Member, usageContext: unknown): Worker | undefined {
+function runNamedBy(plane: ControlPlane, member: Member, usageContext: unknown) {
   const context = tryParse(usageContextSchema, usageContext);
   if (!context) return undefined;
   try {
     const invocation = "squadId" in context || "rootWorkerId" in context ? context : undefined;
-    return requireInvokable(plane, member, context.workerId, invocation);
+    const worker = requireInvokable(plane, member, context.workerId, invocation);
+    return { worker, runId: context.runId };
   } catch (failure) {
     if (failure instanceof ApiError) return undefined;
     throw failure;
   }
 }
 
-/** A sub-agent's model calls count against its month, as its executions do. */
+/** A sub-agent's model calls count against its month and among its runs, as its executions do. */
 export const meterSubagents =
   (plane: ControlPlane) =>
   (member: Member, usageContext: unknown, model: ModelSelection): ModelCallMeter | undefined => {
-    const worker = workerNamedBy(plane, member, usageContext);
-    if (!worker) return undefined;
+    const run = runNamedBy(plane, member, usageContext);
+    if (!run) return undefined;
+    const { worker, runId } = run;
     requireMonthlyBudget(plane, worker);
-    return (tokens) => recordConversationUsage(plane, worker, model, tokens);
+    const startedAt = plane.now();
+    return (tokens) =>
+      plane.transaction(() =>
+        recordConversationUsage(plane, worker, { ...model, ...tokens, runId, startedAt }),
+      );
   };

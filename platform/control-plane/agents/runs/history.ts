@@ -59,9 +59,11 @@ export function statisticsOf(plane: ControlPlane, worker: Worker): WorkerStatist
   const [row] = allRows(
     plane,
     fragment`SELECT total(state = 'SUCCEEDED') AS succeeded, total(${HAS_FAILED}) AS failed,
-        round(1000 * ifnull(avg(unixepoch(record ->> 'finishedAt', 'subsec') - unixepoch(record ->> 'startedAt', 'subsec')), 0))
-          AS averageDurationMillis
-      FROM executions WHERE worker_id = ${worker.id}`,
+        round(1000 * ifnull(avg(unixepoch(finishedAt, 'subsec') - unixepoch(startedAt, 'subsec')), 0)) AS averageDurationMillis
+      FROM (SELECT state, record ->> 'startedAt' AS startedAt, record ->> 'finishedAt' AS finishedAt
+          FROM executions WHERE worker_id = ${worker.id}
+        UNION ALL SELECT 'CONVERSATION', min(started_at), max(used_at)
+          FROM conversation_usage WHERE worker_id = ${worker.id} AND run_id IS NOT NULL GROUP BY run_id)`,
   );
   return { ...(row as unknown as Omit<WorkerStatistics, "monthCost">), monthCost: monthCost(plane, worker) };
 }

@@ -9,7 +9,6 @@ import {
   type ExecutionRecord,
   type ExecutionState,
 } from "@corvane/client-sdk/executions/records.ts";
-import { appendEvent } from "../../events/eventLog.ts";
 import { actAs } from "../../executions/queue.ts";
 import {
   executionObservers,
@@ -41,7 +40,7 @@ import { limitContext, recallFor } from "./context.ts";
 import { evaluateReply, evaluations } from "./evaluations.ts";
 import { runPage, tokenUsageOf } from "./history.ts";
 import { describeRole, profileOf } from "./profile.ts";
-import { CREATE_CONVERSATION_USAGE } from "./usage.ts";
+import { ADD_CONVERSATION_RUNS, announceActivity, CREATE_CONVERSATION_USAGE } from "./usage.ts";
 
 const HEALTH_CHECK_TIMEOUT_MS = 30_000;
 
@@ -75,14 +74,7 @@ function trackExecution(
   if (isNew) admit(plane, worker, execution);
   plane.sql.run`UPDATE workers SET active_executions = max(0, active_executions + ${isNew ? 1 : -1}),
     run_count = run_count + ${Number(isNew)}, last_activity_at = ${execution.lastActivityAt} WHERE id = ${worker.id}`;
-  // A private execution's own events reach only its requester.
-  appendEvent(plane, worker, {
-    aggregateType: "agent",
-    aggregateId: worker.id,
-    aggregateVersion: worker.version,
-    eventType: "AgentActivityChanged",
-    payload: { workerId: worker.id, workerKind: worker.workerKind },
-  });
+  announceActivity(plane, worker);
 }
 
 /** Desktops start runs this way only where members may choose a computer. Other work ignores the worker's. */
@@ -156,6 +148,7 @@ export const agentRuns = controlPlaneModule({
     "index-evaluations": evaluations.createIndex("employeeId"),
     "own-evaluations": deletedWithWorker("reply_evaluations", "employeeId"),
     "create-conversation-usage": CREATE_CONVERSATION_USAGE,
+    "add-conversation-runs": ADD_CONVERSATION_RUNS,
   },
   start: watchRunBudgets,
   provides: [

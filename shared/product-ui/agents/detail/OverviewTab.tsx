@@ -88,7 +88,7 @@ export function OverviewTab({ worker, data }: WorkerTabProps) {
         />
         <MetricTile
           label={t("agents.runs.averageDuration")}
-          value={finished > 0 ? format.duration(averageDurationMillis) : "—"}
+          value={averageDurationMillis > 0 ? format.duration(averageDurationMillis) : "—"}
         />
         <MetricTile
           label={t("agents.lastActive")}

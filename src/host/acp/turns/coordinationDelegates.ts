@@ -90,7 +90,8 @@ export async function prepareCoordinationDelegates(
   ) {
     if (!host?.modelGateway) return refuse("WORKBENCH_MODEL_GATEWAY_UNAVAILABLE");
     const { workspaceId, usageSource } = host;
-    const usageContext = usageContextOf(delegate);
+    // One lease serves one turn, so all its calls are one run of the worker.
+    const usageContext = { ...usageContextOf(delegate), runId: crypto.randomUUID() };
     const lease = await host.modelGateway.open({ workspaceId, provider, model, usageSource, usageContext });
     leases.push(lease);
     return {
