@@ -14,10 +14,9 @@ export function planDeletion(plane: ControlPlane, caller: WorkspaceCaller, runti
   requireRuntime(plane, caller, runtimeId, "MANAGE");
   const filter = { workspaceId: caller.workspaceId, runtimeId, unfinished: true } as const;
   const executions = plane.service(executionQueue).list(filter, Number.MAX_SAFE_INTEGER);
-  const references = [...executions, ...boundWorkers(plane, caller, runtimeId)]
-    .map(({ id }) => id)
-    .toSorted();
-  return { executions, references, confirmation: hashOf([runtimeId, ...references].join()) };
+  const workers = boundWorkers(plane, caller, runtimeId);
+  const references = [...executions, ...workers].map(({ id }) => id).toSorted();
+  return { executions, workers, references, confirmation: hashOf([runtimeId, ...references].join()) };
 }
 
 /** Workers are removed with the caller's own rights. Only digital employees can be deleted; agents are archived. */

@@ -65,9 +65,10 @@ export const runtimes = controlPlaneModule({
         change(caller, runtimeId, tag, { remark, visibility }),
       requestRuntimeUpdateV1: (caller, _tenantId, _workspaceId, runtimeId, tag, request) =>
         change(caller, runtimeId, tag, request),
-      planRuntimeDeletionV1: (caller, _tenantId, _workspaceId, runtimeId) => ({
-        confirmation: planDeletion(plane, caller, runtimeId).confirmation,
-      }),
+      planRuntimeDeletionV1(caller, _tenantId, _workspaceId, runtimeId) {
+        const { confirmation, executions, workers } = planDeletion(plane, caller, runtimeId);
+        return { confirmation, executions: executions.length, workers: workers.map(({ name }) => name) };
+      },
       deleteRuntimeV1: (caller, _tenantId, _workspaceId, runtimeId, request) =>
         deleteRuntime(plane, caller, runtimeId, request),
 

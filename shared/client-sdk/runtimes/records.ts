@@ -121,6 +121,14 @@ export interface RuntimeOverview extends RuntimeInventory {
   readonly currentRole?: string;
 }
 
+/** What a runtime's end would interrupt or remove. */
+export interface RuntimeUses {
+  /** Unfinished ones, also those that still wait for it. */
+  readonly executions: number;
+  /** The names of the agents and employees that are set to run on it. */
+  readonly workers: readonly string[];
+}
+
 export interface RuntimeDetail {
   readonly runtime: RuntimeView;
   readonly runnerDevice?: RunnerDevice;

@@ -9,11 +9,13 @@ import { AsyncView } from "../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../components/feedback/EmptyState.tsx";
 import { productToast } from "../components/feedback/ProductToaster.tsx";
 import { Sheet } from "../components/overlays/Sheet.tsx";
+import { useConfirm } from "../components/overlays/useConfirm.tsx";
 import { useMutation } from "../data/useMutation.ts";
 import { useQuery } from "../data/useQuery.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { useTrackedShellElement } from "../shell/floating/useTrackedShellElement.ts";
 import { runtimeWrite, type HostCommand, type RuntimeActions } from "./actions.ts";
+import { RuntimeUsesText } from "./dialogs.tsx";
 import { HostStateBadge, type HostState } from "./status.tsx";
 
 const COMMANDS = {
@@ -51,17 +53,40 @@ function HostLogs({ load, onClose }: { readonly load: () => Promise<string>; rea
 
 export function HostBanner({
   state,
+  runtimeId,
   actions,
 }: {
   readonly state: HostState;
+  /** Of this computer, once it is registered. */
+  readonly runtimeId: string | undefined;
   readonly actions: RuntimeActions;
 }) {
   const t = useTranslate();
   const [showsLogs, setShowsLogs] = useState(false);
+  const confirm = useConfirm();
   const { mutate, isPending, pendingInputs } = useMutation(actions.commandHost, {
     ...runtimeWrite,
     onSuccess: (_, command) => productToast.success(t(COMMANDS[command].done)),
   });
+  const [current] = pendingInputs;
+  /** Asks only when somebody would notice. Without an answer, the command must still work. */
+  async function press(command: HostCommand): Promise<void> {
+    const uses =
+      command !== "start" && runtimeId ? await actions.loadUses(runtimeId).catch(() => undefined) : undefined;
+    const isAgreed =
+      !uses?.executions ||
+      (await confirm({
+        title: t(`runtime.host.${command === "stop" ? "stopTitle" : "restartTitle"}`),
+        description: (
+          <>
+            <RuntimeUsesText uses={{ ...uses, workers: [] }} />
+            <p>{t("runtime.host.pauses")}</p>
+          </>
+        ),
+        confirmLabel: t(`runtime.host.${command}`),
+      }));
+    if (isAgreed) mutate(command);
+  }
   const keepClearOfToasts = useTrackedShellElement();
   const offered: HostCommand[] =
     state === "externally-managed" ? [] : state === "stopped" ? ["start"] : ["restart", "stop"];
@@ -78,7 +103,9 @@ export function HostBanner({
             <HostStateBadge state={state} />
           </output>
         </div>
-        <p className="text-sm text-muted">{t("runtime.workspace.desktopHost.description")}</p>
+        <p className="text-sm text-muted">
+          {t(current ? `runtime.host.waiting.${current}` : "runtime.workspace.desktopHost.description")}
+        </p>
       </div>
       <div ref={keepClearOfToasts} className="flex flex-wrap items-center gap-2">
         <Button tone="ghost" icon={ScrollText} onClick={() => setShowsLogs(true)}>
@@ -91,7 +118,7 @@ export function HostBanner({
             icon={COMMANDS[command].icon}
             busy={pendingInputs.includes(command)}
             disabled={isPending}
-            onClick={() => mutate(command)}
+            onClick={() => void press(command)}
           >
             {t(`runtime.host.${command}`)}
           </Button>

@@ -161,7 +161,7 @@ export function ProductRuntimePage({
           )
         }
       />
-      {hostState && <HostBanner state={hostState} actions={actions} />}
+      {hostState && <HostBanner state={hostState} runtimeId={localRuntimeId} actions={actions} />}
       {localExecution.repair && <LocalExecutionAlert localExecution={localExecution} className="mx-6 mb-4" />}
       <Toolbar end={<IconButton icon={RefreshCw} label={t("common.refresh")} onClick={query.refetch} />}>
         <SegmentedControl

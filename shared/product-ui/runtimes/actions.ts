@@ -1,6 +1,7 @@
 import type {
   CloudRuntimeInput,
   RuntimeDeletionMode,
+  RuntimeUses,
   RuntimeView,
   RuntimeVisibility,
 } from "@corvane/client-sdk/runtimes/records.ts";
@@ -18,6 +19,7 @@ export interface RuntimeActions {
     visibility: RuntimeVisibility,
   ) => Promise<unknown>;
   readonly requestUpdate: (runtime: RuntimeView, targetVersion: string) => Promise<unknown>;
+  readonly loadUses: (runtimeId: string) => Promise<RuntimeUses>;
   readonly deleteRuntime: (runtime: RuntimeView, mode: RuntimeDeletionMode) => Promise<unknown>;
   readonly createCloudRuntime: (input: CloudRuntimeInput) => Promise<unknown>;
 }

@@ -5,6 +5,7 @@ import {
   runtimeDeletionModes,
   TARGET_VERSION_PATTERN,
   type RuntimeDeletionMode,
+  type RuntimeUses,
   type RuntimeView,
 } from "@corvane/client-sdk/runtimes/records.ts";
 import { useState } from "react";
@@ -12,8 +13,9 @@ import { Field } from "../components/forms/Field.tsx";
 import { Input } from "../components/forms/Input.tsx";
 import { Select } from "../components/forms/Select.tsx";
 import { FormDialog } from "../components/overlays/FormDialog.tsx";
+import { useQuery } from "../data/useQuery.ts";
 import { useWriteForm } from "../data/useWriteForm.ts";
-import { useTranslate } from "../i18n/useTranslate.ts";
+import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import { runtimeWrite, type RuntimeActions } from "./actions.ts";
 
 interface DialogProps {
@@ -63,6 +65,26 @@ export function UpdateDialog({ runtime, actions, onClose }: RuntimeDialogProps) 
   );
 }
 
+const MAX_NAMES = 5;
+
+/** Nothing for a runtime that nobody uses. */
+export function RuntimeUsesText({ uses: { executions, workers } }: { readonly uses: RuntimeUses }) {
+  const [t, format] = [useTranslate(), useFormat()];
+  const names = format.list(workers.slice(0, MAX_NAMES));
+  return (
+    <>
+      {executions > 0 && <p>{t("runtime.uses.executions", { count: executions })}</p>}
+      {workers.length > 0 && (
+        <p className="wrap-anywhere">
+          {workers.length > MAX_NAMES
+            ? t("runtime.uses.manyWorkers", { names, count: workers.length })
+            : t("runtime.uses.workers", { names })}
+        </p>
+      )}
+    </>
+  );
+}
+
 export function DeleteDialog({
   runtime,
   actions,
@@ -70,7 +92,15 @@ export function DeleteDialog({
   onDeleted = onClose,
 }: RuntimeDialogProps & { readonly onDeleted?: () => void }) {
   const t = useTranslate();
-  const [mode, setMode] = useState<RuntimeDeletionMode>("REFUSE_REFERENCES");
+  const { data: uses, error } = useQuery({
+    key: ["runtimeUses", runtime.id],
+    load: () => actions.loadUses(runtime.id),
+  });
+  const isUsed = uses !== undefined && (uses.executions > 0 || uses.workers.length > 0);
+  // What is in use can't be deleted without a word on its users, and without any there is nothing to choose.
+  const modes = isUsed ? runtimeDeletionModes.slice(1) : error ? runtimeDeletionModes : [];
+  const [chosen, setMode] = useState<RuntimeDeletionMode>();
+  const mode = chosen ?? modes[0] ?? "REFUSE_REFERENCES";
   const form = useWriteForm(() => actions.deleteRuntime(runtime, mode), {
     ...runtimeWrite,
     successMessage: t("runtime.notice.deleted"),
@@ -84,14 +114,22 @@ export function DeleteDialog({
       title={t("runtime.delete.title", { name: runtime.name })}
       description={t("runtime.delete.hint")}
       submitLabel={t("common.delete")}
+      submitDisabled={!uses && !error}
     >
-      <Field label={t("runtime.delete.mode")}>
-        <Select
-          value={mode}
-          onValueChange={setMode}
-          choices={runtimeDeletionModes.map((value) => ({ value, label: t(`runtime.delete.${value}`) }))}
-        />
-      </Field>
+      {uses && (
+        <div className="mb-4 empty:hidden">
+          <RuntimeUsesText uses={uses} />
+        </div>
+      )}
+      {modes.length > 0 && (
+        <Field label={t("runtime.delete.mode")}>
+          <Select
+            value={mode}
+            onValueChange={setMode}
+            choices={modes.map((value) => ({ value, label: t(`runtime.delete.${value}`) }))}
+          />
+        </Field>
+      )}
     </FormDialog>
   );
 }

@@ -70,6 +70,7 @@ test("a runtime in use is deleted only together with its work", async () => {
   const { plane, scope, service, workspaceId, id } = await setUp();
   const queue = plane.service(executionQueue);
   const execution = queue.enqueue({ ...scope, locale: "en-US" }, testTask("Wait"));
+  expect(await service.loadUses(workspaceId, id)).toEqual({ executions: 1, workers: [] });
   const { nodes } = await service.createCloudRuntime(workspaceId, cloud);
   await expect(service.deleteRuntime(workspaceId, id, "REFUSE_REFERENCES")).rejects.toMatchObject({
     status: 409,

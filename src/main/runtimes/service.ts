@@ -21,6 +21,7 @@ import {
   type CloudRuntimeInput,
   type RuntimeDetail,
   type RuntimeInventory,
+  type RuntimeUses,
 } from "@corvane/client-sdk/runtimes/records.ts";
 import { strongVersion } from "@corvane/client-sdk/validation/entityTag.ts";
 import { isOneOf, isUuid, present } from "@corvane/client-sdk/validation/values.ts";
@@ -265,6 +266,13 @@ export class DesktopRuntimesService {
     return normalizeRuntimeView(
       await this.#client.requestRuntimeUpdateV1(...target, { targetVersion }, bearer),
     );
+  }
+
+  /** Only for those who may delete the runtime. */
+  async loadUses(workspaceId: string, runtimeId: string): Promise<RuntimeUses> {
+    const { path, bearer } = await this.#runtimeScope(workspaceId, runtimeId);
+    const { executions = 0, workers = [] } = await this.#client.planRuntimeDeletionV1(...path, bearer);
+    return { executions, workers };
   }
 
   async deleteRuntime(workspaceId: string, runtimeId: string, mode: string): Promise<void> {

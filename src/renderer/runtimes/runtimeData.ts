@@ -37,6 +37,7 @@ export function useRuntimeActions(): RuntimeActions {
     updateVisibility: ({ id, version }, protocol, visibility) =>
       runtimes.updateVisibility(id, version, protocol, visibility),
     requestUpdate: ({ id, version }, target) => runtimes.requestUpdate(id, version, target),
+    loadUses: runtimes.loadUses,
     deleteRuntime: ({ id }, mode) => runtimes.deleteRuntime(id, mode),
     createCloudRuntime: runtimes.createCloudRuntime,
   };

@@ -4,6 +4,7 @@ import {
   type RuntimeDetail,
   type RuntimeFleet,
   type RuntimeOverview,
+  type RuntimeUses,
   type RuntimeView,
 } from "@corvane/client-sdk/runtimes/records.ts";
 import type { DesktopHostDoctorReport } from "../hostProgram/doctor.ts";
@@ -49,6 +50,7 @@ export const runtimesRequests = requestGroup("runtimes", {
     oneOf("visibility", RUNTIME_VISIBILITIES),
   ).returns<RuntimeView>(),
   requestUpdate: request(...versioned, text("targetVersion")).returns<RuntimeView>(),
+  loadUses: request(...runtime).returns<RuntimeUses>(),
   deleteRuntime: request(...runtime, oneOf("mode", runtimeDeletionModes)).as("delete"),
   createCloudRuntime: request(
     workspaceId,

@@ -8,6 +8,7 @@ import {
   TARGET_VERSION_PATTERN,
   type RuntimeFleet,
   type RuntimeFleetNode,
+  type RuntimeUses,
   type RuntimeView,
 } from "../../runtimes/records.ts";
 import { boundedString, integer, line } from "../../validation/schemas.ts";
@@ -57,9 +58,9 @@ export const runtimeOperations = {
     ),
   ).returns<RuntimeView>(),
   /** The confirmation holds for as long as the same agents and executions refer to the runtime. */
-  planRuntimeDeletionV1: operation(`GET ${RUNTIME}/deletion`, ...runtime).returns<{
-    readonly confirmation: string;
-  }>(),
+  planRuntimeDeletionV1: operation(`GET ${RUNTIME}/deletion`, ...runtime).returns<
+    { readonly confirmation: string } & Partial<RuntimeUses>
+  >(),
   deleteRuntimeV1: operation(
     `POST ${RUNTIME}/deletion`,
     ...runtime,
