@@ -1,12 +1,14 @@
 import type { ActorOption } from "@corvane/client-sdk/quickCreate/actorPage.ts";
-import type {
-  QuickCreateAssignee,
-  QuickCreateInput,
-  QuickCreateMode,
+import {
+  QUICK_CREATE_MODES,
+  type QuickCreateAssignee,
+  type QuickCreateInput,
+  type QuickCreateMode,
 } from "@corvane/client-sdk/quickCreate/records.ts";
 import { deferredAssigneeOf } from "@corvane/client-sdk/quickCreate/request.ts";
 import { createUuidV7 } from "@corvane/client-sdk/validation/uuid.ts";
-import { isInactiveWorkStatus } from "@corvane/client-sdk/workItems/vocabulary.ts";
+import { isInactiveWorkStatus, WORK_ACTOR_TYPES } from "@corvane/client-sdk/workItems/vocabulary.ts";
+import * as z from "zod/mini";
 
 export interface QuickCreateDraft {
   /** Stays the same until the item exists, so that sending the draft again can't create a second one. */
@@ -31,6 +33,42 @@ export interface QuickCreateDraft {
   readonly waitsForRepository: boolean;
   readonly inCloud: boolean;
 }
+
+const actors = () =>
+  z.array(
+    z.object({
+      type: z.enum(WORK_ACTOR_TYPES),
+      id: z.string(),
+      name: z.string(),
+      avatarUrl: z.optional(z.string()),
+    }),
+  );
+
+/** As it is kept until it is sent. Files last only as long as the page. */
+export const quickCreateDraftSchema = z.lazy(() =>
+  z.object({
+    creationKey: z.string(),
+    mode: z.enum(QUICK_CREATE_MODES),
+    title: z.string(),
+    text: z.string(),
+    assignees: z.optional(actors()),
+    status: z.string(),
+    priority: z.string(),
+    projectId: z.string(),
+    startDate: z.string(),
+    dueDate: z.string(),
+    acceptanceCriteria: z.string(),
+    files: z.pipe(
+      z.array(z.unknown()),
+      z.transform((files) => files.filter((file) => file instanceof File)),
+    ),
+    collaborators: actors(),
+    startsCollaborators: z.boolean(),
+    isConversation: z.boolean(),
+    waitsForRepository: z.boolean(),
+    inCloud: z.boolean(),
+  }),
+);
 
 export const newDraft = (mode: QuickCreateMode): QuickCreateDraft => ({
   creationKey: createUuidV7(),

@@ -2,7 +2,6 @@ import {
   subscribeProductQuickCreate,
   type QuickCreatePreset,
 } from "@corvane/product-ui/quickActions/quickCreateRequests.ts";
-import type { QuickCreateDraft } from "@corvane/product-ui/quickCreate/draft.ts";
 import { lazy, Suspense, useEffect, useState } from "react";
 import { useWorkspace } from "../data/pageContext.ts";
 import { useShellState } from "../shell/context.ts";
@@ -20,7 +19,6 @@ export function DesktopQuickCreate() {
   const canCreate = role !== "VIEWER" && role !== "SERVICE";
   const isGuided = GUIDE_STEPS.includes(useShellState().firstRunGuideStep ?? 0);
   const [preset, setPreset] = useState<QuickCreatePreset>();
-  const [unsent, setUnsent] = useState<QuickCreateDraft>();
   const [wasGuided, setWasGuided] = useState(false);
   if (isGuided !== wasGuided) {
     setWasGuided(isGuided);
@@ -45,17 +43,9 @@ export function DesktopQuickCreate() {
   }, []);
 
   if (!canCreate || !preset) return null;
-  const isBlank = Object.keys(preset).length === 0;
   return (
     <Suspense>
-      <Dialog
-        preset={preset}
-        unsent={isBlank ? unsent : undefined}
-        onClose={(draft) => {
-          if (isBlank) setUnsent(draft);
-          setPreset(undefined);
-        }}
-      />
+      <Dialog preset={preset} onClose={() => setPreset(undefined)} />
     </Suspense>
   );
 }

@@ -8,18 +8,20 @@ import { createdWorkItemNotice } from "@corvane/client-sdk/workItems/createdNoti
 import { productMyWorkHref } from "@corvane/client-sdk/workItems/myWorkHref.ts";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
 import { useMemberNames } from "@corvane/product-ui/components/identity/memberDirectory.ts";
+import { readDraft, writeDraft } from "@corvane/product-ui/data/drafts.ts";
 import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import type { QuickCreatePreset } from "@corvane/product-ui/quickActions/quickCreateRequests.ts";
 import {
   newDraft,
+  quickCreateDraftSchema,
   type QuickCreateDraft,
   type QuickCreatePlan,
 } from "@corvane/product-ui/quickCreate/draft.ts";
 import { ProductQuickCreateDialog } from "@corvane/product-ui/quickCreate/ProductQuickCreateDialog.tsx";
 import type { CreatedItem, QuickCreatePort } from "@corvane/product-ui/quickCreate/useSubmission.ts";
-import { useMemo, useRef, useState } from "react";
+import { useEffect, useMemo, useRef, useState } from "react";
 import { DesktopEntryAttachmentPreviewProvider } from "../attachments/DesktopEntryAttachmentPreviewProvider.tsx";
 import { useWorkAttachmentPort } from "../attachments/workAttachmentPort.ts";
 import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
@@ -37,9 +39,7 @@ import { useLocalExecution } from "./useLocalExecution.ts";
 
 interface DesktopQuickCreateDialogProps {
   readonly preset: QuickCreatePreset;
-  /** What the user had written when they last closed the dialog. */
-  readonly unsent: QuickCreateDraft | undefined;
-  readonly onClose: (unsent: QuickCreateDraft | undefined) => void;
+  readonly onClose: () => void;
 }
 
 function draftOf(preset: QuickCreatePreset, remembered: RememberedSelection): QuickCreateDraft {
@@ -50,7 +50,7 @@ function draftOf(preset: QuickCreatePreset, remembered: RememberedSelection): Qu
   return { ...draft, title, text: prompt ?? description, status, projectId };
 }
 
-export default function DesktopQuickCreateDialog({ preset, unsent, onClose }: DesktopQuickCreateDialogProps) {
+export default function DesktopQuickCreateDialog({ preset, onClose }: DesktopQuickCreateDialogProps) {
   const t = useTranslate();
   const { quickCreate, workItems, workbench, productSettings } = useBridge();
   const { id: workspaceId, slug } = useWorkspace();
@@ -58,8 +58,18 @@ export default function DesktopQuickCreateDialog({ preset, unsent, onClose }: De
   const { navigate } = useNavigation();
   const memberName = useMemberNames();
   const [remembered] = useState(() => readRememberedSelection(scope));
-  const [draft, setDraft] = useState(() => unsent ?? draftOf(preset, remembered));
+  // Each way to open the dialog has a draft of its own, which is kept until it is sent.
+  const draftKey = `quick-create:${scope}:${JSON.stringify(preset)}`;
+  const [draft, setDraft] = useState(
+    () => readDraft(draftKey, quickCreateDraftSchema) ?? draftOf(preset, remembered),
+  );
+  const [opened] = useState(draft);
   const sentKey = useRef<string>(undefined);
+  useEffect(() => {
+    if (draft === opened) return;
+    const hasContent = draft.title !== "" || draft.text !== "" || draft.files.length > 0;
+    writeDraft(draftKey, hasContent && sentKey.current !== draft.creationKey ? draft : undefined);
+  }, [draftKey, draft, opened]);
 
   const loaded = useQuery({
     key: ["quickCreate", "candidates"],
@@ -109,6 +119,7 @@ export default function DesktopQuickCreateDialog({ preset, unsent, onClose }: De
       ),
     onCreated({ id }) {
       sentKey.current = draft.creationKey;
+      writeDraft(draftKey, undefined);
       preset.onCreated?.(id);
       notifyDesktopWorkItemsChanged({
         workspaceSlug: slug,
@@ -119,10 +130,6 @@ export default function DesktopQuickCreateDialog({ preset, unsent, onClose }: De
   };
 
   const openItem = (id: string) => void navigate(productMyWorkHref(slug, "all", id));
-  function close(): void {
-    const hasContent = draft.title !== "" || draft.text !== "" || draft.files.length > 0;
-    onClose(hasContent && sentKey.current !== draft.creationKey ? draft : undefined);
-  }
   async function announce(
     { id, identifier }: CreatedItem,
     { input, startsAgent }: QuickCreatePlan,
@@ -157,10 +164,10 @@ export default function DesktopQuickCreateDialog({ preset, unsent, onClose }: De
         sendBehavior={useDesktopSendBehavior(productSettings, workspaceId)}
         onCompleted={(item, plan) => void announce(item, plan)}
         onOpenWorkItem={(id) => {
-          close();
+          onClose();
           openItem(id);
         }}
-        onClose={close}
+        onClose={onClose}
       />
     </DesktopEntryAttachmentPreviewProvider>
   );

@@ -100,6 +100,12 @@ test("a blank request is not sent, a duplicate is offered, and Escape keeps the 
   await user.keyboard("{Escape}");
   await closed();
 
+  // Another way to open the dialog has another draft.
+  act(() => requestProductQuickCreate({ mode: "manual", parent: { id: "parent" } }));
+  await user.type(await screen.findByRole("textbox", { name: "Title" }), "Part");
+  await user.keyboard("{Escape}");
+  await closed();
+
   act(() => requestProductQuickCreate());
   create.mockResolvedValueOnce({ kind: "duplicate", id: "old", identifier: "TEAM-7", title: "Plan" });
   await user.click(await screen.findByRole("button", { name: "Create" }));

@@ -1,14 +1,17 @@
 import Pencil from "lucide-react/icons/pencil";
 import { useRef, useState, type KeyboardEvent, type MouseEvent, type ReactNode } from "react";
 import { flushSync } from "react-dom";
+import * as z from "zod/mini";
 import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { cn } from "../../components/cn.ts";
 import { FieldMessage } from "../../components/forms/Field.tsx";
 import { Textarea } from "../../components/forms/Input.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
+import { useDraft, writeDraft } from "../../data/drafts.ts";
 import { ChangedMeanwhile } from "./ChangedMeanwhile.tsx";
-import { useLeaveGuard } from "../../shell/tabs/useLeaveGuard.ts";
+import { itemDraftKey } from "./drafts.ts";
+import { useDetailScope } from "./scope.ts";
 import type { ItemCommand } from "./useItemCommand.ts";
 
 interface EditableTextProps {
@@ -26,22 +29,25 @@ interface EditableTextProps {
   readonly children: ReactNode;
 }
 
-interface Edit {
-  readonly text: string;
+const editSchema = z.object({
+  text: z.string(),
   /** What the edit started from. */
-  readonly base: { readonly value: string; readonly version: number };
-}
+  base: z.object({ value: z.string(), version: z.number() }),
+});
 
-/** A text that is edited where it stands. A failed save keeps what was typed. */
+/** A text that is edited where it stands. What was typed is kept until it is saved or given up. */
 export function EditableText(props: EditableTextProps) {
   const { name, label, value, version, editable, command, isTitle = false, placeholder } = props;
   const t = useTranslate();
   const editButton = useRef<HTMLButtonElement>(null);
-  const [edit, setEdit] = useState<Edit>();
+  const draftKey = itemDraftKey(useDetailScope(), `field:${name}`);
+  const draft = useDraft(draftKey, editSchema);
+  const [opened, setOpened] = useState<z.infer<typeof editSchema>>();
+  const [isRestored] = useState(draft !== undefined);
+  const edit = draft ?? opened;
   const [saving, setSaving] = useState(false);
   const [error, setError] = useState<string>();
-  useLeaveGuard(edit !== undefined && edit.text !== edit.base.value && !saving);
-  const start = () => setEdit({ text: value, base: { value, version } });
+  const start = () => setOpened({ text: value, base: { value, version } });
 
   if (!edit) {
     const onClick = ({ target }: MouseEvent) =>
@@ -70,7 +76,10 @@ export function EditableText(props: EditableTextProps) {
   const hasChangedMeanwhile = value !== base.value;
   function close() {
     const hadFocus = document.activeElement?.closest("[data-editing]");
-    flushSync(() => setEdit(undefined));
+    flushSync(() => {
+      writeDraft(draftKey, undefined);
+      setOpened(undefined);
+    });
     setError(undefined);
     if (hadFocus) editButton.current?.focus();
   }
@@ -85,19 +94,23 @@ export function EditableText(props: EditableTextProps) {
     if (result.kind === "success") close();
     else setError(result.message);
   }
+  function type(typed: string) {
+    setOpened({ text: base.value, base });
+    writeDraft(draftKey, typed === base.value ? undefined : { text: typed, base });
+  }
   function onKeyDown(event: KeyboardEvent) {
     const saves = event.key === "Enter" && (isTitle || event.ctrlKey || event.metaKey);
     if (!saves && event.key !== "Escape") return;
     event.preventDefault();
     event.stopPropagation();
     if (saves) void save();
-    else close();
+    else if (isTitle || text === base.value) close();
   }
   const isPlain = isTitle && !error && !hasChangedMeanwhile;
   return (
     <div data-editing className="-mx-2 flex flex-col gap-2">
       <Textarea
-        autoFocus
+        autoFocus={!isRestored || opened !== undefined}
         autoGrow
         aria-label={label}
         maxLength={props.maxLength}
@@ -108,7 +121,7 @@ export function EditableText(props: EditableTextProps) {
           isTitle ? "text-xl font-semibold tracking-tight" : "max-h-120 min-h-24",
         )}
         value={text}
-        onValueChange={(next) => setEdit({ base, text: isTitle ? next.replaceAll("\n", " ") : next })}
+        onValueChange={(next) => type(isTitle ? next.replaceAll("\n", " ") : next)}
         onFocus={({ currentTarget, relatedTarget }) =>
           relatedTarget?.closest("[data-editing]") ||
           currentTarget.setSelectionRange(text.length, text.length)

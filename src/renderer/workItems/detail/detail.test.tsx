@@ -221,3 +221,20 @@ test("deleting an item in its drawer closes the drawer and leaves the tab below 
   await waitFor(() => expect(onClose).toHaveBeenCalled());
   expect(navigation.navigate).not.toHaveBeenCalled();
 });
+
+test("what was typed outlives its page, until it is given up", async () => {
+  const other = { route: "/issues/other", item: { ...ITEM, id: "other" } };
+  await open(other);
+  await user.click(await screen.findByRole("textbox", { name: "Comment" }));
+  await user.paste("Half a thought");
+  await click("Edit: Description");
+  await user.keyboard(" and more{Escape}");
+  await show(null);
+
+  await open(other);
+  await screen.findByText("Half a thought");
+  const description = screen.getByRole<HTMLTextAreaElement>("textbox", { name: "Description" });
+  expect([description.value, document.activeElement === description]).toEqual(["First and more", false]);
+  await click("Cancel");
+  expect(Object.keys(localStorage).filter((key) => key.includes(":other:"))).toHaveLength(1);
+});

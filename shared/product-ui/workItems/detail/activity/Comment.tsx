@@ -20,6 +20,7 @@ import { ResultValueView } from "../../../executions/ResultValueView.tsx";
 import { useTranslate } from "../../../i18n/useTranslate.ts";
 import { AgentMarkdown } from "../../../transcript/AgentMarkdown.tsx";
 import { useWorkItemPorts } from "../ports.ts";
+import { hasEditDraft } from "../drafts.ts";
 import { useDetailScope } from "../scope.ts";
 import { useActors } from "./authors.ts";
 import { CommentComposer } from "./CommentComposer.tsx";
@@ -102,10 +103,13 @@ interface CommentProps {
 export const Comment = memo(function Comment({ item, isRoot = false, parent, onReply }: CommentProps) {
   const t = useTranslate();
   const actorOf = useActors();
-  const { canComment, references } = useDetailScope();
+  const scope = useDetailScope();
+  const { canComment, references } = scope;
   const { comment } = item;
   const { id, parentId, deleted } = comment;
-  const [editing, setEditing] = useState(false);
+  const [editing, setEditing] = useState<"restored" | "opened" | undefined>(() =>
+    hasEditDraft(scope, comment) ? "restored" : undefined,
+  );
   // Most comments are only read, and their tools would be most of the cost of showing them.
   const [hasTools, setHasTools] = useState(false);
   const isTarget = useStore(references.store, ({ targetId }) => targetId === id);
@@ -151,13 +155,17 @@ export const Comment = memo(function Comment({ item, isRoot = false, parent, onR
               onClick={() => onReply(comment)}
             />
             {isRoot && !parentId && <CommentResolveButton item={item} />}
-            <AuthorTools comment={comment} onEdit={() => setEditing(true)} />
+            <AuthorTools comment={comment} onEdit={() => setEditing("opened")} />
           </div>
         )}
       </div>
       <div className="grid grid-cols-1 gap-2 pl-7">
         {editing ? (
-          <CommentComposer edited={comment} onDone={() => setEditing(false)} />
+          <CommentComposer
+            edited={comment}
+            autoFocus={editing === "opened"}
+            onDone={() => setEditing(undefined)}
+          />
         ) : (
           <CommentBody comment={comment} />
         )}

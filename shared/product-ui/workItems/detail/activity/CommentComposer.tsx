@@ -1,13 +1,9 @@
 import type { WorkComment } from "@corvane/client-sdk/workItems/collaboration.ts";
-import {
-  commentMarkdown,
-  isKnowledgeReference,
-  toCommentBlocks,
-} from "@corvane/client-sdk/workItems/commentBlocks.ts";
+import { isKnowledgeReference, toCommentBlocks } from "@corvane/client-sdk/workItems/commentBlocks.ts";
 import { commentPlainText, MAX_COMMENT_LENGTH } from "@corvane/client-sdk/workItems/comments.ts";
 import type { WorkExecutionLocation } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import ArrowUp from "lucide-react/icons/arrow-up";
-import { useRef, useState, type KeyboardEvent } from "react";
+import { useState, type KeyboardEvent } from "react";
 import { Button } from "../../../components/buttons/Button.tsx";
 import { IconButton } from "../../../components/buttons/IconButton.tsx";
 import { productToast } from "../../../components/feedback/ProductToaster.tsx";
@@ -18,10 +14,10 @@ import { FileDropZone } from "../../../composer/FileDropZone.tsx";
 import { MessageEditor } from "../../../composer/MessageEditor.tsx";
 import { useFormat, useTranslate } from "../../../i18n/useTranslate.ts";
 import { ChangedMeanwhile } from "../ChangedMeanwhile.tsx";
+import { useCommentDraft } from "../drafts.ts";
 import { LocationPicker } from "../LocationPicker.tsx";
 import { useWorkItemPorts, type FormFields } from "../ports.ts";
 import { useDetailScope } from "../scope.ts";
-import { useLeaveGuard } from "../../../shell/tabs/useLeaveGuard.ts";
 import { useActors } from "./authors.ts";
 import { useCloudPreparation } from "../../cloudPreparation.ts";
 import { useAddressedAgents, useCommentFiles } from "./composerHooks.ts";
@@ -30,25 +26,24 @@ import { useCollaborationCommand } from "./useCollaborationCommand.ts";
 interface CommentComposerProps {
   readonly parent?: WorkComment;
   readonly edited?: WorkComment;
+  /** Takes the focus: a draft that only comes back with the page doesn't. */
+  readonly autoFocus?: boolean;
   /** After sending, and when a reply or an edit is given up. */
   readonly onDone: () => void;
 }
 
-/** Writes a comment or a reply, or edits one. A failure keeps the draft. */
-export function CommentComposer({ parent, edited, onDone }: CommentComposerProps) {
+/** Writes a comment or a reply, or edits one. The draft is kept until it is sent. */
+export function CommentComposer({ parent, edited, autoFocus = false, onDone }: CommentComposerProps) {
   const [t, format, actorOf, command] = [useTranslate(), useFormat(), useActors(), useCollaborationCommand()];
   const { FileCards, sendBehavior, isCloudAvailable, cloudPreparation } = useWorkItemPorts();
   const { workItemId, mentionGroups, location: preferred } = useDetailScope();
-  const [base] = useState(() => ({ text: commentMarkdown(edited?.blocks ?? []), version: edited?.version }));
-  const [text, setText] = useState(base.text);
-  const { files, setFiles, isUploading, add } = useCommentFiles(
-    (edited?.attachments ?? []).map(({ fileId, ...file }) => ({ ...file, id: fileId })),
-  );
+  const { draft, isUnchanged, change, setFiles, discard } = useCommentDraft(parent, edited);
+  const { text, files, version } = draft;
+  const { isUploading, add } = useCommentFiles(files, setFiles);
   const [commentOnly, setCommentOnly] = useState(false);
   const [chosenLocation, setLocation] = useState<WorkExecutionLocation>();
   const [sending, setSending] = useState(false);
   const [error, setError] = useState<string>();
-  const submission = useRef<{ readonly content: string; readonly id: string }>(undefined);
 
   const blocks = [...toCommentBlocks(text), ...(edited?.blocks.filter(isKnowledgeReference) ?? [])];
   const hasContent = text.trim() !== "" || files.length > 0;
@@ -57,22 +52,23 @@ export function CommentComposer({ parent, edited, onDone }: CommentComposerProps
   const location = chosenLocation ?? preferred;
   const cloud = useCloudPreparation(cloudPreparation, startsAgents && location === "CLOUD_SANDBOX");
   const agentName = (authorId: string) => actorOf({ authorId, authorType: "AGENT" }).name;
-  useLeaveGuard(text.trim() !== base.text.trim() && !sending);
 
   function newCommentFields(content: string): FormFields {
     // The same draft sent again, after a lost response, must not become a second comment.
-    if (submission.current?.content !== content) submission.current = { content, id: crypto.randomUUID() };
+    const submission =
+      draft.submission?.content === content ? draft.submission : { content, id: crypto.randomUUID() };
+    change(() => ({ submission }));
     const overrides = startsAgents && (location !== preferred || location === "CLOUD_SANDBOX");
     return {
       command: parent ? "reply" : "create",
-      submissionId: submission.current.id,
+      submissionId: submission.id,
       executionIntentJson: commentOnly && isImplied ? JSON.stringify({ mode: "COMMENT_ONLY" }) : undefined,
       executionLocationOverride: overrides ? location : undefined,
       cloudPreparationId: cloud.readyId(),
     };
   }
 
-  async function send(expectedVersion = base.version) {
+  async function send(expectedVersion = version) {
     if (!hasContent || sending || isUploading) return;
     if (text.length > MAX_COMMENT_LENGTH)
       return setError(t("work.collaboration.tooLong", { limit: format.number(MAX_COMMENT_LENGTH) }));
@@ -96,10 +92,14 @@ export function CommentComposer({ parent, edited, onDone }: CommentComposerProps
           t(`work.collaboration.trigger.${outcome}`, { name: agentName(agentId) }),
         );
     }
-    submission.current = undefined;
-    // Typing may have gone on meanwhile.
-    setText((typed) => (typed.startsWith(text) ? typed.slice(text.length) : typed));
-    setFiles((shown) => shown.filter((file) => !files.includes(file)));
+    if (edited) discard();
+    else
+      change((now) => ({
+        // Typing may have gone on meanwhile.
+        text: now.text.startsWith(text) ? now.text.slice(text.length) : now.text,
+        files: now.files.filter(({ id }) => !files.some((sent) => sent.id === id)),
+        submission: undefined,
+      }));
     setCommentOnly(false);
     onDone();
   }
@@ -108,7 +108,7 @@ export function CommentComposer({ parent, edited, onDone }: CommentComposerProps
   function onKeyDown(event: KeyboardEvent) {
     if (event.key !== "Escape") return;
     if (hasContent || isInline) event.stopPropagation();
-    if (isInline && text === base.text) onDone();
+    if (isInline && isUnchanged) onDone();
   }
 
   const label = parent
@@ -124,11 +124,11 @@ export function CommentComposer({ parent, edited, onDone }: CommentComposerProps
         value={text}
         label={label}
         placeholder={parent ? label : t("work.collaboration.placeholder")}
-        autoFocus={isInline}
+        autoFocus={autoFocus}
         sendBehavior={sendBehavior}
         roster={{ mentionGroups }}
         className="px-3 pt-2"
-        onValueChange={setText}
+        onValueChange={(typed) => change(() => ({ text: typed }))}
         onSubmit={() => void send()}
         onPasteFiles={add}
         onKeyDown={onKeyDown}
@@ -138,10 +138,10 @@ export function CommentComposer({ parent, edited, onDone }: CommentComposerProps
           <FileCards
             workItemId={workItemId}
             files={files}
-            onRemove={(file) => setFiles(files.filter(({ id }) => id !== file.id))}
+            onRemove={(file) => setFiles((shown) => shown.filter(({ id }) => id !== file.id))}
           />
         )}
-        {edited && edited.version !== base.version && !sending && (
+        {edited && edited.version !== version && !sending && (
           <ChangedMeanwhile
             text={commentPlainText(edited.blocks)}
             onOverwrite={() => void send(edited.version)}
@@ -175,7 +175,14 @@ export function CommentComposer({ parent, edited, onDone }: CommentComposerProps
         )}
         <span className="grow" />
         {isInline && (
-          <Button size="compact" tone="ghost" onClick={onDone}>
+          <Button
+            size="compact"
+            tone="ghost"
+            onClick={() => {
+              discard();
+              onDone();
+            }}
+          >
             {t("common.cancel")}
           </Button>
         )}

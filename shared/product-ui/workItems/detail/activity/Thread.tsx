@@ -3,7 +3,10 @@ import { isTerminalExecutionState } from "@corvane/client-sdk/executions/records
 import CircleCheck from "lucide-react/icons/circle-check";
 import { useState } from "react";
 import { TextButton } from "../../../components/buttons/TextButton.tsx";
+import { useStableCallback } from "../../../data/useStableCallback.ts";
 import { useTranslate } from "../../../i18n/useTranslate.ts";
+import { hasReplyDraft } from "../drafts.ts";
+import { useDetailScope } from "../scope.ts";
 import { Comment } from "./Comment.tsx";
 import { CommentComposer } from "./CommentComposer.tsx";
 import type { ThreadEntry } from "./rows.ts";
@@ -18,9 +21,17 @@ export function Thread({
   readonly entries: readonly ThreadEntry[];
 }) {
   const t = useTranslate();
-  const [replyingTo, setReplyingTo] = useState<WorkComment>();
-  const [unfolded, setUnfolded] = useState(false);
+  const scope = useDetailScope();
   const comments = [root, ...entries.filter((entry) => "comment" in entry)];
+  const [replyingTo, setReplyingTo] = useState(
+    () => comments.find(({ comment }) => hasReplyDraft(scope, comment))?.comment,
+  );
+  const [isAnswering, setAnswering] = useState(false);
+  const [unfolded, setUnfolded] = useState(false);
+  const reply = useStableCallback((comment: WorkComment) => {
+    setAnswering(true);
+    setReplyingTo(comment);
+  });
   const isResolved = root.resolution?.active === true;
   const isAtWork = entries.some((entry) => "state" in entry && !isTerminalExecutionState(entry.state));
   const isFolded = isResolved && !unfolded && !isAtWork && !replyingTo;
@@ -29,7 +40,7 @@ export function Thread({
       data-slot="comment-thread"
       className="divide-y divide-line rounded-lg border border-line [contain-intrinsic-height:auto_5rem] [content-visibility:auto]"
     >
-      <Comment item={root} isRoot onReply={setReplyingTo} />
+      <Comment item={root} isRoot onReply={reply} />
       {isResolved && (
         <div className="relative flex items-center gap-2 px-3 py-1.5 text-sm">
           <CircleCheck aria-hidden="true" className="mx-0.5 size-4 text-success-ink" />
@@ -58,7 +69,7 @@ export function Thread({
                   ? undefined
                   : comments.find(({ comment }) => comment.id === entry.comment.parentId)?.comment
               }
-              onReply={setReplyingTo}
+              onReply={reply}
             />
           ) : (
             <RunCard key={entry.id} run={entry} nested />
@@ -66,7 +77,12 @@ export function Thread({
         )}
       {replyingTo && (
         <div className="p-2">
-          <CommentComposer parent={replyingTo} onDone={() => setReplyingTo(undefined)} />
+          <CommentComposer
+            key={`${replyingTo.id}:${isAnswering}`}
+            parent={replyingTo}
+            autoFocus={isAnswering}
+            onDone={() => setReplyingTo(undefined)}
+          />
         </div>
       )}
     </div>

@@ -15,10 +15,12 @@ import { toForm, useWorkItemPorts, type AttachedFile } from "../ports.ts";
 import { useDetailScope } from "../scope.ts";
 
 /** Files go up as they are picked, so that sending doesn't wait for them. */
-export function useCommentFiles(initial: readonly AttachedFile[]) {
+export function useCommentFiles(
+  files: readonly AttachedFile[],
+  setFiles: (change: (files: readonly AttachedFile[]) => readonly AttachedFile[]) => void,
+) {
   const t = useTranslate();
   const { uploadCommentFile } = useWorkItemPorts();
-  const [files, setFiles] = useState(initial);
   const [uploading, setUploading] = useState(0);
   async function add(picked: readonly File[]) {
     if (files.length + uploading + picked.length > MAX_COMMENT_ATTACHMENTS)
@@ -28,7 +30,8 @@ export function useCommentFiles(initial: readonly AttachedFile[]) {
     setUploading((count) => count + picked.length);
     for (const file of picked) {
       await uploadCommentFile(file).then(
-        (stored) => setFiles((shown) => [...shown.filter(({ id }) => id !== stored.id), stored]),
+        ({ id, fileName, mediaType }) =>
+          setFiles((shown) => [...shown.filter((each) => each.id !== id), { id, fileName, mediaType }]),
         (failure: unknown) =>
           productToast.error(t("work.humanRequest.attachments.uploadFailed", { name: file.name }), {
             description: errorMessage(failure, ATTACHMENT_ERRORS, t),
@@ -37,7 +40,7 @@ export function useCommentFiles(initial: readonly AttachedFile[]) {
       setUploading((count) => count - 1);
     }
   }
-  return { files, setFiles, isUploading: uploading > 0, add: (picked: readonly File[]) => void add(picked) };
+  return { isUploading: uploading > 0, add: (picked: readonly File[]) => void add(picked) };
 }
 
 /** The agents that sending the draft would start, so that nobody starts one unawares. */

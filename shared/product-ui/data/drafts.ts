@@ -1,0 +1,47 @@
+import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
+import { parseJson } from "@corvane/client-sdk/validation/values.ts";
+import { useSyncExternalStore } from "react";
+import type * as z from "zod/mini";
+import { createSignal, onWindowEvent } from "./signal.ts";
+
+/**
+ * What was typed and not sent yet. All places that show it share it, and this machine keeps it until then, so
+ * nobody has to be asked before a page closes.
+ */
+
+const PREFIX = "cvn.draft.v1:";
+
+const drafts = new Map<string, unknown>();
+const { emit, subscribe } = createSignal();
+
+// Another window has changed it.
+onWindowEvent("storage")((event) => {
+  const { key } = event as StorageEvent;
+  if (key?.startsWith(PREFIX) && drafts.delete(key.slice(PREFIX.length))) emit();
+});
+
+export type DraftSchema<Draft> = z.ZodMiniType<Draft>;
+
+export function readDraft<Draft>(key: string, schema: DraftSchema<Draft>): Draft | undefined {
+  if (!drafts.has(key)) {
+    const stored = parseJson(localStorage.getItem(PREFIX + key) ?? "");
+    drafts.set(key, stored === undefined ? undefined : tryParse(schema, stored));
+  }
+  return drafts.get(key) as Draft | undefined;
+}
+
+/** Undefined removes it. What JSON can't hold lasts until the page is reloaded. */
+export function writeDraft(key: string, draft: object | undefined): void {
+  drafts.set(key, draft);
+  try {
+    if (draft) localStorage.setItem(PREFIX + key, JSON.stringify(draft));
+    else localStorage.removeItem(PREFIX + key);
+  } catch {
+    // A full storage must not stop the user from typing.
+  }
+  emit();
+}
+
+/** The key names the account. */
+export const useDraft = <Draft extends object>(key: string, schema: DraftSchema<Draft>): Draft | undefined =>
+  useSyncExternalStore(subscribe, () => readDraft(key, schema));

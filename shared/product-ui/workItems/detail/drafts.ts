@@ -1,0 +1,64 @@
+import type { WorkComment } from "@corvane/client-sdk/workItems/collaboration.ts";
+import { commentMarkdown } from "@corvane/client-sdk/workItems/commentBlocks.ts";
+import { useState } from "react";
+import * as z from "zod/mini";
+import { readDraft, useDraft, writeDraft } from "../../data/drafts.ts";
+import type { AttachedFile } from "./ports.ts";
+import { useDetailScope, type DetailScope } from "./scope.ts";
+
+type Scope = Pick<DetailScope, "viewerId" | "workItemId">;
+
+export const itemDraftKey = ({ viewerId, workItemId }: Scope, name: string): string =>
+  `work-item:${viewerId}:${workItemId}:${name}`;
+
+const commentDraftSchema = z.object({
+  text: z.string(),
+  files: z.array(z.object({ id: z.string(), fileName: z.string(), mediaType: z.string() })),
+  /** Of the comment that is edited. */
+  version: z.optional(z.number()),
+  /** What was last sent, and maybe received. */
+  submission: z.optional(z.object({ content: z.string(), id: z.string() })),
+});
+
+export type CommentDraft = z.infer<typeof commentDraftSchema>;
+
+const replyName = (commentId: string) => `reply:${commentId}`;
+const editName = (commentId: string) => `edit:${commentId}`;
+
+const hasDraft = (scope: Scope, name: string) =>
+  readDraft(itemDraftKey(scope, name), commentDraftSchema) !== undefined;
+
+export const hasReplyDraft = (scope: Scope, { id }: WorkComment) => hasDraft(scope, replyName(id));
+export const hasEditDraft = (scope: Scope, { id }: WorkComment) => hasDraft(scope, editName(id));
+
+/** The draft of a new comment, of a reply or of an edit. */
+export function useCommentDraft(parent: WorkComment | undefined, edited: WorkComment | undefined) {
+  const name = edited ? editName(edited.id) : parent ? replyName(parent.id) : "comment";
+  const key = itemDraftKey(useDetailScope(), name);
+  const [base] = useState((): CommentDraft => ({
+    text: commentMarkdown(edited?.blocks ?? []),
+    files: (edited?.attachments ?? []).map(({ fileId, fileName, mediaType }) => ({
+      id: fileId,
+      fileName,
+      mediaType,
+    })),
+    version: edited?.version,
+  }));
+  const draft = useDraft(key, commentDraftSchema) ?? base;
+  const isBase = ({ text, files }: CommentDraft) =>
+    text === base.text && files.map(({ id }) => id).join() === base.files.map(({ id }) => id).join();
+  /** Also after the composer is gone, as when an upload ends. */
+  function change(next: (now: CommentDraft) => Partial<CommentDraft>): void {
+    const now = readDraft(key, commentDraftSchema) ?? base;
+    const changed = { ...now, ...next(now) };
+    writeDraft(key, isBase(changed) ? undefined : changed);
+  }
+  return {
+    draft,
+    isUnchanged: isBase(draft),
+    change,
+    setFiles: (next: (files: readonly AttachedFile[]) => readonly AttachedFile[]) =>
+      change(({ files }) => ({ files: [...next(files)] })),
+    discard: () => writeDraft(key, undefined),
+  };
+}
