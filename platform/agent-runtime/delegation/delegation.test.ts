@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { readdir } from "node:fs/promises";
+import { readdir, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
 import type { DelegationLimits } from "@corvane/client-sdk/agents/workers.ts";
@@ -172,6 +172,25 @@ test("a formal run's question keeps its options, and the answer resumes that run
   await prompt("Staff", to(formal));
   expect(runs[1]).toMatchObject({ resumeAttemptId: attemptId, humanRequestId: "h1", prompt: "Staff" });
   expect(runtime.said()).toContain("Your message wasn't passed on");
+});
+
+test("a worker whose instructions are hidden says what it can't see, or what it can't follow", async () => {
+  const prompts: unknown[] = [];
+  const { cwd, prompt, runtime } = await startConversation([], {
+    answer: (_method, params) => {
+      prompts.push(params.prompt);
+      return { attemptId: randomUUID(), output: "Attach it." };
+    },
+  });
+  await writeFile(path.join(cwd, "report.md"), "x");
+  const formal = await worker("formal", [], { prefersFormalRun: true });
+  await prompt("Sum up report.md", to(formal));
+  expect(runtime.said()).toContain("can't see the files in this conversation's folder");
+  expect(prompts[0]).toMatch(/^Sum up report.md\n.*ask the user to attach them/s);
+
+  const directReports = [(await worker("report", [])).delegate];
+  await prompt("Go", to(await worker("lead", ["Done."], { prefersFormalRun: true, directReports })));
+  expect(runtime.said()).toContain("Add /formal to your message");
 });
 
 test("the main agent divides the work of several, and a worker without visible instructions runs formally", async () => {

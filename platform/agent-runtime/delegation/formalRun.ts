@@ -13,6 +13,7 @@ import type { Turn } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
 import { callHost } from "../tools/callHost.ts";
 import { ToolFailure } from "../tools/tool.ts";
+import { giveNotice, hasFiles } from "./notices.ts";
 import { openQuestion, type Assignment, type Outcome, type PausedAssignment } from "./assignment.ts";
 
 const resultSchema = z.lazy(() =>
@@ -33,13 +34,17 @@ const RESUME_LOST = new Set<unknown>([
   "DESKTOP_AGENT_HUMAN_REQUEST_INVALID",
 ]);
 
+/** Otherwise it would take its own empty folder for the user's, and report that there is nothing. */
+const ELSEWHERE =
+  "You work in a new folder of your own. The user's folder is another one, which you can't see: of its files you have only what is attached to this task. If you need others, ask the user to attach them.";
+
 /** The task comes first: its beginning is the run's title. An execution knows only the leader of a squad. */
-function promptOf({ delegate, task, background, resumes }: Assignment): string {
+function promptOf({ delegate, task, background, resumes }: Assignment, missesFiles: boolean): string {
   const work = resumes ? `${resumes.task}\n\nYou asked: ${resumes.question}\nThe answer: ${task}` : task;
   const squad =
     delegate.participantType === "SQUAD" &&
     `${delegate.instructions}\n\nIn this run you cannot pass work on to members: do it yourself.`;
-  const context = [background, squad].filter(Boolean).join("\n\n");
+  const context = [missesFiles && ELSEWHERE, background, squad].filter(Boolean).join("\n\n");
   return context ? work + DELEGATION_BACKGROUND_MARKER + context : work;
 }
 
@@ -62,11 +67,14 @@ export async function runFormally(
       resultSchema,
     );
   }
+  const missesFiles = await hasFiles(turn.session);
+  if (missesFiles && resumes?.attemptId === undefined)
+    giveNotice(turn, delegate, "worksElsewhere", translate);
   const result = await (resumes?.attemptId === undefined
-    ? run(promptOf(assignment))
+    ? run(promptOf(assignment, missesFiles))
     : run(task, resumes).catch((failure: unknown) => {
         if (!(failure instanceof ToolFailure) || !RESUME_LOST.has(failure.hostCode)) throw failure;
-        return run(promptOf(assignment));
+        return run(promptOf(assignment, missesFiles));
       }));
   const { attemptId, output, awaitingUserInput, humanRequestId, questions, usage } = result;
   if (result.wasAnsweredElsewhere) {

@@ -7,6 +7,7 @@ import type { Turn } from "../sessions/turn.ts";
 import type { Translate } from "../texts/messages.ts";
 import { actorOf, openQuestion, type Assignment, type Outcome, type Role } from "./assignment.ts";
 import { evaluateReply, loadEmployeeContext } from "./employees.ts";
+import { giveNotice } from "./notices.ts";
 import { Relay } from "./relay.ts";
 import { describeRole, taskFrom } from "./roster.ts";
 import { RunBudget } from "./runBudget.ts";
@@ -64,6 +65,7 @@ export async function runSubagent(
 ): Promise<Outcome> {
   const { delegate, task, background, resumes, isHandOver } = assignment;
   const { session: parent } = turn;
+  if (delegate.prefersFormalRun) giveNotice(turn, delegate, "worksWithoutInstructions", translate);
   const context = await loadEmployeeContext(turn, assignment);
   const instructions = [describeRole(delegate), context, background].filter(Boolean).join("\n\n");
 

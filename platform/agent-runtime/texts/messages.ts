@@ -92,6 +92,18 @@ const texts = {
     "この質問は実行ページで回答済みで、実行はその回答で続行されました。今回のメッセージは渡されていません。必要であればもう一度送信してください。",
     "이 질문은 실행 페이지에서 이미 답변되어 그 답변으로 실행이 계속되었습니다. 이번 메시지는 전달되지 않았으니 필요하면 다시 보내 주세요.",
   ],
+  worksElsewhere: [
+    "我在自己的文件夹中工作，看不到本对话文件夹中的文件。请把我需要的文件作为附件发送。",
+    "I work in a folder of my own and can't see the files in this conversation's folder. Please attach those that I need.",
+    "私は専用のフォルダーで作業しており、この会話のフォルダーにあるファイルは見えません。必要なファイルは添付してください。",
+    "저는 별도의 폴더에서 작업하므로 이 대화의 폴더에 있는 파일을 볼 수 없습니다. 필요한 파일은 첨부해 주세요.",
+  ],
+  worksWithoutInstructions: [
+    "我的指令只对能编辑我的人开放，所以在本对话中我只按职责和团队来工作。如需我遵循这些指令，请在消息中加上 /formal。",
+    "My instructions are open only to those who may edit me, so here I work by my responsibilities and with my team. Add /formal to your message if I should follow them.",
+    "私への指示は編集できる人にのみ公開されているため、ここでは担当業務とチームに基づいて作業します。指示に従わせたい場合は、メッセージに /formal を付けてください。",
+    "제 지침은 저를 편집할 수 있는 사람에게만 공개되므로, 여기서는 담당 업무와 팀에 따라 작업합니다. 지침을 따르게 하려면 메시지에 /formal을 추가하세요.",
+  ],
   delegateAgain: ["重新委派", "Delegate again", "もう一度委任", "다시 위임"],
   doItYourself: [
     "由 Corvane 直接完成",
