@@ -44,11 +44,12 @@ export const wouldCycle = (plane: ControlPlane, reportId: string, supervisor: Wo
 
 const supervisorCycle = () => new ApiError(409, "DIGITAL_EMPLOYEE_SUPERVISOR_CYCLE");
 
+/** Whoever uses an employee has its reports work too, so only those who manage it can give it one. */
 export function requireSupervisor(plane: ControlPlane, member: Member, id: string, reportId = ""): Worker {
   const supervisor = findWorker(plane, member, id);
   if (
     supervisor?.workerKind !== "DIGITAL_EMPLOYEE" ||
-    !allowedActions(plane, member, supervisor).includes("USE")
+    !allowedActions(plane, member, supervisor).includes("UPDATE")
   ) {
     throw new ApiError(422, "DIGITAL_EMPLOYEE_SUPERVISOR_INVALID");
   }

@@ -35,7 +35,7 @@ export function archiveImpact(plane: ControlPlane, member: Member, id: string): 
     supervisorCandidates: candidates
       .filter((candidate) => !wouldCycle(plane, employee.id, candidate))
       .map((candidate) => summaryOf(plane, member, candidate))
-      .filter(({ allowedActions }) => allowedActions.includes("USE")),
+      .filter(({ allowedActions }) => allowedActions.includes("UPDATE")),
   };
 }
 

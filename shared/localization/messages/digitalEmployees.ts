@@ -92,10 +92,10 @@ export const digitalEmployeesMessages = defineMessages({
     "이미 사용 중인 이름입니다.",
   ],
   "digitalEmployees.notice.supervisorInvalid": [
-    "上级必须是你可以使用的在职数字员工。",
-    "The supervisor must be an active digital employee that you may use.",
-    "上司には、使用できる有効なデジタル社員を指定してください。",
-    "상사는 사용할 수 있는 활성 디지털 직원이어야 합니다.",
+    "上级必须是由你管理的在职数字员工。",
+    "The supervisor must be an active digital employee that you manage.",
+    "上司には、自分が管理する有効なデジタル社員を指定してください。",
+    "상사는 본인이 관리하는 활성 디지털 직원이어야 합니다.",
   ],
   "digitalEmployees.notice.deleted": [
     "数字员工已归档",

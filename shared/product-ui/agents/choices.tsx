@@ -41,4 +41,6 @@ export const workerChoices = (workers: readonly WorkerSummary[]): Choice[] =>
   }));
 
 export const supervisorChoices = (workers: readonly WorkerSummary[] = []): Choice[] =>
-  workerChoices(workers.filter((worker) => worker.workerKind === "DIGITAL_EMPLOYEE" && may(worker, "USE")));
+  workerChoices(
+    workers.filter((worker) => worker.workerKind === "DIGITAL_EMPLOYEE" && may(worker, "UPDATE")),
+  );

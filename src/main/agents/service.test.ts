@@ -45,6 +45,11 @@ test("nobody sees, reads or edits a worker beyond their grant, and the counts ag
   await expect(
     member.agents.create(id, employeeEdit("Proxy", { directReportWorkerIds: [secret] })),
   ).rejects.toThrow("DIGITAL_EMPLOYEE_DIRECT_REPORTS_INVALID");
+  // And a planted report would work for everyone who uses the supervisor.
+  const chief = await author.agents.create(id, employeeEdit("Chief"));
+  expect((await member.detail(chief)).worker.allowedActions).toContain("USE");
+  const planted = employeeEdit("Planted", { supervisorWorkerId: chief });
+  await expect(member.agents.create(id, planted)).rejects.toThrow("DIGITAL_EMPLOYEE_SUPERVISOR_INVALID");
 });
 
 test("a grant for an organization reaches its members, and those below it unless it says otherwise", async () => {
