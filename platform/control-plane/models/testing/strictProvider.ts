@@ -284,7 +284,8 @@ const geminiDialect: Dialect = {
     if (text) add({ text });
     calls.forEach(({ name, input }, index) =>
       add({
-        functionCall: { name, args: input },
+        // Not every call has an id.
+        functionCall: { ...(index === 0 && { id: `call_${id}` }), name, args: input },
         ...(index === 0 && { thoughtSignature: `signed-${id}` }),
       }),
     );
