@@ -1,6 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { chmod, mkdir, readFile, stat, symlink, truncate, writeFile } from "node:fs/promises";
 import path from "node:path";
+import { pathToFileURL } from "node:url";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { expect, test } from "vitest";
 import { permit, startConversation } from "../../testing/conversation.ts";
@@ -137,6 +138,33 @@ test("a repository's internals under any name, and read-only files, are changed 
   expect(runtime.requests.map(({ params }) => (params.toolCall as ValueRecord).title)).toEqual(
     guarded.map((file) => `Write ${file}${file === "locked" ? " (read-only file)" : ""}`),
   );
+});
+
+test("of all attachments in a folder, an agent reaches only those of its conversation", async () => {
+  const area = ".corvane-agentic/attachments/owners-v1";
+  const { cwd, runtime, session, toolResults } = await startConversation([
+    [
+      { tool: "read_file", input: { path: `${area}/ann/1/pay.md` } },
+      { tool: "search_files", input: { query: "salary", path: area } },
+      { tool: "search_files", input: { query: "salary" } },
+      { tool: "search_files", input: { query: "salary", path: ".corvane-agentic" } },
+      { tool: "read_file", input: { path: `${area}/bob/2/pay.md` } },
+    ],
+    "Done.",
+  ]);
+  for (const folder of ["ann/1", "bob/2"]) {
+    await mkdir(path.join(cwd, area, folder), { recursive: true });
+    await writeFile(path.join(cwd, area, folder, "pay.md"), `salary of ${folder}`);
+  }
+  const { href: uri } = pathToFileURL(path.join(cwd, area, "bob/2/pay.md"));
+  const prompt = [
+    { type: "text", text: "Read" },
+    { type: "resource_link", name: "pay.md", uri },
+  ];
+  await runtime.call("session/prompt", { sessionId: session, prompt });
+  const refused = expect.stringContaining("attachments of other conversations");
+  const nothing = "(Nothing is found.)";
+  expect(toolResults()).toEqual([refused, refused, nothing, nothing, "1\tsalary of bob/2"]);
 });
 
 test("a hostile folder costs nothing", async () => {

@@ -98,6 +98,9 @@ async function isGiven({ outputFolder, conversation }: Session, file: string): P
   return false;
 }
 
+/** Everybody who works in a folder has attachments there; a conversation may see only its own. */
+const ATTACHMENTS = /[\\/]\.corvane-agentic[\\/]attachments(?:[\\/]|$)/i;
+
 /** Finds a place and makes sure that the tool may do there what it is about to. */
 export async function authorizePath(
   { turn: { session }, permits, translate }: ToolContext,
@@ -106,6 +109,8 @@ export async function authorizePath(
   verb: WordKey,
 ): Promise<Place> {
   const place = await findPlace(session.cwd, given, purpose);
+  const isOthers = ATTACHMENTS.test(place.path) && !(await isGiven(session, place.path));
+  if (isOthers) throw new ToolFailure("TOOL_ACCESS_DENIED", "These are attachments of other conversations.");
   if (purpose === "read" && (!place.isOutside || (await isGiven(session, place.path)))) return place;
   // Links may point elsewhere, so the user is asked about the resolved path.
   const concern = await concernOf(session.cwd, place, purpose);

@@ -22,6 +22,8 @@ export interface SearchOrder {
 
 /** Third-party files, which are not searched. */
 const SKIPPED = new Set([".git", ".hg", ".svn", "node_modules", "__pycache__", ".venv"]);
+/** Of every conversation in this folder, whoever had it. */
+const isAttachments = (file: string) => /[\\/]\.corvane-agentic[\\/]attachments$/i.test(file);
 const CHUNK_BYTES = 16 << 20;
 const MAX_PER_FILE = 20;
 const MAX_LINE_LENGTH = 300;
@@ -119,7 +121,7 @@ for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
   const inner: string[] = [];
   for (const entry of entriesOf(folder)) {
     const file = path.join(folder, entry.name);
-    if (entry.isDirectory() && !SKIPPED.has(entry.name)) inner.push(file);
+    if (entry.isDirectory() && !SKIPPED.has(entry.name) && !isAttachments(file)) inner.push(file);
     if (entry.isFile() || (entry.isDirectory() && order.inNames)) visit(file);
   }
   folders.push(...inner.toReversed());
