@@ -177,6 +177,12 @@ export function createCloudWorkbenchSessionClient(baseUrl: string, fetchImpl?: t
       return stored;
     },
 
+    rename: (...[tenantId, workspaceId, sessionId, token, title]: [...SessionCall, string]) =>
+      read(
+        cloudSessionRecordSchema,
+        api.renameCloudWorkbenchSessionV1(tenantId, workspaceId, sessionId, { title }, token),
+      ),
+
     delete: (...call: SessionCall) => api.deleteCloudWorkbenchSessionV1(...call).catch(withStatus),
   };
 }

@@ -48,6 +48,8 @@ export const cloudSessionRecordSchema = z.lazy(() =>
     ...recordFields(),
     /** Counts the writes. `updatedAt` doesn't: its writer may amend a version. */
     revision: integer(1),
+    /** The title that the holder knows, where another desktop has renamed the session since. */
+    holderTitle: z.optional(z.string()),
     context: z.optional(z.unknown()),
     legacyWorkerId: z.nullish(uuid),
     searchMatch: z.optional(
@@ -62,14 +64,23 @@ export const cloudSessionRecordSchema = z.lazy(() =>
 export type CloudSessionRecord = Readonly<z.infer<typeof cloudSessionRecordSchema>>;
 
 export const cloudSessionPageSchema = z.lazy(() =>
-  z.object({ items: z.array(cloudSessionRecordSchema), total: count, page: count, pageSize: count }),
+  z.object({
+    items: z.array(cloudSessionRecordSchema),
+    total: count,
+    page: count,
+    pageSize: count,
+    /** The sessions that were deleted last, for the desktops that still have them. */
+    deletedIds: z.optional(z.array(uuid)),
+  }),
 );
 export type CloudSessionPage = z.infer<typeof cloudSessionPageSchema>;
+
+export const cloudSessionTitle = z.lazy(() => boundedString(4096, 1));
 
 export const cloudSessionWriteSchema = z.lazy(() =>
   z.object({
     ...recordFields(),
-    title: boundedString(4096, 1),
+    title: cloudSessionTitle,
     expectedUpdatedAt: z.optional(count),
     handoff: z.optional(z.object({ fromOrigin: origin, fromUpdatedAt: count })),
     transcript: z.object({

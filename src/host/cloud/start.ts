@@ -23,13 +23,15 @@ function provideSessions(host: DesktopHost): void {
       sessionClient.load(),
       loadControlPlane(host),
     ]);
-    return (local, detach) =>
+    return (local, workbench) =>
       new CloudSyncedWorkbenchSessionStore(local, {
         client,
         // A conversation goes on, and is uploaded, after the user has moved to another workspace.
         resolve: controlPlane.resolvePreparationCleanup,
         onError: (error) => void recordDesktopError("WORKBENCH_CLOUD_SESSION_SYNC_FAILED", error),
-        onOwnershipLost: detach,
+        onOwnershipLost: (id) => workbench().detachCloudSession(id),
+        onRenamed: (id, title) => workbench().renameSession(id, title),
+        onDeleted: (id) => workbench().deleteSession(id),
       });
   });
   host.provide(workbenchPorts.cloudSessionMetadata, sessionClient);

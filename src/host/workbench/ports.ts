@@ -1,4 +1,5 @@
 import type { CloudSessionMetadataReader } from "../../main/workbench/assist/suggestionService.ts";
+import type { DesktopWorkbench } from "../../main/workbench/desktopWorkbench.ts";
 import type { WorkbenchPorts } from "../../main/workbench/ports.ts";
 import type { WorkbenchRunServices } from "../../main/workbench/run/runRequest.ts";
 import type { WorkbenchSessionStore } from "../../main/workbench/sessionStore.ts";
@@ -9,10 +10,10 @@ import { serviceToken, type DesktopHost } from "../lifecycle/host.ts";
 
 const port = <Port>() => serviceToken<Lazy<NonNullable<Port>>>("IPC_CAPABILITY_UNAVAILABLE");
 
-/** Wraps the local store of the user's workbench; `detach` ends a session that another client took over. */
+/** Wraps the local store of the user's workbench, which follows what other clients do to its sessions. */
 export type SessionStoreDecorator = (
   local: WorkbenchSessionStore,
-  detach: (sessionId: string) => Promise<void>,
+  workbench: () => Pick<DesktopWorkbench, "detachCloudSession" | "renameSession" | "deleteSession">,
 ) => WorkbenchSessionStore;
 
 /**

@@ -127,9 +127,8 @@ export async function createShellWorkbenchRuntime(
     createStore,
     migrateRootLegacyWorkbenchSessions,
   );
-  const detach = (sessionId: string): Promise<void> => workbench.detachCloudSession(sessionId);
-  const store = ports.cloudSessionStore?.(localStore, detach) ?? localStore;
-  const workbench = createEngine(files.workbench, store, "desktop://workbench");
+  const store = ports.cloudSessionStore?.(localStore, () => workbench) ?? localStore;
+  const workbench: DesktopWorkbench = createEngine(files.workbench, store, "desktop://workbench");
   const utilityModel = new UtilityModel(client, identity, baseUrl);
   workbench.setFollowupPort(new ControlPlaneWorkbenchFollowupService(utilityModel));
   workbench.setPromptSuggestionPort(

@@ -3,7 +3,7 @@ import { controlPlaneModule } from "../../module.ts";
 import { runPeriodically } from "../../periodic.ts";
 import { removeTaskFolder } from "../sandbox/leases.ts";
 import { cloudSessionMigrations } from "./migrations.ts";
-import { deleteSession, listSessions, requireSession, writeSession } from "./records.ts";
+import { deleteSession, listSessions, renameSession, requireSession, writeSession } from "./records.ts";
 import { dropAbandonedUploads, readBatch, readHistoryPage, stageEntries, stagingKey } from "./transcripts.ts";
 
 const CLEAN_UP_INTERVAL_MS = 10 * 60_000;
@@ -29,6 +29,8 @@ export const cloudSessions = controlPlaneModule({
       stageEntries(plane, stagingKey(caller, id) + uploadId, entries),
     putCloudWorkbenchSessionV1: (caller, _tenantId, _workspaceId, id, write) =>
       writeSession(plane, caller, id, write),
+    renameCloudWorkbenchSessionV1: (caller, _tenantId, _workspaceId, id, { title }) =>
+      renameSession(plane, caller, id, title),
     async deleteCloudWorkbenchSessionV1(caller, _tenantId, _workspaceId, id) {
       deleteSession(plane, caller, id);
       await removeTaskFolder(plane, { ...caller, reference: id });

@@ -18,6 +18,8 @@ import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.
 import { allRows, fragment } from "../../storage/fragments.ts";
 import { deleteTranscript, readContext, stagingKey, writeTranscript } from "./transcripts.ts";
 
+const MAX_DELETED_IDS = 500;
+
 const toRecord = (json: unknown) => JSON.parse(json as string) as CloudSessionRecord;
 
 /** Without a record, the session was deleted. */
@@ -59,7 +61,7 @@ export function writeSession(
 ): CloudSessionRecord {
   if (!isUuid(sessionId)) throw new ApiError(400, "REQUEST_INVALID");
   const { tenantId, workspaceId, actorId } = caller;
-  const { origin, title, prompt, state, createdAt, uploaderId, contextUsage } = write;
+  const { origin, prompt, state, createdAt, uploaderId, contextUsage } = write;
   const id = sessionId.toLowerCase();
   return plane.transaction(() => {
     const found = findSession(plane, caller, id);
@@ -67,6 +69,9 @@ export function writeSession(
     if ((found && !current) || !mayReplace(current, write))
       throw new ApiError(409, "CLOUD_WORKBENCH_SESSION_CONFLICT");
     const updatedAt = nextVersion(current, write);
+    // A holder that does not know the new title yet must not put the old one back.
+    const holderTitle = write.title === current?.holderTitle ? current.holderTitle : undefined;
+    const title = holderTitle === undefined ? write.title : (current?.title ?? write.title);
     const key = plane.sql
       .get`INSERT INTO cloud_sessions (workspace_id, actor_id, id, updated_at, search_title)
       VALUES (${workspaceId}, ${actorId}, ${id}, ${updatedAt}, ${normalizeWorkbenchSearchText(title)})
@@ -83,6 +88,7 @@ export function writeSession(
       updatedAt,
       revision: (current?.revision ?? 0) + 1,
       uploaderId,
+      holderTitle,
       context: readContext(plane, key),
       contextUsage: contextUsage ?? current?.contextUsage,
     };
@@ -103,10 +109,28 @@ export function writeSession(
   });
 }
 
+/** Keeps version and revision, so that the holder's next write still follows its last one. */
+export function renameSession(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  sessionId: string,
+  title: string,
+): CloudSessionRecord {
+  return plane.transaction(() => {
+    const { key, record } = requireSession(plane, caller, sessionId);
+    const renamed = { ...record, title, holderTitle: record.holderTitle ?? record.title };
+    plane.sql.run`UPDATE cloud_sessions
+      SET record = ${JSON.stringify(renamed)}, search_title = ${normalizeWorkbenchSearchText(title)}
+      WHERE key = ${key}`;
+    return renamed;
+  });
+}
+
 export function deleteSession(plane: ControlPlane, caller: WorkspaceCaller, sessionId: string): void {
   plane.transaction(() => {
     const { key } = requireSession(plane, caller, sessionId);
-    plane.sql.run`UPDATE cloud_sessions SET record = NULL, search_title = '' WHERE key = ${key}`;
+    plane.sql.run`UPDATE cloud_sessions SET record = NULL, search_title = '', updated_at = ${plane.now()}
+      WHERE key = ${key}`;
     deleteTranscript(plane, key, stagingKey(caller, sessionId));
   });
 }
@@ -143,5 +167,8 @@ export function listSessions(
     const record = toRecord(plane.sql.get`SELECT record FROM cloud_sessions WHERE key = ${key}`?.["record"]);
     return query ? { ...record, searchMatch: searchMatch(plane, key, record, query) } : record;
   });
-  return { items, total: keys.length, page, pageSize };
+  const deletedIds = plane.sql.all`SELECT id FROM cloud_sessions
+    WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId} AND record IS NULL
+    ORDER BY updated_at DESC LIMIT ${MAX_DELETED_IDS}`.map((row) => row["id"] as string);
+  return { items, total: keys.length, page, pageSize, deletedIds };
 }

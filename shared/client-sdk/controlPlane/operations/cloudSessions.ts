@@ -1,5 +1,6 @@
 import * as z from "zod/mini";
 import {
+  cloudSessionTitle,
   cloudSessionWriteSchema,
   transcriptBatchSchema,
   type CloudHistoryPage,
@@ -87,6 +88,14 @@ export const cloudSessionOperations = {
   )
     .role("VIEWER")
     .maxBody(MAX_WRITE_BYTES)
+    .returns<CloudSessionRecord>(),
+  /** Leaves the session with its holder, and a run undisturbed. */
+  renameCloudWorkbenchSessionV1: operation(
+    `PUT ${SESSIONS}/{sessionId}/title`,
+    ...SESSION,
+    body(z.lazy(() => z.object({ title: cloudSessionTitle }))),
+  )
+    .role("VIEWER")
     .returns<CloudSessionRecord>(),
   deleteCloudWorkbenchSessionV1: operation(`DELETE ${SESSIONS}/{sessionId}`, ...SESSION).role("VIEWER"),
 };

@@ -40,6 +40,8 @@ async function startAccount() {
       network: ((_, send) => send()) as Network,
       onError: vi.fn<(error: unknown) => void>(),
       onOwnershipLost: vi.fn<(sessionId: string) => void>(),
+      onRenamed: vi.fn(async () => undefined),
+      onDeleted: vi.fn(async () => undefined),
     };
     const client = createCloudWorkbenchSessionClient(plane.baseUrl(), (url, init) =>
       desktop.network(`${init?.method} ${url as string}`, () => fetch(url, init)),
@@ -118,7 +120,6 @@ test("a second desktop lists, searches, pages and renames a long conversation; a
   const [summary] = (await list()) as [StoredWorkbenchSession];
   await store.save({ ...summary, title: "Offsite" });
   expect(await inCloud()).toMatchObject({ title: "Offsite", transcript: { length: 2501 } });
-  await expect(store.save({ ...summary, title: "Stale" })).rejects.toThrow(CONFLICT);
 
   const colleague = startDesktop(addMember("ADMIN"));
   expect([await colleague.list(), await colleague.store.load(id)]).toEqual([[], null]);
@@ -164,6 +165,28 @@ test("a takeover refuses the first desktop's stale upload, and the first takes t
   await first.store.releaseCloudSessionReservation(back);
   expect((await inCloud()).state).toBe("failed");
   expect(await first.list()).toEqual([first.disk.get(id)]);
+});
+
+test("a rename elsewhere reaches the desktop that runs the conversation, and a delete removes it there", async () => {
+  const { id, first, startDesktop, session, uploaded, inCloud } = await startAccount();
+  await first.store.save(session({ state: "running" }));
+  await uploaded({ state: "running" });
+  const second = startDesktop();
+  const [remote] = (await second.list()) as [StoredWorkbenchSession];
+  await second.store.save({ ...remote, title: "Offsite" });
+
+  await first.store.save(session({ updatedAt: 3000, history: [message(1, "the answer")] }));
+  await uploaded({ updatedAt: 3000, title: "Offsite", transcript: [{ text: "the answer" }] });
+  expect(await first.list()).toMatchObject([{ directory: "/tasks/a", title: "Offsite" }]);
+  expect(first.onRenamed).toHaveBeenCalledWith(id, "Offsite");
+  await first.store.save(session({ updatedAt: 4000, title: "Offsite in May" }));
+  await uploaded({ updatedAt: 4000, title: "Offsite in May" });
+  expect(first.onOwnershipLost).not.toHaveBeenCalled();
+
+  await second.store.delete(id);
+  await first.list();
+  expect(first.onDeleted).toHaveBeenCalledWith(id);
+  await expect(inCloud()).rejects.toThrow("404");
 });
 
 test("a claim reads again after one conflict, and gives up after two", async () => {

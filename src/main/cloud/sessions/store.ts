@@ -1,5 +1,5 @@
 import type { CloudWorkbenchSessionClient } from "@corvane/client-sdk/cloud/sessionClient.ts";
-import type { CloudSessionRecord } from "@corvane/client-sdk/cloud/sessionRecords.ts";
+import type { CloudSessionPage, CloudSessionRecord } from "@corvane/client-sdk/cloud/sessionRecords.ts";
 import {
   sameWorkbenchOwner,
   workbenchOwnerKey,
@@ -15,8 +15,15 @@ import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessi
 import { currentWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import { requireBoundOwner } from "../../workbench/queries/sessionLists.ts";
 import type { RemoteSessionClaim, WorkbenchSessionStore } from "../../workbench/sessionStore.ts";
-import { absentIfMissing, credentials, requireOwner, sessionCall, type SyncContext } from "./context.ts";
-import { projectHistoryPage, projectSummary, withTranscript } from "./conversion.ts";
+import {
+  absentIfMissing,
+  credentials,
+  isMirrored,
+  requireOwner,
+  sessionCall,
+  type SyncContext,
+} from "./context.ts";
+import { describeSession, projectHistoryPage, projectSummary, withTranscript } from "./conversion.ts";
 import { claimRemoteSession, releaseCloudSessionReservation, verifySessionOwnership } from "./handoff.ts";
 import { SessionOwnership } from "./ownership.ts";
 import { backfill, deleteSession, loadLocalSummary, saveSession } from "./writes.ts";
@@ -36,6 +43,9 @@ export interface CloudSyncOptions {
   readonly delays?: SyncContext["delays"];
   readonly onError?: (error: unknown) => void;
   readonly onOwnershipLost?: (sessionId: string) => void | Promise<void>;
+  /** Another desktop has renamed or deleted a session that this one holds. */
+  readonly onRenamed?: (sessionId: string, title: string) => Promise<unknown>;
+  readonly onDeleted?: (sessionId: string) => Promise<unknown>;
 }
 
 const boundOwner = () => requireOwner(currentWorkbenchAccess()?.owner);
@@ -57,10 +67,14 @@ export class CloudSyncedWorkbenchSessionStore implements WorkbenchSessionStore {
   readonly #local: WorkbenchSessionStore;
   readonly #ownership: SessionOwnership;
   readonly #backfilled = new Set<string>();
+  readonly #onRenamed: CloudSyncOptions["onRenamed"];
+  readonly #onDeleted: CloudSyncOptions["onDeleted"];
 
   constructor(local: WorkbenchSessionStore, options: CloudSyncOptions) {
     const { client, resolve, onError = () => undefined, onOwnershipLost, delays = UPLOAD_DELAYS } = options;
     this.#local = local;
+    this.#onRenamed = options.onRenamed;
+    this.#onDeleted = options.onDeleted;
     this.#ownership = new SessionOwnership((id) => void (async () => onOwnershipLost?.(id))().catch(onError));
     this.#context = { local, client, resolve, onError, delays, ownership: this.#ownership };
   }
@@ -94,14 +108,22 @@ export class CloudSyncedWorkbenchSessionStore implements WorkbenchSessionStore {
       this.#backfilled.add(workbenchOwnerKey(owner));
       void backfill(this.#context, owner, sessions);
     }
-    const records = new Map((await this.#cloudPage(owner, "")).map((record) => [record.id, record]));
+    const { items, deletedIds } = await this.#cloudPage(owner, "");
+    const records = new Map(items.map((record) => [record.id, record]));
+    const deleted = new Set(deletedIds);
+    // While one is still running here, the engine refuses, and the next listing tries again.
+    for (const { id } of sessions.filter((local) => isMirrored(local) && deleted.has(local.id)))
+      this.#onDeleted?.(id).catch(() => undefined);
     const merged = sessions.map((local) => {
       const record = records.get(local.id);
       if (!record) return local;
       records.delete(local.id);
       if (this.#ownership.isLocalAuthoritative(local, record)) {
         this.#ownership.of(local.id).remote = undefined;
-        return local;
+        const { title, holderTitle } = record;
+        if (holderTitle === undefined || holderTitle !== describeSession(local).title) return local;
+        this.#onRenamed?.(local.id, title).catch(this.#context.onError);
+        return { ...local, title };
       }
       this.#ownership.adoptRemote(local.id, record);
       return this.#project(record, owner);
@@ -152,7 +174,7 @@ export class CloudSyncedWorkbenchSessionStore implements WorkbenchSessionStore {
     // To the cloud, no query means every session.
     if (query.trim() === "") return results;
     const found = new Set(results.map(({ sessionId }) => sessionId));
-    const others = (await this.#cloudPage(owner, query)).filter(({ id }) => !found.has(id));
+    const others = (await this.#cloudPage(owner, query)).items.filter(({ id }) => !found.has(id));
     return results.concat(
       others.map(({ id, title, updatedAt, searchMatch }) =>
         present({
@@ -217,14 +239,16 @@ export class CloudSyncedWorkbenchSessionStore implements WorkbenchSessionStore {
   }
 
   /** Empty when the cloud is out of reach: the local results stand. */
-  async #cloudPage(owner: WorkbenchOwnerScope, query: string): Promise<readonly CloudSessionRecord[]> {
+  async #cloudPage(
+    owner: WorkbenchOwnerScope,
+    query: string,
+  ): Promise<Pick<CloudSessionPage, "items" | "deletedIds">> {
     try {
       const { tenantId, workspaceId, accessToken } = await credentials(this.#context, owner);
-      return (await this.#context.client.list(tenantId, workspaceId, accessToken, query, 1, CLOUD_PAGE_SIZE))
-        .items;
+      return await this.#context.client.list(tenantId, workspaceId, accessToken, query, 1, CLOUD_PAGE_SIZE);
     } catch (failure) {
       this.#context.onError(failure);
-      return [];
+      return { items: [] };
     }
   }
 

@@ -15,9 +15,15 @@ export const loadLocalSummary = ({ local }: SyncContext, sessionId: string) =>
 /** Another host holds the session. Its transcript is written back as the cloud has it, never shortened. */
 async function saveProjected(context: SyncContext, session: StoredWorkbenchSession): Promise<void> {
   const call = await sessionCall(context, session.ownerScope, session.id);
+  const fields = describeSession(session);
+  const isStop = session.state === "cancelled";
+  if (!isStop) {
+    // The other host goes on with its turn meanwhile, so nothing but the title may change.
+    context.ownership.adoptRemote(session.id, await context.client.rename(...call, fields.title));
+    return;
+  }
   const { transcript, origin, updatedAt, revision } = await context.client.continuation(...call);
   if (updatedAt !== (session.cloudSnapshotUpdatedAt ?? session.updatedAt)) throw new Error(WRITE_CONFLICT);
-  const fields = describeSession(session);
   const stored = await context.client.upsert(
     ...call,
     {

@@ -66,7 +66,12 @@ export class LiveSession {
 
   apply({ fields, entries = [] }: SessionChange): void {
     this.#snapshot = undefined;
-    if (fields) this.#head = present({ ...this.#head, ...fields });
+    if (fields) {
+      const { updatedAt, remoteRecord } = this.#head;
+      this.#head = present({ ...this.#head, ...fields });
+      // A clock that is set back must not make this record look older than its own copy in the cloud.
+      if (!remoteRecord && this.#head.updatedAt < updatedAt) this.#head = { ...this.#head, updatedAt };
+    }
     if (entries.length === 0) return;
     const history = (this.#unshared ??= [...this.#history]);
     this.#history = history;

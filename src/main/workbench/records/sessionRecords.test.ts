@@ -90,3 +90,11 @@ test.each(["session", "project"] as const)(
     );
   },
 );
+
+test("a clock that is set back doesn't make a conversation older than what other devices know of it", async () => {
+  const w = createWorkbench();
+  (await w.start()).end();
+  const { updatedAt } = await w.until("completed");
+  vi.useFakeTimers({ now: updatedAt - 3_600_000, toFake: ["Date"] });
+  expect((await asOwner(() => w.workbench.renameSession("s1", "Later"))).updatedAt).toBe(updatedAt);
+});
