@@ -18,6 +18,7 @@ import { persist, type Runner } from "../worker/runner.ts";
 /** Streamed text is gathered for this long, so that a report carries more than a word. */
 const BATCH_DELAY_MS = 50;
 const MAX_CHUNK_LENGTH = 4000;
+const MAX_STREAM_LENGTH = 100_000;
 const MAX_BATCH_LENGTH = 300_000;
 
 type Closing = Pick<StatusReport, "approval" | "outcome">;
@@ -66,6 +67,14 @@ export class Lease {
   append(message: ReportedMessage): void {
     const last = this.#messages.at(-1);
     const isStream = message.kind === "TEXT" || message.kind === "THINKING";
+    // A whole answer may come at once, and the control plane refuses a message that is too long.
+    if (isStream && message.content.length > MAX_STREAM_LENGTH) {
+      const length = message.content.slice(0, MAX_STREAM_LENGTH).isWellFormed()
+        ? MAX_STREAM_LENGTH
+        : MAX_STREAM_LENGTH - 1;
+      this.#messages.push({ ...message, content: message.content.slice(0, length) });
+      return this.append({ ...message, content: message.content.slice(length) });
+    }
     if (isStream && last?.kind === message.kind && last.content.length < MAX_CHUNK_LENGTH) {
       last.content += message.content;
     } else this.#messages.push({ ...message });

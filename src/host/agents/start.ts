@@ -1,3 +1,4 @@
+import path from "node:path";
 import type { DesktopAgentsService } from "../../main/agents/service.ts";
 import { lazy, type Lazy } from "../../shared/async/lazy.ts";
 import { hostSupervisor } from "../hostProgram/tokens.ts";
@@ -12,9 +13,15 @@ export const agents: StartStep = {
   run(host) {
     const { client, service: identity, baseUrl } = host.use(desktopAuth);
     const service = lazy(async () => {
-      const [{ createDesktopAgentsService }, { skillBundles }, runtimeIdentity] = await Promise.all([
+      const [
+        { createDesktopAgentsService },
+        { skillBundles },
+        { JsonDesktopRealtimeCursorStore },
+        runtimeIdentity,
+      ] = await Promise.all([
         import("../../main/agents/service.ts"),
         import("../skills/bundles.ts"),
+        import("../realtime/cursorStore.ts"),
         host.use(hostSupervisor).load(),
       ]);
       return createDesktopAgentsService({
@@ -23,6 +30,9 @@ export const agents: StartStep = {
         baseUrl,
         runtimeIdentity,
         skillBundles,
+        runJournal: new JsonDesktopRealtimeCursorStore(
+          path.join(host.shell.application.paths.userData, "workbench", "delegated-runs"),
+        ),
         buildSha: host.environment["CORVANE_DESKTOP_BUILD_SHA"],
         prepareAssignedSkillRuntime: async (...skill) =>
           (await import("../skills/assignedSkillRuntime.ts")).prepareAssignedSkillRuntime(...skill),

@@ -6,6 +6,7 @@ import type { DesktopWorkspaceHostSupervisor } from "../hostProgram/workspaces/w
 import type { DesktopAuthService } from "../identity/auth/authService.ts";
 import { currentWorkbenchAccess } from "../identity/ownerAccess.ts";
 import { workspaceScope, type ScopeIdentity } from "../identity/workspaceScope.ts";
+import type { RunJournal } from "./delegation/mentionRuns.ts";
 import { LoadCache } from "./loadCache.ts";
 
 export const AGENT_READ_TIMEOUT_MS = 6000;
@@ -29,6 +30,7 @@ export interface AgentsServiceOptions {
     "healthSnapshot" | "executionLocationRollout" | "enqueueDirect" | "withOriginAssertion"
   >;
   readonly fetchImpl?: typeof fetch;
+  readonly runJournal?: RunJournal;
 }
 
 export function requireUuid(...ids: readonly unknown[]): void {

@@ -163,10 +163,19 @@ async function serve(call: ToolCall): Promise<AgentRunResult> {
     ? mergeAgentRunContinuationAttachments(paused, promptAttachments)
     : promptAttachments;
 
+  const source = turn.context.companionMemorySource;
   const result = await projectRun(call, host, delegate, (onProgress) => {
     // A run that ended blocked has no request to answer.
     if (paused?.result.humanRequestId === undefined)
-      return executeMention(host.workspaceId, delegate, prompt, attachments, signal, onProgress);
+      return executeMention(
+        host.workspaceId,
+        delegate,
+        prompt,
+        attachments,
+        signal,
+        onProgress,
+        source && `${source.sessionId}:${source.sourceSequence}`,
+      );
     if (!continueMention) return refuse("WORKBENCH_AGENT_RUNTIME_RESUME_UNAVAILABLE");
     const { attemptId, humanRequestId, provider, model, runtimeId } = paused.result;
     const resumption = { attemptId, humanRequestId, provider, model, runtimeId, response: message };

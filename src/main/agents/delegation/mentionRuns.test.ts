@@ -69,3 +69,41 @@ test("a denial gives the agent a reason and approves nothing", async () => {
   expect(denyExecutionV1).toHaveBeenCalledExactlyOnceWith("tenant", "p1", body, "token");
   expect(approveExecutionV1).not.toHaveBeenCalled();
 });
+
+test("a turn that is run again after a crash joins the run that it had started, unless that has failed", async () => {
+  const kept = new Map<string, string>();
+  const runJournal = {
+    load: async (key: string) => kept.get(key),
+    save: async (key: string, attemptId: string) => void kept.set(key, attemptId),
+    clear: async (key: string) => void kept.delete(key),
+  };
+  const execution = {
+    ...binding,
+    requesterId: "me",
+    workspaceId: "workspace",
+    workerId: "w",
+    state: "RUNNING",
+  };
+  const client = { getExecutionV1: vi.fn(async () => execution) };
+  const target = async () => ({ tenantId: "tenant", actorId: "me", bearer: "token" });
+  const start = () => {
+    const { startRun, loadTest, ...runs } = setUp();
+    const started = vi.fn(startRun);
+    const context = { client, target, runJournal } as never;
+    const service = mentionRuns(context, { ...runs, startRun: started, loadTest } as never);
+    const run = (source: string) =>
+      service.executeMention("workspace", writer, "Add", [], undefined, undefined, source);
+    return { run, started, loadTest };
+  };
+  const crashed = start();
+  crashed.loadTest.mockReturnValue(new Promise(() => {}));
+  void crashed.run("s1:2");
+  await vi.waitFor(() => expect(crashed.loadTest).toHaveBeenCalled());
+
+  const restarted = start();
+  expect(await restarted.run("s1:2")).toMatchObject({ attemptId: "a1", output: "It is 4." });
+  expect(restarted.started).not.toHaveBeenCalled();
+  await restarted.run("s1:2");
+  expect(restarted.started).toHaveBeenCalledTimes(1);
+  expect(kept.size).toBe(0);
+});

@@ -1,10 +1,16 @@
+import { hash } from "node:crypto";
 import type { AgentRunStart } from "@corvane/client-sdk/agents/activity.ts";
 import type { AgentTestSnapshot } from "@corvane/client-sdk/agents/pageData.ts";
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
+import { isTerminalExecutionState } from "@corvane/client-sdk/executions/records.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import { trimmed } from "@corvane/client-sdk/validation/schemas.ts";
 import { isSameId, present } from "@corvane/client-sdk/validation/values.ts";
-import { delegateWorkerId, type AgentRunResult } from "@corvane/client-sdk/workbench/delegates.ts";
+import {
+  delegateWorkerId,
+  DELEGATION_BACKGROUND_MARKER,
+  type AgentRunResult,
+} from "@corvane/client-sdk/workbench/delegates.ts";
 import { parseWorkItemHumanRequestDetails } from "@corvane/client-sdk/workItems/executions.ts";
 import { waitForSettlement } from "../../../shared/async/waitFor.ts";
 import { withTimeout } from "../../../shared/async/withTimeout.ts";
@@ -58,9 +64,16 @@ const matchesConfiguration = (delegate: BoundAgentDelegate, run: RunHandle) =>
   run.provider === delegate.provider &&
   matchesModel(delegate, run.model);
 
+/** Which attempt works on a turn's task, for as long as it does. Only a crash leaves an entry behind. */
+export interface RunJournal {
+  load(key: string): Promise<string | undefined>;
+  save(key: string, attemptId: string): Promise<void>;
+  clear(key: string): Promise<void>;
+}
+
 /** Runs a conversation's delegate as an execution, and follows it to its answer or its question. */
 export function mentionRuns(
-  { client, target }: Pick<AgentsContext, "client" | "target">,
+  { client, target, runJournal }: Pick<AgentsContext, "client" | "target" | "runJournal">,
   runs: Runs,
   policy: DelegationPolicy = {},
 ) {
@@ -134,6 +147,30 @@ export function mentionRuns(
     return cancelWith(new Error(code("CANCELLED")));
   }
 
+  /** The caller's own run of this delegate. One that began before the delegate was edited is ended. */
+  async function findOwnRun(workspaceId: string, delegate: BoundAgentDelegate, attemptId: string) {
+    const { tenantId, actorId, bearer } = await target(workspaceId);
+    const execution = await client.getExecutionV1(tenantId, attemptId, bearer);
+    const { provider, model = "", runtimeId, configurationVersion, state } = execution;
+    const run = { attemptId, provider, model, runtimeId, configurationVersion };
+    const isOwn =
+      execution.requesterId === actorId &&
+      isSameId(execution.workspaceId, workspaceId) &&
+      isSameId(execution.workerId, delegateWorkerId(delegate));
+    if (!isOwn) return undefined;
+    if (matchesConfiguration(delegate, run)) return { run, state };
+    if (!isTerminalExecutionState(state)) await cancel(workspaceId, run);
+    return undefined;
+  }
+
+  /** The run that a crash has cut off from its conversation, unless it has failed meanwhile. */
+  async function findLeftRun(workspaceId: string, delegate: BoundAgentDelegate, key: string) {
+    const attemptId = await runJournal?.load(key);
+    const left = attemptId && (await findOwnRun(workspaceId, delegate, attemptId).catch(() => undefined));
+    if (!left) return undefined;
+    return left.state === "SUCCEEDED" || !isTerminalExecutionState(left.state) ? left.run : undefined;
+  }
+
   /** The status of the request that the reply is for, and how to send the reply. */
   async function openReply(workspaceId: string, { attemptId, humanRequestId, ...reply }: AgentRunReply) {
     requireUuid(attemptId, humanRequestId);
@@ -161,8 +198,19 @@ export function mentionRuns(
       attachments: readonly PromptAttachment[] = [],
       signal?: AbortSignal,
       onProgress?: ProgressListener,
+      /** Names the message that the turn answers. A turn that is run again finds its work by it. */
+      source?: string,
     ): Promise<AgentRunResult> {
       const delegate = requireBinding(given);
+      const [task] = prompt.split(DELEGATION_BACKGROUND_MARKER);
+      const key = hash("sha256", JSON.stringify([workspaceId, source, delegate.id, task]));
+      const journal = source === undefined ? undefined : runJournal;
+      const left = journal && (await findLeftRun(workspaceId, delegate, key));
+      if (left) {
+        return waitForMentionExecution(workspaceId, left, signal, onProgress).finally(() =>
+          journal.clear(key),
+        );
+      }
       const fileIds = await runs.uploadWorkbenchAttachments(workspaceId, attachments);
       if (signal?.aborted) throw new Error(code("CANCELLED"));
       const run = await runs.startRun(
@@ -175,7 +223,8 @@ export function mentionRuns(
         delegate.workerKind,
       );
       await requireMatchingRun(workspaceId, delegate, run);
-      return waitForMentionExecution(workspaceId, run, signal, onProgress);
+      await journal?.save(key, run.attemptId);
+      return waitForMentionExecution(workspaceId, run, signal, onProgress).finally(() => journal?.clear(key));
     },
 
     async decideMentionApproval(workspaceId: string, approvalId: string, isApproved: boolean): Promise<void> {
@@ -215,18 +264,10 @@ export function mentionRuns(
       const delegate = requireBinding(given);
       const { attemptId, humanRequestId } = reply;
       const { status, send } = await openReply(workspaceId, reply);
-      const { tenantId, actorId, bearer } = await target(workspaceId);
-      const execution = await client.getExecutionV1(tenantId, attemptId, bearer);
-      const { provider, model = "", runtimeId, configurationVersion } = execution;
-      const run = { attemptId, provider, model, runtimeId, configurationVersion };
-      const isDelegatesRun =
-        execution.requesterId === actorId &&
-        isSameId(execution.workspaceId, workspaceId) &&
-        isSameId(execution.workerId, delegateWorkerId(delegate)) &&
-        matchesConfiguration(delegate, run);
-      if (!isDelegatesRun || (status !== "PENDING" && status !== "RESOLVED")) throw requestInvalid();
+      const own = await findOwnRun(workspaceId, delegate, attemptId);
+      if (!own || (status !== "PENDING" && status !== "RESOLVED")) throw requestInvalid();
       if (status === "PENDING") await send();
-      const result = await waitForMentionExecution(workspaceId, run, signal, onProgress, humanRequestId);
+      const result = await waitForMentionExecution(workspaceId, own.run, signal, onProgress, humanRequestId);
       return status === "PENDING" ? result : { ...result, wasAnsweredElsewhere: true };
     },
   };

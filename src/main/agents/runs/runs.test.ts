@@ -136,8 +136,7 @@ test.each([
   const humanRequestId = listHumanRequests(plane, attemptId)[0]?.requestId ?? "";
   const reply = { attemptId, humanRequestId, response: "Staff" };
   const restarted = owner.serviceWith({ delegationPolicy: { sleep: async () => ask("By when?") } });
-  for (const stranger of [other, { ...writer, configurationVersion: 2 }])
-    await expect(restarted.rejoinMention(id, stranger, reply)).rejects.toThrow("HUMAN_REQUEST_INVALID");
+  await expect(restarted.rejoinMention(id, other, reply)).rejects.toThrow("HUMAN_REQUEST_INVALID");
 
   if (wasAnsweredElsewhere)
     await client.resolveExecutionHumanRequestV1(
@@ -150,9 +149,11 @@ test.each([
   expect([result.output, result.wasAnsweredElsewhere]).toEqual(["By when?", wasAnsweredElsewhere]);
   expect(listHumanRequests(plane, attemptId).map((each) => each.response)).toEqual([response, undefined]);
 
-  await agents.cancelTest(id, attemptId);
+  // A reply after the agent was edited starts a new run, so the old one must not go on waiting.
   const late = { ...reply, humanRequestId: result.humanRequestId ?? "" };
-  await expect(restarted.rejoinMention(id, writer, late)).rejects.toThrow("HUMAN_REQUEST_INVALID");
+  for (const each of [{ ...writer, configurationVersion: 2 }, writer])
+    await expect(restarted.rejoinMention(id, each, late)).rejects.toThrow("HUMAN_REQUEST_INVALID");
+  expect(queue.find(attemptId)?.state).toBe("CANCELLED");
   expect(queue.list({ workspaceId: id })).toHaveLength(1);
 });
 
