@@ -1,4 +1,5 @@
-import { isTextSkillFile, type SkillFileInput } from "@corvane/client-sdk/skills/files.ts";
+import { isTextSkillFile, SKILL_MANIFEST, type SkillFileInput } from "@corvane/client-sdk/skills/files.ts";
+import { withSkillTexts } from "@corvane/client-sdk/skills/manifest.ts";
 import type {
   SkillChange,
   SkillFileRecord,
@@ -154,6 +155,16 @@ export function skillStore(plane: ControlPlane, prefix: CodePrefix) {
     return found;
   }
 
+  /** Agents read the manifest, and an export is recognised by its name. */
+  function renameInManifest(skill: StoredSkill, { name, description }: RecordChange<SkillFields>): void {
+    const manifest =
+      name === undefined && description === undefined ? undefined : findFile(skill, SKILL_MANIFEST);
+    if (!manifest) return;
+    const text = Buffer.from(manifest.content, "base64").toString();
+    const content = Buffer.from(withSkillTexts(text, { name, description })).toString("base64");
+    if (content !== manifest.content) putFile(skill, checkFile(prefix, { ...manifest, content }));
+  }
+
   return {
     list,
     file,
@@ -199,7 +210,9 @@ export function skillStore(plane: ControlPlane, prefix: CodePrefix) {
     ) {
       const switched = fields.enabled === undefined ? undefined : fields.enabled ? "ENABLED" : "DISABLED";
       const change = files ? "REPLACED" : (switched ?? "UPDATED");
-      return revise(author, { id, tag, change }, fields, files && ((skill) => setFiles(skill, files)));
+      return revise(author, { id, tag, change }, fields, (skill) =>
+        files ? setFiles(skill, files) : renameInManifest(skill, fields),
+      );
     },
 
     upsertFile(author: Author, id: string, tag: string | null, input: SkillFileInput, createOnly = false) {

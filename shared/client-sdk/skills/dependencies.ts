@@ -69,6 +69,10 @@ print("${RESULT_MARKER}" + json.dumps(" ".join(notes)))
 `;
 }
 
+/** Instead of the result, so that the skill's instructions can still be followed. */
+export const SKILL_DEPENDENCIES_MISSING =
+  "The packages that this skill's scripts need could not be installed. Its instructions hold: follow them as far as they go without these packages, and tell the user what is missing.";
+
 export function skillRuntimePreparationResult(output: string): string {
   const line = output.split("\n").findLast((each) => each.startsWith(RESULT_MARKER));
   const result = parseJson(line?.slice(RESULT_MARKER.length) ?? "");

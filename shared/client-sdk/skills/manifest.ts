@@ -68,5 +68,29 @@ export function splitSkillFrontMatter(text: string): { rows: (readonly [string, 
   return { rows: name ? [["name", name]] : [], body: manifest.body.trimStart() };
 }
 
+/** The manifest with this name and description, where its own say something else. */
+export function withSkillTexts(
+  text: string,
+  wanted: { readonly name?: string | undefined; readonly description?: string | undefined },
+): string {
+  const manifest = splitManifest(text);
+  if (!manifest) return text;
+  const known = readSkillManifest(text);
+  const { lines } = manifest;
+  for (const key of ["name", "description"] as const) {
+    const value = wanted[key];
+    // A bundle's name is cleaned when it is imported, and still means the same.
+    const isSame =
+      key === "name" ? toSkillName(known.name) === toSkillName(value ?? "") : known[key] === value;
+    if (value === undefined || isSame) continue;
+    const start = lines.findIndex((line) => line.toLowerCase().startsWith(`${key}:`));
+    const next = lines.findIndex((line, index) => index > start && /^\S/.test(line));
+    const entry = `${key}: ${JSON.stringify(value)}`;
+    if (start < 0) lines.push(entry);
+    else lines.splice(start, (next < 0 ? lines.length : next) - start, entry);
+  }
+  return ["---", ...lines, "---", manifest.body].join("\n");
+}
+
 export const newSkillManifest = (name: string, description: string): string =>
   `---\nname: ${JSON.stringify(name)}\ndescription: ${JSON.stringify(description)}\n---\n\n# ${name}\n\n${description}\n`;

@@ -1,6 +1,7 @@
 import { access, mkdir, mkdtemp, realpath } from "node:fs/promises";
 import path from "node:path";
 import {
+  SKILL_DEPENDENCIES_MISSING,
   skillDependencyPreparationScript,
   skillRuntimeDependencies,
   skillRuntimePreparationResult,
@@ -26,6 +27,9 @@ export interface AssignedSkillRuntime {
   /** For the agent; empty when the skill has no dependencies. */
   readonly runtimePreparation: string;
 }
+
+/** A reader of several files must not wait for the same failure each time. */
+const RETRY_MS = 5 * 60_000;
 
 /** By the real path of each bundle's folder. */
 const preparations = new Map<string, Promise<AssignedSkillRuntime>>();
@@ -68,15 +72,18 @@ async function prepare(
   files: readonly SkillResource[],
   signal?: AbortSignal,
 ): Promise<AssignedSkillRuntime> {
-  const dependencies = skillRuntimeDependencies(files);
   const created = await mkdtemp(path.toNamespacedPath(path.join(folder, "files-")));
   const directory = path.join(folder, path.basename(created));
   await writeSkillTree(directory, files, (file) => (file.path.includes("scripts/") ? 0o500 : 0o400));
-  return {
-    localSkillDirectory: directory,
-    runtimePreparation:
-      dependencies.length > 0 ? await installDependencies(directory, dependencies, signal) : "",
-  };
+  try {
+    const dependencies = skillRuntimeDependencies(files);
+    const runtimePreparation =
+      dependencies.length > 0 ? await installDependencies(directory, dependencies, signal) : "";
+    return { localSkillDirectory: directory, runtimePreparation };
+  } catch {
+    signal?.throwIfAborted();
+    return { localSkillDirectory: directory, runtimePreparation: SKILL_DEPENDENCIES_MISSING };
+  }
 }
 
 /** Puts a worker's skill into a session's working folder, once for each content, and installs what it needs. */
@@ -116,6 +123,10 @@ export async function prepareAssignedSkillRuntime(
   }
   const preparation = prepare(folder, files, signal);
   preparations.set(folder, preparation);
-  preparation.catch(() => preparations.delete(folder));
+  const forget = () => preparations.get(folder) === preparation && preparations.delete(folder);
+  preparation.then(({ runtimePreparation }) => {
+    // The network may be back by then.
+    if (runtimePreparation === SKILL_DEPENDENCIES_MISSING) setTimeout(forget, RETRY_MS).unref();
+  }, forget);
   return preparation;
 }

@@ -9,6 +9,11 @@ import { skillBundles } from "./bundles.ts";
 import { PersonalSkillCache } from "./materializations.ts";
 import { connectedSkills } from "./tokens.ts";
 
+/** On Linux all users share one temporary folder. */
+const CACHE_FOLDER = ["corvane-personal-skills", process.getuid?.()]
+  .filter((part) => part !== undefined)
+  .join("-");
+
 export function createSkillsService(host: DesktopHost): DesktopSkillsService {
   const { client, service: identity, baseUrl } = host.use(desktopAuth);
   return createDesktopSkillsService({
@@ -21,7 +26,7 @@ export function createSkillsService(host: DesktopHost): DesktopSkillsService {
     activity: new SkillActivityStore(
       path.join(host.shell.application.paths.userData, "skills", "desktop-activity.sqlite"),
     ),
-    materializations: new PersonalSkillCache(path.join(tmpdir(), "corvane-personal-skills")),
+    materializations: new PersonalSkillCache(path.join(tmpdir(), CACHE_FOLDER)),
     savePort: createAttachmentSavePort(host),
     connectedSkills: async (scope) => (await host.find(connectedSkills)?.(scope)) ?? [],
   });

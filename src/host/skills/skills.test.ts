@@ -115,9 +115,10 @@ test("an assigned skill is written once, and again after the folder was cleaned"
 test("an assigned skill gets nothing outside the folder, and no package from outside the registry", async () => {
   const [cwd, outside] = [await temporaryFolder(), await temporaryFolder()];
   await expect(assigned({ "../x": "" })(cwd)).rejects.toThrow("DESKTOP_ASSIGNED_SKILL_PATH_INVALID");
-  await expect(assigned({ "requirements.txt": "-e git+https://example.com/x" })(cwd)).rejects.toThrow(
-    "SKILL_DEPENDENCY_UNSUPPORTED",
-  );
+  // Its instructions can be followed all the same.
+  const unsupported = await assigned({ "requirements.txt": "-e git+https://example.com/x" })(cwd);
+  expect(unsupported.runtimePreparation).toContain("could not be installed");
+  expect(await readdir(unsupported.localSkillDirectory)).toEqual(["SKILL.md", "requirements.txt"]);
   const linked = await temporaryFolder();
   await symlink(outside, path.join(linked, ".corvane-agentic"));
   await expect(assigned({})(linked)).rejects.toThrow("DESKTOP_ASSIGNED_SKILL_PATH_INVALID");

@@ -3,8 +3,8 @@ import {
   parseFilePreviewGrant,
   readDocumentPreview,
 } from "@corvane/client-sdk/files/previewGrant.ts";
-import { skillFileName } from "@corvane/client-sdk/skills/files.ts";
-import { toSkillName } from "@corvane/client-sdk/skills/manifest.ts";
+import { isSkillManifestPath, skillFileName } from "@corvane/client-sdk/skills/files.ts";
+import { toSkillName, withSkillTexts } from "@corvane/client-sdk/skills/manifest.ts";
 import type { SkillRecord } from "@corvane/client-sdk/skills/records.ts";
 import type { SkillResource } from "@corvane/client-sdk/skills/resourceBundle.ts";
 import { isSameId } from "@corvane/client-sdk/validation/values.ts";
@@ -40,7 +40,13 @@ interface SkillExport {
 
 function exportOf({ name, version }: SkillRecord, files: unknown, expectedVersion: number): SkillExport {
   if (version !== expectedVersion) throw new Error(VERSION_CHANGED);
-  return { name, files: readSkillResources(files, { expectedVersion, errorPrefix: "SKILL_DOWNLOAD" }) };
+  const resources = readSkillResources(files, { expectedVersion, errorPrefix: "SKILL_DOWNLOAD" });
+  // A skill that was renamed elsewhere must be recognised when its export is uploaded.
+  const renamed = (file: SkillResource) =>
+    isSkillManifestPath(file.path)
+      ? { ...file, bytes: Buffer.from(withSkillTexts(Buffer.from(file.bytes).toString(), { name })) }
+      : file;
+  return { name, files: resources.map(renamed) };
 }
 
 /** Previews of a skill's files, and saving one of them or the whole skill. */

@@ -1,6 +1,7 @@
 import { randomBytes, randomUUID } from "node:crypto";
 import { mkdir, readdir, readFile, stat, utimes, writeFile } from "node:fs/promises";
 import path from "node:path";
+import { readSkillManifest } from "@corvane/client-sdk/skills/manifest.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { workerSkills } from "../../../platform/control-plane/skills/services.ts";
 import { skillFolder } from "../../../tests/support/skills.ts";
@@ -112,6 +113,20 @@ test("a large folder arrives intact, and its detail leaves out binary contents",
   ]);
   await skills.downloadFile(id, skill.id, "model.bin");
   expect(saved[0]?.bytes.equals(Buffer.from(model))).toBe(true);
+});
+
+test("a renamed skill's manifest has the new name, so that its export replaces it", async () => {
+  const { skills, workspaceId: id, saved } = await startSkillsService();
+  const created = await skills.importUploaded(id, "PERSONAL", skillFolder("old", "Old: text"), "FAIL");
+  const renamed = await skills.update(id, created.id, created.version, "新 name", "New");
+  const [manifest] = renamed.files;
+  expect(readSkillManifest(manifest?.content ?? "")).toEqual({ name: "新 name", description: "New" });
+  await skills.downloadPersonal(id, created.id, renamed.version);
+  const content = saved[0]?.bytes.toString("base64") ?? "";
+  const upload = [{ name: "skill.zip", path: "skill.zip", content, mediaType: "application/zip" }];
+  expect(await skills.replaceUploaded(id, created.id, renamed.version, upload)).toMatchObject({
+    name: "新 name",
+  });
 });
 
 test("a taken name is resolved as requested", async () => {

@@ -56,12 +56,16 @@ const identityOf = <Layer extends string>({ id, name, version }: SkillRecord, la
 const connectedIdentity = ({ id, name }: { id: string; name: string }) =>
   ({ id, layer: "personal", name, version: CONNECTED_SKILL_VERSION }) as const;
 
-function firstByName<Skill extends { readonly name: string }>(
+/** Those that can be used come before the disabled ones, which must not push them out of the list. */
+function firstByName<Skill extends { readonly name: string; readonly enabled?: boolean }>(
   skills: readonly Skill[],
   locale: string,
 ): Skill[] {
   const collator = new Intl.Collator(locale);
-  return skills.toSorted((one, other) => collator.compare(one.name, other.name)).slice(0, MAX_LISTED_SKILLS);
+  const isDisabled = ({ enabled }: Skill) => Number(enabled === false);
+  return skills
+    .toSorted((one, other) => isDisabled(one) - isDisabled(other) || collator.compare(one.name, other.name))
+    .slice(0, MAX_LISTED_SKILLS);
 }
 
 function checkRead(...[skillId, expectedVersion, resource, offset, maxChars]: ReadArguments) {

@@ -2,6 +2,7 @@ import type { InvocationContext } from "@corvane/client-sdk/agents/workers.ts";
 import { sandboxUploadForm } from "@corvane/client-sdk/cloud/sandbox.ts";
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import {
+  SKILL_DEPENDENCIES_MISSING,
   skillDependencyPreparationScript,
   skillRuntimeDependencies,
   skillRuntimePreparationResult,
@@ -112,7 +113,6 @@ export class DesktopCloudSkillMaterializer {
       requireApproved: !isAssigned,
       errorPrefix: ERROR_PREFIX,
     });
-    const dependencies = isAssigned ? skillRuntimeDependencies(resources) : [];
     const files = resources.map(({ path, mediaType, sha256, size }) => ({
       path,
       mediaType,
@@ -127,18 +127,27 @@ export class DesktopCloudSkillMaterializer {
     for (const { path, bytes } of resources) await this.#put(`${cloudSkillDirectory}/${path}`, bytes);
     if (files.some(({ executable }) => executable))
       await this.#terminal.execute(`chmod -R u+x ${quoted(`${cloudSkillDirectory}/scripts`)}`);
-    const script = dependencies.length > 0 && skillDependencyPreparationScript(folder, dependencies);
     return {
       id,
       name: skill.name,
       version: expectedVersion,
       cloudSkillDirectory,
       files,
-      runtimePreparation: script
-        ? skillRuntimePreparationResult(await this.#terminal.execute(`python3 -I -c ${quoted(script)}`))
-        : "",
+      runtimePreparation: isAssigned ? await this.#installDependencies(folder, resources) : "",
       manifestSha256: sha256Hex(JSON.stringify(files)),
     };
+  }
+
+  async #installDependencies(folder: string, resources: readonly SkillResource[]): Promise<string> {
+    try {
+      const dependencies = skillRuntimeDependencies(resources);
+      if (!dependencies.length) return "";
+      const script = skillDependencyPreparationScript(folder, dependencies);
+      return skillRuntimePreparationResult(await this.#terminal.execute(`python3 -I -c ${quoted(script)}`));
+    } catch {
+      this.#access.signal.throwIfAborted();
+      return SKILL_DEPENDENCIES_MISSING;
+    }
   }
 
   async #put(path: string, bytes: Uint8Array): Promise<void> {

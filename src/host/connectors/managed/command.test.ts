@@ -1,9 +1,19 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { expect, test, vi } from "vitest";
 import { commandRunner, managedAuthorizationUrls, type CommandOptions } from "./command.ts";
 
 const PAGE = "https://accounts.feishu.cn/device";
 const run = (script: string, options?: CommandOptions) =>
   commandRunner({ PATH: process.env["PATH"] })("/bin/sh", ["-c", script], options);
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+}
 
 test.each([
   [`Open \u001b[4m${PAGE}?a=1\u001b[0m or https://evil.example/`, [`${PAGE}?a=1`]],
@@ -29,6 +39,21 @@ test.each([
   [`echo ${PAGE}; sleep 100`, { onUrl: () => Promise.reject(new Error(PAGE)) }, "AUTHORIZATION_OPEN_FAILED"],
 ])("%s fails with a code", async (script, options, code) => {
   await expect(run(script, options)).rejects.toThrow(new Error(`RUDUZOROR_MCP_${code}`));
+});
+
+test("a tool that waits for a sign-in ends with the application, even if that is killed", async () => {
+  const script = `const { commandRunner } = await import(${JSON.stringify(import.meta.resolve("./command.ts"))});
+    commandRunner({ PATH: process.env.PATH })("/bin/sh", ["-c", "echo ${PAGE}?$$; sleep 100"], {
+      onUrl: async (url) => console.log(url),
+    });`;
+  const host = spawn(process.execPath, ["--input-type=module", "-e", script], {
+    stdio: ["ignore", "pipe", "inherit"],
+  });
+  const [line] = await once(host.stdout, "data");
+  const tool = Number(String(line).split("?")[1]);
+  process.kill(tool, 0);
+  host.kill("SIGKILL");
+  await expect.poll(() => isRunning(tool)).toBe(false);
 });
 
 test("a cancelled tool that ignores the request is killed", async () => {

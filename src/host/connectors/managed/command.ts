@@ -1,9 +1,10 @@
-import { spawn, type ChildProcess } from "node:child_process";
+import type { ChildProcess } from "node:child_process";
 import { isSafeMcpAuthorizationUrl } from "@corvane/client-sdk/connectors/authorizationUrls.ts";
 import { mcpProblemCode } from "@corvane/client-sdk/connectors/failures.ts";
 import type { Environment } from "@corvane/client-sdk/connectors/runtimeConfig.ts";
 import { LineSplitter } from "@corvane/client-sdk/text/jsonLines.ts";
 import { isString, parseJson, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import { NOT_STARTED, startGuardedChild } from "../../processes/guardedChild.ts";
 import { stopProcessTree } from "../../processes/stopTree.ts";
 import {
   AUTH_REQUIRED,
@@ -51,9 +52,6 @@ export type RunCommand = (
   options?: CommandOptions,
 ) => Promise<string>;
 
-export const startChild = (executable: string, args: readonly string[], env: Environment) =>
-  spawn(executable, args, { env, windowsHide: true, detached: process.platform !== "win32" });
-
 /** A disconnect waits for this, so a tool that ignores the request is killed. */
 export const stopChild = (child: ChildProcess) => stopProcessTree(child, STOP_WAIT_MS);
 
@@ -61,7 +59,7 @@ export const commandRunner =
   (inherited: Environment): RunCommand =>
   async (executable, args, { timeoutMs = DEFAULT_TIMEOUT_MS, environment, onUrl, signal } = {}) => {
     if (signal?.aborted) fail(INSTALL_INTERRUPTED);
-    const child = startChild(executable, args, { ...inherited, ...environment });
+    const child = startGuardedChild(executable, args, { ...inherited, ...environment });
     const ended = Promise.withResolvers<number | null>();
     const seenUrls = new Set<string>();
     let presented = Promise.resolve();
@@ -109,5 +107,6 @@ export const commandRunner =
     signal?.removeEventListener("abort", interrupt);
     for (const stream of [child.stdout, child.stderr]) stream.destroy();
     if (problem) fail(problem);
+    if (NOT_STARTED.includes(status)) fail(INSTALL_FAILED);
     return status === 0 ? output : fail(AUTH_REQUIRED);
   };

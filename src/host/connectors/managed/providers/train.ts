@@ -8,8 +8,9 @@ import { McpClient } from "@corvane/mcp/client.ts";
 import { stdioChannel } from "@corvane/mcp/stdioChannel.ts";
 import { writeFileAtomically } from "../../../files/atomicWrite.ts";
 import { sha256Bytes } from "../../../files/digests.ts";
+import { startGuardedChild } from "../../../processes/guardedChild.ts";
 import { EMPTY_TOOLS, fail, INSTALL_FAILED, INSTALL_INTEGRITY } from "../codes.ts";
-import { startChild, stopChild } from "../command.ts";
+import { stopChild } from "../command.ts";
 import { scriptEnvironment } from "../environment.ts";
 import type { ManagedInstallTask } from "../installTask.ts";
 import { scriptServer, type Connected, type ProviderContext } from "../provider.ts";
@@ -23,7 +24,7 @@ export function trainProvider(context: ProviderContext) {
   async function verifyTrain(script: string, task: ManagedInstallTask): Promise<void> {
     let child: ChildProcess | undefined;
     const start = () =>
-      (child = startChild(context.nodeExecutable, [script], scriptEnvironment(context.environment)));
+      (child = startGuardedChild(context.nodeExecutable, [script], scriptEnvironment(context.environment)));
     const client = new McpClient(stdioChannel(start, stopChild), CLIENT);
     const signal = AbortSignal.any([task.signal, AbortSignal.timeout(HANDSHAKE_TIMEOUT_MS)]);
     const listing = await client
