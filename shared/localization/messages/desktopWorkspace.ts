@@ -26,6 +26,18 @@ export const desktopWorkspaceMessages = defineMessages({
     "ワークスペースを管理",
     "워크스페이스 관리",
   ],
+  "desktop.workspace.lost": [
+    "您已不在“{name}”中",
+    "You are no longer in “{name}”",
+    "「{name}」のメンバーではなくなりました",
+    "'{name}'의 구성원이 아닙니다",
+  ],
+  "desktop.workspace.lostHint": [
+    "您已被移出，或者该工作空间已被删除。如需回来，请联系工作空间的管理员重新邀请您；收到邀请后，这里会自动更新。",
+    "You were removed, or the workspace was deleted. To come back, ask one of its administrators for an invitation. It shows here once you have it.",
+    "メンバーから外されたか、ワークスペースが削除されました。戻るには、管理者に招待を依頼してください。招待が届くと、ここに表示されます。",
+    "구성원에서 제외되었거나 워크스페이스가 삭제되었습니다. 돌아오려면 관리자에게 초대를 요청하세요. 초대를 받으면 여기에 표시됩니다.",
+  ],
   "desktop.workspace.switchFailed": [
     "未能切换工作空间，请重试。",
     "The workspace could not be switched. Please try again.",

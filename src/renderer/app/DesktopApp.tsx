@@ -1,3 +1,5 @@
+import { createTranslator } from "@corvane/localization";
+import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
 import { useEffect, useSyncExternalStore } from "react";
 import { PageProviders } from "../data/PageProviders.tsx";
 import { startAccountSync } from "./accountSync.ts";
@@ -21,6 +23,14 @@ export function DesktopApp({ frame }: { readonly frame: DesktopFrame }) {
     () => (actorId ? startAccountSync(frame, actorId, workspaceId) : undefined),
     [frame, actorId, workspaceId],
   );
+
+  // Where nothing is left to work in, a screen says it.
+  const { locale, lostWorkspace } = state;
+  useEffect(() => {
+    if (atGate || lostWorkspace === undefined) return;
+    productToast.warning(createTranslator(locale)("desktop.workspace.lost", { name: lostWorkspace }));
+    frame.change({ lostWorkspace: undefined });
+  }, [frame, atGate, lostWorkspace, locale]);
 
   // Past the gates, the workspace shell takes over both commands and the route.
   useEffect(() => {

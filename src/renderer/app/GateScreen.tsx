@@ -76,6 +76,7 @@ export function GateScreen({ frame, state, gate }: GateScreenProps) {
           controller={identity}
           membershipController={memberships}
           state={gate.account}
+          lostWorkspace={state.lostWorkspace}
           onState={onState}
           onWorkspaceCreated={frame.workspaceCreated}
         />,

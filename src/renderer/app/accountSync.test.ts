@@ -75,5 +75,6 @@ test.each([
     });
     await vi.advanceTimersByTimeAsync(0);
     expect(frame.state().auth).toEqual(currentWorkspaceId ? ann : testSignedInState([]));
+    expect(frame.state().lostWorkspace).toBe(currentWorkspaceId ? undefined : "design");
   },
 );

@@ -65,7 +65,7 @@ export function startAccountSync(
     const current = account();
     // A background read never switches accounts.
     if (!current || (status.authenticated && status.actorId !== actorId)) return;
-    if (!status.authenticated || status.currentWorkspaceId !== workspaceId) return frame.updateAuth(status);
+    if (!status.authenticated || status.currentWorkspaceId !== workspaceId) return frame.receiveAuth(status);
     if (statusKey(status) === statusKey(current)) return;
     const { workspaces, selectionVersion, canCreateFirstWorkspace } = status;
     frame.change({ auth: { ...current, workspaces, selectionVersion, canCreateFirstWorkspace } });

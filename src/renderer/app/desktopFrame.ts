@@ -8,6 +8,7 @@ import { applyAppearance, onSystemThemeChange } from "./appearance.ts";
 import { htmlLanguage } from "./documentLanguage.ts";
 import { accountOf, scopeOf, withAuth, withProfile, type FrameState } from "./frameState.ts";
 import { gateOf } from "./gates.ts";
+import { lostWorkspaceOf, rememberWorkspace } from "./lastWorkspace.ts";
 import { consumePendingDeepLinks } from "./pendingDeepLinks.ts";
 
 const SIGNED_OUT: DesktopAuthState = { authenticated: false };
@@ -76,12 +77,20 @@ export class DesktopFrame {
   /** The only way in for a signed-in state, whoever has obtained it. */
   readonly updateAuth = (next: DesktopAuthState): void => {
     this.change(withAuth(this.#state, next));
+    rememberWorkspace(next);
     if (!next.authenticated) {
       this.navigationType = undefined;
       return;
     }
     this.updateAppearance(next.appearance);
     this.updateLocale(next.locale);
+  };
+
+  /** Takes what nobody here has asked for, which may have cost the user their workspace. */
+  readonly receiveAuth = (next: DesktopAuthState): void => {
+    const lostWorkspace = lostWorkspaceOf(next);
+    this.updateAuth(next);
+    if (lostWorkspace !== undefined) this.change({ lostWorkspace });
   };
 
   /** Takes what the screens of one account obtain, or those of nobody yet, until somebody else is signed in. */
@@ -172,7 +181,7 @@ export class DesktopFrame {
       this.updateAppearance("system");
       this.updateLocale(applicationInfo?.systemLocale ?? "zh-CN");
     }
-    if (!known) this.updateAuth(restored);
+    if (!known) this.receiveAuth(restored);
   }
 
   async #takeDeepLinks(): Promise<void> {

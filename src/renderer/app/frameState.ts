@@ -27,6 +27,8 @@ export interface FrameState {
   readonly replayingPersonalization: boolean;
   /** The workspace screens over the shell. */
   readonly workspaceOverlay?: "select" | "create";
+  /** The name of a workspace that the user has lost without doing so, until they have been told. */
+  readonly lostWorkspace?: string | undefined;
   readonly logoutPending: boolean;
   readonly windowMaximized: boolean;
   /** Raised by each change of language, appearance or profile that was made here. */
@@ -39,6 +41,7 @@ export const accountOf = (auth: DesktopAuthState | undefined): SignedInState | u
 /** Whoever signs in next goes through all that comes before the workspace. */
 const everyGateAgain = {
   workspaceOverlay: undefined,
+  lostWorkspace: undefined,
   personalInvitationsDoneFor: undefined,
   personalizationDoneScopes: new Set<string>(),
   createdWorkspaceOnboardingScope: undefined,

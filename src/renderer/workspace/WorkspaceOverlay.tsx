@@ -4,6 +4,7 @@ import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { FullWindow } from "@corvane/product-ui/start/FullWindow.tsx";
 import { ProductWorkspaceCreatePage } from "@corvane/product-ui/workspace/ProductWorkspaceCreatePage.tsx";
+import { ProductWorkspaceLostPage } from "@corvane/product-ui/workspace/ProductWorkspaceLostPage.tsx";
 import { ProductWorkspaceSelectPage } from "@corvane/product-ui/workspace/ProductWorkspaceSelectPage.tsx";
 import { useEffect, useState } from "react";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
@@ -22,6 +23,8 @@ interface WorkspaceOverlayProps {
   readonly membershipController: DesktopBridgeApi["memberships"];
   readonly initialMode?: "select" | "create";
   readonly state: SignedInState;
+  /** The name of the workspace that the user was removed from. */
+  readonly lostWorkspace?: string | undefined;
   readonly onState: (state: DesktopAuthState) => void;
   /** Gets the state after a workspace was made and is the current one. */
   readonly onWorkspaceCreated: (state: DesktopAuthState) => void;
@@ -38,6 +41,7 @@ export function WorkspaceOverlay({
   membershipController,
   initialMode = "select",
   state,
+  lostWorkspace,
   onState,
   onWorkspaceCreated,
   onClose,
@@ -50,6 +54,7 @@ export function WorkspaceOverlay({
   const mayCreate = firstWorkspace || (role !== undefined && canCreateWorkspace(role));
   const [creating, setCreating] = useState(mayCreate && initialMode === "create");
   const [editing, setEditing] = useState(false);
+  const [isTold, setTold] = useState(false);
   const select = useMutation((workspaceId: string) => controller.selectWorkspace(workspaceId), {
     inlineError: true,
     onSuccess(next) {
@@ -86,6 +91,19 @@ export function WorkspaceOverlay({
 
   if (workspaces.length === 0 && !firstWorkspace) {
     return <PersonalInvitationsOverlay controller={controller} onState={onState} onDone={onClose ?? stay} />;
+  }
+  if (firstWorkspace && lostWorkspace !== undefined && !isTold) {
+    return (
+      <FullWindow toasterId={TOASTER}>
+        <ProductWorkspaceLostPage
+          workspaceName={lostWorkspace}
+          displayName={displayName}
+          onCreate={() => setTold(true)}
+          onLogout={() => logout.mutate()}
+          translate={t}
+        />
+      </FullWindow>
+    );
   }
   if (firstWorkspace || (mayCreate && creating)) {
     return (
