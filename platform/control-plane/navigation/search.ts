@@ -17,8 +17,17 @@ function relevance({ title, identifier = "" }: SearchableResource, needle: strin
   return names.some((name) => name.includes(needle)) ? 2 : 3;
 }
 
-function snippet({ identifier, body = "" }: SearchableResource, needle: string): string {
-  const start = Math.max(0, body.toLowerCase().indexOf(needle) - SNIPPET_LEAD);
+/** Searches find words, too, that stand apart. Those that the title doesn't show say more. */
+function matchPosition({ title, body = "" }: SearchableResource, needle: string): number {
+  const isInTitle = (word: string) => Number(title.toLowerCase().includes(word));
+  const words = needle.split(/\s+/).toSorted((one, other) => isInTitle(one) - isInTitle(other));
+  const positions = [needle, ...words].map((each) => body.toLowerCase().indexOf(each));
+  return positions.find((position) => position >= 0) ?? 0;
+}
+
+function snippet(resource: SearchableResource, needle: string): string {
+  const { identifier, body = "" } = resource;
+  const start = Math.max(0, matchPosition(resource, needle) - SNIPPET_LEAD);
   const end = start + SNIPPET_LENGTH;
   const excerpt = withoutMarkdown(body.slice(start, end)).toWellFormed().replaceAll(/\s+/g, " ").trim();
   const text = `${start > 0 ? "…" : ""}${excerpt}${end < body.length ? "…" : ""}`;

@@ -4,6 +4,8 @@ interface Search {
   readonly locale: string;
   readonly query: string;
   readonly text: string;
+  /** Where only the start has room: how much of the text may stand before the first match. */
+  readonly lead?: number;
 }
 
 /** Lower-casing can lengthen a character ("İ"), which would shift every later match; those stay as they are. */
@@ -16,17 +18,24 @@ function foldCase(text: string, locale: string): string {
   });
 }
 
-/** The text with every occurrence of the query in a `mark`. */
-export function highlightSearchMatches({ locale, query, text }: Search): ReactNode {
-  if (query === "") return text;
-  const [haystack, needle] = [foldCase(text, locale), foldCase(query, locale)];
+/** The text with every occurrence of the query in a `mark`, or else of its words: searches find those, too. */
+export function highlightSearchMatches({ locale, query, text: whole, lead = Infinity }: Search): ReactNode {
+  const needle = foldCase(query, locale);
+  const isWhole = foldCase(whole, locale).includes(needle);
+  const needles = isWhole ? [needle] : needle.split(/\s+/);
+  // The longest first, so that a word isn't marked only up to a shorter one.
+  const pattern = needles.filter(Boolean).toSorted((one, other) => other.length - one.length);
+  if (pattern.length === 0) return whole;
+  const matches = new RegExp(pattern.map(RegExp.escape).join("|"), "g");
+  const first = foldCase(whole, locale).search(matches);
+  const text = first > lead ? `…${whole.slice(first - lead)}` : whole;
   const pieces: ReactNode[] = [];
   let end = 0;
-  for (let start = haystack.indexOf(needle); start >= 0; start = haystack.indexOf(needle, end)) {
-    if (start > end) pieces.push(text.slice(end, start));
-    end = start + query.length;
-    const match = text.slice(start, end);
-    pieces.push(<mark key={`${start}:${match}`}>{match}</mark>);
+  for (const { index, 0: found } of foldCase(text, locale).matchAll(matches)) {
+    if (index > end) pieces.push(text.slice(end, index));
+    end = index + found.length;
+    const match = text.slice(index, end);
+    pieces.push(<mark key={`${index}:${match}`}>{match}</mark>);
   }
   if (pieces.length === 0) return text;
   return end < text.length ? [...pieces, text.slice(end)] : pieces;

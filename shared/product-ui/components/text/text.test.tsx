@@ -12,6 +12,8 @@ test.each([
   ["aa", "aaa", "<mark>aa</mark>a"],
   ["b", "İbc", "İ<mark>b</mark>c"],
   ["", "abc", "abc"],
+  ["plan q3", "The Q3 plan (a.b)", "The <mark>Q3</mark> <mark>plan</mark> (a.b)"],
+  ["(a.b", "x(a.b)", "x<mark>(a.b</mark>)"],
 ])("%j is highlighted in %j", (query, text, markup) => {
   expect(renderToStaticMarkup(highlightSearchMatches({ locale: "en-US", query, text }))).toBe(markup);
 });

@@ -6,6 +6,9 @@ import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { useScreen } from "../state/screen.ts";
 import { activateSearchResult } from "../state/tasks.ts";
 
+/** The sidebar shows two short lines. */
+const SNIPPET_LEAD = 16;
+
 export function SearchResults({ query }: { readonly query: string }) {
   const t = useTranslate();
   const locale = useLocale();
@@ -41,7 +44,7 @@ export function SearchResults({ query }: { readonly query: string }) {
             </span>
             {result.match === "content" && (
               <span className="line-clamp-2 text-sm text-muted">
-                {highlightSearchMatches({ locale, query, text: result.snippet })}
+                {highlightSearchMatches({ locale, query, text: result.snippet, lead: SNIPPET_LEAD })}
               </span>
             )}
           </button>
