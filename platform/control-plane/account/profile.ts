@@ -80,11 +80,21 @@ export const profile = controlPlaneModule({
     getWorkspaceProfileV1,
     updateWorkspaceProfileV1,
   },
-  migrations: { "create-profiles": migration, "default-display-name": firstNameMigration },
+  migrations: {
+    "create-profiles": migration,
+    "default-display-name": firstNameMigration,
+    "add-shown-locale": "ALTER TABLE profiles ADD shown_locale TEXT",
+  },
   handlers: (plane) => {
     const { sql, transaction } = plane;
     return {
-      getProfileV1: (caller) => readProfile(plane, caller),
+      getProfileV1(caller) {
+        const { actorId, locale } = caller;
+        // Somebody who hasn't chosen a language reads in that of their computer, and so should their notifications be.
+        sql.run`UPDATE profiles SET shown_locale = ${locale}
+          WHERE actor_id = ${actorId} AND shown_locale IS NOT ${locale}`;
+        return readProfile(plane, caller);
+      },
 
       updateUserV1: (caller, tag, userId, change) => {
         return transaction(() => {

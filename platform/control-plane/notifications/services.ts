@@ -16,8 +16,10 @@ export interface NewNotification {
   readonly source: NotificationSource;
   readonly title: Text;
   readonly body?: Text;
-  /** For recipients who haven't chosen a language; usually the caller's. */
+  /** For recipients whose language isn't known yet; usually the caller's. */
   readonly fallbackLocale?: Locale;
+  /** What the only recipient reads at the moment; what they have chosen still wins. */
+  readonly currentLocale?: Locale;
   /** What a click opens, such as a "WORK_ITEM". */
   readonly target?: { readonly type: string; readonly id?: string | undefined };
   /** A "SUBSCRIPTION" becomes a system notification only with `desktopEligible: true`. */

@@ -107,7 +107,8 @@ function notifyOne(
     key,
     completed = false,
   } = notification;
-  const member = plane.sql.get`SELECT locale FROM memberships LEFT JOIN profiles USING (actor_id)
+  const member = plane.sql
+    .get`SELECT coalesce(locale, ${notification.currentLocale ?? null}, shown_locale) AS locale FROM memberships LEFT JOIN profiles USING (actor_id)
     WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId}`;
   if (!member) return;
   const channels = readPreferences(plane, workspaceId, actorId).enabledChannels[kind];

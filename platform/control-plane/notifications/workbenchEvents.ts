@@ -41,7 +41,7 @@ export function recordWorkbenchEvent(plane: ControlPlane, caller: WorkspaceCalle
     source: "WORKBENCH",
     title: (t) => sessionTitle?.trim() || t("workbenchNotification.untitled"),
     body: (t) => t(`workbenchNotification.${subject}`),
-    fallbackLocale: locale,
+    currentLocale: locale,
     target: { type: "WORKBENCH_SESSION", id: sessionId },
     // The desktop that ran the turn has shown a system notification of its own.
     context: { type: "WORKBENCH_SESSION", workspaceId, sessionId, kind, state, desktopEligible: false },
@@ -68,7 +68,7 @@ export function evaluateWorkerAnswer(
     kind: "EXECUTION",
     source: "WORKBENCH",
     title: (t) => t("workbenchNotification.answered", { name: worker.name }),
-    fallbackLocale: locale ? matchLocale([locale]) : caller.locale,
+    currentLocale: locale ? matchLocale([locale]) : caller.locale,
     target: { type: "WORKBENCH_SESSION", id: sessionId },
     context: { type: "WORKBENCH_SESSION", workspaceId, sessionId, workerId, desktopEligible: false },
     key: JSON.stringify(["workbench", actorId, sessionId, worker.id, sourceSequence]),

@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import path from "node:path";
+import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import { expect, test, vi } from "vitest";
 import { testAgent } from "../../../platform/control-plane/agents/testing/workers.ts";
 import { notifier, type NewNotification } from "../../../platform/control-plane/notifications/services.ts";
@@ -35,7 +36,7 @@ async function startInbox() {
       },
       onFailure,
     );
-  const notify = (title: string, rest: Partial<NewNotification> = {}) =>
+  const notify = (title: NewNotification["title"], rest: Partial<NewNotification> = {}) =>
     plane.service(notifier).notify({
       workspaceId,
       recipientIds: [owner.actorId],
@@ -46,6 +47,7 @@ async function startInbox() {
     });
   const inbox = createDesktopInboxService(client, auth);
   return {
+    plane,
     inbox,
     workspaceId,
     owner,
@@ -63,6 +65,18 @@ async function startInbox() {
 }
 
 const titles = ({ items }: { items: readonly { title: string }[] }) => items.map(({ title }) => title);
+
+test("a notification is in the language that its recipient reads, not its sender's", async () => {
+  const { plane, inbox, workspaceId, notify, session } = await startInbox();
+  const korean = createControlPlaneClient({
+    baseUrl: plane.baseUrl(),
+    surface: "test",
+    languages: () => ["ko-KR"],
+  });
+  await korean.getProfileV1(session.accessToken);
+  notify((translate) => translate("common.cancel"), { fallbackLocale: "en-US" });
+  expect(titles(await inbox.list(workspaceId, active))).toEqual(["취소"]);
+});
 
 test("notifications are paged, filtered, read, archived and restored", async () => {
   const { inbox, workspaceId, notify } = await startInbox();
