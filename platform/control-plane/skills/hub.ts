@@ -2,7 +2,7 @@ import { skillHubOperations } from "@corvane/client-sdk/controlPlane/operations/
 import type { SkillHubCategory, SkillHubEntry } from "@corvane/client-sdk/skills/records.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { recordTable } from "../storage/records.ts";
-import { managesHub, skillLibrary } from "./library.ts";
+import { managesHub, requireWritableLayer, skillLibrary } from "./library.ts";
 import { isSameName, type StoredSkill } from "./store.ts";
 
 export const hubCategories = recordTable<Omit<SkillHubCategory, "id" | "version">>({
@@ -101,6 +101,22 @@ export const skillHub = controlPlaneModule({
         }
         const fields = { layer: "PERSONAL", ownerActorId: caller.actorId, name: source.name } as const;
         return store.create(caller, { ...fields, ...copiedFields(source) }, source);
+      },
+
+      publishSkillV1(caller, _tenantId, _workspaceId, skillId, { replaces }) {
+        requireWritableLayer(caller, "WORKSPACE");
+        const source = writable(caller, skillId);
+        if (source.layer !== "PERSONAL") throw new ApiError(409, "KNOWLEDGE_SKILL_ALREADY_PUBLISHED");
+        const { name, description, avatarDataUrl } = source;
+        const existing = ofLayer(caller, "WORKSPACE").find((each) => isSameName(each.name, name));
+        if (existing && !replaces) throw new ApiError(409, "KNOWLEDGE_SKILL_HUB_NAME_TAKEN");
+        if (existing) return store.update(caller, existing.id, null, { description, avatarDataUrl }, source);
+        return plane.transaction(() => {
+          const fields = { layer: "WORKSPACE", ownerActorId: caller.actorId, name } as const;
+          const skill = store.create(caller, { ...fields, description, avatarDataUrl }, source);
+          hubListings.create(plane, caller, "SkillPublished", {}, skill.id);
+          return skill;
+        });
       },
 
       /** The copy keeps its own name. */

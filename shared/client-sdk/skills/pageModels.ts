@@ -12,7 +12,7 @@ import type {
 /** Skills as pages get them. */
 
 export type ProductSkillLayer = "personal" | "workspace" | "builtin";
-export type SkillAction = "READ" | "UPDATE" | "DELETE" | "EXECUTE";
+export type SkillAction = "READ" | "UPDATE" | "DELETE" | "EXECUTE" | "PUBLISH";
 
 export interface SkillSummary extends Omit<SkillRecord, "layer" | "createdAt" | "enabled"> {
   readonly layer: ProductSkillLayer;

@@ -204,6 +204,19 @@ export const skillMessages = defineMessages({
     "SkillHub に公開しました",
     "SkillHub에 게시했습니다",
   ],
+  "skills.skillHub.replaceTitle": [
+    "替换技能市场中的 {name}？",
+    "Replace {name} in the SkillHub?",
+    "SkillHub の {name} を置き換えますか？",
+    "SkillHub의 {name}을(를) 바꿀까요?",
+  ],
+  "skills.skillHub.replaceDetail": [
+    "技能市场中已有同名技能。替换后，已添加它的成员会收到更新提示。",
+    "It already has a skill of this name. Members who added it are offered the update.",
+    "同じ名前のスキルがすでにあります。置き換えると、追加済みのメンバーに更新が案内されます。",
+    "같은 이름의 스킬이 이미 있습니다. 바꾸면 추가한 구성원에게 업데이트가 제공됩니다.",
+  ],
+  "skills.skillHub.replace": ["替换", "Replace", "置き換える", "바꾸기"],
   "skills.skillHub.add": ["添加到我的技能", "Add to my skills", "マイスキルに追加", "내 스킬에 추가"],
   "skills.skillHub.added": ["已添加", "Added", "追加済み", "추가됨"],
   "skills.skillHub.addedNotice": [

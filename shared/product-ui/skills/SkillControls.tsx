@@ -3,6 +3,7 @@ import Check from "lucide-react/icons/check";
 import Download from "lucide-react/icons/download";
 import Image from "lucide-react/icons/image";
 import Plus from "lucide-react/icons/plus";
+import Share from "lucide-react/icons/share";
 import Trash from "lucide-react/icons/trash";
 import type { ReactNode } from "react";
 import { Button } from "../components/buttons/Button.tsx";
@@ -90,6 +91,11 @@ export function SkillMenu({ skill, commands, onDeleted, children }: SkillMenuPro
       {isPersonal && (
         <DropdownMenuItem icon={Download} onSelect={() => commands.download(skill)}>
           {t("skills.export")}
+        </DropdownMenuItem>
+      )}
+      {skill.allowedActions.includes("PUBLISH") && (
+        <DropdownMenuItem icon={Share} onSelect={() => commands.publish(skill)}>
+          {t("skills.skillHub.uploadToHub")}
         </DropdownMenuItem>
       )}
       {skill.allowedActions.includes("DELETE") && (

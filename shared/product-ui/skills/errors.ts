@@ -50,3 +50,6 @@ export function skillOperationError(failure: unknown, t: Translate, skillName = 
 
 export const isAlreadyAdded = (failure: unknown): boolean =>
   /KNOWLEDGE_SKILL_HUB_(?:ALREADY_ADDED|PERSONAL_CONFLICT)/.test(failureText(failure));
+
+export const isNameTakenInHub = (failure: unknown): boolean =>
+  failureText(failure).includes("KNOWLEDGE_SKILL_HUB_NAME_TAKEN");

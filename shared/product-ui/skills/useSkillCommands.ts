@@ -5,7 +5,7 @@ import { useMutation } from "../data/useMutation.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import type { SkillActions } from "./actions.ts";
 import { pickSkillAvatar, skillAvatarDataUrl } from "./avatarFile.ts";
-import { isAlreadyAdded, skillOperationError } from "./errors.ts";
+import { isAlreadyAdded, isNameTakenInHub, skillOperationError } from "./errors.ts";
 
 interface Command {
   readonly skill: SkillRow;
@@ -73,6 +73,24 @@ export function useSkillCommands(actions: SkillActions) {
 
     downloadFile: (skill: SkillRow, path: string) =>
       void start(skill, () => actions.downloadFile(skill, path)),
+
+    publish: (skill: SkillRow) => {
+      const { name } = skill;
+      const publish = async () => {
+        try {
+          return await actions.publishSkill(skill, false);
+        } catch (failure) {
+          if (!isNameTakenInHub(failure)) throw failure;
+          const isConfirmed = await confirm({
+            title: t("skills.skillHub.replaceTitle", { name }),
+            description: t("skills.skillHub.replaceDetail"),
+            confirmLabel: t("skills.skillHub.replace"),
+          });
+          return isConfirmed && actions.publishSkill(skill, true);
+        }
+      };
+      void start(skill, publish, t("skills.skillHub.submittedNotice"));
+    },
 
     addFromHub: (skill: SkillRow) =>
       void start(

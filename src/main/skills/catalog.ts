@@ -81,6 +81,12 @@ export function skillCatalog({ client, scope: scopeOf }: SkillServiceContext, ac
       await client.addSkillHubSkillToPersonalV1(tenantId, workspaceId, marketSkillId, bearer);
     },
 
+    async publishPersonalSkill(workspaceId: string, skillId: string, replaces: boolean): Promise<void> {
+      const { tenantId, bearer } = await scopeOf(workspaceId);
+      requireSkillIds(skillId);
+      await client.publishSkillV1(tenantId, workspaceId, skillId, { replaces }, bearer);
+    },
+
     async updatePersonalSkillFromHub(workspaceId: string, skillId: string, version: number): Promise<void> {
       const { tenantId, bearer } = await scopeOf(workspaceId);
       await client.updatePersonalSkillFromSkillHubV1(

@@ -140,6 +140,22 @@ test("a taken name is resolved as requested", async () => {
   expect(await upload("RENAME")).toMatchObject({ name: "pdf-2" });
 });
 
+test("an administrator publishes a personal skill, and replaces it only on purpose", async () => {
+  const { skills, join, workspaceId: id } = await startSkillsService();
+  const own = await skills.importUploaded(id, "PERSONAL", skillFolder("review", "Contracts"), "FAIL");
+  expect(own.allowedActions).toContain("PUBLISH");
+  await skills.publishPersonalSkill(id, own.id, false);
+  await skills.upsertFile(id, own.id, 1, "terms.md", "30 days", "text/markdown");
+  await expect(skills.publishPersonalSkill(id, own.id, false)).rejects.toThrow("HUB_NAME_TAKEN");
+  await skills.publishPersonalSkill(id, own.id, true);
+  const member = join("MEMBER");
+  const hub = (await member.load(id)).skills.filter(({ marketStatus }) => marketStatus);
+  expect(hub).toMatchObject([{ name: "review", version: 2 }]);
+  expect((await member.get(id, hub[0]?.id ?? "")).files.at(-1)?.content).toBe("30 days");
+  const theirs = await member.importUploaded(id, "PERSONAL", skillFolder("own", "Mine"), "FAIL");
+  await expect(member.publishPersonalSkill(id, theirs.id, false)).rejects.toThrow("HUB_OWNER_REQUIRED");
+});
+
 test("a member copies a hub skill and updates it; nobody sees another's skills", async () => {
   const { skills, join, workspaceId: id } = await startSkillsService();
   const member = join("MEMBER");

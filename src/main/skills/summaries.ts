@@ -15,7 +15,9 @@ export function skillAllowedActions(
   const isOwn = ownerActorId === viewer.actorId;
   if (layer === "PERSONAL" && !isOwn) return ["READ"];
   const mayChange = isHubManager(viewer) || (layer !== "WORKSPACE" && viewer.role === "MEMBER" && isOwn);
-  return mayChange ? ["READ", "UPDATE", "DELETE"] : ["READ"];
+  if (!mayChange) return ["READ"];
+  const mayPublish = layer === "PERSONAL" && isHubManager(viewer);
+  return ["READ", "UPDATE", "DELETE", ...(mayPublish ? (["PUBLISH"] as const) : [])];
 }
 
 export const skillSummary = (viewer: Viewer, skill: Omit<SkillRecord, "createdAt">): SkillSummary => ({

@@ -51,6 +51,7 @@ export function useSkillActions(): SkillActions {
     downloadFile: ({ id }, path) => skills.downloadFile(id, path),
     loadFilePreview: ({ id }, path) => skills.loadFilePreview(id, path),
 
+    publishSkill: ({ id }, replaces) => write(skills.publishPersonalSkill(id, replaces)),
     addMarketSkill: ({ id }) => write(skills.addSkillHubSkillToPersonal(id)),
     updateFromMarket: ({ id, version }) => write(skills.updatePersonalSkillFromHub(id, version)),
     checkMarketUpdates: async () => (await write(skills.load())).skills,

@@ -156,6 +156,12 @@ export const skillHubOperations = {
     `POST ${HUB}/skills/{skillId}/copies`,
     ...skill,
   ).returns<SkillRecord>(),
+  /** Of a personal skill. Without `replaces`, it fails for a name that the hub has. */
+  publishSkillV1: operation(
+    `POST ${SKILL}/publication`,
+    ...skill,
+    body(z.lazy(() => z.object({ replaces: z.boolean() }))),
+  ).returns<SkillRecord>(),
   updatePersonalSkillFromSkillHubV1: operation(
     `POST ${SKILL}/hub-update`,
     ...skill,

@@ -18,6 +18,8 @@ function foldCase(text: string, locale: string): string {
   });
 }
 
+const escapePattern = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
+
 /** The text with every occurrence of the query in a `mark`, or else of its words: searches find those, too. */
 export function highlightSearchMatches({ locale, query, text: whole, lead = Infinity }: Search): ReactNode {
   const needle = foldCase(query, locale);
@@ -26,7 +28,7 @@ export function highlightSearchMatches({ locale, query, text: whole, lead = Infi
   // The longest first, so that a word isn't marked only up to a shorter one.
   const pattern = needles.filter(Boolean).toSorted((one, other) => other.length - one.length);
   if (pattern.length === 0) return whole;
-  const matches = new RegExp(pattern.map(RegExp.escape).join("|"), "g");
+  const matches = new RegExp(pattern.map(escapePattern).join("|"), "g");
   const first = foldCase(whole, locale).search(matches);
   const text = first > lead ? `…${whole.slice(first - lead)}` : whole;
   const pieces: ReactNode[] = [];
