@@ -172,6 +172,16 @@ export const conversationShares = controlPlaneModule({
         WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId} AND session_key = ${sessionKey} ORDER BY rowid DESC` as unknown as ConversationShare[],
     }),
 
+    endConversationSharesV1: async (caller, _tenantId, _workspaceId, { sessionKeys }) => {
+      plane.transaction(() => {
+        const ended = plane.sql
+          .all`DELETE FROM conversation_shares WHERE workspace_id = ${caller.workspaceId} AND actor_id = ${caller.actorId}
+          AND session_key IN (SELECT value FROM json_each(${JSON.stringify(sessionKeys)})) RETURNING id`;
+        for (const { id } of ended) deleteFilesOf(plane, caller, { type: OWNER_TYPE, id: id as string });
+      });
+      await removeDeletedContent(plane);
+    },
+
     revokeConversationShareV1: async (caller, _tenantId, _workspaceId, id) => {
       plane.transaction(() => {
         const { changes } = plane.sql

@@ -118,10 +118,10 @@ export const desktopWorkbenchMessages = defineMessages({
     "프로젝트 “{name}”과(와) 모든 작업을 삭제할까요?",
   ],
   "desktop.workbench.deleteDescription": [
-    "对话记录将被永久删除，文件夹中的文件不受影响。",
-    "The conversation history is deleted for good. The files in the folder stay.",
-    "会話の履歴は完全に削除されます。フォルダー内のファイルは残ります。",
-    "대화 기록은 영구 삭제됩니다. 폴더의 파일은 그대로 남습니다.",
+    "对话记录将被永久删除，分享链接随之失效。文件夹中的文件不受影响。",
+    "The conversation history is deleted for good, and its share links end. The files in the folder stay.",
+    "会話の履歴は完全に削除され、共有リンクも無効になります。フォルダー内のファイルは残ります。",
+    "대화 기록은 영구 삭제되고 공유 링크도 종료됩니다. 폴더의 파일은 그대로 남습니다.",
   ],
   "desktop.workbench.search.placeholder": [
     "搜索任务和对话内容",

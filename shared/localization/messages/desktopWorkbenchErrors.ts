@@ -169,6 +169,12 @@ export const desktopWorkbenchErrorMessages = defineMessages({
     "このランタイムはグラフモードに対応していません。",
     "이 런타임은 그래프 모드를 지원하지 않습니다.",
   ],
+  "desktop.workbench.error.sharesNotEnded": [
+    "无法停用对话的分享链接，因此未删除。请联网后重试。",
+    "Nothing was deleted, because the share links could not be ended. Try again when you are online.",
+    "共有リンクを無効にできなかったため、削除していません。オンラインで再度お試しください。",
+    "공유 링크를 종료할 수 없어 삭제하지 않았습니다. 온라인 상태에서 다시 시도하세요.",
+  ],
   "desktop.workbench.error.projectRunning": [
     "该项目中还有任务在运行，请先停止。",
     "A task in this project is still running. Stop it first.",

@@ -77,6 +77,14 @@ test("a share and its file are public until their author revokes it", async () =
   expect([(await fetch(url)).status, (await fetch(fileUrl)).status]).toEqual([404, 404]);
 });
 
+test("the links of a deleted conversation end with it", async () => {
+  const { shares } = await start();
+  const [ended, kept] = [await shares.create("local:s", snapshot()), await shares.create("s2", snapshot())];
+  await shares.endAll(["s", "other"]);
+  const statuses = [ended, kept].map(async ({ id }) => (await fetch(shares.url(id))).status);
+  expect(await Promise.all(statuses)).toEqual([404, 200]);
+});
+
 test("a cloud conversation shares only stored files that its author may read", async () => {
   const { shares, plane, scope, addMember } = await start();
   const store = (owner: typeof scope) =>

@@ -2,6 +2,7 @@ import { lazy } from "../../shared/async/lazy.ts";
 import { applicationEndpoints } from "../configuration/configuration.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import type { StartStep } from "../lifecycle/host.ts";
+import { workbenchPorts } from "../workbench/ports.ts";
 import { workbenchRuntime } from "../workbench/tokens.ts";
 
 export const conversationShares: StartStep = {
@@ -9,7 +10,7 @@ export const conversationShares: StartStep = {
   run(host) {
     const { baseUrl, client, service, accessTokens } = host.use(desktopAuth);
     const workbench = async () => (await host.use(workbenchRuntime).load()).workbench;
-    host.services.conversationShares = lazy(async () => {
+    const shares = lazy(async () => {
       const { DesktopConversationShares } = await import("../../main/conversationShares/service.ts");
       return new DesktopConversationShares({
         baseUrl,
@@ -24,5 +25,7 @@ export const conversationShares: StartStep = {
         writeClipboard: (text) => host.shell.clipboard.writeText(text),
       });
     });
+    host.services.conversationShares = shares;
+    host.provide(workbenchPorts.shareLinks, shares);
   },
 };

@@ -51,6 +51,7 @@ export const workbenchPorts = {
   cloudSessionStore: port<SessionStoreDecorator>(),
   inboxEvents: port<WorkbenchPorts["inboxEvents"]>(),
   notifications: port<WorkbenchPorts["notificationPort"]>(),
+  shareLinks: port<WorkbenchPorts["shareLinks"]>(),
 
   // What a page's `workbench:run` draws on.
   attachmentUploader: port<WorkbenchRunServices["agents"]>(),

@@ -137,6 +137,7 @@ export async function createShellWorkbenchRuntime(
   workbench.setCloudClarificationPort(ports.cloudClarification);
   workbench.setInboxEventPort(ports.inboxEvents);
   workbench.setNotificationPort(ports.notifications);
+  workbench.setShareLinks(ports.shareLinks);
   workbench.setSessionTitleGenerator(controlPlaneTitleGenerator(client, utilityModel));
 
   const messageStore = new OwnerPartitionedWorkbenchSessionStore(sessionRoot("work-messages"), createStore);

@@ -84,6 +84,16 @@ export class DesktopConversationShares {
     return (await this.#connect()).shares.revoke(id);
   }
 
+  /** For conversations that are about to be deleted: nobody could find their links afterwards. */
+  async endAll(sessionIds: readonly string[]): Promise<void> {
+    const keys = sessionIds.flatMap((id) => [id, LOCAL_SESSION_KEY_PREFIX + id]);
+    try {
+      await (await this.#connect()).shares.end(keys);
+    } catch (cause) {
+      throw new Error("CONVERSATION_SHARES_NOT_ENDED", { cause });
+    }
+  }
+
   url(id: string): string {
     if (!isConversationShareId(id)) throw new Error(INVALID);
     return new URL(`/share?shareid=${id}`, this.#ports.appUrl).href;

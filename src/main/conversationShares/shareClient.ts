@@ -1,5 +1,8 @@
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
-import type { SharedFile } from "@corvane/client-sdk/controlPlane/operations/conversationShares.ts";
+import {
+  MAX_ENDED_SESSION_KEYS,
+  type SharedFile,
+} from "@corvane/client-sdk/controlPlane/operations/conversationShares.ts";
 import {
   CONVERSATION_SHARE_MAX_FILE_BYTES,
   isConversationShareId,
@@ -110,6 +113,12 @@ export function createConversationShareClient({
         await client.listConversationSharesV1(tenantId, workspaceId, sessionKey, await bearer()),
         RESPONSE_INVALID,
       ).items,
+    async end(sessionKeys: readonly string[]): Promise<void> {
+      for (let start = 0; start < sessionKeys.length; start += MAX_ENDED_SESSION_KEYS) {
+        const keys = sessionKeys.slice(start, start + MAX_ENDED_SESSION_KEYS);
+        await client.endConversationSharesV1(tenantId, workspaceId, { sessionKeys: keys }, await bearer());
+      }
+    },
     revoke: async (id: string): Promise<void> =>
       client.revokeConversationShareV1(tenantId, workspaceId, id, await bearer()),
   };

@@ -166,6 +166,10 @@ export class DesktopWorkbench {
     this.#engine.ports.inboxEvents = port;
   }
 
+  setShareLinks(port: WorkbenchPorts["shareLinks"]): void {
+    this.#engine.ports.shareLinks = port;
+  }
+
   subscribeChanges(listener: Listener<WorkbenchChangeNotification>): () => void {
     return this.#engine.changes.subscribeChanges(listener);
   }

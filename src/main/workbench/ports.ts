@@ -156,6 +156,10 @@ export interface WorkbenchInboxEventPort {
   forgetTitle(owner: WorkbenchOwnerScope, sessionId: string): void;
 }
 
+export interface WorkbenchShareLinks {
+  endAll(sessionIds: readonly string[]): Promise<void>;
+}
+
 /** The collaborators that start-up binds late. A feature whose port is unset is skipped or fails with its code. */
 export interface WorkbenchPorts {
   cloudClarificationPort?: CloudClarificationPort;
@@ -171,6 +175,7 @@ export interface WorkbenchPorts {
   attachmentPort?: WorkbenchAttachmentPort;
   resourcePort?: WorkbenchResourcePort;
   inboxEvents?: WorkbenchInboxEventPort;
+  shareLinks?: WorkbenchShareLinks;
 }
 
 /** Bounds of stop, close and quit, in milliseconds. */

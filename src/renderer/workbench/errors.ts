@@ -96,6 +96,7 @@ const CODES_BY_KEY = {
   ],
   "desktop.workbench.error.graphUnsupported": ["WORKBENCH_GRAPH_MODE_UNSUPPORTED"],
   "desktop.workbench.error.projectRunning": ["WORKBENCH_PROJECT_RUNNING"],
+  "desktop.workbench.error.sharesNotEnded": ["CONVERSATION_SHARES_NOT_ENDED"],
   "desktop.workbench.error.projectDeleteUnavailable": ["WORKBENCH_PROJECT_DELETE_UNAVAILABLE"],
   "desktop.workbench.error.delegationUnavailable": ["WORKBENCH_AGENT_DELEGATION_UNAVAILABLE"],
   "desktop.workbench.error.delegationScopeDenied": ["WORKBENCH_AGENT_DELEGATION_SCOPE_DENIED"],

@@ -48,6 +48,8 @@ const SHARES = "/v1/tenants/{tenantId}/workspaces/{workspaceId}/conversation-sha
 /** The server copies the files before it responds. */
 const CREATE_TIMEOUT_MS = 120_000;
 
+export const MAX_ENDED_SESSION_KEYS = 1000;
+
 /** Members see and revoke only their own shares. */
 export const conversationShareOperations = {
   authorizeConversationShareUploadV1: operation(
@@ -76,6 +78,13 @@ export const conversationShareOperations = {
   listConversationSharesV1: operation(`GET ${SHARES}`, "tenantId", "workspaceId", "sessionKey").returns<{
     readonly items: readonly ConversationShare[];
   }>(),
+  /** Ends all links to these conversations. */
+  endConversationSharesV1: operation(
+    `POST ${SHARES}/conversations:end`,
+    "tenantId",
+    "workspaceId",
+    body(z.lazy(() => z.object({ sessionKeys: list(line(200), MAX_ENDED_SESSION_KEYS) }))),
+  ).role("VIEWER"),
   revokeConversationShareV1: operation(
     `DELETE ${SHARES}/{shareId}`,
     "tenantId",

@@ -38,6 +38,7 @@ async function whileDeleting(
         if (resident) await closeResidentSession(engine, resident);
       }),
     );
+    if (sessions.length > 0) await engine.ports.shareLinks?.endAll(sessions.map(({ id }) => id));
     await action();
   } finally {
     for (const { id } of sessions) deletingSessions.delete(id);

@@ -82,7 +82,12 @@ test.each(["session", "project"] as const)(
     await expect(remove()).rejects.toThrow(`WORKBENCH_${what.toUpperCase()}_RUNNING`);
     turn.end();
     await w.until("completed");
+    const endAll = vi.fn(async () => {}).mockRejectedValueOnce(new Error("OFFLINE"));
+    w.workbench.setShareLinks({ endAll });
+    await expect(remove()).rejects.toThrow("OFFLINE");
+    expect(w.saved.size).toBe(1);
     await remove();
+    expect(endAll).toHaveBeenLastCalledWith(["s1"]);
     await deliverTitle();
     expect([w.saved.size, turn.agent.isClosed, w.removedContexts]).toEqual([0, true, ["s1"]]);
     await expect(w.submit({ sessionId: "s1" })).rejects.toThrow(
