@@ -2,8 +2,7 @@ import type { WorkInboxQuery } from "@corvane/client-sdk/inbox/workInboxQuery.ts
 import type { WorkItemMention } from "@corvane/client-sdk/workItems/records.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { notifier } from "../../notifications/services.ts";
-import { allRows, fragment, sqlName, type Fragment } from "../../storage/fragments.ts";
-import { pageByNumber } from "../../storage/paging.ts";
+import { allRows, fragment, joinFragments, sqlName, type Fragment } from "../../storage/fragments.ts";
 import { latestEntry, toTimelineEntry } from "../activity.ts";
 import { commentFiles } from "../collaboration/commentStore.ts";
 import { presenter } from "../presenter.ts";
@@ -36,54 +35,92 @@ export function listMentions(
   ).map(({ answered, ...mention }) => ({ ...mention, needsResponse: answered === 0 }) as WorkItemMention);
 }
 
-/** Every item that concerns the caller, with a flag for each reason. */
-function inboxItems({ workspaceId, actorId }: WorkspaceCaller): Fragment {
+/** The items that concern the caller, with a flag for each reason; but not those that they only created. */
+function concerningItems({ workspaceId, actorId }: WorkspaceCaller): Fragment {
   const isOpen = fragment`status NOT IN ('DONE', 'CANCELLED')`;
-  const isAssigned = fragment`max(reason = 'assigned')`;
-  const awaitsDecision = fragment`(${isAssigned} AND ${isOpen} AND item.record ->> '$.humanDecision.status' IS 'PENDING')`;
   return fragment`
-    SELECT item.id, item.position, status, urgency,
-      created_by = ${actorId} AS created,
-      created_by <> ${actorId} AND max(reason IN ('assigned', 'subscribed')) AS shared,
-      max(reason IN ('mentioned', 'unanswered')) AS mentioned,
-      max(reason = 'AWAITING_APPROVAL') OR ${awaitsDecision} AS approval,
-      max(reason IN ('AWAITING_INPUT', 'AWAITING_INTERVENTION')) AS clarification,
-      max(reason GLOB 'AWAITING_*') OR ${awaitsDecision} OR (${isOpen} AND max(reason IN ('unanswered', 'completed'))) AS pending
+    SELECT id, position, status, urgency, created, shared, mentioned,
+      awaitsApproval OR awaitsDecision AS approval,
+      clarification,
+      awaitsApproval OR clarification OR awaitsDecision OR isOpen AND awaitsReading AS pending
     FROM (
-      SELECT id AS item_id, 'created' AS reason FROM work_items WHERE workspace_id = ${workspaceId} AND created_by = ${actorId}
-      UNION ALL SELECT work_item_id, 'assigned' FROM work_assignees WHERE actor_id = ${actorId}
-      UNION ALL SELECT work_item_id, 'subscribed' FROM work_subscriptions WHERE actor_id = ${actorId} AND active AND reason IS NOT 'CREATOR'
-      UNION ALL SELECT work_item_id, 'completed' FROM work_completions WHERE actor_id = ${actorId}
-      UNION ALL SELECT work_item_id, iif(answered, 'mentioned', 'unanswered')
-        FROM work_mentions JOIN work_comments ON id = comment_id WHERE actor_id = ${actorId}
-      UNION ALL SELECT work_item_id, state FROM executions INDEXED BY executions_due
-        WHERE due_at IS NOT NULL AND state GLOB 'AWAITING_*' AND record ->> 'requesterId' = ${actorId}
-    ) CROSS JOIN work_items AS item ON item.id = item_id
-    WHERE +workspace_id = ${workspaceId} AND ${isVisibleItem(actorId)}
-    GROUP BY item.position`;
+      SELECT item.id, item.position, status, urgency,
+        ${isOpen} AS isOpen,
+        created_by = ${actorId} AS created,
+        created_by <> ${actorId} AND max(reason IN ('assigned', 'subscribed')) AS shared,
+        max(reason IN ('mentioned', 'unanswered')) AS mentioned,
+        max(reason = 'AWAITING_APPROVAL') AS awaitsApproval,
+        max(reason IN ('AWAITING_INPUT', 'AWAITING_INTERVENTION')) AS clarification,
+        max(reason IN ('unanswered', 'completed')) AS awaitsReading,
+        max(reason = 'assigned') AND ${isOpen} AND item.record ->> '$.humanDecision.status' IS 'PENDING' AS awaitsDecision
+      FROM (
+        SELECT work_item_id AS item_id, 'assigned' AS reason FROM work_assignees WHERE actor_id = ${actorId}
+        UNION ALL SELECT work_item_id, 'subscribed' FROM work_subscriptions WHERE actor_id = ${actorId} AND active AND reason IS NOT 'CREATOR'
+        UNION ALL SELECT work_item_id, 'completed' FROM work_completions WHERE actor_id = ${actorId}
+        UNION ALL SELECT work_item_id, iif(answered, 'mentioned', 'unanswered')
+          FROM work_mentions JOIN work_comments ON id = comment_id WHERE actor_id = ${actorId}
+        UNION ALL SELECT work_item_id, state FROM executions INDEXED BY executions_due
+          WHERE due_at IS NOT NULL AND state GLOB 'AWAITING_*' AND record ->> 'requesterId' = ${actorId}
+      ) CROSS JOIN work_items AS item ON item.id = item_id
+      WHERE +workspace_id = ${workspaceId} AND ${isVisibleItem(actorId)}
+      GROUP BY item.position
+    )`;
+}
+
+/** A page of the items and the numbers for all scopes, from one pass: somebody can have created 50,000 items. */
+function pageInbox(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  { scope, q, statuses, needsResponse, sort, page, pageSize }: WorkInboxQuery,
+) {
+  const { workspaceId, actorId } = caller;
+  const createdItems = fragment`work_items WHERE workspace_id = ${workspaceId} AND created_by = ${actorId}`;
+  const conditions = [
+    ...(scope === "all" ? [] : [sqlName(scope)]),
+    ...(needsResponse ? [fragment`pending`] : []),
+    ...(statuses.length > 0 ? [fragment`status IN ${among(statuses)}`] : []),
+    ...(q === ""
+      ? []
+      : [fragment`EXISTS (SELECT 1 FROM work_items WHERE position = mine.position AND ${containsWords(q)})`]),
+  ];
+  const onlyCreated = fragment`UNION ALL SELECT id, position, status, urgency, TRUE, FALSE, FALSE, FALSE, FALSE, FALSE
+    FROM ${createdItems} AND id NOT IN (SELECT id FROM concerning)`;
+  const mayBeOnlyCreated = !needsResponse && (scope === "all" || scope === "created");
+  const isCounted = conditions.length === 0 || (conditions.length === 1 && scope !== "all");
+  const rows = allRows(
+    plane,
+    fragment`WITH concerning AS MATERIALIZED (${concerningItems(caller)}),
+      listed AS (
+        SELECT * FROM (SELECT * FROM concerning ${mayBeOnlyCreated ? onlyCreated : fragment``}) AS mine
+        WHERE ${joinFragments([fragment`TRUE`, ...conditions], " AND ")}
+      )
+      SELECT counts, ${isCounted ? fragment`NULL` : fragment`(SELECT count(*) FROM listed)`} AS total, shown.*
+      FROM (
+        SELECT json_object('all', own + count(*) FILTER (WHERE NOT created), 'created', own,
+          'pending', ifnull(sum(pending), 0), 'mentioned', ifnull(sum(mentioned), 0), 'approval', ifnull(sum(approval), 0),
+          'clarification', ifnull(sum(clarification), 0), 'shared', ifnull(sum(shared), 0)) AS counts
+        FROM (SELECT count(*) AS own FROM ${createdItems}) LEFT JOIN concerning ON TRUE
+      ) LEFT JOIN (
+        SELECT *, (SELECT max(position) FROM work_timeline WHERE work_item_id = listed.id) AS activity
+        FROM listed ORDER BY ${ORDERS[sort]} LIMIT ${pageSize} OFFSET ${(page - 1) * pageSize}
+      ) AS shown ON TRUE ORDER BY ${ORDERS[sort]}`,
+  );
+  const counts = JSON.parse(rows[0]?.["counts"] as string) as Record<string, number>;
+  return {
+    items: rows.filter((row) => row["id"] !== null),
+    total: isCounted ? counts[scope] : rows[0]?.["total"],
+    page,
+    pageSize,
+    counts,
+  };
 }
 
 export function loadWorkInbox(plane: ControlPlane, caller: WorkspaceCaller, query: WorkInboxQuery) {
   const { sql } = plane;
   const { workspaceId, actorId } = caller;
-  const { scope, q, statuses, needsResponse, notificationId = "" } = query;
+  const { notificationId = "" } = query;
   const present = presenter(plane, caller);
-  const mine = inboxItems(caller);
-  const [counts] = allRows(
-    plane,
-    fragment`SELECT count(*) AS "all", total(pending) AS pending, total(mentioned) AS mentioned, total(created) AS created,
-      total(approval) AS approval, total(clarification) AS clarification, total(shared) AS shared FROM (${mine})`,
-  );
-  const page = pageByNumber(
-    plane,
-    fragment`SELECT mine.*, (SELECT max(position) FROM work_timeline WHERE work_item_id = mine.id) AS activity
-      FROM (${mine}) AS mine
-      WHERE ${scope === "all" ? fragment`TRUE` : sqlName(scope)} AND ${needsResponse ? fragment`pending` : fragment`TRUE`}
-        AND ${statuses.length > 0 ? fragment`status IN ${among(statuses)}` : fragment`TRUE`}
-        AND ${q === "" ? fragment`TRUE` : fragment`EXISTS (SELECT 1 FROM work_items WHERE position = mine.position AND ${containsWords(q)})`}
-      ORDER BY ${ORDERS[query.sort]}`,
-    query,
-  );
+  const page = pageInbox(plane, caller, query);
   const notifications = Map.groupBy(
     allRows(
       plane,
@@ -125,5 +162,5 @@ export function loadWorkInbox(plane: ControlPlane, caller: WorkspaceCaller, quer
   });
   const selected = sql.get`SELECT target_id AS selectedWorkItemId, context ->> 'commentId' AS selectedCommentId FROM notifications
     WHERE id = ${notificationId.toLowerCase()} AND workspace_id = ${workspaceId} AND actor_id = ${actorId} AND target_type = 'WORK_ITEM'`;
-  return { ...page, ...selected, items, counts, unreadCount: plane.service(notifier).countUnread(caller) };
+  return { ...page, ...selected, items, unreadCount: plane.service(notifier).countUnread(caller) };
 }
