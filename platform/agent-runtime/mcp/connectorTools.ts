@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import { connectionWord } from "@corvane/client-sdk/toolCalls/names.ts";
 import { isRecord, isString, toPlainText, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { McpFailure, problemOf } from "@corvane/mcp/channel.ts";
 import type { ToolCallResult } from "@corvane/mcp/tools.ts";
@@ -7,7 +8,6 @@ import type { McpConnection, ServerTool } from "./connection.ts";
 
 /** Model providers refuse longer names. */
 const MAX_NAME_LENGTH = 64;
-const MAX_SERVER_NAME_LENGTH = 24;
 const MAX_DESCRIPTION_LENGTH = 4_000;
 /** Far above what servers have; the model gets the schemas of only a few of them at a time. */
 const MAX_TOOLS_PER_SERVER = 2_000;
@@ -19,7 +19,7 @@ const wordOf = (text: string) => text.replace(/[^A-Za-z0-9-]+/g, "_").replace(/^
 
 /** The first part of the names of each server's tools, different for every server. */
 export function toolPrefixes(serverNames: readonly string[]): string[] {
-  const words = serverNames.map((name) => wordOf(name.slice(0, MAX_SERVER_NAME_LENGTH)) || "connector");
+  const words = serverNames.map(connectionWord);
   return words.map((word, index) => `mcp__${words.indexOf(word) < index ? `${word}-${index + 1}` : word}__`);
 }
 

@@ -19,6 +19,15 @@ export function toolCallName({ id, name, title }: ToolCallHeader): string | unde
   );
 }
 
+const MAX_SERVER_NAME_LENGTH = 24;
+
+/** What stands for a connector in its tools' names. */
+export const connectionWord = (serverName: string): string =>
+  serverName
+    .slice(0, MAX_SERVER_NAME_LENGTH)
+    .replace(/[^A-Za-z0-9-]+/g, "_")
+    .replace(/^_|_$/g, "") || "connector";
+
 export interface ToolProtocol {
   readonly protocolName?: string;
   readonly connectionName?: string;

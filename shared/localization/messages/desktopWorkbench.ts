@@ -197,6 +197,12 @@ export const desktopWorkbenchMessages = defineMessages({
     "エージェントが許可を求めています",
     "에이전트가 허가를 요청합니다",
   ],
+  "desktop.workbench.permission.toolPolicy": [
+    "不想每次都确认？设置这个工具",
+    "Don't want to be asked each time? Set up this tool",
+    "毎回の確認が不要ですか？このツールを設定",
+    "매번 묻지 않게 하려면 이 도구를 설정하세요",
+  ],
   "desktop.workbench.permission.more": ["还有 {count} 项", "{count} more", "ほか {count} 件", "{count}개 더"],
   "desktop.workbench.permission.allow_once": ["允许", "Allow", "許可", "허용"],
   "desktop.workbench.permission.allow_always": ["始终允许", "Always allow", "常に許可", "항상 허용"],

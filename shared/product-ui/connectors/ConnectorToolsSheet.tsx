@@ -74,6 +74,8 @@ export function ToolText({ tool }: { readonly tool: McpTool }) {
 
 interface ConnectorToolsSheetProps {
   readonly record: McpConnectorRecord;
+  /** Shown alone at first, if there is such a tool. */
+  readonly initialTool?: string | undefined;
   readonly actions: ConnectorActions;
   readonly isSaving: boolean;
   readonly onSave: (input: McpConnectorInput) => void;
@@ -86,7 +88,7 @@ interface ConnectorToolsSheetProps {
 export function ConnectorToolsSheet(props: ConnectorToolsSheetProps) {
   const { record, actions, isSaving, onSave, onEdit, onTry, onClose } = props;
   const t = useTranslate();
-  const [search, setSearch] = useState("");
+  const [typed, setSearch] = useState<string>();
   const [shown, setShown] = useState(PAGE_SIZE);
   const isLocal = isLocalConnection(record);
   const tools = useQuery({
@@ -102,6 +104,8 @@ export function ConnectorToolsSheet(props: ConnectorToolsSheetProps) {
     onSuccess: (discovery) => tools.setData(discovery.tools),
   });
   const policies: readonly Policy[] = isLocal ? ["ask", "off"] : ["ask", "allow", "off"];
+  const requested = tools.data?.find(({ name }) => name.toLowerCase() === props.initialTool?.toLowerCase());
+  const search = typed ?? requested?.name ?? "";
   const matches =
     tools.data?.filter(({ name, description }) => matchesSearch(search, name, description)) ?? [];
 

@@ -29,7 +29,7 @@ import { FeishuToolsSheet } from "./FeishuToolsSheet.tsx";
 import { ManagedConnectorCard, type ManagedCardState } from "./ManagedConnectorCard.tsx";
 import { connectorName, connectorSummary } from "./records.ts";
 import type { ConnectorActions } from "./types.ts";
-import { useConnectors } from "./useConnectors.tsx";
+import { useConnectors, type InitialTool } from "./useConnectors.tsx";
 
 const PROVIDERS = MCP_MANAGED_PROVIDERS.map(({ id }) => id);
 
@@ -40,6 +40,8 @@ interface ProductConnectorsPanelProps {
   readonly canCreate?: boolean;
   readonly invalidateOn?: readonly InvalidationSource[];
   readonly initialCatalogId?: string | undefined;
+  /** Opens a connector at one of its tools, by their words in the tool's full name. */
+  readonly initialTool?: InitialTool;
   /** Opens on the accounts that can be authorised. */
   readonly initialOAuth?: boolean;
   readonly onTry?: (record: McpConnectorRecord) => void;
@@ -52,6 +54,7 @@ function ConnectorsPage(props: ProductConnectorsPanelProps) {
     canCreate = true,
     invalidateOn,
     initialCatalogId,
+    initialTool,
     initialOAuth = false,
     onTry,
     onTryCli,
@@ -73,6 +76,7 @@ function ConnectorsPage(props: ProductConnectorsPanelProps) {
     invalidateOn,
     isOfAgent: false,
     canCreate,
+    initialTool,
     initialEntry: canCreate && definition ? { definition } : undefined,
     onTry,
     onAdded: () => showTab("mine"),

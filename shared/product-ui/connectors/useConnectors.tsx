@@ -1,5 +1,6 @@
 import { findMcpCatalogDefinition } from "@corvane/client-sdk/connectors/catalog.ts";
 import type { McpConnectorInput, McpConnectorRecord } from "@corvane/client-sdk/connectors/records.ts";
+import { connectionWord } from "@corvane/client-sdk/toolCalls/names.ts";
 import { useState } from "react";
 import { useConfirm } from "../components/overlays/useConfirm.tsx";
 import { useInvalidate, type InvalidationSource, type QueryKey } from "../data/invalidation.ts";
@@ -14,6 +15,11 @@ import type { ConnectorEntry } from "./forms/useSaveConnector.ts";
 import { connectorName, inputOf } from "./records.ts";
 import type { ConnectorActions } from "./types.ts";
 
+export interface InitialTool {
+  readonly connection: string;
+  readonly name: string;
+}
+
 interface ConnectorsOptions {
   readonly key: QueryKey;
   readonly actions: ConnectorActions;
@@ -21,10 +27,16 @@ interface ConnectorsOptions {
   /** Removing takes a connector only from the agent. */
   readonly isOfAgent: boolean;
   readonly canCreate: boolean;
+  readonly initialTool?: InitialTool | undefined;
   readonly initialEntry?: ConnectorEntry | undefined;
   readonly onTry?: ((record: McpConnectorRecord) => void) | undefined;
   readonly onAdded?: () => void;
 }
+
+/** The second connector of a name has a number in its tools' names. */
+const isConnection = ({ name }: McpConnectorRecord, connection: string): boolean =>
+  connectionWord(name).toLowerCase() === connection.toLowerCase().replace(/-\d+$/, "") ||
+  connectionWord(name).toLowerCase() === connection.toLowerCase();
 
 /** A list of connectors with its table, and the dialogs that the table opens. */
 export function useConnectors(options: ConnectorsOptions) {
@@ -33,8 +45,12 @@ export function useConnectors(options: ConnectorsOptions) {
   const confirm = useConfirm();
   const invalidate = useInvalidate();
   const [entry, setEntry] = useState(options.initialEntry);
-  const [openId, setOpenId] = useState<string>();
+  /** Undefined until the user opens or closes one. */
+  const [chosenId, setOpenId] = useState<string | null>();
   const query = useQuery({ key, load: actions.load, invalidateOn });
+  const { initialTool } = options;
+  const requested = initialTool && query.data?.find((record) => isConnection(record, initialTool.connection));
+  const openId = chosenId === undefined ? requested?.id : chosenId;
   const opened = query.data?.find(({ id }) => id === openId);
 
   const keep = (saved: McpConnectorRecord) =>
@@ -99,6 +115,7 @@ export function useConnectors(options: ConnectorsOptions) {
       opened && (
         <ConnectorToolsSheet
           record={opened}
+          initialTool={chosenId === undefined ? initialTool?.name : undefined}
           actions={actions}
           isSaving={change.isPending}
           onSave={(input) => change.mutate([input, opened])}
@@ -106,11 +123,11 @@ export function useConnectors(options: ConnectorsOptions) {
           onTry={
             onTry &&
             (() => {
-              setOpenId(undefined);
+              setOpenId(null);
               onTry(opened);
             })
           }
-          onClose={() => setOpenId(undefined)}
+          onClose={() => setOpenId(null)}
         />
       )
     ),

@@ -255,6 +255,8 @@ export interface ProductLocalWorkbenchPageProps {
   /** Pages that open in place of the conversation, each with an entry in the task list. */
   readonly sections?: { readonly [Name in WorkbenchSection]?: ReactNode };
   readonly onActivateAssistantSearchResult?: (result: SearchResult) => void;
+  /** Opens what a connector's tool may do without asking. */
+  readonly onConfigureTool?: (connectionName: string, operationName: string) => void;
   readonly onConfigureModels?: (() => void) | undefined;
   /** Leaves the full-window workbench. */
   readonly onExit?: () => void;

@@ -64,8 +64,9 @@ test("a failed discovery says why and can be retried; a tool's policy is saved w
       saveMcpConnector,
     },
   });
-  await show(fakeShell().at("/mcp-hub", <McpHubPage />), { bridge });
-  await user.click(await screen.findByText("Tencent Docs"));
+  // As the agent's question names it.
+  const route = "/mcp-hub?connection=tencent-docs-mcp&tool=delete";
+  await show(fakeShell().at(route, <McpHubPage />), { bridge });
   await screen.findByText("The server did not answer in time.");
   await press("Try again");
   await user.click(await screen.findByRole("radio", { name: "Allow" }));

@@ -38,6 +38,7 @@ export function McpHubPage() {
       canCreate={canConfigurePersonalMcp(role)}
       invalidateOn={[onWorkspaceEvents(workspaceId, ["mcp_server"]), app.onManagedAuthorizationCompleted]}
       initialCatalogId={query.get("catalog") ?? undefined}
+      initialTool={{ connection: query.get("connection") ?? "", name: query.get("tool") ?? "" }}
       initialOAuth={query.get("mode") === "oauth"}
       onTry={({ id }) => void navigate(`/work?mcp=${id}&try=${createClientUuid()}`)}
       onTryCli={(id) => void navigate(`/work?connector=${id}&try=${createClientUuid()}`)}

@@ -77,6 +77,9 @@ export function WorkbenchPage() {
       renderBrowserPage={renderDesktopBrowserPage}
       newTaskBrandMark={completeBrandMark}
       onConfigureModels={onConfigureModels}
+      onConfigureTool={(connection, tool) =>
+        void navigate(`/mcp-hub?${new URLSearchParams({ connection, tool })}`)
+      }
       onExit={() => void exitInfiniteMode()}
     />
   );

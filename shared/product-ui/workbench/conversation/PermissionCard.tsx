@@ -1,8 +1,10 @@
 import { toolCallDiff } from "@corvane/client-sdk/toolCalls/fileChanges.ts";
+import { readToolProtocol } from "@corvane/client-sdk/toolCalls/names.ts";
 import { shellCommandText } from "@corvane/client-sdk/toolCalls/shellCommands.ts";
 import ShieldQuestionMark from "lucide-react/icons/shield-question-mark";
 import { useId } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
+import { TextButton } from "../../components/buttons/TextButton.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { DiffView } from "../../transcript/activity/DiffView.tsx";
 import { useScreen, useScreenState } from "../state/screen.ts";
@@ -19,11 +21,14 @@ export function PermissionCard({
 }) {
   const t = useTranslate();
   const titleId = useId();
-  const { screen } = useScreen();
+  const { screen, props } = useScreen();
   const resolving = useScreenState((state) => state.resolvingOption);
   const { toolCall, options, actor } = request;
   const command = toolCall.kind === "execute" ? shellCommandText(toolCall) : "";
   const diff = toolCallDiff(toolCall);
+  // A delegate's connectors are its own.
+  const { connectionName, operationName = "" } = actor ? {} : readToolProtocol(toolCall);
+  const { onConfigureTool } = props;
   return (
     <section
       data-slot="permission-card"
@@ -48,6 +53,14 @@ export function PermissionCard({
           <pre className="rounded-md bg-fill px-3 py-2 font-mono text-sm whitespace-pre-wrap">{command}</pre>
         )}
         {diff && <DiffView lines={diff} />}
+        {connectionName && onConfigureTool && (
+          <TextButton
+            className="self-start text-sm"
+            onClick={() => onConfigureTool(connectionName, operationName)}
+          >
+            {t("desktop.workbench.permission.toolPolicy")}
+          </TextButton>
+        )}
       </div>
       <div className="flex flex-wrap justify-end gap-2">
         {options.toReversed().map((option) => (
