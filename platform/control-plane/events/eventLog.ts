@@ -37,6 +37,10 @@ export interface EventReader {
 }
 
 const listeners = serviceKey<Set<(event: LoggedEvent) => void>>("event listeners");
+/** Those of `mergeEvents`, while it runs. */
+const mergedEvents = serviceKey<{
+  held?: { readonly except: string; readonly last: Map<string, readonly [EventAudience, NewEvent]> };
+}>("merged events");
 
 function pruneEvents({ sql, now }: ControlPlane): void {
   sql.run`DELETE FROM events WHERE logged_at < ${now() - RETENTION_MS}`;
@@ -56,7 +60,7 @@ export const eventLog = controlPlaneModule({
       ) STRICT;
       CREATE INDEX events_of_workspace ON events (workspace_id)`,
   },
-  provides: [provide(listeners, () => new Set())],
+  provides: [provide(listeners, () => new Set()), provide(mergedEvents, () => ({}))],
   start: (plane) => runPeriodically(PRUNE_INTERVAL_MS, () => pruneEvents(plane)),
 });
 
@@ -66,6 +70,11 @@ export function appendEvent(plane: ControlPlane, audience: EventAudience, event:
   const { aggregateType, aggregateId, aggregateVersion, eventType, payload } = event;
   const time = plane.now();
   const eventId = newId();
+  const { held } = plane.service(mergedEvents);
+  if (held && eventType !== held.except) {
+    held.last.set(JSON.stringify([workspaceId, targetUserId, aggregateType, eventType]), [audience, event]);
+    return eventId;
+  }
   const stored = JSON.stringify({
     eventId,
     tenantId,
@@ -85,6 +94,24 @@ export function appendEvent(plane: ControlPlane, audience: EventAudience, event:
   const logged = { workspaceId, envelope: toEnvelope(stored, lastInsertRowid) };
   for (const listener of subscribed) plane.afterCommit(() => subscribed.has(listener) && listener(logged));
   return eventId;
+}
+
+/**
+ * Runs a synchronous bulk write and appends only the last of its events of each type, except one type. Use it
+ * where their receivers just read a list again: thousands of events would keep every open page busy.
+ */
+export function mergeEvents<Result>(plane: ControlPlane, except: string, write: () => Result): Result {
+  const merged = plane.service(mergedEvents);
+  const last = new Map<string, readonly [EventAudience, NewEvent]>();
+  merged.held = { except, last };
+  let result: Result;
+  try {
+    result = write();
+  } finally {
+    delete merged.held;
+  }
+  for (const event of last.values()) appendEvent(plane, ...event);
+  return result;
 }
 
 const toEnvelope = (stored: unknown, position: unknown): EventEnvelopeV1 => ({

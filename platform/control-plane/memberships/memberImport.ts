@@ -5,6 +5,7 @@ import type {
 } from "@corvane/client-sdk/memberships/imports.ts";
 import type { InvitationRole } from "@corvane/client-sdk/memberships/records.ts";
 import { WORKSPACE_MEMBER_ROLE_CHANGED_EVENT } from "@corvane/client-sdk/realtime/events.ts";
+import { mergeEvents } from "../events/eventLog.ts";
 import { changeInvitation, issueInvitation } from "../invitations/services.ts";
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
 import { countActions, toImportPreview, type ImportStep } from "./importPreview.ts";
@@ -103,10 +104,13 @@ export function importMembers(
     plane.sql
       .run`UPDATE memberships SET supervisor_id = NULL WHERE workspace_id = ${caller.workspaceId} AND actor_id = ${member.actorId}`;
   }
-  const rows = reviewed.map((row): MemberImportRowResult =>
-    accepted.has(row)
-      ? { ...toResult(row), ...commitRow(plane, caller, row), status: "COMMITTED" }
-      : toResult(row),
+  // A changed role is news for the member's own window.
+  const rows = mergeEvents(plane, WORKSPACE_MEMBER_ROLE_CHANGED_EVENT, () =>
+    reviewed.map((row): MemberImportRowResult =>
+      accepted.has(row)
+        ? { ...toResult(row), ...commitRow(plane, caller, row), status: "COMMITTED" }
+        : toResult(row),
+    ),
   );
   return { ...toImportPreview(input, rows), inviteRows: countActions(rows, "INVITE") };
 }

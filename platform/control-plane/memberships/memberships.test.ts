@@ -1,7 +1,8 @@
 import { createOperationClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import { directOperations } from "@corvane/client-sdk/controlPlane/operations/direct.ts";
 import type { MemberImportMode, MemberImportRow } from "@corvane/client-sdk/memberships/imports.ts";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
+import { subscribeToEvents } from "../events/eventLog.ts";
 import { accountForEmail } from "../login/emailLogin.ts";
 import { findAccountByName } from "../login/accounts.ts";
 import { checkPassword } from "../login/passwords.ts";
@@ -157,8 +158,10 @@ test("an organization import takes all rows or none", async () => {
 });
 
 test("a member import marks each bad row, and the others join with what their row said", async () => {
-  const { client, id, token, signIn, member, importMembers } = await setUp();
+  const { plane, client, id, token, signIn, member, importMembers } = await setUp();
   const sales = await client.createOrganizationV1(id, { name: "Sales", description: "" }, token);
+  const events: string[] = [];
+  onTestFinished(subscribeToEvents(plane, ({ envelope }) => events.push(envelope.eventType)));
   const result = await importMembers("UPSERT_BY_EMAIL", [
     {
       email: "Li@example.com",
@@ -184,6 +187,7 @@ test("a member import marks each bad row, and the others join with what their ro
     "SUPERVISOR_CYCLE",
     "SELF_DENIED",
   ]);
+  expect(events).toEqual(["InvitationCreated"]);
   // The report joins before the supervisor does.
   for (const { email, invitationToken = "" } of result.rows.slice(0, 2)) {
     await client.acceptInvitationV1({ secret: invitationToken }, signIn(email).accessToken);
