@@ -59,6 +59,12 @@ export const commonMessages = defineMessages({
   "common.actions": ["操作", "Actions", "操作", "작업"],
   "common.moreActions": ["更多操作", "More actions", "その他の操作", "추가 작업"],
   "common.loadMore": ["加载更多", "Load more", "さらに読み込む", "더 보기"],
+  "common.moreRows": [
+    "显示更多行（还有 {count} 行）",
+    "Show more rows ({count} left)",
+    "さらに行を表示（残り {count} 行）",
+    "행 더 보기({count}개 남음)",
+  ],
   "common.noResults": [
     "没有匹配的结果",
     "No results",

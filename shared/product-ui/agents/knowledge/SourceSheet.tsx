@@ -2,7 +2,7 @@ import type { KnowledgeSource } from "@corvane/client-sdk/agents/knowledge.ts";
 import type { AgentKnowledgeChunk } from "@corvane/client-sdk/agents/knowledgeChunks.ts";
 import Pencil from "lucide-react/icons/pencil";
 import Trash from "lucide-react/icons/trash";
-import { useState } from "react";
+import { useDeferredValue, useMemo, useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
@@ -143,9 +143,18 @@ function ChunkList({ source, editable }: SourceProps) {
     load: () => api.listKnowledgeChunks(source.id),
     invalidateOn: [onChanges(["knowledge_source"], source.employeeId)],
   });
-  const query = view.query.trim().toLowerCase();
-  const matches = [...(chunks.data ?? []).entries()].filter(([, { content, headingPath }]) =>
-    [...headingPath, content].join("\n").toLowerCase().includes(query),
+  // A large source has thousands of passages, and typing must not wait for the search through them.
+  const query = useDeferredValue(view.query).trim().toLowerCase();
+  const texts = useMemo(
+    () =>
+      (chunks.data ?? []).map(({ content, headingPath }) =>
+        [...headingPath, content].join("\n").toLowerCase(),
+      ),
+    [chunks.data],
+  );
+  const matches = useMemo(
+    () => [...(chunks.data ?? []).entries()].filter(([index]) => texts[index]?.includes(query)),
+    [chunks.data, texts, query],
   );
   const page = Math.min(view.page, Math.ceil(matches.length / CHUNKS_PER_PAGE));
   return (

@@ -1,11 +1,23 @@
 import { isTooCostlyToParse } from "@corvane/client-sdk/text/markdownCost.ts";
-import { createContext, memo, use, useMemo, useState, type ComponentProps, type ReactNode } from "react";
+import {
+  createContext,
+  memo,
+  startTransition,
+  use,
+  useMemo,
+  useState,
+  type ComponentProps,
+  type ReactNode,
+} from "react";
 import ReactMarkdown, { type Components, type ExtraProps, type Options } from "react-markdown";
 import remarkGfm from "remark-gfm";
+import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
+import { Button } from "../buttons/Button.tsx";
 import { cn } from "../cn.ts";
 import { CodeBlock } from "./code/CodeBlock.tsx";
 import {
   completeHalfWritten,
+  countTableRows,
   createBlockSplitter,
   readFencedCode,
   splitTable,
@@ -71,6 +83,38 @@ const Parsed = memo(function Parsed({
   );
 });
 
+const SHOWN_ROW_GROUPS = 10;
+
+function MoreRowsButton({ count, onClick }: { readonly count: number; readonly onClick: () => void }) {
+  const [t, format] = [useTranslate(), useFormat()];
+  return (
+    <Button tone="ghost" size="compact" className="text-muted" onClick={onClick}>
+      {t("common.moreRows", { count: format.number(count) })}
+    </Button>
+  );
+}
+
+/** A long table grows on request: thousands of rows at once would block the page. */
+function RowGroups({ groups }: { readonly groups: readonly string[] }) {
+  const [shown, setShown] = useState(SHOWN_ROW_GROUPS);
+  const hidden = groups.slice(shown);
+  return (
+    <>
+      <Table>
+        {groups.slice(0, shown).map((rows, index) => (
+          <Parsed key={index} source={rows} overrides={index === 0 ? firstRows : laterRows} />
+        ))}
+      </Table>
+      {hidden.length > 0 && (
+        <MoreRowsButton
+          count={countTableRows(hidden)}
+          onClick={() => startTransition(() => setShown(shown * 2))}
+        />
+      )}
+    </>
+  );
+}
+
 const columnCount = (row = "") =>
   row
     .trim()
@@ -86,13 +130,7 @@ const Block = memo(function Block({
   if (kind === "code") return <Fence {...readFencedCode(source, streaming)} />;
   const [header, delimiter] = kind === "table" ? source.split("\n", 2) : [];
   if (kind === "table" && columnCount(header) === columnCount(delimiter)) {
-    return (
-      <Table>
-        {splitTable(source, streaming).map((rows, index) => (
-          <Parsed key={index} source={rows} overrides={index === 0 ? firstRows : laterRows} />
-        ))}
-      </Table>
-    );
+    return <RowGroups groups={splitTable(source, streaming)} />;
   }
   const parsed = (
     <Parsed source={streaming && !isTooCostlyToParse(source) ? completeHalfWritten(source) : source} />

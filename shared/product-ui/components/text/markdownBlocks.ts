@@ -123,6 +123,10 @@ export function splitTable(source: string, streaming: boolean): string[] {
   );
 }
 
+/** Of the last groups of a table. */
+export const countTableRows = (groups: readonly string[]): number =>
+  (groups.length - 1) * ROWS_PER_GROUP + (groups.at(-1)?.split("\n").length ?? 0) - 2;
+
 /** Closes or hides the syntax that the end of a streaming text has only half written, so that none of it flashes. */
 export function completeHalfWritten(source: string): string {
   const isInFence = (source.match(/^\s*(?:```|~~~)/gm)?.length ?? 0) % 2 === 1;

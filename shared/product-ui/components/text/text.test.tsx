@@ -25,6 +25,13 @@ test("merged paragraphs keep their blank lines, and a list ends the run", () => 
   expect(markup.match(/<p>.*?<\/p>/gs)).toEqual(["<p>a\n\nb\n\n\nc</p>", "<p>d</p>"]);
 });
 
+test("a table of many rows shows the first ones and says how many are left", () => {
+  const table = `| n |\n|---|\n${Array.from({ length: 20_007 }, (_, index) => `| ${index} |\n`).join("")}`;
+  const markup = renderToStaticMarkup(<Markdown text={table} />);
+  expect(markup.match(/<td>/g)).toHaveLength(200);
+  expect(markup).toContain("19,807");
+});
+
 test("Markdown runs no markup and no script URL", () => {
   const markup = renderToStaticMarkup(
     <Markdown text="<img src=x onerror=alert(1)> [a](javascript:alert(1))" />,
