@@ -19,6 +19,8 @@ test("masks values under secret keys, and refuses what is too deep", () => {
     "x-api-key": "[…]",
     passwordHint: "pet",
   });
+  const setting = { value: "hunter2", name: "DB_PASSWORD" };
+  expect(redactShareJson(JSON.stringify([setting]))).not.toContain("hunter2");
   const nested = (depth: number) => `${"[".repeat(depth)}1${"]".repeat(depth)}`;
   expect(redactShareJson(nested(20))).toBe(nested(20));
   expect(() => redactShareJson(nested(21))).toThrow("CONVERSATION_SHARE_INVALID");

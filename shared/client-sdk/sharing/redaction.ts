@@ -1,5 +1,5 @@
 import {
-  redactKnownForms,
+  isSecretName,
   redactSecrets,
   stripTerminalSequences,
   transcriptRedaction,
@@ -17,11 +17,6 @@ const QUOTED_ASSIGNMENT = new RegExp(
   "gi",
 );
 const BARE_ASSIGNMENT = new RegExp(`${KEY}["']?(?:Basic\\s+)?[^\\s,;"']+`, "gi");
-/** A secret's name that ends a key: `client_secret` and `dbPassword`, but not `passwordHint`. */
-const SECRET_KEY = new RegExp(
-  `(?:${NAME}|passwd|passphrase|credentials?|(?:secret|access|private|signing)[-_]?key)$`,
-  "i",
-);
 
 export function redactShareText(text: string): string {
   // Control characters go first: one inside a secret's name would hide it.
@@ -31,8 +26,8 @@ export function redactShareText(text: string): string {
     .replace(/\bBearer\s+\S+/gi, MARK)
     .replace(BARE_ASSIGNMENT, MARK)
     .replace(/\bsk-[\w-]{12,}/g, MARK);
-  // The product's own tokens, and the further names that conversations treat as secret.
-  return redactSecrets(redactKnownForms(stripped, MARK), { ...transcriptRedaction, mask: MARK });
+  // All that the other redactions know.
+  return redactSecrets(stripped, { ...transcriptRedaction, mask: MARK });
 }
 
 function redactValue(value: unknown, depth: number): unknown {
@@ -40,10 +35,14 @@ function redactValue(value: unknown, depth: number): unknown {
   if (isString(value)) return redactShareText(value);
   if (typeof value !== "object" || value === null) return value;
   if (Array.isArray(value)) return value.map((item) => redactValue(item, depth + 1));
+  // As in `{"name": "DB_PASSWORD", "value": …}`.
+  const { name, key: label = name } = value as { readonly name?: unknown; readonly key?: unknown };
+  const isSecret = (key: string) =>
+    isSecretName(key) || (key === "value" && isString(label) && isSecretName(label));
   return Object.fromEntries(
     Object.entries(value).map(([key, member]) => [
       redactShareText(key),
-      SECRET_KEY.test(key) ? MARK : redactValue(member, depth + 1),
+      isSecret(key) ? MARK : redactValue(member, depth + 1),
     ]),
   );
 }

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { redactShareText } from "../sharing/redaction.ts";
 import {
   CLIENT_TOKEN_PREFIX,
   createRedactor,
@@ -102,6 +103,56 @@ test("keys of well-known forms are masked without a name", () => {
   const key = "-----BEGIN PRIVATE KEY-----\nabc\n-----END PRIVATE KEY-----";
   const text = `${key} eyJhbGciOi.eyJzdWIi.c2ln sk-0123456789abcdefgh ask-0123456789abcdefgh eyJ.a`;
   expect(redactKnownForms(text, "*")).toBe("* * * ask-0123456789abcdefgh eyJ.a");
+});
+
+const HIDDEN = "hunter2";
+const webToken = [{ alg: "HS256" }, { sub: HIDDEN }, { signature: HIDDEN }]
+  .map((part) => btoa(JSON.stringify(part)).replaceAll("=", ""))
+  .join(".");
+
+test.each([
+  [`postgres://ann:${HIDDEN}!@db/app`, "postgres://ann:*@db/app"],
+  [`DB_PASS=${HIDDEN}`, "DB_PASS=*"],
+  [`口令：${HIDDEN}，然后`, "口令：*，然后"],
+  [`mysql --password ${HIDDEN} app`, "mysql --password * app"],
+  [`mysql --db-password '${HIDDEN} 2' app`, "mysql --db-password '*' app"],
+  [`curl -H 'Cookie: a=${HIDDEN}; b=${HIDDEN}' x`, "curl -H 'Cookie: *' x"],
+  [`{"name":"DB_PASSWORD","value":"${HIDDEN} 2"}`, '{"name":"DB_PASSWORD","value":"*"}'],
+  [`- name: DB_PASSWORD\n  value: ${HIDDEN}`, "- name: DB_PASSWORD\n  value: *"],
+  [
+    `-----BEGIN PGP PRIVATE KEY BLOCK-----\nVersion: 2\n\n${HIDDEN}\n=ab\n-----END PGP PRIVATE KEY BLOCK-----`,
+    "*",
+  ],
+  [`glpat-${"a1".repeat(10)}`, "*"],
+  [`npm_${"a1".repeat(18)}`, "*"],
+  [webToken, "*"],
+])("logs, shares and conversations keep nothing secret of %j", (text, expected) => {
+  const masked = (mask: string) => `use ${expected.replaceAll("*", mask)}`;
+  const given = `use ${text}`;
+  expect(redactSecrets(given)).toBe(masked(logRedaction.mask));
+  expect(redactShareText(given)).toBe(masked("[…]"));
+  for (let size = 1; size <= given.length; size += 1) {
+    let kept = "";
+    for (let at = 0; at < given.length; at += size) {
+      kept = normalizeOutput(kept + given.slice(at, at + size));
+      // What a conversation's log has taken in stays there.
+      expect(kept).not.toContain(HIDDEN);
+      expect(kept).not.toContain(webToken.slice(0, 30));
+    }
+    expect(kept).toBe(masked(transcriptRedaction.mask));
+  }
+});
+
+test.each([
+  "PWD=/home/ann",
+  "http://localhost:8080/cat@2x.png",
+  "Use --password to set it; --token $TOKEN",
+  "- token is missing",
+  "打开密码：设置",
+  "2 tests pass: 5",
+  "npm_config_registry_of_this_company=1",
+])("%s has no secret", (text) => {
+  expect([redactSecrets(text), normalizeOutput(text)]).toEqual([text, text]);
 });
 
 test("a program's output loses what was meant for a terminal, and nothing else", () => {

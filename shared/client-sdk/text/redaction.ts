@@ -64,8 +64,10 @@ const names = [
   "access[-_ ]?key",
   "private[-_ ]?key",
   "signing[-_ ]?key",
+  "[-_]pass",
+  "[-_]pwd",
 ];
-const SECRET_NAME = new RegExp(`(?:${names.join("|")})$`, "i");
+const SECRET_NAME = new RegExp(`(?:${names.join("|")}|credentials|cookies?|密码|口令|密钥)$`, "i");
 
 /** Whether what stands under this name is a secret. */
 export const isSecretName = (name: string): boolean => SECRET_NAME.test(name);
@@ -87,7 +89,7 @@ const AFTER_NAME = "(?:\\\\{0,7}[\"'`]|\\*\\*)?\\s{0,64}";
 
 const OPENER = new RegExp(
   [
-    `(?<name>${names.join("|")})(?<lead>${AFTER_NAME}[:=])`,
+    `(?<name>${names.join("|")})(?<lead>${AFTER_NAME}[:=：])`,
     `(?<!\\w)(?<scheme>${schemes.join("|")})(?<blank>\\s)`,
     `(?:${prefixes.join("|")})[\\w-]{20}`,
     `(?:${masks.join("|")})(?=[\\w-])`,
@@ -334,23 +336,63 @@ export function createRedactor(style: RedactionStyle): Redactor {
   };
 }
 
-export function redactSecrets(text: string, style: RedactionStyle = logRedaction): string {
+function redactNamed(text: string, style: RedactionStyle): string {
   if (text.search(OPENER) === -1) return text;
   const redactor = createRedactor(style);
   return redactor.push(text) + redactor.flush();
 }
 
-const PRIVATE_KEY =
-  /-----BEGIN [A-Z ]{0,40}PRIVATE KEY-----[^]*?(?:-----END [A-Z ]{0,40}PRIVATE KEY-----|$)/g;
-const WEB_TOKEN = /(?<![\w-])eyJ[\w-]*\.[\w-]+\.[\w-]+/g;
-const PUBLISHED_KEY = /(?<!\w)(?:sk-|gh[oprsu]_|github_pat_|xox[abprs]-|AKIA|ASIA|AIza)[\w-]{16,}/g;
+/** The redaction of whole texts, which knows every form of secret below. */
+export const redactSecrets = (text: string, style: RedactionStyle = logRedaction): string =>
+  redactNamed(redactKnownForms(text, style.mask), style);
 
-/** Secrets that are known by their own form: private keys, web tokens, the keys of well-known services. */
+const PRIVATE_KEY =
+  /-----BEGIN [A-Z ]{0,40}PRIVATE KEY(?: BLOCK)?-----[^]*?(?:-----END [A-Z ]{0,40}PRIVATE KEY(?: BLOCK)?-----|$)/g;
+const WEB_TOKEN = /(?<![\w-])eyJ[\w-]*\.[\w-]+\.[\w-]+/g;
+const PUBLISHED_KEY =
+  /(?<!\w)(?:(?:sk-|[sr]k_(?:live|test)_|gh[oprsu]_|github_pat_|gl(?:pat|dt|rt|ptt|soat)-|xox[abprs]-|AKIA|ASIA|AIza)[\w-]{16,}|(?:npm|hf)_[A-Za-z\d]{30,})/g;
+
+/** A value that an earlier pass has masked, when only a part of it had come. */
+const MASKED = String.raw`\[(?:已脱敏|REDACTED|…)\]`;
+/** The closing quote may still be to come. */
+const QUOTED = String.raw`"(?:[^"\\\r\n]|\\.)*(?:"|$)|'[^'\r\n]*(?:'|$)|(\\{1,7}["'])[^\r\n]*?(?:\2|(?<!\\)$)`;
+/** After an option's name: in prose, or where a script puts in the value. */
+const NO_VALUE = String.raw`(?![-$<{|>&"'\\]|(?:is|are|to|for|and|or|not|in|on|with|from|as|if|the|was|should|must|can|option|flag)\b)`;
+
+/** Secrets that are known by what stands before them. That stays. */
+const CONTEXTS = [
+  // scheme://user:password@host
+  String.raw`(:\/\/[^\s:@/?#"'\x60<>]{0,256}:)(?!\d{1,5}[?#])[^\s/"'\x60<>]+(?=@)`,
+  String.raw`((?:\b(?:set-)?cookie\\{0,7}["']?\s{0,8}[:=：]\s{0,8}|--cookie[ =])\\{0,7}["']?)(?:${MASKED}|[^\s=;,"'\x60]{1,256}=)[^\r\n"'\x60\\]*`,
+  String.raw`((?:密码|口令|密钥|パスワード|暗証番号|비밀번호|암호)\\{0,7}["'\x60]?\s{0,8}[:：=]\s{0,8}\\{0,7}["'\x60]?)(?:${MASKED}|[^\s"'\x60\u0080-\uffff]*[^\s"'\x60,.;)\]}\\\u0080-\uffff])+`,
+].map((context) => new RegExp(context, "gi"));
+
+/** `--password x`, and `{"name": "DB_PASSWORD", "value": "x"}` in JSON and YAML. */
+const NAMED_VALUES = [
+  String.raw`((?<![^\s"'\x60(])--?[\w-]{0,40}?(?:${names.join("|")})[ \t]{1,8})(?:${QUOTED}|${NO_VALUE}[!-~][^\s"'\x60]*)`,
+  String.raw`(\b(?:name|key)\\{0,7}["']?\s{0,20}:\s{0,20}\\{0,7}["']?[\w.-]{0,100}?(?:${names.join("|")})\\{0,7}["']?,?\s{0,40}\\{0,7}["']?value\\{0,7}["']?\s{0,20}:\s{0,20})(?:${QUOTED}|[^\s,}"'\\]+)`,
+].map((named) => new RegExp(named, "gi"));
+
+function redactContexts(text: string, mask: string): string {
+  const masked = CONTEXTS.reduce((result, context) => result.replace(context, `$1${mask}`), text);
+  return NAMED_VALUES.reduce(
+    (result, named) =>
+      result.replace(named, (found: string, before: string) => {
+        const value = found.slice(before.length);
+        const [quote = ""] = /^\\{0,7}["']/.exec(value) ?? [];
+        return before + quote + mask + (value.length > quote.length && value.endsWith(quote) ? quote : "");
+      }),
+    masked,
+  );
+}
+
+/** Secrets that need no name: private keys, web tokens, the keys of well-known services, passwords in addresses. */
 export function redactKnownForms(text: string, mask: string): string {
-  return text
+  const redacted = text
     .replace(PRIVATE_KEY, () => mask)
     .replace(WEB_TOKEN, () => mask)
     .replace(PUBLISHED_KEY, () => mask);
+  return redactContexts(redacted, mask);
 }
 
 // oxlint-disable-next-line no-control-regex
@@ -364,14 +406,20 @@ const CONTROL_CHARACTERS = /[\u0000-\u0008\u000b\u000c\u000e-\u001a\u001c-\u001f
 
 const CUT_TOKEN = new RegExp(`(?:${prefixes.join("|")})[\\w-]+$`, "i");
 
+/** The beginning of a web token, told from other JSON by the names that its header starts with. */
+const CUT_WEB_TOKEN = /(?<![\w-])eyJ(?:hbGci|0eXAi|raWQi|lbmMi)[\w-]*(?:\.[\w-]*){0,2}$/;
+/** With these schemes it is hardly a port's name, as in `http://localhost:PORT`. */
+const CUT_ADDRESS_PASSWORD =
+  /((?:postgres(?:ql)?|mysql|mariadb|mongodb(?:\+srv)?|rediss?|amqps?|s?ftp|ssh|smtps?|ldaps?):\/\/[^\s:@/?#"'`<>]{0,256}:)(?!\d{0,5}$|[${<]|port)[^\s/@"'`<>]+$/i;
+
 const WHOLE_PRIVATE_KEY =
-  /-----BEGIN [A-Z ]{0,40}PRIVATE KEY-----(?:(?!-----BEGIN )[^])*?-----END [A-Z ]{0,40}PRIVATE KEY-----/g;
+  /-----BEGIN [A-Z ]{0,40}PRIVATE KEY(?: BLOCK)?-----(?:(?!-----BEGIN )[^])*?-----END [A-Z ]{0,40}PRIVATE KEY(?: BLOCK)?-----/g;
 const MASK_PATTERN = transcriptRedaction.mask.replace(/[[\]]/g, "\\$&");
 const OPEN_PRIVATE_KEY = new RegExp(
-  String.raw`(-----BEGIN [A-Z ]{0,40}PRIVATE KEY-----\r?\n)(?:${MASK_PATTERN}|[A-Za-z\d+/=\r\n])+`,
+  String.raw`(-----BEGIN [A-Z ]{0,40}PRIVATE KEY(?: BLOCK)?-----\r?\n(?:(?:[A-Za-z]|${MASK_PATTERN})+: .*\r?\n)*)(?:${MASK_PATTERN}|[A-Za-z\d+/=\r\n])+`,
   "g",
 );
-const MASKED_TOKEN_REST = new RegExp(String.raw`${MASK_PATTERN}[\w-]+`, "g");
+const MASKED_TOKEN_REST = new RegExp(String.raw`${MASK_PATTERN}(?:[\w-]+|\.[\w-]{10,})+`, "g");
 
 /**
  * For a text that may still grow. A private key keeps its first line until its last has come, so that the
@@ -379,12 +427,15 @@ const MASKED_TOKEN_REST = new RegExp(String.raw`${MASK_PATTERN}[\w-]+`, "g");
  */
 function redactGrowingKnownForms(text: string): string {
   const { mask } = transcriptRedaction;
-  return text
+  const redacted = text
     .replace(WHOLE_PRIVATE_KEY, mask)
     .replace(OPEN_PRIVATE_KEY, (key, header: string) => header + mask + (key.endsWith("\n") ? "\n" : ""))
     .replace(WEB_TOKEN, mask)
     .replace(PUBLISHED_KEY, mask)
+    .replace(CUT_WEB_TOKEN, mask)
+    .replace(CUT_ADDRESS_PASSWORD, `$1${mask}`)
     .replace(MASKED_TOKEN_REST, mask);
+  return redactContexts(redacted, mask);
 }
 
 export const stripTerminalSequences = (text: string): string =>
@@ -400,7 +451,10 @@ export const redact = (text: string): string => redactSecrets(text.replace(COLOR
 export function normalizeOutput(text: string): string {
   const readable = stripTerminalSequences(text);
   // Only now: a control character in a secret's name would have hidden it.
-  return redact(redactGrowingKnownForms(readable)).replace(CUT_TOKEN, transcriptRedaction.mask);
+  return redactNamed(redactGrowingKnownForms(readable), transcriptRedaction).replace(
+    CUT_TOKEN,
+    transcriptRedaction.mask,
+  );
 }
 
 const CREDENTIAL_LIKE =
