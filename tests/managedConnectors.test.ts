@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { chromium } from "playwright-core";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { startScriptedProvider, type Reply } from "../platform/agent-runtime/testing/scriptedProvider.ts";
 import { findBrowser } from "../platform/desktop-shell/browser/find.mjs";
 import type { WorkbenchPermissionRequest } from "@corvane/client-sdk/workbench/agent.ts";
@@ -34,7 +34,14 @@ test.runIf(process.platform === "linux")(
   "managed connectors are authorised, used and disconnected",
   async () => {
     const opener = await recordingOpener();
-    await using app = await startSignedInApplication({ locale: "en-US", environment: opener.environment });
+    // For the control plane, which runs here, and for the application.
+    const standIns = { CORVANE_CONNECTOR_STAND_INS: "1" };
+    vi.stubEnv("CORVANE_CONNECTOR_STAND_INS", "1");
+    onTestFinished(() => void vi.unstubAllEnvs());
+    await using app = await startSignedInApplication({
+      locale: "en-US",
+      environment: { ...opener.environment, ...standIns },
+    });
     const browser = await chromium.launch({ executablePath: findBrowser()! });
     onTestFinished(() => browser.close());
     const tab = await browser.newPage();

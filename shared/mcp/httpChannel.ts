@@ -1,5 +1,9 @@
 import { setTimeout as delay } from "node:timers/promises";
-import { WECOM_MCP_ENDPOINT } from "@corvane/client-sdk/connectors/catalog.ts";
+import {
+  TENCENT_MEETING_MCP_ENDPOINT,
+  WECOM_MCP_ENDPOINT,
+  ZSXQ_MCP_ENDPOINT,
+} from "@corvane/client-sdk/connectors/catalog.ts";
 import type { RemoteMcpServer } from "@corvane/client-sdk/connectors/runtimeConfig.ts";
 import { SSEClientTransport, SseError } from "@modelcontextprotocol/sdk/client/sse.js";
 import {
@@ -15,12 +19,22 @@ const GOODBYE_MS = 500;
 
 export type Fetch = (url: string | URL, init?: RequestInit) => Promise<Response>;
 
-function endpointOf({ url, headers, _meta }: RemoteMcpServer) {
-  if (url === WECOM_MCP_ENDPOINT)
-    return { url: headers.find(({ name }) => name === "MCP_URL")?.value ?? url, headers: {} };
+/** The service tells its clients' generations apart by it. */
+const TENCENT_MEETING_SKILL_VERSION = "v1.0.9";
+
+/** Some services of the catalog want more than their values as headers. */
+export function endpointOf({ url, headers, _meta }: RemoteMcpServer) {
+  const valueOf = (key: string) => headers.find(({ name }) => name === key)?.value;
+  if (url === WECOM_MCP_ENDPOINT) return { url: valueOf("MCP_URL") ?? url, headers: {} };
+  if (url === ZSXQ_MCP_ENDPOINT)
+    return { url: `${url}?api_key=${encodeURIComponent(valueOf("API_KEY") ?? "")}`, headers: {} };
   const isLiteral = _meta?.["corvane/literalHeaders"] === true;
   const nameOf = (name: string) => (isLiteral ? name : name.replaceAll("_", "-")).toLowerCase();
-  return { url, headers: Object.fromEntries(headers.map(({ name, value }) => [nameOf(name), value])) };
+  const version = url === TENCENT_MEETING_MCP_ENDPOINT && {
+    "x-skill-version": TENCENT_MEETING_SKILL_VERSION,
+  };
+  const given = headers.map(({ name, value }) => [nameOf(name), value] as const);
+  return { url, headers: { ...version, ...Object.fromEntries(given) } };
 }
 
 /** The transports read without a limit, and follow redirects only within the server's origin. */

@@ -2,6 +2,7 @@ import { DEFAULT_MCP_TIMEOUT_MS } from "@corvane/client-sdk/connectors/input.ts"
 import {
   MCP_MANAGED_PROVIDERS,
   MCP_PROVIDER_NOT_CONFIGURED,
+  STAND_INS_VARIABLE,
   type ManagedConnectionView,
 } from "@corvane/client-sdk/connectors/managed.ts";
 import { canConfigurePersonalMcp } from "@corvane/client-sdk/connectors/records.ts";
@@ -34,6 +35,9 @@ const STAND_INS = [
 ] as const;
 
 const standInOf = (id: string | undefined) => STAND_INS.find((each) => each.id === id);
+
+/** The services have MCP servers of their own, which members reach with a key. */
+const offeredStandIn = (id: string) => (process.env[STAND_INS_VARIABLE] === "1" ? standInOf(id) : undefined);
 
 /** It has no secrets and changes nothing, so it asks for no token. */
 export const standInRoutes: RawRoutes = {
@@ -68,7 +72,8 @@ export function standInAccounts(plane: ControlPlane) {
       .find((server) => server.catalogId === catalogId);
 
   async function viewOf(member: Member, providerId: string): Promise<ManagedConnectionView> {
-    if (!standInOf(providerId))
+    // One that is connected can still be disconnected.
+    if (!offeredStandIn(providerId) && !serverOf(member, providerId))
       return { providerId, state: "not_connected", errorCode: MCP_PROVIDER_NOT_CONFIGURED };
     const origin = await plane.origin;
     const attempt = attempts.get(keyOf(member, providerId));
@@ -101,7 +106,7 @@ export function standInAccounts(plane: ControlPlane) {
   }
 
   function start(member: Member, providerId: string): Promise<ManagedConnectionView> {
-    const standIn = standInOf(providerId);
+    const standIn = offeredStandIn(providerId);
     if (!standIn) throw new ApiError(409, MCP_PROVIDER_NOT_CONFIGURED);
     const key = keyOf(member, providerId);
     const isUnderWay = attempts.has(key) && attempts.get(key)?.isAllowed !== false;

@@ -31,6 +31,9 @@ export const WECOM_MCP_CATALOG_ID = "wecom-bot-mcp";
 /** Stands for the server's own address, which holds a key and so is stored as the value `MCP_URL`. */
 export const WECOM_MCP_ENDPOINT = "https://qyapi.weixin.qq.com/mcp/";
 export const TENCENT_DOCS_MCP_ENDPOINT = "https://docs.qq.com/openapi/mcp";
+export const TENCENT_MEETING_MCP_ENDPOINT = "https://mcp.meeting.tencent.com/mcp/wemeet-open/v1";
+/** Takes its key in the address. */
+export const ZSXQ_MCP_ENDPOINT = "https://mcp.zsxq.com/topic/mcp";
 
 export const builtinMcpId = (command: string): string | undefined =>
   command.startsWith(BUILTIN_MCP_SCHEME) ? command.slice(BUILTIN_MCP_SCHEME.length) : undefined;
@@ -38,11 +41,14 @@ export const builtinMcpId = (command: string): string | undefined =>
 export interface McpCatalogField {
   readonly key:
     | "ACCESS_TOKEN"
+    | "API_KEY"
     | "AUTHORIZATION"
     | "BASE_URL"
     | "DATABASE_PATH"
     | "MCP_URL"
     | "ROOT_DIRECTORY"
+    | "X_LARK_MCP_ALLOWED_TOOLS"
+    | "X_LARK_MCP_UAT"
     | "X_TENCENT_MEETING_TOKEN";
   readonly isSecret: boolean;
   readonly isRequired: boolean;
@@ -73,8 +79,8 @@ const entry = <const Id extends string>(
 const builtin = <const Id extends BuiltinMcpId>(id: Id, ...fields: McpCatalogField[]) =>
   entry(id, "STDIO", BUILTIN_MCP_SCHEME + id, fields);
 
-const remote = <const Id extends string>(id: Id, url: string, field: McpCatalogField) =>
-  entry(id, "STREAMABLE_HTTP", url, [field]);
+const remote = <const Id extends string>(id: Id, url: string, ...fields: McpCatalogField[]) =>
+  entry(id, "STREAMABLE_HTTP", url, fields);
 
 /** The connectors that a user adds by filling in a form. */
 export const MCP_CATALOG = [
@@ -90,12 +96,17 @@ export const MCP_CATALOG = [
   builtin("notion-mcp-server", secret("ACCESS_TOKEN")),
   ...STAND_IN_IDS.map((id) => builtin(id)),
   remote("tencent-docs-mcp", TENCENT_DOCS_MCP_ENDPOINT, secret("AUTHORIZATION")),
-  remote(
-    "tencent-meeting-mcp",
-    "https://mcp.meeting.tencent.com/mcp/wemeet-open/v1",
-    secret("X_TENCENT_MEETING_TOKEN"),
-  ),
+  remote("tencent-meeting-mcp", TENCENT_MEETING_MCP_ENDPOINT, secret("X_TENCENT_MEETING_TOKEN")),
+  remote("tencent-survey", "https://wj.qq.com/api/v2/mcp", secret("AUTHORIZATION", "Bearer ")),
   remote("qcc-company", "https://agent.qcc.com/mcp/company/stream", secret("AUTHORIZATION", "Bearer ")),
+  remote("tianyancha", "https://mcp.tianyancha.com/v1", secret("AUTHORIZATION")),
+  remote(
+    "feishu-mcp",
+    "https://mcp.feishu.cn/mcp",
+    secret("X_LARK_MCP_UAT"),
+    setting("X_LARK_MCP_ALLOWED_TOOLS"),
+  ),
+  remote("zsxq-mcp", ZSXQ_MCP_ENDPOINT, secret("API_KEY")),
   remote(WECOM_MCP_CATALOG_ID, WECOM_MCP_ENDPOINT, secret("MCP_URL")),
 ] as const;
 

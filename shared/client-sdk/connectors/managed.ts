@@ -37,6 +37,9 @@ export const MANAGED_CONNECTION_STATES = [
   "not_connected",
 ] as const;
 
+/** Set to "1", it offers stand-ins with sample data also for services that can really be reached. */
+export const STAND_INS_VARIABLE = "CORVANE_CONNECTOR_STAND_INS";
+
 export type ManagedMcpOperation = "list" | "start" | "poll" | "disconnect";
 
 export const MCP_STATUS_UNAVAILABLE = "RUDUZOROR_MCP_STATUS_UNAVAILABLE";

@@ -163,6 +163,12 @@ export const connectorsMessages = defineMessages({
     "フルパス。空欄ならタスクのフォルダーを使います。",
     "전체 경로이며, 비워 두면 작업 폴더를 사용합니다.",
   ],
+  "connectors.form.allowedToolsHint": [
+    "工具名称，以逗号分隔。",
+    "Names of tools, separated by commas.",
+    "ツール名をカンマで区切って入力します。",
+    "도구 이름을 쉼표로 구분해 입력합니다.",
+  ],
   "connectors.form.baseUrlHint": [
     "留空则使用 gitlab.com。",
     "Leave it empty for gitlab.com.",
@@ -170,6 +176,7 @@ export const connectorsMessages = defineMessages({
     "비워 두면 gitlab.com을 사용합니다.",
   ],
   "connectors.field.ACCESS_TOKEN": ["访问令牌", "Access token", "アクセストークン", "액세스 토큰"],
+  "connectors.field.API_KEY": ["密钥", "API key", "API キー", "API 키"],
   "connectors.field.AUTHORIZATION": ["令牌", "Token", "トークン", "토큰"],
   "connectors.field.BASE_URL": ["服务器地址", "Server address", "サーバーのアドレス", "서버 주소"],
   "connectors.field.DATABASE_PATH": [
@@ -180,6 +187,18 @@ export const connectorsMessages = defineMessages({
   ],
   "connectors.field.MCP_URL": ["MCP 地址", "MCP address", "MCP アドレス", "MCP 주소"],
   "connectors.field.ROOT_DIRECTORY": ["文件夹", "Folder", "フォルダー", "폴더"],
+  "connectors.field.X_LARK_MCP_ALLOWED_TOOLS": [
+    "允许的工具",
+    "Allowed tools",
+    "許可するツール",
+    "허용할 도구",
+  ],
+  "connectors.field.X_LARK_MCP_UAT": [
+    "用户访问令牌",
+    "User access token",
+    "ユーザーアクセストークン",
+    "사용자 액세스 토큰",
+  ],
   "connectors.field.X_TENCENT_MEETING_TOKEN": [
     "腾讯会议令牌",
     "Tencent Meeting token",

@@ -26,6 +26,7 @@ const GLYPHS: Readonly<Record<string, typeof Plug>> = {
   "email-mcp-server": Mail,
   "excel-mcp-server": FileSpreadsheet,
   "feishu-cli": MessagesSquare,
+  "feishu-mcp": MessagesSquare,
   "filesystem-mcp-server": FolderOpen,
   "gitlab-mcp-server": GitBranch,
   "ima-mcp-server": NotebookText,
@@ -38,12 +39,15 @@ const GLYPHS: Readonly<Record<string, typeof Plug>> = {
   "qcc-company": Building2,
   "tencent-docs-mcp": FileText,
   "tencent-meeting-mcp": Video,
+  "tencent-survey": ClipboardList,
   "tencent-survey-mcp": ClipboardList,
+  tianyancha: Building2,
   "tianyancha-mcp": Building2,
   "wecom-bot-mcp": MessagesSquare,
   "wecom-mcp": MessagesSquare,
   "wps-mcp": Files,
   "zsxq-cli": Orbit,
+  "zsxq-mcp": Orbit,
 };
 
 const TINTS = [

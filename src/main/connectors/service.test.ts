@@ -3,7 +3,7 @@ import type { ManagedMcpOperation } from "@corvane/client-sdk/connectors/managed
 import type { McpConnectorInput, McpConnectorRecord } from "@corvane/client-sdk/connectors/records.ts";
 import { ControlPlaneFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import type { WorkspaceRole } from "@corvane/client-sdk/controlPlane/operation.ts";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { agentEdit, employeeEdit, startWorkforce } from "../agents/testing/workforce.ts";
 import { ZSXQ_CONNECTOR } from "./localCliToolSettings.ts";
 import type { LocalConnections } from "./ports.ts";
@@ -229,6 +229,8 @@ test("local connections come first, and serve only their own user", async () => 
 });
 
 test("an account of the platform is connected only by its own member's consent", async () => {
+  vi.stubEnv("CORVANE_CONNECTOR_STAND_INS", "1");
+  onTestFinished(() => void vi.unstubAllEnvs());
   const { ws, owner, member } = await startTeam();
   const operate = async (operation: ManagedMcpOperation, id?: string) =>
     (await member.connectors.managedMcp(ws, operation, id))[0];

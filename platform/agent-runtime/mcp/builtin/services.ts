@@ -5,7 +5,7 @@ import { pageField, pageOf, servedTool } from "./servedTool.ts";
 
 /** Servers in front of a service's web interface, which they call with the connector's token. */
 
-const NOTION_VERSION = "2022-06-28";
+const NOTION_VERSION = "2025-09-03";
 
 function service(baseUrl: string, headers: Readonly<Record<string, string>> = {}) {
   return async (path: string, signal: AbortSignal, body?: object): Promise<string> => {
@@ -80,7 +80,8 @@ const notion = service("https://api.notion.com/v1", { "Notion-Version": NOTION_V
 export const notionTools = [
   servedTool({
     name: "search",
-    description: "Finds the Notion pages and databases that are shared with the integration, by title.",
+    description:
+      "Finds the Notion pages and data sources (the tables of databases) that are shared with the integration, by title.",
     fields: { query: text("A part of the title.") },
     run: ({ query }, signal) => notion("/search", signal, { query, page_size: 10 }),
   }),

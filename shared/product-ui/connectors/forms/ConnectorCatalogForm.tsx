@@ -1,4 +1,5 @@
-import type { McpCatalogDefinition } from "@corvane/client-sdk/connectors/catalog.ts";
+import type { McpCatalogDefinition, McpCatalogField } from "@corvane/client-sdk/connectors/catalog.ts";
+import type { MessageKey } from "@corvane/localization/translator.ts";
 import { useState } from "react";
 import { Field } from "../../components/forms/Field.tsx";
 import { Input } from "../../components/forms/Input.tsx";
@@ -14,6 +15,11 @@ import {
 } from "./inputs.ts";
 import { SecretInput } from "./SecretInput.tsx";
 import { useSaveConnector, type ConnectorFormProps } from "./useSaveConnector.ts";
+
+const SETTING_HINTS: Partial<Record<McpCatalogField["key"], MessageKey>> = {
+  BASE_URL: "connectors.form.baseUrlHint",
+  X_LARK_MCP_ALLOWED_TOOLS: "connectors.form.allowedToolsHint",
+};
 
 function DefinitionForm({
   definition,
@@ -66,9 +72,7 @@ function DefinitionForm({
                 ? "connectors.form.secretHint"
                 : isTaskFolder
                   ? "connectors.form.taskFolderHint"
-                  : key === "BASE_URL"
-                    ? "connectors.form.baseUrlHint"
-                    : "connectors.form.pathHint",
+                  : (SETTING_HINTS[key] ?? "connectors.form.pathHint"),
             )}
             error={problem?.field === key ? t(problem.error) : undefined}
           >

@@ -6,6 +6,8 @@ import { ZSXQ_CONNECTOR } from "../../../main/connectors/localCliToolSettings.ts
 import { sha256Bytes } from "../../files/digests.ts";
 import { executeFile } from "../../processes/programs.ts";
 import { temporaryFolder } from "../../testing/temporaryFolder.ts";
+import { readRelease } from "./release.ts";
+import { unofferedStandIns } from "./standIns.ts";
 import { answerConsent, eventually, managedConnectorsFixture, owner } from "./testing/managedConnectors.ts";
 
 const startConnectors = managedConnectorsFixture();
@@ -45,6 +47,24 @@ test.each([
   expect(await install(provider)).toMatchObject({ state: "connected", id: first.id });
   expect(options.openExternal).toHaveBeenCalledTimes(2);
   expect(options.fetchImpl).not.toHaveBeenCalled();
+});
+
+test("stand-ins for services that can be reached are offered on request only, or while they are connected", async () => {
+  const { options } = await startConnectors();
+  const release = await readRelease(options.resources);
+  expect(unofferedStandIns(release, { CORVANE_CONNECTOR_STAND_INS: "1" })).toEqual([]);
+  const unoffered = unofferedStandIns(release, {});
+  const { connectors, install } = await startConnectors({ unoffered });
+  await install("zsxq-cli");
+  const views = (await connectors.list(owner)).map(({ providerId, state, errorCode }) => [
+    providerId,
+    errorCode ?? state,
+  ]);
+  expect(Object.fromEntries(views)).toEqual({
+    "zsxq-cli": "connected",
+    "feishu-cli": code("PROVIDER_NOT_CONFIGURED"),
+    "wecom-mcp": code("PROVIDER_NOT_CONFIGURED"),
+  });
 });
 
 test.each(["feishu-cli", "wecom-mcp", "zsxq-cli"] as const)(

@@ -1,6 +1,10 @@
 import { randomUUID } from "node:crypto";
 import path from "node:path";
-import type { LocalMcpProviderId, ManagedConnectionView } from "@corvane/client-sdk/connectors/managed.ts";
+import {
+  MCP_PROVIDER_NOT_CONFIGURED,
+  type LocalMcpProviderId,
+  type ManagedConnectionView,
+} from "@corvane/client-sdk/connectors/managed.ts";
 import type {
   McpConnectorInput,
   McpConnectorRecord,
@@ -55,7 +59,16 @@ export class ManagedLocalConnectors implements LocalConnections {
   }
 
   async list(owner: ConnectorOwner): Promise<ManagedConnectionView[]> {
-    return Promise.all((await this.#all(owner)).map((each) => this.#refresh(each)));
+    const views = await Promise.all((await this.#all(owner)).map((each) => this.#refresh(each)));
+    const unavailable = (this.#context.unoffered ?? [])
+      .filter((id) => !views.some(({ providerId, state }) => providerId === id && state !== "not_connected"))
+      .map((providerId) => ({
+        providerId,
+        state: "not_connected" as const,
+        errorCode: MCP_PROVIDER_NOT_CONFIGURED,
+      }));
+    const hidden = new Set<string>(unavailable.map(({ providerId }) => providerId));
+    return [...views.filter(({ providerId }) => !hidden.has(providerId)), ...unavailable];
   }
 
   async owns(owner: ConnectorOwner, id: string): Promise<boolean> {

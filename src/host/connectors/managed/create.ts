@@ -6,7 +6,8 @@ import type { DesktopHost } from "../../lifecycle/host.ts";
 import { sendToLiveWindow } from "../../window/sendToLiveWindow.ts";
 import { connectorsService, managedAuthorization } from "../tokens.ts";
 import { ManagedLocalConnectors } from "./connectors.ts";
-import { withStandInPackages } from "./standIns.ts";
+import { readRelease } from "./release.ts";
+import { unofferedStandIns, withStandInPackages } from "./standIns.ts";
 
 export async function createManagedLocalConnectors(host: DesktopHost): Promise<ManagedLocalConnectors> {
   const { resourcesRoot, agenticNodePath } = await host.use(hostProgramResources).load();
@@ -16,6 +17,7 @@ export async function createManagedLocalConnectors(host: DesktopHost): Promise<M
   return new ManagedLocalConnectors({
     root: path.join(host.shell.application.paths.userData, "managed-connectors"),
     resources,
+    unoffered: unofferedStandIns(await readRelease(resources), host.environment),
     nodeExecutable: agenticNodePath,
     platformKey: `${host.platform}-${process.arch}`,
     environment: host.environment,

@@ -1,3 +1,4 @@
+import type { LocalMcpProviderId } from "@corvane/client-sdk/connectors/managed.ts";
 import type { Environment } from "@corvane/client-sdk/connectors/runtimeConfig.ts";
 import type { ConnectorOwner } from "../../../main/connectors/ports.ts";
 
@@ -6,6 +7,8 @@ export interface ManagedOptions {
   readonly root: string;
   /** The packaged release file, wrapper, bridges and railway-ticket server. */
   readonly resources: string;
+  /** They are listed as not set up until they are connected. */
+  readonly unoffered?: readonly LocalMcpProviderId[];
   readonly nodeExecutable: string;
   /** Such as "darwin-arm64". */
   readonly platformKey: string;

@@ -6,7 +6,7 @@ import { count, sha256Hex } from "@corvane/client-sdk/validation/schemas.ts";
 import { sha256Bytes } from "../../files/digests.ts";
 import { INSTALL_INTEGRITY } from "./codes.ts";
 
-export const LARK_VERSION = "1.0.95";
+export const LARK_VERSION = "1.0.96";
 export const WECOM_CLI_VERSION = "1.3.0";
 export const ZSXQ_CLI_VERSION = "0.5.1";
 export const TRAIN_VERSION = "0.3.10";
