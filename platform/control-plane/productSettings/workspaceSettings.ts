@@ -46,7 +46,7 @@ const DEFAULT_FLAGS: WorkspaceFeaturesInput = {
 
 function readFeatures(plane: ControlPlane, scope: WorkspaceScope): WorkspaceFeatures {
   const { flags = DEFAULT_FLAGS, version = 0 } = features.find(plane, scope, scope.workspaceId) ?? {};
-  return { ...flags, githubConfigured: false, larkConfigured: false, version };
+  return { ...flags, githubConfigured: false, githubAvailable: false, larkConfigured: false, version };
 }
 
 function toRepository(stored: StoredRecord<RepositoryLocation>): RepositoryRecord {

@@ -13,6 +13,8 @@ export type WorkspaceFeaturesInput = Readonly<z.infer<typeof workspaceFeaturesIn
 
 export interface WorkspaceFeatures extends WorkspaceFeaturesInput {
   readonly githubConfigured: boolean;
+  /** False where the platform can connect none. */
+  readonly githubAvailable?: boolean;
   readonly larkConfigured: boolean;
   readonly version: number;
 }

@@ -42,7 +42,7 @@ export interface RuntimeView {
   readonly activeExecutions: number;
   readonly version: number;
   readonly updatedAt: string;
-  /** Of "READ", "USE" and "MANAGE". */
+  /** Of "READ", "USE" and "MANAGE", and "UPDATE" where the computer follows a request for a version. */
   readonly allowedActions: readonly string[];
 }
 

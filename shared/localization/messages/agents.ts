@@ -17,7 +17,7 @@ export const agentsMessages = defineMessages({
   "agents.allGroups": ["全部分类", "All categories", "すべてのカテゴリ", "모든 카테고리"],
   "agents.restricted": ["受限", "Restricted", "制限付き", "제한됨"],
   "agents.lastActive": ["最近活跃", "Last active", "最終稼働", "최근 활동"],
-  "agents.runtime": ["运行环境", "Runs on", "実行環境", "실행 환경"],
+  "agents.runtime": ["运行时", "Runs on", "実行環境", "실행 환경"],
   "agents.runtime.requester": [
     "发起人的电脑",
     "Requester's computer",
@@ -568,7 +568,7 @@ export const agentsMessages = defineMessages({
     "테스트에는 저장된 설정이 사용됩니다.",
   ],
   "agents.test.startFailed": [
-    "未能开始测试。请确认本机运行时已就绪。",
+    "未能开始测试。请确认本机服务已就绪。",
     "The test couldn't be started. Check that this computer's runtime is ready.",
     "テストを開始できませんでした。このコンピューターのランタイムを確認してください。",
     "테스트를 시작하지 못했습니다. 이 컴퓨터의 런타임을 확인하세요.",

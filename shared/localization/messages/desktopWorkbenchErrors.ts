@@ -200,7 +200,7 @@ export const desktopWorkbenchErrorMessages = defineMessages({
     "멘션한 에이전트를 사용할 권한이 없습니다.",
   ],
   "desktop.workbench.error.delegationRuntimeRequired": [
-    "提及的智能体需要在线的运行环境。",
+    "提及的智能体需要在线的运行时。",
     "The mentioned agent needs a runtime that is online.",
     "メンションしたエージェントにはオンラインのランタイムが必要です。",
     "멘션한 에이전트에는 온라인 런타임이 필요합니다.",

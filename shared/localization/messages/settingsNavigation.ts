@@ -30,7 +30,7 @@ export const settingsNavigationMessages = defineMessages({
   "settings.desensitizationAdmin": ["脱敏管理", "Redaction rules", "マスキング管理", "마스킹 관리"],
   "settings.auditLog": ["审计日志", "Audit log", "監査ログ", "감사 로그"],
   "settings.productionLogs": ["运行日志", "Production logs", "運用ログ", "운영 로그"],
-  "settings.hostProgram": ["本机运行时", "Local runtime", "ローカルランタイム", "로컬 런타임"],
+  "settings.hostProgram": ["本机服务", "Host program", "ホストプログラム", "호스트 프로그램"],
   "settings.updates": ["更新", "Updates", "アップデート", "업데이트"],
   "settings.labs": ["实验室", "Labs", "ラボ", "실험실"],
   "settings.labs.description": [

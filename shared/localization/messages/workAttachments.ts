@@ -168,7 +168,7 @@ export const workAttachmentMessages = defineMessages({
     "작업 또는 파일이 방금 변경되었습니다. 다시 시도하세요.",
   ],
   "work.execution.identity.checking": [
-    "正在连接本机执行环境…",
+    "正在连接本机服务…",
     "Getting this computer ready for agents…",
     "このコンピューターを準備しています…",
     "이 컴퓨터를 준비하는 중…",

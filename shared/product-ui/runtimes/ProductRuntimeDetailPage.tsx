@@ -94,7 +94,7 @@ function Detail({ detail, actions, onBack }: DetailProps & { readonly detail: Ru
             {runtime.updateState === "REQUESTED" && (
               <Badge tone="warning">{t("runtime.update.requested")}</Badge>
             )}
-            {manages && (
+            {manages && runtime.allowedActions.includes("UPDATE") && (
               <Button tone="secondary" onClick={() => setDialog("update")}>
                 {t("runtime.update.request")}
               </Button>

@@ -14,6 +14,7 @@ const RESPONSE_INVALID = "DESKTOP_WORKSPACE_FEATURES_RESPONSE_INVALID";
 const responseSchema = z.lazy(() =>
   z.extend(workspaceFeaturesInput.def.getter(), {
     githubConfigured: z.boolean(),
+    githubAvailable: z.optional(z.boolean()),
     larkConfigured: z.boolean(),
     version: count,
   }),

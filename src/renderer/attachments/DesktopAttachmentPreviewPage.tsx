@@ -14,6 +14,7 @@ import { useInvalidate } from "@corvane/product-ui/data/invalidation.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { ProductAttachmentPreviewPage } from "@corvane/product-ui/workAttachments/ProductAttachmentPreviewPage.tsx";
+import { isOfficeFileName } from "@corvane/product-ui/workAttachments/VersionComparison.tsx";
 import { useState } from "react";
 import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
 import { useNavigation, useRoute, useTabTitle } from "../shell/context.ts";
@@ -46,6 +47,12 @@ function AttachmentPage() {
     enabled: workItemId !== undefined,
     load: () => port.refresh(workItemId ?? ""),
   }).data?.find((each) => each.id === id);
+  const mayEdit = workItemId !== undefined && listed?.canManage === true;
+  const hasOfficeEditor = useQuery({
+    key: ["attachments", "versions", id],
+    enabled: mayEdit && isOfficeFileName(fileName),
+    load: () => port.compareVersions(workItemId ?? "", file),
+  }).data?.hasOfficeEditor;
   const backHref = sanitizeAttachmentReturnPath(query.get("returnTo"), slug, workspaceHref(slug, "/issues"));
 
   const save = () =>
@@ -68,7 +75,7 @@ function AttachmentPage() {
           ? { scope: JSON.stringify([tenantId, workspaceId, actorId]), workItemId, file: listed, port }
           : undefined
       }
-      onEdit={listed?.canManage && workItemId ? () => port.openEditor(workItemId, file) : undefined}
+      onEdit={mayEdit && hasOfficeEditor ? () => port.openEditor(workItemId, file) : undefined}
       onEdited={() => void invalidate(["attachments"])}
       evidenceTarget={evidenceTarget}
     />

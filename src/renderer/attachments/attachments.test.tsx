@@ -89,6 +89,7 @@ test("an office file opens in the editor, and the page then shows what was saved
     workItems: {
       loadAttachmentPreview: async () => text(content, 0, content.length),
       loadResources: async () => ({ files: [{ ...file, length: content.length }] }) as never,
+      loadAttachmentVersions: async () => ({ items: [], hasOfficeEditor: true }),
       openAttachmentEditor: async () => "about:blank#editor",
     },
   });

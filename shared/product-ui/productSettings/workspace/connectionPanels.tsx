@@ -23,7 +23,8 @@ interface ConnectionRowProps {
   readonly action: string;
   readonly busy: boolean;
   readonly disabled?: boolean;
-  readonly onAction: () => void;
+  /** Without it, the platform's operator has to set something up first. */
+  readonly onAction: (() => void) | undefined;
 }
 
 function ConnectionRow({
@@ -41,9 +42,11 @@ function ConnectionRow({
       <Badge dot tone={configured ? "success" : "neutral"}>
         {t(configured ? "settings.connection.configured" : "settings.connection.notConfigured")}
       </Badge>
-      <Button busy={busy} disabled={disabled} onClick={onAction}>
-        {action}
-      </Button>
+      {onAction && (
+        <Button busy={busy} disabled={disabled} onClick={onAction}>
+          {action}
+        </Button>
+      )}
     </SettingsRow>
   );
 }
@@ -83,7 +86,7 @@ export function ProductSettingsGithubPanel(props: ProductSettingsGithubPanelProp
           action={t(githubConfigured ? "settings.github.manage" : "settings.github.connect")}
           busy={connect.isPending}
           disabled={!canManage}
-          onAction={() => connect.mutate()}
+          onAction={features.githubAvailable === false ? undefined : () => connect.mutate()}
         />
         <SettingsRow
           label={t("settings.repositories.title")}
@@ -126,7 +129,7 @@ export function ProductSettingsIntegrationPanel({
         configured={available}
         action={t("settings.integrations.installLark")}
         busy={install.isPending}
-        onAction={() => install.mutate()}
+        onAction={available ? () => install.mutate() : undefined}
       />
     </SettingsSection>
   );
@@ -154,7 +157,7 @@ export function OrganizationSyncSettingsPanel({ sources, run }: OrganizationSync
           configured={configured}
           action={t("settings.orgSync.run")}
           busy={run.pendingInputs.includes(provider)}
-          onAction={() => run.mutate(provider)}
+          onAction={configured ? () => run.mutate(provider) : undefined}
         />
       ))}
     </SettingsSection>
