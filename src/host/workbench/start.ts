@@ -38,6 +38,8 @@ function connectLifecycle(host: DesktopHost, runtimeHost: Lazy<ShellAgentRuntime
   });
   // Nothing may start the runtime again while the quit stops it.
   host.quit.atOnce.push(() => lifecycle.pauseForUpdate());
+  // The host program waits for the formal runs of conversations, which end with their turns.
+  host.quit.atOnce.push(prepareWorkbench, prepareMessages);
   host.quit.workbench.push(prepareWorkbench, prepareMessages, stopHost);
 }
 
