@@ -35,6 +35,9 @@ const REFUSALS: readonly (readonly [RegExp, Adjustment])[] = [
   [/schema|function.?(?:declarations|parameters)/i, "withPlainSchemas"],
 ];
 
+/** Other conversations have other items, tools and lengths, and one that is under way must not change. */
+const OF_CONVERSATION: readonly Adjustment[] = ["withoutOwnItems", "withLowLimit", "withPlainSchemas"];
+
 const MAX_LEARNED = 1000;
 /** What has been refused once isn't sent to the same place again. */
 const learned = new Set<string>();
@@ -49,16 +52,16 @@ export class Adjustments {
   constructor({ apiKey, baseUrl, model }: Upstream, chat: ChatRequest) {
     this.#model = hash("sha256", JSON.stringify([apiKey, baseUrl, model]));
     this.#chat = chat;
-    if (learned.size === 0) return;
     for (const [, adjustment] of REFUSALS)
-      if (learned.has(this.#key(adjustment))) this.#active.add(adjustment);
+      if (this.#keys(adjustment).every((key) => learned.has(key))) this.#active.add(adjustment);
   }
 
-  /** Unreadable items belong to one conversation; all else is the model's way. */
-  #key(adjustment: Adjustment): string {
-    if (adjustment !== "withoutOwnItems") return `${this.#model} ${adjustment}`;
+  /** The model's comes first: only where that is known is the conversation worth reading. */
+  *#keys(adjustment: Adjustment): Generator<string> {
+    yield `${this.#model} ${adjustment}`;
+    if (!OF_CONVERSATION.includes(adjustment)) return;
     this.#conversation ??= hash("sha256", JSON.stringify(recordsOf(this.#chat.body["messages"]).slice(0, 2)));
-    return `${this.#model} ${this.#conversation}`;
+    yield `${this.#model} ${adjustment} ${this.#conversation}`;
   }
 
   has(adjustment: Adjustment): boolean {
@@ -75,7 +78,7 @@ export class Adjustments {
 
   /** Call this when the provider has taken the request: only then was it this that it had refused. */
   remember(): void {
-    for (const adjustment of this.#active) learned.add(this.#key(adjustment));
+    for (const adjustment of this.#active) for (const key of this.#keys(adjustment)) learned.add(key);
     for (const oldest of learned) {
       if (learned.size <= MAX_LEARNED) break;
       learned.delete(oldest);
