@@ -4,11 +4,11 @@ import {
   type ContentSummaryRequest,
 } from "@corvane/client-sdk/controlPlane/operations/direct.ts";
 import { expect, test } from "vitest";
-import { startModel } from "../../agent-runtime/testing/model.ts";
+import { startModel, streamHeaders, words, type Reply } from "../../agent-runtime/testing/model.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
 import { connectTestModel } from "./testing/connectTestModel.ts";
 
-async function startSummaries(...replies: string[]) {
+async function startSummaries(...replies: Reply[]) {
   const { plane, scope } = await startTestWorkspace();
   const direct = createOperationClient(directOperations, { baseUrl: plane.baseUrl(), surface: "test" });
   const model = await startModel(replies);
@@ -39,6 +39,16 @@ test("a model corrects an answer once, and only then is it given up", async () =
   expect(requests[1]?.messages[0]?.content).toMatch(/"expected":"string".*"path":\["summary"\]/);
   await expect(summarize("WORK_PROGRESS")).rejects.toMatchObject({ code: "MODEL_ANSWER_INVALID" });
   expect(requests).toHaveLength(4);
+});
+
+test("an answer that is cut off isn't sent back to be corrected", async () => {
+  const { connect, requests, summarize } = await startSummaries((response) => {
+    const end = 'data: {"choices":[{"index":0,"delta":{},"finish_reason":"length"}]}\n\n';
+    response.writeHead(200, streamHeaders).end(words('{"summary": "The rep') + end);
+  });
+  connect();
+  await expect(summarize("GROUP_CHAT")).rejects.toMatchObject({ code: "MODEL_PROVIDER_OUTPUT_TRUNCATED" });
+  expect(requests).toHaveLength(1);
 });
 
 test("for the daily brief the content is the whole prompt, and the summary a JSON text", async () => {

@@ -3,7 +3,8 @@ import { parseJson } from "@corvane/client-sdk/validation/values.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { upstreamOf, type Offering } from "./offerings.ts";
 import { resolvePurpose } from "./purposes.ts";
-import { completeChat } from "./upstream/forwardChat.ts";
+import { answerChat } from "./upstream/forwardChat.ts";
+import { ProviderFailure } from "./upstream/http.ts";
 
 export const MODEL_REQUIRED = "MODEL_REQUIRED";
 export const MODEL_ANSWER_INVALID = "MODEL_ANSWER_INVALID";
@@ -44,7 +45,8 @@ function correctionOf(prompt: string, response: string, mistakes: string): strin
 
 /**
  * Asks a model for data. An answer that the schema rejects is sent back once to be corrected. Throws
- * MODEL_REQUIRED if the caller has no model to ask, and MODEL_ANSWER_INVALID if the correction is no better.
+ * MODEL_REQUIRED if the caller has no model to ask, MODEL_PROVIDER_OUTPUT_TRUNCATED if the model can't say all in
+ * one answer, and MODEL_ANSWER_INVALID if the correction is no better.
  */
 export async function askModel<Value>(
   plane: ControlPlane,
@@ -54,10 +56,11 @@ export async function askModel<Value>(
   const upstream = upstreamOf(plane, model);
   let question = prompt;
   for (let attempt = 1; attempt <= 2; attempt += 1) {
-    const response = await completeChat(upstream, question, caller.signal);
+    const { text: response, isCutOff } = await answerChat(upstream, question, caller.signal);
     const json = jsonIn(response);
     const result = schema.safeParse(json);
     if (result.success) return result.data;
+    if (isCutOff) throw new ProviderFailure("MODEL_PROVIDER_OUTPUT_TRUNCATED");
     const mistakes = json === undefined ? "It holds no JSON object." : JSON.stringify(result.error.issues);
     question = correctionOf(prompt, response, mistakes);
   }

@@ -9,7 +9,7 @@ import type { ChatProtocol } from "./chat/chat.ts";
 import { completions } from "./chat/completions.ts";
 import { chatError, MOVED, readError, retryAfter } from "./chat/errors.ts";
 import { protocolFor } from "./chat/protocols.ts";
-import { StreamWriter, WholeWriter, type ChatWriter } from "./chat/writer.ts";
+import { StreamWriter, WholeWriter, type ChatAnswer, type ChatWriter } from "./chat/writer.ts";
 import type { Upstream } from "./endpoints.ts";
 import { ProviderFailure, readBody, send, statusFailure, unexpectedResponse, UNREACHABLE } from "./http.ts";
 
@@ -156,12 +156,12 @@ export async function forwardChat(
 }
 
 /** One question and the whole text of its answer, for the control plane's own use. */
-export async function completeChat(
+export async function answerChat(
   given: Upstream,
   content: string | readonly object[],
   signal: AbortSignal,
   options: object = {},
-): Promise<string> {
+): Promise<ChatAnswer> {
   const { protocol, upstream } = protocolFor(given);
   // Many models of known providers only stream; a custom server may not be able to.
   const stream = upstream.provider !== "CUSTOM";
@@ -179,10 +179,14 @@ export async function completeChat(
       return answer;
     }
     const completion = parseJson((await readBody(response)).toString());
-    const message = valueAt(completion, "choices", 0, "message") ?? unexpectedResponse();
-    const text = valueAt(message, "content");
-    return isString(text) ? text : "";
+    const choice = valueAt(completion, "choices", 0);
+    const text = valueAt(valueAt(choice, "message") ?? unexpectedResponse(), "content");
+    return { text: isString(text) ? text : "", isCutOff: valueAt(choice, "finish_reason") === "length" };
   } catch (failure) {
     throw failure instanceof ProviderFailure ? failure : new ProviderFailure(UNREACHABLE);
   }
 }
+
+/** Where an answer that was cut off is as good as any. */
+export const completeChat = async (...question: Parameters<typeof answerChat>): Promise<string> =>
+  (await answerChat(...question)).text;

@@ -142,7 +142,8 @@ describe.each<[ModelProviderId, string, refusal: string]>([
     ]);
     const parameters = { anyOf: [{ properties: { at: { type: "string" } } }, { required: ["at"] }] };
     const tools = [{ type: "function", function: { name: "look", description: "Looks", parameters } }];
-    const answer = await (await chat(provider, { model, ...ask, tools, max_tokens: 500 })).json();
+    const messages = [{ role: "assistant", content: "What shall I look at?" }, ...ask.messages];
+    const answer = await (await chat(provider, { model, messages, tools, max_tokens: 500 })).json();
     expect(answer).toMatchObject({
       object: "chat.completion",
       choices: [
@@ -197,6 +198,12 @@ test.each<ModelProviderId>(["OPENAI", "ANTHROPIC", "GOOGLE", "DEEPSEEK", "CUSTOM
     expect(sent).toContain(
       '"properties":{"by":{"type":"object","description":"Fields","properties":{"x":{}}},"at":{"type":"string"}}',
     );
+    // Other conversations keep what their tools say.
+    const detailed = { type: "object", properties: { x: { const: 1 } } };
+    const others = [{ type: "function", function: { name: "pick", parameters: detailed } }];
+    const messages = [{ role: "user", content: "Pick" }];
+    await chat(provider, { model: "m", stream: true, messages, tools: others });
+    expect(JSON.stringify(strict.requests.at(-1)?.body)).toContain('"x":{"const":1}');
   },
 );
 

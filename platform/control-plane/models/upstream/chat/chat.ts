@@ -74,12 +74,15 @@ export function readChat(chat: ValueRecord, ownKey: string | undefined) {
   const isInstruction = ({ role }: ValueRecord) => role === "system" || role === "developer";
   const start = messages.findIndex((message) => !isInstruction(message));
   const end = start < 0 ? messages.length : start;
+  const turns = messages.slice(end).map((message) => turnOf(message, ownKey));
+  // Most protocols let only the user begin.
+  if (turns[0]?.role === "assistant") turns.unshift({ role: "user", parts: [{ type: "text", text: "…" }] });
   return {
     system: messages
       .slice(0, end)
       .map(({ content }) => textOf(content))
       .join("\n\n"),
-    turns: messages.slice(end).map((message) => turnOf(message, ownKey)),
+    turns,
   };
 }
 

@@ -15,6 +15,12 @@ export interface ChatEnd {
   readonly usage?: ChatUsage | undefined;
 }
 
+export interface ChatAnswer {
+  readonly text: string;
+  /** Whether it ended at its greatest length. */
+  readonly isCutOff: boolean;
+}
+
 /** Receives an answer piece by piece, and puts it into the form of chat completions. */
 export interface ChatWriter {
   readonly isFinished: boolean;
@@ -152,8 +158,8 @@ export class WholeWriter implements ChatWriter {
     this.failure = { code, message, type: code };
   }
 
-  get answer(): string {
-    return this.#text;
+  get answer(): ChatAnswer {
+    return { text: this.#text, isCutOff: this.#end?.reason === "length" };
   }
 
   get completion(): object {
