@@ -51,6 +51,7 @@ export const workDetailMessages = defineMessages({
     "自分の内容で上書き",
     "내 내용으로 덮어쓰기",
   ],
+  "work.detail.respond": ["去处理", "Respond", "対応する", "응답하기"],
   "work.detail.noDate": ["未设置", "Not set", "未設定", "설정 안 됨"],
   "work.detail.lastActivity": ["最近活动", "Last activity", "最終更新", "최근 활동"],
   "work.detail.copyIdentifier": ["复制编号", "Copy ID", "ID をコピー", "ID 복사"],

@@ -17,6 +17,7 @@ import { createCollaborationFeed } from "./activity/collaborationFeed.ts";
 import { CommentComposer } from "./activity/CommentComposer.tsx";
 import { createExecutionFeed } from "./activity/executionFeed.ts";
 import { createReferences } from "./activity/references.ts";
+import { WaitingRuns } from "./activity/WaitingRuns.tsx";
 import { Delegations } from "./Delegations.tsx";
 import { DetailHeader, type FrameActions } from "./DetailHeader.tsx";
 import { DetailSection } from "./DetailSection.tsx";
@@ -156,6 +157,7 @@ export function ProductWorkItemDetailPage(props: DetailPageProps) {
               />
             </div>
             <div className="flex min-w-0 flex-col gap-4">
+              <WaitingRuns />
               {item.humanDecision && (
                 <HumanDecisionCard
                   decision={item.humanDecision}

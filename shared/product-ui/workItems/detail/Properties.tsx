@@ -4,22 +4,19 @@ import type { WorkItemDetail } from "@corvane/client-sdk/workItems/records.ts";
 import type { WorkItemResources } from "@corvane/client-sdk/workItems/relations.ts";
 import type { WorkActorType } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import Bot from "lucide-react/icons/bot";
-import CalendarDays from "lucide-react/icons/calendar-days";
 import PenLine from "lucide-react/icons/pen-line";
 import { startTransition, useOptimistic, useState, type ReactNode } from "react";
 import { ActorAvatar } from "../../actors/ActorAvatar.tsx";
 import { ActorPicker } from "../../actors/ActorPicker.tsx";
-import { Button } from "../../components/buttons/Button.tsx";
 import { TextButton } from "../../components/buttons/TextButton.tsx";
 import { cn } from "../../components/cn.ts";
-import { Input } from "../../components/forms/Input.tsx";
 import { useMemberNames } from "../../components/identity/memberDirectory.ts";
-import { Popover, PopoverContent, PopoverTrigger } from "../../components/overlays/Popover.tsx";
 import { Tooltip } from "../../components/overlays/Tooltip.tsx";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { useQuery } from "../../data/useQuery.ts";
-import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
+import { useTranslate } from "../../i18n/useTranslate.ts";
 import { WorkAssignees } from "../fields/chips.tsx";
+import { WorkDatePicker } from "../fields/WorkDatePicker.tsx";
 import {
   FieldButton,
   WorkLabelPicker,
@@ -70,54 +67,6 @@ const Property = ({ label, shortcut, folded, children }: PropertyProps) => (
     <dd className="flex min-w-0 items-center">{children}</dd>
   </div>
 );
-
-interface DateFieldProps {
-  readonly label: string;
-  readonly value: string | undefined;
-  readonly disabled: boolean;
-  /** A day, or the empty string for none. */
-  readonly onChange: (day: string) => void;
-}
-
-/** Saves on request only: a date field reports every half-typed year. */
-function DateField({ label, value, disabled, onChange }: DateFieldProps) {
-  const [t, format] = [useTranslate(), useFormat()];
-  const [day, setDay] = useState<string>();
-  const current = value?.slice(0, 10) ?? "";
-  const text = value ? format.date(new Date(`${current}T00:00`)) : t("work.detail.noDate");
-  function save(next = "") {
-    setDay(undefined);
-    if (next !== current) onChange(next);
-  }
-  return (
-    <Popover modal open={day !== undefined} onOpenChange={(open) => setDay(open ? current : undefined)}>
-      <PopoverTrigger disabled={disabled}>
-        <FieldButton aria-label={`${label}: ${text}`} className={value ? undefined : "text-muted"}>
-          <CalendarDays aria-hidden="true" className="size-4 shrink-0 text-muted" />
-          <span className="truncate">{text}</span>
-        </FieldButton>
-      </PopoverTrigger>
-      <PopoverContent aria-label={label} className="grid w-56 gap-2">
-        <Input
-          type="date"
-          max="9999-12-31"
-          aria-label={label}
-          value={day ?? ""}
-          onValueChange={setDay}
-          onEnter={() => day && save(day)}
-        />
-        <div className="flex justify-end gap-2">
-          <Button size="compact" tone="ghost" disabled={!value} onClick={() => save()}>
-            {t("common.clear")}
-          </Button>
-          <Button size="compact" tone="primary" disabled={!day} onClick={() => save(day)}>
-            {t("common.save")}
-          </Button>
-        </div>
-      </PopoverContent>
-    </Popover>
-  );
-}
 
 interface PropertiesProps {
   readonly item: WorkItemDetail;
@@ -262,7 +211,7 @@ export function Properties({ item, resources, mentionGroups, lastActivityAt, com
             label={t(`workItems.field.${name}`)}
             shortcut={name === "dueDate" ? "d" : undefined}
           >
-            <DateField
+            <WorkDatePicker
               label={t(`workItems.field.${name}`)}
               value={shown[name]}
               disabled={disabled}

@@ -13,13 +13,15 @@ import { ErrorState } from "../../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { Page } from "../../components/layout/Page.tsx";
 import { errorMessage } from "../../data/errorMessage.ts";
+import { useBatch } from "../../data/useBatch.ts";
 import type { Mutation } from "../../data/useMutation.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
+import { BulkActions, toggleKey, WorkSelectionContext, type WorkBulkPort } from "./BulkActions.tsx";
 import { ChangeWorkItemContext, type WorkItemChange } from "./context.ts";
 import { KeyHints } from "./KeyHints.tsx";
 import { WORK_LIST_ERRORS, WORK_VIEW_COMPONENTS } from "./views.tsx";
 import { WorkListArea, type WorkLinkActions } from "./WorkListArea.tsx";
-import { sumCounts, useWorkSummary, workQueryOf, type WorkSource } from "./workSource.ts";
+import { sumCounts, useWorkSummary, WORK_LISTS, workQueryOf, type WorkSource } from "./workSource.ts";
 import { WorkToolbar, type WorkFilterChoices } from "./WorkToolbar.tsx";
 
 export interface WorkBrowserPorts extends WorkLinkActions, WorkFilterChoices {
@@ -27,6 +29,8 @@ export interface WorkBrowserPorts extends WorkLinkActions, WorkFilterChoices {
   readonly state: WorkListState;
   readonly onStateChange: (change: Partial<WorkListState>) => void;
   readonly change: Mutation<WorkItemChange>;
+  /** Absent for whoever may change nothing. */
+  readonly bulk: WorkBulkPort | undefined;
   readonly onCreate: ((status?: WorkItemStatus) => void) | undefined;
   readonly renderQuickDetail: (workItemId: string) => ReactNode;
 }
@@ -59,6 +63,12 @@ export function WorkBrowser(props: WorkBrowserProps) {
   const counts = summary.data?.statusCounts;
   const total = counts && sumCounts(counts, state.statuses);
   const open = (workItem?: string) => onStateChange({ workItem });
+  const { selection, ...batch } = useBatch<{ readonly id: string }>({
+    invalidates: [[WORK_LISTS]],
+    errors: props.bulk?.errors,
+  });
+  const selected = [...selection.keys];
+  const clearSelection = () => selection.onChange(new Set());
 
   function content() {
     if (!counts && summary.error !== undefined)
@@ -90,6 +100,7 @@ export function WorkBrowser(props: WorkBrowserProps) {
             ["Enter", t("common.open")],
             ["S", t("workItems.field.status")],
             ["P", t("workItems.field.priority")],
+            ...(props.bulk ? ([["X", t("quickActions.searchHint.select")]] as const) : []),
             ["/", t("common.search")],
           ]}
         />
@@ -102,22 +113,39 @@ export function WorkBrowser(props: WorkBrowserProps) {
       {props.header(total)}
       <div className="flex min-h-0 grow">
         <div className="flex min-w-0 grow flex-col">
-          <WorkToolbar
-            state={state}
-            labels={summary.data?.labels ?? []}
-            assignees={props.assignees}
-            projects={projects}
-            onChange={onStateChange}
-          />
+          {props.bulk && selected.length > 0 ? (
+            <BulkActions
+              count={selected.length}
+              busy={batch.isPending}
+              labels={summary.data?.labels ?? []}
+              projects={projects}
+              port={props.bulk}
+              onApply={(apply) =>
+                batch.mutate({ items: selected.map((id) => ({ id })), apply: ({ id }) => apply(id) })
+              }
+              onClear={clearSelection}
+            />
+          ) : (
+            <WorkToolbar
+              state={state}
+              labels={summary.data?.labels ?? []}
+              assignees={props.assignees}
+              projects={projects}
+              onChange={onStateChange}
+            />
+          )}
           <WorkListArea
             activeId={state.workItem}
             onQuickDetail={open}
             onMove={state.workItem ? open : undefined}
-            onEscape={state.workItem ? () => open() : undefined}
+            onEscape={selected.length > 0 ? clearSelection : state.workItem ? () => open() : undefined}
+            shortcuts={props.bulk && { x: (id) => toggleKey(selection, id) }}
             onNavigate={props.onNavigate}
             onOpenNewTab={props.onOpenNewTab}
           >
-            <ChangeWorkItemContext value={change.mutate}>{content()}</ChangeWorkItemContext>
+            <ChangeWorkItemContext value={change.mutate}>
+              <WorkSelectionContext value={props.bulk && selection}>{content()}</WorkSelectionContext>
+            </ChangeWorkItemContext>
           </WorkListArea>
         </div>
         {state.workItem ? (

@@ -3,6 +3,7 @@ import { memo } from "react";
 import { useMemberNames } from "../../components/identity/memberDirectory.ts";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { workChipClass } from "../fields/chips.tsx";
+import { SelectionBox } from "./BulkActions.tsx";
 import { AssigneeCell, AttentionChips, Counts, DueCell, FieldCell, LabelChips } from "./cells.tsx";
 import type { ListedWorkItem } from "./context.ts";
 import { WorkItemFrame, WorkItemLink } from "./WorkListArea.tsx";
@@ -21,6 +22,7 @@ export const WorkItemRow = memo(function WorkItemRow({ item, showProject, showCr
       itemId={item.id}
       className="flex h-9.5 items-center gap-1.5 rounded-md pr-3 pl-1.5 [content-visibility:auto] hover:bg-fill/50"
     >
+      <SelectionBox item={item} />
       <FieldCell item={item} field="priority" />
       <span className="hidden min-w-15 shrink-0 text-sm text-muted tabular-nums @md:block">
         {item.identifier}

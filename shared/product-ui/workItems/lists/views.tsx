@@ -15,6 +15,7 @@ import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import type { CursorQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { workStatusLabel } from "../fields/labels.ts";
+import { WorkSelectionContext } from "./BulkActions.tsx";
 import { StatusDropZone, WorkDragArea, WorkItemCard } from "./board.tsx";
 import { AssigneeCell, AttentionChips, DueCell, FieldCell, LabelChips } from "./cells.tsx";
 import { ActiveWorkItemContext, type ListedWorkItem } from "./context.ts";
@@ -55,7 +56,7 @@ function AddButton({ status, onCreate }: GroupProps) {
   return onCreate && <IconButton size="compact" icon={Plus} label={label} onClick={() => onCreate(status)} />;
 }
 
-/** On request only: loading on scroll would keep whatever follows out of reach. */
+/** For what doesn't end where the list does. */
 function MoreButton({ query }: { readonly query: CursorQuery<unknown> }) {
   const t = useTranslate();
   if (!query.hasMore) return null;
@@ -107,7 +108,7 @@ function ListGroup(props: GroupProps) {
           {(rows) => rows.map((item) => <WorkItemRow key={item.id} item={item} showProject={showProject} />)}
         </AsyncView>
       )}
-      {open && <MoreButton query={items} />}
+      {open && <LoadMore query={items} />}
     </section>
   );
 }
@@ -169,6 +170,7 @@ function TableView(props: WorkViewProps) {
   const nameOf = useMemberNames();
   const items = useWorkItems(props);
   const activeId = use(ActiveWorkItemContext);
+  const selection = use(WorkSelectionContext);
   const column = (id: string, header: string, width: number, cell: Column<ListedWorkItem>["cell"]) => ({
     id,
     header,
@@ -220,6 +222,7 @@ function TableView(props: WorkViewProps) {
             rows={rows}
             rowKey={({ id }) => id}
             activeKey={activeId}
+            selection={selection}
             onOpen={({ id }) => props.onOpen(id)}
             footer={<LoadMore query={items} />}
           />

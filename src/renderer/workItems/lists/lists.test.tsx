@@ -104,6 +104,29 @@ test("a status change shows at once, and is taken back when it is refused", asyn
   await within(screen.getByRole("region", { name: "To do" })).findByRole("link", { name: "Task 2" });
 });
 
+test("several tasks get a date with one click, on their latest versions", async () => {
+  const update = vi.fn<(...values: unknown[]) => Promise<never>>(async () => ({}) as never);
+  await open("/my-issues", <DesktopWorkspaceTaskMonitorPage />, {
+    workItems: {
+      search: searchAmong([item(1), item(2), item(3)]),
+      get: async () => ({ version: 9 }) as never,
+      update,
+    },
+  });
+  await screen.findByRole("link", { name: "Task 3" });
+  await user.keyboard("jxjx");
+  await user.click(screen.getByRole("button", { name: "Due date" }));
+  await user.click(await screen.findByRole("button", { name: /^Tomorrow/ }));
+  const patch = { dueDate: expect.stringMatching(/^\d{4}-\d\d-\d\d$/) };
+  await waitFor(() =>
+    expect(update.mock.calls.map((call) => call.slice(1))).toEqual([
+      [uuid(1), 9, patch],
+      [uuid(2), 9, patch],
+    ]),
+  );
+  await screen.findByRole("searchbox");
+});
+
 test("a plain click opens the item beside the list, a Control-click in a tab", async () => {
   const { navigation } = await open("/my-issues?q=Task", <DesktopWorkspaceTaskMonitorPage />, {
     workItems: { search: searchAmong([item(1)]) },

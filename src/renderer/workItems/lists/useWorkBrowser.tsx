@@ -13,6 +13,7 @@ import type { WorkItemChange } from "@corvane/product-ui/workItems/lists/context
 import type { WorkBrowserPorts } from "@corvane/product-ui/workItems/lists/WorkBrowser.tsx";
 import { WORK_LISTS, type WorkSource } from "@corvane/product-ui/workItems/lists/workSource.ts";
 import { useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
+import { useActorSource } from "../../quickCreate/useActorSource.ts";
 import { useRouteState, withRouteState } from "../../routes/useRouteState.ts";
 import { useNavigation } from "../../shell/context.ts";
 import { desktopWorkItemMutationErrorMessage } from "../errorMessages.ts";
@@ -48,6 +49,7 @@ export function useWorkBrowser(source: WorkSource, projectId?: string): WorkBrow
   const { workItems } = useWorkspaceBridge();
   const { slug, role } = useWorkspace();
   const { navigate, openNewTab } = useNavigation();
+  const actors = useActorSource();
   const [route, changeRoute] = useRouteState();
   const onStateChange = (change: Partial<WorkListState>) =>
     changeRoute(withRouteState(route, change, defaultWorkListState));
@@ -65,6 +67,15 @@ export function useWorkBrowser(source: WorkSource, projectId?: string): WorkBrow
     onStateChange,
     change,
     assignees: useAssigneeChoices(),
+    bulk: canWriteWork(role)
+      ? {
+          // Only the chosen field changes, whatever else has been changed since the list was read.
+          update: async (id, patch) => workItems.update(id, (await workItems.get(id)).version, patch),
+          addLabel: (id, labelId) => workItems.setLabel(id, labelId, true),
+          actors,
+          errors: desktopWorkItemMutationErrorMessage,
+        }
+      : undefined,
     onCreate: canWriteWork(role)
       ? (status) => requestProductQuickCreate({ projectId, status, ...(status && { mode: "manual" }) })
       : undefined,
