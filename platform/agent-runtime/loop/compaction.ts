@@ -62,6 +62,16 @@ function fitted(messages: readonly Message[], tokens: number): Message[] {
   });
 }
 
+/** What the model has done shows in its calls. */
+const withCalls = (message: Message): Message =>
+  message.role === "assistant" && message.tools.length > 0
+    ? {
+        ...message,
+        text: [message.text, ...message.tools.map(({ name, input }) => `${name} ${input}`)].join("\n").trim(),
+        tools: [],
+      }
+    : message;
+
 const plainText = (message: Message): string => `${message.role}: ${message.text}`;
 
 /** The user's last words, where they would get lost between summary and what stays. */
@@ -133,8 +143,8 @@ export async function compact(
     }),
   );
 
-  const old = messages.slice(0, messages.length - keptMessages);
-  const kept = messages.slice(old.length);
+  const kept = messages.slice(messages.length - keptMessages);
+  const old = messages.slice(0, messages.length - keptMessages).map(withCalls);
   let summary = "";
   let attempts = 0;
   try {

@@ -268,6 +268,7 @@ test("a conversation that grows too long is condensed, but never what the user w
   expect(userMessages(model.requests.at(-1))).toEqual([
     `${heading}\nWords and lines.\n\nUser: What is in the file?`,
   ]);
+  expect(userMessages(model.requests[4])).toEqual([expect.stringContaining('read_file {"path":"long"}')]);
   expect(toolResults()).toEqual([expect.stringMatching(/^First: word word/)]);
   const compactions = runtime.updates.flatMap(({ _meta: meta }) => {
     const { contextCompaction } = (meta as { corvane: ValueRecord } | undefined)?.corvane ?? {};
