@@ -36,6 +36,9 @@ const GOAL_OPEN = "The goal is still open. Go on until it is reached, or call fi
 const ON_HOLD: ToolResult = { text: "Not run: a question to the user came first." };
 const UNSEEN =
   "[Pictures left out: you can't see them. To learn what one shows, open its file again or analyse the attachment; if that fails, tell the user.]";
+/** What providers say of a picture that isn't like those that they take. */
+const BAD_PICTURE =
+  /exceed|too (?:large|big|small)|dimension|(?:could not|unable to|cannot|failed to) (?:process|decode|load)|valid image\b|corrupt|not match|unsupported image|image format/i;
 const PICTURES = "These are the pictures that you have opened.";
 
 /** The agent loop of one turn: calls the model and runs its tools until it has nothing more to do. */
@@ -148,6 +151,10 @@ export class Work {
     const { modelLimits, conversation } = session;
     if (failure.code === "MODEL_PICTURES_UNSUPPORTED") {
       if (modelLimits.isBlind || !conversation.messages.some(hasPictures)) return false;
+      if (BAD_PICTURE.test(failure.message)) {
+        session.record("pictures.refused", { reason: failure.message });
+        return true;
+      }
       modelLimits.isBlind = true;
       const text = formatMessage(modelFailureMessages[`modelFailure.${failure.code}`], locale);
       this.#turn.update(agentText(randomUUID(), text, "commentary"));

@@ -140,6 +140,9 @@ export class Conversation {
         });
         this.#limitPictures();
         break;
+      case "pictures.refused":
+        this.#removePictures(textOf(data.reason));
+        break;
       case "model.answered":
         this.#answer(textOf(data.text), {
           thought: textOf(data.thought),
@@ -245,6 +248,13 @@ export class Conversation {
         message === oldest ? { role: "user", text: `${message.text}\n${REMOVED}`, isOwn: true } : message,
       );
     }
+  }
+
+  /** The latest ones, which no model has seen yet. */
+  #removePictures(reason: string): void {
+    const index = this.messages.findLastIndex((message) => message.role === "user" && message.images?.length);
+    const text = `${this.messages[index]?.text}\n[Left out, because the model's provider refused them: ${reason}]`;
+    if (index >= 0) this.messages = this.messages.with(index, { role: "user", text, isOwn: true });
   }
 
   #exchange(speaker: string, text: string): void {

@@ -83,6 +83,28 @@ test("a model that refuses pictures goes on without them", async () => {
   expect(toolResults()[1]).toContain("no model here can see");
 });
 
+test("a picture that the provider can't read is left out, and the next one is shown", async () => {
+  const look = (file: string) => ({ tool: "read_file", input: { path: file } });
+  const { cwd, prompt, model } = await startConversation(
+    [
+      look("huge.png"),
+      (response) =>
+        response
+          .writeHead(400)
+          .end('{"error":{"message":"messages.2.content.1.image: image exceeds 5 MB maximum"}}'),
+      look("photo.png"),
+      "A dog.",
+    ],
+    { sessionSettings: { CORVANE_WORKSPACE_MODEL_VISION: "true" } },
+  );
+  await writeFile(path.join(cwd, "huge.png"), "huge");
+  await writeFile(path.join(cwd, "photo.png"), Buffer.from("ffd8ffe0", "hex"));
+  await prompt("What do they show?");
+  const sent = JSON.stringify(model.requests.at(-1));
+  expect(sent).toContain("image exceeds 5 MB maximum");
+  expect(sent.match(/data:[^"]*/g)).toEqual(["data:image/jpeg;base64,/9j/4A=="]);
+});
+
 test("concurrent changes are never overwritten", async () => {
   const write = (path: string) => ({ tool: "write_file", input: { path, content: "agent's" } });
   const { cwd, prompt, runtime, toolResults } = await startConversation(

@@ -1,4 +1,5 @@
 import type { FileHandle } from "node:fs/promises";
+import { signedMediaType } from "@corvane/client-sdk/media/signatures.ts";
 import { requestCompletion } from "../../model/completion.ts";
 import { waitOut } from "../../loop/waiting.ts";
 import { ToolFailure, type ToolContext, type ToolResult } from "../tool.ts";
@@ -53,5 +54,8 @@ export async function lookAt(
   const { size } = await file.stat();
   if (size > MAX_BYTES)
     throw new ToolFailure("TOOL_FILE_TOO_LARGE", `${name} is too big to look at: ${size} bytes.`);
-  return showPictures([`data:${type};base64,${(await file.readFile()).toString("base64")}`], name, context);
+  const content = await file.readFile();
+  // Providers refuse a picture of another type than its name says.
+  const realType = signedMediaType(content.toString("latin1", 0, 12)) ?? type;
+  return showPictures([`data:${realType};base64,${content.toString("base64")}`], name, context);
 }

@@ -1,13 +1,6 @@
+import { signedMediaType } from "@corvane/client-sdk/media/signatures.ts";
 import { isString } from "@corvane/client-sdk/validation/values.ts";
 import { ProviderFailure, requestBytes, unexpectedResponse, type ProviderRequest } from "../http.ts";
-
-const SIGNATURES = [
-  ["image/png", /^\x89PNG/],
-  ["image/jpeg", /^\xff\xd8\xff/],
-  ["image/webp", /^RIFF.{4}WEBP/s],
-  ["video/mp4", /^.{4}ftyp/s],
-  ["video/webm", /^.\x45\xdf\xa3/],
-] as const;
 
 export function generationFailed(): never {
   throw new ProviderFailure("MEDIA_GENERATION_REJECTED");
@@ -15,8 +8,7 @@ export function generationFailed(): never {
 
 /** The content with its real type, which must be of the kind that was asked for. */
 export function generatedMedia(content: Buffer, kind: "image" | "video") {
-  const head = content.toString("latin1", 0, 12);
-  const [mediaType] = SIGNATURES.find(([, signature]) => signature.test(head)) ?? unexpectedResponse();
+  const mediaType = signedMediaType(content.toString("latin1", 0, 12)) ?? unexpectedResponse();
   return mediaType.startsWith(kind) ? { content, mediaType } : unexpectedResponse();
 }
 
