@@ -13,3 +13,6 @@ export function sanitizeAttachmentName(name: string | null | undefined): string 
     .trim();
   return safe || FALLBACK_NAME;
 }
+
+/** For showing: a direction mark could turn "fdp.exe" into "exe.pdf". */
+export const visibleFileName = (name: string): string => name.replaceAll(/\p{Bidi_Control}/gu, "");

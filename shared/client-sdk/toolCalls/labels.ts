@@ -1,3 +1,4 @@
+import { visibleFileName } from "../files/attachmentNames.ts";
 import { createTranslator, isMessageKey, type Locale, type Translate } from "@corvane/localization";
 import { firstTextField, readJsonRecord } from "../text/embeddedJson.ts";
 import { isFilledText } from "../validation/values.ts";
@@ -13,7 +14,7 @@ export function resourceDisplayName(given: string, t: Translate): string {
   if (/(?:^|[\\/])\.corvane-agentic[\\/]attachments[\\/][\da-f-]{36}$/i.test(path)) {
     return t("desktop.workbench.transcript.toolResult.currentTaskAttachments");
   }
-  return MIRRORED_PREVIEW.exec(path)?.[1] ?? path.split(/[\\/]/).findLast(Boolean) ?? given;
+  return visibleFileName(MIRRORED_PREVIEW.exec(path)?.[1] ?? path.split(/[\\/]/).findLast(Boolean) ?? given);
 }
 
 export const toolCallTargetPath = ({ input }: ToolCallHeader): string | undefined =>

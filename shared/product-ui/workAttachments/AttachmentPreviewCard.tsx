@@ -1,3 +1,4 @@
+import { visibleFileName } from "@corvane/client-sdk/files/attachmentNames.ts";
 import Download from "lucide-react/icons/download";
 import { useState, type ReactNode } from "react";
 import { Button } from "../components/buttons/Button.tsx";
@@ -52,13 +53,14 @@ export function AttachmentPreviewCard({
   const [t, format] = [useTranslate(), useFormat()];
   const [failedUrl, setFailedUrl] = useState<string>();
   const [isOpen, setOpen] = useState(false);
+  const name = visibleFileName(fileName);
   const size = length === undefined ? undefined : format.bytes(length);
   return (
     <li className="flex h-11 min-w-0 items-center rounded-lg border border-line bg-surface pr-1 transition-colors has-[>button:first-child:hover]:border-edge">
       <button
         type="button"
-        title={fileName}
-        aria-label={[t("work.attachments.preview", { name: fileName }), size].filter(Boolean).join(" ")}
+        title={name}
+        aria-label={[t("work.attachments.preview", { name }), size].filter(Boolean).join(" ")}
         className="flex h-full min-w-0 grow items-center gap-2 rounded-lg pr-1 pl-1.5 text-left"
         onClick={() => (imageUrl ? setOpen(true) : onPreview())}
       >
@@ -76,7 +78,7 @@ export function AttachmentPreviewCard({
           )}
         </span>
         <span className="grid min-w-0">
-          <span className="truncate text-sm/4.5">{fileName}</span>{" "}
+          <span className="truncate text-sm/4.5">{name}</span>{" "}
           {size && <span className="text-xs/4 text-muted">{size}</span>}
         </span>
       </button>
@@ -86,7 +88,7 @@ export function AttachmentPreviewCard({
             href={downloadUrl}
             download={fileName}
             title={t("common.download")}
-            aria-label={t("work.attachments.download", { name: fileName })}
+            aria-label={t("work.attachments.download", { name })}
           >
             <Download aria-hidden="true" size={14} />
           </a>
@@ -94,10 +96,10 @@ export function AttachmentPreviewCard({
       )}
       {actions}
       {isOpen && imageUrl && (
-        <PreviewDialog name={fileName} onClose={() => setOpen(false)}>
+        <PreviewDialog name={name} onClose={() => setOpen(false)}>
           <MediaViewer
             file={{ path: fileName }}
-            name={fileName}
+            name={name}
             preview={{ status: "ready", kind: "IMAGE", content: imageUrl }}
           />
         </PreviewDialog>

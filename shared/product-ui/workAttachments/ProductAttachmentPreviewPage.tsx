@@ -1,3 +1,4 @@
+import { visibleFileName } from "@corvane/client-sdk/files/attachmentNames.ts";
 import type { AttachmentEvidenceTarget } from "@corvane/client-sdk/files/evidence.ts";
 import Download from "lucide-react/icons/download";
 import ExternalLink from "lucide-react/icons/external-link";
@@ -106,7 +107,7 @@ export function ProductAttachmentPreviewPage(props: ProductAttachmentPreviewPage
   return (
     <Page data-slot="task-attachment-preview">
       <PageHeader
-        title={filename}
+        title={visibleFileName(filename)}
         leading={<ProductFileTypeIcon filename={filename} size={20} />}
         meta={
           comparison && (

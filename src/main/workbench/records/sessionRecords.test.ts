@@ -97,9 +97,11 @@ test.each(["session", "project"] as const)(
 );
 
 test("a clock that is set back doesn't make a conversation older than what other devices know of it", async () => {
+  // Before the workbench takes its clock.
+  vi.useFakeTimers({ toFake: ["Date"] });
   const w = createWorkbench();
   (await w.start()).end();
   const { updatedAt } = await w.until("completed");
-  vi.useFakeTimers({ now: updatedAt - 3_600_000, toFake: ["Date"] });
+  vi.setSystemTime(updatedAt - 3_600_000);
   expect((await asOwner(() => w.workbench.renameSession("s1", "Later"))).updatedAt).toBe(updatedAt);
 });
