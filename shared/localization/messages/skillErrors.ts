@@ -56,6 +56,12 @@ export const skillErrorMessages = defineMessages({
     "パッケージが大きすぎます。展開の前後とも 100 MB までです。",
     "패키지가 너무 큽니다. 압축 전후 모두 100MB까지입니다.",
   ],
+  "skills.fileNameRefused": [
+    "无法导入：Windows 不接受文件名“{path}”。请重命名后重试。",
+    "Not imported: Windows doesn't accept the file name “{path}”. Rename it and try again.",
+    "インポートできません。Windows ではファイル名「{path}」を使えません。名前を変えてやり直してください。",
+    "가져올 수 없습니다. Windows에서는 파일 이름 “{path}”을(를) 사용할 수 없습니다. 이름을 바꾼 후 다시 시도하세요.",
+  ],
   "skills.duplicatePath": [
     "技能中有同名的文件或文件夹。",
     "Two of the skill's files or folders have the same name.",

@@ -1,4 +1,5 @@
-import { failureCode, failureText } from "@corvane/client-sdk/errors/failures.ts";
+import { failureCode, failureField, failureText } from "@corvane/client-sdk/errors/failures.ts";
+import { isString } from "@corvane/client-sdk/validation/values.ts";
 import type { MessageKey, Translate } from "@corvane/localization";
 import { errorMessage } from "../data/errorMessage.ts";
 
@@ -43,6 +44,8 @@ const SKILL_ERRORS: readonly (readonly [RegExp, MessageKey])[] = [
 export function skillOperationError(failure: unknown, t: Translate, skillName = ""): string {
   const actual = /SKILL_REPLACE_NAME_MISMATCH:([\w.\u4e00-\u9fff-]{1,120})/.exec(failureText(failure))?.[1];
   if (actual) return t("skills.detail.replaceNameMismatch", { actual, expected: skillName });
+  const path = failureField(failure, "path");
+  if (isString(path)) return t("skills.fileNameRefused", { path });
   const code = failureCode(failure) ?? "";
   const key = SKILL_ERRORS.find(([pattern]) => pattern.test(code))?.[1];
   return key ? t(key) : errorMessage(failure, { fallback: "skills.operationFailed" }, t);
