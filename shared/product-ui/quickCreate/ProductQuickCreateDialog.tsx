@@ -40,6 +40,7 @@ import {
   WorkProjectPicker,
   WorkStatusPicker,
 } from "../workItems/fields/pickers.tsx";
+import { WorkDatePicker } from "../workItems/fields/WorkDatePicker.tsx";
 import { LocalExecutionAlert, type LocalExecution } from "./LocalExecutionAlert.tsx";
 import { newDraft, planCreation, type QuickCreateDraft, type QuickCreatePlan } from "./draft.ts";
 import { ACCEPTANCE_FIELD, QuickCreateOptions } from "./QuickCreateOptions.tsx";
@@ -274,6 +275,12 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
                   value={draft.projectId}
                   onValueChange={(projectId) => change({ projectId })}
                   buttonProps={{ className: "max-w-56" }}
+                />
+                <WorkDatePicker
+                  variant="pill"
+                  label={t("workItems.field.dueDate")}
+                  value={draft.dueDate || undefined}
+                  onChange={(dueDate) => change({ dueDate })}
                 />
                 <Button
                   size="compact"

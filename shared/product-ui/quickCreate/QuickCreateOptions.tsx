@@ -48,13 +48,14 @@ export function QuickCreateOptions({
           />
         </Field>
       )}
-      <div className="grid grid-cols-2 gap-x-3">
-        {(["startDate", "dueDate"] as const).map((name) => (
-          <Field key={name} label={t(`workItems.field.${name}`)}>
-            <Input type="date" value={draft[name]} onValueChange={(date) => onChange({ [name]: date })} />
-          </Field>
-        ))}
-      </div>
+      <Field label={t("workItems.field.startDate")}>
+        <Input
+          type="date"
+          className="w-48"
+          value={draft.startDate}
+          onValueChange={(startDate) => onChange({ startDate })}
+        />
+      </Field>
       <Field label={t("quickActions.acceptance")}>
         <Textarea
           autoGrow

@@ -4,12 +4,13 @@ import { Button } from "../../components/buttons/Button.tsx";
 import { Input } from "../../components/forms/Input.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "../../components/overlays/Popover.tsx";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
-import { FieldButton } from "./pickers.tsx";
+import { FieldButton, type FieldVariant } from "./pickers.tsx";
 
 interface WorkDatePickerProps {
   readonly label: string;
   readonly value: string | undefined;
   readonly disabled?: boolean;
+  readonly variant?: FieldVariant;
   /** A button in place of the one that shows the value. */
   readonly trigger?: ReactNode;
   /** A day, or the empty string for none. */
@@ -29,7 +30,7 @@ const toDay = (date: Date) =>
     .join("-");
 
 /** The usual days take one click. The field saves on request only, since it reports every half-typed year. */
-export function WorkDatePicker({ label, value, disabled, trigger, onChange }: WorkDatePickerProps) {
+export function WorkDatePicker({ label, value, disabled, variant, trigger, onChange }: WorkDatePickerProps) {
   const [t, format] = [useTranslate(), useFormat()];
   const [day, setDay] = useState<string>();
   const current = value?.slice(0, 10) ?? "";
@@ -42,9 +43,13 @@ export function WorkDatePicker({ label, value, disabled, trigger, onChange }: Wo
     <Popover modal open={day !== undefined} onOpenChange={(open) => setDay(open ? current : undefined)}>
       <PopoverTrigger disabled={disabled}>
         {trigger ?? (
-          <FieldButton aria-label={`${label}: ${text}`} className={value ? undefined : "text-muted"}>
+          <FieldButton
+            variant={variant}
+            aria-label={`${label}: ${text}`}
+            className={value ? undefined : "text-muted"}
+          >
             <CalendarDays aria-hidden="true" className="size-4 shrink-0 text-muted" />
-            <span className="truncate">{text}</span>
+            <span className="truncate">{value || variant !== "pill" ? text : label}</span>
           </FieldButton>
         )}
       </PopoverTrigger>
