@@ -23,9 +23,11 @@ test("a new account makes its first workspace and works on from there", async ()
   // No one has set a name yet.
   expect(await client.listWorkspaceMembersV1(id, accessToken)).toMatchObject([{ displayName: "lin.mei" }]);
 
-  await expect(client.createWorkspaceV1(names, accessToken)).rejects.toMatchObject({
-    code: "WORKSPACE_SLUG_TAKEN",
-  });
+  for (const slug of [names.slug, "members"]) {
+    await expect(client.createWorkspaceV1({ ...names, slug }, accessToken)).rejects.toMatchObject({
+      code: "WORKSPACE_SLUG_TAKEN",
+    });
+  }
   expect(await client.updateWorkspaceV1(`"${version}"`, id, settings, accessToken)).toMatchObject({
     name: "设计",
     version: version + 1,

@@ -4,6 +4,7 @@ import {
   type WorkspaceRecord,
 } from "@corvane/client-sdk/controlPlane/operations/workspaces.ts";
 import { canCreateWorkspace } from "@corvane/client-sdk/identity/workspaceRules.ts";
+import { isPageName } from "@corvane/client-sdk/navigation/routes.ts";
 import { findAccount } from "../login/accounts.ts";
 import { newId } from "../ids.ts";
 import { controlPlaneModule, ApiError, requireVersion, type ControlPlane } from "../module.ts";
@@ -63,7 +64,8 @@ const readWorkspace = ({ sql }: ControlPlane, workspaceId: string) =>
 function requireFreeSlug({ sql }: ControlPlane, tenantId: string, slug: string, workspaceId: string): void {
   const isTaken = sql.get`SELECT 1 FROM workspaces
     WHERE tenant_id = ${tenantId} AND slug = ${slug} AND id <> ${workspaceId}`;
-  if (isTaken) throw new ApiError(409, "WORKSPACE_SLUG_TAKEN");
+  const isKept = () => sql.get`SELECT 1 FROM workspaces WHERE id = ${workspaceId} AND slug = ${slug}`;
+  if (isTaken || (isPageName(slug) && !isKept())) throw new ApiError(409, "WORKSPACE_SLUG_TAKEN");
 }
 
 const readSelection = ({ sql }: ControlPlane, actorId: string) =>

@@ -11,6 +11,7 @@ test.each([
   ["🚀", "team-k7m2p", "TK"],
   ["x".repeat(39) + " y", "x".repeat(39), "XXX"],
   ["123", "123", "WORK"],
+  ["Members", "members-k7m2p", "MK"],
 ])("%s gets a slug and a prefix that the host accepts", (name, slug, prefix) => {
   expect(suggestWorkspaceSlug(name, "k7m2p")).toBe(slug);
   expect(slug).toMatch(/^[a-z0-9]+(?:-[a-z0-9]+)*$/);

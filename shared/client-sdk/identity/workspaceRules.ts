@@ -1,4 +1,5 @@
 import { toNameSearchKey } from "@corvane/localization/nameSearch.ts";
+import { isPageName } from "../navigation/routes.ts";
 
 /** What people may do in and with a workspace by their role there, and how a workspace gets its names. */
 
@@ -56,7 +57,7 @@ export function chanceEnding(): string {
 
 /**
  * The slug that a name gives by itself, with Han characters as their pinyin initials. The ending helps out
- * where that leaves too little.
+ * where that leaves too little, or a page's name.
  */
 export function suggestWorkspaceSlug(name: string, ending: string): string {
   const letters = name
@@ -64,7 +65,7 @@ export function suggestWorkspaceSlug(name: string, ending: string): string {
     .replace(/\p{Mark}+/gu, "")
     .replace(/\p{Script=Han}+/gu, (han) => ` ${toNameSearchKey(han)} `);
   const slug = toWorkspaceSlug(toWorkspaceSlug(letters).slice(0, MAX_SUGGESTION_LENGTH));
-  return slug.length >= MIN_SUGGESTION_LENGTH ? slug : `${slug || "team"}-${ending}`;
+  return slug.length >= MIN_SUGGESTION_LENGTH && !isPageName(slug) ? slug : `${slug || "team"}-${ending}`;
 }
 
 /** What stands before the numbers of the workspace's work items: short, and a letter first. */

@@ -23,11 +23,29 @@ export function withRouteParameters(route: string, parameters: Readonly<Record<s
 
 export const workspaceHref = (slug: string, route: string): string => `/${encodeURIComponent(slug)}${route}`;
 
+const PAGE_NAMES = new Set(
+  `agents attachments audit-logs autopilots billing chat chats digital-employees external-todos feedback files
+  group-chat guardrails home inbox issues knowledge mcp-hub meetings members models my-issues notifications
+  orchestrations organizations projects runs runtimes search settings skills squads usage value-flows
+  value-streams wiki work workspaces`.split(/\s+/),
+);
+
+/** Whether a page's route begins with it, so that no new workspace may have this address. */
+export const isPageName = (segment: string): boolean => PAGE_NAMES.has(segment);
+
+const segmentsOf = (pathname: string) => pathname.split("/").filter(Boolean);
+
+/** The workspace that an href names. An older one may be called like a page: only "/slug/page" means it then. */
+export function hrefWorkspaceSlug(href: string): string | undefined {
+  const [first = "", second = ""] = segmentsOf(routePath(href));
+  return isPageName(first) && !isPageName(second) ? undefined : first;
+}
+
 /** The route of an href; a route passes through unchanged. */
 export function desktopWorkspaceRoute(href: string, slug: string): string {
   const { pathname, search, hash } = parseRoute(href);
-  const segments = pathname.split("/").filter(Boolean);
-  if (segments[0] === slug) segments.shift();
+  const segments = segmentsOf(pathname);
+  if (hrefWorkspaceSlug(href) === slug) segments.shift();
   return `/${segments.join("/")}${search}${hash}`;
 }
 

@@ -38,7 +38,7 @@ function setUp(row: string, { role = "MEMBER", loaded = true } = {}) {
   const selectWorkspace = vi.fn<NavigationPorts["selectWorkspace"]>();
   const go = createTabNavigation(store, {
     workspace: () => workspace,
-    workspaces: () => [workspace, { id: "sales", slug: "sales" }],
+    workspaces: () => [workspace, { id: "sales", slug: "sales" }, { id: "people", slug: "members" }],
     selectWorkspace,
     openWorkspaceOverlay: () => undefined,
     workbenchExitDestination: () => "previous",
@@ -189,6 +189,16 @@ test("nothing is sent for the last tab, a pinned tab, declined unsaved work or a
   expect(ports.confirmDiscard).toHaveBeenCalledExactlyOnceWith(["c"]);
   expect(selectWorkspace).toHaveBeenCalledWith("sales");
   expect([...only.host.sent, ...host.sent]).toEqual([]);
+});
+
+test("a page is not taken for a workspace of the same name", async () => {
+  const { go, routes, selectWorkspace } = setUp("a");
+  await settled(go.navigate("/members"));
+  await settled(go.navigate("/members/01a2"));
+  expect(routes()).toBe("*/members/01a2");
+  expect(selectWorkspace).not.toHaveBeenCalled();
+  await go.navigate("/members/projects");
+  expect(selectWorkspace).toHaveBeenCalledWith("people");
 });
 
 test("a failure keeps the tabs and is reported, unless the window has left the workspace", async () => {

@@ -7,6 +7,7 @@ import {
 import {
   DEFAULT_ROUTE,
   desktopWorkspaceRoute,
+  hrefWorkspaceSlug,
   isLocalWorkbenchRoute,
   isProductHomeRoute,
   routeParameter,
@@ -173,9 +174,9 @@ export function createTabNavigation(store: TabStore, ports: NavigationPorts) {
       return ports.openWorkspaceOverlay(routeParameter(href, "intent") === "create" ? "create" : "select");
     }
     const { id, slug, role } = ports.workspace();
-    const firstSegment = path.split("/").find(Boolean);
-    const target = ports.workspaces().find((workspace) => workspace.slug === firstSegment);
-    if (target && target.id !== id && firstSegment !== slug) return ports.selectWorkspace(target.id);
+    const targetSlug = hrefWorkspaceSlug(href);
+    const target = ports.workspaces().find((workspace) => workspace.slug === targetSlug);
+    if (target && target.id !== id && targetSlug !== slug) return ports.selectWorkspace(target.id);
     const route = routeForRole(toRoute(href), role);
     if ((await returnFromRun(store, route, slug)) || (await closeDeletedWorkItemTabs(store, route))) return;
     await navigateActiveTab(route);
