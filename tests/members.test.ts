@@ -18,7 +18,7 @@ journey(
     await page.getByRole("button", { name: "邀请成员" }).click();
     await page.getByLabel("邮箱地址").fill("guest@example.com");
     await page.getByRole("button", { name: "创建邀请" }).click();
-    const link = await page.getByText("corvane://invite/").innerText();
+    const link = await page.getByText("corvane-dev://invite/").innerText();
     await page.keyboard.press("Escape");
 
     const second = createInstance({
@@ -65,7 +65,7 @@ journey("an owner imports, exports, and removes a member whose project changes h
     .setInputFiles(await workbookFile(["邮箱"], [["new@example.com"], ["nobody"]]));
   await page.getByText("邮箱地址无效").waitFor();
   await page.getByRole("button", { name: "导入 1 行" }).click();
-  await page.getByText("corvane://invite/").waitFor();
+  await page.getByText("corvane-dev://invite/").waitFor();
   await page.keyboard.press("Escape");
 
   await page.getByRole("searchbox").fill("ll");

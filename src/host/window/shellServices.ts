@@ -26,6 +26,7 @@ function createApplicationInformation(host: DesktopHost): Service<"application">
     info: () => ({
       ...host.use(applicationEndpoints),
       version: application.version,
+      urlScheme: host.identity.urlScheme,
       os: desktopOs(application.platform),
       systemVersion: application.systemVersion,
       systemLocale: matchLocale(application.preferredLanguages()),

@@ -13,6 +13,7 @@ const INFO = {
   os: "macos",
   systemVersion: "15",
   systemLocale: "en-US",
+  urlScheme: "corvane-dev",
 } as const;
 const ITEM: ProductFeedbackItem = {
   id: "f1",

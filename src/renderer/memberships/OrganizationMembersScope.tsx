@@ -11,6 +11,7 @@ import {
 import { useEffect, type ReactNode } from "react";
 import { useAccount, useBridge, useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 import { onWorkspaceEvents } from "../realtime/invalidation.ts";
+import { useShell } from "../shell/context.ts";
 import type { ActionScope } from "./actionScope.ts";
 import { memberImportAction, organizationImportAction } from "./importActions.ts";
 import { memberAction, organizationAction } from "./memberActions.ts";
@@ -44,6 +45,7 @@ export function OrganizationMembersScope({ children }: { readonly children: Reac
   const { id: workspaceId, role } = useWorkspace();
   const locale = useLocale();
   const invalidate = useInvalidate();
+  const { applicationInfo } = useShell();
   const snapshot = useOrganizationSnapshot().data;
   useEffect(
     () => onWorkspaceEvents(workspaceId, FOLLOWED_AGGREGATES)(() => void invalidate([MEMBERSHIPS])),
@@ -53,6 +55,7 @@ export function OrganizationMembersScope({ children }: { readonly children: Reac
   const scope: ActionScope = {
     memberships,
     viewerId: actorId,
+    invitationLink: (credential) => `${applicationInfo?.urlScheme ?? "corvane"}://invite/${credential}`,
     t: useTranslate(),
     formatNumber: useFormat().number,
     reload: () => invalidate([MEMBERSHIPS]),

@@ -5,11 +5,10 @@ import type { WorkspaceBridgeApi } from "../../bridge/api.ts";
 export interface ActionScope {
   readonly memberships: WorkspaceBridgeApi["memberships"];
   readonly viewerId: string;
+  readonly invitationLink: (credential: string) => string;
   readonly t: Translate;
   readonly formatNumber: (value: number) => string;
   /** Never rejects: a change that was made is a success, and a failed reload shows in the list. */
   readonly reload: () => Promise<void>;
   readonly refreshNames: () => Promise<void>;
 }
-
-export const invitationPath = (credential: string): string => `corvane://invite/${credential}`;

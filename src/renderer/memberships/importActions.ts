@@ -9,7 +9,7 @@ import {
 import { errorMessage } from "@corvane/product-ui/data/errorMessage.ts";
 import type { FormActionResult } from "@corvane/product-ui/memberships/commands.ts";
 import { memberErrors } from "@corvane/product-ui/memberships/errors.ts";
-import { invitationPath, type ActionScope } from "./actionScope.ts";
+import type { ActionScope } from "./actionScope.ts";
 
 type Step = "preview" | "commit";
 
@@ -104,7 +104,7 @@ export async function memberImportAction(
     const links = committedInvitations(preview).flatMap(
       ({ email, invitationToken, invitationDeliveryStatus }) =>
         invitationToken
-          ? { email, path: invitationPath(invitationToken), deliveryStatus: invitationDeliveryStatus }
+          ? { email, path: scope.invitationLink(invitationToken), deliveryStatus: invitationDeliveryStatus }
           : [],
     );
     return {

@@ -15,7 +15,7 @@ import type {
 } from "@corvane/product-ui/memberships/commands.ts";
 import { memberErrors, organizationErrors } from "@corvane/product-ui/memberships/errors.ts";
 import { PRODUCT_PROFILE_UPDATED_EVENT } from "@corvane/product-ui/profileEvents.ts";
-import { invitationPath, type ActionScope } from "./actionScope.ts";
+import type { ActionScope } from "./actionScope.ts";
 
 const INVITATION_DAYS = 30;
 const MAX_FAILURE_DETAILS = 3;
@@ -97,7 +97,7 @@ async function runMemberCommand(
           role: form.role,
           expiryDays: INVITATION_DAYS,
         });
-        links.push({ email, path: invitationPath(credential) });
+        links.push({ email, path: scope.invitationLink(credential) });
       }
       return done("organizationActions.invitationCreated");
     }

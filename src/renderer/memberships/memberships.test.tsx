@@ -22,6 +22,7 @@ const { actorId } = testSignedInState(["design"]);
 const scopeOf = (memberships: Fakes) => ({
   memberships: bindWorkspace(fakeBridge({ memberships }).bridge, "w").memberships,
   viewerId: actorId,
+  invitationLink: String,
   t: createTranslator("en-US"),
   formatNumber: String,
   reload: async () => {},

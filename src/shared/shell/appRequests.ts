@@ -6,6 +6,8 @@ export interface DesktopApplicationInformation {
   readonly apiUrl: string;
   readonly appUrl: string;
   readonly version: string;
+  /** Of the links that open this application: a run from source has a scheme of its own. */
+  readonly urlScheme: string;
   readonly os: DesktopOs;
   readonly systemVersion: string;
   readonly systemLocale: Locale;
