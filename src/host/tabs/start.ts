@@ -16,7 +16,7 @@ export const tabs: StartStep = {
     const root = path.join(host.shell.application.paths.userData, "tabs");
 
     async function resolveScope(workspaceId: string): Promise<string> {
-      const state = await auth.status();
+      const state = await auth.localStatus();
       const workspace = currentWorkspace(state);
       if (!state.authenticated || workspace?.id !== workspaceId)
         throw new Error("WORKBENCH_OWNER_SCOPE_DENIED");

@@ -26,11 +26,12 @@ function setUp(stored?: string) {
     mkdirSync(path.dirname(file));
     writeFileSync(file, stored);
   }
-  const world = { account: "ann", canShow: (route: string) => route !== "/issues/gone" };
+  const world = { account: "ann", canShow: async (_route: string) => true };
   const tabs = createAccountWorkspaceTabs(
     openStore,
     async () => world.account,
-    async (_workspaceId, route) => world.canShow(route),
+    (_workspaceId, route) => world.canShow(route),
+    10,
   );
   return { root, file, world, tabs };
 }
@@ -58,20 +59,23 @@ test.each([
   expect(readFileSync(`${file}.damaged`, "utf8")).toBe(stored);
 });
 
-test("tabs of unavailable work items are dropped and refused, but a failing check changes nothing", async () => {
-  const { file, tabs, world } = setUp(JSON.stringify(testTabs("a", "*b:/issues/gone")));
+test("tabs of work items that are gone are dropped; without an answer they stay and the workspace opens", async () => {
+  const { file, tabs, world } = setUp(JSON.stringify(testTabs("a:/issues/odd", "*b:/issues/gone")));
+  const withoutAnswer = [() => Promise.reject(new Error("OFFLINE")), () => new Promise<boolean>(() => {})];
+  for (const canShow of withoutAnswer) {
+    world.canShow = canShow;
+    expect(describeTabs(await tabs.load("design"))).toBe("a *b");
+    expect(describeTabs(await tabs.apply("design", { kind: "activate", tabId: "b" }))).toBe("a *b");
+  }
+  world.canShow = async (route) => route !== "/issues/gone";
   expect(describeTabs(await tabs.load("design"))).toBe("*a");
   await expect(tabs.apply("design", add("c", "/issues/gone"))).rejects.toThrow("WORK_ITEM_UNAVAILABLE");
-  world.canShow = () => {
-    throw new Error("OFFLINE");
-  };
-  await expect(tabs.load("design")).rejects.toThrow("OFFLINE");
-  expect(readFileSync(file, "utf8")).toContain("/issues/gone");
+  expect(readFileSync(file, "utf8")).not.toContain("/issues/gone");
 });
 
 test("a command is not written when the account changes while it waits", async () => {
   const { file, tabs, world } = setUp();
-  world.canShow = () => Boolean((world.account = "bob"));
+  world.canShow = async () => Boolean((world.account = "bob"));
   await expect(tabs.apply("design", add("a"))).rejects.toThrow("WORKBENCH_OWNER_SCOPE_DENIED");
   expect(existsSync(file)).toBe(false);
 });

@@ -27,6 +27,8 @@ export interface WorkspaceInput {
 
 export interface IdentityPort {
   readonly status: () => Promise<DesktopAuthState>;
+  /** The last known state, for work on local data; waits for no network once there is one. */
+  readonly localStatus?: () => Promise<DesktopAuthState>;
   /** The control plane's own response, bypassing every cache. */
   readonly refreshStatus?: () => Promise<DesktopAuthState>;
   /** Which login this is, without the network; fails when there is none. */

@@ -54,13 +54,16 @@ const closesAccount =
 
 /** Whatever changes who works where is done in turn, but ending the session waits for no other request. */
 export const identityRows = requestRows(identityRequests, "identity", {
-  restore: {
-    serialized: (identity, context) => async () => {
-      const state = await hostFollows(({ restore }) => restore)(identity, context)();
-      const { dependencies, serializeWorkspaceLifecycle } = context;
-      reconcileDesktopIdentityInBackground(dependencies, identity, state, serializeWorkspaceLifecycle);
-      return state;
-    },
+  // A page that opens doesn't wait for a change that hangs while offline; the host follows in its turn.
+  restore: (identity, context) => async () => {
+    const state = await identity.restore();
+    const { dependencies, serializeWorkspaceLifecycle } = context;
+    const followed = serializeWorkspaceLifecycle(async () =>
+      reconcileDesktopHostInBackground(dependencies, await identity.restore()),
+    );
+    void followed.catch(() => undefined);
+    reconcileDesktopIdentityInBackground(dependencies, identity, state, serializeWorkspaceLifecycle);
+    return state;
   },
   status: { serialized: hostFollows(({ status }) => status) },
 

@@ -24,7 +24,8 @@ export function currentWorkspaceOwner(state: DesktopAuthState): WorkbenchOwnerSc
 export async function requireCurrentWorkspaceAccess(
   dependencies: DesktopShellDependencies,
 ): Promise<DesktopWorkspaceAccess> {
-  const state = await requireService(dependencies, "identity").status();
+  const identity = requireService(dependencies, "identity");
+  const state = await (identity.localStatus ?? identity.status)();
   if (!state.authenticated) throw new Error("DESKTOP_AUTH_REQUIRED");
   const owner = currentWorkspaceOwner(state);
   if (!owner) throw new Error("WORKBENCH_OWNER_SCOPE_DENIED");

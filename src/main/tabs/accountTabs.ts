@@ -1,5 +1,5 @@
 import { parseRoute } from "@corvane/client-sdk/navigation/routes.ts";
-import { isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
+import { withTimeout } from "../../shared/async/withTimeout.ts";
 import type { TabCommand, WorkspaceTabsSnapshot } from "../../shared/tabs/types.ts";
 import { WorkspaceTabs, type TabSnapshotStore } from "./workspaceTabs.ts";
 
@@ -10,6 +10,9 @@ export interface AccountWorkspaceTabs {
 
 type RouteCheck = (workspaceId: string, route: string) => Promise<boolean>;
 
+/** How long opening a workspace or a work item waits for a slow control plane's word on it. */
+const ROUTE_CHECK_WAIT_MS = 1000;
+
 export function workItemIdForTabRoute(route: string): string | undefined {
   const { pathname, searchParams } = parseRoute(route);
   if (pathname === "/inbox") return searchParams.get("workItem") ?? undefined;
@@ -18,37 +21,19 @@ export function workItemIdForTabRoute(route: string): string | undefined {
   return id === "new" ? undefined : id;
 }
 
-/** The stored value without the tabs whose route may no longer be shown. It is validated afterwards. */
-async function withoutRefusedTabs(
-  stored: unknown,
-  canShow: (route: string) => Promise<boolean>,
-  leavingTabId?: string,
-) {
-  if (!isRecord(stored)) return stored;
-  const { tabs, history, activeTabId } = stored;
-  if (!Array.isArray(tabs) || !Array.isArray(history)) return stored;
-  const fieldOf = (entry: unknown, key: string) => (isRecord(entry) ? entry[key] : undefined);
-  const routeOf = (entry: unknown) => fieldOf(entry, "route");
-  const routes = [...new Set([...tabs, ...history].map(routeOf).filter(isString))];
-  const allowed = await Promise.all(routes.map(canShow));
-  const refused = new Set<unknown>(routes.filter((_, index) => !allowed[index]));
-  if (refused.size === 0) return stored;
-  const isKept = (entry: unknown) =>
-    !refused.has(routeOf(entry)) || (leavingTabId !== undefined && fieldOf(entry, "id") === leavingTabId);
-  const ids = tabs.filter(isKept).map((tab) => fieldOf(tab, "id"));
-  return {
-    ...stored,
-    tabs: tabs.filter(isKept),
-    history: history.filter(isKept),
-    activeTabId: ids.includes(activeTabId) ? activeTabId : (ids[0] ?? null),
-  };
-}
+/** Only a clear no refuses a route. Without an answer the tab stays, and its page says what is wrong. */
+const isRefused = (answer: Promise<boolean>, waitMs: number): Promise<boolean> =>
+  withTimeout(answer, waitMs, "TAB_ROUTE_CHECK_TIMEOUT").then(
+    (canShow) => !canShow,
+    () => false,
+  );
 
 /** One store per account. The account is resolved again after every wait and before every write. */
 export function createAccountWorkspaceTabs(
   openStore: (scope: string) => TabSnapshotStore,
   resolveScope: (workspaceId: string) => Promise<string>,
   canShowRoute: RouteCheck = () => Promise.resolve(true),
+  routeCheckWaitMs = ROUTE_CHECK_WAIT_MS,
 ): AccountWorkspaceTabs {
   const tabsByScope = new Map<string, WorkspaceTabs>();
 
@@ -59,15 +44,10 @@ export function createAccountWorkspaceTabs(
   function guardedStore(scope: string): TabSnapshotStore {
     const store = openStore(scope);
     return {
-      async load(workspaceId, leavingTabId) {
+      async load(workspaceId) {
         const stored = await store.load(workspaceId);
-        const shown = await withoutRefusedTabs(
-          stored,
-          (route) => canShowRoute(workspaceId, route),
-          leavingTabId,
-        );
         await verifyScope(workspaceId, scope);
-        return shown;
+        return stored;
       },
       async save(snapshot) {
         await verifyScope(snapshot.workspaceId, scope);
@@ -83,13 +63,33 @@ export function createAccountWorkspaceTabs(
     return tabs;
   }
 
+  async function refusedAmong(workspaceId: string, routes: Iterable<string>): Promise<ReadonlySet<string>> {
+    const distinct = [...new Set(routes)];
+    const refusals = await Promise.all(
+      distinct.map((route) => isRefused(canShowRoute(workspaceId, route), routeCheckWaitMs)),
+    );
+    return new Set(distinct.filter((_, index) => refusals[index]));
+  }
+
   return {
-    load: async (workspaceId) => tabsOf(await resolveScope(workspaceId)).load(workspaceId),
+    async load(workspaceId) {
+      const scope = await resolveScope(workspaceId);
+      const tabs = tabsOf(scope);
+      const snapshot = await tabs.load(workspaceId);
+      const entries = [...snapshot.tabs, ...snapshot.history];
+      const refused = await refusedAmong(
+        workspaceId,
+        entries.map(({ route }) => route),
+      );
+      await verifyScope(workspaceId, scope);
+      return refused.size === 0 ? snapshot : tabs.forget(workspaceId, refused);
+    },
+
     async apply(workspaceId, command) {
       const scope = await resolveScope(workspaceId);
       const route =
         command.kind === "add" ? command.tab.route : command.kind === "navigate" ? command.route : undefined;
-      if (route !== undefined && !(await canShowRoute(workspaceId, route)))
+      if (route !== undefined && (await refusedAmong(workspaceId, [route])).size > 0)
         throw new Error("WORK_ITEM_UNAVAILABLE");
       await verifyScope(workspaceId, scope);
       return tabsOf(scope).apply(workspaceId, command);

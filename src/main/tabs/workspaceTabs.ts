@@ -7,8 +7,8 @@ import { validateSnapshot } from "../../shared/tabs/snapshot.ts";
 const HISTORY_TTL_MS = 30 * 24 * 60 * 60 * 1000;
 
 export interface TabSnapshotStore {
-  /** Null when there is none. `leavingTabId` is about to lose its route, so it stays whatever that is. */
-  load(workspaceId: string, leavingTabId?: string): Promise<unknown>;
+  /** Null when there is none. */
+  load(workspaceId: string): Promise<unknown>;
   save(snapshot: WorkspaceTabsSnapshot): Promise<void>;
   /** Keeps a damaged snapshot under another name, so that the workspace can start empty. */
   moveAside(workspaceId: string): Promise<void>;
@@ -34,17 +34,29 @@ export class WorkspaceTabs {
 
   apply(workspaceId: string, command: TabCommand): Promise<WorkspaceTabsSnapshot> {
     return this.#enqueue(workspaceId, async () => {
-      const leavingTabId =
-        command.kind === "navigate" || command.kind === "close" ? command.tabId : undefined;
-      const { snapshot, expiredTabIds } = await this.#read(workspaceId, leavingTabId);
+      const { snapshot, expiredTabIds } = await this.#read(workspaceId);
       if (command.kind === "restore" && expiredTabIds.has(command.tabId))
         throw new Error("TAB_HISTORY_EXPIRED");
-      const next = reduceTabs(snapshot, command, this.#now(), this.#historyTtlMs);
-      // Never write what the next load would reject.
-      const valid = this.#validate(next, workspaceId).snapshot;
-      await this.#store.save(valid);
-      return valid;
+      return this.#save(reduceTabs(snapshot, command, this.#now(), this.#historyTtlMs));
     });
+  }
+
+  /** Drops the tabs, open and closed, whose route may no longer be shown. */
+  forget(workspaceId: string, routes: ReadonlySet<string>): Promise<WorkspaceTabsSnapshot> {
+    return this.#enqueue(workspaceId, async () => {
+      const { snapshot } = await this.#read(workspaceId);
+      const tabs = snapshot.tabs.filter(({ route }) => !routes.has(route));
+      const active = tabs.find(({ id }) => id === snapshot.activeTabId) ?? tabs[0];
+      const history = snapshot.history.filter(({ route }) => !routes.has(route));
+      return this.#save({ ...snapshot, tabs, history, activeTabId: active?.id ?? null });
+    });
+  }
+
+  async #save(next: WorkspaceTabsSnapshot): Promise<WorkspaceTabsSnapshot> {
+    // Never write what the next load would reject.
+    const valid = this.#validate(next, next.workspaceId).snapshot;
+    await this.#store.save(valid);
+    return valid;
   }
 
   async #enqueue<Value>(workspaceId: string, step: () => Promise<Value>): Promise<Value> {
@@ -58,9 +70,9 @@ export class WorkspaceTabs {
     return validateSnapshot(value, workspaceId, this.#now(), this.#historyTtlMs);
   }
 
-  async #read(workspaceId: string, leavingTabId?: string) {
+  async #read(workspaceId: string) {
     const empty = { workspaceId, activeTabId: null, tabs: [], history: [], savedAt: this.#now() };
-    const stored = await this.#store.load(workspaceId, leavingTabId);
+    const stored = await this.#store.load(workspaceId);
     let result;
     try {
       result = this.#validate(stored ?? empty, workspaceId);

@@ -128,6 +128,13 @@ test("a restart without the network shows who is signed in, and signing out then
   await expect(restarted.status()).rejects.toThrow(
     "DESKTOP_AUTH_SERVICE_UNAVAILABLE:CONTROL_PLANE_UNREACHABLE",
   );
+  // Work on local data goes on, and sends few requests meanwhile.
+  const before = network.count(REFRESH);
+  for (const each of [restarted, start(), restarted, restarted]) {
+    expect(await each.loadWorkbenchIdentity()).toMatchObject(state);
+  }
+  await restarted.status().catch(() => undefined);
+  expect(network.count(REFRESH) - before).toBeLessThanOrEqual(3);
   expect(await start().restore()).toEqual(state);
   expect(await restarted.logout()).toEqual({ authenticated: false });
   expect(await filesOf(userData)).toEqual([]);

@@ -36,10 +36,10 @@ export function createDesktopAuthService(collaborators: DesktopAuthCollaborators
     ...invitationOperations(core),
     ...profileOperations(core),
 
-    /** For binding what the host does to the login that requested it. */
+    /** For binding what the host does to the login that requested it, also while offline. */
     loadWorkbenchIdentity: async (): Promise<WorkbenchIdentity> => {
-      const session = await core.requireSession();
-      const state = await core.status();
+      const session = await core.localSessionIdentity();
+      const state = await core.localStatus();
       const isStillSignedIn =
         state.authenticated &&
         state.actorId === session.actorId &&

@@ -1,6 +1,7 @@
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
 import type { DesktopAuthState } from "../../../shared/identity/authState.ts";
+import type { LogicalSession } from "./records.ts";
 
 /** Keeps the login between launches. Only the auth service decides what it holds. */
 export interface DesktopAuthSessionStore {
@@ -29,6 +30,8 @@ export interface DesktopAuthCollaborators {
 export interface DesktopAuthCore extends DesktopAuthCollaborators {
   /** The state as the control plane reports it, at most 30 seconds old. */
   status(): Promise<DesktopAuthState>;
+  /** The last known state, for work on local data; waits for no network once there is one. */
+  localStatus(): Promise<DesktopAuthState>;
   refreshStatus(): Promise<DesktopAuthState>;
   invalidateStatusCache(): void;
   /** The last state cached by `status`, if it is still valid. */
@@ -36,7 +39,7 @@ export interface DesktopAuthCore extends DesktopAuthCollaborators {
 
   /** The stored login, bound to this desktop and with an access token that is good for a while. */
   requireSession(): Promise<LoginSession>;
-  isCurrentLogicalSession(session: LoginSession): Promise<boolean>;
+  isCurrentLogicalSession(session: LogicalSession): Promise<boolean>;
   /** For new logins, in place of whichever was there. */
   saveSession(session: LoginSession): Promise<void>;
   /** Removes the login and its cached state. Returns false if the login is another account's. */

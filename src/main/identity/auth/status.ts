@@ -2,7 +2,12 @@ import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client
 import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
 import { todayPartnerBackgroundVariant } from "@corvane/client-sdk/agents/digitalPartner.ts";
 import type { DesktopAuthState, SignedInState } from "../../../shared/identity/authState.ts";
-import { assertWorkbenchAuthentication, currentWorkbenchAccess, identityChanged } from "../ownerAccess.ts";
+import {
+  assertWorkbenchAuthentication,
+  currentWorkbenchAccess,
+  identityChanged,
+  withoutWorkbenchAccess,
+} from "../ownerAccess.ts";
 import type { DesktopAuthSessionStore } from "./core.ts";
 import type { DesktopWorkspace } from "./desktopWorkspace.ts";
 import { authFailureCode, desktopAuthFailure, isTerminalAuthFailure } from "./failures.ts";
@@ -13,6 +18,9 @@ import type { UsableSession } from "./usableSession.ts";
 
 /** How long a control plane response is cached, for services and pages that poll. */
 const STATUS_CACHE_MILLISECONDS = 30_000;
+
+/** How soon work on local data asks again for a state that could not be read. */
+const BACKGROUND_RETRY_MILLISECONDS = 5000;
 
 export const SIGNED_OUT: DesktopAuthState = { authenticated: false };
 
@@ -37,13 +45,22 @@ export function signedInStatus({ client, sessions, login, usable, workspace, now
   /** Incremented whenever responses become stale, including the one in flight. */
   let epoch = 0;
   let cached: (LogicalSession & { readonly checkedAt: number; readonly state: SignedInState }) | undefined;
+  /** The last valid state, of whatever age. */
+  let latest: (LogicalSession & { readonly state: SignedInState }) | undefined;
+  let refreshedInBackgroundAt = -Infinity;
   let inFlight: (LogicalSession & { readonly result: Promise<DesktopAuthState | undefined> }) | undefined;
 
   function invalidateStatusCache(): void {
     epoch += 1;
     cached = undefined;
     inFlight = undefined;
+    refreshedInBackgroundAt = -Infinity;
     remember();
+  }
+
+  function accept({ actorId, sessionId }: LogicalSession, state: SignedInState): void {
+    latest = { actorId, sessionId, state };
+    remember(state);
   }
 
   /** A read error says nothing about the login, but the cached state must not be used meanwhile. */
@@ -115,7 +132,7 @@ export function signedInStatus({ client, sessions, login, usable, workspace, now
       workspace.rememberDesktopWorkspaceSelection(stored, state.currentWorkspaceId);
       await sessions.saveState?.(state).catch(ignore);
       if (!(await isStillCurrent(state.currentWorkspaceId))) return undefined;
-      remember(state);
+      accept(stored, state);
       cached = { actorId: stored.actorId, sessionId: stored.sessionId, checkedAt: now(), state };
       return state;
     } catch (failure) {
@@ -168,13 +185,43 @@ export function signedInStatus({ client, sessions, login, usable, workspace, now
     if (!(await login.isCurrentLogicalSession(session))) return restore();
     if (!state?.authenticated || state.actorId !== actorId) return signOutWithoutState();
     workspace.rememberDesktopWorkspaceSelection(session, state.currentWorkspaceId);
-    remember(state);
-    return { ...state, partnerBackgroundVariant: todayPartnerBackgroundVariant(actorId, sessionId) };
+    const restored = {
+      ...state,
+      partnerBackgroundVariant: todayPartnerBackgroundVariant(actorId, sessionId),
+    };
+    accept(session, restored);
+    return restored;
+  }
+
+  function refreshInBackground(session: LoginSession): void {
+    const age = now() - refreshedInBackgroundAt;
+    if (cachedState(session) || (age >= 0 && age < BACKGROUND_RETRY_MILLISECONDS)) return;
+    refreshedInBackgroundAt = now();
+    void withoutWorkbenchAccess(status).catch(ignore);
+  }
+
+  /**
+   * For work on what this computer stores. It waits for the control plane only until that has answered
+   * once, and notices what was changed elsewhere a moment later.
+   */
+  async function localStatus(): Promise<DesktopAuthState> {
+    const session = await loadLogin();
+    if (!session || Date.parse(session.refreshExpiresAt) <= now()) return status();
+    assertWorkbenchAuthentication(session.actorId, session.sessionId);
+    if (!latest || !sameLogicalSession(latest, session)) await restore();
+    if (!latest || !sameLogicalSession(latest, session)) return status();
+    const { state } = latest;
+    const currentWorkspaceId = workspace.desktopWorkspaceId(session);
+    // The user has just moved to a workspace that is not listed yet.
+    if (!state.workspaces.some(({ id }) => id === currentWorkspaceId)) return status();
+    refreshInBackground(session);
+    return { ...state, currentWorkspaceId };
   }
 
   return {
     restore,
     status,
+    localStatus,
     invalidateStatusCache,
     cachedStatus: (): SignedInState | undefined => cached?.state,
 

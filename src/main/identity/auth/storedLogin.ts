@@ -1,7 +1,7 @@
 import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
 import { createSerialQueue } from "../../../shared/async/serialQueue.ts";
 import type { DesktopAuthSessionStore } from "./core.ts";
-import { sameLogicalSession, sameSessionVersion } from "./records.ts";
+import { sameLogicalSession, sameSessionVersion, type LogicalSession } from "./records.ts";
 
 /**
  * Every write of the login goes through here, one after the other, and looks at what is stored when its
@@ -57,7 +57,7 @@ export function storedLogin(sessions: DesktopAuthSessionStore, changed: () => vo
         return replacement;
       }),
 
-    async isCurrentLogicalSession(session: LoginSession): Promise<boolean> {
+    async isCurrentLogicalSession(session: LogicalSession): Promise<boolean> {
       const stored = await readable();
       return stored !== null && sameLogicalSession(stored, session);
     },
