@@ -11,6 +11,7 @@ export { navigationDomain } from "./navigation/domain.ts";
 export { productSettingsDomain } from "./productSettings/domain.ts";
 export { projectsDomain } from "./projects/domain.ts";
 export { quickCreateDomain } from "./quickCreate/domain.ts";
+export { realtimeDomain } from "./realtime/domain.ts";
 export { runsDomain } from "./runs/domain.ts";
 export { runtimesDomain } from "./runtimes/domain.ts";
 export { skillsDomain } from "./skills/domain.ts";

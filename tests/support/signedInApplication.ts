@@ -33,6 +33,8 @@ interface Options {
   readonly firstRunGuide?: boolean;
   /** Keeps the control plane's data on disk, in this folder. */
   readonly dataRoot?: string;
+  /** The address at which the application reaches the control plane, such as a connection that a test cuts. */
+  readonly connectThrough?: (baseUrl: string) => string;
   /** Makes this a second desktop of that application's account, in its workspace. */
   readonly sameAccountAs?: {
     readonly plane: RunningControlPlane;
@@ -55,6 +57,7 @@ export async function startSignedInApplication({
   browserSwitches,
   firstRunGuide = false,
   dataRoot,
+  connectThrough,
   sameAccountAs,
 }: Options = {}) {
   await using resources = new AsyncDisposableStack();
@@ -90,11 +93,12 @@ export async function startSignedInApplication({
     return created;
   }
 
+  const connection = connectThrough?.(baseUrl) ?? baseUrl;
   const language = locale.replace("-", "_");
   const instance = createInstance(
     {
-      CORVANE_DEV_API_URL: baseUrl,
-      CORVANE_DEV_APP_URL: baseUrl,
+      CORVANE_DEV_API_URL: connection,
+      CORVANE_DEV_APP_URL: connection,
       LANGUAGE: language,
       LANG: `${language}.UTF-8`,
       ...environment,

@@ -19,6 +19,13 @@ export const desktopShellTabMessages = defineMessages({
     "読み込めませんでした。もう一度お試しください。",
     "불러오지 못했습니다. 다시 시도해 주세요.",
   ],
+  "desktop.shell.offline": ["离线", "Offline", "オフライン", "오프라인"],
+  "desktop.shell.offlineDescription": [
+    "无法连接到服务器。本机上的对话仍可查看，其他内容会在恢复连接后自动更新。",
+    "The server can't be reached. Conversations on this computer stay available, and everything else returns by itself.",
+    "サーバーに接続できません。このコンピューターの会話は引き続き表示でき、その他は接続が戻ると自動で更新されます。",
+    "서버에 연결할 수 없습니다. 이 컴퓨터의 대화는 계속 볼 수 있으며, 나머지는 연결되면 자동으로 업데이트됩니다.",
+  ],
   "desktop.shell.stateSaved": [
     "标签页已保存。",
     "Your tabs are saved.",

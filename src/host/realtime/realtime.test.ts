@@ -56,8 +56,14 @@ async function startDesktop({ applicationUrl }: { applicationUrl?: string } = {}
   const names = { name: "Team", slug: "team", workItemPrefix: "TEAM", avatar: null };
   const { id: workspaceId, tenantId } = await client.createWorkspaceV1(names, session.accessToken);
   const workspaces = [testWorkspace(workspaceId, { tenantId })];
+  const status = async () => ({
+    ...testSignedInState([workspaceId]),
+    actorId: session.actorId,
+    workspaces,
+  });
   const identity = {
-    status: async () => ({ ...testSignedInState([workspaceId]), actorId: session.actorId, workspaces }),
+    status,
+    localStatus: status,
     requireSession: async () => session,
   };
   const openSocket = createHostWebSocketFactory(

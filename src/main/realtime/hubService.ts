@@ -27,7 +27,7 @@ import { isUuid } from "@corvane/client-sdk/validation/values.ts";
 import type { DesktopAuthState } from "../../shared/identity/authState.ts";
 import type { RealtimeSubscriptionRequest } from "../../shared/realtime/requests.ts";
 import { withoutWorkbenchAccess } from "../identity/ownerAccess.ts";
-import type { ScopeIdentity } from "../identity/workspaceScope.ts";
+import type { DesktopAuthService } from "../identity/auth/authService.ts";
 import type { StreamExecutionEvents } from "./eventStreamProxy.ts";
 import { orchestrationObserver, type OrchestrationChanged } from "./orchestrationObserver.ts";
 import { desktopRealtimeWebSocketUrl, validateSubscriptionRequest } from "./validation.ts";
@@ -36,7 +36,7 @@ type HubClient = Pick<RealtimeWebSocketHubClient, "state" | "subscribe" | "start
 
 export interface RealtimeHubDependencies {
   readonly client: Pick<ControlPlaneClient, "issueRealtimeTicketV1">;
-  readonly identity: ScopeIdentity;
+  readonly identity: Pick<DesktopAuthService, "localStatus" | "requireSession">;
   readonly baseUrl: string;
   readonly cursorStore: RealtimeCursorStore;
   readonly streams: { readonly stream: StreamExecutionEvents };
@@ -169,7 +169,8 @@ export class DesktopRealtimeHubService {
     this.#subscriptions.set(subscriptionId, subscription);
     const isCurrent = () => this.#subscriptions.get(subscriptionId) === subscription;
     try {
-      const state = await this.#dependencies.identity.status();
+      // Also offline: the connection itself waits for the control plane to be back.
+      const state = await this.#dependencies.identity.localStatus();
       if (!isCurrent()) return subscription;
       const connection = this.#connectionFor(state, workspaceId);
       subscription.connection = connection;

@@ -12,6 +12,7 @@ import type {
 } from "@corvane/client-sdk/workbench/historyPages.ts";
 import type { WorkbenchSearchResult } from "@corvane/client-sdk/workbench/search.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
+import { withTimeout } from "../../../shared/async/withTimeout.ts";
 import { currentWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import { requireBoundOwner } from "../../workbench/queries/sessionLists.ts";
 import type { RemoteSessionClaim, WorkbenchSessionStore } from "../../workbench/sessionStore.ts";
@@ -30,6 +31,10 @@ import { backfill, deleteSession, loadLocalSummary, saveSession } from "./writes
 
 const UPLOAD_DELAYS = { uploadMs: 1000, retryMs: 10_000 };
 const CLOUD_PAGE_SIZE = 100;
+type CloudPage = Pick<CloudSessionPage, "items" | "deletedIds">;
+
+/** Local conversations don't wait longer than this for those in the cloud. */
+const CLOUD_WAIT_MS = 1500;
 const EMPTY_PAGE: WorkbenchHistoryPage = { entries: [], hasMoreBefore: false, hasMoreAfter: false, total: 0 };
 
 type Session = StoredWorkbenchSession;
@@ -67,6 +72,8 @@ export class CloudSyncedWorkbenchSessionStore implements WorkbenchSessionStore {
   readonly #local: WorkbenchSessionStore;
   readonly #ownership: SessionOwnership;
   readonly #backfilled = new Set<string>();
+  /** By owner, the cloud's sessions as last read. */
+  readonly #cloudPages = new Map<string, CloudPage>();
   readonly #onRenamed: CloudSyncOptions["onRenamed"];
   readonly #onDeleted: CloudSyncOptions["onDeleted"];
 
@@ -238,17 +245,21 @@ export class CloudSyncedWorkbenchSessionStore implements WorkbenchSessionStore {
     return projectSummary(record, owner);
   }
 
-  /** Empty when the cloud is out of reach: the local results stand. */
-  async #cloudPage(
-    owner: WorkbenchOwnerScope,
-    query: string,
-  ): Promise<Pick<CloudSessionPage, "items" | "deletedIds">> {
-    try {
+  /** As last read when the cloud is out of reach or slow; the local results stand without it. */
+  async #cloudPage(owner: WorkbenchOwnerScope, query: string): Promise<CloudPage> {
+    const key = workbenchOwnerKey(owner);
+    const { client, onError } = this.#context;
+    const read = async () => {
       const { tenantId, workspaceId, accessToken } = await credentials(this.#context, owner);
-      return await this.#context.client.list(tenantId, workspaceId, accessToken, query, 1, CLOUD_PAGE_SIZE);
+      const page = await client.list(tenantId, workspaceId, accessToken, query, 1, CLOUD_PAGE_SIZE);
+      if (query === "") this.#cloudPages.set(key, { items: page.items });
+      return page;
+    };
+    try {
+      return await withTimeout(read(), CLOUD_WAIT_MS, "WORKBENCH_CLOUD_SESSIONS_TIMEOUT");
     } catch (failure) {
-      this.#context.onError(failure);
-      return { items: [] };
+      onError(failure);
+      return (query === "" && this.#cloudPages.get(key)) || { items: [] };
     }
   }
 

@@ -1,0 +1,45 @@
+import { OfflineNotice } from "@corvane/product-ui/shell/OfflineNotice.tsx";
+import { useQueryClient } from "@tanstack/react-query";
+import { useEffect, useState } from "react";
+import { useWorkspace } from "../data/pageContext.ts";
+import { isRealtimeLive, subscribeDesktopWorkspace } from "./subscriptions.ts";
+
+/** Connecting and short interruptions are not worth a notice. */
+const NOTICE_DELAY_MS = 4000;
+
+/** Says that the platform is out of reach, and has every page read its data again once it is back. */
+export function ConnectionNotice() {
+  const { id } = useWorkspace();
+  const client = useQueryClient();
+  const [offline, setOffline] = useState(false);
+
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    let noticed = false;
+    const wait = () => {
+      timer ??= setTimeout(() => {
+        noticed = true;
+        setOffline(true);
+      }, NOTICE_DELAY_MS);
+    };
+    wait();
+    const unsubscribe = subscribeDesktopWorkspace({
+      workspaceId: id,
+      onEvent: () => undefined,
+      onState(state) {
+        if (!isRealtimeLive(state)) return wait();
+        clearTimeout(timer);
+        timer = undefined;
+        setOffline(false);
+        if (noticed) void client.invalidateQueries();
+        noticed = false;
+      },
+    });
+    return () => {
+      clearTimeout(timer);
+      unsubscribe();
+    };
+  }, [id, client]);
+
+  return offline && <OfflineNotice />;
+}
