@@ -27,7 +27,10 @@ function matchPosition({ title, body = "" }: SearchableResource, needle: string)
 
 function snippet(resource: SearchableResource, needle: string): string {
   const { identifier, body = "" } = resource;
-  const start = Math.max(0, matchPosition(resource, needle) - SNIPPET_LEAD);
+  const position = matchPosition(resource, needle);
+  const lead = body.slice(Math.max(0, position - SNIPPET_LEAD), position);
+  // Not in the middle of a word, where there are spaces between them.
+  const start = position <= SNIPPET_LEAD ? 0 : position - lead.length + (lead.search(/\s/) + 1);
   const end = start + SNIPPET_LENGTH;
   const excerpt = withoutMarkdown(body.slice(start, end)).toWellFormed().replaceAll(/\s+/g, " ").trim();
   const text = `${start > 0 ? "…" : ""}${excerpt}${end < body.length ? "…" : ""}`;

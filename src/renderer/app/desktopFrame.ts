@@ -1,7 +1,7 @@
 import { matchLocale, type Locale } from "@corvane/localization/locales.ts";
 import { loadMessages } from "@corvane/localization/messageTables.ts";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
-import type { Appearance, DesktopAuthState } from "../../shared/identity/authState.ts";
+import { currentWorkspace, type Appearance, type DesktopAuthState } from "../../shared/identity/authState.ts";
 import type { DeepLink } from "../../shared/shell/deepLinks.ts";
 import type { DesktopAccountProfile } from "../../shared/identity/types.ts";
 import { applyAppearance, onSystemThemeChange } from "./appearance.ts";
@@ -44,7 +44,7 @@ export class DesktopFrame {
       app.onSystemLocaleChanged((locale) => {
         if (!accountOf(this.#state.auth)) this.updateLocale(locale);
       }),
-      identity.onStateChanged((state) => (state.authenticated ? this.updateAuth(state) : this.#expire())),
+      identity.onStateChanged((state) => (state.authenticated ? this.receiveAuth(state) : this.#expire())),
       shell.onAuthRequired(() => this.#expire()),
       shell.onWindowStateChanged(({ maximized }) => this.change({ windowMaximized: maximized })),
       shell.onNotificationOpen((request) => this.change({ pendingNotificationOpen: request })),
@@ -76,21 +76,27 @@ export class DesktopFrame {
 
   /** The only way in for a signed-in state, whoever has obtained it. */
   readonly updateAuth = (next: DesktopAuthState): void => {
-    this.change(withAuth(this.#state, next));
     rememberWorkspace(next);
+    this.#applyAuth(next);
+  };
+
+  #applyAuth(next: DesktopAuthState): void {
+    this.change(withAuth(this.#state, next));
     if (!next.authenticated) {
       this.navigationType = undefined;
       return;
     }
     this.updateAppearance(next.appearance);
     this.updateLocale(next.locale);
-  };
+  }
 
   /** Takes what nobody here has asked for, which may have cost the user their workspace. */
   readonly receiveAuth = (next: DesktopAuthState): void => {
     const lostWorkspace = lostWorkspaceOf(next);
-    this.updateAuth(next);
-    if (lostWorkspace !== undefined) this.change({ lostWorkspace });
+    // Somebody without any other workspace is told at the next start, too.
+    if (lostWorkspace === undefined || currentWorkspace(next)) this.updateAuth(next);
+    else this.#applyAuth(next);
+    this.change({ lostWorkspace });
   };
 
   /** Takes what the screens of one account obtain, or those of nobody yet, until somebody else is signed in. */

@@ -41,7 +41,6 @@ export const accountOf = (auth: DesktopAuthState | undefined): SignedInState | u
 /** Whoever signs in next goes through all that comes before the workspace. */
 const everyGateAgain = {
   workspaceOverlay: undefined,
-  lostWorkspace: undefined,
   personalInvitationsDoneFor: undefined,
   personalizationDoneScopes: new Set<string>(),
   createdWorkspaceOnboardingScope: undefined,
@@ -62,6 +61,7 @@ export function withAuth(state: FrameState, next: DesktopAuthState): FrameState 
     ...state,
     auth: next,
     loginError: undefined,
+    lostWorkspace: undefined,
     ...(leavesWorkspace && changesActor && { pendingDeepLinks: [], pendingNotificationOpen: undefined }),
     ...(!next.authenticated && everyGateAgain),
   };
