@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { mkdtemp, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { writeZip } from "@corvane/client-sdk/zip/writer.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { convertLocalOfficeDocumentToPdf } from "./convertToPdf.ts";
 import { localOfficeCommandCandidates, localOfficeInvocation, runOffice } from "./officeProgram.ts";
@@ -42,6 +43,22 @@ test("candidates are tried in order, absent ones are remembered, and nothing sta
   await convert("a");
   expect(runs.join()).toBe("absent,bad,good,bad,good,absent,bad,good");
   expect([...folders].some((folder) => existsSync(folder))).toBe(false);
+});
+
+test("a document may load nothing, and neither it nor the program may fill the memory", async () => {
+  const docx = "application/vnd.openxmlformats-officedocument.wordprocessingml.document";
+  const execute = vi.fn<typeof runOffice>(async (_command, _args, { cwd }) => {
+    const settings = await readFile(path.join(cwd, "profile/user/registrymodifications.xcu"), "utf8");
+    expect(settings).toMatch(/BlockUntrustedRefererLinks.*<value>true/);
+    await writeFile(path.join(cwd, "source.pdf"), "%PDF-");
+  });
+  const convert = async (size: number) => {
+    const bytes = await writeZip([{ name: "word/document.xml", content: new Uint8Array(size) }]);
+    return convertLocalOfficeDocumentToPdf({ bytes, mediaType: docx }, { commands: ["office"], execute });
+  };
+  expect(await convert(1024)).toBeDefined();
+  expect(await convert(65 * 1024 * 1024)).toBeUndefined();
+  expect(execute).toHaveBeenCalledOnce();
 });
 
 test("an installation that fails is not tried again under its other names", async () => {

@@ -1,10 +1,11 @@
 import { hash } from "node:crypto";
-import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
 import { DOCUMENT_PREVIEW_MEDIA_TYPES } from "@corvane/client-sdk/files/documentPreview.ts";
 import { mediaTypeEssence } from "@corvane/client-sdk/files/previewMediaTypes.ts";
+import { openZip } from "@corvane/client-sdk/zip/reader.ts";
 import { digestParts } from "./digest.ts";
 import {
   localOfficeCommandCandidates,
@@ -12,10 +13,13 @@ import {
   resolveProgram,
   runOffice,
   stopOfficeProcessesForProfile,
+  writeOfficeSettings,
   type Environment,
 } from "./officeProgram.ts";
 
 const OFFICE_PREVIEW_TIMEOUT_MS = 45_000;
+/** LibreOffice takes up to 20 times as much memory. */
+const MAX_GROWTH_BYTES = 64 * 1024 * 1024;
 const MISSING_CONVERTER_MS = 30_000;
 const MAX_MISSING_CONVERTERS = 128;
 const CONVERTED_EXTENSIONS = ["doc", "docx", "xls", "xlsx", "ppt", "pptx", "odt", "ods", "odp"];
@@ -52,6 +56,18 @@ const startsWith = (bytes: Uint8Array, signature: string) =>
 
 export const isPdf = (bytes: Uint8Array): boolean => startsWith(bytes, "%PDF-");
 
+/** What an archive's parts gain when they are unpacked: next to nothing for pictures and films, a lot for a bomb. */
+function growsTooLarge(bytes: Uint8Array): boolean {
+  if (!startsWith(bytes, "PK")) return false;
+  try {
+    let growth = 0;
+    for (const { size, compressedSize } of openZip(bytes)) growth += Math.max(0, size - compressedSize);
+    return growth > MAX_GROWTH_BYTES;
+  } catch {
+    return true;
+  }
+}
+
 /** The extension of a media type that the office suite converts. */
 export function officeExtension(mediaType: string): string | undefined {
   const extension = CONVERTED_EXTENSIONS.find(
@@ -83,7 +99,7 @@ async function convertOnce(
   const profileArgument = `-env:UserInstallation=${pathToFileURL(profile).href}`;
   const stopLeftovers = async () => platform === "darwin" && stopOfficeProcessesForProfile(profileArgument);
   try {
-    await mkdir(profile, { mode: 0o700 });
+    await writeOfficeSettings(profile);
     const environment = Object.fromEntries(
       Object.entries(env).filter(([name]) => !PROXY_VARIABLE.test(name)),
     );
@@ -121,7 +137,7 @@ async function convert(
   options: ConversionOptions = {},
 ): Promise<Uint8Array | undefined> {
   const extension = officeExtension(mediaType);
-  if (!extension || bytes.length === 0) return undefined;
+  if (!extension || bytes.length === 0 || growsTooLarge(bytes)) return undefined;
   const { env = process.env, platform = process.platform, execute = runOffice } = options;
   const { commands = localOfficeCommandCandidates(platform, env) } = options;
   const key = await digestParts(

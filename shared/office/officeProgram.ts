@@ -8,6 +8,10 @@ import { hasControlCharacter } from "@corvane/client-sdk/validation/values.ts";
 const MACOS_OFFICE_BINARY_SUFFIX = "/Contents/MacOS/soffice";
 const MAX_OUTPUT_BYTES = 1024 * 1024;
 const MAX_COMMAND_LENGTH = 4096;
+const SHELL_NOT_FOUND = 127;
+
+/** Of addresses. An ordinary document needs less than half of it. */
+const MAX_MEMORY_KB = 2 * 1024 * 1024;
 
 export type Environment = Readonly<Record<string, string | undefined>>;
 
@@ -51,8 +55,26 @@ export async function resolveProgram(command: string, env: Environment): Promise
   return command;
 }
 
-/** On macOS the launcher starts a new instance, hidden and in the background, and waits for it. */
+/** What the program must not do with a document from outside: fetch what it links to. */
+export async function writeOfficeSettings(profile: string): Promise<void> {
+  const settings = `<?xml version="1.0" encoding="UTF-8"?>
+<oor:items xmlns:oor="http://openoffice.org/2001/registry">
+  <item oor:path="/org.openoffice.Office.Common/Security/Scripting">
+    <prop oor:name="BlockUntrustedRefererLinks" oor:op="fuse"><value>true</value></prop>
+  </item>
+</oor:items>
+`;
+  await mkdir(path.join(profile, "user"), { recursive: true, mode: 0o700 });
+  await writeFile(path.join(profile, "user", "registrymodifications.xcu"), settings, { mode: 0o600 });
+}
+
+/** A small document can be made to fill any memory, so the program gets only so much where the system can limit it. */
 export function localOfficeInvocation(command: string, args: readonly string[], platform: string) {
+  if (platform === "linux") {
+    const limited = `ulimit -v ${MAX_MEMORY_KB}; exec "$0" "$@"`;
+    return { command: "/bin/sh", args: ["-c", limited, command, ...args] };
+  }
+  // On macOS the launcher starts a new instance, hidden and in the background, and waits for it.
   if (platform !== "darwin" || !command.endsWith(MACOS_OFFICE_BINARY_SUFFIX)) return { command, args };
   const bundle = command.slice(0, -MACOS_OFFICE_BINARY_SUFFIX.length);
   return { command: "/usr/bin/open", args: ["-W", "-n", "-j", "-g", "-a", bundle, "--args", ...args] };
@@ -98,7 +120,11 @@ export function runOffice(
   process.once("exit", stop);
   return new Promise<void>((resolve, reject) => {
     child.once("error", reject);
-    child.once("exit", (code) => (code === 0 ? resolve() : reject(new Error("OFFICE_CONVERTER_FAILED"))));
+    child.once("exit", (code) => {
+      const isMissing = code === SHELL_NOT_FOUND && platform === "linux";
+      if (code === 0) resolve();
+      else reject(Object.assign(new Error("OFFICE_CONVERTER_FAILED"), isMissing && { code: "ENOENT" }));
+    });
   }).finally(() => {
     clearTimeout(timer);
     process.off("exit", stop);
