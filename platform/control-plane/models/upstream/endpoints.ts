@@ -36,6 +36,8 @@ export const compatibleUrl = (upstream: Upstream, route: string): URL =>
 export function chatUrl({ provider, baseUrl }: Pick<Upstream, "provider" | "baseUrl">, route: string): URL {
   const root = agentBaseUrl(provider, baseUrl).replace(/\/(?:chat\/completions|messages|responses)$/, "");
   if (provider === "GOOGLE") return new URL(root.replace(/\/openai$/, "") + route);
+  if (provider === "MINIMAX")
+    return new URL(root.replace(/\/v1$/, "").replace(/(?<!\/anthropic)$/, "/anthropic") + route);
   if (provider === "COHERE")
     return new URL(root.replace(/(?<!\/compatibility)\/v1$/, "/compatibility/v1") + route);
   return new URL((route.startsWith("/v1/") ? root.replace(/\/v1$/, "") : root) + route);

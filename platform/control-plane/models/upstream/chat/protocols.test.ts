@@ -27,6 +27,7 @@ test.each([
 test.each([
   ["CONSERVATIVE", "https://api.openai.com/v1", "https://api.openai.com/v1/chat/completions"],
   ["AUTO", "https://api.openai.com/v1/chat/completions", "https://api.openai.com/v1/responses"],
+  ["AUTO", "https://api.minimax.io/v1", "https://api.minimax.io/anthropic/v1/messages"],
   ["AUTO", "https://example.com/anthropic", "https://example.com/anthropic/v1/messages"],
   ["AUTO", "https://example.com/v1", "https://example.com/v1/chat/completions"],
   ["ANTHROPIC", "https://example.com/v1/messages", "https://example.com/v1/messages"],

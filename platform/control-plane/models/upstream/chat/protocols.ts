@@ -13,13 +13,19 @@ const PROTOCOLS: Partial<Record<ModelProviderId, ChatProtocol>> = {
   GOOGLE: gemini,
 };
 
+/** Outside China. */
+const OTHER_HOSTS: Readonly<Record<string, ModelProviderId>> = {
+  "api.moonshot.ai": "KIMI",
+  "api.minimax.io": "MINIMAX",
+};
+
 const hostOf = (url: string) => URL.parse(url)?.host;
 
 /** The known provider that a custom connection leads to. */
 function providerAt(baseUrl: string): ModelProviderId | undefined {
-  const host = hostOf(baseUrl);
+  const host = hostOf(baseUrl) ?? "";
   const known = Object.entries(FIXED_BASE_URLS).find(([, url]) => hostOf(url) === host);
-  return known?.[0] as ModelProviderId | undefined;
+  return (known?.[0] as ModelProviderId | undefined) ?? OTHER_HOSTS[host];
 }
 
 /** How to speak to this model, and as which provider. A custom connection speaks what its form says. */
