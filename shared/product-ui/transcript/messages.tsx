@@ -14,6 +14,8 @@ import { useMaskedText } from "./useMaskedText.ts";
 
 const FOLDED_LENGTH = 1200;
 const FOLDED_LINES = 14;
+/** More than the lines of a folded message can show; a pasted text may be a megabyte. */
+const MAX_CLAMPED_LENGTH = 4000;
 
 /** Its room is always kept, so that nothing moves when it appears. */
 function MessageFooter({
@@ -80,7 +82,7 @@ export const UserMessage = memo(function UserMessage({
       {text && (
         <div className="max-w-full rounded-xl bg-fill px-3.5 py-2">
           <div className={cn("leading-6 whitespace-pre-wrap", isLong && !isUnfolded && "line-clamp-10")}>
-            {renderText(text)}
+            {renderText(isLong && !isUnfolded ? text.slice(0, MAX_CLAMPED_LENGTH).toWellFormed() : text)}
           </div>
           {isLong && (
             <TextButton

@@ -18,10 +18,16 @@ declare module "../dependencies.ts" {
   }
 }
 
+/** Lists only need a title from it, and are read again with every change of a conversation. */
+const MAX_LISTED_PROMPT = 4000;
+
 const summaryOf = (
   { outputs: _outputs, ...session }: StoredWorkbenchSession,
   history: StoredWorkbenchSession["history"],
-): StoredWorkbenchSession => ({ ...session, history });
+): StoredWorkbenchSession => {
+  const prompt = session.mode === "GOAL" ? session.prompt : session.prompt.slice(0, MAX_LISTED_PROMPT);
+  return { ...session, prompt, history };
+};
 
 /** One page of history: a long conversation must not cross to the page with every change of it. */
 const RECENT_ENTRIES = 30;
