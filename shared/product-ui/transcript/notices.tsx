@@ -7,7 +7,6 @@ import Braces from "lucide-react/icons/braces";
 import CircleStop from "lucide-react/icons/circle-stop";
 import Info from "lucide-react/icons/info";
 import { Button } from "../components/buttons/Button.tsx";
-import { cn } from "../components/cn.ts";
 import { Alert } from "../components/feedback/Alert.tsx";
 import { useLocale, useTranslate } from "../i18n/useTranslate.ts";
 import { ActivityRow, OutputBox } from "./activity/ActivityRow.tsx";
@@ -29,7 +28,11 @@ function reasonIn(text: string): string | undefined {
   );
 }
 
-/** What is known to the catalogue is told in the user's language; of any other failure, its own words. */
+/** A model's provider says in the parentheses what it refused, after the code and the status. */
+const providerWords = (text: string) =>
+  /[(（]MODEL_[A-Z_]+:\s*(?:HTTP \d+\s*)?([^]*?)[)）]?$/.exec(text)?.[1] ?? "";
+
+/** The reason comes first: in the user's language if the catalogue knows it, and in its own words. */
 export function ErrorNotice({
   entry: { code = "runtime", message },
   onRetry,
@@ -55,15 +58,22 @@ export function ErrorNotice({
   );
   const details = sanitizeToolOutput(message).trim();
   const known = noticeKey ?? (failure && (`modelFailure.${failure}` as const));
-  const words = reasonIn(details);
+  const words = reasonIn(failure ? providerWords(details) : details);
   // The engine has some failures in Chinese only.
-  const isReadable = words !== undefined && (locale === "zh-CN" || !/\p{Script=Han}/u.test(words));
-  const reason = known ? t(known) : isReadable && words;
+  const isReadable =
+    !noticeKey && words !== undefined && (locale === "zh-CN" || !/\p{Script=Han}/u.test(words));
+  const explanation = t(known ?? `desktop.workbench.transcript.error.${code}`);
+  const lines = known ? [explanation, isReadable && words] : [isReadable && words, explanation];
+  const [reason, ...more] = lines.filter((line) => typeof line === "string");
   return (
     <Alert action={actions} className="my-2">
-      {reason && <p className="font-medium wrap-anywhere">{reason}</p>}
-      {!known && <p className={cn(reason && "text-sm")}>{t(`desktop.workbench.transcript.error.${code}`)}</p>}
-      {!noticeKey && details !== reason && (
+      <p className="font-medium wrap-anywhere">{reason}</p>
+      {more.map((line) => (
+        <p key={line} className="text-sm wrap-anywhere">
+          {line}
+        </p>
+      ))}
+      {!noticeKey && details !== words && (
         <ActivityRow icon={Braces} label={t("desktop.workbench.transcript.details.technical")}>
           <OutputBox>{details}</OutputBox>
         </ActivityRow>

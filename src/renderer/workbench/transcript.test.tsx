@@ -139,7 +139,9 @@ test("says what to do when a model fails, and how long a busy one is waited for"
     },
   ]);
   await show(<Transcript history={history} running actions={{}} directory={undefined} />);
-  expect(pageText()).toMatch(/Top up the account.*rate limit is reached\s*next try in 2m/);
+  expect(pageText()).toMatch(
+    /Top up the account.*Insufficient Balance.*rate limit is reached\s*next try in 2m/,
+  );
 });
 
 test("a retried turn counts its time from the retry", async () => {
