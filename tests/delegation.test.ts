@@ -11,9 +11,14 @@ import { openWorkbenchFolder, until } from "./support/workbench.ts";
 
 type History = readonly StructuredHistoryEntry[];
 
+/** What a formal run says first of where it works. */
+const OWN_FOLDER = "我在自己的文件夹中工作";
+
 const answers = (history: History) =>
   history.flatMap((entry) =>
-    entry.kind === "agent-message" && entry.messagePhase === "final_answer"
+    entry.kind === "agent-message" &&
+    entry.messagePhase === "final_answer" &&
+    !entry.text.startsWith(OWN_FOLDER)
       ? [[entry.actor?.name, entry.text]]
       : [],
   );
