@@ -10,5 +10,6 @@ export { petDraggingBridge } from "./digitalCompanion/petDragging.ts";
 export { realtimeBridge } from "./realtime/realtime.ts";
 export { runtimeIdentityBridge } from "./runtimeIdentity/runtimeIdentity.ts";
 export { shellBridge } from "./shell/shell.ts";
+export { updatesBridge } from "./updates/updates.ts";
 export { workItemAttachmentsBridge } from "./workItems/attachments.ts";
 export { workbenchBridge } from "./workbench/workbench.ts";

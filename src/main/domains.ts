@@ -25,6 +25,7 @@ export { skillsRows } from "./skills/requests.ts";
 export { squadsRows } from "./squads/requests.ts";
 export { tabsRows } from "./tabs/requests.ts";
 export { todayRecordsRows } from "./todayHome/requests.ts";
+export { updatesRows } from "./updates/requests.ts";
 export { workItemAttachmentRows } from "./workItems/attachments/requests.ts";
 export { workItemsRows } from "./workItems/requests.ts";
 export { workbenchRows } from "./workbench/requests.ts";

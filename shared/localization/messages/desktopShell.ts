@@ -38,4 +38,47 @@ export const desktopShellMessages = defineMessages({
     "ワークスペース：{name}",
     "워크스페이스: {name}",
   ],
+
+  "desktop.shell.checkingUpdates": [
+    "正在检查更新…",
+    "Checking for updates…",
+    "アップデートを確認しています…",
+    "업데이트를 확인하는 중…",
+  ],
+  "desktop.shell.updateAvailable": [
+    "有新版本 {version} 可用。",
+    "Version {version} is available.",
+    "バージョン {version} を利用できます。",
+    "새 버전 {version}을(를) 사용할 수 있습니다.",
+  ],
+  "desktop.shell.updateReady": [
+    "新版本 {version} 已下载，可以安装。",
+    "Version {version} is ready to install.",
+    "バージョン {version} をインストールできます。",
+    "버전 {version}을(를) 설치할 준비가 되었습니다.",
+  ],
+  "desktop.shell.upToDate": [
+    "当前已是最新版本。",
+    "Corvane is up to date.",
+    "最新の状態です。",
+    "최신 버전입니다.",
+  ],
+  "desktop.shell.updateRefreshed": [
+    "已刷新更新状态。",
+    "The update status was refreshed.",
+    "アップデートの状態を更新しました。",
+    "업데이트 상태를 새로 고쳤습니다.",
+  ],
+  "desktop.shell.updateFailed": [
+    "更新失败，请稍后重试。",
+    "The update failed. Please try again later.",
+    "アップデートに失敗しました。しばらくしてからもう一度お試しください。",
+    "업데이트하지 못했습니다. 나중에 다시 시도해 주세요.",
+  ],
+  "desktop.shell.updateInstallFailed": [
+    "更新未能安装，当前版本可继续使用。",
+    "The update could not be installed. You can keep using this version.",
+    "アップデートをインストールできませんでした。現在のバージョンは引き続き使えます。",
+    "업데이트를 설치하지 못했습니다. 현재 버전을 계속 사용할 수 있습니다.",
+  ],
 });

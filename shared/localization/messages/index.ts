@@ -27,6 +27,7 @@ export * from "./desktopInvitation.ts";
 export * from "./desktopModels.ts";
 export * from "./desktopOnboarding.ts";
 export * from "./desktopSettings.ts";
+export * from "./desktopSettingsUpdates.ts";
 export * from "./desktopShell.ts";
 export * from "./desktopShellTabs.ts";
 export * from "./desktopWorkbench.ts";

@@ -10,6 +10,13 @@ export const nativeMessages = defineMessages({
   "desktop.native.menu.edit": ["编辑", "Edit", "編集", "편집"],
   "desktop.native.menu.navigation": ["导航", "Go", "移動", "이동"],
   "desktop.native.menu.view": ["视图", "View", "表示", "보기"],
+  "desktop.native.menu.help": ["帮助", "Help", "ヘルプ", "도움말"],
+  "desktop.native.menu.checkUpdates": [
+    "检查更新…",
+    "Check for Updates…",
+    "アップデートを確認…",
+    "업데이트 확인…",
+  ],
   "desktop.native.menu.newTab": ["新建标签页", "New Tab", "新しいタブ", "새 탭"],
   "desktop.native.menu.closeTab": ["关闭标签页", "Close Tab", "タブを閉じる", "탭 닫기"],
   "desktop.native.menu.nextTab": ["下一个标签页", "Next Tab", "次のタブ", "다음 탭"],

@@ -1,4 +1,5 @@
 import { supportedLocales } from "@corvane/localization/locales.ts";
+import type { DesktopUpdateSnapshot } from "../../shared/updates/types.ts";
 import { absentOr, isOneOf, isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
 
 const updateKinds = [
@@ -14,7 +15,7 @@ const updateKinds = [
   "rolled-back",
 ] as const;
 
-export function isUpdateReleaseNotes(value: unknown): boolean {
+function isUpdateReleaseNotes(value: unknown): boolean {
   if (!isRecord(value) || !isString(value["version"]) || !absentOr(isString)(value["publishedAt"]))
     return false;
   const locales = value["locales"];
@@ -27,7 +28,7 @@ export function isUpdateReleaseNotes(value: unknown): boolean {
   );
 }
 
-export function isUpdateSnapshot(value: unknown): boolean {
+export function isUpdateSnapshot(value: unknown): value is DesktopUpdateSnapshot {
   if (!isRecord(value)) return false;
   const { preferences, state } = value;
   return (

@@ -114,7 +114,7 @@ export function recordDesktopWindowsGraphicsCompatibility(
 export interface UpdateInstallFailure {
   readonly stage: string;
   readonly version: string;
-  readonly durationMs: number;
+  readonly durationMs?: number;
   readonly reason?: string;
   readonly installerFailure?: unknown;
 }
@@ -122,7 +122,7 @@ export interface UpdateInstallFailure {
 export function recordDesktopUpdateInstallFailure(
   { stage, version, durationMs, reason, installerFailure }: UpdateInstallFailure,
   currentVersion: string,
-  step: string,
+  step: string | undefined,
 ): Promise<void> {
   return persistDesktopDiagnostic({
     ...clientError("DESKTOP_UPDATE_INSTALL_FAILED", reason ?? "UPDATE_INSTALL_FAILED"),

@@ -34,6 +34,8 @@ export interface DownloadOptions {
   readonly identity?: string;
   /** Has the server send the whole file again if its strong entity tag has changed. */
   readonly usesEntityTag?: boolean;
+  /** Fails for a file that an earlier attempt left complete but wrong, instead of receiving it again. */
+  readonly reportsLeftDigest?: boolean;
   readonly signal?: AbortSignal;
   /** For the answer with its whole body. */
   readonly timeoutMs?: number;
@@ -90,6 +92,7 @@ export class ResumableDownload {
       await this.#resume();
       if (this.bytes > 0 && this.bytes === this.total) {
         if (await this.#isVerified()) return;
+        if (this.#options.reportsLeftDigest) this.#fail("digest");
         await this.#discard();
       }
       await this.#receive(await this.#ask());

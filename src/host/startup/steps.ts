@@ -2,6 +2,7 @@ import { setImmediate as nextTurn } from "node:timers/promises";
 import { graphics } from "./graphics.ts";
 import type { StartStep } from "../lifecycle/host.ts";
 import { schemes } from "../network/schemes.ts";
+import { installerGuard } from "../updates/previousInstall.ts";
 import { startDesktop } from "./startDesktop.ts";
 import { openWindow } from "./window.ts";
 
@@ -16,6 +17,7 @@ const deferred = (name: string, load: () => Promise<{ steps: readonly StartStep[
 
 /** Start-up, in order: what decides whether and how there is a window, and then everything else. */
 export const steps: readonly StartStep[] = [
+  installerGuard,
   graphics,
   schemes,
   openWindow,

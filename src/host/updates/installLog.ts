@@ -1,3 +1,5 @@
+import { isUuidShaped } from "@corvane/client-sdk/validation/values.ts";
+import { updateErrorCode, type UpdateInstallEvent } from "../../main/updates/updater.ts";
 import { JsonLinesFile } from "../files/jsonLines.ts";
 
 /** An update's installer starts the application with the id of its attempt behind this. */
@@ -16,7 +18,19 @@ export type UpdateLifecycleStep =
 export function readDesktopUpdateAttemptId(commandLine: readonly string[]): string | undefined {
   const argument = commandLine.find((text) => text.startsWith(DESKTOP_UPDATE_ATTEMPT_ARG));
   const id = argument?.slice(DESKTOP_UPDATE_ATTEMPT_ARG.length);
-  return id !== undefined && /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i.test(id) ? id : undefined;
+  return isUuidShaped(id) ? id : undefined;
+}
+
+/** What a preparation or a recovery consists of. */
+export type UpdateInstallStep = "agent-runtime-stop" | "host-stop" | "authentication" | "runtime-recovery";
+
+export interface RecordedInstallEvent extends Omit<UpdateInstallEvent, "status"> {
+  readonly status: UpdateInstallEvent["status"] | "fallback";
+}
+
+interface UpdateAttempt {
+  readonly attemptId: string;
+  readonly currentVersion: string;
 }
 
 /** One line for each thing that an installation did, over all processes that took part in it. */
@@ -25,6 +39,22 @@ export class DesktopUpdateInstallLog {
 
   constructor(file: string) {
     this.#file = new JsonLinesFile(file);
+  }
+
+  append(event: RecordedInstallEvent, step?: UpdateInstallStep, attempt?: UpdateAttempt): Promise<void> {
+    const { durationMs, installerFailure, reason, stage, status, version } = event;
+    return this.#file.append({
+      schemaVersion: 1,
+      timestamp: new Date().toISOString(),
+      stage,
+      status,
+      version,
+      step,
+      durationMs,
+      installerFailure,
+      reason: reason === undefined ? undefined : updateErrorCode(new Error(reason), "UPDATE_INSTALL_FAILED"),
+      ...(attempt && { ...attempt, pid: process.pid }),
+    });
   }
 
   appendLifecycle(attemptId: string, step: UpdateLifecycleStep, currentVersion: string): Promise<void> {

@@ -5,6 +5,7 @@ import { applicationEndpoints } from "../configuration/configuration.ts";
 import { managedAuthorization } from "../connectors/tokens.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
 import { attachmentFrames, draftHtmlPreview } from "../documents/tokens.ts";
+import { syncDesktopUpdateProgress } from "../updates/progress.ts";
 import { serviceToken, type DesktopHost } from "../lifecycle/host.ts";
 import { diagnosticsPage } from "../network/diagnostics/start.ts";
 import { installWindowsTray } from "./tray.ts";
@@ -84,6 +85,11 @@ function nativeShell(host: DesktopHost, window: ShellWindow): void {
   host.provide(nativeShellController, controller);
 }
 
+function showUpdateProgress(host: DesktopHost, window: ShellWindow): void {
+  const updater = host.services.updater?.current;
+  if (updater) syncDesktopUpdateProgress(window, updater.state);
+}
+
 /** What binds each new main window to the host, in this order. */
 const bindings: readonly ((host: DesktopHost, window: ShellWindow) => void)[] = [
   keepBadgeClear,
@@ -92,6 +98,7 @@ const bindings: readonly ((host: DesktopHost, window: ShellWindow) => void)[] = 
   installWindowsTray,
   dropDraftWithPage,
   sendWindowState,
+  showUpdateProgress,
   nativeShell,
   closeHiddenSurfaces,
   (host, window) => host.find(diagnosticsPage)?.attach(window.page),

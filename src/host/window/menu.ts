@@ -19,6 +19,7 @@ export const desktopMenu = [
     accelerator: "CmdOrCtrl+K",
   },
   { command: "view.immersive", labelKey: "desktop.native.menu.immersive" },
+  { command: "app.check-updates", labelKey: "desktop.native.menu.checkUpdates" },
 ] as const satisfies readonly MenuCommand[];
 
 type DesktopMenuCommand = (typeof desktopMenu)[number]["command"];
@@ -78,5 +79,6 @@ export function installApplicationMenu(
       submenu: [item("tab.previous"), item("tab.next"), item("overlay.workspace")],
     },
     { label: t("desktop.native.menu.view"), submenu: [item("view.immersive")] },
+    { label: t("desktop.native.menu.help"), submenu: [item("app.check-updates")] },
   ]);
 }

@@ -12,6 +12,7 @@ import {
 import { subscribeProductSearch } from "@corvane/product-ui/quickActions/searchRequests.ts";
 import { isTypingTarget, normalizeProductShortcutKey } from "@corvane/product-ui/quickActions/shortcuts.ts";
 import { routeIcon } from "@corvane/product-ui/shell/routeIcons.ts";
+import Download from "lucide-react/icons/download";
 import SquarePen from "lucide-react/icons/square-pen";
 import { use, useEffect, useState } from "react";
 import { useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
@@ -19,6 +20,7 @@ import { RegistryContext } from "../routes/registry.tsx";
 import { useHasPage } from "../routes/useHasPage.ts";
 import { useNavigation, useShell, useShellState } from "../shell/context.ts";
 import { productRouteTitle } from "../tabs/titles.ts";
+import { requestUpdateCheck } from "../updates/checkRequests.ts";
 
 const DESTINATIONS = [
   "/work",
@@ -96,6 +98,12 @@ export function DesktopQuickActions() {
       const label = productRouteTitle(route, t);
       return { id: route, label, icon: routeIcon(route), run: () => void navigatePrimaryRoute(route) };
     }),
+    {
+      id: "check-updates",
+      label: t("desktop.settings.updateAction.check"),
+      icon: Download,
+      run: requestUpdateCheck,
+    },
   ];
 
   return (

@@ -29,6 +29,7 @@ export { skillsRequests } from "../skills/requests.ts";
 export { squadsRequests } from "../squads/requests.ts";
 export { tabsRequests } from "../tabs/requests.ts";
 export { todayRecordsRequests } from "../todayHome/recordRequests.ts";
+export { updatesRequests } from "../updates/requests.ts";
 export { windowRequests } from "../shell/requests.ts";
 export { workItemAttachmentRequests } from "../workItems/attachmentRequests.ts";
 export { workItemsRequests } from "../workItems/requests.ts";

@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import type { CliDetection } from "../hostPort.ts";
 import { CliBootstrap, type CliAsset, type CliBootstrapPort } from "./cliBootstrap.ts";
 import { DaemonController, type DaemonPort, type DaemonState } from "./daemonController.ts";
-import { compareVersions } from "./versions.ts";
+import { compareVersions } from "@corvane/client-sdk/text/versions.ts";
 
 test("versions are ordered by semantic precedence, and loose ones are refused", () => {
   const ascending = ["1.9.0-2", "1.9.0-10", "1.9.0-a", "1.9.0-a.1", "1.9.0-b", "1.9.0", "1.10.0"];

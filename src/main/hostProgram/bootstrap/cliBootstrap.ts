@@ -1,5 +1,5 @@
 import type { CliDetection, ReadyCli } from "../hostPort.ts";
-import { compareVersions, parseVersion } from "./versions.ts";
+import { compareVersions, parseVersion } from "@corvane/client-sdk/text/versions.ts";
 
 const MIN_SIGNATURE_LENGTH = 16;
 

@@ -1,0 +1,83 @@
+import path from "node:path";
+import { desktopInsecureHttpEnabled } from "../../main/shell/endpoints.ts";
+import { resolveDesktopUpdateSource } from "../../main/shell/applicationIdentity.ts";
+import { DesktopUpdateScheduler } from "../../main/updates/scheduler.ts";
+import { DesktopUpdater } from "../../main/updates/updater.ts";
+import { DESKTOP_UPDATE_CHANGED_CHANNEL } from "../../shared/ipc/channels.ts";
+import { applicationEndpoints } from "../configuration/configuration.ts";
+import { recordDesktopError } from "../diagnostics/log.ts";
+import type { DesktopHost } from "../lifecycle/host.ts";
+import { sendToLiveWindow } from "../window/sendToLiveWindow.ts";
+import { removeOldInstallers, updateCacheRoot } from "./cache.ts";
+import { createInstallation } from "./installation.ts";
+import { createUpdateNotices } from "./notices.ts";
+import { JsonUpdatePreferencesStore } from "./preferencesStore.ts";
+import { previousInstall } from "./previousInstall.ts";
+import { syncDesktopUpdateProgress } from "./progress.ts";
+import { ShellUpdatePort } from "./updatePort.ts";
+
+/** What an installer replaces. */
+function applicationPath({ platform, shell }: DesktopHost): string {
+  const { executable, resources } = shell.application.paths;
+  return platform === "darwin" ? path.resolve(resources, "../..") : executable;
+}
+
+export interface DesktopUpdates {
+  readonly updater: DesktopUpdater;
+  readonly scheduler: DesktopUpdateScheduler;
+}
+
+export async function createDesktopUpdates(host: DesktopHost): Promise<DesktopUpdates> {
+  const { environment, identity, platform } = host;
+  const { application } = host.shell;
+  const { packaged, paths, version: currentVersion } = application;
+  const source = resolveDesktopUpdateSource(identity, environment, host.use(applicationEndpoints).appUrl);
+  const system = { platform, architecture: process.arch };
+  const cacheRoot = updateCacheRoot(paths.userData);
+  const { hooks, ...installation } = createInstallation(host);
+
+  const port = new ShellUpdatePort({
+    ...system,
+    ...installation,
+    allowInsecureHttp: desktopInsecureHttpEnabled(environment),
+    applicationPath: applicationPath(host),
+    cacheRoot,
+    currentVersion,
+    manifestUrl: source.manifestUrl,
+    expectedVariant: identity.variant,
+    verifySharedCli: identity.variant === "production",
+    onDownloadFailure: (failure) =>
+      recordDesktopError("DESKTOP_UPDATE_TRANSFER_FAILED", new Error(JSON.stringify(failure))),
+  });
+  const updater = new DesktopUpdater(port, {
+    currentVersion,
+    enabled: source.enabled,
+    ...hooks,
+  });
+  const preferences = new JsonUpdatePreferencesStore(path.join(cacheRoot, "preferences.json"));
+  const scheduler = new DesktopUpdateScheduler(updater, preferences, {
+    onAutomaticUpdateFailure: (reason, _count, operation) =>
+      recordDesktopError(
+        operation === "check" ? "DESKTOP_AUTO_UPDATE_CHECK_FAILED" : "DESKTOP_AUTO_UPDATE_DOWNLOAD_FAILED",
+        new Error(reason),
+      ),
+  });
+
+  const showNotice = createUpdateNotices(host);
+  const unsubscribe = updater.subscribe((snapshot) => {
+    sendToLiveWindow(host.mainWindow, DESKTOP_UPDATE_CHANGED_CHANNEL, snapshot);
+    if (host.mainWindow && !host.mainWindow.destroyed) {
+      syncDesktopUpdateProgress(host.mainWindow, snapshot.state);
+    }
+    showNotice(snapshot);
+  });
+  // Before the first automatic check, which would only fetch the same installer again.
+  const previous = host.find(previousInstall);
+  if (previous?.kind === "failed") updater.fail(previous.reason);
+  await scheduler.start(packaged && source.enabled);
+
+  const removeResumeListener = application.on("resume", () => void scheduler.resume());
+  host.quit.cleanup.push(() => scheduler.stop(), removeResumeListener, unsubscribe);
+  await removeOldInstallers(cacheRoot, currentVersion, system);
+  return { updater, scheduler };
+}

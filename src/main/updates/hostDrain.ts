@@ -1,0 +1,27 @@
+import type { DesktopHostSnapshot } from "../hostProgram/snapshot.ts";
+import { withUpdateDeadline } from "./deadline.ts";
+
+const FAILURE_CODE = "UPDATE_HOST_DRAIN_FAILED";
+
+interface HostDrainOptions {
+  /** On Windows the helper ends every process of the installation, so a host that hangs blocks nothing. */
+  readonly allowInstallerProcessCleanupFallback: boolean;
+  readonly signal: AbortSignal;
+  readonly timeoutMs?: number;
+}
+
+/** Stops the local host program before an installation. False when that is left to the installer. */
+export async function prepareDesktopHostForUpdate(
+  stop: () => Promise<Pick<DesktopHostSnapshot, "state">>,
+  { allowInstallerProcessCleanupFallback, signal, timeoutMs = 15_000 }: HostDrainOptions,
+): Promise<boolean> {
+  try {
+    const { state } = await withUpdateDeadline(stop, timeoutMs, FAILURE_CODE, signal);
+    if (state === "stopped" || state === "externally-managed") return true;
+  } catch {
+    // Preparations that were called off are no failure of the host.
+    signal.throwIfAborted();
+  }
+  if (allowInstallerProcessCleanupFallback) return false;
+  throw new Error(FAILURE_CODE);
+}

@@ -1,0 +1,61 @@
+import type { Translate } from "@corvane/localization";
+import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
+import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
+import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { useStableCallback } from "@corvane/product-ui/data/useStableCallback.ts";
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import type { UpdateAction } from "@corvane/product-ui/updates/model.ts";
+import { useEffect } from "react";
+import { desktopUpdateErrorCode } from "../../shared/updates/errors.ts";
+import type { DesktopUpdateSnapshot, DesktopUpdateState } from "../../shared/updates/types.ts";
+import { useBridge } from "../data/pageContext.ts";
+
+/** The toast that follows an update, and the toaster that shows only that one. */
+export const DESKTOP_UPDATE_TOAST_ID = "desktop-update-progress";
+
+/** Takes the place of the less exact toast that follows the state. */
+export const showUpdateFailure = (text: string) =>
+  productToast.error(text, {
+    id: DESKTOP_UPDATE_TOAST_ID,
+    toasterId: DESKTOP_UPDATE_TOAST_ID,
+    duration: 8000,
+  });
+
+/** The updater's state, which its pushes keep current. */
+export function useUpdates() {
+  const { updates } = useBridge();
+  const query = useQuery({ key: ["updates"], load: () => updates.state(), staleMs: Infinity });
+  const accept = useStableCallback((snapshot: DesktopUpdateSnapshot) => query.setData(snapshot));
+  useEffect(() => updates.onChanged(accept), [updates, accept]);
+  return query;
+}
+
+interface UpdateActionOptions {
+  readonly errorText: (error: unknown, t: Translate) => string;
+  readonly onState?: (state: DesktopUpdateState) => void;
+}
+
+/** One step at a time; another click meanwhile is ignored. */
+export function useUpdateAction({ errorText, onState }: UpdateActionOptions) {
+  const t = useTranslate();
+  const { updates } = useBridge();
+  const query = useUpdates();
+  return useMutation(
+    (action: UpdateAction) => (action === "check" ? updates.check("stable") : updates[action]()),
+    {
+      inlineError: true,
+      onSuccess(state) {
+        const { data } = query;
+        if (data) query.updateData((latest = data) => ({ ...latest, state }));
+        onState?.(state);
+      },
+      onError(error) {
+        if (desktopUpdateErrorCode(error) === "UPDATE_BUSY") {
+          productToast.info(t("desktop.settings.updateError.busy"));
+        } else {
+          showUpdateFailure(errorText(error, t));
+        }
+      },
+    },
+  );
+}
