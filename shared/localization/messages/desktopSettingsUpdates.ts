@@ -335,7 +335,12 @@ export const desktopSettingsUpdateMessages = defineMessages({
     "以前のバージョンに戻す",
     "이전 버전으로 되돌리기",
   ],
-  "desktop.settings.updateAction.details": ["查看更新内容", "What’s new", "更新内容を見る", "새로운 기능"],
+  "desktop.settings.updateAction.details": [
+    "查看更新内容",
+    "See what is new",
+    "更新内容を見る",
+    "새로운 기능",
+  ],
   "desktop.settings.updateAutomaticChecks": [
     "自动检查更新",
     "Check for updates automatically",
@@ -367,10 +372,10 @@ export const desktopSettingsUpdateMessages = defineMessages({
     "現在のバージョン {version}",
     "현재 버전 {version}",
   ],
-  "desktop.settings.updateLastChecked": ["上次检查：", "Last checked:", "最終確認：", "마지막 확인:"],
+  "desktop.settings.updateLastChecked": ["上次检查", "Last checked", "最終確認", "마지막 확인"],
   "desktop.settings.updateNotesNew": [
     "版本 {version} 的新内容",
-    "What’s new in {version}",
+    "New in {version}",
     "バージョン {version} の新機能",
     "버전 {version}의 새로운 기능",
   ],

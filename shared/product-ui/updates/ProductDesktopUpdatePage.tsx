@@ -75,20 +75,25 @@ export function ProductDesktopUpdatePage({
   return (
     <div className="flex flex-col gap-7">
       <div className="rounded-lg border border-line bg-surface p-4">
-        <div className="flex flex-wrap items-start gap-x-4 gap-y-3">
+        {/* All at the left, clear of the toasts that follow the update. */}
+        <div className="flex gap-4">
           <span className="mt-0.5">{stageIcon(model.stage)}</span>
-          <div role="status" className="min-w-0 grow basis-72">
-            <p className="font-semibold">{model.title}</p>
-            <p className={cn(model.stage === "failed" ? "text-danger-ink" : "text-muted")}>
-              {model.description}
-            </p>
-          </div>
-          <div className="flex shrink-0 gap-2">
-            {(next === "download" || next === "rollback") && action("check", false)}
-            {next && action(next, next !== "check")}
+          <div className="min-w-0 grow">
+            <div role="status">
+              <p className="font-semibold">{model.title}</p>
+              <p className={cn(model.stage === "failed" ? "text-danger-ink" : "text-muted")}>
+                {model.description}
+              </p>
+            </div>
+            <UpdateProgress model={model} />
+            {next && (
+              <div className="mt-3 flex gap-2">
+                {action(next, next !== "check")}
+                {(next === "download" || next === "rollback") && action("check", false)}
+              </div>
+            )}
           </div>
         </div>
-        <UpdateProgress model={model} />
         <p className="mt-3.5 flex flex-wrap gap-x-4 border-t border-line pt-3 text-sm text-muted">
           <span>{t("desktop.settings.updateCurrentVersion", { version: model.currentVersion })}</span>
           {model.lastCheckedAt && (

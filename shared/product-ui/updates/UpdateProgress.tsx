@@ -7,9 +7,9 @@ import { nextUpdateAction, type ProductUpdateModel } from "./model.ts";
 export function UpdateProgress({ model }: { readonly model: ProductUpdateModel }) {
   const format = useFormat();
   if (nextUpdateAction(model)) return undefined;
-  if (!model.progress) return <ProgressLine className="mt-3" />;
+  if (!model.progress) return <ProgressLine className="mt-3.5 max-w-100" />;
   return (
-    <div className="mt-3 flex items-center gap-3">
+    <div className="mt-3 flex max-w-100 items-center gap-3">
       <ProgressBar aria-label={model.title} value={model.progress / 100} className="grow" />
       <span className="text-sm text-muted tabular-nums">
         {format.percent(Math.round(model.progress) / 100)}

@@ -49,7 +49,7 @@ test("menu commands reach the window that was opened last", () => {
   const { choose, labels, open } = openShell("darwin");
   const first = open();
   const second = open();
-  expect(labels()).toEqual(["Corvane", "文件", "编辑", "导航", "视图"]);
+  expect(labels()).toEqual(["Corvane", "文件", "编辑", "导航", "视图", "帮助"]);
   choose("文件", "新建标签页");
   choose("视图", "全屏");
   expect(second.window.sent).toEqual([["shell:command", "tab.new"]]);

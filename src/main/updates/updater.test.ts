@@ -27,11 +27,12 @@ const notes = (version: string): UpdateReleaseNotes => ({
 
 function create(port: Partial<UpdatePort> = {}, options: Partial<DesktopUpdaterOptions> = {}) {
   const fake = {
-    fetchManifest: vi.fn(async () => offer("2.0.0")),
-    download: vi.fn(async () => ({ file: "/cache/app.dmg", sha256: digest.toUpperCase() })),
-    install: vi.fn(async () => undefined),
+    fetchManifest: vi.fn(port.fetchManifest ?? (async () => offer("2.0.0"))),
+    download: vi.fn(
+      port.download ?? (async () => ({ file: "/cache/app.dmg", sha256: digest.toUpperCase() })),
+    ),
+    install: vi.fn(port.install ?? (async () => undefined)),
     rollback: vi.fn(async () => undefined),
-    ...port,
   } satisfies UpdatePort;
   const events: string[] = [];
   const updater = new DesktopUpdater(fake, {
@@ -124,7 +125,7 @@ test("a background check that finds no server keeps a verified download", async 
 });
 
 test("a background download returns to the offer after a passing failure only", async () => {
-  const { updater, port } = create({ download: vi.fn(failing("UPDATE_DOWNLOAD_INCOMPLETE")) });
+  const { updater, port } = create({ download: failing("UPDATE_DOWNLOAD_INCOMPLETE") });
   await updater.check("stable");
   await expect(updater.download("automatic")).rejects.toThrow("UPDATE_DOWNLOAD_INCOMPLETE");
   expect(updater.state).toEqual({ kind: "available", version: "2.0.0" });
@@ -133,7 +134,7 @@ test("a background download returns to the offer after a passing failure only", 
     [failing("/home/ann: no space left"), "UPDATE_DOWNLOAD_FAILED"],
     [async () => ({ file: "/cache/a", sha256: "cd".repeat(32) }), "UPDATE_HASH_MISMATCH"],
   ] as const) {
-    port.download.mockImplementation(outcome as UpdatePort["download"]);
+    port.download.mockImplementation(outcome);
     expect(await updater.download()).toEqual({ kind: "failed", reason, rollbackAllowed: false });
   }
 });

@@ -50,5 +50,6 @@ tour("settings", async (app) => {
     stop("github"),
     stop("integrations"),
     stop("open-platform", shown("li [data-slot=badge]")),
+    stop("updates"),
   ];
 });
