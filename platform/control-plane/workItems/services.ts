@@ -9,6 +9,7 @@ import type {
   WorkItemStatus,
   WorkPriority,
 } from "@corvane/client-sdk/workItems/vocabulary.ts";
+import type { ExecutionTask } from "../executions/services.ts";
 import type { WorkspaceCaller } from "../module.ts";
 import { serviceKey } from "../services.ts";
 
@@ -68,6 +69,8 @@ export interface WorkItemStart {
   /** What the agents are asked first, in place of the item's description. */
   readonly instruction?: string;
   readonly location?: WorkExecutionLocationOverride | undefined;
+  /** Changes each agent's task before it is enqueued, such as its limits. */
+  readonly adapt?: (task: ExecutionTask) => ExecutionTask;
 }
 
 /** Writes join the caller's transaction, validate what they refer to, and log events, timeline and notifications. */

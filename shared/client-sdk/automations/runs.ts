@@ -1,4 +1,84 @@
+import type { AutomationTriggerKind } from "./definition.ts";
+
+export const AUTOMATION_RUN_STATUSES = [
+  "QUEUED",
+  "RUNNING",
+  "COMPLETED",
+  "FAILED",
+  "CANCELLED",
+  "SKIPPED",
+] as const;
+export type AutomationRunStatus = (typeof AUTOMATION_RUN_STATUSES)[number];
+
+/** The result of a run that leaves its work to a conversation on its creator's desktop. */
+export const AUTOMATION_WORKSPACE_CONVERSATION_REQUESTED = "AUTOMATION_WORKSPACE_CONVERSATION_REQUESTED";
+
+/** Why a run failed or was skipped: `automationFailureText` words it. */
+export interface AutomationRunFailure {
+  readonly code: string;
+  /** What it is about, such as the name of the archived agent. */
+  readonly subject?: string | undefined;
+  /** What the agent or the control plane said, in the creator's language. */
+  readonly message?: string | undefined;
+}
+
+/** Something that a run left behind. */
+export interface AutomationRunArtifact {
+  readonly id: string;
+  readonly artifactType: "FILE" | "LINK";
+  readonly name: string;
+  /** A file's id, or a link: "workbench-session://" and the id of a conversation on this desktop. */
+  readonly uri: string;
+  /** JSON. */
+  readonly metadata?: string | undefined;
+  readonly createdAt: string;
+}
+
+export interface AutomationRunInput {
+  /** When it was due, for schedules. */
+  readonly scheduledAt?: string | undefined;
+  readonly timezone?: string | undefined;
+  /** It makes up for a time that passed while the control plane was away. */
+  readonly catchUp?: boolean | undefined;
+  /** What came with the call, the webhook or the manual start. */
+  readonly payload?: string | undefined;
+}
+
+export interface AutomationRun {
+  readonly id: string;
+  readonly automationId: string;
+  readonly status: AutomationRunStatus;
+  readonly triggerKind: AutomationTriggerKind;
+  /** Empty for those who may not see the run's work. */
+  readonly inputSnapshot: AutomationRunInput;
+  /** From 1; a failed attempt may be followed by another. */
+  readonly attempt: number;
+  readonly maxAttempts: number;
+  /** When the next attempt starts, while the run waits for it. */
+  readonly nextAttemptAt?: string | undefined;
+  /** The beginning of the agent's answer, or the marker above. */
+  readonly result?: string | undefined;
+  readonly failure?: AutomationRunFailure | undefined;
+  /** Only for those who may see it. */
+  readonly workItem?: { readonly id: string; readonly identifier: string; readonly title: string } | null;
+  /** The execution that works on it, or the last one that did. */
+  readonly attemptId?: string | undefined;
+  readonly artifacts: readonly AutomationRunArtifact[];
+  readonly retryOf?: string | undefined;
+  readonly createdBy: string;
+  readonly createdAt: string;
+  readonly startedAt?: string | undefined;
+  readonly completedAt?: string | undefined;
+}
+
+/** "ORIGINAL" repeats the run with the definition that it had. */
+export const AUTOMATION_RETRY_MODES = ["ORIGINAL", "CURRENT"] as const;
+export type AutomationRetryMode = (typeof AUTOMATION_RETRY_MODES)[number];
+
+export const isFinishedAutomationRun = ({ status }: { readonly status: string }): boolean =>
+  status !== "QUEUED" && status !== "RUNNING";
+
 /** Whether the run asked for a conversation in the workspace instead of a work item. */
 export const isAutomationWorkspaceConversationRun = (run: {
-  readonly workspaceConversation?: boolean;
-}): boolean => run.workspaceConversation === true;
+  readonly result?: string | undefined;
+}): boolean => run.result === AUTOMATION_WORKSPACE_CONVERSATION_REQUESTED;

@@ -1,6 +1,7 @@
 // The tables that make up the control-plane client: one line each, sorted.
 export { accountOperations } from "./operations/account.ts";
 export { agentRunOperations } from "./operations/agentRuns.ts";
+export { automationOperations } from "./operations/automations.ts";
 export { builtinSkillOperations } from "./operations/builtinSkills.ts";
 export { cloudSandboxOperations } from "./operations/cloudSandbox.ts";
 export { cloudSessionOperations } from "./operations/cloudSessions.ts";

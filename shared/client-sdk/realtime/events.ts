@@ -5,6 +5,8 @@ import type { EventEnvelopeV1 } from "./realtimeMessage.ts";
 
 export const WORK_ITEM_AGGREGATE = "work_item";
 export const WORK_ITEM_CHANGED_EVENT = "WORK_ITEM_CHANGED";
+/** Follows the change event where an automation has made the item. */
+export const WORK_ITEM_CREATED_EVENT = "WORK_ITEM_CREATED";
 export const NOTIFICATION_AGGREGATE = "notification";
 /** Something on the user's home page has changed; the payload's `area` tells what. */
 export const TODAY_COMPANION_CHANGED_EVENT = "TODAY_COMPANION_CHANGED";

@@ -11,6 +11,8 @@ export * from "./assistantDrawer.ts";
 export * from "./attachmentDownload.ts";
 export * from "./attachmentLoading.ts";
 export * from "./attachmentPreview.ts";
+export * from "./automationFailures.ts";
+export * from "./automationNotices.ts";
 export * from "./builtinSkills.ts";
 export * from "./chart.ts";
 export * from "./cloudSandbox.ts";

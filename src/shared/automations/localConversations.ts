@@ -4,7 +4,7 @@ interface AutomationRun {
   readonly id: string;
   readonly status: string;
   readonly workItem?: { readonly id: string } | null;
-  readonly workspaceConversation?: boolean;
+  readonly result?: string | undefined;
 }
 
 export const localAutomationConversationSessionId = (key: string): string =>

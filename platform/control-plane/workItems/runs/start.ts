@@ -2,7 +2,7 @@ import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts"
 import type { WorkExecutionLocationOverride } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import { agentDirectory } from "../../agents/services.ts";
 import { SANDBOX_RUNTIME_ID } from "../../executions/sandboxRuntime.ts";
-import { executionQueue } from "../../executions/services.ts";
+import { executionQueue, type ExecutionTask } from "../../executions/services.ts";
 import { newId } from "../../ids.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { listCurrentFiles } from "../files/versions.ts";
@@ -38,14 +38,14 @@ export function enqueueWork(
   item: WorkItem,
   { id, viaSquad, after }: WorkerReference,
   source: ExecutionRecord["source"],
-  { runtimeId, instruction, inputFileIds = [] }: WorkItemStart,
+  { runtimeId, instruction, inputFileIds = [], adapt = (task) => task }: WorkItemStart,
 ): ExecutionRecord {
   const directory = plane.service(agentDirectory);
   // Earlier results are among them, so that the agent can go on from there.
   const files = listCurrentFiles(plane, caller, item).toSorted((one, other) =>
     one.createdAt.localeCompare(other.createdAt),
   );
-  return plane.service(executionQueue).enqueue(caller, {
+  const task: ExecutionTask = {
     worker: viaSquad ? directory.delegatedProfile(caller, id) : directory.profile(caller, id),
     prompt: workPrompt(plane, item, instruction),
     source,
@@ -54,7 +54,8 @@ export function enqueueWork(
     after,
     inputFileIds: [...files.slice(-MAX_INPUT_FILES).map((file) => file.id), ...inputFileIds],
     priority: urgencyOf(item.priority),
-  });
+  };
+  return plane.service(executionQueue).enqueue(caller, adapt(task));
 }
 
 export function startItem(

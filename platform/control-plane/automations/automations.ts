@@ -1,0 +1,223 @@
+import { setImmediate } from "node:timers/promises";
+import { automationOperations } from "@corvane/client-sdk/controlPlane/operations/automations.ts";
+import { createTranslator } from "@corvane/localization/translator.ts";
+import { employeeSchedules, foldText } from "../agents/services.ts";
+import { executionObservers } from "../executions/services.ts";
+import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { runPeriodically } from "../periodic.ts";
+import { provide } from "../services.ts";
+import { fragment } from "../storage/fragments.ts";
+import { idempotent } from "../storage/idempotency.ts";
+import { parsePageSize } from "../storage/paging.ts";
+import { field } from "../storage/records.ts";
+import { triggerOwners, triggers, type Occasion, type Trigger } from "../triggers/services.ts";
+import {
+  authorizeRuns,
+  createAutomation,
+  deleteAutomation,
+  requireOwn,
+  setEnabled,
+  TRIGGER_TYPE,
+  triggerOf,
+  updateAutomation,
+} from "./edits.ts";
+import { failConversation, followExecution, startDueAttempts, startRun, type RunRequest } from "./runs.ts";
+import { automationMigrations, automationTable, executorTable, runTable } from "./store.ts";
+import { nextRunAt, presentAutomation, presentDelivery, presentRun } from "./views.ts";
+
+const CHECK_INTERVAL_MS = 5000;
+/** Due times that are later than this have been missed. */
+const CATCH_UP_MS = 60_000;
+const MAX_RUNS = 200;
+const TEMPLATES = { summary: "0 9 * * 1-5", report: "0 17 * * 5", news: "0 8 * * *" } as const;
+
+const isValidNow = (
+  now: number,
+  {
+    validFrom,
+    expiresAt,
+  }: { readonly validFrom?: string | undefined; readonly expiresAt?: string | undefined },
+) => (!validFrom || Date.parse(validFrom) <= now) && (!expiresAt || now < Date.parse(expiresAt));
+
+function fire(plane: ControlPlane, trigger: Trigger, occasion: Occasion): void {
+  const [id = "", index] = trigger.id.split("/");
+  const automation = automationTable.find(plane, trigger, id);
+  const now = plane.now();
+  const isOn = automation?.enabled && isValidNow(now, automation);
+  if (occasion.kind === "SCHEDULE") {
+    if (!isOn) return;
+    const { dueAt: scheduledAt } = occasion;
+    const input = {
+      scheduledAt,
+      timezone: automation.triggers[Number(index)]?.timezone,
+      ...(now - Date.parse(scheduledAt) >= CATCH_UP_MS && { catchUp: true }),
+    };
+    startRun(plane, automation, { triggerKind: "SCHEDULE", input });
+    return;
+  }
+  if (!isOn) throw new ApiError(409, "AUTOMATION_DISABLED");
+  const open = automation.triggers.filter(({ kind, enabled }) => kind === "WEBHOOK" && enabled);
+  if (open.length === 0) throw new ApiError(409, "AUTOMATION_WEBHOOK_DISABLED");
+  const { body: payload } = occasion;
+  const isWanted = open.some(
+    ({ eventFilters = [] }) =>
+      eventFilters.length === 0 || eventFilters.some((text) => payload.includes(text)),
+  );
+  if (isWanted) startRun(plane, automation, { triggerKind: "WEBHOOK", input: { payload } });
+}
+
+export const automations = controlPlaneModule({
+  name: "automations",
+  dependsOn: ["executions", "triggers"],
+  operations: automationOperations,
+  migrations: automationMigrations,
+  provides: [
+    provide(triggerOwners, (plane) => ({
+      type: TRIGGER_TYPE,
+      webhookPath: "/v1/automation-webhooks",
+      fire: (trigger, occasion) => fire(plane, trigger, occasion),
+    })),
+    provide(executionObservers, (plane) => (execution, previous) => {
+      if (previous !== undefined) followExecution(plane, execution);
+    }),
+    provide(
+      employeeSchedules,
+      (plane) => (member, executorId) =>
+        automationTable.list(plane, member, { where: { executorId }, descending: true }).map((automation) => {
+          const next = nextRunAt(plane, automation);
+          const { id, title: name, enabled } = automation;
+          return { id, name, enabled, ...(next !== undefined && { nextRunAt: next }) };
+        }),
+    ),
+  ],
+  start: (plane) =>
+    runPeriodically(CHECK_INTERVAL_MS, async () => {
+      while (startDueAttempts(plane)) await setImmediate();
+    }),
+  handlers: (plane) => {
+    const start = (
+      caller: WorkspaceCaller,
+      operation: string,
+      key: string | undefined,
+      id: string,
+      request: RunRequest,
+    ) => {
+      const run = () => presentRun(plane, caller, startRun(plane, requireOwn(plane, caller, id), request));
+      return key
+        ? idempotent(plane, { actorId: caller.actorId, operation, key, input: [id, request] }, run)
+        : plane.transaction(() => ({ result: run() })).result;
+    };
+    const issueWebhook = (caller: WorkspaceCaller, id: string) => {
+      const {
+        token,
+        signingSecret = "",
+        issuedAt,
+      } = plane.service(triggers).issueWebhook(triggerOf(requireOwn(plane, caller, id)), { signed: true });
+      return { token, signingSecret, issuedAt };
+    };
+    return {
+      pageAutomationsV1(caller, _tenant, _workspace, { q = "", status, page, pageSize }) {
+        const text = foldText(q);
+        const found = automationTable.pageByNumber(
+          plane,
+          caller,
+          { page, pageSize },
+          {
+            where: { enabled: status === "ENABLED" ? true : status === "DISABLED" ? false : undefined },
+            filter: text ? fragment`instr(${field("searchText")}, ${text}) > 0` : undefined,
+            orderBy: "pausedAt",
+            descending: true,
+          },
+        );
+        return { ...found, items: found.items.map((each) => presentAutomation(plane, caller, each)) };
+      },
+      listAutomationTemplatesV1({ locale }) {
+        const translate = createTranslator(locale);
+        return Object.entries(TEMPLATES).map(([id, schedule]) => ({
+          id,
+          title: translate(`automation.template.${id as keyof typeof TEMPLATES}.title`),
+          runbook: translate(`automation.template.${id as keyof typeof TEMPLATES}.runbook`),
+          schedule,
+        }));
+      },
+      getAutomationV1: (caller, _tenant, _workspace, id) =>
+        presentAutomation(plane, caller, automationTable.get(plane, caller, id.toLowerCase())),
+      createAutomationV1(caller, _tenant, _workspace, input) {
+        const { idempotencyKey: key, ...fields } = input;
+        const create = () => presentAutomation(plane, caller, createAutomation(plane, caller, fields));
+        const request = { actorId: caller.actorId, operation: "createAutomationV1", input };
+        return key ? idempotent(plane, { ...request, key }, create) : create();
+      },
+      updateAutomationV1: (caller, _tenant, _workspace, id, tag, change) =>
+        presentAutomation(plane, caller, updateAutomation(plane, caller, id, tag, change)),
+      deleteAutomationV1: (caller, _tenant, _workspace, id, tag) => deleteAutomation(plane, caller, id, tag),
+      setAutomationEnabledV1: (caller, _tenant, _workspace, id, tag, { enabled }) =>
+        presentAutomation(plane, caller, setEnabled(plane, caller, id, tag, enabled)),
+      authorizeAutomationRunsV1: (caller, _tenant, _workspace, id) => authorizeRuns(plane, caller, id),
+
+      triggerAutomationV1: (caller, _tenant, _workspace, id, { input, idempotencyKey }) =>
+        start(caller, "triggerAutomationV1", idempotencyKey, id, {
+          triggerKind: "MANUAL",
+          input: { payload: input.payload },
+        }),
+      startAutomationRunV1(caller, _tenant, _workspace, id, _key, { payload }) {
+        const automation = requireOwn(plane, caller, id);
+        const isOpen = automation.triggers.some(({ kind, enabled }) => kind === "API" && enabled);
+        if (!automation.enabled || !isValidNow(plane.now(), automation))
+          throw new ApiError(409, "AUTOMATION_DISABLED");
+        if (!isOpen) throw new ApiError(409, "AUTOMATION_API_DISABLED");
+        return start(caller, "", undefined, id, { triggerKind: "API", input: { payload } });
+      },
+      listAutomationRunsV1(caller, _tenant, _workspace, id, limit) {
+        const { id: automationId } = automationTable.get(plane, caller, id.toLowerCase());
+        const size = parsePageSize(limit, { defaultSize: MAX_RUNS, maxSize: MAX_RUNS });
+        return runTable
+          .list(plane, caller, { where: { automationId }, descending: true }, size)
+          .map((run) => presentRun(plane, caller, run));
+      },
+      getAutomationRunV1: (caller, _tenant, _workspace, id) =>
+        presentRun(plane, caller, runTable.get(plane, caller, id.toLowerCase())),
+      retryAutomationRunV1(caller, _tenant, _workspace, id, { mode, idempotencyKey }) {
+        const of = runTable.get(plane, caller, id.toLowerCase());
+        return start(caller, "retryAutomationRunV1", idempotencyKey, of.automationId, {
+          triggerKind: "MANUAL",
+          input: { payload: of.inputSnapshot.payload },
+          retry: { of, asItWas: mode === "ORIGINAL" },
+        });
+      },
+      failAutomationConversationV1: (caller, _tenant, _workspace, id, failure) =>
+        failConversation(plane, caller, id, failure),
+
+      issueAutomationWebhookCredentialV1: (caller, _tenant, _workspace, id) => issueWebhook(caller, id),
+      rotateAutomationWebhookCredentialV1: (caller, _tenant, _workspace, id) => issueWebhook(caller, id),
+      listAutomationWebhookDeliveriesV1: (caller, _tenant, _workspace, id) =>
+        plane
+          .service(triggers)
+          .listDeliveries(triggerOf(requireOwn(plane, caller, id)), {})
+          .items.map(presentDelivery),
+      replayAutomationWebhookDeliveryV1: (caller, _tenant, _workspace, id, deliveryId) =>
+        plane.service(triggers).replayDelivery(triggerOf(requireOwn(plane, caller, id)), deliveryId),
+
+      createAutomationExecutorV1(caller, _tenant, _workspace, { idempotencyKey: key, ...model }) {
+        const request = {
+          actorId: caller.actorId,
+          operation: "createAutomationExecutorV1",
+          key,
+          input: model,
+        };
+        return idempotent(plane, request, () => {
+          const { id } = executorTable.create(plane, caller, "AutomationExecutorCreated", {
+            ...model,
+            ownerId: caller.actorId,
+          });
+          return { kind: "AGENT", id, source: "AUTOMATION", name: model.modelId } as const;
+        });
+      },
+      getAgentAssetOverviewV1(caller, _tenant, _workspace, id) {
+        const executor = executorTable.get(plane, caller, id.toLowerCase());
+        if (executor.ownerId !== caller.actorId) throw new ApiError(404, "WORKER_NOT_FOUND");
+        return { currentRelease: { number: 1 } };
+      },
+    };
+  },
+});

@@ -1,0 +1,263 @@
+import { stripAutomationProfile, extractAutomationProfile } from "@corvane/client-sdk/automations/profile.ts";
+import type {
+  AutomationChange,
+  NewAutomation,
+} from "@corvane/client-sdk/controlPlane/operations/automations.ts";
+import { foldText } from "../agents/services.ts";
+import { executionQueue } from "../executions/services.ts";
+import { recordAudit, requireAllowed } from "../governance/services.ts";
+import { newId } from "../ids.ts";
+import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { requireProject } from "../projects/services.ts";
+import { triggers, type Trigger } from "../triggers/services.ts";
+import { findAppearance, hasRole } from "../workspaces/membership.ts";
+import { requireExecutor } from "./executors.ts";
+import {
+  automationTable,
+  deleteRecordsOf,
+  executorTable,
+  saveDefinition,
+  unfinishedRuns,
+  type StoredAutomation,
+} from "./store.ts";
+
+export const TRIGGER_TYPE = "automation";
+
+/** Calls of the webhook name the automation itself, its schedules their place in the list. */
+export const triggerOf = ({ tenantId, workspaceId, id }: StoredAutomation, index?: number): Trigger => ({
+  tenantId,
+  workspaceId,
+  type: TRIGGER_TYPE,
+  id: index === undefined ? id : `${id}/${index}`,
+});
+
+export function requireOwn(plane: ControlPlane, caller: WorkspaceCaller, id: string): StoredAutomation {
+  const automation = automationTable.get(plane, caller, id.toLowerCase());
+  if (automation.createdBy !== caller.actorId) throw new ApiError(403, "AUTOMATION_OWNER_REQUIRED");
+  return automation;
+}
+
+function requireManaged(plane: ControlPlane, caller: WorkspaceCaller, id: string): StoredAutomation {
+  return hasRole(caller.role, "ADMIN")
+    ? automationTable.get(plane, caller, id.toLowerCase())
+    : requireOwn(plane, caller, id);
+}
+
+const scheduleInvalid = () => new ApiError(422, "TRIGGER_SCHEDULE_INVALID");
+
+/** Follows every change of the triggers and of whether the automation is enabled. */
+function applySchedules(plane: ControlPlane, automation: StoredAutomation, formerTriggers = 0): void {
+  const service = plane.service(triggers);
+  const backfills = extractAutomationProfile(automation.description)?.backfillPolicy ?? "AUTO_BACKFILL";
+  const misfirePolicy = backfills === "AUTO_BACKFILL" ? "FIRE_ONCE" : "SKIP";
+  for (let index = 0; index < Math.max(formerTriggers, automation.triggers.length); index += 1) {
+    const { kind, enabled, schedule = "", timezone = "" } = automation.triggers[index] ?? {};
+    const isDue = kind === "SCHEDULE" && enabled && automation.enabled;
+    if (isDue && schedule.trim().split(/\s+/).length !== 5) throw scheduleInvalid();
+    const next = service.setSchedule(
+      triggerOf(automation, index),
+      isDue ? { expression: schedule, timeZone: timezone, misfirePolicy } : undefined,
+    );
+    if (next && automation.expiresAt && Date.parse(next) > Date.parse(automation.expiresAt))
+      throw scheduleInvalid();
+  }
+}
+
+/** What the caller refers to, which must exist and be open to them. */
+function requireReferences(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  { projectId, subscriberIds = [], ...fields }: AutomationChange,
+): void {
+  if (projectId) requireProject(plane, caller, projectId);
+  if (subscriberIds.some((id) => !findAppearance(plane, caller.workspaceId, id)))
+    throw new ApiError(422, "AUTOMATION_SUBSCRIBER_INVALID");
+  if ((fields.executionLocation === "LOGICAL_RUNTIME") !== (fields.executionLogicalRuntimeId !== undefined))
+    throw new ApiError(422, "AUTOMATION_RUNTIME_INVALID");
+  if (fields.executorKind === "ORCHESTRATION" && fields.mode !== "CREATE_WORK_ITEM")
+    throw new ApiError(422, "AUTOMATION_EXECUTOR_INVALID");
+}
+
+const searchTextOf = (title: string, description: string) =>
+  foldText(`${title}\n${stripAutomationProfile(description)}`);
+
+const audit = (
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  action: string,
+  { id, title }: StoredAutomation,
+): void =>
+  recordAudit(plane, caller, {
+    action: `automation.${action}`,
+    targetType: "AUTOMATION",
+    targetId: id,
+    targetDisplayName: title,
+  });
+
+export const guardedAutomation = (capability: string, resourceId: string) => ({
+  capability: `automation.${capability}`,
+  resourceType: "AUTOMATION",
+  resourceId,
+});
+
+export function createAutomation(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  fields: Omit<NewAutomation, "idempotencyKey">,
+): StoredAutomation {
+  return plane.transaction(() => {
+    const id = newId();
+    requireAllowed(plane, caller, guardedAutomation("create", id));
+    requireReferences(plane, caller, fields);
+    const created = automationTable.create(
+      plane,
+      caller,
+      "AutomationCreated",
+      {
+        ...fields,
+        executor: requireExecutor(plane, caller, fields.executorKind, fields.executorId),
+        enabled: true,
+        enabledAt: new Date(plane.now()).toISOString(),
+        pause: null,
+        pausedAt: "",
+        createdBy: caller.actorId,
+        authorizedLocale: null,
+        definitionVersion: 1,
+        searchText: searchTextOf(fields.title, fields.description),
+      },
+      id,
+    );
+    saveDefinition(plane, created);
+    applySchedules(plane, created);
+    audit(plane, caller, "created", created);
+    return { created };
+  }).created;
+}
+
+export function updateAutomation(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  id: string,
+  tag: string,
+  change: AutomationChange,
+): StoredAutomation {
+  return plane.transaction(() => {
+    const current = requireOwn(plane, caller, id);
+    const { executorKind = current.executorKind, executorId = current.executorId } = change;
+    requireReferences(plane, caller, { ...change, executorKind });
+    const isSame = executorKind === current.executorKind && executorId === current.executorId;
+    const write = { id: current.id, tag, eventType: "AutomationUpdated" };
+    const updated = automationTable.update(plane, caller, write, ({ version }) => ({
+      // What the form has left empty is cleared.
+      ...({
+        projectId: null,
+        validFrom: null,
+        expiresAt: null,
+        executionLocation: null,
+        executionLogicalRuntimeId: null,
+      } as object),
+      ...Object.fromEntries(Object.entries(change).filter(([, value]) => value !== undefined)),
+      executorKind,
+      executorId,
+      executor: isSame ? current.executor : requireExecutor(plane, caller, executorKind, executorId),
+      definitionVersion: version + 1,
+      searchText: searchTextOf(change.title, change.description),
+    }));
+    saveDefinition(plane, updated);
+    applySchedules(plane, updated, current.triggers.length);
+    audit(plane, caller, "updated", updated);
+    return { updated };
+  }).updated;
+}
+
+export function setEnabled(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  id: string,
+  tag: string,
+  enabled: boolean,
+): StoredAutomation {
+  return plane.transaction(() => {
+    const current = enabled ? requireOwn(plane, caller, id) : requireManaged(plane, caller, id);
+    if (enabled) {
+      requireAllowed(plane, caller, guardedAutomation("enable", current.id));
+      requireExecutor(plane, caller, current.executorKind, current.executorId);
+    }
+    const write = { id: current.id, tag, eventType: enabled ? "AutomationEnabled" : "AutomationDisabled" };
+    const updated = automationTable.update(plane, caller, write, {
+      enabled,
+      pause: null,
+      pausedAt: "",
+      ...(enabled && { enabledAt: new Date(plane.now()).toISOString() }),
+    });
+    applySchedules(plane, updated);
+    audit(plane, caller, enabled ? "enabled" : "disabled", updated);
+    return { updated };
+  }).updated;
+}
+
+/** Switches it off without anybody's asking. */
+export function pauseAutomation(
+  plane: ControlPlane,
+  automation: StoredAutomation,
+  failure: Omit<NonNullable<StoredAutomation["pause"]>, "pausedAt">,
+): void {
+  const pausedAt = new Date(plane.now()).toISOString();
+  const write = { id: automation.id, tag: null, eventType: "AutomationPaused" };
+  const paused = automationTable.update(plane, automation, write, {
+    enabled: false,
+    pause: { ...failure, pausedAt },
+    pausedAt,
+  });
+  applySchedules(plane, paused);
+  recordAudit(plane, automation, {
+    action: "automation.paused",
+    targetType: "AUTOMATION",
+    targetId: paused.id,
+    targetDisplayName: paused.title,
+    outcome: "FAILED",
+    payload: { reason: failure.code },
+  });
+}
+
+export function authorizeRuns(plane: ControlPlane, caller: WorkspaceCaller, id: string): void {
+  plane.transaction(() => {
+    const automation = requireOwn(plane, caller, id);
+    requireExecutor(plane, caller, automation.executorKind, automation.executorId);
+    if (automation.authorizedLocale === caller.locale) return;
+    const write = { id: automation.id, tag: null, eventType: "AutomationRunsAuthorized" };
+    automationTable.update(plane, caller, write, { authorizedLocale: caller.locale });
+    audit(plane, caller, "runs-authorized", automation);
+  });
+}
+
+export function deleteAutomation(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  id: string,
+  tag: string,
+): void {
+  plane.transaction(() => {
+    const automation = requireManaged(plane, caller, id);
+    automationTable.remove(plane, caller, { id: automation.id, tag, eventType: "AutomationDeleted" });
+    automation.triggers.forEach((_, index) => plane.service(triggers).remove(triggerOf(automation, index)));
+    plane.service(triggers).remove(triggerOf(automation));
+    const attempts = unfinishedRuns(plane, automation, automation.id).flatMap(({ id: runId }) =>
+      plane.sql.all`SELECT attempt_id FROM automation_attempts WHERE run_id = ${runId}`.map((row) =>
+        String(row["attempt_id"]),
+      ),
+    );
+    deleteRecordsOf(plane, automation);
+    for (const attemptId of attempts) plane.service(executionQueue).cancel(attemptId, "AUTOMATION_DELETED");
+    if (
+      automation.executor.source === "AUTOMATION" &&
+      executorTable.find(plane, caller, automation.executorId)
+    )
+      executorTable.remove(plane, caller, {
+        id: automation.executorId,
+        tag: null,
+        eventType: "AutomationExecutorDeleted",
+      });
+    audit(plane, caller, "deleted", automation);
+  });
+}

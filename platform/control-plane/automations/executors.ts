@@ -1,0 +1,88 @@
+import type { AutomationExecutor } from "@corvane/client-sdk/automations/records.ts";
+import type { AutomationExecutorKind } from "@corvane/client-sdk/automations/definition.ts";
+import { agentDirectory, squadAccess } from "../agents/services.ts";
+import type { WorkerProfile } from "../executions/services.ts";
+import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { requireLauncher } from "../orchestrations/services.ts";
+import { workSquads } from "../workItems/services.ts";
+import { executorTable, type StoredAutomation } from "./store.ts";
+
+/** Throws unless the caller may have it work for them now. */
+export function requireExecutor(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  kind: AutomationExecutorKind,
+  id: string,
+): AutomationExecutor {
+  if (kind === "ORCHESTRATION") {
+    requireLauncher(plane).entryForm(caller, id);
+    return { kind, id, source: kind, name: "" };
+  }
+  if (kind === "SQUAD") {
+    const [squadOf] = plane.services(workSquads);
+    if (!squadOf) throw new ApiError(404, "SQUAD_NOT_FOUND");
+    return { kind, id, source: kind, name: squadOf(caller, id).name };
+  }
+  const own = executorTable.find(plane, caller, id);
+  if (own?.ownerId === caller.actorId) return { kind, id, source: "AUTOMATION", name: own.modelId };
+  const { workerKind, name } = plane.service(agentDirectory).require(caller, id, "USE");
+  return { kind, id, source: workerKind, name };
+}
+
+/** Its present name, as far as the caller may see it. */
+export function presentExecutor(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  { executor, createdBy }: StoredAutomation,
+): AutomationExecutor {
+  const { kind, id, source } = executor;
+  const nameOf = () => {
+    if (source === "SQUAD")
+      return plane
+        .services(squadAccess)[0]
+        ?.list(caller)
+        .find((squad) => squad.id === id)?.name;
+    if (source !== "AGENT" && source !== "DIGITAL_EMPLOYEE") return undefined;
+    const worker = plane.service(agentDirectory).find(caller, id);
+    return worker?.allowedActions.includes("VIEW") ? worker.name : undefined;
+  };
+  return { kind, id, source, name: nameOf() ?? (createdBy === caller.actorId ? executor.name : "") };
+}
+
+export interface AssignedWorker {
+  readonly profile: WorkerProfile;
+  /** What a squad tells it about its part. */
+  readonly briefing?: string;
+  /** Starts once the one before it has finished. */
+  readonly waits?: boolean;
+}
+
+export function modelProfile(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  { id }: Pick<AutomationExecutor, "id">,
+  name: string,
+): WorkerProfile {
+  const { version, modelProvider: provider, modelId: model } = executorTable.get(plane, caller, id);
+  return { id, name, kind: "AGENT", version, instructions: "", model: { provider, model } };
+}
+
+/** For runs without a work item, which otherwise would find out. */
+export function assignedWorkers(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  executor: AutomationExecutor,
+  title: string,
+): AssignedWorker[] {
+  const directory = plane.service(agentDirectory);
+  if (executor.source === "AUTOMATION") return [{ profile: modelProfile(plane, caller, executor, title) }];
+  if (executor.source !== "SQUAD") return [{ profile: directory.profile(caller, executor.id) }];
+  const [squadOf] = plane.services(workSquads);
+  if (!squadOf) throw new ApiError(404, "SQUAD_NOT_FOUND");
+  const { instructions, members, inSequence } = squadOf(caller, executor.id, title);
+  return members.map(({ workerId, role }) => ({
+    profile: directory.delegatedProfile(caller, workerId),
+    briefing: [instructions, role].filter(Boolean).join("\n\n"),
+    waits: inSequence,
+  }));
+}

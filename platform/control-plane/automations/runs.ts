@@ -1,0 +1,488 @@
+import {
+  DEFAULT_RELIABILITY,
+  type AutomationTriggerKind,
+} from "@corvane/client-sdk/automations/definition.ts";
+import {
+  extractAutomationProfile,
+  opensWorkspaceConversation,
+  stripAutomationProfile,
+} from "@corvane/client-sdk/automations/profile.ts";
+import { automationPrompt, UNATTENDED_RUN } from "@corvane/client-sdk/automations/prompt.ts";
+import {
+  AUTOMATION_WORKSPACE_CONVERSATION_REQUESTED,
+  isFinishedAutomationRun,
+  type AutomationRunFailure,
+  type AutomationRunInput,
+} from "@corvane/client-sdk/automations/runs.ts";
+import { isSameDay } from "@corvane/client-sdk/automations/schedule.ts";
+import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
+import { present } from "@corvane/client-sdk/validation/values.ts";
+import { WORK_ITEM_AGGREGATE, WORK_ITEM_CREATED_EVENT } from "@corvane/client-sdk/realtime/events.ts";
+import { appendEvent } from "../events/eventLog.ts";
+import { actAs } from "../executions/queue.ts";
+import { SANDBOX_RUNTIME_ID } from "../executions/sandboxRuntime.ts";
+import { executionQueue, type ExecutionTask } from "../executions/services.ts";
+import { requireAllowed } from "../governance/services.ts";
+import { newId } from "../ids.ts";
+import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { notifier } from "../notifications/services.ts";
+import { requireLauncher } from "../orchestrations/services.ts";
+import { workItemRecords, type WorkItem } from "../workItems/services.ts";
+import { guardedAutomation, pauseAutomation } from "./edits.ts";
+import { assignedWorkers, modelProfile, requireExecutor } from "./executors.ts";
+import {
+  automationTable,
+  loadDefinition,
+  RUN_CHANGED,
+  runTable,
+  unfinishedRuns,
+  type Definition,
+  type RunFields,
+  type StoredAutomation,
+  type StoredRun,
+} from "./store.ts";
+
+/** Their requester's computer may be off for the night. */
+const QUEUE_TIMEOUT_MS = 12 * 60 * 60_000;
+const MAX_BACKOFF_MS = 6 * 60 * 60_000;
+const MAX_WAITING_RUNS = 100;
+const RETRIES_PER_CHECK = 100;
+
+type Outcome = Partial<RunFields> & Pick<RunFields, "status">;
+
+const policyOf = ({ reliabilityPolicy }: Definition) => reliabilityPolicy ?? DEFAULT_RELIABILITY;
+
+const isoTime = (time: number) => new Date(time).toISOString();
+
+/** Nobody answers its questions or approves its actions. */
+const unattended =
+  (definition: Definition) =>
+  (task: ExecutionTask): ExecutionTask => ({
+    ...task,
+    worker: {
+      ...task.worker,
+      approvalPolicy: "never",
+      instructions: [task.worker.instructions, UNATTENDED_RUN].filter(Boolean).join("\n\n"),
+    },
+    timeoutMs: policyOf(definition).timeoutSeconds * 1000,
+    queueTimeoutMs: QUEUE_TIMEOUT_MS,
+  });
+
+function runtimeFor({ executionLocation, executionLogicalRuntimeId, description }: Definition) {
+  const isCloud = extractAutomationProfile(description)?.executionEnvironment === "cloud";
+  return isCloud || executionLocation === "SERVER"
+    ? SANDBOX_RUNTIME_ID
+    : (executionLogicalRuntimeId ?? undefined);
+}
+
+function rememberAttempts(
+  { sql }: ControlPlane,
+  { workspaceId }: WorkspaceCaller,
+  runId: string,
+  attempt: number,
+  executions: readonly ExecutionRecord[],
+): Outcome {
+  for (const { id } of executions)
+    sql.run`INSERT INTO automation_attempts VALUES (${id}, ${runId}, ${attempt}, ${workspaceId})`;
+  const last = executions.at(-1);
+  if (!last) throw new ApiError(422, "WORK_ASSIGNEE_UNAVAILABLE");
+  return { status: "RUNNING", attemptId: last.id };
+}
+
+interface Start {
+  readonly automation: StoredAutomation;
+  readonly definition: Definition;
+  readonly runId: string;
+  readonly attempt: number;
+  readonly input: AutomationRunInput;
+  /** Of an earlier attempt. */
+  readonly workItemId: string | null;
+}
+
+function createWorkItem(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  { definition, runId }: Start,
+  prompt: string,
+): WorkItem {
+  const { title, projectId, executor } = definition;
+  const { source, id } = executor;
+  const opens = opensWorkspaceConversation(extractAutomationProfile(definition.description));
+  // The creator answers for work that no listed agent does.
+  const assignee =
+    opens || source === "AUTOMATION" || source === "ORCHESTRATION"
+      ? { type: "MEMBER" as const, id: caller.actorId }
+      : { type: source, id };
+  const item = plane.service(workItemRecords).create(caller, {
+    title,
+    description: prompt,
+    assignees: [assignee],
+    originType: "AUTOMATION",
+    originId: runId,
+    executionLocationPreference:
+      runtimeFor(definition) === SANDBOX_RUNTIME_ID ? "CLOUD_SANDBOX" : "LOCAL_RUNTIME",
+    ...(projectId && { projectId }),
+  });
+  appendEvent(plane, caller, {
+    aggregateType: WORK_ITEM_AGGREGATE,
+    aggregateId: item.id,
+    aggregateVersion: item.version,
+    eventType: WORK_ITEM_CREATED_EVENT,
+    payload: { workItemId: item.id },
+  });
+  return item;
+}
+
+function startInWorkItem(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  start: Start,
+  prompt: string,
+): Outcome {
+  const { definition, runId, attempt, workItemId } = start;
+  const records = plane.service(workItemRecords);
+  const item = workItemId ? records.get(caller, workItemId) : createWorkItem(plane, caller, start, prompt);
+  const done = { workItemId: item.id };
+  if (opensWorkspaceConversation(extractAutomationProfile(definition.description)))
+    return { ...done, status: "COMPLETED" };
+  const { executor, title } = definition;
+  const runtimeId = runtimeFor(definition);
+  const adapt = unattended(definition);
+  if (executor.source === "ORCHESTRATION") {
+    const launcher = requireLauncher(plane);
+    const { snapshotId } = launcher.entryForm(caller, executor.id);
+    launcher.start(caller, {
+      orchestrationId: executor.id,
+      entryInput: { snapshotId, input: prompt, fields: {} },
+      fileIds: [],
+      source: { type: "WORK_ITEM", id: item.id },
+    });
+    return { ...done, status: "COMPLETED" };
+  }
+  const executions =
+    executor.source === "AUTOMATION"
+      ? [
+          plane.service(executionQueue).enqueue(
+            caller,
+            adapt({
+              worker: modelProfile(plane, caller, executor, title),
+              prompt,
+              source: { type: "WORK_ITEM", id: item.id },
+              workItemId: item.id,
+              runtimeId,
+            }),
+          ),
+        ]
+      : records.start(caller, item, { runtimeId, adapt });
+  return { ...done, ...rememberAttempts(plane, caller, runId, attempt, executions) };
+}
+
+function startAlone(plane: ControlPlane, caller: WorkspaceCaller, start: Start, prompt: string): Outcome {
+  const { definition, runId, attempt } = start;
+  const executions: ExecutionRecord[] = [];
+  for (const { profile, briefing, waits } of assignedWorkers(
+    plane,
+    caller,
+    definition.executor,
+    definition.title,
+  )) {
+    const task = unattended(definition)({
+      worker: profile,
+      prompt: [prompt, briefing].filter(Boolean).join("\n\n"),
+      source: { type: "AUTOMATION_RUN", id: runId },
+      runtimeId: runtimeFor(definition),
+      after: waits ? executions.at(-1)?.id : undefined,
+    });
+    executions.push(plane.service(executionQueue).enqueue(caller, task));
+  }
+  return rememberAttempts(plane, caller, runId, attempt, executions);
+}
+
+/** Either the queue does the work, or a conversation on the creator's desktop: never both. */
+function begin(plane: ControlPlane, start: Start): Outcome {
+  const { automation, definition, runId, input } = start;
+  const { workspaceId, createdBy: actorId, authorizedLocale: locale } = automation;
+  const profile = extractAutomationProfile(definition.description);
+  if (locale === null) throw new ApiError(403, "AUTOMATION_RUN_AUTHORIZATION_REQUIRED");
+  const caller = actAs(plane, { actorId, workspaceId, locale });
+  requireAllowed(plane, caller, { ...guardedAutomation("run", automation.id), runId });
+  requireExecutor(plane, caller, definition.executorKind, definition.executorId);
+  const prompt = automationPrompt(stripAutomationProfile(definition.description), input);
+  if (definition.mode === "CREATE_WORK_ITEM") return startInWorkItem(plane, caller, start, prompt);
+  if (!opensWorkspaceConversation(profile)) return startAlone(plane, caller, start, prompt);
+  return { status: "COMPLETED", result: AUTOMATION_WORKSPACE_CONVERSATION_REQUESTED };
+}
+
+/** What can't start has failed, and another attempt would fail in the same way. */
+function tryToBegin(plane: ControlPlane, start: Start): Outcome {
+  const subject = start.definition.executor.name;
+  try {
+    return plane.transaction(() => begin(plane, start));
+  } catch (failure) {
+    if (failure instanceof ApiError)
+      return { status: "FAILED", failure: { code: failure.message, ...(subject && { subject }) } };
+    console.error("[control-plane] An automation failed to start.", failure);
+    return { status: "FAILED", failure: { code: "AUTOMATION_START_FAILED" } };
+  }
+}
+
+const finished = (plane: ControlPlane, { status }: Outcome) =>
+  isFinishedAutomationRun({ status }) ? { completedAt: isoTime(plane.now()), nextAttemptAt: null } : {};
+
+const requestsConversation = ({ result }: Pick<RunFields, "result">) =>
+  result === AUTOMATION_WORKSPACE_CONVERSATION_REQUESTED;
+
+function announceConversation(plane: ControlPlane, run: StoredRun): void {
+  const { tenantId, workspaceId, createdBy: targetUserId, id, version, automationId } = run;
+  appendEvent(
+    plane,
+    { tenantId, workspaceId, targetUserId },
+    {
+      aggregateType: "automation_run",
+      aggregateId: id,
+      aggregateVersion: version,
+      eventType: AUTOMATION_WORKSPACE_CONVERSATION_REQUESTED,
+      payload: { runId: id, automationId, createdBy: targetUserId },
+    },
+  );
+}
+
+function notifySubscribers(plane: ControlPlane, run: StoredRun, { title, subscriberIds }: Definition): void {
+  if (run.status === "SKIPPED" || run.status === "CANCELLED" || requestsConversation(run)) return;
+  const key = run.status === "FAILED" ? "failed" : "finished";
+  plane.service(notifier).notify({
+    workspaceId: run.workspaceId,
+    recipientIds: subscriberIds.filter((id) => id !== run.createdBy),
+    kind: "SUBSCRIPTION",
+    source: "AUTOMATION",
+    title: (translate) => translate(`automation.notification.${key}`, { title }),
+    body: run.result ?? "",
+    target: { type: "AUTOMATION", id: run.automationId },
+    completed: true,
+  });
+}
+
+/** Instead of failing all night. */
+function pauseIfFailing(plane: ControlPlane, run: StoredRun): void {
+  const automation = automationTable.find(plane, run, run.automationId);
+  if (!automation?.enabled || !run.failure) return;
+  const { failurePauseThreshold } = policyOf(automation);
+  const latest = runTable
+    .list(
+      plane,
+      run,
+      { where: { automationId: run.automationId, status: ["COMPLETED", "FAILED"] }, descending: true },
+      failurePauseThreshold,
+    )
+    .filter(({ status, createdAt }) => status === "FAILED" && createdAt >= automation.enabledAt);
+  if (latest.length < failurePauseThreshold) return;
+  pauseAutomation(plane, automation, run.failure);
+  plane.service(notifier).notify({
+    workspaceId: run.workspaceId,
+    recipientIds: [automation.createdBy],
+    kind: "EXECUTION",
+    source: "AUTOMATION",
+    title: (translate) => translate("automation.notification.paused", { title: automation.title }),
+    body: run.failure.message ?? "",
+    target: { type: "AUTOMATION", id: automation.id },
+    ...(automation.authorizedLocale && { fallbackLocale: automation.authorizedLocale }),
+  });
+}
+
+function conclude(plane: ControlPlane, run: StoredRun): void {
+  if (!isFinishedAutomationRun(run)) return;
+  notifySubscribers(plane, run, loadDefinition(plane, run));
+  if (run.status === "FAILED") pauseIfFailing(plane, run);
+  if (requestsConversation(run)) announceConversation(plane, run);
+}
+
+function save(plane: ControlPlane, run: StoredRun, outcome: Outcome): StoredRun {
+  const updated = runTable.update(
+    plane,
+    run,
+    { id: run.id, tag: null, eventType: RUN_CHANGED },
+    { ...outcome, ...finished(plane, outcome) },
+  );
+  conclude(plane, updated);
+  if (isFinishedAutomationRun(updated)) startWaiting(plane, updated);
+  return updated;
+}
+
+/** The next of those that wait for the one before them. */
+function startWaiting(plane: ControlPlane, { tenantId, workspaceId, automationId }: StoredRun): void {
+  const scope = { tenantId, workspaceId };
+  const automation = automationTable.find(plane, scope, automationId);
+  const [next] = unfinishedRuns(plane, scope, automationId);
+  if (automation && next?.status === "QUEUED" && next.nextAttemptAt === null)
+    attempt(plane, automation, next);
+}
+
+function attempt(plane: ControlPlane, automation: StoredAutomation, run: StoredRun, number = 1): void {
+  const { id: runId, inputSnapshot: input, workItemId } = run;
+  const definition = loadDefinition(plane, run);
+  const start = { automation, definition, runId, attempt: number, input, workItemId };
+  save(plane, run, {
+    ...tryToBegin(plane, start),
+    attempt: number,
+    nextAttemptAt: null,
+    startedAt: run.startedAt ?? isoTime(plane.now()),
+  });
+}
+
+function cancelRun(plane: ControlPlane, run: StoredRun, code: string): void {
+  const outcome: Outcome = { status: "CANCELLED", failure: { code } };
+  runTable.update(
+    plane,
+    run,
+    { id: run.id, tag: null, eventType: RUN_CHANGED },
+    { ...outcome, ...finished(plane, outcome) },
+  );
+  for (const { id } of executionsOf(plane, run)) plane.service(executionQueue).cancel(id, code);
+}
+
+export interface RunRequest {
+  readonly triggerKind: AutomationTriggerKind;
+  readonly input: AutomationRunInput;
+  /** The run to repeat, and whether with the definition that it had. */
+  readonly retry?: { readonly of: StoredRun; readonly asItWas: boolean };
+}
+
+/** Joins the caller's transaction. The record is written last, in the state that the run has by then. */
+export function startRun(
+  plane: ControlPlane,
+  automation: StoredAutomation,
+  { triggerKind, input, retry }: RunRequest,
+): StoredRun {
+  const definitionVersion = retry?.asItWas ? retry.of.definitionVersion : automation.definitionVersion;
+  const definition = retry?.asItWas ? loadDefinition(plane, retry.of) : automation;
+  const runId = newId();
+  const create = (outcome: Outcome) => {
+    const fields: RunFields = {
+      automationId: automation.id,
+      triggerKind,
+      inputSnapshot: present(input),
+      definitionVersion,
+      attempt: 1,
+      maxAttempts: policyOf(definition).maxAttempts,
+      workItemId: null,
+      nextAttemptAt: null,
+      failure: null,
+      artifacts: [],
+      retryOf: retry?.of.id,
+      createdBy: automation.createdBy,
+      ...outcome,
+      ...(outcome.status !== "QUEUED" && { startedAt: isoTime(plane.now()) }),
+      ...finished(plane, outcome),
+    };
+    const run = runTable.create(plane, automation, RUN_CHANGED, fields, runId);
+    conclude(plane, run);
+    return run;
+  };
+  const isMissed =
+    input.catchUp === true &&
+    input.scheduledAt !== undefined &&
+    opensWorkspaceConversation(extractAutomationProfile(definition.description)) &&
+    !isSameDay(input.scheduledAt, plane.now(), input.timezone);
+  if (isMissed) return create({ status: "SKIPPED", failure: { code: "AUTOMATION_RUN_MISSED" } });
+
+  const earlier = unfinishedRuns(plane, automation, automation.id);
+  if (earlier.length > 0 && definition.concurrencyPolicy !== "REPLACE") {
+    return definition.concurrencyPolicy === "QUEUE" && earlier.length <= MAX_WAITING_RUNS
+      ? create({ status: "QUEUED" })
+      : create({ status: "SKIPPED", failure: { code: "AUTOMATION_RUN_OVERLAP" } });
+  }
+  for (const run of earlier) cancelRun(plane, run, "AUTOMATION_RUN_REPLACED");
+  return create(tryToBegin(plane, { automation, definition, runId, attempt: 1, input, workItemId: null }));
+}
+
+const executionsOf = (plane: ControlPlane, { id, attempt: number }: Pick<StoredRun, "id" | "attempt">) =>
+  plane.sql
+    .all`SELECT attempt_id FROM automation_attempts WHERE run_id = ${id} AND attempt = ${number}`.flatMap(
+    (row) => plane.service(executionQueue).find(String(row["attempt_id"])) ?? [],
+  );
+
+const failureOf = ({
+  failureCode,
+  failureSafeMessage,
+  workerName,
+}: ExecutionRecord): AutomationRunFailure => ({
+  code: failureCode ?? "EXECUTION_AGENT_FAILED",
+  subject: workerName,
+  ...(failureSafeMessage && { message: failureSafeMessage }),
+});
+
+/** A failed attempt is followed by another, unless it may have left something behind. */
+function outcomeOf(plane: ControlPlane, run: StoredRun, executions: readonly ExecutionRecord[]): Outcome {
+  const failed = executions.find(({ state }) => state === "FAILED" || state === "EXPIRED");
+  if (failed) {
+    const failure = failureOf(failed);
+    const mayRetry = failed.failureOperatorAction === undefined && failed.failureCode !== "TASK_BLOCKED";
+    if (!mayRetry || run.attempt >= run.maxAttempts) return { status: "FAILED", failure };
+    const { initialBackoffSeconds } = policyOf(loadDefinition(plane, run));
+    const backoffMs = Math.min(initialBackoffSeconds * 1000 * 2 ** (run.attempt - 1), MAX_BACKOFF_MS);
+    return { status: "QUEUED", failure, nextAttemptAt: isoTime(plane.now() + backoffMs) };
+  }
+  const cancelled = executions.find(({ state }) => state === "CANCELLED");
+  if (cancelled)
+    return {
+      status: "CANCELLED",
+      failure: { code: "AUTOMATION_RUN_CANCELLED", subject: cancelled.workerName },
+    };
+  const files = run.workItemId
+    ? []
+    : executions.flatMap(({ id }) => plane.service(executionQueue).result(id).files);
+  return {
+    status: "COMPLETED",
+    failure: null,
+    result: executions.at(-1)?.resultSummary,
+    artifacts: files.map(({ id, fileName, createdAt }) => ({
+      id,
+      artifactType: "FILE",
+      name: fileName,
+      uri: id,
+      createdAt,
+    })),
+  };
+}
+
+export function followExecution(plane: ControlPlane, execution: ExecutionRecord): void {
+  if (!isTerminalExecutionState(execution.state)) return;
+  const row = plane.sql
+    .get`SELECT run_id, attempt FROM automation_attempts WHERE attempt_id = ${execution.id}`;
+  const run = row && runTable.find(plane, execution, String(row["run_id"]));
+  if (run?.status !== "RUNNING" || run.attempt !== row?.["attempt"]) return;
+  const executions = executionsOf(plane, run);
+  if (executions.every(({ state }) => isTerminalExecutionState(state)))
+    save(plane, run, outcomeOf(plane, run, executions));
+}
+
+/** Starts the attempts whose time has come. Returns whether more may be due. */
+export function startDueAttempts(plane: ControlPlane): boolean {
+  const due = plane.sql.all`SELECT data FROM automation_runs
+    WHERE data ->> '$.nextAttemptAt' <= ${isoTime(plane.now())} LIMIT ${RETRIES_PER_CHECK}`;
+  for (const row of due) {
+    const run = JSON.parse(String(row["data"])) as StoredRun;
+    plane.transaction(() => {
+      const automation = automationTable.find(plane, run, run.automationId);
+      if (automation) attempt(plane, automation, run, run.attempt + 1);
+    });
+  }
+  return due.length === RETRIES_PER_CHECK;
+}
+
+/** Reported by the creator's desktop, which alone knows. */
+export function failConversation(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  runId: string,
+  failure: AutomationRunFailure,
+): void {
+  plane.transaction(() => {
+    const run = runTable.get(plane, caller, runId.toLowerCase());
+    if (run.createdBy !== caller.actorId) throw new ApiError(403, "AUTOMATION_OWNER_REQUIRED");
+    const opens = opensWorkspaceConversation(
+      extractAutomationProfile(loadDefinition(plane, run).description),
+    );
+    if (run.status === "COMPLETED" && opens) save(plane, run, { status: "FAILED", failure, result: "" });
+  });
+}

@@ -1,0 +1,171 @@
+import type { NewAutomation } from "@corvane/client-sdk/controlPlane/operations/automations.ts";
+import type { AutomationExecutor, AutomationRecord } from "@corvane/client-sdk/automations/records.ts";
+import type { AutomationRun } from "@corvane/client-sdk/automations/runs.ts";
+import { isAutomationWorkspaceConversationRun } from "@corvane/client-sdk/automations/runs.ts";
+import type { Locale } from "@corvane/localization/locales.ts";
+import type { ControlPlane } from "../module.ts";
+import { recordTable, type StoredRecord, type WorkspaceScope } from "../storage/records.ts";
+
+/** What a run needs to know. Each version is kept, so that a run can be repeated as it was. */
+export interface Definition extends Omit<NewAutomation, "idempotencyKey" | "triggers"> {
+  /** As it was when the automation was saved. */
+  readonly executor: AutomationExecutor;
+}
+
+export interface AutomationFields extends Definition {
+  readonly triggers: NewAutomation["triggers"];
+  readonly enabled: boolean;
+  /** Earlier failures don't count towards the next pause. */
+  readonly enabledAt: string;
+  readonly pause: AutomationRecord["pause"] | null;
+  /** The pause's time or "", for sorting. */
+  readonly pausedAt: string;
+  readonly createdBy: string;
+  /** The language in which its creator has authorised the runs; null until then. */
+  readonly authorizedLocale: Locale | null;
+  /** The record's version that last changed the definition. */
+  readonly definitionVersion: number;
+  readonly searchText: string;
+}
+
+export type StoredAutomation = StoredRecord<AutomationFields>;
+
+export const automationTable = recordTable<AutomationFields>({
+  name: "automations",
+  aggregateType: "automation",
+  notFoundCode: "AUTOMATION_NOT_FOUND",
+  conflictCode: "AUTOMATION_VERSION_CONFLICT",
+  event: ({ id, createdBy }) => ({ payload: { automationId: id, createdBy } }),
+});
+
+export interface RunFields extends Omit<
+  AutomationRun,
+  "id" | "workItem" | "createdAt" | "nextAttemptAt" | "failure"
+> {
+  readonly definitionVersion: number;
+  readonly workItemId: string | null;
+  readonly nextAttemptAt: string | null;
+  readonly failure: AutomationRun["failure"] | null;
+}
+
+export type StoredRun = StoredRecord<RunFields>;
+
+export const RUN_CHANGED = "AUTOMATION_RUN_CHANGED";
+
+export const runTable = recordTable<RunFields>({
+  name: "automation_runs",
+  aggregateType: "automation_run",
+  notFoundCode: "AUTOMATION_RUN_NOT_FOUND",
+  event: (run) => ({
+    payload: {
+      schemaVersion: 1,
+      runId: run.id,
+      automationId: run.automationId,
+      createdBy: run.createdBy,
+      workspaceConversationRequested: isAutomationWorkspaceConversationRun(run),
+    },
+  }),
+});
+
+/** The model of an automation that has no agent. */
+export const executorTable = recordTable<{
+  readonly ownerId: string;
+  readonly modelProvider: string;
+  readonly modelId: string;
+}>({
+  name: "automation_executors",
+  aggregateType: "automation_executor",
+  notFoundCode: "WORKER_NOT_FOUND",
+  event: ({ ownerId }) => ({ targetUserId: ownerId }),
+});
+
+export const automationMigrations = {
+  "create-automations": automationTable.createTable(),
+  "index-automations-by-executor": automationTable.createIndex("executorId"),
+  "create-automation-runs": runTable.createTable(),
+  "index-automation-runs": runTable.createIndex("automationId", "status"),
+  "index-latest-automation-runs": runTable.createIndex("automationId"),
+  "index-waiting-automation-runs": `
+    CREATE INDEX automation_runs_waiting ON automation_runs (data ->> '$.nextAttemptAt')
+      WHERE data ->> '$.nextAttemptAt' IS NOT NULL`,
+  "create-automation-executors": executorTable.createTable(),
+  "create-automation-definitions": `
+    CREATE TABLE automation_definitions (
+      automation_id TEXT NOT NULL,
+      version INTEGER NOT NULL,
+      workspace_id TEXT NOT NULL REFERENCES workspaces ON DELETE CASCADE,
+      definition TEXT NOT NULL,
+      PRIMARY KEY (automation_id, version)
+    ) STRICT, WITHOUT ROWID;
+    CREATE INDEX automation_definitions_of_workspace ON automation_definitions (workspace_id)`,
+  "create-automation-attempts": `
+    CREATE TABLE automation_attempts (
+      attempt_id TEXT PRIMARY KEY,
+      run_id TEXT NOT NULL,
+      attempt INTEGER NOT NULL,
+      workspace_id TEXT NOT NULL REFERENCES workspaces ON DELETE CASCADE
+    ) STRICT, WITHOUT ROWID;
+    CREATE INDEX automation_attempts_of_run ON automation_attempts (run_id, attempt);
+    CREATE INDEX automation_attempts_of_workspace ON automation_attempts (workspace_id)`,
+};
+
+export function saveDefinition({ sql }: ControlPlane, automation: StoredAutomation): void {
+  const { id, workspaceId, definitionVersion } = automation;
+  sql.run`INSERT INTO automation_definitions
+    VALUES (${id}, ${definitionVersion}, ${workspaceId}, ${JSON.stringify(definitionOf(automation))})`;
+}
+
+/** The definition of a run, which may have changed since. */
+export function loadDefinition(
+  { sql }: ControlPlane,
+  { automationId, definitionVersion }: Pick<StoredRun, "automationId" | "definitionVersion">,
+): Definition {
+  const row = sql.get`SELECT definition FROM automation_definitions
+    WHERE automation_id = ${automationId} AND version = ${definitionVersion}`;
+  return JSON.parse(String(row?.["definition"])) as Definition;
+}
+
+export const definitionOf = ({
+  title,
+  description,
+  mode,
+  concurrencyPolicy,
+  executor,
+  executorKind,
+  executorId,
+  projectId,
+  subscriberIds,
+  reliabilityPolicy,
+  validFrom,
+  expiresAt,
+  executionLocation,
+  executionLogicalRuntimeId,
+}: AutomationFields): Definition => ({
+  title,
+  description,
+  mode,
+  concurrencyPolicy,
+  executor,
+  executorKind,
+  executorId,
+  projectId,
+  subscriberIds,
+  reliabilityPolicy,
+  validFrom,
+  expiresAt,
+  executionLocation,
+  executionLogicalRuntimeId,
+});
+
+export const unfinishedRuns = (
+  plane: ControlPlane,
+  scope: WorkspaceScope,
+  automationId: string,
+): StoredRun[] => runTable.list(plane, scope, { where: { automationId, status: ["QUEUED", "RUNNING"] } });
+
+export function deleteRecordsOf({ sql }: ControlPlane, { id, workspaceId }: StoredAutomation): void {
+  sql.run`DELETE FROM automation_attempts WHERE run_id IN (
+    SELECT id FROM automation_runs WHERE workspace_id = ${workspaceId} AND data ->> '$.automationId' = ${id})`;
+  sql.run`DELETE FROM automation_runs WHERE workspace_id = ${workspaceId} AND data ->> '$.automationId' = ${id}`;
+  sql.run`DELETE FROM automation_definitions WHERE automation_id = ${id}`;
+}

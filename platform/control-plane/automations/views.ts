@@ -1,0 +1,90 @@
+import type {
+  AutomationAction,
+  AutomationRecord,
+  AutomationWebhookDelivery,
+} from "@corvane/client-sdk/automations/records.ts";
+import type { AutomationRun } from "@corvane/client-sdk/automations/runs.ts";
+import type { ControlPlane, WorkspaceCaller } from "../module.ts";
+import { triggers, type WebhookDelivery } from "../triggers/services.ts";
+import { workItemRecords } from "../workItems/services.ts";
+import { findAppearance, hasRole } from "../workspaces/membership.ts";
+import { triggerOf } from "./edits.ts";
+import { presentExecutor } from "./executors.ts";
+import { runTable, type StoredAutomation, type StoredRun } from "./store.ts";
+
+const RECENT_RUNS = 10;
+const EXCERPT_LENGTH = 500;
+
+/** The table keeps null for a field that has been cleared. */
+const withoutNulls = <Fields extends object>(fields: Fields) =>
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== null)) as Fields;
+
+function allowedActions(
+  { role, actorId }: WorkspaceCaller,
+  { createdBy }: StoredAutomation,
+): AutomationAction[] {
+  if (role === "VIEWER") return [];
+  if (createdBy === actorId) return ["UPDATE", "RUN", "DISABLE", "DELETE"];
+  return hasRole(role, "ADMIN") ? ["DISABLE", "DELETE"] : [];
+}
+
+export function nextRunAt(plane: ControlPlane, automation: StoredAutomation): string | undefined {
+  if (!automation.enabled) return undefined;
+  return automation.triggers
+    .flatMap(({ kind }, index) =>
+      kind === "SCHEDULE" ? (plane.service(triggers).nextDueAt(triggerOf(automation, index)) ?? []) : [],
+    )
+    .toSorted()[0];
+}
+
+export function presentAutomation(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  automation: StoredAutomation,
+): AutomationRecord {
+  const { searchText: _, pausedAt: __, enabledAt: ___, authorizedLocale, pause, ...fields } = automation;
+  const latest = runTable.list(
+    plane,
+    caller,
+    { where: { automationId: automation.id }, descending: true },
+    RECENT_RUNS,
+  );
+  return withoutNulls({
+    ...fields,
+    ...(pause && { pause }),
+    executor: presentExecutor(plane, caller, automation),
+    runAuthorized: authorizedLocale !== null,
+    nextRunAt: nextRunAt(plane, automation),
+    recentRuns: latest.map(({ id, status, createdAt }) => ({ id, status, createdAt })),
+    createdByName: findAppearance(plane, caller.workspaceId, automation.createdBy)?.displayName,
+    allowedActions: allowedActions(caller, automation),
+  });
+}
+
+/** Others than its creator see of a run what they see of its work item. */
+export function presentRun(plane: ControlPlane, caller: WorkspaceCaller, run: StoredRun): AutomationRun {
+  const { workItemId, failure, nextAttemptAt, ...fields } = run;
+  const item = workItemId ? plane.service(workItemRecords).find(caller, workItemId) : undefined;
+  const isOpen = run.createdBy === caller.actorId || item !== undefined;
+  return {
+    ...fields,
+    workItem: item ? { id: item.id, identifier: item.identifier, title: item.title } : null,
+    ...(nextAttemptAt && { nextAttemptAt }),
+    ...(failure && { failure: isOpen ? failure : { code: failure.code } }),
+    ...(!isOpen && { inputSnapshot: {}, result: undefined, attemptId: undefined, artifacts: [] }),
+  };
+}
+
+export const presentDelivery = ({
+  id,
+  createdAt,
+  failureCode,
+  replayCount,
+  body,
+}: WebhookDelivery): AutomationWebhookDelivery => ({
+  id,
+  receivedAt: createdAt,
+  replayCount,
+  excerpt: body.slice(0, EXCERPT_LENGTH).toWellFormed(),
+  ...(failureCode !== null && { failureCode }),
+});

@@ -1,0 +1,53 @@
+import type { Translate } from "@corvane/localization/translator.ts";
+import { failureCode, failureField } from "../errors/failures.ts";
+import { isString } from "../validation/values.ts";
+import type { AutomationRunFailure } from "./runs.ts";
+
+/** Codes that share a sentence. */
+const SENTENCES: Readonly<Record<string, string>> = {
+  WORKER_MODEL_RESELECTION_REQUIRED: "MODEL_UNAVAILABLE",
+  MODEL_NOT_AVAILABLE: "MODEL_UNAVAILABLE",
+  EXECUTION_MODEL_UNAVAILABLE: "MODEL_UNAVAILABLE",
+  SQUAD_NOT_FOUND: "WORKER_NOT_FOUND",
+  SQUAD_ARCHIVED: "WORKER_ARCHIVED",
+  WORK_ASSIGNEE_UNAVAILABLE: "WORKER_NOT_FOUND",
+  DESKTOP_AUTOMATION_EXECUTOR_RELEASE_REQUIRED: "WORKER_NOT_FOUND",
+  DESKTOP_AUTOPILOT_EXECUTOR_INVALID: "WORKER_NOT_FOUND",
+  WORKSPACE_NOT_FOUND: "MEMBERSHIP",
+  WORKSPACE_ROLE_DENIED: "MEMBERSHIP",
+  WORKSPACE_DISABLED: "MEMBERSHIP",
+  WORK_PROJECT_NOT_FOUND: "PROJECT_UNAVAILABLE",
+  WORK_PROJECT_ARCHIVED: "PROJECT_UNAVAILABLE",
+  EXECUTION_RESPONSE_TIMEOUT: "EXECUTION_TIMEOUT",
+  DIRECTORY_UNAVAILABLE: "DIRECTORY_MISSING",
+  DIRECTORY_SCOPE_DENIED: "DIRECTORY_MISSING",
+  TRIGGER_SCHEDULE_INVALID: "SCHEDULE_INVALID",
+  DESKTOP_AUTOPILOT_TRIGGER_INVALID: "SCHEDULE_INVALID",
+  DESKTOP_AUTOPILOT_VALIDITY_INVALID: "VALIDITY_INVALID",
+};
+
+/** Why a run failed or an automation paused, as a sentence with its cause. */
+export function automationFailureText(
+  { code, subject = "", message }: AutomationRunFailure,
+  translate: Translate,
+): string {
+  const key = `automation.failure.${SENTENCES[code] ?? code}`;
+  const text = translate(key as "automation.failure.WORKER_ARCHIVED", {
+    subject: subject
+      ? translate("automation.failure.named", { name: subject })
+      : translate("automation.failure.executor"),
+  });
+  // A key without a message shows as itself.
+  if (text !== key) return text;
+  if (code.startsWith("DESKTOP_AUTOPILOT_")) return translate("automation.failure.INPUT_INVALID");
+  return message || translate("automation.failure.other");
+}
+
+/** The message of a command that failed. */
+export function automationFailureMessage(failure: unknown, translate: Translate): string {
+  const subject = failureField(failure, "subject");
+  return automationFailureText(
+    { code: failureCode(failure) ?? "", ...(isString(subject) && { subject }) },
+    translate,
+  );
+}

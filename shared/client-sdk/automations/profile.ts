@@ -1,0 +1,79 @@
+import { isRecord, parseJson } from "../validation/values.ts";
+import type { AutomationExecutorKind, AutomationMode } from "./definition.ts";
+
+export const AUTOMATION_STEP_KINDS = [
+  "CREATE_TASK",
+  "SEND_MESSAGE",
+  "CALL_MCP",
+  "CALL_WEBHOOK",
+  "APPROVAL",
+  "RUN_AGENT",
+] as const;
+
+export interface AutomationWorkflowStep {
+  readonly id: string;
+  readonly kind: (typeof AUTOMATION_STEP_KINDS)[number];
+  readonly title: string;
+  readonly approvalRequired: boolean;
+}
+
+/** The settings that travel in an automation's description. */
+export interface AutomationProfile {
+  readonly version: 1;
+  readonly workflowSteps: readonly AutomationWorkflowStep[];
+  readonly governanceRisk: string;
+  readonly releaseState: string;
+  readonly monitoringLevel: string;
+  readonly workType: string;
+  readonly contextScope: string;
+  readonly permissionScope: string;
+  readonly approvalGate: string;
+  readonly failureStrategy: string;
+  /** "AUTO_BACKFILL" makes up for a time that the control plane missed. */
+  readonly backfillPolicy: string;
+  readonly outputTarget: string;
+  readonly evidencePolicy: string;
+  readonly goalLoop: string;
+  /** Each run is a conversation in the creator's workbench. */
+  readonly showInWorkspace: boolean;
+  /** The runs share one conversation. */
+  readonly reuseConversation: boolean;
+  readonly executionEnvironment: "local" | "cloud";
+  readonly modelProvider?: string | undefined;
+  readonly modelId?: string | undefined;
+  readonly localDirectoryPath?: string | undefined;
+}
+
+const MARKER = /\n*<!-- corvane-automation-profile (\{[^\n]*\}) -->\s*$/;
+
+/** The runbook with the profile behind it, in a form that Markdown doesn't show. */
+export function composeAutomationDescription(runbook: string, profile: AutomationProfile): string {
+  // A path may hold the comment's end.
+  const encoded = JSON.stringify(profile).replaceAll(">", "\\u003e");
+  return `${runbook}\n\n<!-- corvane-automation-profile ${encoded} -->`;
+}
+
+/** Undefined for a description without one, which then is all runbook. */
+export function extractAutomationProfile(description: string): AutomationProfile | undefined {
+  const profile = parseJson(MARKER.exec(description)?.[1] ?? "");
+  return isRecord(profile) && profile["version"] === 1
+    ? (profile as unknown as AutomationProfile)
+    : undefined;
+}
+
+export const stripAutomationProfile = (description: string): string =>
+  extractAutomationProfile(description) ? description.replace(MARKER, "") : description;
+
+/** Whether the runs leave their work to conversations on the creator's desktop. */
+export const opensWorkspaceConversation = (
+  profile: Pick<AutomationProfile, "showInWorkspace" | "executionEnvironment"> | undefined,
+): boolean => profile?.showInWorkspace === true && profile.executionEnvironment !== "cloud";
+
+/** An orchestration runs on the control plane, whose runs have a page of their own. */
+export const automationWorkspaceConversationEnabled = (
+  executorKind: AutomationExecutorKind,
+  requested: boolean,
+): boolean => requested && executorKind !== "ORCHESTRATION";
+
+export const automationExecutionModeForTarget = (target: "conversation" | "task"): AutomationMode =>
+  target === "conversation" ? "RUN_ONLY" : "CREATE_WORK_ITEM";

@@ -1,0 +1,31 @@
+import { Cron } from "croner";
+
+/** The next times of a schedule; none if it is malformed or never due. */
+export function nextScheduledTimes(
+  schedule: string,
+  timezone: string,
+  count = 1,
+  after = new Date(),
+): Date[] {
+  if (schedule.trim().split(/\s+/).length !== 5) return [];
+  try {
+    return new Cron(schedule.trim(), { timezone }).nextRuns(count, after);
+  } catch {
+    // The parser's messages are for developers.
+    return [];
+  }
+}
+
+/** Whether both fall on the same date in the time zone; false for a time or a zone that doesn't exist. */
+export function isSameDay(
+  one: string | number,
+  other: string | number,
+  timeZone: string | undefined,
+): boolean {
+  try {
+    const format = new Intl.DateTimeFormat("en-US", { timeZone, dateStyle: "short" });
+    return format.format(new Date(one)) === format.format(new Date(other));
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,55 @@
+import path from "node:path";
+import type { DesktopAutopilotsService } from "../../main/automations/service.ts";
+import type { ConversationWorkbench } from "../../main/automations/scope.ts";
+import { lazy } from "../../shared/async/lazy.ts";
+import { desktopAuth } from "../identity/authRuntime.ts";
+import type { StartStep } from "../lifecycle/host.ts";
+import { workbenchPorts } from "../workbench/ports.ts";
+import { workbenchRuntime } from "../workbench/tokens.ts";
+
+export const automations: StartStep = {
+  name: "automations",
+  run(host) {
+    const { service: identity, workspaceClient, baseUrl } = host.use(desktopAuth);
+    const runtime = async () => host.use(workbenchRuntime).load();
+    // The workbench asks for the service while it is built, so it is loaded with the first call.
+    const workbench: ConversationWorkbench = {
+      getSession: async (sessionId) => (await runtime()).workbench.getSession(sessionId),
+      listSessions: async (workspaceId) => (await runtime()).workbench.listSessions(workspaceId),
+      createSession: async (request) => (await runtime()).workbench.createSession(request),
+    };
+    const service = lazy(async () => {
+      const [{ DesktopAutopilotsService: Service }, { JsonAutomationWorkspaceConversationStore }] =
+        await Promise.all([import("../../main/automations/service.ts"), import("./bindingStore.ts")]);
+      return new Service({
+        identity,
+        workspaceClient,
+        baseUrl,
+        conversations: {
+          workbench,
+          directories: {
+            approve: async (...selection) => (await runtime()).directories.approve(...selection),
+          },
+          store: new JsonAutomationWorkspaceConversationStore(
+            path.join(host.shell.application.paths.userData, "automations", "workspace-conversations.json"),
+          ),
+        },
+      });
+    });
+    host.services.autopilots = service;
+    type Creator = Pick<
+      DesktopAutopilotsService,
+      "createAutomationFromWorkbench" | "manageAutomationFromWorkbench"
+    >;
+    const creator: Creator = {
+      createAutomationFromWorkbench: async (...values) =>
+        (await service.load()).createAutomationFromWorkbench(...values),
+      manageAutomationFromWorkbench: async (...values) =>
+        (await service.load()).manageAutomationFromWorkbench(...values),
+    };
+    host.provide(
+      workbenchPorts.automationCreator,
+      lazy(() => creator),
+    );
+  },
+};

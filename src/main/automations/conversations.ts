@@ -1,0 +1,484 @@
+import { setTimeout } from "node:timers/promises";
+import { automationIdentifier } from "@corvane/client-sdk/automations/client.ts";
+import type {
+  AutomationRecoveryResult,
+  AutomationWorkspaceConversation,
+} from "@corvane/client-sdk/automations/commands.ts";
+import {
+  extractAutomationProfile,
+  opensWorkspaceConversation,
+  stripAutomationProfile,
+  type AutomationProfile,
+} from "@corvane/client-sdk/automations/profile.ts";
+import { automationPrompt, UNATTENDED_RUN } from "@corvane/client-sdk/automations/prompt.ts";
+import type { AutomationDetail, AutomationRecord } from "@corvane/client-sdk/automations/records.ts";
+import {
+  isAutomationWorkspaceConversationRun,
+  isFinishedAutomationRun,
+  type AutomationRun,
+} from "@corvane/client-sdk/automations/runs.ts";
+import { failureCode, failureText } from "@corvane/client-sdk/errors/failures.ts";
+import { sameWorkbenchOwner } from "@corvane/client-sdk/identity/sessionScope.ts";
+import { availableWorkbenchModelOptions } from "@corvane/client-sdk/modelProviders/options.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
+import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import {
+  localAutomationConversationRunKey,
+  localAutomationConversationSessionId,
+} from "../../shared/automations/localConversations.ts";
+import { defaultWorkbenchModelOption } from "../../shared/workbench/rules.ts";
+import { bindWorkbenchAccess, canUseWorkbenchWorkspace, identityChanged } from "../identity/ownerAccess.ts";
+import type { WorkbenchRequest } from "../workbench/ports.ts";
+import { requireUuid } from "./definition.ts";
+import { conversationFailure, DIRECTORY_REQUIRED, type AutomationDirectories } from "./directories.ts";
+import {
+  automationRecoveryRunning,
+  automationRecoverySchedule,
+  AutomationRecoveryQueue,
+} from "./recovery.ts";
+import type { AutomationScope, AutomationsSetup, ConversationWorkbench } from "./scope.ts";
+
+const MAX_RUNNING_CONVERSATIONS = 3;
+const FRESH_DELIVERY_MS = 60_000;
+const ATTEMPT_DELAYS_MS = [0, 250, 750];
+const CREATION_RACE_DELAYS_MS = [50, 100, 200, 400, 800];
+const MAX_LOOKS = 30;
+const MAX_TERMINAL_LOOKS = 8;
+const SESSION_PREFIX = "automation-";
+const SESSION_LINK = "workbench-session://";
+
+const messageIdOf = (runId: string) => `automation-run:${runId}`;
+
+const holdsRun = ({ history }: StoredWorkbenchSession, runId: string) =>
+  history.some((entry) => entry.kind === "user-message" && entry.messageId === messageIdOf(runId));
+
+const names = (failure: unknown, codes: RegExp) =>
+  [failureCode(failure) ?? "", failureText(failure)].some((text) => codes.test(text));
+
+/** A manual start and a catch-up have reached the same session at once. */
+export const isWorkspaceSessionCreationRace = (failure: unknown): boolean =>
+  names(failure, /^(?:WORKBENCH_SESSION_RUNNING|WORKBENCH_SESSION_ID_CONFLICT)$/);
+
+/** The agent runtime is still starting. */
+export const isRetryableWorkspaceSessionStartup = (failure: unknown): boolean =>
+  names(
+    failure,
+    /\b(?:WORKBENCH_CLI_NOT_FOUND|WORKBENCH_CLI_UNVERIFIED|WORKBENCH_CLI_VERIFICATION_TIMEOUT|WORKBENCH_ACP_STARTUP_TIMEOUT|WORKBENCH_RUNTIME_HOST_UNAVAILABLE)\b/,
+  );
+
+/** Another attempt would fail in the same way, so the run has failed. */
+const isLasting = (failure: unknown): boolean =>
+  names(
+    failure,
+    /^(?:DIRECTORY_(?:UNAVAILABLE|SCOPE_DENIED)|WORKER_\w+|SQUAD_\w+|RUDUZOROR_ACCESS_DENIED|AUTOMATION_MODEL_REQUIRED|DESKTOP_AUTOMATION_EXECUTOR_RELEASE_REQUIRED)$/,
+  );
+
+async function findSession(workbench: ConversationWorkbench, id: string) {
+  try {
+    return await workbench.getSession(id);
+  } catch (failure) {
+    if (names(failure, /^WORKBENCH_SESSION_NOT_FOUND$/)) return undefined;
+    throw failure;
+  }
+}
+
+export async function waitForWorkspaceSession(
+  { workbench }: { workbench: ConversationWorkbench },
+  id: string,
+) {
+  for (const delay of CREATION_RACE_DELAYS_MS) {
+    await setTimeout(delay);
+    const session = await findSession(workbench, id);
+    if (session) return session;
+  }
+  return undefined;
+}
+
+type Contexts = Map<string, Promise<AutomationContext>>;
+
+interface AutomationContext extends AutomationRecord {
+  readonly profile: AutomationProfile | undefined;
+}
+
+interface Preparation {
+  readonly workspaceId: string;
+  readonly workItemId: string;
+  readonly runId: string;
+  /** Missed runs keep to their day, to a capacity and to a delay. */
+  readonly background: boolean;
+  readonly expectedActorId: string;
+  readonly run?: AutomationRun;
+  readonly contexts?: Contexts;
+}
+
+/** The runs of automations whose work is done in conversations on their creator's desktop. */
+export class AutomationConversations {
+  readonly #setup: AutomationsSetup;
+  readonly #scopeOf: (workspaceId: string) => Promise<AutomationScope>;
+  readonly #directories: AutomationDirectories;
+  readonly #queue: AutomationRecoveryQueue;
+
+  constructor(
+    setup: AutomationsSetup,
+    scopeOf: (workspaceId: string) => Promise<AutomationScope>,
+    directories: AutomationDirectories,
+  ) {
+    this.#setup = setup;
+    this.#scopeOf = scopeOf;
+    this.#directories = directories;
+    this.#queue = new AutomationRecoveryQueue(setup.random);
+  }
+
+  #now(): number {
+    return this.#setup.now?.() ?? Date.now();
+  }
+
+  async openWorkspaceConversation(workspaceId: string, workItemId: string, runId: string) {
+    const { actorId: expectedActorId } = await this.#scopeOf(workspaceId);
+    return this.#queue.serial(expectedActorId, () =>
+      this.prepareWorkspaceConversation({
+        workspaceId,
+        workItemId,
+        runId,
+        background: true,
+        expectedActorId,
+      }),
+    );
+  }
+
+  async prepareWorkspaceConversation(
+    preparation: Preparation,
+  ): Promise<AutomationWorkspaceConversation | undefined> {
+    const { workspaceId, runId, background, expectedActorId, contexts = new Map() as Contexts } = preparation;
+    const runtime = this.#setup.conversations;
+    if (!runtime) return undefined;
+    const workItemId = requireUuid(preparation.workItemId);
+    requireUuid(runId);
+    const scope = await this.#scopeFor(workspaceId, expectedActorId);
+    const run = preparation.run ?? (await scope.api.getAutomationRunV1(runId));
+    const status = run.status.toUpperCase();
+    if (["FAILED", "CANCELLED", "SKIPPED"].includes(status)) return undefined;
+    if (workItemId === runId) {
+      const isRequested =
+        status === "COMPLETED" && !run.workItem && isAutomationWorkspaceConversationRun(run);
+      if (!isRequested) {
+        if (isFinishedAutomationRun({ status })) return undefined;
+        throw conversationFailure("AUTOMATION_WORKSPACE_RUN_PENDING");
+      }
+    }
+    const automationId = automationIdentifier(run.automationId);
+    if (automationId === undefined) throw new Error("DESKTOP_AUTOMATION_RUN_INVALID");
+    const automation = await loadContext(scope, automationId, contexts);
+    const { profile, triggers, createdBy } = automation;
+    if (createdBy !== scope.actorId || !opensWorkspaceConversation(profile)) return undefined;
+
+    const timeZone =
+      triggers.find(({ kind }) => kind === "SCHEDULE")?.timezone ??
+      Intl.DateTimeFormat().resolvedOptions().timeZone;
+    const schedule = () => automationRecoverySchedule(run, timeZone, this.#now());
+    const hasLapsed = () => background && !schedule().eligible;
+    if (hasLapsed()) return undefined;
+
+    const directory = profile?.localDirectoryPath;
+    const binding = await this.#directories.findWorkspaceConversationBinding(scope, automationId, directory);
+    if (!binding) throw conversationFailure(DIRECTORY_REQUIRED);
+    try {
+      const { tenantId, actorId } = scope;
+      await runtime.directories.approve(
+        { path: binding.directory, bookmark: binding.bookmark },
+        { tenantId, workspaceId, actorId },
+      );
+      const reuses = profile?.reuseConversation === true;
+      const sessionId = localAutomationConversationSessionId(reuses ? automationId : workItemId);
+      const existing = await findSession(runtime.workbench, sessionId);
+      if (existing?.workspaceId === workspaceId && (!reuses || holdsRun(existing, runId)))
+        return { sessionId, title: existing.title || automation.title, created: false };
+      if (hasLapsed()) return undefined;
+      const delayKey = `${actorId}:${runId}`;
+      if (background && schedule().catchUp) await this.#requireCapacity(scope, run, delayKey);
+
+      const request: WorkbenchRequest = {
+        workspaceId,
+        directory: binding.directory,
+        directoryBookmark: binding.bookmark,
+        prompt: await this.#promptFor(scope, automation, run),
+        ...(existing ? { resumeSessionId: sessionId, delivery: "queue" } : { sessionId }),
+        automationRunId: runId,
+        mode: "DEFAULT",
+        approvalPolicy: "never",
+        trustedContext: UNATTENDED_RUN,
+        model: (await this.#modelFor(scope, profile)) as NonNullable<WorkbenchRequest["model"]>,
+      };
+      const opened = await this.#open(request, sessionId, expectedActorId, hasLapsed);
+      if (!opened) return undefined;
+      if (opened.created) {
+        const readState = bindWorkbenchAccess(
+          async () => (await runtime.workbench.getSession(opened.sessionId)).state,
+        );
+        if (background) this.#queue.track(actorId, opened.sessionId, readState);
+        this.#queue.forget(delayKey);
+      }
+      return { ...opened, title: opened.title || automation.title };
+    } catch (failure) {
+      if (isLasting(failure)) await reportFailure(scope, run, failure, directory, automation);
+      throw failure;
+    }
+  }
+
+  async #scopeFor(workspaceId: string, expectedActorId: string): Promise<AutomationScope> {
+    const scope = await this.#scopeOf(workspaceId);
+    if (scope.actorId !== expectedActorId) throw identityChanged();
+    return scope;
+  }
+
+  /** Conversations in all workspaces count, since they share the computer. */
+  async #requireCapacity({ actorId }: AutomationScope, run: AutomationRun, delayKey: string): Promise<void> {
+    const state = await this.#setup.identity.status();
+    if (!state.authenticated || state.actorId !== actorId) throw identityChanged();
+    const usable = state.workspaces.filter(({ id }) => canUseWorkbenchWorkspace(state, id));
+    const sessions = await Promise.all(
+      usable.map(async ({ id }) => this.#setup.conversations?.workbench.listSessions(id) ?? []),
+    );
+    const running = sessions
+      .flat()
+      .filter((session) => session.id.startsWith(SESSION_PREFIX) && automationRecoveryRunning(session.state));
+    const active = new Set([...running.map(({ id }) => id), ...(await this.#queue.active(actorId))]);
+    if (active.size >= MAX_RUNNING_CONVERSATIONS)
+      throw conversationFailure("AUTOMATION_WORKSPACE_RECOVERY_BUSY");
+    const now = this.#now();
+    const deliveredAt = Date.parse(run.completedAt ?? "");
+    // The control plane has already spread out what it has just delivered.
+    if (now - deliveredAt < FRESH_DELIVERY_MS) return;
+    const delay = this.#queue.delay(delayKey, now);
+    if (delay > 0) throw conversationFailure(`AUTOMATION_WORKSPACE_RECOVERY_DELAY:${delay}`);
+  }
+
+  async #promptFor(scope: AutomationScope, automation: AutomationContext, run: AutomationRun) {
+    const runbook = automationPrompt(stripAutomationProfile(automation.description), run.inputSnapshot);
+    const { executorId, executorKind, title } = automation;
+    return automationIdentifier(executorId) === undefined
+      ? runbook
+      : workspaceAutomationPrompt(scope, executorId, title, runbook, executorKind);
+  }
+
+  async #modelFor(scope: AutomationScope, profile: AutomationProfile | undefined) {
+    const { modelProvider: provider, modelId: model } = profile ?? {};
+    return provider && model ? { provider, model } : this.defaultWorkspaceConversationModel(scope);
+  }
+
+  async defaultWorkspaceConversationModel({ api }: Pick<AutomationScope, "api">) {
+    const options = availableWorkbenchModelOptions(await api.listAvailableModelsV1());
+    const option = defaultWorkbenchModelOption(options);
+    if (!option) throw new Error("AUTOMATION_MODEL_REQUIRED");
+    return { provider: option.provider, model: option.model };
+  }
+
+  async #open(
+    request: WorkbenchRequest,
+    sessionId: string,
+    expectedActorId: string,
+    hasLapsed: () => boolean,
+  ): Promise<AutomationWorkspaceConversation | undefined> {
+    const { workspaceId } = request;
+    const runtime = this.#setup.conversations;
+    for (const [attempt, delay] of ATTEMPT_DELAYS_MS.entries()) {
+      await setTimeout(delay);
+      await this.#scopeFor(workspaceId, expectedActorId);
+      if (!runtime || hasLapsed()) return undefined;
+      try {
+        const { id, title } = await runtime.workbench.createSession(request);
+        return { sessionId: id, title: title ?? "", created: true };
+      } catch (failure) {
+        if (isWorkspaceSessionCreationRace(failure)) {
+          const session = await waitForWorkspaceSession(runtime, sessionId);
+          if (session?.workspaceId === workspaceId)
+            return { sessionId, title: session.title ?? "", created: false };
+          throw failure;
+        }
+        if (!isRetryableWorkspaceSessionStartup(failure) || attempt === ATTEMPT_DELAYS_MS.length - 1)
+          throw failure;
+      }
+    }
+    throw new Error("WORKBENCH_SESSION_CREATE_FAILED");
+  }
+
+  /** After a manual start. A run is terminal before its work item is linked, so it gets a few more looks. */
+  async waitForTriggeredWorkspaceConversation(
+    { api, workspaceId, actorId: expectedActorId }: AutomationScope,
+    triggered: AutomationRun,
+  ): Promise<AutomationWorkspaceConversation | undefined> {
+    const { id: runId } = triggered;
+    let run = triggered;
+    let terminalLooks = 0;
+    for (let look = 0; look < MAX_LOOKS; look += 1) {
+      const workItemId =
+        automationIdentifier(run.workItem?.id) ??
+        (run.status === "COMPLETED" && isAutomationWorkspaceConversationRun(run) ? runId : undefined);
+      if (workItemId !== undefined) {
+        const preparation = { workspaceId, workItemId, runId, background: false, expectedActorId, run };
+        return this.prepareWorkspaceConversation(preparation);
+      }
+      terminalLooks = isFinishedAutomationRun({ status: run.status.toUpperCase() }) ? terminalLooks + 1 : 0;
+      if (terminalLooks >= MAX_TERMINAL_LOOKS) return undefined;
+      await setTimeout(Math.min(250 + 25 * look, 500));
+      run = await api.getAutomationRunV1(runId);
+    }
+    return undefined;
+  }
+
+  /** Opens what was requested while this desktop was away. Work items are left to the page, which hears of them. */
+  async recoverWorkspaceConversations(workspaceId: string): Promise<AutomationRecoveryResult> {
+    const conversations: AutomationWorkspaceConversation[] = [];
+    const pendingRuns: AutomationRecoveryResult["pendingRuns"][number][] = [];
+    let directoryAuthorizationRequired = false;
+    const runtime = this.#setup.conversations;
+    if (!runtime) return { conversations, pendingRuns, directoryAuthorizationRequired };
+    const scope = await this.#scopeOf(workspaceId);
+    const { actorId: expectedActorId, api } = scope;
+    const bindings = await runtime.store.list(workspaceId, expectedActorId);
+    if (bindings.length === 0) return { conversations, pendingRuns, directoryAuthorizationRequired };
+    const known = new Set((await runtime.workbench.listSessions(workspaceId)).map(({ id }) => id));
+    const contexts: Contexts = new Map();
+    const isMissing = (run: AutomationRun) =>
+      automationIdentifier(run.id) !== undefined &&
+      run.status === "COMPLETED" &&
+      !run.workItem &&
+      isAutomationWorkspaceConversationRun(run) &&
+      !known.has(localAutomationConversationSessionId(run.id));
+
+    for (const { automationId } of bindings) {
+      try {
+        const runs = await api.listAutomationRunsV1(automationId, 200);
+        for (const run of runs.toReversed().filter(isMissing)) {
+          const { id: runId } = run;
+          const preparation = {
+            workspaceId,
+            workItemId: runId,
+            runId,
+            background: true,
+            expectedActorId,
+            run,
+          };
+          try {
+            const opened = await this.#queue.serial(expectedActorId, () =>
+              this.prepareWorkspaceConversation({ ...preparation, contexts }),
+            );
+            if (opened) known.add(localAutomationConversationSessionId(runId));
+            if (opened?.created) conversations.push(opened);
+          } catch (failure) {
+            const reason = failureText(failure);
+            pendingRuns.push({ runId, workItemId: runId, reason });
+            directoryAuthorizationRequired ||= reason === DIRECTORY_REQUIRED;
+          }
+        }
+      } catch (failure) {
+        if (failureCode(failure) === DIRECTORY_REQUIRED) directoryAuthorizationRequired = true;
+        else
+          console.warn("AUTOMATION_WORKSPACE_CONVERSATION_RECOVERY_FAILED", {
+            workspaceId,
+            automationId,
+            failure,
+          });
+      }
+    }
+    return { conversations, pendingRuns, directoryAuthorizationRequired };
+  }
+
+  /** Links each run to the conversation that it has opened on this desktop. */
+  async withConversationLinks(scope: AutomationScope, detail: AutomationDetail): Promise<AutomationDetail> {
+    const { automation, runs } = detail;
+    const workbench = this.#setup.conversations?.workbench;
+    if (!workbench || automation.createdBy !== scope.actorId) return detail;
+    const reads = new Map<string, Promise<StoredWorkbenchSession | undefined>>();
+    const read = (id: string) => {
+      const session =
+        reads.get(id) ??
+        findSession(workbench, id).catch((failure: unknown) => {
+          console.warn("AUTOMATION_WORKSPACE_ARTIFACT_READ_FAILED", { sessionId: id, failure });
+          return undefined;
+        });
+      reads.set(id, session);
+      return session;
+    };
+    const link = async (run: AutomationRun): Promise<AutomationRun> => {
+      const key = localAutomationConversationRunKey(run);
+      if (key === undefined || run.artifacts.some(({ uri }) => uri.startsWith(SESSION_LINK))) return run;
+      for (const id of [key, automation.id].map(localAutomationConversationSessionId)) {
+        const session = await read(id);
+        if (!session || !isOwnLocalSession(session, scope) || !holdsRun(session, run.id)) continue;
+        const artifact = {
+          id: run.id,
+          artifactType: "LINK" as const,
+          name: session.title?.trim() || automation.title,
+          uri: SESSION_LINK + id,
+          metadata: JSON.stringify({ sessionId: id }),
+          createdAt: run.completedAt ?? run.createdAt,
+        };
+        return { ...run, artifacts: [...run.artifacts, artifact] };
+      }
+      return run;
+    };
+    return { ...detail, runs: await Promise.all(runs.map(link)) };
+  }
+}
+
+const isOwnLocalSession = (session: StoredWorkbenchSession, scope: AutomationScope): boolean =>
+  sameWorkbenchOwner(scope, session.ownerScope) &&
+  session.workspaceId === scope.workspaceId &&
+  session.executionLocation !== "cloud" &&
+  !session.remoteRecord;
+
+function loadContext({ api }: AutomationScope, id: string, contexts: Contexts): Promise<AutomationContext> {
+  const context =
+    contexts.get(id) ??
+    api
+      .getAutomationV1(id)
+      .then((automation) => ({ ...automation, profile: extractAutomationProfile(automation.description) }));
+  contexts.set(id, context);
+  return context;
+}
+
+/** So that its history says why, and it pauses at its limit instead of failing every time. */
+async function reportFailure(
+  { api }: AutomationScope,
+  { id }: AutomationRun,
+  failure: unknown,
+  directory: string | undefined,
+  { executor }: AutomationRecord,
+): Promise<void> {
+  const code = failureCode(failure) ?? "AUTOMATION_START_FAILED";
+  const subject = code.startsWith("DIRECTORY_") ? directory : executor.name;
+  await api
+    .failAutomationConversationV1(id, { code, ...(subject && { subject: subject.slice(0, 400) }) })
+    .catch((error: unknown) => console.warn("AUTOMATION_FAILURE_NOT_REPORTED", error));
+}
+
+/** The mention that hands the runbook to its executor. One that no list shows can't be mentioned. */
+export async function workspaceAutomationPrompt(
+  { api }: Pick<AutomationScope, "api">,
+  executorId: string,
+  mentionName: string,
+  runbook: string,
+  executorKind = "AGENT",
+): Promise<string> {
+  if (executorKind === "SQUAD") {
+    const { name } = await api.getSquadV1(executorId);
+    return `${mentionToken({ type: "SQUAD", id: executorId, name })} ${runbook}`;
+  }
+  if (executorKind === "ORCHESTRATION")
+    return `${mentionToken({ type: "ORCHESTRATION", id: executorId, name: mentionName })} ${runbook}`;
+  const exists = async (read: Promise<unknown>) => {
+    try {
+      await read;
+      return true;
+    } catch (failure) {
+      if (failureCode(failure) !== "WORKER_NOT_FOUND") throw failure;
+      return false;
+    }
+  };
+  if ((await exists(api.getAgentV1(executorId))) || (await exists(api.getDigitalEmployeeV1(executorId))))
+    return `${mentionToken({ type: "AGENT", id: executorId, name: mentionName })} ${runbook}`;
+  const { currentRelease } = await api.getAgentAssetOverviewV1(executorId);
+  if (!currentRelease) throw new Error("DESKTOP_AUTOMATION_EXECUTOR_RELEASE_REQUIRED");
+  return runbook;
+}

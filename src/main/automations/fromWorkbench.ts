@@ -1,0 +1,152 @@
+import {
+  automationIdentifier,
+  loadAutomationCreationOptionsWithClient,
+  loadAutomationExecutorWithClient,
+} from "@corvane/client-sdk/automations/client.ts";
+import { AUTOMATION_LIMITS } from "@corvane/client-sdk/automations/definition.ts";
+import {
+  automationExecutionModeForTarget,
+  automationWorkspaceConversationEnabled,
+  composeAutomationDescription,
+} from "@corvane/client-sdk/automations/profile.ts";
+import { defaultAutomationProfile } from "@corvane/client-sdk/automations/profileDefaults.ts";
+import type { AutomationExecutorOption } from "@corvane/client-sdk/automations/records.ts";
+import { authorizeOwnRuns, createQuickExecutor } from "./commands.ts";
+import { boundedRequired, materializeDefinition, TRIGGER_INVALID, validateTrigger } from "./definition.ts";
+import {
+  MAX_BOOKMARK_LENGTH,
+  requiredLocalDirectoryPath,
+  type AutomationDirectories,
+} from "./directories.ts";
+import type { AutomationScope } from "./scope.ts";
+
+/** The agent chooses the words and the times; directory and bookmark are the conversation's own. */
+export interface WorkbenchAutomationInput {
+  readonly title: string;
+  readonly runbook: string;
+  readonly schedule: string;
+  readonly timezone: string;
+  readonly idempotencyKey: string;
+  readonly executionEnvironment?: "local" | "cloud" | undefined;
+  readonly localDirectoryPath: string;
+  readonly localDirectoryBookmark: string;
+  readonly showInWorkspace: boolean;
+  readonly reuseConversation?: boolean | undefined;
+  readonly executorKind?: "AGENT" | "SQUAD" | undefined;
+  readonly executorId?: string | undefined;
+  readonly executorName?: string | undefined;
+}
+
+export interface WorkbenchAutomationResult {
+  readonly id: string;
+  readonly title: string;
+  /** It exists, but can't run yet. */
+  readonly authorizationRequired?: true;
+}
+
+const MAX_NAME_LENGTH = 160;
+const NAMED_SOURCES: readonly string[] = ["AGENT", "DIGITAL_EMPLOYEE", "SQUAD"];
+
+export const normalizeExecutorName = (name: string): string =>
+  name.normalize("NFKC").trim().toLocaleLowerCase();
+
+/** Only listed workers and squads can be meant by a name. */
+export function resolveNamedAutomationExecutor(
+  candidates: readonly AutomationExecutorOption[],
+  requested: string,
+): AutomationExecutorOption {
+  const wanted = normalizeExecutorName(requested);
+  const found = candidates.filter(
+    ({ source, name }) => NAMED_SOURCES.includes(source) && normalizeExecutorName(name) === wanted,
+  );
+  const [only] = found;
+  if (!only) throw new Error(`DESKTOP_AUTOPILOT_EXECUTOR_NOT_FOUND:${requested}`);
+  if (found.length === 1) return only;
+  const choices = found.map(
+    ({ source, name, roleTitle }) => `${source}:${name}${roleTitle ? `(${roleTitle})` : ""}`,
+  );
+  throw new Error(`DESKTOP_AUTOPILOT_EXECUTOR_AMBIGUOUS:${choices.join("|")}`);
+}
+
+export async function createAutomationFromWorkbench(
+  scope: AutomationScope,
+  directories: AutomationDirectories,
+  input: WorkbenchAutomationInput,
+): Promise<WorkbenchAutomationResult> {
+  const { api } = scope;
+  const title = boundedRequired(input.title, AUTOMATION_LIMITS.title);
+  const runbook = boundedRequired(input.runbook, AUTOMATION_LIMITS.runbook);
+  const schedule = boundedRequired(input.schedule, AUTOMATION_LIMITS.schedule);
+  const timezone = boundedRequired(input.timezone, AUTOMATION_LIMITS.schedule);
+  const idempotencyKey = boundedRequired(input.idempotencyKey, AUTOMATION_LIMITS.idempotencyKey);
+  const isCloud = input.executionEnvironment === "cloud";
+  const localDirectory = isCloud
+    ? undefined
+    : {
+        path: requiredLocalDirectoryPath(input.localDirectoryPath),
+        bookmark: boundedRequired(input.localDirectoryBookmark, MAX_BOOKMARK_LENGTH),
+      };
+  const executorName =
+    input.executorName === undefined ? undefined : boundedRequired(input.executorName, MAX_NAME_LENGTH);
+  if (schedule.split(/\s+/).length !== 5) throw new Error(TRIGGER_INVALID);
+  const trigger = { kind: "SCHEDULE", schedule, timezone, enabled: true } as const;
+  validateTrigger(trigger);
+  if (localDirectory) await directories.requireReadableStore(scope);
+
+  const options = await loadAutomationCreationOptionsWithClient(api, scope, executorName !== undefined);
+  const { executorKind, executorId } = input;
+  if ((executorKind === undefined) !== (executorId === undefined))
+    throw new Error("DESKTOP_AUTOPILOT_EXECUTOR_INVALID");
+  const selected =
+    executorKind && executorId
+      ? await loadAutomationExecutorWithClient(api, executorKind, executorId)
+      : executorName === undefined
+        ? undefined
+        : resolveNamedAutomationExecutor(options.executors, executorName);
+  const model = selected ? undefined : options.models[0];
+  if (!selected && !model) throw new Error("AUTOMATION_MODEL_REQUIRED");
+  const executor =
+    selected ??
+    (await createQuickExecutor(scope, {
+      modelProvider: model?.provider ?? "",
+      modelId: model?.model ?? "",
+      idempotencyKey,
+    }));
+
+  const showInWorkspace =
+    !isCloud && automationWorkspaceConversationEnabled(executor.kind, input.showInWorkspace);
+  const profile = {
+    ...defaultAutomationProfile(),
+    ...(model && { modelProvider: model.provider, modelId: model.model }),
+    ...(localDirectory && { localDirectoryPath: localDirectory.path }),
+    showInWorkspace,
+    reuseConversation: showInWorkspace && input.reuseConversation === true,
+    executionEnvironment: isCloud ? ("cloud" as const) : ("local" as const),
+  };
+  const created = await api.createAutomationV1(
+    materializeDefinition({
+      title,
+      description: composeAutomationDescription(runbook, profile),
+      mode: automationExecutionModeForTarget(showInWorkspace ? "conversation" : "task"),
+      concurrencyPolicy: "SKIP",
+      executorKind: executor.kind,
+      executorId: executor.id,
+      subscriberIds: [],
+      triggers: [trigger],
+      idempotencyKey,
+    }),
+  );
+  const id = automationIdentifier(created.id);
+  if (id === undefined) throw new Error("DESKTOP_AUTOPILOT_ID_MISSING");
+  // A failure from here on would have the agent create it again.
+  let isReady = await authorizeOwnRuns(scope, id);
+  if (localDirectory) {
+    try {
+      await directories.saveWorkspaceConversationBinding(scope, id, localDirectory);
+    } catch (failure) {
+      console.error("AUTOMATION_WORKSPACE_BINDING_NOT_SAVED", failure);
+      isReady = false;
+    }
+  }
+  return { id, title, ...(!isReady && { authorizationRequired: true }) };
+}

@@ -1,0 +1,60 @@
+import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
+import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
+import type { DirectorySelection } from "../../shared/directories/types.ts";
+import type { ScopeIdentity, WorkspaceApiScope } from "../identity/workspaceScope.ts";
+import type { WorkbenchRequest } from "../workbench/ports.ts";
+
+export type AutomationScope = WorkspaceApiScope;
+
+/** Which directory an automation's conversations work in on this desktop. It never leaves it. */
+export interface AutomationWorkspaceConversationBinding {
+  readonly workspaceId: string;
+  readonly actorId: string;
+  readonly automationId: string;
+  readonly directory: string;
+  readonly bookmark: string;
+}
+
+export interface AutomationBindingStore {
+  load(
+    workspaceId: string,
+    actorId: string,
+    automationId: string,
+  ): Promise<AutomationWorkspaceConversationBinding | undefined>;
+  list(workspaceId: string, actorId: string): Promise<AutomationWorkspaceConversationBinding[]>;
+  save(binding: AutomationWorkspaceConversationBinding): Promise<void>;
+  delete(workspaceId: string, actorId: string, automationId: string): Promise<void>;
+}
+
+/** The user's workbench, which checks its owner with every call. */
+export interface ConversationWorkbench {
+  getSession(sessionId: string): Promise<StoredWorkbenchSession>;
+  listSessions(
+    workspaceId: string,
+  ): Promise<
+    readonly Pick<
+      StoredWorkbenchSession,
+      "id" | "workspaceId" | "state" | "directory" | "directoryBookmark"
+    >[]
+  >;
+  createSession(request: WorkbenchRequest): Promise<Pick<StoredWorkbenchSession, "id" | "title">>;
+}
+
+/** What the conversations of automations need of this desktop. */
+export interface WorkspaceConversationRuntime {
+  readonly workbench: ConversationWorkbench;
+  readonly directories: {
+    approve(selection: DirectorySelection, owner: WorkbenchOwnerScope): void | Promise<void>;
+  };
+  readonly store: AutomationBindingStore;
+}
+
+export interface AutomationsSetup {
+  readonly identity: ScopeIdentity;
+  readonly workspaceClient: (workspaceId: string) => ControlPlaneClient;
+  readonly baseUrl: string;
+  readonly conversations?: WorkspaceConversationRuntime;
+  readonly now?: () => number;
+  readonly random?: () => number;
+}

@@ -1,0 +1,171 @@
+import {
+  loadAutomationCreationOptionsWithClient,
+  loadAutomationPageWithClient,
+  loadAutopilotDetailWithClient,
+} from "@corvane/client-sdk/automations/client.ts";
+import type {
+  AutomationRecoveryResult,
+  AutomationWorkspaceConversation,
+  AutopilotCommand,
+  AutopilotCommandResult,
+} from "@corvane/client-sdk/automations/commands.ts";
+import { automationFailureMessage } from "@corvane/client-sdk/automations/failures.ts";
+import {
+  canCreateAutomation,
+  type AutomationCreationOptions,
+  type AutomationDetail,
+  type AutomationPageQuery,
+  type AutomationsData,
+} from "@corvane/client-sdk/automations/records.ts";
+import type { WorkbenchAutomationCommand } from "@corvane/client-sdk/automations/management.ts";
+import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
+import type { Locale } from "@corvane/localization/locales.ts";
+import { createTranslator } from "@corvane/localization/translator.ts";
+import { workspaceScope } from "../identity/workspaceScope.ts";
+import { notStartedText, runCommand } from "./commands.ts";
+import { AutomationConversations } from "./conversations.ts";
+import { requireUuid } from "./definition.ts";
+import { AutomationDirectories } from "./directories.ts";
+import { createAutomationFromWorkbench, type WorkbenchAutomationInput } from "./fromWorkbench.ts";
+import { manageAutomationFromWorkbench } from "./management.ts";
+import type { AutomationScope, AutomationsSetup } from "./scope.ts";
+
+const NO_OPTIONS: AutomationCreationOptions = {
+  executors: [],
+  models: [],
+  subscribers: [],
+  projects: [],
+  runtimes: [],
+};
+const FIRST_PAGE: AutomationPageQuery = { q: "", status: "ALL", page: 1, pageSize: 10 };
+
+/** Automations live in the control plane. This adds what only the desktop knows: directories and conversations. */
+export class DesktopAutopilotsService {
+  readonly #baseUrl: string;
+  readonly #scope: (workspaceId: string) => Promise<AutomationScope>;
+  readonly #directories: AutomationDirectories;
+  readonly #conversations: AutomationConversations;
+
+  constructor(setup: AutomationsSetup) {
+    this.#baseUrl = setup.baseUrl;
+    const rules = {
+      invalid: "DESKTOP_AUTOPILOT_ID_INVALID",
+      denied: "DESKTOP_AUTOPILOT_WORKSPACE_SCOPE_DENIED",
+      followsOwner: true,
+    };
+    this.#scope = workspaceScope(setup.identity, rules, setup.workspaceClient);
+    this.#directories = new AutomationDirectories(setup.conversations);
+    this.#conversations = new AutomationConversations(setup, this.#scope, this.#directories);
+  }
+
+  async load(workspaceId: string, automationId?: string): Promise<AutomationsData> {
+    const scope = await this.#scope(workspaceId);
+    const canCreate = canCreateAutomation(scope.role);
+    if (automationId === undefined) {
+      const automationPage = await loadAutomationPageWithClient(scope.api, FIRST_PAGE);
+      return { templates: [], creationOptions: NO_OPTIONS, canCreate, automationPage };
+    }
+    requireUuid(automationId);
+    const [detail, creationOptions] = await Promise.all([
+      this.#loadOptionalDetail(scope, automationId),
+      loadAutomationCreationOptionsWithClient(scope.api, scope),
+    ]);
+    if (!detail) return { templates: [], creationOptions, canCreate };
+    const binding = await this.#directories.findWorkspaceConversationBinding(
+      scope,
+      automationId,
+      detail.automation.profile?.localDirectoryPath,
+    );
+    return {
+      templates: [],
+      creationOptions,
+      canCreate,
+      detail,
+      workspaceConversationDirectoryAuthorized: binding !== undefined,
+    };
+  }
+
+  async loadPage(workspaceId: string, query: AutomationPageQuery) {
+    const { api } = await this.#scope(workspaceId);
+    return loadAutomationPageWithClient(api, query);
+  }
+
+  async loadCreationData(workspaceId: string) {
+    const scope = await this.#scope(workspaceId);
+    const [creationOptions, templates] = await Promise.all([
+      loadAutomationCreationOptionsWithClient(scope.api, scope),
+      scope.api.listAutomationTemplatesV1().catch(() => []),
+    ]);
+    return { creationOptions, templates };
+  }
+
+  async loadDetail(workspaceId: string, automationId: string): Promise<AutomationDetail> {
+    const scope = await this.#scope(workspaceId);
+    return this.#readDetail(scope, requireUuid(automationId));
+  }
+
+  async execute(
+    workspaceId: string,
+    locale: Locale,
+    command: AutopilotCommand,
+  ): Promise<AutopilotCommandResult> {
+    const scope = await this.#scope(workspaceId);
+    const translate = createTranslator(locale);
+    try {
+      const result = await runCommand(
+        {
+          scope,
+          translate,
+          baseUrl: this.#baseUrl,
+          directories: this.#directories,
+          waitForConversation: (run) => this.#conversations.waitForTriggeredWorkspaceConversation(scope, run),
+        },
+        command,
+      );
+      return { kind: "success", ...result };
+    } catch (failure) {
+      return {
+        kind: "error",
+        message: notStartedText(failure) ?? automationFailureMessage(failure, translate),
+      };
+    }
+  }
+
+  openWorkspaceConversation(
+    workspaceId: string,
+    workItemId: string,
+    runId: string,
+  ): Promise<AutomationWorkspaceConversation | undefined> {
+    return this.#conversations.openWorkspaceConversation(workspaceId, workItemId, runId);
+  }
+
+  recoverWorkspaceConversations(workspaceId: string): Promise<AutomationRecoveryResult> {
+    return this.#conversations.recoverWorkspaceConversations(workspaceId);
+  }
+
+  async createAutomationFromWorkbench(workspaceId: string, input: WorkbenchAutomationInput) {
+    return createAutomationFromWorkbench(await this.#scope(workspaceId), this.#directories, input);
+  }
+
+  async manageAutomationFromWorkbench(
+    workspaceId: string,
+    actorId: string,
+    command: WorkbenchAutomationCommand,
+  ) {
+    return manageAutomationFromWorkbench(await this.#scope(workspaceId), this.#directories, actorId, command);
+  }
+
+  async #readDetail(scope: AutomationScope, automationId: string): Promise<AutomationDetail> {
+    const detail = await loadAutopilotDetailWithClient(scope.api, automationId);
+    return this.#conversations.withConversationLinks(scope, detail);
+  }
+
+  async #loadOptionalDetail(scope: AutomationScope, automationId: string) {
+    try {
+      return await this.#readDetail(scope, automationId);
+    } catch (failure) {
+      if (failureCode(failure) === "AUTOMATION_NOT_FOUND") return undefined;
+      throw failure;
+    }
+  }
+}

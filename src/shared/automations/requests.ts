@@ -1,0 +1,37 @@
+import type {
+  AutomationRecoveryResult,
+  AutomationWorkspaceConversation,
+  AutopilotCommandResult,
+} from "@corvane/client-sdk/automations/commands.ts";
+import type {
+  AutomationCreationOptions,
+  AutomationDetail,
+  AutomationPage,
+  AutomationsData,
+  AutomationTemplate,
+} from "@corvane/client-sdk/automations/records.ts";
+import { supportedLocales } from "@corvane/localization/locales.ts";
+import { orEmpty } from "../agents/payloadFields.ts";
+import { oneOf, parsed, request, requestGroup, text } from "../ipc/contract.ts";
+import { readAutomationPageQuery, readAutopilotCommand } from "./payloadFields.ts";
+
+const workspace = text("workspaceId");
+
+export const autopilotsRequests = requestGroup("autopilots", {
+  load: request(workspace, orEmpty(text("automationId"))).returns<AutomationsData>(),
+  loadCreationData: request(workspace).returns<{
+    readonly creationOptions: AutomationCreationOptions;
+    readonly templates: readonly AutomationTemplate[];
+  }>(),
+  loadPage: request(workspace, parsed("query", readAutomationPageQuery)).returns<AutomationPage>(),
+  loadDetail: request(workspace, text("automationId")).returns<AutomationDetail>(),
+  execute: request(
+    workspace,
+    oneOf("locale", supportedLocales),
+    parsed("command", readAutopilotCommand),
+  ).returns<AutopilotCommandResult>(),
+  openWorkspaceConversation: request(workspace, text("workItemId"), text("runId")).returns<
+    AutomationWorkspaceConversation | undefined
+  >(),
+  recoverWorkspaceConversations: request(workspace).returns<AutomationRecoveryResult>(),
+});
