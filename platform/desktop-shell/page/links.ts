@@ -15,8 +15,9 @@ export function linkToWindow(event: MouseEvent): Link | undefined {
     return undefined;
   }
   const { button, ctrlKey, metaKey, shiftKey } = event;
-  // The browser does not follow `file:` links itself.
-  const wanted = button === 1 || ctrlKey || metaKey || shiftKey || link.protocol === "file:";
+  // The browser doesn't follow these itself, or asks over the page first.
+  const isOutside = /^(?:file|mailto|tel):$/.test(link.protocol);
+  const wanted = button === 1 || ctrlKey || metaKey || shiftKey || isOutside;
   return wanted || (link.target !== "" && opensWindow(link.target)) ? link : undefined;
 }
 

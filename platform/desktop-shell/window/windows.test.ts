@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { openDesktopShell, type ShellWindow } from "../index.ts";
+import type { WebPage } from "./webPage.ts";
 import { processesWith } from "../testing/processes.ts";
 
 const folder = mkdtempSync(path.join(tmpdir(), "windows-"));
@@ -22,7 +23,11 @@ shell.requests.handle(async (_, payload) => payload);
 const requested: string[] = [];
 const server = createServer(({ url = "" }, response) => {
   requested.push(url);
-  response.setHeader("content-type", "text/html").end(`<a href="https://example.com/above" target="_top">`);
+  const link =
+    url === "/contact"
+      ? `<a href="mailto:ann@example.com" style="position: fixed; inset: 0">`
+      : `<a href="https://example.com/above" target="_top">`;
+  response.setHeader("content-type", "text/html").end(link);
 });
 
 beforeAll(async () => {
@@ -90,6 +95,32 @@ test("a page stays where it is, and its policy decides about everything else", a
     ]);
   expect(await window.page.evaluate("echoed")).toBe("hello");
   expect(requested).toEqual(["/allowed"]);
+});
+
+test("an address for mail that is clicked in a guest view goes to the application", async () => {
+  const window = await openLoaded();
+  const opened: string[] = [];
+  window.page.setNavigationPolicy({
+    newWindow: (url) => opened.push(url),
+    leave: () => undefined,
+    frame: () => true,
+    guest: () => true,
+  });
+  const guest = `http://127.0.0.1:${(server.address() as AddressInfo).port}/contact`;
+  await window.page
+    .evaluate(`document.body.innerHTML = \`<iframe src="${guest}" data-partition="test" credentialless
+    sandbox="allow-scripts allow-same-origin" style="position: fixed; inset: 0"></iframe>\``);
+  const { session } = window.page as WebPage;
+  const click = (type: string) =>
+    session.send("Input.dispatchMouseEvent", { type, x: 60, y: 60, button: "left", clickCount: 1 });
+  // The guest may still be loading.
+  await expect
+    .poll(async () => {
+      await click("mousePressed");
+      await click("mouseReleased");
+      return opened[0];
+    })
+    .toBe("mailto:ann@example.com");
 });
 
 test("a page whose process died is loaded again", async () => {

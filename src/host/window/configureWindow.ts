@@ -81,6 +81,7 @@ function nativeShell(host: DesktopHost, window: ShellWindow): void {
       accepts: isSafeMcpAuthorizationUrl,
       open: async (url) => (await host.use(managedAuthorization).load()).open(url),
     },
+    openContact: (url) => host.shell.opener.openUrl(url),
   });
   host.provide(nativeShellController, controller);
 }

@@ -12,6 +12,7 @@ function install() {
   Object.assign(window.page, { setNavigationPolicy: (given: NavigationPolicy) => (policy = given) });
   installExternalNavigation(window, {
     externalUrls: new ExternalUrlPolicy({ open: opened }),
+    openContact: opened,
     controlPlaneUrl: "https://api.example.com",
     isTrustedPreview: (url) => url === "https://office.example.com/",
     authorization: { accepts: (url) => url.startsWith("https://login.example.com/"), open: authorize },
@@ -25,6 +26,9 @@ test.each([
   ["newWindow", "file:///tmp/plan.pdf", false, true],
   ["newWindow", "FILE:///tmp/plan.pdf", true, false],
   ["newWindow", "mailto:a@example.com", false, false],
+  ["newWindow", "mailto:a@example.com?subject=a%20b", true, true],
+  ["newWindow", "mailto:a@example.com?%61ttach=/etc/passwd", true, false],
+  ["newWindow", "xyz:run", true, false],
   ["leave", "HTTPS://example.com/", false, true],
   ["leave", "file:///tmp/plan.pdf", false, true],
   ["leave", "file:///tmp/plan.pdf", true, false],

@@ -25,7 +25,18 @@ export interface NavigationRules {
   /** Whether it is the desktop of a cloud sandbox that this application holds a lease on. */
   readonly isTrustedDesktopUrl?: (url: string) => boolean;
   readonly authorization?: ManagedAuthorization;
+  /** Starts a message or a call that the user has clicked in a preview. */
+  readonly openContact?: (url: string) => Promise<void>;
 }
+
+/** Some mail programs attach the file that a link names. */
+const isContact = (address: string) => {
+  const url = URL.parse(address);
+  return (
+    /^(?:mailto|tel):$/.test(url?.protocol ?? "") &&
+    ![...(url?.searchParams.keys() ?? [])].some((name) => /attach/i.test(name))
+  );
+};
 
 /** Keeps the window on the application's own page: everything else opens outside, or not at all. */
 export function installExternalNavigation(window: ShellWindow, rules: NavigationRules): void {
@@ -43,6 +54,7 @@ export function installExternalNavigation(window: ShellWindow, rules: Navigation
 
   function openOutside(url: string, embedded: boolean): void {
     if (authorization?.accepts(url)) void authorize(url, authorization);
+    else if (embedded && isContact(url)) rules.openContact?.(url).catch(() => undefined);
     // What a preview shows comes from anywhere, so it gets no say in what is opened on this machine.
     else if (!embedded || !/^file:/i.test(url)) externalUrls.openExternal(url).catch(() => undefined);
   }

@@ -5,7 +5,8 @@ import { useEffect, useRef, type ReactNode } from "react";
 const GUEST_VIEW_ATTRIBUTES = {
   "data-partition": "corvane-web-preview",
   credentialless: true,
-  sandbox: "allow-scripts allow-same-origin allow-forms allow-modals allow-popups",
+  // With popups a page could also have the browser offer other programs, and with modals hold up the window.
+  sandbox: "allow-scripts allow-same-origin allow-forms",
   allow: "clipboard-write",
   referrerPolicy: "no-referrer",
 } as const;
