@@ -90,13 +90,13 @@ test("a conversation runs from a page, outlives a restart and stays with its acc
     return items.map(({ context }) => context?.["state"]).join() === "COMPLETED,HANDLED";
   });
 
-  // A side question is answered while the turn goes on; the quit then cancels the turn.
+  // A side question is answered while the turn goes on; the quit then cuts the turn off.
   await run("Take your time", { resumeSessionId: id });
   await run("How far are you?", { resumeSessionId: id, delivery: "followup" });
   await until("the question is answered", async () => JSON.stringify(await history(id)).includes("Halfway."));
   expect(await summary(id)).toMatchObject({ state: "running" });
   await app.restart();
-  expect(await summary(id)).toMatchObject({ state: "cancelled" });
+  expect(await summary(id)).toMatchObject({ state: "failed" });
   await run("And again?", { resumeSessionId: id });
   await untilState(id, "completed");
   expect(JSON.stringify(provider.requests.at(-1))).toContain("Sum up the sales");
