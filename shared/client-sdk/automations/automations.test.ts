@@ -1,0 +1,139 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createAutomationConversationRecovery } from "./conversationRecovery.ts";
+import { desktopAutopilotCommand } from "./formCommand.ts";
+import { composeAutomationDescription, extractAutomationProfile, stripAutomationProfile } from "./profile.ts";
+import { defaultAutomationProfile } from "./profileDefaults.ts";
+import { restoreAutomationListQuery } from "./savedListQuery.ts";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+test("a profile travels in the description, whatever its texts hold", () => {
+  const profile = { ...defaultAutomationProfile(), localDirectoryPath: "/a --> b\n<!-- c" };
+  const runbook = "Sum up\n<!-- corvane-automation-profile {} -->";
+  const description = composeAutomationDescription(runbook, profile);
+  expect(extractAutomationProfile(description)).toEqual(profile);
+  expect(stripAutomationProfile(description)).toBe(runbook);
+  expect(extractAutomationProfile("Sum up")).toBeUndefined();
+});
+
+const form = (fields: Readonly<Record<string, string>>) => {
+  const data = new FormData();
+  const definition = {
+    command: "create",
+    title: " Daily ",
+    mode: "RUN_ONLY",
+    concurrencyPolicy: "SKIP",
+    timeoutSeconds: "600",
+    maxAttempts: "2",
+    initialBackoffSeconds: "60",
+    failurePauseThreshold: "3",
+    validFrom: "2026-05-04T08:00:00Z",
+    expiresAt: "2027-05-04T08:00:00Z",
+    executionLocation: "PRINCIPAL_DEFAULT",
+    idempotencyKey: "k",
+    executorMode: "QUICK",
+    runbook: "Sum up",
+    modelProvider: "OPENAI",
+    modelId: "m",
+  };
+  for (const [name, value] of Object.entries({ ...definition, ...fields })) data.set(name, value);
+  return data;
+};
+
+test("a form becomes a command", () => {
+  expect(desktopAutopilotCommand(form({}), "team")).toMatchObject({
+    type: "CREATE",
+    workspaceSlug: "team",
+    definition: { title: "Daily", subscriberIds: [], triggers: [] },
+    quickExecutor: { title: "Daily", runbook: "Sum up" },
+  });
+  const update = { command: "update", automationId: "a", executorKind: "AGENT" };
+  const patched = desktopAutopilotCommand(form(update), "team");
+  expect(patched).toMatchObject({ type: "UPDATE", version: 0, patch: { title: "Daily" } });
+  expect(patched).not.toHaveProperty("patch.executorKind");
+  expect(patched).not.toHaveProperty("patch.subscriberIds");
+});
+
+test.each([
+  [{ runbook: "" }, "DESKTOP_AUTOPILOT_FIELD_REQUIRED:runbook"],
+  [{ maxAttempts: "2.5" }, "DESKTOP_AUTOPILOT_FIELD_INVALID"],
+  [{ triggers: "{}" }, "DESKTOP_AUTOPILOT_TRIGGERS_INVALID"],
+  [{ command: "constructor" }, "DESKTOP_AUTOPILOT_COMMAND_INVALID"],
+])("the form with %j is refused", (fields, code) => {
+  expect(() => desktopAutopilotCommand(form(fields), "team")).toThrow(code);
+});
+
+test("the list's query is restored once, if it is valid", () => {
+  const query = { q: "a", status: "ALL", page: 2, pageSize: 20 };
+  const entries = new Map([
+    ["good", JSON.stringify(query)],
+    ["bad", JSON.stringify({ ...query, pageSize: 25 })],
+  ]);
+  const storage = () => ({
+    getItem: (key: string) => entries.get(key) ?? null,
+    removeItem: (key: string) => void entries.delete(key),
+  });
+  expect(["good", "good", "bad"].map((key) => restoreAutomationListQuery(key, storage))).toEqual([
+    query,
+    undefined,
+    undefined,
+  ]);
+  expect(entries.size).toBe(0);
+});
+
+function recoveryOf(open: () => Promise<undefined>) {
+  const openWorkspaceConversation = vi.fn(open);
+  const report = vi.fn();
+  const recovery = createAutomationConversationRecovery({
+    workspaceId: "w",
+    actorId: "me",
+    processed: new Set(),
+    autopilots: {
+      openWorkspaceConversation,
+      recoverWorkspaceConversations: async () => ({
+        conversations: [],
+        pendingRuns: [],
+        directoryAuthorizationRequired: false,
+      }),
+    },
+    workItems: { get: () => Promise.reject(new Error("unused")), listMine: async () => ({ items: [] }) },
+    report,
+  });
+  return { recovery, report, attempts: () => openWorkspaceConversation.mock.calls.length };
+}
+
+test.each([
+  ["AUTOMATION_WORKSPACE_RECOVERY_DELAY:12000", 12_000, 2, []],
+  ["FETCH_FAILED", 60_000, 4, [["FETCH_FAILED", true]]],
+  ["AUTOMATION_WORKSPACE_RUN_PENDING", 60_000, 1, []],
+  [
+    "AUTOMATION_WORKSPACE_DIRECTORY_AUTHORIZATION_REQUIRED",
+    60_000,
+    1,
+    [["AUTOMATION_WORKSPACE_DIRECTORY_AUTHORIZATION_REQUIRED", false]],
+  ],
+])("after %s", async (reason, wait, attempts, reports) => {
+  const { recovery, report, attempts: made } = recoveryOf(() => Promise.reject(new Error(reason)));
+  await recovery.queueRun("run");
+  await vi.advanceTimersByTimeAsync(wait);
+  expect(made()).toBe(attempts);
+  expect(report.mock.calls).toEqual(reports);
+  recovery.dispose();
+  await vi.advanceTimersByTimeAsync(wait);
+  expect(made()).toBe(attempts);
+});
+
+test("a slot that frees up during an attempt isn't lost", async () => {
+  const slot = { free: () => {} };
+  const results = [new Error("AUTOMATION_WORKSPACE_RECOVERY_BUSY"), undefined];
+  const { recovery, attempts } = recoveryOf(async () => {
+    const result = results.shift();
+    slot.free();
+    if (result) throw result;
+    return undefined;
+  });
+  slot.free = recovery.retryBusy;
+  await recovery.queueRun("run");
+  expect(attempts()).toBe(2);
+});
