@@ -19,6 +19,7 @@ const KEYS: Readonly<Partial<Record<string, MessageKey>>> = {
   RUNTIME_REGISTRATION_DRAIN_REQUIRED: "work.execution.identity.damaged",
   RUNTIME_REGISTRATION_READINESS_INVALID: "work.execution.identity.damaged",
   RUNTIME_REGISTRATION_SCOPE_MISMATCH: "work.execution.identity.damaged",
+  RUNTIME_REGISTRATION_TAKEN_OVER: "work.execution.identity.copied",
   RUNTIME_REGISTRATION_STATE_INVALID: "work.execution.identity.damaged",
   WORKSPACE_ROLE_DENIED: "work.notice.forbidden",
   WORK_ACCEPTANCE_LIMIT_EXCEEDED: "work.notice.acceptanceLimitExceeded",

@@ -47,6 +47,7 @@ export const workItemHumanDecisionErrorKey = (failure: unknown): MessageKey =>
   COMMAND_KEYS.get(workItemHumanDecisionErrorCode(failure)) ?? "work.notice.operationFailed";
 
 const ORIGIN_KEYS = table({
+  DESKTOP_HOST_STOPPED: "work.errors.runtimeStopped",
   DESKTOP_HOST_SUPERVISOR_NOT_READY: "work.errors.runtimeNotReady",
   DESKTOP_ORIGIN_INTENT_MISMATCH: "work.collaboration.notice.originVerificationFailed",
   DESKTOP_ORIGIN_RUNTIME_INVALID: "work.errors.runtimeNotReady",

@@ -179,6 +179,12 @@ export const workAttachmentMessages = defineMessages({
     "このコンピューターの実行 ID が破損しています。修復するとエージェントを実行できます。",
     "이 컴퓨터의 실행 ID가 손상되었습니다. 복구하면 에이전트를 실행할 수 있습니다.",
   ],
+  "work.execution.identity.copied": [
+    "另一台电脑使用了本机数据的副本，智能体目前在那里运行。",
+    "Another computer uses a copy of this computer's data. Agents run there for now.",
+    "別のコンピューターがこのコンピューターのデータのコピーを使用しています。エージェントは現在そちらで実行されます。",
+    "다른 컴퓨터가 이 컴퓨터 데이터의 사본을 사용하고 있습니다. 에이전트는 지금 그곳에서 실행됩니다.",
+  ],
   "work.execution.identity.busy": [
     "本机仍有任务在执行，请待其结束后再修复。",
     "Agents are still at work on this computer. Repair it when they have finished.",

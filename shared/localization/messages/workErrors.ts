@@ -148,6 +148,12 @@ export const workErrorMessages = defineMessages({
     "このプロジェクトにタスクを追加する権限がありません。",
     "해당 프로젝트에 작업을 추가할 권한이 없습니다.",
   ],
+  "work.errors.runtimeStopped": [
+    "本机的运行时已停止。请先在“运行时”页面启动它，再让智能体工作。",
+    "This computer's runtime is stopped. Start it on the Runtimes page to let agents work here.",
+    "このコンピューターのランタイムは停止しています。「ランタイム」ページで起動すると、エージェントが作業できます。",
+    "이 컴퓨터의 런타임이 중지되었습니다. ‘런타임’ 페이지에서 시작하면 에이전트가 작업할 수 있습니다.",
+  ],
   "work.errors.runtimeNotReady": [
     "这台电脑还不能运行智能体，请稍后重试。",
     "This computer isn't ready to run agents yet. Try again in a moment.",

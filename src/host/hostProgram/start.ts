@@ -18,6 +18,7 @@ function connectRequests(host: DesktopHost): void {
   const supervisor = host.use(hostSupervisor);
   host.services.hostSupervisor = {
     snapshot: () => supervisor.current?.snapshot() ?? STOPPED,
+    isSettled: (state) => supervisor.current?.isSettled(state) ?? false,
     async reconcile(state) {
       const isNeeded = currentWorkspace(state) !== undefined && !host.quitRequested;
       // Either way through `ifLoaded`, so that calls reach the supervisor in their order of arrival.

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { globSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, globSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { expect, test, vi } from "vitest";
 import { controlPlaneModule } from "../../../platform/control-plane/module.ts";
 import * as modules from "../../../platform/control-plane/modules.ts";
@@ -127,6 +127,30 @@ test("a registration that the server has lost is proved anew, and a lost proof r
   const renewed = await fire();
   expect(renewed).toMatchObject({ state: "READY", credentialGeneration: 2 });
   expect(renewed.processBootId).not.toBe(first.processBootId);
+});
+
+test("of two computers with the same data one gives way, and returns later", async () => {
+  const { identity, root, start, state, sent, wait } = await setUp();
+  const takeOver = async () => {
+    const copied = await temporaryFolder();
+    cpSync(root, copied, { recursive: true, filter: (file) => !file.includes("registrations-local") });
+    const copy = await start({ root: copied });
+    expect(copy.identity.snapshot().state).toBe("READY");
+  };
+  const reconcile = async () => {
+    await identity.reconcile(state);
+    return identity.reconcile(state);
+  };
+  await takeOver();
+  expect(await reconcile()).toMatchObject({ state: "READY" });
+  await takeOver();
+  const proofs = sent("prove").length;
+  for (let times = 0; times < 3; times += 1) {
+    expect(await reconcile()).toMatchObject({ failureCode: "RUNTIME_REGISTRATION_TAKEN_OVER" });
+  }
+  expect(sent("prove")).toHaveLength(proofs);
+  wait(5 * 60_000);
+  expect(await reconcile()).toMatchObject({ state: "READY" });
 });
 
 test("without a confirmed policy the desktop offers no capacity and signs nothing", async () => {

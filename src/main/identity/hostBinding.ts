@@ -85,6 +85,7 @@ function isServing(host: DesktopHostSnapshot | undefined, state: DesktopAuthStat
 export function reconcileDesktopHostInBackground(dependencies: Dependencies, state: DesktopAuthState): void {
   const { hostSupervisor, desktopHost, runtimeIdentity } = dependencies;
   const host = hostSupervisor ?? desktopHost;
+  if (host?.isSettled?.(state)) return;
   const workspaceId = state.authenticated ? state.currentWorkspaceId : undefined;
   const target = workspaceId === undefined ? {} : { workspaceId };
   const emit = (snapshot: DesktopManagedHostSnapshot) => emitManagedHostChanged(dependencies, snapshot);

@@ -46,6 +46,8 @@ interface HostPort {
   snapshot?(): DesktopHostSnapshot;
   /** Binds the local host to the state's current workspace, or to none. */
   reconcile(state: DesktopAuthState): Promise<DesktopHostSnapshot>;
+  /** Whether a state that is merely seen again needs no reconcile. */
+  isSettled?(state: DesktopAuthState): boolean;
 }
 
 export interface HostManagerPort extends HostPort {

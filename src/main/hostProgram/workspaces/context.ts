@@ -16,5 +16,6 @@ export interface ContextEntry {
   readonly context: HostContext;
   /** In the background, the control plane has been notified that this context has no free slots. */
   quiesced: boolean;
+  reconciledAt: number;
   readonly unsubscribe: () => void;
 }

@@ -64,6 +64,25 @@ test("a background workspace gives origin assertions only to its own workbench s
   await expect(assertIn("w2")).rejects.toThrow(SCOPE_REQUIRED);
 });
 
+test("a host that the user has stopped stays so until the user starts it; a healthy one is left alone", async () => {
+  const hosts = new DesktopWorkspaceHostSupervisor(fakeContext(), fakeContext);
+  const state = inWorkspace("w2");
+  await hosts.reconcile(state);
+  expect(hosts.isSettled(state)).toBe(true);
+  expect(hosts.isSettled(inWorkspace("w1"))).toBe(false);
+  await vi.advanceTimersByTimeAsync(5 * 60_000);
+  expect(hosts.isSettled(state)).toBe(false);
+
+  await hosts.shutdown();
+  expect(hosts.isSettled(state)).toBe(true);
+  expect((await hosts.reconcile(state)).state).toBe("stopped");
+  await expect(hosts.withOriginAssertion("w2", "digest", () => 0)).rejects.toThrow("DESKTOP_HOST_STOPPED");
+  await hosts.start(state);
+  await hosts.shutdown();
+  await hosts.prepareForSessionEnd();
+  expect((await hosts.reconcile(state)).state).toBe("running");
+});
+
 test("another account ends every context of the previous one", async () => {
   const { hosts, states } = await afterSwitch();
   await hosts.reconcile({ ...inWorkspace("w1"), actorId: "bob" });

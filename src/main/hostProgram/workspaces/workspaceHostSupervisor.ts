@@ -15,14 +15,23 @@ import type { EnqueuedDirectExecution } from "../../runtimeIdentity/supervisor/s
 import type { OriginAssertionConsumer } from "../executionOrigin.ts";
 import { Listeners } from "../listeners.ts";
 import type { ReconcileAction } from "../manager/hostManager.ts";
-import type { DesktopHostSnapshot } from "../snapshot.ts";
+import { isRunning, type DesktopHostSnapshot } from "../snapshot.ts";
 import type { DesktopHostSupervisorHealth } from "../supervisor/status.ts";
 import type { ContextEntry, HostContext } from "./context.ts";
 import { BackgroundRetirement } from "./retirement.ts";
 
 const DEFAULT_RETIREMENT_INTERVAL_MS = 30_000;
+/** How often a host in good health is reconciled all the same, as the workspace's policy may have changed. */
+const POLICY_CHECK_INTERVAL_MS = 5 * 60_000;
+const RETRY_INTERVAL_MS = 30_000;
 
 type EndMethod = "disconnect" | "shutdown" | "prepareForQuit" | "prepareForSessionEnd";
+
+function scopeOf(state: DesktopAuthState): WorkbenchOwnerScope | undefined {
+  const workspace = currentWorkspace(state);
+  if (!state.authenticated || !workspace) return undefined;
+  return { actorId: state.actorId, tenantId: workspace.tenantId, workspaceId: workspace.id };
+}
 
 const contextKey = ({ actorId, tenantId, workspaceId }: WorkbenchOwnerScope) =>
   `${actorId}:${tenantId}:${workspaceId}`;
@@ -40,6 +49,8 @@ export class DesktopWorkspaceHostSupervisor {
   readonly #serialize = createSerialQueue();
   readonly #retirement: BackgroundRetirement;
   #selected: ContextEntry | undefined;
+  /** Whose host the user has stopped. It stays so until the user starts it, signs out or moves on. */
+  #stoppedKey: string | undefined;
   #initialUsed = false;
   #paused = false;
   #ending = false;
@@ -99,6 +110,22 @@ export class DesktopWorkspaceHostSupervisor {
     return this.#serialize(() => this.#run(state, "reconcile"));
   }
 
+  /** Whether there is nothing to reconcile for a state that is merely seen again, as pages poll it constantly. */
+  isSettled(state: DesktopAuthState): boolean {
+    const scope = scopeOf(state);
+    const key = scope && contextKey(scope);
+    if (key !== undefined && key === this.#stoppedKey) return true;
+    const selected = this.#selected;
+    if (!selected || selected.key !== key) return false;
+    const { supervisor, identity } = selected.context;
+    const isHealthy =
+      isRunning(supervisor.snapshot()) &&
+      supervisor.healthSnapshot().state === "READY" &&
+      ["READY", "STOPPED"].includes(identity.snapshot().state);
+    const age = Date.now() - selected.reconciledAt;
+    return age >= 0 && age < (isHealthy ? POLICY_CHECK_INTERVAL_MS : RETRY_INTERVAL_MS);
+  }
+
   start(state: DesktopAuthState): Promise<DesktopHostSnapshot> {
     this.#quitting = false;
     return this.#serialize(() => this.#run(state, "start"));
@@ -113,11 +140,16 @@ export class DesktopWorkspaceHostSupervisor {
     return this.#serialize(() => this.#endAll("disconnect"));
   }
 
+  /** For the user's own "Stop". */
   shutdown(): Promise<DesktopHostSnapshot> {
-    return this.#serialize(() => this.#endAll("shutdown"));
+    return this.#serialize(async () => {
+      this.#stoppedKey = this.#selected?.key ?? this.#stoppedKey;
+      return this.#endAll("shutdown");
+    });
   }
 
   prepareForSessionEnd(): Promise<DesktopHostSnapshot> {
+    this.#stoppedKey = undefined;
     return this.#serialize(() => this.#endAll("prepareForSessionEnd"));
   }
 
@@ -240,6 +272,7 @@ export class DesktopWorkspaceHostSupervisor {
     const entry = [this.#ownerEntry(), this.#selected].find(
       (candidate) => candidate && (workspaceId === undefined || candidate.workspaceId === workspaceId),
     );
+    if (!entry && this.#stoppedKey !== undefined) throw new Error("DESKTOP_HOST_STOPPED");
     if (this.#paused || !entry) throw new Error("DESKTOP_RUNTIME_IDENTITY_SCOPE_REQUIRED");
     return entry.context;
   }
@@ -247,11 +280,14 @@ export class DesktopWorkspaceHostSupervisor {
   async #run(state: DesktopAuthState, action: ReconcileAction): Promise<DesktopHostSnapshot> {
     if (!this.#isActive()) return this.snapshot();
     if (!state.authenticated || !state.currentWorkspaceId) {
+      this.#stoppedKey = undefined;
       await this.#endAll("prepareForSessionEnd");
       return this.snapshot();
     }
-    const workspace = currentWorkspace(state);
-    if (!workspace) throw new Error("DESKTOP_RUNTIME_HANDOFF_WORKSPACE_INVALID");
+    const scope = scopeOf(state);
+    if (!scope) throw new Error("DESKTOP_RUNTIME_HANDOFF_WORKSPACE_INVALID");
+    if (action === "reconcile" && contextKey(scope) === this.#stoppedKey) return this.snapshot();
+    this.#stoppedKey = undefined;
     for (const entry of this.#entries.values()) {
       const isListed = state.workspaces.some(({ id }) => id === entry.workspaceId);
       if (entry.actorId === state.actorId && isListed) continue;
@@ -261,10 +297,11 @@ export class DesktopWorkspaceHostSupervisor {
     // A context made after the pause began would not have been paused with the others.
     if (!this.#isActive()) return this.snapshot();
 
-    const scope = { actorId: state.actorId, tenantId: workspace.tenantId, workspaceId: workspace.id };
     const entry = this.#entries.get(contextKey(scope)) ?? this.#track(scope, state);
     this.#select(entry);
-    const snapshot = await entry.context.supervisor[action](state);
+    const snapshot = await entry.context.supervisor[action](state).finally(() => {
+      entry.reconciledAt = Date.now();
+    });
     this.#identityListeners.emit(entry.context.identity.snapshot());
     void this.#retirement.pass();
     this.#retirement.schedule();
@@ -293,7 +330,7 @@ export class DesktopWorkspaceHostSupervisor {
     const subscriptions: (() => void)[] = [];
     const unsubscribe = () => subscriptions.forEach((end) => end());
     const { actorId, workspaceId } = scope;
-    const entry: ContextEntry = { key, actorId, workspaceId, context, quiesced: false, unsubscribe };
+    const entry: ContextEntry = { key, actorId, workspaceId, context, quiesced: false, reconciledAt: -Infinity, unsubscribe };
     subscriptions.push(
       context.supervisor.subscribe(whileSelected(this.#hostListeners)),
       context.identity.subscribe(whileSelected(this.#identityListeners)),

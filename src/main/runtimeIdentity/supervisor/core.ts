@@ -15,6 +15,7 @@ import { sameScope, type RuntimeIdentityScope } from "../scope.ts";
 import type { RuntimeRegistrationSecret, RuntimeRegistrationSummary } from "../secrets.ts";
 import { HeartbeatTimer } from "./heartbeatTimer.ts";
 import type { ResolvedOptions } from "./options.ts";
+import { Takeovers } from "./takeovers.ts";
 import { beforeDrainDeadline } from "./timing.ts";
 
 type Snapshot = DesktopRuntimeIdentitySnapshot;
@@ -41,6 +42,7 @@ export class SupervisorCore {
   readonly register: () => Promise<void>;
   readonly options: ResolvedOptions;
   readonly heartbeat: HeartbeatTimer;
+  readonly takeovers: Takeovers;
   readonly listeners = new Set<SnapshotListener>();
   processBootId: string;
   scope: RuntimeIdentityScope | undefined;
@@ -59,6 +61,7 @@ export class SupervisorCore {
     this.#metadata = collaborators.metadata;
     this.options = options;
     this.heartbeat = new HeartbeatTimer(options);
+    this.takeovers = new Takeovers(options.now);
     this.processBootId = options.processBootId;
     this.snapshot = Object.freeze(this.#bare("STOPPED"));
   }

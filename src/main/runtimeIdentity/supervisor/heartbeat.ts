@@ -74,6 +74,7 @@ export async function heartbeatCycle(
   } catch (error) {
     if (isRegistrationNotFound(error)) {
       const wasCurrent = isCurrent();
+      core.takeovers.lost(registration.summary.registrationId);
       await core.discardRegistration(scope, registration);
       if (wasCurrent && core.holds(scope)) await core.register();
       return;

@@ -6,6 +6,7 @@ import type { RuntimeRegistrationSecret } from "../secrets.ts";
 import type { SupervisorCore } from "./core.ts";
 import { drainWithCasReconcile, isTerminal, requireActiveDrainingRegistration } from "./drain.ts";
 import { heartbeatCycle, scheduleHeartbeat } from "./heartbeat.ts";
+import { TAKEN_OVER } from "./takeovers.ts";
 
 /** A second attempt keeps the boot id, so a proof whose response was lost re-keys the same registration. */
 async function retryRegistrationProof(
@@ -99,8 +100,14 @@ async function settleStoredRegistration(
       if (heartbeatEligible(readiness)) await heartbeatCycle(core, scope, registration);
       return false;
     }
+    if (readiness === "REVOKED") core.takeovers.lost(registration.summary.registrationId);
+    if (core.takeovers.givesWay) {
+      core.fail(TAKEN_OVER);
+      return false;
+    }
   } catch (error) {
     if (!isRegistrationNotFound(error)) throw error;
+    core.takeovers.lost(stored.summary.registrationId);
   }
   await core.discardRegistration(scope, stored);
   return true;
@@ -111,6 +118,7 @@ export async function registerCurrent(core: SupervisorCore): Promise<void> {
   const { scope } = core;
   if (!scope) return;
   if (core.options.platform === "unsupported") return core.fail("RUNTIME_IDENTITY_PLATFORM_UNSUPPORTED");
+  if (core.takeovers.givesWay) return core.fail(TAKEN_OVER);
   core.publishState("REGISTERING", scope);
   try {
     const stored = await core.loadRegistration(scope);
@@ -144,6 +152,7 @@ export async function reconcileCurrentSnapshot(
       if (await resumeInterruptedCurrentDrain(core, scope, registration)) await registerCurrent(core);
     } else if (!heartbeatEligible(readiness)) {
       core.heartbeat.stop();
+      if (core.takeovers.givesWay) core.fail(TAKEN_OVER);
     } else if (readiness === "READY") {
       scheduleHeartbeat(core, scope);
     } else {
@@ -151,6 +160,7 @@ export async function reconcileCurrentSnapshot(
     }
   } catch (error) {
     if (isRegistrationNotFound(error)) {
+      core.takeovers.lost(stored.summary.registrationId);
       await core.discardRegistration(scope, stored);
       return registerCurrent(core);
     }
