@@ -21,7 +21,7 @@ export async function startConnection() {
         data.toString("latin1").replaceAll(connection.address.slice("http://".length), host),
         "latin1",
       );
-    client.on("data", (data) => connection.isLost || upstream.write(toTarget(data)));
+    client.on("data", (data: Buffer) => connection.isLost || upstream.write(toTarget(data)));
     upstream.on("data", (data) => connection.isLost || client.write(data));
     client.on("close", () => upstream.destroy());
     upstream.on("close", () => connection.isLost || client.end());

@@ -65,7 +65,7 @@ test("a background workspace gives origin assertions only to its own workbench s
 });
 
 test("a host that the user has stopped stays so until the user starts it; a healthy one is left alone", async () => {
-  const hosts = new DesktopWorkspaceHostSupervisor(fakeContext(), fakeContext);
+  const hosts = new DesktopWorkspaceHostSupervisor(fakeContext(), () => fakeContext());
   const state = inWorkspace("w2");
   await hosts.reconcile(state);
   expect(hosts.isSettled(state)).toBe(true);

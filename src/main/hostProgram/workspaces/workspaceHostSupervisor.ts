@@ -330,7 +330,15 @@ export class DesktopWorkspaceHostSupervisor {
     const subscriptions: (() => void)[] = [];
     const unsubscribe = () => subscriptions.forEach((end) => end());
     const { actorId, workspaceId } = scope;
-    const entry: ContextEntry = { key, actorId, workspaceId, context, quiesced: false, reconciledAt: -Infinity, unsubscribe };
+    const entry: ContextEntry = {
+      key,
+      actorId,
+      workspaceId,
+      context,
+      quiesced: false,
+      reconciledAt: -Infinity,
+      unsubscribe,
+    };
     subscriptions.push(
       context.supervisor.subscribe(whileSelected(this.#hostListeners)),
       context.identity.subscribe(whileSelected(this.#identityListeners)),
