@@ -1,7 +1,7 @@
 import { lstat, rm } from "node:fs/promises";
 import { failureChain, failureField } from "@corvane/client-sdk/errors/failures.ts";
 import type { UpdateManifest } from "../../main/updates/manifest.ts";
-import { updateErrorCode } from "../../main/updates/updater.ts";
+import { updateErrorCode } from "../../shared/updates/errors.ts";
 import { replaceFile } from "../files/atomicWrite.ts";
 import { sha256, sha256Bytes } from "../files/digests.ts";
 import { ResumableDownload } from "../network/resumableDownload.ts";

@@ -1,5 +1,6 @@
 import { isUuidShaped } from "@corvane/client-sdk/validation/values.ts";
-import { updateErrorCode, type UpdateInstallEvent } from "../../main/updates/updater.ts";
+import type { UpdateInstallEvent } from "../../main/updates/updater.ts";
+import { updateErrorCode } from "../../shared/updates/errors.ts";
 import { JsonLinesFile } from "../files/jsonLines.ts";
 
 /** An update's installer starts the application with the id of its attempt behind this. */

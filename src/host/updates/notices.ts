@@ -35,7 +35,7 @@ export function createUpdateNotices(host: DesktopHost): (snapshot: DesktopUpdate
         : t(state.kind === "ready" ? "desktop.shell.updateReady" : "desktop.shell.updateAvailable", {
             version: state.version,
           });
-    const notice = notifications.create({ id: "desktop-update", title: application.name, body });
+    const notice = notifications.create({ id: "desktop-update", title: host.identity.productName, body });
     notice.on("click", () => showDesktopWindow(host));
     notice.show();
   };

@@ -8,7 +8,7 @@ import { applicationEndpoints } from "../configuration/configuration.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
 import type { DesktopHost } from "../lifecycle/host.ts";
 import { sendToLiveWindow } from "../window/sendToLiveWindow.ts";
-import { removeOldInstallers, updateCacheRoot } from "./cache.ts";
+import { removeOldInstallers, updateCacheRoot, type UpdateSystem } from "./cache.ts";
 import { createInstallation } from "./installation.ts";
 import { createUpdateNotices } from "./notices.ts";
 import { JsonUpdatePreferencesStore } from "./preferencesStore.ts";
@@ -20,6 +20,23 @@ import { ShellUpdatePort } from "./updatePort.ts";
 function applicationPath({ platform, shell }: DesktopHost): string {
   const { executable, resources } = shell.application.paths;
   return platform === "darwin" ? path.resolve(resources, "../..") : executable;
+}
+
+/** Never fails: what remains is in nobody's way. */
+async function cleanUp(host: DesktopHost, cacheRoot: string, system: UpdateSystem): Promise<void> {
+  const { packaged, paths, version } = host.shell.application;
+  try {
+    await removeOldInstallers(cacheRoot, version, system);
+    if (!packaged || host.platform !== "win32") return;
+    const { cleanupStaleDesktopUpdateArtifacts } = await import("./windows/staleArtifacts.ts");
+    await cleanupStaleDesktopUpdateArtifacts({
+      applicationPath: paths.executable,
+      applicationName: host.identity.productName,
+      applicationData: paths.applicationData,
+    });
+  } catch (failure) {
+    recordDesktopError("DESKTOP_UPDATE_ARTIFACT_CLEANUP_FAILED", failure);
+  }
 }
 
 export interface DesktopUpdates {
@@ -78,6 +95,7 @@ export async function createDesktopUpdates(host: DesktopHost): Promise<DesktopUp
 
   const removeResumeListener = application.on("resume", () => void scheduler.resume());
   host.quit.cleanup.push(() => scheduler.stop(), removeResumeListener, unsubscribe);
-  await removeOldInstallers(cacheRoot, currentVersion, system);
+  // Before anything can be downloaded.
+  await cleanUp(host, cacheRoot, system);
   return { updater, scheduler };
 }

@@ -1,10 +1,6 @@
+import { updateErrorCode } from "../../shared/updates/errors.ts";
 import type { DesktopUpdateSnapshot, UpdatePreferences } from "../../shared/updates/types.ts";
-import {
-  checkUpdatePreferences,
-  DEFAULT_UPDATE_PREFERENCES,
-  updateErrorCode,
-  type DesktopUpdater,
-} from "./updater.ts";
+import { checkUpdatePreferences, DEFAULT_UPDATE_PREFERENCES, type DesktopUpdater } from "./updater.ts";
 
 const AUTOMATIC_UPDATE_RETRY_BASE_MS = 60_000;
 const AUTOMATIC_UPDATE_RETRY_MAX_MS = 30 * 60_000;
@@ -104,7 +100,11 @@ export class DesktopUpdateScheduler {
     try {
       await this.#store.save(preferences);
     } catch (failure) {
-      this.#updater.configure(previous);
+      try {
+        this.#updater.configure(previous);
+      } catch {
+        // Something has begun meanwhile; the next start reads the stored ones.
+      }
       throw failure;
     }
     this.#failures = 0;

@@ -7,7 +7,11 @@ import {
   type UpdateChannel,
   type UpdatePreferences,
 } from "../../shared/updates/types.ts";
-import { UpdateInstallerError, type UpdateInstallerDiagnostic } from "../../shared/updates/errors.ts";
+import {
+  updateErrorCode,
+  UpdateInstallerError,
+  type UpdateInstallerDiagnostic,
+} from "../../shared/updates/errors.ts";
 import { withUpdateDeadline } from "./deadline.ts";
 import { checkUpdateManifest, offeredReleaseNotes, type UpdateManifest } from "./manifest.ts";
 
@@ -62,12 +66,6 @@ const AUTOMATIC_RETRYABLE_DOWNLOAD_FAILURES = new Set([
   "UPDATE_DOWNLOAD_PROXY_CONNECTION_FAILED",
   "UPDATE_DOWNLOAD_INCOMPLETE",
 ]);
-
-const UPDATE_CODE = /^UPDATE_[A-Z0-9_]+$/;
-
-/** Anything without a code could name paths or addresses. */
-export const updateErrorCode = (failure: unknown, fallback = "UPDATE_CHECK_FAILED"): string =>
-  failure instanceof Error && UPDATE_CODE.test(failure.message) ? failure.message : fallback;
 
 function requireVersion(version: string): string {
   if (!parseVersion(version)) throw new Error("UPDATE_MANIFEST_INVALID");

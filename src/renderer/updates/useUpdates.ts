@@ -22,9 +22,9 @@ export const showUpdateFailure = (text: string) =>
   });
 
 /** The updater's state, which its pushes keep current. */
-export function useUpdates() {
+export function useUpdates({ enabled = true } = {}) {
   const { updates } = useBridge();
-  const query = useQuery({ key: ["updates"], load: () => updates.state(), staleMs: Infinity });
+  const query = useQuery({ key: ["updates"], load: () => updates.state(), staleMs: Infinity, enabled });
   const accept = useStableCallback((snapshot: DesktopUpdateSnapshot) => query.setData(snapshot));
   useEffect(() => updates.onChanged(accept), [updates, accept]);
   return query;

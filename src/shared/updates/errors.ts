@@ -56,3 +56,9 @@ export function desktopUpdateErrorCode(error: unknown): string | undefined {
   const message = failureField(error, "message");
   return typeof message === "string" ? UPDATE_CODE.exec(message)?.[1] : undefined;
 }
+
+const BARE_CODE = /^UPDATE_[A-Z0-9_]+$/;
+
+/** Anything without a code could name paths or addresses. */
+export const updateErrorCode = (failure: unknown, fallback = "UPDATE_CHECK_FAILED"): string =>
+  failure instanceof Error && BARE_CODE.test(failure.message) ? failure.message : fallback;

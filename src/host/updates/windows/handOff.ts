@@ -52,7 +52,7 @@ const handoffError = (
 /** Writes the steps of one attempt for support, and never holds them up. */
 function attemptLog(
   folder: string,
-  { attemptId, currentVersion, processId, targetVersion }: WindowsInstallation,
+  { attemptId, currentVersion, processId, targetVersion, timeoutMs }: WindowsInstallation,
 ) {
   const file = new JsonLinesFile(path.join(folder, "handoff.jsonl"));
   const start = performance.now();
@@ -69,6 +69,7 @@ function attemptLog(
         parentPid: processId,
         currentVersion,
         targetVersion,
+        handoffTimeoutMs: timeoutMs,
         handoffDeadline,
         exitCode: launcher?.exitCode ?? null,
         signalCode: launcher?.signalCode ?? null,
@@ -161,7 +162,7 @@ export async function scheduleWindowsInstall(installation: WindowsInstallation):
   await mkdir(folder, { mode: 0o700 });
   const statusFile = path.join(cacheRoot, WINDOWS_INSTALL_STATUS_FILE);
   const launcherLog = path.join(folder, "launcher.log");
-  const log = attemptLog(folder, installation);
+  const log = attemptLog(folder, { ...installation, timeoutMs });
   let call: HelperCall = {
     script: path.join(folder, "install-windows-update.ps1"),
     processId: installation.processId,

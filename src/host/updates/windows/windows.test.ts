@@ -3,11 +3,18 @@ import { access, mkdir, readdir, readFile, utimes, writeFile } from "node:fs/pro
 import path from "node:path";
 import { expect, test } from "vitest";
 import { powerShellErrors } from "../../testing/powerShell.ts";
+import type { DesktopHost } from "../../lifecycle/host.ts";
+import { fakeShell } from "../../testing/fakeShell.ts";
 import { temporaryFolder } from "../../testing/temporaryFolder.ts";
+import { installerGuard } from "../previousInstall.ts";
 import { scheduleWindowsInstall } from "./handOff.ts";
 import { windowsInstallHelperScript } from "./helperScript.ts";
 import { helperCommand, launcherCommand, type HelperCall } from "./launcherScript.ts";
-import { consumePreviousWindowsInstallResult, WINDOWS_INSTALL_STATUS_FILE } from "./status.ts";
+import {
+  consumePreviousWindowsInstallResult,
+  WINDOWS_INSTALL_STATUS_FILE,
+  writePendingInstall,
+} from "./status.ts";
 
 const attemptId = "0f8fad5b-d9cb-469f-a165-70867728950e";
 
@@ -149,4 +156,16 @@ test.each<[stored: object | string, ageMinutes: number, kind: string]>([
   await utimes(file, changedAt, changedAt);
   expect(await result()).toMatchObject({ kind });
   expect(await result()).toMatchObject({ kind: kind === "in-progress" ? kind : "none" });
+});
+
+test("a start while the installer replaces files ends at once", async () => {
+  const userData = await temporaryFolder();
+  const shell = fakeShell({ platform: "win32", userData });
+  const start = () =>
+    installerGuard.run({ shell, platform: "win32", provide: () => undefined } as unknown as DesktopHost);
+  await start();
+  expect(shell.application.ended).toBe(false);
+  await writePendingInstall(path.join(userData, "updates", WINDOWS_INSTALL_STATUS_FILE), "2.0.0", "1.2.3");
+  await start();
+  expect(shell.application.ended).toBe(true);
 });
