@@ -189,6 +189,38 @@ const texts = {
     "デジタル社員 {name}（{roleTitle}）を作成",
     "디지털 직원 {name}({roleTitle}) 만들기",
   ],
+  createAutomation: [
+    "创建自动化“{title}”（{schedule}）",
+    "Set up the automation “{title}” ({schedule})",
+    "オートメーション「{title}」（{schedule}）を作成",
+    "자동화 “{title}”({schedule}) 만들기",
+  ],
+  listAutomations: ["查看自动化", "List the automations", "オートメーションを一覧表示", "자동화 목록 보기"],
+  changeAutomation: ["更改自动化", "Change an automation", "オートメーションを変更", "자동화 변경"],
+  enableAutomation: [
+    "启用自动化“{title}”",
+    "Switch on the automation “{title}”",
+    "オートメーション「{title}」を有効化",
+    "자동화 “{title}” 켜기",
+  ],
+  disableAutomation: [
+    "停用自动化“{title}”",
+    "Switch off the automation “{title}”",
+    "オートメーション「{title}」を無効化",
+    "자동화 “{title}” 끄기",
+  ],
+  rescheduleAutomation: [
+    "更改自动化“{title}”的时间",
+    "Change the times of the automation “{title}”",
+    "オートメーション「{title}」の時刻を変更",
+    "자동화 “{title}”의 시간 변경",
+  ],
+  deleteAutomation: [
+    "删除自动化“{title}”",
+    "Delete the automation “{title}”",
+    "オートメーション「{title}」を削除",
+    "자동화 “{title}” 삭제",
+  ],
 
   allowOnce: ["允许本次", "Allow once", "今回だけ許可", "이번만 허용"],
   reject: ["拒绝", "Don't allow", "許可しない", "허용 안 함"],

@@ -4,6 +4,7 @@ import { runGraph } from "../graph/runGraph.ts";
 import type { Turn } from "../sessions/turn.ts";
 import { askUser } from "./askUser.ts";
 import { runCommand } from "./commands/runCommand.ts";
+import { changeAutomation, createAutomation, listAutomations } from "./automations.ts";
 import { controlScreen } from "./controlScreen.ts";
 import { canPrint, exportPdf, viewPages } from "./documents/documentTools.ts";
 import { deleteFile } from "./files/deleteFile.ts";
@@ -80,6 +81,8 @@ const TOOL_TABLE: readonly ToolRow[] = [
   { tools: localGenerationTools, capability: "mediaTools", when: isLocal },
   { tools: async (turn) => delegationTools(turn), when: ({ roster }) => roster.length > 0 },
   { tools: [createDigitalEmployee], capability: "digitalEmployeeControl" },
+  { tools: [createAutomation], capability: "automationControl" },
+  { tools: [listAutomations, changeAutomation], capability: "automationControl", version: 2 },
   { tools: [controlScreen], capability: "workbenchUi" },
   { tools: searchTools, when: hasConnectors },
   { tools: connectorTools, when: hasConnectors },

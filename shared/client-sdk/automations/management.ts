@@ -17,6 +17,7 @@ const schema = z.lazy(() => {
       query: z._default(z.string().check(z.maxLength(100)), ""),
       page: z._default(z.int().check(z.gte(1)), 1),
     }),
+    z.object({ operation: z.literal("get"), ...target }),
     z.object({ operation: z.literal("enable"), ...target }),
     z.object({ operation: z.literal("disable"), ...target }),
     z.object({ operation: z.literal("delete"), ...target }),
@@ -72,6 +73,7 @@ export async function executeWorkbenchAutomation(
   const { automationId } = command;
   const automation = await api.getAutomationV1(automationId);
   if (automation.createdBy !== actorId) throw new Error("AUTOMATION_OWNER_REQUIRED");
+  if (command.operation === "get") return describe(automation);
   const tag = `"${automation.version}"`;
   if (command.operation === "delete") {
     await api.deleteAutomationV1(automationId, tag);

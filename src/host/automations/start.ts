@@ -1,5 +1,5 @@
 import path from "node:path";
-import type { DesktopAutopilotsService } from "../../main/automations/service.ts";
+import type { AutomationCreator } from "../../main/agentRuntime/executionHost.ts";
 import type { ConversationWorkbench } from "../../main/automations/scope.ts";
 import { lazy } from "../../shared/async/lazy.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
@@ -37,11 +37,7 @@ export const automations: StartStep = {
       });
     });
     host.services.autopilots = service;
-    type Creator = Pick<
-      DesktopAutopilotsService,
-      "createAutomationFromWorkbench" | "manageAutomationFromWorkbench"
-    >;
-    const creator: Creator = {
+    const creator: AutomationCreator = {
       createAutomationFromWorkbench: async (...values) =>
         (await service.load()).createAutomationFromWorkbench(...values),
       manageAutomationFromWorkbench: async (...values) =>

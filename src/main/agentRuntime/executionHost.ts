@@ -2,6 +2,7 @@ import type { ModelAccess } from "@corvane/client-sdk/agentRuntime/modelSettings
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { MediaGenerationOperation } from "@corvane/client-sdk/media/clients.ts";
 import type { McpResolver } from "../connectors/ports.ts";
+import type { DesktopAutopilotsService } from "../automations/service.ts";
 import type { DesktopAgentsService } from "../agents/service.ts";
 import type { WorkspaceModelRequest } from "../modelProviders/gatewayResolver.ts";
 import type { DesktopSkillsService } from "../skills/service.ts";
@@ -99,6 +100,11 @@ export type DigitalEmployeeCreator = Pick<
   "createDigitalEmployeeFromWorkbench" | "startEmployeeOrchestrationFromWorkbench"
 >;
 
+export type AutomationCreator = Pick<
+  DesktopAutopilotsService,
+  "createAutomationFromWorkbench" | "manageAutomationFromWorkbench"
+>;
+
 export interface ModelGateway {
   open(
     request: WorkspaceModelRequest & {
@@ -124,7 +130,7 @@ export interface AgentExecutionHost {
   readonly mcpResolver?: McpResolver;
   readonly personalSkillInstaller?: PersonalSkillInstaller;
   readonly digitalEmployeeCreator?: Partial<DigitalEmployeeCreator>;
-  readonly automationCreator?: Offers<"manageAutomationFromWorkbench">;
+  readonly automationCreator?: Partial<AutomationCreator>;
   readonly workMessageSender?: object;
   readonly personalWikiTool?: Offers<"readWorkbenchWikiDocument" | "listWorkbenchWikiEntries">;
   readonly companionMemoryTool?: Offers<

@@ -2,6 +2,7 @@ import { employeeTools } from "../delegation/employeeTools.ts";
 import { refreshDelegate } from "../delegation/refreshDelegate.ts";
 import { runAgent } from "../delegation/runAgent.ts";
 import { analyzeMedia } from "./analyzeMedia.ts";
+import { automationTools } from "./automations.ts";
 import { deliverCloudAttachments } from "./deliverCloudAttachments.ts";
 import { generateMedia } from "./generateMedia.ts";
 import type { ReverseRequest } from "./request.ts";
@@ -21,6 +22,7 @@ export const reverseRequests: ReadonlyMap<string, ReverseRequest> = new Map(
     runAgent,
     refreshDelegate,
     ...employeeTools,
+    ...automationTools,
     ...skillTools,
     ...unavailableTools,
   ].map((request) => [request.method, request]),

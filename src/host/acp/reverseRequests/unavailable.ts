@@ -3,7 +3,6 @@ import { errorAnswer, failsWith, type ErrorMapper } from "./failures.ts";
 import type { ReverseRequest } from "./request.ts";
 
 const WIKI = "WORKBENCH_PERSONAL_WIKI_WRITE_UNAVAILABLE";
-const AUTOMATION = "WORKBENCH_AUTOMATION_CONTROL_UNAVAILABLE";
 const MEMORY = "DIGITAL_COMPANION_MEMORY_UNAVAILABLE";
 const MEMORY_IMPORT = "DIGITAL_COMPANION_MEMORY_IMPORT_UNAVAILABLE";
 
@@ -17,9 +16,6 @@ const tools: readonly (readonly [method: string, code: string, message?: string]
     "WORKBENCH_WORK_MESSAGE_UNAVAILABLE",
     "WORKBENCH_WORK_MESSAGE_FAILED",
   ],
-  ["corvane/session/create_automation", AUTOMATION, "自动化创建失败"],
-  ["corvane/session/manage_automation", AUTOMATION, "WORKBENCH_AUTOMATION_OPERATION_FAILED"],
-
   ["corvane/session/list_personal_wiki_directories", WIKI, "Wiki 目录读取失败"],
   ["corvane/session/list_personal_wiki_entries", "WIKI_LIST_UNAVAILABLE"],
   ["corvane/session/read_personal_wiki_document", "WIKI_READ_UNAVAILABLE"],

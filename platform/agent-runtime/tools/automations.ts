@@ -1,0 +1,107 @@
+import { createHash } from "node:crypto";
+import * as z from "zod/mini";
+import {
+  CORVANE_CREATE_AUTOMATION_METHOD,
+  CORVANE_MANAGE_AUTOMATION_METHOD,
+} from "@corvane/client-sdk/automations/agentMethods.ts";
+import type { Schema } from "@corvane/client-sdk/validation/parse.ts";
+import { callHost } from "./callHost.ts";
+import { choice, count, flag, optional, text } from "./input.ts";
+import { defineTool } from "./tool.ts";
+
+const createdSchema = z.lazy(() =>
+  z.object({ id: z.string(), title: z.string(), authorizationRequired: z.optional(z.boolean()) }),
+);
+const titleSchema = z.lazy(() => z.object({ title: z.string() }));
+const resultSchema = z.lazy(() => z.record(z.string(), z.unknown()));
+
+const SCHEDULE = 'Five CRON fields in the time zone below, such as "0 9 * * 1-5" for every weekday at nine.';
+const TIME_ZONE = 'An IANA time zone, such as "Asia/Shanghai"; the user\'s own by default.';
+
+const localTimeZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone;
+
+export const createAutomation = defineTool({
+  name: "create_automation",
+  kind: "other",
+  isReadOnly: false,
+  description:
+    "Sets up work that is done again and again at set times, when the user asks for it. Nobody is there to be asked during a run, so the runbook must hold all that it needs to know.",
+  fields: {
+    title: text("A short name in the user's language, at most 160 characters."),
+    runbook: text("What to do in each run, as complete instructions in the user's language."),
+    schedule: text(SCHEDULE),
+    timezone: optional(text(TIME_ZONE)),
+    executorName: optional(
+      text("The agent, digital employee or squad that does it, if the user has named one."),
+    ),
+    showInWorkspace: optional(
+      flag(
+        "Whether each run is a conversation in this folder on the user's computer, as by default. Otherwise it is a work item, which can't use the folder.",
+      ),
+    ),
+    reuseConversation: optional(flag("Whether all runs share one conversation.")),
+  },
+  title: ({ title, schedule }, translate) => translate("createAutomation", { title, schedule }),
+  async run(input, context) {
+    await context.permits.require("action");
+    const { showInWorkspace = true, timezone = localTimeZone(), ...job } = input;
+    // A model that has missed the response calls again with the same input.
+    const idempotencyKey = createHash("sha256")
+      .update(JSON.stringify([context.turn.session.id, context.turn.prompt.turnId, input]))
+      .digest("hex");
+    const params = { ...job, showInWorkspace, timezone, idempotencyKey };
+    const { id, title, authorizationRequired } = await callHost(
+      context,
+      CORVANE_CREATE_AUTOMATION_METHOD,
+      params,
+      createdSchema,
+    );
+    return {
+      text: authorizationRequired
+        ? `"${title}" (${id}) exists, but can't run yet: the user has to open it among the automations and allow it to act in their name. Don't create it again.`
+        : `"${title}" (${id}) is set up. The user finds it among the automations.`,
+      shown: title,
+    };
+  },
+});
+
+export const listAutomations = defineTool({
+  name: "list_automations",
+  kind: "read",
+  isReadOnly: true,
+  description: "Lists the user's automations with their ids, times and last runs.",
+  fields: {
+    query: optional(text("Words that the title or the instructions contain.")),
+    page: optional(count("From 1.")),
+  },
+  title: (_, translate) => translate("listAutomations"),
+  async run(input, context) {
+    const params = { input: { operation: "list", ...input } };
+    const found = await callHost(context, CORVANE_MANAGE_AUTOMATION_METHOD, params, resultSchema);
+    return { text: JSON.stringify(found) };
+  },
+});
+
+export const changeAutomation = defineTool({
+  name: "change_automation",
+  kind: "other",
+  isReadOnly: false,
+  description:
+    "Switches one of the user's automations on or off, gives it other times, or deletes it, when the user asks for that.",
+  fields: {
+    automationId: text("Its id, from list_automations."),
+    operation: choice(["enable", "disable", "reschedule", "delete"], "What to do."),
+    schedule: optional(text(`For "reschedule". ${SCHEDULE}`)),
+    timezone: optional(text(TIME_ZONE)),
+  },
+  title: (_, translate) => translate("changeAutomation"),
+  async run(input, context) {
+    const manage = <Result>(params: object, schema: Schema<Result>) =>
+      callHost(context, CORVANE_MANAGE_AUTOMATION_METHOD, { input: params }, schema);
+    const { automationId, operation } = input;
+    // The user agrees to what its record says, not to what the model calls it.
+    const { title } = await manage({ operation: "get", automationId }, titleSchema);
+    await context.permits.require("action", context.translate(`${operation}Automation`, { title }), JSON.stringify(input));
+    return { text: JSON.stringify(await manage(input, resultSchema)), shown: title };
+  },
+});

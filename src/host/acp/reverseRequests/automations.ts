@@ -1,0 +1,117 @@
+import {
+  CORVANE_CREATE_AUTOMATION_METHOD,
+  CORVANE_MANAGE_AUTOMATION_METHOD,
+} from "@corvane/client-sdk/automations/agentMethods.ts";
+import { AUTOMATION_LIMITS as LIMITS } from "@corvane/client-sdk/automations/definition.ts";
+import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
+import type { AgentDelegate } from "../../../main/agentRuntime/delegates.ts";
+import {
+  readProtocolBoolean,
+  readProtocolIdentifier,
+  readProtocolString,
+  refuse,
+  requireRecord,
+} from "../readers.ts";
+import type { AcpTurn } from "../state.ts";
+import { failsWith } from "./failures.ts";
+import type { ReverseRequest } from "./request.ts";
+
+const INVALID = "WORKBENCH_ACP_AUTOMATION_CREATE_INVALID";
+const MISMATCH = "WORKBENCH_ACP_SESSION_MISMATCH";
+const UNAVAILABLE = "WORKBENCH_AUTOMATION_CONTROL_UNAVAILABLE";
+const INPUT_INVALID = "WORKBENCH_ACP_AUTOMATION_INPUT_INVALID";
+const MAX_NAME_LENGTH = 160;
+
+const KEYS: readonly string[] = [
+  "sessionId",
+  "title",
+  "runbook",
+  "schedule",
+  "timezone",
+  "showInWorkspace",
+  "reuseConversation",
+  "executionEnvironment",
+  "executorKind",
+  "executorId",
+  "executorName",
+  "idempotencyKey",
+];
+
+const kindOf = ({ participantType = "AGENT" }: AgentDelegate): "AGENT" | "SQUAD" => participantType;
+
+/** One that the user has brought into this turn, or else the only one that they have named. */
+function chooseExecutor(turn: AcpTurn, kind: unknown, id: unknown): AgentDelegate | undefined {
+  const executorId = id === undefined ? undefined : readProtocolIdentifier(id, 64, INVALID).toLowerCase();
+  const executorKind = kind === undefined ? undefined : readProtocolString(kind, 16, INVALID).toUpperCase();
+  if ((executorId === undefined) !== (executorKind === undefined)) return refuse(INVALID);
+  if (executorId === undefined)
+    return turn.promptPrimaryDelegates.length === 1 ? turn.promptPrimaryDelegates[0] : undefined;
+  if (!isOneOf(executorKind, ["AGENT", "SQUAD"])) return refuse(INVALID);
+  const chosen = turn.promptDelegates.find(
+    (delegate) => delegate.id.toLowerCase() === executorId && kindOf(delegate) === executorKind,
+  );
+  return chosen ?? refuse("WORKBENCH_ACP_AUTOMATION_EXECUTOR_DENIED");
+}
+
+const createAutomation: ReverseRequest = {
+  method: CORVANE_CREATE_AUTOMATION_METHOD,
+  refusals: { invalid: INVALID, foreign: MISMATCH },
+  serve({ session, turn, params }) {
+    if (Object.keys(params).some((key) => !KEYS.includes(key))) refuse(MISMATCH);
+    const host = session.agentExecutionHost;
+    const {
+      executionEnvironment = host?.cloudSandbox ? "cloud" : "local",
+      executorKind,
+      executorId,
+      executorName: name,
+      reuseConversation,
+    } = params;
+    if (!isOneOf(executionEnvironment, ["local", "cloud"])) return refuse(INVALID);
+    const create = host?.automationCreator?.createAutomationFromWorkbench;
+    const hasDirectory = Boolean(host?.cwd && host.directoryBookmark);
+    if (!host || !create || (executionEnvironment === "local" && !hasDirectory)) return refuse(UNAVAILABLE);
+
+    const executor = chooseExecutor(turn, executorKind, executorId);
+    const executorName =
+      name === undefined
+        ? undefined
+        : readProtocolString(name, MAX_NAME_LENGTH, INVALID).trim() || refuse(INVALID);
+    const read = (field: string, maximum: number) =>
+      readProtocolString(params[field], maximum, INVALID).trim();
+    return create(host.workspaceId, {
+      ...(reuseConversation !== undefined && {
+        reuseConversation: readProtocolBoolean(reuseConversation, INVALID),
+      }),
+      executionEnvironment,
+      title: read("title", LIMITS.title),
+      runbook: read("runbook", LIMITS.runbook),
+      schedule: read("schedule", LIMITS.schedule),
+      timezone: read("timezone", LIMITS.schedule),
+      showInWorkspace: readProtocolBoolean(params["showInWorkspace"], INVALID),
+      ...(executor && { executorKind: kindOf(executor), executorId: executor.id }),
+      ...(!executor && executorName !== undefined && { executorName }),
+      idempotencyKey: read("idempotencyKey", LIMITS.idempotencyKey),
+      // Never the agent's choice: an automation works only where the user has let this conversation work.
+      localDirectoryPath: host.cwd,
+      localDirectoryBookmark: host.directoryBookmark ?? "",
+    });
+  },
+  failure: failsWith("自动化创建失败"),
+};
+
+const manageAutomation: ReverseRequest = {
+  method: CORVANE_MANAGE_AUTOMATION_METHOD,
+  refusals: { invalid: INPUT_INVALID, foreign: UNAVAILABLE },
+  async serve({ session, params }) {
+    const host = session.agentExecutionHost;
+    const manage = host?.automationCreator?.manageAutomationFromWorkbench;
+    if (!host?.owner || !manage) return refuse(UNAVAILABLE);
+    const input = requireRecord(params["input"], INPUT_INVALID);
+    const { parseWorkbenchAutomationInput } = await import("@corvane/client-sdk/automations/management.ts");
+    const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
+    return manage(host.workspaceId, host.owner.actorId, parseWorkbenchAutomationInput(input, timeZone));
+  },
+  failure: failsWith("WORKBENCH_AUTOMATION_OPERATION_FAILED"),
+};
+
+export const automationTools: readonly ReverseRequest[] = [createAutomation, manageAutomation];
