@@ -1,38 +1,259 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import type { NewAutomation } from "@corvane/client-sdk/controlPlane/operations/automations.ts";
-import { expect, test } from "vitest";
+import { composeAutomationDescription } from "@corvane/client-sdk/automations/profile.ts";
+import { defaultAutomationProfile } from "@corvane/client-sdk/automations/profileDefaults.ts";
+import { expect, onTestFinished, test } from "vitest";
+import { registerTestDesktop } from "../../../src/host/runtimeIdentity/testing/registeredDesktop.ts";
+import { startControlPlane } from "../controlPlane.ts";
+import { readEvents } from "../events/eventLog.ts";
+import { executionQueue } from "../executions/services.ts";
+import { requireExecution } from "../executions/store.ts";
+import { fail, finish } from "../executions/transitions.ts";
+import { createAccount } from "../login/accounts.ts";
+import { openLoginSession } from "../login/sessions.ts";
+import type { ControlPlane } from "../module.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
+import { fireDueSchedules } from "../triggers/schedules.ts";
 import { createWorkAgent } from "../workItems/testing/agents.ts";
+import { startDueAttempts } from "./runs.ts";
 
-test("a run that can't start says why", async () => {
-  const { client, scope } = await startTestWorkspace();
+const DAY_MS = 24 * 60 * 60_000;
+const daily = { kind: "SCHEDULE", enabled: true, schedule: "0 17 * * *", timezone: "Asia/Shanghai" } as const;
+const conversation = {
+  mode: "RUN_ONLY",
+  description: composeAutomationDescription("Sum up", {
+    ...defaultAutomationProfile(),
+    showInWorkspace: true,
+    localDirectoryPath: "/work",
+  }),
+} as const;
+
+const definition = (executorId: string, change: Partial<NewAutomation> = {}): NewAutomation => ({
+  title: "Daily",
+  description: "Sum up",
+  mode: "CREATE_WORK_ITEM",
+  concurrencyPolicy: "SKIP",
+  executorKind: "AGENT",
+  executorId,
+  subscriberIds: [],
+  triggers: [daily],
+  ...change,
+});
+
+async function setUp() {
+  const started = await startTestWorkspace();
+  const { plane, client, scope, wait, signIn } = started;
   const { tenantId, workspaceId, accessToken } = scope;
+  /** The first one doesn't last a day. */
+  const newToken = () => signIn("owner@example.com").accessToken;
+  await registerTestDesktop(plane, scope);
   const agent = await createWorkAgent(client, scope, accessToken, "Ada");
-  const body: NewAutomation = {
-    title: "Daily",
-    description: "Sum up",
-    mode: "CREATE_WORK_ITEM",
-    concurrencyPolicy: "SKIP",
-    executorKind: "AGENT",
-    executorId: agent.id,
-    subscriberIds: [],
-    triggers: [{ kind: "SCHEDULE", enabled: true, schedule: "0 9 * * 1-5", timezone: "Asia/Shanghai" }],
+  const own = [tenantId, workspaceId] as const;
+  const queue = plane.service(executionQueue);
+  const unfinished = () => queue.list({ workspaceId, unfinished: true });
+  const runs = (id: string) => client.listAutomationRunsV1(...own, id, undefined, newToken());
+  return {
+    ...started,
+    own,
+    newToken,
+    unfinished,
+    runs,
+    create: async (change?: Partial<NewAutomation>) => {
+      const created = await client.createAutomationV1(...own, definition(agent.id, change), accessToken);
+      await client.authorizeAutomationRunsV1(...own, created.id, accessToken);
+      return created.id;
+    },
+    trigger: (id: string, payload = "") =>
+      client.triggerAutomationV1(
+        ...own,
+        id,
+        { input: { kind: "MANUAL", payload }, idempotencyKey: crypto.randomUUID() },
+        newToken(),
+      ),
+    pass(milliseconds: number) {
+      wait(milliseconds);
+      while (fireDueSchedules(plane));
+      while (startDueAttempts(plane));
+    },
+    end: (how: "SUCCEEDED" | "CANCELLED" | "failed") =>
+      plane.transaction(() => {
+        for (const { id } of unfinished()) {
+          const execution = requireExecution(plane, id);
+          if (how === "failed") fail(plane, execution, "EXECUTION_AGENT_FAILED");
+          else finish(plane, execution, how);
+        }
+      }),
   };
-  const created = await client.createAutomationV1(tenantId, workspaceId, body, accessToken);
-  expect(created).toMatchObject({ enabled: true, executor: { name: "Ada" }, runAuthorized: false });
-  await client.authorizeAutomationRunsV1(tenantId, workspaceId, created.id, accessToken);
-  const run = await client.triggerAutomationV1(
-    tenantId,
-    workspaceId,
-    created.id,
-    { input: { kind: "MANUAL", payload: "" }, idempotencyKey: "1" },
-    accessToken,
+}
+
+test("a due automation has its agent work on a new item, and ends with it", async () => {
+  const { create, pass, unfinished, end, runs, plane, own, newToken } = await setUp();
+  const id = await create();
+  pass(DAY_MS);
+  expect(unfinished()).toMatchObject([{ workerName: "Ada", taskBrief: expect.stringMatching(/^Sum up/) }]);
+  const [run] = await runs(id);
+  expect(run).toMatchObject({
+    status: "RUNNING",
+    triggerKind: "SCHEDULE",
+    inputSnapshot: { scheduledAt: "2026-05-04T09:00:00.000Z", timezone: "Asia/Shanghai" },
+    workItem: { title: "Daily" },
+  });
+  end("SUCCEEDED");
+  expect(await runs(id)).toMatchObject([{ id: run?.id, status: "COMPLETED" }]);
+  const inWorkspace = createControlPlaneClient({
+    baseUrl: plane.baseUrl(),
+    surface: "test",
+    workspaceId: own[1],
+  });
+  const item = await inWorkspace.getWorkItem(run?.workItem?.id ?? "", newToken());
+  expect(item).toMatchObject({ originType: "AUTOMATION", originId: run?.id });
+});
+
+test.each([
+  ["SKIP", ["SKIPPED", "RUNNING"], "COMPLETED"],
+  ["QUEUE", ["QUEUED", "RUNNING"], "RUNNING"],
+  ["REPLACE", ["RUNNING", "CANCELLED"], "COMPLETED"],
+] as const)("a run that overlaps: %s", async (concurrencyPolicy, statuses, next) => {
+  const { create, trigger, runs, end, unfinished } = await setUp();
+  const id = await create({ concurrencyPolicy });
+  await trigger(id);
+  await trigger(id);
+  expect((await runs(id)).map(({ status }) => status)).toEqual(statuses);
+  expect(unfinished()).toHaveLength(1);
+  end("SUCCEEDED");
+  const after = await runs(id);
+  expect(after.find(({ status }) => status === next)).toBeDefined();
+  expect(unfinished()).toHaveLength(next === "RUNNING" ? 1 : 0);
+});
+
+test("a failed attempt is repeated later, and too many failed runs pause the automation", async () => {
+  const { create, trigger, runs, end, pass, client, own, newToken } = await setUp();
+  const reliabilityPolicy = {
+    timeoutSeconds: 600,
+    maxAttempts: 2,
+    initialBackoffSeconds: 60,
+    failurePauseThreshold: 2,
+  };
+  const id = await create({ reliabilityPolicy });
+  await trigger(id);
+  end("failed");
+  expect(await runs(id)).toMatchObject([{ status: "QUEUED", nextAttemptAt: "2026-05-04T08:01:00.000Z" }]);
+  pass(59_999);
+  expect(await runs(id)).toMatchObject([{ status: "QUEUED" }]);
+  pass(1);
+  expect(await runs(id)).toMatchObject([{ status: "RUNNING", attempt: 2 }]);
+  end("failed");
+  expect(await runs(id)).toMatchObject([{ status: "FAILED", failure: { subject: "Ada" } }]);
+  const read = () => client.getAutomationV1(...own, id, newToken());
+  const { enabled, executorId } = await read();
+  expect(enabled).toBe(true);
+
+  const { version } = await client.getAgentV1(...own, executorId, newToken());
+  await client.archiveAgentV1(...own, executorId, `"${version}"`, newToken());
+  expect(await trigger(id)).toMatchObject({
+    status: "FAILED",
+    failure: { code: "WORKER_ARCHIVED", subject: "Ada" },
+  });
+  const paused = await read();
+  expect(paused).toMatchObject({ enabled: false, pause: { code: "WORKER_ARCHIVED" } });
+  expect(paused.nextRunAt).toBeUndefined();
+  pass(3 * DAY_MS);
+  expect(await runs(id)).toHaveLength(2);
+});
+
+test.each(["RUN_ONLY", "CREATE_WORK_ITEM"] as const)(
+  "in mode %s, work that a conversation does is not queued as well",
+  async (mode) => {
+    const { create, trigger, unfinished, plane, scope, client, own } = await setUp();
+    const id = await create({ ...conversation, mode });
+    const run = await trigger(id);
+    expect(run).toMatchObject({ status: "COMPLETED" });
+    expect(unfinished()).toEqual([]);
+    const types = readEvents(plane, scope, "0")?.map(({ eventType }) => eventType);
+    expect(types).toContain(
+      mode === "RUN_ONLY" ? "AUTOMATION_WORKSPACE_CONVERSATION_REQUESTED" : "WORK_ITEM_CREATED",
+    );
+    const failure = { code: "DIRECTORY_UNAVAILABLE", subject: "/work" };
+    await client.failAutomationConversationV1(...own, run.id, failure, scope.accessToken);
+    expect(await client.getAutomationRunV1(...own, run.id, scope.accessToken)).toMatchObject({
+      status: "FAILED",
+      failure,
+    });
+  },
+);
+
+test("only its creator changes and starts an automation, whatever others may see", async () => {
+  const { create, client, own, addMember, scope } = await setUp();
+  const id = await create();
+  const { accessToken } = addMember("ADMIN");
+  const request = { input: { kind: "MANUAL" as const, payload: "" }, idempotencyKey: "k" };
+  await expect(client.triggerAutomationV1(...own, id, request, accessToken)).rejects.toThrow(
+    "AUTOMATION_OWNER_REQUIRED",
   );
-  expect(run).toMatchObject({ status: "FAILED" });
-  const { items } = await client.pageAutomationsV1(
-    tenantId,
-    workspaceId,
-    { q: "da", status: "ALL", page: 1, pageSize: 10 },
-    accessToken,
-  );
-  expect(items).toMatchObject([{ id: created.id, recentRuns: [{ status: "FAILED" }] }]);
+  const { version, allowedActions } = await client.getAutomationV1(...own, id, accessToken);
+  expect(allowedActions).toEqual(["DISABLE", "DELETE"]);
+  await client.setAutomationEnabledV1(...own, id, `"${version}"`, { enabled: false }, accessToken);
+  const now = await client.getAutomationV1(...own, id, scope.accessToken);
+  await client.deleteAutomationV1(...own, id, `"${now.version}"`, scope.accessToken);
+  await expect(client.getAutomationV1(...own, id, accessToken)).rejects.toThrow("AUTOMATION_NOT_FOUND");
+});
+
+test("a token with its scope starts an automation that allows it", async () => {
+  const { create, client, own, scope, runs } = await setUp();
+  const expiresAt = "2026-06-01T00:00:00Z";
+  const token = async (scopes: ["AUTOMATION_EXECUTE"] | ["REPOSITORY_READ"]) =>
+    (await client.createPersonalTokenV1({ name: scopes[0], scopes, expiresAt }, scope.accessToken)).token;
+  const id = await create({ triggers: [{ kind: "API", enabled: true }] });
+  const key = await token(["AUTOMATION_EXECUTE"]);
+  const start = (automationId: string, bearer: string) =>
+    client.startAutomationRunV1(...own, automationId, `once-${automationId}`, { payload: "Order 7" }, bearer);
+  expect(await start(id, key)).toMatchObject({ triggerKind: "API", status: "RUNNING" });
+  await start(id, key);
+  expect(await runs(id)).toHaveLength(1);
+  await expect(start(id, await token(["REPOSITORY_READ"]))).rejects.toThrow("PERSONAL_TOKEN_SCOPE_DENIED");
+  await expect(start(await create(), key)).rejects.toThrow("AUTOMATION_API_DISABLED");
+});
+
+test("a schedule that never comes due is refused, and a repeated creation makes one automation", async () => {
+  const { create, client, own, scope } = await setUp();
+  for (const schedule of ["0 0 30 2 *", "0 0 9 * * *", "@daily"])
+    await expect(create({ triggers: [{ ...daily, schedule }] })).rejects.toThrow("TRIGGER_SCHEDULE_INVALID");
+  await expect(create({ expiresAt: "2026-05-04T08:30:00Z" })).rejects.toThrow("TRIGGER_SCHEDULE_INVALID");
+  expect(await create({ idempotencyKey: "k" })).toBe(await create({ idempotencyKey: "k" }));
+  const query = { q: "", status: "ALL", page: 1, pageSize: 10 } as const;
+  expect(await client.pageAutomationsV1(...own, query, scope.accessToken)).toMatchObject({ total: 1 });
+});
+
+test("100 automations run once each when the control plane restarts around their due time", async () => {
+  const dataRoot = mkdtempSync(path.join(tmpdir(), "corvane-automations-"));
+  let time = Date.parse("2026-05-04T08:00:00Z");
+  const start = () => startControlPlane({ dataRoot, now: () => time, passwordHashCost: 16 });
+  let plane = await start();
+  onTestFinished(async () => {
+    await plane.close();
+    rmSync(dataRoot, { recursive: true, force: true });
+  });
+  const { actorId, accessToken } = openLoginSession(plane, createAccount(plane, "ann@example.com").id);
+  const client = createControlPlaneClient({ baseUrl: plane.baseUrl(), surface: "test" });
+  const names = { name: "Team", slug: "team", workItemPrefix: "TEAM", avatar: null };
+  const { id: workspaceId, tenantId } = await client.createWorkspaceV1(names, accessToken);
+  await registerTestDesktop(plane, { tenantId, workspaceId, actorId, accessToken });
+  const agent = await createWorkAgent(client, { tenantId, workspaceId }, accessToken, "Ada");
+  for (let index = 0; index < 100; index += 1) {
+    const { id } = await client.createAutomationV1(tenantId, workspaceId, definition(agent.id), accessToken);
+    await client.authorizeAutomationRunsV1(tenantId, workspaceId, id, accessToken);
+  }
+  const count = ({ sql }: ControlPlane) =>
+    sql.get`SELECT count(DISTINCT data ->> '$.automationId') AS automations, count(*) AS runs FROM automation_runs`;
+  time = Date.parse("2026-05-04T09:00:00Z");
+  fireDueSchedules(plane);
+  await plane.close();
+  time += 5000;
+  plane = await start();
+  while (fireDueSchedules(plane));
+  expect(count(plane)).toEqual({ automations: 100, runs: 100 });
+  expect(plane.service(executionQueue).list({ workspaceId }, -1)).toHaveLength(100);
 });
