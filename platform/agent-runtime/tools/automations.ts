@@ -101,7 +101,11 @@ export const changeAutomation = defineTool({
     const { automationId, operation } = input;
     // The user agrees to what its record says, not to what the model calls it.
     const { title } = await manage({ operation: "get", automationId }, titleSchema);
-    await context.permits.require("action", context.translate(`${operation}Automation`, { title }), JSON.stringify(input));
+    await context.permits.require(
+      "action",
+      context.translate(`${operation}Automation`, { title }),
+      JSON.stringify(input),
+    );
     return { text: JSON.stringify(await manage(input, resultSchema)), shown: title };
   },
 });

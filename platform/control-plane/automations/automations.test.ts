@@ -73,7 +73,7 @@ async function setUp() {
         { input: { kind: "MANUAL", payload }, idempotencyKey: crypto.randomUUID() },
         newToken(),
       ),
-    pass(milliseconds: number) {
+    pass: (milliseconds: number) => {
       wait(milliseconds);
       while (fireDueSchedules(plane));
       while (startDueAttempts(plane));

@@ -1,3 +1,4 @@
+import { extractAutomationProfile } from "@corvane/client-sdk/automations/profile.ts";
 import type { AutomationExecutor } from "@corvane/client-sdk/automations/records.ts";
 import type { AutomationExecutorKind } from "@corvane/client-sdk/automations/definition.ts";
 import { agentDirectory, squadAccess } from "../agents/services.ts";
@@ -5,7 +6,7 @@ import type { WorkerProfile } from "../executions/services.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { requireLauncher } from "../orchestrations/services.ts";
 import { workSquads } from "../workItems/services.ts";
-import { executorTable, type StoredAutomation } from "./store.ts";
+import { executorTable, type Definition, type StoredAutomation } from "./store.ts";
 
 /** Throws unless the caller may have it work for them now. */
 export function requireExecutor(
@@ -57,25 +58,30 @@ export interface AssignedWorker {
   readonly waits?: boolean;
 }
 
+/** The model that the automation names now, or else the one that it began with. */
 export function modelProfile(
   plane: ControlPlane,
   caller: WorkspaceCaller,
-  { id }: Pick<AutomationExecutor, "id">,
-  name: string,
+  { title, description, executor }: Definition,
 ): WorkerProfile {
-  const { version, modelProvider: provider, modelId: model } = executorTable.get(plane, caller, id);
-  return { id, name, kind: "AGENT", version, instructions: "", model: { provider, model } };
+  const { id, version, modelProvider, modelId } = executorTable.get(plane, caller, executor.id);
+  const named = extractAutomationProfile(description);
+  const model =
+    named?.modelProvider && named.modelId
+      ? { provider: named.modelProvider, model: named.modelId }
+      : { provider: modelProvider, model: modelId };
+  return { id, name: title, kind: "AGENT", version, instructions: "", model };
 }
 
 /** For runs without a work item, which otherwise would find out. */
 export function assignedWorkers(
   plane: ControlPlane,
   caller: WorkspaceCaller,
-  executor: AutomationExecutor,
-  title: string,
+  definition: Definition,
 ): AssignedWorker[] {
+  const { executor, title } = definition;
   const directory = plane.service(agentDirectory);
-  if (executor.source === "AUTOMATION") return [{ profile: modelProfile(plane, caller, executor, title) }];
+  if (executor.source === "AUTOMATION") return [{ profile: modelProfile(plane, caller, definition) }];
   if (executor.source !== "SQUAD") return [{ profile: directory.profile(caller, executor.id) }];
   const [squadOf] = plane.services(workSquads);
   if (!squadOf) throw new ApiError(404, "SQUAD_NOT_FOUND");

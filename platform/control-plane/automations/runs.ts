@@ -145,7 +145,7 @@ function startInWorkItem(
   const done = { workItemId: item.id };
   if (opensWorkspaceConversation(extractAutomationProfile(definition.description)))
     return { ...done, status: "COMPLETED" };
-  const { executor, title } = definition;
+  const { executor } = definition;
   const runtimeId = runtimeFor(definition);
   const adapt = unattended(definition);
   if (executor.source === "ORCHESTRATION") {
@@ -165,7 +165,7 @@ function startInWorkItem(
           plane.service(executionQueue).enqueue(
             caller,
             adapt({
-              worker: modelProfile(plane, caller, executor, title),
+              worker: modelProfile(plane, caller, definition),
               prompt,
               source: { type: "WORK_ITEM", id: item.id },
               workItemId: item.id,
@@ -180,12 +180,7 @@ function startInWorkItem(
 function startAlone(plane: ControlPlane, caller: WorkspaceCaller, start: Start, prompt: string): Outcome {
   const { definition, runId, attempt } = start;
   const executions: ExecutionRecord[] = [];
-  for (const { profile, briefing, waits } of assignedWorkers(
-    plane,
-    caller,
-    definition.executor,
-    definition.title,
-  )) {
+  for (const { profile, briefing, waits } of assignedWorkers(plane, caller, definition)) {
     const task = unattended(definition)({
       worker: profile,
       prompt: [prompt, briefing].filter(Boolean).join("\n\n"),

@@ -37,7 +37,7 @@ const KEYS: readonly string[] = [
   "idempotencyKey",
 ];
 
-const kindOf = ({ participantType = "AGENT" }: AgentDelegate): "AGENT" | "SQUAD" => participantType;
+const kindOf = (delegate: AgentDelegate) => delegate.participantType ?? "AGENT";
 
 /** One that the user has brought into this turn, or else the only one that they have named. */
 function chooseExecutor(turn: AcpTurn, kind: unknown, id: unknown): AgentDelegate | undefined {

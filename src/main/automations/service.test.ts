@@ -1,0 +1,245 @@
+import { composeAutomationDescription } from "@corvane/client-sdk/automations/profile.ts";
+import { defaultAutomationProfile } from "@corvane/client-sdk/automations/profileDefaults.ts";
+import type { AutomationDefinition } from "@corvane/client-sdk/automations/definition.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
+import { expect, test, vi } from "vitest";
+import { createWorkAgent } from "../../../platform/control-plane/workItems/testing/agents.ts";
+import { signedInTo } from "../../host/runtimeIdentity/testing/registeredDesktop.ts";
+import type { ScopeIdentity } from "../identity/workspaceScope.ts";
+import { startTeam } from "../workItems/testing/team.ts";
+import type { WorkbenchRequest } from "../workbench/ports.ts";
+import type { AutomationWorkspaceConversationBinding } from "./scope.ts";
+import { DesktopAutopilotsService } from "./service.ts";
+
+const CHOSEN = { path: "/work/reports", bookmark: "grant" };
+const MINUTE = 60_000;
+
+function fakeStore() {
+  const bindings = new Map<string, AutomationWorkspaceConversationBinding>();
+  return {
+    bindings,
+    load: async (_workspace: string, _actor: string, id: string) => bindings.get(id),
+    list: async () => [...bindings.values()],
+    save: async (binding: AutomationWorkspaceConversationBinding) =>
+      void bindings.set(binding.automationId, binding),
+    delete: async (_workspace: string, _actor: string, id: string) => void bindings.delete(id),
+  };
+}
+
+async function setUp() {
+  const team = await startTeam();
+  const { owner, workspaceId, plane } = team;
+  await owner.runtime();
+  const sessions = new Map<string, StoredWorkbenchSession>();
+  const start = vi.fn(async (request: WorkbenchRequest) => {
+    const id = request.sessionId ?? request.resumeSessionId ?? "";
+    const message = { kind: "user-message", messageId: `automation-run:${request.automationRunId}` };
+    const history = [...(sessions.get(id)?.history ?? []), message];
+    const { tenantId, actorId } = owner;
+    const session = { id, workspaceId, title: "Report", state: "running", history };
+    const ownerScope = { tenantId, workspaceId, actorId };
+    sessions.set(id, { ...session, ownerScope } as unknown as StoredWorkbenchSession);
+    return { id, title: "Report" };
+  });
+  const store = fakeStore();
+  const service = new DesktopAutopilotsService({
+    identity: {
+      status: async () => signedInTo(owner),
+      requireSession: async () => ({
+        actorId: owner.actorId,
+        accessToken: team.signIn("owner@example.com").accessToken,
+        sessionId: "session",
+      }),
+    } as unknown as ScopeIdentity,
+    workspaceClient: () => owner.client,
+    baseUrl: `${plane.baseUrl()}/`,
+    now: plane.now,
+    random: () => 0.5,
+    conversations: {
+      store,
+      directories: { approve: () => undefined },
+      workbench: {
+        createSession: start,
+        listSessions: async () => [...sessions.values()],
+        getSession: async (id) => {
+          const session = sessions.get(id);
+          if (!session) throw new Error("WORKBENCH_SESSION_NOT_FOUND");
+          return session;
+        },
+      },
+    },
+  });
+  const agent = await createWorkAgent(owner.client, owner, owner.accessToken, "Ada");
+  const definition = (profile = {}): AutomationDefinition => ({
+    title: "Daily",
+    description: composeAutomationDescription("Sum up", {
+      ...defaultAutomationProfile(),
+      showInWorkspace: true,
+      localDirectoryPath: CHOSEN.path,
+      modelProvider: "OPENAI",
+      modelId: "m",
+      ...profile,
+    }),
+    mode: "RUN_ONLY",
+    concurrencyPolicy: "SKIP",
+    executorKind: "AGENT",
+    executorId: agent.id,
+    subscriberIds: [],
+    triggers: [{ kind: "SCHEDULE", enabled: true, schedule: "0 9 * * 1-5", timezone: "Asia/Shanghai" }],
+  });
+  const execute = (command: Parameters<typeof service.execute>[2]) =>
+    service.execute(workspaceId, "en-US", command);
+  return {
+    ...team,
+    service,
+    store,
+    sessions,
+    start,
+    definition,
+    execute,
+    agent,
+    create: async (profile?: object) => {
+      const command = { type: "CREATE", definition: definition(profile), workspaceSlug: "team" } as const;
+      const { kind, destination = "" } = await execute({ ...command, localDirectory: CHOSEN });
+      expect(kind).toBe("success");
+      return destination.slice("/team/autopilots/".length);
+    },
+    /** Started while this desktop was away. */
+    requestRun: async (automationId: string) => {
+      const accessToken = team.signIn("owner@example.com").accessToken;
+      const input = { kind: "MANUAL" as const, payload: "" };
+      const request = { input, idempotencyKey: crypto.randomUUID() };
+      const { tenantId } = owner;
+      const run = await owner.client.triggerAutomationV1(
+        tenantId,
+        workspaceId,
+        automationId,
+        request,
+        accessToken,
+      );
+      return run.id;
+    },
+  };
+}
+
+test("a manual start opens the run's conversation in the chosen folder, and the history links to it", async () => {
+  const { create, execute, start, service, workspaceId, agent, store, definition } = await setUp();
+  const automationId = await create();
+  expect(store.bindings.get(automationId)).toMatchObject({ directory: CHOSEN.path });
+  const result = await execute({ type: "TRIGGER", automationId, payload: "For May" });
+  expect(result).toMatchObject({ kind: "success", workspaceConversation: { title: "Report" } });
+  expect(start).toHaveBeenCalledWith(
+    expect.objectContaining({
+      directory: CHOSEN.path,
+      directoryBookmark: CHOSEN.bookmark,
+      approvalPolicy: "never",
+      model: { provider: "OPENAI", model: "m" },
+      prompt: expect.stringMatching(
+        new RegExp(`^\\[@Daily\\]\\(mention://agent/${agent.id}\\) Sum up[^]*For May$`),
+      ),
+    }),
+  );
+  const { runs } = await service.loadDetail(workspaceId, automationId);
+  const uri = `workbench-session://${result.workspaceConversation?.sessionId}`;
+  expect(runs).toMatchObject([{ artifacts: [{ uri }] }]);
+
+  const command = { type: "CREATE", definition: definition(), workspaceSlug: "team" } as const;
+  expect(await execute(command)).toEqual({
+    kind: "error",
+    message: "Choose the folder that it works in on this computer.",
+  });
+});
+
+test("missed runs start later the same day, three at a time, each after its own delay", async () => {
+  const { create, requestRun, service, workspaceId, wait, sessions, start } = await setUp();
+  const ids = [];
+  for (let index = 0; index < 5; index += 1) ids.push(await create());
+  for (const id of ids) await requestRun(id);
+  wait(2 * MINUTE);
+  const recover = () => service.recoverWorkspaceConversations(workspaceId);
+  const reasons = async () => (await recover()).pendingRuns.map(({ reason }) => reason);
+  expect(await reasons()).toEqual(Array(5).fill("AUTOMATION_WORKSPACE_RECOVERY_DELAY:30000"));
+  wait(10_000);
+  expect((await reasons())[0]).toBe("AUTOMATION_WORKSPACE_RECOVERY_DELAY:20000");
+  wait(20_000);
+  expect(await reasons()).toEqual(Array(2).fill("AUTOMATION_WORKSPACE_RECOVERY_BUSY"));
+  const [first] = sessions.values();
+  sessions.set(first?.id ?? "", { ...first, state: "completed" } as StoredWorkbenchSession);
+  expect((await recover()).conversations).toHaveLength(1);
+  expect(start).toHaveBeenCalledTimes(4);
+  wait(24 * 60 * MINUTE);
+  expect(await recover()).toMatchObject({ conversations: [], pendingRuns: [] });
+  expect(start).toHaveBeenCalledTimes(4);
+});
+
+test("runs that share a conversation are turns in it, each once", async () => {
+  const { create, requestRun, service, workspaceId, start } = await setUp();
+  const id = await create({ reuseConversation: true });
+  const [first, second] = [await requestRun(id), await requestRun(id)];
+  const open = (runId: string) => service.openWorkspaceConversation(workspaceId, runId, runId);
+  expect([await open(first), await open(second), await open(first)]).toMatchObject([
+    { created: true },
+    { created: true },
+    { created: false },
+  ]);
+  expect(start.mock.calls.map(([request]) => request.delivery)).toEqual([undefined, "queue"]);
+});
+
+test("a runtime that is still starting is tried again; a folder that is gone ends the run and says so", async () => {
+  const { create, requestRun, service, workspaceId, start } = await setUp();
+  const id = await create();
+  const run = await requestRun(id);
+  start.mockRejectedValueOnce(new Error("WORKBENCH_ACP_STARTUP_TIMEOUT"));
+  expect(await service.openWorkspaceConversation(workspaceId, run, run)).toMatchObject({ created: true });
+  const other = await requestRun(id);
+  start.mockRejectedValueOnce(new Error("DIRECTORY_UNAVAILABLE"));
+  await expect(service.openWorkspaceConversation(workspaceId, other, other)).rejects.toThrow(
+    "DIRECTORY_UNAVAILABLE",
+  );
+  const { runs } = await service.loadDetail(workspaceId, id);
+  expect(runs[0]).toMatchObject({
+    status: "FAILED",
+    failure: { code: "DIRECTORY_UNAVAILABLE", subject: CHOSEN.path },
+  });
+  expect(await service.openWorkspaceConversation(workspaceId, other, other)).toBeUndefined();
+});
+
+test("an agent sets up and manages automations for its own user only", async () => {
+  const { service, workspaceId, owner, store, agent, execute, start } = await setUp();
+  const job = {
+    title: "Daily",
+    runbook: "Sum up",
+    schedule: " 0 9  * * 1-5 ",
+    timezone: "Asia/Shanghai",
+    idempotencyKey: "k",
+    localDirectoryPath: CHOSEN.path,
+    localDirectoryBookmark: CHOSEN.bookmark,
+    showInWorkspace: true,
+  };
+  const manage = (actorId: string, command: object) =>
+    service.manageAutomationFromWorkbench(workspaceId, actorId, command as never);
+  const make = (change: object) => service.createAutomationFromWorkbench(workspaceId, { ...job, ...change });
+  await expect(make({ schedule: "@daily" })).rejects.toThrow("DESKTOP_AUTOPILOT_TRIGGER_INVALID");
+  await expect(make({ executorName: "Bob" })).rejects.toThrow("DESKTOP_AUTOPILOT_EXECUTOR_NOT_FOUND:Bob");
+  const { id: withModel } = await make({ idempotencyKey: "m" });
+  await execute({ type: "TRIGGER", automationId: withModel, payload: "" });
+  expect(start).toHaveBeenCalledWith(expect.objectContaining({ prompt: "Sum up" }));
+  await manage(owner.actorId, { operation: "delete", automationId: withModel });
+
+  const { id } = await make({ executorName: "ＡＤＡ" });
+  const { automation } = await service.loadDetail(workspaceId, id);
+  expect(automation).toMatchObject({
+    mode: "RUN_ONLY",
+    executorId: agent.id,
+    runAuthorized: true,
+    profile: { showInWorkspace: true, localDirectoryPath: CHOSEN.path },
+  });
+  await expect(manage("other", { operation: "delete", automationId: id })).rejects.toThrow(
+    "WORKBENCH_IDENTITY_CHANGED",
+  );
+  expect(await manage(owner.actorId, { operation: "list", query: "", page: 1 })).toMatchObject({
+    automations: [{ id, schedules: [{ timezone: "Asia/Shanghai" }] }],
+  });
+  await manage(owner.actorId, { operation: "delete", automationId: id });
+  expect(store.bindings.size).toBe(0);
+});
