@@ -22,6 +22,10 @@ const configuration: DesensitizationConfiguration = {
 
 const resolved: DesensitizationResolvedContext = { preference, personalRules: false, tenantEpoch: 0 };
 
+function disabled(): never {
+  throw new ApiError(409, "DESENSITIZATION_TENANT_DISABLED");
+}
+
 /** File redaction is disabled for every tenant, and cannot be switched on. */
 export const desensitization = controlPlaneModule({
   name: "desensitization",
@@ -31,7 +35,13 @@ export const desensitization = controlPlaneModule({
     desensitizationGovernanceV1: (_caller, _workspaceId, { operation }) => {
       if (operation === "configuration") return configuration;
       if (operation === "resolve") return resolved;
-      throw new ApiError(409, "DESENSITIZATION_TENANT_DISABLED");
+      return disabled();
     },
+    updateDesensitizationPreferenceV1: disabled,
+    listDesensitizationRulesV1: disabled,
+    mutateDesensitizationRulesV1: disabled,
+    getDesensitizationRuleVersionsV1: disabled,
+    synchronizeDesensitizationRulesV1: disabled,
+    renewDesensitizationRuleLeaseV1: disabled,
   }),
 });

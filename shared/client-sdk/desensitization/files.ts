@@ -1,11 +1,10 @@
 import { attachmentUploadMediaType } from "../files/mediaTypes.ts";
+import { supportsDesensitizationFile } from "./formats.ts";
 
-export const MAX_DESENSITIZATION_FILES = 100;
-export const MAX_DESENSITIZATION_FILE_BYTES = 100 * 1024 * 1024;
+/** A development package is scanned as one batch, with every file that it holds. */
+export const MAX_DESENSITIZATION_FILES = 10_000;
+export const MAX_DESENSITIZATION_FILE_BYTES = 25 * 1024 * 1024;
 export const MAX_DESENSITIZATION_BATCH_BYTES = 500 * 1024 * 1024;
-
-const SUPPORTED_NAME =
-  /\.(?:txt|md|csv|tsv|json|xml|ya?ml|log|html?|pdf|docx?|xlsx?|pptx?|png|jpe?g|bmp|webp)$/i;
 
 /** Refuses a batch that redaction could not process, before any of it is read. */
 export function validateDesensitizationFiles(
@@ -16,7 +15,7 @@ export function validateDesensitizationFiles(
   for (const { name, size } of files) {
     if (!Number.isSafeInteger(size) || size < 1) throw new Error("DESENSITIZATION_FILE_INVALID");
     if (size > MAX_DESENSITIZATION_FILE_BYTES) throw new Error("DESENSITIZATION_FILE_TOO_LARGE");
-    if (!SUPPORTED_NAME.test(name)) throw new Error("DESENSITIZATION_FORMAT_UNSUPPORTED");
+    if (!supportsDesensitizationFile(name)) throw new Error("DESENSITIZATION_FORMAT_UNSUPPORTED");
     total += size;
   }
   if (total > MAX_DESENSITIZATION_BATCH_BYTES) throw new Error("DESENSITIZATION_BATCH_TOO_LARGE");
@@ -24,4 +23,4 @@ export function validateDesensitizationFiles(
 
 /** Nothing for a format that redaction doesn't scan. */
 export const desensitizationArtifactMediaType = (name: string): string | undefined =>
-  SUPPORTED_NAME.test(name) ? attachmentUploadMediaType(name) : undefined;
+  supportsDesensitizationFile(name) ? attachmentUploadMediaType(name, "text/plain") : undefined;

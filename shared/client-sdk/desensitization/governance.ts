@@ -1,3 +1,5 @@
+import type { DesensitizationStrategy, DesensitizationType, DesensitizationTypeSetting } from "./policy.ts";
+
 export const governanceOperations = [
   "configuration",
   "tenant",
@@ -17,21 +19,15 @@ export interface GovernanceRequest {
   readonly [field: string]: unknown;
 }
 
-export type DesensitizationStrategy =
-  | "mask"
-  | "replace"
-  | "consistent"
-  | "hash"
-  | "fake"
-  | "range"
-  | "shuffle";
-
 export interface DesensitizationPreference {
   readonly protocolVersion: 2;
   readonly enabled: boolean;
+  /** Nothing but the rules: the engine's own types are off. */
   readonly rulesOnly?: boolean;
   readonly strategy: DesensitizationStrategy;
-  readonly types: Readonly<Record<string, unknown>>;
+  readonly types: Readonly<Partial<Record<DesensitizationType, DesensitizationTypeSetting>>>;
+  /** Text in pictures is read unless this is false. */
+  readonly ocrEnabled?: boolean;
   readonly version: number;
 }
 

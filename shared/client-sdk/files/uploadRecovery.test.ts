@@ -33,7 +33,7 @@ test("a failure stops the upload, closes the batch and says how to resume", asyn
 
 test("redaction's limits apply only while redaction is on", async () => {
   const send = (id?: string) =>
-    uploadFilesWithRecovery([file("tool.py")], async () => "sent", batchOf(id).batch);
+    uploadFilesWithRecovery([file("film.mov")], async () => "sent", batchOf(id).batch);
   expect(await send()).toMatchObject({ completed: true, uploaded: ["sent"] });
   expect(await send("b1")).toMatchObject({
     uploaded: [],

@@ -24,6 +24,7 @@ export * from "./connectorsWorkbench.ts";
 export * from "./conversationArchive.ts";
 export * from "./conversationShare.ts";
 export * from "./desensitizationErrors.ts";
+export * from "./desensitizationFiles.ts";
 export * from "./desensitizationResults.ts";
 export * from "./desktopInvitation.ts";
 export * from "./desktopModels.ts";

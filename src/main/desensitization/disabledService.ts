@@ -7,8 +7,12 @@ import { currentWorkspaceOwner } from "../identity/workspaceAccess.ts";
 import { workspaceScope, type ScopeIdentity } from "../identity/workspaceScope.ts";
 import type { DesensitizationPreparationPort } from "./port.ts";
 
+type Requests = GroupService<typeof desensitizationRequests>;
+type Offered = "beginFileBatch" | "finishFileBatch" | "governance";
+
 export type DesensitizationService = DesensitizationPreparationPort &
-  Omit<GroupService<typeof desensitizationRequests>, "invokeFileBatch">;
+  Pick<Requests, Offered> &
+  Partial<Omit<Requests, Offered | "invokeFileBatch">>;
 
 function rejectDemand(enabled: boolean | undefined): void {
   if (enabled) throw new Error("DESENSITIZATION_TENANT_DISABLED");

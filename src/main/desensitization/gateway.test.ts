@@ -1,6 +1,7 @@
 import type { DesensitizationFile } from "@corvane/client-sdk/desensitization/types.ts";
 import { expect, test, vi } from "vitest";
 import type { DesensitizationPreparationPort } from "./port.ts";
+import { testSummary } from "./testing/summary.ts";
 
 const file = (text: string): DesensitizationFile => ({
   fileName: `${text}.txt`,
@@ -49,11 +50,11 @@ test.each<[string, DesensitizationFile[]]>([
   ["WORK_DEVELOPMENT_SOURCE_REDACTION_REQUIRED", [file("masked")]],
   [
     "WORK_DEVELOPMENT_SOURCE_SCAN_INCOMPLETE",
-    [{ ...file("code"), desensitization: { warnings: [], skippedCount: 1 } }],
+    [{ ...file("code"), desensitization: testSummary({ skippedCount: 1 }) }],
   ],
   [
     "WORK_DEVELOPMENT_SOURCE_SCAN_INCOMPLETE",
-    [{ ...file("code"), desensitization: { warnings: ["ocr-unverified"] } }],
+    [{ ...file("code"), desensitization: testSummary({ warnings: ["ocr-coverage-unverified"] }) }],
   ],
 ])("a source package is scanned again when it is sent: %s", async (code, laterContents) => {
   const sources = [file("package"), file("code")];

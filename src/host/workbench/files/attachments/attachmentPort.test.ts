@@ -2,6 +2,7 @@ import { readdir, readFile, rename, symlink, writeFile } from "node:fs/promises"
 import path from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { configureDesensitizationPreparation } from "../../../../main/desensitization/gateway.ts";
+import { testSummary } from "../../../../main/desensitization/testing/summary.ts";
 import { ann, asOwner, bob, testDesktop } from "../testing/desktop.ts";
 import { createWorkbenchFiles } from "../workbenchFiles.ts";
 import { HeldOriginals } from "./heldOriginals.ts";
@@ -17,7 +18,7 @@ const redacted = {
   fileName: "redacted.md",
   mediaType: "application/octet-stream",
   bytes: Buffer.from("***"),
-  desensitization: { warnings: [] },
+  desensitization: testSummary(),
 };
 
 configureDesensitizationPreparation({
