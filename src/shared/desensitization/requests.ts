@@ -3,6 +3,7 @@ import {
   type DesensitizationPreference,
   type GovernanceRequest,
 } from "@corvane/client-sdk/desensitization/governance.ts";
+import type { InstallationOutcome } from "@corvane/client-sdk/desensitization/installation.ts";
 import type { DesensitizationFileJob } from "@corvane/client-sdk/desensitization/jobs.ts";
 import type {
   DesensitizationResultPage,
@@ -21,7 +22,6 @@ import {
   installationModes,
   type DesensitizationComponent,
   type DesensitizationStatus,
-  type InstallationOutcome,
 } from "@corvane/client-sdk/desensitization/status.ts";
 import { fileBatchPurposes } from "@corvane/client-sdk/desensitization/types.ts";
 import { hasOnlyKeys, isBoolean, isCount, isOneOf, isString } from "@corvane/client-sdk/validation/values.ts";

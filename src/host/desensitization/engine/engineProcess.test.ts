@@ -4,7 +4,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import { temporaryFolder } from "../../testing/temporaryFolder.ts";
 import { runProcess } from "./childProcess.ts";
 import { runEngineProcess, type EngineProcessOptions } from "./engineProcess.ts";
-import type { EngineProgress } from "./events.ts";
+import type { EngineProgress } from "../../../main/desensitization/engine.ts";
 
 const RESULT = { event: "result", ok: true, protocolVersion: 2 };
 

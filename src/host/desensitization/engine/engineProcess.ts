@@ -1,10 +1,11 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { desensitizationEngineErrorCode } from "@corvane/client-sdk/desensitization/engineErrors.ts";
+import { desensitizationEngineErrorCode } from "@corvane/client-sdk/desensitization/errorMessage.ts";
 import { isRecord } from "@corvane/client-sdk/validation/values.ts";
+import type { EngineProgress, EngineResult } from "../../../main/desensitization/engine.ts";
 import { executeProcess, type ProcessOptions, type ProcessOutcome } from "./childProcess.ts";
-import { isEngineResult, readEngineProgress, type EngineProgress, type EngineResult } from "./events.ts";
+import { isEngineResult, readEngineProgress } from "./events.ts";
 import { runtimeDiagnosticDetails } from "./runtimeProbe.ts";
 
 export interface EngineProcessOptions extends ProcessOptions {

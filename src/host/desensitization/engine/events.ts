@@ -1,21 +1,11 @@
 import { isRecord } from "@corvane/client-sdk/validation/values.ts";
+import {
+  progressStages,
+  type EngineProgress,
+  type EngineResult,
+} from "../../../main/desensitization/engine.ts";
 
 /** What the engine prints: one JSON object a line. */
-
-const progressStages = ["extract", "recognize", "generate", "verifying"] as const;
-
-export interface EngineProgress {
-  readonly stage: (typeof progressStages)[number];
-  readonly completedFiles?: number;
-  readonly totalFiles?: number;
-  readonly completedPages?: number;
-  readonly totalPages?: number;
-  readonly completedImages?: number;
-  readonly totalImages?: number;
-}
-
-/** A final result whose `ok` and protocol version have been checked. */
-export type EngineResult = Readonly<Record<string, unknown>>;
 
 const COUNTERS = [
   ["completedFiles", "totalFiles", 1_000],

@@ -1,8 +1,13 @@
 import { mkdir } from "node:fs/promises";
+import {
+  supportsWarmEngine,
+  type EngineCommand,
+  type EngineProgress,
+  type EngineResult,
+} from "../../../main/desensitization/engine.ts";
 import type { ComponentInstallation } from "../../../main/desensitization/installer.ts";
 import type { EngineEnvironment, ProcessRecorder } from "./childProcess.ts";
 import { runEngineProcess } from "./engineProcess.ts";
-import type { EngineProgress, EngineResult } from "./events.ts";
 import { runtimeRequirementsScript } from "./runtimeProbe.ts";
 import type { DesensitizationWorker, WorkerRunOptions } from "./worker.ts";
 
@@ -31,8 +36,6 @@ const OFFLINE = {
   TOKENIZERS_PARALLELISM: "false",
 };
 
-export type EngineCommand = "selftest" | "validate-rules" | "preview" | "run-batch";
-
 /** The part of an installation's record that the engine's processes write to. */
 export interface EngineDiagnostic extends ProcessRecorder {
   /** Names the folder in which the engine itself adds lines. */
@@ -49,20 +52,6 @@ export function engineEnvironment({
   });
   return { ...Object.fromEntries(inherited), TEMP: temporary, TMP: temporary, TMPDIR: temporary };
 }
-
-const versionAtLeast =
-  (...minimum: readonly [number, number, number]) =>
-  ({ version }: Pick<ComponentInstallation, "version">): boolean => {
-    const parts = version.split(".").map(Number);
-    const different = minimum.findIndex((part, index) => part !== parts[index]);
-    return different < 0 || (parts[different] ?? 0) > (minimum[different] ?? 0);
-  };
-
-/** Has a process that stays, and goes on with a batch's replacements from file to file. */
-export const supportsWarmEngine = versionAtLeast(0, 5, 0);
-export const supportsEnginePrewarm = versionAtLeast(0, 5, 2);
-/** Takes files that may hold pictures. */
-export const supportsOcrSelection = versionAtLeast(0, 5, 7);
 
 function engineArguments(
   { directory, resources }: Pick<ComponentInstallation, "directory" | "resources">,

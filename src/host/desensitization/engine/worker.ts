@@ -2,16 +2,17 @@ import type { ChildProcess } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { totalmem } from "node:os";
 import { StringDecoder } from "node:string_decoder";
-import { desensitizationEngineErrorCode } from "@corvane/client-sdk/desensitization/engineErrors.ts";
+import { desensitizationEngineErrorCode } from "@corvane/client-sdk/desensitization/errorMessage.ts";
 import { LineSplitter } from "@corvane/client-sdk/text/jsonLines.ts";
 import { isRecord } from "@corvane/client-sdk/validation/values.ts";
+import type { EngineProgress, EngineResult } from "../../../main/desensitization/engine.ts";
 import {
   MAX_OUTPUT_BYTES,
   startEngineChild,
   stopEngineTree,
   type EngineEnvironment,
 } from "./childProcess.ts";
-import { isEngineResult, readEngineProgress, type EngineProgress, type EngineResult } from "./events.ts";
+import { isEngineResult, readEngineProgress } from "./events.ts";
 
 const GIBIBYTE = 1024 ** 3;
 const MAX_REQUEST_BYTES = 128 * 1024 * 1024;

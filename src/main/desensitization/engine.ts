@@ -1,7 +1,9 @@
-import type { ComponentInstallation } from "./installerPort.ts";
+import type { ComponentInstallation } from "./installer.ts";
+
+export const progressStages = ["extract", "recognize", "generate", "verifying"] as const;
 
 export interface EngineProgress {
-  readonly stage: "extract" | "recognize" | "generate" | "verifying";
+  readonly stage: (typeof progressStages)[number];
   readonly completedFiles?: number;
   readonly totalFiles?: number;
   readonly completedImages?: number;
@@ -15,20 +17,16 @@ export type EngineCommand = "selftest" | "validate-rules" | "preview" | "run-bat
 /** The last line that the engine printed: `ok` and `protocolVersion` 2 have been checked. */
 export type EngineResult = Readonly<Record<string, unknown>>;
 
-export interface WarmRunOptions {
+export interface EngineFileRun {
   /** Processes are never shared between two scopes. */
   readonly scope: string;
-  readonly signal?: AbortSignal;
-  readonly onProgress?: (progress: EngineProgress) => void;
+  readonly signal?: AbortSignal | undefined;
+  readonly onProgress?: ((progress: EngineProgress) => void) | undefined;
   /** Awaited once the request's turn has come; a failure ends the request. */
-  readonly beforeStart?: () => Promise<void>;
+  readonly beforeStart?: (() => Promise<void>) | undefined;
 }
 
-/**
- * Runs an installed engine. Failures carry a stable code. `src/host/desensitization/engine` implements it:
- *
- *     createDesensitizationEngine(): DesensitizationEngine
- */
+/** Runs an installed engine. Failures carry a stable code. */
 export interface DesensitizationEngine {
   /** A process of its own for one command. */
   run(
@@ -41,7 +39,7 @@ export interface DesensitizationEngine {
   runWarm(
     installation: ComponentInstallation,
     request: object,
-    options: WarmRunOptions,
+    options: EngineFileRun,
   ): Promise<EngineResult>;
   /** Whether the warm process has nothing to do. */
   readonly idle: boolean;
