@@ -1,4 +1,8 @@
-import { AUTOMATION_LIMITS, CONCURRENCY_POLICIES, RELIABILITY_RANGES } from "@corvane/client-sdk/automations/definition.ts";
+import {
+  AUTOMATION_LIMITS,
+  CONCURRENCY_POLICIES,
+  RELIABILITY_RANGES,
+} from "@corvane/client-sdk/automations/definition.ts";
 import type {
   Automation,
   AutomationCreationOptions,
@@ -181,7 +185,10 @@ function MoreFields({ draft, options, onChange }: PartProps) {
           <Select
             value={draft.concurrencyPolicy}
             onValueChange={(concurrencyPolicy) => onChange({ concurrencyPolicy })}
-            choices={CONCURRENCY_POLICIES.map((value) => ({ value, label: t(`automation.overlap.${value}`) }))}
+            choices={CONCURRENCY_POLICIES.map((value) => ({
+              value,
+              label: t(`automation.overlap.${value}`),
+            }))}
           />
         </Field>
         <Field label={t("automation.form.lastDay")} description={t("automation.form.lastDayHint")}>
@@ -206,19 +213,15 @@ interface DialogProps {
   /** To be changed; without one, the form makes a new one. */
   readonly automation?: Automation | undefined;
   readonly template?: AutomationTemplate | undefined;
-  /** For a new one. */
-  readonly executor?: AutomationDraft["executor"];
   readonly onClose: () => void;
 }
 
 /** What, who, when, where. Everything else is folded away. */
-export function AutomationDialog({ automation, template, executor, onClose }: DialogProps) {
+export function AutomationDialog({ automation, template, onClose }: DialogProps) {
   const t = useTranslate();
   const { api, createDirectory, navigate } = useAutomations();
   const creation = useQuery({ key: [AUTOMATIONS, "creation"], load: () => api.loadCreationData() });
-  const [stored, setDraft] = useState<AutomationDraft>(() =>
-    automation ? draftOf(automation) : { ...newDraft(template), ...(executor && { executor, usesModel: false }) },
-  );
+  const [stored, setDraft] = useState(() => (automation ? draftOf(automation) : newDraft(template)));
   const [baseVersion] = useState(automation?.version ?? 0);
   const request = useRef({ content: "", key: "" });
   const command = useAutomationCommand({

@@ -1,4 +1,8 @@
-import type { Automation, AutomationDetail, AutomationsData } from "@corvane/client-sdk/automations/records.ts";
+import type {
+  Automation,
+  AutomationDetail,
+  AutomationsData,
+} from "@corvane/client-sdk/automations/records.ts";
 import Play from "lucide-react/icons/play";
 import Zap from "lucide-react/icons/zap";
 import { useState } from "react";
@@ -48,11 +52,15 @@ function Summary({ automation }: { readonly automation: Automation }) {
   );
 }
 
-function Settings({ automation, creationOptions }: Pick<AutomationDetail, "automation"> & Pick<AutomationsData, "creationOptions">) {
+function Settings({
+  automation,
+  creationOptions,
+}: Pick<AutomationDetail, "automation"> & Pick<AutomationsData, "creationOptions">) {
   const t = useTranslate();
   const format = useFormat();
   const locale = useLocale();
-  const { target, place, directory, projectId, concurrencyPolicy, lastDay, subscriberIds } = draftOf(automation);
+  const { target, place, directory, projectId, concurrencyPolicy, lastDay, subscriberIds } =
+    draftOf(automation);
   const { runtimes, projects, subscribers } = creationOptions;
   const placeName = {
     [OWN_COMPUTER]: t("automation.place.own"),
@@ -62,7 +70,7 @@ function Settings({ automation, creationOptions }: Pick<AutomationDetail, "autom
     <>
       <Section title={t("automation.form.what")}>
         <div className="rounded-lg bg-fill/60 px-4 py-3">
-          <Markdown>{automation.runbook}</Markdown>
+          <Markdown text={automation.runbook} />
         </div>
       </Section>
       <DescriptionList>
@@ -70,7 +78,9 @@ function Settings({ automation, creationOptions }: Pick<AutomationDetail, "autom
         <DescriptionItem label={t("automation.form.when")}>
           {startsText(automation, t, format, locale)}
         </DescriptionItem>
-        <DescriptionItem label={t("automation.form.where")}>{t(`automation.target.${target}`)}</DescriptionItem>
+        <DescriptionItem label={t("automation.form.where")}>
+          {t(`automation.target.${target}`)}
+        </DescriptionItem>
         {target === "conversation" ? (
           <DescriptionItem label={t("automation.form.folder")}>{directory?.path}</DescriptionItem>
         ) : (

@@ -1,4 +1,7 @@
-import { AUTOMATION_STATUS_FILTERS, type AutomationPageQuery } from "@corvane/client-sdk/automations/records.ts";
+import {
+  AUTOMATION_STATUS_FILTERS,
+  type AutomationPageQuery,
+} from "@corvane/client-sdk/automations/records.ts";
 import type { AutomationTemplate } from "@corvane/client-sdk/automations/records.ts";
 import CircleQuestionMark from "lucide-react/icons/circle-question-mark";
 import Plus from "lucide-react/icons/plus";

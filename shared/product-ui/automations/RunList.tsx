@@ -150,7 +150,9 @@ export function RunList({ automation, runs }: RunListProps) {
   const t = useTranslate();
   const [isWhole, setWhole] = useState(false);
   if (runs.length === 0)
-    return <EmptyState icon={History} title={t("automation.noRuns")} description={t("automation.noRunsHint")} />;
+    return (
+      <EmptyState icon={History} title={t("automation.noRuns")} description={t("automation.noRunsHint")} />
+    );
   const shown = isWhole ? runs : runs.slice(0, SHOWN_AT_FIRST);
   return (
     <>

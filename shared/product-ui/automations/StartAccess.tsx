@@ -51,7 +51,7 @@ function CredentialDialog({
         </DialogBody>
         <DialogFooter>
           <Button tone="primary" onClick={onClose}>
-            {t("common.done")}
+            {t("common.close")}
           </Button>
         </DialogFooter>
       </DialogContent>
@@ -106,9 +106,7 @@ function Webhook({ automation, deliveries }: AutomationDetail) {
                 <Button
                   size="compact"
                   busy={replay.isPending}
-                  onClick={() =>
-                    replay.mutate({ command: "replay-webhook", automationId, deliveryId: id })
-                  }
+                  onClick={() => replay.mutate({ command: "replay-webhook", automationId, deliveryId: id })}
                 >
                   {t("automation.webhook.replay")}
                 </Button>

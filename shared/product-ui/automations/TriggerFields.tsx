@@ -56,7 +56,8 @@ function Details({
 /** Most automations have one start; others, such as those an agent has set up, may have several. */
 export function TriggerFields({ triggers, onChange }: TriggerFieldsProps) {
   const t = useTranslate();
-  const replace = (index: number, ...next: AutomationTrigger[]) => onChange(triggers.toSpliced(index, 1, ...next));
+  const replace = (index: number, ...next: AutomationTrigger[]) =>
+    onChange(triggers.toSpliced(index, 1, ...next));
   return (
     <div className="mb-4">
       <p className="mb-1.5 font-medium">{t("automation.form.when")}</p>

@@ -131,7 +131,10 @@ function placeFields({ place, target }: AutomationDraft): Record<string, string>
 }
 
 /** The definition, on top of what the form doesn't show of `automation`. */
-function definitionFields(draft: AutomationDraft, automation: Automation | undefined): Record<string, string> {
+function definitionFields(
+  draft: AutomationDraft,
+  automation: Automation | undefined,
+): Record<string, string> {
   const { runbook, target, directory, place, lastDay, reliability } = draft;
   const isConversation = target === "conversation";
   const { provider, model } = parseModelChoice(draft.model);
@@ -175,7 +178,8 @@ function definitionFields(draft: AutomationDraft, automation: Automation | undef
 const executorFields = ({ executor }: AutomationDraft): Record<string, string> =>
   executor
     ? {
-        executorKind: executor.type === "SQUAD" || executor.type === "ORCHESTRATION" ? executor.type : "AGENT",
+        executorKind:
+          executor.type === "SQUAD" || executor.type === "ORCHESTRATION" ? executor.type : "AGENT",
         executorId: executor.id,
       }
     : {};

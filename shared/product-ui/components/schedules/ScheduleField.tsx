@@ -61,7 +61,9 @@ function Weekdays({ pattern: { weekdays }, onChange }: PartProps) {
             )}
             onClick={() =>
               onChange({
-                weekdays: isChosen ? weekdays.filter((each) => each !== day) : [...weekdays, day].toSorted(),
+                weekdays: isChosen
+                  ? weekdays.filter((each) => each !== day)
+                  : [...weekdays, day].toSorted((one, other) => one - other),
               })
             }
           >
@@ -162,7 +164,8 @@ function Details(props: PartProps) {
           onValueChange={(expression) => onChange({ expression })}
         />
       );
-    default:
+    case "DAILY":
+    case "WEEKDAYS":
       return <Time {...props} />;
   }
 }

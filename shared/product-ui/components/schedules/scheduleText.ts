@@ -25,7 +25,8 @@ export function scheduleText(schedule: string, t: Translate, format: Formatter):
       return t("schedule.text.MONTHLY", { day: dayOfMonth, time });
     case "CUSTOM":
       return t("schedule.text.CUSTOM");
-    default:
+    case "DAILY":
+    case "WEEKDAYS":
       return t(`schedule.text.${kind}`, { time });
   }
 }
