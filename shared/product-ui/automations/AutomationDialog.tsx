@@ -28,7 +28,7 @@ import { useQuery } from "../data/useQuery.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { ModelProviderLogo } from "../models/ModelProviderLogo.tsx";
 import { modelChoiceValue } from "../models/modelChoices.tsx";
-import { AUTOMATIONS, useAutomationCommand, useAutomations } from "./context.ts";
+import { AUTOMATIONS, useAutomationCommand, useAutomations, type AutomationForm } from "./context.ts";
 import {
   areTriggersValid,
   CLOUD,
@@ -223,7 +223,7 @@ export function AutomationDialog({ automation, template, onClose }: DialogProps)
   const creation = useQuery({ key: [AUTOMATIONS, "creation"], load: () => api.loadCreationData() });
   const [stored, setDraft] = useState(() => (automation ? draftOf(automation) : newDraft(template)));
   const [baseVersion] = useState(automation?.version ?? 0);
-  const request = useRef({ content: "", key: "" });
+  const request = useRef<{ readonly content: string; readonly form: AutomationForm }>(undefined);
   const command = useAutomationCommand({
     inlineError: true,
     onSuccess(result) {
@@ -238,10 +238,12 @@ export function AutomationDialog({ automation, template, onClose }: DialogProps)
   };
   const onChange = (change: Partial<AutomationDraft>) => setDraft((known) => ({ ...known, ...change }));
 
-  /** A repeated attempt with the same content must not make a second automation. */
-  function keyFor(content: string): string {
-    if (request.current.content !== content) request.current = { content, key: crypto.randomUUID() };
-    return request.current.key;
+  /** A repeated attempt with the same content sends the same request, which makes no second automation. */
+  function creationOf(complete: AutomationDraft): AutomationForm {
+    const content = JSON.stringify(complete);
+    if (request.current?.content !== content)
+      request.current = { content, form: createForm(complete, crypto.randomUUID()) };
+    return request.current.form;
   }
   async function submit() {
     let complete = draft;
@@ -255,7 +257,7 @@ export function AutomationDialog({ automation, template, onClose }: DialogProps)
     command.mutate(
       automation
         ? updateForm(complete, automation, hasConflicted ? automation.version : baseVersion)
-        : createForm(complete, keyFor(JSON.stringify(complete))),
+        : creationOf(complete),
     );
   }
   const isComplete =

@@ -48,10 +48,12 @@ export function useRunNow({ id }: Pick<Automation, "id">) {
   };
 }
 
-export function AutomationMenu({
-  automation,
-  onDeleted,
-}: AutomationProps & { readonly onDeleted?: () => void }) {
+interface AutomationMenuProps extends AutomationProps {
+  /** Given by the automation's own page, which has buttons for everything else. */
+  readonly onDeleted?: () => void;
+}
+
+export function AutomationMenu({ automation, onDeleted }: AutomationMenuProps) {
   const t = useTranslate();
   const { navigate } = useAutomations();
   const confirmDeletion = useConfirmDeletion();
@@ -65,25 +67,24 @@ export function AutomationMenu({
     if (await confirmDeletion(t("automation.deleteTitle", { title })))
       removal.mutate({ command: "delete", automationId: id, version: String(version) });
   }
-  if (automation.allowedActions.length === 0) return undefined;
+  const isRow = onDeleted === undefined;
+  if (!may(automation, "DELETE")) return undefined;
   return (
     <>
       <ActionMenu busy={start.busy || removal.isPending}>
-        {may(automation, "RUN") && (
+        {isRow && may(automation, "RUN") && (
           <DropdownMenuItem icon={Play} onSelect={start.run}>
             {t("automation.runNow")}
           </DropdownMenuItem>
         )}
-        {may(automation, "UPDATE") && (
+        {isRow && may(automation, "UPDATE") && (
           <DropdownMenuItem icon={Pencil} onSelect={() => setEditing(true)}>
             {t("common.edit")}
           </DropdownMenuItem>
         )}
-        {may(automation, "DELETE") && (
-          <DropdownMenuItem dangerous icon={Trash2} onSelect={() => void askToDelete()}>
-            {t("common.delete")}
-          </DropdownMenuItem>
-        )}
+        <DropdownMenuItem dangerous icon={Trash2} onSelect={() => void askToDelete()}>
+          {t("common.delete")}
+        </DropdownMenuItem>
       </ActionMenu>
       {isEditing && <AutomationDialog automation={automation} onClose={() => setEditing(false)} />}
     </>

@@ -67,7 +67,7 @@ export function AutomationProblem({ automation, directoryAuthorized, named = fal
   const t = useTranslate();
   const { pause, title, runAuthorized, profile } = automation;
   const isOwn = may(automation, "UPDATE");
-  const show = (tone: "danger" | "warning", text: ReactNode, remedy: ReactNode) => (
+  const show = (tone: "danger" | "warning", text: string, remedy: ReactNode) => (
     <Alert tone={tone} className="mb-4" action={isOwn && remedy}>
       {text}
     </Alert>
@@ -76,10 +76,10 @@ export function AutomationProblem({ automation, directoryAuthorized, named = fal
   if (pause)
     return show(
       "danger",
-      <>
-        {named ? t("automation.pausedNamed", { title }) : t("automation.paused")}{" "}
-        {automationFailureText(pause, t)}
-      </>,
+      t(named ? "automation.pausedNamed" : "automation.paused", {
+        title,
+        cause: automationFailureText(pause, t),
+      }),
       isAboutDirectory(pause.code) ? chooseFolder : <Edit automation={automation} />,
     );
   if (!runAuthorized)

@@ -15,7 +15,6 @@ import { Page, PageBody, PageHeader } from "../components/layout/Page.tsx";
 import { Section } from "../components/layout/Section.tsx";
 import { Tabs } from "../components/layout/Tabs.tsx";
 import { Markdown } from "../components/text/Markdown.tsx";
-import { RelativeTime } from "../components/text/RelativeTime.tsx";
 import type { AsyncState } from "../data/useQuery.ts";
 import { useFormat, useLocale, useTranslate } from "../i18n/useTranslate.ts";
 import { AutomationDialog } from "./AutomationDialog.tsx";
@@ -36,19 +35,20 @@ function Summary({ automation }: { readonly automation: Automation }) {
   const format = useFormat();
   const locale = useLocale();
   const { enabled, nextRunAt } = automation;
+  const when = startsText(automation, t, format, locale);
+  const next = enabled && nextRunAt && t("automation.nextRun", { time: format.relativeTime(nextRunAt) });
+  return [t("automation.summary", { executor: executorName(automation, t), when }), next]
+    .filter(Boolean)
+    .join(" · ");
+}
+
+function StateBadge({ automation: { enabled, pause } }: { readonly automation: Automation }) {
+  const t = useTranslate();
+  if (pause) return <Badge tone="danger">{t("automation.state.paused")}</Badge>;
   return (
-    <>
-      {t("automation.summary", {
-        executor: executorName(automation, t),
-        when: startsText(automation, t, format, locale),
-      })}
-      {enabled && nextRunAt && (
-        <>
-          {" · "}
-          {t("automation.nextRun")} <RelativeTime value={nextRunAt} />
-        </>
-      )}
-    </>
+    <Badge tone={enabled ? "success" : "neutral"}>
+      {t(enabled ? "automation.status.enabled" : "automation.status.disabled")}
+    </Badge>
   );
 }
 
@@ -129,11 +129,7 @@ function Detail({ data, initialTab, onBack, onDeleted }: DetailProps) {
       <PageHeader
         title={automation.title}
         description={<Summary automation={automation} />}
-        meta={
-          <Badge tone={automation.enabled ? "success" : "neutral"}>
-            {t(automation.enabled ? "automation.status.enabled" : "automation.status.disabled")}
-          </Badge>
-        }
+        meta={<StateBadge automation={automation} />}
         {...(onBack && { onBack })}
         actions={
           <>

@@ -22,7 +22,6 @@ import {
   DropdownMenuItem,
   DropdownMenuTrigger,
 } from "../components/overlays/DropdownMenu.tsx";
-import { RelativeTime } from "../components/text/RelativeTime.tsx";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import { may, useAutomationCommand, useAutomations } from "./context.ts";
 import { RUN_TONES } from "./texts.ts";
@@ -115,7 +114,7 @@ function RunRow({ run, canRetry }: { readonly run: AutomationRun; readonly canRe
       {text && <p className="line-clamp-4 whitespace-pre-wrap">{text}</p>}
       {nextAttemptAt && (
         <p className="text-sm text-muted">
-          {t("automation.run.nextAttempt")} <RelativeTime value={nextAttemptAt} />
+          {t("automation.run.nextAttempt", { time: format.relativeTime(nextAttemptAt) })}
         </p>
       )}
       {(workItem || artifacts.length > 0) && (

@@ -81,8 +81,8 @@ export function useAutomationColumns(): Column<Automation>[] {
   return [
     {
       id: "enabled",
-      header: t("automation.status.enabled"),
-      width: 68,
+      header: t("automation.enabled"),
+      width: 60,
       cell: (automation) => <EnabledSwitch automation={automation} />,
     },
     {
@@ -94,7 +94,7 @@ export function useAutomationColumns(): Column<Automation>[] {
     {
       id: "executor",
       header: t("automation.executor"),
-      width: 140,
+      width: 128,
       secondary: true,
       cell: (automation) => (
         <span className="flex items-center gap-2">
@@ -111,7 +111,7 @@ export function useAutomationColumns(): Column<Automation>[] {
     {
       id: "when",
       header: t("automation.when"),
-      width: 170,
+      width: 152,
       cell: (automation) => {
         const text = startsText(automation, t, format, locale);
         return <span title={text}>{text}</span>;
@@ -120,21 +120,21 @@ export function useAutomationColumns(): Column<Automation>[] {
     {
       id: "next",
       header: t("automation.next"),
-      width: 110,
+      width: 104,
       className: "text-muted",
       cell: (automation) => <NextRun automation={automation} />,
     },
     {
       id: "recent",
       header: t("automation.recent"),
-      width: 214,
+      width: 200,
       cell: ({ recentRuns }) => <RecentRuns runs={recentRuns} />,
     },
     {
       id: "actions",
       header: t("common.actions"),
       hideHeader: true,
-      width: 76,
+      width: 72,
       className: "px-1",
       cell: (automation) => <Actions automation={automation} />,
     },
