@@ -47,7 +47,7 @@ export function createInstallation(host: DesktopHost) {
     const shutdown = async () =>
       (await supervisor.ifLoaded((loaded) => {
         loaded.pauseForUpdate();
-        return loaded.shutdown();
+        return loaded.stopForUpdate();
       })) ?? { state: "stopped" as const };
     const allowInstallerProcessCleanupFallback = host.platform === "win32";
     try {

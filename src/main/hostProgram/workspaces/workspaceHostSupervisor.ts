@@ -148,6 +148,11 @@ export class DesktopWorkspaceHostSupervisor {
     });
   }
 
+  /** As `shutdown`, but the next reconcile starts it again, unless the user had stopped it before. */
+  stopForUpdate(): Promise<DesktopHostSnapshot> {
+    return this.#serialize(() => this.#endAll("shutdown"));
+  }
+
   prepareForSessionEnd(): Promise<DesktopHostSnapshot> {
     this.#stoppedKey = undefined;
     return this.#serialize(() => this.#endAll("prepareForSessionEnd"));
