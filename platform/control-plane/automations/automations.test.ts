@@ -9,6 +9,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { registerTestDesktop } from "../../../src/host/runtimeIdentity/testing/registeredDesktop.ts";
 import { startControlPlane } from "../controlPlane.ts";
 import { readEvents } from "../events/eventLog.ts";
+import { askHuman, listHumanRequests } from "../executions/humanRequests.ts";
 import { executionQueue } from "../executions/services.ts";
 import { requireExecution } from "../executions/store.ts";
 import { fail, finish } from "../executions/transitions.ts";
@@ -162,6 +163,26 @@ test("a failed attempt is repeated later, and too many failed runs pause the aut
   expect(paused.nextRunAt).toBeUndefined();
   pass(3 * DAY_MS);
   expect(await runs(id)).toHaveLength(2);
+});
+
+test("an agent that asks hears that nobody is there, and doesn't hold up the next run for ever", async () => {
+  const { create, trigger, runs, unfinished, plane } = await setUp();
+  const id = await create();
+  await trigger(id);
+  const [{ id: attemptId } = { id: "" }] = unfinished();
+  const ask = () =>
+    plane.transaction(() => {
+      const asked = { kind: "CLARIFICATION", prompt: "Which year?", questions: [] } as const;
+      askHuman(plane, requireExecution(plane, attemptId), asked);
+    });
+  ask();
+  expect(listHumanRequests(plane, attemptId)).toMatchObject([
+    { status: "RESOLVED", response: expect.stringContaining("Decide yourself") },
+  ]);
+  expect(await runs(id)).toMatchObject([{ status: "RUNNING" }]);
+  for (let count = 0; count < 3; count += 1) ask();
+  expect(await runs(id)).toMatchObject([{ status: "FAILED", failure: { subject: "Ada" } }]);
+  expect(unfinished()).toEqual([]);
 });
 
 test.each(["RUN_ONLY", "CREATE_WORK_ITEM"] as const)(

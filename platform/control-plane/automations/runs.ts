@@ -7,7 +7,7 @@ import {
   opensWorkspaceConversation,
   stripAutomationProfile,
 } from "@corvane/client-sdk/automations/profile.ts";
-import { automationPrompt, UNATTENDED_RUN } from "@corvane/client-sdk/automations/prompt.ts";
+import { automationPrompt, NOBODY_ANSWERS, UNATTENDED_RUN } from "@corvane/client-sdk/automations/prompt.ts";
 import {
   AUTOMATION_WORKSPACE_CONVERSATION_REQUESTED,
   isFinishedAutomationRun,
@@ -47,6 +47,7 @@ const QUEUE_TIMEOUT_MS = 12 * 60 * 60_000;
 const MAX_BACKOFF_MS = 6 * 60 * 60_000;
 const MAX_WAITING_RUNS = 100;
 const RETRIES_PER_CHECK = 100;
+const MAX_QUESTIONS = 3;
 
 type Outcome = Partial<RunFields> & Pick<RunFields, "status">;
 
@@ -440,12 +441,31 @@ function outcomeOf(plane: ControlPlane, run: StoredRun, executions: readonly Exe
   };
 }
 
+/** Its requester may be away for days, and the next run would wait for this one. */
+function answerForAbsent(plane: ControlPlane, run: StoredRun, attemptId: string): void {
+  const questions = plane.service(executionQueue).answer(attemptId, NOBODY_ANSWERS);
+  if (questions <= MAX_QUESTIONS) return;
+  plane.transaction(() => {
+    const { executor } = loadDefinition(plane, run);
+    save(plane, run, {
+      status: "FAILED",
+      failure: { code: "AUTOMATION_QUESTION_UNANSWERED", subject: executor.name },
+    });
+    for (const { id } of executionsOf(plane, run))
+      plane.service(executionQueue).cancel(id, "AUTOMATION_QUESTION_UNANSWERED");
+  });
+}
+
+const ASKING: readonly string[] = ["AWAITING_INPUT", "AWAITING_INTERVENTION"];
+
 export function followExecution(plane: ControlPlane, execution: ExecutionRecord): void {
-  if (!isTerminalExecutionState(execution.state)) return;
+  const isAsking = ASKING.includes(execution.state);
+  if (!isAsking && !isTerminalExecutionState(execution.state)) return;
   const row = plane.sql
     .get`SELECT run_id, attempt FROM automation_attempts WHERE attempt_id = ${execution.id}`;
   const run = row && runTable.find(plane, execution, String(row["run_id"]));
   if (run?.status !== "RUNNING" || run.attempt !== row?.["attempt"]) return;
+  if (isAsking) return plane.afterCommit(() => answerForAbsent(plane, run, execution.id));
   const executions = executionsOf(plane, run);
   if (executions.every(({ state }) => isTerminalExecutionState(state)))
     save(plane, run, outcomeOf(plane, run, executions));

@@ -9,15 +9,9 @@ import { provide } from "../services.ts";
 import { fragment } from "../storage/fragments.ts";
 import { displayNameOf, isVisible, requireOwn, requireVisible, visibleInTenant } from "./access.ts";
 import { decideApproval, requireApproval, type Decision } from "./approvals.ts";
-import {
-  closeHumanRequest,
-  draftOf,
-  listHumanRequests,
-  requireHumanRequest,
-  saveDraft,
-} from "./humanRequests.ts";
+import { draftOf, listHumanRequests, requireHumanRequest, saveDraft } from "./humanRequests.ts";
 import { executionNotFound, REPLY_OWNER, requireExecution, selectExecutions } from "./store.ts";
-import { requeue } from "./transitions.ts";
+import { answer } from "./transitions.ts";
 
 const MAX_REPLY_FILE_BYTES = 200 * 1024 * 1024;
 
@@ -104,13 +98,11 @@ export const executionRequests = controlPlaneModule({
       resolveExecutionHumanRequestV1: (caller, tenantId, id, { response }) =>
         plane.transaction(() => {
           const execution = requirePending(plane, caller, tenantId, id);
-          const { record, control } = execution;
+          const { record } = execution;
           for (const file of listFiles(plane, record, { type: REPLY_OWNER, id })) {
             plane.sql.run`INSERT INTO execution_inputs VALUES (${record.id}, ${file.id})`;
           }
-          control.resume &&= { ...control.resume, response };
-          closeHumanRequest(plane, execution, { status: "RESOLVED", response });
-          requeue(plane, execution);
+          answer(plane, execution, response);
         }),
 
       getExecutionHumanRequestDraftV1: (caller, tenantId, id) => {

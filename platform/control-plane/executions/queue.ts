@@ -6,6 +6,7 @@ import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts"
 import { runtimeRegistry } from "../runtimeIdentity/services.ts";
 import { fragment } from "../storage/fragments.ts";
 import { requireMembership } from "../workspaces/membership.ts";
+import { listHumanRequests } from "./humanRequests.ts";
 import { finalResponseOf } from "./messages.ts";
 import { SANDBOX_RUNTIME_ID } from "./sandboxRuntime.ts";
 import {
@@ -27,7 +28,7 @@ import {
   visibleTo,
   type Execution,
 } from "./store.ts";
-import { finish, requeue } from "./transitions.ts";
+import { answer, finish, requeue } from "./transitions.ts";
 
 const DEFAULT_TIMEOUT_MS = 30 * 60_000;
 const DEFAULT_QUEUE_TIMEOUT_MS = 2 * 60 * 60_000;
@@ -169,6 +170,14 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
         if (pauseRequested) requestPause(plane, execution, false);
         else if (state === "PAUSED") requeue(plane, execution);
       }),
+
+    answer(attemptId, response) {
+      change(attemptId, (execution) => {
+        if (["AWAITING_INPUT", "AWAITING_INTERVENTION"].includes(execution.record.state))
+          answer(plane, execution, response);
+      });
+      return listHumanRequests(plane, attemptId).length;
+    },
 
     retry: (requester, attemptId, runtimeId) =>
       plane.transaction(() => {

@@ -100,6 +100,8 @@ export interface ExecutionQueue {
   cancel(attemptId: string, reason: string): ExecutionRecord;
   pause(attemptId: string): ExecutionRecord;
   resume(attemptId: string): ExecutionRecord;
+  /** Answers in its requester's place; returns how often the execution has asked by now. */
+  answer(attemptId: string, response: string): number;
   /** A new attempt at the task of a finished one. */
   retry(requester: Requester, attemptId: string, runtimeId?: string): ExecutionRecord;
   /** What the agent finally said, in full, and the files that it delivered. */

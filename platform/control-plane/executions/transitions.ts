@@ -69,6 +69,14 @@ function settleFollowers(plane: ControlPlane, { id }: Execution["record"], hasSu
   }
 }
 
+/** Goes on with the response to what it has asked. */
+export function answer(plane: ControlPlane, execution: Execution, response: string): void {
+  const { control } = execution;
+  control.resume &&= { ...control.resume, response };
+  closeHumanRequest(plane, execution, { status: "RESOLVED", response });
+  requeue(plane, execution);
+}
+
 export function finish(
   plane: ControlPlane,
   execution: Execution,

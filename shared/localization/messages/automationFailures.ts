@@ -88,6 +88,12 @@ export const automationFailuresMessages = defineMessages({
     "{subject}はタスクを完了できませんでした。",
     "{subject}이(가) 작업을 완료하지 못했습니다.",
   ],
+  "automation.failure.AUTOMATION_QUESTION_UNANSWERED": [
+    "{subject}需要有人回答问题才能继续。请把答案写进说明。",
+    "{subject} can't go on without answers. Add them to the instructions.",
+    "{subject}は回答がないと続行できません。指示に答えを書き足してください。",
+    "{subject}이(가) 답변 없이는 계속할 수 없습니다. 지침에 답을 추가하세요.",
+  ],
   "automation.failure.PROJECT_UNAVAILABLE": [
     "所属项目已归档或不存在。",
     "Its project is archived or gone.",
