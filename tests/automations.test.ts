@@ -25,7 +25,7 @@ function openAutomations(app: SignedInApplication) {
   return {
     execute,
     detail: (id: string) => app.invoke<AutomationDetail>("autopilots.loadDetail", app.workspace.id, id),
-    async create(profile: object, localDirectory?: { path: string; bookmark: string }) {
+    create: async (profile: object, localDirectory?: { path: string; bookmark: string }) => {
       const idempotencyKey = crypto.randomUUID();
       const { destination = "" } = await execute({
         type: "CREATE",
@@ -71,11 +71,11 @@ journey(
 
     const { id: asking } = await run("Do this every Friday at five");
     const requestId = await until("it asks", async () => {
-    const [permission] = await app.invoke<{ requestId: string }[]>("workbench.permissions", asking);
-    return permission?.requestId;
-  });
-  await app.invoke("workbench.resolvePermission", { sessionId: asking, requestId, optionId: "allow_once" });
-  await untilState(asking, "completed");
+      const [permission] = await app.invoke<{ requestId: string }[]>("workbench.permissions", asking);
+      return permission?.requestId;
+    });
+    await app.invoke("workbench.resolvePermission", { sessionId: asking, requestId, optionId: "allow_once" });
+    await untilState(asking, "completed");
     const query = { q: "weekly", status: "ALL", page: 1, pageSize: 10 };
     const { items } = await app.invoke<AutomationPage>("autopilots.loadPage", workspaceId, query);
     expect(items).toMatchObject([
