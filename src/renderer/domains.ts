@@ -1,6 +1,7 @@
 // Every domain that adds pages or fills slots of the main window. Sorted, one entry a line.
 export { agentsDomain } from "./agents/domain.ts";
 export { attachmentsDomain } from "./attachments/domain.ts";
+export { automationsDomain } from "./automations/domain.ts";
 export { connectorsDomain } from "./connectors/domain.ts";
 export { feedbackDomain } from "./feedback/domain.ts";
 export { guideDomain } from "./guide/domain.ts";

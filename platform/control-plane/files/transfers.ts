@@ -1,9 +1,7 @@
-import { open } from "node:fs/promises";
-import { pipeline } from "node:stream/promises";
-import { parseByteRange } from "@corvane/client-sdk/files/attachmentResponses.ts";
 import { ApiError, type ControlPlane, type RawRoute } from "../module.ts";
 import { contentPath, removeContent, writeContent, type Digest } from "./contentStore.ts";
 import { findFile } from "./fileStore.ts";
+import { sendFile } from "./sendFile.ts";
 import { requireSignature } from "./signedUrls.ts";
 
 function signedFileId({ now }: ControlPlane, url: URL): string {
@@ -35,21 +33,14 @@ export const sendDownload =
   async (url, request, response) => {
     const file = findFile(plane, signedFileId(plane, url));
     if (!file) throw new ApiError(404, "FILE_NOT_FOUND");
-    const range = parseByteRange(request.headers.range, file.length);
-    if (range && range.start > range.end) {
-      response.setHeader("Content-Range", `bytes */${file.length}`);
-      throw new ApiError(416, "FILE_RANGE_INVALID");
-    }
-    await using handle = await open(contentPath(plane, file.id));
-    response.writeHead(range ? 206 : 200, {
-      "Content-Type": file.mediaType,
-      "Content-Length": range ? range.end - range.start + 1 : file.length,
-      ...(range && { "Content-Range": `bytes ${range.start}-${range.end}/${file.length}` }),
-      "Accept-Ranges": "bytes",
-      "Cache-Control": "private, no-store",
-      "X-Content-Type-Options": "nosniff",
-      // An uploaded page must not run scripts in the control plane's origin.
-      "Content-Security-Policy": "sandbox",
+    await sendFile(request, response, {
+      path: contentPath(plane, file.id),
+      length: file.length,
+      headers: {
+        "Content-Type": file.mediaType,
+        "Cache-Control": "private, no-store",
+        // An uploaded page must not run scripts in the control plane's origin.
+        "Content-Security-Policy": "sandbox",
+      },
     });
-    await pipeline(handle.createReadStream(range), response);
   };

@@ -38,6 +38,9 @@ export interface DesensitizationConfiguration {
     /** Changes whenever redaction is switched off and on again. */
     readonly epoch: number;
     readonly strategy: DesensitizationStrategy;
+    /** Members can't switch off a type that the workspace redacts. */
+    readonly types: DesensitizationPreference["types"];
+    readonly ocrEnabled: boolean;
     readonly version: number;
   };
   readonly counts: { readonly personal: number; readonly platform: number; readonly tenant: number };

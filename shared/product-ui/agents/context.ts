@@ -28,6 +28,8 @@ export interface AgentsScreen {
   readonly mcpConnectors: (agentId: string) => ConnectorActions;
   readonly employeeMcp: (employeeId: string) => EmployeeMcpActions;
   readonly downloadSource: (source: KnowledgeSource) => void;
+  /** An automation's own page. It calls `onLeave` when it has nothing to show any more. */
+  readonly renderAutomation: (automationId: string, onLeave: () => void) => ReactNode;
   readonly renderSourceFile: (source: KnowledgeSource) => ReactNode;
   /** The approval or question that an execution waits on. */
   readonly renderPendingInput: (

@@ -12,6 +12,9 @@ import { useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 import { onScopeEvents, onWorkspaceEvents } from "../realtime/invalidation.ts";
 import { useNavigation, useRoute } from "../shell/context.ts";
 
+const EmployeeAutomation = lazy(async () => ({
+  default: (await import("./EmployeeAutomation.tsx")).EmployeeAutomation,
+}));
 const PendingInput = lazy(async () => ({ default: (await import("./PendingInput.tsx")).PendingInput }));
 const SourceFile = lazy(async () => ({ default: (await import("./SourceFile.tsx")).SourceFile }));
 
@@ -46,6 +49,11 @@ export function useAgentsScreenValue(kind: WorkerKind): AgentsScreen {
         (isSaved) => isSaved && productToast.success(t("attachment.downloadSucceeded")),
         (failure: unknown) => productToast.error(attachmentDownloadFailureMessage(failure, t)),
       ),
+    renderAutomation: (automationId, onLeave) => (
+      <Suspense>
+        <EmployeeAutomation automationId={automationId} onLeave={onLeave} />
+      </Suspense>
+    ),
     renderSourceFile: (source) => (
       <Suspense>
         <SourceFile source={source} />

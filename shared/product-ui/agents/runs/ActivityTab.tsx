@@ -2,7 +2,7 @@ import type { AgentRun, AgentRunQuery, EmployeeSchedule } from "@corvane/client-
 import type { Agent } from "@corvane/client-sdk/agents/workers.ts";
 import CalendarClock from "lucide-react/icons/calendar-clock";
 import History from "lucide-react/icons/history";
-import { useState } from "react";
+import { useCallback, useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { Badge } from "../../components/feedback/Badge.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
@@ -140,12 +140,15 @@ function RunsTable({ worker, filter }: { readonly worker: Agent; readonly filter
 function SchedulesTable({ worker }: { readonly worker: Agent }) {
   const t = useTranslate();
   const format = useFormat();
-  const { api } = useAgentsScreen();
+  const { api, onChanges, renderAutomation } = useAgentsScreen();
   const [paging, setPaging] = usePagedView({});
+  const [opened, setOpened] = useState<EmployeeSchedule>();
+  const close = useCallback(() => setOpened(undefined), []);
   const page = useQuery({
     key: [AGENTS, "schedules", worker.id, paging],
     load: () => api.loadDigitalEmployeeSchedulePage(worker.id, paging),
     keepPrevious: true,
+    invalidateOn: [onChanges(["automation", "automation_run"])],
   });
   const columns: Column<EmployeeSchedule>[] = [
     { id: "name", header: t("common.name"), cell: ({ name }) => name },
@@ -167,15 +170,23 @@ function SchedulesTable({ worker }: { readonly worker: Agent }) {
     },
   ];
   return (
-    <PagedTable
-      aria-label={t("agents.runs.view.schedules")}
-      query={page}
-      columns={columns}
-      rowKey={({ id }) => id}
-      paging={paging}
-      onPagingChange={setPaging}
-      empty={<EmptyState icon={CalendarClock} title={t("digitalEmployees.schedules.empty")} />}
-    />
+    <>
+      <PagedTable
+        aria-label={t("agents.runs.view.schedules")}
+        query={page}
+        columns={columns}
+        rowKey={({ id }) => id}
+        paging={paging}
+        onPagingChange={setPaging}
+        onOpen={setOpened}
+        empty={<EmptyState icon={CalendarClock} title={t("digitalEmployees.schedules.empty")} />}
+      />
+      {opened && (
+        <Sheet size="wide" title={worker.name} bodyClassName="p-0" onClose={close}>
+          {renderAutomation(opened.id, close)}
+        </Sheet>
+      )}
+    </>
   );
 }
 

@@ -1,16 +1,7 @@
 import { DEVICE_TIME_ZONE } from "@corvane/client-sdk/identity/timeZones.ts";
-import { createFormatter, timeZoneLabel, type Locale, type Translate } from "@corvane/localization";
+import type { Locale, Translate } from "@corvane/localization";
 import type { Choice } from "../../components/forms/choice.tsx";
-
-/** There are some 400 zones, and each label costs a formatter of its own. */
-const labels = new Map<string, string>();
-
-function labelOf(locale: Locale, zone: string): string {
-  const key = `${locale} ${zone}`;
-  const label = labels.get(key) ?? timeZoneLabel(locale, zone);
-  labels.set(key, label);
-  return label;
-}
+import { timeZoneChoices, zoneLabel } from "../../components/forms/timeZoneChoices.ts";
 
 /** The device's own zone, then all others by name. A stored zone that this computer lacks is kept. */
 export function timeZoneOptions(
@@ -22,12 +13,9 @@ export function timeZoneOptions(
 ): Choice[] {
   const zones = new Set([...supported, current]);
   zones.delete(DEVICE_TIME_ZONE);
-  const { compare } = createFormatter(locale);
-  const others = [...Map.groupBy(zones, (zone) => labelOf(locale, zone))]
-    .flatMap(([name, sharing]) =>
-      sharing.map((value) => ({ value, label: sharing.length > 1 ? `${name} (${value})` : name })),
-    )
-    .toSorted((a, b) => compare(a.label, b.label));
-  const zone = systemZone ? labelOf(locale, systemZone) : t("desktop.settings.localTimeZone");
-  return [{ value: DEVICE_TIME_ZONE, label: t("settings.timeZone.browser", { zone }) }, ...others];
+  const zone = systemZone ? zoneLabel(locale, systemZone) : t("desktop.settings.localTimeZone");
+  return [
+    { value: DEVICE_TIME_ZONE, label: t("settings.timeZone.browser", { zone }) },
+    ...timeZoneChoices(zones, locale),
+  ];
 }

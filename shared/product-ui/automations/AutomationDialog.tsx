@@ -1,0 +1,327 @@
+import {
+  AUTOMATION_LIMITS,
+  CONCURRENCY_POLICIES,
+  RELIABILITY_RANGES,
+} from "@corvane/client-sdk/automations/definition.ts";
+import type {
+  Automation,
+  AutomationCreationOptions,
+  AutomationTemplate,
+} from "@corvane/client-sdk/automations/records.ts";
+import FolderOpen from "lucide-react/icons/folder-open";
+import { useRef, useState } from "react";
+import { ActorPicker } from "../actors/ActorPicker.tsx";
+import { MoreSettings } from "../agents/form/MoreSettings.tsx";
+import { NumberField } from "../agents/form/NumberField.tsx";
+import { Button } from "../components/buttons/Button.tsx";
+import { AsyncView } from "../components/feedback/AsyncView.tsx";
+import { Checkbox } from "../components/forms/Checkbox.tsx";
+import { Combobox } from "../components/forms/Combobox.tsx";
+import { Field } from "../components/forms/Field.tsx";
+import { Input, Textarea } from "../components/forms/Input.tsx";
+import { ChoiceCards } from "../components/forms/RadioGroup.tsx";
+import { SegmentedControl } from "../components/forms/SegmentedControl.tsx";
+import { Select } from "../components/forms/Select.tsx";
+import { useMemberChoices } from "../components/identity/useMemberChoices.tsx";
+import { FormDialog } from "../components/overlays/FormDialog.tsx";
+import { useQuery } from "../data/useQuery.ts";
+import { useTranslate } from "../i18n/useTranslate.ts";
+import { ModelProviderLogo } from "../models/ModelProviderLogo.tsx";
+import { modelChoiceValue } from "../models/modelChoices.tsx";
+import { AUTOMATIONS, useAutomationCommand, useAutomations, type AutomationForm } from "./context.ts";
+import {
+  areTriggersValid,
+  CLOUD,
+  createForm,
+  draftOf,
+  newDraft,
+  OWN_COMPUTER,
+  updateForm,
+  type AutomationDraft,
+} from "./draft.ts";
+import { TriggerFields } from "./TriggerFields.tsx";
+
+interface PartProps {
+  readonly draft: AutomationDraft;
+  readonly options: AutomationCreationOptions;
+  readonly onChange: (change: Partial<AutomationDraft>) => void;
+}
+
+function WhoFields({ draft, options, onChange, automation }: PartProps & Pick<DialogProps, "automation">) {
+  const t = useTranslate();
+  const { actors } = useAutomations();
+  const { usesModel, executor, model } = draft;
+  // A model of its own is made together with an automation.
+  const mayUseModel = !automation || automation.executor.source === "AUTOMATION";
+  return (
+    <Field label={t("automation.form.who")}>
+      <div className="flex flex-wrap items-center gap-2">
+        {mayUseModel && (
+          <SegmentedControl
+            aria-label={t("automation.form.who")}
+            value={usesModel ? "model" : "agent"}
+            onValueChange={(value) => onChange({ usesModel: value === "model" })}
+            choices={[
+              { value: "model", label: t("automation.form.onlyModel") },
+              { value: "agent", label: t("automation.form.agent") },
+            ]}
+          />
+        )}
+        <div className="min-w-56 grow">
+          {usesModel ? (
+            <Combobox
+              aria-label={t("automation.form.model")}
+              value={model}
+              onValueChange={(value) => onChange({ model: value })}
+              choices={options.models.map(({ provider, model: name, displayName }) => ({
+                value: modelChoiceValue(provider, name),
+                label: displayName,
+                icon: <ModelProviderLogo inline provider={provider} />,
+              }))}
+            />
+          ) : (
+            <ActorPicker
+              {...actors}
+              label={t("automation.form.agent")}
+              categories={["AGENT", "DIGITAL_EMPLOYEE", "SQUAD"]}
+              selected={executor ? [executor] : []}
+              onChange={([chosen]) => onChange({ executor: chosen })}
+            />
+          )}
+        </div>
+      </div>
+    </Field>
+  );
+}
+
+function WhereFields({ draft, options, onChange }: PartProps) {
+  const t = useTranslate();
+  const { pickDirectory } = useAutomations();
+  const { target, reuseConversation, directory, place } = draft;
+  async function chooseDirectory() {
+    const picked = await pickDirectory();
+    if (picked) onChange({ directory: picked });
+  }
+  return (
+    <>
+      <p className="mb-1.5 font-medium">{t("automation.form.where")}</p>
+      <ChoiceCards
+        aria-label={t("automation.form.where")}
+        className="mb-4 grid-cols-2"
+        value={target}
+        onValueChange={(value) => onChange({ target: value })}
+        choices={(["task", "conversation"] as const).map((value) => ({
+          value,
+          label: t(`automation.target.${value}`),
+          description: t(`automation.target.${value}.hint`),
+        }))}
+      />
+      {target === "task" ? (
+        <Field label={t("automation.form.place")}>
+          <Select
+            value={place}
+            onValueChange={(value) => onChange({ place: value })}
+            choices={[
+              { value: OWN_COMPUTER, label: t("automation.place.own") },
+              ...options.runtimes.map(({ id, name }) => ({ value: id, label: name })),
+              { value: CLOUD, label: t("automation.place.cloud") },
+            ]}
+          />
+        </Field>
+      ) : (
+        <Field label={t("automation.form.folder")} description={t("automation.form.folderHint")}>
+          <div className="flex items-center gap-3">
+            <span className="min-w-0 grow truncate" title={directory?.path}>
+              {directory?.path ?? <span className="text-muted">{t("automation.form.ownFolder")}</span>}
+            </span>
+            <Button icon={FolderOpen} onClick={() => void chooseDirectory()}>
+              {t("automation.form.chooseFolder")}
+            </Button>
+          </div>
+        </Field>
+      )}
+      {target === "conversation" && (
+        <Checkbox
+          className="mb-5"
+          checked={reuseConversation}
+          onCheckedChange={(checked) => onChange({ reuseConversation: checked })}
+        >
+          {t("automation.form.reuse")}
+        </Checkbox>
+      )}
+    </>
+  );
+}
+
+function MoreFields({ draft, options, onChange }: PartProps) {
+  const t = useTranslate();
+  const people = useMemberChoices();
+  const { reliability } = draft;
+  const others = new Set(options.subscribers.map(({ id }) => id));
+  const names = Object.keys(RELIABILITY_RANGES) as (keyof typeof RELIABILITY_RANGES)[];
+  return (
+    <MoreSettings>
+      <div className="grid grid-cols-2 gap-x-4">
+        <Field label={t("automation.form.project")}>
+          <Combobox
+            value={draft.projectId}
+            onValueChange={(projectId) => onChange({ projectId })}
+            choices={[
+              { value: "", label: t("common.none") },
+              ...options.projects.map(({ id, name }) => ({ value: id, label: name })),
+            ]}
+          />
+        </Field>
+        <Field label={t("automation.form.subscribers")}>
+          <Combobox
+            multiple
+            placeholder={t("common.none")}
+            value={draft.subscriberIds}
+            onValueChange={(subscriberIds) => onChange({ subscriberIds })}
+            choices={people.filter(({ value }) => others.has(value))}
+          />
+        </Field>
+        <Field label={t("automation.form.overlap")}>
+          <Select
+            value={draft.concurrencyPolicy}
+            onValueChange={(concurrencyPolicy) => onChange({ concurrencyPolicy })}
+            choices={CONCURRENCY_POLICIES.map((value) => ({
+              value,
+              label: t(`automation.overlap.${value}`),
+            }))}
+          />
+        </Field>
+        <Field label={t("automation.form.lastDay")} description={t("automation.form.lastDayHint")}>
+          <Input type="date" value={draft.lastDay} onValueChange={(lastDay) => onChange({ lastDay })} />
+        </Field>
+        {names.map((name) => (
+          <NumberField
+            key={name}
+            label={t(`automation.form.${name}`)}
+            value={reliability[name]}
+            min={RELIABILITY_RANGES[name][0]}
+            max={RELIABILITY_RANGES[name][1]}
+            onValueChange={(value) => onChange({ reliability: { ...reliability, [name]: value } })}
+          />
+        ))}
+      </div>
+    </MoreSettings>
+  );
+}
+
+interface DialogProps {
+  /** To be changed; without one, the form makes a new one. */
+  readonly automation?: Automation | undefined;
+  readonly template?: AutomationTemplate | undefined;
+  readonly onClose: () => void;
+}
+
+/** What, who, when, where. Everything else is folded away. */
+export function AutomationDialog({ automation, template, onClose }: DialogProps) {
+  const t = useTranslate();
+  const { api, createDirectory, navigate } = useAutomations();
+  const creation = useQuery({ key: [AUTOMATIONS, "creation"], load: () => api.loadCreationData() });
+  const [stored, setDraft] = useState(() => (automation ? draftOf(automation) : newDraft(template)));
+  const [baseVersion] = useState(automation?.version ?? 0);
+  const request = useRef<{ readonly content: string; readonly form: AutomationForm }>(undefined);
+  const command = useAutomationCommand({
+    inlineError: true,
+    onSuccess(result) {
+      onClose();
+      if (result?.destination) navigate(result.destination);
+    },
+  });
+  const [firstModel] = creation.data?.creationOptions.models ?? [];
+  const draft = {
+    ...stored,
+    model: stored.model || (firstModel ? modelChoiceValue(firstModel.provider, firstModel.model) : ""),
+  };
+  const onChange = (change: Partial<AutomationDraft>) => setDraft((known) => ({ ...known, ...change }));
+
+  /** A repeated attempt with the same content sends the same request, which makes no second automation. */
+  function creationOf(complete: AutomationDraft): AutomationForm {
+    const content = JSON.stringify(complete);
+    if (request.current?.content !== content)
+      request.current = { content, form: createForm(complete, crypto.randomUUID()) };
+    return request.current.form;
+  }
+  async function submit() {
+    let complete = draft;
+    if (draft.target === "conversation" && !draft.directory) {
+      const directory = await createDirectory();
+      onChange({ directory });
+      complete = { ...draft, directory };
+    }
+    // Who has been told of a change elsewhere may overwrite it.
+    const hasConflicted = command.errorText === t("automation.failure.AUTOMATION_VERSION_CONFLICT");
+    command.mutate(
+      automation
+        ? updateForm(complete, automation, hasConflicted ? automation.version : baseVersion)
+        : creationOf(complete),
+    );
+  }
+  const isComplete =
+    draft.runbook.trim() !== "" &&
+    (draft.usesModel ? draft.model !== "" : draft.executor !== undefined) &&
+    areTriggersValid(draft);
+  const templates = automation ? [] : (creation.data?.templates ?? []);
+  return (
+    <FormDialog
+      size="large"
+      title={t(automation ? "automation.edit" : "automation.create")}
+      submitLabel={automation ? t("common.save") : t("common.create")}
+      submitDisabled={!creation.data || !isComplete}
+      busy={command.isPending}
+      error={command.errorText}
+      onSubmit={() => void submit()}
+      onClose={onClose}
+    >
+      <AsyncView query={creation} errors={{ fallback: "automation.page.loadFailed" }}>
+        {({ creationOptions: options }) => (
+          <>
+            {draft.runbook === "" && templates.length > 0 && (
+              <div className="mb-4 flex flex-wrap items-center gap-2">
+                <span className="text-sm text-muted">{t("automation.form.startFrom")}</span>
+                {templates.map((each) => (
+                  <Button
+                    key={each.id}
+                    size="compact"
+                    onClick={() => {
+                      const { title, runbook, triggers } = newDraft(each);
+                      onChange({ title, runbook, triggers });
+                    }}
+                  >
+                    {each.title}
+                  </Button>
+                ))}
+              </div>
+            )}
+            <Field label={t("automation.form.what")}>
+              <Textarea
+                autoFocus
+                autoGrow
+                className="min-h-24"
+                maxLength={AUTOMATION_LIMITS.runbook}
+                placeholder={t("automation.form.whatHint")}
+                value={draft.runbook}
+                onValueChange={(runbook) => onChange({ runbook })}
+              />
+            </Field>
+            <WhoFields {...{ draft, options, onChange, automation }} />
+            <TriggerFields triggers={draft.triggers} onChange={(triggers) => onChange({ triggers })} />
+            <WhereFields {...{ draft, options, onChange }} />
+            <Field label={t("common.name")}>
+              <Input
+                maxLength={AUTOMATION_LIMITS.title}
+                placeholder={t("automation.form.nameHint")}
+                value={draft.title}
+                onValueChange={(title) => onChange({ title })}
+              />
+            </Field>
+            <MoreFields {...{ draft, options, onChange }} />
+          </>
+        )}
+      </AsyncView>
+    </FormDialog>
+  );
+}

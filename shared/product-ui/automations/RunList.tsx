@@ -1,0 +1,170 @@
+import { automationFailureText } from "@corvane/client-sdk/automations/failures.ts";
+import type { Automation } from "@corvane/client-sdk/automations/records.ts";
+import {
+  AUTOMATION_RETRY_MODES,
+  isAutomationWorkspaceConversationRun,
+  isFinishedAutomationRun,
+  type AutomationRun,
+  type AutomationRunArtifact,
+} from "@corvane/client-sdk/automations/runs.ts";
+import FileText from "lucide-react/icons/file-text";
+import History from "lucide-react/icons/history";
+import MessageSquare from "lucide-react/icons/message-square";
+import RotateCcw from "lucide-react/icons/rotate-ccw";
+import SquareCheck from "lucide-react/icons/square-check";
+import { useState } from "react";
+import { Button } from "../components/buttons/Button.tsx";
+import { Badge } from "../components/feedback/Badge.tsx";
+import { EmptyState } from "../components/feedback/EmptyState.tsx";
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuTrigger,
+} from "../components/overlays/DropdownMenu.tsx";
+import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
+import { may, useAutomationCommand, useAutomations } from "./context.ts";
+import { RUN_TONES } from "./texts.ts";
+
+const SESSION_LINK = "workbench-session://";
+const SHOWN_AT_FIRST = 30;
+
+function Retry({ run }: { readonly run: AutomationRun }) {
+  const t = useTranslate();
+  const command = useAutomationCommand();
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger variant="text" size="compact" icon={RotateCcw} busy={command.isPending}>
+        {t("automation.retry")}
+      </DropdownMenuTrigger>
+      <DropdownMenuContent align="end">
+        {AUTOMATION_RETRY_MODES.map((retryMode) => (
+          <DropdownMenuItem
+            key={retryMode}
+            onSelect={() =>
+              command.mutate({
+                command: "retry-run",
+                automationId: run.automationId,
+                runId: run.id,
+                retryMode,
+              })
+            }
+          >
+            {t(`automation.retry.${retryMode}`)}
+          </DropdownMenuItem>
+        ))}
+      </DropdownMenuContent>
+    </DropdownMenu>
+  );
+}
+
+function Artifact({ artifact }: { readonly artifact: AutomationRunArtifact }) {
+  const t = useTranslate();
+  const { navigate, saveFile } = useAutomations();
+  const { uri, name, artifactType } = artifact;
+  if (uri.startsWith(SESSION_LINK))
+    return (
+      <Button
+        size="compact"
+        icon={MessageSquare}
+        onClick={() => navigate(`/work/${encodeURIComponent(uri.slice(SESSION_LINK.length))}`)}
+      >
+        {t("automation.openConversation")}
+      </Button>
+    );
+  if (artifactType !== "FILE") return undefined;
+  return (
+    <Button size="compact" icon={FileText} className="max-w-64" onClick={() => saveFile(artifact)}>
+      <span className="truncate">{name}</span>
+    </Button>
+  );
+}
+
+function RunRow({ run, canRetry }: { readonly run: AutomationRun; readonly canRetry: boolean }) {
+  const t = useTranslate();
+  const format = useFormat();
+  const { navigate } = useAutomations();
+  const { status, triggerKind, failure, result, workItem, attempt, nextAttemptAt, artifacts } = run;
+  const { startedAt, completedAt, retryOf } = run;
+  const duration =
+    startedAt && completedAt && !isAutomationWorkspaceConversationRun(run)
+      ? Date.parse(completedAt) - Date.parse(startedAt)
+      : 0;
+  const facts = [
+    t(retryOf ? "automation.run.repeated" : `automation.startedBy.${triggerKind}`),
+    ...(duration > 0 ? [format.duration(duration)] : []),
+    ...(attempt > 1 ? [t("automation.run.attempt", { attempt })] : []),
+  ];
+  const text = failure
+    ? automationFailureText(failure, t)
+    : isAutomationWorkspaceConversationRun(run)
+      ? t("automation.run.conversation")
+      : result;
+  const isFinished = isFinishedAutomationRun(run);
+  return (
+    <li className="grid gap-1.5 px-4 py-3">
+      <div className="flex min-h-7 items-center gap-3">
+        <Badge dot tone={RUN_TONES[status]}>
+          {t(`automation.run.${status}`)}
+        </Badge>
+        <span className="shrink-0">{format.dateTime(run.createdAt)}</span>
+        <span className="min-w-0 grow truncate text-sm text-muted">{facts.join(" · ")}</span>
+        {canRetry && isFinished && <Retry run={run} />}
+      </div>
+      {text && <p className="line-clamp-4 whitespace-pre-wrap">{text}</p>}
+      {nextAttemptAt && (
+        <p className="text-sm text-muted">
+          {t("automation.run.nextAttempt", { time: format.relativeTime(nextAttemptAt) })}
+        </p>
+      )}
+      {(workItem || artifacts.length > 0) && (
+        <div className="flex flex-wrap gap-2">
+          {workItem && (
+            <Button
+              size="compact"
+              icon={SquareCheck}
+              className="max-w-96"
+              onClick={() => navigate(`/issues/${workItem.id}`)}
+            >
+              <span className="truncate">
+                {workItem.identifier} {workItem.title}
+              </span>
+            </Button>
+          )}
+          {artifacts.map((artifact) => (
+            <Artifact key={artifact.id} artifact={artifact} />
+          ))}
+        </div>
+      )}
+    </li>
+  );
+}
+
+interface RunListProps {
+  readonly automation: Automation;
+  readonly runs: readonly AutomationRun[];
+}
+
+export function RunList({ automation, runs }: RunListProps) {
+  const t = useTranslate();
+  const [isWhole, setWhole] = useState(false);
+  if (runs.length === 0)
+    return (
+      <EmptyState icon={History} title={t("automation.noRuns")} description={t("automation.noRunsHint")} />
+    );
+  const shown = isWhole ? runs : runs.slice(0, SHOWN_AT_FIRST);
+  return (
+    <>
+      <ul className="divide-y divide-line rounded-lg border border-line">
+        {shown.map((run) => (
+          <RunRow key={run.id} run={run} canRetry={may(automation, "RUN")} />
+        ))}
+      </ul>
+      {shown.length < runs.length && (
+        <Button tone="ghost" className="mx-auto text-muted" onClick={() => setWhole(true)}>
+          {t("common.loadMore")}
+        </Button>
+      )}
+    </>
+  );
+}

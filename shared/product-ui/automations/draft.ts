@@ -1,0 +1,209 @@
+import type { LocalDirectorySelection } from "@corvane/client-sdk/automations/commands.ts";
+import {
+  DEFAULT_RELIABILITY,
+  type AutomationTrigger,
+  type CONCURRENCY_POLICIES,
+  type ReliabilityPolicy,
+} from "@corvane/client-sdk/automations/definition.ts";
+import {
+  automationExecutionModeForTarget,
+  composeAutomationDescription,
+  opensWorkspaceConversation,
+} from "@corvane/client-sdk/automations/profile.ts";
+import { defaultAutomationProfile } from "@corvane/client-sdk/automations/profileDefaults.ts";
+import type { Automation, AutomationTemplate } from "@corvane/client-sdk/automations/records.ts";
+import type { ActorOption } from "@corvane/client-sdk/quickCreate/actorPage.ts";
+import { comesDue, localTimeZone } from "../components/schedules/ScheduleField.tsx";
+import { modelChoiceValue, parseModelChoice } from "../models/modelChoices.tsx";
+import type { AutomationForm } from "./context.ts";
+
+const MAX_DERIVED_TITLE = 60;
+const NEVER = "9999-12-31T00:00:00.000Z";
+
+export const OWN_COMPUTER = "own";
+export const CLOUD = "cloud";
+
+export interface AutomationDraft {
+  /** Empty takes the beginning of the task. */
+  readonly title: string;
+  readonly runbook: string;
+  /** Undefined for only a model. */
+  readonly executor: ActorOption | undefined;
+  readonly usesModel: boolean;
+  /** A value of `modelChoiceValue`. */
+  readonly model: string;
+  readonly triggers: readonly AutomationTrigger[];
+  readonly target: "task" | "conversation";
+  readonly reuseConversation: boolean;
+  /** Without a bookmark it is the one that the automation has already. */
+  readonly directory: Partial<LocalDirectorySelection> | undefined;
+  /** One of the above, or a logical runtime. */
+  readonly place: string;
+  readonly projectId: string;
+  readonly subscriberIds: readonly string[];
+  readonly concurrencyPolicy: (typeof CONCURRENCY_POLICIES)[number];
+  readonly reliability: ReliabilityPolicy;
+  /** The last day, as in a date field; empty for no end. */
+  readonly lastDay: string;
+}
+
+export const newSchedule = (schedule = "0 9 * * 1-5"): AutomationTrigger => ({
+  kind: "SCHEDULE",
+  enabled: true,
+  schedule,
+  timezone: localTimeZone(),
+});
+
+export const newDraft = (template?: AutomationTemplate): AutomationDraft => ({
+  title: template?.title ?? "",
+  runbook: template?.runbook ?? "",
+  executor: undefined,
+  usesModel: true,
+  model: "",
+  triggers: [newSchedule(template?.schedule)],
+  target: "task",
+  reuseConversation: false,
+  directory: undefined,
+  place: OWN_COMPUTER,
+  projectId: "",
+  subscriberIds: [],
+  concurrencyPolicy: "SKIP",
+  reliability: DEFAULT_RELIABILITY,
+  lastDay: "",
+});
+
+/** In the form of a date field. */
+function localDay(time: string): string {
+  const date = new Date(time);
+  if (Number.isNaN(date.getTime()) || date.getFullYear() >= 9999) return "";
+  const two = (value: number) => String(value).padStart(2, "0");
+  return `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
+}
+
+export function draftOf(automation: Automation): AutomationDraft {
+  const { executor, profile, executionLocation, executionLogicalRuntimeId } = automation;
+  const { source, id, name } = executor;
+  const isCloud = profile?.executionEnvironment === "cloud" || executionLocation === "SERVER";
+  const { modelProvider, modelId, localDirectoryPath } = profile ?? {};
+  return {
+    title: automation.title,
+    runbook: automation.runbook,
+    executor: source === "AUTOMATION" ? undefined : { type: source, id, name },
+    usesModel: source === "AUTOMATION",
+    model: modelProvider && modelId ? modelChoiceValue(modelProvider, modelId) : "",
+    triggers: automation.triggers,
+    target: opensWorkspaceConversation(profile) ? "conversation" : "task",
+    reuseConversation: profile?.reuseConversation === true,
+    directory: localDirectoryPath ? { path: localDirectoryPath } : undefined,
+    place: isCloud ? CLOUD : (executionLogicalRuntimeId ?? OWN_COMPUTER),
+    projectId: automation.projectId ?? "",
+    subscriberIds: automation.subscriberIds,
+    concurrencyPolicy: automation.concurrencyPolicy,
+    reliability: automation.reliabilityPolicy ?? DEFAULT_RELIABILITY,
+    lastDay: localDay(automation.expiresAt ?? ""),
+  };
+}
+
+const endOf = (lastDay: string): string => (lastDay ? new Date(`${lastDay}T23:59:59`).toISOString() : NEVER);
+
+const dueOf = ({ schedule = "", timezone = "" }: AutomationTrigger) => ({ schedule, timezone });
+
+/** Whether each of its schedules comes due before its end. */
+export const areTriggersValid = ({ triggers, lastDay }: AutomationDraft): boolean =>
+  triggers.length > 0 &&
+  triggers.every((trigger) => trigger.kind !== "SCHEDULE" || comesDue(dueOf(trigger), endOf(lastDay)));
+
+const titleOf = ({ title, runbook }: AutomationDraft): string =>
+  title.trim() ||
+  Array.from(/[^#\s].*/.exec(runbook)?.[0] ?? "")
+    .slice(0, MAX_DERIVED_TITLE)
+    .join("");
+
+const withoutBlankFilters = (trigger: AutomationTrigger): AutomationTrigger => ({
+  ...trigger,
+  eventFilters: trigger.eventFilters?.filter((text) => text.trim() !== ""),
+});
+
+function placeFields({ place, target }: AutomationDraft): Record<string, string> {
+  if (target === "conversation" || place === OWN_COMPUTER || place === CLOUD)
+    return { executionLocation: "PRINCIPAL_DEFAULT" };
+  return { executionLocation: "LOGICAL_RUNTIME", executionLogicalRuntimeId: place };
+}
+
+/** The definition, on top of what the form doesn't show of `automation`. */
+function definitionFields(
+  draft: AutomationDraft,
+  automation: Automation | undefined,
+): Record<string, string> {
+  const { runbook, target, directory, place, lastDay, reliability } = draft;
+  const isConversation = target === "conversation";
+  const { provider, model } = parseModelChoice(draft.model);
+  const {
+    modelProvider: _provider,
+    modelId: _model,
+    localDirectoryPath: _path,
+    ...profile
+  } = automation?.profile ?? defaultAutomationProfile();
+  const description = composeAutomationDescription(runbook.trim(), {
+    ...profile,
+    ...(draft.usesModel && model && { modelProvider: provider, modelId: model }),
+    ...(isConversation && directory?.path && { localDirectoryPath: directory.path }),
+    showInWorkspace: isConversation,
+    reuseConversation: isConversation && draft.reuseConversation,
+    executionEnvironment: !isConversation && place === CLOUD ? "cloud" : "local",
+  });
+  const keepsTarget = automation && draftOf(automation).target === target;
+  const keepsEnd = automation?.expiresAt && localDay(automation.expiresAt) === lastDay;
+  return {
+    title: titleOf(draft),
+    description,
+    mode: keepsTarget ? automation.mode : automationExecutionModeForTarget(target),
+    concurrencyPolicy: draft.concurrencyPolicy,
+    ...Object.fromEntries(Object.entries(reliability).map(([name, value]) => [name, String(value)])),
+    validFrom: automation?.validFrom ?? new Date().toISOString(),
+    expiresAt: keepsEnd ? (automation.expiresAt ?? NEVER) : endOf(lastDay),
+    ...placeFields(draft),
+    projectId: draft.projectId,
+    subscriberIds: JSON.stringify(draft.subscriberIds),
+    triggers: JSON.stringify(draft.triggers.map(withoutBlankFilters)),
+    ...(isConversation &&
+      directory?.path &&
+      directory.bookmark && {
+        localDirectoryPath: directory.path,
+        localDirectoryBookmark: directory.bookmark,
+      }),
+  };
+}
+
+const executorFields = ({ executor }: AutomationDraft): Record<string, string> =>
+  executor
+    ? {
+        executorKind:
+          executor.type === "SQUAD" || executor.type === "ORCHESTRATION" ? executor.type : "AGENT",
+        executorId: executor.id,
+      }
+    : {};
+
+export function createForm(draft: AutomationDraft, idempotencyKey: string): AutomationForm {
+  const { provider, model } = parseModelChoice(draft.model);
+  return {
+    command: "create",
+    idempotencyKey,
+    ...definitionFields(draft, undefined),
+    ...(draft.usesModel
+      ? { executorMode: "QUICK", runbook: draft.runbook, modelProvider: provider, modelId: model }
+      : { executorMode: "EXISTING", ...executorFields(draft) }),
+  };
+}
+
+export function updateForm(draft: AutomationDraft, automation: Automation, version: number): AutomationForm {
+  const isSame = draft.executor?.id === automation.executorId;
+  return {
+    command: "update",
+    automationId: automation.id,
+    version: String(version),
+    ...definitionFields(draft, automation),
+    // An executor that is gone must not keep its user from changing anything else.
+    ...(!draft.usesModel && !isSame && executorFields(draft)),
+  };
+}

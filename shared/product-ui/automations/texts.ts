@@ -1,0 +1,40 @@
+import type { Automation } from "@corvane/client-sdk/automations/records.ts";
+import type { AutomationRunStatus } from "@corvane/client-sdk/automations/runs.ts";
+import type { Formatter, Translate } from "@corvane/localization";
+import { timeZoneLabel, type Locale } from "@corvane/localization";
+import type { BadgeTone } from "../components/feedback/Badge.tsx";
+import { localTimeZone } from "../components/schedules/ScheduleField.tsx";
+import { scheduleText } from "../components/schedules/scheduleText.ts";
+
+export const RUN_TONES: Readonly<Record<AutomationRunStatus, BadgeTone>> = {
+  QUEUED: "warning",
+  RUNNING: "accent",
+  COMPLETED: "success",
+  FAILED: "danger",
+  CANCELLED: "danger",
+  SKIPPED: "neutral",
+};
+
+/** Those who may not see an executor still learn what kind it is. */
+export const executorName = (
+  { executor: { name, source } }: Pick<Automation, "executor">,
+  t: Translate,
+): string => name || t(`automation.executor.${source}`);
+
+/** "Weekdays at 9:00 AM and webhook". */
+export function startsText(
+  { triggers }: Pick<Automation, "triggers">,
+  t: Translate,
+  format: Formatter,
+  locale: Locale,
+): string {
+  const here = localTimeZone();
+  const texts = triggers
+    .filter(({ enabled }) => enabled)
+    .map(({ kind, schedule = "", timezone = here }) => {
+      if (kind !== "SCHEDULE") return t(`automation.start.${kind}`);
+      const text = scheduleText(schedule, t, format);
+      return timezone === here ? text : `${text} (${timeZoneLabel(locale, timezone)})`;
+    });
+  return format.list(new Set(texts.length > 0 ? texts : [t("automation.start.MANUAL")]));
+}

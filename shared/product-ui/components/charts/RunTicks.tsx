@@ -1,0 +1,27 @@
+import { cn } from "../cn.ts";
+
+export type TickTone = "success" | "danger" | "active" | "neutral";
+
+const tones: Readonly<Record<TickTone, string>> = {
+  success: "bg-success-ink/50",
+  danger: "bg-danger-ink",
+  active: "bg-accent",
+  neutral: "bg-edge/40",
+};
+
+interface RunTicksProps {
+  /** Oldest first. */
+  readonly ticks: readonly { readonly id: string; readonly tone: TickTone }[];
+  readonly "aria-label": string;
+}
+
+/** How the latest runs went, one mark each. */
+export function RunTicks({ ticks, "aria-label": label }: RunTicksProps) {
+  return (
+    <span role="img" aria-label={label} className="inline-flex h-3.5 w-12 shrink-0 justify-end gap-0.5">
+      {ticks.map(({ id, tone }) => (
+        <span key={id} className={cn("w-0.75 rounded-full", tones[tone])} />
+      ))}
+    </span>
+  );
+}

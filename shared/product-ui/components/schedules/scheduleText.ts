@@ -1,0 +1,32 @@
+import type { Formatter, Translate } from "@corvane/localization";
+import { parseSchedulePattern } from "./pattern.ts";
+
+/** A Sunday. */
+const WEEK_START = [2023, 0, 1] as const;
+
+export const weekdayName = (format: Formatter, day: number, weekday: "short" | "long" = "short"): string =>
+  format.date(new Date(WEEK_START[0], WEEK_START[1], WEEK_START[2] + day), { weekday });
+
+/** "Weekdays at 9:00 AM", "Every 30 minutes". */
+export function scheduleText(schedule: string, t: Translate, format: Formatter): string {
+  const { kind, interval, minute, hour, weekdays, dayOfMonth } = parseSchedulePattern(schedule);
+  const time = format.time(new Date(...WEEK_START, hour, minute));
+  switch (kind) {
+    case "MINUTES":
+      return t("schedule.text.MINUTES", { interval });
+    case "HOURLY":
+      return minute === 0 ? t("schedule.kind.HOURLY") : t("schedule.text.HOURLY", { minute });
+    case "WEEKLY":
+      return t("schedule.text.WEEKLY", {
+        days: format.list(weekdays.map((day) => weekdayName(format, day))),
+        time,
+      });
+    case "MONTHLY":
+      return t("schedule.text.MONTHLY", { day: dayOfMonth, time });
+    case "CUSTOM":
+      return t("schedule.text.CUSTOM");
+    case "DAILY":
+    case "WEEKDAYS":
+      return t(`schedule.text.${kind}`, { time });
+  }
+}

@@ -1,0 +1,110 @@
+import {
+  createAutomationConversationRecovery,
+  createdWorkItemIdFromRealtime,
+} from "@corvane/client-sdk/automations/conversationRecovery.ts";
+import { AUTOMATION_CONFIGURATION_CHANGED } from "@corvane/client-sdk/automations/signals.ts";
+import { automationRunChangedFromEvent } from "@corvane/client-sdk/realtime/events.ts";
+import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { useEffect, useEffectEvent } from "react";
+import type { DesktopBridgeApi } from "../../bridge/api.ts";
+import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
+import { onRealtimeRecovered, subscribeDesktopWorkspace } from "../realtime/subscriptions.ts";
+
+const MAX_REASON_LENGTH = 1000;
+const RUNNING_STATES: readonly string[] = ["starting", "running", "recovering", "stopping"];
+
+/** What has been handled, by actor and workspace. It outlives the queues. */
+const memories = new Map<string, Set<string>>();
+
+function memoryOf(key: string): Set<string> {
+  const memory = memories.get(key) ?? new Set();
+  memories.set(key, memory);
+  return memory;
+}
+
+interface RecoveryContext {
+  readonly bridge: DesktopBridgeApi;
+  readonly workspaceId: string;
+  readonly actorId: string;
+  readonly onFailure: () => void;
+}
+
+/** Returns the function that ends it. */
+export function startConversationRecovery({ bridge, workspaceId, actorId, onFailure }: RecoveryContext) {
+  const controller = new AbortController();
+  const { signal } = controller;
+  const queue = createAutomationConversationRecovery({
+    workspaceId,
+    actorId,
+    processed: memoryOf(`${actorId}:${workspaceId}`),
+    autopilots: bridge.autopilots,
+    workItems: bridge.workItems,
+    report(reason, notify) {
+      console.warn(
+        "AUTOMATION_WORKSPACE_CONVERSATION_RECOVERY_FAILED",
+        workspaceId,
+        reason.slice(0, MAX_REASON_LENGTH),
+      );
+      if (notify) onFailure();
+    },
+  });
+
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const recover = () => {
+    timer ??= setTimeout(() => {
+      timer = undefined;
+      void queue.recover();
+    });
+  };
+  const recoverIfVisible = () => document.visibilityState === "visible" && recover();
+  addEventListener("focus", recoverIfVisible, { signal });
+  document.addEventListener("visibilitychange", recoverIfVisible, { signal });
+  addEventListener(AUTOMATION_CONFIGURATION_CHANGED, () => queue.authorizationChanged(), { signal });
+  const stops = [
+    bridge.workbench.onChanged(({ ownerScope, sessionState }) => {
+      const isOwn = ownerScope === undefined || ownerScope.actorId === actorId;
+      if (isOwn && sessionState && !RUNNING_STATES.includes(sessionState)) queue.retryBusy();
+    }),
+    subscribeDesktopWorkspace({
+      workspaceId,
+      onEvent(event) {
+        const isRequest =
+          event.aggregateType === "automation_run" &&
+          event.eventType === "AUTOMATION_WORKSPACE_CONVERSATION_REQUESTED";
+        if (isRequest && event.targetUserId === actorId) recover();
+        const workItemId = createdWorkItemIdFromRealtime(event);
+        if (workItemId !== undefined) void queue.queueWorkItem(workItemId);
+        const run = automationRunChangedFromEvent(event, workspaceId);
+        if (run?.createdBy === actorId && run.workspaceConversationRequested) void queue.queueRun(run.runId);
+      },
+      onGap: recover,
+      onState: onRealtimeRecovered(recover),
+    }),
+  ];
+  recover();
+  return () => {
+    controller.abort();
+    clearTimeout(timer);
+    queue.dispose();
+    for (const stop of stops) stop();
+  };
+}
+
+/** Opens the conversations that the runs of the user's automations ask for, whatever page is shown. */
+export function ConversationRecovery() {
+  const t = useTranslate();
+  const bridge = useBridge();
+  const { actorId } = useAccount();
+  const { id: workspaceId } = useWorkspace();
+  const onFailure = useEffectEvent(() =>
+    productToast.error(t("automation.notice.operationFailed"), {
+      id: "automation-workspace-conversation-failed",
+    }),
+  );
+  useEffect(
+    () => startConversationRecovery({ bridge, workspaceId, actorId, onFailure: () => onFailure() }),
+    [bridge, workspaceId, actorId],
+  );
+  return undefined;
+}

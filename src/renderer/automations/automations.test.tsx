@@ -1,0 +1,138 @@
+import type { AutopilotCommand } from "@corvane/client-sdk/automations/commands.ts";
+import { createTranslator } from "@corvane/localization";
+import { expect, test, vi } from "vitest";
+import { fakeBridge } from "../testing/fakeBridge.ts";
+import { field, screen, show, type, user, waitFor, within } from "../testing/page.tsx";
+import { fakeShell } from "../testing/route.tsx";
+import { DesktopAutopilotsPage } from "./DesktopAutopilotsPage.tsx";
+
+const t = createTranslator("en-US");
+const id = "3b241101-e2bb-4255-8caf-4136c566a962";
+const model = { provider: "ACME", model: "swift-2", displayName: "Swift" };
+const creationOptions = { executors: [], models: [model], subscribers: [], projects: [], runtimes: [] };
+
+const automation = {
+  id,
+  version: 4,
+  title: "Daily",
+  runbook: "Sum up",
+  description: "Sum up",
+  mode: "CREATE_WORK_ITEM",
+  concurrencyPolicy: "SKIP",
+  executorKind: "SQUAD",
+  executorId: id,
+  executor: { kind: "SQUAD", id, source: "SQUAD", name: "Crew" },
+  enabled: true,
+  runAuthorized: true,
+  subscriberIds: [],
+  recentRuns: [],
+  triggers: [
+    { kind: "SCHEDULE", enabled: true, schedule: "0 9 * * 1-5", timezone: "Asia/Tokyo" },
+    { kind: "WEBHOOK", enabled: true, eventFilters: ["paid"] },
+  ],
+  allowedActions: ["UPDATE", "RUN", "DISABLE", "DELETE"],
+} as const;
+
+const press = (name: string) => user.click(screen.getByRole("button", { name }));
+
+function setUp(execute: (command: AutopilotCommand) => object) {
+  const sent = vi.fn((_workspace: string, _locale: string, command: AutopilotCommand) => execute(command));
+  const run = {
+    id,
+    automationId: id,
+    status: "FAILED",
+    triggerKind: "SCHEDULE",
+    attempt: 1,
+    maxAttempts: 1,
+  } as const;
+  const detail = {
+    automation,
+    runs: [
+      {
+        ...run,
+        failure: { code: "WORKER_ARCHIVED", subject: "Ada" },
+        artifacts: [],
+        createdAt: "2026-01-05",
+      },
+    ],
+    deliveries: [],
+  };
+  const { bridge } = fakeBridge({
+    autopilots: {
+      execute: sent,
+      load: () => ({ canCreate: true, creationOptions, detail }),
+      loadPage: () => ({ items: [], total: 0 }),
+      loadCreationData: () => ({ creationOptions, templates: [] }),
+    },
+    realtime: { subscribe() {} },
+  });
+  const commands = () => sent.mock.calls.map(([, , command]) => command);
+  return { bridge, commands, ...fakeShell() };
+}
+
+test("a schedule that never comes due is refused; a repeated attempt makes no second automation", async () => {
+  let failures = 1;
+  const { bridge, commands, at, navigation } = setUp(() =>
+    failures-- > 0
+      ? { kind: "error", message: "The network is down" }
+      : { kind: "success", message: "Created", destination: `/autopilots/${id}` },
+  );
+  await show(at("/autopilots", <DesktopAutopilotsPage />), { bridge });
+  await user.click((await screen.findAllByRole("button", { name: "New automation" }))[0] as HTMLElement);
+  const dialog = within(await screen.findByRole("dialog"));
+  await type("What is to be done", "# Invoices\nCheck them");
+  const create = dialog.getByRole("button", { name: "Create" }) as HTMLButtonElement;
+  expect(create.disabled).toBe(false);
+
+  await user.click(field("Times"));
+  await user.click(await screen.findByRole("option", { name: "CRON expression" }));
+  const expression = dialog.getByRole("textbox", { name: "CRON expression" });
+  await user.clear(expression);
+  await user.type(expression, "0 9 30 2 *");
+  dialog.getByText(t("schedule.neverDue"));
+  expect(create.disabled).toBe(true);
+  await user.clear(expression);
+  await user.type(expression, "0 9 29 2 *");
+
+  await user.click(create);
+  await dialog.findByText("The network is down");
+  await user.click(create);
+  await waitFor(() => expect(navigation.navigate).toHaveBeenCalledWith(`/autopilots/${id}`));
+  const [first, second] = commands();
+  expect(second).toEqual(first);
+  expect(first).toMatchObject({
+    type: "CREATE",
+    definition: { title: "Invoices", triggers: [{ schedule: "0 9 29 2 *" }] },
+    quickExecutor: { runbook: "# Invoices\nCheck them", modelProvider: "ACME", modelId: "swift-2" },
+  });
+});
+
+test("an edit keeps what it doesn't touch, also while the executor is gone", async () => {
+  const { bridge, commands, at } = setUp(() => ({ kind: "success", message: "Saved" }));
+  await show(at(`/autopilots/${id}`, <DesktopAutopilotsPage />), { bridge });
+  await screen.findByText("“Ada” is archived. Restore it or choose another one.");
+  await press("Edit");
+  await type("Name", "Each morning");
+  await waitFor(() => press("Save"));
+  await waitFor(() => expect(screen.queryByRole("dialog")).toBeNull());
+  const [command] = commands();
+  expect(command).toMatchObject({
+    type: "UPDATE",
+    version: 4,
+    patch: { title: "Each morning", mode: "CREATE_WORK_ITEM", triggers: automation.triggers },
+  });
+  expect(command).not.toHaveProperty("patch.executorId");
+});
+
+test("a failed run is repeated as it was or with today's settings", async () => {
+  const { bridge, commands, at } = setUp(() => ({ kind: "success", message: "Started" }));
+  await show(at(`/autopilots/${id}`, <DesktopAutopilotsPage />), { bridge });
+  for (const name of ["As it was", "With today's settings"]) {
+    await user.click(await screen.findByRole("button", { name: "Retry" }));
+    await user.click(await screen.findByRole("menuitem", { name }));
+  }
+  expect(commands()).toMatchObject([
+    { type: "RETRY", runId: id, mode: "ORIGINAL" },
+    { type: "RETRY", runId: id, mode: "CURRENT" },
+  ]);
+});
