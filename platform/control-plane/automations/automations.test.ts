@@ -1,3 +1,4 @@
+import { createHmac } from "node:crypto";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
@@ -7,6 +8,7 @@ import { composeAutomationDescription } from "@corvane/client-sdk/automations/pr
 import { defaultAutomationProfile } from "@corvane/client-sdk/automations/profileDefaults.ts";
 import { expect, onTestFinished, test } from "vitest";
 import { registerTestDesktop } from "../../../src/host/runtimeIdentity/testing/registeredDesktop.ts";
+import { testAgent } from "../agents/testing/workers.ts";
 import { startControlPlane } from "../controlPlane.ts";
 import { readEvents } from "../events/eventLog.ts";
 import { askHuman, listHumanRequests } from "../executions/humanRequests.ts";
@@ -236,6 +238,52 @@ test("a token with its scope starts an automation that allows it", async () => {
   expect(await runs(id)).toHaveLength(1);
   await expect(start(id, await token(["REPOSITORY_READ"]))).rejects.toThrow("PERSONAL_TOKEN_SCOPE_DENIED");
   await expect(start(await create(), key)).rejects.toThrow("AUTOMATION_API_DISABLED");
+});
+
+test("a webhook starts a run for the calls that it waits for", async () => {
+  const { create, client, own, scope, runs, plane } = await setUp();
+  const id = await create({ triggers: [{ kind: "WEBHOOK", enabled: true, eventFilters: ["paid"] }] });
+  const { token, signingSecret } = await client.issueAutomationWebhookCredentialV1(
+    ...own,
+    id,
+    scope.accessToken,
+  );
+  const call = async (key: string, body: string) => {
+    const timestamp = String(plane.now() / 1000);
+    const signature = createHmac("sha256", signingSecret).update(`${key}.${timestamp}.${body}`).digest("hex");
+    const headers = {
+      Authorization: `Bearer ${token}`,
+      "X-Corvane-Delivery": key,
+      "X-Corvane-Timestamp": timestamp,
+      "X-Corvane-Signature": `sha256=${signature}`,
+    };
+    const endpoint = `${plane.baseUrl()}/v1/automation-webhooks`;
+    return (await fetch(endpoint, { method: "POST", headers, body })).status;
+  };
+  expect([
+    await call("1", "order opened"),
+    await call("2", "order paid"),
+    await call("2", "order paid"),
+  ]).toEqual([202, 202, 202]);
+  expect(await runs(id)).toMatchObject([
+    { triggerKind: "WEBHOOK", inputSnapshot: { payload: "order paid" } },
+  ]);
+});
+
+test("an employee's schedules are the automations that it carries out", async () => {
+  const { create, client, own, scope } = await setUp();
+  const employee = await client.createDigitalEmployeeV1(
+    ...own,
+    { ...testAgent("Lin"), roleTitle: "Analyst", responsibilities: "Reports" } as never,
+    scope.accessToken,
+  );
+  const id = await create({ executorId: employee.id });
+  const page = { page: 1, pageSize: 10 };
+  expect(
+    await client.listDigitalEmployeeSchedulesV1(...own, employee.id, page, scope.accessToken),
+  ).toMatchObject({
+    items: [{ id, name: "Daily", enabled: true, nextRunAt: "2026-05-04T09:00:00.000Z" }],
+  });
 });
 
 test("a schedule that never comes due is refused, and a repeated creation makes one automation", async () => {

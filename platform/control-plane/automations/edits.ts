@@ -242,7 +242,7 @@ export function deleteAutomation(
     automationTable.remove(plane, caller, { id: automation.id, tag, eventType: "AutomationDeleted" });
     automation.triggers.forEach((_, index) => plane.service(triggers).remove(triggerOf(automation, index)));
     plane.service(triggers).remove(triggerOf(automation));
-    const attempts = unfinishedRuns(plane, automation, automation.id).flatMap(({ id: runId }) =>
+    const attempts = unfinishedRuns(plane, automation.id).flatMap(({ id: runId }) =>
       plane.sql.all`SELECT attempt_id FROM automation_attempts WHERE run_id = ${runId}`.map((row) =>
         String(row["attempt_id"]),
       ),

@@ -53,6 +53,10 @@ type Outcome = Partial<RunFields> & Pick<RunFields, "status">;
 
 const policyOf = ({ reliabilityPolicy }: Definition) => reliabilityPolicy ?? DEFAULT_RELIABILITY;
 
+/** Whether a conversation on its creator's desktop does the work. */
+const opensConversation = ({ description }: Pick<Definition, "description">): boolean =>
+  opensWorkspaceConversation(extractAutomationProfile(description));
+
 const isoTime = (time: number) => new Date(time).toISOString();
 
 /** Nobody answers its questions or approves its actions. */
@@ -108,7 +112,7 @@ function createWorkItem(
 ): WorkItem {
   const { title, projectId, executor } = definition;
   const { source, id } = executor;
-  const opens = opensWorkspaceConversation(extractAutomationProfile(definition.description));
+  const opens = opensConversation(definition);
   // The creator answers for work that no listed agent does.
   const assignee =
     opens || source === "AUTOMATION" || source === "ORCHESTRATION"
@@ -124,13 +128,14 @@ function createWorkItem(
       runtimeFor(definition) === SANDBOX_RUNTIME_ID ? "CLOUD_SANDBOX" : "LOCAL_RUNTIME",
     ...(projectId && { projectId }),
   });
-  appendEvent(plane, caller, {
-    aggregateType: WORK_ITEM_AGGREGATE,
-    aggregateId: item.id,
-    aggregateVersion: item.version,
-    eventType: WORK_ITEM_CREATED_EVENT,
-    payload: { workItemId: item.id },
-  });
+  if (opens)
+    appendEvent(plane, caller, {
+      aggregateType: WORK_ITEM_AGGREGATE,
+      aggregateId: item.id,
+      aggregateVersion: item.version,
+      eventType: WORK_ITEM_CREATED_EVENT,
+      payload: { workItemId: item.id },
+    });
   return item;
 }
 
@@ -144,8 +149,10 @@ function startInWorkItem(
   const records = plane.service(workItemRecords);
   const item = workItemId ? records.get(caller, workItemId) : createWorkItem(plane, caller, start, prompt);
   const done = { workItemId: item.id };
-  if (opensWorkspaceConversation(extractAutomationProfile(definition.description)))
+  if (opensConversation(definition)) {
+    requireExecutor(plane, caller, definition.executorKind, definition.executorId);
     return { ...done, status: "COMPLETED" };
+  }
   const { executor } = definition;
   const runtimeId = runtimeFor(definition);
   const adapt = unattended(definition);
@@ -198,14 +205,13 @@ function startAlone(plane: ControlPlane, caller: WorkspaceCaller, start: Start, 
 function begin(plane: ControlPlane, start: Start): Outcome {
   const { automation, definition, runId, input } = start;
   const { workspaceId, createdBy: actorId, authorizedLocale: locale } = automation;
-  const profile = extractAutomationProfile(definition.description);
   if (locale === null) throw new ApiError(403, "AUTOMATION_RUN_AUTHORIZATION_REQUIRED");
   const caller = actAs(plane, { actorId, workspaceId, locale });
   requireAllowed(plane, caller, { ...guardedAutomation("run", automation.id), runId });
-  requireExecutor(plane, caller, definition.executorKind, definition.executorId);
   const prompt = automationPrompt(stripAutomationProfile(definition.description), input);
   if (definition.mode === "CREATE_WORK_ITEM") return startInWorkItem(plane, caller, start, prompt);
-  if (!opensWorkspaceConversation(profile)) return startAlone(plane, caller, start, prompt);
+  if (!opensConversation(definition)) return startAlone(plane, caller, start, prompt);
+  requireExecutor(plane, caller, definition.executorKind, definition.executorId);
   return { status: "COMPLETED", result: AUTOMATION_WORKSPACE_CONVERSATION_REQUESTED };
 }
 
@@ -308,7 +314,7 @@ function save(plane: ControlPlane, run: StoredRun, outcome: Outcome): StoredRun 
 function startWaiting(plane: ControlPlane, { tenantId, workspaceId, automationId }: StoredRun): void {
   const scope = { tenantId, workspaceId };
   const automation = automationTable.find(plane, scope, automationId);
-  const [next] = unfinishedRuns(plane, scope, automationId);
+  const [next] = unfinishedRuns(plane, automationId);
   if (automation && next?.status === "QUEUED" && next.nextAttemptAt === null)
     attempt(plane, automation, next);
 }
@@ -377,11 +383,11 @@ export function startRun(
   const isMissed =
     input.catchUp === true &&
     input.scheduledAt !== undefined &&
-    opensWorkspaceConversation(extractAutomationProfile(definition.description)) &&
+    opensConversation(definition) &&
     !isSameDay(input.scheduledAt, plane.now(), input.timezone);
   if (isMissed) return create({ status: "SKIPPED", failure: { code: "AUTOMATION_RUN_MISSED" } });
 
-  const earlier = unfinishedRuns(plane, automation, automation.id);
+  const earlier = unfinishedRuns(plane, automation.id);
   if (earlier.length > 0 && definition.concurrencyPolicy !== "REPLACE") {
     return definition.concurrencyPolicy === "QUEUE" && earlier.length <= MAX_WAITING_RUNS
       ? create({ status: "QUEUED" })
@@ -495,9 +501,7 @@ export function failConversation(
   plane.transaction(() => {
     const run = runTable.get(plane, caller, runId.toLowerCase());
     if (run.createdBy !== caller.actorId) throw new ApiError(403, "AUTOMATION_OWNER_REQUIRED");
-    const opens = opensWorkspaceConversation(
-      extractAutomationProfile(loadDefinition(plane, run).description),
-    );
-    if (run.status === "COMPLETED" && opens) save(plane, run, { status: "FAILED", failure, result: "" });
+    if (run.status === "COMPLETED" && opensConversation(loadDefinition(plane, run)))
+      save(plane, run, { status: "FAILED", failure, result: "" });
   });
 }

@@ -4,7 +4,7 @@ import type { AutomationRun } from "@corvane/client-sdk/automations/runs.ts";
 import { isAutomationWorkspaceConversationRun } from "@corvane/client-sdk/automations/runs.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import type { ControlPlane } from "../module.ts";
-import { recordTable, type StoredRecord, type WorkspaceScope } from "../storage/records.ts";
+import { recordTable, type StoredRecord } from "../storage/records.ts";
 
 /** What a run needs to know. Each version is kept, so that a run can be repeated as it was. */
 export interface Definition extends Omit<NewAutomation, "idempotencyKey" | "triggers"> {
@@ -83,7 +83,9 @@ export const automationMigrations = {
   "create-automations": automationTable.createTable(),
   "index-automations-by-executor": automationTable.createIndex("executorId"),
   "create-automation-runs": runTable.createTable(),
-  "index-automation-runs": runTable.createIndex("automationId", "status"),
+  "index-unfinished-automation-runs": `
+    CREATE INDEX automation_runs_unfinished ON automation_runs (data ->> '$.automationId')
+      WHERE data ->> '$.completedAt' IS NULL`,
   "index-latest-automation-runs": runTable.createIndex("automationId"),
   "index-waiting-automation-runs": `
     CREATE INDEX automation_runs_waiting ON automation_runs (data ->> '$.nextAttemptAt')
@@ -157,11 +159,11 @@ export const definitionOf = ({
   executionLogicalRuntimeId,
 });
 
-export const unfinishedRuns = (
-  plane: ControlPlane,
-  scope: WorkspaceScope,
-  automationId: string,
-): StoredRun[] => runTable.list(plane, scope, { where: { automationId, status: ["QUEUED", "RUNNING"] } });
+/** Oldest first. */
+export const unfinishedRuns = ({ sql }: ControlPlane, automationId: string): StoredRun[] =>
+  sql.all`SELECT data FROM automation_runs
+    WHERE data ->> '$.automationId' = ${automationId} AND data ->> '$.completedAt' IS NULL
+    ORDER BY position`.map((row) => JSON.parse(String(row["data"])) as StoredRun);
 
 export function deleteRecordsOf({ sql }: ControlPlane, { id, workspaceId }: StoredAutomation): void {
   sql.run`DELETE FROM automation_attempts WHERE run_id IN (

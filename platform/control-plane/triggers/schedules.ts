@@ -30,8 +30,17 @@ interface StoredSchedule extends Required<Schedule> {
   readonly nextDueAt: number;
 }
 
-const timesOf = ({ expression, timeZone }: Pick<Schedule, "expression" | "timeZone">) =>
-  new Cron(expression, { timezone: timeZone });
+const MAX_PARSED = 1000;
+const parsed = new Map<string, Cron>();
+
+/** Most schedules are the same few, and parsing one costs more than finding its next time. */
+function timesOf({ expression, timeZone }: Pick<Schedule, "expression" | "timeZone">): Cron {
+  const key = `${timeZone} ${expression}`;
+  const times = parsed.get(key) ?? new Cron(expression, { timezone: timeZone });
+  if (parsed.size >= MAX_PARSED) parsed.clear();
+  parsed.set(key, times);
+  return times;
+}
 
 const nextAfter = (times: Cron, time: number) => times.nextRun(new Date(time))?.getTime();
 
@@ -69,15 +78,16 @@ export function nextDueAt({ sql }: ControlPlane, { type, id }: Trigger): string 
 }
 
 /** The due times to fire for, oldest first. */
-function timesToFire(schedule: StoredSchedule, times: Cron, now: number): Date[] {
-  const { misfirePolicy, maxCatchUp } = schedule;
+function timesToFire(schedule: StoredSchedule, times: Cron, now: number, isOnlyOne: boolean): Date[] {
+  const { misfirePolicy, maxCatchUp, nextDueAt: firstDueAt } = schedule;
   const limit = misfirePolicy === "CATCH_UP" ? Math.min(Math.max(maxCatchUp, 1), MAX_CATCH_UP) : 1;
   const earliest = misfirePolicy === "SKIP" ? now - GRACE_MS : 0;
+  if (isOnlyOne) return firstDueAt >= earliest ? [new Date(firstDueAt)] : [];
   const found: Date[] = [];
   let before = new Date(now + 1);
   while (found.length < limit) {
     const [time] = times.previousRuns(1, before) ?? [];
-    if (!time || time.getTime() < Math.max(schedule.nextDueAt, earliest)) break;
+    if (!time || time.getTime() < Math.max(firstDueAt, earliest)) break;
     found.unshift(time);
     before = time;
   }
@@ -89,7 +99,9 @@ function fire(plane: ControlPlane, schedule: StoredSchedule, now: number): void 
   const { type, id, workspaceId } = schedule;
   const trigger = { ...workspaceScopeOf(plane, workspaceId), type, id };
   const times = timesOf(schedule);
-  const next = nextAfter(times, now);
+  const following = nextAfter(times, schedule.nextDueAt);
+  const isOnlyOne = following === undefined || following > now;
+  const next = isOnlyOne ? following : nextAfter(times, now);
   const { changes } =
     next === undefined
       ? plane.sql.run`DELETE FROM schedules
@@ -99,7 +111,7 @@ function fire(plane: ControlPlane, schedule: StoredSchedule, now: number): void 
   // Another trigger of the batch has changed or removed it.
   if (changes === 0) return;
   const owner = plane.services(triggerOwners).find((each) => each.type === type);
-  for (const time of timesToFire(schedule, times, now)) {
+  for (const time of timesToFire(schedule, times, now, isOnlyOne)) {
     try {
       plane.transaction(() => owner?.fire(trigger, { kind: "SCHEDULE", dueAt: time.toISOString() }));
     } catch (failure) {

@@ -55,7 +55,9 @@ export function composeAutomationDescription(runbook: string, profile: Automatio
 
 /** Undefined for a description without one, which then is all runbook. */
 export function extractAutomationProfile(description: string): AutomationProfile | undefined {
-  const profile = parseJson(MARKER.exec(description)?.[1] ?? "");
+  const encoded = MARKER.exec(description)?.[1];
+  if (encoded === undefined) return undefined;
+  const profile = parseJson(encoded);
   return isRecord(profile) && profile["version"] === 1
     ? (profile as unknown as AutomationProfile)
     : undefined;
