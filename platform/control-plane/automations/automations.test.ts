@@ -200,13 +200,26 @@ test.each(["RUN_ONLY", "CREATE_WORK_ITEM"] as const)(
       mode === "RUN_ONLY" ? "AUTOMATION_WORKSPACE_CONVERSATION_REQUESTED" : "WORK_ITEM_CREATED",
     );
     const failure = { code: "DIRECTORY_UNAVAILABLE", subject: "/work" };
-    await client.failAutomationConversationV1(...own, run.id, failure, scope.accessToken);
+    await client.reportAutomationConversationV1(...own, run.id, { failure }, scope.accessToken);
     expect(await client.getAutomationRunV1(...own, run.id, scope.accessToken)).toMatchObject({
       status: "FAILED",
       failure,
     });
   },
 );
+
+test("a conversation that no desktop has opened by the end of its day was missed", async () => {
+  const { create, trigger, runs, pass, client, own, scope } = await setUp();
+  const id = await create(conversation);
+  const [, opened] = [await trigger(id), await trigger(id)];
+  await client.reportAutomationConversationV1(...own, opened.id, {}, scope.accessToken);
+  expect((await runs(id)).map(({ status }) => status)).toEqual(["COMPLETED", "COMPLETED"]);
+  pass(DAY_MS);
+  expect((await runs(id)).slice(-2)).toMatchObject([
+    { status: "COMPLETED" },
+    { status: "SKIPPED", failure: { code: "AUTOMATION_RUN_MISSED" } },
+  ]);
+});
 
 test("only its creator changes and starts an automation, whatever others may see", async () => {
   const { create, client, own, addMember, scope } = await setUp();

@@ -21,7 +21,7 @@ import {
   triggerOf,
   updateAutomation,
 } from "./edits.ts";
-import { failConversation, followExecution, startDueAttempts, startRun, type RunRequest } from "./runs.ts";
+import { followConversation, followExecution, startDueAttempts, startRun, type RunRequest } from "./runs.ts";
 import { automationMigrations, automationTable, executorTable, runTable } from "./store.ts";
 import { nextRunAt, presentAutomation, presentDelivery, presentRun } from "./views.ts";
 
@@ -185,8 +185,8 @@ export const automations = controlPlaneModule({
           retry: { of, asItWas: mode === "ORIGINAL" },
         });
       },
-      failAutomationConversationV1: (caller, _tenant, _workspace, id, failure) =>
-        failConversation(plane, caller, id, failure),
+      reportAutomationConversationV1: (caller, _tenant, _workspace, id, { failure }) =>
+        followConversation(plane, caller, id, failure),
 
       issueAutomationWebhookCredentialV1: (caller, _tenant, _workspace, id) => issueWebhook(caller, id),
       rotateAutomationWebhookCredentialV1: (caller, _tenant, _workspace, id) => issueWebhook(caller, id),

@@ -491,17 +491,29 @@ export function startDueAttempts(plane: ControlPlane): boolean {
   return due.length === RETRIES_PER_CHECK;
 }
 
-/** Reported by the creator's desktop, which alone knows. */
-export function failConversation(
+/** The creator's desktop alone knows what has become of it. */
+export function followConversation(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   runId: string,
-  failure: AutomationRunFailure,
+  failure: AutomationRunFailure | undefined,
 ): void {
   plane.transaction(() => {
     const run = runTable.get(plane, caller, runId.toLowerCase());
     if (run.createdBy !== caller.actorId) throw new ApiError(403, "AUTOMATION_OWNER_REQUIRED");
-    if (run.status === "COMPLETED" && opensConversation(loadDefinition(plane, run)))
-      save(plane, run, { status: "FAILED", failure, result: "" });
+    if (run.status !== "COMPLETED" || run.conversationOpenedAt) return;
+    if (!opensConversation(loadDefinition(plane, run))) return;
+    if (failure) return void save(plane, run, { status: "FAILED", failure, result: "" });
+    const conversationOpenedAt = isoTime(plane.now());
+    runTable.update(plane, run, { id: run.id, tag: null, eventType: RUN_CHANGED }, { conversationOpenedAt });
   });
+}
+
+/** As it shows by now: a conversation starts only on the run's own day. */
+export function currentOutcome({ now }: ControlPlane, run: StoredRun): Pick<StoredRun, "status" | "failure"> {
+  const { status, failure, conversationOpenedAt, inputSnapshot, createdAt } = run;
+  const isWaiting = status === "COMPLETED" && requestsConversation(run) && !conversationOpenedAt;
+  return isWaiting && !isSameDay(inputSnapshot.scheduledAt ?? createdAt, now(), inputSnapshot.timezone)
+    ? { status: "SKIPPED", failure: { code: "AUTOMATION_RUN_MISSED" } }
+    : { status, failure };
 }

@@ -10,6 +10,7 @@ import { workItemRecords } from "../workItems/services.ts";
 import { findAppearance, hasRole } from "../workspaces/membership.ts";
 import { triggerOf } from "./edits.ts";
 import { presentExecutor } from "./executors.ts";
+import { currentOutcome } from "./runs.ts";
 import { runTable, type StoredAutomation, type StoredRun } from "./store.ts";
 
 const RECENT_RUNS = 10;
@@ -55,7 +56,10 @@ export function presentAutomation(
     executor: presentExecutor(plane, caller, automation),
     runAuthorized: authorizedLocale !== null,
     nextRunAt: nextRunAt(plane, automation),
-    recentRuns: latest.map(({ id, status, createdAt }) => ({ id, status, createdAt })),
+    recentRuns: latest.map((run) => {
+      const { id, createdAt } = run;
+      return { id, status: currentOutcome(plane, run).status, createdAt };
+    }),
     createdByName: findAppearance(plane, caller.workspaceId, automation.createdBy)?.displayName,
     allowedActions: allowedActions(caller, automation),
   });
@@ -63,11 +67,14 @@ export function presentAutomation(
 
 /** Others than its creator see of a run what they see of its work item. */
 export function presentRun(plane: ControlPlane, caller: WorkspaceCaller, run: StoredRun): AutomationRun {
-  const { workItemId, failure, nextAttemptAt, ...fields } = run;
+  const { workItemId, nextAttemptAt, ...fields } = run;
+  const { status, failure } = currentOutcome(plane, run);
   const item = workItemId ? plane.service(workItemRecords).find(caller, workItemId) : undefined;
   const isOpen = run.createdBy === caller.actorId || item !== undefined;
   return {
     ...fields,
+    status,
+    failure: undefined,
     workItem: item ? { id: item.id, identifier: item.identifier, title: item.title } : null,
     ...(nextAttemptAt && { nextAttemptAt }),
     ...(failure && { failure: isOpen ? failure : { code: failure.code } }),

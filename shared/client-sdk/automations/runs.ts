@@ -59,6 +59,8 @@ export interface AutomationRun {
   /** The beginning of the agent's answer, or the marker above. */
   readonly result?: string | undefined;
   readonly failure?: AutomationRunFailure | undefined;
+  /** When the creator's desktop opened the conversation that it asked for. Past its day it won't. */
+  readonly conversationOpenedAt?: string | undefined;
   /** Only for those who may see it. */
   readonly workItem?: { readonly id: string; readonly identifier: string; readonly title: string } | null;
   /** The execution that works on it, or the last one that did. */

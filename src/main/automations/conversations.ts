@@ -191,8 +191,10 @@ export class AutomationConversations {
       const reuses = profile?.reuseConversation === true;
       const sessionId = localAutomationConversationSessionId(reuses ? automationId : workItemId);
       const existing = await findSession(runtime.workbench, sessionId);
-      if (existing?.workspaceId === workspaceId && (!reuses || holdsRun(existing, runId)))
+      if (existing?.workspaceId === workspaceId && (!reuses || holdsRun(existing, runId))) {
+        await reportOpened(scope, run);
         return { sessionId, title: existing.title || automation.title, created: false };
+      }
       if (hasLapsed()) return undefined;
       const delayKey = `${actorId}:${runId}`;
       if (background && schedule().catchUp) await this.#requireCapacity(scope, run, delayKey);
@@ -217,6 +219,7 @@ export class AutomationConversations {
         );
         if (background) this.#queue.track(actorId, opened.sessionId, readState);
         this.#queue.forget(delayKey);
+        await reportOpened(scope, run);
       }
       return { ...opened, title: opened.title || automation.title };
     } catch (failure) {
@@ -339,18 +342,21 @@ export class AutomationConversations {
     if (bindings.length === 0) return { conversations, pendingRuns, directoryAuthorizationRequired };
     const known = new Set((await runtime.workbench.listSessions(workspaceId)).map(({ id }) => id));
     const contexts: Contexts = new Map();
-    const isMissing = (run: AutomationRun) =>
+    const isRequested = (run: AutomationRun) =>
       automationIdentifier(run.id) !== undefined &&
       run.status === "COMPLETED" &&
       !run.workItem &&
-      isAutomationWorkspaceConversationRun(run) &&
-      !known.has(localAutomationConversationSessionId(run.id));
+      isAutomationWorkspaceConversationRun(run);
 
     for (const { automationId } of bindings) {
       try {
         const runs = await api.listAutomationRunsV1(automationId, 200);
-        for (const run of runs.toReversed().filter(isMissing)) {
+        for (const run of runs.toReversed().filter(isRequested)) {
           const { id: runId } = run;
+          if (known.has(localAutomationConversationSessionId(runId))) {
+            await reportOpened(scope, run);
+            continue;
+          }
           const preparation = {
             workspaceId,
             workItemId: runId,
@@ -438,6 +444,14 @@ function loadContext({ api }: AutomationScope, id: string, contexts: Contexts): 
   return context;
 }
 
+/** Otherwise its history would say tomorrow that it was missed. A report that gets lost is repeated. */
+async function reportOpened({ api }: AutomationScope, run: AutomationRun): Promise<void> {
+  if (run.conversationOpenedAt || !isAutomationWorkspaceConversationRun(run)) return;
+  await api
+    .reportAutomationConversationV1(run.id, {})
+    .catch((failure: unknown) => console.warn("AUTOMATION_CONVERSATION_NOT_REPORTED", failure));
+}
+
 /** So that its history says why, and it pauses at its limit instead of failing every time. */
 async function reportFailure(
   { api }: AutomationScope,
@@ -449,7 +463,9 @@ async function reportFailure(
   const code = failureCode(failure) ?? "AUTOMATION_START_FAILED";
   const subject = code.startsWith("DIRECTORY_") ? directory : executor.name;
   await api
-    .failAutomationConversationV1(id, { code, ...(subject && { subject: subject.slice(0, 400) }) })
+    .reportAutomationConversationV1(id, {
+      failure: { code, ...(subject && { subject: subject.slice(0, 400) }) },
+    })
     .catch((error: unknown) => console.warn("AUTOMATION_FAILURE_NOT_REPORTED", error));
 }
 

@@ -104,7 +104,11 @@ const executorSchema = z.lazy(() =>
   }),
 );
 
-const failureSchema = z.lazy(() => z.object({ code: trimmed(160), subject: z.optional(trimmed(400)) }));
+const conversationSchema = z.lazy(() =>
+  z.object({
+    failure: z.optional(z.object({ code: trimmed(160), subject: z.optional(trimmed(400)) })),
+  }),
+);
 
 export type NewAutomation = z.infer<typeof createSchema>;
 export type AutomationChange = z.infer<typeof updateSchema>;
@@ -183,12 +187,12 @@ export const automationOperations = {
     "runId",
     body(z.lazy(() => z.object({ mode: z.enum(AUTOMATION_RETRY_MODES), idempotencyKey: key() }))),
   ).returns<AutomationRun>(),
-  /** The creator's desktop could not open the conversation that the run asked for. */
-  failAutomationConversationV1: operation(
-    `POST ${RUN}:conversation-failed`,
+  /** Whether the creator's desktop has opened the conversation that the run asked for. */
+  reportAutomationConversationV1: operation(
+    `POST ${RUN}:report-conversation`,
     ...workspace,
     "runId",
-    body(failureSchema),
+    body(conversationSchema),
   ),
 
   issueAutomationWebhookCredentialV1: operation(
