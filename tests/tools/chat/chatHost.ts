@@ -64,7 +64,7 @@ async function signIn(
   }
   let identity = await service.loadWorkbenchIdentity();
   if (!identity.workspaces.length) {
-    await service.createWorkspace({ name: "Chat", slug: "chat", workItemPrefix: "CHAT" });
+    await service.createWorkspace({ name: "Terminal", slug: "terminal", workItemPrefix: "CHAT" });
     identity = await service.loadWorkbenchIdentity();
   }
   const { actorId, loginSessionId, workspaces, currentWorkspaceId, locale, displayName } = identity;
