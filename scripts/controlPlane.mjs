@@ -82,6 +82,16 @@ export async function placeOfLocalControlPlane() {
   return folder === undefined ? undefined : { folder, ...(await findPlace(folder)) };
 }
 
+/** Where the application finds the redaction engine, once `redactionRelease.ts` has built a release. */
+function redactionRelease(/** @type {string} */ folder, /** @type {string} */ address) {
+  const key = path.join(folder, "redaction-release", "public-key.pem");
+  if (process.env.CORVANE_DESENSITIZATION_CATALOG_URL || !existsSync(key)) return {};
+  return {
+    CORVANE_DESENSITIZATION_CATALOG_URL: `${address}/v1/desensitization/release/{platform}-{architecture}/catalog.json`,
+    CORVANE_DESENSITIZATION_CATALOG_PUBLIC_KEY: readFileSync(key, "utf8"),
+  };
+}
+
 export async function localControlPlane() {
   const place = await placeOfLocalControlPlane();
   if (!place) return undefined;
@@ -91,6 +101,7 @@ export async function localControlPlane() {
     environment: {
       CORVANE_DEV_API_URL: address,
       CORVANE_DEV_APP_URL: process.env.CORVANE_DEV_APP_URL || address,
+      ...redactionRelease(folder, address),
     },
     /** It runs until the other end of the pipe, which the application has, is gone. */
     async runUntilEndOf(/** @type {import("node:stream").Duplex} */ pipe) {

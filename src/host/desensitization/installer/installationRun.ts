@@ -158,8 +158,10 @@ export class InstallationRun {
     }
     const receipt = await diagnostic.phase("receipt.read", () => readInstallationReceipt(home));
     if (receipt) summary.activeIdentity = receipt.identity;
-    const { manifestUrl } = options;
-    if (manifestUrl === undefined) throw new Error("DESENSITIZATION_RELEASE_NOT_CONFIGURED");
+    const ownRelease = isRepair ? receipt?.release : undefined;
+    const { manifestUrl = "" } = options;
+    // What is installed can be repaired without knowing of anything newer.
+    if (!manifestUrl && !ownRelease) throw new Error("DESENSITIZATION_RELEASE_NOT_CONFIGURED");
 
     await context.cleanup;
     await diagnostic.phase("directory.prepare", () => ensureStorageDirectory(home));
@@ -171,10 +173,9 @@ export class InstallationRun {
     this.#throwIfCancelled();
     context.state = { stage: "checking", percent: 0 };
 
-    const isOwnRelease = isRepair && receipt !== undefined;
-    const release = isOwnRelease
-      ? receipt.release
-      : await diagnostic.phase("manifest.download", () => this.#manifests.download(manifestUrl, signal));
+    const release =
+      ownRelease ??
+      (await diagnostic.phase("manifest.download", () => this.#manifests.download(manifestUrl, signal)));
     await diagnostic.phase("manifest.validate", () =>
       validateComponentRelease(release, !isRepair, options.policy),
     );

@@ -197,3 +197,18 @@ test("installs, refreshes and repairs from the release manifest where there is n
   expect(await installer.current()).toBeUndefined();
   expect(await namesIn(home)).toEqual(["diagnostics"]);
 });
+
+test("takes over an installation from its earlier place, and repairs it without a release manifest", async () => {
+  const { options, home: legacyHome, update } = await prepare();
+  await update({});
+  const home = path.join(path.dirname(legacyHome), "short");
+  const installer = new DesensitizationInstaller({ ...options, home, legacyHome, manifestUrl: undefined });
+  await installer.activateBundled();
+  const installation = await installer.current();
+  expect(installation?.directory.startsWith(home)).toBe(true);
+  expect(await namesIn(legacyHome)).toContain("current.json");
+
+  await writeFile(installation!.python, "broken");
+  expect(await installer.install("repair")).toEqual({ outcome: "repaired" });
+  expect(await runEngine(installation!, "selftest")).toMatchObject({ verified: true });
+});
