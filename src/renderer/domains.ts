@@ -3,6 +3,7 @@ export { agentsDomain } from "./agents/domain.ts";
 export { attachmentsDomain } from "./attachments/domain.ts";
 export { automationsDomain } from "./automations/domain.ts";
 export { connectorsDomain } from "./connectors/domain.ts";
+export { desensitizationDomain } from "./desensitization/domain.ts";
 export { feedbackDomain } from "./feedback/domain.ts";
 export { guideDomain } from "./guide/domain.ts";
 export { inboxDomain } from "./inbox/domain.ts";

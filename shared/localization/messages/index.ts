@@ -27,6 +27,7 @@ export * from "./conversationArchive.ts";
 export * from "./conversationShare.ts";
 export * from "./desensitizationErrors.ts";
 export * from "./desensitizationFiles.ts";
+export * from "./desensitizationJobs.ts";
 export * from "./desensitizationResults.ts";
 export * from "./desktopInvitation.ts";
 export * from "./desktopModels.ts";

@@ -1,45 +1,43 @@
+import type {
+  DesensitizationResultPage,
+  DesensitizationResultQuery,
+} from "@corvane/client-sdk/desensitization/results.ts";
 import { TextButton } from "../components/buttons/TextButton.tsx";
 import { Spinner } from "../components/feedback/Spinner.tsx";
 import { useQuery } from "../data/useQuery.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 
-export interface DesensitizationResultQuery {
-  readonly section: string;
-  readonly fileId?: string;
-  readonly replacementId?: string;
-  readonly page?: number;
-  readonly pageSize?: number;
-}
-
-interface ResultPage {
-  readonly items: readonly unknown[];
-  readonly total: number;
-}
-
-const NO_RESULTS: ResultPage = { items: [], total: 0 };
+const NO_RESULTS: DesensitizationResultPage = {
+  total: 0,
+  page: 1,
+  pageSize: 0,
+  files: [],
+  replacements: [],
+  checks: [],
+  locations: [],
+};
 
 interface ResultSource {
   readonly controller: {
     readonly fileResults?: (
-      workspaceId: string,
       jobId: string,
       query: DesensitizationResultQuery,
-    ) => Promise<ResultPage>;
+    ) => Promise<DesensitizationResultPage>;
   };
-  readonly workspaceId: string;
   readonly job: { readonly id: string };
 }
 
 export function useDesensitizationResults(
-  { controller, workspaceId, job }: ResultSource,
+  { controller, job }: ResultSource,
   query: DesensitizationResultQuery,
   enabled = true,
 ) {
   const asks = enabled && controller.fileResults !== undefined;
   const { data, error, isFetching, refetch } = useQuery({
     key: ["desensitization", "results", job.id, query],
-    load: async () => controller.fileResults?.(workspaceId, job.id, query),
+    load: async () => controller.fileResults?.(job.id, query),
     enabled: asks,
+    keepPrevious: true,
   });
   return {
     data: asks ? data : NO_RESULTS,
