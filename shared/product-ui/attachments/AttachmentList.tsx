@@ -6,12 +6,18 @@ import {
 import X from "lucide-react/icons/x";
 import { IconButton } from "../components/buttons/IconButton.tsx";
 import { cn } from "../components/cn.ts";
+import { redactionText, type FileRedaction } from "../desensitization/fileState.ts";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import { useResources } from "../preview/resourceScope.tsx";
 import { FileChip, FolderChip } from "./FileChip.tsx";
 
 export interface AttachmentListProps {
-  readonly attachments: readonly (AttachmentRecord & { readonly size?: number })[] | undefined;
+  readonly attachments:
+    | readonly (AttachmentRecord & {
+        readonly size?: number;
+        readonly redaction?: FileRedaction | undefined;
+      })[]
+    | undefined;
   /** A folder's chip removes all of its files at once. */
   readonly onRemove?: ((ids: readonly string[]) => void) | undefined;
   readonly className?: string | undefined;
@@ -41,14 +47,15 @@ export function AttachmentList({ attachments, onRemove, className }: AttachmentL
             </FolderChip>
           );
         }
-        const { id, name, relativePath, size } = group.attachment;
+        const { id, name, relativePath, size, redaction } = group.attachment;
         const file = { path: messageAttachmentPath(group.attachment, directory), attachment: { id, name } };
         return (
           <FileChip
             key={group.key}
             file={file}
             name={relativePath ?? name}
-            detail={size === undefined ? undefined : format.bytes(size)}
+            detail={redactionText(redaction, t) ?? (size === undefined ? undefined : format.bytes(size))}
+            redacted={redaction?.state === "ready"}
           >
             {removeButton(name, [group.attachment])}
           </FileChip>

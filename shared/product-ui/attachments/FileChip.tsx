@@ -17,12 +17,15 @@ function ChipText({
   name,
   title,
   detail,
+  redacted,
 }: {
   readonly picture: ReactNode;
   readonly name: string;
   readonly title: string;
   readonly detail: string | undefined;
+  readonly redacted?: boolean | undefined;
 }) {
+  const t = useTranslate();
   return (
     <>
       <span className="grid size-8 shrink-0 place-items-center overflow-hidden rounded-md bg-canvas">
@@ -32,7 +35,16 @@ function ChipText({
         <span title={title} className="local-workbench-attachment-name truncate text-sm/4.5">
           {name}
         </span>{" "}
-        {detail && <span className="truncate text-xs/4 text-muted">{detail}</span>}
+        {detail && (
+          <span className={`truncate text-xs/4 ${redacted ? "text-success-ink" : "text-muted"}`}>
+            {redacted && (
+              <span aria-hidden="true" className="mr-1 rounded-xs bg-success-soft px-0.5 font-medium">
+                {t("desensitization.symbol")}
+              </span>
+            )}
+            {detail}
+          </span>
+        )}
       </span>
     </>
   );
@@ -42,12 +54,14 @@ interface FileChipProps {
   readonly file: FileTarget;
   readonly name?: string;
   readonly detail?: string | undefined;
+  /** The file is a redacted copy. */
+  readonly redacted?: boolean;
   /** Further controls at the end. */
   readonly children?: ReactNode;
 }
 
 /** A list item for a file: a click previews it. */
-export function FileChip({ file, name: given, detail, children }: FileChipProps) {
+export function FileChip({ file, name: given, detail, redacted, children }: FileChipProps) {
   const t = useTranslate();
   const open = useFileOpener();
   const name = given ?? resourceDisplayName(file.path, t);
@@ -58,7 +72,9 @@ export function FileChip({ file, name: given, detail, children }: FileChipProps)
   ) : (
     icon
   );
-  const text = <ChipText picture={picture} name={name} title={given ?? file.path} detail={detail} />;
+  const text = (
+    <ChipText picture={picture} name={name} title={given ?? file.path} detail={detail} redacted={redacted} />
+  );
   return (
     <li data-kind="file" className={`${CHIP} transition-colors has-[>button:first-child:hover]:border-edge`}>
       {open ? (

@@ -4,6 +4,7 @@ import type {
   RuntimeCapabilities,
   WorkbenchPermissionOption,
 } from "@corvane/client-sdk/workbench/agent.ts";
+import type { ResultFileSummary } from "@corvane/client-sdk/desensitization/results.ts";
 import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
 import type { WorkbenchMessageAttachment, WorkbenchToolCall } from "@corvane/client-sdk/workbench/history.ts";
 import type { WorkbenchModelOption } from "@corvane/client-sdk/modelProviders/options.ts";
@@ -121,7 +122,11 @@ export interface SearchResult extends WorkbenchSearchResult {
 
 type Session = Promise<LocalWorkbenchSession>;
 type Directory = Promise<WorkbenchDirectory | null>;
-type Attachments = Promise<readonly WorkbenchMessageAttachment[]>;
+/** A staged file, with how it was redacted if it was. */
+export type StagedAttachment = WorkbenchMessageAttachment & {
+  readonly redaction?: Pick<ResultFileSummary, "state" | "matchedCount">;
+};
+type Attachments = Promise<readonly StagedAttachment[]>;
 
 /** Everything that leaves the screen. A missing action hides its control; a cancelled picker yields null. */
 export interface WorkbenchActions extends HistoryActions, ResourceActions {
@@ -196,7 +201,13 @@ export interface WorkbenchActions extends HistoryActions, ResourceActions {
     files: readonly File[],
     desensitizationEnabled?: boolean,
     contextId?: string,
+    /** Called with the job that redacts them. */
+    onJob?: (jobId: string) => void,
   ) => Attachments;
+  /** Whether files of this context leave only redacted. */
+  readonly saveRedaction?: (contextId: string, enabled: boolean) => Promise<unknown>;
+  /** The same for a session, which remembers it. */
+  readonly updateRedaction?: (sessionId: string, enabled: boolean) => Session;
   readonly readResource?: (
     directory: WorkbenchDirectory,
     path: string,

@@ -2,6 +2,7 @@ import { desensitizationErrorMessage } from "@corvane/client-sdk/desensitization
 import type { DesensitizationFileJob } from "@corvane/client-sdk/desensitization/jobs.ts";
 import type { ResultFileSummary, ResultLocation } from "@corvane/client-sdk/desensitization/results.ts";
 import type { Translate } from "@corvane/localization";
+import { redactionText } from "../fileState.ts";
 
 /** What a job is doing now, and how far it is if that is known. */
 export function jobProgress(
@@ -24,14 +25,10 @@ export function jobProgress(
 
 /** How one file left, or why it did not. */
 export function outcomeText(file: ResultFileSummary, job: DesensitizationFileJob, t: Translate): string {
-  const { state, matchedCount, errorCode } = file;
-  if (state === "ready")
-    return matchedCount === undefined
-      ? t("desensitization.file.redacted")
-      : t("desensitization.file.replaced", { count: matchedCount });
-  if (state === "original") return t("desensitization.file.original");
+  const redacted = redactionText(file, t);
+  if (redacted) return redacted;
   if (job.stage === "cancelled") return t("desensitization.file.stage.cancelled");
-  const reason = errorCode ?? job.errorCode;
+  const reason = file.errorCode ?? job.errorCode;
   return (reason && desensitizationErrorMessage(reason, t)) || t("desensitization.file.stage.failed");
 }
 

@@ -29,6 +29,7 @@ import { isActive, isActiveHere } from "../state/sessions.ts";
 import { stopTask } from "../state/turnControl.ts";
 import { attachFiles } from "../state/workingDirectory.ts";
 import { PlaceMenus } from "./PlaceMenus.tsx";
+import { PendingFiles, RedactionToggle } from "./redaction.tsx";
 import { ApprovalMenu, ConnectorMenu, ContextMeter, ModelMenu, ModeMenu } from "./settingMenus.tsx";
 import { usePromptSuggestion } from "./usePromptSuggestion.ts";
 
@@ -128,7 +129,7 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
         data-guide="composer"
         className="rounded-xl border border-edge/50 bg-raised shadow-raised transition-colors has-[[role=textbox]:focus]:border-accent-ink"
       >
-        <div className="max-h-32 overflow-y-auto px-3 pt-3 empty:hidden">
+        <div className="flex max-h-32 flex-wrap gap-2 overflow-y-auto px-3 pt-3 empty:hidden">
           <ComposerAttachmentList
             {...resources}
             attachments={attachments}
@@ -136,6 +137,7 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
               screen.changeDraft(key, { attachments: attachments.filter(({ id }) => !ids.includes(id)) })
             }
           />
+          <PendingFiles draftKey={key} />
         </div>
         <MessageEditor
           key={key}
@@ -165,6 +167,7 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
           <ModeMenu disabled={running} />
           <ApprovalMenu />
           {actions.mcpConnectors && <ConnectorMenu disabled={running} />}
+          <RedactionToggle disabled={attaching} />
           <div className="grow" />
           <ContextMeter />
           <ModelMenu />

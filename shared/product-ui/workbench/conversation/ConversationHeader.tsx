@@ -7,6 +7,7 @@ import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { Badge } from "../../components/feedback/Badge.tsx";
 import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
+import { DesensitizationBadge } from "../../desensitization/DesensitizationBadge.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { ShareDialog } from "../../sharing/ShareDialog.tsx";
 import { selectedSession, useScreen, useScreenState } from "../state/screen.ts";
@@ -37,6 +38,7 @@ function Title({ session }: { readonly session: LocalWorkbenchSession }) {
   return (
     <div className="flex min-w-0 items-center gap-2 pl-2">
       <h1 className="truncate font-medium">{sessionTitle(session)}</h1>
+      {session.desensitizationEnabled && <DesensitizationBadge />}
       {project && (
         <span title={project} className="max-w-40 shrink-0 truncate text-sm text-muted @max-xl:hidden">
           {folderName(project)}

@@ -3,14 +3,14 @@ import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
 import { withFallback } from "@corvane/client-sdk/validation/schemas.ts";
 import { parseJson } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
-import type { WorkbenchMessageAttachment } from "@corvane/client-sdk/workbench/history.ts";
 import { workbenchApprovalPolicies } from "@corvane/client-sdk/workbench/sessions.ts";
 import * as z from "zod/mini";
 import { createStore, type Store } from "../../data/store.ts";
+import type { StagedAttachment } from "../types.ts";
 
 export interface Message {
   readonly text: string;
-  readonly attachments: readonly WorkbenchMessageAttachment[];
+  readonly attachments: readonly StagedAttachment[];
 }
 
 export interface Draft extends Message {
@@ -19,6 +19,8 @@ export interface Draft extends Message {
   readonly autoSteering: boolean;
   /** Where the files of a task that has not begun were staged. */
   readonly directory?: Pick<WorkbenchDirectory, "path" | "binding"> | undefined;
+  /** Of a task that has not begun, while its files are redacted. */
+  readonly redactionId?: string | undefined;
 }
 
 export const NEW_TASK_DRAFT = "new";
@@ -54,6 +56,12 @@ const storedDraftsSchema = z.lazy(() => {
     size: z.number(),
     path: z.optional(z.string()),
     relativePath: z.optional(z.string()),
+    redaction: maybe(
+      z.object({
+        state: z.enum(["pending", "original", "failed", "ready"]),
+        matchedCount: z.optional(z.number()),
+      }),
+    ),
   });
   const attachments = withFallback(z.array(attachment), []);
   const message = z.object({ id: z.string(), text: z.string(), attachments });
@@ -64,6 +72,7 @@ const storedDraftsSchema = z.lazy(() => {
       attachments,
       steering: withFallback(z.array(message), []),
       directory: maybe(z.object({ path: z.string(), binding: z.enum(["project", "conversation"]) })),
+      redactionId: maybe(z.string()),
     }),
   );
 });
@@ -76,8 +85,8 @@ export interface ScreenMemory {
   readonly saveDrafts: () => void;
 }
 
-const isEmpty = ({ text, attachments, steering }: Draft) =>
-  text === "" && attachments.length + steering.length === 0;
+const isEmpty = ({ text, attachments, steering, redactionId }: Draft) =>
+  text === "" && attachments.length + steering.length === 0 && redactionId === undefined;
 
 const SAVE_DELAY_MS = 300;
 

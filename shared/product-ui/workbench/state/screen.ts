@@ -40,6 +40,15 @@ export interface PendingRun extends PendingSubmission {
   readonly accepted?: true;
 }
 
+export interface PendingFile {
+  readonly id: string;
+  /** The draft that it was added to. */
+  readonly key: string;
+  readonly name: string;
+  readonly jobId?: string;
+  readonly errorText?: string;
+}
+
 export interface ScreenState extends ComposerSettings {
   readonly sessions?: readonly LocalWorkbenchSession[];
   readonly listError?: unknown;
@@ -62,6 +71,8 @@ export interface ScreenState extends ComposerSettings {
   readonly busy: boolean;
   /** The draft that files are being added to. */
   readonly attaching?: string;
+  /** Files that are being redacted, and those that could not be. */
+  readonly pendingFiles: readonly PendingFile[];
   readonly resolvingOption?: string;
 }
 
@@ -141,6 +152,7 @@ export class Screen {
       previewOpen: false,
       shareOpen: false,
       busy: false,
+      pendingFiles: [],
     });
   }
 

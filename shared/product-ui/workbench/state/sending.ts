@@ -8,6 +8,7 @@ import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import type { LocalWorkbenchSession, RecoverySettings, WorkbenchRunRequest } from "../types.ts";
 import { NEW_TASK_DRAFT, without, type Message } from "./memory.ts";
 import { rememberProject } from "./projects.ts";
+import { redactionOf } from "./redaction.ts";
 import { draftKeyOf, selectedSession, settingsOf, type ComposerSettings, type Screen } from "./screen.ts";
 import { isActive, isActiveHere, projectPathOf } from "./sessions.ts";
 import { newTaskDirectory } from "./workingDirectory.ts";
@@ -86,6 +87,9 @@ export async function send(
     if (sensitive && !(await confirmSensitive(screen))) return false;
     if (isCurrent()) store.set({ pendingRun });
     const directory = session?.directory ?? (await newTaskDirectory(screen));
+    const redaction = redactionOf(screen, sessionId);
+    if (!session && redaction.enabled && redaction.contextId)
+      await screen.actions.saveRedaction?.(redaction.contextId, true);
     const result = await screen.actions.run({
       ...models,
       directory,
@@ -95,12 +99,14 @@ export async function send(
       approvalPolicy: settings.approvalPolicy,
       executionLocation: settings.executionLocation,
       attachmentIds: message.attachments.map(({ id }) => id),
-      desensitizationEnabled: session?.desensitizationEnabled,
+      desensitizationEnabled: redaction.enabled,
+      desensitizationContextId: redaction.contextId,
       sensitivePromptConfirmed: sensitive,
       ...(session ? { resumeSessionId: sessionId } : { sessionId }),
       ...overrides,
     });
     screen.storeSession(result, true);
+    if (!session) screen.changeDraft(NEW_TASK_DRAFT, { redactionId: undefined });
     reveal(screen, result);
     // A conversation's own directory serves that conversation only.
     if (!props.fixedSessionId && directory.binding === "conversation" && screen.state.directory === directory)
@@ -186,6 +192,8 @@ export async function submitDraft(screen: Screen, overrides?: Overrides): Promis
   const key = draftKeyOf(state);
   const { text, attachments, steering, autoSteering } = screen.draft(key);
   if ((text.trim() === "" && attachments.length === 0) || state.attaching === key || state.busy) return;
+  if (state.pendingFiles.some((file) => file.key === key))
+    return void productToast.warning(screen.t("desensitization.file.removeFailed"));
   const session = selectedSession(state);
   const message = { text, attachments };
   screen.changeDraft(key, { text: "", attachments: [] });

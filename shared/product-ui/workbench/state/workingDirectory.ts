@@ -3,9 +3,11 @@ import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory
 import type { WorkbenchMessageAttachment } from "@corvane/client-sdk/workbench/history.ts";
 import { messageAttachmentPath } from "@corvane/client-sdk/workbench/messageAttachments.ts";
 import type { WorkbenchExecutionLocation } from "@corvane/client-sdk/workbench/sessions.ts";
+import { pickFiles } from "../../attachments/pickFiles.ts";
 import { withRelativePath } from "../../composer/FileDropZone.tsx";
 import { NEW_TASK_DRAFT } from "./memory.ts";
 import { authorizeProject, rememberProject } from "./projects.ts";
+import { redactionOf, saveRedaction, stageRedacted } from "./redaction.ts";
 import { draftKeyOf, selectedSession, type Screen } from "./screen.ts";
 
 interface Place {
@@ -47,11 +49,11 @@ async function moveAttachments(
   const { readResource, stageAttachments } = screen.actions;
   if (!readResource || !stageAttachments) throw new Error("WORKBENCH_ATTACHMENT_RESELECT_REQUIRED");
   const attachments: WorkbenchMessageAttachment[] = [];
+  const { enabled, contextId } = redactionOf(screen, NEW_TASK_DRAFT);
   for (const attachment of screen.draft(NEW_TASK_DRAFT).attachments) {
     const file = await readResource(from, messageAttachmentPath(attachment, from));
-    attachments.push(
-      ...(await stageAttachments(to, [withRelativePath(file, attachment.relativePath ?? "")])),
-    );
+    const moved = withRelativePath(file, attachment.relativePath ?? "");
+    attachments.push(...(await stageAttachments(to, [moved], enabled, contextId)));
   }
   screen.changeDraft(NEW_TASK_DRAFT, { attachments, directory: { path: to.path, binding: to.binding } });
 }
@@ -82,6 +84,31 @@ export async function pickFolder(screen: Screen): Promise<void> {
   if (directory) await choosePlace(screen, { executionLocation: "local", directory });
 }
 
+/**
+ * Switches redaction for the shown conversation or draft. Its files are staged again, so that what the
+ * composer shows is what will be sent.
+ */
+export async function switchRedaction(screen: Screen, enabled: boolean): Promise<void> {
+  const { state, actions } = screen;
+  const key = draftKeyOf(state);
+  const session = selectedSession(state);
+  await saveRedaction(screen, session, enabled);
+  const { attachments } = screen.draft(key);
+  const directory = session?.directory ?? state.directory;
+  if (attachments.length === 0 || !directory || !actions.readResource) return;
+  const from = session ? directory : await authorizeProject(screen, directory);
+  const files: File[] = [];
+  for (const attachment of attachments) {
+    const file = await actions.readResource(from, messageAttachmentPath(attachment, from));
+    files.push(withRelativePath(file, attachment.relativePath ?? ""));
+  }
+  if (draftKeyOf(screen.state) !== key) return;
+  screen.changeDraft(key, {
+    attachments: screen.draft(key).attachments.filter((each) => !attachments.includes(each)),
+  });
+  await attachFiles(screen, files);
+}
+
 const attachQueues = new WeakMap<Screen, Promise<void>>();
 
 /** Adds files to the current draft; without `files` the user picks them. Additions run one after another. */
@@ -91,18 +118,23 @@ export function attachFiles(
 ): Promise<void> {
   const key = draftKeyOf(screen.state);
   const session = selectedSession(screen.state);
-  const redact = session?.desensitizationEnabled;
-  const reading = Promise.resolve(files).catch((error: unknown) => (screen.report(error), []));
+  // The page's own file chooser names the files, so that each can show its progress.
+  const given =
+    files ?? (redactionOf(screen, key).enabled ? pickFiles().then((picked) => picked ?? []) : undefined);
+  const reading = Promise.resolve(given).catch((error: unknown) => (screen.report(error), []));
   async function attach() {
     const { pickAttachments, validateAttachments, stageAttachments } = screen.actions;
     screen.store.set({ attaching: key });
     const chosen = await reading;
     if (chosen?.length === 0) return;
     const directory = (screen.session(key) ?? session)?.directory ?? (await newTaskDirectory(screen));
-    if (chosen) await validateAttachments?.(directory, chosen, redact);
-    const staged = await (chosen
-      ? stageAttachments?.(directory, chosen, redact)
-      : pickAttachments?.(directory, redact));
+    const { enabled, contextId } = redactionOf(screen, key);
+    if (!enabled && chosen) await validateAttachments?.(directory, chosen, enabled);
+    const staged = await (!chosen
+      ? pickAttachments?.(directory, enabled, contextId)
+      : enabled
+        ? stageRedacted(screen, key, directory, chosen)
+        : stageAttachments?.(directory, chosen, enabled, contextId));
     screen.changeDraft(key, {
       attachments: [...screen.draft(key).attachments, ...(staged ?? [])],
       directory: key === NEW_TASK_DRAFT ? { path: directory.path, binding: directory.binding } : undefined,

@@ -17,6 +17,7 @@ import { Spinner } from "../../components/feedback/Spinner.tsx";
 import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
+import { DesensitizationBadge } from "../../desensitization/DesensitizationBadge.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useScreen, useScreenState } from "../state/screen.ts";
 import { sessionTitle } from "../state/sessions.ts";
@@ -71,6 +72,7 @@ const TaskRow = memo(function TaskRow({ session, previousId, nextId, indented }:
         {...listeners}
       >
         <span className={cn("grow truncate", selected && "font-medium")}>{title}</span>
+        {session.desensitizationEnabled && <DesensitizationBadge />}
         {session.executionLocation === "cloud" && (
           <Cloud
             role="img"

@@ -1,5 +1,6 @@
 import { desensitizationFileBatchLifecycle } from "@corvane/client-sdk/desensitization/fileBatch.ts";
 import { validateDesensitizationFiles } from "@corvane/client-sdk/desensitization/files.ts";
+import { askGovernance } from "@corvane/client-sdk/desensitization/governanceCalls.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
 import type { WorkbenchActions } from "@corvane/product-ui/workbench/types.ts";
@@ -18,7 +19,7 @@ import {
   relativePathOf,
   stageDesktopWorkbenchAttachments,
 } from "../attachments/staging.ts";
-import { directoryRequest } from "../mapping.ts";
+import { directoryRequest, mapWorkbenchSession } from "../mapping.ts";
 import type { ActionContext } from "./context.ts";
 import { desktopWorkbenchContinuationDirectory } from "./run.ts";
 
@@ -60,6 +61,25 @@ export function createFileActions({
     return staged;
   }
 
+  const { desensitization: redaction } = bridge.productSettings;
+  const saveRedaction = (contextId: string, enabled: boolean) =>
+    askGovernance((request) => redaction.governance(workspaceId, request), "saveContext", {
+      context: { contextId, enabled },
+    });
+
+  /** A job numbers its files from 1, in their order. */
+  async function withOutcomes(jobId: string, staged: readonly StagedWorkbenchAttachment[]) {
+    const query = { section: "files", page: 1, pageSize: 100 } as const;
+    const page = await redaction.fileResults(workspaceId, jobId, query).catch(() => undefined);
+    const outcomes = new Map(page?.files.map((file) => [file.id, file]));
+    return staged.map((attachment, index) => {
+      const outcome = outcomes.get(String(index + 1));
+      if (!outcome) return attachment;
+      const { state, matchedCount } = outcome;
+      return { ...attachment, redaction: present({ state, matchedCount }) };
+    });
+  }
+
   return {
     pickAttachments: (directory, enabled, contextId) =>
       stageIn(directory, enabled, contextId, workbench.pickAttachments),
@@ -67,8 +87,9 @@ export function createFileActions({
     async validateAttachments(_directory, files, enabled) {
       if (enabled) validateDesensitizationFiles(files);
     },
-    stageAttachments: (directory, files, enabled, contextId) =>
-      stageIn(directory, enabled, contextId, (request) =>
+    async stageAttachments(directory, files, enabled, contextId, onJob) {
+      let jobId: string | undefined;
+      const staged = await stageIn(directory, enabled, contextId, (request) =>
         stageDesktopWorkbenchAttachments(
           files,
           workbench.sourcePath,
@@ -76,7 +97,14 @@ export function createFileActions({
           files.length === 1 && canStageDesktopWorkbenchImagesDirectly(files, enabled)
             ? undefined
             : desensitizationFileBatchLifecycle(
-                bridge.productSettings.desensitization,
+                {
+                  async beginFileBatch(...batch) {
+                    jobId = await redaction.beginFileBatch(...batch);
+                    if (jobId) onJob?.(jobId);
+                    return jobId;
+                  },
+                  finishFileBatch: redaction.finishFileBatch,
+                },
                 workspaceId,
                 "prepare",
                 enabled,
@@ -84,7 +112,14 @@ export function createFileActions({
               ),
           (file, batchId) => workbench.stageNativeAttachment(request, file, batchId, relativePathOf(file)),
         ),
-      ),
+      );
+      return jobId ? withOutcomes(jobId, staged) : staged;
+    },
+    saveRedaction,
+    async updateRedaction(sessionId, enabled) {
+      await saveRedaction(`session:${sessionId}`, enabled);
+      return mapWorkbenchSession(await workbench.updateDesensitizationEnabled(sessionId, enabled));
+    },
 
     previewResource: previews.create(workspaceId, workbench, platform, t),
     openResource: previews.createOpen(workspaceId, workbench, platform),

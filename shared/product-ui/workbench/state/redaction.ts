@@ -1,0 +1,105 @@
+/** Whether the files of a conversation leave only redacted, and the files that are being redacted. */
+import { isDesensitizationEnvironmentError } from "@corvane/client-sdk/desensitization/errors.ts";
+import { CONTEXT_ID_PATTERN } from "@corvane/client-sdk/desensitization/governanceSchemas.ts";
+import { readFileJobReference } from "@corvane/client-sdk/desensitization/jobs.ts";
+import { failureCode, failureText } from "@corvane/client-sdk/errors/failures.ts";
+import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
+import type { LocalWorkbenchSession, StagedAttachment } from "../types.ts";
+import { NEW_TASK_DRAFT } from "./memory.ts";
+import type { PendingFile, Screen } from "./screen.ts";
+
+export interface Redaction {
+  readonly enabled: boolean | undefined;
+  /** Under which the platform keeps the policy for these files. */
+  readonly contextId: string | undefined;
+}
+
+/** For a draft's key: a session's id, listed or not, or that of a new task. */
+export function redactionOf(screen: Screen, key: string): Redaction {
+  const session = screen.session(key);
+  const { redactionId } = screen.draft(NEW_TASK_DRAFT);
+  const contextId = key === NEW_TASK_DRAFT ? `draft:${redactionId}` : `session:${key}`;
+  const isKnown = key !== NEW_TASK_DRAFT || redactionId !== undefined;
+  return {
+    enabled: session ? session.desensitizationEnabled : redactionId !== undefined || undefined,
+    contextId: isKnown && CONTEXT_ID_PATTERN.test(contextId) ? contextId : undefined,
+  };
+}
+
+export async function saveRedaction(
+  screen: Screen,
+  session: LocalWorkbenchSession | undefined,
+  enabled: boolean,
+): Promise<void> {
+  const { actions } = screen;
+  if (session) {
+    const saved = await actions.updateRedaction?.(session.id, enabled);
+    if (saved) screen.storeSession(saved);
+    return;
+  }
+  const redactionId = enabled ? crypto.randomUUID() : undefined;
+  if (redactionId) await actions.saveRedaction?.(`draft:${redactionId}`, true);
+  screen.changeDraft(NEW_TASK_DRAFT, { redactionId });
+}
+
+export function dropPendingFiles({ store }: Screen, dropped: readonly { readonly id: string }[]): void {
+  const ids = new Set(dropped.map(({ id }) => id));
+  store.set({ pendingFiles: store.get().pendingFiles.filter(({ id }) => !ids.has(id)) });
+}
+
+function changePendingFiles(
+  { store }: Screen,
+  changed: readonly { readonly id: string }[],
+  change: Partial<PendingFile>,
+): void {
+  const ids = new Set(changed.map(({ id }) => id));
+  const { pendingFiles } = store.get();
+  store.set({ pendingFiles: pendingFiles.map((file) => (ids.has(file.id) ? { ...file, ...change } : file)) });
+}
+
+/** Files that can't be redacted stay behind with the reason, and the others go on without them. */
+export async function stageRedacted(
+  screen: Screen,
+  key: string,
+  directory: WorkbenchDirectory,
+  files: readonly File[],
+): Promise<readonly StagedAttachment[]> {
+  const { actions, store } = screen;
+  const { contextId } = redactionOf(screen, key);
+  let remaining = files.map((file) => ({ id: crypto.randomUUID(), file }));
+  const added = remaining.map(({ id, file }) => ({ id, key, name: file.name }));
+  store.set({ pendingFiles: [...store.get().pendingFiles, ...added] });
+  const refuse = (refused: typeof remaining, error: unknown) => {
+    changePendingFiles(screen, refused, { errorText: actions.errorMessage(error) });
+    remaining = remaining.filter((each) => !refused.includes(each));
+  };
+
+  for (const each of remaining) {
+    await actions
+      .validateAttachments?.(directory, [each.file], true)
+      .catch((error: unknown) => refuse([each], error));
+  }
+  while (remaining.length > 0) {
+    try {
+      const chosen = remaining;
+      const staged = await actions.stageAttachments?.(
+        directory,
+        chosen.map(({ file }) => file),
+        true,
+        contextId,
+        (jobId) => changePendingFiles(screen, chosen, { jobId }),
+      );
+      dropPendingFiles(screen, chosen);
+      return staged ?? [];
+    } catch (error) {
+      if (failureCode(error) === "DESENSITIZATION_PROCESS_CANCELLED") {
+        dropPendingFiles(screen, remaining);
+        return [];
+      }
+      const index = readFileJobReference(failureText(error))?.failures[0]?.fileIndex;
+      const failed = index === undefined ? undefined : remaining[index - 1];
+      refuse(failed && !isDesensitizationEnvironmentError(error) ? [failed] : remaining, error);
+    }
+  }
+  return [];
+}
