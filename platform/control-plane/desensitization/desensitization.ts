@@ -15,6 +15,7 @@ import {
   effectivePreference,
   enabledContexts,
   findContext,
+  isWorkspaceRedacting,
   preference,
   requireManager,
   resolveContext,
@@ -33,6 +34,7 @@ import {
 } from "./ruleJobs.ts";
 import { RELEASE_PATH, sendRelease } from "./release.ts";
 import { changeRules, currentRules, latestVersion, pageRules, readRule, ruleKey, sameRule } from "./rules.ts";
+import { workspaceRedaction } from "./services.ts";
 import { createServerEngine, serverEngine } from "./serverEngine.ts";
 import { desensitizationMigrations, memberLayer, workspaceLayer, type Layer } from "./store.ts";
 import { renewLease, ruleVersions, synchronizeRules } from "./synchronization.ts";
@@ -186,7 +188,11 @@ export const desensitization = controlPlaneModule({
   name: "desensitization",
   operations: desensitizationOperations,
   migrations: desensitizationMigrations,
-  provides: [provide(ruleJobs, () => new Map()), provide(serverEngine, createServerEngine)],
+  provides: [
+    provide(workspaceRedaction, (plane) => (caller) => isWorkspaceRedacting(plane, caller)),
+    provide(ruleJobs, () => new Map()),
+    provide(serverEngine, createServerEngine),
+  ],
   rawRoutes: (plane) => ({ [`GET ${RELEASE_PATH}`]: sendRelease(plane) }),
   handlers: (plane) => ({
     getDesensitizationPreferenceV1: (caller) => preference(plane, caller),

@@ -12,7 +12,8 @@ import {
   type DesensitizationStrategy,
 } from "@corvane/client-sdk/desensitization/policy.ts";
 import { recordAudit, requireAllowed } from "../governance/services.ts";
-import { ApiError, type ControlPlane } from "../module.ts";
+import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { workItemRecords } from "../workItems/services.ts";
 import { hasRole } from "../workspaces/membership.ts";
 import { countRules, latestVersion, publishVersion } from "./rules.ts";
 import {
@@ -171,13 +172,27 @@ export function effectivePreference(
   };
 }
 
-export function findContext(plane: ControlPlane, member: Member, contextId: string): DesensitizationContext {
+export const isWorkspaceRedacting = (plane: ControlPlane, member: Member): boolean =>
+  read(plane, workspaceLayer(member)).settings.enabled ?? false;
+
+const taskIdOf = (contextId: string) => /^task:(.+)/.exec(contextId)?.[1];
+
+/** A work item's switch is the item's own, and so the same for everybody who sends files there. */
+export function findContext(
+  plane: ControlPlane,
+  member: WorkspaceCaller,
+  contextId: string,
+): DesensitizationContext {
   const { workspaceId, actorId } = member;
+  const taskId = taskIdOf(contextId);
+  const task = taskId === undefined ? undefined : plane.service(workItemRecords).find(member, taskId);
   const row = plane.sql.get`SELECT personal_rules FROM desensitization_contexts
     WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId} AND id = ${contextId}`;
   return {
     contextId,
-    enabled: row !== undefined && (read(plane, workspaceLayer(member)).settings.enabled ?? false),
+    enabled:
+      (taskId === undefined ? row !== undefined : task?.desensitizationEnabled === true) &&
+      isWorkspaceRedacting(plane, member),
     personalRules: row?.["personal_rules"] !== 0,
   };
 }
@@ -193,13 +208,20 @@ export function enabledContexts(plane: ControlPlane, member: Member, contextIds:
 
 export function saveContext(
   plane: ControlPlane,
-  member: Member,
+  member: WorkspaceCaller,
   { contextId, enabled, personalRules = true }: GovernanceFields<"saveContext">["context"],
 ): DesensitizationContext {
   const { workspaceId, actorId } = member;
   return plane.transaction(() => {
-    if (enabled && !read(plane, workspaceLayer(member)).settings.enabled) {
+    if (enabled && !isWorkspaceRedacting(plane, member)) {
       throw new ApiError(409, "DESENSITIZATION_TENANT_DISABLED");
+    }
+    const taskId = taskIdOf(contextId);
+    if (taskId !== undefined) {
+      const items = plane.service(workItemRecords);
+      const item = items.getForWrite(member, taskId);
+      if (Boolean(item.desensitizationEnabled) !== enabled)
+        items.update(member, item, { desensitizationEnabled: enabled });
     }
     if (enabled) {
       plane.sql.run`INSERT INTO desensitization_contexts (workspace_id, actor_id, id, personal_rules)
@@ -216,7 +238,7 @@ export function saveContext(
 
 export function resolveContext(
   plane: ControlPlane,
-  member: Member,
+  member: WorkspaceCaller,
   contextId: string,
 ): DesensitizationResolvedContext {
   const { enabled, personalRules } = findContext(plane, member, contextId);

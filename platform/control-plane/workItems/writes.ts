@@ -6,6 +6,7 @@ import { agentDirectory } from "../agents/services.ts";
 import { executionQueue } from "../executions/services.ts";
 import { deleteFilesOf } from "../files/fileStore.ts";
 import { newId } from "../ids.ts";
+import { workspaceRedaction } from "../desensitization/services.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { orchestrationNotFound } from "../orchestrations/services.ts";
 import { requireNotArchived, requireProject } from "../projects/services.ts";
@@ -77,8 +78,9 @@ function applyChange(
   const next = Object.fromEntries(fields) as unknown as WorkItem;
   const { projectId, parentId, startDate, dueDate, conversationExecutorId } = next;
   if (startDate && dueDate && startDate > dueDate) throw new ApiError(422, "WORK_ITEM_DATE_RANGE_INVALID");
-  // Nothing here redacts, so no item may promise it.
-  if (next.desensitizationEnabled) throw new ApiError(422, "DESENSITIZATION_UNAVAILABLE");
+  const startsRedacting = next.desensitizationEnabled && !item.desensitizationEnabled;
+  if (startsRedacting && !plane.service(workspaceRedaction)(caller))
+    throw new ApiError(409, "DESENSITIZATION_TENANT_DISABLED");
   if (projectId && projectId !== item.projectId) requireNotArchived(requireProject(plane, caller, projectId));
   if (parentId && parentId !== item.parentId) requireParent(plane, caller, item.id, parentId);
   const workersOf = (of: WorkItem) =>

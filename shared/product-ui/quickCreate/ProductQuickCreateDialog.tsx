@@ -30,6 +30,7 @@ import {
 } from "../components/overlays/Dialog.tsx";
 import { FileDropZone } from "../composer/FileDropZone.tsx";
 import { MessageEditor, type MessageEditorHandle } from "../composer/MessageEditor.tsx";
+import { DesensitizationToggle } from "../desensitization/DesensitizationToggle.tsx";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import type { QuickCreatePreset } from "../quickActions/quickCreateRequests.ts";
 import { EntryAttachments, entryFileKey } from "../workAttachments/EntryAttachments.tsx";
@@ -62,6 +63,7 @@ interface ProductQuickCreateDialogProps {
   readonly localExecution: LocalExecution;
   readonly cloudAvailable: boolean;
   readonly cloudPreparation: CloudPreparationPort;
+  readonly saveRedaction: (contextId: string, enabled: boolean) => Promise<unknown>;
   readonly sendBehavior: ComponentProps<typeof MessageEditor>["sendBehavior"];
   /** The item has all that it was given. */
   readonly onCompleted: (item: CreatedItem, plan: QuickCreatePlan) => void;
@@ -342,6 +344,15 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
                 label={t("work.attachments.add")}
                 disabled={isLocked}
                 onClick={() => void pickFiles().then(addFiles)}
+              />
+              <DesensitizationToggle
+                enabled={draft.redactionId !== undefined}
+                disabled={isLocked}
+                onChange={async (enabled) => {
+                  const redactionId = enabled ? crypto.randomUUID() : undefined;
+                  if (redactionId) await props.saveRedaction(`draft:${redactionId}`, true);
+                  change({ redactionId });
+                }}
               />
               <span role="status" className="min-w-0 grow truncate text-sm text-muted">
                 {isPending && progress?.remainingFiles[0]

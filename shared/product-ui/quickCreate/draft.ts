@@ -26,6 +26,8 @@ export interface QuickCreateDraft {
   readonly dueDate: string;
   readonly acceptanceCriteria: string;
   readonly files: readonly File[];
+  /** While the files are to be redacted. */
+  readonly redactionId?: string | undefined;
   readonly collaborators: readonly ActorOption[];
   readonly startsCollaborators: boolean;
   readonly isConversation: boolean;
@@ -62,6 +64,7 @@ export const quickCreateDraftSchema = z.lazy(() =>
       z.array(z.unknown()),
       z.transform((files) => files.filter((file) => file instanceof File)),
     ),
+    redactionId: z.optional(z.string()),
     collaborators: actors(),
     startsCollaborators: z.boolean(),
     isConversation: z.boolean(),
@@ -92,6 +95,8 @@ export const newDraft = (mode: QuickCreateMode): QuickCreateDraft => ({
 export interface QuickCreatePlan {
   readonly input: QuickCreateInput;
   readonly files: readonly File[];
+  /** Under which the files are redacted before the item exists. */
+  readonly redactionContextId: string | undefined;
   /** Whom a finalisation starts once the files are there. */
   readonly deferred: QuickCreateAssignee | undefined;
   readonly startsAgent: boolean;
@@ -136,6 +141,7 @@ export function planCreation(
     dueDate,
     acceptanceCriteria: draft.acceptanceCriteria.split(/\r?\n/).filter((line) => line.trim() !== ""),
     idempotencyKey: draft.creationKey,
+    ...(draft.redactionId !== undefined && { desensitizationEnabled: true }),
     ...(worker && deferred && { deferAssignee: true }),
     ...(isConversation && {
       conversationExecution: true,
@@ -150,5 +156,14 @@ export function planCreation(
       },
     }),
   };
-  return { input, files, deferred, startsAgent: starter !== undefined, waitsForRepository };
+  const { redactionId } = draft;
+  const redactionContextId = redactionId === undefined ? undefined : `draft:${redactionId}`;
+  return {
+    input,
+    files,
+    redactionContextId,
+    deferred,
+    startsAgent: starter !== undefined,
+    waitsForRepository,
+  };
 }

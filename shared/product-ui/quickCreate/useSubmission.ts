@@ -10,8 +10,10 @@ import type {
 import { executionOriginErrorKey } from "@corvane/client-sdk/workItems/errorKeys.ts";
 import type { Translate } from "@corvane/localization";
 import { useState } from "react";
+import { errorMessage } from "../data/errorMessage.ts";
 import { useMutation } from "../data/useMutation.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
+import { ATTACHMENT_ERRORS } from "../workAttachments/errors.ts";
 import type { WorkAttachmentPort } from "../workAttachments/types.ts";
 import type { QuickCreatePlan } from "./draft.ts";
 
@@ -19,7 +21,11 @@ export type CreatedItem = Extract<QuickCreateResult, { kind: "created" }>;
 
 export interface QuickCreatePort {
   readonly create: (input: QuickCreateInput) => Promise<QuickCreateResult>;
-  readonly attachments: Pick<WorkAttachmentPort, "upload" | "batch">;
+  readonly attachments: Pick<WorkAttachmentPort, "upload"> & {
+    readonly batch: (workItemId: string, redacted: boolean) => WorkAttachmentPort["batch"];
+    /** Redacts them now; their uploads then send the copies. */
+    readonly redact: (contextId: string, files: readonly File[]) => Promise<void>;
+  };
   readonly finalizeAssignment: (
     item: CreatedItem,
     assignee: QuickCreateAssignee,
@@ -74,6 +80,14 @@ export function useSubmission(port: QuickCreatePort, { onDone, onKeyUsed }: Subm
   const [problem, setProblem] = useState<SubmissionProblem>();
 
   async function begin(plan: QuickCreatePlan): Promise<Progress | void> {
+    const { redactionContextId, files } = plan;
+    try {
+      // Before the item exists, so that none is left without the files that it is about.
+      if (redactionContextId && files.length > 0) await port.attachments.redact(redactionContextId, files);
+    } catch (failure) {
+      const reason = desensitizationErrorMessage(failure, t);
+      return setProblem({ message: reason ?? errorMessage(failure, ATTACHMENT_ERRORS, t) });
+    }
     try {
       const item = await port.create(plan.input);
       if (item.kind === "duplicate")
@@ -100,7 +114,7 @@ export function useSubmission(port: QuickCreatePort, { onDone, onKeyUsed }: Subm
         await port.attachments.upload(item.id, file, batchId);
         setProgress((now) => now && { ...now, remainingFiles: now.remainingFiles.slice(1) });
       },
-      port.attachments.batch,
+      port.attachments.batch(item.id, plan.redactionContextId !== undefined),
       started.batchId,
     );
     if (!outcome.completed) {

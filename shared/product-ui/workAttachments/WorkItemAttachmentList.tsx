@@ -1,3 +1,4 @@
+import { hasEnded } from "@corvane/client-sdk/desensitization/jobs.ts";
 import { uploadFilesWithRecovery } from "@corvane/client-sdk/files/uploadRecovery.ts";
 import type { WorkItemFile } from "@corvane/client-sdk/workItems/records.ts";
 import FileUp from "lucide-react/icons/file-up";
@@ -20,6 +21,8 @@ import { useConfirm } from "../components/overlays/useConfirm.tsx";
 import { FileDropZone } from "../composer/FileDropZone.tsx";
 import { errorMessage } from "../data/errorMessage.ts";
 import { useMutation } from "../data/useMutation.ts";
+import { jobProgress } from "../desensitization/panel/texts.ts";
+import { useFileJobs } from "../desensitization/port.ts";
 import { useWriteForm } from "../data/useWriteForm.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { ATTACHMENT_GRID } from "./AttachmentPreviewCard.tsx";
@@ -77,6 +80,7 @@ export function WorkItemAttachmentList({
   const confirm = useConfirm();
   const [renaming, setRenaming] = useState<WorkItemFile>();
   const [uploading, setUploading] = useState<readonly File[]>([]);
+  const [redacting] = useFileJobs().filter((job) => job.purpose === "upload" && !hasEnded(job));
   const [failed, setFailed] = useState<{
     readonly files: readonly File[];
     readonly error: unknown;
@@ -193,7 +197,10 @@ export function WorkItemAttachmentList({
                 className="flex h-11 min-w-0 items-center gap-3 rounded-lg border border-dashed border-line px-3.5 text-sm text-muted"
               >
                 <Spinner />
-                <span className="truncate">{name}</span>
+                <span className="grow truncate">{name}</span>
+                {index === 0 && redacting && (
+                  <span className="shrink-0 text-xs">{jobProgress(redacting, t).text}</span>
+                )}
               </li>
             ))}
           </ul>

@@ -22,7 +22,7 @@ const commentOf = ({ commentIds }: AttachmentFile) => commentIds?.[0];
 const theme = () => (document.documentElement.dataset["theme"] === "dark" ? "dark" : "light");
 
 /** With a work item, its uploads run in that task's redaction batch. */
-export function useWorkAttachmentPort(batchWorkItemId?: string): WorkAttachmentPort {
+export function useWorkAttachmentPort(batchWorkItemId?: string, isRedacted?: boolean): WorkAttachmentPort {
   const [t, locale] = [useTranslate(), useLocale()];
   const { workItems, productSettings } = useBridge();
   const { id: workspaceId } = useWorkspace();
@@ -35,7 +35,7 @@ export function useWorkAttachmentPort(batchWorkItemId?: string): WorkAttachmentP
         productSettings.desensitization,
         workspaceId,
         "upload",
-        undefined,
+        isRedacted || undefined,
         contextId,
       );
     },

@@ -23,9 +23,9 @@ import { ProductQuickCreateDialog } from "@corvane/product-ui/quickCreate/Produc
 import type { CreatedItem, QuickCreatePort } from "@corvane/product-ui/quickCreate/useSubmission.ts";
 import { useEffect, useMemo, useRef, useState } from "react";
 import { DesktopEntryAttachmentPreviewProvider } from "../attachments/DesktopEntryAttachmentPreviewProvider.tsx";
-import { useWorkAttachmentPort } from "../attachments/workAttachmentPort.ts";
 import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
 import { useDesktopSendBehavior } from "../productSettings/sendBehavior.ts";
+import { useSaveRedaction } from "../desensitization/useSaveRedaction.ts";
 import { useNavigation } from "../shell/context.ts";
 import { notifyDesktopWorkItemsChanged } from "../workItems/changedEvent.ts";
 import { cloudPreparationPort } from "../workItems/cloudPreparationPort.ts";
@@ -35,6 +35,7 @@ import {
   type RememberedSelection,
 } from "./rememberedSelection.ts";
 import { useActorSource } from "./useActorSource.ts";
+import { useDraftAttachments } from "./useDraftAttachments.ts";
 import { useLocalExecution } from "./useLocalExecution.ts";
 
 interface DesktopQuickCreateDialogProps {
@@ -101,7 +102,7 @@ export default function DesktopQuickCreateDialog({ preset, onClose }: DesktopQui
 
   const port: QuickCreatePort = {
     create: (input) => quickCreate.create(workspaceId, input),
-    attachments: useWorkAttachmentPort(),
+    attachments: useDraftAttachments(),
     finalizeAssignment: (
       { id, version },
       assignee,
@@ -161,6 +162,7 @@ export default function DesktopQuickCreateDialog({ preset, onClose }: DesktopQui
         localExecution={useLocalExecution()}
         cloudAvailable={cloud.data === true}
         cloudPreparation={cloudPreparation}
+        saveRedaction={useSaveRedaction()}
         sendBehavior={useDesktopSendBehavior(productSettings, workspaceId)}
         onCompleted={(item, plan) => void announce(item, plan)}
         onOpenWorkItem={(id) => {

@@ -107,14 +107,15 @@ export function attachmentUploads({ core, items, session, baseUrl, fetchImpl, pr
     requireSize(input);
     if (humanRequestId !== undefined)
       await items.loadExecutionHumanRequest(workspaceId, workItemId, humanRequestId);
-    await items.get(workspaceId, workItemId);
+    const { desensitizationEnabled } = await items.get(workspaceId, workItemId);
     const source = await describeUpload(input);
     const prepared = await preparedAttachments.find(call, input, input.preparedAttachmentId);
     // Redaction recognises the very object that it returned before.
     const redacted = await prepareDesensitizationFile(
       workspaceId,
       prepared ?? input,
-      undefined,
+      // Once the workspace has switched redaction off, nothing leaves as if the item did not want it.
+      desensitizationEnabled || undefined,
       `task:${workItemId}`,
     );
     requireSize(redacted);

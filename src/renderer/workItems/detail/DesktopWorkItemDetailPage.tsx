@@ -214,6 +214,8 @@ function Detail(props: DesktopWorkItemDetailPageProps & { readonly workItemId: s
             files={resources.files}
             editable={editable}
             onChanged={reloadResources}
+            isRedacted={item.desensitizationEnabled}
+            onRedactionChanged={reload}
           />
         }
       />

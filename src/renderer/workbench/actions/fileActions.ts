@@ -1,6 +1,5 @@
 import { desensitizationFileBatchLifecycle } from "@corvane/client-sdk/desensitization/fileBatch.ts";
 import { validateDesensitizationFiles } from "@corvane/client-sdk/desensitization/files.ts";
-import { askGovernance } from "@corvane/client-sdk/desensitization/governanceCalls.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
 import type { WorkbenchActions } from "@corvane/product-ui/workbench/types.ts";
@@ -19,6 +18,7 @@ import {
   relativePathOf,
   stageDesktopWorkbenchAttachments,
 } from "../attachments/staging.ts";
+import { redactionSwitch } from "../../desensitization/useSaveRedaction.ts";
 import { directoryRequest, mapWorkbenchSession } from "../mapping.ts";
 import type { ActionContext } from "./context.ts";
 import { desktopWorkbenchContinuationDirectory } from "./run.ts";
@@ -62,10 +62,7 @@ export function createFileActions({
   }
 
   const { desensitization: redaction } = bridge.productSettings;
-  const saveRedaction = (contextId: string, enabled: boolean) =>
-    askGovernance((request) => redaction.governance(workspaceId, request), "saveContext", {
-      context: { contextId, enabled },
-    });
+  const saveRedaction = redactionSwitch(redaction, workspaceId);
 
   /** A job numbers its files from 1, in their order. */
   async function withOutcomes(jobId: string, staged: readonly StagedWorkbenchAttachment[]) {

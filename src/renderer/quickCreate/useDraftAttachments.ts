@@ -1,0 +1,44 @@
+import { desensitizationFileBatchLifecycle } from "@corvane/client-sdk/desensitization/fileBatch.ts";
+import { uploadFilesWithRecovery } from "@corvane/client-sdk/files/uploadRecovery.ts";
+import { present } from "@corvane/client-sdk/validation/values.ts";
+import type { QuickCreatePort } from "@corvane/product-ui/quickCreate/useSubmission.ts";
+import { useState } from "react";
+import { readAttachmentSource } from "../attachments/workAttachmentPort.ts";
+import { useBridge, useWorkspace } from "../data/pageContext.ts";
+
+/** Files that belong to a work item only once it exists. */
+export function useDraftAttachments(): QuickCreatePort["attachments"] {
+  const { workItems, productSettings } = useBridge();
+  const { id: workspaceId } = useWorkspace();
+  /** The host's ids for the redacted copies. */
+  const [prepared] = useState(() => new WeakMap<File, string>());
+  const { desensitization } = productSettings;
+  return {
+    batch: (workItemId, redacted) =>
+      desensitizationFileBatchLifecycle(
+        desensitization,
+        workspaceId,
+        "upload",
+        redacted || undefined,
+        `task:${workItemId}`,
+      ),
+    async redact(contextId, files) {
+      const outcome = await uploadFilesWithRecovery(
+        files.filter((file) => !prepared.has(file)),
+        async (file, batchId) => {
+          const source = await readAttachmentSource(file);
+          prepared.set(file, await workItems.prepareAttachment(workspaceId, contextId, source, batchId));
+        },
+        desensitizationFileBatchLifecycle(desensitization, workspaceId, "prepare", true, contextId),
+      );
+      if (!outcome.completed) throw outcome.error;
+    },
+    upload: async (workItemId, file, batchId) =>
+      workItems.uploadAttachment(
+        workspaceId,
+        workItemId,
+        present({ ...(await readAttachmentSource(file)), preparedAttachmentId: prepared.get(file) }),
+        batchId,
+      ),
+  };
+}
