@@ -21,7 +21,14 @@ import {
   triggerOf,
   updateAutomation,
 } from "./edits.ts";
-import { followConversation, followExecution, startDueAttempts, startRun, type RunRequest } from "./runs.ts";
+import {
+  claimConversation,
+  followConversation,
+  followExecution,
+  startDueAttempts,
+  startRun,
+  type RunRequest,
+} from "./runs.ts";
 import { automationMigrations, automationTable, executorTable, runTable } from "./store.ts";
 import { nextRunAt, presentAutomation, presentDelivery, presentRun } from "./views.ts";
 
@@ -185,6 +192,9 @@ export const automations = controlPlaneModule({
           retry: { of, asItWas: mode === "ORIGINAL" },
         });
       },
+      claimAutomationConversationV1: (caller, _tenant, _workspace, id, { desktop }) => ({
+        granted: claimConversation(plane, caller, id, desktop),
+      }),
       reportAutomationConversationV1: (caller, _tenant, _workspace, id, { failure }) =>
         followConversation(plane, caller, id, failure),
 

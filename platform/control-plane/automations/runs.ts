@@ -48,6 +48,7 @@ const MAX_BACKOFF_MS = 6 * 60 * 60_000;
 const MAX_WAITING_RUNS = 100;
 const RETRIES_PER_CHECK = 100;
 const MAX_QUESTIONS = 3;
+const CLAIM_MS = 2 * 60_000;
 
 type Outcome = Partial<RunFields> & Pick<RunFields, "status">;
 
@@ -491,6 +492,31 @@ export function startDueAttempts(plane: ControlPlane): boolean {
   return due.length === RETRIES_PER_CHECK;
 }
 
+function requireOwnRun(plane: ControlPlane, caller: WorkspaceCaller, id: string): StoredRun {
+  const run = runTable.get(plane, caller, id.toLowerCase());
+  if (run.createdBy !== caller.actorId) throw new ApiError(403, "AUTOMATION_OWNER_REQUIRED");
+  return run;
+}
+
+/** Its creator may be signed in on several desktops that all know the folder. */
+export function claimConversation(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  runId: string,
+  desktop: string,
+): boolean {
+  return plane.transaction(() => {
+    const { id, status, conversationOpenedAt, conversationClaim: held } = requireOwnRun(plane, caller, runId);
+    const isHeld = held !== undefined && held.desktop !== desktop && held.until > plane.now();
+    if (status !== "COMPLETED" || conversationOpenedAt !== undefined || isHeld) return false;
+    const claim = JSON.stringify({ desktop, until: plane.now() + CLAIM_MS });
+    // Without an event, which would have the desktops look again.
+    plane.sql.run`UPDATE automation_runs SET data = json_set(data, '$.conversationClaim', json(${claim}))
+      WHERE workspace_id = ${caller.workspaceId} AND id = ${id}`;
+    return true;
+  });
+}
+
 /** The creator's desktop alone knows what has become of it. */
 export function followConversation(
   plane: ControlPlane,
@@ -499,8 +525,7 @@ export function followConversation(
   failure: AutomationRunFailure | undefined,
 ): void {
   plane.transaction(() => {
-    const run = runTable.get(plane, caller, runId.toLowerCase());
-    if (run.createdBy !== caller.actorId) throw new ApiError(403, "AUTOMATION_OWNER_REQUIRED");
+    const run = requireOwnRun(plane, caller, runId);
     if (run.status !== "COMPLETED" || run.conversationOpenedAt) return;
     if (!opensConversation(loadDefinition(plane, run))) return;
     if (failure) return void save(plane, run, { status: "FAILED", failure, result: "" });

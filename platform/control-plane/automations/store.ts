@@ -46,6 +46,8 @@ export interface RunFields extends Omit<
   readonly workItemId: string | null;
   readonly nextAttemptAt: string | null;
   readonly failure: AutomationRun["failure"] | null;
+  /** The desktop that is opening its conversation. */
+  readonly conversationClaim?: { readonly desktop: string; readonly until: number };
 }
 
 export type StoredRun = StoredRecord<RunFields>;

@@ -67,7 +67,7 @@ export function presentAutomation(
 
 /** Others than its creator see of a run what they see of its work item. */
 export function presentRun(plane: ControlPlane, caller: WorkspaceCaller, run: StoredRun): AutomationRun {
-  const { workItemId, nextAttemptAt, ...fields } = run;
+  const { workItemId, nextAttemptAt, conversationClaim: _, ...fields } = run;
   const { status, failure } = currentOutcome(plane, run);
   const item = workItemId ? plane.service(workItemRecords).find(caller, workItemId) : undefined;
   const isOpen = run.createdBy === caller.actorId || item !== undefined;

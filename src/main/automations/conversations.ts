@@ -117,6 +117,7 @@ export class AutomationConversations {
   readonly #scopeOf: (workspaceId: string) => Promise<AutomationScope>;
   readonly #directories: AutomationDirectories;
   readonly #queue: AutomationRecoveryQueue;
+  readonly #desktop = crypto.randomUUID();
 
   constructor(
     setup: AutomationsSetup,
@@ -195,7 +196,8 @@ export class AutomationConversations {
         await reportOpened(scope, run);
         return { sessionId, title: existing.title || automation.title, created: false };
       }
-      if (hasLapsed()) return undefined;
+      // Another desktop has opened it, or the user has deleted it since.
+      if (run.conversationOpenedAt !== undefined || hasLapsed()) return undefined;
       const delayKey = `${actorId}:${runId}`;
       if (background && schedule().catchUp) await this.#requireCapacity(scope, run, delayKey);
 
@@ -211,6 +213,11 @@ export class AutomationConversations {
         trustedContext: UNATTENDED_RUN,
         model: (await this.#modelFor(scope, profile)) as NonNullable<WorkbenchRequest["model"]>,
       };
+      const { granted } = await scope.api.claimAutomationConversationV1(runId, { desktop: this.#desktop });
+      if (!granted) {
+        if (!background) return undefined;
+        throw conversationFailure("AUTOMATION_WORKSPACE_RUN_PENDING");
+      }
       const opened = await this.#open(request, sessionId, expectedActorId, hasLapsed);
       if (!opened) return undefined;
       if (opened.created) {
@@ -446,7 +453,7 @@ function loadContext({ api }: AutomationScope, id: string, contexts: Contexts): 
 
 /** Otherwise its history would say tomorrow that it was missed. A report that gets lost is repeated. */
 async function reportOpened({ api }: AutomationScope, run: AutomationRun): Promise<void> {
-  if (run.conversationOpenedAt || !isAutomationWorkspaceConversationRun(run)) return;
+  if (run.conversationOpenedAt !== undefined) return;
   await api
     .reportAutomationConversationV1(run.id, {})
     .catch((failure: unknown) => console.warn("AUTOMATION_CONVERSATION_NOT_REPORTED", failure));

@@ -26,8 +26,11 @@ function fakeStore() {
   };
 }
 
-async function setUp() {
-  const team = await startTeam();
+type Team = Awaited<ReturnType<typeof startTeam>>;
+
+/** With an earlier one, a second desktop of the same account. */
+async function setUp(earlier?: Team & { readonly agent: { readonly id: string } }) {
+  const team: Team = earlier ?? (await startTeam());
   const { owner, workspaceId, plane } = team;
   await owner.runtime();
   const sessions = new Map<string, StoredWorkbenchSession>();
@@ -69,7 +72,7 @@ async function setUp() {
       },
     },
   });
-  const agent = await createWorkAgent(owner.client, owner, owner.accessToken, "Ada");
+  const agent = earlier?.agent ?? (await createWorkAgent(owner.client, owner, owner.accessToken, "Ada"));
   const definition = (profile = {}): AutomationDefinition => ({
     title: "Daily",
     description: composeAutomationDescription("Sum up", {
@@ -183,6 +186,22 @@ test("runs that share a conversation are turns in it, each once", async () => {
     { created: false },
   ]);
   expect(start.mock.calls.map(([request]) => request.delivery)).toEqual([undefined, "queue"]);
+});
+
+test("of two desktops that know the folder, one opens the conversation, and only once", async () => {
+  const one = await setUp();
+  const other = await setUp(one);
+  const id = await one.create();
+  const [binding] = one.store.bindings.values();
+  if (binding) await other.store.save(binding);
+  const run = await one.requestRun(id);
+  const open = ({ service, workspaceId }: typeof one) =>
+    service.openWorkspaceConversation(workspaceId, run, run).catch(({ message }: Error) => message);
+  const results = await Promise.all([open(one), open(other)]);
+  expect(results).toContainEqual(expect.objectContaining({ created: true }));
+  expect(one.start.mock.calls.length + other.start.mock.calls.length).toBe(1);
+  for (const { sessions } of [one, other]) sessions.clear();
+  expect([await open(one), await open(other)]).toEqual([undefined, undefined]);
 });
 
 test("a runtime that is still starting is tried again; a folder that is gone ends the run and says so", async () => {

@@ -187,6 +187,13 @@ export const automationOperations = {
     "runId",
     body(z.lazy(() => z.object({ mode: z.enum(AUTOMATION_RETRY_MODES), idempotencyKey: key() }))),
   ).returns<AutomationRun>(),
+  /** The desktop that gets it has two minutes to open the run's conversation; others leave it alone. */
+  claimAutomationConversationV1: operation(
+    `POST ${RUN}:claim-conversation`,
+    ...workspace,
+    "runId",
+    body(z.lazy(() => z.object({ desktop: trimmed(160) }))),
+  ).returns<{ readonly granted: boolean }>(),
   /** Whether the creator's desktop has opened the conversation that the run asked for. */
   reportAutomationConversationV1: operation(
     `POST ${RUN}:report-conversation`,
