@@ -21,6 +21,9 @@ function dataFolder() {
   return path.isAbsolute(instance) ? path.join(instance, "control-plane") : undefined;
 }
 
+/** Where the local control plane keeps its data; the working folder instead of an unusable location. */
+export const localControlPlaneFolder = () => dataFolder() ?? process.cwd();
+
 /** The port of the last start: what the application keeps for an address stays good. */
 function lastPort(/** @type {string} */ file) {
   try {

@@ -7,6 +7,7 @@ const engineReasons = {
   FILE_INVALID: "desensitization.error.fileInvalid",
   FILES_INVALID: "desensitization.error.fileInvalid",
   TEXT_ENCODING_UNSUPPORTED: "desensitization.error.encodingUnsupported",
+  DOCUMENT_ENCRYPTED: "desensitization.error.documentEncrypted",
   DOCUMENT_EMPTY: "desensitization.error.documentEmpty",
   DOCUMENT_TOO_LARGE: "desensitization.error.documentTooLarge",
   IMAGE_TOO_LARGE: "desensitization.error.imageTooLarge",

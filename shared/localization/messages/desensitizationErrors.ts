@@ -469,6 +469,12 @@ export const desensitizationErrorMessages = defineMessages({
     "コピーのレイアウトを確認できないため、送信しませんでした。",
     "사본의 레이아웃을 확인할 수 없어 보내지 않았습니다.",
   ],
+  "desensitization.error.documentEncrypted": [
+    "文档受密码保护，无法脱敏。请去除密码后重试。",
+    "The document is protected by a password and can't be redacted. Remove the password and retry.",
+    "文書がパスワードで保護されているためマスキングできません。パスワードを解除してもう一度お試しください。",
+    "문서가 암호로 보호되어 비식별 처리할 수 없습니다. 암호를 제거한 후 다시 시도하세요.",
+  ],
   "desensitization.error.structureUnsupported": [
     "文档的结构无法脱敏。请另存后重试。",
     "The document's structure can't be redacted. Save it again and retry.",

@@ -1,7 +1,5 @@
 import { isRecord } from "@corvane/client-sdk/validation/values.ts";
-
-/** Longest path that Windows opens everywhere, in UTF-16 code units. */
-const WINDOWS_PATH_BUDGET = 247;
+import { WINDOWS_PATH_BUDGET } from "../installer/storage.ts";
 
 export const runtimeImportModules = [
   "torch",

@@ -1,0 +1,284 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { cp, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { text as readText } from "node:stream/consumers";
+import { desensitizationArtifactMediaTypes } from "@corvane/client-sdk/desensitization/formats.ts";
+import { desensitizationTypes } from "@corvane/client-sdk/desensitization/policy.ts";
+import { parseJson } from "@corvane/client-sdk/validation/values.ts";
+import { writeZip } from "@corvane/client-sdk/zip/writer.ts";
+import { strFromU8, unzipSync } from "fflate";
+import { afterAll, beforeAll, expect, test } from "vitest";
+
+/**
+ * What needs nothing beside Python itself: text, markup and office files, with numbers and addresses of mail.
+ * `tests/torture/redaction.ts` tries the rest with a whole release.
+ */
+let folder: string;
+beforeAll(async () => {
+  folder = await mkdtemp(path.join(tmpdir(), "corvane-engine-"));
+  await cp(path.join(import.meta.dirname, "engine"), folder, { recursive: true });
+  const mediaTypes = Object.fromEntries(desensitizationArtifactMediaTypes);
+  await writeFile(path.join(folder, "release.json"), JSON.stringify({ version: "1.0.0", mediaTypes }));
+  await writeFile(path.join(folder, "resources.json"), "{}");
+});
+afterAll(() => rm(folder, { recursive: true, force: true }));
+
+type Answer = Record<string, unknown>;
+interface Receipt {
+  readonly ok: boolean;
+  readonly code?: string;
+  readonly outcome?: string;
+  readonly matchedCount?: number;
+  readonly warnings?: readonly string[];
+}
+
+function start(command: string) {
+  const args = ["-I", "-B", path.join(folder, "cli.py"), command, "--resources"];
+  const child = spawn("python3", [...args, path.join(folder, "resources.json")], {
+    stdio: ["pipe", "pipe", "inherit"],
+    detached: true,
+  });
+  return { child, ended: once(child, "exit") };
+}
+
+async function run(command: string, request: object): Promise<Answer> {
+  const { child, ended } = start(command);
+  child.stdin.end(`${JSON.stringify(request)}\n`);
+  const output = await readText(child.stdout);
+  await ended;
+  return parseJson(output.trim().split("\n").at(-1) ?? "") as Answer;
+}
+
+const withoutNames = (strategy: string) =>
+  Object.fromEntries(
+    desensitizationTypes.map((type) => [
+      type,
+      ["person", "address", "organization"].includes(type) ? "off" : strategy,
+    ]),
+  );
+
+const rule = (pattern: string, more: object = {}) => ({
+  id: pattern,
+  name: "rule",
+  kind: "keyword",
+  pattern,
+  type: "custom",
+  strategy: "replace",
+  replacement: "[X]",
+  enabled: true,
+  ...more,
+});
+
+/** Redacts one file. Gives its receipt and, of a package, the parts' texts. */
+async function redact(name: string, content: string | Uint8Array, options: object = {}) {
+  const place = await mkdtemp(path.join(folder, "job-"));
+  const suffix = path.extname(name);
+  const [input, output] = [path.join(place, `input-0${suffix}`), path.join(place, `sanitized-0${suffix}`)];
+  await writeFile(input, content);
+  const answer = await run("run-batch", {
+    files: [{ input, output, fileName: name }],
+    policy: { enabled: true, strategy: "replace", types: withoutNames("replace"), ocrEnabled: false },
+    rules: [],
+    labels: { phone: "电话", email: "邮箱", idCard: "证件", custom: "内容" },
+    messages: { formulaUnavailable: "不可用" },
+    ...options,
+  });
+  const [receipt = { ok: false }] = (answer["files"] ?? []) as Receipt[];
+  const copy = await readFile(output).catch(() => undefined);
+  const parts = copy?.subarray(0, 2).toString() === "PK" ? unzipSync(copy) : {};
+  const part = (file: string) => strFromU8(parts[file] ?? new Uint8Array());
+  return {
+    answer,
+    receipt,
+    text: copy?.toString(),
+    parts,
+    part,
+    all: Object.keys(parts).map(part).join("\n"),
+  };
+}
+
+const PHONE = "13800138000";
+const TYPES = `<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types"/>`;
+const packageOf = (parts: Record<string, string | Uint8Array>) =>
+  writeZip(
+    Object.entries({ "[Content_Types].xml": TYPES, "_rels/.rels": "<Relationships/>", ...parts }).map(
+      ([name, content]) => ({ name, content }),
+    ),
+  );
+
+test("every kind of number is found in each way of writing it, and nothing else", async () => {
+  const found = {
+    phone: [
+      PHONE,
+      "138 0013 8000",
+      "+86 138-0013-8000",
+      "１３８００１３８０００",
+      "138\u200b0013\u200b8000",
+      "010-62345678",
+    ],
+    idCard: ["110101199003074514", "11010119900307451X"],
+    bankCard: ["4111 1111 1111 1111"],
+    email: ["li.lei+x@mail.example.com"],
+    ip: ["10.0.0.1", "fe80::1:2"],
+    amount: ["¥1,200.50", "35.5万元", "USD 20"],
+  };
+  const plain = "版本 1.2.3，订单 20240131001234，时间 12:30:45，第 138 页，4111111111111112，119999999999。";
+  const values = Object.values(found).flat();
+  const { text, receipt } = await redact(
+    "a.txt",
+    `${values.map((value) => `<${value}>`).join("\n")}\n${plain}`,
+    {
+      labels: Object.fromEntries(Object.keys(found).map((type) => [type, type])),
+    },
+  );
+  const expected = Object.entries(found).flatMap(([type, list]) => list.map(() => `<[${type}]>`));
+  expect(text?.split("\n")).toEqual([...expected, plain]);
+  expect(receipt).toMatchObject({
+    matchedCount: values.length,
+    outcome: "redacted",
+    mediaType: "text/plain",
+  });
+});
+
+test("replacements stay the same from file to file, and overlapping findings leave nothing between them", async () => {
+  const types = withoutNames("consistent");
+  const request = { policy: { strategy: "consistent", types }, consistencyKey: "ab".repeat(32) };
+  const first = await redact("a.txt", `${PHONE} 13900139000`, { ...request, consistencyState: [] });
+  const next = await redact("b.txt", `13900139000 13700137000`, {
+    ...request,
+    consistencyState: first.answer["consistencyState"],
+  });
+  expect([first.text, next.text]).toEqual(["[电话1] [电话2]", "[电话2] [电话3]"]);
+  const { text } = await redact("c.txt", "ann.smith@example.com", { rules: [rule("Ann")] });
+  expect(text).toBe("[邮箱]");
+  const none = await redact("d.txt", "nothing here");
+  expect(none.receipt).toMatchObject({ outcome: "no-match", matchedCount: 0, sourceFormat: ".txt" });
+  expect(none.text).toBeUndefined();
+});
+
+test("JSON and markup keep their form, and hide nothing behind escapes and tags", async () => {
+  const json = await redact("a.json", `{"n": ${PHONE}, "s": "\\u0031380013\\u0038000", "k": 5}`);
+  expect(JSON.parse(json.text ?? "")).toEqual({ n: "[电话]", s: "[电话]", k: 5 });
+  const page = `<p title="a@example.com"><b>138</b>0013&#56;000<br>x</p><!-- ${PHONE} --><script>if (1<2) call("${PHONE}")</script>`;
+  const html = await redact("a.html", page);
+  expect(html.text).toBe(
+    `<p title="[邮箱]"><b>[电话]</b><br>x</p><!-- [电话] --><script>if (1<2) call("[电话]")</script>`,
+  );
+});
+
+test("a document loses findings in split runs, comments, links, deleted text, embedded files and properties", async () => {
+  const run = (text: string, tag = "t") => `<w:r><w:${tag}>${text}</w:${tag}></w:r>`;
+  const document = (body: string) => `<w:document xmlns:w="w"><w:body>${body}</w:body></w:document>`;
+  const sheet = await packageOf({
+    "xl/workbook.xml": `<workbook/>`,
+    "xl/sharedStrings.xml": `<sst><si><r><t>1380013</t></r><r><t>8000</t></r></si></sst>`,
+  });
+  const { part, parts, all, receipt } = await redact(
+    "a.docx",
+    await packageOf({
+      "word/document.xml": document(
+        `<w:p w:rsidR="00A77B3E">${run("电话 138")}<w:del>${run("删", "delText")}</w:del>${run("0013")}${run("8000 完")}</w:p>` +
+          `<w:p>${run(' HYPERLINK "mailto:a@exa', "instrText")}${run('mple.com"', "instrText")}</w:p><w:drawing descr="${PHONE}"/>`,
+      ),
+      "word/comments.xml": `<w:comments xmlns:w="w"><w:comment><w:p>${run(PHONE)}</w:p></w:comment></w:comments>`,
+      "word/_rels/document.xml.rels": `<Relationships><Relationship Id="r1" Target="mailto:a%40example.com"/></Relationships>`,
+      "word/embeddings/sheet.xlsx": sheet,
+      "docProps/core.xml": `<cp:coreProperties><dc:title>${PHONE}</dc:title></cp:coreProperties>`,
+      "docProps/thumbnail.jpeg": "picture of the first page",
+    }),
+  );
+  expect(receipt).toMatchObject({ ok: true, redactedCommentCount: 1, redactedMetadataCount: 1 });
+  expect(part("word/document.xml")).toContain(
+    `<w:p w:rsidR="00A77B3E">${run("电话 [电话]")}<w:del>${run("删", "delText")}</w:del>${run("")}${run(" 完")}</w:p>`,
+  );
+  expect(all).not.toMatch(/8000|example|picture/);
+  expect(part("word/_rels/document.xml.rels")).toContain(`Target="about:blank"`);
+  const inner = unzipSync(parts["word/embeddings/sheet.xlsx"] ?? new Uint8Array());
+  expect(strFromU8(inner["xl/sharedStrings.xml"] ?? new Uint8Array())).toBe(
+    "<sst><si><r><t>[电话]</t></r><r><t></t></r></si></sst>",
+  );
+});
+
+test("a workbook loses findings in numbers, hidden sheets and formulas, and results computed from them", async () => {
+  const sheet = (cells: string) => `<worksheet><sheetData><row r="1">${cells}</row></sheetData></worksheet>`;
+  const { part, all, receipt } = await redact(
+    "a.xlsx",
+    await packageOf({
+      "xl/workbook.xml": `<workbook xmlns:r="r"><sheets><sheet name="One" r:id="r1"/><sheet name="Two" state="hidden" r:id="r2"/></sheets></workbook>`,
+      "xl/_rels/workbook.xml.rels": `<Relationships><Relationship Id="r1" Target="worksheets/sheet1.xml"/><Relationship Id="r2" Target="worksheets/sheet2.xml"/><Relationship Id="r3" Target="calcChain.xml"/></Relationships>`,
+      "xl/sharedStrings.xml": `<sst><si><t>plain</t></si><si><t>${PHONE}</t></si></sst>`,
+      "xl/calcChain.xml": "<calcChain/>",
+      "xl/worksheets/sheet1.xml": sheet(
+        `<c r="A1" s="2"><v>${PHONE}</v></c><c r="B1"><f>A1+1</f><v>13800138001</v></c><c r="C1"><f>MOD(B1,1000)</f><v>1</v></c>` +
+          `<c r="D1"><f>Two!A1</f><v>77</v></c><c r="E1"><f>SUM(F1:G1)</f><v>42</v></c><c r="H1" t="str"><f>"${PHONE}"&amp;F1</f><v>x</v></c>`,
+      ),
+      "xl/worksheets/sheet2.xml": sheet(`<c r="A1" t="s"><v>1</v></c><c r="B1" t="s"><v>0</v></c>`),
+    }),
+  );
+  expect(all).not.toMatch(/138001380|>77<|calcChain/);
+  const first = part("xl/worksheets/sheet1.xml");
+  expect(first).toContain(`<c r="A1" s="2" t="str"><v>[电话]</v></c><c r="B1"><f>A1+1</f><v></v></c>`);
+  expect(first).toContain(`<f>MOD(B1,1000)</f><v></v>`);
+  expect(first).toContain(`<f>SUM(F1:G1)</f><v>42</v>`);
+  expect(first).toContain(`<c r="H1" t="str"><v>不可用</v></c>`);
+  expect(receipt).toMatchObject({
+    redactedHiddenCount: 1,
+    clearedFormulaCount: 4,
+    warnings: ["formula-cache-cleared"],
+    issues: [{ kind: "formula-removed", part: "sheet", index: 1, cell: "H1" }],
+  });
+});
+
+const ENDLESS = "(\\w+\\s?)+$";
+
+test.each([
+  ["a package that unpacks to too much", "a.docx", () => bomb(), "DOCUMENT_TOO_LARGE"],
+  [
+    "a document with a password",
+    "a.docx",
+    () => Uint8Array.fromHex("d0cf11e0a1b11ae1"),
+    "DOCUMENT_ENCRYPTED",
+  ],
+  ["a damaged package", "a.xlsx", () => "PK", "FILE_INVALID"],
+  ["damaged JSON", "a.json", () => `{"a": ${PHONE}`, "STRUCTURED_TEXT_INVALID"],
+  [
+    "text that its own entities make",
+    "a.xml",
+    () => `<!DOCTYPE a [<!ENTITY b "138">]><a>&b;</a>`,
+    "XML_UNSUPPORTED",
+  ],
+  ["a format without a reader", "a.doc", () => "text", "CONVERSION_UNAVAILABLE"],
+])("%s is refused", async (_, name, content, code) => {
+  const { receipt, text } = await redact(name, await content());
+  expect(receipt).toMatchObject({ ok: false, code });
+  expect(text).toBeUndefined();
+});
+
+const bomb = () => packageOf({ "word/document.xml": new Uint8Array(101 * 1024 * 1024) });
+
+test("an expression that never ends is refused before it is used", async () => {
+  const validate = (pattern: string) => run("validate-rules", { rules: [rule(pattern, { kind: "regex" })] });
+  expect(await validate(String.raw`项目-\d{4}`)).toMatchObject({ ok: true });
+  expect(await validate(ENDLESS)).toMatchObject({ event: "error", code: "RULE_TIMEOUT" });
+  expect(await validate("(")).toMatchObject({ code: "RULE_REGEX_INVALID" });
+  expect(await validate("a*")).toMatchObject({ code: "RULE_EMPTY_MATCH" });
+});
+
+test("the warm engine ends when its input does, even in the middle of its work", async () => {
+  const { child, ended } = start("serve");
+  const input = path.join(folder, "long.txt");
+  await writeFile(input, `${PHONE}\n`.repeat(100_000));
+  const files = [{ input, output: `${input}.out`, fileName: "long.txt" }];
+  const request = { files, policy: { types: withoutNames("mask") } };
+  child.stdin.write(`${JSON.stringify({ requestId: "1", request })}\n`);
+  let output = "";
+  for await (const chunk of child.stdout) {
+    output += String(chunk);
+    if (output.includes("recognize")) child.stdin.end();
+  }
+  await ended;
+  expect(output).toContain(`"requestId": "1"`);
+  expect(output).not.toContain("result");
+});

@@ -1,0 +1,66 @@
+"""What every format offers: pieces of text to look through, and a copy with some of it replaced."""
+
+from .errors import EngineError
+
+MAX_UNPACKED_BYTES = 100 * 1024 * 1024
+
+
+class Fragment:
+    """A piece of text that belongs together for its reader, however the file splits it."""
+
+    __slots__ = ("text", "location", "kind", "source")
+
+    def __init__(self, text, location, kind="body", source=None):
+        self.text = text
+        self.location = location
+        # "comment", "hidden" and "metadata" are counted on their own.
+        self.kind = kind
+        self.source = source
+
+
+class Edit:
+    __slots__ = ("start", "end", "text")
+
+    def __init__(self, start, end, text):
+        self.start = start
+        self.end = end
+        self.text = text
+
+
+def apply_edits(text, edits):
+    parts, position = [], 0
+    for edit in edits:
+        parts += (text[position : edit.start], edit.text)
+        position = edit.end
+    parts.append(text[position:])
+    return "".join(parts)
+
+
+class Report:
+    """What a copy's reader should know beside the replacements."""
+
+    def __init__(self):
+        self.warnings = set()
+        self.skipped = 0
+        self.issues = []
+        self.adjustments = {}
+
+    def adjust(self, name, count=1):
+        if count:
+            self.adjustments[name] = self.adjustments.get(name, 0) + count
+
+    def add_issue(self, kind, location):
+        if len(self.issues) < 20:
+            self.issues.append({"kind": kind, **location})
+
+
+class Budget:
+    """Bounds what one file may unpack to, with everything that is packed inside it."""
+
+    def __init__(self):
+        self._left = MAX_UNPACKED_BYTES
+
+    def take(self, size):
+        self._left -= size
+        if self._left < 0:
+            raise EngineError("DOCUMENT_TOO_LARGE")

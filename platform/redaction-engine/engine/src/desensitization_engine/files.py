@@ -1,0 +1,266 @@
+"""One file from its original to a copy without findings, and the receipt for it."""
+
+import hashlib
+import json
+import os
+import posixpath
+import re
+
+from .conversion import convert
+from .documents import MAX_UNPACKED_BYTES, Budget, Edit, Report, apply_edits
+from .errors import EngineError
+from .markup import MarkupDocument
+from .office import PICTURES, OfficeDocument
+from .pictures import PictureDocument
+from .recognition import merge
+from .rules import any_of
+from .text_files import JsonDocument, TextDocument, decode
+
+_CONVERTED = {".doc": ".docx", ".xls": ".xlsx", ".ppt": ".pptx"}
+_PACKAGES = (".docx", ".xlsx", ".pptx", ".docm", ".xlsm", ".pptm")
+_MAX_BYTES = 25 * 1024 * 1024
+_MAX_DETAILS = 50_000
+_MAX_DETAIL_BYTES = 15 * 1024 * 1024
+_REVIEW_WARNINGS = {
+    "document-coverage-unverified",
+    "metadata-review-needed",
+    "ocr-coverage-unverified",
+    "ocr-low-confidence",
+    "recognition-review-needed",
+}
+_FORBIDDEN_IN_NAMES = re.compile(r'[\x00-\x1f\x7f/\\:*?"<>|\u202a-\u202e\u2066-\u2069]')
+
+
+class Context:
+    """What the parts of one file's work share."""
+
+    def __init__(self, engine, recognizer, request):
+        self._engine = engine
+        self.budget = Budget()
+        self.report = Report()
+        self.messages = request.get("messages") or {}
+        self.reads_pictures = (request.get("policy") or {}).get("ocrEnabled") is not False
+        self.cleans_authors = recognizer.strategy("person") is not None
+        self.author_label = (request.get("labels") or {}).get("person") or "Author"
+        self.progress = engine.progress
+
+    def text_reader(self):
+        return self._engine.text_reader()
+
+    def skip_picture(self):
+        self.report.skipped += 1
+        self.report.warnings.add("ocr-disabled")
+
+    def open_picture(self, content, suffix, location):
+        if self.reads_pictures:
+            return PictureDocument(content, suffix, {**location, "part": "image"}, self)
+        self.skip_picture()
+        return None
+
+
+def _open(content, suffix, context):
+    if suffix == ".pdf":
+        from .pdf import PdfDocument
+
+        return PdfDocument(content, context)
+    if suffix in PICTURES:
+        return PictureDocument(content, suffix, {"part": "image", "index": 1}, context)
+    if suffix in _PACKAGES:
+        return OfficeDocument(content, suffix, context)
+    if suffix in (".json", ".jsonl"):
+        return JsonDocument(content, suffix)
+    if suffix in (".xml", ".html", ".htm", ".vue"):
+        return MarkupDocument(decode(content), is_html=suffix != ".xml")
+    return TextDocument(content, suffix)
+
+
+def _literal(values):
+    """Finds the found values wherever else they stand, but no number inside a longer one."""
+    if not values:
+        return None
+    letter = "[0-9A-Za-z]"
+    start = rf"(?:(?<!{letter})|(?!{letter}))"
+    end = rf"(?:(?!{letter})|(?<!{letter}))"
+    return re.compile(f"{start}(?:{any_of(values)}){end}")
+
+
+def _find_all(fragments, recognizer):
+    found = [recognizer.find(fragment.text) for fragment in fragments]
+    by_value = {}
+    for fragment, findings in zip(fragments, found):
+        for finding in findings:
+            value = fragment.text[finding.start : finding.end]
+            if len(value.strip()) > 1:
+                by_value.setdefault(value, finding)
+    literal = _literal(by_value)
+    if literal:
+        for index, fragment in enumerate(fragments):
+            known = {(finding.start, finding.end) for finding in found[index]}
+            more = [
+                by_value[match[0]]._replace(start=match.start(), end=match.end(), review=True)
+                for match in literal.finditer(fragment.text)
+                if match.span() not in known
+            ]
+            if more:
+                found[index] = merge([*found[index], *more])
+    return found, literal
+
+
+class Redactor:
+    def __init__(self, engine, recognizer, replacer, request):
+        self._engine = engine
+        self._recognizer = recognizer
+        self._replacer = replacer
+        self._request = request
+
+    def process(self, entry):
+        """Writes the copy and gives its receipt."""
+        source_suffix = posixpath.splitext(entry["input"].replace("\\", "/"))[1].lower()
+        suffix = _CONVERTED.get(source_suffix, source_suffix)
+        if os.path.getsize(entry["input"]) > MAX_UNPACKED_BYTES:
+            raise EngineError("DOCUMENT_TOO_LARGE")
+        with open(entry["input"], "rb") as file:
+            original = file.read()
+        context = Context(self._engine, self._recognizer, self._request)
+        content = original
+        if suffix != source_suffix:
+            content = convert(entry["input"], suffix[1:], self._engine)
+            context.report.warnings.add("office-format-converted")
+
+        if suffix in PICTURES and not context.reads_pictures:
+            context.skip_picture()
+            return self._finish(entry, source_suffix, suffix, content, context.report, [])
+
+        document = _open(content, suffix, context)
+        self._engine.progress("recognize")
+        found, literal = _find_all(document.fragments, self._recognizer)
+        self._engine.progress("generate")
+        edits, details = self._replace(document.fragments, found, literal, context.report)
+        if not edits and context.report.skipped == 0:
+            return {
+                "ok": True,
+                "outcome": "no-match",
+                "version": self._engine.version,
+                "protocolVersion": 2,
+                "artifactProtocolVersion": 1,
+                "matchedCount": 0,
+                "skippedCount": 0,
+                "sourceFormat": source_suffix,
+                "sourceSha256": hashlib.sha256(original).hexdigest(),
+                "warnings": ["office-format-converted"] if suffix != source_suffix else [],
+            }
+        copy = document.write(edits) if edits else content
+        self._engine.progress("verifying")
+        if edits:
+            self._verify(copy, suffix, literal)
+        return self._finish(entry, source_suffix, suffix, copy, context.report, details)
+
+    def _replace(self, fragments, found, literal, report):
+        edits, details = {}, []
+
+        def is_found(text):
+            return literal is not None and literal.search(text) is not None
+
+        kinds = {"comment": "redactedCommentCount", "hidden": "redactedHiddenCount", "metadata": "redactedMetadataCount"}
+        for index, (fragment, findings) in enumerate(zip(fragments, found)):
+            if not findings:
+                continue
+            changes = []
+            for finding in findings:
+                value = fragment.text[finding.start : finding.end]
+                text = self._replacer.replace(value, finding, is_found)
+                changes.append(Edit(finding.start, finding.end, text))
+                details.append((value, text, finding.review, fragment.location))
+            edits[index] = changes
+            if fragment.kind in kinds:
+                report.adjust(kinds[fragment.kind], len(findings))
+        return edits, details
+
+    def _verify(self, copy, suffix, literal):
+        """Reads the copy again: nothing that was found may be in it."""
+        if literal is None or suffix in PICTURES:
+            return
+        context = Context(self._engine, self._recognizer, self._request)
+        context.reads_pictures = False
+        context.progress = lambda *_, **__: None
+        document = _open(copy, suffix, context)
+        texts = [fragment.text for fragment in document.fragments]
+        if isinstance(document, OfficeDocument):
+            texts += document.raw_texts()
+        if any(literal.search(text) for text in texts):
+            raise EngineError("OUTPUT_VERIFICATION_FAILED")
+
+    def _finish(self, entry, source_suffix, suffix, copy, report, details):
+        if not copy:
+            raise EngineError("FILE_INVALID")
+        if len(copy) > _MAX_BYTES:
+            raise EngineError("DOCUMENT_TOO_LARGE")
+        with open(entry["output"], "wb") as file:
+            file.write(copy)
+        digest = hashlib.sha256(copy).hexdigest()
+        review = [location for _, _, needs_review, location in details if needs_review]
+        if review:
+            report.warnings.add("recognition-review-needed")
+        _write_details(entry["output"], digest, details)
+        media_type = self._engine.media_types[suffix]
+        if suffix != source_suffix:
+            mode = "office-editable-copy"
+        elif suffix == ".pdf":
+            mode = "pdf-text-replaced"
+        elif suffix in PICTURES and details:
+            mode = "pixel-redacted"
+        else:
+            mode = "preserved"
+        coverage = "processed"
+        if report.warnings & _REVIEW_WARNINGS:
+            coverage = "needs-review"
+        elif report.skipped:
+            coverage = "partial"
+        return {
+            "ok": True,
+            "outcome": "redacted",
+            "version": self._engine.version,
+            "protocolVersion": 2,
+            "artifactProtocolVersion": 1,
+            "verified": True,
+            "sourceFormat": source_suffix,
+            "outputFormat": suffix,
+            "mediaType": media_type,
+            "mode": mode,
+            "size": len(copy),
+            "sha256": digest,
+            "fileName": self._file_name(entry["fileName"], suffix),
+            "warnings": sorted(report.warnings),
+            "issues": report.issues,
+            "matchedCount": len(details),
+            "skippedCount": report.skipped,
+            "recognitionReview": {"count": len(review), "samples": review[:20]},
+            "verificationScope": "file-integrity",
+            "recognitionCoverage": coverage,
+            **report.adjustments,
+        }
+
+    def _file_name(self, name, suffix):
+        """Without findings, in a form that any system can store."""
+        stem = name[: name.rfind(".")] if "." in name else name
+        literal_changes = [
+            Edit(finding.start, finding.end, self._replacer.replace(stem[finding.start : finding.end], finding, lambda _: False))
+            for finding in self._recognizer.find(stem)
+        ]
+        stem = _FORBIDDEN_IN_NAMES.sub("", apply_edits(stem, literal_changes)).strip(" .") or "file"
+        limit = 160 - len(suffix)
+        return stem.encode("utf-16-le", "replace")[: limit * 2].decode("utf-16-le", "ignore") + suffix
+
+
+def _write_details(output, digest, details):
+    """What was replaced where, for the member's eyes only: it stays beside the copy."""
+    entries, size = [], 0
+    for value, text, review, location in details[:_MAX_DETAILS]:
+        entry = {"original": value, "replacement": text, "review": review, "location": location}
+        size += len(json.dumps(entry, ensure_ascii=False).encode("utf-8", "replace")) + 1
+        if size > _MAX_DETAIL_BYTES or not value or max(len(value), len(text)) > 50_000:
+            break
+        entries.append(entry)
+    content = {"version": 1, "sha256": digest, "complete": len(entries) == len(details), "entries": entries}
+    with open(f"{output}.details.json", "w", encoding="utf-8", errors="replace") as file:
+        json.dump(content, file, ensure_ascii=False)

@@ -1,0 +1,226 @@
+"""XML and HTML, changed in place: what isn't replaced stays as it was written, byte for byte."""
+
+import html
+import re
+
+from .documents import Fragment
+from .errors import EngineError
+
+_TOKEN = re.compile(
+    r"<!--.*?-->|<!\[CDATA\[.*?\]\]>|<\?.*?\?>|<[!/A-Za-z_](?:[^<>\"']|\"[^\"]*+\"|'[^']*+')*+>",
+    re.DOTALL,
+)
+_NAME = re.compile(r"</?([^\s/>]+)")
+_ATTRIBUTE = re.compile(r"([^\s=/>\"']+)\s*=\s*(?:\"([^\"]*)\"|'([^']*)')")
+# An attribute that may say something about anybody.
+_TELLING = re.compile(r"[^\x00-\x7f]|@|%[0-9A-Fa-f]{2}|&#|\d{11}|\d[- ]\d{3}|[A-Za-z]{2} [A-Z][a-z]")
+_NEVER_TELLING = frozenset("typeface eastAsia ascii hAnsi cs font script xmlns d style class".split())
+_VOID = frozenset("area base br col embed hr img input link meta source track wbr".split())
+_HTML_BLOCKS = frozenset(
+    "html head body title script style p div li ul ol dl dt dd td th tr table section article header footer "
+    "nav aside main h1 h2 h3 h4 h5 h6 pre blockquote textarea button option select form figure figcaption label".split()
+)
+# Their content is no markup.
+_PROGRAM = re.compile(r"<(script|style)\b", re.IGNORECASE)
+# Paragraphs, shared strings, text written in a cell, and comments of a sheet.
+_OFFICE_GROUPS = frozenset("p si is text".split())
+_OFFICE_BREAKS = {"tab": "\t", "br": "\n", "cr": "\n", "noBreakHyphen": "-"}
+
+
+def escape(text):
+    # XML knows no control characters.
+    return html.escape(re.sub(r"[\x00-\x08\x0b\x0c\x0e-\x1f\ufffe\uffff]", "", text))
+
+
+def _escape_comment(text):
+    return text.replace("--", "- -").replace("?>", "? >")
+
+
+def _escape_program(text):
+    return text.replace("</", "<\\/")
+
+
+class Node:
+    __slots__ = ("start", "end", "text", "escape")
+
+    def __init__(self, start, end, text, escape=escape):
+        # Without a place in the source for what an element stands for, such as a tab.
+        self.start = start
+        self.end = end
+        self.text = text
+        self.escape = escape
+
+
+class Element:
+    __slots__ = ("name", "tag", "start", "end", "group")
+
+    def __init__(self, name, tag, start, end, group):
+        self.name = name
+        self.tag = tag
+        self.start = start
+        self.end = end
+        self.group = group
+
+
+def attribute(tag, name):
+    match = re.search(rf'\s{name}\s*=\s*"([^"]*)"', tag)
+    return html.unescape(match[1]) if match else None
+
+
+class Markup:
+    def __init__(self, source, location, kind="body", is_html=False):
+        if "<!ENTITY" in source:
+            raise EngineError("XML_UNSUPPORTED")
+        self.source = source
+        self.fragments = []
+        self._location = location
+        self._kind = kind
+        self._groups = _HTML_BLOCKS if is_html else _OFFICE_GROUPS
+        self._patches = []
+        self._parse(is_html)
+
+    def add(self, nodes, location=None, kind=None):
+        text = "".join(node.text for node in nodes)
+        fragment = Fragment(text, location or self._location, kind or self._kind, nodes)
+        if text.strip():
+            self.fragments.append(fragment)
+        return fragment
+
+    def patch(self, start, end, text):
+        self._patches.append((start, end, text))
+
+    def opened(self, element):
+        """Formats with elements of their own look at each."""
+
+    def takes_text(self, stack, node):
+        """Whether a text needs no further attention."""
+        return False
+
+    def _parse(self, is_html):
+        source, stack, position = self.source, [], 0
+
+        def take_text(start, end, raw=False):
+            if start == end:
+                return
+            text = source[start:end]
+            node = Node(start, end, text if raw or "&" not in text else html.unescape(text))
+            if raw:
+                node.start, node.end, node.text = start, end, text[9:-3]
+            if not node.text.strip() and not (stack and stack[-1].group is not None):
+                return
+            if self.takes_text(stack, node):
+                return
+            group = stack[-1].group if stack else None
+            if group is None:
+                self.add([node])
+                return
+            # Deleted text and field codes stand between the words that they interrupt.
+            group.setdefault("" if is_html else stack[-1].name, []).append(node)
+
+        while match := _TOKEN.search(source, position):
+            start, end = match.span()
+            take_text(position, start)
+            position = end
+            token = match[0]
+            if token.startswith("<!--"):
+                self.add([Node(start + 4, end - 3, token[4:-3], _escape_comment)], kind="comment")
+            elif token.startswith("<![CDATA["):
+                take_text(start, end, raw=True)
+            elif token.startswith("<?"):
+                if not token.startswith("<?xml "):
+                    self.add([Node(start + 2, end - 2, token[2:-2], _escape_comment)], kind="metadata")
+            elif token.startswith("<!"):
+                continue
+            else:
+                self._take_tag(token, start, end, stack, is_html)
+                if is_html and (program := _PROGRAM.match(token)):
+                    closing = re.compile(f"</{program[1]}", re.IGNORECASE).search(source, end)
+                    position = closing.start() if closing else len(source)
+                    self.add([Node(end, position, source[end:position], _escape_program)])
+        take_text(position, len(source))
+        while stack:
+            self._close(stack)
+
+    def _take_tag(self, token, start, end, stack, is_html):
+        full_name = _NAME.match(token)[1]
+        name = full_name.lower() if is_html else full_name.rpartition(":")[2]
+        if token[1] == "/":
+            if any(element.name == name for element in stack):
+                while self._close(stack) != name:
+                    pass
+            return
+        self._take_attributes(token, start)
+        group = stack[-1].group if stack else None
+        if name in _OFFICE_BREAKS and not is_html and group is not None:
+            group.setdefault("t", []).append(Node(None, None, _OFFICE_BREAKS[name]))
+        is_closed = token.endswith("/>") or (is_html and name in _VOID)
+        element = Element(name, token, start, end, {} if name in self._groups else group)
+        self.opened(element)
+        if not is_closed:
+            stack.append(element)
+
+    def _close(self, stack):
+        element = stack.pop()
+        if element.name in self._groups:
+            for nodes in element.group.values():
+                self.add(nodes)
+        return element.name
+
+    def _take_attributes(self, token, start):
+        if not _TELLING.search(token):
+            return
+        for match in _ATTRIBUTE.finditer(token):
+            value = match[2] if match[2] is not None else match[3]
+            name = match[1].rpartition(":")[2]
+            if value and name not in _NEVER_TELLING and not match[1].startswith("xmlns") and _TELLING.search(value):
+                begin = match.start(2) if match[2] is not None else match.start(3)
+                self.add([Node(start + begin, start + begin + len(value), html.unescape(value))])
+
+    def write(self, edits):
+        """`edits` are lists by the fragments' indexes."""
+        patches = list(self._patches)
+        for index, changes in edits.items():
+            patches += patches_of(self.fragments[index].source, changes)
+        parts, position = [], 0
+        for start, end, text in sorted(patches, key=lambda patch: patch[:2]):
+            if start < position:
+                continue
+            parts += (self.source[position:start], text)
+            position = end
+        parts.append(self.source[position:])
+        return "".join(parts)
+
+
+def patches_of(nodes, edits):
+    """A replacement stands where the text that it replaces began; the rest of that is taken out."""
+    offset = 0
+    remaining = list(edits)
+    for node in nodes:
+        end = offset + len(node.text)
+        parts, position, is_changed = [], offset, False
+        for edit in remaining:
+            if edit.start >= end:
+                break
+            if edit.end <= offset:
+                continue
+            is_changed = True
+            parts.append(node.text[position - offset : max(edit.start, offset) - offset])
+            if edit.start >= offset:
+                parts.append(edit.text)
+            position = min(edit.end, end)
+        if is_changed and node.start is not None:
+            parts.append(node.text[position - offset :])
+            yield node.start, node.end, node.escape("".join(parts))
+        offset = end
+
+
+class MarkupDocument:
+    """A file of its own, as a web page or a data file."""
+
+    def __init__(self, text, is_html):
+        location = {"part": "document", "index": 1}
+        self._markup = Markup(text, location, is_html=is_html)
+        self.fragments = self._markup.fragments
+
+    def write(self, edits):
+        return self._markup.write(edits).encode("utf-8", "replace")

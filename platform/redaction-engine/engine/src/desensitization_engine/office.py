@@ -1,0 +1,355 @@
+"""Word, Excel and PowerPoint packages, down to the documents and pictures inside them."""
+
+import io
+import posixpath
+import re
+import urllib.parse
+import zipfile
+
+from .documents import Fragment
+from .errors import EngineError
+from .markup import Markup, attribute, escape
+from .spreadsheet import Sheet, settle_formulas
+
+_MAIN_PARTS = {".doc": "word/document.xml", ".xls": "xl/workbook.xml", ".ppt": "ppt/presentation.xml"}
+_MAX_ENTRIES = 10_000
+_MAX_DEPTH = 3
+PICTURES = (".png", ".jpg", ".jpeg", ".bmp", ".tif", ".tiff", ".webp")
+_PACKAGES = (".docx", ".xlsx", ".pptx", ".docm", ".xlsm", ".pptm")
+_SHEET = re.compile(r"xl/worksheets/[^/]+\.xml")
+_SHEET_NAME_FORBIDDEN = re.compile(r"[\[\]:*?/\\']")
+_COMPOUND_FILE = b"\xd0\xcf\x11\xe0\xa1\xb1\x1a\xe1"
+
+
+def _suffix(name):
+    return posixpath.splitext(name)[1].lower()
+
+
+def _read_package(content, budget):
+    """The parts by name; refuses what unpacks to too much, before it is unpacked."""
+    if content.startswith(_COMPOUND_FILE):
+        raise EngineError("DOCUMENT_ENCRYPTED")
+    try:
+        with zipfile.ZipFile(io.BytesIO(content)) as package:
+            entries = package.infolist()
+            if len(entries) > _MAX_ENTRIES:
+                raise EngineError("DOCUMENT_TOO_LARGE")
+            if any(entry.flag_bits & 1 for entry in entries):
+                raise EngineError("DOCUMENT_ENCRYPTED")
+            names = [entry.filename.lower() for entry in entries]
+            if len(set(names)) < len(names):
+                raise EngineError("FILE_INVALID")
+            budget.take(sum(entry.file_size for entry in entries))
+            return {entry.filename: package.read(entry) for entry in entries if not entry.is_dir()}
+    except (zipfile.BadZipFile, NotImplementedError, EOFError, OSError, ValueError, RuntimeError):
+        raise EngineError("FILE_INVALID") from None
+    except Exception as error:
+        # zlib has an exception of its own.
+        raise error if isinstance(error, EngineError) else EngineError("FILE_INVALID") from None
+
+
+def _decode_xml(content):
+    encoding = "utf-16" if content.startswith((b"\xff\xfe", b"\xfe\xff")) else "utf-8-sig"
+    try:
+        return content.decode(encoding)
+    except UnicodeDecodeError:
+        raise EngineError("FILE_INVALID") from None
+
+
+_STRINGS = (
+    (re.compile(rb"(?:[\x20-\x7e]|[\xe3-\xe9][\x80-\xbf]{2}){4,}"), "utf-8"),
+    (re.compile(rb"(?:[\x20-\x7e]\x00|[\x00-\xff][\x4e-\x9f]){3,}"), "utf-16-le"),
+)
+
+
+def _strings_of(content):
+    """What a program could read as text in a part of unknown format."""
+    for pattern, encoding in _STRINGS:
+        for match in pattern.finditer(content):
+            yield match[0].decode(encoding, "replace")
+
+
+class _Binary:
+    """An embedded object, a macro or a printer's settings: kept only if nothing is found in it."""
+
+    def __init__(self, name, content, location):
+        if content.startswith(_COMPOUND_FILE) and b"PK\x03\x04" in content:
+            raise EngineError("EMBEDDED_OBJECT_UNSUPPORTED")
+        if name.endswith("vbaProject.bin"):
+            content = b"\n".join(_macro_streams(content))
+        text = "\n".join(_strings_of(content))
+        self.fragments = [Fragment(text, location, "hidden")] if text else []
+
+
+def _macro_streams(content):
+    try:
+        import olefile
+    except ImportError:
+        raise EngineError("EMBEDDED_OBJECT_UNSUPPORTED") from None
+    with olefile.OleFileIO(io.BytesIO(content)) as file:
+        for path in file.listdir():
+            data = file.openstream(path).read()
+            yield data
+            # A module's source begins with this word, whose first letters the compression leaves readable.
+            for match in re.finditer(rb"\x01..\x00Attribut", data, re.DOTALL):
+                yield _decompress_macro(data, match.start())
+
+
+def _decompress_macro(data, start):
+    """The run-length format of Office's macros."""
+    output, position = bytearray(), start + 1
+    while position + 2 <= len(data):
+        header = int.from_bytes(data[position : position + 2], "little")
+        if header >> 12 & 7 != 3:
+            break
+        end = min(len(data), position + (header & 0xFFF) + 3)
+        position += 2
+        chunk = len(output)
+        if not header & 0x8000:
+            output += data[position:end]
+            position = end
+        while position < end:
+            flags = data[position]
+            position += 1
+            for bit in range(8):
+                if position >= end:
+                    break
+                if not flags >> bit & 1:
+                    output.append(data[position])
+                    position += 1
+                    continue
+                token = int.from_bytes(data[position : position + 2], "little")
+                position += 2
+                bits = max(4, (len(output) - chunk - 1).bit_length())
+                distance = (token >> (16 - bits)) + 1
+                if distance > len(output):
+                    return bytes(output)
+                for _ in range((token & (0xFFFF >> bits)) + 3):
+                    output.append(output[-distance])
+    return bytes(output)
+
+
+class OfficeDocument:
+    def __init__(self, content, suffix, context, depth=0):
+        if depth > _MAX_DEPTH:
+            raise EngineError("DOCUMENT_TOO_LARGE")
+        self._context = context
+        self._parts = _read_package(content, context.budget)
+        self._suffix = suffix
+        main = _MAIN_PARTS[suffix[:4]]
+        if main not in self._parts or "[Content_Types].xml" not in self._parts:
+            raise EngineError("FILE_INVALID")
+        self._strings = {}
+        self._sheet_parts = self._read_sheets() if main == "xl/workbook.xml" else {}
+        # Sheets first: they tell where shared strings are shown.
+        names = sorted(self._parts, key=lambda name: (_SHEET.fullmatch(name) is None, len(name), name))
+        self._members = [(name, member) for name in names if (member := self._open(name, depth))]
+        self.fragments = []
+        self._offsets = {}
+        for name, member in self._members:
+            self._offsets[name] = len(self.fragments)
+            self.fragments += member.fragments
+        self._locate_strings()
+
+    def _read_sheets(self):
+        """Names, numbers and visibility of sheets by their parts."""
+        targets = {
+            attribute(tag, "Id"): attribute(tag, "Target") or ""
+            for tag in re.findall(r"<Relationship\b[^>]*>", _decode_xml(self._parts.get("xl/_rels/workbook.xml.rels", b"")))
+        }
+        sheets = {}
+        workbook = _decode_xml(self._parts["xl/workbook.xml"])
+        for index, tag in enumerate(re.findall(r"<(?:\w+:)?sheet\b[^>]*>", workbook), 1):
+            target = targets.get(attribute(tag, r"\w+:id")) or ""
+            part = posixpath.normpath(posixpath.join("/xl", target)).lstrip("/")
+            sheets[part] = (index, attribute(tag, "name") or "", attribute(tag, "state") not in (None, "visible"))
+        return sheets
+
+    def _open(self, name, depth):
+        content, suffix = self._parts[name], _suffix(name)
+        location, kind = self._place(name)
+        if name == "[Content_Types].xml" or not content:
+            return None
+        if suffix in (".xml", ".rels", ".vml"):
+            source = _decode_xml(content)
+            if name in self._sheet_parts:
+                return Sheet(source, *self._sheet_parts[name], self._strings)
+            markup = Markup(source, location, kind)
+            if suffix == ".rels":
+                _read_addresses(markup)
+            return markup
+        if suffix in PICTURES:
+            return self._context.open_picture(content, suffix, location)
+        if suffix in _PACKAGES:
+            return OfficeDocument(content, suffix, self._context, depth + 1)
+        if suffix in (".doc", ".xls", ".ppt", ".zip", ".pdf", ".rtf"):
+            raise EngineError("EMBEDDED_OBJECT_UNSUPPORTED")
+        if suffix in (".emf", ".wmf", ".svg", ".gif", ".wdp"):
+            self._context.report.skipped += 1
+            self._context.report.warnings.add("document-coverage-unverified")
+        return _Binary(name, content, location)
+
+    @staticmethod
+    def _place(name):
+        if name.startswith("docProps/"):
+            return {"part": "metadata", "index": 1}, "metadata"
+        number = re.search(r"(\d+)\.\w+$", name)
+        index = max(1, min(int(number[1]), 1_000_000)) if number and len(number[1]) < 8 else 1
+        kind = "comment" if re.search(r"comment|notesSlide", name, re.IGNORECASE) else "body"
+        if name.startswith(("ppt/slides/", "ppt/notesSlides/")):
+            return {"part": "slide", "index": index}, kind
+        return {"part": "document", "index": 1}, kind
+
+    def _locate_strings(self):
+        """Shared strings stand in their own part; readers look for the cell."""
+        self._string_cells = {}
+        for name, member in self._members:
+            if name != "xl/sharedStrings.xml":
+                continue
+            starts = [match.start() for match in re.finditer(r"<(?:\w+:)?si\b", member.source)]
+            by_start, position = {}, -1
+            for fragment in sorted(member.fragments, key=lambda each: _start_of(each)):
+                while position + 1 < len(starts) and starts[position + 1] <= _start_of(fragment):
+                    position += 1
+                by_start[id(fragment)] = position
+            for fragment in member.fragments:
+                shown = self._strings.get(str(by_start[id(fragment)]))
+                if shown:
+                    fragment.location = {key: value for key, value in shown.items() if key != "_hidden"}
+                    fragment.kind = "hidden" if shown["_hidden"] else fragment.kind
+                    self._string_cells[id(fragment)] = fragment.location
+
+    def _edits_of(self, edits):
+        """The edits of each member, by its own indexes."""
+        own = {name: {} for name, _ in self._members}
+        ends = [(self._offsets[name] + len(member.fragments), name) for name, member in self._members]
+        position = 0
+        for index in sorted(edits):
+            while index >= ends[position][0]:
+                position += 1
+            name = ends[position][1]
+            own[name][index - self._offsets[name]] = edits[index]
+        return own
+
+    def write(self, edits):
+        own = self._edits_of(edits)
+        if edits:
+            self._settle_workbook(own, edits)
+        dropped = []
+        for name, member in self._members:
+            changes = own[name]
+            if isinstance(member, _Binary):
+                if changes:
+                    dropped.append(name)
+            elif isinstance(member, Sheet):
+                self._parts[name] = member.write(changes).encode()
+            elif not changes:
+                continue
+            elif isinstance(member, Markup):
+                self._adapt(name, member, changes)
+                self._parts[name] = member.write(changes).encode()
+            else:
+                self._parts[name] = member.write(changes)
+        if edits:
+            # A small picture of the first page, and signatures that no longer hold.
+            dropped += [name for name in self._parts if name.startswith(("docProps/thumbnail", "_xmlsignatures/"))]
+            self._clean_metadata()
+        for name in dropped:
+            self._drop(name)
+        return self._pack()
+
+    def _settle_workbook(self, own, edits):
+        sheets = [(name, member) for name, member in self._members if isinstance(member, Sheet)]
+        if not sheets:
+            return
+        parts = {id(member): name for name, member in sheets}
+        names = {member.index: member.name for _, member in sheets}
+        shown = [self._string_cells.get(id(self.fragments[index])) for index in edits]
+        has_dropped = settle_formulas(
+            [member for _, member in sheets],
+            lambda sheet: own[parts[id(sheet)]],
+            [(names.get(cell["index"]), cell.get("cell")) for cell in shown if cell],
+            self._context.messages.get("formulaUnavailable") or "",
+            self._context.report,
+        )
+        if has_dropped:
+            self._drop("xl/calcChain.xml")
+
+    def _adapt(self, name, member, changes):
+        """Some texts are read by the program too, which takes not every replacement."""
+        for index, edits in changes.items():
+            fragment = member.fragments[index]
+            node = fragment.source[0]
+            before = member.source[max(0, (node.start or 0) - 400) : node.start or 0]
+            if name.endswith(".rels"):
+                _replace_all(fragment, edits, "about:blank")
+            elif re.search(r"<(?:\w+:)?(?:definedName|f|formula[12]?)\b[^<>]*>$", before):
+                _replace_all(fragment, edits, "#REF!")
+            elif name == "xl/workbook.xml" and re.search(r"<(?:\w+:)?sheet\s[^<>]*name=[\"']$", before):
+                for edit in edits:
+                    # Unique, as names of sheets have to be.
+                    edit.text = f"{_SHEET_NAME_FORBIDDEN.sub('', edit.text)[:20]}_{index}"
+
+    def _clean_metadata(self):
+        """Who wrote a document need not look like a name."""
+        if not self._context.cleans_authors:
+            return
+        count = 0
+        for name in ("docProps/core.xml", "docProps/app.xml"):
+            if name in self._parts:
+                pattern = rb"(<(?:\w+:)?(?:creator|lastModifiedBy|Manager|Company)(?:\s[^>]*)?>)[^<]+"
+                self._parts[name], found = re.subn(pattern, rb"\1", self._parts[name])
+                count += found
+        label = escape(self._context.author_label).encode()
+        for name, content in self._parts.items():
+            if name.startswith(("word/", "ppt/", "xl/")) and name.endswith(".xml") and b"uthor" in content:
+                content = re.sub(rb'((?:\w+:author|userName)=")[^"]+"', lambda match: match[1] + label + b'"', content)
+                content = re.sub(rb'((?:\w+:)initials=")[^"]+"', rb'\1"', content)
+                content = re.sub(rb"(<author>)[^<]+", lambda match: match[1] + label, content)
+                self._parts[name] = content
+        if count:
+            self._context.report.warnings.add("metadata-cleaned")
+            self._context.report.adjust("redactedMetadataCount", count)
+
+    def _drop(self, name):
+        if self._parts.pop(name, None) is None:
+            return
+        file_name = re.escape(posixpath.basename(name).encode())
+        for other, content in self._parts.items():
+            if other.endswith(".rels"):
+                pattern = rb'<Relationship\b[^<>]*\bTarget="(?:[^"]*/)?' + file_name + rb'"[^<>]*?(?:/>|></Relationship>)'
+                self._parts[other] = re.sub(pattern, b"", content)
+        types = self._parts["[Content_Types].xml"]
+        pattern = rb'<Override\b[^<>]*\bPartName="/' + re.escape(name.encode()) + rb'"[^<>]*?(?:/>|></Override>)'
+        self._parts["[Content_Types].xml"] = re.sub(pattern, b"", types)
+
+    def _pack(self):
+        output = io.BytesIO()
+        with zipfile.ZipFile(output, "w", zipfile.ZIP_DEFLATED, compresslevel=6) as package:
+            # Readers expect the content types first.
+            for name in sorted(self._parts, key=lambda name: name != "[Content_Types].xml"):
+                package.writestr(zipfile.ZipInfo(name), self._parts[name], zipfile.ZIP_DEFLATED)
+        return output.getvalue()
+
+    def raw_texts(self):
+        """Everything that a search through the package could meet."""
+        for name, content in self._parts.items():
+            if _suffix(name) in (".xml", ".rels", ".vml"):
+                yield urllib.parse.unquote(_decode_xml(content), errors="replace")
+
+
+def _read_addresses(markup):
+    """Names stand percent-encoded in links. One with a finding is replaced whole."""
+    for fragment in markup.fragments:
+        for node in fragment.source:
+            node.text = urllib.parse.unquote(node.text, errors="replace")
+        fragment.text = "".join(node.text for node in fragment.source)
+
+
+def _start_of(fragment):
+    return next((node.start for node in fragment.source if node.start is not None), 0)
+
+
+def _replace_all(fragment, edits, text):
+    edits[0].start, edits[0].end, edits[0].text = 0, len(fragment.text), text
+    del edits[1:]

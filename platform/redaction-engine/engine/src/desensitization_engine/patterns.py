@@ -1,0 +1,117 @@
+"""Recognises what has a form of its own: numbers, addresses of mail and computers, names in Latin script."""
+
+import datetime
+import re
+
+_FULL_WIDTH = {code: code - 0xFEE0 for code in range(0xFF01, 0xFF5F)} | {0x3000: 0x20}
+
+# Between the groups of a number. Characters without a width are used to hide one.
+_GAP = r"[-\u2010-\u2015 \u00a0\u200b-\u200d\u2060\ufeff]?"
+
+
+def to_half_width(text):
+    """Of the same length, so that positions stay."""
+    return text if text.isascii() else text.translate(_FULL_WIDTH)
+
+
+_ID_CARD = re.compile(r"(?<![0-9A-Za-z])[1-9]\d{5}((?:18|19|20)\d{6})\d{3}[\dXx](?![0-9A-Za-z])")
+_SOCIAL_SECURITY = re.compile(r"(?<![\d-])(?!000|666|9)\d{3}-(?!00)\d{2}-(?!0000)\d{4}(?![\d-])")
+
+
+def find_id_cards(text):
+    for match in _ID_CARD.finditer(text):
+        try:
+            datetime.datetime.strptime(match[1], "%Y%m%d")
+        except ValueError:
+            continue
+        yield match.span()
+    for match in _SOCIAL_SECURITY.finditer(text):
+        yield match.span()
+
+
+_BANK_CARD = re.compile(rf"(?<![\d.])[2-6]\d{{3}}(?:{_GAP}\d{{4}}){{2,3}}(?:{_GAP}\d{{1,4}})?(?![\d.]\d|\d)")
+
+
+def _passes_luhn(digits):
+    total = 0
+    for position, digit in enumerate(reversed(digits)):
+        value = int(digit) << (position & 1)
+        total += value - 9 if value > 9 else value
+    return total % 10 == 0
+
+
+def find_bank_cards(text):
+    for match in _BANK_CARD.finditer(text):
+        digits = re.sub(r"\D", "", match[0])
+        if 13 <= len(digits) <= 19 and _passes_luhn(digits):
+            yield match.span()
+
+
+_PHONE = re.compile(
+    rf"(?<![\d.])(?:(?:\+|00)?86{_GAP})?1[3-9]\d{_GAP}\d{{4}}{_GAP}\d{{4}}(?!\d)"
+    rf"|(?<![\d.-])(?:\(0\d{{2,3}}\)|0\d{{2,3}}){_GAP}[2-9]\d{{2,3}}{_GAP}\d{{4}}(?![\d.])"
+    rf"|(?<![\d.-])[48]00{_GAP}\d{{3}}{_GAP}\d{{4}}(?!\d)"
+    rf"|(?<!\d)\+\d{{1,3}}{_GAP}(?:\(\d{{1,4}}\){_GAP})?\d{{2,4}}(?:{_GAP}\d{{2,4}}){{1,3}}(?!\d)"
+    r"|(?<!\d)(?:\(\d{3}\) ?|\d{3}-)\d{3}-\d{4}(?!\d)"
+)
+_EMAIL = re.compile(r"(?<![\w.+-])[\w.+-]{1,64}@(?:[\w-]{1,63}\.)+[A-Za-z\u4e00-\u9fff]{2,24}(?![A-Za-z0-9])")
+_OCTET = r"(?:25[0-5]|2[0-4]\d|1?\d?\d)"
+_IP = re.compile(
+    rf"(?<![\d.])(?:{_OCTET}\.){{3}}{_OCTET}(?!\.?\d)"
+    r"|(?<![\w:])(?:[0-9A-Fa-f]{1,4}:){7}[0-9A-Fa-f]{1,4}(?![\w:])"
+    r"|(?<![\w:])(?:[0-9A-Fa-f]{1,4}:){1,6}(?::[0-9A-Fa-f]{1,4}){1,6}(?![\w:])"
+)
+_UNIT = r"(?:万亿|[十百千]?[万亿]|[百千]|k|K|m|M|million|billion)?"
+_CURRENCY = r"(?:元|圆|块钱|美元|美金|港元|港币|欧元|日元|英镑|韩元|人民币|円|원|RMB|CNY|USD|EUR|HKD|JPY|GBP|KRW)"
+_AMOUNT = re.compile(
+    rf"(?:(?:RMB|CNY|USD|EUR|HKD|JPY|GBP|KRW|人民币) ?|[¥￥$€£₩]) ?\d[\d,]*(?:\.\d+)? ?{_UNIT}{_CURRENCY}?"
+    rf"|(?<![\d.,])\d[\d,]*(?:\.\d+)? ?{_UNIT} ?{_CURRENCY}(?![A-Za-z])"
+    r"|[零壹贰叁肆伍陆柒捌玖拾佰仟万亿]{2,}[元圆](?:整|正|[零壹贰叁肆伍陆柒捌玖]角?分?)*"
+)
+
+_WORD = r"[A-Z][A-Za-z&'’-]*"
+_LATIN_ADDRESS = re.compile(
+    rf"(?<![\w-])\d{{1,6}}[A-Z]? (?:{_WORD} ){{1,4}}"
+    r"(?:Street|St|Road|Rd|Avenue|Ave|Boulevard|Blvd|Lane|Ln|Drive|Dr|Court|Ct|Square|Sq|Highway|Hwy|Way)\b\.?"
+    rf"(?:,? (?:Suite|Apt|Unit|Floor|Room|#) ?\w{{1,6}})?(?:, {_WORD}(?: {_WORD}){{0,2}})?(?:, [A-Z]{{2}} \d{{5}})?"
+)
+_LATIN_ORGANIZATION = re.compile(
+    rf"(?<![\w-]){_WORD}(?: (?:{_WORD}|&|of)){{0,5}},? "
+    r"(?:Inc|Ltd|LLC|LLP|Corp|Corporation|GmbH|AG|PLC|Limited|Co\., ?Ltd|Holdings|University|Bank)\b\.?"
+)
+_GIVEN_NAMES = (
+    "Aaron Adam Alan Albert Alex Alexander Alice Amanda Amy Andrea Andrew Angela Anna Anne Anthony Arthur "
+    "Barbara Benjamin Betty Brandon Brenda Brian Carl Carol Caroline Catherine Charles Charlotte Christian "
+    "Christina Christine Christopher Cynthia Daniel David Deborah Dennis Diana Donald Donna Dorothy Douglas "
+    "Edward Elizabeth Emily Emma Eric Ethan Eva Frances Frank Gary George Gerald Grace Gregory Hannah Harold "
+    "Heather Helen Henry Isabella Jack Jacob James Janet Jason Jeffrey Jennifer Jeremy Jessica Joan John "
+    "Jonathan Jose Joseph Joshua Joyce Juan Judith Julia Julie Justin Karen Katherine Keith Kelly Kenneth "
+    "Kevin Kimberly Larry Laura Lauren Lawrence Linda Lisa Louis Lucas Margaret Maria Marie Marilyn Mark "
+    "Martha Martin Mary Matthew Megan Melissa Michael Michelle Nancy Nathan Nicholas Nicole Noah Oliver "
+    "Olivia Pamela Patricia Patrick Paul Peter Philip Rachel Ralph Raymond Rebecca Richard Robert Roger "
+    "Ronald Rose Russell Ruth Ryan Samantha Samuel Sandra Sarah Scott Sharon Sophia Stephanie Stephen Steven "
+    "Susan Teresa Theresa Thomas Timothy Tyler Victoria Vincent Virginia Walter Wayne William Zachary"
+).split()
+_PERSON_SURNAME = r"[A-Z][a-z'’]+(?:-[A-Z][a-z]+)?"
+_LATIN_PERSON = re.compile(
+    rf"\b(?:Mr|Mrs|Ms|Dr|Prof)\.? {_PERSON_SURNAME}(?: {_PERSON_SURNAME}){{0,2}}"
+    rf"|\b(?:{'|'.join(_GIVEN_NAMES)})(?: [A-Z]\.?)? {_PERSON_SURNAME}"
+)
+
+
+def _spans(pattern):
+    return lambda text: (match.span() for match in pattern.finditer(text))
+
+
+# By type, in the order in which they win over one another.
+PATTERNS = {
+    "idCard": find_id_cards,
+    "bankCard": find_bank_cards,
+    "email": _spans(_EMAIL),
+    "phone": _spans(_PHONE),
+    "ip": _spans(_IP),
+    "amount": _spans(_AMOUNT),
+    "address": _spans(_LATIN_ADDRESS),
+    "organization": _spans(_LATIN_ORGANIZATION),
+    "person": _spans(_LATIN_PERSON),
+}

@@ -1,0 +1,94 @@
+"""What is to be replaced in a text, by the workspace's policy and rules."""
+
+import time
+from typing import NamedTuple
+
+from .patterns import PATTERNS, to_half_width
+from .rules import RuleSet
+
+_NAME_TYPES = ("person", "address", "organization")
+_CACHED_CHARACTERS = 4_000_000
+
+
+class Finding(NamedTuple):
+    start: int
+    end: int
+    type: str
+    strategy: str
+    replacement: str | None = None
+    # Found only because the same text was recognised elsewhere.
+    review: bool = False
+
+
+def merge(findings):
+    """Findings that overlap become one, of the longest one's type, so that nothing between them stays."""
+    merged = []
+    for finding in sorted(findings, key=lambda each: (each.start, -each.end)):
+        last = merged[-1] if merged else None
+        if last is None or finding.start >= last.end:
+            merged.append(finding)
+        elif finding.end > last.end:
+            longest = max(last, finding, key=lambda each: each.end - each.start)
+            merged[-1] = longest._replace(start=last.start, end=finding.end)
+    return merged
+
+
+class Recognizer:
+    def __init__(self, policy, rules, load_names, performance):
+        started = time.perf_counter()
+        self._strategy = policy.get("strategy") or "mask"
+        self._strategies = {
+            name: strategy for name, strategy in (policy.get("types") or {}).items() if strategy != "off"
+        }
+        self._rules = RuleSet(rules)
+        self._load_names = load_names if any(name in self._strategies for name in _NAME_TYPES) else None
+        self._performance = performance
+        self._cache = {}
+        self._cached_characters = 0
+        performance.add("ruleBuildMs", started)
+
+    def strategy(self, name):
+        """Nothing for a type that is switched off."""
+        return self._strategies.get(name)
+
+    def _find_names(self, text):
+        known = self._cache.get(text)
+        if known is not None:
+            self._performance.count("nerCacheHits")
+            return known
+        names = self._load_names()
+        started = time.perf_counter()
+        found = list(names.find(text))
+        self._performance.add("nerMs", started)
+        self._performance.count("nerCalls")
+        self._performance.count("nerCharacters", len(text))
+        if len(text) <= 2_000:
+            if self._cached_characters > _CACHED_CHARACTERS:
+                self._cache.clear()
+                self._cached_characters = 0
+            self._cache[text] = found
+            self._cached_characters += len(text)
+        return found
+
+    def find(self, text):
+        plain = to_half_width(text)
+        found = [
+            Finding(
+                start,
+                end,
+                rule.get("type") or "custom",
+                self._strategy if rule.get("strategy") in (None, "inherit") else rule["strategy"],
+                rule.get("replacement"),
+            )
+            for start, end, rule in self._rules.find(text)
+        ]
+        for name, recognize in PATTERNS.items():
+            strategy = self._strategies.get(name)
+            if strategy:
+                found += [Finding(start, end, name, strategy) for start, end in recognize(plain)]
+        if self._load_names and not text.isascii():
+            for start, end, name in self._find_names(plain):
+                strategy = self._strategies.get(name)
+                if strategy:
+                    found.append(Finding(start, end, name, strategy))
+        return merge(found)

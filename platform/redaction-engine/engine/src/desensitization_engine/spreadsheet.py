@@ -1,0 +1,221 @@
+"""The cells of a workbook, and the values that its formulas leave behind."""
+
+import bisect
+import re
+
+from .markup import Markup, attribute, escape
+
+_REFERENCE = re.compile(
+    r"(?:(?:'((?:[^']|'')+)'|([\w.\u0080-\uffff]+))!)?"
+    r"(?:\$?([A-Z]{1,3})\$?(\d{1,7})(?::\$?([A-Z]{1,3})\$?(\d{1,7}))?|\$?([A-Z]{1,3}):\$?([A-Z]{1,3})(?![A-Za-z(]))"
+)
+_CELL = re.compile(r"([A-Z]{1,3})(\d{1,7})")
+_TEXT = re.compile(r'"(?:[^"]|"")*"')
+_LAST_ROW = 1_048_576
+# A longer chain of formulas is cleared as a whole.
+_MAX_ROUNDS = 20
+
+
+def _column(letters):
+    number = 0
+    for letter in letters:
+        number = number * 26 + ord(letter) - 64
+    return number
+
+
+class _Cell:
+    __slots__ = ("name", "element", "formula", "value", "formula_tag", "value_fragment", "formula_fragment")
+
+    def __init__(self, element):
+        self.name = attribute(element.tag, "r")
+        self.element = element
+        self.formula = self.value = self.formula_tag = self.value_fragment = self.formula_fragment = None
+
+
+class Sheet(Markup):
+    """`strings` gets the first cell that shows each shared string."""
+
+    def __init__(self, source, index, name, is_hidden, strings):
+        self.name = name
+        self.index = index
+        self._is_hidden = is_hidden
+        self._strings = strings
+        self._cell = None
+        self.formulas = []
+        self._values = {}
+        self._shared = None
+        super().__init__(source, self.location(None))
+        if is_hidden:
+            for fragment in self.fragments:
+                fragment.kind = "hidden"
+
+    def location(self, cell):
+        location = {"part": "sheet", "index": self.index}
+        return {**location, "cell": cell} if cell and _CELL.fullmatch(cell) else location
+
+    def opened(self, element):
+        if element.name == "c":
+            self._cell = _Cell(element)
+        elif element.name == "f" and self._cell:
+            self._cell.formula_tag = element
+            self.formulas.append(self._cell)
+
+    def takes_text(self, stack, node):
+        name = stack[-1].name if stack else None
+        cell = self._cell
+        if name not in ("v", "f") or not cell:
+            return False
+        kind = attribute(cell.element.tag, "t")
+        if name == "v" and kind == "s":
+            self._strings.setdefault(node.text, self.location(cell.name) | {"_hidden": self._is_hidden})
+            return True
+        if name == "v" and kind in ("b", "e"):
+            return True
+        fragment = self.add([node], self.location(cell.name))
+        if name == "f":
+            cell.formula, cell.formula_fragment = node, fragment
+        else:
+            cell.value, cell.value_fragment = node, fragment
+            if cell.formula_tag is None:
+                self._values[id(fragment)] = cell
+        return True
+
+    def changed_cells(self, edits):
+        """Cells whose own value is replaced. A number's cell has to say that it holds text now."""
+        for index in edits:
+            cell = self._values.get(id(self.fragments[index]))
+            if cell:
+                self._set_text(cell)
+                yield cell.name
+
+    def _set_text(self, cell):
+        element = cell.element
+        tag = re.sub(r'\st="[^"]*"', "", element.tag)
+        self.patch(element.start, element.end, re.sub(r"(/?>)$", r' t="str"\1', tag))
+
+    def drop_formula(self, cell, message):
+        """A formula that names what was found can't be kept."""
+        self._set_text(cell)
+        tag = cell.formula_tag
+        end = self.source.index("</", cell.formula.end) if cell.formula else tag.end
+        end = self.source.index(">", end) + 1 if cell.formula else end
+        self.patch(tag.start, end, "" if cell.value else f"<v>{escape(message)}</v>")
+        if cell.value:
+            self.patch(cell.value.start, cell.value.end, escape(message))
+
+    def depends(self, cell, changed):
+        """Whether a formula was computed from a changed cell. A shared one is written in its first cell only."""
+        shared = attribute(cell.formula_tag.tag, "si")
+        if shared is None:
+            return cell.formula is not None and _depends(cell.formula.text, self.name, changed, False)
+        if self._shared is None:
+            self._shared = {
+                attribute(each.formula_tag.tag, "si"): each for each in reversed(self.formulas) if each.formula
+            }
+        first = self._shared.get(shared)
+        if first is None:
+            return True
+        columns = set(re.findall(r"[A-Z]+", attribute(first.formula_tag.tag, "ref") or ""))
+        return len(columns) > 1 or _depends(first.formula.text, self.name, changed, True)
+
+    def clear_value(self, cell):
+        if cell.value:
+            self.patch(cell.value.start, cell.value.end, "")
+
+
+class _Changed:
+    """The cells that no longer hold what formulas were computed from."""
+
+    def __init__(self):
+        self._rows = {}
+
+    def add(self, sheet, cell):
+        match = _CELL.fullmatch(cell or "")
+        if match:
+            bisect.insort(self._rows.setdefault(sheet, {}).setdefault(_column(match[1]), []), int(match[2]))
+
+    @property
+    def any(self):
+        return bool(self._rows)
+
+    def reaches(self, sheet, first, last, top, bottom):
+        for column, rows in self._rows.get(sheet, {}).items():
+            if first <= column <= last:
+                index = bisect.bisect_left(rows, top)
+                if index < len(rows) and rows[index] <= bottom:
+                    return True
+        return False
+
+
+def _depends(formula, sheet, changed, any_row):
+    text = _TEXT.sub('""', formula)
+    if "[" in text:
+        return True
+    for quoted, plain, left, top, right, bottom, first, last in _REFERENCE.findall(text):
+        target = quoted.replace("''", "'") or plain or sheet
+        if first:
+            area = (_column(first), _column(last), 1, _LAST_ROW)
+        else:
+            area = (_column(left), _column(right or left), int(top), int(bottom or top))
+            if any_row:
+                area = (*area[:2], 1, _LAST_ROW)
+        if changed.reaches(target, *area):
+            return True
+    # Names and functions such as INDIRECT may lead anywhere.
+    return bool(re.search(r"\b(?:INDIRECT|OFFSET)\(", text, re.IGNORECASE))
+
+
+def settle_formulas(sheets, edits_of, changed_strings, message, report):
+    """
+    Removes formulas that name a finding, and the stored results of those that were computed from one.
+    Gives whether any formula was removed.
+    """
+    changed = _Changed()
+    for sheet in sheets:
+        for cell in sheet.changed_cells(edits_of(sheet)):
+            changed.add(sheet.name, cell)
+    for sheet_name, cell in changed_strings:
+        changed.add(sheet_name, cell)
+
+    def forget(sheet, cell):
+        edits = edits_of(sheet)
+        for index in [each for each in edits if sheet.fragments[each] in (cell.formula_fragment, cell.value_fragment)]:
+            del edits[index]
+        changed.add(sheet.name, cell.name)
+
+    waiting, dropped, cleared = [], 0, 0
+    for sheet in sheets:
+        edited = {id(sheet.fragments[index]) for index in edits_of(sheet)}
+        named = [cell for cell in sheet.formulas if id(cell.formula_fragment) in edited]
+        shared = {attribute(cell.formula_tag.tag, "si") for cell in named} - {None}
+        for cell in sheet.formulas:
+            if cell in named or attribute(cell.formula_tag.tag, "si") in shared:
+                forget(sheet, cell)
+                sheet.drop_formula(cell, message)
+                report.add_issue("formula-removed", sheet.location(cell.name))
+                dropped += 1
+            elif id(cell.value_fragment) in edited:
+                forget(sheet, cell)
+                sheet.clear_value(cell)
+                cleared += 1
+            else:
+                waiting.append((sheet, cell))
+
+    rounds = 0
+    while waiting and changed.any:
+        rounds += 1
+        reached, kept = [], []
+        for sheet, cell in waiting:
+            is_reached = rounds > _MAX_ROUNDS or sheet.depends(cell, changed)
+            (reached if is_reached else kept).append((sheet, cell))
+        if not reached:
+            break
+        waiting = kept
+        for sheet, cell in reached:
+            sheet.clear_value(cell)
+            changed.add(sheet.name, cell.name)
+        cleared += len(reached)
+    if cleared or dropped:
+        report.warnings.add("formula-cache-cleared")
+        report.adjust("clearedFormulaCount", cleared + dropped)
+    return dropped > 0

@@ -1,0 +1,74 @@
+"""Plain text and JSON."""
+
+import json
+import re
+
+from .documents import Fragment, apply_edits
+from .errors import EngineError
+
+_LOCATION = {"part": "document", "index": 1}
+
+
+def decode(content):
+    """Text in any of the encodings that files here come in."""
+    if content.startswith((b"\xff\xfe", b"\xfe\xff")):
+        encodings = ["utf-16"]
+    else:
+        encodings = ["utf-8-sig", "gb18030"]
+    for encoding in encodings:
+        try:
+            text = content.decode(encoding)
+        except UnicodeDecodeError:
+            continue
+        if "\0" not in text:
+            return text
+    raise EngineError("TEXT_ENCODING_UNSUPPORTED")
+
+
+class TextDocument:
+    def __init__(self, content, suffix):
+        self._is_table = suffix in (".csv", ".tsv")
+        self.fragments = [Fragment(decode(content), _LOCATION)]
+
+    def write(self, edits):
+        if self._is_table:
+            for edit in edits.get(0, ()):
+                # A replacement must not begin another column or row.
+                edit.text = re.sub(r'[",;\t\r\n]', " ", edit.text)
+        return apply_edits(self.fragments[0].text, edits.get(0, ())).encode("utf-8", "replace")
+
+
+_TOKEN = re.compile(r'"(?:[^"\\]|\\.)*+"|-?\d+(?:\.\d+)?(?:[eE][+-]?\d+)?')
+
+
+class JsonDocument:
+    """Looks into strings behind their escapes; a number becomes a string when it is replaced."""
+
+    def __init__(self, content, suffix):
+        self._source = decode(content)
+        try:
+            if suffix == ".json":
+                json.loads(self._source)
+        except (ValueError, RecursionError):
+            raise EngineError("STRUCTURED_TEXT_INVALID") from None
+        self._spans = []
+        self.fragments = []
+        for match in _TOKEN.finditer(self._source):
+            token = match[0]
+            try:
+                text = json.loads(token) if token[0] == '"' else token
+            except ValueError:
+                text = token
+            if len(text) > 1:
+                self._spans.append(match.span())
+                self.fragments.append(Fragment(text, _LOCATION))
+
+    def write(self, edits):
+        parts, position = [], 0
+        for index in sorted(edits):
+            start, end = self._spans[index]
+            text = apply_edits(self.fragments[index].text, edits[index])
+            parts += (self._source[position:start], json.dumps(text, ensure_ascii=False))
+            position = end
+        parts.append(self._source[position:])
+        return "".join(parts).encode("utf-8", "replace")
