@@ -2,6 +2,7 @@ import { withoutWorkbenchAccess } from "../../main/identity/ownerAccess.ts";
 import { lazy } from "../../shared/async/lazy.ts";
 import { currentWorkspace } from "../../shared/identity/authState.ts";
 import { DESKTOP_MANAGED_HOST_CHANGED_CHANNEL } from "../../shared/ipc/channels.ts";
+import { applicationEndpoints } from "../configuration/configuration.ts";
 import { controlPlaneBridge } from "../controlPlaneBridge/start.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
@@ -12,6 +13,28 @@ import { resolveDesktopHostStorageRoot } from "./storage/root.ts";
 import { executionOrigin, hostProgramResources, hostSupervisor, restartRunningHost } from "./tokens.ts";
 
 const STOPPED = { state: "stopped" } as const;
+
+/** How long a quit waits for any sign of the platform. */
+const REACH_LIMIT_MS = 3000;
+
+/**
+ * The host program gives its registration back to the platform. While that is out of reach there is nothing
+ * to wait for, and the worker ends with the desktop.
+ */
+async function whileInReach(host: DesktopHost, drained: Promise<unknown>): Promise<void> {
+  const answer = fetch(host.use(applicationEndpoints).apiUrl, {
+    method: "HEAD",
+    signal: AbortSignal.timeout(REACH_LIMIT_MS),
+  });
+  const silence = answer.then(
+    () => drained,
+    (failure: Error) => {
+      if (failure.name !== "TimeoutError") return drained;
+      throw new Error("DESKTOP_QUIT_PLATFORM_OUT_OF_REACH", { cause: failure });
+    },
+  );
+  await Promise.race([drained, silence]);
+}
 
 /** Until somebody works in a workspace there is nothing to supervise, and none of its code is loaded. */
 function connectRequests(host: DesktopHost): void {
@@ -52,7 +75,7 @@ function connectLifecycle(host: DesktopHost): void {
       .ifLoaded((loaded) => loaded.wake())
       .catch((failure: unknown) => recordDesktopError("DESKTOP_HOST_RESUME_FAILED", failure));
   });
-  host.quit.host.push(() => supervisor.ifLoaded((loaded) => loaded.prepareForQuit()));
+  host.quit.host.push(() => supervisor.ifLoaded((loaded) => whileInReach(host, loaded.prepareForQuit())));
   host.quit.cleanup.push(removeResumeListener);
 
   const restart = () =>
