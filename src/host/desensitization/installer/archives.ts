@@ -10,10 +10,10 @@ const tarProgram = () =>
     ? path.win32.join(process.env.SystemRoot ?? "C:\\Windows", "System32", "tar.exe")
     : "tar";
 
-/** GNU tar escapes names that its locale can't show, and takes options from its environment. */
+/** tar escapes names that its locale can't show, and GNU tar takes options from its environment. */
 function tarEnvironment(): Record<string, string> {
   const { TAR_OPTIONS: _options, ...environment } = process.env as Record<string, string>;
-  return process.platform === "linux" ? { ...environment, LC_ALL: "C.UTF-8" } : environment;
+  return { ...environment, LC_ALL: process.platform === "darwin" ? "en_US.UTF-8" : "C.UTF-8" };
 }
 
 export interface ArchiveTask {

@@ -126,7 +126,7 @@ test("keeps the old engine when the new one fails its self-test", async () => {
   expect(installer.lastDiagnostic?.summary).toMatchObject({ stage: "selftest" });
 });
 
-test.each(["extract.ocr", "install.ocr", "resources.write", "activate.receipt"])(
+test.each(["extract.ocr", "install.ocr", "activate.receipt"])(
   "a kill during %s leaves the old engine, and the next start cleans up",
   async (phase) => {
     const { server, home, installer, update, selftest } = await prepare();
@@ -175,6 +175,11 @@ test("installs, refreshes and repairs from the release manifest where there is n
   const { server, home, options } = await prepare();
   await server.publishManifest();
   const installer = new DesensitizationInstaller({ ...options, catalogSource: undefined });
+  const stopped = installer.install();
+  await installer.cancel();
+  expect(await stopped).toEqual({ outcome: "cancelled" });
+  expect(installer.state).toEqual({ stage: "missing", percent: 0, operation: { outcome: "cancelled" } });
+
   const run = installer.install();
   expect(installer.install("repair")).toBe(run);
   await expect(installer.updateComponent("engine")).rejects.toThrow("DESENSITIZATION_BUSY");

@@ -109,7 +109,10 @@ export class DesensitizationInstaller implements DesensitizationInstallerPort {
     if (!lock) return;
     try {
       const names = (await readdir(this.home)).filter((name) => LEFTOVER.test(name));
-      for (const name of names) await rm(path.join(this.home, name), { recursive: true, force: true });
+      for (const name of names) {
+        // A helper that outlived its program may still be writing there.
+        await rm(path.join(this.home, name), { recursive: true, force: true, maxRetries: 5 });
+      }
     } catch {
       // They are in nobody's way.
     } finally {
