@@ -1,8 +1,8 @@
 /** What the desktop shell puts before the message of a failed request. */
 const SHELL_PREFIX = /^(?:Error: )?Error invoking remote method '[^']*': (?:Error: )?/;
 
-/** A code, alone or with a detail after a colon. */
-const LEADING_CODE = /^([A-Z][A-Z0-9_]+)(?:$|:)/;
+/** A code, alone or with a detail after a colon or in brackets. */
+const LEADING_CODE = /^([A-Z][A-Z0-9_]+)(?:$|:| \[)/;
 
 /** A field of any failure; failures may be anything, even what throws when it is looked at. */
 export function failureField(failure: unknown, key: string): unknown {

@@ -2,7 +2,7 @@ import type { ErrorTable } from "../data/errorMessage.ts";
 
 export const ATTACHMENT_ERRORS: ErrorTable = {
   DESENSITIZATION_TRANSFER_AUTH_REQUIRED: "desktop.shell.sessionExpired",
-  DESENSITIZATION_TRANSFER_DENIED: "work.notice.forbidden",
+  DESENSITIZATION_TRANSFER_ACCESS_DENIED: "work.notice.forbidden",
   DESENSITIZATION_TRANSFER_UNCONFIRMED: "work.attachments.unconfirmed",
   DESKTOP_WORK_FILE_SCOPE_DENIED: "common.error.versionConflict",
   DESKTOP_WORK_FILE_SIZE_INVALID: "work.attachments.sizeInvalid",

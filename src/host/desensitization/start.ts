@@ -1,13 +1,92 @@
-import { createDisabledDesensitizationService } from "../../main/desensitization/disabledService.ts";
+import { isString, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { configureDesensitizationPreparation } from "../../main/desensitization/gateway.ts";
+import type { DesensitizationPreparationPort } from "../../main/desensitization/port.ts";
+import type { DesktopDesensitizationService } from "../../main/desensitization/service.ts";
+import { lazy, type Lazy } from "../../shared/async/lazy.ts";
+import {
+  DESKTOP_DESENSITIZATION_CHANGED_CHANNEL,
+  DESKTOP_DESENSITIZATION_STATUS_CHANGED_CHANNEL,
+} from "../../shared/ipc/channels.ts";
+import { productionErrorLog } from "../diagnostics/errorReports.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
-import type { StartStep } from "../lifecycle/host.ts";
+import type { DesktopHost, StartStep } from "../lifecycle/host.ts";
+import { sendToLiveWindow } from "../window/sendToLiveWindow.ts";
+
+async function createService(host: DesktopHost): Promise<DesktopDesensitizationService> {
+  const { client, service: identity, baseUrl: apiUrl } = host.use(desktopAuth);
+  const [
+    { DesktopDesensitizationService },
+    { createDesensitizationInstaller },
+    { createDesensitizationEngine },
+    { ApplicationDesensitizationSecureStorage },
+    { createRedactionFiles },
+  ] = await Promise.all([
+    import("../../main/desensitization/service.ts"),
+    import("./installer/create.ts"),
+    import("./engineRunner.ts"),
+    import("../files/sealedStorage.ts"),
+    import("./files.ts"),
+  ]);
+  const installer = createDesensitizationInstaller(host);
+  const service = new DesktopDesensitizationService({
+    apiUrl,
+    client,
+    identity,
+    installer,
+    engine: createDesensitizationEngine(),
+    storage: await ApplicationDesensitizationSecureStorage.open(installer.stateHome),
+    files: createRedactionFiles(installer),
+  });
+  const broadcast = (channel: string) => () => {
+    for (const window of host.shell.windows()) sendToLiveWindow(window, channel);
+  };
+  host.quit.cleanup.push(
+    service.onFileJobsChanged(broadcast(DESKTOP_DESENSITIZATION_CHANGED_CHANNEL)),
+    service.onStatusChanged(broadcast(DESKTOP_DESENSITIZATION_STATUS_CHANGED_CHANNEL)),
+    () => service.closeFileJobs(),
+  );
+  service.setInstallationErrorReporter(async ({ workspaceId }, diagnostic, errorCode) => {
+    const [failure] = diagnostic.failures;
+    const response = await host.use(productionErrorLog)(workspaceId, {
+      level: "ERROR",
+      errorCode,
+      exceptionType: failure?.type ?? "Error",
+      message: errorCode,
+      stack: failure?.stack ?? [],
+      route: "desktop://desensitization/install",
+      diagnostic,
+    });
+    const traceId = valueAt(response, "traceId");
+    return isString(traceId) ? traceId : undefined;
+  });
+  service.initializeBundledEngine().catch(() => {
+    console.warn("[desensitization] 应用内引擎未激活，详情见本机脱敏环境状态。");
+  });
+  return service;
+}
+
+/** Loads the service with the first file or the first look at its status. */
+function preparationPort(service: Lazy<DesktopDesensitizationService>): DesensitizationPreparationPort {
+  return {
+    prepare: async (...request) => (await service.load()).prepare(...request),
+    prepareBatch: async (...request) => (await service.load()).prepareBatch(...request),
+    runFileOperation: async (...request) => (await service.load()).runFileOperation(...request),
+    runFileTransfer: async (operation) => (await service.load()).runFileTransfer(operation),
+    runInFileBatch: async (...request) => (await service.load()).runInFileBatch(...request),
+    contextKey: async () => (await service.load()).contextKey(),
+    requiresOriginals: async (workspaceId) => (await service.load()).requiresOriginals(workspaceId),
+  };
+}
 
 export const desensitization: StartStep = {
   name: "file redaction",
   run(host) {
-    const { client, service, baseUrl } = host.use(desktopAuth);
-    host.services.desensitization = createDisabledDesensitizationService(client, service, baseUrl);
-    configureDesensitizationPreparation(host.services.desensitization);
+    const service = lazy(() => createService(host));
+    host.services.desensitization = service;
+    configureDesensitizationPreparation(preparationPort(service));
+    host.identityFollowers.push({
+      failureCode: "DESENSITIZATION_SCOPE_FOLLOW_FAILED",
+      reconcile: () => service.ifLoaded((loaded) => loaded.followIdentity()),
+    });
   },
 };

@@ -13,6 +13,8 @@ export interface ProductionErrorReport {
   readonly message: string;
   readonly stack: readonly string[];
   readonly route: string;
+  /** A longer account, which holds no content either. */
+  readonly diagnostic?: object;
 }
 
 /** Sends reports to the workspace's production log. Until a service provides it, errors are only logged here. */

@@ -1,12 +1,13 @@
 import { desensitizationRequests } from "../../shared/desensitization/requests.ts";
 import { refusePayload } from "../../shared/ipc/payload.ts";
+import type { Lazy } from "../../shared/async/lazy.ts";
 import { requestRows } from "../requestRows.ts";
-import type { DesensitizationService } from "./disabledService.ts";
 import { invokeDesensitizationFileBatch } from "./gateway.ts";
+import type { DesktopDesensitizationService } from "./service.ts";
 
 declare module "../dependencies.ts" {
   interface DesktopShellDependencies {
-    readonly desensitization?: DesensitizationService;
+    readonly desensitization?: Lazy<DesktopDesensitizationService>;
   }
 }
 
