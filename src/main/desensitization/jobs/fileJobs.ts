@@ -162,7 +162,6 @@ export class DesensitizationFileJobs {
     };
     operation.job = job;
     this.#jobs.set(job.snapshot.id, job);
-    this.#announce();
     return job;
   }
 
@@ -175,6 +174,7 @@ export class DesensitizationFileJobs {
     const active = this.#jobs.values().filter((each) => each.isAdmitted && !hasEnded(each.snapshot));
     if ([...active].length >= MAX_ACTIVE_JOBS) throw new Error("DESENSITIZATION_BUSY");
     job.isAdmitted = true;
+    this.#announce();
   }
 
   /** A job whose files come one request at a time. Returns its id. */
@@ -186,7 +186,6 @@ export class DesensitizationFileJobs {
       this.admit(job);
     } catch (failure) {
       this.#jobs.delete(job.snapshot.id);
-      this.#announce();
       throw failure;
     }
     operation.batch = { registered: 0, isRunning: false };
@@ -349,7 +348,8 @@ export class DesensitizationFileJobs {
         (stage === "cancelled" && job.retryableCancellation === true);
       this.#onEnd(id, isRetryable);
     }
-    this.#announce();
+    // Pages have nothing to show for files that leave as they are.
+    if (job.isAdmitted || stage === "failed") this.#announce();
   }
 
   cancel(scope: DesensitizationScope, id: string): void {
