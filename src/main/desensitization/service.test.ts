@@ -111,7 +111,9 @@ test.each([
 test("whatever changes while the engine works keeps the files back", async () => {
   const { engine, inRequest, workspaceId, govern, service, enter, workingCopies } = await testRedaction();
   const send = (change: () => Promise<unknown>) => {
-    engine.onRun = async () => void (await change());
+    engine.onRun = async () => {
+      await change();
+    };
     return inRequest(() => prepareDesensitizationFile(workspaceId, textFile(`${Math.random()} 13812348888`)));
   };
   const rule = {

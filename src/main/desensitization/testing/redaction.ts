@@ -114,14 +114,11 @@ function testInstaller(home: string, version: string) {
     home,
     stateHome: home,
     state,
-    installation: installation as ComponentInstallation | undefined,
     lastDiagnostic: undefined,
     isInstalling: false,
     permitsExistingBatch: false,
     componentCheckRetryDue: false,
-    current(): Promise<ComponentInstallation | undefined> {
-      return Promise.resolve(this.installation);
-    },
+    current: async () => installation,
     checkComponents: async () => undefined,
     componentStatus: async () => ({ dependencies: { state: "current" }, engine: { state: "current" } }),
     install: async () => done,
@@ -131,7 +128,7 @@ function testInstaller(home: string, version: string) {
     waitForTasks: async () => undefined,
     clearDownloads: async () => ({ outcome: "empty" }),
     uninstall: async () => undefined,
-  } satisfies DesensitizationInstallerPort & { installation: unknown };
+  } satisfies DesensitizationInstallerPort;
 }
 
 export const textFile = (text: string, fileName = "notes.txt"): DesensitizationFile => ({
@@ -180,7 +177,7 @@ export async function testRedaction() {
   return {
     ...desktops,
     /** On this computer and at the control plane. */
-    wait(milliseconds: number) {
+    wait: (milliseconds: number) => {
       wait(milliseconds);
       vi.setSystemTime(plane.now());
     },
@@ -202,7 +199,7 @@ export async function testRedaction() {
     ) => invokeDesensitizationOperation(channel, operation, { desensitizationContextId }),
     workingCopies: () => readdir(path.join(home, "jobs")).catch(() => []),
     /** Answers the question about files without findings, once it is asked. */
-    async answer(confirmed: boolean, before: () => void = () => undefined): Promise<number> {
+    answer: async (confirmed: boolean, before: () => void = () => undefined): Promise<number> => {
       const { promise, resolve } = Promise.withResolvers<number>();
       const look = async () => {
         const [job] = (await service.fileJobs(workspaceId)).filter((each) => each.originalConfirmation);
