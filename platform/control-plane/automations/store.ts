@@ -84,6 +84,9 @@ export const executorTable = recordTable<{
 export const automationMigrations = {
   "create-automations": automationTable.createTable(),
   "index-automations-by-executor": automationTable.createIndex("executorId"),
+  // In the order of the list.
+  "index-automations-by-pause": `
+    CREATE INDEX automations_by_pause ON automations (workspace_id, ifnull(data ->> '$.pausedAt', ''))`,
   "create-automation-runs": runTable.createTable(),
   "index-unfinished-automation-runs": `
     CREATE INDEX automation_runs_unfinished ON automation_runs (data ->> '$.automationId')
