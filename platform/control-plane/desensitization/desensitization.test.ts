@@ -1,6 +1,8 @@
+import { execFile } from "node:child_process";
 import { constants, createDecipheriv, generateKeyPairSync, privateDecrypt, randomUUID } from "node:crypto";
 import { mkdir, writeFile } from "node:fs/promises";
 import path from "node:path";
+import { promisify } from "node:util";
 import {
   askGovernance,
   type GovernanceCall,
@@ -248,4 +250,57 @@ test("the engine's release is served in parts, and nothing beside it", async () 
   for (const name of ["%2e%2e/control-plane.db", "..%2fcontrol-plane.db", "linux-x64", ".hidden", ""]) {
     expect((await get(name)).status).toBe(404);
   }
+});
+
+/** Finds "Falcon", refuses the pattern "(", and reads and writes files as the engine does. */
+const STAND_IN = `#!${process.execPath}
+const { readFileSync, writeFileSync } = require("node:fs");
+const { files, rules } = JSON.parse(readFileSync(0, "utf8"));
+const print = (event) => console.log(JSON.stringify({ protocolVersion: 2, ...event }));
+if (rules.some(({ pattern }) => pattern === "(")) print({ event: "error", code: "RULE_REGEX_INVALID" });
+else if (files) {
+  const [{ input, output }] = files;
+  const text = readFileSync(input, "utf8");
+  const entries = (text.match(/Falcon/g) ?? []).map((original) => ({ original, replacement: "***" }));
+  writeFileSync(output, text.replaceAll("Falcon", "***"));
+  writeFileSync(output + ".details.json", JSON.stringify({ entries }));
+  print({ event: "result", ok: true, files: [{ ok: true, ...(entries.length === 0 && { outcome: "no-match" }) }] });
+} else print({ event: "result", ok: true });
+`;
+
+test("samples and expressions go through the released engine", async () => {
+  const { asMember, mutate, member, plane } = await start();
+  const rule = (pattern: string) => ({
+    action: "create",
+    expectedVersion: 0,
+    rule: keyword(pattern, { kind: "regex" }),
+  });
+  await expect(asMember("test", { text: "Falcon" })).rejects.toThrow(
+    "DESENSITIZATION_REGEX_VALIDATOR_UNAVAILABLE",
+  );
+
+  const folder = path.join(plane.dataRoot, "redaction-release", `${process.platform}-${process.arch}`);
+  await mkdir(folder, { recursive: true });
+  await writeFile(path.join(folder, "python"), STAND_IN, { mode: 0o755 });
+  await promisify(execFile)("tar", ["-czf", path.join(folder, "all.tar.gz"), "-C", folder, "python"]);
+  const archive = { url: "https://releases.example/all.tar.gz", sha256: "a".repeat(64) };
+  const components = Object.fromEntries(
+    ["python", "hanlp", "ocr", "office", "fonts"].map((name) => [name, { archive }]),
+  );
+  const payload = JSON.stringify({
+    dependencies: { release: { python: "python", components } },
+    engine: { archive },
+  });
+  await writeFile(path.join(folder, "catalog.json"), JSON.stringify({ payload }));
+
+  expect(await asMember("test", { text: "😀 Falcon, Falcon" })).toEqual({
+    text: "😀 ***, ***",
+    matches: [
+      { start: 2, end: 8, replacement: "***" },
+      { start: 10, end: 16, replacement: "***" },
+    ],
+  });
+  expect(await asMember("test", { text: "nothing" })).toEqual({ text: "nothing", matches: [] });
+  await expect(mutate(member, "personal", rule("("))).rejects.toThrow("DESENSITIZATION_RULE_REGEX_INVALID");
+  expect(await mutate(member, "personal", rule("F\\w+"))).toEqual({ version: 1 });
 });

@@ -13,7 +13,7 @@ export const releaseFolder = ({ dataRoot }: ControlPlane): string =>
   process.env["CORVANE_REDACTION_RELEASE"] ?? path.join(dataRoot, "redaction-release");
 
 /** Where the release has what this address names. */
-export function releaseFile(plane: ControlPlane, pathname: string): string | undefined {
+function releaseFile(plane: ControlPlane, pathname: string): string | undefined {
   const names = pathname.startsWith(RELEASE_PATH) ? pathname.slice(RELEASE_PATH.length).split("/") : [""];
   return names.every((name) => /^\w[\w.-]*$/.test(name))
     ? path.join(releaseFolder(plane), ...names)

@@ -5,7 +5,7 @@ import { promisify } from "node:util";
 import { isRecord, isString, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import type { ControlPlane } from "../module.ts";
 import { serviceKey } from "../services.ts";
-import { releaseFile, releaseFolder } from "./release.ts";
+import { releaseFolder } from "./release.ts";
 
 export interface ServerEngine {
   readonly python: string;
@@ -23,16 +23,15 @@ const DATA_COMPONENTS = ["hanlp", "ocr", "office", "fonts"] as const;
 const member = (value: unknown, ...names: readonly string[]): unknown =>
   names.reduce((found, name) => (isRecord(found) ? found[name] : undefined), value);
 
-/** Unpacks an archive of the release once, under its digest. */
-async function unpack(plane: ControlPlane, home: string, archive: unknown): Promise<string> {
+/** Unpacks an archive of the release once, under its digest. It lies beside the catalogue, whatever its address. */
+async function unpack(release: string, home: string, archive: unknown): Promise<string> {
   const [url, digest] = [member(archive, "url"), member(archive, "sha256")];
   if (!isString(url) || !isString(digest) || !/^[0-9a-f]{64}$/.test(digest)) {
     throw new Error("The catalogue of the redaction engine's release names no archive.");
   }
   const folder = path.join(home, digest);
   if (await stat(folder).catch(() => undefined)) return folder;
-  const file = releaseFile(plane, new URL(url).pathname);
-  if (file === undefined) throw new Error("An archive of the redaction engine's release lies elsewhere.");
+  const file = path.join(release, path.posix.basename(new URL(url).pathname));
   const temporary = await mkdtemp(path.join(home, "unpacking-"));
   try {
     await promisify(execFile)("tar", ["-xzpf", file, "-C", temporary]);
@@ -44,24 +43,22 @@ async function unpack(plane: ControlPlane, home: string, archive: unknown): Prom
 }
 
 async function install(plane: ControlPlane): Promise<ServerEngine | undefined> {
-  const target = `${process.platform}-${process.arch}`;
-  const envelope = await readFile(path.join(releaseFolder(plane), target, "catalog.json"), "utf8").catch(
-    () => undefined,
-  );
+  const files = path.join(releaseFolder(plane), `${process.platform}-${process.arch}`);
+  const envelope = await readFile(path.join(files, "catalog.json"), "utf8").catch(() => undefined);
   const payload = member(parseJson(envelope ?? ""), "payload");
   const catalog = parseJson(isString(payload) ? payload : "");
   if (!isRecord(catalog)) return undefined;
   const home = path.join(plane.dataRoot, "redaction-engine");
   await mkdir(home, { recursive: true, mode: 0o700 });
   const release = member(catalog, "dependencies", "release");
-  const component = (name: string) => unpack(plane, home, member(release, "components", name, "archive"));
+  const component = (name: string) => unpack(files, home, member(release, "components", name, "archive"));
   const folders: Record<string, string> = {};
   for (const name of DATA_COMPONENTS) folders[name] = await component(name);
   const resources = path.join(home, "resources.json");
   await writeFile(resources, JSON.stringify(folders), { mode: 0o600 });
   return {
     python: path.join(await component("python"), String(member(release, "python"))),
-    directory: await unpack(plane, home, member(catalog, "engine", "archive")),
+    directory: await unpack(files, home, member(catalog, "engine", "archive")),
     resources,
   };
 }

@@ -8,6 +8,7 @@ import {
   MAX_IMPORT_ROWS,
   MEMBER_IMPORT_FIELDS,
   ORGANIZATION_IMPORT_FIELDS,
+  RULE_IMPORT_FIELDS,
   type ImportRow,
   type ImportWorkbook,
 } from "./imports.ts";
@@ -50,6 +51,20 @@ const ORGANIZATIONS = {
     name: "组织名称|名称|部门名称|Organization name|組織名|조직 이름",
     parentName: "上级组织|上级部门|Parent organization|Parent|上位組織|상위 조직",
     description: "描述|说明|説明|설명",
+  },
+} as const;
+
+const RULES = {
+  fields: RULE_IMPORT_FIELDS,
+  key: "pattern",
+  headers: {
+    pattern: "要查找的内容|关键词|What to find|Keyword|探す内容|キーワード|찾을 문구|키워드",
+    name: "名称|名前|이름",
+    kind: "查找|Find|検索方法|찾을 내용",
+    type: "内容类型|Kind of content|内容の種類|내용 유형",
+    strategy: "方式|Method|方法|방법",
+    replacement: "替换为|Replace with|置き換え後|바꿀 문구",
+    enabled: "启用|有効|사용",
   },
 } as const;
 
@@ -145,3 +160,4 @@ async function readWorkbook<Field extends string, Key extends Field>(
 
 export const readMemberWorkbook = (file: File) => readWorkbook(file, MEMBERS);
 export const readOrganizationWorkbook = (file: File) => readWorkbook(file, ORGANIZATIONS);
+export const readRuleWorkbook = (file: File) => readWorkbook(file, RULES);

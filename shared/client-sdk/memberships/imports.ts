@@ -42,6 +42,18 @@ export const MEMBER_IMPORT_FIELDS = {
   gender: 64,
 } as const;
 
+/** Redaction rules come from the same kind of workbook. */
+export const RULE_IMPORT_FIELDS = {
+  pattern: 2000,
+  name: 100,
+  kind: 40,
+  type: 40,
+  strategy: 40,
+  replacement: 200,
+  enabled: 20,
+} as const;
+
+export type RuleImportField = keyof typeof RULE_IMPORT_FIELDS;
 export type OrganizationImportField = keyof typeof ORGANIZATION_IMPORT_FIELDS;
 export type MemberImportField = keyof typeof MEMBER_IMPORT_FIELDS;
 
@@ -51,6 +63,7 @@ export type ImportRow<Field extends string, Key extends Field> = { readonly rowN
 } & { readonly [Name in Exclude<Field, Key>]?: string };
 
 export type OrganizationImportRow = ImportRow<OrganizationImportField, "name">;
+export type RuleImportRow = ImportRow<RuleImportField, "pattern">;
 export type MemberImportRow = ImportRow<MemberImportField, "email">;
 
 export interface ImportPreviewQuery {

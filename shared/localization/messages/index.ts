@@ -29,6 +29,7 @@ export * from "./desensitizationErrors.ts";
 export * from "./desensitizationFiles.ts";
 export * from "./desensitizationJobs.ts";
 export * from "./desensitizationResults.ts";
+export * from "./desensitizationSettings.ts";
 export * from "./desktopInvitation.ts";
 export * from "./desktopModels.ts";
 export * from "./desktopOnboarding.ts";

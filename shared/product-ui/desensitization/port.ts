@@ -23,17 +23,20 @@ function usePort() {
   return { port, sources };
 }
 
-/** Whether the workspace has redaction switched on; undefined until that is known. */
-export function useWorkspaceRedaction(): boolean | undefined {
+/** The workspace's policy. */
+export function useRedactionConfiguration() {
   const { port, sources } = usePort();
-  const { data } = useQuery({
+  return useQuery({
     key: ["desensitization", "configuration"],
     load: async () => port && askGovernance(port.api.governance, "configuration", {}),
     enabled: port !== undefined,
     ...(sources.status && { invalidateOn: sources.status }),
   });
-  return data?.tenant.enabled;
 }
+
+/** Whether the workspace has redaction switched on; undefined until that is known. */
+export const useWorkspaceRedaction = (): boolean | undefined =>
+  useRedactionConfiguration().data?.tenant.enabled;
 
 const NO_JOBS: readonly DesensitizationFileJob[] = [];
 

@@ -4,6 +4,7 @@ import {
   settingsSectionFromRoute,
   settingsTabRoute,
 } from "@corvane/client-sdk/productSettings/tabs.ts";
+import { useWorkspaceRedaction } from "@corvane/product-ui/desensitization/port.ts";
 import {
   ProductSettingsWorkspacePage,
   type SettingsEntryId,
@@ -27,10 +28,12 @@ export function SettingsFrame({ activeTab, children }: SettingsFrameProps) {
   const { pages, settingsTabs } = use(RegistryContext);
   const { role } = useWorkspace();
   const { navigate } = useNavigation();
-  const isOffered = (entry: SettingsEntryId) =>
-    isLinked(entry)
-      ? pages.has(entry) && (entry === "usage" || canManageWorkspace(role))
-      : settingsTabs.has(entry) && canOpenSettingsTab(entry, role);
+  const isRedactionOn = useWorkspaceRedaction() === true;
+  const isOffered = (entry: SettingsEntryId) => {
+    if (isLinked(entry)) return pages.has(entry) && (entry === "usage" || canManageWorkspace(role));
+    if (entry === "desensitization" && !isRedactionOn) return false;
+    return settingsTabs.has(entry) && canOpenSettingsTab(entry, role);
+  };
   return (
     <ProductSettingsWorkspacePage
       activeTab={activeTab}
