@@ -34,10 +34,12 @@ export function requireExecutor(
 export function presentExecutor(
   plane: ControlPlane,
   caller: WorkspaceCaller,
-  { executor, createdBy }: StoredAutomation,
+  { executor, createdBy, description }: StoredAutomation,
 ): AutomationExecutor {
   const { kind, id, source } = executor;
   const nameOf = () => {
+    if (source === "AUTOMATION" && createdBy === caller.actorId)
+      return extractAutomationProfile(description)?.modelId;
     if (source === "SQUAD")
       return plane
         .services(squadAccess)[0]

@@ -55,6 +55,7 @@ export function presentAutomation(
     ...(pause && { pause }),
     executor: presentExecutor(plane, caller, automation),
     runAuthorized: authorizedLocale !== null,
+    hasWebhookSecrets: plane.service(triggers).hasWebhook(triggerOf(automation)),
     nextRunAt: nextRunAt(plane, automation),
     recentRuns: latest.map((run) => {
       const { id, createdAt } = run;

@@ -78,6 +78,7 @@ export interface Triggers {
   nextDueAt(trigger: Trigger): string | undefined;
   /** Replaces an earlier credential. Calls of a signed webhook need a signature besides the token. */
   issueWebhook(trigger: Trigger, options: { readonly signed: boolean }): WebhookCredential;
+  hasWebhook(trigger: Trigger): boolean;
   /** The latest first, with those that hold the text. */
   listDeliveries(trigger: Trigger, page: NumberedPageRequest, text?: string): NumberedPage<WebhookDelivery>;
   /** Fires with a kept delivery once more. */

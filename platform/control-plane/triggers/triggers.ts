@@ -6,6 +6,7 @@ import { fireDueSchedules, nextDueAt, schedulesMigration, setSchedule } from "./
 import { triggers as triggersKey } from "./services.ts";
 import {
   deliveryTable,
+  hasWebhook,
   issueWebhook,
   listDeliveries,
   pruneDeliveries,
@@ -31,6 +32,7 @@ export const triggers = controlPlaneModule({
       setSchedule: (trigger, schedule) => setSchedule(plane, trigger, schedule),
       nextDueAt: (trigger) => nextDueAt(plane, trigger),
       issueWebhook: (trigger, options) => issueWebhook(plane, trigger, options),
+      hasWebhook: (trigger) => hasWebhook(plane, trigger),
       listDeliveries: (trigger, page, text) => listDeliveries(plane, trigger, page, text),
       replayDelivery: (trigger, deliveryId) => replayDelivery(plane, trigger, deliveryId),
       remove: (trigger) =>

@@ -52,6 +52,9 @@ export function issueWebhook(
   return { token, issuedAt, ...(signingSecret !== undefined && { signingSecret }) };
 }
 
+export const hasWebhook = ({ sql }: ControlPlane, { type, id }: Trigger): boolean =>
+  sql.get`SELECT 1 FROM webhooks WHERE trigger_type = ${type} AND trigger_id = ${id}` !== undefined;
+
 export function removeWebhook({ sql }: ControlPlane, { type, id, workspaceId }: Trigger): void {
   sql.run`DELETE FROM webhooks WHERE trigger_type = ${type} AND trigger_id = ${id}`;
   sql.run`DELETE FROM webhook_deliveries

@@ -40,6 +40,8 @@ export interface AutomationRecord extends Omit<
   readonly pause?: (AutomationRunFailure & { readonly pausedAt: string }) | undefined;
   /** Whether its creator lets it act in their name. Without that, its runs fail. */
   readonly runAuthorized: boolean;
+  /** Whether secrets for its webhook have been issued. New ones end them. */
+  readonly hasWebhookSecrets: boolean;
   /** Absent while nothing is planned. */
   readonly nextRunAt?: string | undefined;
   /** The latest ten, newest first. */

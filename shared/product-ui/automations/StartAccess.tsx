@@ -74,12 +74,15 @@ function Webhook({ automation, deliveries }: AutomationDetail) {
     <>
       <SettingsSection title={t("automation.start.WEBHOOK")}>
         <SettingsRow label={t("automation.webhook.title")} description={t("automation.webhook.hint")}>
-          <Button busy={isPending} onClick={() => mutate({ command: "issue-webhook", automationId })}>
-            {t("automation.webhook.issue")}
-          </Button>
-          <Button busy={isPending} onClick={() => void rotate()}>
-            {t("automation.webhook.rotate")}
-          </Button>
+          {automation.hasWebhookSecrets ? (
+            <Button busy={isPending} onClick={() => void rotate()}>
+              {t("automation.webhook.rotate")}
+            </Button>
+          ) : (
+            <Button busy={isPending} onClick={() => mutate({ command: "issue-webhook", automationId })}>
+              {t("automation.webhook.issue")}
+            </Button>
+          )}
         </SettingsRow>
       </SettingsSection>
       <Section title={t("automation.webhook.calls")}>
