@@ -3,6 +3,7 @@ import type { AutomationWebhookCredential } from "@corvane/client-sdk/automation
 import type { AutomationDetail } from "@corvane/client-sdk/automations/records.ts";
 import { Button } from "../components/buttons/Button.tsx";
 import { CopyButton } from "../components/buttons/CopyButton.tsx";
+import { CodeBlock } from "../components/text/code/CodeBlock.tsx";
 import { Section } from "../components/layout/Section.tsx";
 import { SettingsRow, SettingsSection } from "../components/layout/Settings.tsx";
 import {
@@ -25,14 +26,29 @@ const CopyableValue = ({ value }: { readonly value: string }) => (
   </span>
 );
 
+/** The secrets stay in variables, so that the rest can be kept in a script. */
+const exampleCall = ({ endpoint }: AutomationWebhookCredential) => `BODY='{"order": 42}'
+ID=$(openssl rand -hex 16); TIME=$(date +%s)
+SIGNATURE=$(printf '%s.%s.%s' "$ID" "$TIME" "$BODY" |
+  openssl dgst -sha256 -hmac "$SIGNING_SECRET" | sed 's/.* //')
+curl ${endpoint} --data "$BODY" \\
+  -H "Content-Type: application/json" -H "Authorization: Bearer $TOKEN" \\
+  -H "X-Corvane-Delivery: $ID" -H "X-Corvane-Timestamp: $TIME" \\
+  -H "X-Corvane-Signature: sha256=$SIGNATURE"`;
+
+const exampleStart = (address: string) => `curl ${address} \\
+  -H "Authorization: Bearer $TOKEN" -H "Idempotency-Key: $(openssl rand -hex 16)" \\
+  -H "Content-Type: application/json" --data '{"payload": "Order 42"}'`;
+
 function CredentialDialog({
-  credential: { endpoint, token, signingSecret },
+  credential,
   onClose,
 }: {
   readonly credential: AutomationWebhookCredential;
   readonly onClose: () => void;
 }) {
   const t = useTranslate();
+  const { endpoint, token, signingSecret } = credential;
   return (
     <Dialog open onOpenChange={onClose}>
       <DialogContent size="large" onInteractOutside={(event) => event.preventDefault()}>
@@ -47,7 +63,10 @@ function CredentialDialog({
               <CopyableValue value={value} />
             </div>
           ))}
-          <p className="text-sm text-muted">{t("automation.webhook.signing")}</p>
+          <div className="grid gap-1.5">
+            <p className="text-sm text-muted">{t("automation.webhook.signing")}</p>
+            <CodeBlock language="bash" code={exampleCall(credential)} />
+          </div>
         </DialogBody>
         <DialogFooter>
           <Button tone="primary" onClick={onClose}>
@@ -135,7 +154,7 @@ export function StartAccess(detail: AutomationDetail) {
       {has("API") && (
         <SettingsSection title={t("automation.start.API")}>
           <SettingsRow stacked label={t("automation.api.address")} description={t("automation.api.hint")}>
-            <CopyableValue value={startAddress(id)} />
+            <CodeBlock language="bash" code={exampleStart(startAddress(id))} />
           </SettingsRow>
           <SettingsRow label={t("automation.api.token")} description={t("automation.api.tokenHint")}>
             <Button onClick={() => navigate("/settings?tab=tokens")}>{t("automation.api.openTokens")}</Button>

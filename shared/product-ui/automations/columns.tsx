@@ -89,12 +89,16 @@ export function useAutomationColumns(): Column<Automation>[] {
       id: "title",
       header: t("common.name"),
       className: "font-medium",
-      cell: ({ title, enabled }) => <span className={cn(!enabled && "text-muted")}>{title}</span>,
+      cell: ({ title, enabled }) => (
+        <span title={title} className={cn(!enabled && "text-muted")}>
+          {title}
+        </span>
+      ),
     },
     {
       id: "executor",
       header: t("automation.executor"),
-      width: 128,
+      width: 120,
       secondary: true,
       cell: (automation) => (
         <span className="flex items-center gap-2">
@@ -120,14 +124,14 @@ export function useAutomationColumns(): Column<Automation>[] {
     {
       id: "next",
       header: t("automation.next"),
-      width: 104,
+      width: 100,
       className: "text-muted",
       cell: (automation) => <NextRun automation={automation} />,
     },
     {
       id: "recent",
       header: t("automation.recent"),
-      width: 200,
+      width: 230,
       cell: ({ recentRuns }) => <RecentRuns runs={recentRuns} />,
     },
     {
