@@ -82,6 +82,16 @@ async function findSession(workbench: ConversationWorkbench, id: string) {
   }
 }
 
+/** A work item outlives the automation that has made it. */
+async function findRun({ api }: AutomationScope, runId: string): Promise<AutomationRun | undefined> {
+  try {
+    return await api.getAutomationRunV1(runId);
+  } catch (failure) {
+    if (failureCode(failure) === "AUTOMATION_RUN_NOT_FOUND") return undefined;
+    throw failure;
+  }
+}
+
 export async function waitForWorkspaceSession(
   { workbench }: { workbench: ConversationWorkbench },
   id: string,
@@ -156,7 +166,8 @@ export class AutomationConversations {
     const workItemId = requireUuid(preparation.workItemId);
     requireUuid(runId);
     const scope = await this.#scopeFor(workspaceId, expectedActorId);
-    const run = preparation.run ?? (await scope.api.getAutomationRunV1(runId));
+    const run = preparation.run ?? (await findRun(scope, runId));
+    if (!run) return undefined;
     const status = run.status.toUpperCase();
     if (["FAILED", "CANCELLED", "SKIPPED"].includes(status)) return undefined;
     if (workItemId === runId) {

@@ -1,9 +1,11 @@
 import type { AutopilotCommand } from "@corvane/client-sdk/automations/commands.ts";
+import type { EventEnvelopeV1 } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
 import { createTranslator } from "@corvane/localization";
 import { expect, test, vi } from "vitest";
 import { fakeBridge } from "../testing/fakeBridge.ts";
 import { field, screen, show, type, user, waitFor, within } from "../testing/page.tsx";
 import { fakeShell } from "../testing/route.tsx";
+import { ConversationRecovery } from "./ConversationRecovery.tsx";
 import { DesktopAutopilotsPage } from "./DesktopAutopilotsPage.tsx";
 
 const t = createTranslator("en-US");
@@ -88,11 +90,11 @@ test("a schedule that never comes due is refused; a repeated attempt makes no se
   await user.click(await screen.findByRole("option", { name: "CRON expression" }));
   const expression = dialog.getByRole("textbox", { name: "CRON expression" });
   await user.clear(expression);
-  await user.type(expression, "0 9 30 2 *");
+  await user.paste("0 9 30 2 *");
   dialog.getByText(t("schedule.neverDue"));
   expect(create.disabled).toBe(true);
   await user.clear(expression);
-  await user.type(expression, "0 9 29 2 *");
+  await user.paste("0 9 29 2 *");
 
   await user.click(create);
   await dialog.findByText("The network is down");
@@ -135,4 +137,36 @@ test("a failed run is repeated as it was or with today's settings", async () => 
     { type: "RETRY", runId: id, mode: "ORIGINAL" },
     { type: "RETRY", runId: id, mode: "CURRENT" },
   ]);
+});
+
+test("a run that asks for a conversation gets it, also one that was missed", async () => {
+  const opened: string[] = [];
+  const subscribed = Promise.withResolvers<string>();
+  const { bridge, emit } = fakeBridge({
+    autopilots: {
+      openWorkspaceConversation: (_workspace, _item, run) => void opened.push(run),
+      recoverWorkspaceConversations: () => ({ pendingRuns: [] }),
+    },
+    workItems: {
+      listMine: () => ({
+        items: [{ id: "missed", originType: "AUTOMATION", originId: "missed-run" }],
+      }),
+    },
+    realtime: { subscribe: ({ subscriptionId }) => subscribed.resolve(subscriptionId) },
+  });
+  await show(fakeShell().at("/inbox", <ConversationRecovery />), { bridge });
+  await waitFor(() => expect(opened).toEqual(["missed-run"]));
+  const payload = { workspaceId: "design", schemaVersion: 1, runId: id, automationId: id, createdBy: "ann" };
+  await emit(bridge.realtime.onMessage, {
+    kind: "event",
+    workspaceId: "design",
+    subscriptionId: await subscribed.promise,
+    event: {
+      aggregateType: "automation_run",
+      aggregateId: id,
+      eventType: "AUTOMATION_RUN_CHANGED",
+      payload: { ...payload, workspaceConversationRequested: true },
+    } as unknown as EventEnvelopeV1,
+  });
+  await waitFor(() => expect(opened).toEqual(["missed-run", id]));
 });
