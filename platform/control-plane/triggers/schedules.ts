@@ -42,7 +42,16 @@ function timesOf({ expression, timeZone }: Pick<Schedule, "expression" | "timeZo
   return times;
 }
 
-const nextAfter = (times: Cron, time: number) => times.nextRun(new Date(time))?.getTime();
+const latestNext = new WeakMap<Cron, { readonly after: number; readonly next: number | undefined }>();
+
+/** Those that are due together ask for the same. */
+function nextAfter(times: Cron, after: number): number | undefined {
+  const latest = latestNext.get(times);
+  if (latest?.after === after) return latest.next;
+  const next = times.nextRun(new Date(after))?.getTime();
+  latestNext.set(times, { after, next });
+  return next;
+}
 
 function firstDueTime(schedule: Schedule, now: number): number {
   try {
