@@ -17,7 +17,9 @@ import {
   type DesensitizationRuleSnapshot,
 } from "@corvane/client-sdk/desensitization/synchronization.ts";
 import { expect, test, vi } from "vitest";
+import { actAs } from "../executions/queue.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
+import { workItemRecords } from "../workItems/services.ts";
 
 const DAY_MS = 24 * 60 * 60_000;
 
@@ -303,4 +305,16 @@ test("samples and expressions go through the released engine", async () => {
   expect(await asMember("test", { text: "nothing" })).toEqual({ text: "nothing", matches: [] });
   await expect(mutate(member, "personal", rule("("))).rejects.toThrow("DESENSITIZATION_RULE_REGEX_INVALID");
   expect(await mutate(member, "personal", rule("F\\w+"))).toEqual({ version: 1 });
+});
+
+test("a work item is redacted for everybody who sends files there, once the workspace allows it", async () => {
+  const { asOwner, asMember, plane, scope } = await start();
+  const caller = actAs(plane, { ...scope, locale: "en-US" });
+  const { id } = plane.service(workItemRecords).create(caller, { title: "Contracts" });
+  const contextId = `task:${id}`;
+  const context = { contextId, enabled: true };
+  await expect(asMember("saveContext", { context })).rejects.toThrow("DESENSITIZATION_TENANT_DISABLED");
+  await asOwner("tenant", { expectedVersion: 0, enabled: true });
+  await asMember("saveContext", { context });
+  expect(await asOwner("resolve", { contextId })).toMatchObject({ preference: { enabled: true } });
 });

@@ -3,6 +3,7 @@ import { act } from "react";
 import { expect, test, vi } from "vitest";
 import { screen, show, user, waitFor, within } from "../../../src/renderer/testing/page.tsx";
 import { createSignal } from "../data/signal.ts";
+import { DesensitizationPortContext, type DesensitizationPort } from "../desensitization/port.ts";
 import type { ChangeSignal } from "../transcript/types.ts";
 import { ProductLocalWorkbenchPage } from "./ProductLocalWorkbenchPage.tsx";
 import type {
@@ -42,6 +43,7 @@ async function setUp(
   initial: LocalWorkbenchSession[],
   more?: Partial<WorkbenchActions>,
   props?: Partial<ProductLocalWorkbenchPageProps>,
+  redaction?: DesensitizationPort,
 ) {
   let sessions = initial;
   const changes = createSignal<ChangeSignal>();
@@ -64,13 +66,15 @@ async function setUp(
     { provider: "CUSTOM", model: "swift", displayName: "swift", isDefault: true, reasoningEfforts: [] },
   ];
   await show(
-    <ProductLocalWorkbenchPage
-      key={props?.projectMemoryScope}
-      actions={actions}
-      projectMemoryScope={crypto.randomUUID()}
-      modelOptions={modelOptions}
-      {...props}
-    />,
+    <DesensitizationPortContext value={redaction}>
+      <ProductLocalWorkbenchPage
+        key={props?.projectMemoryScope}
+        actions={actions}
+        projectMemoryScope={crypto.randomUUID()}
+        modelOptions={modelOptions}
+        {...props}
+      />
+    </DesensitizationPortContext>,
     { toasts: true },
   );
   const signal = (sessionId: string, area: string) =>
@@ -243,4 +247,55 @@ test("a conversation alone begins under its fixed id, and continues it", async (
     [undefined, "chat"],
   ]);
   expect(screen.queryByRole("navigation")).toBeNull();
+});
+
+test("a new task's files are redacted from the draft on, and one that can't be stays behind with the reason", async () => {
+  const calls: unknown[] = [];
+  const port = {
+    api: { governance: async () => ({ tenant: { enabled: true } }), fileJobs: async () => [] },
+    onStatusChanged: () => () => {},
+    onFileJobsChanged: () => () => {},
+  } as unknown as DesensitizationPort;
+  const { run } = await setUp(
+    [],
+    {
+      saveRedaction: async (...change) => calls.push(change),
+      async stageAttachments(_directory, files, enabled, contextId) {
+        calls.push([files.map(({ name }) => name), enabled, contextId]);
+        const refused = files.findIndex(({ name }) => name === "bad.csv") + 1;
+        if (refused === 0) return [attachment];
+        const code = "DESENSITIZATION_FILE_INVALID";
+        throw new Error(
+          `${code} [desensitization-job:${crypto.randomUUID()}] [desensitization-file:${refused}:${code}]`,
+        );
+      },
+    },
+    {},
+    port,
+  );
+  await user.click(await screen.findByRole("switch", { name: "Redact files before sending" }));
+  await waitFor(() => expect(calls).toHaveLength(1));
+  const [[draftId]] = calls as [[string]];
+  expect(draftId).toMatch(/^draft:/);
+
+  const editor = screen.getByRole("textbox", { name: "Message" });
+  const files = ["bad.csv", "sales.csv"].map((name) => new File(["x"], name));
+  fireEvent.paste(editor, { clipboardData: { files, items: [], types: ["Files"], getData: () => "" } });
+  await screen.findByText("sales.csv");
+  expect(calls.slice(1)).toEqual([
+    [["bad.csv", "sales.csv"], true, draftId],
+    [["sales.csv"], true, draftId],
+  ]);
+
+  await user.click(screen.getByRole("button", { name: "Send" }));
+  expect(run).not.toHaveBeenCalled();
+  await user.click(screen.getByRole("button", { name: "Remove bad.csv" }));
+  await user.click(screen.getByRole("button", { name: "Send" }));
+  await waitFor(() => expect(run).toHaveBeenCalled());
+  const [request] = run.mock.lastCall ?? [];
+  expect(request).toMatchObject({
+    desensitizationEnabled: true,
+    desensitizationContextId: `session:${request?.sessionId}`,
+  });
+  expect(calls.at(-1)).toEqual([request?.desensitizationContextId, true]);
 });
