@@ -36,6 +36,7 @@ async function start(ports: Partial<ConversationSharePorts> = {}) {
     workspaces: [{ id: scope.workspaceId, tenantId: scope.tenantId }],
   };
   const openUrl = vi.fn(async () => {});
+  const shared = new Set<string>();
   const shares = new DesktopConversationShares({
     client,
     openUrl,
@@ -44,6 +45,7 @@ async function start(ports: Partial<ConversationSharePorts> = {}) {
     status: async () => ({ ...state }) as unknown as SignedInState,
     loadAccessToken: async () => scope.accessToken,
     requireSession: async () => {},
+    sharedSessions: { add: async (id) => void shared.add(id), has: async (id) => shared.has(id) },
     readShareAttachment: async () => ({
       ...attachment,
       blob: new Blob(["hello"]),
@@ -80,9 +82,21 @@ test("a share and its file are public until their author revokes it", async () =
 test("the links of a deleted conversation end with it", async () => {
   const { shares } = await start();
   const [ended, kept] = [await shares.create("local:s", snapshot()), await shares.create("s2", snapshot())];
-  await shares.endAll(["s", "other"]);
+  await shares.endAll(["s", "other"].map((id) => ({ id, isLocal: true })));
   const statuses = [ended, kept].map(async ({ id }) => (await fetch(shares.url(id))).status);
   expect(await Promise.all(statuses)).toEqual([404, 200]);
+});
+
+test("out of the platform's reach, only local conversations without links can be deleted", async () => {
+  const { shares, state } = await start();
+  await shares.create("local:shared", snapshot());
+  state.authenticated = false;
+  await shares.endAll([{ id: "other", isLocal: true }]);
+  for (const session of [
+    { id: "shared", isLocal: true },
+    { id: "cloud", isLocal: false },
+  ])
+    await expect(shares.endAll([session])).rejects.toThrow("CONVERSATION_SHARES_NOT_ENDED");
 });
 
 test("a cloud conversation shares only stored files that its author may read", async () => {

@@ -11,9 +11,11 @@ import {
   type ConversationShare,
 } from "@corvane/client-sdk/sharing/types.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
+import { withTimeout } from "../../shared/async/withTimeout.ts";
 import { currentWorkspace, type DesktopAuthState } from "../../shared/identity/authState.ts";
 import { identityChanged } from "../identity/ownerAccess.ts";
 import type { DesktopWorkbench } from "../workbench/desktopWorkbench.ts";
+import type { WorkbenchShareLinks } from "../workbench/ports.ts";
 import { createConversationShareClient, type ShareUpload } from "./shareClient.ts";
 
 const INVALID = "CONVERSATION_SHARE_INVALID";
@@ -30,7 +32,17 @@ export interface ConversationSharePorts {
   readonly openUrl: (url: string) => Promise<void>;
   readonly readShareAttachment?: DesktopWorkbench["readShareAttachment"];
   readonly writeClipboard?: (text: string) => Promise<void>;
+  /** Remembers which local sessions may have links. */
+  readonly sharedSessions: SharedSessions;
 }
+
+export interface SharedSessions {
+  add(sessionId: string): Promise<void>;
+  has(sessionId: string): Promise<boolean>;
+}
+
+/** How long a deletion waits for the platform when there is hardly anything to end. */
+const UNSHARED_WAIT_MS = 3000;
 
 const localSessionId = (sessionKey: string | undefined) =>
   sessionKey?.startsWith(LOCAL_SESSION_KEY_PREFIX)
@@ -72,6 +84,7 @@ export class DesktopConversationShares {
         throw new Error(FILE_UNAVAILABLE);
       else sources.push({ ...place, fileId: file.sourceFileId, size: file.size, sha256: file.sha256 });
     }
+    if (sessionId !== undefined) await this.#ports.sharedSessions.add(sessionId);
     return shares.create(sessionKey, snapshot, uploads, sources);
   }
 
@@ -84,11 +97,20 @@ export class DesktopConversationShares {
     return (await this.#connect()).shares.revoke(id);
   }
 
-  /** For conversations that are about to be deleted: nobody could find their links afterwards. */
-  async endAll(sessionIds: readonly string[]): Promise<void> {
-    const keys = sessionIds.flatMap((id) => [id, LOCAL_SESSION_KEY_PREFIX + id]);
+  /**
+   * For conversations that are about to be deleted: nobody could find their links afterwards. Local ones that
+   * were never shared can also be deleted offline.
+   */
+  async endAll(sessions: Parameters<WorkbenchShareLinks["endAll"]>[0]): Promise<void> {
+    const { sharedSessions } = this.#ports;
+    const mayHaveLinks = await Promise.all(
+      sessions.map(async ({ id, isLocal }) => !isLocal || (await sharedSessions.has(id))),
+    );
+    const keys = sessions.flatMap(({ id }) => [id, LOCAL_SESSION_KEY_PREFIX + id]);
+    const end = async () => (await this.#connect()).shares.end(keys);
     try {
-      await (await this.#connect()).shares.end(keys);
+      if (mayHaveLinks.includes(true)) await end();
+      else await withTimeout(end(), UNSHARED_WAIT_MS, "CONVERSATION_SHARES_TIMEOUT").catch(() => undefined);
     } catch (cause) {
       throw new Error("CONVERSATION_SHARES_NOT_ENDED", { cause });
     }

@@ -21,6 +21,12 @@ async function loadSettled(engine: WorkbenchEngine, sessionId: string): Promise<
   return engine.records.loadSummary(sessionId);
 }
 
+/** What lives in the cloud may have been shared by other desktops. */
+const sharedSession = ({ id, executionLocation, cloudSynced }: SessionHead) => ({
+  id,
+  isLocal: executionLocation !== "cloud" && cloudSynced !== true,
+});
+
 /** While a session is marked, no run and no late write, such as a title, can bring it back. */
 async function whileDeleting(
   engine: WorkbenchEngine,
@@ -38,7 +44,7 @@ async function whileDeleting(
         if (resident) await closeResidentSession(engine, resident);
       }),
     );
-    if (sessions.length > 0) await engine.ports.shareLinks?.endAll(sessions.map(({ id }) => id));
+    if (sessions.length > 0) await engine.ports.shareLinks?.endAll(sessions.map(sharedSession));
     await action();
   } finally {
     for (const { id } of sessions) deletingSessions.delete(id);
