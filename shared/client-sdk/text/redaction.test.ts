@@ -189,6 +189,8 @@ test("however a text grows, conversations never keep a part of a secret", () => 
 test.each([
   `sk-${"a1".repeat(24)}`,
   `ghp_${"B2".repeat(18)}`,
+  `glpat-${"a1".repeat(10)}`,
+  `npm_${"a1".repeat(18)}`,
   "eyJhbGciOiJub25lIn0.eyJzdWIiOiIxIn0.c2lnbmF0dXJl",
   `-----BEGIN RSA PRIVATE KEY-----\n${`${"Ab+/".repeat(16)}\n`.repeat(3)}-----END RSA PRIVATE KEY-----`,
 ])("a conversation does not keep the bare secret %#, however it is cut", (secret) => {
@@ -198,6 +200,7 @@ test.each([
     for (let at = 0; at < text.length; at += size) {
       kept = normalizeOutput(kept + text.slice(at, at + size));
       expect(kept).not.toContain("Ab+/");
+      expect(kept).not.toMatch(/a1a1|B2B2/);
     }
     expect(kept).toBe("use [已脱敏] for it");
   }

@@ -406,6 +406,10 @@ const CONTROL_CHARACTERS = /[\u0000-\u0008\u000b\u000c\u000e-\u001a\u001c-\u001f
 
 const CUT_TOKEN = new RegExp(`(?:${prefixes.join("|")})[\\w-]+$`, "i");
 
+/** The beginning of a published key. Words begin like some of them, so there a capital or a digit decides. */
+const CUT_PUBLISHED_KEY =
+  /(?<!\w)(?:(?:[sr]k_(?:live|test)_|gh[oprsu]_|github_pat_|gl(?:pat|dt|rt|ptt|soat)-|xox[abprs]-|AIza)[\w-]+|(?:AKIA|ASIA)[A-Z]*\d[A-Z\d]*|(?:sk-|npm_|hf_)[a-z-]*[A-Z\d][\w-]*)$/;
+
 /** The beginning of a web token, told from other JSON by the names that its header starts with. */
 const CUT_WEB_TOKEN = /(?<![\w-])eyJ(?:hbGci|0eXAi|raWQi|lbmMi)[\w-]*(?:\.[\w-]*){0,2}$/;
 /** With these schemes it is hardly a port's name, as in `http://localhost:PORT`. */
@@ -432,6 +436,7 @@ function redactGrowingKnownForms(text: string): string {
     .replace(OPEN_PRIVATE_KEY, (key, header: string) => header + mask + (key.endsWith("\n") ? "\n" : ""))
     .replace(WEB_TOKEN, mask)
     .replace(PUBLISHED_KEY, mask)
+    .replace(CUT_PUBLISHED_KEY, mask)
     .replace(CUT_WEB_TOKEN, mask)
     .replace(CUT_ADDRESS_PASSWORD, `$1${mask}`)
     .replace(MASKED_TOKEN_REST, mask);

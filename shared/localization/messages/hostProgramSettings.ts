@@ -21,13 +21,6 @@ export const hostProgramSettingsMessages = defineMessages({
     "サインイン後やワークスペースの切り替え後に起動します。",
     "로그인하거나 워크스페이스를 전환한 후 시작합니다.",
   ],
-  "desktop.settings.daemonAutoStop": ["退出时停止", "Stop on quit", "終了時に停止", "종료할 때 중지"],
-  "desktop.settings.daemonAutoStopDescription": [
-    "适用于后台服务；由应用启动的服务总会随应用退出。",
-    "For a background service. One that the application started always ends with it.",
-    "バックグラウンドサービス用です。アプリが起動したものは常に一緒に終了します。",
-    "백그라운드 서비스에 적용됩니다. 앱이 시작한 프로그램은 항상 함께 종료됩니다.",
-  ],
   "desktop.settings.daemonCliStatus": [
     "命令行工具",
     "Command-line tool",

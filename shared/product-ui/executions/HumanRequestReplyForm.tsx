@@ -1,3 +1,4 @@
+import { visibleFileName } from "@corvane/client-sdk/files/attachmentNames.ts";
 import {
   answerText,
   answerTo,
@@ -154,7 +155,7 @@ function ReplyForm({
                 className="flex h-7 max-w-64 items-center gap-1.5 rounded-md bg-fill pl-2 text-sm"
               >
                 <ProductFileTypeIcon filename={file.fileName} />
-                <span className="truncate">{file.fileName}</span>
+                <span className="truncate">{visibleFileName(file.fileName)}</span>
                 <IconButton
                   icon={X}
                   size="compact"

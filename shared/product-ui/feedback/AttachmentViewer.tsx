@@ -1,3 +1,4 @@
+import { visibleFileName } from "@corvane/client-sdk/files/attachmentNames.ts";
 import type {
   ProductFeedbackAttachment,
   ProductFeedbackAttachmentContent,
@@ -83,7 +84,7 @@ export function AttachmentViewer({ attachment, load, onClose }: AttachmentViewer
     <Dialog open onOpenChange={onClose}>
       <DialogContent size="large">
         <DialogHeader>
-          <DialogTitle className="truncate">{attachment.fileName}</DialogTitle>
+          <DialogTitle className="truncate">{visibleFileName(attachment.fileName)}</DialogTitle>
         </DialogHeader>
         <DialogBody>
           {loaded && <Content {...loaded} />}

@@ -1,3 +1,4 @@
+import { visibleFileName } from "@corvane/client-sdk/files/attachmentNames.ts";
 import {
   hasUnreadReply,
   MAX_FEEDBACK_TEXT_LENGTH,
@@ -98,7 +99,7 @@ export function FeedbackDetail({ item, actions }: FeedbackDetailProps) {
         {attachments.map((file) => (
           <Button key={file.id} className="max-w-72 font-normal" onClick={() => setViewed(file)}>
             <ProductFileTypeIcon filename={file.fileName} />
-            <span className="truncate">{file.fileName}</span>
+            <span className="truncate">{visibleFileName(file.fileName)}</span>
             <span className="shrink-0 text-xs text-muted">{format.bytes(file.length)}</span>
           </Button>
         ))}

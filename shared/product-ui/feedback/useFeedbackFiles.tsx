@@ -1,3 +1,4 @@
+import { visibleFileName } from "@corvane/client-sdk/files/attachmentNames.ts";
 import {
   PRODUCT_FEEDBACK_ALLOWED_MEDIA_TYPES,
   PRODUCT_FEEDBACK_MAX_ATTACHMENT_BYTES,
@@ -58,7 +59,7 @@ export function useFeedbackFiles() {
               className="flex h-8 max-w-72 items-center gap-2 rounded-md bg-fill pr-0.5 pl-2.5"
             >
               <ProductFileTypeIcon filename={file.name} />
-              <span className="truncate">{file.name}</span>
+              <span className="truncate">{visibleFileName(file.name)}</span>
               <span className="shrink-0 text-xs text-muted">{format.bytes(file.size)}</span>
               <IconButton
                 icon={X}

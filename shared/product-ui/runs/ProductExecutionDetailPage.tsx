@@ -1,3 +1,4 @@
+import { visibleFileName } from "@corvane/client-sdk/files/attachmentNames.ts";
 import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import { MAX_CANCEL_REASON_LENGTH, type ExecutionDetail } from "@corvane/client-sdk/runs/runs.ts";
 import CircleStop from "lucide-react/icons/circle-stop";
@@ -122,7 +123,7 @@ function Content({
               <AttachmentDownloadLink
                 key={file.id}
                 attachment={file}
-                attachmentDownloadLabel={file.fileName}
+                attachmentDownloadLabel={visibleFileName(file.fileName)}
                 attachmentUrl={downloadUrl}
               />
             ))}

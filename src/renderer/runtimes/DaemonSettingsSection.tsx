@@ -14,11 +14,6 @@ import { HostStateBadge } from "@corvane/product-ui/runtimes/status.tsx";
 import type { DesktopHostPreferences } from "../../shared/hostProgram/preferences.ts";
 import { useBridge, useWorkspace } from "../data/pageContext.ts";
 
-const SWITCHES = [
-  ["autoStart", "desktop.settings.daemonAutoStart"],
-  ["autoStop", "desktop.settings.daemonAutoStop"],
-] as const;
-
 const identifier = (value: string | number | undefined) => (
   <span className="font-mono text-sm">{value ?? "—"}</span>
 );
@@ -66,15 +61,16 @@ export function DaemonSettingsSection() {
               </Alert>
             )}
             <SettingsSection title={t("runtime.settings")}>
-              {SWITCHES.map(([name, key]) => (
-                <SettingsRow key={name} label={t(key)} description={t(`${key}Description`)}>
-                  <Switch
-                    checked={preferences[name]}
-                    disabled={locked}
-                    onCheckedChange={(checked) => save.mutate({ ...preferences, [name]: checked })}
-                  />
-                </SettingsRow>
-              ))}
+              <SettingsRow
+                label={t("desktop.settings.daemonAutoStart")}
+                description={t("desktop.settings.daemonAutoStartDescription")}
+              >
+                <Switch
+                  checked={preferences.autoStart}
+                  disabled={locked}
+                  onCheckedChange={(autoStart) => save.mutate({ ...preferences, autoStart })}
+                />
+              </SettingsRow>
               <SettingsRow label={t("desktop.settings.daemonCliStatus")}>
                 {t(
                   host.cliState === "ready"

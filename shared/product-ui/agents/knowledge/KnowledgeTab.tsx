@@ -1,3 +1,4 @@
+import { visibleFileName } from "@corvane/client-sdk/files/attachmentNames.ts";
 import type { KnowledgeSource } from "@corvane/client-sdk/agents/knowledge.ts";
 import { canManageWorkspace } from "@corvane/client-sdk/identity/workspaceRules.ts";
 import BookOpen from "lucide-react/icons/book-open";
@@ -44,7 +45,7 @@ function SourceName({ source }: { readonly source: KnowledgeSource }) {
     <div className="flex min-h-11 items-center gap-3">
       <ProductFileTypeIcon filename={source.displayName} />
       <div className="min-w-0">
-        <p className="truncate font-medium">{source.displayName}</p>
+        <p className="truncate font-medium">{visibleFileName(source.displayName)}</p>
         <p className="truncate text-sm text-muted">
           {source.status === "FAILED" ? (
             t(KNOWLEDGE_ERRORS[source.failureCode ?? ""] ?? "agents.knowledge.error.unreadable")

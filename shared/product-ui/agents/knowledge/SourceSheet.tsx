@@ -1,3 +1,4 @@
+import { visibleFileName } from "@corvane/client-sdk/files/attachmentNames.ts";
 import type { KnowledgeSource } from "@corvane/client-sdk/agents/knowledge.ts";
 import type { AgentKnowledgeChunk } from "@corvane/client-sdk/agents/knowledgeChunks.ts";
 import Pencil from "lucide-react/icons/pencil";
@@ -199,7 +200,7 @@ export function SourceSheet({ onClose, ...props }: SourceProps & { readonly onCl
   return (
     <Sheet
       size="wide"
-      title={source.displayName}
+      title={visibleFileName(source.displayName)}
       bodyClassName="flex flex-col p-0 last-of-type:pb-0"
       onClose={onClose}
     >
