@@ -67,6 +67,7 @@ export function AutomationProblem({ automation, directoryAuthorized, named = fal
   const t = useTranslate();
   const { pause, title, runAuthorized, profile } = automation;
   const isOwn = may(automation, "UPDATE");
+  const usesDirectory = opensWorkspaceConversation(profile);
   const show = (tone: "danger" | "warning", text: string, remedy: ReactNode) => (
     <Alert tone={tone} className="mb-4" action={isOwn && remedy}>
       {text}
@@ -80,11 +81,11 @@ export function AutomationProblem({ automation, directoryAuthorized, named = fal
         title,
         cause: automationFailureText(pause, t),
       }),
-      isAboutDirectory(pause.code) ? chooseFolder : <Edit automation={automation} />,
+      usesDirectory && isAboutDirectory(pause.code) ? chooseFolder : <Edit automation={automation} />,
     );
   if (!runAuthorized)
     return show("warning", t("automation.notAuthorized"), <Authorize automation={automation} />);
-  if (directoryAuthorized === false && opensWorkspaceConversation(profile) && isOwn)
+  if (directoryAuthorized === false && usesDirectory && isOwn)
     return show("warning", t("automation.folderNeeded"), chooseFolder);
   return undefined;
 }

@@ -115,7 +115,7 @@ export function useAutomationColumns(): Column<Automation>[] {
     {
       id: "when",
       header: t("automation.when"),
-      width: 152,
+      width: 162,
       cell: (automation) => {
         const text = startsText(automation, t, format, locale);
         return <span title={text}>{text}</span>;
@@ -124,14 +124,14 @@ export function useAutomationColumns(): Column<Automation>[] {
     {
       id: "next",
       header: t("automation.next"),
-      width: 100,
+      width: 108,
       className: "text-muted",
       cell: (automation) => <NextRun automation={automation} />,
     },
     {
       id: "recent",
       header: t("automation.recent"),
-      width: 230,
+      width: 212,
       cell: ({ recentRuns }) => <RecentRuns runs={recentRuns} />,
     },
     {

@@ -94,8 +94,8 @@ tour("automations", async (app) => {
   addRuns(app, paused, ["COMPLETED", "FAILED", "FAILED", "FAILED"]);
   const scope = { tenantId: workspace.tenantId, workspaceId: workspace.id };
   pauseAutomation(plane, automationTable.get(plane, scope, paused), {
-    code: "DIRECTORY_UNAVAILABLE",
-    subject: "财务/对账",
+    code: "MODEL_UNAVAILABLE",
+    subject: "财务助理",
   });
   return [
     { name: "list", route: "/autopilots", prepare: (page) => page.getByText("Weekly competitor").waitFor() },
