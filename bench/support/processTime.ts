@@ -14,7 +14,7 @@ export const statusOf = (pid: number) =>
   readFileSync(`/proc/${pid}/stat`, "utf8").split(") ").at(-1)?.split(" ") ?? [];
 
 /** User and system time, by process, of all that this one has started, with their children that have ended. */
-function descendantTicks(): Map<number, number> {
+export function descendantTicks(): Map<number, number> {
   const processes = readdirSync("/proc")
     .map(Number)
     .filter(Number.isInteger)

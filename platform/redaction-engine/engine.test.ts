@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { cp, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { createInterface } from "node:readline";
 import { text as readText } from "node:stream/consumers";
 import { desensitizationArtifactMediaTypes } from "@corvane/client-sdk/desensitization/formats.ts";
 import { desensitizationTypes } from "@corvane/client-sdk/desensitization/policy.ts";
@@ -23,7 +24,11 @@ beforeAll(async () => {
   await writeFile(path.join(folder, "release.json"), JSON.stringify({ version: "1.0.0", mediaTypes }));
   await writeFile(path.join(folder, "resources.json"), "{}");
 });
-afterAll(() => rm(folder, { recursive: true, force: true }));
+afterAll(async () => {
+  warm?.child.stdin.end();
+  await warm?.ended;
+  await rm(folder, { recursive: true, force: true });
+});
 
 type Answer = Record<string, unknown>;
 interface Receipt {
@@ -49,6 +54,22 @@ async function run(command: string, request: object): Promise<Answer> {
   const output = await readText(child.stdout);
   await ended;
   return parseJson(output.trim().split("\n").at(-1) ?? "") as Answer;
+}
+
+let warm: (ReturnType<typeof start> & { readonly lines: AsyncIterator<string> }) | undefined;
+
+/** Has one process answer all requests for files, as the desktop does. */
+async function serve(request: object): Promise<Answer> {
+  if (!warm) {
+    const started = start("serve");
+    warm = { ...started, lines: createInterface(started.child.stdout)[Symbol.asyncIterator]() };
+  }
+  warm.child.stdin.write(`${JSON.stringify({ requestId: "test", request })}\n`);
+  for (;;) {
+    const { value } = await warm.lines.next();
+    const event = parseJson(String(value)) as Answer;
+    if (event["event"] !== "progress") return event;
+  }
 }
 
 const withoutNames = (strategy: string) =>
@@ -77,7 +98,7 @@ async function redact(name: string, content: string | Uint8Array, options: objec
   const suffix = path.extname(name);
   const [input, output] = [path.join(place, `input-0${suffix}`), path.join(place, `sanitized-0${suffix}`)];
   await writeFile(input, content);
-  const answer = await run("run-batch", {
+  const answer = await serve({
     files: [{ input, output, fileName: name }],
     policy: { enabled: true, strategy: "replace", types: withoutNames("replace"), ocrEnabled: false },
     rules: [],

@@ -17,6 +17,7 @@ from .replacement import Replacer
 from .rules import validate_rules
 
 _MAX_RECOGNIZERS = 4
+_PROGRESS_SECONDS = 0.1
 
 
 class Performance:
@@ -40,6 +41,7 @@ class Engine:
         self._recognizers = {}
         self._office = None
         self._files = {}
+        self._last_stage, self._last_progress = None, 0.0
         self.performance = Performance()
         folder = os.path.dirname(os.path.abspath(sys.argv[0]))
         with open(os.path.join(folder, "release.json"), encoding="utf-8") as file:
@@ -49,6 +51,12 @@ class Engine:
         self.media_types = release["mediaTypes"]
 
     def progress(self, stage, **counters):
+        now = time.monotonic()
+        is_news = stage != self._last_stage and not self._files.get("completedFiles")
+        # Thousands of small files go through the same stages.
+        if not is_news and now - self._last_progress < _PROGRESS_SECONDS:
+            return
+        self._last_stage, self._last_progress = stage, now
         self._emit({"event": "progress", "stage": stage, **self._files, **counters})
 
     def office_program(self):

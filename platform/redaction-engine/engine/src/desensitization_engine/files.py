@@ -12,7 +12,7 @@ from .errors import EngineError
 from .markup import MarkupDocument
 from .office import PICTURES, OfficeDocument
 from .pictures import PictureDocument
-from .recognition import merge
+from .recognition import NAME_TYPES, merge
 from .rules import any_of
 from .text_files import JsonDocument, TextDocument, decode
 
@@ -74,14 +74,35 @@ def _open(content, suffix, context):
     return TextDocument(content, suffix)
 
 
-def _literal(values):
-    """Finds the found values wherever else they stand, but no number inside a longer one."""
-    if not values:
-        return None
-    letter = "[0-9A-Za-z]"
-    start = rf"(?:(?<!{letter})|(?!{letter}))"
-    end = rf"(?:(?!{letter})|(?<!{letter}))"
-    return re.compile(f"{start}(?:{any_of(values)}){end}")
+_LETTER = "[0-9A-Za-z]"
+# No number inside a longer one.
+_START = rf"(?:(?<!{_LETTER})|(?!{_LETTER}))"
+_END = rf"(?:(?!{_LETTER})|(?<!{_LETTER}))"
+_GRAM = 6
+
+
+class Found:
+    """The values that were found in a file, which must be gone from everywhere in it."""
+
+    def __init__(self, by_value):
+        # Recognised by their surroundings, these may be missed elsewhere.
+        names = [value for value, finding in by_value.items() if finding.type in NAME_TYPES]
+        self.names = re.compile(f"{_START}(?:{any_of(names)}){_END}") if names else None
+        self._by_gram = {}
+        for value, finding in by_value.items():
+            if finding.type not in NAME_TYPES and len(value) >= _GRAM:
+                self._by_gram.setdefault(value[:_GRAM], []).append(value)
+
+    def is_in(self, text):
+        if self.names and self.names.search(text):
+            return True
+        # There may be tens of thousands, too many for an expression.
+        grams = self._by_gram.keys() & {text[index : index + _GRAM] for index in range(len(text) - _GRAM + 1)}
+        return any(
+            value in text and re.search(f"{_START}{re.escape(value)}{_END}", text)
+            for gram in grams
+            for value in self._by_gram[gram]
+        )
 
 
 def _find_all(fragments, recognizer):
@@ -92,18 +113,18 @@ def _find_all(fragments, recognizer):
             value = fragment.text[finding.start : finding.end]
             if len(value.strip()) > 1:
                 by_value.setdefault(value, finding)
-    literal = _literal(by_value)
-    if literal:
+    values = Found(by_value)
+    if values.names:
         for index, fragment in enumerate(fragments):
             known = {(finding.start, finding.end) for finding in found[index]}
             more = [
                 by_value[match[0]]._replace(start=match.start(), end=match.end(), review=True)
-                for match in literal.finditer(fragment.text)
+                for match in values.names.finditer(fragment.text)
                 if match.span() not in known
             ]
             if more:
                 found[index] = merge([*found[index], *more])
-    return found, literal
+    return found, values
 
 
 class Redactor:
@@ -133,9 +154,9 @@ class Redactor:
 
         document = _open(content, suffix, context)
         self._engine.progress("recognize")
-        found, literal = _find_all(document.fragments, self._recognizer)
+        found, values = _find_all(document.fragments, self._recognizer)
         self._engine.progress("generate")
-        edits, details = self._replace(document.fragments, found, literal, context.report)
+        edits, details = self._replace(document.fragments, found, values, context.report)
         if not edits and context.report.skipped == 0:
             return {
                 "ok": True,
@@ -152,14 +173,11 @@ class Redactor:
         copy = document.write(edits) if edits else content
         self._engine.progress("verifying")
         if edits:
-            self._verify(copy, suffix, literal)
+            self._verify(copy, suffix, values)
         return self._finish(entry, source_suffix, suffix, copy, context.report, details)
 
-    def _replace(self, fragments, found, literal, report):
+    def _replace(self, fragments, found, values, report):
         edits, details = {}, []
-
-        def is_found(text):
-            return literal is not None and literal.search(text) is not None
 
         kinds = {"comment": "redactedCommentCount", "hidden": "redactedHiddenCount", "metadata": "redactedMetadataCount"}
         for index, (fragment, findings) in enumerate(zip(fragments, found)):
@@ -168,7 +186,7 @@ class Redactor:
             changes = []
             for finding in findings:
                 value = fragment.text[finding.start : finding.end]
-                text = self._replacer.replace(value, finding, is_found)
+                text = self._replacer.replace(value, finding, values.is_in)
                 changes.append(Edit(finding.start, finding.end, text))
                 details.append((value, text, finding.review, fragment.location))
             edits[index] = changes
@@ -176,9 +194,9 @@ class Redactor:
                 report.adjust(kinds[fragment.kind], len(findings))
         return edits, details
 
-    def _verify(self, copy, suffix, literal):
+    def _verify(self, copy, suffix, values):
         """Reads the copy again: nothing that was found may be in it."""
-        if literal is None or suffix in PICTURES:
+        if suffix in PICTURES:
             return
         context = Context(self._engine, self._recognizer, self._request)
         context.reads_pictures = False
@@ -187,7 +205,7 @@ class Redactor:
         texts = [fragment.text for fragment in document.fragments]
         if isinstance(document, OfficeDocument):
             texts += document.raw_texts()
-        if any(literal.search(text) for text in texts):
+        if any(map(values.is_in, texts)):
             raise EngineError("OUTPUT_VERIFICATION_FAILED")
 
     def _finish(self, entry, source_suffix, suffix, copy, report, details):

@@ -239,8 +239,11 @@ class OfficeDocument:
         for name, member in self._members:
             changes = own[name]
             if isinstance(member, _Binary):
-                if changes:
-                    dropped.append(name)
+                if changes and "vbaProject" in name:
+                    dropped += [part for part in self._parts if "vbaProject" in part or "vbaData" in part]
+                elif changes:
+                    # The document refers to it, and shows its picture.
+                    self._parts[name] = b""
             elif isinstance(member, Sheet):
                 self._parts[name] = member.write(changes).encode()
             elif not changes:

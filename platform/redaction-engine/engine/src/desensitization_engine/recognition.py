@@ -6,7 +6,7 @@ from typing import NamedTuple
 from .patterns import PATTERNS, to_half_width
 from .rules import RuleSet
 
-_NAME_TYPES = ("person", "address", "organization")
+NAME_TYPES = ("person", "address", "organization")
 _CACHED_CHARACTERS = 4_000_000
 
 
@@ -41,7 +41,7 @@ class Recognizer:
             name: strategy for name, strategy in (policy.get("types") or {}).items() if strategy != "off"
         }
         self._rules = RuleSet(rules)
-        self._load_names = load_names if any(name in self._strategies for name in _NAME_TYPES) else None
+        self._load_names = load_names if any(name in self._strategies for name in NAME_TYPES) else None
         self._performance = performance
         self._cache = {}
         self._cached_characters = 0

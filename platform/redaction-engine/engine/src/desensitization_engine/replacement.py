@@ -7,7 +7,8 @@ import re
 _KEEP = {"phone": (3, 4), "idCard": (3, 4), "bankCard": (4, 4), "address": (3, 0), "organization": (2, 0)}
 _SURNAMES = "赵钱孙李周吴郑王冯陈"
 _GIVEN = "安宁明远文博思源佳怡子涵雨桐"
-MAX_INDEX = 200_000
+# All of them are passed from file to file.
+_MAX_NUMBERED = 100_000
 
 
 def _mask(value, kind):
@@ -65,9 +66,9 @@ class Replacer:
         entry = (kind, self._digest(kind, value))
         index = self._indexes.get(entry)
         if index is None:
-            index = self._last.get(kind, 0) + 1
-            if index > MAX_INDEX:
+            if len(self._indexes) >= _MAX_NUMBERED:
                 return f"[{self._label(kind)}]"
+            index = self._last.get(kind, 0) + 1
             self._indexes[entry] = self._last[kind] = index
         return f"[{self._label(kind)}{index}]"
 

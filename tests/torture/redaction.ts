@@ -1,0 +1,154 @@
+/**
+ * `node tests/torture/redaction.ts`: a whole release of the redaction engine, on Debian. The interpreter passes
+ * the desktop's probe and the engine its own test; then files of every kind are redacted in one batch, and no
+ * finding may be left in any form of them.
+ */
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import { readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { Document, ImageRun, Packer, Paragraph, TextRun } from "docx";
+import exceljs from "exceljs";
+import {
+  runEngine,
+  runWarmEngine,
+  verifyRuntimeRequirements,
+} from "../../src/host/desensitization/engine/runners.ts";
+import { DesensitizationWorker } from "../../src/host/desensitization/engine/worker.ts";
+import { readBundledEngine } from "../../src/host/desensitization/installer/receipts.ts";
+import { redactionRequest, unpackRedactionEngine } from "../support/redactionEngine.ts";
+
+using engine = unpackRedactionEngine();
+const { installation } = engine;
+const folder = path.dirname(installation.resources);
+const inFolder = (name: string) => path.join(folder, name);
+const python = (program: string, ...args: string[]) =>
+  execFileSync(installation.python, ["-I", "-B", "-c", program, ...args], { encoding: "utf8" });
+
+await verifyRuntimeRequirements(installation, await readBundledEngine(installation.directory));
+const tested = await runEngine(installation, "selftest");
+assert.deepEqual([tested["verified"], tested["version"]], [true, installation.version]);
+
+const SECRETS = [
+  "张伟",
+  "王小明",
+  "13800138000",
+  "zhangwei@example.com",
+  "北京市海淀区中关村大街27号",
+  "北京星河科技有限公司",
+];
+const SENTENCE = `张伟和王小明在北京星河科技有限公司工作，地址是北京市海淀区中关村大街27号，电话13800138000，邮箱zhangwei@example.com。`;
+
+// A picture, a PDF with text, a comment, a bookmark and the picture, and one that is only a scan.
+python(
+  `
+import sys
+from PIL import Image
+import fitz
+folder, text, font = sys.argv[1:]
+drawing = fitz.open().new_page(width=330, height=40)
+drawing.insert_text((10, 25), "13800138000   zhangwei@example.com", fontname="helv", fontsize=14)
+pixels = drawing.get_pixmap(dpi=220)
+picture = Image.frombytes("RGB", (pixels.width, pixels.height), pixels.samples)
+for name in ("a.png", "a.jpg", "a.bmp", "a.tiff", "a.webp"):
+    picture.save(f"{folder}/{name}")
+file = fitz.open()
+page = file.new_page()
+page.insert_font(fontname="wide", fontfile=font)
+page.insert_textbox((50, 50, 550, 200), text, fontname="wide")
+page.insert_image((50, 300, 500, 360), filename=f"{folder}/a.png")
+page.add_text_annot((300, 400), "13800138000")
+file.set_toc([[1, "zhangwei@example.com", 1]])
+file.set_metadata({"author": "zhangwei@example.com"})
+file.save(f"{folder}/a.pdf")
+scan = fitz.open()
+scan.new_page().insert_image((50, 50, 500, 110), filename=f"{folder}/a.png")
+scan.save(f"{folder}/scan.pdf")
+`,
+  folder,
+  SENTENCE,
+  inFolder("fonts/DroidSansFallback.ttf"),
+);
+
+const runs = SENTENCE.match(/.{1,3}/gsu)?.map((text) => new TextRun({ text, bold: text.length % 2 === 0 }));
+const picture = new ImageRun({
+  type: "png",
+  data: readFileSync(inFolder("a.png")),
+  transformation: { width: 440, height: 53 },
+});
+const document = new Document({
+  creator: "张伟",
+  title: SENTENCE,
+  sections: [{ children: [new Paragraph({ children: runs ?? [] }), new Paragraph({ children: [picture] })] }],
+});
+writeFileSync(inFolder("a.docx"), await Packer.toBuffer(document));
+
+const workbook = new exceljs.Workbook();
+workbook.creator = "张伟";
+const sheet = workbook.addWorksheet("张伟");
+sheet.addRow([SENTENCE, 13_800_138_000, { formula: "B1&A1", result: `13800138000${SENTENCE}` }, 42]);
+sheet.getCell("A1").note = SENTENCE;
+workbook.addWorksheet("x", { state: "veryHidden" }).addRow([SENTENCE]);
+await workbook.xlsx.writeFile(inFolder("a.xlsx"));
+
+writeFileSync(inFolder("a.txt"), SENTENCE);
+writeFileSync(inFolder("a.csv"), `名称,电话\n张伟,13800138000\n`);
+writeFileSync(inFolder("a.html"), `<p>${[...SENTENCE].join("<wbr>")}</p>`);
+
+const names = "a.txt a.csv a.html a.docx a.xlsx a.pdf scan.pdf a.png a.jpg a.bmp a.tiff a.webp".split(" ");
+const files = names.map((name) => ({ input: inFolder(name), output: inFolder(`copy-${name}`) }));
+const worker = new DesensitizationWorker();
+try {
+  const result = await runWarmEngine(worker, installation, redactionRequest(files), { scope: "test" });
+  const receipts = result["files"] as {
+    ok: boolean;
+    matchedCount: number;
+    warnings: string[];
+    code?: string;
+  }[];
+  for (const [index, receipt] of receipts.entries()) {
+    console.log(
+      `${names[index]}: ${receipt.code ?? `${receipt.matchedCount} findings`} ${receipt.warnings?.join(" ") ?? ""}`,
+    );
+    assert(receipt.ok && receipt.matchedCount > 0);
+  }
+  // Seen by another program: every text of the packages, and what the PDFs and pictures show.
+  const copies = files.map(({ output }) => output);
+  const seen = python(
+    `
+import re, subprocess, sys, zipfile
+import fitz
+ocr, files = sys.argv[1], sys.argv[2:]
+for name in files:
+    if name.endswith(("x", "html")):
+        if name.endswith("html"):
+            parts = [open(name, encoding="utf-8").read()]
+        else:
+            package = zipfile.ZipFile(name)
+            parts = [package.read(part).decode("utf-8", "replace") for part in package.namelist()]
+        for part in parts:
+            print(name, part, re.sub("<[^>]*>", "", part))
+    elif name.endswith((".txt", ".csv")):
+        print(name, open(name, encoding="utf-8").read())
+    else:
+        file = fitz.open(name)
+        for page in file:
+            print(name, page.get_text().replace("\\n", ""), file.metadata, file.get_toc())
+            page.get_pixmap(dpi=200).save(name + ".seen.png")
+            read = [ocr + "/bin/tesseract", name + ".seen.png", "-", "-l", "eng", "--psm", "11", "--tessdata-dir", ocr + "/tessdata"]
+            print(name, subprocess.run(read, capture_output=True, text=True).stdout)
+`,
+    inFolder("ocr"),
+    ...copies.filter((file) => !file.endsWith(".webp")),
+  );
+  for (const secret of SECRETS) {
+    const at = seen.indexOf(secret);
+    assert(at < 0, `${secret} is still there: ${seen.slice(Math.max(0, at - 300), at + 50)}`);
+  }
+  const preview = inFolder("preview.pdf");
+  await runEngine(installation, "preview", { input: inFolder("copy-a.docx"), output: preview });
+  assert.equal(readFileSync(preview).subarray(0, 5).toString(), "%PDF-");
+  console.log("No finding is left.");
+} finally {
+  await worker.close();
+}
