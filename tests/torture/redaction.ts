@@ -93,7 +93,7 @@ await workbook.xlsx.writeFile(inFolder("a.xlsx"));
 
 writeFileSync(inFolder("a.txt"), SENTENCE);
 writeFileSync(inFolder("a.csv"), `名称,电话\n张伟,13800138000\n`);
-writeFileSync(inFolder("a.html"), `<p>${[...SENTENCE].join("<wbr>")}</p>`);
+writeFileSync(inFolder("a.html"), `<p>${SENTENCE.split("").join("<wbr>")}</p>`);
 
 const names = "a.txt a.csv a.html a.docx a.xlsx a.pdf scan.pdf a.png a.jpg a.bmp a.tiff a.webp".split(" ");
 const files = names.map((name) => ({ input: inFolder(name), output: inFolder(`copy-${name}`) }));
