@@ -9,8 +9,7 @@ import { ApiError, type ControlPlane, type RawRoute } from "../module.ts";
  */
 export const RELEASE_PATH = "/v1/desensitization/release/";
 
-export const releaseFolder = ({ dataRoot }: ControlPlane): string =>
-  process.env["CORVANE_REDACTION_RELEASE"] ?? path.join(dataRoot, "redaction-release");
+export const releaseFolder = ({ dataRoot }: ControlPlane): string => path.join(dataRoot, "redaction-release");
 
 /** Where the release has what this address names. */
 function releaseFile(plane: ControlPlane, pathname: string): string | undefined {

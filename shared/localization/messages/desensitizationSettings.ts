@@ -241,6 +241,12 @@ export const desensitizationSettingsMessages = defineMessages({
     "スキャンも含みます。オフの間は画像内の文字がマスキングされません。",
     "스캔본도 포함됩니다. 꺼져 있으면 이미지의 텍스트는 비식별 처리되지 않습니다.",
   ],
+  "desensitization.methods.ocrRequired": [
+    "工作空间要求识别图片和扫描件中的文字。",
+    "The workspace requires it for pictures and scans.",
+    "ワークスペースが画像とスキャンの読み取りを求めています。",
+    "워크스페이스에서 이미지와 스캔본의 텍스트 읽기를 요구합니다.",
+  ],
   "desensitization.strategy.inherit": ["默认方式", "Default method", "既定の方法", "기본 방법"],
   "desensitization.strategy.off": ["不脱敏", "Don't redact", "マスキングしない", "비식별 처리 안 함"],
   "desensitization.strategy.mask": ["部分遮盖", "Mask", "一部を伏せる", "일부 가리기"],

@@ -13,6 +13,8 @@ import type {
 } from "../../desensitization/synchronization.ts";
 import { body, operation, query } from "../operation.ts";
 
+/** Two thousand rows of an import at their longest. */
+const MAX_RULE_IMPORT_BYTES = 32 * 1024 * 1024;
 const version = z.int().check(z.nonnegative());
 const publishedVersions = { platformVersion: version, tenantVersion: version };
 
@@ -49,6 +51,7 @@ export const desensitizationOperations = {
     body(z.lazy(() => z.looseObject({ action: z.enum(ruleActions) }))),
   )
     .role("VIEWER")
+    .maxBody(MAX_RULE_IMPORT_BYTES)
     .returns<DesensitizationRuleResult>(),
   getDesensitizationRuleVersionsV1: operation(
     "GET /v1/workspaces/{workspaceId}/desensitization/sync",

@@ -98,7 +98,7 @@ function RulesRow({
       label={t("desensitization.components.rules")}
       description={t(`desensitization.components.rulesState.${state}`, { version })}
     >
-      {["missing", "update", "expired", "failed"].includes(state) && (
+      {status.engineVersion !== undefined && ["missing", "update", "expired", "failed"].includes(state) && (
         <Button
           busy={update.isPending || rules.activity?.stage === "downloading"}
           onClick={() => update.mutate()}

@@ -242,13 +242,23 @@ export function ImportRulesDialog({
                   { id: "name", header: t("desensitization.rule.name"), cell: ({ name }) => name },
                   {
                     id: "result",
+                    minWidth: 320,
                     header: t("importPreview.result"),
-                    cell: ({ outcome, errorCode }) =>
-                      errorCode === undefined ? (
-                        <Badge tone={tones[outcome]}>{t(`desensitization.import.outcome.${outcome}`)}</Badge>
-                      ) : (
-                        <span className="text-danger-ink">{redactionErrors(new Error(errorCode), t)}</span>
-                      ),
+                    cell: ({ outcome, errorCode }) => {
+                      if (errorCode === undefined) {
+                        return (
+                          <Badge tone={tones[outcome]}>
+                            {t(`desensitization.import.outcome.${outcome}`)}
+                          </Badge>
+                        );
+                      }
+                      const reason = redactionErrors(new Error(errorCode), t);
+                      return (
+                        <span title={reason} className="text-danger-ink">
+                          {reason}
+                        </span>
+                      );
+                    },
                   },
                 ]}
                 pagination={{

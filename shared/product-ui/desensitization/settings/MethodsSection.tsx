@@ -33,11 +33,16 @@ export interface MethodChange {
 }
 
 /** Each type's sample as the engine redacts it with these settings; one request for all of them. */
-function useSamples(api: DesensitizationApi, { strategy, types }: MethodSettings) {
+function useSamples(
+  api: DesensitizationApi,
+  strategy: DesensitizationStrategy,
+  types: Readonly<Record<string, DesensitizationTypeSetting>>,
+) {
   const t = useTranslate();
   const inputs = desensitizationTypes.map((type) => desensitizationSampleInput(type, t) ?? "");
   const { data } = useQuery({
-    key: ["desensitization", "samples", strategy, types, inputs],
+    // Not below "desensitization": each run starts the engine, and other changes matter little here.
+    key: ["redactionSamples", strategy, types, inputs],
     keepPrevious: true,
     staleMs: Infinity,
     load: async () => {
@@ -89,18 +94,28 @@ export function MethodsSection({
   readonly onChange: (change: MethodChange, version: number) => Promise<unknown>;
 }) {
   const t = useTranslate();
-  const sampleOf = useSamples(api, settings);
   const save = useMutation((change: MethodChange) => onChange(change, settings.version), {
     errors: redactionErrors,
-    invalidates: [["desensitization", "status"]],
+    invalidates: [
+      ["desensitization", "status"],
+      ["desensitization", "configuration"],
+    ],
   });
   const { strategy, types, ocrEnabled = true } = { ...settings, ...save.pendingInputs[0] };
-  const shownTypes = { ...settings.types, ...types };
   const strategies = desensitizationStrategies.map((value) => ({
     value,
     label: t(`desensitization.strategy.${value}`),
   }));
+  const isOcrRequired = required?.ocrEnabled === true;
   const isRequired = (type: DesensitizationType) => required !== undefined && required.types[type] !== "off";
+  const chosen = Object.fromEntries(
+    desensitizationTypes.map((type): [string, DesensitizationTypeSetting] => {
+      const own = { ...settings.types, ...types }[type];
+      const isExcluded = own === undefined || (own === "off" && isRequired(type));
+      return [type, isExcluded ? (required?.types[type] ?? "inherit") : own];
+    }),
+  );
+  const sampleOf = useSamples(api, strategy, chosen);
   return (
     <SettingsSection title={t("desensitization.methods.title")} description={description}>
       <SettingsRow
@@ -115,7 +130,6 @@ export function MethodsSection({
         />
       </SettingsRow>
       {desensitizationTypes.map((type) => {
-        const chosen = shownTypes[type] ?? required?.types[type] ?? "inherit";
         const choices = [
           { value: "inherit" as const, label: t("desensitization.strategy.inherit") },
           ...strategies,
@@ -129,7 +143,7 @@ export function MethodsSection({
           >
             <Select<DesensitizationTypeSetting>
               choices={choices}
-              value={chosen === "off" && isRequired(type) ? "inherit" : chosen}
+              value={chosen[type]}
               disabled={save.isPending}
               onValueChange={(value) => save.mutate({ types: { [type]: value } })}
             />
@@ -138,11 +152,11 @@ export function MethodsSection({
       })}
       <SettingsRow
         label={t("desensitization.methods.ocr")}
-        description={t("desensitization.methods.ocrHint")}
+        description={t(`desensitization.methods.${isOcrRequired ? "ocrRequired" : "ocrHint"}`)}
       >
         <Switch
           checked={ocrEnabled}
-          disabled={save.isPending || required?.ocrEnabled === true}
+          disabled={save.isPending || isOcrRequired}
           onCheckedChange={(checked) => save.mutate({ ocrEnabled: checked })}
         />
       </SettingsRow>

@@ -26,20 +26,18 @@ const newRule: DesensitizationRule = {
 export function RuleDialog({
   api,
   scope,
-  version,
+  expectedVersion,
   rule: stored,
   onClose,
 }: {
   readonly api: DesensitizationApi;
   readonly scope: RuleScope;
-  readonly version: number;
+  readonly expectedVersion: number;
   /** Nothing for a new one. */
   readonly rule: DesensitizationRule | undefined;
   readonly onClose: () => void;
 }) {
   const t = useTranslate();
-  // What the form was opened on: somebody else's later change must not be overwritten.
-  const [expectedVersion] = useState(version);
   const [rule, setRule] = useState(stored ?? newRule);
   const change = (fields: Partial<DesensitizationRule>) => setRule((known) => ({ ...known, ...fields }));
   const { replacement = "", ...rest } = rule;

@@ -42,7 +42,7 @@ export function RulesSection({
   const confirmDeletion = useConfirmDeletion();
   const [view, setView] = usePagedView({ search: "" });
   const [selected, setSelected] = useState<ReadonlySet<string>>(new Set());
-  const [editing, setEditing] = useState<{ readonly rule?: DesensitizationRule }>();
+  const [editing, setEditing] = useState<{ readonly rule?: DesensitizationRule; readonly version: number }>();
   const [importing, setImporting] = useState(false);
   const query = useQuery({
     key: ["desensitization", "rules", scope, view],
@@ -76,9 +76,14 @@ export function RulesSection({
     }
   };
 
+  /** Other rules may change while one is edited, but nobody's change to the same one is overwritten. */
+  const isUntouched = (rule: DesensitizationRule | undefined) =>
+    rule === undefined ||
+    query.data?.items.some((item) => item.id === rule.id && JSON.stringify(item) === JSON.stringify(rule));
+
   const isEmpty = query.data?.total === 0 && view.search === "";
   const add = (
-    <Button icon={Plus} onClick={() => setEditing({})}>
+    <Button icon={Plus} onClick={() => setEditing({ version })}>
       {t("desensitization.rules.add")}
     </Button>
   );
@@ -148,7 +153,7 @@ export function RulesSection({
             paging={view}
             onPagingChange={setView}
             rowKey={({ id }) => id}
-            onOpen={(rule) => setEditing({ rule })}
+            onOpen={(rule) => setEditing({ rule, version })}
             selection={{ keys: selected, onChange: setSelected }}
             className="max-h-160"
             empty={<p className="px-3 py-4 text-muted">{t("desensitization.rules.noResults")}</p>}
@@ -202,7 +207,7 @@ export function RulesSection({
                 width: 52,
                 cell: (rule) => (
                   <ActionMenu>
-                    <DropdownMenuItem onSelect={() => setEditing({ rule })}>
+                    <DropdownMenuItem onSelect={() => setEditing({ rule, version })}>
                       {t("common.edit")}
                     </DropdownMenuItem>
                     <DropdownMenuItem dangerous onSelect={() => void remove([rule.id])}>
@@ -216,7 +221,12 @@ export function RulesSection({
         </>
       )}
       {editing && (
-        <RuleDialog {...{ api, scope, version }} rule={editing.rule} onClose={() => setEditing(undefined)} />
+        <RuleDialog
+          {...{ api, scope }}
+          rule={editing.rule}
+          expectedVersion={isUntouched(editing.rule) ? version : editing.version}
+          onClose={() => setEditing(undefined)}
+        />
       )}
       {importing && <ImportRulesDialog {...{ api, scope, version }} onClose={() => setImporting(false)} />}
     </Section>
