@@ -11,7 +11,13 @@ import {
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import { isCount, isRecord, isString, parseJson, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { isUnreadableProfile, type ProfileStore } from "./profiles.ts";
-import { processCancelled, scopeText, type DesensitizationScope, type ScopeService } from "./scope.ts";
+import {
+  parseBounded,
+  processCancelled,
+  scopeText,
+  type DesensitizationScope,
+  type ScopeService,
+} from "./scope.ts";
 
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
@@ -182,7 +188,11 @@ export class RuleSynchronization {
     };
     const envelope: unknown = await this.#scopes.request(
       scope,
-      (client, id, bearer, options) => client.synchronizeDesensitizationRulesV1(id, request, bearer, options),
+      (client, id, bearer, options) =>
+        client.synchronizeDesensitizationRulesV1(id, request, bearer, {
+          ...options,
+          parseJson: parseBounded,
+        }),
       signal,
     );
     const aad = syncAdditionalData(scope.tenantId, scope.actorId);

@@ -39,7 +39,8 @@ export const processCancelled = () => new Error("DESENSITIZATION_PROCESS_CANCELL
 const REQUEST_TIMEOUT_MS = 30_000;
 const MAX_RESPONSE_LENGTH = 96 * 1024 * 1024;
 
-async function parseBounded(body: Blob): Promise<unknown> {
+/** For responses that hold rules. */
+export async function parseBounded(body: Blob): Promise<unknown> {
   const text = body.size <= 3 * MAX_RESPONSE_LENGTH ? await body.text() : undefined;
   if (text === undefined || text.length > MAX_RESPONSE_LENGTH) {
     throw new Error("DESENSITIZATION_RESPONSE_INVALID");
@@ -110,7 +111,7 @@ export class ScopeService {
     try {
       const bearer = await this.#identity.loadAccessToken();
       await this.verify(scope);
-      const options = { signal, timeoutMs: REQUEST_TIMEOUT_MS, parseJson: parseBounded };
+      const options = { signal, timeoutMs: REQUEST_TIMEOUT_MS };
       const result = await call(this.#client, scope.workspaceId, bearer, options);
       await this.verify(scope);
       return result;

@@ -113,7 +113,6 @@ export class FilePreparation {
     const resolved = await policies.resolve(scope, contextId, signal);
     const policy = this.#requirePolicy(resolved, batch, enabled);
     if (!policy.enabled) {
-      await scopes.verify(scope);
       jobs.assertActive(job);
       jobs.update(job, { stage: "skipped", cancellable: false });
       // Not their sources: a copy that is handed in again stays redacted.
