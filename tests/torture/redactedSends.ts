@@ -179,7 +179,8 @@ for (let send = 0; send < count; send += 1) {
   const shown = `${victim}: ${outcome}`;
   outcomes.set(shown, (outcomes.get(shown) ?? 0) + 1);
 }
-for (const [shown, times] of [...outcomes].toSorted(([one], [other]) => one.localeCompare(other))) console.log(`${String(times).padStart(4)}  ${shown}`);
+for (const [shown, times] of [...outcomes].toSorted(([one], [other]) => one.localeCompare(other)))
+  console.log(`${String(times).padStart(4)}  ${shown}`);
 
 const unharmed = outcomes.get("nothing: sent") ?? 0;
 assert.ok(unharmed >= Math.floor(count / VICTIMS.length), "a send that nothing disturbed has failed");

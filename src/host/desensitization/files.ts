@@ -1,6 +1,17 @@
 import { randomUUID } from "node:crypto";
 import { constants } from "node:fs";
-import { chmod, lstat, mkdir, mkdtemp, open, readFile, rename, rm, writeFile } from "node:fs/promises";
+import {
+  chmod,
+  lstat,
+  mkdir,
+  mkdtemp,
+  open,
+  readdir,
+  readFile,
+  rename,
+  rm,
+  writeFile,
+} from "node:fs/promises";
 import path from "node:path";
 import type { RedactionFiles, WorkingFolder } from "../../main/desensitization/ports.ts";
 import { replaceFile, writeFileAtomically } from "../files/atomicWrite.ts";
@@ -78,6 +89,12 @@ export function createRedactionFiles({ home, stateHome }: Roots): RedactionFiles
       const folder = await mkdtemp(path.join(jobs, prefix));
       await chmod(folder, 0o700);
       return workingFolder(folder);
+    },
+    async clearTemporary() {
+      const temporary = path.join(home, "t");
+      const names = await readdir(temporary).catch(() => []);
+      // The folder itself stays: an engine may be starting.
+      await Promise.all(names.map((name) => rm(path.join(temporary, name), REMOVE).catch(() => undefined)));
     },
     saveReceipt: (scopeKey, sha256, content) =>
       writeFileAtomically(path.join(stateHome, "artifacts", scopeKey, `${sha256}.bin`), content),

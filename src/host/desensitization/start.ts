@@ -8,6 +8,7 @@ import {
   DESKTOP_DESENSITIZATION_STATUS_CHANGED_CHANNEL,
 } from "../../shared/ipc/channels.ts";
 import { productionErrorLog } from "../diagnostics/errorReports.ts";
+import { recordDesktopError } from "../diagnostics/log.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import type { DesktopHost, StartStep } from "../lifecycle/host.ts";
 import { sendToLiveWindow } from "../window/sendToLiveWindow.ts";
@@ -89,4 +90,15 @@ export const desensitization: StartStep = {
       reconcile: () => service.ifLoaded((loaded) => loaded.followIdentity()),
     });
   },
+};
+
+/** Removes the working copies of a killed run, and makes the installed engine ready. */
+export const redactionActivation: StartStep = {
+  name: "redaction engine",
+  after: [desensitization],
+  afterWindow: true,
+  async run(host) {
+    await host.services.desensitization?.load();
+  },
+  contain: (failure) => void recordDesktopError("DESENSITIZATION_START_FAILED", failure),
 };

@@ -5,7 +5,7 @@ export { cloud } from "../cloud/start.ts";
 export { connectors } from "../connectors/start.ts";
 export { controlPlaneBridge } from "../controlPlaneBridge/start.ts";
 export { conversationShares } from "../conversationShares/start.ts";
-export { desensitization } from "../desensitization/start.ts";
+export { desensitization, redactionActivation } from "../desensitization/start.ts";
 export { documentPages, documentPrinting } from "../documents/start.ts";
 export { documents } from "../documents/start.ts";
 export { feedback } from "../feedback/start.ts";

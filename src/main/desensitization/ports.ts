@@ -29,6 +29,8 @@ export interface WorkingFolder {
 export interface RedactionFiles {
   readonly profiles: ProfileFiles;
   createFolder(prefix: "job-" | "preview-"): Promise<WorkingFolder>;
+  /** Removes what a killed engine was converting. Nothing may be running. */
+  clearTemporary(): Promise<void>;
   /** Keeps the sealed account of a redacted copy, under the copy's digest. */
   saveReceipt(scopeKey: string, sha256: string, content: Uint8Array): Promise<void>;
 }

@@ -6,7 +6,9 @@ import {
   desensitizationResponseError,
 } from "@corvane/client-sdk/desensitization/errors.ts";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
+import { valueAt } from "@corvane/client-sdk/validation/values.ts";
 import type { DesktopAuthService } from "../identity/auth/authService.ts";
+import { canUseWorkbenchWorkspace, currentWorkbenchAccess } from "../identity/ownerAccess.ts";
 
 /** Whose files, where. Everything that depends on the signed-in user is kept apart by its key. */
 export interface DesensitizationScope {
@@ -93,6 +95,32 @@ export class ScopeService {
     if (this.#active !== undefined && this.#active !== active) this.#leave(spareReadId);
     this.#active = active;
     return scope;
+  }
+
+  /**
+   * The policy of a workspace that the user has left while its work goes on there. Nothing for the current one,
+   * and for any that this work does not belong to.
+   */
+  async policyElsewhere(
+    workspaceId: string | undefined,
+    contextId: string | undefined,
+  ): Promise<{ readonly enabled: boolean } | undefined> {
+    const id = workspaceId ?? currentWorkbenchAccess()?.owner.workspaceId;
+    if (id === undefined) return undefined;
+    const state = await this.#identity.status();
+    const isElsewhere =
+      state.authenticated && id !== state.currentWorkspaceId && canUseWorkbenchWorkspace(state, id);
+    if (!isElsewhere) return undefined;
+    if (contextId === undefined) return { enabled: false };
+    try {
+      const bearer = await this.#identity.loadAccessToken();
+      const request = { operation: "resolve" as const, contextId };
+      const options = { timeoutMs: REQUEST_TIMEOUT_MS };
+      const resolved = await this.#client.desensitizationGovernanceV1(id, request, bearer, options);
+      return { enabled: valueAt(resolved, "preference", "enabled") !== false };
+    } catch (failure) {
+      throw desensitizationOperationError(failure);
+    }
   }
 
   /** Call after each wait: the account, the workspace or the language may have changed. */

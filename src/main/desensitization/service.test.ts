@@ -6,6 +6,7 @@ import {
   prepareDesensitizationFiles,
   runDesensitizationFileTransfer,
 } from "./gateway.ts";
+import { runWithWorkbenchAccess } from "../identity/ownerAccess.ts";
 import { testRedaction, textFile, textOf } from "./testing/redaction.ts";
 
 vi.spyOn(console, "info").mockReturnValue();
@@ -28,9 +29,9 @@ test("only where redaction is on, a redacted copy leaves; a copy stays redacted 
     inRequest(() => prepareDesensitizationFile(workspaceId, input, true), "session:b"),
   ).rejects.toThrow("DESENSITIZATION_TENANT_DISABLED");
 
-  // A draft's copy goes on to the task as it is.
-  await switchContext("task:1");
-  expect(await inRequest(() => prepareDesensitizationFile(workspaceId, copy), "task:1")).toBe(copy);
+  // The same policy elsewhere: the copy goes on as it is.
+  await switchContext("draft:1");
+  expect(await inRequest(() => prepareDesensitizationFile(workspaceId, copy), "draft:1")).toBe(copy);
   expect(textOf(await inRequest(() => prepareDesensitizationFile(workspaceId, input)))).toBe(textOf(copy));
   expect(engine.requests).toHaveLength(1);
 
@@ -212,4 +213,51 @@ test("a damaged profile is rebuilt by a synchronization, and kept", async () => 
   const status = await next.localStatus(workspaceId);
   expect(status.rulesErrorCode).toBeUndefined();
   expect(status).toMatchObject({ stage: "ready", tenantVersion: 1 });
+});
+
+test("work that goes on in a workspace that was left sends files only where redaction is off", async () => {
+  const { workspaceId, identity, enter, inRequest } = await testRedaction();
+  const { actorId, loginSessionId, workspaces } = await identity.loadWorkbenchIdentity();
+  const { tenantId } = workspaces[0]!;
+  const owner = { tenantId, workspaceId, actorId };
+  const send = (contextId?: string) =>
+    runWithWorkbenchAccess({ owner, loginSessionId }, () =>
+      inRequest(() => prepareDesensitizationFile(undefined, secret()), contextId),
+    );
+  expect(textOf(await send())).toContain("***");
+  await enter("second");
+  await expect(send()).rejects.toThrow("DESENSITIZATION_SCOPE_DENIED");
+  expect(textOf(await send("session:b"))).toContain("138");
+});
+
+test("an upload goes on without a file that can't be redacted", async () => {
+  const { service, workspaceId } = await testRedaction();
+  const id = (await service.beginFileBatch(workspaceId, "upload", 3, undefined, true, "session:a"))!;
+  const upload = (text: string) =>
+    service.runInFileBatch(workspaceId, id, "upload", async () => {
+      const file = await prepareDesensitizationFile(workspaceId, textFile(text));
+      return runDesensitizationFileTransfer(async () => textOf(file));
+    });
+  await upload("13812348888");
+  await expect(upload("unreadable")).rejects.toThrow("DESENSITIZATION_TEXT_ENCODING_UNSUPPORTED");
+  expect(await upload("13812348888")).toBe("***");
+  await service.finishFileBatch(workspaceId, id, false);
+  expect(await service.fileJobs(workspaceId)).toMatchObject([
+    { stage: "failed", completedFiles: 2, uploadedFiles: 2, failedFiles: 1, failures: [{ fileIndex: 2 }] },
+  ]);
+});
+
+test("an installation stops once the workspace has switched redaction off, even if it is on again", async () => {
+  const { service, workspaceId, govern, installer } = await testRedaction();
+  const cancelled = Promise.withResolvers<void>();
+  vi.spyOn(installer, "cancel").mockImplementation(async () => cancelled.resolve());
+  vi.spyOn(installer, "install").mockImplementation(async () => {
+    await govern("tenant", { expectedVersion: 1, enabled: false });
+    await govern("tenant", { expectedVersion: 2, enabled: true });
+    await cancelled.promise;
+    return { outcome: "updated" };
+  });
+  await expect(service.install(workspaceId)).rejects.toThrow("DESENSITIZATION_TENANT_DISABLED");
+  // Nothing stays locked.
+  expect(await service.clearDownloads(workspaceId)).toEqual({ outcome: "empty" });
 });

@@ -123,7 +123,15 @@ export class DesktopDesensitizationService implements DesensitizationPreparation
     enabled?: boolean,
   ): Promise<readonly DesensitizationFile[]> {
     if (inputs.length === 0) return inputs;
+    if (await this.#leavesElsewhere(workspaceId, enabled)) return inputs;
     return this.#core.jobs.run("prepare", () => this.#preparation.prepare(workspaceId, inputs, enabled));
+  }
+
+  /** Only the current workspace's files can be redacted. Where redaction is off, other work may go on. */
+  async #leavesElsewhere(workspaceId: string | undefined, enabled?: boolean): Promise<boolean> {
+    const policy = await this.#core.scopes.policyElsewhere(workspaceId, currentDesensitizationContext());
+    if (policy && (policy.enabled || enabled)) throw new Error("DESENSITIZATION_SCOPE_DENIED");
+    return policy !== undefined;
   }
 
   async prepare(
@@ -155,6 +163,7 @@ export class DesktopDesensitizationService implements DesensitizationPreparation
   }
 
   async requiresOriginals(workspaceId: string | undefined): Promise<boolean> {
+    if (await this.#leavesElsewhere(workspaceId)) return false;
     const scope = await this.#core.scopes.resolve(workspaceId);
     const { preference } = await this.#core.policies.resolve(scope, currentDesensitizationContext());
     return preference.enabled;
@@ -256,12 +265,25 @@ export class DesktopDesensitizationService implements DesensitizationPreparation
           !installer.isInstalling && (await installer.current()) && installer.state.stage === "ready";
         if (!isReady) throw new Error("DESENSITIZATION_NOT_READY");
         await rules.requireRules(scope);
-        return send();
+        const result = await send();
+        void this.#warmFor(scope, valueAt(request, "context", "contextId"));
+        return result;
       });
     }
     const result = await send();
     if (CHANGES.has(operation)) statusChanged();
     return result;
+  }
+
+  /** The first file is about to be chosen. */
+  async #warmFor(scope: DesensitizationScope, contextId: unknown): Promise<void> {
+    const { policies, installer } = this.#core;
+    try {
+      const { preference } = await policies.resolve(scope, String(contextId));
+      this.#prewarm.schedule(scope, preference, await installer.current());
+    } catch {
+      // The file finds out for itself.
+    }
   }
 
   async listRules(...[workspaceId, query]: Parameters<Requests["listRules"]>) {

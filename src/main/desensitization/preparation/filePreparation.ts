@@ -192,6 +192,9 @@ export class FilePreparation {
       jobs.assertActive(job);
       jobs.update(job, { stage: "verifying" });
       return await this.#release(call, engine, planned, result, folder);
+    } catch (failure) {
+      if (folder && activity.preparing === 1) await this.#core.files.clearTemporary();
+      throw failure;
     } finally {
       await folder?.remove();
       activity.preparing -= 1;
