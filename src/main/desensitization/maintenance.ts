@@ -155,7 +155,7 @@ export class Maintenance implements MaintenanceStatus {
     mode: InstallationMode,
     component?: ComponentKind,
   ): Promise<InstallationOutcome> {
-    const { activity, scopes, policies, installer, statusChanged } = this.#core;
+    const { activity, scopes, policies, installer, profiles, rules, statusChanged } = this.#core;
     await this.#activationSettled();
     const isTaken = component ? this.#components.has(component) : this.#components.size > 0;
     if (this.#isInstalling || activity.maintenance || this.#isConfiguring || isTaken) throw busy();
@@ -222,6 +222,9 @@ export class Maintenance implements MaintenanceStatus {
         const refusal = stopped as { readonly failure: unknown } | undefined;
         if (refusal) throw refusal.failure;
         if (!["unchanged", "cancelled"].includes(outcome.outcome)) activity.activation = Promise.resolve();
+        // So that redaction can be switched on at once; if it fails, the status says so.
+        const { snapshot } = await profiles.read(scope);
+        if (!snapshot) await rules.synchronizeScope(scope).catch(() => undefined);
         return outcome;
       } catch (failure) {
         const cause = (stopped as { readonly failure: unknown } | undefined)?.failure ?? failure;

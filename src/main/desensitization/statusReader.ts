@@ -125,6 +125,11 @@ export class StatusReader {
     if (errorCode !== undefined) {
       return { ...status, state: "failed", errorCode, activity: { stage: "failed", percent: 0 } };
     }
+    if (snapshot && status.state === "missing") {
+      // Fetched since the last check.
+      const isLatest = status.currentVersion === status.latestVersion;
+      return { ...status, state: isLatest ? "current" : "update" };
+    }
     return snapshot && isExpired(snapshot) && status.state !== "update"
       ? { ...status, state: "expired" }
       : status;
