@@ -250,7 +250,10 @@ test("an upload goes on without a file that can't be redacted", async () => {
 test("an installation stops once the workspace has switched redaction off, even if it is on again", async () => {
   const { service, workspaceId, govern, installer } = await testRedaction();
   const cancelled = Promise.withResolvers<void>();
-  vi.spyOn(installer, "cancel").mockImplementation(async () => cancelled.resolve());
+  vi.spyOn(installer, "cancel").mockImplementation(async () => {
+    cancelled.resolve();
+    return undefined;
+  });
   vi.spyOn(installer, "install").mockImplementation(async () => {
     await govern("tenant", { expectedVersion: 1, enabled: false });
     await govern("tenant", { expectedVersion: 2, enabled: true });
