@@ -35,7 +35,9 @@ const item = {
   sourceFactIds: ["a", "b"],
   stale: false,
 };
-const counts = Object.fromEntries(memoryBrowseCategories.slice(0, 5).map((category) => [category, 1]));
+const known = memoryBrowseCategories.slice(0, 5).map((category) => [category, 1]);
+/** A newer server may count more than this version knows. */
+const counts = { ...Object.fromEntries(known), archived: 1 };
 const page = {
   items: [JSON.stringify({ ...item, folderId: null }), { ...item, id: "old", title: "Old", stale: true }],
   counts: JSON.stringify(counts),

@@ -113,7 +113,7 @@ const pageSchema = z.lazy(() =>
   }),
 );
 
-const countsSchema = z.lazy(() => z.record(z.enum(memoryBrowseCategories), count));
+const countsSchema = z.lazy(() => z.looseRecord(z.enum(memoryBrowseCategories), count));
 
 export interface MemoryLibraryPage {
   readonly items: readonly MemoryLibraryItem[];
