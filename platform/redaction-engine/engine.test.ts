@@ -140,7 +140,7 @@ test("every kind of number is found in each way of writing it, and nothing else"
       "010-62345678",
     ],
     idCard: ["110101199003074514", "11010119900307451X"],
-    bankCard: ["4111 1111 1111 1111"],
+    bankCard: ["4111 1111 1111 1111", "6222021234567890"],
     email: ["li.lei+x@mail.example.com"],
     ip: ["10.0.0.1", "fe80::1:2"],
     amount: ["¥1,200.50", "35.5万元", "USD 20"],

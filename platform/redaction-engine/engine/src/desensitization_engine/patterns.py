@@ -43,7 +43,9 @@ def _passes_luhn(digits):
 def find_bank_cards(text):
     for match in _BANK_CARD.finditer(text):
         digits = re.sub(r"\D", "", match[0])
-        if 13 <= len(digits) <= 19 and _passes_luhn(digits):
+        # Few other numbers look like UnionPay's, and a mistyped one still says too much.
+        is_union_pay = digits.startswith("62") and 16 <= len(digits) <= 19
+        if is_union_pay or (13 <= len(digits) <= 19 and _passes_luhn(digits)):
             yield match.span()
 
 
