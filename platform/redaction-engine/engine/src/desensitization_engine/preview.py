@@ -4,55 +4,58 @@ import html
 import io
 import os
 import re
+import zipfile
+from xml.etree import ElementTree
 
 from . import mupdf
 from .conversion import convert
-from .documents import Budget, Report
 from .errors import EngineError
-from .office import OfficeDocument
 
 _STYLE = "body { font-family: sans-serif; font-size: 10pt } h2 { font-size: 12pt }"
 _WIDE = re.compile(r"[\u1100-\uffff]+")
-_MAX_PARAGRAPHS = 20_000
+_MAX_LINES = 10_000
 
 
-class _Context:
-    cleans_authors = False
-    author_label = ""
-    messages = {}
-
-    def __init__(self):
-        self.budget = Budget()
-        self.report = Report()
-
-    @staticmethod
-    def open_picture(*_):
-        return None
+def _named(element, name):
+    return (each for each in element.iter() if each.tag.rpartition("}")[2] == name)
 
 
-def _in_wide_font(match):
-    return f'<span class="wide">{match[0]}</span>'
+def _text(element):
+    return "".join(each.text or "" for each in _named(element, "t"))
 
 
-def _heading(location):
-    return f"<h2>{location['index']}</h2>" if location["part"] in ("sheet", "slide") else ""
+def _rows(sheet, strings):
+    for row in _named(sheet, "row"):
+        cells = []
+        for cell in _named(row, "c"):
+            value = next(_named(cell, "v"), None)
+            text = _text(cell) if value is None else value.text or ""
+            cells.append(strings[int(text)] if cell.get("t") == "s" and text else text)
+        if any(cells):
+            yield " | ".join(cells)
 
 
-def _as_html(document):
-    parts, last = [], None
-    readable = [
-        fragment
-        for fragment in document.fragments
-        if fragment.kind != "metadata" and (fragment.source and len(fragment.source[0].text) > 0)
-    ]
-    for fragment in readable[:_MAX_PARAGRAPHS]:
-        place = (fragment.location["part"], fragment.location["index"])
-        if place != last:
-            parts.append(_heading(fragment.location))
-            last = place
-        cell = fragment.location.get("cell")
-        parts.append(f"<p>{f'<b>{cell}</b> ' if cell else ''}{_WIDE.sub(_in_wide_font, html.escape(fragment.text))}</p>")
-    return "".join(parts) or "<p></p>"
+def _lines(package):
+    """Gives (line, whether it is a heading) in the order of the pages, slides or sheets."""
+    names = sorted(package.namelist(), key=lambda name: (len(name), name))
+
+    def read(pattern):
+        return [ElementTree.fromstring(package.read(name)) for name in names if re.fullmatch(pattern, name)]
+
+    strings = [_text(item) for table in read(r"xl/sharedStrings\.xml") for item in _named(table, "si")]
+    for number, sheet in enumerate(read(r"xl/worksheets/[^/]+\.xml"), 1):
+        yield str(number), True
+        yield from ((row, False) for row in _rows(sheet, strings))
+    for number, slide in enumerate(read(r"ppt/slides/[^/]+\.xml"), 1):
+        yield str(number), True
+        yield from ((_text(paragraph), False) for paragraph in _named(slide, "p"))
+    for document in read(r"word/(?:document|footnotes|comments)\.xml"):
+        yield from ((_text(paragraph), False) for paragraph in _named(document, "p"))
+
+
+def _as_html(line, is_heading):
+    text = _WIDE.sub(lambda match: f'<span class="wide">{match[0]}</span>', html.escape(line))
+    return f"<h2>{text}</h2>" if is_heading else f"<p>{text}</p>"
 
 
 def write_preview(source, target, engine):
@@ -69,13 +72,14 @@ def _lay_out(source, fonts):
         fitz = mupdf.load()
     except ImportError:
         raise EngineError("CONVERSION_UNAVAILABLE") from None
-    with open(source, "rb") as file:
-        document = OfficeDocument(file.read(), os.path.splitext(source)[1].lower(), _Context())
+    with zipfile.ZipFile(source) as package:
+        lines = [(line, is_heading) for line, is_heading in _lines(package) if line.strip()][:_MAX_LINES]
     style, archive = _STYLE, None
     if fonts and (names := [name for name in sorted(os.listdir(fonts)) if name.endswith(".ttf")]):
         style += f"@font-face {{ font-family: wide; src: url({names[0]}) }} .wide {{ font-family: wide }}"
         archive = fitz.Archive(fonts)
-    story = fitz.Story(html=_as_html(document), user_css=style, archive=archive)
+    content = "".join(_as_html(*line) for line in lines) or "<p></p>"
+    story = fitz.Story(html=content, user_css=style, archive=archive)
     output = io.BytesIO()
     writer = fitz.DocumentWriter(output)
     page, has_more = fitz.paper_rect("a4"), True
