@@ -16,6 +16,10 @@ const tools = {
     [ ! -e "$FOLDER/broken-image" ] || { echo x >>"$FOLDER/broken-image"; exit 1; }
     cp -R "$2/." "$6"`,
   ditto: `[ ! -e "$FOLDER/full-disk" ] || exit 1
+    if [ -e "$FOLDER/impatient-user" ]; then
+      "\${2%.updating.*}/Contents/MacOS/Corvane" >/dev/null 2>&1 &
+      until pgrep -f "$FOLDER.*/MacOS/Corvane$" >/dev/null; do sleep 0.1; done
+    fi
     cp -R "$1" "$2"`,
   open: `echo "$2 $4" >>"$FOLDER/started"
     "$2/Contents/MacOS/Corvane" "$4" >/dev/null 2>&1 &`,
@@ -95,6 +99,7 @@ linuxTest("the new version takes over, or else the old one runs again", async ()
     [{ runs: false }, { code: 1, version: "1.0.0", started: 2 }],
     [{ marker: "broken-image" }, { code: 1, version: "1.0.0", started: 1 }],
     [{ marker: "full-disk" }, { code: 1, version: "1.0.0", started: 1 }],
+    [{ marker: "impatient-user" }, { code: 1, version: "1.0.0", started: 1 }],
   ] as const;
   await Promise.all(
     cases.map(async ([options, outcome]) => {

@@ -60,10 +60,10 @@ start_application() {
   open -n "$target" --args "${DESKTOP_UPDATE_ATTEMPT_ARG}$attempt_id"
 }
 
-# pgrep takes a pattern, and a path may hold any character of one.
+# pgrep takes a pattern, and a path may hold any character of one. The argument continues it.
 is_running() {
   pattern=$(printf '%s' "$target/Contents/MacOS/" | sed 's/[][\.*^$+?(){}|]/\\&/g')
-  pgrep -f -- "$pattern" >/dev/null 2>&1
+  pgrep -f -- "$pattern$1" >/dev/null 2>&1
 }
 
 restore_backup() {
@@ -169,6 +169,9 @@ log "Copying version $target_version"
 ditto "$source" "$staging"
 
 phase=replace-app
+# Copying takes a while, and people don't wait. A running version must not lose its files; only its helpers
+# have a path among their arguments.
+if is_running '[^/]*$'; then fail "Version $current_version has been started again, and stays"; fi
 log "Replacing $target"
 remove_tree "$backup" || fail "The old backup could not be removed"
 # Set first: a signal may come between the two moves.
@@ -180,7 +183,7 @@ phase=launch-app
 log "Starting version $target_version"
 start_application
 probe=1
-until is_running; do
+until is_running ''; do
   [ "$probe" -lt 20 ] || fail "Version $target_version was not seen running"
   probe=$((probe + 1))
   sleep 0.25
