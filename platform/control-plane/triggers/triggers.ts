@@ -5,6 +5,7 @@ import { provide } from "../services.ts";
 import { fireDueSchedules, nextDueAt, schedulesMigration, setSchedule } from "./schedules.ts";
 import { triggers as triggersKey } from "./services.ts";
 import {
+  deliveryIndexes,
   deliveryTable,
   hasWebhook,
   issueWebhook,
@@ -26,6 +27,7 @@ export const triggers = controlPlaneModule({
     "create-webhooks": webhooksMigration,
     "create-webhook-deliveries": deliveryTable.createTable(),
     "index-webhook-deliveries": deliveryTable.createIndex("triggerId", "deliveryKey"),
+    "list-webhook-deliveries-by-index": deliveryIndexes,
   },
   provides: [
     provide(triggersKey, (plane) => ({

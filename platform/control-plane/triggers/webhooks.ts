@@ -36,6 +36,13 @@ export const deliveryTable = recordTable<Omit<WebhookDelivery, keyof RecordMetad
   event: ({ triggerType, triggerId }) => ({ payload: { triggerType, triggerId } }),
 });
 
+/** Bodies are long, so neither a list nor the clean-up may read those that it leaves out. */
+export const deliveryIndexes = `
+  DROP INDEX webhook_deliveries_by_triggerId_deliveryKey;
+  ${deliveryTable.createIndex("triggerId", "triggerType")};
+  ${deliveryTable.createIndex("triggerId", "triggerType", "deliveryKey")};
+  CREATE INDEX webhook_deliveries_by_age ON webhook_deliveries (data ->> '$.createdAt')`;
+
 const sealContext = ({ type, id }: Pick<Trigger, "type" | "id">) => `webhook:${type}:${id}`;
 
 export function issueWebhook(
@@ -69,7 +76,9 @@ export function pruneDeliveries({ sql, now }: ControlPlane): void {
 export const listDeliveries = (plane: ControlPlane, trigger: Trigger, page: NumberedPageRequest, text = "") =>
   deliveryTable.pageByNumber(plane, trigger, page, {
     where: { triggerId: trigger.id, triggerType: trigger.type },
-    filter: fragment`instr(ifnull(${field("deliveryKey")}, '') || ' ' || ${field("body")}, ${text}) > 0`,
+    filter: text
+      ? fragment`instr(ifnull(${field("deliveryKey")}, '') || ' ' || ${field("body")}, ${text}) > 0`
+      : undefined,
     descending: true,
   });
 
