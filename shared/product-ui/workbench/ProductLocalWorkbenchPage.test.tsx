@@ -260,14 +260,14 @@ test("a new task's files are redacted from the draft on, and one that can't be s
     [],
     {
       saveRedaction: async (...change) => calls.push(change),
-      async stageAttachments(_directory, files, enabled, contextId) {
+      async stageAttachments(_directory, files, enabled, contextId, progress) {
         calls.push([files.map(({ name }) => name), enabled, contextId]);
-        const refused = files.findIndex(({ name }) => name === "bad.csv") + 1;
-        if (refused === 0) return [attachment];
-        const code = "DESENSITIZATION_FILE_INVALID";
-        throw new Error(
-          `${code} [desensitization-job:${crypto.randomUUID()}] [desensitization-file:${refused}:${code}]`,
-        );
+        progress?.onJob(crypto.randomUUID());
+        for (const { name } of files) {
+          if (name === "bad.csv") throw new Error("DESENSITIZATION_FILE_INVALID");
+          progress?.onStaged([{ ...attachment, id: name, name }]);
+        }
+        return [];
       },
     },
     {},
@@ -279,11 +279,11 @@ test("a new task's files are redacted from the draft on, and one that can't be s
   expect(draftId).toMatch(/^draft:/);
 
   const editor = screen.getByRole("textbox", { name: "Message" });
-  const files = ["bad.csv", "sales.csv"].map((name) => new File(["x"], name));
+  const files = ["first.csv", "bad.csv", "sales.csv"].map((name) => new File(["x"], name));
   fireEvent.paste(editor, { clipboardData: { files, items: [], types: ["Files"], getData: () => "" } });
   await screen.findByText("sales.csv");
   expect(calls.slice(1)).toEqual([
-    [["bad.csv", "sales.csv"], true, draftId],
+    [["first.csv", "bad.csv", "sales.csv"], true, draftId],
     [["sales.csv"], true, draftId],
   ]);
 
@@ -294,6 +294,7 @@ test("a new task's files are redacted from the draft on, and one that can't be s
   await waitFor(() => expect(run).toHaveBeenCalled());
   const [request] = run.mock.lastCall ?? [];
   expect(request).toMatchObject({
+    attachmentIds: ["first.csv", "sales.csv"],
     desensitizationEnabled: true,
     desensitizationContextId: `session:${request?.sessionId}`,
   });

@@ -126,6 +126,12 @@ type Directory = Promise<WorkbenchDirectory | null>;
 export type StagedAttachment = WorkbenchMessageAttachment & {
   readonly redaction?: Pick<ResultFileSummary, "state" | "matchedCount">;
 };
+/** While files are redacted, one after the other. */
+export interface StagingProgress {
+  readonly onJob: (jobId: string) => void;
+  /** For each file as soon as it is staged. */
+  readonly onStaged: (attachments: readonly StagedAttachment[]) => void;
+}
 type Attachments = Promise<readonly StagedAttachment[]>;
 
 /** Everything that leaves the screen. A missing action hides its control; a cancelled picker yields null. */
@@ -201,8 +207,7 @@ export interface WorkbenchActions extends HistoryActions, ResourceActions {
     files: readonly File[],
     desensitizationEnabled?: boolean,
     contextId?: string,
-    /** Called with the job that redacts them. */
-    onJob?: (jobId: string) => void,
+    progress?: StagingProgress,
   ) => Attachments;
   /** Whether files of this context leave only redacted. */
   readonly saveRedaction?: (contextId: string, enabled: boolean) => Promise<unknown>;

@@ -29,13 +29,15 @@ export function RedactionToggle({ disabled }: { readonly disabled: boolean }) {
   );
 }
 
-function PendingChip({ file }: { readonly file: PendingFile }) {
+function PendingChip({ file, isNext }: { readonly file: PendingFile; readonly isNext: boolean }) {
   const t = useTranslate();
   const { screen } = useScreen();
   const port = use(DesensitizationPortContext);
   const { name, jobId, errorText } = file;
-  const job = useFileJobs().find(({ id }) => id === jobId);
-  const detail = errorText ?? (job ? jobProgress(job, t).text : t("desensitization.file.stage.checking"));
+  const running = useFileJobs().find(({ id }) => id === jobId);
+  const job = isNext ? running : undefined;
+  const waiting = t(`desensitization.file.stage.${isNext ? "checking" : "queued"}`);
+  const detail = errorText ?? (job ? jobProgress(job, t).text : waiting);
   const canCancel = errorText !== undefined || job?.cancellable === true;
   return (
     <li
@@ -80,10 +82,11 @@ export function PendingFiles({ draftKey }: { readonly draftKey: string }) {
   const pending = useScreenState((state) => state.pendingFiles);
   const shown = pending.filter(({ key }) => key === draftKey);
   if (shown.length === 0) return undefined;
+  const next = shown.find(({ errorText }) => errorText === undefined);
   return (
     <ul className="flex flex-wrap gap-2">
       {shown.map((file) => (
-        <PendingChip key={file.id} file={file} />
+        <PendingChip key={file.id} file={file} isNext={file === next} />
       ))}
     </ul>
   );

@@ -1,10 +1,9 @@
 /** Whether the files of a conversation leave only redacted, and the files that are being redacted. */
 import { isDesensitizationEnvironmentError } from "@corvane/client-sdk/desensitization/errors.ts";
 import { CONTEXT_ID_PATTERN } from "@corvane/client-sdk/desensitization/governanceSchemas.ts";
-import { readFileJobReference } from "@corvane/client-sdk/desensitization/jobs.ts";
-import { failureCode, failureText } from "@corvane/client-sdk/errors/failures.ts";
+import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
-import type { LocalWorkbenchSession, StagedAttachment } from "../types.ts";
+import type { LocalWorkbenchSession } from "../types.ts";
 import { NEW_TASK_DRAFT } from "./memory.ts";
 import type { PendingFile, Screen } from "./screen.ts";
 
@@ -57,13 +56,16 @@ function changePendingFiles(
   store.set({ pendingFiles: pendingFiles.map((file) => (ids.has(file.id) ? { ...file, ...change } : file)) });
 }
 
-/** Files that can't be redacted stay behind with the reason, and the others go on without them. */
+/**
+ * Adds files to a draft one after the other. One that can't be redacted stays behind with the reason, and the
+ * others go on without it; a cancelled one is gone.
+ */
 export async function stageRedacted(
   screen: Screen,
   key: string,
   directory: WorkbenchDirectory,
   files: readonly File[],
-): Promise<readonly StagedAttachment[]> {
+): Promise<void> {
   const { actions, store } = screen;
   const { contextId } = redactionOf(screen, key);
   let remaining = files.map((file) => ({ id: crypto.randomUUID(), file }));
@@ -80,26 +82,33 @@ export async function stageRedacted(
       .catch((error: unknown) => refuse([each], error));
   }
   while (remaining.length > 0) {
+    let hasStarted = false;
+    const chosen = remaining;
     try {
-      const chosen = remaining;
-      const staged = await actions.stageAttachments?.(
+      await actions.stageAttachments?.(
         directory,
         chosen.map(({ file }) => file),
         true,
         contextId,
-        (jobId) => changePendingFiles(screen, chosen, { jobId }),
+        {
+          onJob(jobId) {
+            hasStarted = true;
+            changePendingFiles(screen, chosen, { jobId });
+          },
+          onStaged(staged) {
+            dropPendingFiles(screen, remaining.slice(0, 1));
+            remaining = remaining.slice(1);
+            screen.changeDraft(key, { attachments: [...screen.draft(key).attachments, ...staged] });
+          },
+        },
       );
-      dropPendingFiles(screen, chosen);
-      return staged ?? [];
+      return;
     } catch (error) {
-      if (failureCode(error) === "DESENSITIZATION_PROCESS_CANCELLED") {
-        dropPendingFiles(screen, remaining);
-        return [];
-      }
-      const index = readFileJobReference(failureText(error))?.failures[0]?.fileIndex;
-      const failed = index === undefined ? undefined : remaining[index - 1];
-      refuse(failed && !isDesensitizationEnvironmentError(error) ? [failed] : remaining, error);
+      const current = remaining.slice(0, 1);
+      if (hasStarted && failureCode(error) === "DESENSITIZATION_PROCESS_CANCELLED") {
+        dropPendingFiles(screen, current);
+        remaining = remaining.slice(1);
+      } else refuse(hasStarted && !isDesensitizationEnvironmentError(error) ? current : remaining, error);
     }
   }
-  return [];
 }

@@ -130,10 +130,11 @@ export function attachFiles(
     const directory = (screen.session(key) ?? session)?.directory ?? (await newTaskDirectory(screen));
     const { enabled, contextId } = redactionOf(screen, key);
     if (!enabled && chosen) await validateAttachments?.(directory, chosen, enabled);
+    if (enabled && chosen) await stageRedacted(screen, key, directory, chosen);
     const staged = await (!chosen
       ? pickAttachments?.(directory, enabled, contextId)
       : enabled
-        ? stageRedacted(screen, key, directory, chosen)
+        ? []
         : stageAttachments?.(directory, chosen, enabled, contextId));
     screen.changeDraft(key, {
       attachments: [...screen.draft(key).attachments, ...(staged ?? [])],

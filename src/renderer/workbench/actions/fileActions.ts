@@ -65,16 +65,13 @@ export function createFileActions({
   const saveRedaction = redactionSwitch(redaction, workspaceId);
 
   /** A job numbers its files from 1, in their order. */
-  async function withOutcomes(jobId: string, staged: readonly StagedWorkbenchAttachment[]) {
-    const query = { section: "files", page: 1, pageSize: 100 } as const;
-    const page = await redaction.fileResults(workspaceId, jobId, query).catch(() => undefined);
-    const outcomes = new Map(page?.files.map((file) => [file.id, file]));
-    return staged.map((attachment, index) => {
-      const outcome = outcomes.get(String(index + 1));
-      if (!outcome) return attachment;
-      const { state, matchedCount } = outcome;
-      return { ...attachment, redaction: present({ state, matchedCount }) };
-    });
+  async function withOutcome(jobId: string, position: number, staged: readonly StagedWorkbenchAttachment[]) {
+    const page = { section: "files", page: Math.ceil(position / 100), pageSize: 100 } as const;
+    const files = await redaction.fileResults(workspaceId, jobId, page).catch(() => undefined);
+    const outcome = files?.files.find(({ id }) => id === String(position));
+    if (!outcome) return staged;
+    const { state, matchedCount } = outcome;
+    return staged.map((attachment) => ({ ...attachment, redaction: present({ state, matchedCount }) }));
   }
 
   return {
@@ -84,20 +81,30 @@ export function createFileActions({
     async validateAttachments(_directory, files, enabled) {
       if (enabled) validateDesensitizationFiles(files);
     },
-    async stageAttachments(directory, files, enabled, contextId, onJob) {
+    async stageAttachments(directory, files, enabled, contextId, progress) {
       let jobId: string | undefined;
-      const staged = await stageIn(directory, enabled, contextId, (request) =>
+      let position = 0;
+      async function report<Staged extends readonly StagedWorkbenchAttachment[] | null>(
+        staging: Promise<Staged>,
+      ): Promise<Staged> {
+        const staged = await staging;
+        if (staged) position += 1;
+        if (staged && jobId) progress?.onStaged(await withOutcome(jobId, position, staged));
+        return staged;
+      }
+      return stageIn(directory, enabled, contextId, (request) =>
         stageDesktopWorkbenchAttachments(
           files,
           workbench.sourcePath,
-          (byteFiles, batchId) => workbench.stageAttachments({ ...request, files: byteFiles }, batchId),
+          (byteFiles, batchId) =>
+            report(workbench.stageAttachments({ ...request, files: byteFiles }, batchId)),
           files.length === 1 && canStageDesktopWorkbenchImagesDirectly(files, enabled)
             ? undefined
             : desensitizationFileBatchLifecycle(
                 {
                   async beginFileBatch(...batch) {
                     jobId = await redaction.beginFileBatch(...batch);
-                    if (jobId) onJob?.(jobId);
+                    if (jobId) progress?.onJob(jobId);
                     return jobId;
                   },
                   finishFileBatch: redaction.finishFileBatch,
@@ -107,10 +114,10 @@ export function createFileActions({
                 enabled,
                 contextId,
               ),
-          (file, batchId) => workbench.stageNativeAttachment(request, file, batchId, relativePathOf(file)),
+          (file, batchId) =>
+            report(workbench.stageNativeAttachment(request, file, batchId, relativePathOf(file))),
         ),
       );
-      return jobId ? withOutcomes(jobId, staged) : staged;
     },
     saveRedaction,
     async updateRedaction(sessionId, enabled) {
