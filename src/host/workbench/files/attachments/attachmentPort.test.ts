@@ -144,7 +144,8 @@ test("an attachment whose original is gone is sent only while redaction is off",
 test("held originals are bounded, and dropped with their scope", () => {
   const originals = new HeldOriginals(20);
   const file = { lineageId: "", fileName: "a", mediaType: "", bytes: new Uint8Array(10) };
-  const hold = (id: string, scope = "one") => originals.hold(id, { file, scope, relativePath: undefined });
+  const hold = (id: string, scope = "one") =>
+    originals.hold(id, { file, output: file, scope, relativePath: undefined });
   const held = () => ["a", "b", "c", "d"].filter((id) => originals.get(id));
   hold("a");
   hold("b");

@@ -81,11 +81,13 @@ const isImageType = (mediaType: string) => WORKBENCH_IMAGE_PREVIEW_MEDIA_TYPES.h
 const isImageName = (name: string) => isImageType(workbenchAttachmentMediaType(name));
 
 /** One batch, so that redaction starts once and numbers its replacements alike in all files. */
-async function prepare<Entry extends { readonly file: UnredactedFile }>(
+async function prepare<
+  Entry extends { readonly file: UnredactedFile; readonly output?: DesensitizationFile },
+>(
   entries: readonly Entry[],
   enabled: boolean | undefined,
-): Promise<(Entry & { readonly prepared: DesensitizationFile })[]> {
-  const inputs = entries.map(({ file }) => file);
+): Promise<(Entry & { readonly output: DesensitizationFile; readonly prepared: DesensitizationFile })[]> {
+  const inputs = entries.map(({ file, output }) => output ?? file);
   const outputs = await prepareDesensitizationFiles(undefined, inputs, enabled);
   return entries.map((entry, index) => {
     const output = outputs[index];
@@ -93,7 +95,7 @@ async function prepare<Entry extends { readonly file: UnredactedFile }>(
     const fileName = requireWorkbenchAttachmentName(output.fileName);
     const isUntyped = output.mediaType === UNKNOWN_MEDIA_TYPE;
     const mediaType = isUntyped ? workbenchAttachmentMediaType(fileName) : output.mediaType;
-    return { ...entry, prepared: { ...output, fileName, mediaType } };
+    return { ...entry, output, prepared: { ...output, fileName, mediaType } };
   });
 }
 
@@ -367,14 +369,14 @@ export class ShellWorkbenchAttachmentPort implements WorkbenchAttachmentPort {
     requireTotalWithinLimit(batch.map(({ prepared }) => prepared.bytes.byteLength));
     const scope = await desensitizationContextKey();
     const staged: StagedWorkbenchAttachment[] = [];
-    for (const { file, prepared, findSource, relativePath: chosenPath } of batch) {
+    for (const { file, output, prepared, findSource, relativePath: chosenPath } of batch) {
       const { fileName: name, mediaType, bytes } = prepared;
       const id = randomUUID();
       const relativePath = this.#attachmentRelativePath(chosenPath, prepared);
       const copy = copyPath(cwd, id, relativePath ?? name);
       await createCopyDirectory(cwd, copy);
       await writeFile(copy, bytes, { flag: "wx", mode: 0o600 });
-      this.#originals.hold(id, { file, relativePath: chosenPath, scope });
+      this.#originals.hold(id, { file, output, relativePath: chosenPath, scope });
       const sourcePath = (await findSource(prepared)) ?? copy;
       const size = bytes.byteLength;
       const selected = this.#select({ id, mediaType, name, size, relativePath, cwd, path: copy, sourcePath });

@@ -1,3 +1,4 @@
+import type { DesensitizationFile } from "@corvane/client-sdk/desensitization/types.ts";
 import { MAX_WORKBENCH_ATTACHMENT_TOTAL_BYTES } from "@corvane/client-sdk/files/attachmentFiles.ts";
 
 const ORIGINAL_TTL_MS = 3_600_000;
@@ -12,6 +13,8 @@ export interface UnredactedFile {
 
 export interface HeldUnredactedFile {
   readonly file: UnredactedFile;
+  /** What redaction last returned for it. It recognises that very object, and asks nothing twice. */
+  readonly output: DesensitizationFile;
   readonly relativePath: string | undefined;
   /** The desensitization scope in which it was chosen. */
   readonly scope: string;
