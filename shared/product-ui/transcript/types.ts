@@ -13,6 +13,8 @@ import type { TranscriptHistory } from "./history/transcriptHistory.ts";
 
 /** In the place of a session's id: other devices may have changed any of them. */
 export const ANY_SESSION = "any-session";
+/** As above, but what has changed is recent, so that thousands of older sessions need not be read. */
+export const RECENT_SESSIONS = "recent-sessions";
 
 export interface ChangeSignal {
   readonly sessionId: string;

@@ -4,7 +4,7 @@ import { expect, test, vi } from "vitest";
 import { screen, show, user, waitFor, within } from "../../../src/renderer/testing/page.tsx";
 import { createSignal } from "../data/signal.ts";
 import { DesensitizationPortContext, type DesensitizationPort } from "../desensitization/port.ts";
-import type { ChangeSignal } from "../transcript/types.ts";
+import { RECENT_SESSIONS, type ChangeSignal } from "../transcript/types.ts";
 import { ProductLocalWorkbenchPage } from "./ProductLocalWorkbenchPage.tsx";
 import type {
   LocalWorkbenchSession,
@@ -230,6 +230,21 @@ test("the agent's screen commands are performed where they can be, and acknowled
     "unavailable",
   ]);
   expect(document.querySelector("[data-slot=outputs-panel]")).not.toBeNull();
+});
+
+test("what other devices did shows without reading thousands of old tasks again", async () => {
+  const hour = 3_600_000;
+  const elsewhere = { directory: { ...project, authorizationId: "corvane-web-cloud:x" } };
+  const old = [task("old", { updatedAt: hour }), task("gone elsewhere", { updatedAt: hour, ...elsewhere })];
+  let listed = [task("new", { updatedAt: 9 * hour }), task("gone", { updatedAt: 9 * hour }), ...old];
+  const list = vi.fn(async (_id?: string, since = 0) => listed.filter(({ updatedAt }) => updatedAt >= since));
+  const { signal } = await setUp([], { list });
+  listed = [task("newer", { updatedAt: 10 * hour }), task("new", { updatedAt: 9 * hour })];
+  await signal(RECENT_SESSIONS, "session");
+  await waitFor(() =>
+    expect(rows().map(({ dataset }) => dataset["sessionId"])).toEqual(["newer", "new", "old"]),
+  );
+  expect(list).toHaveBeenLastCalledWith(undefined, 8 * hour);
 });
 
 test("a conversation alone begins under its fixed id, and continues it", async () => {

@@ -137,7 +137,8 @@ type Attachments = Promise<readonly StagedAttachment[]>;
 /** Everything that leaves the screen. A missing action hides its control; a cancelled picker yields null. */
 export interface WorkbenchActions extends HistoryActions, ResourceActions {
   /** All, or only the named one, which may be gone. */
-  readonly list: (sessionId?: string) => Promise<readonly LocalWorkbenchSession[]>;
+  /** All, one, or those that have changed since then. */
+  readonly list: (sessionId?: string, changedSince?: number) => Promise<readonly LocalWorkbenchSession[]>;
   readonly run: (request: WorkbenchRunRequest) => Session;
   readonly errorMessage: (error: unknown) => string;
 

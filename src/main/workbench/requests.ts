@@ -59,8 +59,12 @@ export const workbenchRows = [
     updateDesensitizationEnabled: (workbench) =>
       withRecentHistory((sessionId, enabled) => workbench.updateDesensitizationEnabled(sessionId, enabled)),
 
-    list: (workbench) => async (workspaceId, sessionId) =>
-      (await workbench.listSessions(workspaceId, sessionId)).map((session) => summaryOf(session, [])),
+    list:
+      (workbench) =>
+      async (workspaceId, sessionId, changedSince = 0) =>
+        (await workbench.listSessions(workspaceId, sessionId))
+          .filter(({ updatedAt, remoteRecord }) => updatedAt >= changedSince || remoteRecord)
+          .map((session) => summaryOf(session, [])),
     listPage: (workbench) => async (workspaceId, page, pageSize, sessionIds, query) => {
       if (query !== undefined && (!sessionIds || query.length > WORKBENCH_SEARCH_QUERY_MAX_LENGTH)) {
         refusePayload();

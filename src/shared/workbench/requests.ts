@@ -81,8 +81,10 @@ export const workbenchRequests = requestGroup("workbench", {
   /** False when the user cancels. */
   saveResource: forResource.returns<boolean>(),
 
-  /** Summaries, without history and outputs. */
-  list: request(workspaceId, optional(sessionId)).returns<readonly StoredWorkbenchSession[]>(),
+  /** Summaries, without history and outputs: all, one session's, or those that changed since or belong to others' devices. */
+  list: request(workspaceId, optional(sessionId), optional(integer("changedSince"))).returns<
+    readonly StoredWorkbenchSession[]
+  >(),
   /** Each item's history holds at most its last user message. A query needs `sessionIds`. */
   listPage: request(
     workspaceId,

@@ -1,6 +1,6 @@
 /** Keeps the task list and the open permission requests current. */
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
-import { ANY_SESSION } from "../../transcript/types.ts";
+import { ANY_SESSION, RECENT_SESSIONS } from "../../transcript/types.ts";
 import type { LocalWorkbenchSession } from "../types.ts";
 import { sendNextStagedMessages, takeBackQueuedMessages } from "./sending.ts";
 import { reuseUnchanged, selectedSession, type Screen } from "./screen.ts";
@@ -32,16 +32,31 @@ function announceTakeover(screen: Screen, session: LocalWorkbenchSession): void 
 
 type Changed = ReadonlySet<string>;
 
+/** The clocks of devices differ, and their changes arrive late. */
+const RECENT_MS = 60 * 60_000;
+
 /** The whole list is long, so during a turn only the sessions that have changed are read. */
 async function readSessions(
   { actions, state: { sessions } }: Screen,
   changed: Changed | undefined,
 ): Promise<readonly LocalWorkbenchSession[]> {
   if (!changed || changed.has(ANY_SESSION) || !sessions) return actions.list();
-  const read = await Promise.all([...changed].map((id) => actions.list(id)));
-  return [...read.flat(), ...sessions.filter(({ id }) => !changed.has(id))].sort(
-    (one, other) => other.updatedAt - one.updatedAt,
+  const since = changed.has(RECENT_SESSIONS)
+    ? Math.max(0, (sessions[0]?.updatedAt ?? 0) - RECENT_MS)
+    : undefined;
+  const isReadAgain = (session: LocalWorkbenchSession) =>
+    changed.has(session.id) ||
+    (since !== undefined && (session.updatedAt >= since || isHeldElsewhere(session)));
+  const read = await Promise.all(
+    [...changed].map((id) => (id === RECENT_SESSIONS ? actions.list(undefined, since) : actions.list(id))),
   );
+  const current = new Map(
+    [...sessions.filter((session) => !isReadAgain(session)), ...read.flat()].map((session) => [
+      session.id,
+      session,
+    ]),
+  );
+  return [...current.values()].sort((one, other) => other.updatedAt - one.updatedAt);
 }
 
 /** Reads the `changed` sessions, or all of them. */

@@ -21,7 +21,7 @@ export async function stopTask(screen: Screen): Promise<void> {
       id: "workbench-turn",
       duration: 2000,
     });
-    await Promise.all([refreshSessions(screen), refreshPermissions(screen, id)]);
+    await Promise.all([refreshSessions(screen, new Set([id])), refreshPermissions(screen, id)]);
   } catch (error) {
     screen.stoppedBeforeListed.delete(id);
     screen.report(error);
@@ -80,7 +80,10 @@ export async function decidePermission(
         [sessionId]: permissions[sessionId]?.filter((each) => each.requestId !== requestId),
       },
     });
-    await Promise.all([refreshSessions(screen), refreshPermissions(screen, sessionId).catch(screen.report)]);
+    await Promise.all([
+      refreshSessions(screen, new Set([sessionId])),
+      refreshPermissions(screen, sessionId).catch(screen.report),
+    ]);
   } catch (error) {
     await refreshPermissions(screen, sessionId).catch(() => undefined);
     screen.report(error);

@@ -1,6 +1,11 @@
 import { cloudWorkbenchSessionInvalidationFromEvent } from "@corvane/client-sdk/workbench/cloudSessionEvents.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
-import { ANY_SESSION, type ChangeSignal, type HistorySignal } from "@corvane/product-ui/transcript/types.ts";
+import {
+  ANY_SESSION,
+  RECENT_SESSIONS,
+  type ChangeSignal,
+  type HistorySignal,
+} from "@corvane/product-ui/transcript/types.ts";
 import type { DesktopBridgeApi } from "../../../bridge/api.ts";
 import type { WorkbenchChangeNotification } from "../../../shared/workbench/notifications.ts";
 import { subscribeDesktopWorkspace } from "../../realtime/subscriptions.ts";
@@ -28,8 +33,8 @@ export function createSubscriptions(
 
   function subscribe(listener: (signal: ChangeSignal) => void): () => void {
     const localVersions = new Map<string, number>();
-    function refreshCloud() {
-      listener({ sessionId: ANY_SESSION, areas: ["session"] });
+    function refreshCloud(which = ANY_SESSION) {
+      listener({ sessionId: which, areas: ["session"] });
       for (const sessionId of remoteSessionVersions.keys()) listener({ sessionId, areas: ["history"] });
     }
     const stopPushes = workbench.onChanged((change) => {
@@ -50,9 +55,12 @@ export function createSubscriptions(
           ])
             listener(signal);
       },
-      onGap: refreshCloud,
+      onGap: () => refreshCloud(),
     });
-    const timer = setInterval(() => document.visibilityState === "visible" && refreshCloud(), CLOUD_POLL_MS);
+    const timer = setInterval(
+      () => document.visibilityState === "visible" && refreshCloud(RECENT_SESSIONS),
+      CLOUD_POLL_MS,
+    );
     return () => {
       stopPushes();
       stopRealtime();

@@ -42,10 +42,10 @@ export function createWorkbenchActions(context: ActionContext): WorkbenchActions
     ...createFileActions(context),
     errorMessage: (error) => workbenchError(error, t),
 
-    async list(sessionId) {
-      const records = await workbench.list(workspaceId, sessionId);
-      if (sessionId === undefined) remoteSessionVersions.clear();
-      else remoteSessionVersions.delete(sessionId);
+    async list(sessionId, changedSince) {
+      const records = await workbench.list(workspaceId, sessionId, changedSince);
+      if (sessionId !== undefined) remoteSessionVersions.delete(sessionId);
+      else if (changedSince === undefined) remoteSessionVersions.clear();
       for (const { id, updatedAt, remoteRecord } of records)
         if (remoteRecord) remoteSessionVersions.set(id, updatedAt);
       return records.map(mapWorkbenchSession);
