@@ -76,7 +76,7 @@ const network = createServer((request, response) => {
   void (async () => {
     const body = await buffer(request);
     requireNoFinding(body);
-    if (isDown) return request.destroy();
+    if (isDown) return request.socket.destroy();
     if (request.url?.startsWith("/upload/")) {
       uploads.add(body.toString("utf8"));
       return response.end();
@@ -88,7 +88,7 @@ const network = createServer((request, response) => {
       console.error(failure.message);
       process.exit(1);
     }
-    request.destroy();
+    request.socket.destroy();
   });
 });
 network.on("connection", (socket) => {
@@ -158,19 +158,23 @@ const outcomes = new Map<string, number>();
 for (let send = 0; send < count; send += 1) {
   const victim = VICTIMS[send % VICTIMS.length] ?? "nothing";
   const startedAt = performance.now();
+  const exited = once(sender, "exit");
   const ended = Promise.race([
     once(sender, "message").then(([message]) => {
       if (victim === "nothing") usualMs = performance.now() - startedAt;
       return (message as SenderReport).outcome;
     }),
-    once(sender, "exit").then(() => "killed"),
+    exited.then(() => "killed"),
   ]);
   command({ send, text: `call ${secretOf(send)} about order ${send}` });
   const mend = await strike(victim);
   const outcome = await ended;
   mend();
-  if (outcome === "killed") sender = await startSender();
-  else {
+  if (victim === "host") {
+    // The send may have ended just before.
+    await exited;
+    sender = await startSender();
+  } else {
     const settled = once(sender, "message");
     command({ settle: true });
     await settled;
@@ -178,6 +182,7 @@ for (let send = 0; send < count; send += 1) {
   assert.deepEqual(workingCopies(), [], `a working copy stayed behind after ${victim}`);
   const shown = `${victim}: ${outcome}`;
   outcomes.set(shown, (outcomes.get(shown) ?? 0) + 1);
+  if ((send + 1) % 20 === 0) console.log(`${send + 1} sent`);
 }
 for (const [shown, times] of [...outcomes].toSorted(([one], [other]) => one.localeCompare(other)))
   console.log(`${String(times).padStart(4)}  ${shown}`);

@@ -110,9 +110,9 @@ test("a foreign repository runs nothing of its own, and only its files reach the
   expect(scanned.map((file) => `${file.fileName}: ${Buffer.from(file.bytes).toString().trim()}`)).toEqual([
     ".gitignore.txt: .env",
     "new.txt: new",
-    "src/main.py.txt: print(2)",
+    "src/main.py: print(2)",
     "old.md: old",
-    "src/main.py.txt: print(1)",
+    "src/main.py: print(1)",
   ]);
   await unpackRepository([input], root);
   expect(readdirSync(path.join(root, "repository"))).toEqual([".gitignore", "new.txt", "src"]);

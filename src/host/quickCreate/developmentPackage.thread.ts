@@ -5,7 +5,10 @@ import { desensitizationArtifactMediaType } from "@corvane/client-sdk/desensitiz
 import { UNKNOWN_MEDIA_TYPE } from "@corvane/client-sdk/files/mediaTypes.ts";
 import { parseDevelopmentInputScanContents } from "@corvane/client-sdk/quickCreate/developmentPackage.ts";
 
-const contents = parseDevelopmentInputScanContents(readFileSync(workerData as string));
+/** An empty file has nothing to find, and redaction refuses it. */
+const contents = parseDevelopmentInputScanContents(readFileSync(workerData as string)).filter(
+  ({ bytes }) => bytes.length > 0,
+);
 /** One buffer moves to the host at no cost; thousands of small ones don't. */
 const joined = new Uint8Array(contents.reduce((sum, { bytes }) => sum + bytes.length, 0));
 let end = 0;

@@ -1,5 +1,6 @@
 """Recognises what has a form of its own: numbers, addresses of mail and computers, names in Latin script."""
 
+import bisect
 import datetime
 import re
 
@@ -105,14 +106,32 @@ def _spans(pattern):
     return lambda text: (match.span() for match in pattern.finditer(text))
 
 
+_ENCODED = re.compile(r"(?=[0-9+/=]*[A-Za-z])[0-9A-Za-z+/=]{32,}")
+
+
+def _outside_codes(find):
+    """Digests and encoded files hold digits that only look like a number."""
+
+    def find_outside(text):
+        codes = None
+        for start, end in find(text):
+            if codes is None:
+                codes = [match.span() for match in _ENCODED.finditer(text)]
+            at = bisect.bisect_right(codes, (start, len(text))) - 1
+            if at < 0 or end > codes[at][1]:
+                yield start, end
+
+    return find_outside
+
+
 # By type, in the order in which they win over one another.
 PATTERNS = {
     "idCard": find_id_cards,
-    "bankCard": find_bank_cards,
+    "bankCard": _outside_codes(find_bank_cards),
     "email": _spans(_EMAIL),
-    "phone": _spans(_PHONE),
+    "phone": _outside_codes(_spans(_PHONE)),
     "ip": _spans(_IP),
-    "amount": _spans(_AMOUNT),
+    "amount": _outside_codes(_spans(_AMOUNT)),
     "address": _spans(_LATIN_ADDRESS),
     "organization": _spans(_LATIN_ORGANIZATION),
     "person": _spans(_LATIN_PERSON),
