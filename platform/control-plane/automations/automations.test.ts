@@ -22,6 +22,7 @@ import { startTestWorkspace } from "../testing/controlPlane.ts";
 import { fireDueSchedules } from "../triggers/schedules.ts";
 import { createWorkAgent } from "../workItems/testing/agents.ts";
 import { startDueAttempts } from "./runs.ts";
+import { RUN_CHANGED, runTable } from "./store.ts";
 
 const DAY_MS = 24 * 60 * 60_000;
 const daily = { kind: "SCHEDULE", enabled: true, schedule: "0 17 * * *", timezone: "Asia/Shanghai" } as const;
@@ -132,6 +133,37 @@ test.each([
   expect(unfinished()).toHaveLength(next === "RUNNING" ? 1 : 0);
 });
 
+test("once it is off, what waits behind a run doesn't start", async () => {
+  const { create, trigger, pass, runs, end, client, own, newToken } = await setUp();
+  const id = await create({ concurrencyPolicy: "QUEUE" });
+  await trigger(id);
+  pass(2 * 60 * 60_000);
+  expect((await runs(id)).map(({ status }) => status)).toEqual(["QUEUED", "RUNNING"]);
+  const { version } = await client.getAutomationV1(...own, id, newToken());
+  await client.setAutomationEnabledV1(...own, id, `"${version}"`, { enabled: false }, newToken());
+  end("SUCCEEDED");
+  expect((await runs(id)).map(({ status }) => status)).toEqual(["CANCELLED", "COMPLETED"]);
+});
+
+test("the history keeps its latest 500 runs", async () => {
+  const { create, trigger, runs, plane, scope } = await setUp();
+  const id = await create(conversation);
+  const { id: _, createdAt: __, ...fields } = await trigger(id);
+  plane.transaction(() => {
+    for (let index = 0; index < 501; index += 1)
+      runTable.create(plane, scope, RUN_CHANGED, {
+        ...fields,
+        definitionVersion: 1,
+        workItemId: null,
+        nextAttemptAt: null,
+        failure: null,
+      });
+  });
+  const { id: latest } = await trigger(id);
+  expect(plane.sql.get`SELECT count(*) AS count FROM automation_runs`).toEqual({ count: 500 });
+  expect((await runs(id))[0]).toMatchObject({ id: latest });
+});
+
 test("a failed attempt is repeated later, and too many failed runs pause the automation", async () => {
   const { create, trigger, runs, end, pass, client, own, newToken } = await setUp();
   const reliabilityPolicy = {
@@ -219,6 +251,32 @@ test("a conversation that no desktop has opened by the end of its day was missed
     { status: "COMPLETED" },
     { status: "SKIPPED", failure: { code: "AUTOMATION_RUN_MISSED" } },
   ]);
+});
+
+test("a turn that fails in its conversation counts towards the pause, and keeps its trace", async () => {
+  const { create, trigger, runs, client, own, scope } = await setUp();
+  const reliabilityPolicy = {
+    timeoutSeconds: 60,
+    maxAttempts: 1,
+    initialBackoffSeconds: 1,
+    failurePauseThreshold: 2,
+  };
+  const id = await create({ ...conversation, reliabilityPolicy });
+  const failure = { code: "CONVERSATION_NETWORK" };
+  const report = (run: string, outcome: object) =>
+    client.reportAutomationConversationV1(...own, run, outcome, scope.accessToken);
+  for (const { id: run } of [await trigger(id), await trigger(id)]) {
+    await report(run, {});
+    // Another desktop can't find the folder any more.
+    await report(run, { failure: { code: "DIRECTORY_UNAVAILABLE" } });
+    await report(run, { failure, hasBegun: true });
+  }
+  const failed = { status: "FAILED", failure, conversationOpenedAt: expect.any(String) };
+  expect(await runs(id)).toMatchObject([failed, failed]);
+  expect(await client.getAutomationV1(...own, id, scope.accessToken)).toMatchObject({
+    enabled: false,
+    pause: failure,
+  });
 });
 
 test("only its creator changes and starts an automation, whatever others may see", async () => {

@@ -195,8 +195,8 @@ export const automations = controlPlaneModule({
       claimAutomationConversationV1: (caller, _tenant, _workspace, id, { desktop }) => ({
         granted: claimConversation(plane, caller, id, desktop),
       }),
-      reportAutomationConversationV1: (caller, _tenant, _workspace, id, { failure }) =>
-        followConversation(plane, caller, id, failure),
+      reportAutomationConversationV1: (caller, _tenant, _workspace, id, { failure, hasBegun }) =>
+        followConversation(plane, caller, id, failure, hasBegun),
 
       issueAutomationWebhookCredentialV1: (caller, _tenant, _workspace, id) => issueWebhook(caller, id),
       rotateAutomationWebhookCredentialV1: (caller, _tenant, _workspace, id) => issueWebhook(caller, id),

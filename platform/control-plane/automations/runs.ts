@@ -14,6 +14,7 @@ import {
   type AutomationRunFailure,
   type AutomationRunInput,
 } from "@corvane/client-sdk/automations/runs.ts";
+import { automationFailureText } from "@corvane/client-sdk/automations/failures.ts";
 import { isSameDay } from "@corvane/client-sdk/automations/schedule.ts";
 import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
@@ -32,6 +33,7 @@ import { guardedAutomation, pauseAutomation } from "./edits.ts";
 import { assignedWorkers, modelProfile, requireExecutor } from "./executors.ts";
 import {
   automationTable,
+  forgetOldRuns,
   loadDefinition,
   RUN_CHANGED,
   runTable,
@@ -251,7 +253,8 @@ function announceConversation(plane: ControlPlane, run: StoredRun): void {
 }
 
 function notifySubscribers(plane: ControlPlane, run: StoredRun, { title, subscriberIds }: Definition): void {
-  if (run.status === "SKIPPED" || run.status === "CANCELLED" || requestsConversation(run)) return;
+  if (run.status === "SKIPPED" || run.status === "CANCELLED") return;
+  if (run.status === "COMPLETED" && requestsConversation(run)) return;
   const key = run.status === "FAILED" ? "failed" : "finished";
   plane.service(notifier).notify({
     workspaceId: run.workspaceId,
@@ -259,7 +262,10 @@ function notifySubscribers(plane: ControlPlane, run: StoredRun, { title, subscri
     kind: "SUBSCRIPTION",
     source: "AUTOMATION",
     title: (translate) => translate(`automation.notification.${key}`, { title }),
-    body: run.result ?? "",
+    body: (translate) =>
+      run.status === "FAILED" && run.failure
+        ? automationFailureText({ code: run.failure.code }, translate)
+        : (run.result ?? ""),
     target: { type: "AUTOMATION", id: run.automationId },
     completed: true,
   });
@@ -268,7 +274,8 @@ function notifySubscribers(plane: ControlPlane, run: StoredRun, { title, subscri
 /** Instead of failing all night. */
 function pauseIfFailing(plane: ControlPlane, run: StoredRun): void {
   const automation = automationTable.find(plane, run, run.automationId);
-  if (!automation?.enabled || !run.failure) return;
+  const { failure } = run;
+  if (!automation?.enabled || !failure) return;
   const { failurePauseThreshold } = policyOf(automation);
   const latest = runTable
     .list(
@@ -279,14 +286,14 @@ function pauseIfFailing(plane: ControlPlane, run: StoredRun): void {
     )
     .filter(({ status, createdAt }) => status === "FAILED" && createdAt >= automation.enabledAt);
   if (latest.length < failurePauseThreshold) return;
-  pauseAutomation(plane, automation, run.failure);
+  pauseAutomation(plane, automation, failure);
   plane.service(notifier).notify({
     workspaceId: run.workspaceId,
     recipientIds: [automation.createdBy],
     kind: "EXECUTION",
     source: "AUTOMATION",
     title: (translate) => translate("automation.notification.paused", { title: automation.title }),
-    body: run.failure.message ?? "",
+    body: (translate) => automationFailureText(failure, translate),
     target: { type: "AUTOMATION", id: automation.id },
     ...(automation.authorizedLocale && { fallbackLocale: automation.authorizedLocale }),
   });
@@ -296,7 +303,7 @@ function conclude(plane: ControlPlane, run: StoredRun): void {
   if (!isFinishedAutomationRun(run)) return;
   notifySubscribers(plane, run, loadDefinition(plane, run));
   if (run.status === "FAILED") pauseIfFailing(plane, run);
-  if (requestsConversation(run)) announceConversation(plane, run);
+  else if (requestsConversation(run)) announceConversation(plane, run);
 }
 
 function save(plane: ControlPlane, run: StoredRun, outcome: Outcome): StoredRun {
@@ -311,13 +318,16 @@ function save(plane: ControlPlane, run: StoredRun, outcome: Outcome): StoredRun 
   return updated;
 }
 
-/** The next of those that wait for the one before them. */
+/** The next of those that wait for the one before them. Once it is off, only what its creator has started goes on. */
 function startWaiting(plane: ControlPlane, { tenantId, workspaceId, automationId }: StoredRun): void {
   const scope = { tenantId, workspaceId };
   const automation = automationTable.find(plane, scope, automationId);
-  const [next] = unfinishedRuns(plane, automationId);
-  if (automation && next?.status === "QUEUED" && next.nextAttemptAt === null)
-    attempt(plane, automation, next);
+  if (!automation) return;
+  for (const next of unfinishedRuns(plane, automationId)) {
+    if (next.status !== "QUEUED" || next.nextAttemptAt !== null) return;
+    if (automation.enabled || next.triggerKind === "MANUAL") return attempt(plane, automation, next);
+    cancelRun(plane, next, "AUTOMATION_DISABLED");
+  }
 }
 
 function attempt(plane: ControlPlane, automation: StoredAutomation, run: StoredRun, number = 1): void {
@@ -378,6 +388,7 @@ export function startRun(
       ...finished(plane, outcome),
     };
     const run = runTable.create(plane, automation, RUN_CHANGED, fields, runId);
+    forgetOldRuns(plane, run);
     conclude(plane, run);
     return run;
   };
@@ -517,19 +528,23 @@ export function claimConversation(
   });
 }
 
-/** The creator's desktop alone knows what has become of it. */
+/** The creator's desktop alone knows what has become of it. `hasBegun` tells a failed turn from one that never was. */
 export function followConversation(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   runId: string,
   failure: AutomationRunFailure | undefined,
+  hasBegun = false,
 ): void {
   plane.transaction(() => {
     const run = requireOwnRun(plane, caller, runId);
-    if (run.status !== "COMPLETED" || run.conversationOpenedAt) return;
+    if (run.status !== "COMPLETED" || (run.conversationOpenedAt && !hasBegun)) return;
     if (!opensConversation(loadDefinition(plane, run))) return;
-    if (failure) return void save(plane, run, { status: "FAILED", failure, result: "" });
-    const conversationOpenedAt = isoTime(plane.now());
+    const { conversationOpenedAt = isoTime(plane.now()) } = run;
+    if (failure) {
+      const trace = hasBegun ? { conversationOpenedAt } : { result: "" };
+      return void save(plane, run, { status: "FAILED", failure, ...trace });
+    }
     runTable.update(plane, run, { id: run.id, tag: null, eventType: RUN_CHANGED }, { conversationOpenedAt });
   });
 }

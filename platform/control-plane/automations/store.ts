@@ -6,6 +6,8 @@ import type { Locale } from "@corvane/localization/locales.ts";
 import type { ControlPlane } from "../module.ts";
 import { recordTable, type StoredRecord } from "../storage/records.ts";
 
+const KEPT_RUNS = 500;
+
 /** What a run needs to know. Each version is kept, so that a run can be repeated as it was. */
 export interface Definition extends Omit<NewAutomation, "idempotencyKey" | "triggers"> {
   /** As it was when the automation was saved. */
@@ -169,6 +171,18 @@ export const unfinishedRuns = ({ sql }: ControlPlane, automationId: string): Sto
   sql.all`SELECT data FROM automation_runs
     WHERE data ->> '$.automationId' = ${automationId} AND data ->> '$.completedAt' IS NULL
     ORDER BY position`.map((row) => JSON.parse(String(row["data"])) as StoredRun);
+
+/** An automation that runs every minute would fill the disk with a history that no list shows. */
+export function forgetOldRuns({ sql }: ControlPlane, { automationId, workspaceId }: StoredRun): void {
+  const last = sql.get`SELECT position FROM automation_runs
+    WHERE workspace_id = ${workspaceId} AND data ->> '$.automationId' = ${automationId}
+    ORDER BY position DESC LIMIT 1 OFFSET ${KEPT_RUNS}`;
+  if (!last) return;
+  const forgotten = sql.all`DELETE FROM automation_runs
+    WHERE workspace_id = ${workspaceId} AND data ->> '$.automationId' = ${automationId}
+      AND position <= ${Number(last["position"])} AND data ->> '$.completedAt' IS NOT NULL RETURNING id`;
+  for (const { id } of forgotten) sql.run`DELETE FROM automation_attempts WHERE run_id = ${String(id)}`;
+}
 
 export function deleteRecordsOf({ sql }: ControlPlane, { id, workspaceId }: StoredAutomation): void {
   sql.run`DELETE FROM automation_attempts WHERE run_id IN (

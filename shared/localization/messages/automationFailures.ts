@@ -88,6 +88,18 @@ export const automationFailuresMessages = defineMessages({
     "{subject}はタスクを完了できませんでした。",
     "{subject}이(가) 작업을 완료하지 못했습니다.",
   ],
+  "automation.failure.CONVERSATION_INTERRUPTED": [
+    "运行途中 Corvane 被关闭。",
+    "Corvane was closed before the run was finished.",
+    "実行の途中で Corvane が終了しました。",
+    "실행이 끝나기 전에 Corvane이 종료되었습니다.",
+  ],
+  "automation.failure.CONVERSATION_NETWORK": [
+    "网络连接中断，任务未完成。",
+    "The connection was lost before the task was finished.",
+    "接続が切れたため、タスクは完了していません。",
+    "연결이 끊겨 작업을 완료하지 못했습니다.",
+  ],
   "automation.failure.AUTOMATION_QUESTION_UNANSWERED": [
     "{subject}需要有人回答问题才能继续。请把答案写进说明。",
     "{subject} can't go on without answers. Add them to the instructions.",

@@ -3,7 +3,12 @@ import { access, constants, lstat, mkdir, readFile, realpath, stat } from "node:
 import path from "node:path";
 import { createTranslator, matchLocale } from "@corvane/localization";
 import type { DesktopShell } from "../../../platform/desktop-shell/index.ts";
-import type { DirectoryInspection, DirectoryPort } from "../../main/directories/ports.ts";
+import {
+  isManagedSelection,
+  MANAGED_BOOKMARK,
+  type DirectoryInspection,
+  type DirectoryPort,
+} from "../../main/directories/ports.ts";
 import type { DirectorySelection } from "../../shared/directories/types.ts";
 import { createDirectoryIfAbsent } from "../files/directories.ts";
 import { withWorkbenchDirectoryAccess } from "../workbench/files/directoryAccess.ts";
@@ -87,13 +92,13 @@ export class ShellDirectoryPort implements DirectoryPort {
       return prepareManagedRoot(this.#recoveryRoot);
     });
     const created = name === undefined ? createTimestampedDirectory(root) : createNamedDirectory(root, name);
-    return { path: await created, bookmark: `managed:${randomUUID()}` };
+    return { path: await created, bookmark: MANAGED_BOOKMARK + randomUUID() };
   }
 
   async createDirectory(directory: string, bookmark: string): Promise<void> {
     const roots = [this.#managedRoot, this.#recoveryRoot];
     const root = roots.find((candidate) => candidate && isManagedConversationDirectory(candidate, directory));
-    if (!root || !bookmark.startsWith("managed:")) throw new Error("DIRECTORY_SCOPE_DENIED");
+    if (!root || !isManagedSelection({ bookmark })) throw new Error("DIRECTORY_SCOPE_DENIED");
     await prepareManagedRoot(root);
     await mkdir(directory);
   }

@@ -23,12 +23,15 @@ import { availableWorkbenchModelOptions } from "@corvane/client-sdk/modelProvide
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import {
+  isLocalAutomationConversation,
   localAutomationConversationRunKey,
   localAutomationConversationSessionId,
 } from "../../shared/automations/localConversations.ts";
 import { defaultWorkbenchModelOption } from "../../shared/workbench/rules.ts";
+import { isManagedSelection } from "../directories/ports.ts";
 import { bindWorkbenchAccess, canUseWorkbenchWorkspace, identityChanged } from "../identity/ownerAccess.ts";
 import type { WorkbenchRequest } from "../workbench/ports.ts";
+import { INTERRUPTED } from "../workbench/records/history.ts";
 import { requireUuid } from "./definition.ts";
 import { conversationFailure, DIRECTORY_REQUIRED, type AutomationDirectories } from "./directories.ts";
 import {
@@ -44,7 +47,6 @@ const ATTEMPT_DELAYS_MS = [0, 250, 750];
 const CREATION_RACE_DELAYS_MS = [50, 100, 200, 400, 800];
 const MAX_LOOKS = 30;
 const MAX_TERMINAL_LOOKS = 8;
-const SESSION_PREFIX = "automation-";
 const SESSION_LINK = "workbench-session://";
 
 const messageIdOf = (runId: string) => `automation-run:${runId}`;
@@ -121,6 +123,8 @@ interface Preparation {
   readonly contexts?: Contexts;
 }
 
+type SessionSummary = Awaited<ReturnType<ConversationWorkbench["listSessions"]>>[number];
+
 /** The runs of automations whose work is done in conversations on their creator's desktop. */
 export class AutomationConversations {
   readonly #setup: AutomationsSetup;
@@ -128,6 +132,8 @@ export class AutomationConversations {
   readonly #directories: AutomationDirectories;
   readonly #queue: AutomationRecoveryQueue;
   readonly #desktop = crypto.randomUUID();
+  /** When a conversation that has been searched for failed turns had last changed. */
+  readonly #searched = new Map<string, number>();
 
   constructor(
     setup: AutomationsSetup,
@@ -218,6 +224,9 @@ export class AutomationConversations {
         directoryBookmark: binding.bookmark,
         prompt: await this.#promptFor(scope, automation, run),
         ...(existing ? { resumeSessionId: sessionId, delivery: "queue" } : { sessionId }),
+        // Otherwise its dated folder would stand among the user's projects.
+        directoryBinding:
+          existing?.directoryBinding ?? (isManagedSelection(binding) ? "conversation" : "project"),
         automationRunId: runId,
         mode: "DEFAULT",
         approvalPolicy: "never",
@@ -262,7 +271,9 @@ export class AutomationConversations {
     );
     const running = sessions
       .flat()
-      .filter((session) => session.id.startsWith(SESSION_PREFIX) && automationRecoveryRunning(session.state));
+      .filter(
+        (session) => isLocalAutomationConversation(session.id) && automationRecoveryRunning(session.state),
+      );
     const active = new Set([...running.map(({ id }) => id), ...(await this.#queue.active(actorId))]);
     if (active.size >= MAX_RUNNING_CONVERSATIONS)
       throw conversationFailure("AUTOMATION_WORKSPACE_RECOVERY_BUSY");
@@ -358,17 +369,22 @@ export class AutomationConversations {
     const { actorId: expectedActorId, api } = scope;
     const bindings = await runtime.store.list(workspaceId, expectedActorId);
     if (bindings.length === 0) return { conversations, pendingRuns, directoryAuthorizationRequired };
-    const known = new Set((await runtime.workbench.listSessions(workspaceId)).map(({ id }) => id));
+    const sessions = new Map(
+      (await runtime.workbench.listSessions(workspaceId)).map((session) => [session.id, session]),
+    );
+    const known = new Set(sessions.keys());
     const contexts: Contexts = new Map();
     const isRequested = (run: AutomationRun) =>
       automationIdentifier(run.id) !== undefined &&
       run.status === "COMPLETED" &&
       !run.workItem &&
+      run.conversationOpenedAt === undefined &&
       isAutomationWorkspaceConversationRun(run);
 
     for (const { automationId } of bindings) {
       try {
         const runs = await api.listAutomationRunsV1(automationId, 200);
+        await this.#reportFailedTurns(scope, automationId, runs, sessions, contexts);
         for (const run of runs.toReversed().filter(isRequested)) {
           const { id: runId } = run;
           if (known.has(localAutomationConversationSessionId(runId))) {
@@ -406,6 +422,41 @@ export class AutomationConversations {
       }
     }
     return { conversations, pendingRuns, directoryAuthorizationRequired };
+  }
+
+  /** So that the history says why a run failed, also after a restart, and the automation pauses at its limit. */
+  async #reportFailedTurns(
+    scope: AutomationScope,
+    automationId: string,
+    runs: readonly AutomationRun[],
+    sessions: ReadonlyMap<string, SessionSummary>,
+    contexts: Contexts,
+  ): Promise<void> {
+    const workbench = this.#setup.conversations?.workbench;
+    const runsOf = new Map<SessionSummary, AutomationRun[]>();
+    for (const run of runs.toReversed()) {
+      const key = run.status === "COMPLETED" && localAutomationConversationRunKey(run);
+      if (!key) continue;
+      const own = sessions.get(localAutomationConversationSessionId(key));
+      const session = own ?? sessions.get(localAutomationConversationSessionId(automationId));
+      // Others may have followed a failed turn in a conversation that the runs share.
+      if (session && (!own || own.state === "failed"))
+        runsOf.set(session, [...(runsOf.get(session) ?? []), run]);
+    }
+    for (const [{ id, updatedAt }, candidates] of runsOf) {
+      if (!workbench || this.#searched.get(id) === updatedAt) continue;
+      const session = await findSession(workbench, id);
+      if (!session) continue;
+      let isReported = true;
+      for (const run of candidates) {
+        const code = failedTurnCode(session, run.id);
+        if (code === undefined) continue;
+        const { executor } = await loadContext(scope, automationId, contexts);
+        const failure = { code, ...(executor.name && { subject: executor.name }) };
+        isReported &&= await report(scope, run, { failure, hasBegun: true });
+      }
+      if (isReported) this.#searched.set(id, updatedAt);
+    }
   }
 
   /** Links each run to the conversation that it has opened on this desktop. */
@@ -462,29 +513,50 @@ function loadContext({ api }: AutomationScope, id: string, contexts: Contexts): 
   return context;
 }
 
+const report = (
+  { api }: AutomationScope,
+  { id }: AutomationRun,
+  outcome: Parameters<AutomationScope["api"]["reportAutomationConversationV1"]>[1],
+): Promise<boolean> =>
+  api.reportAutomationConversationV1(id, outcome).then(
+    () => true,
+    (failure: unknown) => {
+      console.warn("AUTOMATION_CONVERSATION_NOT_REPORTED", failure);
+      return false;
+    },
+  );
+
 /** Otherwise its history would say tomorrow that it was missed. A report that gets lost is repeated. */
-async function reportOpened({ api }: AutomationScope, run: AutomationRun): Promise<void> {
-  if (run.conversationOpenedAt !== undefined) return;
-  await api
-    .reportAutomationConversationV1(run.id, {})
-    .catch((failure: unknown) => console.warn("AUTOMATION_CONVERSATION_NOT_REPORTED", failure));
+async function reportOpened(scope: AutomationScope, run: AutomationRun): Promise<void> {
+  if (run.conversationOpenedAt === undefined) await report(scope, run, {});
 }
 
 /** So that its history says why, and it pauses at its limit instead of failing every time. */
 async function reportFailure(
-  { api }: AutomationScope,
-  { id }: AutomationRun,
+  scope: AutomationScope,
+  run: AutomationRun,
   failure: unknown,
   directory: string | undefined,
   { executor }: AutomationRecord,
 ): Promise<void> {
   const code = failureCode(failure) ?? "AUTOMATION_START_FAILED";
   const subject = code.startsWith("DIRECTORY_") ? directory : executor.name;
-  await api
-    .reportAutomationConversationV1(id, {
-      failure: { code, ...(subject && { subject: subject.slice(0, 400) }) },
-    })
-    .catch((error: unknown) => console.warn("AUTOMATION_FAILURE_NOT_REPORTED", error));
+  await report(scope, run, { failure: { code, ...(subject && { subject: subject.slice(0, 400) }) } });
+}
+
+/** How the turn of a run failed, if it did. */
+function failedTurnCode({ history, state }: StoredWorkbenchSession, runId: string): string | undefined {
+  const start = history.findIndex(
+    (entry) => entry.kind === "user-message" && entry.messageId === messageIdOf(runId),
+  );
+  if (start < 0) return undefined;
+  const next = history.findIndex((entry, index) => index > start && entry.kind === "user-message");
+  if (next < 0 && automationRecoveryRunning(state)) return undefined;
+  const turn = history.slice(start, next < 0 ? undefined : next);
+  const end = turn.findLast(({ kind }) => kind === "error" || kind === "status" || kind === "user-stopped");
+  if (end?.kind !== "error") return undefined;
+  if (end.message === INTERRUPTED.message) return "CONVERSATION_INTERRUPTED";
+  return `CONVERSATION_${(end.code ?? "runtime").toUpperCase()}`;
 }
 
 /** The mention that hands the runbook to its executor. One that no list shows can't be mentioned. */

@@ -35,7 +35,7 @@ export interface ConversationWorkbench {
   ): Promise<
     readonly Pick<
       StoredWorkbenchSession,
-      "id" | "workspaceId" | "state" | "directory" | "directoryBookmark"
+      "id" | "workspaceId" | "state" | "updatedAt" | "directory" | "directoryBookmark"
     >[]
   >;
   createSession(request: WorkbenchRequest): Promise<Pick<StoredWorkbenchSession, "id" | "title">>;

@@ -223,6 +223,29 @@ test("a runtime that is still starting is tried again; a folder that is gone end
   expect(await service.openWorkspaceConversation(workspaceId, other, other)).toBeUndefined();
 });
 
+test("a run whose turn fails in its conversation has failed, and still leads there", async () => {
+  const { create, execute, service, workspaceId, sessions } = await setUp();
+  const id = await create({ reuseConversation: true });
+  for (const payload of ["one", "two"]) await execute({ type: "TRIGGER", automationId: id, payload });
+  const [session] = sessions.values();
+  const [first, second] = session?.history ?? [];
+  const history = [first, { kind: "error", code: "network" }, second, { kind: "status" }];
+  const ended = {
+    ...session,
+    state: "completed",
+    updatedAt: 1,
+    history,
+  } as unknown as StoredWorkbenchSession;
+  sessions.set(ended.id, ended);
+  await service.recoverWorkspaceConversations(workspaceId);
+  const { runs } = await service.loadDetail(workspaceId, id);
+  const artifacts = [{ uri: `workbench-session://${ended.id}` }];
+  expect(runs).toMatchObject([
+    { status: "COMPLETED", artifacts },
+    { status: "FAILED", failure: { code: "CONVERSATION_NETWORK", subject: "Ada" }, artifacts },
+  ]);
+});
+
 test("an agent sets up and manages automations for its own user only", async () => {
   const { service, workspaceId, owner, store, agent, execute, start } = await setUp();
   const job = {

@@ -8,6 +8,12 @@ export interface DirectoryInspection {
   readonly writable: boolean;
 }
 
+export const MANAGED_BOOKMARK = "managed:";
+
+/** Whether the directory was made for a conversation, and not chosen by the user. */
+export const isManagedSelection = ({ bookmark }: Pick<DirectorySelection, "bookmark">): boolean =>
+  bookmark.startsWith(MANAGED_BOOKMARK);
+
 export interface DirectoryPort {
   /** Null when the user cancels. */
   pickDirectory(defaultPath?: string): Promise<DirectorySelection | null>;

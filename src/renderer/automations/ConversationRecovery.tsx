@@ -8,6 +8,7 @@ import { productToast } from "@corvane/product-ui/components/feedback/ProductToa
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { useEffect, useEffectEvent } from "react";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
+import { isLocalAutomationConversation } from "../../shared/automations/localConversations.ts";
 import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
 import { onRealtimeRecovered, subscribeDesktopWorkspace } from "../realtime/subscriptions.ts";
 
@@ -62,9 +63,12 @@ export function startConversationRecovery({ bridge, workspaceId, actorId, onFail
   document.addEventListener("visibilitychange", recoverIfVisible, { signal });
   addEventListener(AUTOMATION_CONFIGURATION_CHANGED, () => queue.authorizationChanged(), { signal });
   const stops = [
-    bridge.workbench.onChanged(({ ownerScope, sessionState }) => {
+    bridge.workbench.onChanged(({ ownerScope, sessionId, sessionState }) => {
       const isOwn = ownerScope === undefined || ownerScope.actorId === actorId;
-      if (isOwn && sessionState && !RUNNING_STATES.includes(sessionState)) queue.retryBusy();
+      if (!isOwn || !sessionState || RUNNING_STATES.includes(sessionState)) return;
+      queue.retryBusy();
+      // The pass tells the run's history of it.
+      if (sessionState === "failed" && isLocalAutomationConversation(sessionId)) recover();
     }),
     subscribeDesktopWorkspace({
       workspaceId,

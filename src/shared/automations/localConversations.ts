@@ -5,13 +5,20 @@ interface AutomationRun {
   readonly status: string;
   readonly workItem?: { readonly id: string } | null;
   readonly result?: string | undefined;
+  readonly conversationOpenedAt?: string | undefined;
 }
 
+const SESSION_PREFIX = "automation-";
+
 export const localAutomationConversationSessionId = (key: string): string =>
-  `automation-${key.replaceAll("-", "")}`;
+  SESSION_PREFIX + key.replaceAll("-", "");
+
+export const isLocalAutomationConversation = (sessionId: string): boolean =>
+  sessionId.startsWith(SESSION_PREFIX);
 
 /** The key under which a finished run has its local conversation, if it has one. */
 export function localAutomationConversationRunKey(run: AutomationRun): string | undefined {
-  if (run.status !== "COMPLETED") return undefined;
+  const hasFailedThere = run.status === "FAILED" && run.conversationOpenedAt !== undefined;
+  if (run.status !== "COMPLETED" && !hasFailedThere) return undefined;
   return run.workItem?.id ?? (isAutomationWorkspaceConversationRun(run) ? run.id : undefined);
 }

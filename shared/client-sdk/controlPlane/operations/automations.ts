@@ -107,6 +107,8 @@ const executorSchema = z.lazy(() =>
 const conversationSchema = z.lazy(() =>
   z.object({
     failure: z.optional(z.object({ code: trimmed(160), subject: z.optional(trimmed(400)) })),
+    /** The failure ended the work in a conversation that had been opened. */
+    hasBegun: z.optional(z.boolean()),
   }),
 );
 
@@ -194,7 +196,7 @@ export const automationOperations = {
     "runId",
     body(z.lazy(() => z.object({ desktop: trimmed(160) }))),
   ).returns<{ readonly granted: boolean }>(),
-  /** Whether the creator's desktop has opened the conversation that the run asked for. */
+  /** What has become of the conversation that the run asked for. */
   reportAutomationConversationV1: operation(
     `POST ${RUN}:report-conversation`,
     ...workspace,
