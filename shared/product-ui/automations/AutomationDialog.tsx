@@ -24,6 +24,7 @@ import { SegmentedControl } from "../components/forms/SegmentedControl.tsx";
 import { Select } from "../components/forms/Select.tsx";
 import { useMemberChoices } from "../components/identity/useMemberChoices.tsx";
 import { FormDialog } from "../components/overlays/FormDialog.tsx";
+import { useMutation } from "../data/useMutation.ts";
 import { useQuery } from "../data/useQuery.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { ModelProviderLogo } from "../models/ModelProviderLogo.tsx";
@@ -245,13 +246,7 @@ export function AutomationDialog({ automation, template, onClose }: DialogProps)
       request.current = { content, form: createForm(complete, crypto.randomUUID()) };
     return request.current.form;
   }
-  async function submit() {
-    let complete = draft;
-    if (draft.target === "conversation" && !draft.directory) {
-      const directory = await createDirectory();
-      onChange({ directory });
-      complete = { ...draft, directory };
-    }
+  function send(complete: AutomationDraft) {
     // Who has been told of a change elsewhere may overwrite it.
     const hasConflicted = command.errorText === t("automation.failure.AUTOMATION_VERSION_CONFLICT");
     command.mutate(
@@ -260,6 +255,15 @@ export function AutomationDialog({ automation, template, onClose }: DialogProps)
         : creationOf(complete),
     );
   }
+  const folder = useMutation(() => createDirectory(), {
+    inlineError: true,
+    errors: { fallback: "automation.notice.operationFailed" },
+    onSuccess(directory) {
+      onChange({ directory });
+      send({ ...draft, directory });
+    },
+  });
+  const needsFolder = draft.target === "conversation" && !draft.directory;
   const isComplete =
     draft.runbook.trim() !== "" &&
     (draft.usesModel ? draft.model !== "" : draft.executor !== undefined) &&
@@ -271,9 +275,9 @@ export function AutomationDialog({ automation, template, onClose }: DialogProps)
       title={t(automation ? "automation.edit" : "automation.create")}
       submitLabel={automation ? t("common.save") : t("common.create")}
       submitDisabled={!creation.data || !isComplete}
-      busy={command.isPending}
-      error={command.errorText}
-      onSubmit={() => void submit()}
+      busy={command.isPending || folder.isPending}
+      error={folder.errorText ?? command.errorText}
+      onSubmit={() => (needsFolder ? folder.mutate() : send(draft))}
       onClose={onClose}
     >
       <AsyncView query={creation} errors={{ fallback: "automation.page.loadFailed" }}>
