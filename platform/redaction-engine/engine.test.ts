@@ -280,6 +280,12 @@ test.each([
 
 const bomb = () => packageOf({ "word/document.xml": new Uint8Array(101 * 1024 * 1024) });
 
+test("text that no form fits takes no longer than other text", async () => {
+  const rubbish = ["壹", "a.", "1-", "x@a.", "138 ", "<!--", "<![CDATA["].map((part) => part.repeat(30_000));
+  const { receipt } = await redact("a.html", rubbish.join("\n"));
+  expect(receipt.ok).toBe(true);
+});
+
 test("an expression that never ends is refused before it is used", async () => {
   const validate = (pattern: string) => run("validate-rules", { rules: [rule(pattern, { kind: "regex" })] });
   expect(await validate(String.raw`项目-\d{4}`)).toMatchObject({ ok: true });

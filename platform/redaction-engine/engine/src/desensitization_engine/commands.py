@@ -183,8 +183,9 @@ def _serve(resources):
         try:
             result = engine.run(message["request"])
             _print({"requestId": current["id"], "event": "result", "ok": True, "protocolVersion": 2, **result})
-        except EngineError as error:
-            _print({"requestId": current["id"], "event": "error", "code": error.reason, "protocolVersion": 2})
+        except Exception as error:
+            reason = error.reason if isinstance(error, EngineError) else "PROCESSING_FAILED"
+            _print({"requestId": current["id"], "event": "error", "code": reason, "protocolVersion": 2})
 
 
 def _end_with_parent():

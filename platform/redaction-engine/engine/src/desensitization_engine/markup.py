@@ -7,7 +7,8 @@ from .documents import Fragment
 from .errors import EngineError
 
 _TOKEN = re.compile(
-    r"<!--.*?-->|<!\[CDATA\[.*?\]\]>|<\?.*?\?>|<[!/A-Za-z_](?:[^<>\"']|\"[^\"]*+\"|'[^']*+')*+>",
+    # One that is never closed goes on to the end, so that it is read once.
+    r"<!--.*?(?:-->|\Z)|<!\[CDATA\[.*?(?:\]\]>|\Z)|<\?.*?(?:\?>|\Z)|<[!/A-Za-z_](?:[^<>\"']|\"[^\"]*+\"|'[^']*+')*+>",
     re.DOTALL,
 )
 _NAME = re.compile(r"</?([^\s/>]+)")
@@ -105,7 +106,7 @@ class Markup:
             text = source[start:end]
             node = Node(start, end, text if raw or "&" not in text else html.unescape(text))
             if raw:
-                node.start, node.end, node.text = start, end, text[9:-3]
+                node.text = text[9:].removesuffix("]]>")
             if not node.text.strip() and not (stack and stack[-1].group is not None):
                 return
             if self.takes_text(stack, node):
@@ -123,12 +124,14 @@ class Markup:
             position = end
             token = match[0]
             if token.startswith("<!--"):
-                self.add([Node(start + 4, end - 3, token[4:-3], _escape_comment)], kind="comment")
+                last = end - 3 if token.endswith("-->") else end
+                self.add([Node(start + 4, last, source[start + 4 : last], _escape_comment)], kind="comment")
             elif token.startswith("<![CDATA["):
                 take_text(start, end, raw=True)
             elif token.startswith("<?"):
                 if not token.startswith("<?xml "):
-                    self.add([Node(start + 2, end - 2, token[2:-2], _escape_comment)], kind="metadata")
+                    last = end - 2 if token.endswith("?>") else end
+                    self.add([Node(start + 2, last, source[start + 2 : last], _escape_comment)], kind="metadata")
             elif token.startswith("<!"):
                 continue
             else:
