@@ -69,16 +69,18 @@ export function OriginalQuestion({ api, job }: JobProps) {
           </p>
         </div>
       </div>
-      <div className="flex flex-wrap items-center justify-end gap-2">
-        <span className="mr-auto pl-6 text-xs text-muted tabular-nums">
+      <div className="flex flex-wrap items-center gap-2">
+        <span className="pl-6 text-xs text-muted tabular-nums">
           {t("desensitization.file.timeLeft", { time })}
         </span>
-        <Button size="compact" disabled={answer.isPending} onClick={() => answer.mutate(false)}>
-          {t("desensitization.file.keepOriginal")}
-        </Button>
-        <Button size="compact" disabled={answer.isPending} onClick={() => answer.mutate(true)}>
-          {t("desensitization.file.sendOriginal")}
-        </Button>
+        <div className="ml-auto flex gap-2">
+          <Button size="compact" disabled={answer.isPending} onClick={() => answer.mutate(false)}>
+            {t("desensitization.file.keepOriginal")}
+          </Button>
+          <Button size="compact" disabled={answer.isPending} onClick={() => answer.mutate(true)}>
+            {t("desensitization.file.sendOriginal")}
+          </Button>
+        </div>
       </div>
     </section>
   );
