@@ -56,6 +56,7 @@ export { skills } from "./skills/skills.ts";
 export { squads } from "./squads/squads.ts";
 export { todayHome } from "./todayHome/todayHome.ts";
 export { triggers } from "./triggers/triggers.ts";
+export { usage } from "./usage/usage.ts";
 export { workCollaboration } from "./workItems/collaboration/collaboration.ts";
 export { workDelegations } from "./workItems/runs/delegations.ts";
 export { workItemCreation } from "./workItems/creation/creation.ts";

@@ -1,6 +1,7 @@
 // The request rows of every domain. Sorted, one entry a line.
 export { agentsRows } from "./agents/requests.ts";
 export { autopilotsRows } from "./automations/requests.ts";
+export { billingRows } from "./billing/requests.ts";
 export { cloudSandboxRows } from "./cloud/requests.ts";
 export { connectorsRows } from "./connectors/requests.ts";
 export { conversationShareRows } from "./conversationShares/requests.ts";
@@ -27,6 +28,7 @@ export { squadsRows } from "./squads/requests.ts";
 export { tabsRows } from "./tabs/requests.ts";
 export { todayRecordsRows } from "./todayHome/requests.ts";
 export { updatesRows } from "./updates/requests.ts";
+export { usageRows } from "./usage/requests.ts";
 export { workItemAttachmentRows } from "./workItems/attachments/requests.ts";
 export { workItemsRows } from "./workItems/requests.ts";
 export { workbenchRows } from "./workbench/requests.ts";

@@ -20,7 +20,7 @@ import {
 } from "../models/offerings.ts";
 import { resolvePurpose } from "../models/purposes.ts";
 import { listSpeechOfferings, speechUpstreamOf } from "../models/speechOfferings.ts";
-import { completeChat } from "../models/upstream/forwardChat.ts";
+import { answerOffering } from "../models/answerOffering.ts";
 import { generateImage } from "../models/upstream/visual/images.ts";
 import { generateVideo } from "../models/upstream/visual/videos.ts";
 import { MAX_AUDIO_BYTES, transcribeFile } from "../models/upstream/speech/recognizer.ts";
@@ -147,7 +147,7 @@ export const media = controlPlaneModule({
         { type: "text", text: request.question },
         mediaPart(mediaType, await readFile(contentPath(plane, file.id), "base64")),
       ];
-      const text = await completeChat(upstreamOf(plane, offering), content, caller.signal);
+      const { text } = await answerOffering(plane, caller, offering, content);
       if (text.trim() === "") throw new ApiError(424, "MEDIA_ANALYSIS_EMPTY");
       return { text, ...namesOf(offering) };
     },

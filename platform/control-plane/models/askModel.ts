@@ -1,9 +1,9 @@
 import type { Schema } from "@corvane/client-sdk/validation/parse.ts";
 import { parseJson } from "@corvane/client-sdk/validation/values.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
-import { upstreamOf, type Offering } from "./offerings.ts";
+import { answerOffering } from "./answerOffering.ts";
+import type { Offering } from "./offerings.ts";
 import { resolvePurpose } from "./purposes.ts";
-import { answerChat } from "./upstream/forwardChat.ts";
 import { ProviderFailure } from "./upstream/http.ts";
 
 export const MODEL_REQUIRED = "MODEL_REQUIRED";
@@ -53,10 +53,9 @@ export async function askModel<Value>(
   caller: WorkspaceCaller,
   { prompt, schema, model = utilityModel(plane, caller) }: ModelQuestion<Value>,
 ): Promise<Value> {
-  const upstream = upstreamOf(plane, model);
   let question = prompt;
   for (let attempt = 1; attempt <= 2; attempt += 1) {
-    const { text: response, isCutOff } = await answerChat(upstream, question, caller.signal);
+    const { text: response, isCutOff } = await answerOffering(plane, caller, model, question);
     const json = jsonIn(response);
     const result = schema.safeParse(json);
     if (result.success) return result.data;

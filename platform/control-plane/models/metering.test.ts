@@ -20,6 +20,8 @@ test.each([
     const passed: unknown[] = [];
     for await (const chunk of response.chunks) passed.push(chunk);
     expect(passed).toEqual(chunks);
-    expect(meter.mock.calls).toEqual([[{ inputTokens, outputTokens }]]);
+    expect(meter.mock.calls).toEqual([
+      [{ inputTokens, outputTokens, cacheReadTokens: 0, cacheWriteTokens: 0 }],
+    ]);
   },
 );

@@ -1,22 +1,30 @@
-import type { ModelSelection } from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import { parseModelPricingSettings, type ModelPricing } from "@corvane/client-sdk/modelProviders/pricing.ts";
 import { isCount, isString, parseJson, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { createParser } from "eventsource-parser";
-import { StreamedResponse, type WorkspaceCaller } from "../module.ts";
-import { serviceKey } from "../services.ts";
+import { StreamedResponse, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { beginModelCall, type CallTokens, type ModelCall } from "../usage/services.ts";
 import type { ChatRequest } from "./chatRequest.ts";
-
-export interface CallTokens {
-  readonly inputTokens: number;
-  readonly outputTokens: number;
-}
+import type { Configuration } from "./configurations.ts";
+import type { Offering } from "./offerings.ts";
 
 export type ModelCallMeter = (tokens: CallTokens) => void;
 
-/** Provided by the domain that owns agents, for calls that name a worker. Throwing refuses the call. */
-export const modelCallMeters =
-  serviceKey<
-    (caller: WorkspaceCaller, usageContext: unknown, model: ModelSelection) => ModelCallMeter | undefined
-  >("modelCallMeters");
+export const pricingOf = ({ settings }: Configuration, model: string): ModelPricing | undefined =>
+  parseModelPricingSettings(settings["modelPricing"] ?? "")[model];
+
+/** Throws if the call is refused. */
+export const beginOfferingCall = (
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  { configuration, name }: Pick<Offering, "configuration" | "name">,
+  purpose: Pick<ModelCall, "source" | "usageContext">,
+): ModelCallMeter =>
+  plane.service(beginModelCall)(caller, {
+    provider: configuration.provider,
+    model: name,
+    pricing: pricingOf(configuration, name),
+    ...purpose,
+  });
 
 const BYTES_PER_TOKEN = 3.5;
 const BYTES_PER_PICTURE = 3500;
@@ -33,7 +41,24 @@ function textBytes(value: unknown): number {
 const countedOrEstimated = (counted: unknown, bytes: () => number) =>
   isCount(counted) ? counted : Math.ceil(bytes() / BYTES_PER_TOKEN);
 
-/** Passes the response on and reports its tokens, also when it breaks off. Not every provider counts them. */
+/** `usage` is that of chat completions, whose prompt includes what was cached. Not every provider counts. */
+export function countTokens(usage: unknown, question: () => unknown, outputBytes: number): CallTokens {
+  const prompt = countedOrEstimated(valueAt(usage, "prompt_tokens"), () => textBytes(question()));
+  const cached = (name: string, limit: number) => {
+    const tokens = valueAt(usage, "prompt_tokens_details", name);
+    return isCount(tokens) ? Math.min(tokens, limit) : 0;
+  };
+  const cacheReadTokens = cached("cached_tokens", prompt);
+  const cacheWriteTokens = cached("cache_creation_tokens", prompt - cacheReadTokens);
+  return {
+    inputTokens: prompt - cacheReadTokens - cacheWriteTokens,
+    outputTokens: countedOrEstimated(valueAt(usage, "completion_tokens"), () => outputBytes),
+    cacheReadTokens,
+    cacheWriteTokens,
+  };
+}
+
+/** Passes the response on and reports its tokens, also when it breaks off. */
 export function metered(
   response: StreamedResponse,
   chat: ChatRequest,
@@ -61,10 +86,7 @@ export function metered(
       }
     } finally {
       read(whole);
-      meter({
-        inputTokens: countedOrEstimated(valueAt(usage, "prompt_tokens"), () => textBytes(chat.parse())),
-        outputTokens: countedOrEstimated(valueAt(usage, "completion_tokens"), () => outputBytes),
-      });
+      meter(countTokens(usage, () => chat.parse(), outputBytes));
     }
   }
   return new StreamedResponse(response.status, response.headers, chunks());

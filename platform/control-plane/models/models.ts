@@ -6,14 +6,22 @@ import {
 } from "@corvane/client-sdk/controlPlane/operations/models.ts";
 import { MODEL_PURPOSES } from "@corvane/client-sdk/modelProviders/catalog.ts";
 import { parseModelPricingSettings } from "@corvane/client-sdk/modelProviders/pricing.ts";
+import { USAGE_SOURCES } from "@corvane/client-sdk/usage/reportQuery.ts";
 import { isOneOf, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
-import { controlPlaneModule, ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import {
+  controlPlaneModule,
+  ApiError,
+  type ControlPlane,
+  type StreamedResponse,
+  type WorkspaceCaller,
+} from "../module.ts";
 import { provide } from "../services.ts";
+import { beginModelCall, type ModelCall } from "../usage/services.ts";
 import { ChatRequest } from "./chatRequest.ts";
 import { configurationCache, configurationsMigration, listConfigurations } from "./configurations.ts";
 import { summarizeContent } from "./contentSummaries.ts";
-import { metered, modelCallMeters } from "./metering.ts";
+import { metered, pricingOf } from "./metering.ts";
 import { capabilityMatrix, hasVision } from "./modelTraits.ts";
 import { findOffering, listOfferings, mayUse, upstreamOf, type Offering } from "./offerings.ts";
 import { purposeReferences, purposesMigration, resolvePurpose } from "./purposes.ts";
@@ -72,23 +80,22 @@ function availableRecord(offerings: readonly Offering[], position: number): Avai
   };
 }
 
-async function forwardMetered(
+/** Counts the call, unless it is refused. */
+async function callMetered(
   plane: ControlPlane,
   caller: WorkspaceCaller,
-  offering: Offering,
   chat: ChatRequest,
-  usageContext: unknown,
+  call: ModelCall,
+  send: () => StreamedResponse | Promise<StreamedResponse>,
 ) {
-  const model = { provider: offering.configuration.provider, model: offering.name };
   let meter;
   try {
-    meter = plane.services(modelCallMeters)[0]?.(caller, usageContext, model);
+    meter = plane.service(beginModelCall)(caller, call);
   } catch (failure) {
     if (failure instanceof ApiError) return chatError(403, failure.message);
     throw failure;
   }
-  const response = await forwardChat(upstreamOf(plane, offering), chat, caller.signal);
-  return meter ? metered(response, chat, meter) : response;
+  return metered(await send(), chat, meter);
 }
 
 /**
@@ -137,18 +144,29 @@ export const models = controlPlaneModule({
       summary: await summarizeContent(plane, caller, request),
     }),
 
-    completeChatV1: (caller, _tenantId, _workspaceId, provider, content, usageContext) => {
+    completeChatV1: (caller, _tenantId, _workspaceId, provider, content, context, source) => {
       const chat = new ChatRequest(content);
       const name = chat.model;
       const offering = findOffering(plane, caller, "CHAT", provider, name);
+      const call = {
+        provider,
+        model: name,
+        source: isOneOf(source, USAGE_SOURCES) ? source : "WORKBENCH",
+        usageContext: parseJson(context),
+      };
       if (offering) {
+        const pricing = pricingOf(offering.configuration, name);
         return mayUse(offering, caller)
-          ? forwardMetered(plane, caller, offering, chat, parseJson(usageContext))
+          ? callMetered(plane, caller, chat, { ...call, pricing }, () =>
+              forwardChat(upstreamOf(plane, offering), chat, caller.signal),
+            )
           : chatError(403, "MODEL_USAGE_DENIED");
       }
       // Conversations that began with it may go on.
       if (provider !== RULES_PROVIDER || name !== RULES_MODEL) return chatError(404, "MODEL_NOT_AVAILABLE");
-      return completeByRules(chat.parse(), caller.locale);
+      return callMetered(plane, caller, chat, { ...call, pricing: { mode: "FREE" } }, () =>
+        completeByRules(chat.parse(), caller.locale),
+      );
     },
   }),
 });

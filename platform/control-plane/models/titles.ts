@@ -1,7 +1,6 @@
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
-import { upstreamOf } from "./offerings.ts";
+import { answerOffering } from "./answerOffering.ts";
 import { resolvePurpose } from "./purposes.ts";
-import { completeChat } from "./upstream/forwardChat.ts";
 
 const MAX_CONTENT_LENGTH = 4000;
 
@@ -16,12 +15,13 @@ export async function generateTitle(
   caller: WorkspaceCaller,
   content: string,
 ): Promise<string> {
-  const upstream = upstreamOf(plane, resolvePurpose(plane, caller, "WORKSPACE_UTILITY"));
+  const model = resolvePurpose(plane, caller, "WORKSPACE_UTILITY");
   // The end is kept as well: that is where the names of attachments are.
   const half = MAX_CONTENT_LENGTH / 2;
   const task =
     content.length > MAX_CONTENT_LENGTH ? `${content.slice(0, half)}\n…\n${content.slice(-half)}` : content;
-  const response = await completeChat(upstream, `${INSTRUCTION}\n\n${JSON.stringify(task)}`, caller.signal);
+  const question = `${INSTRUCTION}\n\n${JSON.stringify(task)}`;
+  const { text: response } = await answerOffering(plane, caller, model, question);
   // Some reasoning models put their thoughts in front of the answer.
   const [title] = response.replace(/^\s*<think>.*?(?:<\/think>|$)/s, "").match(/\S.*/) ?? [];
   if (title === undefined) throw new ApiError(502, "WORK_ITEM_TITLE_UNAVAILABLE");

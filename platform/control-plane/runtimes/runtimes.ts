@@ -58,7 +58,7 @@ export const runtimes = controlPlaneModule({
       },
       getRuntimeUsageV1(caller, _tenantId, _workspaceId, runtimeId, from, to, timeZone) {
         requireRuntime(plane, caller, runtimeId, "READ");
-        return runtimeUsage(plane, caller, runtimeId, from, to, timeZone);
+        return runtimeUsage(plane, runtimeId, from, to, timeZone);
       },
       /** One visibility serves all of a runtime's tools. */
       updateRuntimeV1: (caller, _tenantId, _workspaceId, runtimeId, tag, { remark, visibility }) =>

@@ -23,6 +23,24 @@ export const costOfTokens = (
   { inputPerMillion = 0, outputPerMillion = 0 }: TokenPrices = {},
 ): number => (inputTokens * inputPerMillion + outputTokens * outputPerMillion) / 1_000_000;
 
+type CallTokens = Readonly<
+  Record<"inputTokens" | "outputTokens" | "cacheReadTokens" | "cacheWriteTokens", number>
+>;
+
+/** In US dollars. `cacheSavings` is what the cached tokens would have cost more, or less, as ordinary input. */
+export function costOfCall(tokens: CallTokens, pricing: ModelPricing | undefined) {
+  const isPriced = pricing?.mode === "PRICED" || pricing?.mode === "FREE";
+  if (pricing?.mode !== "PRICED") return { isPriced, cost: 0, cacheSavings: 0 };
+  const { cacheReadTokens, cacheWriteTokens } = tokens;
+  const { inputPerMillion = 0, cacheReadPerMillion = 0, cacheWritePerMillion = 0 } = pricing;
+  const cached = cacheReadTokens * cacheReadPerMillion + cacheWriteTokens * cacheWritePerMillion;
+  return {
+    isPriced,
+    cost: costOfTokens(tokens, pricing) + cached / 1_000_000,
+    cacheSavings: ((cacheReadTokens + cacheWriteTokens) * inputPerMillion - cached) / 1_000_000,
+  };
+}
+
 const isPrice = (value: unknown) => typeof value === "number" && Number.isFinite(value) && value >= 0;
 
 const isPricing = (entry: unknown): entry is ModelPricing =>

@@ -7,7 +7,7 @@ export interface DesktopApplicationEndpoints {
   readonly appUrl: string;
 }
 
-const DEFAULT_API_URL = "http://127.0.0.1:8080";
+export const DEFAULT_API_URL = "http://127.0.0.1:8080";
 const DEFAULT_APP_URL = "http://127.0.0.1:3000";
 
 export function isDesktopTransportUrl(url: URL): boolean {

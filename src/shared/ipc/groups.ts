@@ -2,6 +2,7 @@
 export { agentsRequests } from "../agents/requests.ts";
 export { appRequests } from "../shell/appRequests.ts";
 export { autopilotsRequests } from "../automations/requests.ts";
+export { billingRequests } from "../billing/requests.ts";
 export { cloudSandboxRequests } from "../cloud/requests.ts";
 export { connectorsRequests } from "../connectors/requests.ts";
 export { conversationShareRequests } from "../conversationShares/requests.ts";
@@ -31,6 +32,7 @@ export { squadsRequests } from "../squads/requests.ts";
 export { tabsRequests } from "../tabs/requests.ts";
 export { todayRecordsRequests } from "../todayHome/recordRequests.ts";
 export { updatesRequests } from "../updates/requests.ts";
+export { usageRequests } from "../usage/requests.ts";
 export { windowRequests } from "../shell/requests.ts";
 export { workItemAttachmentRequests } from "../workItems/attachmentRequests.ts";
 export { workItemsRequests } from "../workItems/requests.ts";

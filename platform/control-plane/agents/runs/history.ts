@@ -62,8 +62,8 @@ export function statisticsOf(plane: ControlPlane, worker: Worker): WorkerStatist
         round(1000 * ifnull(avg(unixepoch(finishedAt, 'subsec') - unixepoch(startedAt, 'subsec')), 0)) AS averageDurationMillis
       FROM (SELECT state, record ->> 'startedAt' AS startedAt, record ->> 'finishedAt' AS finishedAt
           FROM executions WHERE worker_id = ${worker.id}
-        UNION ALL SELECT 'CONVERSATION', min(started_at), max(used_at)
-          FROM conversation_usage WHERE worker_id = ${worker.id} AND run_id IS NOT NULL GROUP BY run_id)`,
+        UNION ALL SELECT 'CONVERSATION', started_at, ended_at
+          FROM worker_runs WHERE worker_id = ${worker.id} AND NOT is_execution)`,
   );
   return { ...(row as unknown as Omit<WorkerStatistics, "monthCost">), monthCost: monthCost(plane, worker) };
 }
@@ -78,8 +78,7 @@ export function tokenUsageOf(
     if (!isDateString(time)) throw new ApiError(400, "REQUEST_INVALID", { field });
     return new Date(time).toISOString();
   }) as [string, string];
-  const sums = <Key>(select: Fragment) =>
-    sumUsage<Key>(plane, worker, { select, groupBy: fragment`1` }, from, to);
+  const sums = <Key>(key: Fragment) => sumUsage<Key>(plane, worker, key, from, to);
   const days = sums<{ date: string }>(fragment`substr(usedAt, 1, 10) AS date`);
   const total = (field: keyof TokenUsage) => days.reduce((sum, day) => sum + day[field], 0);
   return {

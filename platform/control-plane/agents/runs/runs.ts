@@ -17,13 +17,13 @@ import {
   executionWorkers,
 } from "../../executions/services.ts";
 import { newId } from "../../ids.ts";
-import { modelCallMeters } from "../../models/metering.ts";
-import { listOfferings, upstreamOf } from "../../models/offerings.ts";
+import { answerOffering } from "../../models/answerOffering.ts";
+import { listOfferings } from "../../models/offerings.ts";
 import { RULES_MODEL } from "../../models/rulesChat.ts";
-import { completeChat } from "../../models/upstream/forwardChat.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { findOwnRuntime } from "../../runtimeIdentity/ownRuntime.ts";
 import { provide } from "../../services.ts";
+import { modelCallObservers, modelCallWorkers } from "../../usage/services.ts";
 import {
   requireEmployee,
   requireInvokable,
@@ -35,12 +35,18 @@ import { pageOf } from "../directory.ts";
 import { employeeSchedules } from "../services.ts";
 import { deletedWithWorker, findWorker, type Worker } from "../store.ts";
 import { requireOffering } from "../workerModels.ts";
-import { meterSubagents, requireMonthlyBudget, watchRunBudgets } from "./budgets.ts";
+import { requireMonthlyBudget, workerOfCall } from "./budgets.ts";
 import { limitContext, recallFor } from "./context.ts";
 import { evaluateReply, evaluations } from "./evaluations.ts";
 import { runPage, tokenUsageOf } from "./history.ts";
 import { describeRole, profileOf } from "./profile.ts";
-import { ADD_CONVERSATION_RUNS, announceActivity, CREATE_CONVERSATION_USAGE } from "./usage.ts";
+import {
+  ADD_CONVERSATION_RUNS,
+  announceActivity,
+  CREATE_CONVERSATION_USAGE,
+  CREATE_WORKER_RUNS,
+  observeCall,
+} from "./usage.ts";
 
 const HEALTH_CHECK_TIMEOUT_MS = 30_000;
 
@@ -131,7 +137,7 @@ async function modelHealth(
     if (!check) return { status: "CONFIGURED", ...names };
     const start = performance.now();
     const signal = AbortSignal.any([caller.signal, AbortSignal.timeout(HEALTH_CHECK_TIMEOUT_MS)]);
-    await completeChat(upstreamOf(plane, offering), "Reply with OK.", signal);
+    await answerOffering(plane, caller, offering, "Reply with OK.", signal);
     return { status: "HEALTHY", ...names, latencyMillis: Math.round(performance.now() - start) };
   } catch (failure) {
     const code = failure instanceof ApiError ? failure.message : "MODEL_PROVIDER_UNREACHABLE";
@@ -149,10 +155,11 @@ export const agentRuns = controlPlaneModule({
     "own-evaluations": deletedWithWorker("reply_evaluations", "employeeId"),
     "create-conversation-usage": CREATE_CONVERSATION_USAGE,
     "add-conversation-runs": ADD_CONVERSATION_RUNS,
+    "create-worker-runs": CREATE_WORKER_RUNS,
   },
-  start: watchRunBudgets,
   provides: [
-    provide(modelCallMeters, meterSubagents),
+    provide(modelCallWorkers, workerOfCall),
+    provide(modelCallObservers, observeCall),
     provide(executionWorkers, (plane) => ({
       workspaceOf: (id) =>
         plane.sql.get`SELECT workspace_id FROM workers WHERE id = ${id.toLowerCase()}`?.["workspace_id"] as

@@ -1,11 +1,13 @@
-import type { ModelSelection } from "@corvane/client-sdk/executions/runnerProtocol.ts";
-import type { CallTokens } from "../../models/metering.ts";
+import type { TokenUsage } from "@corvane/client-sdk/agents/activity.ts";
 import { appendEvent } from "../../events/eventLog.ts";
+import { executionQueue } from "../../executions/services.ts";
 import type { ControlPlane } from "../../module.ts";
 import { allRows, fragment, type Fragment } from "../../storage/fragments.ts";
-import type { Worker } from "../store.ts";
+import type { WorkspaceScope } from "../../storage/records.ts";
+import { callsOf, type RecordedCall } from "../../usage/services.ts";
+import { findWorker, type Worker } from "../store.ts";
 
-/** The model calls that workers make as sub-agents. An execution keeps its own usage. */
+/** The model calls that workers made as sub-agents, until the usage ledger took them over. */
 export const CREATE_CONVERSATION_USAGE = `
   CREATE TABLE conversation_usage (
     worker_id TEXT NOT NULL,
@@ -27,10 +29,25 @@ export const ADD_CONVERSATION_RUNS = `
   ALTER TABLE conversation_usage ADD starts_run INTEGER NOT NULL DEFAULT 0;
   CREATE INDEX conversation_usage_of_run ON conversation_usage (worker_id, run_id) WHERE run_id IS NOT NULL`;
 
-export interface ConversationCall extends ModelSelection, CallTokens {
-  readonly runId: string | undefined;
-  readonly startedAt: number;
-}
+/** One row a run, with what its model calls have cost. The usage ledger has the calls, and keeps them. */
+export const CREATE_WORKER_RUNS = `
+  CREATE TABLE worker_runs (
+    worker_id TEXT NOT NULL,
+    run_id TEXT NOT NULL,
+    is_execution INTEGER NOT NULL,
+    started_at TEXT NOT NULL,
+    ended_at TEXT NOT NULL,
+    model TEXT NOT NULL,
+    cost REAL NOT NULL,
+    PRIMARY KEY (worker_id, run_id)
+  ) STRICT, WITHOUT ROWID;
+  INSERT INTO worker_runs
+    SELECT worker_id, run_id, 0, min(ifnull(started_at, used_at)), max(used_at), min(model), 0
+      FROM conversation_usage WHERE run_id IS NOT NULL GROUP BY worker_id, run_id;
+  DROP TRIGGER conversation_usage_of_deleted_worker;
+  CREATE TRIGGER worker_runs_of_deleted_worker AFTER DELETE ON workers BEGIN
+    DELETE FROM worker_runs WHERE worker_id = OLD.id;
+  END`;
 
 /** A private execution's own events reach only its requester, and a conversation's reach nobody. */
 export const announceActivity = (plane: ControlPlane, worker: Worker): string =>
@@ -42,41 +59,52 @@ export const announceActivity = (plane: ControlPlane, worker: Worker): string =>
     payload: { workerId: worker.id, workerKind: worker.workerKind },
   });
 
-export function recordConversationUsage(
-  plane: ControlPlane,
-  worker: Worker,
-  { provider, model, inputTokens, outputTokens, runId, startedAt }: ConversationCall,
-): void {
-  const { sql } = plane;
-  const [start, end] = [new Date(startedAt).toISOString(), new Date(plane.now()).toISOString()];
-  const startsRun =
-    runId !== undefined &&
-    !sql.get`SELECT 1 FROM conversation_usage WHERE worker_id = ${worker.id} AND run_id = ${runId}`;
-  sql.run`INSERT INTO conversation_usage
-    (worker_id, used_at, provider, model, input_tokens, output_tokens, started_at, run_id, starts_run)
-    VALUES (${worker.id}, ${end}, ${provider}, ${model}, ${inputTokens}, ${outputTokens},
-      ${start}, ${runId ?? null}, ${Number(startsRun)})`;
-  sql.run`UPDATE workers SET run_count = run_count + ${Number(startsRun)}, last_activity_at = ${end}
-    WHERE id = ${worker.id}`;
-  if (startsRun) announceActivity(plane, worker);
-}
+/** Counts a conversation's run with its first call, and ends an execution that has spent more than it may. */
+export const observeCall =
+  (plane: ControlPlane) =>
+  (scope: WorkspaceScope, { workerId, runId, ...call }: RecordedCall): void => {
+    const worker = findWorker(plane, scope, workerId);
+    if (!worker) return;
+    const { sql } = plane;
+    const [start, end] = [new Date(call.startedAt).toISOString(), new Date(call.endedAt).toISOString()];
+    const isNew =
+      runId !== undefined &&
+      !sql.get`SELECT 1 FROM worker_runs WHERE worker_id = ${workerId} AND run_id = ${runId}`;
+    if (runId !== undefined) {
+      sql.run`INSERT INTO worker_runs
+        VALUES (${workerId}, ${runId}, ${Number(call.isExecution)}, ${start}, ${end}, ${call.model}, ${call.cost})
+        ON CONFLICT DO UPDATE SET ended_at = excluded.ended_at, cost = cost + excluded.cost`;
+    }
+    if (call.isExecution) {
+      const limit = worker.budget?.perRunCostBudget ?? 0;
+      const run = sql.get`SELECT cost FROM worker_runs WHERE worker_id = ${workerId} AND run_id = ${runId ?? ""}`;
+      if (runId === undefined || limit === 0 || (run?.["cost"] as number) <= limit) return;
+      plane.afterCommit(() => plane.service(executionQueue).cancel(runId, "AGENT_BUDGET_EXCEEDED"));
+      return;
+    }
+    sql.run`UPDATE workers SET run_count = run_count + ${Number(isNew)}, last_activity_at = ${end}
+      WHERE id = ${workerId}`;
+    if (isNew) announceActivity(plane, worker);
+  };
 
-/** Sums of all that a worker has used in a time span. `keys` are built from `usedAt`, `modelProvider` and `model`. */
+/** Sums of all that a worker has used in a time span. `key` is built from `usedAt` and `model`. */
 export const sumUsage = <Keys>(
   plane: ControlPlane,
   worker: Worker,
-  keys: Readonly<Record<"select" | "groupBy", Fragment>>,
+  key: Fragment,
   from: string,
-  to = "9999",
+  to: string,
 ) =>
   allRows(
     plane,
-    fragment`SELECT ${keys.select}, total(runs) AS runs, total(input) AS inputTokens, total(output) AS outputTokens FROM (
-        SELECT record ->> 'createdAt' AS usedAt, record ->> 'modelProvider' AS modelProvider,
-            ifnull(record ->> 'model', '') AS model, 1 AS runs,
-            record ->> '$.usage.inputTokens' AS input, record ->> '$.usage.outputTokens' AS output
+    fragment`SELECT ${key}, total(runs) AS runs, total(input) AS inputTokens, total(output) AS outputTokens FROM (
+        SELECT record ->> 'createdAt' AS usedAt, ifnull(record ->> 'model', '') AS model, 1 AS runs,
+            0 AS input, 0 AS output
           FROM executions WHERE worker_id = ${worker.id}
-        UNION ALL SELECT used_at, provider, model, starts_run, input_tokens, output_tokens
-          FROM conversation_usage WHERE worker_id = ${worker.id})
-      WHERE usedAt >= ${from} AND usedAt < ${to} GROUP BY ${keys.groupBy} ORDER BY 1`,
-  ) as unknown as (Keys & CallTokens & { readonly runs: number })[];
+        UNION ALL SELECT started_at, model, 1, 0, 0
+          FROM worker_runs WHERE worker_id = ${worker.id} AND NOT is_execution
+        UNION ALL SELECT strftime('%Y-%m-%dT%H:%M:%fZ', used_at / 1000.0, 'unixepoch'), model, 0,
+            input_tokens + cache_read_tokens + cache_write_tokens, output_tokens
+          FROM ${callsOf("worker", worker.id, Date.parse(from), Date.parse(to))})
+      WHERE usedAt >= ${from} AND usedAt < ${to} GROUP BY 1 ORDER BY 1`,
+  ) as unknown as (Keys & TokenUsage)[];

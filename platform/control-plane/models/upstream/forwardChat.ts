@@ -181,7 +181,11 @@ export async function answerChat(
     const completion = parseJson((await readBody(response)).toString());
     const choice = valueAt(completion, "choices", 0);
     const text = valueAt(valueAt(choice, "message") ?? unexpectedResponse(), "content");
-    return { text: isString(text) ? text : "", isCutOff: valueAt(choice, "finish_reason") === "length" };
+    return {
+      text: isString(text) ? text : "",
+      isCutOff: valueAt(choice, "finish_reason") === "length",
+      usage: valueAt(completion, "usage"),
+    };
   } catch (failure) {
     throw failure instanceof ProviderFailure ? failure : new ProviderFailure(UNREACHABLE);
   }

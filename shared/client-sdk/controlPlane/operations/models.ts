@@ -76,6 +76,7 @@ export const modelGatewayOperations = {
     "provider",
     unparsedBody,
     header<string | undefined>("X-Corvane-Usage-Context"),
+    header<string | undefined>("X-Corvane-Usage-Source"),
   )
     .role("VIEWER")
     .maxBody(MAX_CHAT_BYTES)

@@ -163,15 +163,17 @@ function reader(writer: ChatWriter): EventReader {
 
   function finish(): void {
     const cached = count("cache_read_input_tokens");
+    const stored = count("cache_creation_input_tokens");
     const end = REASONS[reason] ?? "stop";
     writer.finish({
       reason: end,
       // What was refused or cut off can't go back as it came.
       own: end === "stop" ? { anthropic: content } : undefined,
       usage: {
-        input: count("input_tokens") + count("cache_creation_input_tokens") + cached,
+        input: count("input_tokens") + stored + cached,
         output: count("output_tokens"),
         cached,
+        stored,
       },
     });
   }

@@ -5,6 +5,8 @@ export interface ChatUsage {
   readonly input: number;
   readonly output: number;
   readonly cached?: number | undefined;
+  /** Put into the cache. */
+  readonly stored?: number | undefined;
   readonly reasoning?: number | undefined;
 }
 
@@ -19,6 +21,8 @@ export interface ChatAnswer {
   readonly text: string;
   /** Whether it ended at its greatest length. */
   readonly isCutOff: boolean;
+  /** In the form of chat completions. */
+  readonly usage?: unknown;
 }
 
 /** Receives an answer piece by piece, and puts it into the form of chat completions. */
@@ -34,11 +38,11 @@ export interface ChatWriter {
   fail(code: string, message: string): void;
 }
 
-const usageOf = ({ input, output, cached, reasoning }: ChatUsage) => ({
+const usageOf = ({ input, output, cached, stored, reasoning }: ChatUsage) => ({
   prompt_tokens: input,
   completion_tokens: output,
   total_tokens: input + output,
-  prompt_tokens_details: { cached_tokens: cached ?? 0 },
+  prompt_tokens_details: { cached_tokens: cached ?? 0, ...(stored && { cache_creation_tokens: stored }) },
   completion_tokens_details: { reasoning_tokens: reasoning ?? 0 },
 });
 
@@ -159,7 +163,8 @@ export class WholeWriter implements ChatWriter {
   }
 
   get answer(): ChatAnswer {
-    return { text: this.#text, isCutOff: this.#end?.reason === "length" };
+    const { reason, usage } = this.#end ?? {};
+    return { text: this.#text, isCutOff: reason === "length", usage: usage && usageOf(usage) };
   }
 
   get completion(): object {

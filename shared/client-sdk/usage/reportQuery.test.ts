@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { defaultUsageReportQuery } from "./usageReport.ts";
+import { defaultUsageReportQuery } from "./reportQuery.ts";
 
 test("the report ends with today's date where the user is", () => {
   const days = (now: string, zone?: string) => {

@@ -1,0 +1,20 @@
+import type { ControlPlane, WorkspaceCaller } from "../module.ts";
+import { beginOfferingCall, countTokens } from "./metering.ts";
+import { upstreamOf, type Offering } from "./offerings.ts";
+import type { ChatAnswer } from "./upstream/chat/writer.ts";
+import { answerChat } from "./upstream/forwardChat.ts";
+
+/** Asks one of the workspace's models a question of the control plane's own, and counts the call. */
+export async function answerOffering(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  offering: Offering,
+  content: string | readonly object[],
+  signal: AbortSignal = caller.signal,
+): Promise<ChatAnswer> {
+  const upstream = upstreamOf(plane, offering);
+  const meter = beginOfferingCall(plane, caller, offering, { source: "PLATFORM" });
+  const answer = await answerChat(upstream, content, signal);
+  meter(countTokens(answer.usage, () => content, Buffer.byteLength(answer.text)));
+  return answer;
+}
