@@ -3,6 +3,7 @@ import type { RuntimeDetail } from "@corvane/client-sdk/runtimes/records.ts";
 import { expect, test } from "vitest";
 import { startScriptedProvider } from "../platform/agent-runtime/testing/scriptedProvider.ts";
 import type { RuntimePageData } from "../src/shared/runtimes/requests.ts";
+import type { WorkspaceUsage } from "../src/shared/usage/statistics.ts";
 import { openExecutions, workerPids } from "./support/executions.ts";
 import { startSignedInApplication } from "./support/signedInApplication.ts";
 import { connectProvider, until } from "./support/workbench.ts";
@@ -34,7 +35,7 @@ test("the runtimes page restarts, stops and starts the real worker, and administ
   const id = enqueue("Say so");
   await page.getByText("1 / 1024", { exact: true }).waitFor();
   reply.resolve("Done.");
-  const { runtimeId, usage } = await untilState(id, "SUCCEEDED");
+  const { runtimeId } = await untilState(id, "SUCCEEDED");
   await page.getByText("0 / 1024", { exact: true }).waitFor();
 
   // While it is stopped, no heartbeat writes the record again.
@@ -53,9 +54,18 @@ test("the runtimes page restarts, stops and starts the real worker, and administ
   await press("Save");
   await page.getByText("Under my desk").waitFor();
   const detail = await app.invoke<RuntimeDetail>("runtimes.loadDetail", app.workspace.id, runtimeId);
+  const date = (days: number) => new Date(Date.now() + days * 86_400_000).toISOString().slice(0, 10);
+  const { byRuntime } = await app.invoke<WorkspaceUsage>(
+    "usage.load",
+    app.workspace.id,
+    date(-1),
+    date(2),
+    "Asia/Shanghai",
+  );
+  expect(byRuntime).toMatchObject([{ id: runtimeId, tokens: expect.any(Number) }]);
   expect(detail).toMatchObject({
     runtime: { remark: "Under my desk", status: "ONLINE" },
-    usage: { totalTokens: usage.inputTokens + usage.outputTokens, toolHours: [{ offset: "+08:00" }] },
+    usage: { totalTokens: byRuntime[0]?.tokens, toolHours: [{ offset: "+08:00" }] },
     servingAgents: [{ name: "Analyst", activeExecutions: 0 }],
   });
 });

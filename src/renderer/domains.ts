@@ -19,6 +19,7 @@ export { runtimesDomain } from "./runtimes/domain.ts";
 export { skillsDomain } from "./skills/domain.ts";
 export { squadsDomain } from "./squads/domain.ts";
 export { updatesDomain } from "./updates/domain.ts";
+export { usageDomain } from "./usage/domain.ts";
 export { workItemDetailDomain } from "./workItems/detail/domain.ts";
 export { workListsDomain } from "./workItems/lists/domain.ts";
 export { workbenchDomain } from "./workbench/domain.ts";

@@ -39,8 +39,9 @@ export function addUp(all: Iterable<Sums>): Sums {
 export const totalTokens = (used: Sums): number =>
   used.inputTokens + used.outputTokens + used.cacheReadTokens + used.cacheWriteTokens;
 
+/** Rounded, since sums of fractions end in noise. */
 export const costOf = ({ calls, unpricedCalls, cost }: Sums): UsageCost => ({
-  amounts: calls > unpricedCalls ? [{ value: cost, currency: PRICE_CURRENCY }] : [],
+  amounts: calls > unpricedCalls ? [{ value: Number(cost.toFixed(10)), currency: PRICE_CURRENCY }] : [],
   unpricedRecords: unpricedCalls,
 });
 

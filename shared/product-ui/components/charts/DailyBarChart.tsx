@@ -8,18 +8,29 @@ interface DailyBarChartProps {
   readonly name: string;
   /** Dates are YYYY-MM-DD. */
   readonly days: readonly { readonly date: string; readonly value: number }[];
+  /** Of the bar under the pointer; compact by default. */
+  readonly formatValue?: (value: number) => string;
 }
 
-export function DailyBarChart({ name, days }: DailyBarChartProps) {
+export function DailyBarChart({ name, days, formatValue }: DailyBarChartProps) {
   const format = useFormat();
   return (
     <ResponsiveContainer height={160}>
-      <BarChart data={days.map(({ date, value }) => ({ day: date.slice(5), value }))}>
+      <BarChart data={[...days]}>
         <CartesianGrid vertical={false} stroke={axis.stroke} />
-        <XAxis {...axis} dataKey="day" minTickGap={24} />
+        <XAxis
+          {...axis}
+          dataKey="date"
+          minTickGap={24}
+          tickFormatter={(date: string) => format.date(date, { month: "short", day: "numeric" })}
+        />
         <YAxis {...axis} width={52} tickFormatter={(value: number) => format.compactNumber(value)} />
         <Tooltip
           cursor={{ fill: "var(--color-fill)" }}
+          labelFormatter={(date) =>
+            format.date(date as string, { month: "short", day: "numeric", weekday: "short" })
+          }
+          formatter={(value) => (formatValue ?? format.compactNumber)(Number(value))}
           contentStyle={{ background: "var(--color-raised)", borderColor: axis.stroke }}
         />
         <Bar
