@@ -51,7 +51,10 @@ tour("usage", async (app) => {
       async prepare(page) {
         await page.getByRole("radio", { name: /^(智能体|Agents)$/ }).click();
         await page.getByRole("row", { name: /财务助理/ }).click();
-        await page.getByRole("group").getByRole("button", { name: /^(费用|Cost)$/ }).click();
+        await page
+          .getByRole("group")
+          .getByRole("button", { name: /^(费用|Cost)$/ })
+          .click();
         await page.getByRole("row", { name: /claude-sonnet/ }).waitFor();
       },
     },

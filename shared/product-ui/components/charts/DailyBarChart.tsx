@@ -22,9 +22,15 @@ export function DailyBarChart({ name, days, formatValue }: DailyBarChartProps) {
           {...axis}
           dataKey="date"
           minTickGap={24}
+          interval="equidistantPreserveStart"
           tickFormatter={(date: string) => format.date(date, { month: "short", day: "numeric" })}
         />
-        <YAxis {...axis} width={52} tickFormatter={(value: number) => format.compactNumber(value)} />
+        <YAxis
+          {...axis}
+          width={52}
+          tickCount={3}
+          tickFormatter={(value: number) => format.compactNumber(value)}
+        />
         <Tooltip
           cursor={{ fill: "var(--color-fill)" }}
           labelFormatter={(date) =>
