@@ -30,7 +30,7 @@ import Smile from "lucide-react/icons/smile";
 import Users from "lucide-react/icons/users";
 import UsersRound from "lucide-react/icons/users-round";
 import Workflow from "lucide-react/icons/workflow";
-import type { ReactNode } from "react";
+import { useEffect, useRef, type ReactNode } from "react";
 import type { Icon } from "../components/icon.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { SidebarItem, SidebarSection } from "../shell/Sidebar.tsx";
@@ -91,6 +91,11 @@ export function ProductSettingsWorkspacePage({
   children,
 }: ProductSettingsWorkspacePageProps) {
   const t = useTranslate();
+  const list = useRef<HTMLDivElement>(null);
+  // Notices and links lead to tabs far down the list.
+  useEffect(() => {
+    list.current?.querySelector("[aria-current]")?.scrollIntoView({ block: "nearest" });
+  }, [activeTab]);
   return (
     <div className="flex h-full min-h-0">
       <nav
@@ -100,7 +105,7 @@ export function ProductSettingsWorkspacePage({
         <p className="flex h-16 shrink-0 items-center px-4.5 pt-2 text-lg font-semibold">
           {t("settings.title")}
         </p>
-        <div className="flex min-h-0 grow flex-col gap-3.5 overflow-y-auto px-2 pb-3">
+        <div ref={list} className="flex min-h-0 grow flex-col gap-3.5 overflow-y-auto px-2 pb-3">
           {GROUPS.map((group) => {
             const offered = entryIds.filter((id) => ENTRIES[id][0] === group && isOffered(id));
             if (offered.length === 0) return undefined;
