@@ -129,12 +129,12 @@ const workingCopies = () => {
   }
 };
 
-/** How long the last send took that nothing disturbed, so that every stage is hit. */
-let usualMs = 1000;
+/** How long sends take that nothing disturbs, with a warm engine and with one that has to start. */
+let [warmMs, coldMs] = [50, 1000];
 
 /** Hits once while the send is under way, and returns how to mend it. */
 async function strike(victim: (typeof VICTIMS)[number]): Promise<() => void> {
-  await delay(below(usualMs));
+  await delay(below(below(2) === 0 ? warmMs : coldMs));
   switch (victim) {
     case "engine":
       killProcesses(processesWith(`${engine.installation.directory}/cli.py`));
@@ -161,7 +161,8 @@ for (let send = 0; send < count; send += 1) {
   const exited = once(sender, "exit");
   const ended = Promise.race([
     once(sender, "message").then(([message]) => {
-      if (victim === "nothing") usualMs = performance.now() - startedAt;
+      const tookMs = performance.now() - startedAt;
+      if (victim === "nothing") [warmMs, coldMs] = [Math.min(warmMs, tookMs), Math.max(coldMs, tookMs)];
       return (message as SenderReport).outcome;
     }),
     exited.then(() => "killed"),

@@ -429,10 +429,13 @@ export class DesensitizationFileJobs {
       // A timer does not fire while the computer sleeps.
       if (job && now - job.snapshot.updatedAt > BATCH_IDLE_MS) this.#expire(id);
     }
+    // Apart, so that files which leave as they are don't push out what was redacted.
     const ended = [...this.#jobs.values()].filter(({ snapshot }) => hasEnded(snapshot));
-    for (const [index, { snapshot }] of ended.entries()) {
-      const isOver = now - snapshot.updatedAt > ENDED_JOB_MS || index < ended.length - MAX_ENDED_JOBS;
-      if (isOver) this.#jobs.delete(snapshot.id);
+    for (const jobs of [ended.filter((job) => job.isAdmitted), ended.filter((job) => !job.isAdmitted)]) {
+      for (const [index, { snapshot }] of jobs.entries()) {
+        const isOver = now - snapshot.updatedAt > ENDED_JOB_MS || index < jobs.length - MAX_ENDED_JOBS;
+        if (isOver) this.#jobs.delete(snapshot.id);
+      }
     }
   }
 
