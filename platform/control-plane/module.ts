@@ -8,6 +8,7 @@ import type {
 } from "@corvane/client-sdk/controlPlane/operation.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import type { WebSocket } from "ws";
+import type { OperationAudit } from "./governance/auditedOperations.ts";
 import type { Provider, ServiceLookup } from "./services.ts";
 import type { Transactions } from "./storage/transactions.ts";
 
@@ -129,6 +130,8 @@ export interface ControlPlaneModule {
   /** By name. Each runs once per database, in this order. Never change or rename a released one. */
   readonly migrations?: Readonly<Record<string, Migration>>;
   readonly handlers?: (plane: ControlPlane) => Readonly<Record<string, (...values: never[]) => unknown>>;
+  /** What the audit log says of operations, by their names. */
+  readonly audits?: Readonly<Record<string, OperationAudit>>;
   readonly rawRoutes?: (plane: ControlPlane) => RawRoutes;
   /** By exact path. The server checks Host and Origin; the route authenticates its first message. */
   readonly webSockets?: (plane: ControlPlane) => Readonly<Record<string, (socket: WebSocket) => void>>;

@@ -9,6 +9,7 @@ export { desensitizationRows } from "./desensitization/requests.ts";
 export { directoriesRows } from "./directories/requests.ts";
 export { feedbackRows } from "./feedback/requests.ts";
 export { firstRunGuideRows } from "./productSettings/requests.ts";
+export { governanceRows } from "./governance/requests.ts";
 export { homeFoldersRows } from "./homeFolders/requests.ts";
 export { identityRows } from "./identity/requests.ts";
 export { inboxRows } from "./inbox/requests.ts";

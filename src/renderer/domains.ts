@@ -5,6 +5,7 @@ export { automationsDomain } from "./automations/domain.ts";
 export { connectorsDomain } from "./connectors/domain.ts";
 export { desensitizationDomain } from "./desensitization/domain.ts";
 export { feedbackDomain } from "./feedback/domain.ts";
+export { governanceDomain } from "./governance/domain.ts";
 export { guideDomain } from "./guide/domain.ts";
 export { inboxDomain } from "./inbox/domain.ts";
 export { membershipsDomain } from "./memberships/domain.ts";

@@ -1,6 +1,7 @@
 import { memberAccountOperations } from "@corvane/client-sdk/controlPlane/operations/memberAccounts.ts";
 import { PASSWORD_MAXIMUM_LENGTH } from "@corvane/client-sdk/identity/passwordLength.ts";
 import type { MemberAccount } from "@corvane/client-sdk/memberships/accountCommands.ts";
+import { recordAudit } from "../governance/services.ts";
 import { revokeInvitationsTo } from "../invitations/services.ts";
 import { createAccount, findAccount, findAccountByEmail, setLoginName } from "../login/accounts.ts";
 import { countAttempt, resetAttempts, rateLimit } from "../login/limits.ts";
@@ -8,8 +9,8 @@ import { checkPassword, newPasswordHash, PASSWORD_MINIMUM_LENGTH, setPassword } 
 import { endOtherLoginSessions, isLoginSessionOpen, revokeCredentials } from "../login/sessions.ts";
 import { settleIn } from "../memberships/invitedProfile.ts";
 import { findMember, getMember, guardOwner, guardSelf } from "../memberships/services.ts";
-import { ApiError, controlPlaneModule, type ControlPlane } from "../module.ts";
-import { hasRole, joinWorkspace } from "../workspaces/membership.ts";
+import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { findAppearance, hasRole, joinWorkspace } from "../workspaces/membership.ts";
 
 /** A stolen session must not be a way to guess the password. */
 const passwordChanges = rateLimit("password changes", 10, 15 * 60_000);
@@ -38,6 +39,22 @@ const readAccounts = (
 
 const readAccount = (plane: ControlPlane, workspaceId: string, actorId: string) =>
   readAccounts(plane, workspaceId, [actorId])[0] as MemberAccount;
+
+const auditAccount = (
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  change: string,
+  actorId: string,
+  payload: Readonly<Record<string, string | boolean>>,
+): void =>
+  recordAudit(plane, caller, {
+    action: `account.${change}`,
+    targetType: "member",
+    targetId: actorId,
+    targetDisplayName: findAppearance(plane, caller.workspaceId, actorId)?.displayName ?? "",
+    riskLevel: "HIGH",
+    payload,
+  });
 
 export const memberAccounts = controlPlaneModule({
   name: "member accounts",
@@ -77,6 +94,7 @@ export const memberAccounts = controlPlaneModule({
         revokeInvitationsTo(plane, workspaceId, email);
         joinWorkspace(plane, workspaceId, id, role);
         settleIn(plane, caller, id);
+        auditAccount(plane, caller, "created", id, { role });
         return readAccount(plane, workspaceId, id);
       });
     },
@@ -94,6 +112,7 @@ export const memberAccounts = controlPlaneModule({
           setPassword(plane, actorId, hash, true);
           revokeCredentials(plane, actorId);
         }
+        auditAccount(plane, caller, "updated", actorId, { resetsSignIn: hash !== undefined });
         return readAccount(plane, workspaceId, actorId);
       });
     },

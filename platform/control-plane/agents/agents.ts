@@ -37,6 +37,13 @@ import { workerModelReferences } from "./workerModels.ts";
 
 const RECENT_RUNS = 10;
 
+const auditWorker = (kind: "agent" | "employee", change: string, riskLevel: "LOW" | "MEDIUM" = "LOW") => ({
+  action: `${kind}.${change}`,
+  targetType: kind,
+  riskLevel,
+});
+const ofWorker = { target: "workerId" };
+
 function createAgentDirectory(plane: ControlPlane): AgentDirectory {
   const profile = (member: Member, id: string) =>
     profileOf(plane, member, requireWorker(plane, member, id, "USE"));
@@ -93,6 +100,17 @@ export const agents = controlPlaneModule({
       isInUse: ({ id }) => sql.get`SELECT 1 FROM workers WHERE avatar_id = ${id}` !== undefined,
     })),
   ],
+  audits: {
+    createAgentV1: auditWorker("agent", "created"),
+    createAgentFromTemplateV1: auditWorker("agent", "created"),
+    updateAgentV1: { ...auditWorker("agent", "updated"), ...ofWorker },
+    archiveAgentV1: { ...auditWorker("agent", "archived", "MEDIUM"), ...ofWorker },
+    restoreAgentV1: { ...auditWorker("agent", "restored"), ...ofWorker },
+    createDigitalEmployeeV1: auditWorker("employee", "created"),
+    updateDigitalEmployeeV1: { ...auditWorker("employee", "updated"), ...ofWorker },
+    archiveDigitalEmployeeV1: { ...auditWorker("employee", "archived", "MEDIUM"), ...ofWorker },
+    restoreDigitalEmployeeV1: { ...auditWorker("employee", "restored"), ...ofWorker },
+  },
   handlers: (plane) => {
     const view = (member: Member, worker: Worker) => viewOf(plane, member, worker);
     type Target = [member: Member, tenantId: string, workspaceId: string, id: string];

@@ -4,6 +4,7 @@ import type {
   WorkerKind,
   WorkerVersion,
 } from "@corvane/client-sdk/agents/workers.ts";
+import { recordAudit } from "../governance/services.ts";
 import { ApiError, requireVersion, type ControlPlane } from "../module.ts";
 import { fragment } from "../storage/fragments.ts";
 import { mayManage, requireEmployee, requireWorker } from "./access.ts";
@@ -121,6 +122,20 @@ export function restoreWorker(
   return reload(plane, worker);
 }
 
+const auditEmployee = (
+  plane: ControlPlane,
+  member: Member,
+  change: string,
+  { id, name }: Pick<Worker, "id" | "name">,
+): void =>
+  recordAudit(plane, member, {
+    action: `employee.${change}`,
+    targetType: "employee",
+    targetId: id,
+    targetDisplayName: name,
+    riskLevel: "MEDIUM",
+  });
+
 export const archiveEmployees = (
   plane: ControlPlane,
   member: Member,
@@ -128,7 +143,16 @@ export const archiveEmployees = (
 ): void =>
   plane.transaction(() => {
     for (const { id, version } of employees) {
-      archiveWorker(plane, member, "DIGITAL_EMPLOYEE", id, `"${version}"`, undefined, employees);
+      const { name } = archiveWorker(
+        plane,
+        member,
+        "DIGITAL_EMPLOYEE",
+        id,
+        `"${version}"`,
+        undefined,
+        employees,
+      );
+      auditEmployee(plane, member, "archived", { id, name });
     }
   });
 
@@ -145,10 +169,11 @@ export const deleteEmployees = (
       handOverReports(plane, member, employee, undefined, employees);
       return employee;
     });
-    for (const { id } of checked) {
+    for (const { id, name } of checked) {
       for (const observe of plane.services(workerRemovalObservers)) observe(member, id, "DELETED");
       for (const report of selectWorkers(plane, fragment`supervisor_id = ${id}`))
         setSupervisor(plane, report, null);
       workers.remove(plane, member, { id, tag: null, eventType: "AgentDeleted" });
+      auditEmployee(plane, member, "deleted", { id, name });
     }
   });

@@ -1,5 +1,6 @@
 import type { DelegationCapability, DelegationLimits } from "@corvane/client-sdk/agents/workers.ts";
 import { workerManagementOperations } from "@corvane/client-sdk/controlPlane/operations/agents.ts";
+import type { OperationAudit } from "../governance/auditedOperations.ts";
 import { ApiError, controlPlaneModule, type ControlPlane } from "../module.ts";
 import { requireEmployee, requireWorker } from "./access.ts";
 import { categories, categoryWrites, listCategories } from "./categories.ts";
@@ -7,7 +8,7 @@ import { reload } from "./edits.ts";
 import { readPolicy, replacePolicy } from "./permissions.ts";
 import { publishRelease, releases } from "./releases.ts";
 import { PRICE_CURRENCY } from "./runs/budgets.ts";
-import { deletedWithWorker, VERSION_CONFLICT, workers, type Worker } from "./store.ts";
+import { deletedWithWorker, findWorker, VERSION_CONFLICT, workers, type Worker } from "./store.ts";
 import { viewOf } from "./views.ts";
 import { settingsTable } from "./workerSettings.ts";
 
@@ -37,6 +38,13 @@ function capabilityOf(plane: ControlPlane, employee: Worker): DelegationCapabili
   return { ...limits, employeeId: employee.id, ...(version > 0 && { version }) };
 }
 
+const auditRelease = (change: string): OperationAudit => ({
+  action: `agent.release-${change}`,
+  targetType: "agent",
+  target: "workerId",
+  name: (plane, caller, id) => findWorker(plane, caller, id)?.name,
+});
+
 export const agentManagement = controlPlaneModule({
   name: "agentManagement",
   dependsOn: ["agents"],
@@ -48,6 +56,32 @@ export const agentManagement = controlPlaneModule({
     "own-releases": deletedWithWorker("agent_releases", "workerId"),
     "create-delegation-limits": delegationLimits.createTable(),
     "own-delegation-limits": deletedWithWorker("delegation_limits", "id"),
+  },
+  audits: {
+    replaceRuduzororResourcePermissionsV1: {
+      action: "permissions.changed",
+      targetType: "permissions",
+      target: "resourceId",
+      name: (plane, caller, id) => findWorker(plane, caller, id)?.name,
+      riskLevel: "MEDIUM",
+    },
+    publishAgentReleaseV1: auditRelease("published"),
+    restoreAgentReleaseV1: auditRelease("restored"),
+    updateAgentBudgetV1: {
+      action: "agent.budget-changed",
+      targetType: "agent",
+      target: "workerId",
+      shows: ["monthlyCostBudget", "perRunCostBudget", "currency"],
+      riskLevel: "MEDIUM",
+    },
+    configureDelegationCapabilityV1: {
+      action: "employee.delegation-changed",
+      targetType: "employee",
+      target: "workerId",
+      name: (plane, caller, id) => findWorker(plane, caller, id)?.name,
+      shows: ["dispatchMode", "maxRiskLevel"],
+      riskLevel: "MEDIUM",
+    },
   },
   handlers: (plane) => {
     const category = categoryWrites(plane);

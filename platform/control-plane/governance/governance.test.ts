@@ -1,3 +1,9 @@
+import { parseAuditDetail, parseAuditPage } from "@corvane/client-sdk/governance/auditRecords.ts";
+import { toProductionLogPage } from "@corvane/client-sdk/governance/productionLogs.ts";
+import type {
+  GovernanceAuditSearchQuery,
+  ProductionLogQuery,
+} from "@corvane/client-sdk/governance/queries.ts";
 import { expect, test } from "vitest";
 import { controlPlaneModule } from "../module.ts";
 import { provide } from "../services.ts";
@@ -55,4 +61,101 @@ test("without rules all is allowed; a refusal is audited although it undoes the 
   expect(auditTable.list(plane, scope)).toMatchObject([
     { action: "note.delete.decided", outcome: "DENIED", category: "POLICY_DECISION", targetId: "1" },
   ]);
+});
+
+test("what people change is found by its filters and words, and readable to the host whole", async () => {
+  const { client, scope, addMember, wait } = await startTestWorkspace();
+  const { tenantId, workspaceId, accessToken } = scope;
+  const member = addMember("MEMBER");
+  const { version } = (await client.listWorkspaceMembersV1(workspaceId, accessToken)).find(
+    ({ actorId }) => actorId === member.actorId,
+  ) as { version: number };
+  await client.changeWorkspaceMemberRoleV1(
+    workspaceId,
+    member.actorId,
+    `"${version}"`,
+    { role: "VIEWER" },
+    accessToken,
+  );
+  wait(60_000);
+  const organization = { name: "华东销售", description: "" };
+  const { id } = await client.createOrganizationV1(workspaceId, organization, accessToken);
+  await client.deleteOrganizationV1('"1"', id, workspaceId, accessToken);
+
+  const search = async (query: GovernanceAuditSearchQuery) =>
+    parseAuditPage(
+      await client.searchGovernanceAuditV1(tenantId, workspaceId, query, accessToken),
+      scope,
+      query.limit,
+    );
+  const actionsOf = async (query: GovernanceAuditSearchQuery) =>
+    (await search(query)).items.map(({ action }) => action);
+  const all = ["organization.deleted", "organization.created", "member.role-changed"];
+  expect(await actionsOf({})).toEqual(all);
+  expect(await actionsOf({ query: "销售 delet" })).toEqual(all.slice(0, 1));
+  expect(await actionsOf({ query: id })).toEqual(all.slice(0, 2));
+  expect(await actionsOf({ targetId: member.actorId, sourceSystem: "identity" })).toEqual(all.slice(2));
+  expect(await actionsOf({ occurredUntil: "2026-05-04T08:00:30Z" })).toEqual(all.slice(2));
+  expect(await actionsOf({ page: 3, limit: 1 })).toEqual(all.slice(2));
+  expect(await actionsOf({ riskLevel: "CRITICAL" })).toEqual([]);
+
+  const first = await search({ limit: 2 });
+  expect(first.summary).toMatchObject({ total: 3, healthSampleCount: 3 });
+  expect(first.facets.actors).toMatchObject([{ id: scope.actorId }]);
+  expect(first.facets.actions).toEqual([...all].toSorted());
+  expect(await actionsOf({ limit: 2, cursor: first.nextCursor ?? "" })).toEqual(all.slice(2));
+
+  const [changed] = (await search({ action: "member.role-changed" })).items;
+  const event = await client.getGovernanceAuditDetailV1(
+    tenantId,
+    workspaceId,
+    changed?.id ?? "",
+    accessToken,
+  );
+  expect(parseAuditDetail(event, scope, changed?.id ?? "")).toMatchObject({
+    actorId: scope.actorId,
+    verificationStatus: "VALID",
+    rawEvent: { payload: { role: "VIEWER" } },
+  });
+  await expect(client.searchGovernanceAuditV1(tenantId, workspaceId, {}, member.accessToken)).rejects.toThrow(
+    "WORKSPACE_ROLE_DENIED",
+  );
+});
+
+test("a change that its record can't join is undone", async () => {
+  const { plane, client, scope } = await startTestWorkspace();
+  plane.database.exec(
+    `CREATE TRIGGER full BEFORE INSERT ON audit_index BEGIN SELECT RAISE(ABORT, 'full'); END`,
+  );
+  const { workspaceId, accessToken } = scope;
+  const organization = { name: "Sales", description: "" };
+  await expect(client.createOrganizationV1(workspaceId, organization, accessToken)).rejects.toThrow();
+  expect(await client.listOrganizationsV1(workspaceId, accessToken)).toEqual([]);
+});
+
+test("every member's desktop reports failures, without secrets; administrators find them", async () => {
+  const { client, scope, addMember } = await startTestWorkspace();
+  const { tenantId, workspaceId, accessToken } = scope;
+  const member = addMember("VIEWER");
+  const report = {
+    level: "ERROR",
+    errorCode: "WORKBENCH_RUN_FAILED",
+    exceptionType: "TypeError",
+    message: "The model answered with Authorization: Bearer abc123",
+    stack: ["at run (app.js:1)"],
+    route: "desktop://workbench",
+  } as const;
+  const { traceId } = await client.reportWorkspaceClientErrorV1(
+    tenantId,
+    workspaceId,
+    report,
+    member.accessToken,
+  );
+  const find = (query: ProductionLogQuery, token = accessToken) =>
+    client.searchWorkspaceProductionLogsV1(tenantId, workspaceId, query, token);
+  const found = toProductionLogPage(await find({ traceId, level: "ERROR", query: "run_failed" }));
+  expect(found).toMatchObject({ total: 1, items: [{ traceId, actorId: member.actorId }] });
+  expect(JSON.stringify(found)).not.toContain("abc123");
+  expect(await find({ query: "nothing like it" })).toMatchObject({ total: 0 });
+  await expect(find({}, member.accessToken)).rejects.toThrow("WORKSPACE_ROLE_DENIED");
 });

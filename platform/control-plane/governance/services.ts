@@ -5,11 +5,14 @@ import { ApiError, type ControlPlane } from "../module.ts";
 import { serviceKey } from "../services.ts";
 import type { WorkspaceScope } from "../storage/records.ts";
 import { findAppearance } from "../workspaces/membership.ts";
-import { auditTable, type AuditFields } from "./store.ts";
+import { indexAuditRecord } from "./audit/index.ts";
+import { auditTable, type AuditExecutor, type AuditFields } from "./store.ts";
 
 /** A workspace-scoped caller is one. Without an actor the control plane acts by itself, as a schedule does. */
 export interface AuditedCaller extends WorkspaceScope {
   readonly actorId?: string;
+  /** What acts in the actor's name, such as an automation. */
+  readonly executedBy?: AuditExecutor;
 }
 
 export interface NewAuditRecord {
@@ -22,8 +25,11 @@ export interface NewAuditRecord {
   readonly outcome?: AuditFields["outcome"];
   readonly riskLevel?: AuditFields["riskLevel"];
   readonly runId?: string | undefined;
+  readonly approvalId?: string | undefined;
   /** Secrets in it are masked. */
   readonly payload?: AuditFields["payload"];
+  /** The reasons for a decision; masked alike. */
+  readonly evidence?: AuditFields["payload"];
 }
 
 const MAX_NAME_LENGTH = 160;
@@ -35,21 +41,30 @@ function withoutSecret([name, value]: [string, AuditFields["payload"][string]]) 
   return [name, safe.replaceAll("\0", "").slice(0, MAX_VALUE_LENGTH).toWellFormed()];
 }
 
+const withoutSecrets = (details: AuditFields["payload"]) =>
+  Object.fromEntries(Object.entries(details).map(withoutSecret));
+
 /** Call it inside the transaction of the write that it reports: both are stored, or neither. */
 export function recordAudit(plane: ControlPlane, caller: AuditedCaller, record: NewAuditRecord): void {
-  const { targetDisplayName = "", payload = {}, ...fields } = record;
-  const { actorId } = caller;
+  const { targetDisplayName = "", payload = {}, evidence, ...fields } = record;
+  const { actorId, executedBy: executor } = caller;
   const actor = actorId === undefined ? undefined : findAppearance(plane, caller.workspaceId, actorId);
   const name = toPlainText(targetDisplayName).replace(/\s+/g, " ").trim();
-  auditTable.create(plane, caller, "GOVERNANCE_AUDIT_RECORDED", {
+  const audited: AuditFields = {
     category: "GOVERNANCE_CHANGE",
     outcome: "SUCCESS",
     riskLevel: "LOW",
     ...fields,
+    targetType: fields.targetType.toLowerCase(),
     ...(actorId !== undefined && { actorId }),
     ...(actor && { actorDisplayName: actor.displayName }),
     ...(name !== "" && { targetDisplayName: name.slice(0, MAX_NAME_LENGTH).toWellFormed() }),
-    payload: Object.fromEntries(Object.entries(payload).map(withoutSecret)),
+    ...(executor && { executor }),
+    payload: withoutSecrets(payload),
+    ...(evidence && { evidence: withoutSecrets(evidence) }),
+  };
+  plane.transaction(() => {
+    indexAuditRecord(plane, auditTable.create(plane, caller, "GOVERNANCE_AUDIT_RECORDED", audited));
   });
 }
 

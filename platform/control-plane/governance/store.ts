@@ -1,9 +1,12 @@
 import type {
   AuditCategory,
   AuditOutcome,
+  AuditPrincipalType,
   AuditRiskLevel,
 } from "@corvane/client-sdk/governance/vocabulary.ts";
-import { recordTable } from "../storage/records.ts";
+import { recordTable, type StoredRecord } from "../storage/records.ts";
+
+type Details = Readonly<Record<string, string | number | boolean | null>>;
 
 export interface AuditFields {
   readonly category: AuditCategory;
@@ -14,12 +17,25 @@ export interface AuditFields {
   readonly actorId?: string;
   /** As they were at the time. */
   readonly actorDisplayName?: string;
+  /** What acted in the actor's name. */
+  readonly executor?: AuditExecutor;
   readonly targetType: string;
   readonly targetId: string;
   readonly targetDisplayName?: string;
   readonly runId?: string;
-  readonly payload: Readonly<Record<string, string | number | boolean | null>>;
+  readonly approvalId?: string;
+  readonly payload: Details;
+  /** Why somebody decided so. */
+  readonly evidence?: Details;
 }
+
+export interface AuditExecutor {
+  readonly type: AuditPrincipalType;
+  readonly id: string;
+  readonly displayName?: string;
+}
+
+export type AuditRecord = StoredRecord<AuditFields>;
 
 /** Records are only ever added. */
 export const auditTable = recordTable<AuditFields>({

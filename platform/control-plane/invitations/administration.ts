@@ -1,5 +1,6 @@
 import { invitationAdministrationOperations } from "@corvane/client-sdk/controlPlane/operations/members.ts";
 import type { WorkspaceInvitation } from "@corvane/client-sdk/memberships/records.ts";
+import { recordAudit } from "../governance/services.ts";
 import { ApiError, controlPlaneModule, requireVersion, type ControlPlane } from "../module.ts";
 import { allRows, fragment } from "../storage/fragments.ts";
 import { parseCount, parsePageSize } from "../storage/paging.ts";
@@ -43,6 +44,14 @@ function parseInstant(text: string, field: string, fallback: number): number {
 export const invitationAdministration = controlPlaneModule({
   name: "invitation administration",
   operations: invitationAdministrationOperations,
+  audits: {
+    revokeInvitationV1: {
+      action: "invitation.revoked",
+      targetType: "invitation",
+      target: "invitationId",
+      name: (plane, caller, id) => getInvitation(plane, caller, id).email,
+    },
+  },
   handlers: (plane) => {
     const shownState = () =>
       fragment`iif(state = 'PENDING' AND expires_at <= ${plane.now()}, 'EXPIRED', state)`;
@@ -50,11 +59,18 @@ export const invitationAdministration = controlPlaneModule({
       createInvitationV1(caller, { email, role, ...request }) {
         const expiresAt = Date.parse(request.expiresAt);
         if (expiresAt <= plane.now()) throw new ApiError(400, "REQUEST_INVALID", { field: "expiresAt" });
-        const { id, secret } = issueInvitation(plane, caller.actorId, {
-          workspaceId: caller.workspaceId,
-          email,
-          role,
-          expiresAt,
+        const { workspaceId, actorId } = caller;
+        const { id, secret } = plane.transaction(() => {
+          const issued = issueInvitation(plane, actorId, { workspaceId, email, role, expiresAt });
+          recordAudit(plane, caller, {
+            action: "invitation.created",
+            targetType: "invitation",
+            targetId: issued.id,
+            targetDisplayName: email,
+            riskLevel: "MEDIUM",
+            payload: { role },
+          });
+          return issued;
         });
         return { invitation: toRecord(plane, getInvitation(plane, caller, id)), token: secret };
       },

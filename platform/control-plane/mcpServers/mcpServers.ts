@@ -55,6 +55,16 @@ export const mcpServers = controlPlaneModule({
   name: "mcpServers",
   operations: mcpServerOperations,
   migrations: { "create-mcp-servers": mcpServerRecords.createTable() },
+  audits: {
+    registerMcpServerV1: { action: "mcp-server.registered", targetType: "mcp-server", riskLevel: "MEDIUM" },
+    updateMcpServerV1: {
+      action: "mcp-server.updated",
+      targetType: "mcp-server",
+      target: "serverId",
+      riskLevel: "MEDIUM",
+    },
+    archiveMcpServerV1: { action: "mcp-server.archived", targetType: "mcp-server", target: "serverId" },
+  },
   handlers: (plane) => ({
     listMcpServersV1: (caller, _tenant, _workspace, includeArchived) =>
       mcpServerRecords

@@ -2,6 +2,7 @@ import { memberAdministrationOperations } from "@corvane/client-sdk/controlPlane
 import type { MemberRemovalImpact, MemberRemovalPlan } from "@corvane/client-sdk/memberships/removal.ts";
 import { WORKSPACE_MEMBER_ROLE_CHANGED_EVENT } from "@corvane/client-sdk/realtime/events.ts";
 import { appendEvent } from "../events/eventLog.ts";
+import type { OperationAudit } from "../governance/auditedOperations.ts";
 import {
   ApiError,
   controlPlaneModule,
@@ -11,7 +12,7 @@ import {
 } from "../module.ts";
 import { getOrganization } from "../organizations/services.ts";
 import { personnelTables } from "../productSettings/personnel.ts";
-import { hasOtherOwner, memberEvent } from "../workspaces/membership.ts";
+import { findAppearance, hasOtherOwner, memberEvent } from "../workspaces/membership.ts";
 import { importMembers } from "./memberImport.ts";
 import { findMember, getMember, guardOwner, guardSelf, wouldCloseCycle, writeMember } from "./memberStore.ts";
 import { memberProjects } from "./services.ts";
@@ -85,9 +86,31 @@ function removeMember(
   });
 }
 
+const auditMember = (change: string, riskLevel: OperationAudit["riskLevel"] = "LOW"): OperationAudit => ({
+  action: `member.${change}`,
+  targetType: "member",
+  target: "actorId",
+  name: (plane, { workspaceId }, actorId) => findAppearance(plane, workspaceId, actorId)?.displayName,
+  riskLevel,
+});
+
 export const memberAdministration = controlPlaneModule({
   name: "member administration",
   operations: memberAdministrationOperations,
+  audits: {
+    changeWorkspaceMemberRoleV1: { ...auditMember("role-changed", "MEDIUM"), shows: ["role"] },
+    changeWorkspaceMemberDisplayNameV1: auditMember("renamed"),
+    changeWorkspaceMemberPersonalAssistantEnabledV1: {
+      ...auditMember("assistant-changed"),
+      shows: ["enabled"],
+    },
+    changeWorkspaceMemberPositionV1: auditMember("position-changed"),
+    changeWorkspaceMemberOrganizationV1: auditMember("organization-changed"),
+    changeWorkspaceMemberDirectSupervisorV1: auditMember("supervisor-changed"),
+    removeWorkspaceMemberV1: auditMember("removed", "MEDIUM"),
+    removeWorkspaceMemberWithProjectsV1: auditMember("removed", "MEDIUM"),
+    commitMemberImportV1: { action: "member.imported", targetType: "workspace", riskLevel: "MEDIUM" },
+  },
   handlers: (plane) => ({
     changeWorkspaceMemberRoleV1(caller, _workspaceId, actorId, tag, change) {
       dispensableMember(plane, caller, actorId);

@@ -187,7 +187,7 @@ test("a member import marks each bad row, and the others join with what their ro
     "SUPERVISOR_CYCLE",
     "SELF_DENIED",
   ]);
-  expect(events).toEqual(["InvitationCreated"]);
+  expect(events).toEqual(["InvitationCreated", "GOVERNANCE_AUDIT_RECORDED"]);
   // The report joins before the supervisor does.
   for (const { email, invitationToken = "" } of result.rows.slice(0, 2)) {
     await client.acceptInvitationV1({ secret: invitationToken }, signIn(email).accessToken);

@@ -57,6 +57,22 @@ export const organizations = controlPlaneModule({
       return all.some((each) => each.id === id) ? subtreeIds(all, id) : [];
     }),
   ],
+  audits: {
+    createOrganizationV1: { action: "organization.created", targetType: "organization" },
+    updateOrganizationV1: {
+      action: "organization.updated",
+      targetType: "organization",
+      target: "organizationId",
+    },
+    deleteOrganizationV1: {
+      action: "organization.deleted",
+      targetType: "organization",
+      target: "organizationId",
+      name: (plane, caller, id) => organizationTable.find(plane, caller, id)?.name,
+      riskLevel: "MEDIUM",
+    },
+    commitOrganizationImportV1: { action: "organization.imported", targetType: "workspace" },
+  },
   handlers: (plane) => ({
     listOrganizationsV1: (caller) => listOrganizations(plane, caller).map((each) => toRecord(caller, each)),
 

@@ -1,6 +1,7 @@
 import { openPlatformOperations } from "@corvane/client-sdk/controlPlane/operations/productSettings.ts";
 import type { OpenPlatformKey } from "@corvane/client-sdk/productSettings/openPlatform.ts";
 import { PERSONAL_TOKEN_PREFIX } from "@corvane/client-sdk/text/redaction.ts";
+import { recordAudit } from "../governance/services.ts";
 import { newId } from "../ids.ts";
 import { hashOf, newToken } from "../login/secrets.ts";
 import { credentialRevokers } from "../login/sessions.ts";
@@ -77,19 +78,35 @@ export const openPlatform = controlPlaneModule({
     },
 
   handlers: (plane) => ({
-    executeOpenPlatformCallV1({ actorId }, _tenantId, workspaceId, call) {
+    executeOpenPlatformCallV1(caller, _tenantId, workspaceId, call) {
       const { sql, now } = plane;
+      const { actorId } = caller;
       // It has no public address besides the one that the caller used.
       if (call.action === "configuration") return { apiBaseUrl: "" };
       if (call.action === "list") return listKeys(plane, workspaceId);
+      const audit = (action: string, targetId: string, targetDisplayName = "") =>
+        recordAudit(plane, caller, {
+          action,
+          targetType: "api-key",
+          targetId,
+          targetDisplayName,
+          riskLevel: "HIGH",
+        });
       if (call.action === "revoke") {
-        sql.run`DELETE FROM open_platform_keys WHERE workspace_id = ${workspaceId} AND id = ${call.id}`;
+        plane.transaction(() => {
+          const [revoked] = sql.all`DELETE FROM open_platform_keys
+            WHERE workspace_id = ${workspaceId} AND id = ${call.id} RETURNING name`;
+          if (revoked) audit("api-key.revoked", call.id, String(revoked["name"]));
+        });
         return undefined;
       }
       const id = newId();
       const token = newToken(PERSONAL_TOKEN_PREFIX);
-      sql.run`INSERT INTO open_platform_keys VALUES (${id}, ${workspaceId}, ${actorId}, ${hashOf(token)},
-        ${call.name}, ${JSON.stringify(call.scopes)}, ${now()}, ${now() + call.expiryDays * DAY_MS}, NULL)`;
+      plane.transaction(() => {
+        sql.run`INSERT INTO open_platform_keys VALUES (${id}, ${workspaceId}, ${actorId}, ${hashOf(token)},
+          ${call.name}, ${JSON.stringify(call.scopes)}, ${now()}, ${now() + call.expiryDays * DAY_MS}, NULL)`;
+        audit("api-key.created", id, call.name);
+      });
       return { id, token };
     },
   }),

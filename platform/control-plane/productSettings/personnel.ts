@@ -5,6 +5,8 @@ import type {
   PersonnelKind,
   WorkspacePersonnelCall,
 } from "@corvane/client-sdk/productSettings/personnel.ts";
+import { isString, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import { recordAudit } from "../governance/services.ts";
 import { ApiError, controlPlaneModule, type ControlPlane } from "../module.ts";
 import { fragment } from "../storage/fragments.ts";
 import { field, recordTable, type StoredRecord, type WorkspaceScope } from "../storage/records.ts";
@@ -84,6 +86,20 @@ export const personnel = controlPlaneModule({
     "create-groups": personnelTables.groups.createTable(),
   },
   handlers: (plane) => ({
-    executeWorkspacePersonnelCallV1: (caller, _tenantId, _workspaceId, call) => execute(plane, caller, call),
+    executeWorkspacePersonnelCallV1(caller, _tenantId, _workspaceId, call) {
+      if (call.action === "list") return execute(plane, caller, call);
+      return plane.transaction(() => {
+        const before = "id" in call ? personnelTables[call.kind].find(plane, caller, call.id) : undefined;
+        const result = execute(plane, caller, call);
+        const targetType = call.kind === "positions" ? "position" : "member-group";
+        recordAudit(plane, caller, {
+          action: `${targetType}.${call.action}d`,
+          targetType,
+          targetId: [before?.id, valueAt(result, "id")].find(isString) ?? "",
+          targetDisplayName: [before?.name, valueAt(result, "name")].find(isString) ?? "",
+        });
+        return { result };
+      }).result;
+    },
   }),
 });

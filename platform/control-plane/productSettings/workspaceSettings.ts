@@ -62,6 +62,19 @@ export const workspaceSettings = controlPlaneModule({
     "create-repositories": repositories.createTable(),
     "create-folder-consents": folderConsentMigration,
   },
+  audits: {
+    updateWorkspaceProductFeaturesV1: {
+      action: "workspace.features-changed",
+      targetType: "workspace",
+      riskLevel: "MEDIUM",
+    },
+    addWorkspaceRepositoryV1: { action: "repository.allowed", targetType: "repository", shows: ["url"] },
+    removeWorkspaceRepositoryV1: {
+      action: "repository.removed",
+      targetType: "repository",
+      target: "repositoryId",
+    },
+  },
   handlers: (plane) => ({
     getWorkspaceProductFeaturesV1: (caller) => readFeatures(plane, caller),
 

@@ -22,6 +22,21 @@ export const runtimes = controlPlaneModule({
   name: "runtimes",
   operations: runtimeOperations,
   migrations: { "create-settings": settingsMigration, "create-fleets": fleets.createTable() },
+  audits: {
+    updateRuntimeV1: {
+      action: "runtime.updated",
+      targetType: "runtime",
+      target: "runtimeId",
+      shows: ["visibility"],
+    },
+    deleteRuntimeV1: {
+      action: "runtime.deleted",
+      targetType: "runtime",
+      target: "runtimeId",
+      riskLevel: "MEDIUM",
+    },
+    createRuntimeFleetV1: { action: "runtime-fleet.created", targetType: "runtime-fleet" },
+  },
   handlers: (plane) => {
     const change = (
       caller: WorkspaceCaller,

@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import { idempotencyKey, type Operation } from "@corvane/client-sdk/controlPlane/operation.ts";
 import { chosenLocale } from "../account/profile.ts";
+import { audited } from "../governance/auditedOperations.ts";
 import {
   ApiError,
   type AnonymousCaller,
@@ -35,8 +36,10 @@ function routeOperations(plane: ControlPlane, modules: readonly ControlPlaneModu
   for (const module of modules) {
     const handlers = (module.handlers?.(plane) ?? {}) as Readonly<Record<string, Handler>>;
     for (const [name, operation] of Object.entries(module.operations ?? {})) {
-      const handler = handlers[name];
-      if (!handler) throw new Error(`The module ${module.name} has no handler for ${name}.`);
+      const own = handlers[name];
+      if (!own) throw new Error(`The module ${module.name} has no handler for ${name}.`);
+      const audit = module.audits?.[name];
+      const handler = audit ? (audited(plane, operation, own, audit) as Handler) : own;
       const endpoint = { name, operation, handler, parseArguments: argumentParser(operation) };
       router.add(operation.method, operation.path, endpoint);
     }

@@ -66,6 +66,7 @@ export const skillHub = controlPlaneModule({
     "create-skill-hub-categories": hubCategories.createTable(),
     "create-skill-hub-listings": hubListings.createTable(),
   },
+  audits: { publishSkillV1: { action: "skill.published", targetType: "skill" } },
   handlers: (plane) => {
     const { store, ofLayer, writable } = skillLibrary(plane);
 

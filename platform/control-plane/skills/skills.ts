@@ -4,6 +4,7 @@ import { MAX_SKILL_READ_CHARS } from "@corvane/client-sdk/skills/records.ts";
 import { skillTextWindow } from "@corvane/client-sdk/skills/textWindow.ts";
 import { documentSources } from "../documents/services.ts";
 import { executionResources } from "../executions/services.ts";
+import { recordAudit } from "../governance/services.ts";
 import { ApiError, controlPlaneModule, requireVersion, type WorkspaceCaller } from "../module.ts";
 import { provide } from "../services.ts";
 import { parseCount } from "../storage/paging.ts";
@@ -59,10 +60,16 @@ export const skills = controlPlaneModule({
 
       deleteSkillV1: (caller, _tenantId, _workspaceId, skillId, tag) =>
         plane.transaction(() => {
-          const { id, layer } = writable(caller, skillId);
+          const { id, layer, name } = writable(caller, skillId);
           store.remove(caller, id, tag);
-          if (layer === "WORKSPACE")
-            hubListings.remove(plane, caller, { id, tag: null, eventType: "SkillWithdrawn" });
+          if (layer !== "WORKSPACE") return;
+          hubListings.remove(plane, caller, { id, tag: null, eventType: "SkillWithdrawn" });
+          recordAudit(plane, caller, {
+            action: "skill.withdrawn",
+            targetType: "skill",
+            targetId: id,
+            targetDisplayName: name,
+          });
         }),
 
       /** Files are approved by whoever imports or saves them, so this only confirms the version. */

@@ -12,6 +12,7 @@ import { fileReferences } from "../files/owners.ts";
 import { organizationUsers } from "../memberships/services.ts";
 import { controlPlaneModule, StreamedResponse, type ControlPlane } from "../module.ts";
 import { provide } from "../services.ts";
+import type { WorkspaceScope } from "../storage/records.ts";
 import { workSquads } from "../workItems/services.ts";
 import { activeMembers, mayEnlist, requireSquad } from "./access.ts";
 import { isActive, listVisible, queryDirectory } from "./directory.ts";
@@ -38,6 +39,12 @@ const createSquadAccess = (plane: ControlPlane): SquadAccess => ({
   },
 });
 
+const auditSquad = (change: string) => ({ action: `squad.${change}`, targetType: "squad" });
+const ofSquad = {
+  target: "squadId",
+  name: (plane: ControlPlane, scope: WorkspaceScope, id: string) => squadTable.find(plane, scope, id)?.name,
+};
+
 export const squads = controlPlaneModule({
   name: "squads",
   dependsOn: ["agents"],
@@ -56,6 +63,15 @@ export const squads = controlPlaneModule({
         sql.get`SELECT 1 FROM squads WHERE data ->> 'avatarObjectId' = ${id}` !== undefined,
     })),
   ],
+  audits: {
+    createSquadV1: auditSquad("created"),
+    updateSquadV1: { ...auditSquad("updated"), ...ofSquad },
+    archiveSquadV1: { ...auditSquad("archived"), ...ofSquad },
+    restoreSquadV1: { ...auditSquad("restored"), ...ofSquad },
+    deleteSquadV1: { ...auditSquad("deleted"), ...ofSquad, riskLevel: "MEDIUM" },
+    setSquadMemberV1: { ...auditSquad("member-changed"), ...ofSquad },
+    setSquadHumanMemberV1: { ...auditSquad("member-changed"), ...ofSquad },
+  },
   handlers: (plane) => ({
     listSquadsV1: (caller) =>
       listVisible(plane, caller)

@@ -27,6 +27,8 @@ export interface NumberedPage<Item> {
 export interface CursorPageRequest extends PageSizes {
   readonly cursor?: string | undefined;
   readonly limit?: Count;
+  /** Rows to skip, for lists that also jump to a page. */
+  readonly offset?: number;
 }
 
 export interface CursorPage<Item> {
@@ -102,7 +104,7 @@ export function pageByCursor(
   );
   const rows = allRows(
     plane,
-    fragment`SELECT * FROM (${select}) ${after} ORDER BY ${order} LIMIT ${size + 1}`,
+    fragment`SELECT * FROM (${select}) ${after} ORDER BY ${order} LIMIT ${size + 1} OFFSET ${request.offset ?? 0}`,
   );
   if (rows.length <= size) return { items: rows };
   const lastKeys = JSON.stringify(keys.map((key) => rows[size - 1]?.[key]));

@@ -107,6 +107,15 @@ export const workspaces = controlPlaneModule({
     "create-selections": selectionMigration,
     "create-owners-view": ownersMigration,
   },
+  audits: {
+    updateWorkspaceV1: { action: "workspace.updated", targetType: "workspace", target: "workspaceId" },
+    leaveWorkspaceV1: {
+      action: "member.left",
+      targetType: "workspace",
+      target: "workspaceId",
+      name: (plane, _caller, id) => readWorkspace(plane, id).name,
+    },
+  },
   handlers: (plane) => {
     const { sql, transaction } = plane;
     return {

@@ -1,4 +1,3 @@
-import { isString, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { configureDesensitizationPreparation } from "../../main/desensitization/gateway.ts";
 import type { DesensitizationPreparationPort } from "../../main/desensitization/port.ts";
 import type { DesktopDesensitizationService } from "../../main/desensitization/service.ts";
@@ -46,9 +45,9 @@ async function createService(host: DesktopHost): Promise<DesktopDesensitizationS
     service.onStatusChanged(broadcast(DESKTOP_DESENSITIZATION_STATUS_CHANGED_CHANNEL)),
     () => service.closeFileJobs(),
   );
-  service.setInstallationErrorReporter(async ({ workspaceId }, diagnostic, errorCode) => {
+  service.setInstallationErrorReporter(async (scope, diagnostic, errorCode) => {
     const [failure] = diagnostic.failures;
-    const response = await host.use(productionErrorLog)(workspaceId, {
+    const report = {
       level: "ERROR",
       errorCode,
       exceptionType: failure?.type ?? "Error",
@@ -56,9 +55,8 @@ async function createService(host: DesktopHost): Promise<DesktopDesensitizationS
       stack: failure?.stack ?? [],
       route: "desktop://desensitization/install",
       diagnostic,
-    });
-    const traceId = valueAt(response, "traceId");
-    return isString(traceId) ? traceId : undefined;
+    } as const;
+    return host.use(productionErrorLog)(scope.workspaceId, report, scope);
   });
   service.initializeBundledEngine().catch(() => {
     console.warn("[desensitization] 应用内引擎未激活，详情见本机脱敏环境状态。");

@@ -12,7 +12,7 @@ test("an error is reported within the production log's bounds, and a slow report
   const report = () => reportProductionError(host, "workspace", "RUN_FAILED", error, "desktop://workbench");
   await report();
 
-  const send = vi.fn<() => Promise<void>>(() => new Promise(() => undefined));
+  const send = vi.fn<() => Promise<string>>(() => new Promise(() => undefined));
   host.provide(productionErrorLog, send);
   const reported = report();
   await vi.advanceTimersByTimeAsync(2000);

@@ -1,3 +1,4 @@
+import type { ProductionErrorReport } from "@corvane/client-sdk/governance/productionLogs.ts";
 import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { waitFor } from "../../shared/async/waitFor.ts";
 import { serviceToken, type DesktopHost } from "../lifecycle/host.ts";
@@ -6,20 +7,16 @@ import { recordDesktopError } from "./log.ts";
 const TIMEOUT_MS = 2000;
 const MAXIMUM_FRAMES = 16;
 
-export interface ProductionErrorReport {
-  readonly level: "ERROR";
-  readonly errorCode: string;
-  readonly exceptionType: string;
-  readonly message: string;
-  readonly stack: readonly string[];
-  readonly route: string;
-  /** A longer account, which holds no content either. */
-  readonly diagnostic?: object;
-}
-
-/** Sends reports to the workspace's production log. Until a service provides it, errors are only logged here. */
+/**
+ * Sends a report to the workspace's production log and returns its trace id. Given the session in which the
+ * failure was seen, it refuses to report in another's name.
+ */
 export const productionErrorLog = serviceToken<
-  (workspaceId: string, report: ProductionErrorReport) => Promise<unknown>
+  (
+    workspaceId: string,
+    report: ProductionErrorReport,
+    expected?: { readonly actorId: string; readonly tenantId: string },
+  ) => Promise<string>
 >("IPC_CAPABILITY_UNAVAILABLE");
 
 /** Logs the error and reports it, redacted. A report that takes longer goes on by itself. */

@@ -12,6 +12,7 @@ export { directoriesRequests } from "../directories/requests.ts";
 export { feedbackRequests } from "../feedback/requests.ts";
 export { firstRunGuideRequests } from "../productSettings/firstRunGuideRequests.ts";
 export { generatedSettingsRequests } from "../productSettings/workspaceSettingsRequests.ts";
+export { governanceRequests } from "../governance/requests.ts";
 export { homeFoldersRequests } from "../homeFolders/requests.ts";
 export { identityRequests } from "../identity/requests.ts";
 export { inboxRequests } from "../inbox/requests.ts";

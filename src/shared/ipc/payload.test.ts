@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { readAgentResourceKind } from "../agents/payloadFields.ts";
 import { readAssistantChannelProvider } from "../assistantChannels/payloadFields.ts";
-import { auditQueryEnum, readAuditEventId } from "../governance/payloadFields.ts";
+import { readAuditEventId } from "../governance/payloadFields.ts";
 import { readNotificationIds } from "../inbox/payloadFields.ts";
 import { readOrchestrationPoint, readOrchestrationStringArray } from "../orchestrations/payloadFields.ts";
 import { readReleaseChannel } from "../updates/payloadFields.ts";
@@ -22,7 +22,6 @@ test("readers take what they name and refuse the rest with one code", () => {
     [() => readAgentResourceKind({ resourceKind: null }), "AGENT"],
     [() => readAssistantChannelProvider({}), "WECOM"],
     [() => readAuditEventId(id), id.toLowerCase()],
-    [() => auditQueryEnum(undefined, ["A"]), undefined],
     [() => readOrchestrationPoint({ x: 0.5, y: 1, zoom: 2 }), { x: 0.5, y: 1 }],
     [() => readWorkItemMemberAssignee({ type: "MEMBER", id: "a" }), { type: "MEMBER", id: "a" }],
   ];

@@ -27,7 +27,7 @@ import {
 import { hasVision } from "../modelTraits.ts";
 import { permissionOf } from "../offerings.ts";
 import { applySettings, connectionIdOf, newConfiguration, without } from "./applySettings.ts";
-import { commitChange, MAX_MODELS, requireUnreferenced } from "./changes.ts";
+import { auditProvider, commitChange, MAX_MODELS, requireUnreferenced } from "./changes.ts";
 import { testConnection } from "./connectionTest.ts";
 import { discoverModels, withDiscoveredModels } from "./modelSync.ts";
 import { toResource } from "./resource.ts";
@@ -73,6 +73,16 @@ export const modelAdministration = controlPlaneModule({
   name: "model administration",
   dependsOn: ["models"],
   operations: modelProviderOperations,
+  audits: {
+    saveModelUsagePermissionV1: {
+      action: "model.permission-changed",
+      targetType: "model-provider",
+      target: "provider",
+      name: (_plane, _caller, provider) => provider,
+      shows: ["modelId"],
+      riskLevel: "MEDIUM",
+    },
+  },
   handlers(plane) {
     function existing(
       caller: WorkspaceCaller,
@@ -105,7 +115,10 @@ export const modelAdministration = controlPlaneModule({
     function remove(caller: WorkspaceCaller, capability: string, provider: string): void {
       const configuration = existing(caller, capability, provider);
       requireUnreferenced(plane, caller, configuration, undefined, "PROVIDER_DELETE");
-      removeConfiguration(plane, caller, configuration);
+      plane.transaction(() => {
+        removeConfiguration(plane, caller, configuration);
+        auditProvider(plane, caller, "deleted", configuration);
+      });
     }
 
     return {

@@ -11,6 +11,7 @@ import {
   MODEL_REFERENCE_CONFLICT,
   type ModelReferenceConflictType,
 } from "@corvane/client-sdk/modelProviders/references.ts";
+import { recordAudit, type AuditedCaller } from "../../governance/services.ts";
 import { ApiError, type ControlPlane } from "../../module.ts";
 import type { WorkspaceScope } from "../../storage/records.ts";
 import {
@@ -120,9 +121,24 @@ function pruned(configuration: Configuration): Configuration {
 }
 
 /** Stores the next version. `settings` may move purposes away from a model in the same change. */
+export const auditProvider = (
+  plane: ControlPlane,
+  caller: AuditedCaller,
+  change: string,
+  { id, capability, provider, enabled }: Configuration,
+): void =>
+  recordAudit(plane, caller, {
+    action: `model-provider.${change}`,
+    targetType: "model-provider",
+    targetId: id,
+    targetDisplayName: provider,
+    riskLevel: "MEDIUM",
+    payload: { capability, enabled },
+  });
+
 export function commitChange(
   plane: ControlPlane,
-  scope: WorkspaceScope,
+  scope: AuditedCaller,
   before: Configuration,
   change: Configuration,
   conflictType: ModelReferenceConflictType,
@@ -140,6 +156,7 @@ export function commitChange(
     storeConfiguration(plane, scope, after);
     applyPurposeSettings(plane, scope, settings);
     requireUnreferenced(plane, scope, before, after, conflictType);
+    auditProvider(plane, scope, before.version === 0 ? "configured" : "changed", after);
     return after;
   });
 }

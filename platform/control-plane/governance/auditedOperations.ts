@@ -1,0 +1,60 @@
+import type { Operation } from "@corvane/client-sdk/controlPlane/operation.ts";
+import type { AuditRiskLevel } from "@corvane/client-sdk/governance/vocabulary.ts";
+import { isString, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import type { ControlPlane, WorkspaceCaller } from "../module.ts";
+import { recordAudit } from "./services.ts";
+import type { AuditFields } from "./store.ts";
+
+/**
+ * What the audit log says of an operation that has succeeded. A module lists them as its `audits`; the
+ * operation and its record then share one transaction, so its handler must be synchronous. Operations that
+ * need more call `recordAudit` themselves.
+ */
+export interface OperationAudit {
+  /** In lower case, such as "squad.deleted". */
+  readonly action: string;
+  readonly targetType: string;
+  /** The argument that holds the target's id. Without it the result's `id` is taken. */
+  readonly target?: string;
+  /** How people know the target, asked before the operation. By default the `name` of the result. */
+  readonly name?: (plane: ControlPlane, caller: WorkspaceCaller, targetId: string) => string | undefined;
+  /** Members of the body that the record holds. */
+  readonly shows?: readonly string[];
+  readonly riskLevel?: AuditRiskLevel;
+}
+
+type Handler = (caller: never, ...values: readonly unknown[]) => unknown;
+
+export function audited(
+  plane: ControlPlane,
+  operation: Operation,
+  handler: Handler,
+  { action, targetType, target, name, shows = [], riskLevel = "LOW" }: OperationAudit,
+): Handler {
+  const targetAt = target === undefined ? -1 : operation.arguments.indexOf(target);
+  if (target !== undefined && targetAt === -1) throw new Error(`${action} has no argument ${target}.`);
+  const bodyAt = operation.arguments.findIndex((each) => valueAt(each, "in") === "body");
+
+  return (caller: WorkspaceCaller, ...values) =>
+    plane.transaction(() => {
+      const given = values[targetAt];
+      const known = isString(given) ? name?.(plane, caller, given) : undefined;
+      const result = handler(caller as never, ...values);
+      if (result instanceof Promise) throw new TypeError(`${action}: only a synchronous handler is audited.`);
+      const shown = shows.map((member) => [member, valueAt(values[bodyAt], member) ?? null] as const);
+      recordAudit(plane, caller, {
+        action,
+        targetType,
+        targetId: [given, valueAt(result, "id")].find(isString) ?? caller.workspaceId,
+        targetDisplayName: [known, valueAt(result, "name")].find(isString) ?? "",
+        riskLevel,
+        payload: Object.fromEntries(
+          shown.map(([member, value]) => [
+            member,
+            typeof value === "object" && value !== null ? JSON.stringify(value) : value,
+          ]),
+        ) as AuditFields["payload"],
+      });
+      return { result };
+    }).result;
+}

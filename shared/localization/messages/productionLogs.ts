@@ -1,0 +1,67 @@
+import { defineMessages } from "./define.ts";
+
+export const productionLogsMessages = defineMessages({
+  "productionLogs.description": [
+    "成员桌面端发生的故障，不含对话或文件内容。",
+    "Failures on members' desktops, without any content of theirs.",
+    "メンバーのデスクトップで発生した障害です。会話やファイルの内容は含みません。",
+    "구성원의 데스크톱에서 발생한 오류입니다. 대화나 파일 내용은 포함하지 않습니다.",
+  ],
+  "productionLogs.loadFailed": [
+    "无法加载运行日志。",
+    "The production log couldn't be loaded.",
+    "運用ログを読み込めませんでした。",
+    "운영 로그를 불러오지 못했습니다.",
+  ],
+  "productionLogs.emptyTitle": [
+    "没有故障记录",
+    "No failures",
+    "障害の記録はありません",
+    "오류 기록이 없습니다",
+  ],
+  "productionLogs.emptyDescription": [
+    "桌面端报告的故障会显示在这里。",
+    "Failures that desktops report will appear here.",
+    "デスクトップから報告された障害がここに表示されます。",
+    "데스크톱에서 보고한 오류가 여기에 표시됩니다.",
+  ],
+  "productionLogs.search": [
+    "搜索错误、成员或跟踪 ID",
+    "Search errors, people or trace IDs",
+    "エラー、メンバー、トレース ID を検索",
+    "오류, 구성원, 추적 ID 검색",
+  ],
+  "productionLogs.level": ["级别", "Level", "レベル", "수준"],
+  "productionLogs.levelAll": ["全部级别", "Any level", "すべてのレベル", "모든 수준"],
+  "productionLogs.levelError": ["错误", "Error", "エラー", "오류"],
+  "productionLogs.levelWarn": ["警告", "Warning", "警告", "경고"],
+  "productionLogs.copyTrace": ["复制跟踪 ID", "Copy trace ID", "トレース ID をコピー", "추적 ID 복사"],
+  "productionLogs.traceCopied": [
+    "已复制跟踪 ID",
+    "Trace ID copied",
+    "トレース ID をコピーしました",
+    "추적 ID를 복사했습니다",
+  ],
+  "productionLogs.traceCopyFailed": [
+    "无法复制跟踪 ID",
+    "The trace ID couldn't be copied",
+    "トレース ID をコピーできませんでした",
+    "추적 ID를 복사하지 못했습니다",
+  ],
+  "productionLogs.traceId": ["跟踪 ID", "Trace ID", "トレース ID", "추적 ID"],
+  "productionLogs.member": ["成员", "Member", "メンバー", "구성원"],
+  "productionLogs.time": ["时间", "Time", "日時", "시간"],
+  "productionLogs.place": ["位置", "Place", "場所", "위치"],
+  "productionLogs.place.workbench": ["工作台", "Workbench", "ワークベンチ", "워크벤치"],
+  "productionLogs.place.work-messages": ["消息工作台", "Messages", "メッセージ", "메시지"],
+  "productionLogs.place.desensitization": [
+    "脱敏引擎安装",
+    "Redaction engine installation",
+    "マスキングエンジンのインストール",
+    "마스킹 엔진 설치",
+  ],
+  "productionLogs.errorCode": ["错误代码", "Error code", "エラーコード", "오류 코드"],
+  "productionLogs.message": ["错误信息", "Message", "メッセージ", "메시지"],
+  "productionLogs.stack": ["调用栈", "Stack", "スタック", "스택"],
+  "productionLogs.diagnostic": ["诊断信息", "Diagnostics", "診断情報", "진단 정보"],
+});

@@ -1,0 +1,104 @@
+import type { GovernanceAuditDetail } from "@corvane/client-sdk/governance/auditRecords.ts";
+import type { ReactNode } from "react";
+import { CopyButton } from "../components/buttons/CopyButton.tsx";
+import { Alert } from "../components/feedback/Alert.tsx";
+import { DescriptionItem, DescriptionList } from "../components/layout/DescriptionList.tsx";
+import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
+import {
+  auditActorName,
+  auditPrincipalLabel,
+  auditSentence,
+  auditSourceLabel,
+  auditTargetLabel,
+} from "./auditPresentation.ts";
+import { AlertStateBadge, CategoryBadge, OutcomeBadge, RiskBadge } from "./badges.tsx";
+
+const Part = ({ title, children }: { readonly title: string; readonly children: ReactNode }) => (
+  <section className="mt-5 border-t border-line pt-4">
+    <h3 className="mb-2.5 text-sm font-medium">{title}</h3>
+    {children}
+  </section>
+);
+
+const textOf = (value: unknown): string =>
+  typeof value === "string" ? value : JSON.stringify(value, undefined, 2);
+
+const Values = ({ values }: { readonly values: object }) => (
+  <DescriptionList>
+    {Object.entries(values).map(([name, value]) => (
+      <DescriptionItem key={name} label={name}>
+        <span className="break-words whitespace-pre-wrap">{textOf(value)}</span>
+      </DescriptionItem>
+    ))}
+  </DescriptionList>
+);
+
+function Id({ label, value }: { readonly label: string; readonly value: string | undefined }) {
+  const t = useTranslate();
+  if (value === undefined || value === "") return undefined;
+  return (
+    <div className="flex items-center gap-2 text-xs">
+      <div className="min-w-0 grow">
+        <p className="text-muted">{label}</p>
+        <p className="truncate font-mono">{value}</p>
+      </div>
+      <CopyButton text={value} label={t("audit.copy", { name: label })} />
+    </div>
+  );
+}
+
+export function AuditDetail({ event }: { readonly event: GovernanceAuditDetail }) {
+  const t = useTranslate();
+  const format = useFormat();
+  const { payload, evidence } = event.rawEvent;
+  return (
+    <div>
+      <p className="mb-3 font-semibold text-balance">{auditSentence(t, event)}</p>
+      <div className="mb-4 flex flex-wrap gap-1.5">
+        <OutcomeBadge outcome={event.outcome} />
+        <RiskBadge level={event.riskLevel} />
+        <CategoryBadge category={event.category} />
+        <AlertStateBadge state={event.alertState} />
+      </div>
+      {event.verificationStatus === "INVALID" && (
+        <Alert tone="danger" className="mb-4">
+          {t("audit.detail.altered")}
+        </Alert>
+      )}
+      <DescriptionList>
+        <DescriptionItem label={t("audit.detail.time")}>
+          {format.date(event.occurredAt, { dateStyle: "medium", timeStyle: "medium" })}
+        </DescriptionItem>
+        {event.principalChain.map((principal, index) => (
+          <DescriptionItem key={index} label={auditPrincipalLabel(t, principal.role)}>
+            {auditActorName(t, { actorId: principal.id, actorDisplayName: principal.displayName })}
+            {principal.email && <span className="block text-xs text-muted">{principal.email}</span>}
+          </DescriptionItem>
+        ))}
+        <DescriptionItem label={t("audit.detail.target")}>
+          {[auditTargetLabel(t, event.targetType), event.targetDisplayName].filter(Boolean).join(" · ")}
+        </DescriptionItem>
+        <DescriptionItem label={t("audit.source")}>{auditSourceLabel(t, event.sourceSystem)}</DescriptionItem>
+      </DescriptionList>
+      {Object.keys(payload).length > 0 && (
+        <Part title={t("audit.detail.values")}>
+          <Values values={payload} />
+        </Part>
+      )}
+      {Object.keys(evidence).length > 0 && (
+        <Part title={t("audit.detail.evidence")}>
+          <Values values={evidence} />
+        </Part>
+      )}
+      <Part title={t("audit.detail.ids")}>
+        <div className="grid gap-2.5">
+          <Id label={t("audit.detail.eventId")} value={event.id} />
+          <Id label={t("audit.detail.targetId")} value={event.targetId} />
+          <Id label={t("audit.detail.actorId")} value={event.actorId} />
+          <Id label={t("audit.detail.runId")} value={event.runId} />
+          <Id label={t("audit.detail.approvalId")} value={event.approvalId} />
+        </div>
+      </Part>
+    </div>
+  );
+}

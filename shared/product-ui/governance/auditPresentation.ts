@@ -1,0 +1,147 @@
+import type { GovernanceAuditEntry } from "@corvane/client-sdk/governance/auditRecords.ts";
+import type { MessageKey, Translate } from "@corvane/localization";
+
+/** The audit log's vocabulary in the reader's language. */
+
+const TARGET_TYPES: Readonly<Record<string, MessageKey>> = {
+  guardrail_policy: "audit.target.guardrailPolicy",
+  policy_decision: "audit.target.policyDecision",
+  execution_attempt: "audit.target.executionAttempt",
+  approval: "audit.target.approval",
+  actor: "audit.target.actor",
+  incident: "audit.target.incident",
+  squad: "audit.target.squad",
+  agent: "audit.target.agent",
+  "api-key": "audit.target.apiKey",
+  automation: "audit.target.automation",
+  desensitization: "audit.target.desensitization",
+  desensitization_rules: "audit.target.desensitization",
+  employee: "audit.target.employee",
+  invitation: "audit.target.invitation",
+  "mcp-server": "audit.target.mcpServer",
+  member: "audit.target.actor",
+  "member-group": "audit.target.memberGroup",
+  "model-provider": "audit.target.modelProvider",
+  orchestration: "audit.target.orchestration",
+  organization: "audit.target.organization",
+  permissions: "audit.target.permissions",
+  position: "audit.target.position",
+  repository: "audit.target.repository",
+  runtime: "audit.target.runtime",
+  "runtime-fleet": "audit.target.runtimeFleet",
+  skill: "audit.target.skill",
+  workspace: "audit.target.workspace",
+};
+
+const PRINCIPAL_ROLES: Readonly<Record<string, MessageKey>> = {
+  INITIATOR: "audit.principal.initiator",
+  ON_BEHALF_OF: "audit.principal.onBehalfOf",
+  AUTOMATION_OWNER: "audit.principal.automationOwner",
+  EXECUTOR: "audit.principal.executor",
+  REVIEWER: "audit.principal.reviewer",
+  SERVICE: "audit.principal.service",
+  SUBJECT: "audit.principal.subject",
+  ACTOR: "audit.principal.actor",
+};
+
+const SOURCES: Readonly<Record<string, MessageKey>> = {
+  governance: "audit.source.governance",
+  "governance-legacy": "audit.source.governanceLegacy",
+  ruduzoror: "audit.source.ruduzoror",
+  execution: "audit.source.execution",
+  identity: "audit.source.identity",
+  automation: "audit.source.automation",
+  orchestration: "audit.source.orchestration",
+  edge: "audit.source.edge",
+};
+
+const labelled = (t: Translate, table: Readonly<Record<string, MessageKey>>, key: string, other: string) =>
+  Object.hasOwn(table, key) ? t(table[key] as MessageKey) : other;
+
+export const auditTargetLabel = (t: Translate, type: string): string =>
+  labelled(t, TARGET_TYPES, type.trim().toLowerCase(), type);
+
+export function auditPrincipalLabel(t: Translate, role = "ACTOR"): string {
+  const key = role.trim().toUpperCase();
+  return labelled(t, PRINCIPAL_ROLES, key, key);
+}
+
+export const auditSourceLabel = (t: Translate, source: string): string =>
+  labelled(t, SOURCES, source.trim().toLowerCase(), source);
+
+/** What an action's last word means. */
+const VERBS = {
+  created: "audit.says.created",
+  configured: "audit.says.updated",
+  updated: "audit.says.updated",
+  changed: "audit.says.updated",
+  switched: "audit.says.updated",
+  deleted: "audit.says.deleted",
+  archived: "audit.says.archived",
+  restored: "audit.says.restored",
+  "release-restored": "audit.says.restored",
+  enabled: "audit.says.enabled",
+  disabled: "audit.says.disabled",
+  paused: "audit.says.paused",
+  published: "audit.says.published",
+  "release-published": "audit.says.published",
+  revoked: "audit.says.revoked",
+  removed: "audit.says.removed",
+  withdrawn: "audit.says.removed",
+  registered: "audit.says.added",
+  allowed: "audit.says.added",
+  "runs-authorized": "audit.says.authorized",
+} as const;
+
+/** What was changed of the target. */
+const PARTS: Readonly<Record<string, MessageKey>> = {
+  "account.created": "audit.part.account",
+  "account.updated": "audit.part.account",
+  "agent.budget-changed": "audit.part.budget",
+  "desensitization.rules.changed": "audit.part.rules",
+  "employee.delegation-changed": "audit.part.delegation",
+  "member.assistant-changed": "audit.part.assistant",
+  "member.organization-changed": "audit.part.organization",
+  "member.position-changed": "audit.part.position",
+  "member.renamed": "audit.part.name",
+  "member.role-changed": "audit.part.role",
+  "member.supervisor-changed": "audit.part.supervisor",
+  "model.permission-changed": "audit.part.permissions",
+  "permissions.changed": "audit.part.permissions",
+  "squad.member-changed": "audit.part.member",
+  "workspace.features-changed": "audit.part.features",
+};
+
+type Said = Pick<
+  GovernanceAuditEntry,
+  "action" | "outcome" | "category" | "targetType" | "targetDisplayName" | "actorId" | "actorDisplayName"
+>;
+
+export const auditActorName = (t: Translate, { actorId, actorDisplayName }: Partial<Said>): string =>
+  actorDisplayName ?? t(actorId === undefined ? "audit.system" : "audit.someone");
+
+/** Who did what to what, in one sentence. */
+export function auditSentence(t: Translate, entry: Said): string {
+  const { action, outcome, category, targetDisplayName: name } = entry;
+  const verb = action.slice(action.lastIndexOf(".") + 1);
+  const values = {
+    actor: auditActorName(t, entry),
+    type: auditTargetLabel(t, entry.targetType),
+    target: name === undefined ? "" : t("audit.named", { name }),
+  };
+  const say = () => {
+    if (category !== "GOVERNANCE_CHANGE" && outcome !== "SUCCESS" && outcome !== "FAILED")
+      return t(`audit.says.${outcome}`, values);
+    const part = PARTS[action];
+    if (part) return t("audit.says.part", { ...values, part: t(part) });
+    if (action === "member.left") return t("audit.says.left", values);
+    if (verb === "imported") {
+      const imported = auditTargetLabel(t, action.slice(0, action.indexOf(".")));
+      return t("audit.says.imported", { ...values, imported });
+    }
+    return Object.hasOwn(VERBS, verb)
+      ? t(VERBS[verb as keyof typeof VERBS], values)
+      : t("audit.says.other", { ...values, action });
+  };
+  return say().replace(/\s+/g, " ").trim();
+}
