@@ -95,6 +95,7 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
   const runningElsewhere = useScreenState((state) => isActive(selectedSession(state))) && !running;
   const stopping = useScreenState((state) => selectedSession(state)?.state === "stopping");
   const attaching = useScreenState((state) => state.attaching === key);
+  const replaced = useScreenState((state) => state.replacedAttachments);
   const isGoal = useScreenState(
     (state) => state.mode === "GOAL" && selectedSession(state)?.state !== "paused",
   );
@@ -132,7 +133,7 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
         <div className="flex max-h-32 flex-wrap gap-2 overflow-y-auto px-3 pt-3 empty:hidden">
           <ComposerAttachmentList
             {...resources}
-            attachments={attachments}
+            attachments={attachments.filter((each) => !replaced.includes(each))}
             onRemove={(ids) =>
               screen.changeDraft(key, { attachments: attachments.filter(({ id }) => !ids.includes(id)) })
             }

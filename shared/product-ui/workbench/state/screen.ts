@@ -16,6 +16,7 @@ import type { PendingSubmission } from "../../transcript/types.ts";
 import type {
   LocalWorkbenchSession,
   ProductLocalWorkbenchPageProps,
+  StagedAttachment,
   WorkbenchActions,
   WorkbenchPermission,
   WorkbenchSection,
@@ -73,6 +74,8 @@ export interface ScreenState extends ComposerSettings {
   readonly attaching?: string;
   /** Files that are being redacted, and those that could not be. */
   readonly pendingFiles: readonly PendingFile[];
+  /** Attachments that are being added again, redacted. */
+  readonly replacedAttachments: readonly StagedAttachment[];
   readonly resolvingOption?: string;
 }
 
@@ -153,6 +156,7 @@ export class Screen {
       shareOpen: false,
       busy: false,
       pendingFiles: [],
+      replacedAttachments: [],
     });
   }
 

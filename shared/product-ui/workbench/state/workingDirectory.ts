@@ -85,17 +85,17 @@ export async function pickFolder(screen: Screen): Promise<void> {
 }
 
 /**
- * Switches redaction for the shown conversation or draft. Its files are staged again, so that what the
- * composer shows is what will be sent.
+ * Switches redaction for the shown conversation or draft. Files that were added before are redacted now;
+ * redacted copies stay what they are, whatever the switch says later.
  */
 export async function switchRedaction(screen: Screen, enabled: boolean): Promise<void> {
   const { state, actions } = screen;
   const key = draftKeyOf(state);
   const session = selectedSession(state);
   await saveRedaction(screen, session, enabled);
-  const { attachments } = screen.draft(key);
+  const attachments = screen.draft(key).attachments.filter(({ redaction }) => !redaction);
   const directory = session?.directory ?? state.directory;
-  if (attachments.length === 0 || !directory || !actions.readResource) return;
+  if (!enabled || attachments.length === 0 || !directory || !actions.readResource) return;
   const from = session ? directory : await authorizeProject(screen, directory);
   const files: File[] = [];
   for (const attachment of attachments) {
@@ -103,10 +103,13 @@ export async function switchRedaction(screen: Screen, enabled: boolean): Promise
     files.push(withRelativePath(file, attachment.relativePath ?? ""));
   }
   if (draftKeyOf(screen.state) !== key) return;
+  // They leave the draft only at the end: one that a quit interrupts must not go missing from the message.
+  screen.store.set({ replacedAttachments: attachments });
+  await attachFiles(screen, files);
   screen.changeDraft(key, {
     attachments: screen.draft(key).attachments.filter((each) => !attachments.includes(each)),
   });
-  await attachFiles(screen, files);
+  screen.store.set({ replacedAttachments: [] });
 }
 
 const attachQueues = new WeakMap<Screen, Promise<void>>();
