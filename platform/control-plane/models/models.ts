@@ -21,6 +21,7 @@ import { beginModelCall, type ModelCall } from "../usage/services.ts";
 import { ChatRequest } from "./chatRequest.ts";
 import { configurationCache, configurationsMigration, listConfigurations } from "./configurations.ts";
 import { summarizeContent } from "./contentSummaries.ts";
+import { rulesNames } from "./labels.ts";
 import { metered, pricingOf } from "./metering.ts";
 import { capabilityMatrix, hasVision } from "./modelTraits.ts";
 import { findOffering, listOfferings, mayUse, upstreamOf, type Offering } from "./offerings.ts";
@@ -31,13 +32,6 @@ import { generateTitle } from "./titles.ts";
 import { chatError, forwardChat } from "./upstream/forwardChat.ts";
 
 const RULES_PROVIDER = "CUSTOM";
-
-const rulesNames: Readonly<Record<Locale, string>> = {
-  "zh-CN": "离线小助手",
-  "en-US": "Offline assistant",
-  "ja-JP": "オフラインアシスタント",
-  "ko-KR": "오프라인 도우미",
-};
 
 /** It sees no pictures, and a conversation never grows too long for it. */
 const rulesRecord = (locale: Locale): AvailableModelProviderRecord => ({

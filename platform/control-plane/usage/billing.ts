@@ -1,7 +1,7 @@
 import { USAGE_TIME_ZONE } from "@corvane/client-sdk/runtimes/records.ts";
 import type { BillingWorkspaceData } from "@corvane/client-sdk/usage/billing.ts";
-import type { ControlPlane } from "../module.ts";
-import type { WorkspaceScope } from "../storage/records.ts";
+import { modelLabels } from "../models/labels.ts";
+import type { ControlPlane, WorkspaceCaller } from "../module.ts";
 import { addUp, costOf, selectUsage, totalTokens, type Sums } from "./sums.ts";
 
 const BILLED_MONTHS = 12;
@@ -17,12 +17,13 @@ const isUnpriced = ({ unpricedCalls, calls }: Sums) => Number(unpricedCalls === 
 /** Days begin and end as in the usage report, so that both show the same sums. */
 export async function billingSummary(
   plane: ControlPlane,
-  scope: WorkspaceScope,
+  caller: WorkspaceCaller,
 ): Promise<BillingWorkspaceData> {
   const today = new Date(plane.now());
   const from = new Date(Date.UTC(today.getUTCFullYear(), today.getUTCMonth() + 1 - BILLED_MONTHS, 1));
   const range = { from: from.toISOString().slice(0, 10), to: "9999", zone: USAGE_TIME_ZONE };
-  const used = (await selectUsage(plane, scope, range)).byMonthAndModel();
+  const used = (await selectUsage(plane, caller, range)).byMonthAndModel();
+  const labelOf = modelLabels(plane, caller);
   return {
     zone: USAGE_TIME_ZONE,
     months: [...Map.groupBy(used, ({ month }) => month)]
@@ -38,7 +39,10 @@ export async function billingSummary(
               other.cost - one.cost ||
               totalTokens(other) - totalTokens(one),
           )
-          .map((each) => ({ provider: each.provider, model: each.model, ...sumsOf(each) })),
+          .map((each) => {
+            const { name, provider } = labelOf(each.provider, each.model);
+            return { provider, model: name, ...sumsOf(each) };
+          }),
       })),
   };
 }

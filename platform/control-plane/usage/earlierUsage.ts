@@ -1,6 +1,7 @@
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import { findConfiguration } from "../models/configurations.ts";
 import { pricingOf } from "../models/metering.ts";
+import { RULES_MODEL } from "../models/rulesChat.ts";
 import type { ControlPlane } from "../module.ts";
 import { insertCall } from "./ledger.ts";
 
@@ -36,7 +37,7 @@ function add(plane: ControlPlane, call: EarlierCall): void {
     outputTokens: call.outputTokens,
     cacheReadTokens: 0,
     cacheWriteTokens: 0,
-    pricing: configuration && pricingOf(configuration, model),
+    pricing: model === RULES_MODEL ? { mode: "FREE" } : configuration && pricingOf(configuration, model),
     usedAt,
     elapsedMillis: Math.max(0, usedAt - Date.parse(call.startedAt)),
   });

@@ -2,6 +2,7 @@ import type { UsageEntity } from "@corvane/client-sdk/usage/report.ts";
 import type { UsageAttribution } from "@corvane/client-sdk/usage/reportQuery.ts";
 import { agentDirectory } from "../agents/services.ts";
 import { findMember } from "../memberships/services.ts";
+import { modelLabels } from "../models/labels.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { findProject } from "../projects/services.ts";
 import { listRuntimes } from "../runtimes/services.ts";
@@ -45,11 +46,14 @@ function readerFor(plane: ControlPlane, caller: WorkspaceCaller, attribution: Us
       const names = new Map(listRuntimes(plane, caller).map(({ id, name }) => [id, name]));
       return (id) => ({ name: names.get(id) });
     }
-    case "MODEL":
+    case "MODEL": {
+      const labelOf = modelLabels(plane, caller);
       return (id) => {
         const separator = id.indexOf("/");
-        return { name: id.slice(separator + 1), detail: id.slice(0, separator) };
+        const { name, provider } = labelOf(id.slice(0, separator), id.slice(separator + 1));
+        return { name, detail: provider };
       };
+    }
   }
 }
 

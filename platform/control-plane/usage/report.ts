@@ -1,5 +1,6 @@
 import type { UnpricedModel, UsageDay, UsageReport } from "@corvane/client-sdk/usage/report.ts";
 import type { UsageAttribution, UsageReportQuery } from "@corvane/client-sdk/usage/reportQuery.ts";
+import { modelLabels } from "../models/labels.ts";
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
 import { fragment, type Fragment } from "../storage/fragments.ts";
 import { entityReader } from "./names.ts";
@@ -33,12 +34,17 @@ function everyDay({ from, to }: Range, used: readonly (Sums & { readonly date: s
   });
 }
 
-function unpricedModels(used: readonly SubjectSums[]): UnpricedModel[] {
+function unpricedModels(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  used: readonly SubjectSums[],
+): UnpricedModel[] {
+  const labelOf = modelLabels(plane, caller);
   const unpriced = used.filter(({ unpricedTokens }) => unpricedTokens > 0);
   return [...Map.groupBy(unpriced, entityOf.MODEL).values()]
     .map((parts) => {
       const [{ provider, model }] = parts as [SubjectSums];
-      return { provider, model, tokens: addUp(parts).unpricedTokens };
+      return { provider, model: labelOf(provider, model).name, tokens: addUp(parts).unpricedTokens };
     })
     .toSorted((one, other) => other.tokens - one.tokens);
 }
@@ -101,9 +107,11 @@ export async function usageReport(
             {
               ...entityReader(plane, caller, module)(entityId),
               place:
-                rank(all, module, { ...query, direction: "desc" }).findIndex(({ id }) => id === entityId) + 1,
+                rank(all, module, { ...query, direction: "desc" })
+                  .filter(({ id }) => id !== "")
+                  .findIndex(({ id }) => id === entityId) + 1,
             },
           ],
-    unpricedModels: unpricedModels(used),
+    unpricedModels: unpricedModels(plane, caller, used),
   };
 }

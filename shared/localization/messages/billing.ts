@@ -13,7 +13,7 @@ export const billingMessages = defineMessages({
   "billing.models": ["按模型", "By model", "モデル別", "모델별"],
   "billing.tokens": ["{tokens} Token", "{tokens} tokens", "{tokens} トークン", "{tokens} 토큰"],
   "billing.zone": [
-    "按 {zone} 的日期和每次调用时的价格计算",
+    "按{zone}的日期和每次调用时的价格计算",
     "By the dates of {zone}, at the price of each call's time",
     "{zone}の日付と、各呼び出し時点の価格で計算",
     "{zone} 날짜와 각 호출 시점의 가격 기준",

@@ -17,7 +17,6 @@ interface ProductBillingPageProps {
   /** Nothing else shows then: sums that are missing must not look like 0. */
   readonly error?: string | undefined;
   readonly locale: Locale;
-  readonly workspaceSlug: string;
   readonly onBack: () => void;
 }
 
@@ -41,7 +40,7 @@ function ModelLine({ line, locale }: { readonly line: BillingModel; readonly loc
 }
 
 /** What the workspace's models have cost in a month. */
-export function ProductBillingPage({ data, error, locale, workspaceSlug, onBack }: ProductBillingPageProps) {
+export function ProductBillingPage({ data, error, locale, onBack }: ProductBillingPageProps) {
   const t = useTranslate();
   const format = useFormat();
   const [chosen, setChosen] = useState<string>();
@@ -51,7 +50,6 @@ export function ProductBillingPage({ data, error, locale, workspaceSlug, onBack 
     <Page>
       <PageHeader
         title={t("billing.title")}
-        description={workspaceSlug}
         onBack={onBack}
         actions={
           !error &&
@@ -84,8 +82,12 @@ export function ProductBillingPage({ data, error, locale, workspaceSlug, onBack 
             </section>
             <Section title={t("billing.models")}>
               <ul className="border-t border-line">
-                {month.models.map((line) => (
-                  <ModelLine key={`${line.provider}/${line.model}`} line={line} locale={locale} />
+                {month.models.map((line, index) => (
+                  <ModelLine // Two servers may offer a model of the same name.
+                    key={`${index}/${line.model}`}
+                    line={line}
+                    locale={locale}
+                  />
                 ))}
               </ul>
             </Section>

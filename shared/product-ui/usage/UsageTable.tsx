@@ -91,7 +91,11 @@ export function UsageTable({ report, query, onQueryChange, onOpen }: UsageTableP
       id: "share",
       header: t("usage.share"),
       width: 170,
-      cell: (row) => <ShareBar value={whole === 0 ? 0 : measureOf(row, query.sort) / whole} />,
+      cell: (row) =>
+        // What has no price may cost anything.
+        (query.sort !== "cost" || row.cost.amounts.length > 0) && (
+          <ShareBar value={whole === 0 ? 0 : measureOf(row, query.sort) / whole} />
+        ),
     },
     figure(
       "cost",

@@ -21,7 +21,7 @@ export function DesktopBillingPage() {
   const t = useTranslate();
   const locale = useLocale();
   const { billing } = useBridge();
-  const { id, slug } = useWorkspace();
+  const { id } = useWorkspace();
   const { navigate } = useNavigation();
   const { data, error, isPending } = useQuery({ key: ["billing", id, locale], load: () => billing.load(id) });
   if (isPending) return <LoadingState message={t("common.loading")} />;
@@ -30,7 +30,6 @@ export function DesktopBillingPage() {
       data={data ?? emptyBillingWorkspaceData()}
       error={error ? billingError(error, t) : undefined}
       locale={locale}
-      workspaceSlug={slug}
       onBack={() => void navigate("/usage")}
     />
   );
