@@ -8,6 +8,8 @@ import {
   type ConversationSharePorts,
 } from "../../main/conversationShares/service.ts";
 import type { SignedInState } from "../../shared/identity/authState.ts";
+import { temporaryFolder } from "../testing/temporaryFolder.ts";
+import { openSharedSessions } from "./sharedSessions.ts";
 
 const attachment = { name: "报告.txt", mediaType: "text/plain", size: 5 };
 const snapshot = (
@@ -26,6 +28,8 @@ const snapshot = (
   ],
 });
 
+const local = (id: string) => ({ id, createdAt: Date.now(), isLocal: true });
+
 async function start(ports: Partial<ConversationSharePorts> = {}) {
   const started = await startTestWorkspace();
   const { plane, client, scope } = started;
@@ -36,7 +40,6 @@ async function start(ports: Partial<ConversationSharePorts> = {}) {
     workspaces: [{ id: scope.workspaceId, tenantId: scope.tenantId }],
   };
   const openUrl = vi.fn(async () => {});
-  const shared = new Set<string>();
   const shares = new DesktopConversationShares({
     client,
     openUrl,
@@ -45,7 +48,7 @@ async function start(ports: Partial<ConversationSharePorts> = {}) {
     status: async () => ({ ...state }) as unknown as SignedInState,
     loadAccessToken: async () => scope.accessToken,
     requireSession: async () => {},
-    sharedSessions: { add: async (id) => void shared.add(id), has: async (id) => shared.has(id) },
+    sharedSessions: openSharedSessions(await temporaryFolder()),
     readShareAttachment: async () => ({
       ...attachment,
       blob: new Blob(["hello"]),
@@ -82,7 +85,7 @@ test("a share and its file are public until their author revokes it", async () =
 test("the links of a deleted conversation end with it", async () => {
   const { shares } = await start();
   const [ended, kept] = [await shares.create("local:s", snapshot()), await shares.create("s2", snapshot())];
-  await shares.endAll(["s", "other"].map((id) => ({ id, isLocal: true })));
+  await shares.endAll(["s", "other"].map(local));
   const statuses = [ended, kept].map(async ({ id }) => (await fetch(shares.url(id))).status);
   expect(await Promise.all(statuses)).toEqual([404, 200]);
 });
@@ -91,11 +94,9 @@ test("out of the platform's reach, only local conversations without links can be
   const { shares, state } = await start();
   await shares.create("local:shared", snapshot());
   state.authenticated = false;
-  await shares.endAll([{ id: "other", isLocal: true }]);
-  for (const session of [
-    { id: "shared", isLocal: true },
-    { id: "cloud", isLocal: false },
-  ])
+  await shares.endAll([local("other")]);
+  const fromBefore = { ...local("old"), createdAt: 1 };
+  for (const session of [local("shared"), fromBefore, { ...local("cloud"), isLocal: false }])
     await expect(shares.endAll([session])).rejects.toThrow("CONVERSATION_SHARES_NOT_ENDED");
 });
 

@@ -1,27 +1,20 @@
-import { existsSync } from "node:fs";
 import path from "node:path";
-import type { SharedSessions } from "../../main/conversationShares/service.ts";
 import { lazy } from "../../shared/async/lazy.ts";
 import { applicationEndpoints } from "../configuration/configuration.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
-import { writeFileAtomically } from "../files/atomicWrite.ts";
 import type { StartStep } from "../lifecycle/host.ts";
 import { workbenchPorts } from "../workbench/ports.ts";
 import { workbenchRuntime } from "../workbench/tokens.ts";
-
-/** An empty file for each session. */
-function sharedSessionsIn(folder: string): SharedSessions {
-  const fileOf = (sessionId: string) => path.join(folder, encodeURIComponent(sessionId));
-  return {
-    add: (sessionId) => writeFileAtomically(fileOf(sessionId), ""),
-    has: async (sessionId) => existsSync(fileOf(sessionId)),
-  };
-}
+import { openSharedSessions } from "./sharedSessions.ts";
 
 export const conversationShares: StartStep = {
   name: "conversation shares",
   run(host) {
     const { baseUrl, client, service, accessTokens } = host.use(desktopAuth);
+    // Now, and not at the first use: what is created from here on is known to be unshared.
+    const sharedSessions = openSharedSessions(
+      path.join(host.shell.application.paths.userData, "shared-sessions"),
+    );
     const workbench = async () => (await host.use(workbenchRuntime).load()).workbench;
     const shares = lazy(async () => {
       const { DesktopConversationShares } = await import("../../main/conversationShares/service.ts");
@@ -36,7 +29,7 @@ export const conversationShares: StartStep = {
           (await workbench()).readShareAttachment(sessionId, attachmentId),
         openUrl: (url) => host.shell.opener.openUrl(url),
         writeClipboard: (text) => host.shell.clipboard.writeText(text),
-        sharedSessions: sharedSessionsIn(path.join(host.shell.application.paths.userData, "shared-sessions")),
+        sharedSessions,
       });
     });
     host.services.conversationShares = shares;

@@ -36,9 +36,11 @@ export interface ConversationSharePorts {
   readonly sharedSessions: SharedSessions;
 }
 
+type DeletedSession = Parameters<WorkbenchShareLinks["endAll"]>[0][number];
+
 export interface SharedSessions {
   add(sessionId: string): Promise<void>;
-  has(sessionId: string): Promise<boolean>;
+  mayInclude(session: Pick<DeletedSession, "id" | "createdAt">): Promise<boolean>;
 }
 
 /** How long a deletion waits for the platform when there is hardly anything to end. */
@@ -101,10 +103,10 @@ export class DesktopConversationShares {
    * For conversations that are about to be deleted: nobody could find their links afterwards. Local ones that
    * were never shared can also be deleted offline.
    */
-  async endAll(sessions: Parameters<WorkbenchShareLinks["endAll"]>[0]): Promise<void> {
+  async endAll(sessions: readonly DeletedSession[]): Promise<void> {
     const { sharedSessions } = this.#ports;
     const mayHaveLinks = await Promise.all(
-      sessions.map(async ({ id, isLocal }) => !isLocal || (await sharedSessions.has(id))),
+      sessions.map(async (session) => !session.isLocal || (await sharedSessions.mayInclude(session))),
     );
     const keys = sessions.flatMap(({ id }) => [id, LOCAL_SESSION_KEY_PREFIX + id]);
     const end = async () => (await this.#connect()).shares.end(keys);

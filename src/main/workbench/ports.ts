@@ -157,7 +157,9 @@ export interface WorkbenchInboxEventPort {
 }
 
 export interface WorkbenchShareLinks {
-  endAll(sessions: readonly { readonly id: string; readonly isLocal: boolean }[]): Promise<void>;
+  endAll(
+    sessions: readonly { readonly id: string; readonly createdAt: number; readonly isLocal: boolean }[],
+  ): Promise<void>;
 }
 
 /** The collaborators that start-up binds late. A feature whose port is unset is skipped or fails with its code. */

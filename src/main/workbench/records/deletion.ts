@@ -22,8 +22,9 @@ async function loadSettled(engine: WorkbenchEngine, sessionId: string): Promise<
 }
 
 /** What lives in the cloud may have been shared by other desktops. */
-const sharedSession = ({ id, executionLocation, cloudSynced }: SessionHead) => ({
+const sharedSession = ({ id, createdAt, executionLocation, cloudSynced }: SessionHead) => ({
   id,
+  createdAt,
   isLocal: executionLocation !== "cloud" && cloudSynced !== true,
 });
 

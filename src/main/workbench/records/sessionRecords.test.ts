@@ -87,7 +87,7 @@ test.each(["session", "project"] as const)(
     await expect(remove()).rejects.toThrow("OFFLINE");
     expect(w.saved.size).toBe(1);
     await remove();
-    expect(endAll).toHaveBeenLastCalledWith([{ id: "s1", isLocal: true }]);
+    expect(endAll).toHaveBeenLastCalledWith([{ id: "s1", createdAt: expect.any(Number), isLocal: true }]);
     await deliverTitle();
     expect([w.saved.size, turn.agent.isClosed, w.removedContexts]).toEqual([0, true, ["s1"]]);
     await expect(w.submit({ sessionId: "s1" })).rejects.toThrow(
