@@ -36,6 +36,15 @@ tour("desensitization", async (app) => {
     await page.locator("textarea").first().scrollIntoViewIfNeeded();
   };
   return [
+    {
+      name: "composer",
+      route: "/work",
+      // Without an engine it stays off, and says where that is mended.
+      prepare: async (page) => {
+        await page.locator("[data-slot=workbench-composer] [role=switch]").click();
+        await page.locator("[data-sonner-toast] button").waitFor();
+      },
+    },
     { name: "member", route: "/settings?tab=desensitization", prepare: settings },
     { name: "member-foot", route: "/settings?tab=desensitization", prepare: atFoot },
     { name: "administrator", route: "/settings?tab=desensitization-admin", prepare: settings },
