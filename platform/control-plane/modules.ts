@@ -57,6 +57,7 @@ export { squads } from "./squads/squads.ts";
 export { todayHome } from "./todayHome/todayHome.ts";
 export { triggers } from "./triggers/triggers.ts";
 export { usage } from "./usage/usage.ts";
+export { valueFlows } from "./valueFlows/valueFlows.ts";
 export { workCollaboration } from "./workItems/collaboration/collaboration.ts";
 export { workDelegations } from "./workItems/runs/delegations.ts";
 export { workItemCreation } from "./workItems/creation/creation.ts";

@@ -30,6 +30,7 @@ export { tabsRows } from "./tabs/requests.ts";
 export { todayRecordsRows } from "./todayHome/requests.ts";
 export { updatesRows } from "./updates/requests.ts";
 export { usageRows } from "./usage/requests.ts";
+export { valueFlowsRows } from "./valueFlows/requests.ts";
 export { workItemAttachmentRows } from "./workItems/attachments/requests.ts";
 export { workItemsRows } from "./workItems/requests.ts";
 export { workbenchRows } from "./workbench/requests.ts";

@@ -41,6 +41,7 @@ export { skillHubOperations, skillOperations } from "./operations/skills.ts";
 export { squadOperations } from "./operations/squads.ts";
 export { todayHomeOperations } from "./operations/todayHome.ts";
 export { usageOperations } from "./operations/usage.ts";
+export { valueFlowOperations } from "./operations/valueFlows.ts";
 export { workCollaborationOperations, workDelegationOperations } from "./operations/workCollaboration.ts";
 export { workItemCreationOperations } from "./operations/workItemCreation.ts";
 export { workItemFileOperations } from "./operations/workItemFiles.ts";

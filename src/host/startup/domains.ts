@@ -31,6 +31,7 @@ export { textExports } from "../files/textExports.ts";
 export { todayHome } from "../todayHome/start.ts";
 export { updates, updateSchedule } from "../updates/start.ts";
 export { usage } from "../usage/start.ts";
+export { valueFlows } from "../valueFlows/start.ts";
 export { workItemAttachments } from "../workItems/attachments.ts";
 export { workItems } from "../workItems/start.ts";
 export { workbench } from "../workbench/start.ts";

@@ -47,6 +47,7 @@ import {
   readString,
   readStringArrayAllowEmpty,
   readStringArrayMaximum,
+  readStringRecord,
   readTextRecord,
   refusePayload,
 } from "../ipc/payload.ts";
@@ -138,13 +139,6 @@ export const readAgentBudgetMutation: (value: unknown) => AgentBudget = recordRe
   ),
   integerIn("latencyBudgetMillis", 1000, 86_400_000),
 );
-
-function readStringRecord(value: unknown): Readonly<Record<string, string>> {
-  const entries = Object.entries(readRecord(value));
-  const isEntry = (entry: [string, unknown]): entry is [string, string] =>
-    entry[0].length >= 1 && entry[0].length <= 100 && isString(entry[1]) && entry[1].length <= 4000;
-  return entries.length <= 50 && entries.every(isEntry) ? Object.fromEntries(entries) : refusePayload();
-}
 
 export const readMcpServerInput = recordReader(
   text("name"),

@@ -34,6 +34,7 @@ export { tabsRequests } from "../tabs/requests.ts";
 export { todayRecordsRequests } from "../todayHome/recordRequests.ts";
 export { updatesRequests } from "../updates/requests.ts";
 export { usageRequests } from "../usage/requests.ts";
+export { valueFlowsRequests } from "../valueFlows/requests.ts";
 export { windowRequests } from "../shell/requests.ts";
 export { workItemAttachmentRequests } from "../workItems/attachmentRequests.ts";
 export { workItemsRequests } from "../workItems/requests.ts";

@@ -2,6 +2,7 @@ import {
   hasExactKeys,
   isOneOf,
   isRecord,
+  isString,
   isTextList,
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
@@ -140,4 +141,12 @@ export const choiceReader =
 export function readTextRecord<const Key extends string>(value: unknown, ...keys: readonly Key[]) {
   if (!isRecord(value) || !hasExactKeys(value, keys)) return refusePayload();
   return Object.fromEntries(keys.map((key) => [key, readString(value, key)])) as Record<Key, string>;
+}
+
+/** At most 50 texts under short keys. */
+export function readStringRecord(value: unknown): Readonly<Record<string, string>> {
+  const entries = Object.entries(readRecord(value));
+  const isEntry = (entry: [string, unknown]): entry is [string, string] =>
+    entry[0].length >= 1 && entry[0].length <= 100 && isString(entry[1]) && entry[1].length <= 4000;
+  return entries.length <= 50 && entries.every(isEntry) ? Object.fromEntries(entries) : refusePayload();
 }
