@@ -23,6 +23,8 @@ import { unpackRedactionEngine } from "../support/redactionEngine.ts";
 import type { SenderCommand, SenderReport, SenderSettings } from "./redactingSender.ts";
 
 const VICTIMS = ["engine", "host", "connection", "workspace", "nothing"] as const;
+/** Keeps the engine busy for long enough to be hit. */
+const FILLER = "\nan ordinary line of text".repeat(40_000);
 /** Names need models, which would take most of the time to load. */
 const types = { person: "off", address: "off", organization: "off" };
 const SENDER = path.join(import.meta.dirname, "redactingSender.ts");
@@ -167,7 +169,7 @@ for (let send = 0; send < count; send += 1) {
     }),
     exited.then(() => "killed"),
   ]);
-  command({ send, text: `call ${secretOf(send)} about order ${send}` });
+  command({ send, text: `call ${secretOf(send)} about order ${send}${FILLER}` });
   const mend = await strike(victim);
   const outcome = await ended;
   mend();
@@ -190,7 +192,7 @@ for (const [shown, times] of [...outcomes].toSorted(([one], [other]) => one.loca
 
 const unharmed = outcomes.get("nothing: sent") ?? 0;
 assert.ok(unharmed >= Math.floor(count / VICTIMS.length), "a send that nothing disturbed has failed");
-assert.ok([...uploads].every((text) => /^call .+ about order \d+$/.test(text)));
+assert.ok([...uploads].every((text) => /^call .+ about order \d+\n/.test(text)));
 sender.kill("SIGKILL");
 await once(sender, "exit");
 // An engine whose host is gone ends by itself.
