@@ -27,7 +27,7 @@ function ModelLine({ line, locale }: { readonly line: BillingModel; readonly loc
     <li className="flex min-h-12 items-center gap-4 border-b border-line py-2">
       <span className="min-w-0 grow">
         <span className="block truncate font-medium">{line.model}</span>
-        <span className="block truncate text-sm text-muted">{providerName(line.provider)}</span>
+        <span className="block truncate text-sm text-muted">{providerName(line.provider, t)}</span>
       </span>
       <span className="shrink-0 text-sm text-muted tabular-nums">
         {t("billing.tokens", { tokens: format.compactNumber(line.tokens) })}

@@ -21,7 +21,7 @@ import { Input } from "../components/forms/Input.tsx";
 import { SearchField } from "../components/forms/SearchField.tsx";
 import { SegmentedControl } from "../components/forms/SegmentedControl.tsx";
 import { Select } from "../components/forms/Select.tsx";
-import { Page, PageBody, PageHeader } from "../components/layout/Page.tsx";
+import { Page, PageBody, PageHeader, Toolbar } from "../components/layout/Page.tsx";
 import { useQuery } from "../data/useQuery.ts";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import { UsageMetrics } from "./UsageMetrics.tsx";
@@ -159,7 +159,6 @@ export function ProductUsagePage({
         title={t("usage.title")}
         actions={
           <>
-            {period === "custom" && <CustomPeriod query={query} onChange={change} />}
             <SegmentedControl
               aria-label={t("usage.period")}
               value={period}
@@ -176,6 +175,7 @@ export function ProductUsagePage({
           </>
         }
       />
+      {period === "custom" && <Toolbar end={<CustomPeriod query={query} onChange={change} />} />}
       <PageBody className="shrink-0 gap-4 overflow-visible">
         <AsyncView
           query={report}

@@ -13,8 +13,13 @@ import { useFormat, useLocale, useTranslate } from "../i18n/useTranslate.ts";
 import { UsageCostAmounts } from "./UsageCostAmounts.tsx";
 import { formatHours, measureOf } from "./UsageMetrics.tsx";
 
-export const providerName = (provider: string): string =>
-  Object.hasOwn(DISPLAY_NAMES, provider) ? DISPLAY_NAMES[provider as keyof typeof DISPLAY_NAMES] : provider;
+/** Connections come with the name that people gave them. */
+export function providerName(provider: string, t: Translate): string {
+  if (provider === "CUSTOM") return t("models.custom.title");
+  return Object.hasOwn(DISPLAY_NAMES, provider)
+    ? DISPLAY_NAMES[provider as keyof typeof DISPLAY_NAMES]
+    : provider;
+}
 
 export const entityName = ({ id, name }: UsageEntity, attribution: UsageAttribution, t: Translate): string =>
   name ?? t(`usage.${id === "" ? "none" : "gone"}.${attribution}`);
@@ -75,7 +80,7 @@ export function UsageTable({ report, query, onQueryChange, onOpen }: UsageTableP
       header: t(`usage.by.${attribution}`),
       cell(row) {
         const name = entityName(row, attribution, t);
-        const detail = attribution === "MODEL" && row.detail ? providerName(row.detail) : row.detail;
+        const detail = attribution === "MODEL" && row.detail ? providerName(row.detail, t) : row.detail;
         return (
           <span className="flex items-center gap-2">
             <EntityAvatar entity={row} attribution={attribution} label={name} />
