@@ -2,12 +2,12 @@ import type { DelegationCapability, DelegationLimits } from "@corvane/client-sdk
 import { workerManagementOperations } from "@corvane/client-sdk/controlPlane/operations/agents.ts";
 import type { OperationAudit } from "../governance/auditedOperations.ts";
 import { ApiError, controlPlaneModule, type ControlPlane } from "../module.ts";
+import { PRICE_CURRENCY } from "../usage/services.ts";
 import { requireEmployee, requireWorker } from "./access.ts";
 import { categories, categoryWrites, listCategories } from "./categories.ts";
 import { reload } from "./edits.ts";
 import { readPolicy, replacePolicy } from "./permissions.ts";
 import { publishRelease, releases } from "./releases.ts";
-import { PRICE_CURRENCY } from "./runs/budgets.ts";
 import { deletedWithWorker, findWorker, VERSION_CONFLICT, workers, type Worker } from "./store.ts";
 import { viewOf } from "./views.ts";
 import { settingsTable } from "./workerSettings.ts";

@@ -32,10 +32,11 @@ const BYTES_PER_PICTURE = 3500;
 function textBytes(value: unknown): number {
   if (isString(value)) return Buffer.byteLength(value);
   if (typeof value !== "object" || value === null) return 0;
-  return Object.entries(value).reduce(
-    (sum, [key, each]) => sum + (key === "image_url" ? BYTES_PER_PICTURE : textBytes(each)),
-    0,
-  );
+  return Object.entries(value).reduce((sum, [key, each]) => {
+    if (key === "image_url") return sum + BYTES_PER_PICTURE;
+    // Models read the tools' schemas as they are.
+    return sum + textBytes(key === "tools" ? JSON.stringify(each) : each);
+  }, 0);
 }
 
 const countedOrEstimated = (counted: unknown, bytes: () => number) =>

@@ -33,10 +33,11 @@ export function registerLocalDate(plane: ControlPlane): void {
 }
 
 const names = Object.keys(FIGURES).map(sqlName);
-const sums = joinFragments(
+const figures = fragment`calls, unpriced_calls, ${joinFragments(names, ", ")}`;
+const sums = fragment`count(*), sum(unpriced_tokens > 0), ${joinFragments(
   names.map((name) => fragment`sum(${name})`),
   ", ",
-);
+)}`;
 const additions = joinFragments(
   [sqlName("calls"), sqlName("unpriced_calls"), ...names].map(
     (name) => fragment`${name} = ${name} + excluded.${name}`,
@@ -70,14 +71,19 @@ function addBatch(plane: ControlPlane, workspaceId: string, zoneId: number, zone
   const { next } = sql.get`SELECT max(id) AS next FROM
     (SELECT id FROM model_calls WHERE id > ${last} ORDER BY id LIMIT ${BATCH})` as { next: number | null };
   if (next === null) return false;
+  const calls = fragment`FROM model_calls WHERE id > ${last} AND id <= ${next}
+    AND +subject_id IN (SELECT id FROM usage_subjects WHERE workspace_id = ${workspaceId})`;
+  const date = fragment`local_date(used_at, ${zone})`;
   runStatement(
     plane,
-    fragment`INSERT INTO usage_days
-        (subject_id, zone_id, date, calls, unpriced_calls, ${joinFragments(names, ", ")})
-      SELECT subject_id, ${zoneId}, local_date(used_at, ${zone}), count(*), sum(unpriced_tokens > 0), ${sums}
-        FROM model_calls WHERE id > ${last} AND id <= ${next}
-          AND +subject_id IN (SELECT id FROM usage_subjects WHERE workspace_id = ${workspaceId})
-        GROUP BY 1, 3
+    fragment`INSERT INTO usage_days (zone_id, date, subject_id, ${figures})
+      SELECT ${zoneId}, ${date}, subject_id, ${sums} ${calls} GROUP BY 2, 3
+      ON CONFLICT DO UPDATE SET ${additions}`,
+  );
+  runStatement(
+    plane,
+    fragment`INSERT INTO usage_whole_days (zone_id, date, ${figures})
+      SELECT ${zoneId}, ${date}, ${sums} ${calls} GROUP BY 2
       ON CONFLICT DO UPDATE SET ${additions}`,
   );
   sql.run`UPDATE usage_zones SET last_call_id = ${next} WHERE id = ${zoneId}`;
@@ -86,8 +92,7 @@ function addBatch(plane: ControlPlane, workspaceId: string, zoneId: number, zone
 
 /**
  * Days begin at another time in each zone. The first report in a zone sums up all calls by day, and the later ones
- * add those that have come since. Returns the id in
- * `usage_days` of this zone in this workspace.
+ * add those that have come since. Returns the zone's id, which it has in this workspace only.
  */
 export async function sumUpDays(plane: ControlPlane, workspaceId: string, zone: string): Promise<number> {
   for (;;) {

@@ -70,6 +70,21 @@ export const CREATE_LEDGER = `
   ) STRICT, WITHOUT ROWID;
   CREATE INDEX usage_days_by_date ON usage_days (zone_id, date, calls, unpriced_calls, ${Object.keys(FIGURES).join(", ")})`;
 
+/** Most reports ask for whole days. All of them are summed up again. */
+export const ADD_WHOLE_DAYS = `
+  CREATE TABLE usage_whole_days (
+    zone_id INTEGER NOT NULL REFERENCES usage_zones ON DELETE CASCADE,
+    date TEXT NOT NULL,
+    calls INTEGER NOT NULL,
+    unpriced_calls INTEGER NOT NULL,
+    ${columns},
+    PRIMARY KEY (zone_id, date)
+  ) STRICT, WITHOUT ROWID;
+  DELETE FROM usage_days;
+  DELETE FROM usage_zones;
+  DROP INDEX model_calls_of_subject;
+  CREATE INDEX model_calls_of_subject ON model_calls (subject_id, used_at, cost)`;
+
 export interface LedgerEntry extends Subject, CallTokens {
   readonly usedAt: number;
   readonly elapsedMillis: number;

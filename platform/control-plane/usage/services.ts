@@ -4,6 +4,9 @@ import type { WorkspaceCaller } from "../module.ts";
 import { serviceKey } from "../services.ts";
 import { fragment, type Fragment } from "../storage/fragments.ts";
 
+/** Of all prices. */
+export const PRICE_CURRENCY = "USD";
+
 export interface CallTokens {
   /** Without those that the provider had cached. */
   readonly inputTokens: number;

@@ -1,10 +1,10 @@
 import type { ControlPlane } from "../module.ts";
 import { fragment } from "../storage/fragments.ts";
 import type { WorkspaceScope } from "../storage/records.ts";
+import { PRICE_CURRENCY } from "./services.ts";
 import {
   addUp,
   entityOf,
-  PRICE_CURRENCY,
   selectUsage,
   totalTokens,
   type Range,

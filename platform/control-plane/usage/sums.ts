@@ -5,8 +5,7 @@ import { allRows, fragment, joinFragments, sqlName, type Fragment } from "../sto
 import type { WorkspaceScope } from "../storage/records.ts";
 import { sumUpDays } from "./days.ts";
 import { SUBJECT_COLUMNS, type Subject } from "./ledger.ts";
-
-export const PRICE_CURRENCY = "USD";
+import { PRICE_CURRENCY } from "./services.ts";
 
 const NOTHING = {
   calls: 0,
@@ -89,13 +88,14 @@ export async function selectUsage(
   const isInRange = fragment`zone_id = ${zoneId} AND date >= ${from} AND date < ${to}`;
   return {
     /** `filter` is a condition on `usage_subjects`. */
-    byDay: (filter?: Fragment) =>
-      allRows(
-        plane,
-        fragment`SELECT date, ${sums} FROM usage_days INDEXED BY usage_days_by_date
-          WHERE ${isInRange} AND ${filter ? fragment`subject_id IN (SELECT id FROM usage_subjects WHERE workspace_id = ${workspaceId} AND ${filter})` : fragment`TRUE`}
-          GROUP BY date`,
-      ) as unknown as (Sums & { readonly date: string })[],
+    byDay(filter?: Fragment) {
+      const source = filter
+        ? fragment`usage_days INDEXED BY usage_days_by_date
+            WHERE subject_id IN (SELECT id FROM usage_subjects WHERE workspace_id = ${workspaceId} AND ${filter}) AND`
+        : fragment`usage_whole_days WHERE`;
+      const days = allRows(plane, fragment`SELECT date, ${sums} FROM ${source} ${isInRange} GROUP BY date`);
+      return days as unknown as (Sums & { readonly date: string })[];
+    },
     bySubject: (filter = fragment`TRUE`) =>
       allRows(
         plane,

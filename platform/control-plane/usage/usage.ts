@@ -10,7 +10,7 @@ import { provide } from "../services.ts";
 import { billingSummary } from "./billing.ts";
 import { registerLocalDate } from "./days.ts";
 import { importEarlierUsage } from "./earlierUsage.ts";
-import { beginCall, CREATE_LEDGER } from "./ledger.ts";
+import { ADD_WHOLE_DAYS, beginCall, CREATE_LEDGER } from "./ledger.ts";
 import { usageReport } from "./report.ts";
 import { beginModelCall } from "./services.ts";
 import { workspaceUsage } from "./statistics.ts";
@@ -20,7 +20,11 @@ export const usage = controlPlaneModule({
   name: "usage",
   dependsOn: ["agentRuns", "executions", "models"],
   operations: usageOperations,
-  migrations: { "create-ledger": CREATE_LEDGER, "import-earlier-usage": importEarlierUsage },
+  migrations: {
+    "create-ledger": CREATE_LEDGER,
+    "import-earlier-usage": importEarlierUsage,
+    "add-whole-days": ADD_WHOLE_DAYS,
+  },
   provides: [provide(beginModelCall, beginCall)],
   handlers: (plane) => {
     registerLocalDate(plane);

@@ -8,8 +8,6 @@ import { requireInvokable } from "../access.ts";
 import type { Member } from "../services.ts";
 import type { Worker } from "../store.ts";
 
-export const PRICE_CURRENCY = "USD";
-
 /** Of the calendar month, in UTC. */
 export function monthCost(plane: ControlPlane, { id }: Worker): number {
   const today = new Date(plane.now());
