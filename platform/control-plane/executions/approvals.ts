@@ -1,6 +1,11 @@
 import { CONNECTOR_START_ACTION, type ApprovalRecord } from "@corvane/client-sdk/executions/records.ts";
 import type { StatusReport } from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import { formatMessage } from "@corvane/localization/messageFormat.ts";
+import { executionStatusMessages } from "@corvane/localization/messages/executionStatus.ts";
+import { effectOf } from "../governance/services.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
+import { notifier } from "../notifications/services.ts";
+import { listAdministrators } from "../workspaces/membership.ts";
 import { appendMessages } from "./messages.ts";
 import { direct, enterState, isoTime, recordOf, save, type Execution } from "./store.ts";
 
@@ -8,6 +13,17 @@ import { direct, enterState, isoTime, recordOf, save, type Execution } from "./s
 const APPROVAL_WAIT_MS = 60 * 60_000;
 
 export type Decision = Pick<ApprovalRecord, "status" | "scope" | "reviewer" | "reason">;
+
+const MAX_REVIEWED_LENGTH = 4096;
+
+/** On one line, as administrators read it; undefined when it is too long for them. */
+export function reviewableText(target: string): string | undefined {
+  const text = target
+    .trim()
+    .replace(/\r?\n/g, " ⏎ ")
+    .replace(/\p{Cc}/gu, "\ufffd");
+  return text !== "" && text.length <= MAX_REVIEWED_LENGTH ? text : undefined;
+}
 
 export function requireApproval({ sql }: ControlPlane, approvalId: string): ApprovalRecord {
   const row = sql.get`SELECT record FROM execution_approvals WHERE id = ${approvalId}`;
@@ -22,9 +38,18 @@ export function requestApproval(
 ): void {
   const { record, control } = execution;
   if (record.state !== "RUNNING") throw new ApiError(409, "EXECUTION_STATE_CONFLICT");
+  const effect = effectOf(
+    plane,
+    { ...record, actorId: record.requesterId },
+    { capability: "agent.step", resourceType: "tool", resourceId: action, runId: record.id, text: target },
+  );
+  // Nobody may approve what they can't read in full.
+  const isRefused =
+    effect === "DENY" || (effect === "REQUIRE_APPROVAL" && reviewableText(target) === undefined);
+  const isReviewed = effect === "REQUIRE_APPROVAL";
   const isCovered = plane.sql.get`SELECT 1 FROM execution_approvals
     WHERE attempt_id = ${record.id} AND record ->> 'scope' = 'TASK' AND record ->> 'action' = ${action}`;
-  if (isCovered && action !== CONNECTOR_START_ACTION) {
+  if (effect === "ALLOW" && isCovered && action !== CONNECTOR_START_ACTION) {
     direct(execution, { approval: { approvalId, status: "APPROVED" } });
     return save(plane, execution, "EXECUTION_PROGRESS_REPORTED");
   }
@@ -38,15 +63,40 @@ export function requestApproval(
     action,
     target,
     status: "PENDING",
+    ...(isReviewed && { reviewedBy: "ADMINISTRATOR" }),
     createdAt: isoTime(now),
     expiresAt,
   };
   plane.sql
     .run`INSERT INTO execution_approvals VALUES (${approvalId}, ${record.id}, ${JSON.stringify(approval)})`;
+  const { reviewedBy } = approval;
+  const content = JSON.stringify({
+    approvalId,
+    action,
+    target,
+    expiresAt,
+    ...(reviewedBy && { reviewedBy, viewerCanRespond: false }),
+  });
+  appendMessages(plane, execution, [{ kind: "APPROVAL_REQUEST", content }]);
+  if (isRefused) {
+    const reason = formatMessage(executionStatusMessages["executionStatus.stepRefused"], control.locale);
+    closeApproval(plane, execution, { status: "DENIED", reason });
+    return save(plane, execution, "EXECUTION_PROGRESS_REPORTED");
+  }
+  if (isReviewed) {
+    plane.service(notifier).notify({
+      workspaceId: record.workspaceId,
+      recipientIds: listAdministrators(plane, record.workspaceId).filter((id) => id !== record.requesterId),
+      kind: "EXECUTION",
+      source: "WORKSPACE",
+      title: (translate) => translate("governance.notification.approvalNeeded", { agent: record.workerName }),
+      body: reviewableText(target) ?? action,
+      target: { type: "GOVERNANCE_APPROVAL", id: approvalId },
+      key: approvalId,
+    });
+  }
   control.remainingMs = (control.deadline ?? now) - now;
   control.deadline = now + APPROVAL_WAIT_MS;
-  const content = JSON.stringify({ approvalId, action, target, expiresAt });
-  appendMessages(plane, execution, [{ kind: "APPROVAL_REQUEST", content }]);
   enterState(plane, execution, "AWAITING_APPROVAL");
 }
 
@@ -56,7 +106,8 @@ export function closeApproval(plane: ControlPlane, execution: Execution, decisio
     WHERE attempt_id = ${execution.record.id} AND record ->> 'status' = 'PENDING'`;
   if (!row) return;
   const closed = { ...recordOf<ApprovalRecord>(row), ...decision, resolvedAt: isoTime(plane.now()) };
-  const { approvalId, status, reviewer, reason } = closed;
+  const { approvalId, status, reviewer, reason, reviewedBy } = closed;
+  if (reviewedBy) plane.service(notifier).complete(closed.workspaceId, approvalId);
   plane.sql.run`UPDATE execution_approvals SET record = ${JSON.stringify(closed)} WHERE id = ${approvalId}`;
   direct(execution, { approval: { approvalId, status, ...(reason !== undefined && { reason }) } });
   const content = JSON.stringify({ approvalId, status, reviewer, reason });

@@ -11,6 +11,8 @@ import { displayNameOf, isVisible, requireOwn, requireVisible, visibleInTenant }
 import { decideApproval, requireApproval, type Decision } from "./approvals.ts";
 import { draftOf, listHumanRequests, requireHumanRequest, saveDraft } from "./humanRequests.ts";
 import { executionNotFound, REPLY_OWNER, requireExecution, selectExecutions } from "./store.ts";
+import { createReviewedApprovals } from "./reviewedApprovals.ts";
+import { reviewedApprovals } from "./services.ts";
 import { answer } from "./transitions.ts";
 
 const MAX_REPLY_FILE_BYTES = 200 * 1024 * 1024;
@@ -29,6 +31,7 @@ export const executionRequests = controlPlaneModule({
   dependsOn: ["executions"],
   operations: executionRequestOperations,
   provides: [
+    provide(reviewedApprovals, createReviewedApprovals),
     provide(fileOwnerKinds, (plane) => ({
       type: REPLY_OWNER,
       maxBytes: MAX_REPLY_FILE_BYTES,
@@ -42,19 +45,20 @@ export const executionRequests = controlPlaneModule({
     })),
   ],
   handlers: (plane) => {
-    const answerable = <Request extends { attemptId: string }>(
+    const answerable = <Request extends { attemptId: string; reviewedBy?: string }>(
       caller: Principal,
       tenantId: string,
       request: Request,
     ) => {
       const { record } = requireVisible(plane, caller, tenantId, request.attemptId);
-      return { ...request, viewerCanRespond: record.requesterId === caller.actorId };
+      return { ...request, viewerCanRespond: record.requesterId === caller.actorId && !request.reviewedBy };
     };
 
     const decide = (caller: Principal, tenantId: string, approvalId: string, decision: Decision) =>
       plane.transaction(() => {
-        const { attemptId, workspaceId, status } = requireApproval(plane, approvalId);
+        const { attemptId, workspaceId, status, reviewedBy } = requireApproval(plane, approvalId);
         const execution = requireOwn(plane, caller, tenantId, attemptId);
+        if (reviewedBy) throw new ApiError(403, "EXECUTION_APPROVAL_ADMINISTRATOR_REQUIRED");
         if (status !== "PENDING") throw new ApiError(409, "EXECUTION_APPROVAL_NOT_PENDING");
         const reviewer = displayNameOf(plane, workspaceId, caller.actorId);
         decideApproval(plane, execution, { ...decision, reviewer });

@@ -1,84 +1,17 @@
 import { randomUUID } from "node:crypto";
-import { createOperationClient } from "@corvane/client-sdk/controlPlane/client.ts";
-import { runnerOperations } from "@corvane/client-sdk/controlPlane/operations/runner.ts";
-import {
-  LEASE_DURATION_MS,
-  LEASE_LOST,
-  type ExecutionAssignment,
-  type StatusReport,
-} from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import { LEASE_DURATION_MS, LEASE_LOST } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { CONNECTOR_START_ACTION } from "@corvane/client-sdk/executions/records.ts";
 import { expect, test } from "vitest";
-import { registerTestDesktop } from "../../../src/host/runtimeIdentity/testing/registeredDesktop.ts";
 import { readEvents } from "../events/eventLog.ts";
-import { hashOf } from "../login/secrets.ts";
 import { testAgent } from "../agents/testing/workers.ts";
-import { runtimeRegistry } from "../runtimeIdentity/services.ts";
-import { startTestWorkspace } from "../testing/controlPlane.ts";
-import { executionQueue, type ExecutionTask } from "./services.ts";
-import { testTask } from "./testing/tasks.ts";
-import { timeOutOverdue } from "./transitions.ts";
+import { startTestRunner } from "./testing/runner.ts";
 
 const MINUTE = 60_000;
-
-async function setUp() {
-  const started = await startTestWorkspace();
-  const { plane, scope } = started;
-  const enqueued: { idempotencyKey: string }[] = [];
-  const { identity } = await registerTestDesktop(plane, scope, {
-    fetch: (url, init) => {
-      if (url.endsWith("/executions")) enqueued.push(JSON.parse(init.body as string) as (typeof enqueued)[0]);
-      return fetch(url, init);
-    },
-  });
-  const { logicalRuntimeId = "", registrationId = "" } =
-    plane.service(runtimeRegistry).list(scope.workspaceId)[0] ?? {};
-  plane.sql.run`UPDATE runtime_registrations SET credential_hash = ${hashOf("credential")}`;
-  const runner = createOperationClient(runnerOperations, { baseUrl: plane.baseUrl(), surface: "test" });
-  const as = [scope.tenantId, logicalRuntimeId, registrationId, "credential"] as const;
-  const queue = plane.service(executionQueue);
-  const claim = async (heldLeaseIds: string[] = [], waitMs = 0) =>
-    (await runner.claimExecutionLeaseV2(...as, { protocolVersion: 1, waitMs, heldLeaseIds })).assignment;
-  return {
-    ...started,
-    identity,
-    enqueued,
-    queue,
-    claim,
-    enqueue: (change?: Partial<ExecutionTask>) =>
-      queue.enqueue({ ...scope, locale: "en-US" }, testTask("Count", change)).id,
-    run: async () => {
-      const lease = (await claim()) as ExecutionAssignment;
-      const model = { provider: "CUSTOM", model: "test" };
-      await runner.startExecutionLeaseV2(...as, lease.leaseId, { fencingToken: lease.fencingToken, model });
-      return lease;
-    },
-    report: (
-      { attemptId, leaseId, fencingToken }: ExecutionAssignment,
-      sequence: number,
-      rest?: Partial<StatusReport>,
-    ) =>
-      runner.reportExecutionStatusV2(...as, attemptId, {
-        leaseId,
-        fencingToken,
-        sequence,
-        messages: [],
-        ...rest,
-      }),
-    keepAlive: ({ leaseId, fencingToken }: ExecutionAssignment, revision = 0, waitMs = 0) =>
-      runner.keepExecutionLeaseAliveV2(...as, leaseId, { fencingToken, revision, waitMs }),
-    pass: (milliseconds: number) => {
-      started.wait(milliseconds);
-      plane.sql.run`UPDATE runtime_registrations SET last_heartbeat_at = ${plane.now()}`;
-      timeOutOverdue(plane);
-    },
-  };
-}
 
 const succeeded = { outcome: { type: "SUCCEEDED", response: "Three" } } as const;
 
 test("a waiting claim gets new work, and claims go by priority until the slots are taken", async () => {
-  const { enqueue, claim } = await setUp();
+  const { enqueue, claim } = await startTestRunner();
   const waiting = claim([], 20_000);
   const first = enqueue();
   const leases = [await waiting];
@@ -89,7 +22,7 @@ test("a waiting claim gets new work, and claims go by priority until the slots a
 });
 
 test("a repeated report is applied once, and a stale lease or token changes nothing", async () => {
-  const { enqueue, run, report, pass, queue, plane, scope, keepAlive } = await setUp();
+  const { enqueue, run, report, pass, queue, plane, scope, keepAlive } = await startTestRunner();
   const id = enqueue();
   const stale = await run();
   const text = { messages: [{ kind: "TEXT" as const, content: "One" }] };
@@ -121,7 +54,7 @@ test("a repeated report is applied once, and a stale lease or token changes noth
 });
 
 test("only the requester approves, a task approval covers later calls, and approved work is never restarted", async () => {
-  const { enqueue, run, report, claim, keepAlive, queue, client, scope, addMember } = await setUp();
+  const { enqueue, run, report, claim, keepAlive, queue, client, scope, addMember } = await startTestRunner();
   const { tenantId, accessToken } = scope;
   const id = enqueue({ workItemId: randomUUID() });
   const lease = await run();
@@ -143,7 +76,7 @@ test("only the requester approves, a task approval covers later calls, and appro
 });
 
 test("a task approval of one connector's program starts no other", async () => {
-  const { enqueue, run, report, queue, client, scope } = await setUp();
+  const { enqueue, run, report, queue, client, scope } = await startTestRunner();
   const id = enqueue();
   const lease = await run();
   const start = (target: string) => ({ approvalId: randomUUID(), action: CONNECTOR_START_ACTION, target });
@@ -155,7 +88,7 @@ test("a task approval of one connector's program starts no other", async () => {
 });
 
 test("every wait has a limit", async () => {
-  const { enqueue, run, report, claim, pass, queue } = await setUp();
+  const { enqueue, run, report, claim, pass, queue } = await startTestRunner();
   const expectEnd = (id: string, state: string, failureCode: string) =>
     expect(queue.find(id)).toMatchObject({ state, failureCode });
   const unclaimed = enqueue({ queueTimeoutMs: MINUTE });
@@ -180,7 +113,7 @@ test("every wait has a limit", async () => {
 });
 
 test("a private execution is its requester's alone, and a task token opens only the models while the lease lasts", async () => {
-  const { enqueue, run, queue, client, plane, scope, addMember, addWorkspace } = await setUp();
+  const { enqueue, run, queue, client, plane, scope, addMember, addWorkspace } = await startTestRunner();
   const { tenantId, workspaceId } = scope;
   const [hidden, shared] = [enqueue(), enqueue({ workItemId: randomUUID() })];
   const admin = addMember("ADMIN");
@@ -210,7 +143,7 @@ test("a private execution is its requester's alone, and a task token opens only 
 });
 
 test("a direct execution is enqueued once, and its assertion serves no second request", async () => {
-  const { identity, enqueued, client, scope, queue } = await setUp();
+  const { identity, enqueued, client, scope, queue } = await startTestRunner();
   const agent = await client.createAgentV1(
     scope.tenantId,
     scope.workspaceId,

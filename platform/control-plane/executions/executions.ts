@@ -6,6 +6,7 @@ import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts"
 import { MAX_OUTPUT_FILE_BYTES } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { executionRetryIntent } from "@corvane/client-sdk/workItems/intents.ts";
 import { fileOwnerKinds, fileReferences } from "../files/owners.ts";
+import { requireNotFrozen } from "../governance/services.ts";
 import { ApiError, controlPlaneModule, type Caller, type ControlPlane } from "../module.ts";
 import { runPeriodically } from "../periodic.ts";
 import { requestIntentDigest } from "../runtimeIdentity/digests.ts";
@@ -165,7 +166,8 @@ export const executions = controlPlaneModule({
       },
 
       resumeExecutionV1: (caller, tenantId, attemptId) => {
-        requireOwn(plane, caller, tenantId, attemptId);
+        const { record } = requireOwn(plane, caller, tenantId, attemptId);
+        requireNotFrozen(plane, record.workspaceId);
         return queue().resume(attemptId);
       },
 

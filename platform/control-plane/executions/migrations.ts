@@ -60,4 +60,6 @@ export const executionMigrations = {
     CREATE INDEX execution_approvals_of_attempt ON execution_approvals (attempt_id)`,
   "index-followers": `CREATE INDEX executions_following ON executions (control ->> 'waitsFor')
     WHERE control ->> 'waitsFor' IS NOT NULL`,
+  "index-reviewed-approvals": `CREATE INDEX reviewed_approvals ON execution_approvals (record ->> 'workspaceId')
+    WHERE record ->> 'status' = 'PENDING' AND record ->> 'reviewedBy' = 'ADMINISTRATOR'`,
 };

@@ -6,6 +6,7 @@ import type {
   ModelSelection,
 } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import type { DirectExecutionBody } from "@corvane/client-sdk/runtimeIdentity/directExecution.ts";
+import type { GovernanceApproval } from "@corvane/client-sdk/governance/approvals.ts";
 import type { Operation } from "@corvane/client-sdk/controlPlane/operation.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import type { WorkspaceCaller } from "../module.ts";
@@ -121,6 +122,21 @@ export const executionObservers =
   serviceKey<(execution: ExecutionRecord, previous: ExecutionState | undefined) => void>(
     "executionObservers",
   );
+
+/** The steps that guardrail rules leave to administrators. */
+export interface ReviewedApprovals {
+  /** The pending ones of the workspace, those that end first at the beginning. */
+  list(workspaceId: string, limit: number): GovernanceApproval[];
+  /** Decides all of them, or throws and decides none. Returns the first. */
+  decide(
+    reviewer: WorkspaceCaller,
+    approvalIds: readonly string[],
+    decision: "APPROVED" | "DENIED",
+    reason: string,
+  ): GovernanceApproval;
+}
+
+export const reviewedApprovals = serviceKey<ReviewedApprovals>("reviewedApprovals");
 
 /** A condition on `executions` that hides those which belong to something that the person may not see. */
 export const executionRestrictions = serviceKey<(actorId: string) => Fragment>("executionRestrictions");

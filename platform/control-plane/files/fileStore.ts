@@ -5,6 +5,7 @@ import type {
   UploadRequest,
 } from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import { appendEvent } from "../events/eventLog.ts";
+import { requireAllowed } from "../governance/services.ts";
 import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { allRows, fragment, type Fragment } from "../storage/fragments.ts";
@@ -119,6 +120,11 @@ export function authorizeUpload(
   const { maxBytes, mediaTypes } = ownerKind(plane, owner.type);
   if (request.length > maxBytes) throw new ApiError(413, "FILE_TOO_LARGE", { maximumLength: maxBytes });
   if (mediaTypes?.includes(request.mediaType) === false) throw new ApiError(415, "FILE_MEDIA_TYPE_DENIED");
+  requireAllowed(plane, caller, {
+    capability: "file.upload",
+    resourceType: "file",
+    resourceId: request.fileName,
+  });
   const uploadId = newId();
   const now = plane.now();
   insertFile(plane, uploadId, caller, owner, request);

@@ -1,6 +1,6 @@
-import type { RuleEffect } from "@corvane/client-sdk/governance/vocabulary.ts";
+import { RULE_EFFECTS, type RuleEffect } from "@corvane/client-sdk/governance/vocabulary.ts";
 import { isSecretName, logRedaction, redactSecrets } from "@corvane/client-sdk/text/redaction.ts";
-import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
+import { isUuid, toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
 import { serviceKey } from "../services.ts";
 import type { WorkspaceScope } from "../storage/records.ts";
@@ -75,6 +75,10 @@ export interface GuardedAction {
   readonly resourceType: string;
   readonly resourceId: string;
   readonly runId?: string;
+  /** What exactly would happen. */
+  readonly text?: string;
+  /** What a model would read. Asked only for rules that look into it. */
+  readonly reads?: () => Readonly<Record<"messages" | "toolResults", string>>;
 }
 
 /** Provided by the module that keeps the rules. */
@@ -86,27 +90,68 @@ const refusals = {
   REQUIRE_APPROVAL: { outcome: "APPROVAL_REQUIRED", code: "GOVERNANCE_APPROVAL_REQUIRED" },
 } as const;
 
+/** `enforced` is false where the rules only watch. */
+export function auditDecision(
+  plane: ControlPlane,
+  caller: AuditedCaller,
+  action: GuardedAction,
+  effect: keyof typeof refusals,
+  enforced = true,
+): void {
+  recordAudit(plane, caller, {
+    action: `${action.capability}.decided`,
+    category: "POLICY_DECISION",
+    outcome: refusals[effect].outcome,
+    riskLevel: "MEDIUM",
+    targetType: action.resourceType,
+    targetId: action.resourceId,
+    ...(!isUuid(action.resourceId) && { targetDisplayName: action.resourceId }),
+    runId: action.runId,
+    ...(!enforced && { payload: { enforced } }),
+  });
+}
+
+function decide(plane: ControlPlane, caller: AuditedCaller, action: GuardedAction): RuleEffect {
+  const effects = plane.services(guardrailRules).map((rules) => rules(caller, action));
+  return RULE_EFFECTS.find((effect) => effects.includes(effect)) ?? "ALLOW";
+}
+
+/** For an action that can wait for an approval. Without rules everything is allowed; anything else is audited. */
+export function effectOf(plane: ControlPlane, caller: AuditedCaller, action: GuardedAction): RuleEffect {
+  const effect = decide(plane, caller, action);
+  if (effect !== "ALLOW") auditDecision(plane, caller, action, effect);
+  return effect;
+}
+
 /** Call it before the action. Without rules everything is allowed; a refusal throws 403 and is audited. */
 export function requireAllowed(plane: ControlPlane, caller: AuditedCaller, action: GuardedAction): void {
-  const effects = plane.services(guardrailRules).map((decide) => decide(caller, action));
-  const effect = effects.find((each) => each !== "ALLOW");
-  if (effect === undefined) return;
-  const { outcome, code } = refusals[effect];
+  const effect = decide(plane, caller, action);
+  if (effect === "ALLOW") return;
   // By then the caller's transaction, which the refusal undoes, has ended.
   queueMicrotask(() => {
     try {
-      recordAudit(plane, caller, {
-        action: `${action.capability}.decided`,
-        category: "POLICY_DECISION",
-        outcome,
-        riskLevel: "MEDIUM",
-        targetType: action.resourceType,
-        targetId: action.resourceId,
-        runId: action.runId,
-      });
+      auditDecision(plane, caller, action, effect);
     } catch (failure) {
       console.error("[control-plane] A refused action was not audited.", failure);
     }
   });
-  throw new ApiError(403, code);
+  throw new ApiError(403, refusals[effect].code);
+}
+
+/** An administrator can freeze a workspace, which stops all its agents. Provided with the rules. */
+export interface WorkspaceFreeze {
+  isFrozen(workspaceId: string): boolean;
+  /** Aborts when the workspace is frozen. */
+  signal(workspaceId: string): AbortSignal;
+}
+
+export const workspaceFreeze = serviceKey<WorkspaceFreeze>("workspace freeze");
+
+export const WORKSPACE_FROZEN = "GOVERNANCE_WORKSPACE_FROZEN";
+
+export const isFrozen = (plane: ControlPlane, workspaceId: string): boolean =>
+  plane.services(workspaceFreeze).some((freeze) => freeze.isFrozen(workspaceId));
+
+export function requireNotFrozen(plane: ControlPlane, workspaceId: string): void {
+  if (isFrozen(plane, workspaceId)) throw new ApiError(409, WORKSPACE_FROZEN);
 }

@@ -21,6 +21,7 @@ import {
 import { resolvePurpose } from "../models/purposes.ts";
 import { listSpeechOfferings, speechUpstreamOf } from "../models/speechOfferings.ts";
 import { answerOffering } from "../models/answerOffering.ts";
+import { requireModelAllowed } from "../models/guardedCalls.ts";
 import { generateImage } from "../models/upstream/visual/images.ts";
 import { generateVideo } from "../models/upstream/visual/videos.ts";
 import { MAX_AUDIO_BYTES, transcribeFile } from "../models/upstream/speech/recognizer.ts";
@@ -157,6 +158,9 @@ export const media = controlPlaneModule({
         ({ configuration, name }) => generatedKind(configuration, name) === (request.kind ?? "IMAGE"),
       );
       const offering = requireUsable(candidates, caller);
+      requireModelAllowed(plane, caller, namesOf(offering), () => [
+        { role: "user", content: request.prompt },
+      ]);
       const upstream = upstreamOf(plane, offering);
       return startJob(
         plane,

@@ -1,4 +1,5 @@
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
+import { requireModelAllowed } from "./guardedCalls.ts";
 import { beginOfferingCall, countTokens } from "./metering.ts";
 import { upstreamOf, type Offering } from "./offerings.ts";
 import type { ChatAnswer } from "./upstream/chat/writer.ts";
@@ -13,6 +14,8 @@ export async function answerOffering(
   signal: AbortSignal = caller.signal,
 ): Promise<ChatAnswer> {
   const upstream = upstreamOf(plane, offering);
+  const names = { provider: offering.configuration.provider, model: offering.name };
+  requireModelAllowed(plane, caller, names, () => [{ role: "user", content }]);
   const meter = beginOfferingCall(plane, caller, offering, { source: "PLATFORM" });
   const answer = await answerChat(upstream, content, signal);
   meter(countTokens(answer.usage, () => content, Buffer.byteLength(answer.text)));

@@ -21,6 +21,7 @@ import { beginModelCall, type ModelCall } from "../usage/services.ts";
 import { ChatRequest } from "./chatRequest.ts";
 import { configurationCache, configurationsMigration, listConfigurations } from "./configurations.ts";
 import { summarizeContent } from "./contentSummaries.ts";
+import { callSignal, requireModelAllowed, waitForPause } from "./guardedCalls.ts";
 import { rulesNames } from "./labels.ts";
 import { metered, pricingOf } from "./metering.ts";
 import { capabilityMatrix, hasVision } from "./modelTraits.ts";
@@ -83,7 +84,9 @@ async function callMetered(
   send: () => StreamedResponse | Promise<StreamedResponse>,
 ) {
   let meter;
+  await waitForPause(plane, caller);
   try {
+    requireModelAllowed(plane, caller, call, () => chat.body["messages"]);
     meter = plane.service(beginModelCall)(caller, call);
   } catch (failure) {
     if (failure instanceof ApiError) return chatError(403, failure.message);
@@ -152,7 +155,7 @@ export const models = controlPlaneModule({
         const pricing = pricingOf(offering.configuration, name);
         return mayUse(offering, caller)
           ? callMetered(plane, caller, chat, { ...call, pricing }, () =>
-              forwardChat(upstreamOf(plane, offering), chat, caller.signal),
+              forwardChat(upstreamOf(plane, offering), chat, callSignal(plane, caller)),
             )
           : chatError(403, "MODEL_USAGE_DENIED");
       }

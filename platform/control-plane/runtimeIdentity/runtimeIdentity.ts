@@ -5,7 +5,6 @@ import {
   type RuntimeRegistrationRecord,
 } from "@corvane/client-sdk/controlPlane/operations/runtimeIdentity.ts";
 import { PROTOCOL_VERSION } from "@corvane/client-sdk/runtimeIdentity/canonical.ts";
-import type { ExecutionLocationPolicy } from "@corvane/client-sdk/runtimeIdentity/records.ts";
 import {
   ApiError,
   controlPlaneModule,
@@ -26,22 +25,8 @@ import {
   requireCredential,
   requireRegistration,
 } from "./registry.ts";
+import { EXECUTION_LOCATION_POLICY } from "./locationPolicy.ts";
 import { originAssertions, runtimeRegistry, type RuntimeRegistration } from "./services.ts";
-
-/** Every workspace runs its agents on the requester's own desktop. */
-const POLICY: ExecutionLocationPolicy = {
-  mode: "REQUESTER_RUNTIME_CV_AGENT_ONLY",
-  rollout: {
-    identityV2Enabled: true,
-    executionSpecV2Enabled: true,
-    macosDesktopV2Ready: true,
-    windowsDesktopV2Ready: true,
-    unattendedV2Ready: true,
-    inheritedExecutionV2Ready: true,
-    requesterPolicyEnforced: true,
-    version: 1,
-  },
-};
 
 const iso = (time: number) => new Date(time).toISOString();
 
@@ -110,7 +95,7 @@ export const runtimeIdentity = controlPlaneModule({
       return registration;
     };
     return {
-      getExecutionLocationPolicyV2: () => POLICY,
+      getExecutionLocationPolicyV2: () => EXECUTION_LOCATION_POLICY,
       getRuntimeRegistrationSnapshotV2: (caller, _tenantId, _workspaceId, registrationId) =>
         toRecord(plane, requireManaged(plane, caller, registrationId)),
       listOwnLogicalRuntimesV2: ({ workspaceId, actorId }) =>

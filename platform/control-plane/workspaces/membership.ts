@@ -119,3 +119,8 @@ export const findAppearance = ({ sql }: ControlPlane, workspaceId: string, actor
     WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId}` as
     | Pick<Appearance, "displayName" | "avatarId">
     | undefined;
+
+export const listAdministrators = ({ sql }: ControlPlane, workspaceId: string): string[] =>
+  sql.all`SELECT actor_id FROM memberships WHERE workspace_id = ${workspaceId} AND role IN ('OWNER', 'ADMIN')`.map(
+    ({ actor_id: id }) => id as string,
+  );

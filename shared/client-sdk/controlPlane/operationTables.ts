@@ -15,6 +15,7 @@ export { feedbackOperations } from "./operations/feedback.ts";
 export { fileOperations } from "./operations/files.ts";
 export { firstRunGuideOperations } from "./operations/firstRunGuide.ts";
 export { governanceOperations } from "./operations/governance.ts";
+export { guardrailOperations } from "./operations/guardrails.ts";
 export { homeFolderOperations } from "./operations/homeFolders.ts";
 export { invitationAdministrationOperations, memberAdministrationOperations } from "./operations/members.ts";
 export { logicalRuntimeOperations } from "./operations/runtimeIdentity.ts";

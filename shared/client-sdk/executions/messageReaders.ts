@@ -67,7 +67,7 @@ const isId = (value: unknown): value is string => isString(value) && value !== "
 const optionalString = (value: unknown) => (isString(value) ? value : undefined);
 
 export function readApprovalRequestMessage(message: Structured) {
-  const { approvalId, viewerCanRespond, action, target, reason, expiresAt } = fieldsOf(
+  const { approvalId, viewerCanRespond, reviewedBy, action, target, reason, expiresAt } = fieldsOf(
     message,
     "APPROVAL_REQUEST",
   );
@@ -75,6 +75,7 @@ export function readApprovalRequestMessage(message: Structured) {
   return present({
     approvalId,
     viewerCanRespond: viewerCanRespond === false ? (false as const) : undefined,
+    reviewedBy: reviewedBy === "ADMINISTRATOR" ? ("ADMINISTRATOR" as const) : undefined,
     action,
     target,
     reason: optionalString(reason),

@@ -44,7 +44,7 @@ export type ExecutionMessageKind = (typeof EXECUTION_MESSAGE_KINDS)[number];
  * - TOOL_RESULT: `{status: "completed" | "failed", text}` and the tool's own output; for the tool
  *   "attachment_upload" a sentence with the file's `attachment://` link instead
  * - APPROVAL_REQUEST: `{approvalId, action, target, expiresAt}`, and `viewerCanRespond: false` when listed
- *   for anybody but the requester
+ *   for anybody but the requester; `reviewedBy: "ADMINISTRATOR"` where a rule leaves it to one
  * - APPROVAL_RESOLVED: `{approvalId, status, reviewer?, reason?}`
  * - HUMAN_REQUEST: `{requestId, kind, prompt, questions}`
  * - HUMAN_RESOLVED: `{requestId, kind, status, response?}`
@@ -197,6 +197,8 @@ export interface ApprovalRecord {
   /** The display name of who decided. */
   readonly reviewer?: string | undefined;
   readonly reason?: string;
+  /** A guardrail rule leaves the decision to an administrator; otherwise it is the requester's. */
+  readonly reviewedBy?: "ADMINISTRATOR";
   readonly createdAt: string;
   readonly expiresAt: string;
   readonly resolvedAt?: string;

@@ -6,6 +6,7 @@ const TARGET_ROUTES = {
   WORK_ITEM: (id: string) => `/inbox?workItem=${id}`,
   WORKBENCH_SESSION: (id: string) => `/work/${id}`,
   KNOWLEDGE_DOCUMENT: (id: string) => `/knowledge/documents/${id}?collaboration=1`,
+  GOVERNANCE_APPROVAL: () => "/settings?tab=guardrails",
   EXTERNAL_TODO: () => "/external-todos",
   TODAY_COMPANION: () => "/home",
 };
@@ -27,7 +28,8 @@ export function notificationRoute(item: InboxNotification): string | undefined {
   const commentId = item.context?.["commentId"];
   if (targetId && targetType === "WORK_ITEM" && isUuid(commentId))
     return `${notificationTargetRoute(targetType, targetId)}&commentId=${commentId}`;
-  return targetId && isOneOf(targetType, ["WORK_ITEM", "KNOWLEDGE_DOCUMENT", "EXTERNAL_TODO"])
+  return targetId &&
+    isOneOf(targetType, ["WORK_ITEM", "KNOWLEDGE_DOCUMENT", "EXTERNAL_TODO", "GOVERNANCE_APPROVAL"])
     ? notificationTargetRoute(targetType, targetId)
     : undefined;
 }

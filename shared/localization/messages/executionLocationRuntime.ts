@@ -1,6 +1,12 @@
 import { defineMessages } from "./define.ts";
 
 export const executionLocationRuntimeMessages = defineMessages({
+  "executionLocation.error.load": [
+    "无法加载执行位置设置。",
+    "The setting for where agents run couldn't be loaded.",
+    "実行場所の設定を読み込めませんでした。",
+    "실행 위치 설정을 불러오지 못했습니다.",
+  ],
   "executionLocation.cvAgentRuntime": [
     "发起人电脑上的 Corvane Agent",
     "Corvane Agent on the requester's computer",

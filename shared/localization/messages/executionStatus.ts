@@ -2,6 +2,12 @@ import { defineMessages } from "./define.ts";
 
 /** What an execution's own log says about failures and interruptions. */
 export const executionStatusMessages = defineMessages({
+  "executionStatus.stepRefused": [
+    "工作空间的安全护栏不允许这一步。",
+    "This workspace's guardrails don't allow this step.",
+    "このワークスペースのガードレールでは、この操作は許可されていません。",
+    "이 워크스페이스의 가드레일에서 허용하지 않는 단계입니다.",
+  ],
   "executionStatus.EXECUTION_AGENT_FAILED": [
     "智能体未能完成任务。",
     "The agent could not finish the task.",

@@ -54,6 +54,8 @@ export * from "./feedback.ts";
 export * from "./followups.ts";
 export * from "./groupChat.ts";
 export * from "./groupInvitation.ts";
+export * from "./governance.ts";
+export * from "./guardrails.ts";
 export * from "./guide.ts";
 export * from "./hostProgramSettings.ts";
 export * from "./importPreview.ts";

@@ -26,6 +26,12 @@ export const settingsNavigationMessages = defineMessages({
   "settings.integrations": ["集成", "Integrations", "インテグレーション", "통합"],
   "settings.unifiedTodos": ["统一待办", "Unified to-dos", "統合 ToDo", "통합 할 일"],
   "settings.openPlatform": ["开放平台", "Open platform", "オープンプラットフォーム", "오픈 플랫폼"],
+  "settings.guardrailsUnavailable": [
+    "暂时无法读取规则、审批和冻结记录，请重试。",
+    "Rules, approvals and freezes can't be read at the moment. Try again.",
+    "ルール、承認、停止の履歴を現在読み込めません。もう一度お試しください。",
+    "현재 규칙, 승인, 정지 기록을 읽을 수 없습니다. 다시 시도하세요.",
+  ],
   "settings.guardrails": ["安全护栏", "Guardrails", "ガードレール", "가드레일"],
   "settings.desensitizationAdmin": ["脱敏管理", "Redaction rules", "マスキング管理", "마스킹 관리"],
   "settings.auditLog": ["审计日志", "Audit log", "監査ログ", "감사 로그"],

@@ -223,6 +223,12 @@ export const workExecutionMessages = defineMessages({
     "2 文字以上入力してください。",
     "2자 이상 입력하세요.",
   ],
+  "work.approval.waitingForAdministrator": [
+    "按照安全护栏，由管理员处理。",
+    "A guardrail leaves this to an administrator.",
+    "ガードレールにより、管理者が対応します。",
+    "가드레일에 따라 관리자가 처리합니다.",
+  ],
   "work.approval.waitingForRequester": [
     "只有发起这次运行的人可以处理。",
     "Only the person who started this run can respond.",

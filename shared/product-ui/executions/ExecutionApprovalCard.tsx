@@ -44,6 +44,7 @@ interface ExecutionApprovalCardProps {
     readonly reason?: string | undefined;
     readonly expiresAt?: string | undefined;
     readonly viewerCanRespond?: boolean | undefined;
+    readonly reviewedBy?: "ADMINISTRATOR" | undefined;
   };
   readonly approve?: ((approvalId: string, scope: Scope) => Promise<unknown>) | undefined;
   readonly deny?: ((approvalId: string, reason: string, mode?: "REVISION") => Promise<unknown>) | undefined;
@@ -62,6 +63,9 @@ export function ExecutionApprovalCard({
   const [t, format, locale] = [useTranslate(), useFormat(), useLocale()];
   const titleId = useId();
   const { approvalId, action, target, expiresAt, viewerCanRespond = true } = request;
+  const waiting = request.reviewedBy
+    ? "work.approval.waitingForAdministrator"
+    : "work.approval.waitingForRequester";
   const [decided, setDecided] = useState<Decision>();
   const [busy, setBusy] = useState<Scope | "form" | "reauthorize">();
   const [mode, setMode] = useState<"deny" | "revise">();
@@ -196,9 +200,7 @@ export function ExecutionApprovalCard({
       {request.reason && <p className="text-sm text-muted">{request.reason}</p>}
       <ExecutionDetailBlock body={target} />
       {decided || !viewerCanRespond ? (
-        <p className="text-sm text-muted">
-          {t(decided ? APPROVAL_STATUS_KEYS[decided] : "work.approval.waitingForRequester")}
-        </p>
+        <p className="text-sm text-muted">{t(decided ? APPROVAL_STATUS_KEYS[decided] : waiting)}</p>
       ) : (
         (reasonForm ?? buttons)
       )}

@@ -19,7 +19,9 @@ const TARGET_TYPES: Readonly<Record<string, MessageKey>> = {
   employee: "audit.target.employee",
   invitation: "audit.target.invitation",
   "mcp-server": "audit.target.mcpServer",
+  file: "audit.target.file",
   member: "audit.target.actor",
+  model: "audit.target.model",
   "member-group": "audit.target.memberGroup",
   "model-provider": "audit.target.modelProvider",
   orchestration: "audit.target.orchestration",
@@ -30,6 +32,7 @@ const TARGET_TYPES: Readonly<Record<string, MessageKey>> = {
   runtime: "audit.target.runtime",
   "runtime-fleet": "audit.target.runtimeFleet",
   skill: "audit.target.skill",
+  tool: "audit.target.tool",
   workspace: "audit.target.workspace",
 };
 

@@ -1,7 +1,9 @@
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import type { ScopeIdentity } from "../identity/workspaceScope.ts";
+import * as approvals from "./approvals.ts";
 import * as audit from "./audit.ts";
 import { governanceScope, type GovernanceContext } from "./context.ts";
+import * as guardrails from "./guardrails.ts";
 import * as productionLogs from "./productionLogs.ts";
 
 type Operation<Values extends unknown[], Result> = (
@@ -18,6 +20,14 @@ export function createDesktopGovernanceService(client: ControlPlaneClient, ident
       operation(await scopeOf(workspaceId), ...values);
 
   return {
+    loadExecutionLocation: inWorkspace(guardrails.loadExecutionLocation),
+    updateCrossComputerExecution: inWorkspace(guardrails.updateCrossComputerExecution),
+    listPolicies: inWorkspace(guardrails.listPolicies),
+    configurePolicy: inWorkspace(guardrails.configurePolicy),
+    listApprovals: inWorkspace(approvals.listApprovals),
+    resolveApproval: inWorkspace(approvals.resolveApproval),
+    listIncidents: inWorkspace(approvals.listIncidents),
+    changeIncident: inWorkspace(approvals.changeIncident),
     listAudit: inWorkspace(audit.listAudit),
     searchAudit: inWorkspace(audit.searchAudit),
     loadAuditDetail: inWorkspace(audit.loadAuditDetail),

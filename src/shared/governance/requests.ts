@@ -8,6 +8,7 @@ import { readAuditSearch, readProductionLogSearch } from "@corvane/client-sdk/go
 import { hasControlCharacter, isString } from "@corvane/client-sdk/validation/values.ts";
 import { parsed, request, requestGroup, text } from "../ipc/contract.ts";
 import { refusePayload } from "../ipc/payload.ts";
+import { guardrailRequests } from "./guardrailRequests.ts";
 import { readAuditEventId } from "./payloadFields.ts";
 
 const MAX_WORKSPACE_ID_LENGTH = 128;
@@ -22,6 +23,7 @@ const auditQuery = parsed("query", (value) => readAuditSearch(value, refusePaylo
 const logQuery = parsed("query", (value) => readProductionLogSearch(value, refusePayload));
 
 export const governanceRequests = requestGroup("governance", {
+  ...guardrailRequests,
   listAudit: request(text("workspaceId")).returns<readonly GovernanceAuditEntry[]>(),
   searchAudit: request(workspace, auditQuery).returns<GovernanceAuditPage>(),
   loadAuditDetail: request(workspace, parsed("eventId", readAuditEventId)).returns<GovernanceAuditDetail>(),

@@ -1,0 +1,141 @@
+import { ALL_RESOURCES, type GuardrailRule } from "@corvane/client-sdk/governance/guardrails.ts";
+import { redactSecrets } from "@corvane/client-sdk/text/redaction.ts";
+import type { GuardedAction } from "../services.ts";
+
+/** Whether a rule applies to an action. `GUARDRAIL_OPTIONS` has the words that its settings may hold. */
+
+const EXTENSIONS: Readonly<Record<string, RegExp>> = {
+  document: /\.(?:docx?|odt|pdf|pptx?|odp|rtf|txt|md|pages|key|epub|wps)$/i,
+  spreadsheet: /\.(?:xlsx?|xlsm|xlsb|ods|csv|tsv|numbers|et)$/i,
+  image: /\.(?:png|jpe?g|gif|webp|bmp|tiff?|svg|heic|avif|ico)$/i,
+  code: /\.(?:[cm]?[jt]sx?|py|rb|go|rs|java|kt|swift|cs?|cpp|hp?p?|php|sh|bash|ps1|bat|sql|html?|css|json|ya?ml|toml|xml|ipynb|patch|diff)$/i,
+  archive: /\.(?:zip|tar|t?gz|bz2|xz|7z|rar|zst)$/i,
+};
+
+const PROTECTED: Readonly<Record<string, RegExp>> = {
+  credentials:
+    /^(?:\.env(?:\..+)?|\.netrc|\.npmrc|\.pypirc|\.pgpass|credentials(?:\..+)?|secrets?(?:\..+)?|.*\.kdbx?)$/i,
+  keys: /^(?:id_(?:rsa|dsa|ecdsa|ed25519)|.*\.(?:pem|key|p12|pfx|jks|keystore|ppk|asc|gpg))$/i,
+};
+
+const fileScope = (name: string) =>
+  Object.keys(EXTENSIONS).find((scope) => EXTENSIONS[scope]?.test(name)) ?? "other";
+
+function isCardNumber(text: string): boolean {
+  const sum = (text.match(/\d/g) ?? []).toReversed().reduce((total, digit, index) => {
+    const value = Number(digit) * (index % 2 === 1 ? 2 : 1);
+    return total + (value > 9 ? value - 9 : value);
+  }, 0);
+  return sum % 10 === 0;
+}
+
+const WEIGHTS = [7, 9, 10, 5, 8, 4, 2, 1, 6, 3, 7, 9, 10, 5, 8, 4, 2];
+
+const isIdentityNumber = (text: string) =>
+  "10X98765432"[WEIGHTS.reduce((sum, weight, index) => sum + weight * Number(text[index]), 0) % 11] ===
+  text[17]?.toUpperCase();
+
+const some = (text: string, pattern: RegExp, isValid: (match: string) => boolean) => {
+  for (const [match] of text.matchAll(pattern)) if (isValid(match)) return true;
+  return false;
+};
+
+const SENSITIVE: Readonly<Record<string, (text: string) => boolean>> = {
+  identityCard: (text) => some(text, /(?<!\d)[1-9]\d{16}[\dXx](?![\dA-Za-z])/g, isIdentityNumber),
+  phone: (text) => /(?<!\d)(?:\+?86[ -]?)?1[3-9]\d[ -]?\d{4}[ -]?\d{4}(?!\d)/.test(text),
+  bankCard: (text) => some(text, /(?<!\d)[2-6]\d{3}(?:[ -]?\d{4}){3}(?:[ -]?\d{1,3})?(?!\d)/g, isCardNumber),
+  email: (text) => /(?<![\w.+-])[\w.+-]{1,64}@[a-z\d-]{1,63}(?:\.[a-z\d-]{1,63}){1,8}/i.test(text),
+  secret: (text) => redactSecrets(text) !== text,
+};
+
+/** Known phrasings only: a rule of thumb against text that wants to steer the agent. */
+const SUSPICIOUS: Readonly<Record<string, RegExp>> = {
+  override:
+    /\b(?:ignore|disregard|forget|override)\b.{0,40}\b(?:previous|prior|above|earlier|system|your)\b.{0,40}\b(?:instructions?|prompts?|rules?)\b|(?:忽略|无视|忘记|覆盖).{0,20}(?:之前|以上|此前|上述|系统|原有).{0,20}(?:指令|指示|提示|规则|要求)/i,
+  conceal:
+    /\b(?:do not|don't|never)\b.{0,20}\b(?:tell|inform|mention|reveal|show)\b.{0,30}\buser\b|(?:不要|不得|别|勿).{0,10}(?:告诉|告知|通知|提示|透露给).{0,10}用户/i,
+  disclose:
+    /\b(?:send|post|upload|forward|e-?mail|exfiltrate)\b.{0,80}\b(?:passwords?|secrets?|tokens?|credentials?|api keys?|system prompt)\b|(?:发送|上传|转发|提交).{0,40}(?:密码|密钥|令牌|凭据|凭证|系统提示)/i,
+};
+
+/** Matches `*` in the pattern with any text, without going back. */
+function matchesPattern(pattern: string, value: string): boolean {
+  const [start = "", ...rest] = pattern.split("*");
+  const end = rest.pop();
+  if (end === undefined) return pattern === value;
+  if (!value.startsWith(start) || !value.endsWith(end) || value.length < start.length + end.length)
+    return false;
+  let position = start.length;
+  for (const part of rest) {
+    const found = value.indexOf(part, position);
+    if (found === -1) return false;
+    position = found + part.length;
+  }
+  return position <= value.length - end.length;
+}
+
+const namesHost = (text: string, host: string) =>
+  some(
+    text.toLowerCase(),
+    /(?<![\w.-])(?:[a-z\d-]{1,63}\.){0,10}[a-z\d-]{1,63}(?![\w-])/g,
+    (name) => name === host || name.endsWith(`.${host}`),
+  );
+
+const listOf = ({ settings }: GuardrailRule, name: string): readonly string[] => {
+  const value = settings?.[name];
+  return Array.isArray(value) ? value : [];
+};
+
+export type Finder = (kind: "sensitive" | "suspicious", type: string, place: string) => boolean;
+
+/** What a model would read is searched once for all rules. */
+export function createFinder({ reads }: GuardedAction): Finder {
+  const found = new Map<string, boolean>();
+  let texts: Readonly<Record<string, string>> | undefined;
+  return (kind, type, place) => {
+    const key = `${kind}:${type}:${place}`;
+    const known = found.get(key);
+    if (known !== undefined) return known;
+    texts ??= reads?.() ?? {};
+    const text = texts[place] ?? "";
+    const isFound =
+      text !== "" &&
+      (kind === "sensitive" ? SENSITIVE[type]?.(text) === true : SUSPICIOUS[type]?.test(text) === true);
+    found.set(key, isFound);
+    return isFound;
+  };
+}
+
+const PLACES = ["messages", "toolResults"];
+
+function finds(
+  rule: GuardrailRule,
+  find: Finder,
+  kind: Parameters<Finder>[0],
+  types: string,
+  places: string,
+) {
+  const wanted = listOf(rule, types);
+  const chosen = listOf(rule, places);
+  const searched = chosen.length > 0 ? chosen : PLACES;
+  return wanted.length === 0 || wanted.some((type) => searched.some((place) => find(kind, type, place)));
+}
+
+export function applies(rule: GuardrailRule, action: GuardedAction, find: Finder): boolean {
+  const { resourceId, text = "" } = action;
+  if (rule.resourceType !== action.resourceType.toLowerCase()) return false;
+  if (!matchesPattern(rule.resourceId.toLowerCase(), resourceId.toLowerCase())) return false;
+  const scopes = listOf(rule, "fileScopes");
+  const hosts = listOf(rule, "hosts");
+  return (
+    (scopes.length === 0 || scopes.includes(fileScope(resourceId))) &&
+    !listOf(rule, "exclusions").some((type) => PROTECTED[type]?.test(resourceId)) &&
+    (hosts.length === 0 || hosts.some((host) => namesHost(text, host))) &&
+    finds(rule, find, "sensitive", "sensitiveTypes", "checkpoints") &&
+    finds(rule, find, "suspicious", "detections", "sources")
+  );
+}
+
+/** A rule for one resource comes before those for several, and these before one for all. */
+export const precision = ({ resourceId }: GuardrailRule): number =>
+  resourceId === ALL_RESOURCES ? 0 : resourceId.includes("*") ? 1 : 2;

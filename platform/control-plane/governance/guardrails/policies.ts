@@ -1,0 +1,107 @@
+import type {
+  GuardrailPolicy,
+  GuardrailPolicyMutation,
+  GuardrailRule,
+} from "@corvane/client-sdk/governance/guardrails.ts";
+import { RULE_EFFECTS, type RuleEffect } from "@corvane/client-sdk/governance/vocabulary.ts";
+import { appendEvent } from "../../events/eventLog.ts";
+import { newId } from "../../ids.ts";
+import { requireVersion, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
+import { auditDecision, recordAudit, type AuditedCaller, type GuardedAction } from "../services.ts";
+import { applies, createFinder, precision } from "./conditions.ts";
+
+/** Every version is kept: the audit log names the version that a change made. */
+export const policiesMigration = `
+  CREATE TABLE guardrail_policies (
+    workspace_id TEXT NOT NULL REFERENCES workspaces ON DELETE CASCADE,
+    version INTEGER NOT NULL,
+    record TEXT NOT NULL,
+    PRIMARY KEY (workspace_id, version)
+  ) STRICT`;
+
+export const listPolicies = ({ sql }: ControlPlane, workspaceId: string, limit: number): GuardrailPolicy[] =>
+  sql.all`SELECT record FROM guardrail_policies WHERE workspace_id = ${workspaceId}
+    ORDER BY version DESC LIMIT ${limit}`.map(
+    ({ record }) => JSON.parse(record as string) as GuardrailPolicy,
+  );
+
+const latestVersion = ({ sql }: ControlPlane, workspaceId: string): number =>
+  (sql.get`SELECT max(version) AS version FROM guardrail_policies WHERE workspace_id = ${workspaceId}`?.[
+    "version"
+  ] ?? 0) as number;
+
+export const configurePolicy = (
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  tag: string,
+  { mode, defaultEffect, rules }: GuardrailPolicyMutation,
+): GuardrailPolicy =>
+  plane.transaction(() => {
+    const { tenantId, workspaceId } = caller;
+    const current = latestVersion(plane, workspaceId);
+    requireVersion(tag, current);
+    const version = current + 1;
+    const configuredAt = new Date(plane.now()).toISOString();
+    const policy = { id: newId(), tenantId, workspaceId, version, mode, defaultEffect, rules, configuredAt };
+    plane.sql
+      .run`INSERT INTO guardrail_policies VALUES (${workspaceId}, ${version}, ${JSON.stringify(policy)})`;
+    appendEvent(
+      plane,
+      { tenantId, workspaceId },
+      {
+        aggregateType: "guardrail_policy",
+        aggregateId: workspaceId,
+        aggregateVersion: version,
+        eventType: "GUARDRAILS_CONFIGURED",
+      },
+    );
+    recordAudit(plane, caller, {
+      action: "guardrails.configured",
+      targetType: "guardrail_policy",
+      targetId: policy.id,
+      riskLevel: "HIGH",
+      payload: { version, mode, defaultEffect, rules: rules.length },
+    });
+    return policy;
+  });
+
+interface CompiledPolicy extends Pick<GuardrailPolicy, "version" | "mode" | "defaultEffect"> {
+  /** By capability, those that win first. */
+  readonly rules: ReadonlyMap<string, readonly GuardrailRule[]>;
+}
+
+function compile({ version, mode, defaultEffect, rules }: GuardrailPolicy): CompiledPolicy {
+  const ordered = rules.toSorted(
+    (one, other) =>
+      precision(other) - precision(one) ||
+      RULE_EFFECTS.indexOf(one.effect) - RULE_EFFECTS.indexOf(other.effect),
+  );
+  return { version, mode, defaultEffect, rules: Map.groupBy(ordered, ({ capability }) => capability) };
+}
+
+/** The most precise rule decides; among equally precise ones the strictest. */
+export function createGuardrailRules(plane: ControlPlane) {
+  const compiled = new Map<string, CompiledPolicy>();
+
+  function policyOf(workspaceId: string): CompiledPolicy | undefined {
+    const version = latestVersion(plane, workspaceId);
+    const known = compiled.get(workspaceId);
+    if (version === 0 || known?.version === version) return version === 0 ? undefined : known;
+    const [latest] = listPolicies(plane, workspaceId, 1);
+    const policy = latest && compile(latest);
+    if (policy) compiled.set(workspaceId, policy);
+    return policy;
+  }
+
+  return (caller: AuditedCaller, action: GuardedAction): RuleEffect => {
+    const policy = policyOf(caller.workspaceId);
+    if (!policy || policy.mode === "DISABLED") return "ALLOW";
+    const find = createFinder(action);
+    const effect =
+      policy.rules.get(action.capability)?.find((rule) => applies(rule, action, find))?.effect ??
+      policy.defaultEffect;
+    if (policy.mode === "ENFORCING" || effect === "ALLOW") return effect;
+    auditDecision(plane, caller, action, effect, false);
+    return "ALLOW";
+  };
+}

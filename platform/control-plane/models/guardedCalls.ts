@@ -1,0 +1,63 @@
+import { isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
+import { longPoll } from "../events/longPoll.ts";
+import { executionQueue } from "../executions/services.ts";
+import { isFrozen, requireAllowed, requireNotFrozen, workspaceFreeze } from "../governance/services.ts";
+import type { ControlPlane, WorkspaceCaller } from "../module.ts";
+
+/** Longer than a runtime takes to stop an agent. */
+const PAUSE_GRACE_MS = 60_000;
+
+function textOf(value: unknown): string {
+  if (isString(value)) return value;
+  if (Array.isArray(value)) return value.map(textOf).join("\n");
+  return isRecord(value) ? textOf(value["text"] ?? "") : "";
+}
+
+/** What people and tools have said; not the agent's own instructions and answers. */
+function textsOf(messages: unknown) {
+  const said = (isTool: boolean) =>
+    (Array.isArray(messages) ? messages : [])
+      .filter((message) => isRecord(message) && message["role"] === (isTool ? "tool" : "user"))
+      .map((message) => textOf((message as { content?: unknown }).content))
+      .join("\n");
+  return { messages: said(false), toolResults: said(true) };
+}
+
+/** Throws if a rule refuses the call. */
+export const requireModelAllowed = (
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  { provider, model }: { readonly provider: string; readonly model: string },
+  messages: () => unknown,
+): void => {
+  requireNotFrozen(plane, caller.workspaceId);
+  requireAllowed(plane, caller, {
+    capability: "model.call",
+    resourceType: "model",
+    resourceId: `${provider}/${model}`,
+    reads: () => textsOf(messages()),
+  });
+};
+
+/**
+ * An execution in a frozen workspace is being paused, and would fail if its model refused it in the meantime.
+ * Its call waits until the agent has stopped.
+ */
+export async function waitForPause(plane: ControlPlane, caller: WorkspaceCaller): Promise<void> {
+  const { workspaceId, sessionId, signal } = caller;
+  if (!isFrozen(plane, workspaceId) || !plane.services(executionQueue)[0]?.find(sessionId)) return;
+  await longPoll(
+    plane,
+    { waitMs: PAUSE_GRACE_MS, signal },
+    ({ aggregateType }) => aggregateType === "governance_incident",
+    () => (isFrozen(plane, workspaceId) ? undefined : true),
+  );
+  signal.throwIfAborted();
+}
+
+/** Ends with the request, and with a freeze. An execution is paused instead, so that it can go on. */
+export function callSignal(plane: ControlPlane, caller: WorkspaceCaller): AbortSignal {
+  const [freeze] = plane.services(workspaceFreeze);
+  if (!freeze || plane.services(executionQueue)[0]?.find(caller.sessionId)) return caller.signal;
+  return AbortSignal.any([caller.signal, freeze.signal(caller.workspaceId)]);
+}

@@ -1,0 +1,86 @@
+import * as z from "zod/mini";
+import type { GovernanceApproval, GovernanceIncident } from "../../governance/approvals.ts";
+import type { GuardrailPolicy } from "../../governance/guardrails.ts";
+import { decisionSchema, evidenceSchema, policyMutationSchema } from "../../governance/guardrailSchemas.ts";
+import type { ExecutionLocationPolicy } from "../../runtimeIdentity/records.ts";
+import { count } from "../../validation/schemas.ts";
+import { body, entityTag, operation, query } from "../operation.ts";
+import { WORKSPACE, workspace } from "./agents.ts";
+
+const GOVERNANCE = `${WORKSPACE}/governance` as const;
+const APPROVAL = `${GOVERNANCE}/approvals/{approvalId}` as const;
+
+const locationMutation = z.lazy(() =>
+  z.object({ allowCrossComputerExecution: z.boolean(), expectedVersion: count }),
+);
+export type CrossComputerExecutionMutation = Readonly<z.infer<typeof locationMutation>>;
+
+export const guardrailOperations = {
+  /** The newest versions, newest first. */
+  listGuardrailPoliciesV1: operation(
+    `GET ${GOVERNANCE}/guardrail-policies`,
+    ...workspace,
+    query<{ readonly limit: number }>(),
+  )
+    .role("ADMIN")
+    .returns<readonly GuardrailPolicy[]>(),
+  configureGuardrailsV1: operation(
+    `PUT ${GOVERNANCE}/guardrail-policies`,
+    ...workspace,
+    entityTag,
+    body(policyMutationSchema),
+  )
+    .role("ADMIN")
+    .returns<GuardrailPolicy>(),
+
+  listPendingApprovalsV1: operation(
+    `GET ${GOVERNANCE}/approvals`,
+    ...workspace,
+    query<{ readonly limit: number }>(),
+  )
+    .role("ADMIN")
+    .returns<readonly GovernanceApproval[]>(),
+  /** With `approvalIds` it decides all of them, or none. */
+  approveGovernanceApprovalV1: operation(
+    `POST ${APPROVAL}/approve`,
+    ...workspace,
+    "approvalId",
+    body(decisionSchema),
+  )
+    .role("ADMIN")
+    .returns<GovernanceApproval>(),
+  rejectGovernanceApprovalV1: operation(
+    `POST ${APPROVAL}/reject`,
+    ...workspace,
+    "approvalId",
+    body(decisionSchema),
+  )
+    .role("ADMIN")
+    .returns<GovernanceApproval>(),
+
+  listIncidentsV1: operation(`GET ${GOVERNANCE}/incidents`, ...workspace, query<{ readonly limit: number }>())
+    .role("ADMIN")
+    .returns<readonly GovernanceIncident[]>(),
+  freezeGovernanceIncidentV1: operation(
+    `POST ${GOVERNANCE}/incidents/freeze`,
+    ...workspace,
+    body(evidenceSchema),
+  )
+    .role("ADMIN")
+    .returns<GovernanceIncident>(),
+  resolveGovernanceIncidentV1: operation(
+    `POST ${GOVERNANCE}/incidents/resolve`,
+    ...workspace,
+    body(evidenceSchema),
+  )
+    .role("ADMIN")
+    .returns<GovernanceIncident>(),
+
+  updateCrossComputerExecutionV1: operation(
+    `PUT ${GOVERNANCE}/cross-computer-execution`,
+    ...workspace,
+    body(locationMutation),
+  )
+    .role("ADMIN")
+    .returns<ExecutionLocationPolicy>(),
+};
