@@ -210,7 +210,8 @@ function begin(plane: ControlPlane, start: Start): Outcome {
   const { workspaceId, createdBy: actorId, authorizedLocale: locale } = automation;
   if (locale === null) throw new ApiError(403, "AUTOMATION_RUN_AUTHORIZATION_REQUIRED");
   const caller = actAs(plane, { actorId, workspaceId, locale });
-  requireAllowed(plane, caller, { ...guardedAutomation("run", automation.id), runId });
+  const executedBy = { type: "AUTOMATION", id: automation.id, displayName: automation.title } as const;
+  requireAllowed(plane, { ...caller, executedBy }, { ...guardedAutomation("run", automation.id), runId });
   const prompt = automationPrompt(stripAutomationProfile(definition.description), input);
   if (definition.mode === "CREATE_WORK_ITEM") return startInWorkItem(plane, caller, start, prompt);
   if (!opensConversation(definition)) return startAlone(plane, caller, start, prompt);

@@ -1,5 +1,8 @@
 import { governanceOperations } from "@corvane/client-sdk/controlPlane/operations/governance.ts";
-import { readAuditSearch, readProductionLogSearch } from "@corvane/client-sdk/governance/queries.ts";
+import {
+  readAuditSearchQuery,
+  readProductionLogSearchQuery,
+} from "@corvane/client-sdk/governance/queries.ts";
 import { ApiError, controlPlaneModule } from "../module.ts";
 import { runPeriodically } from "../periodic.ts";
 import { auditIndexMigrations } from "./audit/index.ts";
@@ -38,13 +41,13 @@ export const governance = controlPlaneModule({
   handlers: (plane) => ({
     listGovernanceAuditV1: (caller) => listAudit(plane, caller),
     searchGovernanceAuditV1: (caller, _tenantId, _workspaceId, query) =>
-      searchAudit(plane, caller, readAuditSearch(received(query), refuseQuery)),
+      searchAudit(plane, caller, readAuditSearchQuery(received(query), refuseQuery)),
     getGovernanceAuditDetailV1: (caller, _tenantId, _workspaceId, eventId) =>
       readAuditEvent(plane, caller, eventId),
     reportWorkspaceClientErrorV1: (caller, _tenantId, _workspaceId, report) =>
       logClientError(plane, caller, report),
     searchWorkspaceProductionLogsV1: (caller, _tenantId, _workspaceId, query) =>
-      searchProductionLogs(plane, caller, readProductionLogSearch(received(query), refuseQuery)),
+      searchProductionLogs(plane, caller, readProductionLogSearchQuery(received(query), refuseQuery)),
   }),
   start: (plane) => runPeriodically(PRUNE_INTERVAL_MS, () => pruneProductionLogs(plane)),
 });

@@ -33,6 +33,8 @@ export interface NewAuditRecord {
 }
 
 const MAX_NAME_LENGTH = 160;
+const MAX_ACTOR_LENGTH = 100;
+const MAX_ID_LENGTH = 512;
 const MAX_VALUE_LENGTH = 1000;
 
 function withoutSecret([name, value]: [string, AuditFields["payload"][string]]) {
@@ -40,6 +42,11 @@ function withoutSecret([name, value]: [string, AuditFields["payload"][string]]) 
   const safe = isSecretName(name) ? logRedaction.mask : redactSecrets(value);
   return [name, safe.replaceAll("\0", "").slice(0, MAX_VALUE_LENGTH).toWellFormed()];
 }
+
+/** What the host would refuse in one record, it would refuse together with the whole page. */
+const toLine = (text: string, max: number) =>
+  toPlainText(text).replace(/\s+/g, " ").trim().slice(0, max).toWellFormed().trimEnd();
+const toToken = (text: string) => text.toLowerCase().replace(/[^a-z0-9._:-]/g, "-");
 
 const withoutSecrets = (details: AuditFields["payload"]) =>
   Object.fromEntries(Object.entries(details).map(withoutSecret));
@@ -49,16 +56,18 @@ export function recordAudit(plane: ControlPlane, caller: AuditedCaller, record: 
   const { targetDisplayName = "", payload = {}, evidence, ...fields } = record;
   const { actorId, executedBy: executor } = caller;
   const actor = actorId === undefined ? undefined : findAppearance(plane, caller.workspaceId, actorId);
-  const name = toPlainText(targetDisplayName).replace(/\s+/g, " ").trim();
+  const name = toLine(targetDisplayName, MAX_NAME_LENGTH);
   const audited: AuditFields = {
     category: "GOVERNANCE_CHANGE",
     outcome: "SUCCESS",
     riskLevel: "LOW",
     ...fields,
-    targetType: fields.targetType.toLowerCase(),
+    action: toToken(fields.action),
+    targetType: toToken(fields.targetType),
+    targetId: toLine(fields.targetId, MAX_ID_LENGTH),
     ...(actorId !== undefined && { actorId }),
-    ...(actor && { actorDisplayName: actor.displayName }),
-    ...(name !== "" && { targetDisplayName: name.slice(0, MAX_NAME_LENGTH).toWellFormed() }),
+    ...(actor && { actorDisplayName: toLine(actor.displayName, MAX_ACTOR_LENGTH) }),
+    ...(name !== "" && { targetDisplayName: name }),
     ...(executor && { executor }),
     payload: withoutSecrets(payload),
     ...(evidence && { evidence: withoutSecrets(evidence) }),

@@ -44,6 +44,8 @@ const SECRET_KEYS = [
   "privatekey",
 ];
 const isSensitiveAuditKey = (key: string) => SECRET_KEYS.includes(key.replace(/[-_.]/g, "").toLowerCase());
+const AUDIT_EMAIL = /^[^\s@]+@[^\s@]+$/;
+const AUDIT_ERROR_CODE_PATTERN = /^[A-Za-z][A-Za-z0-9._:-]*$/;
 const REDACTED = /^(?:\[(?:REDACTED|MASKED|UNSUPPORTED_OBJECT)\]|\*{3,})$/;
 
 export type JsonValue =
@@ -111,9 +113,9 @@ const maybe = <Value>(schema: Schema<Value>) =>
   );
 
 const instant = () => parsedBy((value) => (isString(value) && toInstant(value.trim())) || refuse());
-const email = () => line(320).check(z.regex(/^[^\s@]+@[^\s@]+$/));
+const email = () => line(320).check(z.regex(AUDIT_EMAIL));
 const token = (max: number) => line(max).check(z.regex(/^[a-z][a-z0-9._:-]*$/));
-const errorCode = () => line(128).check(z.regex(/^[A-Za-z][A-Za-z0-9._:-]*$/));
+const errorCode = () => line(128).check(z.regex(AUDIT_ERROR_CODE_PATTERN));
 const jsonRecord = () => parsedBy(boundedJsonRecord);
 
 function inferAuditCategory(action: string): vocabulary.AuditCategory {

@@ -97,7 +97,7 @@ function requireOrder(from: string | undefined, until: string | undefined, refus
   if (from !== undefined && until !== undefined && from >= until) refuse();
 }
 
-export function readAuditSearch(
+export function readAuditSearchQuery(
   value: unknown,
   refuse: Refuse,
   trimsIds?: boolean,
@@ -129,7 +129,7 @@ export function readAuditSearch(
   return present(query) as GovernanceAuditSearchQuery;
 }
 
-export function readProductionLogSearch(value: unknown, refuse: Refuse): ProductionLogQuery {
+export function readProductionLogSearchQuery(value: unknown, refuse: Refuse): ProductionLogQuery {
   const read = memberReader(value, refuse);
   const query = {
     traceId: read.text("traceId", 64),

@@ -43,6 +43,19 @@ export const auditMessages = defineMessages({
     "条件を減らすか、期間を長くしてください。",
     "필터를 줄이거나 기간을 늘려 보세요.",
   ],
+  "audit.highRisk": ["高风险 {count}", "{count} high risk", "高リスク {count}", "높은 위험 {count}"],
+  "audit.deniedOrFailed": [
+    "被阻止或失败 {count}",
+    "{count} refused or failed",
+    "拒否・失敗 {count}",
+    "차단·실패 {count}",
+  ],
+  "audit.alerts": [
+    "告警 {count}",
+    "{count, plural, one {# alert} other {# alerts}}",
+    "アラート {count}",
+    "알림 {count}",
+  ],
   "audit.search": [
     "搜索人员、对象或 ID",
     "Search people, objects or IDs",

@@ -8,6 +8,7 @@ import {
   AUDIT_RISK_LEVELS,
 } from "@corvane/client-sdk/governance/vocabulary.ts";
 import { isOneOf, present } from "@corvane/client-sdk/validation/values.ts";
+import type { GovernanceAuditSummary } from "@corvane/client-sdk/governance/auditRecords.ts";
 import ListFilter from "lucide-react/icons/list-filter";
 import RefreshCw from "lucide-react/icons/refresh-cw";
 import ScrollText from "lucide-react/icons/scroll-text";
@@ -15,6 +16,7 @@ import { useState } from "react";
 import { Button } from "../components/buttons/Button.tsx";
 import { IconButton } from "../components/buttons/IconButton.tsx";
 import { AsyncView } from "../components/feedback/AsyncView.tsx";
+import { Badge } from "../components/feedback/Badge.tsx";
 import { EmptyState } from "../components/feedback/EmptyState.tsx";
 import { Combobox } from "../components/forms/Combobox.tsx";
 import { Field } from "../components/forms/Field.tsx";
@@ -48,6 +50,21 @@ type Filters = {
     Name in "query" | "actorId" | "outcome" | "riskLevel" | "category" | "targetType" | "sourceSystem"
   ]?: GovernanceAuditSearchQuery[Name] | undefined;
 };
+
+/** What deserves a look among the records that the filters leave. */
+function SummaryBadges({ summary }: { readonly summary: GovernanceAuditSummary }) {
+  const t = useTranslate();
+  const { highRiskCount, deniedOrFailedCount, alertCount } = summary;
+  return (
+    <>
+      {highRiskCount > 0 && <Badge tone="danger">{t("audit.highRisk", { count: highRiskCount })}</Badge>}
+      {deniedOrFailedCount > 0 && (
+        <Badge tone="warning">{t("audit.deniedOrFailed", { count: deniedOrFailedCount })}</Badge>
+      )}
+      {alertCount > 0 && <Badge tone="danger">{t("audit.alerts", { count: alertCount })}</Badge>}
+    </>
+  );
+}
 
 export function ProductAuditLogsPage({
   api,
@@ -91,7 +108,7 @@ export function ProductAuditLogsPage({
     setPaging({ ...paging, page: 1 });
   };
 
-  const facets = log.data?.facets;
+  const { facets, summary } = log.data ?? {};
   const all = (label: string) => ({ value: "", label });
   const targets = [...new Set([...(facets?.targetTypes ?? []), filters.targetType ?? ""])].filter(Boolean);
   const sources = [...new Set([...(facets?.sources ?? []), filters.sourceSystem ?? ""])].filter(Boolean);
@@ -102,6 +119,8 @@ export function ProductAuditLogsPage({
     <Page>
       <PageHeader
         title={t("settings.auditLog")}
+        count={summary?.total}
+        meta={summary && <SummaryBadges summary={summary} />}
         description={t("audit.description")}
         actions={
           <IconButton
@@ -161,7 +180,7 @@ export function ProductAuditLogsPage({
               )}
             </Button>
           </PopoverTrigger>
-          <PopoverContent aria-label={t("audit.moreFilters")} className="grid gap-3">
+          <PopoverContent aria-label={t("audit.moreFilters")} className="pb-0">
             <Field label={t("audit.risk")}>
               <Select
                 value={filters.riskLevel ?? ""}
@@ -225,7 +244,7 @@ export function ProductAuditLogsPage({
           />
         }
       >
-        {({ items, summary }) => (
+        {({ items, summary: { total } }) => (
           <LogView
             aria-label={t("settings.auditLog")}
             items={items}
@@ -240,12 +259,7 @@ export function ProductAuditLogsPage({
               </AsyncView>
             }
             footer={
-              <NumberedPagination
-                {...paging}
-                total={summary.total}
-                disabled={log.isFetching}
-                onChange={setPaging}
-              />
+              <NumberedPagination {...paging} total={total} disabled={log.isFetching} onChange={setPaging} />
             }
           >
             {(entry) => (

@@ -6,7 +6,10 @@ import {
   type GovernanceAuditEntry,
   type GovernanceAuditPage,
 } from "@corvane/client-sdk/governance/auditRecords.ts";
-import { readAuditSearch, type GovernanceAuditSearchQuery } from "@corvane/client-sdk/governance/queries.ts";
+import {
+  readAuditSearchQuery,
+  type GovernanceAuditSearchQuery,
+} from "@corvane/client-sdk/governance/queries.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import { normalizedUuid } from "@corvane/client-sdk/validation/schemas.ts";
 import { isRecord } from "@corvane/client-sdk/validation/values.ts";
@@ -25,7 +28,7 @@ export async function searchAudit(
   context: GovernanceContext,
   input: GovernanceAuditSearchQuery,
 ): Promise<GovernanceAuditPage> {
-  const query = readAuditSearch(input, refuseAuditQuery);
+  const query = readAuditSearchQuery(input, refuseAuditQuery);
   try {
     return parseAuditPage(await context.api.searchGovernanceAuditV1(query), context, query.limit);
   } catch (failure) {

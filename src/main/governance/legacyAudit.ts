@@ -65,7 +65,7 @@ const searchedText = (entry: GovernanceAuditEntry) =>
     .join(" ")
     .toLocaleLowerCase();
 
-const matches = (query: GovernanceAuditSearchQuery) => (entry: GovernanceAuditEntry) =>
+const legacyAuditMatches = (query: GovernanceAuditSearchQuery) => (entry: GovernanceAuditEntry) =>
   (query.query === undefined || searchedText(entry).includes(query.query.toLocaleLowerCase())) &&
   (query.occurredFrom === undefined || entry.occurredAt >= query.occurredFrom) &&
   (query.occurredUntil === undefined || entry.occurredAt < query.occurredUntil) &&
@@ -132,7 +132,7 @@ export async function searchLegacyAudit(
   query: GovernanceAuditSearchQuery,
 ): Promise<GovernanceAuditPage> {
   const listed = await loadAuditList(context);
-  const found = listed.filter(matches(query)).toSorted(compareAuditEntries);
+  const found = listed.filter(legacyAuditMatches(query)).toSorted(compareAuditEntries);
   const { cursor, page, limit = DEFAULT_AUDIT_PAGE_SIZE } = query;
   const offset =
     page === undefined

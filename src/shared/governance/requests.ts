@@ -4,7 +4,10 @@ import type {
   GovernanceAuditPage,
 } from "@corvane/client-sdk/governance/auditRecords.ts";
 import type { ProductionLogPage } from "@corvane/client-sdk/governance/productionLogs.ts";
-import { readAuditSearch, readProductionLogSearch } from "@corvane/client-sdk/governance/queries.ts";
+import {
+  readAuditSearchQuery,
+  readProductionLogSearchQuery,
+} from "@corvane/client-sdk/governance/queries.ts";
 import { hasControlCharacter, isString } from "@corvane/client-sdk/validation/values.ts";
 import { parsed, request, requestGroup, text } from "../ipc/contract.ts";
 import { refusePayload } from "../ipc/payload.ts";
@@ -19,8 +22,8 @@ function readAuditWorkspaceId(value: unknown): string {
 }
 
 const workspace = parsed("workspaceId", readAuditWorkspaceId);
-const auditQuery = parsed("query", (value) => readAuditSearch(value, refusePayload, false));
-const logQuery = parsed("query", (value) => readProductionLogSearch(value, refusePayload));
+const auditQuery = parsed("query", (value) => readAuditSearchQuery(value, refusePayload, false));
+const logQuery = parsed("query", (value) => readProductionLogSearchQuery(value, refusePayload));
 
 export const governanceRequests = requestGroup("governance", {
   ...guardrailRequests,

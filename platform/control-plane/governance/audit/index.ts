@@ -38,6 +38,9 @@ export const fingerprintOf = (data: string): string => createHash("sha256").upda
 
 const idTerm = (id: string) => id.toLowerCase().replaceAll("-", "");
 
+/** Every record of a workspace has it, so that others' records cost a search nothing. */
+export const workspaceTerm = (workspaceId: string): string => `workspace${idTerm(workspaceId)}`;
+
 /** A whole id counts as one term, so that a pasted one finds its records. */
 export const auditQueryTerms = (query: string): string[] =>
   /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i.test(query) ? [idTerm(query)] : queryTerms(query);
@@ -53,7 +56,7 @@ export function indexAuditRecord({ sql }: ControlPlane, record: AuditRecord): vo
     ${targetId}, ${runId ?? null}, ${approvalId ?? null}, ${actorId ?? null}, ${fingerprintOf(stored["data"] as string)})`;
   const names = [action, targetType, record.targetDisplayName, record.actorDisplayName].join("\n");
   const ids = [id, targetId, actorId, runId, approvalId].flatMap((each) => (each ? [idTerm(each)] : []));
-  const terms = [...new Set([...indexTerms(names), ...ids])].join(" ");
+  const terms = [...new Set([workspaceTerm(workspaceId), ...indexTerms(names), ...ids])].join(" ");
   sql.run`INSERT INTO audit_terms (rowid, terms) VALUES (${position}, ${terms})`;
 }
 

@@ -27,7 +27,7 @@ import {
 import { pageByCursor } from "../../storage/paging.ts";
 import type { WorkspaceScope } from "../../storage/records.ts";
 import { auditTable, type AuditRecord } from "../store.ts";
-import { auditQueryTerms, FILTER_COLUMNS, fingerprintOf, sourceOf } from "./index.ts";
+import { auditQueryTerms, FILTER_COLUMNS, fingerprintOf, sourceOf, workspaceTerm } from "./index.ts";
 
 type EntryRecord = Omit<GovernanceAuditEntry, "sensitivityLevel">;
 
@@ -74,12 +74,23 @@ interface Filter {
   readonly matches: Fragment;
 }
 
-function textFilter(query: string): Filter | undefined {
+function textFilter(plane: ControlPlane, workspaceId: string, query: string): Filter | undefined {
   const terms = auditQueryTerms(query);
   if (terms.length === 0) return undefined;
-  // A term holds only letters and digits, so it cannot leave its quotes. The last may still be being typed.
-  const match = terms.map((term, index) => `"${term}"${index === terms.length - 1 ? "*" : ""}`).join(" ");
-  const matches = fragment`SELECT rowid FROM audit_terms WHERE audit_terms MATCH ${match}`;
+  // A term holds only letters and digits, so it cannot leave its quotes.
+  const exact = [workspaceTerm(workspaceId), ...terms].map((term) => `"${term}"`).join(" ");
+  const select = (match: string) => fragment`SELECT rowid FROM audit_terms WHERE audit_terms MATCH ${match}`;
+  const firstOf = (match: string) =>
+    allRows(plane, fragment`${select(match)} LIMIT ${FEW}`).map(({ rowid }) => Number(rowid));
+  // The last word may still be being typed. Its beginning alone has many more records to go through.
+  const found = firstOf(exact);
+  const match = found.length > 0 ? exact : `${exact}*`;
+  const positions = found.length > 0 ? found : firstOf(match);
+  // A few are looked up once, and not again for each question about them.
+  const matches =
+    positions.length < FEW
+      ? fragment`SELECT value FROM json_each(${JSON.stringify(positions)})`
+      : select(match);
   return { condition: fragment`position IN (${matches})`, access: fragment`NOT INDEXED`, matches };
 }
 
@@ -97,7 +108,7 @@ function selectMatches(
     const matches = fragment`SELECT 1 FROM audit_index ${access} WHERE workspace_id = ${workspaceId} AND ${condition}`;
     return [{ condition, access, matches }];
   });
-  const text = query.query === undefined ? undefined : textFilter(query.query);
+  const text = query.query === undefined ? undefined : textFilter(plane, workspaceId, query.query);
   if (text) filters.push(text);
 
   let narrowest: Filter | undefined;

@@ -64,7 +64,9 @@ export function LogView<Item>({
           <div role="group" aria-label={label}>
             {days.map(([day, records]) => (
               <section key={day} aria-label={day}>
-                <h2 className="sticky top-0 z-1 bg-canvas py-2 text-xs font-medium text-muted">{day}</h2>
+                <h2 className="sticky top-0 z-1 bg-surface px-2 py-2 text-xs font-medium text-muted">
+                  {day}
+                </h2>
                 <ul>
                   {records.map((item) => {
                     const key = itemKey(item);
@@ -82,7 +84,7 @@ export function LogView<Item>({
                         >
                           <time
                             dateTime={itemTime(item)}
-                            className="w-16 shrink-0 text-xs text-muted tabular-nums"
+                            className="w-14 shrink-0 text-xs text-muted tabular-nums"
                           >
                             {format.time(itemTime(item))}
                           </time>

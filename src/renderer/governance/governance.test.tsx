@@ -1,0 +1,72 @@
+import type { GovernanceAuditPage } from "@corvane/client-sdk/governance/auditRecords.ts";
+import { expect, test, vi } from "vitest";
+import { fakeBridge } from "../testing/fakeBridge.ts";
+import { screen, show, user } from "../testing/page.tsx";
+import { AuditLogSection } from "./settingsSections.tsx";
+
+const entry = (id: string, fields = {}) =>
+  ({
+    id,
+    action: "squad.deleted",
+    category: "GOVERNANCE_CHANGE",
+    outcome: "SUCCESS",
+    riskLevel: "MEDIUM",
+    alertState: "NONE",
+    sourceSystem: "governance",
+    targetType: "squad",
+    targetId: id,
+    targetDisplayName: "Sales",
+    actorId: "ada",
+    actorDisplayName: "Ada",
+    occurredAt: "2026-01-05T08:00:00.000Z",
+    ...fields,
+  }) as GovernanceAuditPage["items"][number];
+
+const page = (items: GovernanceAuditPage["items"]) =>
+  ({
+    items,
+    hasMore: false,
+    summary: { total: items.length },
+    facets: { actions: [], actors: [], sources: [], targetTypes: [], truncated: false },
+  }) as unknown as GovernanceAuditPage;
+
+test("a failed first read is no empty log; then records are sentences, and arrow keys go through them", async () => {
+  const searchAudit = vi
+    .fn<(workspaceId: string, query: object) => Promise<GovernanceAuditPage>>()
+    .mockRejectedValueOnce(new Error("DESKTOP_GOVERNANCE_RESPONSE_INVALID"))
+    .mockResolvedValue(
+      page([
+        entry("1"),
+        entry("2", { action: "member.role-changed", targetType: "member", targetDisplayName: "Bo" }),
+        entry("3", {
+          action: "odd.happened",
+          targetType: "odd",
+          actorId: undefined,
+          actorDisplayName: undefined,
+        }),
+      ]),
+    );
+  const loadAuditDetail = vi.fn<(workspaceId: string, id: string) => Promise<object>>(
+    async (_workspace, id) => ({
+      ...entry(id),
+      principalChain: [{ role: "ACTOR", displayName: "Ada", raw: {} }],
+      rawEvent: { payload: { role: "ADMIN" }, evidence: {} },
+    }),
+  );
+  const { bridge } = fakeBridge({ governance: { searchAudit, loadAuditDetail } });
+  await show(<AuditLogSection />, { bridge });
+  await screen.findByText("The audit log couldn't be loaded.");
+  expect(screen.queryByText("No audit records yet")).toBeNull();
+  expect(searchAudit.mock.calls).toEqual([
+    [expect.any(String), { occurredFrom: expect.any(String), limit: 20 }],
+  ]);
+
+  await user.click(screen.getByRole("button", { name: "Try again" }));
+  await user.click(await screen.findByRole("button", { name: /Ada deleted squad “Sales”/ }));
+  await screen.findByText("ADMIN");
+  await user.keyboard("{ArrowDown}");
+  expect(screen.getByRole("button", { name: /changed the role of member “Bo”/, pressed: true })).toBe(
+    document.activeElement,
+  );
+  screen.getByRole("button", { name: /The system performed “odd.happened” on odd/ });
+});
