@@ -207,6 +207,11 @@ export function createAutomationConversationRecovery({
     recover,
     /** A conversation has ended. */
     retryBusy,
+    /** A run's turn has failed, maybe after a pass in flight had looked at it. The next one reports it. */
+    async turnFailed(): Promise<void> {
+      await recovering;
+      await recover();
+    },
     /** The user has chosen a directory, or changed an automation. */
     authorizationChanged(): void {
       for (const key of ignored) processed.delete(key);

@@ -94,6 +94,12 @@ export const automationFailuresMessages = defineMessages({
     "実行の途中で Corvane が終了しました。",
     "실행이 끝나기 전에 Corvane이 종료되었습니다.",
   ],
+  "automation.failure.CONVERSATION_MODEL_CONFIGURATION": [
+    "模型不可用，请检查模型设置。",
+    "The model can't be used. Check the model settings.",
+    "モデルを利用できません。モデル設定を確認してください。",
+    "모델을 사용할 수 없습니다. 모델 설정을 확인해 주세요.",
+  ],
   "automation.failure.CONVERSATION_NETWORK": [
     "网络连接中断，任务未完成。",
     "The connection was lost before the task was finished.",

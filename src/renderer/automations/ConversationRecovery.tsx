@@ -67,8 +67,7 @@ export function startConversationRecovery({ bridge, workspaceId, actorId, onFail
       const isOwn = ownerScope === undefined || ownerScope.actorId === actorId;
       if (!isOwn || !sessionState || RUNNING_STATES.includes(sessionState)) return;
       queue.retryBusy();
-      // The pass tells the run's history of it.
-      if (sessionState === "failed" && isLocalAutomationConversation(sessionId)) recover();
+      if (sessionState === "failed" && isLocalAutomationConversation(sessionId)) void queue.turnFailed();
     }),
     subscribeDesktopWorkspace({
       workspaceId,
