@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createTranslator } from "@corvane/localization/translator.ts";
 import { createAutomationConversationRecovery } from "./conversationRecovery.ts";
+import { automationFailureText } from "./failures.ts";
 import { desktopAutopilotCommand } from "./formCommand.ts";
 import { composeAutomationDescription, extractAutomationProfile, stripAutomationProfile } from "./profile.ts";
 import { defaultAutomationProfile } from "./profileDefaults.ts";
@@ -15,6 +17,15 @@ test("a profile travels in the description, whatever its texts hold", () => {
   expect(extractAutomationProfile(description)).toEqual(profile);
   expect(stripAutomationProfile(description)).toBe(runbook);
   expect(extractAutomationProfile("Sum up")).toBeUndefined();
+});
+
+test.each([
+  [{ message: "It failed.\nNo key (MODEL_KEY_REFUSED: HTTP 401)" }, /^Enter a valid API key/],
+  [{ message: "It failed.\nThe disk is full" }, /^“Ada” couldn't finish the task\. The disk is full$/],
+  [{}, /^“Ada” couldn't finish the task\.$/],
+])("a failed run names its cause: %o", (failure, text) => {
+  const failed = { code: "EXECUTION_AGENT_FAILED", subject: "Ada", ...failure };
+  expect(automationFailureText(failed, createTranslator("en-US"))).toMatch(text);
 });
 
 const form = (fields: Readonly<Record<string, string>>) => {

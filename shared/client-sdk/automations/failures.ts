@@ -1,6 +1,7 @@
 import type { Translate } from "@corvane/localization/translator.ts";
 import { failureCode, failureField } from "../errors/failures.ts";
-import { isString } from "../validation/values.ts";
+import { MODEL_FAILURE_CODES, modelFailureCodeIn } from "../modelProviders/modelFailures.ts";
+import { isOneOf, isString } from "../validation/values.ts";
 import type { AutomationRunFailure } from "./runs.ts";
 
 /** Codes that share a sentence. */
@@ -29,11 +30,23 @@ const SENTENCES: Readonly<Record<string, string>> = {
   DESKTOP_AUTOPILOT_VALIDITY_INVALID: "VALIDITY_INVALID",
 };
 
+const MAX_DETAIL_LENGTH = 300;
+
+/** What follows the general sentence of an execution's message. */
+function detailIn(message = ""): string {
+  const [, ...lines] = message.split("\n");
+  const detail = lines.join(" ").trim();
+  return detail && ` ${detail.slice(0, MAX_DETAIL_LENGTH).toWellFormed()}`;
+}
+
 /** Why a run failed or an automation paused, as a sentence with its cause. */
 export function automationFailureText(
   { code, subject = "", message }: AutomationRunFailure,
   translate: Translate,
 ): string {
+  // Whatever has failed for want of the model, that is what its user can mend.
+  const modelFailure = isOneOf(code, MODEL_FAILURE_CODES) ? code : modelFailureCodeIn(message ?? "");
+  if (modelFailure) return translate(`modelFailure.${modelFailure}`);
   const key = `automation.failure.${SENTENCES[code] ?? code}`;
   const text = translate(key as "automation.failure.WORKER_ARCHIVED", {
     subject: subject
@@ -41,7 +54,7 @@ export function automationFailureText(
       : translate("automation.failure.executor"),
   });
   // A key without a message shows as itself.
-  if (text !== key) return text;
+  if (text !== key) return code === "EXECUTION_AGENT_FAILED" ? text + detailIn(message) : text;
   if (code.startsWith("DESKTOP_AUTOPILOT_")) return translate("automation.failure.INPUT_INVALID");
   return message || translate("automation.failure.other");
 }

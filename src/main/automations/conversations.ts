@@ -19,6 +19,7 @@ import {
 } from "@corvane/client-sdk/automations/runs.ts";
 import { failureCode, failureText } from "@corvane/client-sdk/errors/failures.ts";
 import { sameWorkbenchOwner } from "@corvane/client-sdk/identity/sessionScope.ts";
+import { modelFailureCodeIn } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import { availableWorkbenchModelOptions } from "@corvane/client-sdk/modelProviders/options.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
@@ -556,7 +557,7 @@ function failedTurnCode({ history, state }: StoredWorkbenchSession, runId: strin
   const end = turn.findLast(({ kind }) => kind === "error" || kind === "status" || kind === "user-stopped");
   if (end?.kind !== "error") return undefined;
   if (end.message === INTERRUPTED.message) return "CONVERSATION_INTERRUPTED";
-  return `CONVERSATION_${(end.code ?? "runtime").toUpperCase()}`;
+  return modelFailureCodeIn(end.message) ?? `CONVERSATION_${(end.code ?? "runtime").toUpperCase()}`;
 }
 
 /** The mention that hands the runbook to its executor. One that no list shows can't be mentioned. */

@@ -229,7 +229,7 @@ test("a run whose turn fails in its conversation has failed, and still leads the
   for (const payload of ["one", "two"]) await execute({ type: "TRIGGER", automationId: id, payload });
   const [session] = sessions.values();
   const [first, second] = session?.history ?? [];
-  const history = [first, { kind: "error", code: "network" }, second, { kind: "status" }];
+  const history = [first, { kind: "error", code: "network", message: "" }, second, { kind: "status" }];
   const ended = {
     ...session,
     state: "completed",
