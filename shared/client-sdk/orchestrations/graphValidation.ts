@@ -1,0 +1,139 @@
+import { isFilledText } from "../validation/values.ts";
+import { findComponent } from "./components/registry.ts";
+import { validateOrchestrationConfiguration } from "./configuration.ts";
+import type { GraphEdge, GraphNode, OrchestrationGraph } from "./graph.ts";
+import { graphStructure, type GraphStructure } from "./graphStructure.ts";
+import { edgeSourcePort, nodePorts, type NodePorts } from "./ports.ts";
+import { portTypesCompatible } from "./portTypes.ts";
+import { collectUpstreamReferences } from "./references.ts";
+
+export interface GraphIssue {
+  readonly code: string;
+  readonly severity: "error" | "warning";
+  /** Where it shows. Of an edge, the node that it enters; none when it concerns the whole graph. */
+  readonly nodeId?: string;
+  readonly edgeId?: string | undefined;
+  /** The configuration field. */
+  readonly path?: string;
+  /** Of incompatible ports, what their message names. */
+  readonly details?: Readonly<Record<string, string>>;
+}
+
+const nameOf = ({ componentKey, config }: GraphNode) =>
+  isFilledText(config["label"]) ? config["label"] : (findComponent(componentKey)?.name ?? componentKey);
+
+const isStep = ({ componentKey }: GraphNode) => findComponent(componentKey)?.role === "step";
+const isEntry = ({ componentKey }: GraphNode) => findComponent(componentKey)?.role === "entry";
+
+type PortsOf = (node: GraphNode) => NodePorts;
+
+function edgeIssue(edge: GraphEdge, { byId, loopsOf }: GraphStructure, portsOf: PortsOf) {
+  const source = byId.get(edge.sourceNodeId);
+  const target = byId.get(edge.targetNodeId);
+  if (!source || !target) return { code: "EDGE_NODE_MISSING" };
+  if (!findComponent(source.componentKey) || !findComponent(target.componentKey)) return undefined;
+  const from = edgeSourcePort(portsOf(source), edge);
+  if (!from) return { code: "SOURCE_PORT_UNKNOWN" };
+  const to = portsOf(target).inputs.find(({ name }) => name === edge.targetPort);
+  if (!to) return { code: "TARGET_PORT_UNKNOWN" };
+  if (loopsOf(source)[0] !== loopsOf(target)[0]) return { code: "EDGE_CROSSES_LOOP" };
+  const types = edge.mapping?.["transform"] === "STRING" ? ["str"] : from.types;
+  if (portTypesCompatible(types, to.types)) return undefined;
+  const details = {
+    sourceName: nameOf(source),
+    sourcePort: edge.sourcePort,
+    sourceType: types.join(", "),
+    targetName: nameOf(target),
+    targetPort: edge.targetPort,
+    targetType: to.types.join(", "),
+  };
+  return { code: "PORT_INCOMPATIBLE", details };
+}
+
+function edgeIssues(
+  { edges }: OrchestrationGraph,
+  structure: GraphStructure,
+  portsOf: PortsOf,
+): GraphIssue[] {
+  const seen = new Set<string>();
+  return edges.flatMap((edge) => {
+    const { id, sourceNodeId, sourcePort, targetNodeId, targetPort, mapping } = edge;
+    const connection = JSON.stringify([
+      sourceNodeId,
+      sourcePort,
+      mapping?.["controlPort"],
+      targetNodeId,
+      targetPort,
+    ]);
+    const issue = seen.has(connection) ? { code: "EDGE_REPEATED" } : edgeIssue(edge, structure, portsOf);
+    seen.add(connection);
+    return issue ? [{ ...issue, severity: "error", nodeId: targetNodeId, edgeId: id }] : [];
+  });
+}
+
+function referenceIssues(node: GraphNode, { byId, upstreamOf }: GraphStructure, portsOf: PortsOf) {
+  let upstream: Set<string> | undefined;
+  return Object.entries(node.config).flatMap(([path, value]) => {
+    for (const reference of collectUpstreamReferences(value)) {
+      const source = byId.get(reference.sourceNodeId);
+      if (!source) return [{ code: "REFERENCE_UNKNOWN", path }];
+      upstream ??= upstreamOf(node);
+      if (!upstream.has(source.id)) return [{ code: "REFERENCE_NOT_UPSTREAM", path }];
+      const [port = ""] = reference.path;
+      if (!portsOf(source).outputs.some(({ name }) => name === port))
+        return [{ code: "REFERENCE_OUTPUT_UNKNOWN", path }];
+    }
+    return [];
+  });
+}
+
+function loopIssues(loop: GraphNode, { bodyOf }: GraphStructure) {
+  const body = bodyOf(loop);
+  if (!body.some(isStep)) return [{ code: "LOOP_BODY_EMPTY" }];
+  const exit = loop.config["exit_node_id"];
+  const hasExit = body.some(({ id, componentKey }) => id === exit && componentKey === "native.end");
+  return isFilledText(exit) && !hasExit ? [{ code: "LOOP_EXIT_INVALID", path: "exit_node_id" }] : [];
+}
+
+function nodeIssues(node: GraphNode, structure: GraphStructure, portsOf: PortsOf): GraphIssue[] {
+  const component = findComponent(node.componentKey);
+  const issues = [
+    ...(component ? [] : [{ code: "COMPONENT_UNKNOWN" }]),
+    ...(structure.containersOf(node) ? [] : [{ code: "GROUP_INVALID" }]),
+    ...(component ? validateOrchestrationConfiguration(node.componentKey, node.config) : []),
+    ...(component ? referenceIssues(node, structure, portsOf) : []),
+    ...(node.componentKey === "native.loop" ? loopIssues(node, structure) : []),
+    ...(node.componentKey === "native.join" && !structure.incoming.has(node.id)
+      ? [{ code: "JOIN_INPUT_MISSING" }]
+      : []),
+  ];
+  return issues.map((issue) => ({ severity: "error", ...issue, nodeId: node.id }));
+}
+
+/** Everything that keeps a graph from being published (errors) or that its author should know (warnings). */
+export function validateOrchestrationGraph(graph: OrchestrationGraph): GraphIssue[] {
+  const structure = graphStructure(graph);
+  const ports = new Map<string, NodePorts>();
+  const portsOf: PortsOf = (node) => {
+    const known = ports.get(node.id) ?? nodePorts(node);
+    ports.set(node.id, known);
+    return known;
+  };
+  const entries = graph.nodes.filter(isEntry).map(({ id }) => id);
+  const reached = structure.downstreamOf(entries);
+  const unreached = graph.nodes.filter(
+    (node) => isStep(node) && !reached.has(node.id) && structure.loopsOf(node).length === 0,
+  );
+  return [
+    ...(entries.length > 0 ? [] : [{ code: "ENTRY_MISSING", severity: "error" } as const]),
+    ...graph.nodes.flatMap((node) => nodeIssues(node, structure, portsOf)),
+    ...edgeIssues(graph, structure, portsOf),
+    ...Array.from(
+      structure.cyclicNodeIds(),
+      (nodeId) => ({ code: "CYCLE", severity: "error", nodeId }) as const,
+    ),
+    ...(entries.length > 0 ? unreached : []).map(
+      ({ id }) => ({ code: "UNREACHABLE", severity: "warning", nodeId: id }) as const,
+    ),
+  ];
+}
