@@ -21,6 +21,7 @@ export { skillsDomain } from "./skills/domain.ts";
 export { squadsDomain } from "./squads/domain.ts";
 export { updatesDomain } from "./updates/domain.ts";
 export { usageDomain } from "./usage/domain.ts";
+export { valueFlowsDomain } from "./valueFlows/domain.ts";
 export { workItemDetailDomain } from "./workItems/detail/domain.ts";
 export { workListsDomain } from "./workItems/lists/domain.ts";
 export { workbenchDomain } from "./workbench/domain.ts";

@@ -199,8 +199,10 @@ interface Scoped {
 }
 type WithoutScope<Fields> = Omit<Fields, keyof Scoped>;
 
-export type ValueFlowDefinition = WithoutScope<z.infer<typeof definitionSchema>>;
-export type PublishedValueFlow = WithoutScope<z.infer<typeof publishedSchema>>;
+type WithDocument<Fields> = Omit<WithoutScope<Fields>, keyof ValueFlowDocument> & ValueFlowDocument;
+
+export type ValueFlowDefinition = WithDocument<z.infer<typeof definitionSchema>>;
+export type PublishedValueFlow = WithDocument<z.infer<typeof publishedSchema>>;
 export type ValueFlowInstanceEvent = Omit<z.infer<ReturnType<typeof instanceEvent>>, "instanceId">;
 export type ValueFlowOperationEntry = Omit<
   z.infer<ReturnType<typeof operationEntry>>,

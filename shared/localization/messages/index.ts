@@ -112,6 +112,8 @@ export * from "./todayHomeTitles.ts";
 export * from "./todayMoments.ts";
 export * from "./toolFailure.ts";
 export * from "./usage.ts";
+export * from "./valueFlowTemplates.ts";
+export * from "./valueFlows.ts";
 export * from "./workAttachments.ts";
 export * from "./workDetail.ts";
 export * from "./workErrors.ts";

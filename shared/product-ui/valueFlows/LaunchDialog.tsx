@@ -1,0 +1,97 @@
+import { buildValueFlowLaunchInputs } from "@corvane/client-sdk/valueFlows/launchInputs.ts";
+import type { PublishedValueFlow } from "@corvane/client-sdk/valueFlows/records.ts";
+import { useState } from "react";
+import { Button } from "../components/buttons/Button.tsx";
+import { Combobox } from "../components/forms/Combobox.tsx";
+import { Field } from "../components/forms/Field.tsx";
+import { Input, Textarea } from "../components/forms/Input.tsx";
+import { FormDialog } from "../components/overlays/FormDialog.tsx";
+import { useWriteForm } from "../data/useWriteForm.ts";
+import { useTranslate } from "../i18n/useTranslate.ts";
+import { useNotices, useValueFlows } from "./context.ts";
+import { MetricNameInput } from "./MetricNameInput.tsx";
+
+const blank = {
+  businessObjectTitle: "",
+  businessObjectKey: "",
+  inputKey: "",
+  inputValue: "",
+  payloadJson: "",
+};
+
+export function LaunchDialog({
+  published,
+  initialId,
+}: {
+  readonly published: readonly PublishedValueFlow[];
+  readonly initialId: string;
+}) {
+  const t = useTranslate();
+  const { api, change } = useValueFlows();
+  const [flowId, setFlowId] = useState(initialId);
+  const [form, setForm] = useState(blank);
+  const [isExpanded, setExpanded] = useState(false);
+  const flow = published.find(({ id }) => id === flowId);
+  const write = useWriteForm(
+    async () => {
+      const texts = Object.entries(form).map(([name, text]) => [name, text.trim()]);
+      return api.launch(flowId, buildValueFlowLaunchInputs(Object.fromEntries(texts)));
+    },
+    {
+      ...useNotices("valueFlow.notice.launched", "valueFlow.notice.launchFailed"),
+      onClose: () => change({ launch: "" }),
+      onSuccess: ({ id }) => change({ launch: "", view: "operate", section: "mine", instance: id }),
+    },
+  );
+  const control = (name: keyof typeof blank) => ({
+    value: form[name],
+    onValueChange: (text: string) => setForm((current) => ({ ...current, [name]: text })),
+  });
+  return (
+    <FormDialog
+      {...write}
+      title={t("valueFlow.launch.title")}
+      submitLabel={t("valueFlow.launch")}
+      submitDisabled={!flow}
+    >
+      <Field label={t("valueFlow.launch.flow")}>
+        <Combobox
+          value={flow?.id}
+          onValueChange={setFlowId}
+          choices={published.map(({ id, name }) => ({ value: id, label: name }))}
+        />
+      </Field>
+      <div className="grid grid-cols-[2fr_1fr] gap-x-3">
+        <Field label={t("valueFlow.launch.object")}>
+          <Input maxLength={500} {...control("businessObjectTitle")} />
+        </Field>
+        <Field label={t("valueFlow.launch.key")}>
+          <Input maxLength={200} {...control("businessObjectKey")} />
+        </Field>
+      </div>
+      <div className="grid grid-cols-2 gap-x-3">
+        <Field label={t("valueFlow.launch.input")}>
+          <MetricNameInput metrics={flow?.metrics} {...control("inputKey")} />
+        </Field>
+        <Field label={t("valueFlow.launch.value")}>
+          <Input maxLength={2000} {...control("inputValue")} />
+        </Field>
+      </div>
+      {isExpanded ? (
+        <Field label={t("valueFlow.launch.json")}>
+          <Textarea
+            maxLength={16_000}
+            spellCheck={false}
+            placeholder="{ }"
+            className="font-mono text-sm"
+            {...control("payloadJson")}
+          />
+        </Field>
+      ) : (
+        <Button tone="ghost" size="compact" className="-ml-2.5" onClick={() => setExpanded(true)}>
+          {t("valueFlow.launch.more")}
+        </Button>
+      )}
+    </FormDialog>
+  );
+}

@@ -1,0 +1,45 @@
+import type { ValueFlowRouteState } from "@corvane/client-sdk/valueFlows/routeState.ts";
+import type { MessageKey } from "@corvane/localization";
+import { createContext, use } from "react";
+import type { InWorkspace } from "../../../src/shared/ipc/contract.ts";
+import type { valueFlowsRequests } from "../../../src/shared/valueFlows/requests.ts";
+import type { ErrorTable } from "../data/errorMessage.ts";
+import { useTranslate } from "../i18n/useTranslate.ts";
+
+/** The first part of every query key of these screens. */
+export const VALUE_FLOWS = "valueFlows";
+
+export const loadErrors: ErrorTable = { fallback: "valueFlow.route.serviceUnavailable" };
+
+export interface ValueFlowsScreen {
+  readonly api: InWorkspace<typeof valueFlowsRequests>;
+  readonly state: ValueFlowRouteState;
+  readonly change: (state: Partial<ValueFlowRouteState>) => void;
+}
+
+export const ValueFlowsContext = createContext<ValueFlowsScreen | undefined>(undefined);
+
+export function useValueFlows(): ValueFlowsScreen {
+  const screen = use(ValueFlowsContext);
+  if (!screen) throw new Error("VALUE_FLOWS_PROVIDER_MISSING");
+  return screen;
+}
+
+const notices = {
+  VERSION_CONFLICT: "valueFlow.notice.versionConflict",
+  VALUE_FLOW_EVIDENCE_PAIR_REQUIRED: "valueFlow.notice.evidencePairRequired",
+  VALUE_FLOW_NAME_REQUIRED: "valueFlow.notice.nameRequired",
+  VALUE_FLOW_PAYLOAD_JSON_INVALID: "valueFlow.notice.objectInvalid",
+  VALUE_FLOW_PAYLOAD_OBJECT_REQUIRED: "valueFlow.notice.objectInvalid",
+  VALUE_FLOW_PAYLOAD_UNSAFE: "valueFlow.notice.objectInvalid",
+} as const satisfies ErrorTable;
+
+/** The options of a write: what it says afterwards, and that everything on screen is read again. */
+export function useNotices(success: MessageKey, failure: MessageKey) {
+  const t = useTranslate();
+  return {
+    invalidates: [[VALUE_FLOWS] as const],
+    successMessage: t(success),
+    errors: { ...notices, fallback: failure },
+  };
+}

@@ -1,0 +1,25 @@
+import { parseRoute } from "@corvane/client-sdk/navigation/routes.ts";
+import {
+  defaultValueFlowRouteState,
+  valueFlowRouteState,
+} from "@corvane/client-sdk/valueFlows/routeState.ts";
+import { ValueFlowsContext } from "@corvane/product-ui/valueFlows/context.ts";
+import { ProductValueFlowPage } from "@corvane/product-ui/valueFlows/ProductValueFlowPage.tsx";
+import { useWorkspaceBridge } from "../data/pageContext.ts";
+import { useRouteState, withRouteState } from "../routes/useRouteState.ts";
+
+export function ValueFlowsPage() {
+  const { valueFlows } = useWorkspaceBridge();
+  const [route, changeRoute] = useRouteState();
+  return (
+    <ValueFlowsContext
+      value={{
+        api: valueFlows,
+        state: valueFlowRouteState(parseRoute(route).searchParams),
+        change: (state) => changeRoute(withRouteState(route, state, defaultValueFlowRouteState)),
+      }}
+    >
+      <ProductValueFlowPage />
+    </ValueFlowsContext>
+  );
+}
