@@ -9,13 +9,13 @@ import { instanceTable, publishedTable, type FlowInstance, type PublishedFlow } 
 const audit = (
   plane: ControlPlane,
   caller: WorkspaceCaller,
-  action: "launched" | "advanced" | "completed" | "operation_completed",
+  action: "started" | "advanced" | "completed",
   { id }: FlowInstance,
   { name }: PublishedFlow,
 ) =>
   recordAudit(plane, caller, {
-    action: `value_flow_instance.${action}`,
-    targetType: "VALUE_FLOW_INSTANCE",
+    action: `value-flow.${action}`,
+    targetType: "value-flow-instance",
     targetId: id,
     targetDisplayName: name,
   });
@@ -30,8 +30,8 @@ export function launch(
     const flow = publishedTable.get(plane, caller, publishedId);
     const id = newId();
     requireAllowed(plane, caller, {
-      capability: "value_flow.launch",
-      resourceType: "VALUE_FLOW",
+      capability: "value-flow.launch",
+      resourceType: "value-flow",
       resourceId: publishedId,
     });
     const instance = instanceTable.create(
@@ -50,7 +50,7 @@ export function launch(
     );
     addEvent(plane, instance, { type: "LAUNCHED", stageIndex: 0, payload: {} });
     recordSamples(plane, flow, inputs);
-    audit(plane, caller, "launched", instance, flow);
+    audit(plane, caller, "started", instance, flow);
     return instance;
   });
 }
@@ -142,12 +142,5 @@ export function completeOperation(
       stageIndex,
       payload: { actorId, operationId },
     });
-    audit(
-      plane,
-      caller,
-      "operation_completed",
-      instance,
-      publishedTable.get(plane, caller, instance.publishedId),
-    );
   });
 }

@@ -54,8 +54,8 @@ function audit(
   { id, name }: { readonly id: string; readonly name: string },
 ): void {
   recordAudit(plane, caller, {
-    action: `value_flow.${action}`,
-    targetType: "VALUE_FLOW",
+    action: `value-flow.${action}`,
+    targetType: "value-flow",
     targetId: id,
     targetDisplayName: name,
   });
@@ -121,8 +121,8 @@ export const valueFlows = controlPlaneModule({
           return { status: "PUBLISHED" };
         });
         requireAllowed(plane, caller, {
-          capability: "value_flow.publish",
-          resourceType: "VALUE_FLOW",
+          capability: "value-flow.publish",
+          resourceType: "value-flow",
           resourceId: id,
         });
         const { name, timeZone, stages, bindings, metrics, operations } = definition;

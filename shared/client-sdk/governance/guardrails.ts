@@ -22,6 +22,8 @@ export const GUARDED_CAPABILITIES = {
   "automation.create": { resourceType: "automation", effects: ["DENY", "ALLOW"] },
   "automation.enable": { resourceType: "automation", effects: ["DENY", "ALLOW"] },
   "automation.run": { resourceType: "automation", effects: ["DENY", "ALLOW"] },
+  "value-flow.publish": { resourceType: "value-flow", effects: ["DENY", "ALLOW"] },
+  "value-flow.launch": { resourceType: "value-flow", effects: ["DENY", "ALLOW"] },
   "desensitization.configure": { resourceType: "desensitization", effects: ["DENY", "ALLOW"] },
 } as const satisfies Record<
   string,

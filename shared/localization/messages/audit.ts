@@ -197,6 +197,24 @@ export const auditMessages = defineMessages({
     "{actor} が{type}{target}を公開しました",
     "{actor}님이 {type} {target}을(를) 게시했습니다",
   ],
+  "audit.says.started": [
+    "{actor} 发起了{type}{target}",
+    "{actor} started {type} {target}",
+    "{actor} が{type}{target}を開始しました",
+    "{actor}님이 {type} {target}을(를) 시작했습니다",
+  ],
+  "audit.says.completed": [
+    "{actor} 完成了{type}{target}",
+    "{actor} completed {type} {target}",
+    "{actor} が{type}{target}を完了しました",
+    "{actor}님이 {type} {target}을(를) 완료했습니다",
+  ],
+  "audit.says.advanced": [
+    "{actor} 完成了{type}{target}的一个阶段",
+    "{actor} completed a stage of {type} {target}",
+    "{actor} が{type}{target}の段階を完了しました",
+    "{actor}님이 {type} {target}의 단계를 완료했습니다",
+  ],
   "audit.says.revoked": [
     "{actor} 撤销了{type}{target}",
     "{actor} revoked {type} {target}",
@@ -316,5 +334,6 @@ export const auditMessages = defineMessages({
   "audit.target.memberGroup": ["用户组", "group", "グループ", "그룹"],
   "audit.target.desensitization": ["数据脱敏", "redaction", "データマスキング", "데이터 마스킹"],
   "audit.target.permissions": ["资源", "resource", "リソース", "리소스"],
+  "audit.target.valueFlow": ["价值流", "value flow", "バリューフロー", "가치 흐름"],
   "audit.target.orchestration": ["编排", "orchestration", "オーケストレーション", "오케스트레이션"],
 });

@@ -113,6 +113,18 @@ export const guardrailsMessages = defineMessages({
     "オートメーションを実行する",
     "자동화 실행",
   ],
+  "guardrails.capability.value-flow.publish": [
+    "发布价值流",
+    "Publish a value flow",
+    "バリューフローを公開する",
+    "가치 흐름 게시",
+  ],
+  "guardrails.capability.value-flow.launch": [
+    "发起价值流",
+    "Start a value flow",
+    "バリューフローを開始する",
+    "가치 흐름 시작",
+  ],
   "guardrails.capability.desensitization.configure": [
     "更改脱敏设置",
     "Change redaction settings",

@@ -33,6 +33,8 @@ const TARGET_TYPES: Readonly<Record<string, MessageKey>> = {
   "runtime-fleet": "audit.target.runtimeFleet",
   skill: "audit.target.skill",
   tool: "audit.target.tool",
+  "value-flow": "audit.target.valueFlow",
+  "value-flow-instance": "audit.target.valueFlow",
   workspace: "audit.target.workspace",
 };
 
@@ -88,6 +90,9 @@ const VERBS = {
   paused: "audit.says.paused",
   published: "audit.says.published",
   "release-published": "audit.says.published",
+  started: "audit.says.started",
+  advanced: "audit.says.advanced",
+  completed: "audit.says.completed",
   revoked: "audit.says.revoked",
   removed: "audit.says.removed",
   withdrawn: "audit.says.removed",

@@ -138,7 +138,9 @@ function Operations({
                   <p className="text-sm wrap-anywhere whitespace-pre-wrap text-muted">{entry.note}</p>
                 )}
               </div>
-              {entry && <RelativeTime value={entry.completedAt} className="mt-1 shrink-0 text-sm text-muted" />}
+              {entry && (
+                <RelativeTime value={entry.completedAt} className="mt-1 shrink-0 text-sm text-muted" />
+              )}
               {!entry && editable && (
                 <Button
                   size="compact"
@@ -193,7 +195,14 @@ function NextStage({ instance: { id, version, currentStageIndex, operationLog },
           <MetricNameInput metrics={flow.metrics} value={key} onValueChange={setKey} />
         </Field>
         <Field label={t("valueFlow.evidence.value")}>
-          <Textarea autoGrow rows={1} className="min-h-8 py-1" maxLength={2000} value={value} onValueChange={setValue} />
+          <Textarea
+            autoGrow
+            rows={1}
+            className="min-h-8 py-1"
+            maxLength={2000}
+            value={value}
+            onValueChange={setValue}
+          />
         </Field>
       </div>
       <div className="flex items-center justify-end gap-3">
