@@ -3,6 +3,7 @@ import { automationOperations } from "@corvane/client-sdk/controlPlane/operation
 import { createTranslator } from "@corvane/localization/translator.ts";
 import { employeeSchedules, foldText } from "../agents/services.ts";
 import { executionObservers } from "../executions/services.ts";
+import type { OperationAudit } from "../governance/auditedOperations.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { runPeriodically } from "../periodic.ts";
 import { provide } from "../services.ts";
@@ -73,6 +74,14 @@ function fire(plane: ControlPlane, trigger: Trigger, occasion: Occasion): void {
   if (isWanted) startRun(plane, automation, { triggerKind: "WEBHOOK", input: { payload } });
 }
 
+const auditWebhook: OperationAudit = {
+  action: "automation.webhook-changed",
+  targetType: "automation",
+  target: "automationId",
+  name: (plane, caller, id) => automationTable.find(plane, caller, id)?.title,
+  riskLevel: "HIGH",
+};
+
 export const automations = controlPlaneModule({
   name: "automations",
   dependsOn: ["executions", "triggers"],
@@ -101,6 +110,10 @@ export const automations = controlPlaneModule({
     runPeriodically(CHECK_INTERVAL_MS, async () => {
       while (startDueAttempts(plane)) await setImmediate();
     }),
+  audits: {
+    issueAutomationWebhookCredentialV1: auditWebhook,
+    rotateAutomationWebhookCredentialV1: auditWebhook,
+  },
   handlers: (plane) => {
     const start = (
       caller: WorkspaceCaller,

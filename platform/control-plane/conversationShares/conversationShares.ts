@@ -27,6 +27,8 @@ import {
   type RawRoute,
   type WorkspaceCaller,
 } from "../module.ts";
+import { hashOf } from "../login/secrets.ts";
+import { recordAudit } from "../governance/services.ts";
 import { runPeriodically } from "../periodic.ts";
 import { requestLocale } from "../server/requestLocale.ts";
 import { provide } from "../services.ts";
@@ -87,6 +89,15 @@ async function createShare(
     plane.sql
       .run`INSERT INTO conversation_shares (id, workspace_id, actor_id, session_key, title, message_count, created_at, content)
       VALUES (${id}, ${caller.workspaceId}, ${caller.actorId}, ${sessionKey}, ${title}, ${messages.length}, ${published.createdAt}, ${JSON.stringify(published)})`;
+    recordAudit(plane, caller, {
+      action: "share.published",
+      targetType: "share",
+      // Whoever knows the id can read the conversation.
+      targetId: hashOf(id),
+      targetDisplayName: title,
+      riskLevel: "MEDIUM",
+      payload: { messages: messages.length, files: taken.size },
+    });
   });
   return { id, title, messageCount: messages.length, createdAt: published.createdAt };
 }

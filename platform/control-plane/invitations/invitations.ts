@@ -3,6 +3,7 @@ import {
   onboardingOperations,
   type InvitationRecord,
 } from "@corvane/client-sdk/controlPlane/operations/onboarding.ts";
+import { recordAudit } from "../governance/services.ts";
 import { findAccount, setLoginName } from "../login/accounts.ts";
 import { newPasswordHash, setPassword } from "../login/passwords.ts";
 import { settleIn } from "../memberships/invitedProfile.ts";
@@ -87,6 +88,11 @@ function accept(plane: ControlPlane, caller: Caller, found: Invitation | undefin
         setLoginName(plane, actorId, profile.loginAccount);
         setPassword(plane, actorId, passwordHash);
       }
+      recordAudit(
+        plane,
+        { tenantId, workspaceId, actorId },
+        { action: "member.joined", targetType: "workspace", targetId: workspaceId, payload: { role } },
+      );
     }
     return { workspaceId, ...requireMembership(plane, caller, workspaceId) };
   });

@@ -239,6 +239,12 @@ export const auditMessages = defineMessages({
     "{actor} が{imported}を一括で取り込みました",
     "{actor}님이 {imported}을(를) 일괄 가져왔습니다",
   ],
+  "audit.says.joined": [
+    "{actor} 加入了工作空间",
+    "{actor} joined the workspace",
+    "{actor} がワークスペースに参加しました",
+    "{actor}님이 워크스페이스에 참여했습니다",
+  ],
   "audit.says.left": [
     "{actor} 离开了工作空间",
     "{actor} left the workspace",
@@ -306,6 +312,7 @@ export const auditMessages = defineMessages({
   "audit.part.member": ["成员", "members", "メンバー", "구성원"],
   "audit.part.features": ["功能开关", "features", "機能設定", "기능 설정"],
   "audit.part.account": ["登录账号", "sign-in account", "ログインアカウント", "로그인 계정"],
+  "audit.part.webhook": ["Webhook 凭证", "webhook credentials", "Webhook の認証情報", "웹훅 인증 정보"],
   "audit.part.rules": ["规则", "rules", "ルール", "규칙"],
   "audit.target.guardrailPolicy": ["安全护栏", "guardrails", "ガードレール", "가드레일"],
   "audit.target.policyDecision": ["规则判定", "rule decision", "ルール判定", "규칙 판정"],
@@ -335,5 +342,6 @@ export const auditMessages = defineMessages({
   "audit.target.desensitization": ["数据脱敏", "redaction", "データマスキング", "데이터 마스킹"],
   "audit.target.permissions": ["资源", "resource", "リソース", "리소스"],
   "audit.target.valueFlow": ["价值流", "value flow", "バリューフロー", "가치 흐름"],
+  "audit.target.share": ["对话分享链接", "public conversation", "会話の共有リンク", "대화 공유 링크"],
   "audit.target.orchestration": ["编排", "orchestration", "オーケストレーション", "오케스트레이션"],
 });

@@ -30,6 +30,7 @@ const TARGET_TYPES: Readonly<Record<string, MessageKey>> = {
   position: "audit.target.position",
   repository: "audit.target.repository",
   runtime: "audit.target.runtime",
+  share: "audit.target.share",
   "runtime-fleet": "audit.target.runtimeFleet",
   skill: "audit.target.skill",
   tool: "audit.target.tool",
@@ -106,6 +107,7 @@ const PARTS: Readonly<Record<string, MessageKey>> = {
   "account.created": "audit.part.account",
   "account.updated": "audit.part.account",
   "agent.budget-changed": "audit.part.budget",
+  "automation.webhook-changed": "audit.part.webhook",
   "desensitization.rules.changed": "audit.part.rules",
   "employee.delegation-changed": "audit.part.delegation",
   "member.assistant-changed": "audit.part.assistant",
@@ -143,6 +145,7 @@ export function auditSentence(t: Translate, entry: Said): string {
     const part = PARTS[action];
     if (part) return t("audit.says.part", { ...values, part: t(part) });
     if (action === "member.left") return t("audit.says.left", values);
+    if (action === "member.joined") return t("audit.says.joined", values);
     if (verb === "imported") {
       const imported = auditTargetLabel(t, action.slice(0, action.indexOf(".")));
       return t("audit.says.imported", { ...values, imported });
