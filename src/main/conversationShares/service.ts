@@ -43,7 +43,8 @@ export interface SharedSessions {
   mayInclude(session: Pick<DeletedSession, "id" | "createdAt">): Promise<boolean>;
 }
 
-/** How long a deletion waits for the platform when there is hardly anything to end. */
+/** How long a deletion waits for the platform: less when there is hardly anything to end. */
+const SHARED_WAIT_MS = 10_000;
 const UNSHARED_WAIT_MS = 3000;
 
 const localSessionId = (sessionKey: string | undefined) =>
@@ -109,10 +110,15 @@ export class DesktopConversationShares {
       sessions.map(async (session) => !session.isLocal || (await sharedSessions.mayInclude(session))),
     );
     const keys = sessions.flatMap(({ id }) => [id, LOCAL_SESSION_KEY_PREFIX + id]);
-    const end = async () => (await this.#connect()).shares.end(keys);
+    const end = async (waitMs: number) =>
+      withTimeout(
+        this.#connect().then(({ shares }) => shares.end(keys)),
+        waitMs,
+        "CONVERSATION_SHARES_TIMEOUT",
+      );
     try {
-      if (mayHaveLinks.includes(true)) await end();
-      else await withTimeout(end(), UNSHARED_WAIT_MS, "CONVERSATION_SHARES_TIMEOUT").catch(() => undefined);
+      if (mayHaveLinks.includes(true)) await end(SHARED_WAIT_MS);
+      else await end(UNSHARED_WAIT_MS).catch(() => undefined);
     } catch (cause) {
       throw new Error("CONVERSATION_SHARES_NOT_ENDED", { cause });
     }
