@@ -1,11 +1,10 @@
 import type { MessageKey } from "@corvane/localization";
+import { isNetworkConnectionFailure } from "../controlPlane/failure.ts";
 import { failureCode } from "../errors/failures.ts";
 import { executionOriginErrorKey } from "../workItems/errorKeys.ts";
 
 const KEYS: Readonly<Partial<Record<string, MessageKey>>> = {
   AGENT_NOT_FOUND: "work.errors.assigneeUnavailable",
-  CONTROL_PLANE_TIMEOUT: "common.error.networkConnection",
-  CONTROL_PLANE_UNREACHABLE: "common.error.networkConnection",
   DESKTOP_AUTH_REQUIRED: "desktop.shell.sessionExpired",
   DESKTOP_QUICK_CREATE_ASSIGNEE_INVALID: "work.errors.assigneeUnavailable",
   IDEMPOTENCY_KEY_CONFLICT: "quickActions.alreadyCreated",
@@ -35,4 +34,6 @@ const KEYS: Readonly<Partial<Record<string, MessageKey>>> = {
 };
 
 export const quickCreateErrorKey = (failure: unknown): MessageKey =>
-  KEYS[failureCode(failure) ?? ""] ?? executionOriginErrorKey(failure) ?? "work.notice.operationFailed";
+  KEYS[failureCode(failure) ?? ""] ??
+  executionOriginErrorKey(failure) ??
+  (isNetworkConnectionFailure(failure) ? "common.error.networkConnection" : "work.notice.operationFailed");
