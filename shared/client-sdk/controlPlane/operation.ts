@@ -56,8 +56,11 @@ export const query = <Sent extends object>(): Argument<Sent, { readonly [Key in 
   in: "query",
 });
 
+/** Records of any keys, such as JSON, stay as they are: their type may contain itself without end. */
 type DeepReadonly<Value> = Value extends object
-  ? { readonly [Key in keyof Value]: DeepReadonly<Value[Key]> }
+  ? string extends keyof Value
+    ? Value
+    : { readonly [Key in keyof Value]: DeepReadonly<Value[Key]> }
   : Value;
 
 /** A schema's input type. Fields that accept anything and then check it get their parsed type. */

@@ -1,3 +1,4 @@
+import { wait } from "@corvane/client-sdk/async/retry.ts";
 import Play from "lucide-react/icons/play";
 import RefreshCw from "lucide-react/icons/refresh-cw";
 import ScrollText from "lucide-react/icons/scroll-text";
@@ -17,6 +18,9 @@ import { useTrackedShellElement } from "../shell/floating/useTrackedShellElement
 import { runtimeWrite, type HostCommand, type RuntimeActions } from "./actions.ts";
 import { RuntimeUsesText } from "./dialogs.tsx";
 import { HostStateBadge, type HostState } from "./status.tsx";
+
+/** How long a command waits to hear whom it would interrupt: it must work offline too. */
+const USES_WAIT_MS = 2000;
 
 const COMMANDS = {
   start: { icon: Play, done: "runtime.workspace.hostStarted" },
@@ -71,8 +75,14 @@ export function HostBanner({
   const [current] = pendingInputs;
   /** Asks only when somebody would notice. Without an answer, the command must still work. */
   async function press(command: HostCommand): Promise<void> {
+    const noAnswer = () => undefined;
     const uses =
-      command !== "start" && runtimeId ? await actions.loadUses(runtimeId).catch(() => undefined) : undefined;
+      command !== "start" && runtimeId
+        ? await Promise.race([
+            actions.loadUses(runtimeId).catch(noAnswer),
+            wait(USES_WAIT_MS, undefined).then(noAnswer),
+          ])
+        : undefined;
     const isAgreed =
       !uses?.executions ||
       (await confirm({
