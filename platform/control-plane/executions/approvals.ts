@@ -14,7 +14,8 @@ const APPROVAL_WAIT_MS = 60 * 60_000;
 
 export type Decision = Pick<ApprovalRecord, "status" | "scope" | "reviewer" | "reason">;
 
-const MAX_REVIEWED_LENGTH = 4096;
+/** With the names of agent and requester it must fit into what administrators are shown. */
+const MAX_REVIEWED_LENGTH = 3600;
 
 /** On one line, as administrators read it; undefined when it is too long for them. */
 export function reviewableText(target: string): string | undefined {

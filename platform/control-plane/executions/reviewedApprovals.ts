@@ -1,12 +1,15 @@
 import { createHash } from "node:crypto";
 import type { GovernanceApproval } from "@corvane/client-sdk/governance/approvals.ts";
 import type { ApprovalRecord } from "@corvane/client-sdk/executions/records.ts";
+import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { recordAudit } from "../governance/services.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
 import { displayNameOf } from "./access.ts";
 import { decideApproval, requireApproval, reviewableText } from "./approvals.ts";
 import type { ReviewedApprovals } from "./services.ts";
 import { recordOf, requireExecution } from "./store.ts";
+
+const MAX_NAMES_LENGTH = 400;
 
 const STATES = {
   PENDING: "PENDING",
@@ -16,7 +19,10 @@ const STATES = {
   EXPIRED: "EXPIRED",
 } as const;
 
-function viewOf(approval: ApprovalRecord): GovernanceApproval {
+function viewOf(plane: ControlPlane, approval: ApprovalRecord): GovernanceApproval {
+  const { workerName, requesterId } = requireExecution(plane, approval.attemptId).record;
+  const requester = displayNameOf(plane, approval.workspaceId, requesterId);
+  const who = toPlainText(`${workerName} (${requester})`).replace(/\s+/g, " ").slice(0, MAX_NAMES_LENGTH);
   const { approvalId, attemptId, action, target, status, reason, resolvedAt } = approval;
   return {
     id: approvalId,
@@ -27,7 +33,7 @@ function viewOf(approval: ApprovalRecord): GovernanceApproval {
     payloadDigest: createHash("sha256")
       .update(JSON.stringify([action, target]))
       .digest("hex"),
-    sideEffects: reviewableText(target) ?? action,
+    sideEffects: `${who.toWellFormed()}: ${reviewableText(target) ?? action}`,
     state: STATES[status],
     ...(reason !== undefined && { evidence: reason }),
     expiresAt: approval.expiresAt,
@@ -56,7 +62,7 @@ export const createReviewedApprovals = (plane: ControlPlane): ReviewedApprovals 
       WHERE record ->> 'workspaceId' = ${workspaceId} AND record ->> 'status' = 'PENDING'
         AND record ->> 'reviewedBy' = 'ADMINISTRATOR'
       ORDER BY record ->> 'expiresAt', rowid LIMIT ${limit}`.map((row) =>
-      viewOf(recordOf<ApprovalRecord>(row)),
+      viewOf(plane, recordOf<ApprovalRecord>(row)),
     ),
 
   decide: (reviewer, approvalIds, status, reason) =>
@@ -88,6 +94,6 @@ export const createReviewedApprovals = (plane: ControlPlane): ReviewedApprovals 
           evidence: { reason },
         });
       }
-      return { ...viewOf(requireApproval(plane, approvalIds[0] as string)), evidence: reason };
+      return { ...viewOf(plane, requireApproval(plane, approvalIds[0] as string)), evidence: reason };
     }),
 });

@@ -272,6 +272,7 @@ export const guardrailsMessages = defineMessages({
     "{count} 件の変更",
     "변경 {count}건",
   ],
+  "guardrails.applyRule": ["确定", "Done", "完了", "완료"],
   "guardrails.discard": ["放弃", "Discard", "破棄", "취소"],
   "guardrails.version": ["版本", "Version", "バージョン", "버전"],
   "guardrails.versionName": [
@@ -328,7 +329,6 @@ export const guardrailsMessages = defineMessages({
   ],
   "guardrails.approve": ["批准", "Approve", "承認", "승인"],
   "guardrails.reject": ["拒绝", "Reject", "却下", "거부"],
-  "guardrails.openRun": ["打开运行记录", "Open the run", "実行を開く", "실행 열기"],
   "guardrails.freeze": [
     "冻结所有智能体",
     "Freeze all agents",

@@ -32,6 +32,18 @@ export const modelFailureMessages = defineMessages({
     "モデル提供元のアカウントに残高を追加するか、別のモデルを選んでください。残高が不足しています。",
     "모델 제공업체 계정을 충전하거나 다른 모델을 선택하세요. 잔액이 부족합니다.",
   ],
+  "modelFailure.MODEL_CALL_FROZEN": [
+    "请稍后再试：管理员已冻结此工作空间的所有智能体。",
+    "Try again later: an administrator has frozen all agents of this workspace.",
+    "しばらくしてからもう一度お試しください。管理者がこのワークスペースのエージェントをすべて停止しています。",
+    "나중에 다시 시도하세요. 관리자가 이 워크스페이스의 모든 에이전트를 정지했습니다.",
+  ],
+  "modelFailure.MODEL_CALL_GUARDED": [
+    "请改用其他模型，或去掉消息和文件中的敏感内容：工作空间的安全护栏拒绝了这次调用。",
+    "Choose another model, or leave sensitive content out: this workspace's guardrails refused the call.",
+    "別のモデルを選ぶか、機密情報を除いてください。ワークスペースのガードレールがこの呼び出しを拒否しました。",
+    "다른 모델을 선택하거나 민감한 내용을 빼세요. 워크스페이스의 가드레일이 이 호출을 거부했습니다.",
+  ],
   "modelFailure.MODEL_CONTENT_REFUSED": [
     "请换一种说法再试：模型供应商的内容规则拦截了这次请求。",
     "Put it differently and try again: the provider's content rules stopped this request.",

@@ -1,0 +1,98 @@
+import {
+  governanceApprovalFailureTranslationKey,
+  MAX_EVIDENCE_LENGTH,
+  type GovernanceApproval,
+} from "@corvane/client-sdk/governance/approvals.ts";
+import CircleCheckBig from "lucide-react/icons/circle-check-big";
+import { useState } from "react";
+import { Button } from "../../components/buttons/Button.tsx";
+import { EmptyState } from "../../components/feedback/EmptyState.tsx";
+import { Checkbox } from "../../components/forms/Checkbox.tsx";
+import { Input } from "../../components/forms/Input.tsx";
+import { useMutation } from "../../data/useMutation.ts";
+import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
+import type { GovernanceApi } from "../api.ts";
+import { resourceLabel } from "./RuleSheet.tsx";
+import { GUARDRAILS_KEY } from "./Rules.tsx";
+
+interface ApprovalsProps {
+  readonly api: Pick<GovernanceApi, "resolveApproval">;
+  readonly approvals: readonly GovernanceApproval[];
+}
+
+export function Approvals({ api, approvals }: ApprovalsProps) {
+  const [t, format] = [useTranslate(), useFormat()];
+  const [ticked, setTicked] = useState<readonly string[]>([]);
+  const [reason, setReason] = useState("");
+  // One that somebody else has decided is no longer in the list.
+  const chosen = approvals.map(({ id }) => id).filter((id) => ticked.includes(id));
+
+  const decide = useMutation(
+    async (decision: "approve" | "reject") => {
+      const [first] = chosen;
+      if (first !== undefined) await api.resolveApproval(first, decision, reason.trim(), chosen);
+      return decision;
+    },
+    {
+      invalidates: [GUARDRAILS_KEY],
+      errors: (failure, translate) => translate(governanceApprovalFailureTranslationKey(failure)),
+      onSuccess: () => {
+        setTicked([]);
+        setReason("");
+      },
+    },
+  );
+
+  if (approvals.length === 0) {
+    return (
+      <EmptyState
+        icon={CircleCheckBig}
+        title={t("guardrails.noApprovals")}
+        description={t("guardrails.noApprovalsDescription")}
+      />
+    );
+  }
+  const isReady = reason.trim() !== "" && !decide.isPending;
+  return (
+    <>
+      <ul className="min-h-0 grow divide-y divide-line overflow-y-auto px-6">
+        {approvals.map(({ id, resourceId, sideEffects, expiresAt }) => (
+          <li key={id} className="flex gap-3 py-3">
+            <Checkbox
+              aria-label={t("guardrails.selectApproval", { step: sideEffects.slice(0, 200) })}
+              checked={chosen.includes(id)}
+              onCheckedChange={(checked) =>
+                setTicked(checked ? [...chosen, id] : chosen.filter((each) => each !== id))
+              }
+            />
+            <div className="min-w-0 grow">
+              <p className="max-h-40 overflow-y-auto break-words whitespace-pre-wrap">{sideEffects}</p>
+              <p className="text-sm text-muted">{resourceLabel(t, resourceId)}</p>
+            </div>
+            <span className="shrink-0 text-sm text-muted">
+              {t("guardrails.approvalUntil", { time: format.time(expiresAt) })}
+            </span>
+          </li>
+        ))}
+      </ul>
+      {chosen.length > 0 && (
+        <div className="flex shrink-0 items-center gap-2 border-t border-line px-6 py-3">
+          <span className="shrink-0 font-medium">{t("guardrails.selected", { count: chosen.length })}</span>
+          <Input
+            aria-label={t("guardrails.reason")}
+            placeholder={t("guardrails.reasonPlaceholder")}
+            maxLength={MAX_EVIDENCE_LENGTH}
+            value={reason}
+            onValueChange={setReason}
+          />
+          <Button disabled={!isReady} onClick={() => decide.mutate("reject")}>
+            {t("guardrails.reject")}
+          </Button>
+          <Button tone="primary" disabled={!isReady} onClick={() => decide.mutate("approve")}>
+            {t("guardrails.approve")}
+          </Button>
+        </div>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,41 @@
+import { canManageWorkspace } from "@corvane/client-sdk/identity/workspaceRules.ts";
+import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { ProductGuardrailsPage } from "@corvane/product-ui/governance/guardrails/ProductGuardrailsPage.tsx";
+import { GUARDRAILS_KEY } from "@corvane/product-ui/governance/guardrails/Rules.tsx";
+import { useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
+import { onWorkspaceEvents } from "../realtime/invalidation.ts";
+
+/** Other people's private runs send an administrator no events. */
+const POLL_MS = 15_000;
+
+export function GuardrailsSection() {
+  const { governance, memberships } = useWorkspaceBridge();
+  const { id } = useWorkspace();
+  const guardrails = useQuery({
+    key: GUARDRAILS_KEY,
+    pollMs: POLL_MS,
+    invalidateOn: [onWorkspaceEvents(id, ["guardrail_policy", "governance_incident"])],
+    async load() {
+      const [policies, approvals, incidents] = await Promise.all([
+        governance.listPolicies(),
+        governance.listApprovals(),
+        governance.listIncidents(),
+      ]);
+      return { policies, approvals, incidents };
+    },
+  });
+  const location = useQuery({
+    key: ["governance", "execution-location"],
+    load: () => governance.loadExecutionLocation(),
+  });
+  const members = useQuery({ key: ["memberships"], load: () => memberships.load() });
+  const administrators = members.data?.members.filter(({ role }) => canManageWorkspace(role));
+  return (
+    <ProductGuardrailsPage
+      api={governance}
+      query={guardrails}
+      location={location}
+      isOnlyAdministrator={administrators?.length === 1}
+    />
+  );
+}

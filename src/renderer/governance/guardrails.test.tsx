@@ -1,0 +1,97 @@
+import type { GuardrailPolicy } from "@corvane/client-sdk/governance/guardrails.ts";
+import { expect, test, vi } from "vitest";
+import { fakeBridge } from "../testing/fakeBridge.ts";
+import { screen, show, user, waitFor } from "../testing/page.tsx";
+import { GuardrailsSection } from "./GuardrailsSection.tsx";
+
+const policy = (version: number): GuardrailPolicy => ({
+  id: "policy",
+  tenantId: "tenant",
+  workspaceId: "workspace",
+  version,
+  mode: "ENFORCING",
+  defaultEffect: "ALLOW",
+  rules: [
+    {
+      name: "Ask first",
+      capability: "agent.step",
+      resourceType: "tool",
+      resourceId: "run_command",
+      effect: "REQUIRE_APPROVAL",
+      settings: {},
+    },
+  ],
+  configuredAt: "2026-05-04T08:00:00.000Z",
+});
+
+const approval = (id: string) => ({
+  id,
+  runId: "run",
+  capability: "agent.step",
+  resourceType: "tool",
+  resourceId: "run_command",
+  payloadDigest: "digest",
+  sideEffects: `Run ${id}`,
+  state: "PENDING" as const,
+  expiresAt: "2026-05-04T09:00:00.000Z",
+  requestedAt: "2026-05-04T08:00:00.000Z",
+});
+
+const governance = {
+  listPolicies: async () => [policy(1)],
+  listApprovals: async () => [] as ReturnType<typeof approval>[],
+  listIncidents: async () => [],
+  loadExecutionLocation: async () => ({ mode: "REQUESTER_RUNTIME_CV_AGENT_ONLY" }),
+};
+const memberships = { load: async () => ({ members: [{ role: "OWNER" }] }) };
+
+const open = (change: object) =>
+  show(<GuardrailsSection />, {
+    bridge: fakeBridge({ governance: { ...governance, ...change }, memberships } as never).bridge,
+  });
+
+test("rules that a colleague has changed meanwhile are not overwritten, and the edit stays", async () => {
+  const listPolicies = vi.fn(async () => [policy(2)]).mockResolvedValueOnce([policy(1)]);
+  const configurePolicy = vi.fn(async () => policy(3));
+  await open({ listPolicies, configurePolicy });
+  await user.click(await screen.findByRole("button", { name: /Ask first/ }));
+  await screen.findByText(/You are the only administrator/);
+  await user.type(screen.getByRole("textbox", { name: "Name" }), " always");
+  await user.click(screen.getByRole("button", { name: "Done" }));
+  await user.click(await screen.findByRole("button", { name: "Save" }));
+  await screen.findByText(/Another administrator has saved/);
+  screen.getByText("Ask first always");
+  expect(configurePolicy).not.toHaveBeenCalled();
+
+  await user.click(screen.getByRole("button", { name: "Discard" }));
+  await user.click(screen.getByRole("button", { name: /Ask first/ }));
+  await user.click(screen.getByRole("button", { name: "Delete rule" }));
+  await user.click(await screen.findByRole("button", { name: "Save" }));
+  await waitFor(() =>
+    expect(configurePolicy).toHaveBeenCalledWith(expect.anything(), {
+      mode: "ENFORCING",
+      defaultEffect: "ALLOW",
+      rules: [],
+      allowRiskConfirmed: true,
+    }),
+  );
+});
+
+test("several approvals share one decision, and a failed load shows no empty lists", async () => {
+  const resolveApproval = vi.fn(async () => approval("one"));
+  const listApprovals = vi
+    .fn(async () => [approval("one"), approval("two"), approval("three")])
+    .mockRejectedValueOnce(new Error("BROKEN"));
+  await open({ listApprovals, resolveApproval });
+  await screen.findByText("Guardrails couldn't be loaded");
+  expect(screen.queryByRole("tab")).toBeNull();
+  await user.click(screen.getByRole("button", { name: "Try again" }));
+  await user.click(await screen.findByRole("checkbox", { name: /Run one/ }));
+  await user.click(screen.getByRole("checkbox", { name: /Run three/ }));
+  await user.type(screen.getByRole("textbox", { name: "Reason" }), "Checked");
+  await user.click(screen.getByRole("button", { name: "Approve" }));
+  expect(resolveApproval).toHaveBeenCalledWith(expect.anything(), "one", "approve", "Checked", [
+    "one",
+    "three",
+  ]);
+});
