@@ -64,9 +64,10 @@ async function timeToFirstChunk(place: typeof free, content: string): Promise<nu
   );
   const [response] = (await once(sent, "response")) as [IncomingMessage];
   if (response.statusCode !== 200) throw new Error(`HTTP ${response.statusCode}`);
+  const ended = once(response, "end");
   await once(response, "data");
   const time = performance.now() - start;
-  await once(response.resume(), "end");
+  await ended;
   return time;
 }
 
