@@ -44,7 +44,8 @@ const SENSITIVE: Readonly<Record<string, (text: string) => boolean>> = {
   identityCard: (text) => some(text, /(?<!\d)[1-9]\d{16}[\dXx](?![\dA-Za-z])/g, isIdentityNumber),
   phone: (text) => /(?<!\d)(?:\+?86[ -]?)?1[3-9]\d[ -]?\d{4}[ -]?\d{4}(?!\d)/.test(text),
   bankCard: (text) => some(text, /(?<!\d)[2-6]\d{3}(?:[ -]?\d{4}){3}(?:[ -]?\d{1,3})?(?!\d)/g, isCardNumber),
-  email: (text) => /(?<![\w.+-])[\w.+-]{1,64}@[a-z\d-]{1,63}(?:\.[a-z\d-]{1,63}){1,8}/i.test(text),
+  email: (text) =>
+    text.includes("@") && /(?<![\w.+-])[\w.+-]{1,64}@[a-z\d-]{1,63}(?:\.[a-z\d-]{1,63}){1,8}/i.test(text),
   secret: (text) => redactSecrets(text) !== text,
 };
 

@@ -181,7 +181,13 @@ test("a step that needs an approval is decided by another administrator, several
   const admin = addMember("ADMIN").accessToken;
   const listed = await client.listPendingApprovalsV1(...place, { limit: 50 }, admin);
   expect(listed).toMatchObject([
-    { id: one, runId: first, resourceId: "run_command", sideEffects: "Analyst (owner): deploy ⏎ now", state: "PENDING" },
+    {
+      id: one,
+      runId: first,
+      resourceId: "run_command",
+      sideEffects: "Analyst (owner): deploy ⏎ now",
+      state: "PENDING",
+    },
     { id: other, runId: second },
   ]);
   await expect(
