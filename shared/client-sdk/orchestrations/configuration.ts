@@ -1,5 +1,10 @@
 import { isRecord, isString, type ValueRecord } from "../validation/values.ts";
-import type { ConfigurationField, ConfigurationIssue, FieldCondition } from "./components/component.ts";
+import type {
+  ConfigurationField,
+  ConfigurationIssue,
+  ConfigurationProblem,
+  FieldCondition,
+} from "./components/component.ts";
 import { findComponent, findComponentSchema, type EmptyKind } from "./components/registry.ts";
 
 /** Fields whose values are still provisional; a value that the user sets is confirmed. */
@@ -54,9 +59,14 @@ export function effectiveConfiguration(componentKey: string, configuration: Valu
 export const holds = (rule: FieldCondition | undefined, effective: ValueRecord): boolean =>
   !rule || rule.in.includes(effective[rule.field]);
 
+function hasPair(text: string, open: string, close: string): boolean {
+  const start = text.indexOf(open);
+  return start >= 0 && text.includes(close, start + open.length);
+}
+
 /** Whether the text is, or contains, a reference that a run resolves. */
 export const isExpression = (value: unknown): boolean =>
-  isString(value) && /\{\{[^]*\}\}|\$\{[^}]+\}/.test(value);
+  isString(value) && (hasPair(value, "{{", "}}") || hasPair(value, "${", "}"));
 
 /** Whether a mandatory field still lacks its value. */
 export const isMissingValue = (value: unknown): boolean =>
@@ -81,13 +91,21 @@ const hasType = (type: ConfigurationField["type"], value: unknown): boolean => {
   }
 };
 
-/** The code of what is wrong with a value, if anything is. */
+const firstOf = <Item, Found>(items: readonly Item[], find: (item: Item) => Found | undefined) => {
+  for (const item of items) {
+    const found = find(item);
+    if (found) return found;
+  }
+  return undefined;
+};
+
+/** What is wrong with a value, if anything is. */
 function valueProblem(
   field: ConfigurationField,
   value: unknown,
   effective: ValueRecord,
   complete: boolean,
-): string | undefined {
+): ConfigurationProblem | undefined {
   const choices = field.enumWhen?.find((rule) => holds(rule, effective))?.enum ?? field.enum;
   if (choices) return choices.includes(value) ? undefined : "VALUE_NOT_ALLOWED";
   if (isExpression(value)) return undefined;
@@ -98,36 +116,22 @@ function valueProblem(
     const keys = uniqueBy ? value.filter(isRecord).map((item) => item[uniqueBy]) : [];
     const names = keys.filter(isString).map((key) => key.trim());
     if (new Set(names).size < names.length) return "DUPLICATE";
-    return (
-      items &&
-      firstProblem(
-        value.map((item: unknown) => [items, item]),
-        effective,
-        complete,
-      )
-    );
+    return items && firstOf(value, (item: unknown) => valueProblem(items, item, effective, complete));
   }
   if (!isRecord(value)) return undefined;
   if (complete && required.some((key) => !Object.hasOwn(value, key) || isMissingValue(value[key])))
     return "INCOMPLETE";
-  const members = Object.entries(properties).filter(([key]) => Object.hasOwn(value, key));
-  return firstProblem(
-    members.map(([key, schema]) => [schema, value[key]]),
-    effective,
-    complete,
+  return firstOf(Object.entries(properties), ([key, schema]) =>
+    Object.hasOwn(value, key) ? valueProblem(schema, value[key], effective, complete) : undefined,
   );
 }
 
-function firstProblem(
-  values: readonly (readonly [ConfigurationField, unknown])[],
-  effective: ValueRecord,
-  complete: boolean,
-): string | undefined {
-  for (const [field, value] of values) {
-    const problem = valueProblem(field, value, effective, complete);
-    if (problem) return problem;
-  }
-  return undefined;
+/** The fields that have an effect under a configuration, with the values that the node runs with. */
+export function activeFields(componentKey: string, configuration: ValueRecord) {
+  const effective = effectiveConfiguration(componentKey, configuration);
+  return Object.entries(findComponentSchema(componentKey)?.fields ?? {}).flatMap(([path, field]) =>
+    holds(field.visibleWhen, effective) ? [{ path, field, value: effective[path] }] : [],
+  );
 }
 
 /**
@@ -141,14 +145,16 @@ export function validateOrchestrationConfiguration(
 ): ConfigurationIssue[] {
   const effective = effectiveConfiguration(componentKey, configuration);
   const complete = mode === "COMPLETE";
-  const issues = Object.entries(findComponentSchema(componentKey)?.fields ?? {}).flatMap(([path, field]) => {
-    if (!holds(field.visibleWhen, effective)) return [];
-    const value = effective[path];
+  const problemOf = (field: ConfigurationField, value: unknown): ConfigurationProblem | undefined => {
     const { mandatory } = field;
     if (complete && mandatory && (mandatory === true || holds(mandatory, effective)) && isMissingValue(value))
-      return [{ path, code: "REQUIRED" }];
-    const code =
-      value === undefined || value === null ? undefined : valueProblem(field, value, effective, complete);
+      return "REQUIRED";
+    return value === undefined || value === null
+      ? undefined
+      : valueProblem(field, value, effective, complete);
+  };
+  const issues = activeFields(componentKey, configuration).flatMap(({ path, field, value }) => {
+    const code = problemOf(field, value);
     return code ? [{ path, code }] : [];
   });
   const reported = new Set(issues.map(({ path }) => path));

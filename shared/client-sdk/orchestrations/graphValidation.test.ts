@@ -42,10 +42,13 @@ test("a sound graph has no problems", () => {
     start,
     node(1, "llm", model),
     node(2, "condition", { conditions: [{ field: `{{upstream.${idOf(1)}.outputs.text}}`, operator: "eq" }] }),
-    node(3, "output", { template: `{{${idOf(1)}.text}}` }),
+    node(3, "output", {
+      template: `{{${idOf(1)}.text}} {{upstream.${idOf(1)}.config.modelId}} {{${idOf(1)}.usage[0].total > 3}}`,
+      lfx_import: { original_node: `{{${idOf(9)}.out}}` },
+    }),
     node(4, "end"),
     node(5, "mcp-tools", { server: "s", tools: ["t"] }),
-    node(6, "note"),
+    node(6, "note", { content: `{{${idOf(9)}.out}}` }),
   ];
   const edges = [
     edge(0, 1),

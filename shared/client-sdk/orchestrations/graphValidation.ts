@@ -1,14 +1,36 @@
 import { isFilledText } from "../validation/values.ts";
+import type { ConfigurationProblem } from "./components/component.ts";
 import { findComponent } from "./components/registry.ts";
-import { validateOrchestrationConfiguration } from "./configuration.ts";
+import { activeFields, validateOrchestrationConfiguration } from "./configuration.ts";
 import type { GraphEdge, GraphNode, OrchestrationGraph } from "./graph.ts";
 import { graphStructure, type GraphStructure } from "./graphStructure.ts";
 import { edgeSourcePort, nodePorts, type NodePorts } from "./ports.ts";
 import { portTypesCompatible } from "./portTypes.ts";
 import { collectUpstreamReferences } from "./references.ts";
 
+/** Each has its sentence under "orchestration.problem". */
+export type GraphProblem =
+  | ConfigurationProblem
+  | "COMPONENT_UNKNOWN"
+  | "GROUP_INVALID"
+  | "ENTRY_MISSING"
+  | "UNREACHABLE"
+  | "CYCLE"
+  | "EDGE_NODE_MISSING"
+  | "EDGE_REPEATED"
+  | "EDGE_CROSSES_LOOP"
+  | "SOURCE_PORT_UNKNOWN"
+  | "TARGET_PORT_UNKNOWN"
+  | "PORT_INCOMPATIBLE"
+  | "REFERENCE_UNKNOWN"
+  | "REFERENCE_NOT_UPSTREAM"
+  | "REFERENCE_OUTPUT_UNKNOWN"
+  | "LOOP_BODY_EMPTY"
+  | "LOOP_EXIT_INVALID"
+  | "JOIN_INPUT_MISSING";
+
 export interface GraphIssue {
-  readonly code: string;
+  readonly code: GraphProblem;
   readonly severity: "error" | "warning";
   /** Where it shows. Of an edge, the node that it enters; none when it concerns the whole graph. */
   readonly nodeId?: string;
@@ -25,9 +47,11 @@ const nameOf = ({ componentKey, config }: GraphNode) =>
 const isStep = ({ componentKey }: GraphNode) => findComponent(componentKey)?.role === "step";
 const isEntry = ({ componentKey }: GraphNode) => findComponent(componentKey)?.role === "entry";
 
+/** An issue before it is known where it shows. */
+type Found = Pick<GraphIssue, "code" | "path" | "details">;
 type PortsOf = (node: GraphNode) => NodePorts;
 
-function edgeIssue(edge: GraphEdge, { byId, loopsOf }: GraphStructure, portsOf: PortsOf) {
+function edgeIssue(edge: GraphEdge, { byId, loopsOf }: GraphStructure, portsOf: PortsOf): Found | undefined {
   const source = byId.get(edge.sourceNodeId);
   const target = byId.get(edge.targetNodeId);
   if (!source || !target) return { code: "EDGE_NODE_MISSING" };
@@ -65,29 +89,31 @@ function edgeIssues(
       targetNodeId,
       targetPort,
     ]);
-    const issue = seen.has(connection) ? { code: "EDGE_REPEATED" } : edgeIssue(edge, structure, portsOf);
+    const issue: Found | undefined = seen.has(connection)
+      ? { code: "EDGE_REPEATED" }
+      : edgeIssue(edge, structure, portsOf);
     seen.add(connection);
     return issue ? [{ ...issue, severity: "error", nodeId: targetNodeId, edgeId: id }] : [];
   });
 }
 
-function referenceIssues(node: GraphNode, { byId, upstreamOf }: GraphStructure, portsOf: PortsOf) {
+function referenceIssues(node: GraphNode, { byId, upstreamOf }: GraphStructure, portsOf: PortsOf): Found[] {
   let upstream: Set<string> | undefined;
-  return Object.entries(node.config).flatMap(([path, value]) => {
+  return activeFields(node.componentKey, node.config).flatMap(({ path, value }): Found[] => {
     for (const reference of collectUpstreamReferences(value)) {
       const source = byId.get(reference.sourceNodeId);
       if (!source) return [{ code: "REFERENCE_UNKNOWN", path }];
       upstream ??= upstreamOf(node);
       if (!upstream.has(source.id)) return [{ code: "REFERENCE_NOT_UPSTREAM", path }];
-      const [port = ""] = reference.path;
-      if (!portsOf(source).outputs.some(({ name }) => name === port))
+      const { output } = reference;
+      if (output !== undefined && !portsOf(source).outputs.some(({ name }) => name === output))
         return [{ code: "REFERENCE_OUTPUT_UNKNOWN", path }];
     }
     return [];
   });
 }
 
-function loopIssues(loop: GraphNode, { bodyOf }: GraphStructure) {
+function loopIssues(loop: GraphNode, { bodyOf }: GraphStructure): Found[] {
   const body = bodyOf(loop);
   if (!body.some(isStep)) return [{ code: "LOOP_BODY_EMPTY" }];
   const exit = loop.config["exit_node_id"];
@@ -97,14 +123,14 @@ function loopIssues(loop: GraphNode, { bodyOf }: GraphStructure) {
 
 function nodeIssues(node: GraphNode, structure: GraphStructure, portsOf: PortsOf): GraphIssue[] {
   const component = findComponent(node.componentKey);
-  const issues = [
-    ...(component ? [] : [{ code: "COMPONENT_UNKNOWN" }]),
-    ...(structure.containersOf(node) ? [] : [{ code: "GROUP_INVALID" }]),
+  const issues: Found[] = [
+    ...(component ? [] : [{ code: "COMPONENT_UNKNOWN" } as const]),
+    ...(structure.containersOf(node) ? [] : [{ code: "GROUP_INVALID" } as const]),
     ...(component ? validateOrchestrationConfiguration(node.componentKey, node.config) : []),
-    ...(component ? referenceIssues(node, structure, portsOf) : []),
+    ...(component?.role === "step" ? referenceIssues(node, structure, portsOf) : []),
     ...(node.componentKey === "native.loop" ? loopIssues(node, structure) : []),
     ...(node.componentKey === "native.join" && !structure.incoming.has(node.id)
-      ? [{ code: "JOIN_INPUT_MISSING" }]
+      ? [{ code: "JOIN_INPUT_MISSING" } as const]
       : []),
   ];
   return issues.map((issue) => ({ severity: "error", ...issue, nodeId: node.id }));

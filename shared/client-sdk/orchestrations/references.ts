@@ -13,7 +13,7 @@ const SOURCE = `(?:upstream\\.(?<upstream>${ID})\\.outputs|nodes\\.(?<node>${ID}
 const PATH = "(?<path>[a-z_][a-z0-9_]*(?:\\.[\\p{L}\\p{N}_-]+)*)";
 const WHOLE_REFERENCE = new RegExp(`^\\{\\{\\s*${SOURCE}\\.${PATH}\\s*\\}\\}$`, "iu");
 const ANY_REFERENCE =
-  /\{\{\s*(?:upstream\.|nodes\.)?([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})\.([^{}]+?)\s*\}\}/gi;
+  /\{\{\s*(?:(upstream\.)|nodes\.)?([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})\.([^{}]+)\}\}/gi;
 
 /** Of a text that is one reference and nothing else. */
 export function parseUpstreamReferenceTemplate(value: unknown): UpstreamReference | undefined {
@@ -24,12 +24,22 @@ export function parseUpstreamReferenceTemplate(value: unknown): UpstreamReferenc
   return sourceNodeId && !path.some(isUnsafeKey) ? { sourceNodeId, path } : undefined;
 }
 
+export interface ReferencedOutput {
+  readonly sourceNodeId: string;
+  /** None when the reference is to what came into the node, or to its configuration. */
+  readonly output: string | undefined;
+}
+
+/** The output's name, without an index, a path or an operator after it. */
+const outputIn = (text: string) => /^[\p{L}_][\p{L}\p{N}_-]*/u.exec(text)?.[0];
+
 /** Every reference to a node in the texts of a value. */
-export function collectUpstreamReferences(value: unknown): UpstreamReference[] {
+export function collectUpstreamReferences(value: unknown): ReferencedOutput[] {
   if (isString(value))
-    return [...value.matchAll(ANY_REFERENCE)].map(([, id = "", rest = ""]) => ({
+    return [...value.matchAll(ANY_REFERENCE)].map(([, prefix, id = "", rest = ""]) => ({
       sourceNodeId: id.toLowerCase(),
-      path: rest.replace(/^outputs\./, "").split("."),
+      output:
+        prefix && /^(?:inputs|config)\./.test(rest) ? undefined : outputIn(rest.replace(/^outputs\./, "")),
     }));
   if (Array.isArray(value)) return value.flatMap(collectUpstreamReferences);
   return isRecord(value) ? Object.values(value).flatMap(collectUpstreamReferences) : [];

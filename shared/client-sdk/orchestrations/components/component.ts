@@ -57,10 +57,23 @@ export interface BranchPort {
   readonly label: string;
 }
 
+/** Each has its sentence under "orchestration.problem". */
+export type ConfigurationProblem =
+  | "REQUIRED"
+  | "TYPE_INVALID"
+  | "VALUE_NOT_ALLOWED"
+  | "OUT_OF_RANGE"
+  | "DUPLICATE"
+  | "INCOMPLETE"
+  | "FIELD_TYPE_UNKNOWN"
+  | "CONDITION_INCOMPLETE"
+  | "JOIN_POLICY_CONFLICT"
+  | "CONNECTION_REQUIRED";
+
 export interface ConfigurationIssue {
   /** The field's name. */
   readonly path: string;
-  readonly code: string;
+  readonly code: ConfigurationProblem;
   readonly severity: "error" | "warning";
 }
 

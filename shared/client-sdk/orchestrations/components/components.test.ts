@@ -1,3 +1,4 @@
+import { createTranslator } from "@corvane/localization/index.ts";
 import { expect, test } from "vitest";
 import {
   canonicalOrchestrationConfiguration,
@@ -14,6 +15,7 @@ import {
   newNodeConfiguration,
   orchestrationComponents,
 } from "./registry.ts";
+import { componentDescriptionKey, componentNameKey } from "./texts.ts";
 
 const problems = (key: string, configuration: Record<string, unknown>, mode?: "COMPLETE" | "DRAFT") =>
   validateOrchestrationConfiguration(key, configuration, mode).map(({ path, code }) => `${path}:${code}`);
@@ -47,6 +49,15 @@ test("every component is consistent: what its rules name exists, and a new node 
     expect([component.key, problems(component.key, configuration, "DRAFT")]).toEqual([component.key, []]);
     expect(configuration["label"]).toBe(component.name);
   }
+});
+
+test("every component has its name and description in all languages", () => {
+  const translate = createTranslator("zh-CN");
+  const texts = orchestrationComponents.map((component) => [
+    translate(componentNameKey(component)),
+    translate(componentDescriptionKey(component)),
+  ]);
+  expect(texts).toEqual(orchestrationComponents.map(({ name, description }) => [name, description]));
 });
 
 test("a new node's configuration is its own", () => {

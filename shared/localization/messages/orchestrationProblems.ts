@@ -1,0 +1,167 @@
+import { defineMessages } from "./define.ts";
+
+/** What keeps a graph from running, under the codes of the graph validation. */
+export const orchestrationProblemMessages = defineMessages({
+  "orchestration.problem.REQUIRED": [
+    "此项必填。",
+    "This is required.",
+    "この項目は必須です。",
+    "필수 항목입니다.",
+  ],
+  "orchestration.problem.TYPE_INVALID": [
+    "值的类型不正确。",
+    "This value has the wrong type.",
+    "値の型が正しくありません。",
+    "값의 형식이 올바르지 않습니다.",
+  ],
+  "orchestration.problem.VALUE_NOT_ALLOWED": [
+    "请从可选值中选择。",
+    "Choose one of the available values.",
+    "選択肢から選んでください。",
+    "선택 가능한 값 중에서 고르세요.",
+  ],
+  "orchestration.problem.OUT_OF_RANGE": [
+    "数值超出允许范围。",
+    "This number is out of range.",
+    "数値が範囲外です。",
+    "숫자가 허용 범위를 벗어났습니다.",
+  ],
+  "orchestration.problem.DUPLICATE": [
+    "名称不能重复。",
+    "Two entries have the same name.",
+    "同じ名前の項目があります。",
+    "같은 이름의 항목이 있습니다.",
+  ],
+  "orchestration.problem.INCOMPLETE": [
+    "有条目尚未填写完整。",
+    "An entry is incomplete.",
+    "入力が完了していない項目があります。",
+    "작성이 끝나지 않은 항목이 있습니다.",
+  ],
+  "orchestration.problem.FIELD_TYPE_UNKNOWN": [
+    "表单中有无法识别的字段类型。",
+    "The form has a field of an unknown type.",
+    "フォームに不明な種類のフィールドがあります。",
+    "양식에 알 수 없는 유형의 필드가 있습니다.",
+  ],
+  "orchestration.problem.CONDITION_INCOMPLETE": [
+    "请填写完整的条件。",
+    "Complete the condition.",
+    "条件をすべて入力してください。",
+    "조건을 모두 입력하세요.",
+  ],
+  "orchestration.problem.JOIN_POLICY_CONFLICT": [
+    "汇聚策略有两个不同的值，请重新选择。",
+    "The join has two different policies. Choose one.",
+    "合流の方針が二つあります。選び直してください。",
+    "합류 정책이 두 가지로 지정되어 있습니다. 하나를 선택하세요.",
+  ],
+  "orchestration.problem.CONNECTION_REQUIRED": [
+    "请选择数据库连接，或填写主机和数据库。",
+    "Choose a database connection, or enter host and database.",
+    "データベース接続を選ぶか、ホストとデータベースを入力してください。",
+    "데이터베이스 연결을 선택하거나 호스트와 데이터베이스를 입력하세요.",
+  ],
+  "orchestration.problem.COMPONENT_UNKNOWN": [
+    "此组件不可用，请替换或删除该节点。",
+    "This component isn't available. Replace or delete the node.",
+    "このコンポーネントは利用できません。ノードを置き換えるか削除してください。",
+    "이 구성 요소를 사용할 수 없습니다. 노드를 바꾸거나 삭제하세요.",
+  ],
+  "orchestration.problem.GROUP_INVALID": [
+    "节点所在的分组不存在或互相嵌套，请将其移出分组。",
+    "The node's group is missing or contains itself. Take the node out of it.",
+    "ノードのグループが存在しないか、自身を含んでいます。グループから出してください。",
+    "노드의 그룹이 없거나 자기 자신을 포함합니다. 노드를 그룹에서 빼세요.",
+  ],
+  "orchestration.problem.ENTRY_MISSING": [
+    "请添加一个入口节点，例如“开始”。",
+    "Add an entry node, such as “Start”.",
+    "「開始」などの入口ノードを追加してください。",
+    "‘시작’과 같은 진입 노드를 추가하세요.",
+  ],
+  "orchestration.problem.UNREACHABLE": [
+    "没有连线通向此节点，它不会运行。",
+    "Nothing leads to this node, so it won't run.",
+    "このノードへの接続がないため、実行されません。",
+    "이 노드로 이어지는 연결이 없어 실행되지 않습니다.",
+  ],
+  "orchestration.problem.CYCLE": [
+    "此节点在一个环路中。重复执行请使用循环节点。",
+    "This node is part of a cycle. Use a loop to repeat steps.",
+    "このノードは循環に含まれています。繰り返しにはループを使ってください。",
+    "이 노드는 순환에 포함되어 있습니다. 반복에는 루프를 사용하세요.",
+  ],
+  "orchestration.problem.EDGE_NODE_MISSING": [
+    "连线一端的节点已不存在。",
+    "A node at one end of the connection no longer exists.",
+    "接続の片方のノードがもう存在しません。",
+    "연결 한쪽 끝의 노드가 더 이상 없습니다.",
+  ],
+  "orchestration.problem.EDGE_REPEATED": [
+    "两个节点之间有重复的连线。",
+    "The same connection exists twice.",
+    "同じ接続が重複しています。",
+    "같은 연결이 중복되어 있습니다.",
+  ],
+  "orchestration.problem.EDGE_CROSSES_LOOP": [
+    "连线不能穿过循环的边界。",
+    "A connection can't cross the border of a loop.",
+    "接続はループの境界を越えられません。",
+    "연결은 루프의 경계를 넘을 수 없습니다.",
+  ],
+  "orchestration.problem.SOURCE_PORT_UNKNOWN": [
+    "上一个节点已没有这个输出，请重新连接。",
+    "The previous node no longer has this output. Connect it again.",
+    "前のノードにこの出力はもうありません。接続し直してください。",
+    "이전 노드에 이 출력이 더 이상 없습니다. 다시 연결하세요.",
+  ],
+  "orchestration.problem.TARGET_PORT_UNKNOWN": [
+    "此节点没有这个输入，请重新连接。",
+    "This node doesn't have this input. Connect it again.",
+    "このノードにこの入力はありません。接続し直してください。",
+    "이 노드에 이 입력이 없습니다. 다시 연결하세요.",
+  ],
+  "orchestration.problem.PORT_INCOMPATIBLE": [
+    "此输出不能连接到这个输入。",
+    "This output doesn't fit the input.",
+    "この出力はこの入力に接続できません。",
+    "이 출력은 이 입력에 연결할 수 없습니다.",
+  ],
+  "orchestration.problem.REFERENCE_UNKNOWN": [
+    "引用的节点已不存在。",
+    "This refers to a node that no longer exists.",
+    "参照しているノードはもう存在しません。",
+    "참조한 노드가 더 이상 없습니다.",
+  ],
+  "orchestration.problem.REFERENCE_NOT_UPSTREAM": [
+    "只能引用在此节点之前运行的节点。",
+    "Only nodes that run before this one can be referred to.",
+    "このノードより前に実行されるノードだけを参照できます。",
+    "이 노드보다 먼저 실행되는 노드만 참조할 수 있습니다.",
+  ],
+  "orchestration.problem.REFERENCE_OUTPUT_UNKNOWN": [
+    "引用的节点没有这个输出。",
+    "The node referred to doesn't have this output.",
+    "参照しているノードにこの出力はありません。",
+    "참조한 노드에 이 출력이 없습니다.",
+  ],
+  "orchestration.problem.LOOP_BODY_EMPTY": [
+    "请在循环中放入至少一个节点。",
+    "Put at least one node into the loop.",
+    "ループにノードを一つ以上入れてください。",
+    "루프에 노드를 하나 이상 넣으세요.",
+  ],
+  "orchestration.problem.LOOP_EXIT_INVALID": [
+    "循环的结束节点必须是循环内的“结束”节点。",
+    "The loop has to end at an “End” node within it.",
+    "ループは、その中にある「終了」ノードで終わる必要があります。",
+    "루프는 루프 안의 ‘종료’ 노드에서 끝나야 합니다.",
+  ],
+  "orchestration.problem.JOIN_INPUT_MISSING": [
+    "请将至少一个分支连接到汇聚节点。",
+    "Connect at least one branch to the join.",
+    "合流ノードに少なくとも一つの分岐を接続してください。",
+    "합류 노드에 분기를 하나 이상 연결하세요.",
+  ],
+});
