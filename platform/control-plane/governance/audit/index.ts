@@ -95,6 +95,8 @@ export const auditIndexMigrations: Readonly<Record<string, Migration>> = {
     CREATE TRIGGER unindex_audit_terms AFTER DELETE ON audit_index BEGIN
       DELETE FROM audit_terms WHERE rowid = OLD.position;
     END`,
+  // A search that combines a rare term with common ones skips from page to page, and reads each that it lands on.
+  "shorten-audit-term-pages": `INSERT INTO audit_terms (audit_terms, rank) VALUES ('pgsz', 500)`,
   "index-earlier-audit-records": (plane) => {
     for (const { data } of plane.database.prepare("SELECT data FROM audit_records").iterate())
       indexAuditRecord(plane, JSON.parse(data as string) as AuditRecord);
