@@ -1,4 +1,6 @@
 import { createClientUuid } from "../validation/identifiers.ts";
+import { isString } from "../validation/values.ts";
+import { toEnteredText } from "./jsonRecord.ts";
 import type {
   ValueFlowBasics,
   ValueFlowBinding,
@@ -46,10 +48,13 @@ const isSame = (binding: ValueFlowBinding) => (other: ValueFlowBinding) =>
 /** The document after an edit, with positions that count from zero and nothing of a removed stage left. */
 export function editValueFlowDocument(
   { name, description, timeZone, stages, bindings, metrics, operations }: ValueFlowDefinitionInput,
-  edit: ValueFlowEdit,
+  entered: ValueFlowEdit,
 ): ValueFlowDefinitionInput {
   const next = { name, description, timeZone, stages, bindings, metrics, operations };
   const newId = createClientUuid;
+  const edit = Object.fromEntries(
+    Object.entries(entered).map(([key, value]) => [key, isString(value) ? toEnteredText(value) : value]),
+  ) as unknown as ValueFlowEdit;
   const last = Number.MAX_SAFE_INTEGER;
   /** Somebody else may have removed it while a form was open. */
   const requireStage = (stageId: string) => {

@@ -1,4 +1,4 @@
-import { hasControlCharacter, isPlainText, isRecord, isString } from "../validation/values.ts";
+import { hasControlCharacter, isPlainText, isRecord, isString, toPlainText } from "../validation/values.ts";
 
 export const RESPONSE_INVALID = "DESKTOP_VALUE_FLOW_RESPONSE_INVALID";
 
@@ -18,6 +18,9 @@ export const RESERVED_KEYS: readonly string[] = ["__proto__", "constructor", "pr
 /** Whether a trimmed text fits; line feeds are the only control characters that it may hold. */
 export const isBoundedText = (text: string, max: number, min = 1): boolean =>
   text.length >= min && text.length <= max && !hasControlCharacter(text.replaceAll("\n", ""));
+
+/** What people paste from tables holds tabs, which these texts can't. */
+export const toEnteredText = (text: string): string => toPlainText(text.replace(/[\t\r]/g, " "), " ");
 
 function safeKey(key: string, max: number): string {
   const trimmed = key.trim();

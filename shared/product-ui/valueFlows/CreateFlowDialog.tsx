@@ -1,3 +1,4 @@
+import { toEnteredText } from "@corvane/client-sdk/valueFlows/jsonRecord.ts";
 import {
   buildValueFlowTemplateDocument,
   findValueFlowTemplate,
@@ -25,8 +26,8 @@ export function CreateFlowDialog({ onClose }: { readonly onClose: () => void }) 
   const form = useWriteForm(
     async () => {
       const basics = {
-        name: name.trim() || template?.name || "",
-        description: description.trim() || template?.description || "",
+        name: toEnteredText(name).trim() || template?.name || "",
+        description: toEnteredText(description).trim() || template?.description || "",
         timeZone,
       };
       if (basics.name === "") throw new Error("VALUE_FLOW_NAME_REQUIRED");

@@ -27,6 +27,7 @@ import { useQuery } from "../data/useQuery.ts";
 import { useWriteForm } from "../data/useWriteForm.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { loadErrors, useNotices, useValueFlows, VALUE_FLOWS } from "./context.ts";
+import { useEntryDraft } from "./entryDraft.ts";
 import { MetricNameInput } from "./MetricNameInput.tsx";
 
 interface InstanceProps {
@@ -86,10 +87,14 @@ function CompleteOperationDialog({
 }) {
   const t = useTranslate();
   const { api } = useValueFlows();
-  const [note, setNote] = useState("");
+  const { value: note, change, clear } = useEntryDraft(id, operation.id);
   const form = useWriteForm(() => api.completeOperation(id, version, operation.id, note.trim()), {
     ...useNotices("valueFlow.notice.operationCompleted", "valueFlow.notice.operationFailed"),
     onClose,
+    onSuccess() {
+      clear();
+      onClose();
+    },
   });
   return (
     <FormDialog
@@ -99,7 +104,13 @@ function CompleteOperationDialog({
       submitDisabled={note.trim() === ""}
     >
       <Field label={t("valueFlow.operation.note")}>
-        <Textarea autoFocus autoGrow maxLength={2000} value={note} onValueChange={setNote} />
+        <Textarea
+          autoFocus
+          autoGrow
+          maxLength={2000}
+          value={note}
+          onValueChange={(value) => change({ value })}
+        />
       </Field>
     </FormDialog>
   );
@@ -168,8 +179,7 @@ function Operations({
 function NextStage({ instance: { id, version, currentStageIndex, operationLog }, flow }: InstanceProps) {
   const t = useTranslate();
   const { api } = useValueFlows();
-  const [key, setKey] = useState("");
-  const [value, setValue] = useState("");
+  const { key, value, change, clear } = useEntryDraft(id, currentStageIndex);
   const stage = flow.stages[currentStageIndex];
   const completed = new Set(operationLog.map(({ operationId }) => operationId));
   const isBlocked = flow.operations.some(
@@ -182,7 +192,7 @@ function NextStage({ instance: { id, version, currentStageIndex, operationLog },
       if ((name === "") !== (text === "")) throw new Error("VALUE_FLOW_EVIDENCE_PAIR_REQUIRED");
       return api.advance(id, version, name === "" ? {} : { [name]: text });
     },
-    useNotices("valueFlow.notice.advanced", "valueFlow.notice.advanceFailed"),
+    { ...useNotices("valueFlow.notice.advanced", "valueFlow.notice.advanceFailed"), onSuccess: clear },
   );
   const isLast = currentStageIndex === flow.stages.length - 1;
   return (
@@ -192,7 +202,11 @@ function NextStage({ instance: { id, version, currentStageIndex, operationLog },
     >
       <div className="grid grid-cols-[1fr_2fr] gap-x-3">
         <Field label={t("valueFlow.evidence.key")}>
-          <MetricNameInput metrics={flow.metrics} value={key} onValueChange={setKey} />
+          <MetricNameInput
+            metrics={flow.metrics}
+            value={key}
+            onValueChange={(next) => change({ key: next })}
+          />
         </Field>
         <Field label={t("valueFlow.evidence.value")}>
           <Textarea
@@ -201,7 +215,7 @@ function NextStage({ instance: { id, version, currentStageIndex, operationLog },
             className="min-h-8 py-1"
             maxLength={2000}
             value={value}
-            onValueChange={setValue}
+            onValueChange={(next) => change({ value: next })}
           />
         </Field>
       </div>

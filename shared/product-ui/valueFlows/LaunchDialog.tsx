@@ -1,3 +1,4 @@
+import { toEnteredText } from "@corvane/client-sdk/valueFlows/jsonRecord.ts";
 import { buildValueFlowLaunchInputs } from "@corvane/client-sdk/valueFlows/launchInputs.ts";
 import type { PublishedValueFlow } from "@corvane/client-sdk/valueFlows/records.ts";
 import { useState } from "react";
@@ -34,7 +35,7 @@ export function LaunchDialog({
   const flow = published.find(({ id }) => id === flowId);
   const write = useWriteForm(
     async () => {
-      const texts = Object.entries(form).map(([name, text]) => [name, text.trim()]);
+      const texts = Object.entries(form).map(([name, text]) => [name, toEnteredText(text).trim()]);
       return api.launch(flowId, buildValueFlowLaunchInputs(Object.fromEntries(texts)));
     },
     {

@@ -13,6 +13,8 @@ export const loadErrors: ErrorTable = { fallback: "valueFlow.route.serviceUnavai
 
 export interface ValueFlowsScreen {
   readonly api: InWorkspace<typeof valueFlowsRequests>;
+  /** Whose drafts are shown. */
+  readonly actorId: string;
   readonly state: ValueFlowRouteState;
   readonly change: (state: Partial<ValueFlowRouteState>) => void;
 }
@@ -26,6 +28,7 @@ export function useValueFlows(): ValueFlowsScreen {
 }
 
 const notices = {
+  GOVERNANCE_ACTION_DENIED: "automation.failure.GOVERNANCE_ACTION_DENIED",
   VERSION_CONFLICT: "valueFlow.notice.versionConflict",
   VALUE_FLOW_EVIDENCE_PAIR_REQUIRED: "valueFlow.notice.evidencePairRequired",
   VALUE_FLOW_NAME_REQUIRED: "valueFlow.notice.nameRequired",

@@ -5,16 +5,18 @@ import {
 } from "@corvane/client-sdk/valueFlows/routeState.ts";
 import { ValueFlowsContext } from "@corvane/product-ui/valueFlows/context.ts";
 import { ProductValueFlowPage } from "@corvane/product-ui/valueFlows/ProductValueFlowPage.tsx";
-import { useWorkspaceBridge } from "../data/pageContext.ts";
+import { useAccount, useWorkspaceBridge } from "../data/pageContext.ts";
 import { useRouteState, withRouteState } from "../routes/useRouteState.ts";
 
 export function ValueFlowsPage() {
   const { valueFlows } = useWorkspaceBridge();
+  const { actorId } = useAccount();
   const [route, changeRoute] = useRouteState();
   return (
     <ValueFlowsContext
       value={{
         api: valueFlows,
+        actorId,
         state: valueFlowRouteState(parseRoute(route).searchParams),
         change: (state) => changeRoute(withRouteState(route, state, defaultValueFlowRouteState)),
       }}

@@ -134,13 +134,13 @@ test("a stage goes on once its tasks are done, with a name for what is entered",
   await press("Complete");
   await waitFor(async () => expect(await next()).toHaveProperty("disabled", false));
   expect(valueFlows.completeOperation).toHaveBeenCalledWith("design", ID, 5, operation?.id, "Done");
-  await type("Content", "12");
+  await type("Content", "12\tEUR");
   await user.click(await next());
   expect(await screen.findByText("Enter both the name and the content of the evidence.")).toBeTruthy();
   expect(valueFlows.advance).not.toHaveBeenCalled();
   await type("Name", "Contract amount");
   await user.click(await next());
   await waitFor(() =>
-    expect(valueFlows.advance).toHaveBeenCalledWith("design", ID, 6, { "Contract amount": "12" }),
+    expect(valueFlows.advance).toHaveBeenCalledWith("design", ID, 6, { "Contract amount": "12 EUR" }),
   );
 });

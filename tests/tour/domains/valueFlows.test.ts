@@ -47,6 +47,7 @@ tour("valueFlows", async (app) => {
     });
   }
   const note = "预算 80 万元，预计第三季度上线。";
+  const sent = "报价单 Q-2026-118 已发送给采购负责人。";
   const [operation] = flow.operations;
   await app.invoke(
     "valueFlows.completeOperation",
@@ -61,7 +62,19 @@ tour("valueFlows", async (app) => {
     {
       name: "instance",
       route: `/value-streams?instance=${instance.id}`,
-      prepare: (page) => page.getByRole("heading", { name: "北京展会赞助" }).waitFor(),
+      async prepare(page) {
+        await page.getByRole("heading", { name: "北京展会赞助" }).waitFor();
+        if (await page.getByText(sent).isVisible()) return;
+        await page
+          .getByRole("button", { name: /^(完成|Complete): / })
+          .first()
+          .click();
+        const dialog = page.getByRole("dialog");
+        await dialog.getByRole("textbox").fill(sent);
+        await dialog.getByRole("button", { name: /^(完成|Complete)$/ }).click();
+        await dialog.waitFor({ state: "hidden" });
+        await page.getByText(sent).waitFor();
+      },
     },
     {
       name: "metrics",
