@@ -210,6 +210,8 @@ export interface WorkbenchActions extends HistoryActions, ResourceActions {
     contextId?: string,
     progress?: StagingProgress,
   ) => Attachments;
+  /** Removes the copies of attachments that were never sent. */
+  readonly discardAttachments?: (directory: WorkbenchDirectory, ids: readonly string[]) => Promise<void>;
   /** Whether files of this context leave only redacted. */
   readonly saveRedaction?: (contextId: string, enabled: boolean) => Promise<unknown>;
   /** The same for a session, which remembers it. */

@@ -6,6 +6,7 @@ import type { WorkbenchByteFile, WorkbenchNativeFile } from "../../shared/workbe
 import type { WorkbenchHistoryPageRequest } from "@corvane/client-sdk/workbench/historyPages.ts";
 import type {
   WorkbenchAttachmentRequest,
+  WorkbenchAttachmentSelection,
   WorkbenchDirectoryRequest,
   WorkbenchGoalControl,
   WorkbenchPermissionDecision,
@@ -226,6 +227,11 @@ export class DesktopWorkbench {
       request.file,
       request.desensitizationEnabled,
     );
+  }
+
+  async discardAttachments(request: WorkbenchAttachmentSelection) {
+    const port = requireAttachmentPort(this.#engine);
+    await port.discard(await authorizeRequestDirectory(this.#engine, request), request.attachmentIds);
   }
 
   async prepareOrchestrationAttachments(request: WorkbenchDirectoryRequest & AttachmentSelection) {

@@ -35,6 +35,8 @@ export interface WorkbenchAttachmentPort {
     file: WorkbenchNativeFile,
     desensitizationEnabled?: boolean,
   ): Promise<StagedWorkbenchAttachment[]>;
+  /** Removes the copies of attachments that were never sent. */
+  discard(cwd: string, ids: readonly string[]): Promise<void>;
   /** Prepares the attachments again under the redaction policy now in force, and verifies their copies. */
   resolve(
     cwd: string,

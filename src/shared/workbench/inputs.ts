@@ -68,10 +68,15 @@ export interface WorkbenchRunInput extends WorkbenchAttachmentRequest {
   readonly sensitivePromptConfirmed?: boolean;
 }
 
+export interface WorkbenchAttachmentSelection extends WorkbenchDirectoryRequest {
+  readonly attachmentIds: readonly string[];
+}
+
 export interface WorkbenchRecoveryRequest {
   readonly sessionId: string;
   readonly directory: string;
   readonly directoryBookmark: string;
+  readonly desensitizationContextId?: string;
   readonly assistantConversation?: true;
   readonly model?: WorkbenchModelSelection;
   readonly reasoningEffort?: WorkbenchReasoningEffort;

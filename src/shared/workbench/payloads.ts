@@ -27,6 +27,7 @@ import {
 import type { WorkbenchByteFile, WorkbenchNativeFile } from "./files.ts";
 import type {
   WorkbenchAttachmentRequest,
+  WorkbenchAttachmentSelection,
   WorkbenchAttachmentStageRequest,
   WorkbenchDirectoryRequest,
   WorkbenchGoalControl,
@@ -160,6 +161,11 @@ export const readWorkbenchAttachmentRequest: Reader<WorkbenchAttachmentRequest> 
   ...redactionFields,
 );
 
+export const readWorkbenchAttachmentSelection: Reader<WorkbenchAttachmentSelection> = recordReader(
+  ...directoryFields,
+  argument("attachmentIds", readWorkbenchAttachmentIds),
+);
+
 export const readWorkbenchAttachmentStageRequest: Reader<WorkbenchAttachmentStageRequest> = recordReader(
   parsed("files", readWorkbenchAttachmentFiles),
   ...directoryFields,
@@ -175,6 +181,7 @@ export const readWorkbenchNativeAttachmentRequest: Reader<WorkbenchNativeAttachm
 export const readWorkbenchRecoveryRequest: Reader<WorkbenchRecoveryRequest> = recordReader(
   text("sessionId"),
   ...grantFields,
+  optional(text("desensitizationContextId")),
   assistantConversation,
   ...modelFields,
 );

@@ -30,6 +30,7 @@ import type { WorkbenchOutputSnapshot } from "@corvane/client-sdk/workbench/outp
 import { readWorkbenchApprovalPolicy } from "./payloadFields.ts";
 import {
   readWorkbenchAttachmentRequest,
+  readWorkbenchAttachmentSelection,
   readWorkbenchAttachmentStageRequest,
   readWorkbenchGoalControl,
   readWorkbenchModelSetupRequest,
@@ -72,6 +73,7 @@ export const workbenchRequests = requestGroup("workbench", {
   stageAttachments: request(recordPayload(readWorkbenchAttachmentStageRequest)).returns<
     readonly StagedWorkbenchAttachment[]
   >(),
+  discardAttachments: request(recordPayload(readWorkbenchAttachmentSelection)),
 
   openResource: forResource,
   copyResource: forResource,

@@ -110,6 +110,9 @@ export async function switchRedaction(screen: Screen, enabled: boolean): Promise
     attachments: screen.draft(key).attachments.filter((each) => !attachments.includes(each)),
   });
   screen.store.set({ replacedAttachments: [] });
+  // The agent could still read the originals in its folder.
+  const replaced = attachments.map(({ id }) => id);
+  await actions.discardAttachments?.(from, replaced);
 }
 
 const attachQueues = new WeakMap<Screen, Promise<void>>();

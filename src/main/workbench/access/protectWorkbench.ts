@@ -43,6 +43,7 @@ const callScopes = new Map([
       "pickAttachments",
       "stageAttachments",
       "stageNativeAttachment",
+      "discardAttachments",
       "prepareOrchestrationAttachments",
       "openResource",
       "copyResource",

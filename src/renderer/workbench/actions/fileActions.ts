@@ -119,6 +119,10 @@ export function createFileActions({
         ),
       );
     },
+    async discardAttachments(directory, attachmentIds) {
+      const local = await desktopWorkbenchContinuationDirectory(directories, continuations, directory);
+      await workbench.discardAttachments({ ...directoryRequest(workspaceId, local), attachmentIds });
+    },
     saveRedaction,
     async updateRedaction(sessionId, enabled) {
       await saveRedaction(`session:${sessionId}`, enabled);

@@ -1,3 +1,4 @@
+import { CONTEXT_ID_PATTERN } from "@corvane/client-sdk/desensitization/governanceSchemas.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import {
   hasLocalGrant,
@@ -102,10 +103,13 @@ export async function recoverWorkbenchSession(
 ): Promise<LocalWorkbenchSession | null> {
   const directory = currentDirectory ?? mapDirectory(await directories.pick());
   if (!directory) return null;
+  const contextId = `session:${sessionId}`;
   const request = present({
     sessionId,
     directory: directory.path,
     directoryBookmark: directory.authorizationId,
+    // Its attachments are prepared again, under the conversation's policy.
+    desensitizationContextId: CONTEXT_ID_PATTERN.test(contextId) ? contextId : undefined,
     assistantConversation: assistantConversation || undefined,
     model,
     reasoningEffort: model && reasoningEffort,

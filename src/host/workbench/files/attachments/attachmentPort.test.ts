@@ -118,6 +118,18 @@ test("redaction turned on before submission replaces the copy and hides its fold
   await expect(asOwner(bob, () => resources.resolve(cwd, "", staged[0]!.path))).rejects.toThrow(DENIED);
 });
 
+test("a discarded copy is gone from the agent's folder, also after a restart", async () => {
+  const { attachments, cwd, start, read } = await setUp();
+  const staged = await attachments.stage(cwd, [byteFile("客户/a.md"), byteFile(), byteFile()]);
+  const [first, second, kept] = staged.map(({ id }) => id);
+  await attachments.discard(cwd, [first!]);
+  await start().attachments.discard(cwd, [first!, second!]);
+  await expect(read(staged[0]!.path)).rejects.toThrow("ENOENT");
+  await expect(read(staged[1]!.path)).rejects.toThrow("ENOENT");
+  await expect(attachments.resolve(cwd, [first!])).rejects.toThrow(DENIED);
+  expect(await attachments.resolve(cwd, [kept!])).toHaveLength(1);
+});
+
 test("with redaction on, only redacted copies are written", async () => {
   const { attachments, cwd, write, read, dialogs } = await setUp();
   const sourcePath = await write("a.md");

@@ -199,6 +199,18 @@ export class ShellWorkbenchAttachmentPort implements WorkbenchAttachmentPort {
     return this.stage(cwd, [byteFile], desensitizationEnabled);
   }
 
+  async discard(cwd: string, ids: readonly string[]): Promise<void> {
+    const root = await realpath(cwd);
+    for (const id of ids) {
+      if (!this.#selected.has(id)) await this.#recall(root, id);
+      if (!this.#selected.has(id)) continue;
+      const { path: copy } = this.#requireSelected(root, id);
+      await removeCopy(copy, copyPath(root, id));
+      this.#selected.delete(id);
+      this.#originals.drop(id);
+    }
+  }
+
   async resolve(
     cwd: string,
     ids: readonly string[],

@@ -56,6 +56,10 @@ export class HeldOriginals {
     return held && held.expiresAt > Date.now() ? held : undefined;
   }
 
+  drop(id: string): void {
+    this.#held.delete(id);
+  }
+
   /** Makes the file the last to be evicted; its expiry stays. */
   touch(id: string): void {
     const held = this.#held.get(id);
