@@ -155,6 +155,12 @@ test("every kind of number is found in each way of writing it, and nothing else"
       labels: Object.fromEntries(Object.keys(found).map((type) => [type, type])),
     },
   );
+  const addresses =
+    "/api/v1/users/phone/13800138000/cards/6222021234567890/orders\ncallbackphonenumberis13800138000pleaseask";
+  const inAddresses = await redact("b.txt", addresses, { labels: { phone: "phone", bankCard: "bankCard" } });
+  expect(inAddresses.text).toBe(
+    "/api/v1/users/phone/[phone]/cards/[bankCard]/orders\ncallbackphonenumberis[phone]pleaseask",
+  );
   const expected = Object.entries(found).flatMap(([type, list]) => list.map(() => `<[${type}]>`));
   expect(text?.split("\n")).toEqual([...expected, plain]);
   expect(receipt).toMatchObject({

@@ -46,7 +46,8 @@ import sys
 from PIL import Image
 import fitz
 folder, text, font = sys.argv[1:]
-drawing = fitz.open().new_page(width=330, height=40)
+canvas = fitz.open()
+drawing = canvas.new_page(width=330, height=40)
 drawing.insert_text((10, 25), "13800138000   zhangwei@example.com", fontname="helv", fontsize=14)
 pixels = drawing.get_pixmap(dpi=220)
 picture = Image.frombytes("RGB", (pixels.width, pixels.height), pixels.samples)

@@ -230,6 +230,7 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
                 />
               </div>
               <EntryAttachments
+                redactionContextId={draft.redactionId && `draft:${draft.redactionId}`}
                 files={draft.files}
                 onRemove={(file) => change({ files: draft.files.filter((each) => each !== file) })}
               />

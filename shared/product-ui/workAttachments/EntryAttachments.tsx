@@ -15,8 +15,8 @@ import { useAttachmentPreview } from "./useAttachmentPreview.ts";
 
 /** Previews files that were picked for something that doesn't exist yet. */
 export interface EntryPreviewHost {
-  /** Uploads a private copy. */
-  readonly stage: (file: File) => Promise<StagedAttachment>;
+  /** Uploads a private copy, redacted under the policy of that context. */
+  readonly stage: (file: File, redactionContextId: string | undefined) => Promise<StagedAttachment>;
   readonly loadPreview: (staged: StagedAttachment, signal: AbortSignal) => Promise<AttachmentPreviewResult>;
   readonly loadLocalHtml: (file: File, signal: AbortSignal) => Promise<AttachmentPreviewResult>;
 }
@@ -31,7 +31,12 @@ const localKind = ({ name }: File) =>
     isSafePreviewMediaType(kind, attachmentUploadMediaType(name)),
   );
 
-function EntryPreview({ file }: { readonly file: File }) {
+interface EntryFile {
+  readonly file: File;
+  readonly redactionContextId: string | undefined;
+}
+
+function EntryPreview({ file, redactionContextId }: EntryFile) {
   const t = useTranslate();
   const host = use(ProductEntryAttachmentPreviewProvider);
   const kind = localKind(file);
@@ -41,7 +46,7 @@ function EntryPreview({ file }: { readonly file: File }) {
     if (kind) return host.loadLocalHtml(file, signal);
     const copy =
       staged.get(file) ??
-      (await host.stage(file).catch((cause: unknown) => {
+      (await host.stage(file, redactionContextId).catch((cause: unknown) => {
         throw new Error(errorMessage(cause, ATTACHMENT_ERRORS, t), { cause });
       }));
     staged.set(file, copy);
@@ -50,7 +55,11 @@ function EntryPreview({ file }: { readonly file: File }) {
   return <AttachmentContent name={file.name} state={state} inlineUrl={useContentUrl(file)} />;
 }
 
-function EntryCard({ file, onRemove }: { readonly file: File; readonly onRemove: (() => void) | undefined }) {
+function EntryCard({
+  file,
+  redactionContextId,
+  onRemove,
+}: EntryFile & { readonly onRemove: (() => void) | undefined }) {
   const t = useTranslate();
   const [isOpen, setOpen] = useState(false);
   return (
@@ -73,7 +82,7 @@ function EntryCard({ file, onRemove }: { readonly file: File; readonly onRemove:
       />
       {isOpen && (
         <PreviewDialog name={file.name} onClose={() => setOpen(false)}>
-          <EntryPreview file={file} />
+          <EntryPreview file={file} redactionContextId={redactionContextId} />
         </PreviewDialog>
       )}
     </>
@@ -84,16 +93,23 @@ export const entryFileKey = ({ name, size, lastModified }: File): string => `${n
 
 export function EntryAttachments({
   files,
+  redactionContextId,
   onRemove,
 }: {
   readonly files: readonly File[];
+  readonly redactionContextId?: string | undefined;
   readonly onRemove?: ((file: File) => void) | undefined;
 }) {
   return (
     files.length > 0 && (
       <ul className={ATTACHMENT_GRID}>
         {files.map((file) => (
-          <EntryCard key={entryFileKey(file)} file={file} onRemove={onRemove && (() => onRemove(file))} />
+          <EntryCard
+            key={entryFileKey(file)}
+            file={file}
+            redactionContextId={redactionContextId}
+            onRemove={onRemove && (() => onRemove(file))}
+          />
         ))}
       </ul>
     )

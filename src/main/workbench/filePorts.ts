@@ -83,6 +83,8 @@ export interface WorkbenchResourcePort {
     cwd: string,
     bookmark: string,
     path: string,
+    /** Without the platform's viewer, which would get the file. */
+    staysHere?: boolean,
   ): Promise<WorkbenchResourcePreview>;
   /** False when the user cancels. */
   save(cwd: string, bookmark: string, path: string): Promise<boolean>;

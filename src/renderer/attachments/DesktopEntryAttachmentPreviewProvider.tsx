@@ -1,3 +1,5 @@
+import { desensitizationFileBatchLifecycle } from "@corvane/client-sdk/desensitization/fileBatch.ts";
+import { uploadFilesWithRecovery } from "@corvane/client-sdk/files/uploadRecovery.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import {
   ProductEntryAttachmentPreviewProvider,
@@ -10,12 +12,25 @@ import { readAttachmentSource } from "./workAttachmentPort.ts";
 
 export function DesktopEntryAttachmentPreviewProvider({ children }: { readonly children: ReactNode }) {
   const t = useTranslate();
-  const { workItems } = useBridge();
+  const { workItems, productSettings } = useBridge();
+  const { desensitization } = productSettings;
   const { id: workspaceId } = useWorkspace();
   const host = useMemo(
     (): EntryPreviewHost => ({
-      stage: async (file) =>
-        workItems.stageEntryPreviewAttachment(workspaceId, await readAttachmentSource(file)),
+      async stage(file, contextId) {
+        const outcome = await uploadFilesWithRecovery(
+          [file],
+          async (each, batchId) =>
+            workItems.stageEntryPreviewAttachment(workspaceId, await readAttachmentSource(each), batchId),
+          contextId === undefined
+            ? undefined
+            : desensitizationFileBatchLifecycle(desensitization, workspaceId, "prepare", true, contextId),
+        );
+        const [staged] = outcome.uploaded;
+        if (!outcome.completed) throw outcome.error;
+        if (!staged) throw new Error("DESENSITIZATION_OUTPUT_INVALID");
+        return staged;
+      },
       loadPreview: ({ id }, signal) => loadDesktopAttachmentPreview(workItems, workspaceId, id, signal, t),
       async loadLocalHtml(file, signal) {
         const bytes = new Uint8Array(await file.arrayBuffer());
@@ -27,7 +42,7 @@ export function DesktopEntryAttachmentPreviewProvider({ children }: { readonly c
         return { status: "ready", kind: "HTML_SANDBOX", content: "", localHtml: { url, release } };
       },
     }),
-    [workItems, workspaceId, t],
+    [workItems, desensitization, workspaceId, t],
   );
   return (
     <ProductEntryAttachmentPreviewProvider value={host}>{children}</ProductEntryAttachmentPreviewProvider>

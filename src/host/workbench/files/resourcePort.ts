@@ -207,9 +207,10 @@ export class ShellWorkbenchResourcePort implements WorkbenchResourcePort {
     cwd: string,
     bookmark: string,
     input: string,
+    staysHere = false,
   ): Promise<WorkbenchResourcePreview> {
     return this.#withResource(cwd, bookmark, input, (resource) =>
-      this.#preview(workspaceId, bookmark, resource),
+      this.#preview(workspaceId, bookmark, resource, staysHere),
     );
   }
 
@@ -255,6 +256,7 @@ export class ShellWorkbenchResourcePort implements WorkbenchResourcePort {
     workspaceId: string,
     bookmark: string,
     { name, path: file, size }: ResolvedWorkbenchResource,
+    staysHere: boolean,
   ): Promise<WorkbenchResourcePreview> {
     const { webPreview, previewers } = this.#collaborators;
     const { previewOfficeDocument, remoteOfficePreview } = previewers?.() ?? {};
@@ -266,7 +268,7 @@ export class ShellWorkbenchResourcePort implements WorkbenchResourcePort {
     if (size > MAX_PREVIEW_BYTES) return download;
     if (previewOfficeDocument && mediaType !== "text/markdown" && OFFICE_PREVIEW_MEDIA_TYPES.has(mediaType)) {
       const document = { bytes: await readBytes(file), mediaType, name };
-      return previewOfficeDocument(workspaceId, document, remoteOfficePreview);
+      return previewOfficeDocument(workspaceId, document, staysHere ? undefined : remoteOfficePreview);
     }
     const kind = binaryPreviewKind(mediaType);
     if (kind) return { kind, content: await readBytes(file), mediaType, name };

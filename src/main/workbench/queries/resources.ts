@@ -102,8 +102,25 @@ export async function callResourcePort<Name extends Operation>(
   >;
 }
 
+/** Whether a conversation that sends files only redacted works in this directory. */
+async function isRedacted(engine: WorkbenchEngine, workspaceId: string, directories: readonly string[]) {
+  const cached = engine.records.cachedIn(workspaceId).map(({ head }) => head);
+  return [...cached, ...(await engine.sessions.list(workspaceId))].some(
+    ({ directory, desensitizationEnabled }) => desensitizationEnabled && directories.includes(directory),
+  );
+}
+
 export async function previewResource(engine: WorkbenchEngine, request: WorkbenchResourceRequest) {
   const port = requireResourcePort(engine);
   const resource = await authorizeResourceRequest(engine, request);
-  return resource && port.preview(request.workspaceId, resource.cwd, resource.bookmark, resource.path);
+  if (!resource) return null;
+  const { workspaceId, directory } = request;
+  const { cwd, bookmark, path } = resource;
+  return port.preview(
+    workspaceId,
+    cwd,
+    bookmark,
+    path,
+    await isRedacted(engine, workspaceId, [directory, cwd]),
+  );
 }

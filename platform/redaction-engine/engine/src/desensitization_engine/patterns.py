@@ -109,6 +109,18 @@ def _spans(pattern):
 _ENCODED = re.compile(r"(?=[0-9+/=]*[A-Za-z])[0-9A-Za-z+/=]{32,}")
 
 
+_LONGEST_PATH = 1000
+_DIGEST = re.compile(r"[0-9a-f]+|[0-9A-F]+")
+
+
+def _is_part_of_code(text, start, end, code):
+    """A path or a run of words is as long as a code, but sets a number apart or holds no other digit."""
+    if code[1] - code[0] > _LONGEST_PATH or _DIGEST.fullmatch(text, *code):
+        return True
+    is_enclosed = all(text[at : at + 1].isalnum() for at in (start - 1, end))
+    return is_enclosed and re.search(r"\d", text[code[0] : start] + text[end : code[1]]) is not None
+
+
 def _outside_codes(find):
     """Digests and encoded files hold digits that only look like a number."""
 
@@ -118,7 +130,7 @@ def _outside_codes(find):
             if codes is None:
                 codes = [match.span() for match in _ENCODED.finditer(text)]
             at = bisect.bisect_right(codes, (start, len(text))) - 1
-            if at < 0 or end > codes[at][1]:
+            if at < 0 or end > codes[at][1] or not _is_part_of_code(text, start, end, codes[at]):
                 yield start, end
 
     return find_outside
