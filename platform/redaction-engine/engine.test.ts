@@ -134,6 +134,7 @@ test("every kind of number is found in each way of writing it, and nothing else"
     phone: [
       PHONE,
       "138 0013 8000",
+      "138.0013.8000",
       "+86 138-0013-8000",
       "１３８００１３８０００",
       "138\u200b0013\u200b8000",

@@ -15,7 +15,7 @@ def to_half_width(text):
     return text if text.isascii() else text.translate(_FULL_WIDTH)
 
 
-_ID_CARD = re.compile(r"(?<![0-9A-Za-z])[1-9]\d{5}((?:18|19|20)\d{6})\d{3}[\dXx](?![0-9A-Za-z])")
+_ID_CARD = re.compile(r"(?<!\d)[1-9]\d{5}((?:18|19|20)\d{6})\d{3}[\dXx](?!\d)")
 _SOCIAL_SECURITY = re.compile(r"(?<![\d-])(?!000|666|9)\d{3}-(?!00)\d{2}-(?!0000)\d{4}(?![\d-])")
 
 
@@ -30,7 +30,7 @@ def find_id_cards(text):
         yield match.span()
 
 
-_BANK_CARD = re.compile(rf"(?<![\d.])[2-6]\d{{3}}(?:{_GAP}\d{{4}}){{2,3}}(?:{_GAP}\d{{1,4}})?(?![\d.]\d|\d)")
+_BANK_CARD = re.compile(rf"(?<!\d)(?<!\d\.)[2-6]\d{{3}}(?:{_GAP}\d{{4}}){{2,3}}(?:{_GAP}\d{{1,4}})?(?![\d.]\d|\d)")
 
 
 def _passes_luhn(digits):
@@ -51,7 +51,7 @@ def find_bank_cards(text):
 
 
 _PHONE = re.compile(
-    rf"(?<![\d.])(?:(?:\+|00)?86{_GAP})?1[3-9]\d{_GAP}\d{{4}}{_GAP}\d{{4}}(?!\d)"
+    rf"(?<!\d)(?<!\d\.)(?:(?:\+|00)?86{_GAP})?1[3-9]\d(?:{_GAP}\d{{4}}{_GAP}|\.\d{{4}}\.)\d{{4}}(?!\d)"
     rf"|(?<![\d.-])(?:\(0\d{{2,3}}\)|0\d{{2,3}}){_GAP}[2-9]\d{{2,3}}{_GAP}\d{{4}}(?![\d.])"
     rf"|(?<![\d.-])[48]00{_GAP}\d{{3}}{_GAP}\d{{4}}(?!\d)"
     rf"|(?<!\d)\+\d{{1,3}}{_GAP}(?:\(\d{{1,4}}\){_GAP})?\d{{2,4}}(?:{_GAP}\d{{2,4}}){{1,3}}(?!\d)"
@@ -138,7 +138,7 @@ def _outside_codes(find):
 
 # By type, in the order in which they win over one another.
 PATTERNS = {
-    "idCard": find_id_cards,
+    "idCard": _outside_codes(find_id_cards),
     "bankCard": _outside_codes(find_bank_cards),
     "email": _spans(_EMAIL),
     "phone": _outside_codes(_spans(_PHONE)),
