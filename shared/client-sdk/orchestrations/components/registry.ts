@@ -37,7 +37,9 @@ import { mcpTools } from "./models/mcpTools.ts";
  * - `newNodeConfiguration(key)`: what a new node starts with;
  * - `../configuration.ts`: canonical form, effective values and problems of one node's configuration;
  * - `../ports.ts`: where edges can leave from and arrive, and what they carry, under a node's configuration;
- * - `../graphValidation.ts`: the problems of a whole graph.
+ * - `../graphValidation.ts`: the problems of a whole graph, not to be asked for at every keystroke;
+ * - `texts.ts`: names and descriptions in the user's language. A problem's sentence is the message
+ *   `orchestration.problem.${code}`.
  */
 const desktopComponents: readonly OrchestrationComponent[] = [
   start,
