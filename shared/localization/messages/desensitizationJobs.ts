@@ -86,7 +86,7 @@ export const desensitizationJobMessages = defineMessages({
   "desensitization.file.quoted": ["“{name}”", "“{name}”", "「{name}」", "“{name}”"],
   "desensitization.file.question": [
     "发送原文件吗？",
-    "{count, plural, one {Send the original?} other {Send the originals?}}",
+    "Send the original?",
     "元のファイルを送信しますか？",
     "원본 파일을 보낼까요?",
   ],

@@ -60,7 +60,7 @@ export function OriginalQuestion({ api, job }: JobProps) {
         <CircleQuestion aria-hidden="true" className="mt-0.5 size-4 shrink-0 text-warning-ink" />
         <div className="min-w-0">
           <h3 id={titleId} className="font-medium">
-            {t("desensitization.file.question", { count })}
+            {t("desensitization.file.question")}
           </h3>
           <p className="wrap-anywhere text-muted">
             {isNamed
