@@ -31,28 +31,38 @@ async function addWorkspace(slug: string) {
   connectTestModel(plane, { tenantId, workspaceId }, { baseUrl, models: ["m"] });
   return { tenantId, workspaceId, provider: "CUSTOM" };
 }
-const [free, guarded] = [await addWorkspace("free"), await addWorkspace("guarded")];
+const [free, guarded, searched] = [
+  await addWorkspace("free"),
+  await addWorkspace("guarded"),
+  await addWorkspace("searched"),
+];
 
-/** All are compared with each call. A fifth also looks for data that isn't there. */
-const rules = Array.from({ length: 100 }, (_, index): GuardrailRule => {
-  const searches = index % 5 === 0;
-  return {
-    name: `Rule ${index}`,
-    capability: "model.call",
-    resourceType: "model",
-    resourceId: searches ? "*" : `OPENAI/model-${index}*`,
-    effect: "DENY",
-    settings: searches
-      ? { sensitiveTypes: [...GUARDRAIL_OPTIONS.sensitiveTypes], checkpoints: ["messages"] }
-      : {},
-  };
+const rule = (index: number, change: Partial<GuardrailRule> = {}): GuardrailRule => ({
+  name: `Rule ${index}`,
+  capability: "model.call",
+  resourceType: "model",
+  resourceId: `OPENAI/model-${index}*`,
+  effect: "DENY",
+  ...change,
 });
-await client.configureGuardrailsV1(
-  guarded.tenantId,
-  guarded.workspaceId,
-  '"0"',
-  { mode: "ENFORCING", defaultEffect: "ALLOW", rules },
-  accessToken,
+const configure = (place: typeof free, rules: readonly GuardrailRule[]) =>
+  client.configureGuardrailsV1(
+    place.tenantId,
+    place.workspaceId,
+    '"0"',
+    { mode: "ENFORCING", defaultEffect: "ALLOW", rules },
+    accessToken,
+  );
+const indexes = Array.from({ length: 100 }, (_, index) => index);
+await configure(
+  guarded,
+  indexes.map((index) => rule(index)),
+);
+/** They look for data that isn't there. */
+const settings = { sensitiveTypes: [...GUARDRAIL_OPTIONS.sensitiveTypes], checkpoints: ["messages"] };
+await configure(
+  searched,
+  indexes.map((index) => rule(index, index % 5 === 0 ? { resourceId: "*", settings } : {})),
 );
 
 const agent = new Agent({ keepAlive: true });
@@ -81,16 +91,19 @@ for (const [what, repeats] of [
     stream: true,
     messages: [{ role: "user", content: history }],
   });
-  const times: [number[], number[]] = [[], []];
+  const places = [free, guarded, searched];
+  const times = places.map((): number[] => []);
   for (let round = 0; round < ROUNDS + WARM_UP; round += 1) {
-    // In turns, so that whatever else the machine does slows both.
-    const measured = [
-      await timeToFirstChunk(free, content),
-      await timeToFirstChunk(guarded, content),
-    ] as const;
-    if (round >= WARM_UP) measured.forEach((time, index) => times[index]?.push(time));
+    // In turns, so that whatever else the machine does slows all.
+    for (const [index, place] of places.entries()) {
+      const time = await timeToFirstChunk(place, content);
+      if (round >= WARM_UP) times[index]?.push(time);
+    }
   }
-  report(`first chunk with 100 rules, ${what}`, median(times[1]), "ms", median(times[0]) * 1.5);
+  const [without = 0, withRules = 0, withSearch = 0] = times.map(median);
+  report(`first chunk with 100 rules, ${what}`, withRules, "ms", without * 1.5);
+  // Otherwise the conversation passes unread.
+  report(`where 20 of them search what the model reads, ${what}`, withSearch, "ms", without * 1.5);
 }
 
 agent.destroy();

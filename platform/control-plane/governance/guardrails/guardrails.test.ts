@@ -1,8 +1,12 @@
 import { randomUUID } from "node:crypto";
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { modelGatewayUrl } from "@corvane/client-sdk/controlPlane/operations/models.ts";
 import type { GuardrailRule } from "@corvane/client-sdk/governance/guardrails.ts";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { startTestRunner } from "../../executions/testing/runner.ts";
+import { connectTestModel } from "../../models/testing/connectTestModel.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
 import { auditTable } from "../store.ts";
 import { createGuardrailRules } from "./policies.ts";
@@ -254,4 +258,29 @@ test("a freeze stops all work at once, and its end resumes what it has paused", 
   expect(auditTable.list(plane, scope).map(({ action }) => action)).toEqual(
     expect.arrayContaining(["incident.enabled", "incident.disabled"]),
   );
+});
+
+test("a freeze cuts off the answer that a conversation is receiving", async () => {
+  const started = await startTestWorkspace();
+  const { plane, scope, client } = started;
+  const upstream = createServer((_request, response) => {
+    response.writeHead(200, { "content-type": "text/event-stream" }).write("data: {}\n\n");
+  }).listen(0, "127.0.0.1");
+  onTestFinished(() => upstream.closeAllConnections());
+  onTestFinished(() => void upstream.close());
+  await once(upstream, "listening");
+  const baseUrl = `http://127.0.0.1:${(upstream.address() as AddressInfo).port}/chat/completions`;
+  connectTestModel(plane, scope, { baseUrl, models: ["m"] });
+  const response = await fetch(modelGatewayUrl(plane.baseUrl(), { ...scope, provider: "CUSTOM" }), {
+    method: "POST",
+    headers: { Authorization: `Bearer ${scope.accessToken}` },
+    body: JSON.stringify({ model: "m", stream: true, messages: [] }),
+  });
+  expect(response.status).toBe(200);
+  const answer = response.text();
+  const { tenantId, workspaceId, accessToken } = scope;
+  await Promise.all([
+    expect(answer).rejects.toThrow(),
+    client.freezeGovernanceIncidentV1(tenantId, workspaceId, { evidence: "Stop" }, accessToken),
+  ]);
 });
