@@ -151,3 +151,13 @@ test("the command list holds each selectable skill once, personal ones first", (
   );
   expect([commands.length, commands[0]?.name, commands[1]?.name]).toEqual([200, "S0", "s1"]);
 });
+
+test("files beside a conversation that redacts are previewed without the platform", async () => {
+  const preview = vi.fn();
+  const request = { ...place, path: "a.docx" };
+  const { workbench } = withStored({ directory: "/work", desensitizationEnabled: true }, { preview });
+  await asOwner(() => workbench.previewResource(request));
+  await workbench.updateDesensitizationEnabled("s1", false);
+  await asOwner(() => workbench.previewResource(request));
+  expect(preview.mock.calls.map((call) => call[4])).toEqual([true, false]);
+});
