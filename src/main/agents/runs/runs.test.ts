@@ -6,15 +6,17 @@ import { pathToFileURL } from "node:url";
 import type { AvailableModelProviderRecord } from "@corvane/client-sdk/controlPlane/operations/models.ts";
 import { expect, test } from "vitest";
 import { executionQueue } from "../../../../platform/control-plane/executions/services.ts";
-import { requireExecution, save } from "../../../../platform/control-plane/executions/store.ts";
+import { requireExecution } from "../../../../platform/control-plane/executions/store.ts";
 import { askHuman, listHumanRequests } from "../../../../platform/control-plane/executions/humanRequests.ts";
 import { claimNext } from "../../../../platform/control-plane/executions/leases.ts";
 import { endLease, finish } from "../../../../platform/control-plane/executions/transitions.ts";
+import type { WorkspaceCaller } from "../../../../platform/control-plane/module.ts";
 import { connectTestModel } from "../../../../platform/control-plane/models/testing/connectTestModel.ts";
 import {
   runtimeRegistry,
   type RuntimeRegistration,
 } from "../../../../platform/control-plane/runtimeIdentity/services.ts";
+import { beginModelCall } from "../../../../platform/control-plane/usage/services.ts";
 import { registerTestDesktop } from "../../../host/runtimeIdentity/testing/registeredDesktop.ts";
 import type { AgentDelegate } from "../../agentRuntime/delegates.ts";
 import { LEGACY_ROLLOUT } from "../../hostProgram/testing/fakes.ts";
@@ -109,12 +111,13 @@ test("a run that overspends is cancelled, and a spent month refuses the next", a
     latencyBudgetMillis: 5000,
   });
   const { attemptId } = await agents.startTest(id, agent, 2, "Go");
-  plane.transaction(() => {
-    const execution = requireExecution(plane, attemptId);
-    expect(execution.control.timeoutMs).toBe(5000);
-    execution.record.usage = { ...execution.record.usage, inputTokens: 1_000_000 };
-    save(plane, execution, "EXECUTION_PROGRESS_REPORTED");
-  });
+  expect(requireExecution(plane, attemptId).control.timeoutMs).toBe(5000);
+  // The run's own token has the run as its session.
+  const caller = { ...owner.scope, sessionId: attemptId, role: "OWNER" } as unknown as WorkspaceCaller;
+  const pricing = { mode: "PRICED", ...prices };
+  const call = { provider: "CUSTOM", model: "paid", pricing, source: "RUN" } as const;
+  const count = plane.service(beginModelCall)(caller, call);
+  count({ inputTokens: 1_000_000, outputTokens: 0, cacheReadTokens: 0, cacheWriteTokens: 0 });
   expect(queue.find(attemptId)).toMatchObject({ state: "CANCELLED", cancelReason: "AGENT_BUDGET_EXCEEDED" });
   await expect(agents.startTest(id, agent, 2, "Again")).rejects.toThrow("AGENT_BUDGET_EXCEEDED");
 });
