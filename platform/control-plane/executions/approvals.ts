@@ -85,6 +85,10 @@ export function requestApproval(
     return save(plane, execution, "EXECUTION_PROGRESS_REPORTED");
   }
   if (isReviewed) {
+    record.progressSummary = formatMessage(
+      executionStatusMessages["executionStatus.waitsForAdministrator"],
+      control.locale,
+    );
     plane.service(notifier).notify({
       workspaceId: record.workspaceId,
       recipientIds: listAdministrators(plane, record.workspaceId).filter((id) => id !== record.requesterId),
@@ -108,7 +112,10 @@ export function closeApproval(plane: ControlPlane, execution: Execution, decisio
   if (!row) return;
   const closed = { ...recordOf<ApprovalRecord>(row), ...decision, resolvedAt: isoTime(plane.now()) };
   const { approvalId, status, reviewer, reason, reviewedBy } = closed;
-  if (reviewedBy) plane.service(notifier).complete(closed.workspaceId, approvalId);
+  if (reviewedBy) {
+    execution.record.progressSummary = undefined;
+    plane.service(notifier).complete(closed.workspaceId, approvalId);
+  }
   plane.sql.run`UPDATE execution_approvals SET record = ${JSON.stringify(closed)} WHERE id = ${approvalId}`;
   direct(execution, { approval: { approvalId, status, ...(reason !== undefined && { reason }) } });
   const content = JSON.stringify({ approvalId, status, reviewer, reason });

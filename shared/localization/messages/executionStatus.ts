@@ -2,6 +2,12 @@ import { defineMessages } from "./define.ts";
 
 /** What an execution's own log says about failures and interruptions. */
 export const executionStatusMessages = defineMessages({
+  "executionStatus.waitsForAdministrator": [
+    "等待管理员审批",
+    "Waiting for an administrator's approval",
+    "管理者の承認を待っています",
+    "관리자 승인을 기다리는 중",
+  ],
   "executionStatus.stepRefused": [
     "工作空间的安全护栏不允许这一步。",
     "This workspace's guardrails don't allow this step.",

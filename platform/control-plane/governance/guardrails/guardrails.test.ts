@@ -202,7 +202,10 @@ test("a step that needs an approval is decided by another administrator, several
       admin,
     ),
   ).rejects.toThrow("GOVERNANCE_APPROVAL_NOT_FOUND");
-  expect(queue.find(first)?.state).toBe("AWAITING_APPROVAL");
+  expect(queue.find(first)).toMatchObject({
+    state: "AWAITING_APPROVAL",
+    progressSummary: "Waiting for an administrator's approval",
+  });
 
   expect(await client.approveGovernanceApprovalV1(...place, one, decision, admin)).toMatchObject({
     state: "APPROVED",

@@ -32,7 +32,9 @@ export class RunApprovals implements Disposable {
 
   receive(message: ExecutionMessage, run: ProjectedAgentRun): void {
     const request = readApprovalRequestMessage(message);
-    if (request && !this.#resolved.has(request.approvalId)) void this.#ask(request, run);
+    // One that a guardrail leaves to an administrator can't be decided here.
+    if (request && !request.reviewedBy && !this.#resolved.has(request.approvalId))
+      void this.#ask(request, run);
   }
 
   async #ask(

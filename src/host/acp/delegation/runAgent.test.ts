@@ -171,6 +171,11 @@ test("a denied approval reaches the run, and is asked again while the decision d
         // Decided on the run's page before this poll.
         message("APPROVAL_REQUEST", approval.replace("p1", "p0").replace("old", "older")),
         message("APPROVAL_RESOLVED", JSON.stringify({ approvalId: "p0", status: "APPROVED" })),
+        // An administrator's to decide.
+        message(
+          "APPROVAL_REQUEST",
+          approval.replace("p1", "p2").replace("{", '{"reviewedBy":"ADMINISTRATOR",'),
+        ),
         message("APPROVAL_REQUEST", approval),
       ],
     });
