@@ -253,6 +253,17 @@ test("a conversation that no desktop has opened by the end of its day was missed
   ]);
 });
 
+test("while the workspace is frozen, runs are skipped and count as no failures", async () => {
+  const { create, trigger, unfinished, client, own, scope } = await setUp();
+  const id = await create({});
+  await client.freezeGovernanceIncidentV1(...own, { evidence: "Stop" }, scope.accessToken);
+  expect(await trigger(id)).toMatchObject({
+    status: "SKIPPED",
+    failure: { code: "GOVERNANCE_WORKSPACE_FROZEN" },
+  });
+  expect(unfinished()).toEqual([]);
+});
+
 test("a turn that fails in its conversation counts towards the pause, and keeps its trace", async () => {
   const { create, trigger, runs, client, own, scope } = await setUp();
   const reliabilityPolicy = {

@@ -23,7 +23,7 @@ import { appendEvent } from "../events/eventLog.ts";
 import { actAs } from "../executions/queue.ts";
 import { SANDBOX_RUNTIME_ID } from "../executions/sandboxRuntime.ts";
 import { executionQueue, type ExecutionTask } from "../executions/services.ts";
-import { requireAllowed } from "../governance/services.ts";
+import { isFrozen, requireAllowed, WORKSPACE_FROZEN } from "../governance/services.ts";
 import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { notifier } from "../notifications/services.ts";
@@ -222,6 +222,9 @@ function begin(plane: ControlPlane, start: Start): Outcome {
 /** What can't start has failed, and another attempt would fail in the same way. */
 function tryToBegin(plane: ControlPlane, start: Start): Outcome {
   const subject = start.definition.executor.name;
+  // No failure of the automation, which would soon be paused for it.
+  if (isFrozen(plane, start.automation.workspaceId))
+    return { status: "SKIPPED", failure: { code: WORKSPACE_FROZEN } };
   try {
     return plane.transaction(() => begin(plane, start));
   } catch (failure) {

@@ -46,6 +46,12 @@ export const automationFailuresMessages = defineMessages({
     "ワークスペースのガードレールで許可されていません。",
     "워크스페이스의 가드레일이 이를 허용하지 않습니다.",
   ],
+  "automation.failure.GOVERNANCE_WORKSPACE_FROZEN": [
+    "管理员当时冻结了所有智能体。",
+    "An administrator had frozen all agents.",
+    "管理者がすべてのエージェントを停止していました。",
+    "관리자가 모든 에이전트를 정지한 상태였습니다.",
+  ],
   "automation.failure.GOVERNANCE_APPROVAL_REQUIRED": [
     "工作区的安全规则要求先获得批准。",
     "A guardrail of the workspace wants this approved first.",
