@@ -110,5 +110,16 @@ tour("guardrails", async (app) => {
         await page.getByRole("dialog").waitFor();
       },
     },
+    {
+      name: "frozen",
+      route,
+      async prepare(page) {
+        const freeze = /^(冻结所有智能体|Freeze all agents)$/;
+        await page.getByRole("button", { name: freeze }).click();
+        await page.getByRole("dialog").getByRole("textbox").fill("Strange e-mails to customers");
+        await page.getByRole("dialog").getByRole("button", { name: freeze }).click();
+        await page.getByRole("button", { name: /^(解除冻结|Lift the freeze)$/ }).waitFor();
+      },
+    },
   ];
 });

@@ -56,8 +56,15 @@ const WORKING: readonly ExecutionState[] = ["QUEUED", "LEASED", "RUNNING", "AWAI
 
 function pause(plane: ControlPlane, { id, workspaceId, pauseRequested }: ExecutionRecord): void {
   if (pauseRequested) return;
-  plane.sql.run`INSERT OR IGNORE INTO frozen_executions VALUES (${id}, ${workspaceId})`;
-  plane.service(executionQueue).pause(id);
+  // In an emergency, one execution that can't be paused must not keep the others running.
+  try {
+    plane.transaction(() => {
+      plane.sql.run`INSERT OR IGNORE INTO frozen_executions VALUES (${id}, ${workspaceId})`;
+      plane.service(executionQueue).pause(id);
+    });
+  } catch (failure) {
+    console.error(`[control-plane] Execution ${id} was not paused by the freeze.`, failure);
+  }
 }
 
 /** While a workspace is frozen nothing new starts there, and nothing goes on. */
