@@ -1,0 +1,42 @@
+import type { ComponentResource } from "@corvane/client-sdk/orchestrations/components/component.ts";
+import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import type { ReactNode } from "react";
+
+/** Something of the workspace that a node can name. */
+export interface ResourceChoice {
+  /** As configurations hold it. */
+  readonly value: string;
+  readonly label: string;
+  readonly description?: string;
+  readonly icon?: ReactNode;
+  /** It exists, but can't be used here. */
+  readonly disabled?: boolean;
+}
+
+export interface ToolDescription {
+  readonly name: string;
+  readonly description?: string;
+  readonly inputSchema?: ValueRecord;
+}
+
+export interface DatabaseTable {
+  readonly name: string;
+  readonly columns: readonly string[];
+}
+
+/** What the panels offer of the workspace. Everything is loaded when a panel first needs it. */
+export interface InspectorCatalogue {
+  /** Of what is cached: two workspaces never share it. */
+  readonly scope: string;
+  readonly loadChoices: (resource: ComponentResource) => Promise<readonly ResourceChoice[]>;
+  readonly loadTools: (serverId: string) => Promise<readonly ToolDescription[]>;
+  /** Of the database that a node connects to. */
+  readonly loadTables?: (configuration: ValueRecord) => Promise<readonly DatabaseTable[]>;
+  /** A dialog that makes a new one on the spot. */
+  readonly renderCreation?: Partial<
+    Record<
+      ComponentResource,
+      (props: { readonly onCreated: (value: string) => void; readonly onClose: () => void }) => ReactNode
+    >
+  >;
+}
