@@ -63,6 +63,8 @@ export const runtimes = controlPlaneModule({
 
     return {
       listRuntimesV1: (caller) => listRuntimes(plane, caller),
+      // Nothing here starts a host program on a registered node.
+      getRuntimeCapabilitiesV1: () => ({ cloudRuntimes: false }),
       getRuntimeV1: (caller, _tenantId, _workspaceId, runtimeId) =>
         requireRuntime(plane, caller, runtimeId, "READ"),
       getRunnerDeviceV1(caller, _tenantId, _workspaceId, runtimeId) {

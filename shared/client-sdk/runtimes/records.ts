@@ -112,7 +112,13 @@ export interface RuntimeInventory {
   readonly runnerDevices: readonly RunnerDevice[];
 }
 
-export interface RuntimeOverview extends RuntimeInventory {
+/** What the control plane can do with runtimes. */
+export interface RuntimeCapabilities {
+  /** Whether a registered cloud runtime ever comes online. */
+  readonly cloudRuntimes: boolean;
+}
+
+export interface RuntimeOverview extends RuntimeInventory, RuntimeCapabilities {
   /** By actor id. */
   readonly runtimeOwnerNames: Readonly<Record<string, string>>;
   readonly fleets: readonly RuntimeFleet[];

@@ -56,6 +56,7 @@ export function ProductRuntimePage({
     runtimeUsage = [],
     runtimeOwnerNames,
     currentRole,
+    cloudRuntimes = false,
   } = query.data ?? {};
   const matching = (value: Filter) =>
     runtimes.filter(({ status }) => value === "all" || (status === "ONLINE") === (value === "online"));
@@ -154,6 +155,7 @@ export function ProductRuntimePage({
         title={t("nav.runtimes")}
         count={query.data?.runtimes.length}
         actions={
+          cloudRuntimes &&
           (currentRole === "OWNER" || currentRole === "ADMIN") && (
             <Button tone="secondary" icon={CloudUpload} onClick={() => setDialog({ kind: "cloud" })}>
               {t("runtime.cloud.create")}

@@ -77,7 +77,10 @@ test("a runtime in use is deleted only together with its work", async () => {
   });
   await service.deleteRuntime(workspaceId, id, "ARCHIVE_REFERENCES");
   expect(queue.find(execution.id)?.state).toBe("CANCELLED");
-  expect((await service.load(workspaceId)).runtimes).toMatchObject([{ name: "node", status: "OFFLINE" }]);
+  expect(await service.load(workspaceId)).toMatchObject({
+    runtimes: [{ name: "node", status: "OFFLINE" }],
+    cloudRuntimes: false,
+  });
   await service.deleteRuntime(workspaceId, nodes[0]?.id ?? "", "REFUSE_REFERENCES");
   expect(await service.load(workspaceId)).toMatchObject({ runtimes: [], fleets: [] });
 });

@@ -2,6 +2,7 @@ import { hostname } from "node:os";
 import { setTimeout as delay } from "node:timers/promises";
 import { RUNTIME_PROTOCOLS } from "@corvane/client-sdk/agents/workers.ts";
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
+import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import {
   normalizeRuntimeAgents,
   normalizeRuntimeUsage,
@@ -74,6 +75,11 @@ function check(condition: boolean, code: string): asserts condition {
 const absent = () => undefined;
 const empty = () => [];
 
+/** A platform that doesn't know the question serves cloud runtimes. */
+const withoutCapabilities = (failure: unknown) => ({
+  cloudRuntimes: failureField(failure, "status") === 404,
+});
+
 const hostSummary = ({
   state,
   cliState,
@@ -117,8 +123,9 @@ export class DesktopRuntimesService {
     const client = this.#client;
     const host = this.#host.snapshot();
     const local = { actorId, deviceName: this.#options.localDeviceName(), runtimeId: host.runtimeId };
-    const [first, fleets, agents, members] = await Promise.all([
+    const [first, { cloudRuntimes }, fleets, agents, members] = await Promise.all([
       this.#readInventory(scope),
+      client.getRuntimeCapabilitiesV1(tenantId, workspaceId, bearer).catch(withoutCapabilities),
       client.listRuntimeFleetsV1(tenantId, workspaceId, bearer).catch(empty),
       client.listAgentsV1(tenantId, workspaceId, "false", bearer).catch(empty),
       client.listWorkspaceMembersV1(workspaceId, bearer).catch(empty),
@@ -144,6 +151,7 @@ export class DesktopRuntimesService {
     const runtimeId = resolveLocalRuntimeId(inventory, local);
     return {
       ...inventory,
+      cloudRuntimes,
       runtimeOwnerNames: runtimeOwnerDisplayNames(inventory.runtimes, members),
       fleets,
       runtimeUsage: usage.flat(),

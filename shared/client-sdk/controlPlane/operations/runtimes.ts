@@ -6,6 +6,7 @@ import {
   RUNTIME_VISIBILITIES,
   runtimeDeletionModes,
   TARGET_VERSION_PATTERN,
+  type RuntimeCapabilities,
   type RuntimeFleet,
   type RuntimeFleetNode,
   type RuntimeUses,
@@ -34,6 +35,10 @@ const patchSchema = z.lazy(() =>
 export const runtimeOperations = {
   /** A private runtime exists for its owner and for administrators. */
   listRuntimesV1: operation(`GET ${WORKSPACE}/runtimes`, ...workspace).returns<readonly RuntimeView[]>(),
+  getRuntimeCapabilitiesV1: operation(
+    `GET ${WORKSPACE}/runtime-capabilities`,
+    ...workspace,
+  ).returns<RuntimeCapabilities>(),
   getRuntimeV1: operation(`GET ${RUNTIME}`, ...runtime).returns<RuntimeView>(),
   getRunnerDeviceV1: operation(`GET ${RUNTIME}/device`, ...runtime).returns<RunnerDevice>(),
   getRuntimeUsageV1: operation(
