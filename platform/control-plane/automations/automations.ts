@@ -221,25 +221,28 @@ export const automations = controlPlaneModule({
       replayAutomationWebhookDeliveryV1: (caller, _tenant, _workspace, id, deliveryId) =>
         plane.service(triggers).replayDelivery(triggerOf(requireOwn(plane, caller, id)), deliveryId),
 
-      createAutomationExecutorV1(caller, _tenant, _workspace, { idempotencyKey: key, ...model }) {
+      createAutomationExecutorV1(caller, _tenant, _workspace, { idempotencyKey: key, ...fields }) {
+        const { modelProvider, modelId } = fields;
         const request = {
           actorId: caller.actorId,
           operation: "createAutomationExecutorV1",
           key,
-          input: model,
+          // A retry may come with another title.
+          input: { modelProvider, modelId },
         };
         return idempotent(plane, request, () => {
           const { id } = executorTable.create(plane, caller, "AutomationExecutorCreated", {
-            ...model,
+            ...fields,
             ownerId: caller.actorId,
           });
-          return { kind: "AGENT", id, source: "AUTOMATION", name: model.modelId } as const;
+          return { kind: "AGENT", id, source: "AUTOMATION", name: modelId } as const;
         });
       },
       getAgentAssetOverviewV1(caller, _tenant, _workspace, id) {
         const executor = executorTable.get(plane, caller, id.toLowerCase());
         if (executor.ownerId !== caller.actorId) throw new ApiError(404, "WORKER_NOT_FOUND");
-        return { currentRelease: { number: 1 } };
+        const { name = executor.modelId, description = "" } = executor;
+        return { name, description, currentRelease: { number: 1 } };
       },
     };
   },

@@ -74,6 +74,9 @@ export const runTable = recordTable<RunFields>({
 /** The model of an automation that has no agent. */
 export const executorTable = recordTable<{
   readonly ownerId: string;
+  /** Missing in older records, as is the description. */
+  readonly name?: string;
+  readonly description?: string;
   readonly modelProvider: string;
   readonly modelId: string;
 }>({

@@ -3,7 +3,12 @@ import { createTranslator } from "@corvane/localization/translator.ts";
 import { createAutomationConversationRecovery } from "./conversationRecovery.ts";
 import { automationFailureText } from "./failures.ts";
 import { desktopAutopilotCommand } from "./formCommand.ts";
-import { composeAutomationDescription, extractAutomationProfile, stripAutomationProfile } from "./profile.ts";
+import {
+  composeAutomationDescription,
+  extractAutomationProfile,
+  stripAutomationProfile,
+  type AutomationProfile,
+} from "./profile.ts";
 import { defaultAutomationProfile } from "./profileDefaults.ts";
 import { restoreAutomationListQuery } from "./savedListQuery.ts";
 
@@ -17,6 +22,19 @@ test("a profile travels in the description, whatever its texts hold", () => {
   expect(extractAutomationProfile(description)).toEqual(profile);
   expect(stripAutomationProfile(description)).toBe(runbook);
   expect(extractAutomationProfile("Sum up")).toBeUndefined();
+});
+
+test("steps that other programs wrote into the profile are put right, and unknown ones dropped", () => {
+  const workflowSteps = [
+    { kind: "run_agent" },
+    { kind: "APPROVAL", title: "x".repeat(100), approvalRequired: false },
+    { kind: "SEND_MESSAGE", id: " ", title: "Tell Ann", approvalRequired: "true" },
+  ] as unknown as AutomationProfile["workflowSteps"];
+  const description = composeAutomationDescription("", { ...defaultAutomationProfile(), workflowSteps });
+  expect(extractAutomationProfile(description)?.workflowSteps).toEqual([
+    { id: "step-2", kind: "APPROVAL", title: "x".repeat(80), approvalRequired: true },
+    { id: "step-3", kind: "SEND_MESSAGE", title: "Tell Ann", approvalRequired: false },
+  ]);
 });
 
 test.each([

@@ -3,6 +3,7 @@ import { failureCode } from "../errors/failures.ts";
 import { inlineContentUrl } from "../files/fileAddresses.ts";
 import { availableWorkbenchModelOptions } from "../modelProviders/options.ts";
 import { isUuid } from "../validation/values.ts";
+import type { QuickExecutorInput } from "./commands.ts";
 import type { AutomationExecutorKind } from "./definition.ts";
 import { extractAutomationProfile, stripAutomationProfile } from "./profile.ts";
 import type {
@@ -17,6 +18,12 @@ import type {
 } from "./records.ts";
 
 const MAX_PROJECTS = 100;
+
+/** Title and runbook stay with the automation, where they can change. */
+export interface QuickAutomationExecutor extends Omit<QuickExecutorInput, "title" | "runbook"> {
+  readonly generatedName: string;
+  readonly generatedDescription: string;
+}
 
 export const toAutomation = (record: AutomationRecord): Automation => ({
   ...record,
@@ -104,27 +111,64 @@ export async function loadAutomationCreationOptionsWithClient(
   };
 }
 
-/** Whichever list it belongs to. */
+/** With the version that still has to be published, if the caller may do so. */
+export interface LoadedAutomationExecutor extends AutomationExecutor {
+  readonly unpublishedVersion?: number;
+}
+
+/** One that is only a model belongs to a single automation, so only as its `isCurrent` executor is it found. */
 export async function loadAutomationExecutorWithClient(
   api: WorkspaceApi,
   kind: AutomationExecutorKind,
   id: string,
-): Promise<AutomationExecutor> {
+  isCurrent = false,
+): Promise<LoadedAutomationExecutor> {
   if (kind === "ORCHESTRATION") {
     await api.getOrchestrationEntryInputV1(id);
     return { kind, id, source: kind, name: "" };
   }
   if (kind === "SQUAD") return { kind, id, source: kind, name: (await api.getSquadV1(id)).name };
   try {
-    const { name, workerKind } = await api.getWorkerV1(id);
-    return { kind, id, source: workerKind, name };
+    const { name, workerKind, releaseNumber, version, allowedActions } = await api.getWorkerV1(id);
+    const isUnpublished = releaseNumber === 0 && allowedActions.includes("UPDATE");
+    return { kind, id, source: workerKind, name, ...(isUnpublished && { unpublishedVersion: version }) };
   } catch (failure) {
-    if (failureCode(failure) !== "WORKER_NOT_FOUND") throw failure;
-    const { currentRelease } = await api.getAgentAssetOverviewV1(id);
+    if (!isCurrent || failureCode(failure) !== "WORKER_NOT_FOUND") throw failure;
+    const { currentRelease, name } = await api.getAgentAssetOverviewV1(id);
     if (!currentRelease) throw failure;
-    return { kind, id, source: "AUTOMATION", name: "" };
+    return { kind, id, source: "AUTOMATION", name };
   }
 }
+
+/**
+ * Gives an agent or employee its first release. Somebody else's is used as its owner has left it, and what a
+ * squad or an orchestration needs is published with it.
+ */
+export async function ensurePublishedAutomationExecutorWithClient(
+  api: WorkspaceApi,
+  { unpublishedVersion, ...executor }: LoadedAutomationExecutor,
+  changeSummary: string,
+): Promise<AutomationExecutor> {
+  if (unpublishedVersion !== undefined)
+    await api.publishAgentReleaseV1(executor.id, {
+      changeSummary,
+      expectedWorkerVersion: unpublishedVersion,
+    });
+  return executor;
+}
+
+/** An executor that is only a model. The same key gets the same one. */
+export const ensureQuickAutomationExecutorWithClient = (
+  api: WorkspaceApi,
+  { generatedName, generatedDescription, modelProvider, modelId, idempotencyKey }: QuickAutomationExecutor,
+): Promise<AutomationExecutor> =>
+  api.createAutomationExecutorV1({
+    name: generatedName,
+    description: generatedDescription,
+    modelProvider,
+    modelId,
+    idempotencyKey,
+  });
 
 /** The identifier in a response; none when it isn't valid. */
 export const automationIdentifier = (value: unknown): string | undefined =>

@@ -1,21 +1,6 @@
 import { isRecord, parseJson } from "../validation/values.ts";
 import type { AutomationExecutorKind, AutomationMode } from "./definition.ts";
-
-export const AUTOMATION_STEP_KINDS = [
-  "CREATE_TASK",
-  "SEND_MESSAGE",
-  "CALL_MCP",
-  "CALL_WEBHOOK",
-  "APPROVAL",
-  "RUN_AGENT",
-] as const;
-
-export interface AutomationWorkflowStep {
-  readonly id: string;
-  readonly kind: (typeof AUTOMATION_STEP_KINDS)[number];
-  readonly title: string;
-  readonly approvalRequired: boolean;
-}
+import { automationStepFromDraft, type AutomationWorkflowStep } from "./workflowSteps.ts";
 
 /** The settings that travel in an automation's description. */
 export interface AutomationProfile {
@@ -58,9 +43,13 @@ export function extractAutomationProfile(description: string): AutomationProfile
   const encoded = MARKER.exec(description)?.[1];
   if (encoded === undefined) return undefined;
   const profile = parseJson(encoded);
-  return isRecord(profile) && profile["version"] === 1
-    ? (profile as unknown as AutomationProfile)
-    : undefined;
+  if (!isRecord(profile) || profile["version"] !== 1) return undefined;
+  const { workflowSteps: drafts } = profile;
+  // Other programs write descriptions too.
+  const workflowSteps = Array.isArray(drafts)
+    ? drafts.flatMap((draft, position) => automationStepFromDraft(draft, position) ?? [])
+    : [];
+  return { ...(profile as unknown as AutomationProfile), workflowSteps };
 }
 
 export const stripAutomationProfile = (description: string): string =>

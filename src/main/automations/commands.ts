@@ -1,5 +1,7 @@
 import {
   automationIdentifier,
+  ensurePublishedAutomationExecutorWithClient,
+  ensureQuickAutomationExecutorWithClient,
   loadAutomationExecutorWithClient,
 } from "@corvane/client-sdk/automations/client.ts";
 import type {
@@ -67,26 +69,46 @@ export const authorizeOwnRuns = ({ api }: AutomationScope, automationId: string)
     () => false,
   );
 
-/** An executor that is only a model. */
-export const createQuickExecutor = (
-  { api }: AutomationScope,
-  { modelProvider, modelId, idempotencyKey }: Omit<QuickExecutorInput, "title" | "runbook">,
-) =>
-  api.createAutomationExecutorV1({
+/** With an executor that is only a model. */
+async function quickDefinition(
+  { scope, translate }: CommandContext,
+  definition: AutomationDefinition,
+  { modelProvider, modelId, idempotencyKey, ...named }: QuickExecutorInput,
+): Promise<AutomationDefinition> {
+  const title = boundedRequired(named.title, AUTOMATION_LIMITS.title);
+  const { kind, id } = await ensureQuickAutomationExecutorWithClient(scope.api, {
     modelProvider: boundedRequired(modelProvider, 80),
     modelId: boundedRequired(modelId, 200),
     idempotencyKey: boundedRequired(idempotencyKey, AUTOMATION_LIMITS.idempotencyKey),
+    generatedName: translate("automation.quickAgent.generatedName", { title }),
+    generatedDescription: translate("automation.quickAgent.generatedDescription", { title }),
   });
+  return { ...definition, executorKind: kind, executorId: id };
+}
 
-/** Agents work as they are configured now, so nothing has to be published for them first. */
-async function withExecutor<Definition extends AutomationDefinition | AutomationDefinitionPatch>(
-  { api }: AutomationScope,
+async function publishedDefinition<Definition extends AutomationDefinition | AutomationDefinitionPatch>(
+  { scope: { api }, translate }: CommandContext,
   definition: Definition,
+  isCurrent = false,
 ): Promise<Definition> {
   const { executorKind, executorId } = definition;
-  if (!executorKind || !executorId) return definition;
-  const { kind, id } = await loadAutomationExecutorWithClient(api, executorKind, executorId);
+  if (!executorKind || !executorId) throw new Error("DESKTOP_AUTOPILOT_EXECUTOR_INVALID");
+  const executor = await loadAutomationExecutorWithClient(api, executorKind, executorId, isCurrent);
+  const summary = translate("automation.existingAgent.releaseSummary");
+  const { kind, id } = await ensurePublishedAutomationExecutorWithClient(api, executor, summary);
   return { ...definition, executorKind: kind, executorId: id };
+}
+
+/** A patch without an executor keeps the present one. */
+async function publishedPatch(
+  context: CommandContext,
+  automationId: string,
+  patch: AutomationDefinitionPatch,
+): Promise<AutomationDefinitionPatch> {
+  if (!patch.executorKind || !patch.executorId) return patch;
+  const { executorKind, executorId } = await context.scope.api.getAutomationV1(automationId);
+  const isCurrent = executorKind === patch.executorKind && executorId === patch.executorId.toLowerCase();
+  return publishedDefinition(context, patch, isCurrent);
 }
 
 function webhookCredential(
@@ -135,10 +157,9 @@ const handlers: Handlers = {
     const profile = extractAutomationProfile(definition.description);
     await directories.requireWorkspaceConversationBinding(scope, undefined, profile, localDirectory);
     if (localDirectory) await directories.requireReadableStore(scope);
-    const executor = quickExecutor && (await createQuickExecutor(scope, quickExecutor));
-    const complete = executor
-      ? { ...definition, executorKind: executor.kind, executorId: executor.id }
-      : await withExecutor(scope, definition);
+    const complete = quickExecutor
+      ? await quickDefinition(context, definition, quickExecutor)
+      : await publishedDefinition(context, definition);
     validateDefinition(complete);
     const created = await scope.api.createAutomationV1(materializeDefinition(complete));
     const id = automationIdentifier(created.id);
@@ -156,7 +177,7 @@ const handlers: Handlers = {
     const profile = extractAutomationProfile(patch.description);
     await directories.requireWorkspaceConversationBinding(scope, id, profile, localDirectory);
     if (localDirectory) await directories.requireReadableStore(scope);
-    const complete = await withExecutor(scope, patch);
+    const complete = await publishedPatch(context, id, patch);
     const updated = await scope.api.updateAutomationV1(id, tag, materializePatch(complete));
     return { message: await finishSave(context, updated, localDirectory, "saved") };
   },

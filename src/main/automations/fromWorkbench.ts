@@ -1,5 +1,7 @@
 import {
   automationIdentifier,
+  ensurePublishedAutomationExecutorWithClient,
+  ensureQuickAutomationExecutorWithClient,
   loadAutomationCreationOptionsWithClient,
   loadAutomationExecutorWithClient,
 } from "@corvane/client-sdk/automations/client.ts";
@@ -11,7 +13,8 @@ import {
 } from "@corvane/client-sdk/automations/profile.ts";
 import { defaultAutomationProfile } from "@corvane/client-sdk/automations/profileDefaults.ts";
 import type { AutomationExecutorOption } from "@corvane/client-sdk/automations/records.ts";
-import { authorizeOwnRuns, createQuickExecutor } from "./commands.ts";
+import { createTranslator } from "@corvane/localization/translator.ts";
+import { authorizeOwnRuns } from "./commands.ts";
 import { boundedRequired, materializeDefinition, TRIGGER_INVALID, validateTrigger } from "./definition.ts";
 import {
   MAX_BOOKMARK_LENGTH,
@@ -45,6 +48,7 @@ export interface WorkbenchAutomationResult {
 }
 
 const MAX_NAME_LENGTH = 160;
+const MAX_EXECUTOR_DESCRIPTION = 2000;
 const NAMED_SOURCES: readonly string[] = ["AGENT", "DIGITAL_EMPLOYEE", "SQUAD"];
 
 export const normalizeExecutorName = (name: string): string =>
@@ -97,21 +101,27 @@ export async function createAutomationFromWorkbench(
   const { executorKind, executorId } = input;
   if ((executorKind === undefined) !== (executorId === undefined))
     throw new Error("DESKTOP_AUTOPILOT_EXECUTOR_INVALID");
-  const selected =
+  const chosen =
     executorKind && executorId
-      ? await loadAutomationExecutorWithClient(api, executorKind, executorId)
+      ? { kind: executorKind, id: executorId }
       : executorName === undefined
         ? undefined
         : resolveNamedAutomationExecutor(options.executors, executorName);
-  const model = selected ? undefined : options.models[0];
-  if (!selected && !model) throw new Error("AUTOMATION_MODEL_REQUIRED");
-  const executor =
-    selected ??
-    (await createQuickExecutor(scope, {
-      modelProvider: model?.provider ?? "",
-      modelId: model?.model ?? "",
-      idempotencyKey,
-    }));
+  const model = chosen ? undefined : options.models[0];
+  if (!chosen && !model) throw new Error("AUTOMATION_MODEL_REQUIRED");
+  const executor = chosen
+    ? await ensurePublishedAutomationExecutorWithClient(
+        api,
+        await loadAutomationExecutorWithClient(api, chosen.kind, chosen.id),
+        createTranslator(scope.state.locale)("automation.existingAgent.releaseSummary"),
+      )
+    : await ensureQuickAutomationExecutorWithClient(api, {
+        modelProvider: model?.provider ?? "",
+        modelId: model?.model ?? "",
+        idempotencyKey,
+        generatedName: title,
+        generatedDescription: runbook.slice(0, MAX_EXECUTOR_DESCRIPTION).toWellFormed(),
+      });
 
   const showInWorkspace =
     !isCloud && automationWorkspaceConversationEnabled(executor.kind, input.showInWorkspace);

@@ -153,6 +153,36 @@ test("a manual start opens the run's conversation in the chosen folder, and the 
   });
 });
 
+test("an agent gets its first release with its first automation; a model serves only the one it was made for", async () => {
+  const { create, execute, definition, agent, owner, workspaceId, service } = await setUp();
+  const releases = async () => {
+    const { tenantId, accessToken } = owner;
+    return (await owner.client.getWorkerV1(tenantId, workspaceId, agent.id, accessToken)).releaseNumber;
+  };
+  expect(await releases()).toBe(0);
+  await create();
+  await create();
+  expect(await releases()).toBe(1);
+
+  const model = { modelProvider: "OPENAI", modelId: "m", idempotencyKey: "k" };
+  const { executorKind: _kind, executorId: _id, ...fields } = definition({ showInWorkspace: false });
+  const quickExecutor = { ...model, title: "Daily", runbook: "Sum up" };
+  const { destination } = await execute({
+    type: "CREATE",
+    workspaceSlug: "",
+    definition: fields,
+    quickExecutor,
+  });
+  const automationId = destination?.split("/").at(-1) ?? "";
+  const { automation } = await service.loadDetail(workspaceId, automationId);
+  const { executorKind, executorId, version } = automation;
+  const patch = { ...fields, executorKind, executorId, title: "Weekly" };
+  expect(await execute({ type: "UPDATE", automationId, version, patch })).toMatchObject({ kind: "success" });
+  expect(await execute({ type: "CREATE", workspaceSlug: "", definition: patch })).toMatchObject({
+    kind: "error",
+  });
+});
+
 test("missed runs start later the same day, three at a time, each after its own delay", async () => {
   const { create, requestRun, service, workspaceId, wait, sessions, start } = await setUp();
   const ids = [];

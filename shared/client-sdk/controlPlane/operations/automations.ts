@@ -98,6 +98,8 @@ const key = () => trimmed(LIMITS.idempotencyKey);
 
 const executorSchema = z.lazy(() =>
   z.object({
+    name: trimmed(LIMITS.title),
+    description: boundedString(2000),
     modelProvider: trimmed(80),
     modelId: trimmed(200),
     idempotencyKey: key(),
@@ -229,10 +231,14 @@ export const automationOperations = {
     ...workspace,
     body(executorSchema),
   ).returns<AutomationExecutor>(),
-  /** What an executor that isn't listed can do for the caller. */
+  /** An executor that isn't listed. Only a published one can work. */
   getAgentAssetOverviewV1: operation(
     `GET ${EXECUTORS}/{executorId}/overview`,
     ...workspace,
     "executorId",
-  ).returns<{ readonly currentRelease?: { readonly number: number } }>(),
+  ).returns<{
+    readonly name: string;
+    readonly description: string;
+    readonly currentRelease?: { readonly number: number };
+  }>(),
 };
