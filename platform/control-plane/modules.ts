@@ -43,6 +43,7 @@ export { organizations } from "./organizations/organizations.ts";
 export { ownedSkills } from "./agents/ownedSkills.ts";
 export { personalPreferences } from "./account/preferences.ts";
 export { personalTokens } from "./account/tokens.ts";
+export { personalWiki } from "./personalWiki/personalWiki.ts";
 export { personnel } from "./productSettings/personnel.ts";
 export { profile } from "./account/profile.ts";
 export { projects } from "./projects/projects.ts";

@@ -6,6 +6,7 @@ export { desensitizationBridge } from "./desensitization/desensitization.ts";
 export { draftHtmlBridge } from "./documents/draftHtml.ts";
 export { identityBridge } from "./identity/identity.ts";
 export { knowledgeUploadBridge } from "./knowledgeCenter/upload.ts";
+export { personalWikiBridge } from "./personalWiki/personalWiki.ts";
 export { petDraggingBridge } from "./digitalCompanion/petDragging.ts";
 export { realtimeBridge } from "./realtime/realtime.ts";
 export { runtimeIdentityBridge } from "./runtimeIdentity/runtimeIdentity.ts";

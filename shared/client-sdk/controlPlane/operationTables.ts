@@ -33,6 +33,7 @@ export { openPlatformOperations } from "./operations/productSettings.ts";
 export { orchestrationOperations } from "./operations/orchestrations.ts";
 export { organizationOperations } from "./operations/organizations.ts";
 export { ownedSkillOperations } from "./operations/ownedSkills.ts";
+export { personalWikiOperations } from "./operations/personalWiki.ts";
 export { personnelOperations } from "./operations/productSettings.ts";
 export { projectOperations } from "./operations/projects.ts";
 export { realtimeOperations } from "./operations/realtime.ts";

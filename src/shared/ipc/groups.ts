@@ -20,6 +20,7 @@ export { membershipsRequests } from "../memberships/requests.ts";
 export { modelProvidersRequests } from "../modelProviders/requests.ts";
 export { navigationRequests } from "../navigation/requests.ts";
 export { personalPreferencesRequests } from "../productSettings/personalPreferenceRequests.ts";
+export { personalWikiRequests } from "../personalWiki/requests.ts";
 export { projectsRequests } from "../projects/requests.ts";
 export { quickCreateRequests } from "../quickCreate/requests.ts";
 export { realtimeRequests } from "../realtime/requests.ts";

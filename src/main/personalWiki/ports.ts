@@ -1,0 +1,112 @@
+import type { Locale } from "@corvane/localization/locales.ts";
+import type {
+  PersonalWikiDocument,
+  PersonalWikiFilePreview,
+  PersonalWikiRepository,
+} from "../../shared/personalWiki/records.ts";
+import type {
+  PersonalWikiEntryKind,
+  PersonalWikiIndexQuery,
+  PersonalWikiIndexResult,
+} from "../../shared/personalWiki/wikiIndex.ts";
+
+export interface FolderSelection {
+  /** The system's grant for the folder. It never leaves the host. */
+  readonly bookmark: string;
+  readonly path: string;
+}
+
+export interface PersonalWikiRepositoryRecord extends PersonalWikiRepository, FolderSelection {}
+
+export interface PersonalWikiRepositoryState {
+  readonly repositories: readonly PersonalWikiRepositoryRecord[];
+  readonly activeRepositoryId?: string;
+}
+
+/** Which folders a member has opened in a workspace. */
+export interface PersonalWikiRepositoryStore {
+  load(actorId: string, workspaceId: string): Promise<PersonalWikiRepositoryState>;
+  save(actorId: string, workspaceId: string, state: PersonalWikiRepositoryState): Promise<void>;
+}
+
+export interface ScopedWikiRepository extends PersonalWikiRepositoryRecord {
+  /** The member and the workspace whose index it is. */
+  readonly indexScope: string;
+}
+
+export interface NewWikiNote {
+  readonly title: string;
+  readonly bodyMarkdown: string;
+  readonly parentPath: string;
+}
+
+export interface WikiAsset {
+  /** Absolute; the caller has checked that it may be read. */
+  readonly sourcePath: string;
+  readonly name: string;
+}
+
+export interface NewWikiArchive extends NewWikiNote {
+  readonly assetDirectory: string;
+  readonly assets: readonly WikiAsset[];
+}
+
+export interface NewWikiFile {
+  /** Absolute; the caller has checked that it may be read. */
+  readonly sourcePath: string;
+  readonly name: string;
+  readonly parentPath: string;
+  readonly locale: Locale;
+  readonly workspaceId: string;
+}
+
+/**
+ * The only way into the folders that the user has opened. Each call checks the folder anew and that the path
+ * stays in it; nothing that exists is ever overwritten but by `saveDocument`.
+ */
+export interface PersonalWikiRepositoryPort {
+  /** Nothing when the user cancels. */
+  pickExisting(locale: Locale): Promise<FolderSelection | undefined>;
+  pickAndCreate(name: string, locale: Locale): Promise<FolderSelection | undefined>;
+  /** The folder's real path. */
+  searchRoot(repository: ScopedWikiRepository): Promise<string>;
+  readDocument(repository: ScopedWikiRepository, path: string): Promise<PersonalWikiDocument>;
+  readFilePreview(
+    repository: ScopedWikiRepository,
+    path: string,
+    workspaceId: string,
+  ): Promise<PersonalWikiFilePreview>;
+  saveDocument(
+    repository: ScopedWikiRepository,
+    path: string,
+    bodyMarkdown: string,
+    expectedModifiedAt: string,
+  ): Promise<PersonalWikiDocument>;
+  openEntry(repository: ScopedWikiRepository, path: string): Promise<void>;
+  revealEntry(repository: ScopedWikiRepository, path: string, kind: PersonalWikiEntryKind): Promise<void>;
+  renameEntry(
+    repository: ScopedWikiRepository,
+    path: string,
+    kind: PersonalWikiEntryKind,
+    name: string,
+  ): Promise<void>;
+  /** Moves it to the system's trash. */
+  deleteEntry(repository: ScopedWikiRepository, path: string, kind: PersonalWikiEntryKind): Promise<void>;
+  createEntry(
+    repository: ScopedWikiRepository,
+    entry: { readonly kind: "DIRECTORY" | "MARKDOWN"; readonly name: string; readonly parentPath: string },
+  ): Promise<{ readonly path: string }>;
+  addReply(repository: ScopedWikiRepository, note: NewWikiNote): Promise<PersonalWikiDocument>;
+  /** Copies the assets beside the note. */
+  addConversationArchive(
+    repository: ScopedWikiRepository,
+    archive: NewWikiArchive,
+  ): Promise<PersonalWikiDocument>;
+  /** Office files become notes with the original beside them. */
+  addFile(repository: ScopedWikiRepository, file: NewWikiFile): Promise<{ readonly path: string }>;
+  queryIndex(
+    repository: ScopedWikiRepository,
+    query: PersonalWikiIndexQuery,
+  ): Promise<PersonalWikiIndexResult>;
+  releaseIndex(repository: ScopedWikiRepository): void;
+}
