@@ -11,6 +11,7 @@ export { documents } from "../documents/start.ts";
 export { feedback } from "../feedback/start.ts";
 export { fileScheme } from "../files/fileScheme.ts";
 export { governance } from "../governance/start.ts";
+export { groupChats } from "../groupChats/start.ts";
 export { homeFolders } from "../homeFolders/start.ts";
 export { hostSupervision } from "../hostProgram/start.ts";
 export { inbox } from "../inbox/start.ts";

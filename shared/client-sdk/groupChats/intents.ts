@@ -1,0 +1,40 @@
+import type { DesktopRequestIntent } from "../runtimeIdentity/canonical.ts";
+import type { OrchestrationEntryInputs } from "../messages/orchestrationInputs.ts";
+import type { GroupChatSendBody } from "./records.ts";
+
+/** What a desktop vouches for when it sends a message. The control plane builds the same from the body. */
+
+const sorted = <Value>(record: Readonly<Record<string, Value>>) =>
+  Object.entries(record).toSorted(([one], [other]) => (one < other ? -1 : 1));
+
+function canonicalOrchestrationInputs(inputs: OrchestrationEntryInputs): string[] {
+  const entries = sorted(inputs);
+  if (entries.length === 0) return [];
+  return [
+    String(entries.length),
+    ...entries.flatMap(([id, { snapshotId, input, fields, bodyFileReferences }]) => {
+      const pairs = sorted(fields);
+      const files = bodyFileReferences ? ["bodyFileReferences", JSON.stringify(bodyFileReferences)] : [];
+      return [id, snapshotId, input, String(pairs.length), ...pairs.flat(), ...files];
+    }),
+  ];
+}
+
+export const groupChatMessageIntent = (
+  digest: (values: DesktopRequestIntent) => string,
+  workspaceId: string,
+  roomId: string,
+  { clientMessageId, content, replyTo, fileIds, orchestrationInputs }: GroupChatSendBody,
+): string =>
+  digest([
+    workspaceId,
+    digest([
+      "GROUP_CHAT_MESSAGE_SEND",
+      roomId,
+      clientMessageId,
+      content,
+      replyTo,
+      fileIds.join("|"),
+      ...canonicalOrchestrationInputs(orchestrationInputs),
+    ]),
+  ]);

@@ -1,0 +1,63 @@
+import { PARTICIPANT_TYPES, type ParticipantType } from "../groupChats/records.ts";
+
+/**
+ * The control plane recognises "@member:<id>"; people read and write "@Name". The order of the participants
+ * decides between equal names.
+ */
+
+export interface MentionableParticipant {
+  readonly label: string;
+  readonly type: ParticipantType;
+  readonly targetId: string;
+}
+
+const PROTOCOL_MENTION = new RegExp(`@(${PARTICIPANT_TYPES.join("|")}):([0-9a-f-]{36})`, "gi");
+
+const keyOf = (type: string, id: string) => `${type}:${id}`.toLowerCase();
+
+/** Texts that are already mentions stay as they are, whatever the participants are called. */
+export function encodeGroupChatMentions(
+  value: string,
+  participants: readonly MentionableParticipant[],
+): string {
+  const byLength = participants
+    .filter(({ label }) => label !== "")
+    .toSorted((one, other) => other.label.length - one.label.length);
+  const encoded: string[] = [];
+  const mark = (mention: string) => `\u{0}${encoded.push(mention) - 1}\u{0}`;
+  const marked = byLength.reduce(
+    (text, { label, type, targetId }) =>
+      text.replaceAll(`@${label}`, () => mark(`@${type.toLowerCase()}:${targetId}`)),
+    value.replaceAll("\u{0}", "").replace(PROTOCOL_MENTION, mark),
+  );
+  // oxlint-disable-next-line no-control-regex
+  return marked.replace(/\u{0}(\d+)\u{0}/gu, (_mark, index: string) => encoded[Number(index)] ?? "");
+}
+
+export function displayGroupChatMessageContent(
+  value: string,
+  participants: readonly MentionableParticipant[],
+): string {
+  const labels = new Map(participants.map(({ type, targetId, label }) => [keyOf(type, targetId), label]));
+  return value.replace(
+    PROTOCOL_MENTION,
+    (_mention, type: string, id: string) => `@${labels.get(keyOf(type, id)) ?? id.slice(0, 8)}`,
+  );
+}
+
+interface SearchedMessage {
+  readonly senderType: string;
+  readonly senderId: string;
+  readonly content: string;
+  readonly sequence: number;
+}
+
+export function groupChatMessageSearchText(
+  { senderType, senderId, content, sequence }: SearchedMessage,
+  participants: readonly MentionableParticipant[],
+): string {
+  const sender = participants.find(({ type, targetId }) => type === senderType && targetId === senderId);
+  const name = senderType === "SYSTEM" ? "系统" : (sender?.label ?? senderId.slice(0, 8));
+  const shown = displayGroupChatMessageContent(content, participants);
+  return `${name} ${shown} ${sequence}`.toLocaleLowerCase("zh-CN");
+}

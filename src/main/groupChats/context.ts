@@ -1,0 +1,78 @@
+import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
+import type { GroupChatReferenceData } from "@corvane/client-sdk/groupChats/workspaceView.ts";
+import type { ParticipantRecord } from "@corvane/client-sdk/groupChats/records.ts";
+import { strongVersion } from "@corvane/client-sdk/validation/entityTag.ts";
+import { isPlainText, isString, isUuid } from "@corvane/client-sdk/validation/values.ts";
+import type { ExecutionOrigin } from "../hostProgram/executionOrigin.ts";
+import { workspaceScope, type ScopeIdentity, type WorkspaceApiScope } from "../identity/workspaceScope.ts";
+import { ReadCache } from "./readCache.ts";
+
+export const groupChatCode = (reason: string): string => `DESKTOP_GROUP_CHAT_${reason}`;
+
+export interface GroupChatServiceOptions {
+  readonly client: ControlPlaneClient;
+  readonly identity: ScopeIdentity;
+  readonly baseUrl: string;
+  readonly fetchImpl?: typeof fetch;
+  /** Without it, messages go without an assertion of their origin. */
+  readonly executionOrigin?: ExecutionOrigin;
+  readonly createMessageId?: () => string;
+}
+
+export function requireId(id: unknown, reason: string): void {
+  if (!isUuid(id)) throw new Error(groupChatCode(reason));
+}
+
+/** Trimmed; tabs and line breaks are its only control characters. */
+export function requireText(value: unknown, max: number, reason: string, min = 1): string {
+  const text = isString(value) ? value.trim() : undefined;
+  if (text === undefined || text.length < min || text.length > max || !isPlainText(text))
+    throw new Error(groupChatCode(reason));
+  return text;
+}
+
+export const strongTag = ({ version }: { readonly version: number }): string =>
+  strongVersion(version, groupChatCode("RESPONSE_INVALID"));
+
+const AVATARS_KEPT = 256;
+const PARTICIPANT_LISTS_KEPT = 256;
+const PARTICIPANTS_LIFETIME_MS = 10_000;
+const REFERENCE_DATA_KEPT = 32;
+const REFERENCE_DATA_LIFETIME_MS = 30_000;
+
+/** What the parts of the service share. */
+export function createGroupChatContext(options: GroupChatServiceOptions) {
+  const scopeOf = workspaceScope(
+    options.identity,
+    { invalid: groupChatCode("WORKSPACE_INVALID"), denied: groupChatCode("WORKSPACE_SCOPE_DENIED") },
+    options.client,
+  );
+
+  async function context(workspaceId: string): Promise<WorkspaceApiScope> {
+    const scope = await scopeOf(workspaceId);
+    requireId(scope.tenantId, "TENANT_INVALID");
+    requireId(scope.actorId, "ACTOR_INVALID");
+    return scope;
+  }
+
+  return {
+    ...options,
+    fetchImpl: options.fetchImpl ?? ((...request: Parameters<typeof fetch>) => fetch(...request)),
+    createMessageId: options.createMessageId ?? (() => crypto.randomUUID()),
+    context,
+    avatars: new ReadCache<string>(AVATARS_KEPT),
+    participants: new ReadCache<readonly ParticipantRecord[]>(
+      PARTICIPANT_LISTS_KEPT,
+      PARTICIPANTS_LIFETIME_MS,
+    ),
+    referenceData: new ReadCache<GroupChatReferenceData>(REFERENCE_DATA_KEPT, REFERENCE_DATA_LIFETIME_MS),
+  };
+}
+
+export type GroupChatContext = ReturnType<typeof createGroupChatContext>;
+
+/** What one member reads is never served to another. */
+export const cacheKey = (
+  { tenantId, workspaceId, actorId }: Pick<WorkspaceApiScope, "tenantId" | "workspaceId" | "actorId">,
+  ...rest: readonly string[]
+): string => [tenantId, workspaceId, actorId, ...rest].join(":");

@@ -1,0 +1,263 @@
+import {
+  MAX_ROOM_NICKNAME_LENGTH,
+  type ExternalChatBinding,
+  type GroupChatRoom,
+  type GroupChatRoomInput,
+  type GroupChatSendResult,
+  type PublishMode,
+  type RoomKind,
+  type RoomPreference,
+} from "@corvane/client-sdk/groupChats/records.ts";
+import type {
+  GroupChatForwardInput,
+  WorkMessageDeletion,
+  WorkMessageDeletionResult,
+} from "@corvane/client-sdk/groupChats/selections.ts";
+import type { GroupChatRoomDetail, GroupChatWorkspaceView } from "@corvane/client-sdk/groupChats/views.ts";
+import {
+  avatarObjectIds,
+  loadGroupChatWorkspaceReferenceData,
+  loadGroupChatWorkspaceWithClient,
+} from "@corvane/client-sdk/groupChats/workspaceView.ts";
+import { inlineContentUrl } from "@corvane/client-sdk/files/fileAddresses.ts";
+import type { OrchestrationEntryInputs } from "@corvane/client-sdk/messages/orchestrationInputs.ts";
+import { isCount, isSameId } from "@corvane/client-sdk/validation/values.ts";
+import type { Locale } from "@corvane/localization/locales.ts";
+import type { MessageAttachment } from "../../shared/groupChats/attachments.ts";
+import type { AnnouncementInput, PreferencePatch } from "../../shared/groupChats/payloads.ts";
+import type { WorkspaceApiScope } from "../identity/workspaceScope.ts";
+import { publishAnnouncement, updateAnnouncement } from "./announcements.ts";
+import {
+  cacheKey,
+  createGroupChatContext,
+  groupChatCode,
+  requireId,
+  strongTag,
+  type GroupChatContext,
+  type GroupChatServiceOptions,
+} from "./context.ts";
+import { loadAvatarUrls } from "./files.ts";
+import { deleteMessages, forwardMessages, sendMessage } from "./messages.ts";
+import { createRoom, loadDetail, parseParticipants, parseRooms, requireCursor, updateRoom } from "./rooms.ts";
+
+type BindingInput = Omit<ExternalChatBinding, "id" | "roomId">;
+
+/** Rooms of people and workers. Pages name neither tenant nor account: each call reads who is signed in. */
+export class DesktopGroupChatService {
+  readonly #core: GroupChatContext;
+
+  constructor(options: GroupChatServiceOptions) {
+    this.#core = createGroupChatContext(options);
+  }
+
+  async listRooms(workspaceId: string): Promise<readonly GroupChatRoom[]> {
+    const { api } = await this.#core.context(workspaceId);
+    return parseRooms(await api.listGroupChatsV1(""));
+  }
+
+  async load(
+    workspaceId: string,
+    _locale: Locale,
+    roomId?: string,
+    beforeSequence?: number,
+    searchQuery?: string,
+    requestedKind: RoomKind = "GROUP",
+    refreshReferenceData = false,
+    conversationOnly = false,
+  ): Promise<GroupChatWorkspaceView> {
+    if (roomId !== undefined) requireId(roomId, "ID_INVALID");
+    if (beforeSequence !== undefined) requireCursor(beforeSequence);
+    const scope = await this.#core.context(workspaceId);
+    const needsReferenceData = !conversationOnly || (roomId === undefined && requestedKind === "GROUP");
+    const view = await loadGroupChatWorkspaceWithClient(this.#core.client, {
+      ...scope,
+      roomId,
+      beforeSequence,
+      searchQuery,
+      loadParticipants: (id) => this.#loadParticipants(scope, id),
+      loadReferenceData: needsReferenceData
+        ? () => this.#loadReferenceData(scope, refreshReferenceData)
+        : undefined,
+    });
+    const ids = avatarObjectIds(view);
+    const avatarUrls = conversationOnly
+      ? Object.fromEntries(ids.map((id) => [id, inlineContentUrl(workspaceId, id)]))
+      : await loadAvatarUrls(this.#core, scope, ids);
+    return Object.keys(avatarUrls).length === 0 && !conversationOnly ? view : { ...view, avatarUrls };
+  }
+
+  async getRoom(workspaceId: string, roomId: string, beforeSequence?: number): Promise<GroupChatRoomDetail> {
+    requireId(roomId, "ID_INVALID");
+    if (beforeSequence !== undefined) requireCursor(beforeSequence);
+    return loadDetail(this.#core, await this.#core.context(workspaceId), roomId, beforeSequence);
+  }
+
+  createRoom(workspaceId: string, input: GroupChatRoomInput): Promise<GroupChatRoom> {
+    return createRoom(this.#core, workspaceId, input);
+  }
+
+  updateRoom(workspaceId: string, roomId: string, input: GroupChatRoomInput): Promise<void> {
+    return updateRoom(this.#core, workspaceId, roomId, input);
+  }
+
+  async deleteRoom(workspaceId: string, roomId: string): Promise<void> {
+    const scope = await this.#roomContext(workspaceId, roomId);
+    const { room } = await loadDetail(this.#core, scope, roomId);
+    await scope.api.deleteGroupChatV1(roomId, strongTag(room));
+    this.#forgetParticipants(scope, roomId);
+  }
+
+  /** A message is shared or sent alike: nothing runs on this computer for it. */
+  sendMessage(
+    workspaceId: string,
+    roomId: string,
+    content: string,
+    replyTo?: string,
+    attachments: readonly MessageAttachment[] = [],
+    clientMessageId?: string,
+    _purpose?: "SHARE",
+    orchestrationInputs: OrchestrationEntryInputs = {},
+  ): Promise<GroupChatSendResult> {
+    const input = { content, replyTo, attachments, clientMessageId, orchestrationInputs };
+    return sendMessage(this.#core, workspaceId, roomId, input);
+  }
+
+  async markRead(workspaceId: string, roomId: string, sequence: number): Promise<void> {
+    requireId(roomId, "ID_INVALID");
+    if (!isCount(sequence)) throw new Error(groupChatCode("SEQUENCE_INVALID"));
+    const { api } = await this.#core.context(workspaceId);
+    await api.markGroupChatReadV1(roomId, { sequence });
+  }
+
+  async pinMessage(workspaceId: string, roomId: string, messageId: string): Promise<void> {
+    const { api } = await this.#messageContext(workspaceId, roomId, messageId);
+    await api.pinGroupChatMessageV1(roomId, { messageId });
+  }
+
+  async unpinMessage(workspaceId: string, roomId: string): Promise<void> {
+    const { api } = await this.#roomContext(workspaceId, roomId);
+    await api.unpinGroupChatMessageV1(roomId);
+  }
+
+  async recallMessage(workspaceId: string, roomId: string, messageId: string): Promise<void> {
+    const { api } = await this.#messageContext(workspaceId, roomId, messageId);
+    await api.recallGroupChatMessageV1(roomId, messageId);
+  }
+
+  deleteMessages(workspaceId: string, input: WorkMessageDeletion): Promise<WorkMessageDeletionResult> {
+    return deleteMessages(this.#core, workspaceId, input);
+  }
+
+  forwardMessages(workspaceId: string, input: GroupChatForwardInput): Promise<void> {
+    return forwardMessages(this.#core, workspaceId, input);
+  }
+
+  async updatePreference(
+    workspaceId: string,
+    roomId: string,
+    patch: PreferencePatch,
+  ): Promise<RoomPreference> {
+    requireId(roomId, "ID_INVALID");
+    if ((patch.nickname?.trim().length ?? 0) > MAX_ROOM_NICKNAME_LENGTH)
+      throw new Error(groupChatCode("NICKNAME_INVALID"));
+    const { api } = await this.#core.context(workspaceId);
+    return api.updateGroupChatPreferenceV1(roomId, patch);
+  }
+
+  async addParticipant(workspaceId: string, roomId: string, candidateId: string): Promise<void> {
+    const scope = await this.#participantContext(workspaceId, roomId, candidateId);
+    const { candidates } = await loadDetail(this.#core, scope, roomId);
+    const [candidate, ...others] = candidates.filter(({ id }) => isSameId(id, candidateId));
+    if (!candidate || others.length > 0) throw new Error(groupChatCode("CANDIDATE_STALE"));
+    const { type, id } = candidate;
+    await scope.api.addGroupChatParticipantV1(roomId, { type, id, role: "MEMBER" });
+    this.#forgetParticipants(scope, roomId);
+  }
+
+  async removeParticipant(workspaceId: string, roomId: string, participantId: string): Promise<void> {
+    const scope = await this.#participantContext(workspaceId, roomId, participantId);
+    const listed = parseParticipants(
+      await scope.api.listGroupChatParticipantsV1(roomId),
+      scope.actorId,
+      new Map(),
+    );
+    const participant = listed.find(({ id }) => isSameId(id, participantId));
+    if (!participant || participant.role === "OWNER") throw new Error(groupChatCode("PARTICIPANT_STALE"));
+    await scope.api.removeGroupChatParticipantV1(roomId, participant.targetId, participant.type);
+    this.#forgetParticipants(scope, roomId);
+  }
+
+  async updateParticipantRole(
+    workspaceId: string,
+    roomId: string,
+    participantId: string,
+    role: "ADMIN" | "MEMBER",
+  ): Promise<void> {
+    const scope = await this.#participantContext(workspaceId, roomId, participantId);
+    await scope.api.updateGroupChatParticipantRoleV1(roomId, participantId, "MEMBER", { role });
+    this.#forgetParticipants(scope, roomId);
+  }
+
+  publishAnnouncement(workspaceId: string, roomId: string, input: AnnouncementInput): Promise<void> {
+    return publishAnnouncement(this.#core, workspaceId, roomId, input);
+  }
+
+  updateAnnouncement(
+    workspaceId: string,
+    roomId: string,
+    content: string,
+    publishMode: PublishMode,
+  ): Promise<void> {
+    return updateAnnouncement(this.#core, workspaceId, roomId, content, publishMode);
+  }
+
+  async createExternalBinding(workspaceId: string, roomId: string, input: BindingInput): Promise<void> {
+    const { api } = await this.#core.context(workspaceId);
+    await api.createGroupChatExternalBindingV1(roomId, input);
+  }
+
+  async removeExternalBinding(workspaceId: string, roomId: string, bindingId: string): Promise<void> {
+    const { api } = await this.#core.context(workspaceId);
+    await api.removeGroupChatExternalBindingV1(roomId, bindingId);
+  }
+
+  #roomContext(workspaceId: string, roomId: string): Promise<WorkspaceApiScope> {
+    requireId(roomId, "ID_INVALID");
+    return this.#core.context(workspaceId);
+  }
+
+  #messageContext(workspaceId: string, roomId: string, messageId: string): Promise<WorkspaceApiScope> {
+    requireId(roomId, "ID_INVALID");
+    requireId(messageId, "MESSAGE_INVALID");
+    return this.#core.context(workspaceId);
+  }
+
+  #participantContext(
+    workspaceId: string,
+    roomId: string,
+    participantId: string,
+  ): Promise<WorkspaceApiScope> {
+    requireId(roomId, "ID_INVALID");
+    requireId(participantId, "PARTICIPANT_INVALID");
+    return this.#core.context(workspaceId);
+  }
+
+  #loadParticipants(scope: WorkspaceApiScope, roomId: string) {
+    return this.#core.participants.read(cacheKey(scope, roomId), () =>
+      scope.api.listGroupChatParticipantsV1(roomId),
+    );
+  }
+
+  #forgetParticipants(scope: WorkspaceApiScope, roomId: string): void {
+    this.#core.participants.drop(cacheKey(scope, roomId));
+  }
+
+  #loadReferenceData(scope: WorkspaceApiScope, refresh: boolean) {
+    const { tenantId, workspaceId, bearer } = scope;
+    const key = cacheKey(scope);
+    if (refresh) this.#core.referenceData.drop(key);
+    return this.#core.referenceData.read(key, () =>
+      loadGroupChatWorkspaceReferenceData(this.#core.client, bearer, tenantId, workspaceId),
+    );
+  }
+}

@@ -1,0 +1,69 @@
+import { isTextList } from "@corvane/client-sdk/validation/values.ts";
+import { assertExactKeys, readRecord, readString, refusePayload } from "../ipc/payload.ts";
+import { readWorkbenchAttachmentFiles } from "../workbench/payloads.ts";
+import type { WorkbenchByteFile } from "../workbench/files.ts";
+
+const MAX_ANSWER_ATTACHMENTS = 20;
+
+/** What the sender of a message does with the work that it started. */
+export type MessageExecutionCommand =
+  | { readonly action: "list" }
+  | { readonly action: "stop" | "recover" | "pickAttachments"; readonly sourceMessageId: string }
+  | {
+      readonly action: "answer";
+      readonly sourceMessageId: string;
+      readonly text: string;
+      readonly attachmentIds?: readonly string[];
+    }
+  | {
+      readonly action: "stageAttachments";
+      readonly sourceMessageId: string;
+      readonly files: readonly WorkbenchByteFile[];
+    }
+  | {
+      readonly action: "permission";
+      readonly sourceMessageId: string;
+      readonly requestId: string;
+      readonly optionId: string;
+    }
+  | {
+      readonly action: "preview" | "save" | "open";
+      readonly sourceMessageId: string;
+      readonly path: string;
+    };
+
+/** The strings that each action takes besides the source message. */
+const TEXTS: Readonly<Record<MessageExecutionCommand["action"], readonly string[]>> = {
+  list: [],
+  stop: [],
+  recover: [],
+  pickAttachments: [],
+  stageAttachments: [],
+  answer: ["text"],
+  permission: ["requestId", "optionId"],
+  preview: ["path"],
+  save: ["path"],
+  open: ["path"],
+};
+
+export function readMessageExecutionCommand(value: unknown): MessageExecutionCommand {
+  const command = readRecord(value);
+  const action = readString(command, "action") as MessageExecutionCommand["action"];
+  if (!Object.hasOwn(TEXTS, action)) refusePayload();
+  const texts = action === "list" ? [] : ["sourceMessageId", ...TEXTS[action]];
+  const withAttachments = action === "answer" && Object.hasOwn(command, "attachmentIds");
+  assertExactKeys(command, [
+    "action",
+    ...texts,
+    ...(action === "stageAttachments" ? ["files"] : []),
+    ...(withAttachments ? ["attachmentIds"] : []),
+  ]);
+  for (const key of texts) readString(command, key);
+  const ids = command["attachmentIds"];
+  if (withAttachments && !(isTextList(ids) && ids.length <= MAX_ANSWER_ATTACHMENTS)) refusePayload();
+  return (
+    action === "stageAttachments"
+      ? { ...command, files: readWorkbenchAttachmentFiles(command["files"]) }
+      : command
+  ) as MessageExecutionCommand;
+}

@@ -1,0 +1,107 @@
+import {
+  EXTERNAL_CHAT_DIRECTIONS,
+  EXTERNAL_CHAT_PROVIDERS,
+  PUBLISH_MODES,
+  ROOM_KINDS,
+  type GroupChatRoom,
+  type GroupChatSendResult,
+  type RoomPreference,
+} from "@corvane/client-sdk/groupChats/records.ts";
+import {
+  parseGroupChatForwardInput,
+  parseWorkMessageDeleteInput,
+  type WorkMessageDeletionResult,
+} from "@corvane/client-sdk/groupChats/selections.ts";
+import type { GroupChatRoomDetail, GroupChatWorkspaceView } from "@corvane/client-sdk/groupChats/views.ts";
+import { supportedLocales } from "@corvane/localization/locales.ts";
+import {
+  argument,
+  byDefault,
+  flag,
+  integer,
+  oneOf,
+  optional,
+  orNull,
+  parsed,
+  request,
+  requestGroup,
+  spread,
+  text,
+} from "../ipc/contract.ts";
+import { readGroupOrchestrationInputs } from "../workItems/payloads.ts";
+import { messageAttachments } from "./attachments.ts";
+import { announcementInput, readClientMessageId, readPreferencePatch, roomInput } from "./payloads.ts";
+
+const workspaceId = text("workspaceId");
+const roomId = text("roomId");
+const messageId = text("messageId");
+
+/** Rooms, their messages and their people. */
+export const groupChatsRequests = requestGroup("groupChats", {
+  load: request(
+    workspaceId,
+    oneOf("locale", supportedLocales),
+    orNull(roomId),
+    orNull(integer("beforeSequence")),
+    orNull(text("searchQuery")),
+    byDefault("GROUP", oneOf("requestedKind", ROOM_KINDS)),
+    byDefault(false, flag("refreshReferenceData")),
+    byDefault(false, optional(flag("conversationOnly"))),
+  ).returns<GroupChatWorkspaceView>(),
+  listRooms: request(workspaceId).as("list").returns<readonly GroupChatRoom[]>(),
+  getRoom: request(workspaceId, roomId, optional(integer("beforeSequence")))
+    .as("get")
+    .returns<GroupChatRoomDetail>(),
+  createRoom: request(workspaceId, roomInput).as("create").returns<GroupChatRoom>(),
+  updateRoom: request(workspaceId, roomId, roomInput).as("update"),
+  deleteRoom: request(workspaceId, roomId).as("delete"),
+  forwardMessages: request(workspaceId, parsed("input", parseGroupChatForwardInput)).as("forward"),
+  /** Sending again under the same `clientMessageId` sends nothing twice. */
+  sendMessage: request(
+    workspaceId,
+    roomId,
+    text("content"),
+    optional(text("replyTo")),
+    byDefault([], messageAttachments),
+    optional(argument("clientMessageId", readClientMessageId)),
+    optional(oneOf("purpose", ["SHARE"])),
+    optional(parsed("orchestrationInputs", readGroupOrchestrationInputs)),
+  )
+    .as("send")
+    .returns<GroupChatSendResult>(),
+  markRead: request(workspaceId, roomId, integer("sequence")),
+  pinMessage: request(workspaceId, roomId, messageId),
+  unpinMessage: request(workspaceId, roomId),
+  recallMessage: request(workspaceId, roomId, messageId),
+  deleteMessages: request(
+    workspaceId,
+    parsed("input", parseWorkMessageDeleteInput),
+  ).returns<WorkMessageDeletionResult>(),
+  updatePreference: request(
+    workspaceId,
+    roomId,
+    parsed("patch", readPreferencePatch),
+  ).returns<RoomPreference>(),
+  addParticipant: request(workspaceId, roomId, text("candidateId")),
+  removeParticipant: request(workspaceId, roomId, text("participantId")),
+  updateParticipantRole: request(
+    workspaceId,
+    roomId,
+    text("participantId"),
+    oneOf("role", ["ADMIN", "MEMBER"]),
+  ),
+  updateAnnouncement: request(workspaceId, roomId, text("content"), oneOf("publishMode", PUBLISH_MODES)),
+  publishAnnouncement: request(workspaceId, roomId, announcementInput),
+  createExternalBinding: request(
+    workspaceId,
+    roomId,
+    spread(
+      oneOf("provider", EXTERNAL_CHAT_PROVIDERS),
+      text("installationId"),
+      text("externalChatId"),
+      text("displayName"),
+      oneOf("direction", EXTERNAL_CHAT_DIRECTIONS),
+    ),
+  ),
+  removeExternalBinding: request(workspaceId, roomId, text("bindingId")),
+});
