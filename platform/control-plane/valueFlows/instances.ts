@@ -55,6 +55,13 @@ export function launch(
   });
 }
 
+/** People follow only what they have started themselves. */
+export function requireInstance(plane: ControlPlane, caller: WorkspaceCaller, id: string): FlowInstance {
+  const instance = instanceTable.get(plane, caller, id);
+  if (instance.ownerActorId !== caller.actorId) throw new ApiError(404, "VALUE_FLOW_INSTANCE_NOT_FOUND");
+  return instance;
+}
+
 /** The instance with its flow and current stage, for a change of it. */
 function current(plane: ControlPlane, caller: WorkspaceCaller, instance: FlowInstance) {
   if (instance.status === "COMPLETED") throw new ApiError(409, "VALUE_FLOW_INSTANCE_COMPLETED");
@@ -73,7 +80,7 @@ export function advance(
   evidence: Readonly<Record<string, string>>,
 ): FlowInstance {
   return plane.transaction(() => {
-    const before = instanceTable.get(plane, caller, id);
+    const before = requireInstance(plane, caller, id);
     const now = new Date(plane.now()).toISOString();
     const instance = instanceTable.update(
       plane,
@@ -116,6 +123,7 @@ export function completeOperation(
   note: string,
 ): void {
   plane.transaction(() => {
+    requireInstance(plane, caller, id);
     const instance = instanceTable.update(
       plane,
       caller,

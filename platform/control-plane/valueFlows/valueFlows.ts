@@ -4,7 +4,7 @@ import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller }
 import { fragment } from "../storage/fragments.ts";
 import { field } from "../storage/records.ts";
 import { createHistory, listHistory } from "./history.ts";
-import { advance, completeOperation, launch } from "./instances.ts";
+import { advance, completeOperation, launch, requireInstance } from "./instances.ts";
 import { createSamples, dailyMetrics } from "./metrics.ts";
 import {
   definitionTable,
@@ -144,7 +144,7 @@ export const valueFlows = controlPlaneModule({
       toInstance(launch(plane, caller, publishedId, inputs.values)),
 
     getValueFlowInstanceV1: (caller, _tenant, _workspace, id) => {
-      const instance = instanceTable.get(plane, caller, id);
+      const instance = requireInstance(plane, caller, id);
       return {
         ...toInstance(instance),
         events: listHistory(plane, instance, "EVENT"),

@@ -1,5 +1,6 @@
 import type { ValueFlowDefinitionInput } from "@corvane/client-sdk/valueFlows/records.ts";
 import { expect, test, vi } from "vitest";
+import { cutOnce } from "../workItems/testing/attachments.ts";
 import { startTeam } from "../workItems/testing/team.ts";
 import { signedInTo } from "../../host/runtimeIdentity/testing/registeredDesktop.ts";
 import type { ScopeIdentity } from "../identity/workspaceScope.ts";
@@ -102,12 +103,25 @@ test("a flow is defined, published and followed to its end with evidence", async
   await expect(service.exportEvidence(workspaceId, instance)).rejects.toThrow(
     "DESKTOP_VALUE_FLOW_INSTANCE_NOT_FOUND",
   );
+  await expect(service.getInstance(workspaceId, instance)).rejects.toThrow("VALUE_FLOW_INSTANCE_NOT_FOUND");
   expect(await mine.exportEvidence(workspaceId, instance)).toBe(true);
   expect(JSON.parse(save.mock.calls[0]?.[0].content ?? "")).toMatchObject({
     flow: { name: "Sales" },
     operations: [{ name: "Visit", stage: "Offer", note: "Went well" }],
     evidence: [{ stage: "Offer" }, { stage: "Close", evidence: { Contract: "No. 5" } }],
   });
+});
+
+test("a start whose response was lost is not made twice", async () => {
+  const { service, workspaceId, draft, owner } = await setUp();
+  const { version } = await service.update(workspaceId, draft.id, draft.version, document);
+  const flow = await service.publish(workspaceId, draft.id, version);
+  const start = () => service.launch(workspaceId, flow.id, { Price: 10 });
+  cutOnce(owner, /^POST /, "response");
+  await expect(start()).rejects.toThrow("CONTROL_PLANE_UNREACHABLE");
+  const started = await start();
+  expect((await service.load(workspaceId)).instances).toMatchObject([{ id: started.id }]);
+  expect((await start()).id).not.toBe(started.id);
 });
 
 test("a list leaves out old flows, but none that the member's instances follow", async () => {

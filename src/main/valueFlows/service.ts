@@ -30,6 +30,7 @@ import {
   type ValueFlowMetricSnapshot,
 } from "@corvane/client-sdk/valueFlows/records.ts";
 import type { ValueFlowSnapshot } from "../../shared/valueFlows/requests.ts";
+import { createRetryKeys } from "../identity/retryKeys.ts";
 import {
   requireWorkspaceAdmin,
   workspaceScope,
@@ -80,6 +81,7 @@ function standsIn(instance: ValueFlowInstance, flow: PublishedValueFlow | undefi
 export class DesktopValueFlowService {
   readonly #scope: (workspaceId: string) => Promise<WorkspaceApiScope>;
   readonly #evidence: EvidencePort | undefined;
+  readonly #sendOnce = createRetryKeys();
 
   constructor(client: ControlPlaneClient, identity: ScopeIdentity, evidence?: EvidencePort) {
     this.#evidence = evidence;
@@ -119,8 +121,11 @@ export class DesktopValueFlowService {
   }
 
   async create(workspaceId: string, input: ValueFlowBasics): Promise<ValueFlowDefinition> {
-    const { api, tenantId } = await this.#manageScope(workspaceId);
-    const created = await api.createValueFlowV1(parse(valueFlowBasicsSchema, input, RESPONSE_INVALID));
+    const { api, actorId, tenantId } = await this.#manageScope(workspaceId);
+    const basics = parse(valueFlowBasicsSchema, input, RESPONSE_INVALID);
+    const created = await this.#sendOnce([actorId, workspaceId, basics], (key) =>
+      api.createValueFlowV1(basics, key),
+    );
     return parseDefinition(created, tenantId, workspaceId);
   }
 
@@ -152,9 +157,10 @@ export class DesktopValueFlowService {
     const scope = await this.#scope(workspaceId);
     const published = await this.#published(scope);
     require(published.some(({ id }) => id === publishedId), "DESKTOP_VALUE_FLOW_PUBLISHED_NOT_FOUND");
-    const answer = await scope.api.launchValueFlowInstanceV1(publishedId, {
-      inputs: { values: safeLaunchInputs(inputs) },
-    });
+    const body = { inputs: { values: safeLaunchInputs(inputs) } };
+    const answer = await this.#sendOnce([scope.actorId, workspaceId, publishedId, body], (key) =>
+      scope.api.launchValueFlowInstanceV1(publishedId, body, key),
+    );
     const instance = parseInstance(answer, scope.tenantId, workspaceId);
     require(instance.publishedId === publishedId && instance.ownerActorId === scope.actorId);
     return instance;

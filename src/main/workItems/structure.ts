@@ -1,4 +1,3 @@
-import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import {
   requestEnum,
   requestText,
@@ -20,33 +19,11 @@ import {
   withProjectAssigneeDefault,
   type WorkItemsCore,
 } from "./context.ts";
+import { createRetryKeys } from "../identity/retryKeys.ts";
 import { loadDependencies, readLabels } from "./resources.ts";
 import { readCurrent } from "./update.ts";
 
 const MAX_BULK_CHANGES = 1000;
-/** Whoever asks again later wants another one. */
-const RETRY_MS = 10 * 60_000;
-
-/** Gives a request that is repeated after a lost response the same idempotency key. */
-function createRetryKeys() {
-  const unconfirmed = new Map<string, { readonly key: string; readonly at: number }>();
-  return async <Result>(
-    request: readonly unknown[],
-    send: (key: string) => Promise<Result>,
-  ): Promise<Result> => {
-    const name = JSON.stringify(request);
-    const earlier = unconfirmed.get(name);
-    unconfirmed.delete(name);
-    const key = earlier && Date.now() - earlier.at < RETRY_MS ? earlier.key : crypto.randomUUID();
-    try {
-      return await send(key);
-    } catch (failure) {
-      if (isNetworkConnectionFailure(failure)) unconfirmed.set(name, { key, at: Date.now() });
-      throw failure;
-    }
-  };
-}
-
 export const workItemStructure = ({ context }: WorkItemsCore, sendOnce = createRetryKeys()) => ({
   async setLabel(workspaceId: string, workItemId: string, labelId: string, attached: boolean) {
     const call = await context(workspaceId, workItemId, labelId);
