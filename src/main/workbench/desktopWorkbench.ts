@@ -64,7 +64,7 @@ import { retryDigitalEmployeeMemory } from "./turns/employeeFollowups.ts";
 import { controlGoal } from "./turns/goalControl.ts";
 import { pendingPermissions, resolvePermission, updateApprovalPolicy } from "./turns/permissions.ts";
 import { detachCloudSession, prepareForQuit, resumeAfterAbortedQuit } from "./turns/shutdown.ts";
-import { stop } from "./turns/stop.ts";
+import { ruleOutTurns, stop } from "./turns/stop.ts";
 import { pendingUiRequests, resolveUiRequest } from "./turns/uiRequests.ts";
 
 export const DEFAULT_WORKBENCH_STOP_TIMEOUTS: WorkbenchStopTimeouts = {
@@ -283,6 +283,11 @@ export class DesktopWorkbench {
 
   stop(sessionId: string) {
     return stop(this.#engine, sessionId);
+  }
+
+  /** For what forbids all agents of a workspace to go on. */
+  ruleOutTurns(workspaceId: string, reason: string): void {
+    ruleOutTurns(this.#engine, workspaceId, reason);
   }
 
   returnQueuedMessages(sessionId: string, keptIds: readonly string[]) {

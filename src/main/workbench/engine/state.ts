@@ -126,6 +126,8 @@ export interface WorkbenchResidentSession {
   inboxSession?: InboxSession;
   /** Permission request id to inbox event key. */
   readonly inboxPermissions: Map<string, string>;
+  /** Rejects when the turn may not go on, with the reason that the user is told. */
+  readonly ruledOut: PromiseWithResolvers<never>;
   stopRequested: boolean;
   userStopRequested: boolean;
   pauseRequested: boolean;

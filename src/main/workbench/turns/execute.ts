@@ -151,6 +151,7 @@ async function prompt(
   return Promise.race([
     handle.prompt(text, promptOptions(engine, resident, head, submission, source)),
     eventFailure(resident),
+    resident.ruledOut.promise,
   ]);
 }
 

@@ -9,32 +9,37 @@ import { WorkbenchUserMessageEchoFilter } from "../userMessageEchoFilter.ts";
 import { withdrawPermissions } from "./permissions.ts";
 
 /** An idle resident, not yet registered. */
-export const createResident = (
+export function createResident(
   { id, workspaceId }: SessionRef,
   handle: AgentSessionHandle,
-): WorkbenchResidentSession => ({
-  session: { id, workspaceId },
-  loginSessionId: currentWorkbenchAccess()?.loginSessionId,
-  handle,
-  permissions: new Map(),
-  userMessageEchoes: new WorkbenchUserMessageEchoFilter(),
-  mediaTools: new Map(),
-  speechTools: new Map(),
-  attachmentContextAborts: new Set(),
-  progressWaiters: [],
-  updatesConsumed: 0,
-  stream: new EventStream(id),
-  turnInProgress: false,
-  turnStartedAt: 0,
-  turnTargets: [],
-  inboxPermissions: new Map(),
-  stopRequested: false,
-  userStopRequested: false,
-  pauseRequested: false,
-  closing: false,
-  detached: false,
-  released: Promise.withResolvers(),
-});
+): WorkbenchResidentSession {
+  const ruledOut = Promise.withResolvers<never>();
+  ruledOut.promise.catch(() => undefined);
+  return {
+    session: { id, workspaceId },
+    loginSessionId: currentWorkbenchAccess()?.loginSessionId,
+    handle,
+    permissions: new Map(),
+    userMessageEchoes: new WorkbenchUserMessageEchoFilter(),
+    mediaTools: new Map(),
+    speechTools: new Map(),
+    attachmentContextAborts: new Set(),
+    progressWaiters: [],
+    updatesConsumed: 0,
+    stream: new EventStream(id),
+    turnInProgress: false,
+    turnStartedAt: 0,
+    turnTargets: [],
+    inboxPermissions: new Map(),
+    stopRequested: false,
+    userStopRequested: false,
+    pauseRequested: false,
+    closing: false,
+    detached: false,
+    released: Promise.withResolvers(),
+    ruledOut,
+  };
+}
 
 export function wakeProgressWaiters(resident: WorkbenchResidentSession): void {
   for (const wake of resident.progressWaiters.splice(0)) wake();

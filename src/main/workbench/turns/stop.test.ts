@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { createWorkbench, lines } from "../testing/workbench.ts";
+import { createWorkbench, lines, place } from "../testing/workbench.ts";
 
 afterEach(() => vi.useRealTimers());
 
@@ -40,6 +40,18 @@ test.each([
   turn.end();
   await w.settle();
   expect(w.saved.size).toBe(0);
+});
+
+test("a freeze ends the workspace's turns with whatever they run, and says why", async () => {
+  const w = createWorkbench();
+  const turn = await w.start();
+  w.workbench.ruleOutTurns("another", "FROZEN");
+  await w.settle();
+  expect(turn.agent.isClosed).toBe(false);
+  w.workbench.ruleOutTurns(place.workspaceId, "FROZEN");
+  const session = await w.until("failed");
+  expect(lines(session.history).at(-1)).toBe("error FROZEN");
+  await vi.waitFor(() => expect(turn.agent.isClosed).toBe(true));
 });
 
 test("a stop does not wait for a runtime session that is slow to open", async () => {

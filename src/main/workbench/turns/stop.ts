@@ -9,6 +9,7 @@ import { notifyClarification } from "../engine/inbox.ts";
 import {
   hasTurn,
   isActive,
+  isTurnOpen,
   sessionNotRunning,
   update,
   type WorkbenchEngine,
@@ -126,6 +127,13 @@ async function stopTurn(engine: WorkbenchEngine, resident: WorkbenchResidentSess
     }
   }
   await Promise.all(steps);
+}
+
+/** Ends the workspace's turns with whatever they have started. What is queued fails for the same reason, or waits. */
+export function ruleOutTurns(engine: WorkbenchEngine, workspaceId: string, reason: string): void {
+  for (const resident of engine.active.values())
+    if (resident.session.workspaceId === workspaceId && isTurnOpen(resident))
+      resident.ruledOut.reject(new Error(reason));
 }
 
 /** The watchdog of a stop: closes the runtime session of a turn that ignores the cancel. Never rejects. */
