@@ -28,7 +28,7 @@ import {
   type WorkspaceCaller,
 } from "../module.ts";
 import { hashOf } from "../login/secrets.ts";
-import { recordAudit } from "../governance/services.ts";
+import { recordAudit, requireAllowed } from "../governance/services.ts";
 import { runPeriodically } from "../periodic.ts";
 import { requestLocale } from "../server/requestLocale.ts";
 import { provide } from "../services.ts";
@@ -68,6 +68,11 @@ async function createShare(
   { title, locale, messages }: ConversationShareSnapshot,
   files: readonly SharedFile[],
 ): Promise<ConversationShare> {
+  requireAllowed(plane, caller, {
+    capability: "conversation.share",
+    resourceType: "conversation",
+    resourceId: title,
+  });
   const taken = new Map<string, Awaited<ReturnType<typeof takeFile>>>();
   for (const file of files) {
     const place = `${file.messageIndex}.${file.attachmentIndex}`;

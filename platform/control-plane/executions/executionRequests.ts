@@ -2,6 +2,7 @@ import { executionRequestOperations } from "@corvane/client-sdk/controlPlane/ope
 import { approvalReauthorizationIntent } from "@corvane/client-sdk/workItems/intents.ts";
 import { authorizeUpload, listFiles } from "../files/fileStore.ts";
 import { fileOwnerKinds } from "../files/owners.ts";
+import { recordAudit } from "../governance/services.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type Principal } from "../module.ts";
 import { requestIntentDigest } from "../runtimeIdentity/digests.ts";
 import { originAssertions } from "../runtimeIdentity/services.ts";
@@ -56,12 +57,29 @@ export const executionRequests = controlPlaneModule({
 
     const decide = (caller: Principal, tenantId: string, approvalId: string, decision: Decision) =>
       plane.transaction(() => {
-        const { attemptId, workspaceId, status, reviewedBy } = requireApproval(plane, approvalId);
+        const { attemptId, workspaceId, status, reviewedBy, action } = requireApproval(plane, approvalId);
         const execution = requireOwn(plane, caller, tenantId, attemptId);
         if (reviewedBy) throw new ApiError(403, "EXECUTION_APPROVAL_ADMINISTRATOR_REQUIRED");
         if (status !== "PENDING") throw new ApiError(409, "EXECUTION_APPROVAL_NOT_PENDING");
         const reviewer = displayNameOf(plane, workspaceId, caller.actorId);
         decideApproval(plane, execution, { ...decision, reviewer });
+        const isApproved = decision.status === "APPROVED";
+        recordAudit(
+          plane,
+          { tenantId, workspaceId, actorId: caller.actorId },
+          {
+            action: isApproved ? "approval.approved" : "approval.rejected",
+            category: "APPROVAL",
+            outcome: isApproved ? "APPROVED" : "REJECTED",
+            targetType: "execution_attempt",
+            targetId: attemptId,
+            targetDisplayName: execution.record.workerName,
+            runId: attemptId,
+            approvalId,
+            // What exactly an agent does on its requester's own computer is nobody else's business.
+            payload: { step: action, scope: decision.scope ?? null },
+          },
+        );
       });
 
     return {

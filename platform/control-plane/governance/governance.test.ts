@@ -1,3 +1,4 @@
+import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import { parseAuditDetail, parseAuditPage } from "@corvane/client-sdk/governance/auditRecords.ts";
 import { toProductionLogPage } from "@corvane/client-sdk/governance/productionLogs.ts";
 import type {
@@ -120,6 +121,29 @@ test("what people change is found by its filters and words, and readable to the 
   await expect(client.searchGovernanceAuditV1(tenantId, workspaceId, {}, member.accessToken)).rejects.toThrow(
     "WORKSPACE_ROLE_DENIED",
   );
+});
+
+test("work, projects and their decisions are audited with what has changed", async () => {
+  const { plane, scope } = await startTestWorkspace();
+  const { accessToken: token, workspaceId } = scope;
+  const client = createControlPlaneClient({ baseUrl: plane.baseUrl(), surface: "test", workspaceId });
+  const fields = { name: "Launch", description: "", visibility: "TENANT", status: "PLANNED" } as const;
+  const project = await client.createProjectV1(fields, token);
+  const item = await client.quickCreateWorkItem({ title: "Book a hall" }, undefined, token);
+  await client.updateWorkItem(item.id, 0, { projectId: project.id, description: "Long" }, token);
+  await client.deleteWorkItem(item.id, 1, token);
+  await client.deleteProjectV1(project.id, project.version, token);
+  const said = auditTable
+    .list(plane, scope)
+    .map(({ action, targetDisplayName, payload }) => [action, targetDisplayName, payload]);
+  const name = `${item.identifier} Book a hall`;
+  expect(said).toEqual([
+    ["project.created", "Launch", {}],
+    ["work-item.created", name, {}],
+    ["work-item.updated", name, { description: "…", projectId: "Launch" }],
+    ["work-item.deleted", name, {}],
+    ["project.deleted", "Launch", {}],
+  ]);
 });
 
 test("a change that its record can't join is undone", async () => {

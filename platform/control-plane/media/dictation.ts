@@ -7,22 +7,21 @@ import {
 } from "@corvane/client-sdk/controlPlane/operations/media.ts";
 import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
 import { parseJson, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import { defaultLocale } from "@corvane/localization/locales.ts";
 import type { WebSocket } from "ws";
 import { newId } from "../ids.ts";
-import { requireUsable, type ModelUser } from "../models/offerings.ts";
+import { beginMediaCall } from "../models/metering.ts";
+import { requireUsable } from "../models/offerings.ts";
 import { listSpeechOfferings, speechUpstreamOf } from "../models/speechOfferings.ts";
 import { openRecognizer } from "../models/upstream/speech/recognizer.ts";
-import { ApiError, type ControlPlane } from "../module.ts";
+import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { realtimeTickets } from "../realtime/tickets.ts";
 import { serviceKey } from "../services.ts";
-import type { WorkspaceScope } from "../storage/records.ts";
 import { requireMembership } from "../workspaces/membership.ts";
 
 const IDLE_TIMEOUT_MS = 120_000;
 const AUTHENTICATION_TIMEOUT_MS = 10_000;
 const MAX_TEXT_LENGTH = 200_000;
-
-type Speaker = WorkspaceScope & ModelUser;
 
 interface Dictation {
   transcribe(chunk: SpeechChunk): Promise<WorkspaceSpeechTranscription>;
@@ -34,21 +33,28 @@ interface Dictation {
 /** It ends with its final chunk, with a failure, or when it is left idle. */
 function startDictation(
   plane: ControlPlane,
-  speaker: Speaker,
+  speaker: WorkspaceCaller,
   opening: SpeechOpening,
   onEnded: () => void,
 ): Dictation {
   const offering = requireUsable(listSpeechOfferings(plane, speaker), speaker);
+  const count = beginMediaCall(plane, speaker, offering);
   const ended = new AbortController();
   const ready = openRecognizer(
     speechUpstreamOf(plane, offering, opening.language),
     opening.sampleRate,
     ended.signal,
   );
+  let isConnected = false;
+  ready.then(
+    () => (isConnected = true),
+    () => undefined,
+  );
   const end = () => {
     if (ended.signal.aborted) return;
     clearTimeout(idle);
     ended.abort();
+    if (isConnected) count();
     onEnded();
   };
   const idle = setTimeout(end, IDLE_TIMEOUT_MS).unref();
@@ -82,7 +88,11 @@ function startDictation(
 /** Dictations whose chunks come as separate requests, by workspace, speaker and session. */
 export const dictations = serviceKey<Map<string, Dictation>>("dictations");
 
-export function transcribeChunk(plane: ControlPlane, speaker: Speaker, request: SpeechOpening & SpeechChunk) {
+export function transcribeChunk(
+  plane: ControlPlane,
+  speaker: WorkspaceCaller,
+  request: SpeechOpening & SpeechChunk,
+) {
   const open = plane.service(dictations);
   const key = [speaker.workspaceId, speaker.actorId, request.sessionId].join("/");
   const dictation = open.get(key) ?? startDictation(plane, speaker, request, () => open.delete(key));
@@ -109,7 +119,8 @@ export function serveSpeechStream(plane: ControlPlane, socket: WebSocket): void 
     const { role, tenantId } = requireMembership(plane, holder, workspaceId);
     if (tenantId !== holder.tenantId) throw new ApiError(404, "WORKSPACE_NOT_FOUND");
     clearTimeout(deadline);
-    const speaker = { actorId: holder.actorId, role, tenantId, workspaceId };
+    const { signal } = new AbortController();
+    const speaker = { ...holder, role, workspaceId, locale: defaultLocale, signal };
     dictation = startDictation(plane, speaker, tryParse(speechOpening, frame) ?? invalidFrame(), close);
     await dictation.ready;
     return {};

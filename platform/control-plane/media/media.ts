@@ -21,7 +21,7 @@ import {
 import { resolvePurpose } from "../models/purposes.ts";
 import { listSpeechOfferings, speechUpstreamOf } from "../models/speechOfferings.ts";
 import { answerOffering } from "../models/answerOffering.ts";
-import { requireModelAllowed } from "../models/guardedCalls.ts";
+import { beginMediaCall } from "../models/metering.ts";
 import { generateImage } from "../models/upstream/visual/images.ts";
 import { generateVideo } from "../models/upstream/visual/videos.ts";
 import { MAX_AUDIO_BYTES, transcribeFile } from "../models/upstream/speech/recognizer.ts";
@@ -50,19 +50,13 @@ function startSpeechJob(
     throw new ApiError(409, "SPEECH_FILE_PROVIDER_UNSUPPORTED");
   const offering = requireUsable(forFiles, caller);
   const upstream = speechUpstreamOf(plane, offering);
-  const job = startJob(
-    plane,
-    caller,
-    "SPEECH_FILE",
-    { id, fileId, ...namesOf(offering) },
-    async (signal) => ({
-      text: await transcribeFile(
-        upstream,
-        { ...file, content: await readFile(contentPath(plane, file.id)) },
-        signal,
-      ),
-    }),
-  );
+  const count = beginMediaCall(plane, caller, offering);
+  const job = startJob(plane, caller, "SPEECH_FILE", { id, fileId, ...namesOf(offering) }, async (signal) => {
+    const content = await readFile(contentPath(plane, file.id));
+    const text = await transcribeFile(upstream, { ...file, content }, signal);
+    count();
+    return { text };
+  });
   return { ...job, fileId };
 }
 
@@ -158,7 +152,7 @@ export const media = controlPlaneModule({
         ({ configuration, name }) => generatedKind(configuration, name) === (request.kind ?? "IMAGE"),
       );
       const offering = requireUsable(candidates, caller);
-      requireModelAllowed(plane, caller, namesOf(offering), () => [
+      const count = beginMediaCall(plane, caller, offering, () => [
         { role: "user", content: request.prompt },
       ]);
       const upstream = upstreamOf(plane, offering);
@@ -171,6 +165,7 @@ export const media = controlPlaneModule({
           const { content, mediaType } = await (request.kind === "VIDEO"
             ? generateVideo(upstream, request, signal)
             : generateImage(upstream, request, signal));
+          count();
           const fileName = mediaType.replace("/", ".");
           const { id, length } = await storeFile(
             plane,

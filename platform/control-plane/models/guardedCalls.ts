@@ -1,7 +1,13 @@
 import { isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
 import { longPoll } from "../events/longPoll.ts";
 import { executionQueue } from "../executions/services.ts";
-import { isFrozen, requireAllowed, requireNotFrozen, workspaceFreeze } from "../governance/services.ts";
+import {
+  isFrozen,
+  requireAllowed,
+  requireNotFrozen,
+  workspaceFreeze,
+  type AuditedCaller,
+} from "../governance/services.ts";
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
 
 /** Longer than a runtime takes to stop an agent. */
@@ -23,12 +29,12 @@ function textsOf(messages: unknown) {
   return { messages: said(false), toolResults: said(true) };
 }
 
-/** Throws if a rule refuses the call. */
+/** Throws if a rule refuses the call. Speech is not read before it is sent. */
 export const requireModelAllowed = (
   plane: ControlPlane,
-  caller: WorkspaceCaller,
+  caller: AuditedCaller,
   { provider, model }: { readonly provider: string; readonly model: string },
-  messages: () => unknown,
+  messages: () => unknown = () => [],
 ): void => {
   requireNotFrozen(plane, caller.workspaceId);
   requireAllowed(plane, caller, {

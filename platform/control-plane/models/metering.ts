@@ -5,6 +5,7 @@ import { StreamedResponse, type ControlPlane, type WorkspaceCaller } from "../mo
 import { beginModelCall, type CallTokens, type ModelCall } from "../usage/services.ts";
 import type { ChatRequest } from "./chatRequest.ts";
 import type { Configuration } from "./configurations.ts";
+import { requireModelAllowed } from "./guardedCalls.ts";
 import type { Offering } from "./offerings.ts";
 
 export type ModelCallMeter = (tokens: CallTokens) => void;
@@ -25,6 +26,22 @@ export const beginOfferingCall = (
     pricing: pricingOf(configuration, name),
     ...purpose,
   });
+
+/**
+ * For speech, pictures and videos, which are paid for by other measures than tokens. Throws if the call is refused;
+ * call the result once the provider has done its work.
+ */
+export function beginMediaCall(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  offering: Pick<Offering, "configuration" | "name">,
+  messages?: () => unknown,
+): () => void {
+  const names = { provider: offering.configuration.provider, model: offering.name };
+  requireModelAllowed(plane, caller, names, messages);
+  const meter = beginOfferingCall(plane, caller, offering, { source: "PLATFORM" });
+  return () => meter({ inputTokens: 0, outputTokens: 0, cacheReadTokens: 0, cacheWriteTokens: 0 });
+}
 
 const BYTES_PER_TOKEN = 3.5;
 const BYTES_PER_PICTURE = 3500;

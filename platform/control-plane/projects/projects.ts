@@ -3,6 +3,7 @@ import { parseProjectListQuery, type ProjectListQuery } from "@corvane/client-sd
 import { PROJECT_STATUSES, type DesktopProject } from "@corvane/client-sdk/projects/records.ts";
 import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
 import { parsedBy } from "@corvane/client-sdk/validation/schemas.ts";
+import type { OperationAudit } from "../governance/auditedOperations.ts";
 import { memberProjects, organizationUsers } from "../memberships/services.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { recordResourceAccess } from "../navigation/recent.ts";
@@ -103,9 +104,23 @@ const toSearchResult = ({ id, name, description, updatedAt }: Project) => ({
   updatedAt,
 });
 
+const auditProject = (action: string): OperationAudit => ({
+  action: `project.${action}`,
+  targetType: "project",
+  target: "projectId",
+  name: (plane, caller, id) => findProject(plane, caller, id)?.name,
+});
+
 export const projects = controlPlaneModule({
   name: "projects",
   operations: projectOperations,
+  audits: {
+    createProjectV1: { action: "project.created", targetType: "project" },
+    updateProjectV1: auditProject("updated"),
+    deleteProjectV1: { ...auditProject("deleted"), riskLevel: "MEDIUM" },
+    addProjectResourceV1: auditProject("updated"),
+    removeProjectResourceV1: auditProject("updated"),
+  },
   migrations: {
     "create-projects": projectTable.createTable(),
     "create-project-resources": resourceTable.createTable(),

@@ -34,10 +34,12 @@ export function registerLocalDate(plane: ControlPlane): void {
 
 const names = Object.keys(FIGURES).map(sqlName);
 const figures = fragment`calls, unpriced_calls, ${joinFragments(names, ", ")}`;
-const sums = fragment`count(*), sum(unpriced_tokens > 0), ${joinFragments(
-  names.map((name) => fragment`sum(${name})`),
-  ", ",
-)}`;
+/** A call without tokens was paid for by another measure, whose price isn't known. */
+const sums = fragment`count(*),
+  sum(unpriced_tokens > 0 OR input_tokens + output_tokens + cache_read_tokens + cache_write_tokens = 0), ${joinFragments(
+    names.map((name) => fragment`sum(${name})`),
+    ", ",
+  )}`;
 const additions = joinFragments(
   [sqlName("calls"), sqlName("unpriced_calls"), ...names].map(
     (name) => fragment`${name} = ${name} + excluded.${name}`,

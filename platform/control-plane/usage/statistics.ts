@@ -17,7 +17,7 @@ const worth = (used: Sums) => ({
   cost: used.cost,
   currency: PRICE_CURRENCY,
   unpricedTokens: used.unpricedTokens,
-  costComplete: used.unpricedTokens === 0,
+  costComplete: used.unpricedCalls === 0,
   unknownFields: [],
 });
 

@@ -5,6 +5,7 @@ import { DesktopBillingService } from "../../../src/main/billing/service.ts";
 import { DesktopUsageService } from "../../../src/main/usage/service.ts";
 import { startModel, streamHeaders } from "../../agent-runtime/testing/model.ts";
 import { testAgent } from "../agents/testing/workers.ts";
+import { beginMediaCall } from "../models/metering.ts";
 import { connectTestModel } from "../models/testing/connectTestModel.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
 
@@ -132,6 +133,21 @@ test("each call counts once, at its price of that time, on every page, and outli
   expect(daily.map(({ date }) => date)).toEqual(["2026-05-04", "2026-05-05"]);
   expect(byModel.map(({ pricingStatus }) => pricingStatus).toSorted()).toEqual(["PRICED", "UNPRICED"]);
   expect((await report({ attribution: "AGENT" })).rows[0]).toMatchObject({ id: employee.id, calls: 2 });
+});
+
+test("speech and pictures count as calls whose price is unknown", async () => {
+  const { plane, scope, wait, report, load } = await startUsage();
+  const offering = { configuration: { provider: "OPENAI", settings: {} }, name: "gpt-image" };
+  const count = beginMediaCall(plane, scope as never, offering as never);
+  wait(2000);
+  count();
+  expect((await report()).totals).toMatchObject({
+    calls: 1,
+    totalTokens: 0,
+    elapsedMillis: 2000,
+    cost: { amounts: [], unpricedRecords: 1 },
+  });
+  expect(await load("UTC")).toMatchObject({ costComplete: false, byModel: [{ pricingStatus: "UNPRICED" }] });
 });
 
 test("a call counts on the day that it has where the reader is", async () => {

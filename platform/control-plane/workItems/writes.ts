@@ -1,10 +1,15 @@
 import { isOneOf, present } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkTimelineType } from "@corvane/client-sdk/workItems/collaboration.ts";
 import { keepsConversation } from "@corvane/client-sdk/workItems/intents.ts";
-import type { WorkActor, WorkItemStatus } from "@corvane/client-sdk/workItems/vocabulary.ts";
+import {
+  HUMAN_DECISIONS,
+  type WorkActor,
+  type WorkItemStatus,
+} from "@corvane/client-sdk/workItems/vocabulary.ts";
 import { agentDirectory } from "../agents/services.ts";
 import { executionQueue } from "../executions/services.ts";
 import { deleteFilesOf } from "../files/fileStore.ts";
+import { recordAudit, type NewAuditRecord } from "../governance/services.ts";
 import { newId } from "../ids.ts";
 import { workspaceRedaction } from "../desensitization/services.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
@@ -149,6 +154,19 @@ function welcomeAssignees(
   });
 }
 
+const audit = (
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  { id, identifier, title }: WorkItem,
+  record: Omit<NewAuditRecord, "targetType" | "targetId">,
+) =>
+  recordAudit(plane, caller, {
+    targetType: "work-item",
+    targetId: id,
+    targetDisplayName: `${identifier} ${title}`,
+    ...record,
+  });
+
 export function createItem(
   plane: ControlPlane,
   caller: WorkspaceCaller,
@@ -188,6 +206,7 @@ export function createItem(
   addEntry(plane, item, actor, "WORK_ITEM_CREATED", item.title);
   announceToParent(plane, actor, item, "WORK_CHILD_LINKED");
   welcomeAssignees(plane, caller, item, []);
+  audit(plane, caller, item, { action: "work-item.created" });
   return item;
 }
 
@@ -205,6 +224,25 @@ const LOGGED_FIELDS: readonly (readonly [keyof WorkItem, WorkTimelineType, Summa
   ["startDate", "START_DATE_CHANGED", ({ startDate }) => startDate],
   ["dueDate", "DUE_DATE_CHANGED", ({ dueDate }) => dueDate],
 ];
+
+/** Long texts are not repeated in the audit log. */
+function auditChange(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  previous: WorkItem,
+  item: WorkItem,
+  changed: typeof LOGGED_FIELDS,
+): void {
+  const decision = item.humanDecision?.status;
+  const isDecided = isOneOf(decision, HUMAN_DECISIONS) && decision !== previous.humanDecision?.status;
+  if (changed.length === 0 && !isDecided) return;
+  const payload = changed.map(([name, , summary]) => [name, summary ? (summary(item, plane) ?? null) : "…"]);
+  audit(plane, caller, item, {
+    action: isDecided ? "work-item.decided" : "work-item.updated",
+    ...(isDecided && { category: "APPROVAL", outcome: decision }),
+    payload: Object.fromEntries(payload),
+  });
+}
 
 /** Cancelling the item stops all its agents, and taking an agent off it stops that one. */
 function stopDismissedAgents(plane: ControlPlane, previous: WorkItem, item: WorkItem): void {
@@ -234,10 +272,11 @@ export function updateItem(
   saveItem(plane, item);
   announceChange(plane, item);
   announceToRelatives(plane, previous, item);
-  for (const [name, type, summary] of LOGGED_FIELDS) {
-    if (JSON.stringify(item[name]) !== JSON.stringify(previous[name]))
-      addEntry(plane, item, actor, type, summary?.(item, plane));
-  }
+  const changed = LOGGED_FIELDS.filter(
+    ([name]) => JSON.stringify(item[name]) !== JSON.stringify(previous[name]),
+  );
+  for (const [, type, summary] of changed) addEntry(plane, item, actor, type, summary?.(item, plane));
+  auditChange(plane, caller, previous, item, changed);
   if (item.parentId !== previous.parentId) {
     announceToParent(plane, actor, previous, "WORK_CHILD_UNLINKED");
     announceToParent(plane, actor, item, "WORK_CHILD_LINKED");
@@ -287,4 +326,5 @@ export function deleteItem(plane: ControlPlane, caller: WorkspaceCaller, item: W
     AND ${id} IN (data ->> 'workItemId', data ->> 'childWorkItemId')`;
   plane.sql.run`DELETE FROM work_items WHERE id = ${id}`;
   announceChange(plane, { ...item, version: item.version + 1 }, { deleted: true });
+  audit(plane, caller, item, { action: "work-item.deleted", riskLevel: "MEDIUM" });
 }

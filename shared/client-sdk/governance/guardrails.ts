@@ -19,6 +19,7 @@ export const GUARDED_CAPABILITIES = {
   "model.call": { resourceType: "model", effects: ["DENY", "ALLOW"] },
   "file.upload": { resourceType: "file", effects: ["DENY", "ALLOW"] },
   "agent.step": { resourceType: "tool", effects: RULE_EFFECTS },
+  "conversation.share": { resourceType: "conversation", effects: ["DENY", "ALLOW"] },
   "automation.create": { resourceType: "automation", effects: ["DENY", "ALLOW"] },
   "automation.enable": { resourceType: "automation", effects: ["DENY", "ALLOW"] },
   "automation.run": { resourceType: "automation", effects: ["DENY", "ALLOW"] },

@@ -95,6 +95,12 @@ export const guardrailsMessages = defineMessages({
     "파일 업로드",
   ],
   "guardrails.capability.agent.step": ["运行中的步骤", "Step of a run", "実行中の操作", "실행 단계"],
+  "guardrails.capability.conversation.share": [
+    "公开分享对话",
+    "Make a conversation public",
+    "会話を公開する",
+    "대화 공개 공유",
+  ],
   "guardrails.capability.automation.create": [
     "创建自动化",
     "Create an automation",

@@ -14,6 +14,7 @@ const TARGET_TYPES: Readonly<Record<string, MessageKey>> = {
   agent: "audit.target.agent",
   "api-key": "audit.target.apiKey",
   automation: "audit.target.automation",
+  conversation: "audit.target.conversation",
   desensitization: "audit.target.desensitization",
   desensitization_rules: "audit.target.desensitization",
   employee: "audit.target.employee",
@@ -28,6 +29,7 @@ const TARGET_TYPES: Readonly<Record<string, MessageKey>> = {
   organization: "audit.target.organization",
   permissions: "audit.target.permissions",
   position: "audit.target.position",
+  project: "audit.target.project",
   repository: "audit.target.repository",
   runtime: "audit.target.runtime",
   share: "audit.target.share",
@@ -36,6 +38,7 @@ const TARGET_TYPES: Readonly<Record<string, MessageKey>> = {
   tool: "audit.target.tool",
   "value-flow": "audit.target.valueFlow",
   "value-flow-instance": "audit.target.valueFlow",
+  "work-item": "audit.target.workItem",
   workspace: "audit.target.workspace",
 };
 

@@ -43,6 +43,7 @@ const errors: ErrorTable = {
   CONVERSATION_SHARE_FILE_UNAVAILABLE: "conversationShare.error.file",
   WORKBENCH_RESOURCE_UNAVAILABLE: "conversationShare.error.file",
   DIRECTORY_UNAVAILABLE: "conversationShare.error.file",
+  GOVERNANCE_ACTION_DENIED: "automation.failure.GOVERNANCE_ACTION_DENIED",
 };
 
 const linksKey = (sessionKey: string) => ["conversationShares", sessionKey] as const;
