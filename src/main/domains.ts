@@ -18,6 +18,7 @@ export { inboxRows } from "./inbox/requests.ts";
 export { membershipsRows } from "./memberships/requests.ts";
 export { modelProvidersRows } from "./modelProviders/requests.ts";
 export { navigationRows } from "./navigation/requests.ts";
+export { orchestrationsRows } from "./orchestrations/requests.ts";
 export { productSettingsRows } from "./productSettings/requests.ts";
 export { projectsRows } from "./projects/requests.ts";
 export { quickCreateRows } from "./quickCreate/requests.ts";

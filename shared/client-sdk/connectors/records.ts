@@ -68,6 +68,14 @@ export interface McpToolDiscovery {
   readonly disabledTools?: readonly string[];
 }
 
+/** Without the tools that somebody has switched off. */
+export const enabledMcpToolDiscovery = (discovery: McpToolDiscovery): McpToolDiscovery => ({
+  ...discovery,
+  tools: discovery.disabled
+    ? []
+    : discovery.tools.filter(({ name }) => !discovery.disabledTools?.includes(name)),
+});
+
 export interface McpToolPaging {
   readonly cursor?: string | undefined;
   /** Fetches one page, and reports where the next one begins. */

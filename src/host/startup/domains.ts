@@ -19,6 +19,7 @@ export { memberships } from "../memberships/start.ts";
 export { modelGateway } from "../modelGateway/modelGateway.ts";
 export { modelProviders } from "../modelProviders/start.ts";
 export { navigation } from "../navigation/start.ts";
+export { orchestrations } from "../orchestrations/start.ts";
 export { productSettings } from "../productSettings/start.ts";
 export { projects } from "../projects/start.ts";
 export { quickCreate } from "../quickCreate/start.ts";

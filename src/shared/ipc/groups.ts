@@ -22,6 +22,7 @@ export { inboxRequests } from "../inbox/requests.ts";
 export { membershipsRequests } from "../memberships/requests.ts";
 export { modelProvidersRequests } from "../modelProviders/requests.ts";
 export { navigationRequests } from "../navigation/requests.ts";
+export { orchestrationsRequests } from "../orchestrations/requests.ts";
 export { personalPreferencesRequests } from "../productSettings/personalPreferenceRequests.ts";
 export { personalWikiRequests } from "../personalWiki/requests.ts";
 export { projectsRequests } from "../projects/requests.ts";

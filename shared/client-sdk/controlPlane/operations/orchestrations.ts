@@ -1,11 +1,232 @@
+import * as z from "zod/mini";
+import { graphCommand } from "../../orchestrations/commandRules.ts";
+import { MAX_BATCH_COMMANDS } from "../../orchestrations/commands.ts";
 import type { OrchestrationEntryForm } from "../../orchestrations/entryForm.ts";
-import { operation } from "../operation.ts";
+import type {
+  GraphBatchResult,
+  OrchestrationCallContract,
+  OrchestrationComponentCatalog,
+  OrchestrationDefinitionPage,
+  OrchestrationDefinitionPageRequest,
+  OrchestrationDetailData,
+  OrchestrationListData,
+  OrchestrationSummary,
+  OrchestrationTemplatePage,
+  OrchestrationTemplatePageRequest,
+  OrchestrationWorkspaceAccess,
+  PublishedOrchestrationVersion,
+  PublishedOrchestrationVersionPage,
+  TransferAnswer,
+  TransferRequest,
+} from "../../orchestrations/productRecords.ts";
+import { orchestrationDescription, orchestrationName } from "../../orchestrations/recordRules.ts";
+import { count, list, parsedBy, trimmed, uuid } from "../../validation/schemas.ts";
+import { body, entityTag, operation, query } from "../operation.ts";
 
+const WORKSPACE = "/v1/tenants/{tenantId}/workspaces/{workspaceId}";
+const ORCHESTRATIONS = `${WORKSPACE}/orchestrations`;
+const ORCHESTRATION = `${ORCHESTRATIONS}/{orchestrationId}`;
+const TEMPLATES = `${WORKSPACE}/orchestration-templates`;
+const COMPONENTS = `${WORKSPACE}/orchestration-components`;
+const workspace = ["tenantId", "workspaceId"] as const;
+const orchestration = [...workspace, "orchestrationId"] as const;
+const template = [...workspace, "templateId"] as const;
+
+/** A graph's nodes may hold long prompts and code. */
+const MAX_GRAPH_BYTES = 16 * 1024 * 1024;
+
+const basics = z.lazy(() =>
+  z.strictObject({ name: orchestrationName, description: orchestrationDescription }),
+);
+const command = parsedBy(graphCommand);
+const batch = z.lazy(() =>
+  z.strictObject({
+    expectedVersion: count,
+    commandId: uuid,
+    commands: list(command, MAX_BATCH_COMMANDS, 1),
+    atomicHistory: z.boolean(),
+  }),
+);
+const templateInput = () => ({
+  name: trimmed(120),
+  description: trimmed(10_000, false),
+  category: trimmed(60),
+  visibleToWorkspace: z.boolean(),
+});
+
+/** Editing also needs the workspace's consent, which each handler checks. */
 export const orchestrationOperations = {
+  listOrchestrationsV1: operation(`GET ${ORCHESTRATIONS}`, ...workspace).returns<unknown>(),
+  getOrchestrationV1: operation(`GET ${ORCHESTRATION}`, ...orchestration).returns<unknown>(),
+  createOrchestrationV1: operation(`POST ${ORCHESTRATIONS}`, ...workspace, body(basics)).returns<unknown>(),
+  updateOrchestrationV1: operation(
+    `PATCH ${ORCHESTRATION}`,
+    ...orchestration,
+    entityTag,
+    body(basics),
+  ).returns<unknown>(),
+  applyOrchestrationGraphV1: operation(
+    `POST ${ORCHESTRATION}/graph-commands`,
+    ...orchestration,
+    entityTag,
+    body(z.lazy(() => z.strictObject({ command }))),
+  )
+    .maxBody(MAX_GRAPH_BYTES)
+    .returns<unknown>(),
+  applyOrchestrationGraphBatchV1: operation(
+    `POST ${ORCHESTRATION}/graph-batches`,
+    ...orchestration,
+    body(batch),
+  )
+    .maxBody(MAX_GRAPH_BYTES)
+    .returns<GraphBatchResult>(),
+  validateOrchestrationGraphV1: operation(
+    `GET ${ORCHESTRATION}/validation`,
+    ...orchestration,
+  ).returns<unknown>(),
+  publishOrchestrationV1: operation(
+    `POST ${ORCHESTRATION}/publications`,
+    ...orchestration,
+    entityTag,
+  ).returns<unknown>(),
+  listOrchestrationRunsV1: operation(`GET ${ORCHESTRATION}/runs`, ...orchestration).returns<unknown>(),
+
+  getOrchestrationAccessV1: operation(
+    `GET ${WORKSPACE}/orchestration-access`,
+    ...workspace,
+  ).returns<OrchestrationWorkspaceAccess>(),
+  getOrchestrationListV1: operation(`GET ${WORKSPACE}/orchestration-list`, ...workspace).returns<
+    Omit<OrchestrationListData, "members">
+  >(),
+  pageOrchestrationsV1: operation(
+    `GET ${WORKSPACE}/orchestration-pages`,
+    ...workspace,
+    query<OrchestrationDefinitionPageRequest>(),
+  ).returns<OrchestrationDefinitionPage>(),
+  getOrchestrationDetailV1: operation(
+    `GET ${ORCHESTRATION}/detail`,
+    ...orchestration,
+  ).returns<OrchestrationDetailData>(),
   getOrchestrationEntryInputV1: operation(
-    "GET /v1/tenants/{tenantId}/workspaces/{workspaceId}/orchestrations/{orchestrationId}/entry-input",
-    "tenantId",
-    "workspaceId",
-    "orchestrationId",
+    `GET ${ORCHESTRATION}/entry-input`,
+    ...orchestration,
   ).returns<OrchestrationEntryForm>(),
+
+  pageOrchestrationVersionsV1: operation(
+    `GET ${ORCHESTRATION}/versions`,
+    ...orchestration,
+    query<{
+      readonly query?: string | undefined;
+      readonly page: number;
+      readonly pageSize: number;
+      readonly publishedFrom?: string | undefined;
+      readonly publishedBefore?: string | undefined;
+    }>(),
+  ).returns<PublishedOrchestrationVersionPage>(),
+  getActiveOrchestrationVersionV1: operation(`GET ${ORCHESTRATION}/active-version`, ...orchestration).returns<
+    PublishedOrchestrationVersion | undefined
+  >(),
+  activateOrchestrationVersionV1: operation(
+    `POST ${ORCHESTRATION}/versions/{snapshotId}:activate`,
+    ...orchestration,
+    "snapshotId",
+  ),
+  getOrchestrationCallContractV1: operation(
+    `GET ${ORCHESTRATION}/call-contract`,
+    ...orchestration,
+  ).returns<OrchestrationCallContract>(),
+
+  /** Into the trash. */
+  deleteOrchestrationV1: operation(`DELETE ${ORCHESTRATION}`, ...orchestration, entityTag),
+  restoreOrchestrationV1: operation(`POST ${ORCHESTRATION}:restore`, ...orchestration, entityTag),
+  purgeOrchestrationV1: operation(`POST ${ORCHESTRATION}:purge`, ...orchestration, entityTag),
+  disableOrchestrationV1: operation(`POST ${ORCHESTRATION}:disable`, ...orchestration, entityTag),
+  /** All or none. */
+  applyOrchestrationLifecycleV1: operation(
+    `POST ${WORKSPACE}/orchestration-lifecycle`,
+    ...workspace,
+    body(
+      z.lazy(() =>
+        z.strictObject({
+          action: z.enum(["ENABLE", "DISABLE", "DELETE"]),
+          items: list(z.strictObject({ id: uuid, expectedVersion: count }), 100, 1),
+        }),
+      ),
+    ),
+  ),
+  transferOrchestrationsV1: operation(
+    `POST ${WORKSPACE}/orchestration-transfers`,
+    ...workspace,
+    body<TransferRequest>(),
+  )
+    .maxBody(MAX_GRAPH_BYTES)
+    .returns<TransferAnswer<TransferRequest>>(),
+
+  getOrchestrationComponentsV1: operation(
+    `GET ${COMPONENTS}`,
+    ...workspace,
+    "locale",
+  ).returns<OrchestrationComponentCatalog>(),
+  setOrchestrationComponentPolicyV1: operation(
+    `PUT ${COMPONENTS}/{componentKey}/policy`,
+    ...workspace,
+    "componentKey",
+    body(
+      z.lazy(() =>
+        z.strictObject({
+          availability: z.enum(["AVAILABLE", "DISABLED", "HIDDEN"]),
+          reason: trimmed(500, false),
+        }),
+      ),
+    ),
+  ).role("ADMIN"),
+  clearOrchestrationComponentPolicyV1: operation(
+    `DELETE ${COMPONENTS}/{componentKey}/policy`,
+    ...workspace,
+    "componentKey",
+  ).role("ADMIN"),
+
+  pageOrchestrationTemplatesV1: operation(
+    `GET ${TEMPLATES}`,
+    ...workspace,
+    "locale",
+    query<OrchestrationTemplatePageRequest>(),
+  ).returns<OrchestrationTemplatePage>(),
+  createOrchestrationFromTemplateV1: operation(
+    `POST ${WORKSPACE}/orchestration-template-versions/{templateVersionId}:use`,
+    ...workspace,
+    "templateVersionId",
+    body(basics),
+  ).returns<OrchestrationSummary>(),
+  createOrchestrationTemplateV1: operation(
+    `POST ${TEMPLATES}`,
+    ...workspace,
+    body(
+      z.lazy(() => z.strictObject({ orchestrationId: uuid, definitionVersion: count, ...templateInput() })),
+    ),
+  ),
+  updateOrchestrationTemplateV1: operation(
+    `PUT ${TEMPLATES}/{templateId}`,
+    ...template,
+    entityTag,
+    body(z.lazy(() => z.strictObject(templateInput()))),
+  ),
+  refreshOrchestrationTemplateV1: operation(
+    `POST ${TEMPLATES}/{templateId}:refresh`,
+    ...template,
+    entityTag,
+    body(z.lazy(() => z.strictObject({ sourceDefinitionVersion: count }))),
+  ),
+  deleteOrchestrationTemplateV1: operation(`DELETE ${TEMPLATES}/{templateId}`, ...template, entityTag),
+  /** Answers the orchestration in which an administrator edits the workspace's own form of the template. */
+  editSystemOrchestrationTemplateV1: operation(
+    `POST ${TEMPLATES}/{templateId}:edit`,
+    ...template,
+    body(basics),
+  )
+    .role("ADMIN")
+    .returns<OrchestrationSummary>(),
+  restoreSystemOrchestrationTemplateV1: operation(`POST ${TEMPLATES}/{templateId}:restore`, ...template).role(
+    "ADMIN",
+  ),
 };

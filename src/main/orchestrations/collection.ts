@@ -1,0 +1,89 @@
+import { loadOrchestrationResources } from "@corvane/client-sdk/orchestrations/resources.ts";
+import type {
+  ComponentAvailability,
+  OrchestrationDefinitionPageRequest,
+  OrchestrationDetailData,
+  OrchestrationListData,
+  TransferRequest,
+} from "@corvane/client-sdk/orchestrations/productRecords.ts";
+import type { Locale } from "@corvane/localization/locales.ts";
+import { loadRuns } from "./definitions.ts";
+import { requireOrchestrationId, withEncodedErrors, type OrchestrationScope } from "./scope.ts";
+
+export function collectionOperations({ context }: OrchestrationScope) {
+  return {
+    async loadProductList(
+      workspaceId: string,
+      locale: Locale,
+      overviewOnly = false,
+    ): Promise<OrchestrationListData> {
+      const { api } = await context(workspaceId);
+      const [list, resources] = await Promise.all([
+        api.getOrchestrationListV1(),
+        overviewOnly ? undefined : loadOrchestrationResources(api, workspaceId, locale),
+      ]);
+      return { ...list, ...resources };
+    },
+
+    async loadDefinitionPage(
+      workspaceId: string,
+      request: OrchestrationDefinitionPageRequest,
+      _locale: Locale,
+    ) {
+      const { api } = await context(workspaceId);
+      return api.pageOrchestrationsV1(request);
+    },
+
+    async loadProductDetail(
+      workspaceId: string,
+      orchestrationId: string,
+      locale: Locale,
+      runId?: string,
+      coreOnly = false,
+    ): Promise<OrchestrationDetailData> {
+      if (coreOnly && runId !== undefined) throw new Error("IPC_PAYLOAD_INVALID");
+      requireOrchestrationId(orchestrationId);
+      const scope = await context(workspaceId);
+      return withEncodedErrors(async () => {
+        const [detail, resources, runs] = await Promise.all([
+          scope.api.getOrchestrationDetailV1(orchestrationId),
+          coreOnly ? undefined : loadOrchestrationResources(scope.api, workspaceId, locale),
+          runId === undefined ? undefined : loadRuns(scope, orchestrationId),
+        ]);
+        if (runs && !runs.some(({ id }) => id === runId))
+          throw new Error("DESKTOP_ORCHESTRATION_RUN_SCOPE_DENIED");
+        return { ...detail, ...resources };
+      });
+    },
+
+    async loadComponentCatalog(workspaceId: string, locale: Locale) {
+      const { api } = await context(workspaceId);
+      return api.getOrchestrationComponentsV1(locale);
+    },
+
+    async setComponentPolicy(
+      workspaceId: string,
+      componentKey: string,
+      availability: ComponentAvailability,
+      reason: string,
+    ): Promise<void> {
+      const { api } = await context(workspaceId);
+      await api.setOrchestrationComponentPolicyV1(componentKey, { availability, reason });
+    },
+
+    async clearComponentPolicy(workspaceId: string, componentKey: string): Promise<void> {
+      const { api } = await context(workspaceId);
+      await api.clearOrchestrationComponentPolicyV1(componentKey);
+    },
+
+    async transfer(workspaceId: string, request: TransferRequest, _locale: Locale) {
+      const { api } = await context(workspaceId);
+      return withEncodedErrors(() => api.transferOrchestrationsV1(request));
+    },
+
+    async loadWorkspaceAccess(workspaceId: string) {
+      const { api } = await context(workspaceId);
+      return withEncodedErrors(() => api.getOrchestrationAccessV1());
+    },
+  };
+}

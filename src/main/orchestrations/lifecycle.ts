@@ -1,0 +1,85 @@
+import type { LifecycleAction, LifecycleItem } from "@corvane/client-sdk/orchestrations/productRecords.ts";
+import { isCount } from "@corvane/client-sdk/validation/values.ts";
+import type { Locale } from "@corvane/localization/locales.ts";
+import { requireOrchestrationId, requireUuid, withEncodedErrors, type OrchestrationScope } from "./scope.ts";
+
+const tagOf = (version: number) => `"${version}"`;
+
+function requireVersion(version: number): void {
+  if (!isCount(version)) throw new Error("DESKTOP_ORCHESTRATION_VERSION_INVALID");
+}
+
+type Move =
+  | "deleteOrchestrationV1"
+  | "restoreOrchestrationV1"
+  | "purgeOrchestrationV1"
+  | "disableOrchestrationV1";
+
+export function lifecycleOperations({ context, accessContext }: OrchestrationScope) {
+  const move =
+    (operation: Move) =>
+    async (workspaceId: string, orchestrationId: string, version: number): Promise<void> => {
+      requireOrchestrationId(orchestrationId);
+      if (operation === "deleteOrchestrationV1") requireVersion(version);
+      const { api } = await accessContext(workspaceId);
+      await withEncodedErrors(() => api[operation](orchestrationId, tagOf(version)));
+    };
+
+  return {
+    /** Into the trash. */
+    delete: move("deleteOrchestrationV1"),
+    restore: move("restoreOrchestrationV1"),
+    purge: move("purgeOrchestrationV1"),
+    disable: move("disableOrchestrationV1"),
+
+    async applyLifecycleBatch(
+      workspaceId: string,
+      action: LifecycleAction,
+      items: readonly LifecycleItem[],
+    ): Promise<void> {
+      for (const { id, expectedVersion } of items) {
+        requireOrchestrationId(id);
+        requireVersion(expectedVersion);
+      }
+      const { api } = await accessContext(workspaceId);
+      await withEncodedErrors(() => api.applyOrchestrationLifecycleV1({ action, items }));
+    },
+
+    async activatePublishedVersion(
+      workspaceId: string,
+      orchestrationId: string,
+      snapshotId: string,
+      _locale?: Locale,
+    ): Promise<void> {
+      requireOrchestrationId(orchestrationId);
+      requireUuid(snapshotId, "DESKTOP_ORCHESTRATION_VERSION_ID_INVALID");
+      const { api } = await accessContext(workspaceId);
+      await api.activateOrchestrationVersionV1(orchestrationId, snapshotId);
+    },
+
+    async loadActivePublishedVersion(workspaceId: string, orchestrationId: string, _locale: Locale) {
+      const { api } = await context(workspaceId);
+      return api.getActiveOrchestrationVersionV1(orchestrationId);
+    },
+
+    async loadCallContract(workspaceId: string, orchestrationId: string, _locale: Locale) {
+      const { api } = await context(workspaceId);
+      return api.getOrchestrationCallContractV1(orchestrationId);
+    },
+
+    async loadPublishedVersionPage(
+      workspaceId: string,
+      orchestrationId: string,
+      query: string,
+      page: number,
+      pageSize: number,
+      _locale: Locale,
+      publishedFrom?: string,
+      publishedBefore?: string,
+    ) {
+      const { api } = await context(workspaceId);
+      const request = { query, page, pageSize, publishedFrom, publishedBefore };
+      return api.pageOrchestrationVersionsV1(orchestrationId, request);
+    },
+  };
+}

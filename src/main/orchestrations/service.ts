@@ -1,0 +1,51 @@
+import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
+import {
+  enabledMcpToolDiscovery,
+  type McpToolDiscovery,
+  type McpToolPaging,
+} from "@corvane/client-sdk/connectors/records.ts";
+import type { ScopeIdentity } from "../identity/workspaceScope.ts";
+import { collectionOperations } from "./collection.ts";
+import { definitionOperations } from "./definitions.ts";
+import { lifecycleOperations } from "./lifecycle.ts";
+import { orchestrationScope, requireUuid } from "./scope.ts";
+import { templateOperations } from "./templates.ts";
+
+type DiscoverMcpTools = (
+  workspaceId: string,
+  serverId: string,
+  paging: McpToolPaging,
+) => Promise<McpToolDiscovery>;
+
+/** The tools that the panel of an MCP node offers. The discovery checks the caller itself. */
+function mcpToolOperations(discover: DiscoverMcpTools | undefined) {
+  async function load(workspaceId: string, serverId: string, paging: McpToolPaging) {
+    requireUuid(serverId, "DESKTOP_MCP_SERVER_ID_INVALID");
+    if (!discover) throw new Error("DESKTOP_MCP_DISCOVERY_UNAVAILABLE");
+    return enabledMcpToolDiscovery(await discover(workspaceId, serverId, paging));
+  }
+  return {
+    loadMcpToolPage: (workspaceId: string, serverId: string, cursor?: string) =>
+      load(workspaceId, serverId, { singlePage: true, ...(cursor && { cursor }) }),
+    discoverMcpTools: async (workspaceId: string, serverId: string) =>
+      (await load(workspaceId, serverId, {})).tools,
+  };
+}
+
+/** Orchestrations as pages edit and keep them. It holds no data of its own: the control plane has it all. */
+export function createDesktopOrchestrationService(
+  client: ControlPlaneClient,
+  identity: ScopeIdentity,
+  discoverMcpTools?: DiscoverMcpTools,
+) {
+  const scope = orchestrationScope(client, identity);
+  return {
+    ...definitionOperations(scope),
+    ...lifecycleOperations(scope),
+    ...collectionOperations(scope),
+    ...templateOperations(scope),
+    ...mcpToolOperations(discoverMcpTools),
+  };
+}
+
+export type DesktopOrchestrationService = ReturnType<typeof createDesktopOrchestrationService>;
