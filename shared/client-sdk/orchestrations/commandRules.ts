@@ -3,7 +3,7 @@ import { boundedJsonRecord } from "../validation/boundedJson.ts";
 import { parse, withCode, type Schema } from "../validation/parse.ts";
 import { boundedString, compact, integer, list, parsedBy, uniqueBy, uuid } from "../validation/schemas.ts";
 import { isRecord, isString } from "../validation/values.ts";
-import type { GraphCommandType, OrchestrationGraphCommand, OrchestrationNodeDraft } from "./commands.ts";
+import type { GraphCommandType, OrchestrationGraphCommand, OrchestrationNodeDraft } from "./graphCommands.ts";
 import { MAX_GRAPH_EDGES, MAX_GRAPH_NODES, type OrchestrationPoint } from "./graph.ts";
 import {
   absentIfNull,

@@ -61,3 +61,8 @@ export type OrchestrationGraphCommand =
       readonly viewport: OrchestrationViewport;
     }
   | { readonly type: "UNDO_GRAPH" | "REDO_GRAPH" };
+
+export type GraphCommandType = OrchestrationGraphCommand["type"];
+
+/** One batch holds at most this many commands. */
+export const MAX_BATCH_COMMANDS = 500;

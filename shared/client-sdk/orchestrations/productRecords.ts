@@ -2,7 +2,7 @@ import type { WorkspaceRole } from "../controlPlane/operation.ts";
 import type { WorkbenchModelOption } from "../modelProviders/options.ts";
 import type { ValueRecord } from "../validation/values.ts";
 import type { OrchestrationComponent } from "./components/component.ts";
-import type { OrchestrationGraphCommand } from "./commands.ts";
+import type { OrchestrationGraphCommand } from "./graphCommands.ts";
 import type {
   OrchestrationDefinition,
   OrchestrationEdge,

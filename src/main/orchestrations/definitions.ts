@@ -2,7 +2,7 @@ import { COMMAND_INVALID, graphCommand } from "@corvane/client-sdk/orchestration
 import {
   MAX_BATCH_COMMANDS,
   type OrchestrationGraphCommand,
-} from "@corvane/client-sdk/orchestrations/commands.ts";
+} from "@corvane/client-sdk/orchestrations/graphCommands.ts";
 import { DESKTOP_ORCHESTRATION_COMPONENTS } from "@corvane/client-sdk/orchestrations/components/registry.ts";
 import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations/graph.ts";
 import type { GraphBatchResult, PublishResult } from "@corvane/client-sdk/orchestrations/productRecords.ts";

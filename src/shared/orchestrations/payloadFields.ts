@@ -2,7 +2,7 @@ import type {
   GraphCommandType,
   OrchestrationGraphCommand,
   OrchestrationNodeDraft,
-} from "@corvane/client-sdk/orchestrations/commands.ts";
+} from "@corvane/client-sdk/orchestrations/graphCommands.ts";
 import {
   MAX_GRAPH_EDGES,
   MAX_GRAPH_NODES,

@@ -1,5 +1,5 @@
 import type { McpTool, McpToolDiscovery } from "@corvane/client-sdk/connectors/records.ts";
-import { MAX_BATCH_COMMANDS } from "@corvane/client-sdk/orchestrations/commands.ts";
+import { MAX_BATCH_COMMANDS } from "@corvane/client-sdk/orchestrations/graphCommands.ts";
 import type { DESKTOP_ORCHESTRATION_COMPONENTS } from "@corvane/client-sdk/orchestrations/components/registry.ts";
 import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations/graph.ts";
 import type {
@@ -27,6 +27,7 @@ import { isUuid } from "@corvane/client-sdk/validation/values.ts";
 import { supportedLocales } from "@corvane/localization/locales.ts";
 import {
   argument,
+  type Field,
   flag,
   integer,
   oneOf,
@@ -36,9 +37,11 @@ import {
   record,
   request,
   requestGroup,
+  sentAs,
   text,
 } from "../ipc/contract.ts";
 import { readField, readString, refusePayload } from "../ipc/payload.ts";
+import { omitUndefinedGraphFields } from "./absentFields.ts";
 import { readDefinitionPageRequest, readTemplatePageRequest, readTransferRequest } from "./listFields.ts";
 import { readOrchestrationGraphCommand } from "./payloadFields.ts";
 
@@ -79,6 +82,10 @@ const commands = argument("commands", (payload, key) => {
     : refusePayload();
 });
 
+/** A key without a value would count as a field. */
+const withoutAbsentFields = <Key extends string, Value>(field: Field<Key, Value>) =>
+  sentAs((value: Value) => omitUndefinedGraphFields(value) as Value, field);
+
 const lifecycleAction = argument("action", (payload, key) => {
   const action = readString(payload, key);
   if (action === "ENABLE" || action === "DISABLE" || action === "DELETE") return action;
@@ -111,14 +118,14 @@ export const orchestrationsRequests = requestGroup("orchestrations", {
   apply: request(
     workspace,
     orchestration,
-    parsed("command", (value) => readOrchestrationGraphCommand(value)),
+    withoutAbsentFields(parsed("command", (value) => readOrchestrationGraphCommand(value))),
   ).returns<OrchestrationDefinition>(),
   applyBatch: request(
     workspace,
     orchestration,
     integer("expectedVersion"),
     text("commandId"),
-    commands,
+    withoutAbsentFields(commands),
     locale,
     orNone(flag("atomicHistory")),
     orNone(text("assistantProposalId")),

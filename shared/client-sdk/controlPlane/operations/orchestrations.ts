@@ -1,6 +1,6 @@
 import * as z from "zod/mini";
 import { graphCommand } from "../../orchestrations/commandRules.ts";
-import { MAX_BATCH_COMMANDS } from "../../orchestrations/commands.ts";
+import { MAX_BATCH_COMMANDS } from "../../orchestrations/graphCommands.ts";
 import type { OrchestrationEntryForm } from "../../orchestrations/entryForm.ts";
 import type {
   GraphBatchResult,

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { omitUndefinedGraphFields } from "./payloads.ts";
+import { omitUndefinedGraphFields } from "./absentFields.ts";
 
 test("graph records lose only the entries without a value", () => {
   const graph = { a: undefined, b: null, c: [{ d: undefined, e: 0 }] };
