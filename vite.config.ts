@@ -27,7 +27,7 @@ export default defineConfig({
     pdfAssets,
     firstPicture("./src/renderer/firstPicture.tsx"),
   ],
-  worker: { format: "es" },
+  worker: { format: "es", rolldownOptions: { output: { entryFileNames: "workers/[name].js" } } },
   build: {
     outDir: "../../dist/renderer",
     emptyOutDir: true,

@@ -78,6 +78,7 @@ export * from "./notificationCenter.ts";
 export * from "./onboarding.ts";
 export * from "./orchestrationComponents.ts";
 export * from "./orchestrationErrors.ts";
+export * from "./orchestrationLayout.ts";
 export * from "./orchestrationProblems.ts";
 export * from "./orchestrationResults.ts";
 export * from "./organizationActions.ts";

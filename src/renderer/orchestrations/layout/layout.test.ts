@@ -1,3 +1,5 @@
+import { applyGraphCommand } from "@corvane/client-sdk/orchestrations/applyGraphCommand.ts";
+import type { OrchestrationEdge, OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { describe, expect, it } from "vitest";
 import { computeBranchEdgeRouting } from "./edgeRouting.ts";
 import { layoutOrchestrationGraph } from "./layoutGraph.ts";
@@ -7,6 +9,7 @@ import {
   type OrchestrationLayoutNode,
   type OrchestrationLayoutRequest,
 } from "./records.ts";
+import { tidyGraph } from "./tidyGraph.ts";
 
 const node = (id: string, more: Partial<OrchestrationLayoutNode> = {}): OrchestrationLayoutNode => ({
   id,
@@ -257,4 +260,60 @@ it("never puts one node on another, and always answers the same", () => {
     );
     expect(conflicts, `seed ${seed}`).toEqual([]);
   }
+});
+
+describe("of a stored graph", () => {
+  const stored = (
+    id: string,
+    componentKey: string,
+    more: Partial<OrchestrationNode> = {},
+  ): OrchestrationNode => ({
+    id,
+    componentKey,
+    position: { x: 0, y: 0 },
+    config: {},
+    frozen: false,
+    minimized: false,
+    ...more,
+  });
+  const link = (sourceNodeId: string, targetNodeId: string, sourcePort = "out"): OrchestrationEdge => ({
+    id: `${sourceNodeId}${targetNodeId}`,
+    sourceNodeId,
+    sourcePort,
+    targetNodeId,
+    targetPort: "in",
+  });
+  const tidy = (nodes: readonly OrchestrationNode[], edges: readonly OrchestrationEdge[]) => {
+    const sizes = nodes.map(({ id }) => [id, { width: 240, height: 80, direction: "DOWN" }] as const);
+    return tidyGraph(
+      { nodes, edges },
+      { direction: "DOWN", measurements: Object.fromEntries(sizes) },
+      AbortSignal.timeout(10_000),
+      (given) => Promise.resolve(layoutOrchestrationGraph(given)),
+    );
+  };
+
+  it("moves nodes and fits groups, once", async () => {
+    const nodes = [
+      stored("start", "native.start"),
+      stored("group", "native.group"),
+      stored("llm", "native.llm", { groupId: "group" }),
+      stored("odd", "somebody.else", { groupId: "group" }),
+      stored("note", "native.note"),
+    ];
+    const edges = [link("start", "llm"), link("llm", "odd")];
+    const commands = await tidy(nodes, edges);
+    expect(commands.map(({ type }) => type)).toEqual(["MOVE_NODES", "UPDATE_NODE"]);
+    const graph = { nodes, edges, selectedNodeIds: [], viewport: { x: 0, y: 0, zoom: 1 } };
+    const tidied = commands.reduce((before, command) => applyGraphCommand(before, command as never), graph);
+    const group = tidied.nodes[1]!;
+    expect(group.config).toMatchObject({ width: 288, height: 80 * 2 + 72 + 24 + 64 });
+    expect(group.position.y).toBeGreaterThan(80);
+  });
+
+  it("names the nodes of a circle", async () => {
+    const nodes = ["a", "b"].map((id) => stored(id, "native.llm"));
+    const failure = tidy(nodes, [link("a", "b"), link("b", "a")]);
+    await expect(failure).rejects.toMatchObject({ code: "CYCLE", nodeIds: ["a", "b"] });
+  });
 });
