@@ -3,7 +3,8 @@ import { anyInput, dataOutput, hidden, type OrchestrationComponent } from "../co
 
 export const JOIN_POLICIES = ["ALL_SUCCESS", "ALL_COMPLETED", "ANY_SUCCESS", "ANY_COMPLETED"] as const;
 
-const hasConflict = ({ join_policy: policy, policy: older }: ValueRecord) =>
+/** An older field of another value can't be told from a mistake. */
+export const hasJoinPolicyConflict = ({ join_policy: policy, policy: older }: ValueRecord) =>
   (older ?? undefined) !== undefined && (policy ?? undefined) !== undefined && policy !== older;
 
 export const join: OrchestrationComponent = {
@@ -29,10 +30,10 @@ export const join: OrchestrationComponent = {
   aliases: { join_policy: ["policy"] },
   /** Two different policies both stay, so that the node is reported. */
   canonicalize(configuration) {
-    if (hasConflict(configuration)) return configuration;
+    if (hasJoinPolicyConflict(configuration)) return configuration;
     const { policy: older, ...current } = configuration;
     return (older ?? undefined) === undefined ? current : { ...current, join_policy: older };
   },
   validate: (configuration) =>
-    hasConflict(configuration) ? [{ path: "join_policy", code: "JOIN_POLICY_CONFLICT" }] : [],
+    hasJoinPolicyConflict(configuration) ? [{ path: "join_policy", code: "JOIN_POLICY_CONFLICT" }] : [],
 };

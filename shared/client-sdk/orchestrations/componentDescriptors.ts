@@ -1,0 +1,141 @@
+import { isRecord, isString, type ValueRecord } from "../validation/values.ts";
+import type { OrchestrationComponent } from "./components/component.ts";
+import { effectiveConfiguration, holds } from "./configuration.ts";
+import type { OrchestrationGraph } from "./graph.ts";
+import { edgeSourcePort, nodePorts } from "./ports.ts";
+
+export interface DescribedOutput {
+  readonly kind: "Output";
+  readonly name: string;
+  readonly display_name: string;
+  readonly types: readonly string[];
+  readonly hidden?: boolean;
+}
+
+/** What the canvas draws a node from. */
+export interface ComponentDescriptor {
+  readonly class_name?: string;
+  readonly display_name?: string;
+  readonly outputs?: readonly DescribedOutput[];
+  readonly field_order?: readonly string[];
+  readonly definition?: { readonly template?: unknown };
+  readonly native_template?: { readonly template?: unknown };
+  readonly shows_all_outputs?: boolean;
+}
+
+const describeOutput = (name: string, types: readonly string[]): DescribedOutput => ({
+  kind: "Output",
+  name,
+  display_name: name,
+  types,
+});
+
+export const describeComponent = (component: OrchestrationComponent): ComponentDescriptor => ({
+  class_name: component.key,
+  display_name: component.name,
+  outputs: component.outputs.map(({ name, types, hidden }) => ({
+    ...describeOutput(name, types),
+    ...(hidden && { hidden }),
+  })),
+  field_order: Object.keys(component.fields),
+  definition: {
+    template: Object.fromEntries(
+      Object.entries(component.fields).map(([name, field]) => [name, { ...field, name }]),
+    ),
+  },
+  shows_all_outputs: component.showsAllOutputs ?? false,
+});
+
+interface VisibleOptions {
+  readonly includeHidden?: boolean;
+  /** They stay, such as those that an edge leaves from. */
+  readonly requiredNames?: readonly string[];
+}
+
+export function visibleOutputPorts(
+  { class_name: className, outputs = [], shows_all_outputs: showsAll }: ComponentDescriptor,
+  configuration: ValueRecord,
+  { includeHidden = false, requiredNames = [] }: VisibleOptions = {},
+): DescribedOutput[] {
+  const routesErrors = [configuration["errorMode"], configuration["error_mode"]].includes("branch");
+  const isRequired = ({ name }: DescribedOutput) => requiredNames.includes(name);
+  const shown = outputs.filter((port) => {
+    if (port.name === "status" && className === "CorvaneCallback" && !includeHidden) return false;
+    if (port.hidden && !includeHidden && !isRequired(port)) return false;
+    return port.name !== "error" || routesErrors || isRequired(port);
+  });
+  if (showsAll) return shown;
+  const selected = shown.find(({ name }) => name === configuration["selectedOutput"]) ?? shown[0];
+  return selected ? [selected, ...shown.filter((port) => port !== selected && isRequired(port))] : [];
+}
+
+export function languageModelOutputPorts(configuration: ValueRecord): DescribedOutput[] {
+  const fields = isRecord(configuration["fields"]) ? configuration["fields"] : {};
+  const structured = Object.hasOwn(fields, "structuredOutput")
+    ? fields["structuredOutput"]
+    : fields["structured_output_enabled"];
+  return [
+    describeOutput("text", ["str", "Message"]),
+    describeOutput("reasoning_content", ["str", "Message"]),
+    describeOutput("usage", ["Data", "JSON"]),
+    ...(structured === true ? [describeOutput("structured_output", ["Data", "JSON"])] : []),
+  ];
+}
+
+/** The fields of a form, in the order in which it shows them. */
+export function orderedTemplateFields(
+  { definition, native_template: native, field_order: order = [] }: ComponentDescriptor,
+  given?: unknown,
+): ValueRecord[] {
+  const template = given ?? definition?.template ?? native?.template;
+  const fields = new Map<string, ValueRecord>();
+  for (const [key, value] of Object.entries(isRecord(template) ? template : {})) {
+    if (!isRecord(value) || value["show"] === false) continue;
+    const name = isString(value["name"]) && value["name"] ? value["name"] : key;
+    fields.set(name, { ...value, name });
+  }
+  const first = [...new Set(order)].filter((name) => fields.has(name));
+  const others = [...fields.keys()].filter((name) => !first.includes(name));
+  return [...first, ...others].flatMap((name) => {
+    const field = fields.get(name);
+    return field ? [field] : [];
+  });
+}
+
+/** The edges from a node whose port it no longer has. */
+export function disconnectedEdges({ nodes, edges }: OrchestrationGraph, nodeId: string) {
+  const node = nodes.find(({ id }) => id === nodeId);
+  const ports = node && nodePorts(node);
+  return edges.filter((edge) => edge.sourceNodeId === nodeId && ports && !edgeSourcePort(ports, edge));
+}
+
+export type ConnectionTest = (
+  graph: OrchestrationGraph,
+  edge: OrchestrationGraph["edges"][number],
+) => boolean;
+
+/** Whether a change leaves one of the node's edges without a port, or without types that fit. */
+export function changeBreaksNodeConnections(
+  before: OrchestrationGraph,
+  after: OrchestrationGraph,
+  nodeId: string,
+  isAllowed: ConnectionTest,
+): boolean {
+  if (disconnectedEdges(after, nodeId).length > disconnectedEdges(before, nodeId).length) return true;
+  const rejected = (graph: OrchestrationGraph) =>
+    graph.edges.filter(
+      (edge) =>
+        (edge.sourceNodeId === nodeId || edge.targetNodeId === nodeId) &&
+        !isAllowed({ ...graph, edges: graph.edges.filter((other) => other !== edge) }, edge),
+    );
+  const known = new Set(rejected(before).map(({ id }) => id));
+  return rejected(after).some(({ id }) => !known.has(id));
+}
+
+/** Whether a field has an effect under the configuration. */
+export const isFieldActive = (
+  component: OrchestrationComponent,
+  field: string,
+  configuration: ValueRecord,
+): boolean =>
+  holds(component.fields[field]?.visibleWhen, effectiveConfiguration(component.key, configuration));

@@ -1,0 +1,79 @@
+import { expect, test } from "vitest";
+import { compileOrchestrationConditionExpression, readConditionExpression } from "./conditions.ts";
+import { checkOrchestrationExpressionSyntax } from "./syntax.ts";
+import { readOrchestrationExpressionPath, resolveOrchestrationExpressionTemplates } from "./templates.ts";
+
+const id = "3FA85F64-5717-4562-b3fc-2c963f66afa6";
+
+test.each([
+  [`{{upstream.${id}.outputs.text}} == "a \\"b\\""`, true],
+  ["loop.index >= 3 && !(loop.state.done || false)", true],
+  [`${id}.out[0].name != null`, true],
+  ["a == -1.5e3", true],
+  ["a ==", false],
+  ["a = b", false],
+  ["(a", false],
+  ["a b", false],
+  ["", false],
+  ["(".repeat(5000), false],
+  ["a(1)", false],
+])("%s is an expression: %s", (text, isValid) => {
+  expect(checkOrchestrationExpressionSyntax(text)).toBe(isValid);
+});
+
+test("the condition builder's tree becomes a text and comes back from it", () => {
+  const tree = {
+    logic: "and",
+    conditions: [
+      { source: "a", operator: ">=", value: 3 },
+      {
+        logic: "or",
+        conditions: [
+          { source: "{{b.c}}", operator: "==", value: 'x"' },
+          { source: "d", operator: "<", reference: "e" },
+        ],
+      },
+    ],
+  } as const;
+  const text = compileOrchestrationConditionExpression(tree);
+  expect(text).toBe('(a >= 3 && ({{b.c}} == "x\\"" || d < e))');
+  expect(readConditionExpression(text)).toEqual(tree);
+  expect(readConditionExpression("!a")).toBeUndefined();
+});
+
+test.each([
+  [
+    {
+      logic: "and",
+      conditions: [
+        { source: "a", operator: "==", value: 1 },
+        { logic: "or", conditions: [] },
+      ],
+    },
+    "EMPTY_CONDITION_GROUP",
+  ],
+  [{ source: "a", operator: "eq", value: 1 }, "INVALID_CONDITION_RULE"],
+  [{ source: " ", operator: "==", value: 1 }, "INVALID_CONDITION_RULE"],
+  [{ source: "a", operator: "==", value: Number.NaN }, "INVALID_CONDITION_VALUE"],
+  [{ source: "a || b", operator: "==", reference: "c) || (d" }, "INVALID_CONDITION_RULE"],
+] as const)("%j is refused as %s", (condition, code) => {
+  expect(() => compileOrchestrationConditionExpression(condition)).toThrow(code);
+});
+
+test("placeholders keep the type of a whole text and only take texts within one", () => {
+  const resolve = (value: unknown) =>
+    resolveOrchestrationExpressionTemplates(value, { n: 7, s: "x", list: [{ name: "a" }] }, { k: "c" });
+  expect(resolve({ a: "{{input.n}}", b: ["${in.s}-{{k}}-{{input.none}}"], c: "{{in.list.0.name}}" })).toEqual(
+    {
+      a: 7,
+      b: ["x-c-"],
+      c: "a",
+    },
+  );
+  for (const broken of ["n: {{input.n}}", "{{input.n", "a ${"]) expect(() => resolve(broken)).toThrow();
+  const nested = (levels: number): unknown => (levels === 0 ? 1 : { a: nested(levels - 1) });
+  expect(resolve(nested(32))).toEqual(nested(32));
+  expect(() => resolve(nested(33))).toThrow();
+  expect(readOrchestrationExpressionPath(["constructor"], {}, {})).toBeNull();
+  expect(readOrchestrationExpressionPath(["input", "list", "first"], { list: [1] })).toBeNull();
+});

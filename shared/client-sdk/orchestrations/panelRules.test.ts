@@ -1,0 +1,238 @@
+import { execFileSync } from "node:child_process";
+import { createTranslator } from "@corvane/localization";
+import { expect, test } from "vitest";
+import {
+  changeBreaksNodeConnections,
+  languageModelOutputPorts,
+  orderedTemplateFields,
+  visibleOutputPorts,
+} from "./componentDescriptors.ts";
+import {
+  orchestrationFieldState,
+  parseOrchestrationConfigurationValue,
+  reconcileOrchestrationConfiguration,
+  repairOrchestrationConfiguration,
+  setOrchestrationConfigurationField,
+  setValueAtPath,
+} from "./configurationEdits.ts";
+import { maskSensitiveValues } from "./displayValues.ts";
+import {
+  sampleInputFieldValues,
+  sampleValueFromJsonSchema,
+  sampleValueFromSchemaRows,
+  listMockRecordFields,
+  renderYamlLikeSample,
+  validateInputFieldDefinitions,
+  webhookCurlSample,
+} from "./samples/samples.ts";
+import { parseArgumentFieldText, parseValueInputText } from "./typedValues.ts";
+import { canonicalVariableReference, localizeVariableLabel, splitVariableLabel } from "./variables/labels.ts";
+import { promptVariableOptions } from "./variables/options.ts";
+import { sqlCompletionContext } from "./variables/sqlCompletion.ts";
+
+const t = createTranslator("en-US");
+const id = "3fa85f64-5717-4562-b3fc-2c963f66afa6";
+
+test("what the user sets is confirmed, and its older name follows", () => {
+  const configuration = { model: "a", _configurationPending: ["modelId", "temperature"] };
+  const changed = setOrchestrationConfigurationField("native.llm", configuration, "modelId", "b");
+  expect(changed).toEqual({ model: "b", modelId: "b", _configurationPending: ["temperature"] });
+  expect(setOrchestrationConfigurationField("native.llm", changed, "temperature", 1)).not.toHaveProperty(
+    "_configurationPending",
+  );
+  const untouched = reconcileOrchestrationConfiguration(
+    "native.llm",
+    { _configurationPending: ["temperature"] },
+    { temperature: 0.3, _configurationPending: ["temperature"] },
+  );
+  expect(untouched["_configurationPending"]).toEqual(["temperature"]);
+});
+
+test("problems that need no decision are repaired", () => {
+  const repair = (value: unknown, code: "TYPE_INVALID" | "VALUE_NOT_ALLOWED") =>
+    repairOrchestrationConfiguration(
+      "native.llm",
+      { temperature: value, errorMode: "x" },
+      { path: code === "TYPE_INVALID" ? "temperature" : "errorMode", code },
+    );
+  expect(repair("0.5", "TYPE_INVALID")).toEqual({ temperature: 0.5, errorMode: "x" });
+  expect(repair("warm", "TYPE_INVALID")).toEqual({ errorMode: "x" });
+  expect(repair(1, "VALUE_NOT_ALLOWED")).toEqual({ temperature: 1 });
+  expect(parseOrchestrationConfigurationValue("native.llm", "temperature", "1")).toBe(1);
+  expect(() => parseOrchestrationConfigurationValue("native.llm", "temperature", "9")).toThrow(
+    "ORCHESTRATION_CONFIGURATION_VALUE_INVALID",
+  );
+  expect(() => parseOrchestrationConfigurationValue("native.llm", "constructor", "9")).toThrow(
+    "ORCHESTRATION_CONFIGURATION_FIELD_UNKNOWN",
+  );
+  expect(orchestrationFieldState("native.llm", { system_prompt: "{{}}" }, "system_prompt", [], t)?.kind).toBe(
+    "expression",
+  );
+});
+
+test("a value is set within a copy, and only where the path fits", () => {
+  const root = { kept: {}, list: [1] };
+  const changed = setValueAtPath(root, ["a", 0, "b"], 1) as typeof root;
+  expect(changed).toEqual({ ...root, a: [{ b: 1 }] });
+  expect(changed.kept).toBe(root.kept);
+  expect(setValueAtPath({}, [0], 1)).toEqual({});
+  expect(Object.keys(setValueAtPath({}, ["__proto__"], 1) as object)).toEqual(["__proto__"]);
+});
+
+test.each([
+  ["", "integer", undefined, ""],
+  ["1.5", "integer", 1.5, "1.5"],
+  [" 42 ", "number", 42, 42],
+  ["0x10", "number", 16, 16],
+  ["Infinity", "number", "Infinity", "Infinity"],
+  ["[1]", "object", [1], "[1]"],
+  ["abc", "array", "abc", "abc"],
+  ["{{a.b}}", "number", "{{a.b}}", "{{a.b}}"],
+  ["yes", "boolean", "yes", "yes"],
+] as const)("%j typed for %s", (text, type, value, argument) => {
+  expect([parseValueInputText(text, type), parseArgumentFieldText(text, type)]).toEqual([value, argument]);
+});
+
+test("references have one spelling, and labels speak the user's language", () => {
+  const upper = id.toUpperCase();
+  expect([`{{ nodes.${upper}.out.a }}`, `${upper}.out.a`].map(canonicalVariableReference)).toEqual(
+    Array(2).fill(`upstream.${id}.outputs.out.a`),
+  );
+  expect(canonicalVariableReference(`upstream.${upper}.outputs.a`)).toBe(`upstream.${upper}.outputs.a`);
+  expect(localizeVariableLabel("in.files", { label: "A · files " }, t).label).toBe("A · Files ");
+  expect(localizeVariableLabel("in.files", { label: "A · other" }, t).label).toBe("A · other");
+  expect(splitVariableLabel("", "Step · input.order.id")).toEqual({
+    source: "Step",
+    field: "id",
+    fullLabel: "Step › input.order.id",
+  });
+  expect(splitVariableLabel("S", "sys.run.id").field).toBe("sys.run.id");
+});
+
+test("a field offers what earlier steps give, once each", () => {
+  const node = (nodeId: string, componentKey: string, config = {}) => ({ id: nodeId, componentKey, config });
+  const [form, prompt, later] = [id, id.replace("3", "4"), id.replace("3", "5")];
+  const graph = {
+    nodes: [
+      node(form, "native.user-input", { fields: [{ name: "供应商", type: "string" }] }),
+      node(prompt, "native.llm"),
+      node(later, "native.llm"),
+    ],
+    edges: [
+      { sourceNodeId: form, sourcePort: "out", targetNodeId: prompt, targetPort: "in" },
+      { sourceNodeId: prompt, sourcePort: "text", targetNodeId: later, targetPort: "in" },
+    ],
+  };
+  const values = promptVariableOptions(graph, graph.nodes[1] as never, t).map(({ value }) => value);
+  expect(values).toEqual(["out", "fields", "fields.供应商", "files"].map((path) => `{{${form}.${path}}}`));
+});
+
+test.each([
+  ["SELECT o.| FROM orders o", "column", "", "orders"],
+  ["SELECT x.ab| FROM orders o", "column", "ab", "x"],
+  ["SELECT a FROM sales.orders AS o WHERE na|", "column", "na", "orders"],
+  ["SELECT * FROM a JOIN b|", "table", "b", ""],
+  ["-- FROM x\nSELECT 'FROM y', n| FROM a", "column", "n", "a"],
+])("%s is completed", (marked, kind, prefix, tableHint) => {
+  expect(sqlCompletionContext(marked.replace("|", ""), marked.indexOf("|"))).toMatchObject({
+    kind,
+    prefix,
+    tableHint,
+  });
+});
+
+test("samples follow schemas, rows and form fields", () => {
+  const nested = (depth: number): object =>
+    depth === 0 ? { type: "string" } : { type: "object", properties: { a: nested(depth - 1) } };
+  expect(JSON.stringify(sampleValueFromJsonSchema(nested(10)))).toBe(
+    `${'{"a":'.repeat(9)}null${"}".repeat(9)}`,
+  );
+  expect(sampleValueFromJsonSchema({ const: null, default: 1 })).toBeNull();
+  expect(
+    sampleValueFromSchemaRows([
+      { id: "1", name: "$", type: "array" },
+      { id: "2", parentId: "1", name: "a", type: "number" },
+    ]),
+  ).toEqual([{ a: 0 }]);
+  expect(
+    sampleInputFieldValues([
+      { name: "who", type: "members", memberOutput: "object-v1" },
+      { name: " ", type: "string" },
+    ]),
+  ).toEqual({ who: [expect.objectContaining({ status: "ACTIVE" })] });
+  expect(
+    validateInputFieldDefinitions([
+      { name: "a", type: "string" },
+      { name: " a ", type: "string" },
+    ]),
+  ).toMatchObject({ reason: "duplicateName", index: 1 });
+  expect(validateInputFieldDefinitions([{ name: "a", type: "string", options: [] }])).toMatchObject({
+    reason: "invalidSelectOptions",
+  });
+  expect(
+    listMockRecordFields({
+      records: [
+        { a: { b: "" }, "c.d": "x" },
+        { a: { b: "y" }, n: 1 },
+      ],
+    }),
+  ).toEqual([{ value: "a.b", label: "a › b", sample: "y" }]);
+  expect(renderYamlLikeSample({ a: "b", c: ["d", "e"] })).toBe('"a": "b"\n"c":\n  - d\n  - e');
+});
+
+test("no shell runs what a webhook's sample holds, and the same JSON arrives", () => {
+  const payload = { "$(touch /tmp/x)": '`id` "$HOME" !! \\ \n', list: ["'"] };
+  const data = webhookCurlSample({ payload }).split("--data ")[1] ?? "";
+  const sent = execFileSync("sh", ["-c", `printf '%s' ${data}`], { encoding: "utf8" });
+  expect(JSON.parse(sent)).toEqual(payload);
+});
+
+test("secrets don't show", () => {
+  const shown = maskSensitiveValues({
+    headers: [{ name: "Authorization", value: "x" }],
+    apiKey: "x",
+    API_KEY: "x",
+    apiKeyName: "y",
+  });
+  expect(shown).toEqual({
+    headers: [{ name: "Authorization", value: "••••" }],
+    apiKey: "••••",
+    API_KEY: "••••",
+    apiKeyName: "y",
+  });
+});
+
+test("ports show as their configuration has them", () => {
+  const outputs = ["out", "status", "error", "extra"].map(
+    (name) => ({ kind: "Output", name, display_name: name, types: [], hidden: name === "extra" }) as const,
+  );
+  const names = (className: string, configuration = {}, options = {}) =>
+    visibleOutputPorts(
+      { class_name: className, outputs, shows_all_outputs: true },
+      configuration,
+      options,
+    ).map(({ name }) => name);
+  expect(names("CorvaneCallback", {}, { requiredNames: ["status"] })).toEqual(["out"]);
+  expect(names("Other", { error_mode: "branch" }, { requiredNames: ["extra"] })).toEqual([
+    "out",
+    "status",
+    "error",
+    "extra",
+  ]);
+  expect(languageModelOutputPorts({ fields: { structured_output_enabled: true } })).toHaveLength(4);
+  const template = { a: {}, b: {}, c: {}, d: { show: false } };
+  expect(
+    orderedTemplateFields({ definition: { template }, field_order: ["c", "a"] }).map(({ name }) => name),
+  ).toEqual(["c", "a", "b"]);
+
+  const graph = (config: object) => ({
+    nodes: [{ id: "1", componentKey: "native.llm", config: { ...config } }],
+    edges: [{ id: "e", sourceNodeId: "1", sourcePort: "error", targetNodeId: "2", targetPort: "in" }],
+  });
+  const breaks = (before: object, after: object) =>
+    changeBreaksNodeConnections(graph(before), graph(after), "1", () => true);
+  expect([
+    breaks({ errorMode: "branch" }, { errorMode: "fail" }),
+    breaks({ errorMode: "branch" }, { errorMode: "branch", label: "x" }),
+  ]).toEqual([true, false]);
+});

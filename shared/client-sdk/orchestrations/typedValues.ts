@@ -1,0 +1,80 @@
+import {
+  isFilledText,
+  isOneOf,
+  isRecord,
+  isString,
+  parseJson,
+  type ValueRecord,
+} from "../validation/values.ts";
+
+const ARGUMENT_TYPES = ["string", "number", "integer", "boolean", "object", "array"] as const;
+export type ArgumentType = (typeof ARGUMENT_TYPES)[number];
+
+export interface ArgumentField {
+  readonly name: string;
+  readonly type: ArgumentType;
+  readonly description: string;
+  readonly required: boolean;
+}
+
+const finiteNumber = (text: string): number | undefined =>
+  isFilledText(text) && Number.isFinite(Number(text)) ? Number(text) : undefined;
+
+const booleans = new Map([
+  ["true", true],
+  ["false", false],
+]);
+
+/** What a form stores for a typed text; undefined leaves the field unset. */
+export function parseValueInputText(text: string, type: string): unknown {
+  if (text === "") return undefined;
+  if (text.includes("{{")) return text;
+  switch (type) {
+    case "number":
+    case "integer":
+      return finiteNumber(text) ?? text;
+    case "boolean":
+    case "switch":
+      return booleans.get(text) ?? text;
+    case "array":
+    case "object":
+    case "attachment":
+    case "members":
+      return parseJson(text) ?? text;
+    default:
+      return text;
+  }
+}
+
+/** The same for a tool's argument, where a value of another type stays text. */
+export function parseArgumentFieldText(text: string, type: ArgumentType): unknown {
+  if (type === "string" || text.includes("{{")) return text;
+  if (type === "boolean") return booleans.get(text) ?? text;
+  if (type === "number" || type === "integer") {
+    const number = finiteNumber(text);
+    return number === undefined || (type === "integer" && !Number.isInteger(number)) ? text : number;
+  }
+  const value = parseJson(text);
+  return (type === "array" ? Array.isArray(value) : isRecord(value)) ? value : text;
+}
+
+export function argumentFieldsFromSchema(schema: ValueRecord): ArgumentField[] {
+  const properties = isRecord(schema["properties"]) ? schema["properties"] : {};
+  const required = Array.isArray(schema["required"]) ? schema["required"].filter(isString) : [];
+  return Object.entries(properties).flatMap(([name, property]) => {
+    if (!name || !isRecord(property)) return [];
+    const { type, description } = property;
+    return [
+      {
+        name,
+        type: isOneOf(type, ARGUMENT_TYPES) ? type : "string",
+        description: isString(description) ? description : "",
+        required: required.includes(name),
+      },
+    ];
+  });
+}
+
+/** How a stored value stands in a text field. */
+export const valueText = (value: unknown): string =>
+  value === undefined || value === null ? "" : isString(value) ? value : JSON.stringify(value);

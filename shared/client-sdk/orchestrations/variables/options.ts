@@ -1,0 +1,202 @@
+import type { Translate } from "@corvane/localization/translator.ts";
+import { isFilledText, isRecord, isString } from "../../validation/values.ts";
+import { findComponent } from "../components/registry.ts";
+import { componentNameKey } from "../components/texts.ts";
+import { graphOutputSchema, outputName } from "../flow/schemas.ts";
+import { LOOP_VARIABLES } from "../flow/loops.ts";
+import type { GraphNode, OrchestrationGraph } from "../graph.ts";
+import { graphStructure } from "../graphStructure.ts";
+import { nodePorts } from "../ports.ts";
+import type { OrchestrationValueSchema, ValueType } from "../valueSchemas.ts";
+import { canonicalVariableReference, localizeVariableLabel, type VariableLabels } from "./labels.ts";
+
+/** A value that a field can refer to. */
+export interface VariableOption extends VariableLabels {
+  /** The reference as texts hold it, with its braces. */
+  readonly value: string;
+  /** The node that it comes from, by its display name. */
+  readonly group: string;
+  readonly chipPrefix: string;
+  readonly chipLabel: string;
+  readonly technicalLabel: string;
+  readonly sourceNodeId?: string;
+  readonly componentKey?: string;
+  /** In the user's language. */
+  readonly type: string;
+  readonly rawType: ValueType;
+}
+
+/** Deeper values are typed by hand. */
+const MAX_PATH_LENGTH = 4;
+const MAX_FIELDS_PER_NODE = 100;
+
+export function nodeDisplayName(
+  { componentKey, config }: Pick<GraphNode, "componentKey" | "config">,
+  t: Translate,
+) {
+  const component = findComponent(componentKey);
+  const { label } = config;
+  // A new node is named after its component, in Chinese.
+  if (isFilledText(label) && label !== component?.name) return label;
+  return component ? t(componentNameKey(component)) : isFilledText(label) ? label : componentKey;
+}
+
+interface OutputField {
+  readonly path: readonly string[];
+  readonly type: ValueType;
+  /** Somebody named the field themselves. */
+  readonly isNamed: boolean;
+}
+
+const SPELLABLE = /^[\p{L}\p{N}_-]+$/u;
+
+function fieldsBelow(
+  path: readonly string[],
+  schema: OrchestrationValueSchema,
+  isNamed: boolean,
+): OutputField[] {
+  const { type = "any", properties } = schema;
+  const inner =
+    path.length < MAX_PATH_LENGTH && properties && type === "object"
+      ? Object.entries(properties).filter(([name]) => SPELLABLE.test(name))
+      : [];
+  return [
+    { path, type, isNamed },
+    ...inner.flatMap(([name, property]) => fieldsBelow([...path, name], property, true)),
+  ];
+}
+
+/** What other nodes can refer to, in the order of its outputs. */
+export const nodeOutputFields = (node: GraphNode, graph: OrchestrationGraph): OutputField[] =>
+  nodePorts(node)
+    .outputs.filter(({ types }) => !types.includes("Tool"))
+    .flatMap(({ name }) => fieldsBelow([name], graphOutputSchema(node, name, graph), false))
+    .slice(0, MAX_FIELDS_PER_NODE);
+
+const typeName = (type: ValueType, t: Translate) => t(`orchestration.schemaEditor.type.${type}`);
+
+function optionsOf(node: GraphNode, graph: OrchestrationGraph, t: Translate): VariableOption[] {
+  const name = nodeDisplayName(node, t);
+  return nodeOutputFields(node, graph).map(({ path, type, isNamed }) => {
+    const reference = `${node.id}.${path.join(".")}`;
+    const last = path.at(-1) ?? "";
+    const label = isNamed ? last : outputName(last, t);
+    return {
+      value: `{{${reference}}}`,
+      group: name,
+      chipPrefix: name,
+      label: [...path.slice(0, -1).map((part) => outputName(part, t)), label].join(" › "),
+      chipLabel: label,
+      technicalLabel: reference,
+      sourceNodeId: node.id,
+      componentKey: node.componentKey,
+      type: typeName(type, t),
+      rawType: type,
+    };
+  });
+}
+
+export const SYSTEM_VARIABLES = ["sys.date", "sys.time", "sys.run_id", "sys.user_name"] as const;
+
+const plainOption = (
+  reference: string,
+  group: string,
+  label: string,
+  rawType: ValueType,
+  t: Translate,
+): VariableOption => ({
+  value: `{{${reference}}}`,
+  group,
+  chipPrefix: group,
+  label,
+  chipLabel: label,
+  technicalLabel: reference,
+  type: typeName(rawType, t),
+  rawType,
+});
+
+/** Variables of the loop whose iteration a node belongs to, or of the loop itself. */
+function loopOptions(loop: GraphNode, t: Translate): VariableOption[] {
+  const group = nodeDisplayName(loop, t);
+  const state = loop.config["initial_state"];
+  return [
+    ...LOOP_VARIABLES.map((name) =>
+      localizeVariableLabel(
+        `loop.${name}`,
+        plainOption(`loop.${name}`, group, name, name === "index" ? "number" : "any", t),
+        t,
+      ),
+    ),
+    ...Object.keys(isRecord(state) ? state : {})
+      .filter((name) => SPELLABLE.test(name))
+      .map((name) => plainOption(`loop.state.${name}`, group, name, "any", t)),
+  ];
+}
+
+/** Everything that the node's fields can refer to: loop variables, then what earlier nodes give, nearest first. */
+export function promptVariableOptions(
+  graph: OrchestrationGraph,
+  node: GraphNode,
+  t: Translate,
+): VariableOption[] {
+  const structure = graphStructure(graph);
+  const loop = node.componentKey === "native.loop" ? node : structure.loopsOf(node)[0];
+  const upstream = structure.upstreamOf(node);
+  const offered = new Map<string, VariableOption>();
+  const options = [
+    ...(loop ? loopOptions(loop, t) : []),
+    ...graph.nodes
+      .filter(({ id }) => upstream.has(id) && id !== node.id)
+      .reverse()
+      .flatMap((source) => optionsOf(source, graph, t)),
+  ];
+  for (const option of options) if (!offered.has(option.value)) offered.set(option.value, option);
+  return [...offered.values()];
+}
+
+export interface VariableDescription {
+  readonly group: string;
+  readonly chipPrefix: string;
+  readonly label: string;
+  readonly componentKey?: string | undefined;
+  /** The node is gone, so the reference leads nowhere. */
+  readonly isBroken?: boolean;
+}
+
+/** How a reference shows in a text, without listing all that could be referred to. */
+export function describeVariable(
+  name: string,
+  nodes: readonly GraphNode[],
+  t: Translate,
+): VariableDescription | undefined {
+  const reference = canonicalVariableReference(name);
+  const [first, id, , ...path] = reference.split(".");
+  if (first === "loop" && id) {
+    const label = t("orchestration.loop.title");
+    const option = localizeVariableLabel(reference, { label: reference.split(".").at(-1) ?? "" }, t);
+    return { group: label, chipPrefix: label, label: option.label };
+  }
+  if (first !== "upstream" || !id) return undefined;
+  const source = nodes.find((node) => node.id.toLowerCase() === id);
+  const last = path.at(-1) ?? "";
+  const label = path.length > 1 ? last : outputName(last, t);
+  if (!source) {
+    const missing = t("orchestration.variables.missingNode");
+    return { group: missing, chipPrefix: missing, label, isBroken: true };
+  }
+  const group = nodeDisplayName(source, t);
+  return { group, chipPrefix: group, label, componentKey: source.componentKey };
+}
+
+/** Columns that a query gave, as fields of its result. */
+export function sqlOutputFields({ componentKey }: Pick<GraphNode, "componentKey">, sample: unknown) {
+  if (componentKey !== "native.sql-database" || !isRecord(sample)) return [];
+  const listed = Array.isArray(sample["columns"]) ? sample["columns"].filter(isFilledText) : [];
+  const rowsIn = (value: unknown) =>
+    Array.isArray(value) ? (value as readonly unknown[]).find(isRecord) : undefined;
+  const out = isRecord(sample["out"]) ? sample["out"]["rows"] : undefined;
+  const columns = listed.length > 0 ? listed : Object.keys(rowsIn(sample["result"]) ?? rowsIn(out) ?? {});
+  return columns.map((column) => ({ name: `result[].${column}`, label: column, types: ["Data"] }));
+}
+
+export const isVariableText = (value: unknown): value is string => isString(value) && value.includes("{{");
