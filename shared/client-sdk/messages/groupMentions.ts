@@ -11,7 +11,7 @@ export interface MentionableParticipant {
   readonly targetId: string;
 }
 
-const PROTOCOL_MENTION = new RegExp(`@(${PARTICIPANT_TYPES.join("|")}):([0-9a-f-]{36})`, "gi");
+export const PROTOCOL_MENTION = new RegExp(`@(${PARTICIPANT_TYPES.join("|")}):([0-9a-f-]{36})`, "gi");
 
 const keyOf = (type: string, id: string) => `${type}:${id}`.toLowerCase();
 

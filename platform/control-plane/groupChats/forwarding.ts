@@ -1,0 +1,80 @@
+import type { RoomForward } from "@corvane/client-sdk/controlPlane/operations/groupChats.ts";
+import { MAX_ROOM_MESSAGE_LENGTH } from "@corvane/client-sdk/groupChats/records.ts";
+import { forwardedRecordText } from "@corvane/client-sdk/messages/forwardedRecord.ts";
+import { parseGroupChatAnnouncement } from "@corvane/client-sdk/messages/markers.ts";
+import { findFile } from "../files/fileStore.ts";
+import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { fragment } from "../storage/fragments.ts";
+import { requireReadable } from "./access.ts";
+import { createAppearances } from "./actors.ts";
+import { messageNotFound, storeMessage } from "./messages.ts";
+import { forwardSources, type ForwardedMessage } from "./services.ts";
+import { fileIdsOf, isShownTo, selectMessages } from "./store.ts";
+import { roomView } from "./views.ts";
+
+/** In the order of the room, whatever the order of the selection. */
+function readSelection(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  roomId: string,
+  messageIds: readonly string[],
+) {
+  const { room, own } = requireReadable(plane, caller, roomId);
+  const appearance = createAppearances(plane, caller);
+  const messages = selectMessages(
+    plane,
+    fragment`room_id = ${room.id} AND id IN (SELECT value FROM json_each(${JSON.stringify(messageIds)}))
+      AND recalled_at IS NULL AND sender_type <> 'SYSTEM' AND ${isShownTo(caller.actorId)} ORDER BY sequence`,
+  );
+  return {
+    title: roomView(plane, caller, room, own, appearance).title,
+    messages: messages.map(
+      ({ senderType, senderId, senderName, content, sequence, createdAt }): ForwardedMessage => ({
+        senderName: appearance(senderType, senderId, senderName).name,
+        // Forwarding an announcement announces nothing.
+        content: parseGroupChatAnnouncement(content)?.content ?? content,
+        fileIds: fileIdsOf(plane, room.id, sequence),
+        createdAt: new Date(createdAt).toISOString(),
+      }),
+    ),
+  };
+}
+
+/** To all rooms or to none. */
+export function forwardMessages(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  { channel, conversationId, messageIds, requestId, mode, roomIds, note }: RoomForward,
+): void {
+  plane.transaction(() => {
+    const { title, messages } =
+      channel === "GROUP"
+        ? readSelection(plane, caller, conversationId, messageIds)
+        : { title: "", messages: plane.service(forwardSources)(caller, conversationId, messageIds) };
+    if (messages.length !== messageIds.length) throw messageNotFound();
+    const record = () => ({
+      content: forwardedRecordText({
+        roomTitle: title,
+        messages: messages.map(({ senderName, content, fileIds, createdAt }) => ({
+          senderName,
+          content,
+          attachmentNames: fileIds.flatMap((id) => findFile(plane, id)?.fileName ?? []),
+          createdAt,
+        })),
+      }),
+      fileIds: [...new Set(messages.flatMap(({ fileIds }) => fileIds))],
+    });
+    const copies = [
+      ...(mode === "MERGED" ? [record()] : messages),
+      ...(note ? [{ content: note, fileIds: [] }] : []),
+    ];
+    if (copies.some(({ content }) => content.length > MAX_ROOM_MESSAGE_LENGTH))
+      throw new ApiError(413, "GROUPCHAT_FORWARD_TOO_LONG");
+    for (const roomId of roomIds) {
+      copies.forEach(({ content, fileIds }, index) => {
+        const clientMessageId = `forward:${requestId}:${index}`;
+        storeMessage(plane, caller, roomId, { clientMessageId, content, fileIds, orchestrationInputs: {} });
+      });
+    }
+  });
+}

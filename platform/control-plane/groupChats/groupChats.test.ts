@@ -1,0 +1,270 @@
+import { workspaceApi, type WorkspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
+import type { GroupChatSendBody, ListedRoom } from "@corvane/client-sdk/groupChats/records.ts";
+import { parseForwardedRecord } from "@corvane/client-sdk/messages/forwardedRecord.ts";
+import { parseGroupChatAnnouncement } from "@corvane/client-sdk/messages/markers.ts";
+import { beforeEach, expect, test } from "vitest";
+import { testAgent } from "../agents/testing/workers.ts";
+import { latestCursor, readEvents } from "../events/eventLog.ts";
+import { findFile, storeFile } from "../files/fileStore.ts";
+import { canReceive } from "../realtime/access.ts";
+import { startTestWorkspace } from "../testing/controlPlane.ts";
+
+type Person = Awaited<ReturnType<typeof startTestWorkspace>>["scope"] & { readonly api: WorkspaceApi };
+
+async function start() {
+  const started = await startTestWorkspace();
+  const { plane, client, scope, addMember } = started;
+  const person = (member: typeof scope): Person => ({
+    ...member,
+    api: workspaceApi(client, { ...member, bearer: member.accessToken }),
+  });
+  const upload = async ({ actorId }: Person, fileName = "plan.txt") => {
+    const owner = { type: "ACTOR", id: actorId };
+    const content = Buffer.from(fileName);
+    const file = { fileName, mediaType: "text/plain", content };
+    return (await storeFile(plane, { ...scope, actorId }, owner, file)).id;
+  };
+  /** The types of the room's live events that a person receives. */
+  function listen({ tenantId, workspaceId, actorId }: Person) {
+    const reader = { tenantId, workspaceId, actorId, role: "MEMBER" } as const;
+    const since = latestCursor(plane);
+    return () =>
+      (readEvents(plane, reader, since, 500) ?? [])
+        .filter((event) => canReceive(plane, reader, event) && event.aggregateType !== "file")
+        .map(({ eventType }) => eventType);
+  }
+  const [ada, ben, cai] = [
+    person(scope),
+    person(addMember("MEMBER", "ben@example.com")),
+    person(addMember("MEMBER", "cai@example.com")),
+  ];
+  const room = (change: object = {}) =>
+    ada.api.createGroupChatV1({
+      title: "Release",
+      description: "",
+      visibility: "PRIVATE",
+      invocationPolicy: "EXPLICIT_MENTION",
+      kind: "GROUP",
+      participants: [{ id: ben.actorId, type: "MEMBER" }],
+      ...change,
+    });
+  return { ...started, person, upload, listen, ada, ben, cai, room };
+}
+
+let world: Awaited<ReturnType<typeof start>>;
+beforeEach(async () => {
+  world = await start();
+});
+
+let count = 0;
+const message = (content: string, rest: Partial<GroupChatSendBody> = {}) => ({
+  clientMessageId: `client-${(count += 1)}`,
+  content,
+  fileIds: [],
+  orchestrationInputs: {},
+  ...rest,
+});
+
+const read = async ({ api }: Person, { id }: Pick<ListedRoom, "id">) =>
+  api.getGroupChatV1(id, undefined, undefined, undefined, undefined);
+const listed = async ({ api }: Person, query = "") => api.listGroupChatsV1(query);
+
+test("a message that is sent again is there once, with its files, in one order for all", async () => {
+  const { ada, ben, room, upload } = world;
+  const { id } = await room();
+  const first = message("Plan", { fileIds: [await upload(ada)] });
+  const again = { ...first, fileIds: [await upload(ada, "again.txt")] };
+  const [sent, , repeated] = [
+    await ada.api.sendGroupChatMessageV1(id, first),
+    await ben.api.sendGroupChatMessageV1(id, message("Fine")),
+    await ada.api.sendGroupChatMessageV1(id, again),
+  ];
+  expect(repeated.message).toEqual(sent.message);
+  const [seenByAda, seenByBen] = [await read(ada, { id }), await read(ben, { id })];
+  expect(seenByBen.messages.map((each) => [each.sequence, each.content, each.attachments.length])).toEqual([
+    [1, "Plan", 1],
+    [2, "Fine", 0],
+  ]);
+  expect(seenByAda.messages.map((each) => each.id)).toEqual(seenByBen.messages.map((each) => each.id));
+  const [attachment] = seenByBen.messages[0]?.attachments ?? [];
+  expect(await ben.api.getFileContentV1(attachment?.id ?? "")).toHaveProperty("contentUri");
+});
+
+test("whoever is removed reads and hears nothing more, not even in a workspace room", async () => {
+  const { plane, ada, ben, cai, room, upload, listen } = world;
+  const { id } = await room({ visibility: "WORKSPACE" });
+  const fileIds = [await upload(ada)];
+  await ada.api.sendGroupChatMessageV1(id, message("Secret", { fileIds }));
+  await ada.api.removeGroupChatParticipantV1(id, ben.actorId, "MEMBER");
+  const [heardByBen, heardByAda] = [listen(ben), listen(ada)];
+  await ada.api.sendGroupChatMessageV1(id, message("More"));
+
+  expect(heardByAda()).toEqual(["GROUPCHAT_MESSAGE_ADDED"]);
+  expect(heardByBen()).toEqual([]);
+  expect(await listed(ben, "Release")).toEqual([]);
+  expect(await ben.api.searchGroupChatMessagesV1("Secret", undefined, undefined)).toEqual([]);
+  const attempts = [
+    () => read(ben, { id }),
+    () => ben.api.sendGroupChatMessageV1(id, message("Hello?")),
+    () => ben.api.listGroupChatParticipantsV1(id),
+  ];
+  for (const attempt of attempts) await expect(attempt()).rejects.toThrow("GROUPCHAT_NOT_FOUND");
+  await expect(ben.api.getFileContentV1(fileIds[0] ?? "")).rejects.toThrow("FILE_NOT_FOUND");
+
+  // Everybody else in the workspace may read it, and takes part by writing.
+  expect((await read(cai, { id })).group.currentRole).toBeUndefined();
+  await cai.api.sendGroupChatMessageV1(id, message("Hi"));
+  expect((await listed(cai))[0]).toMatchObject({ id, currentRole: "MEMBER", unreadCount: 0 });
+  // Its next owner is somebody who is still in the workspace.
+  plane.sql.run`DELETE FROM memberships WHERE actor_id = ${ada.actorId}`;
+  expect((await read(cai, { id })).group.currentRole).toBe("OWNER");
+});
+
+test("unread counts and mentions follow the furthest mark, and only the senders hear of it", async () => {
+  const { ada, ben, cai, room, listen } = world;
+  const { id } = await room();
+  await ada.api.addGroupChatParticipantV1(id, { id: cai.actorId, type: "MEMBER", role: "MEMBER" });
+  for (const content of ["one", "two", `three @member:${ben.actorId}`])
+    await ada.api.sendGroupChatMessageV1(id, message(content));
+  expect((await listed(ben))[0]).toMatchObject({ unreadCount: 3, mentioned: true, readSequence: 0 });
+  expect((await listed(cai))[0]).toMatchObject({ unreadCount: 3, mentioned: false });
+  const [heardByAda, heardByBen, heardByCai] = [listen(ada), listen(ben), listen(cai)];
+  await ben.api.markGroupChatReadV1(id, { sequence: 4 });
+  await ben.api.markGroupChatReadV1(id, { sequence: 2 });
+  expect((await listed(ben))[0]).toMatchObject({ unreadCount: 0, mentioned: false, readSequence: 4 });
+  expect([heardByAda(), heardByBen(), heardByCai()]).toEqual([
+    ["GROUPCHAT_READ_UPDATED"],
+    ["GROUPCHAT_READ_UPDATED"],
+    [],
+  ]);
+});
+
+test("a recall takes text and files from everybody, a deletion only from oneself", async () => {
+  const { plane, ada, ben, cai, room, upload } = world;
+  const { id } = await room();
+  const fileId = await upload(ada);
+  const send = async (content: string, fileIds: string[] = []) =>
+    (await ada.api.sendGroupChatMessageV1(id, message(content, { fileIds }))).message;
+  const [wrong, boring] = [await send("wrong room", [fileId]), await send("boring")];
+  await ada.api.pinGroupChatMessageV1(id, { messageId: wrong.id });
+  await expect(ben.api.recallGroupChatMessageV1(id, wrong.id)).rejects.toThrow("GROUPCHAT_ACCESS_DENIED");
+  await expect(ada.api.deleteFileV1(fileId, 1)).rejects.toThrow("FILE_ATTACHMENT_IN_USE_CONFLICT");
+
+  await ada.api.recallGroupChatMessageV1(id, wrong.id);
+  const deletion = await ben.api.deleteGroupChatMessagesV1(id, { messageIds: [boring.id] });
+  expect(deletion).toMatchObject({ sequences: [2], messageVisibilityVersion: 1 });
+
+  const seen = await read(ben, { id });
+  expect(seen.messages).toMatchObject([{ content: "", attachments: [], recalledAt: expect.any(String) }]);
+  expect(seen.pinnedMessage).toBeUndefined();
+  expect(findFile(plane, fileId)).toBeUndefined();
+  expect((await read(ada, { id })).messages.map(({ content }) => content)).toEqual(["", "boring"]);
+  await expect(cai.api.deleteGroupChatMessagesV1(id, { messageIds: [boring.id] })).rejects.toThrow(
+    "GROUPCHAT_NOT_FOUND",
+  );
+});
+
+test("two people have one direct room, called like the other side, that neither can end", async () => {
+  const { ada, ben, cai, room } = world;
+  const direct = { kind: "DIRECT", title: "-" } as const;
+  const mine = await room(direct);
+  const theirs = await ben.api.createGroupChatV1({
+    ...direct,
+    description: "",
+    visibility: "WORKSPACE",
+    invocationPolicy: "EXPLICIT_MENTION",
+    participants: [{ id: ada.actorId, type: "MEMBER" }],
+  });
+  expect(theirs.id).toBe(mine.id);
+  expect([mine.title, theirs.title]).toEqual(
+    [theirs.avatarTargets, mine.avatarTargets].map(() => expect.any(String)),
+  );
+  expect(mine.title).not.toBe(theirs.title);
+  expect(mine.visibility).toBe("PRIVATE");
+  const added = { id: cai.actorId, type: "MEMBER", role: "MEMBER" } as const;
+  await expect(ada.api.addGroupChatParticipantV1(mine.id, added)).rejects.toThrow("PARTICIPANTS_FIXED");
+  await expect(ada.api.deleteGroupChatV1(mine.id, '"1"')).rejects.toThrow("GROUPCHAT_ACCESS_DENIED");
+  const agent = await ada.api.createAgentV1(testAgent("Scout"));
+  const withAgent = await room({ ...direct, participants: [{ id: agent.id, type: "AGENT" }] });
+  expect(withAgent).toMatchObject({ title: "Scout", currentRole: "OWNER" });
+});
+
+test("messages are forwarded to all rooms or none, once, with files that their readers can open", async () => {
+  const { ada, ben, cai, room, upload } = world;
+  const source = await room();
+  const target = await room({ title: "Other", participants: [{ id: cai.actorId, type: "MEMBER" }] });
+  const fileId = await upload(ben);
+  const sent = [
+    await ben.api.sendGroupChatMessageV1(source.id, message("Look", { fileIds: [fileId] })),
+    await ada.api.sendGroupChatMessageV1(source.id, message("<b>Nice</b>")),
+  ];
+  const forward = {
+    channel: "GROUP",
+    conversationId: source.id,
+    messageIds: sent.map(({ message: { id } }) => id),
+    requestId: crypto.randomUUID(),
+    mode: "MERGED",
+    roomIds: [target.id],
+    note: "See above",
+  } as const;
+  const foreign = { ...forward, requestId: crypto.randomUUID(), roomIds: [target.id, crypto.randomUUID()] };
+  await expect(ada.api.forwardGroupChatMessagesV1(foreign)).rejects.toThrow("GROUPCHAT_NOT_FOUND");
+  await ada.api.forwardGroupChatMessagesV1(forward);
+  await ada.api.forwardGroupChatMessagesV1(forward);
+  const { messages } = await read(cai, target);
+  expect(messages).toHaveLength(2);
+  expect(parseForwardedRecord(messages[0]?.content ?? "")).toMatchObject({
+    roomTitle: "Release",
+    messages: [{ content: "Look", attachmentNames: ["plan.txt"] }, { content: "<b>Nice</b>" }],
+  });
+  expect(await cai.api.getFileContentV1(fileId)).toHaveProperty("contentUri");
+  // Nobody can pretend that a record, or an announcement, was made by the system.
+  const forged = message(messages[0]?.content ?? "");
+  await expect(cai.api.sendGroupChatMessageV1(target.id, forged)).rejects.toThrow(
+    "GROUPCHAT_MESSAGE_RESERVED",
+  );
+});
+
+test("announcements are the managers', keep their files, and are announced unless silent", async () => {
+  const { ada, ben, room, upload } = world;
+  const { id } = await room();
+  const announcement = (
+    content: string,
+    publishMode: "SILENT" | "GROUP_AND_MENTION_ALL",
+    fileIds: string[],
+  ) => ({
+    clientMessageId: content,
+    content,
+    publishMode,
+    fileIds,
+  });
+  const files = [await upload(ada)];
+  const first = announcement("发布 at 5", "GROUP_AND_MENTION_ALL", files);
+  await expect(ben.api.publishGroupChatAnnouncementV1(id, '"1"', first)).rejects.toThrow("ACCESS_DENIED");
+  await ada.api.publishGroupChatAnnouncementV1(id, '"1"', first);
+  await ada.api.publishGroupChatAnnouncementV1(id, '"2"', announcement("At 6", "SILENT", files));
+  await expect(ada.api.publishGroupChatAnnouncementV1(id, '"2"', first)).rejects.toThrow("VERSION_CONFLICT");
+  const seen = await read(ben, { id });
+  expect(seen.announcement).toMatchObject({ content: "At 6", attachments: [{ fileName: "plan.txt" }] });
+  expect(seen.messages.map(({ content }) => parseGroupChatAnnouncement(content))).toEqual([
+    { content: "发布 at 5", mentionAll: true },
+  ]);
+  expect((await listed(ben))[0]?.mentioned).toBe(true);
+});
+
+test("pages follow each other without gaps in either direction, and searches ignore wildcards", async () => {
+  const { ada, ben, room } = world;
+  const { id } = await room();
+  for (let index = 1; index <= 7; index += 1)
+    await ada.api.sendGroupChatMessageV1(id, message(index === 3 ? "100%" : `message ${index}`));
+  const page = async (before?: number, after?: number) => {
+    const { messages, next } = await ben.api.getGroupChatV1(id, before, 3, after, undefined);
+    return [messages.map(({ sequence }) => sequence), next?.beforeSequence];
+  };
+  expect(await page()).toEqual([[5, 6, 7], 5]);
+  expect(await page(5)).toEqual([[2, 3, 4], 2]);
+  expect(await page(2)).toEqual([[1], undefined]);
+  expect(await page(undefined, 2)).toEqual([[3, 4, 5], undefined]);
+  const found = await ben.api.searchGroupChatMessagesV1("%", undefined, undefined);
+  expect(found).toMatchObject([{ roomId: id, roomTitle: "Release", message: { content: "100%" } }]);
+});

@@ -1,0 +1,123 @@
+import { groupChatOperations } from "@corvane/client-sdk/controlPlane/operations/groupChats.ts";
+import { groupChatMessageIntent } from "@corvane/client-sdk/groupChats/intents.ts";
+import { fileReferences } from "../files/owners.ts";
+import { ApiError, controlPlaneModule, type WorkspaceCaller } from "../module.ts";
+import { realtimeAccessRules } from "../realtime/access.ts";
+import { requestIntentDigest } from "../runtimeIdentity/digests.ts";
+import { originAssertions } from "../runtimeIdentity/services.ts";
+import { provide } from "../services.ts";
+import { workspaceScopeOf } from "../workspaces/membership.ts";
+import { announceRoom, isParticipant, openRoom, requireParticipation, requireReadable } from "./access.ts";
+import { createAppearances } from "./actors.ts";
+import { chatFileReferences } from "./files.ts";
+import { forwardMessages } from "./forwarding.ts";
+import {
+  deleteMessages,
+  markRead,
+  pinMessage,
+  postAsWorker,
+  recallMessage,
+  sendMessage,
+  storeMessage,
+  updateProgress,
+} from "./messages.ts";
+import { addParticipant, removeParticipant, updateRole } from "./participants.ts";
+import {
+  createRoom,
+  deleteRoom,
+  listRooms,
+  publishAnnouncement,
+  readRoom,
+  searchMessages,
+  updatePreference,
+  updateRoom,
+} from "./rooms.ts";
+import { groupChatRooms } from "./services.ts";
+import { findMessage, groupChatMigrations, participantsOf } from "./store.ts";
+import { participantView } from "./views.ts";
+
+/** No outside chat can be reached from here. */
+const notConfigured = (): never => {
+  throw new ApiError(409, "GROUPCHAT_EXTERNAL_CHAT_NOT_CONFIGURED");
+};
+
+export const groupChats = controlPlaneModule({
+  name: "groupChats",
+  operations: groupChatOperations,
+  migrations: groupChatMigrations,
+  provides: [
+    provide(fileReferences, chatFileReferences),
+    provide(realtimeAccessRules, (plane) => ({
+      scopes: { group_chat: (reader, roomId) => openRoom(plane, reader, roomId) !== undefined },
+      events: {
+        group_chat: (reader, { aggregateId }) => isParticipant(plane, aggregateId, reader.actorId),
+      },
+    })),
+    provide(groupChatRooms, (plane) => ({
+      requireReadable: (member, roomId) => requireReadable(plane, member, roomId),
+      requireParticipation: (member, roomId) => requireParticipation(plane, member, roomId),
+      participants: (room) => participantsOf(plane, room),
+      findMessage: (roomId, messageId) => findMessage(plane, roomId, messageId),
+      send: (caller, roomId, body) => storeMessage(plane, caller, roomId, body),
+      postAsWorker: (onBehalfOf, roomId, message) => postAsWorker(plane, onBehalfOf, roomId, message),
+      updateProgress: (room, messageId, progress) =>
+        updateProgress(plane, workspaceScopeOf(plane, room.workspaceId), room, messageId, progress),
+      announce: (room, eventType, payload) =>
+        announceRoom(plane, workspaceScopeOf(plane, room.workspaceId), room, eventType, payload),
+    })),
+  ],
+  handlers: (plane) => ({
+    listGroupChatsV1: (caller, _tenant, _workspace, query) => listRooms(plane, caller, query),
+    getGroupChatV1: (caller, _tenant, _workspace, roomId, before, limit, after, search) =>
+      readRoom(plane, caller, roomId, { before, limit, after, search }),
+    searchGroupChatMessagesV1: (caller, _tenant, _workspace, query, roomId, beforeMessageId) =>
+      searchMessages(plane, caller, query, roomId, beforeMessageId),
+    createGroupChatV1: (caller, _tenant, _workspace, body) => createRoom(plane, caller, body),
+    updateGroupChatV1: (caller, _tenant, _workspace, roomId, tag, body) =>
+      updateRoom(plane, caller, roomId, tag, body),
+    deleteGroupChatV1: (caller, _tenant, _workspace, roomId, tag) => deleteRoom(plane, caller, roomId, tag),
+
+    listGroupChatParticipantsV1(caller, _tenant, _workspace, roomId) {
+      const appearance = createAppearances(plane, caller);
+      return participantsOf(plane, requireReadable(plane, caller, roomId).room).map((each) =>
+        participantView(each, appearance),
+      );
+    },
+    addGroupChatParticipantV1: (caller, _tenant, _workspace, roomId, body) =>
+      addParticipant(plane, caller, roomId, body),
+    removeGroupChatParticipantV1: (caller, _tenant, _workspace, roomId, targetId, type) =>
+      removeParticipant(plane, caller, roomId, targetId.toLowerCase(), type),
+    updateGroupChatParticipantRoleV1: (caller, _tenant, _workspace, roomId, id, type, { role }) =>
+      updateRole(plane, caller, roomId, id.toLowerCase(), type, role),
+
+    sendGroupChatMessageV1(caller: WorkspaceCaller, _tenant, workspaceId, roomId, body) {
+      const { originAssertion, ...message } = body;
+      return plane.transaction(() => {
+        const receipt = sendMessage(plane, caller, roomId, message);
+        // A repeated message comes with an assertion of its own, which then has nothing left to vouch for.
+        if (originAssertion) {
+          const intent = groupChatMessageIntent(requestIntentDigest, workspaceId, roomId, message);
+          plane.service(originAssertions).consume(caller, originAssertion, intent);
+        }
+        return receipt;
+      });
+    },
+    forwardGroupChatMessagesV1: (caller, _tenant, _workspace, body) => forwardMessages(plane, caller, body),
+    deleteGroupChatMessagesV1: (caller, _tenant, _workspace, roomId, { messageIds }) =>
+      deleteMessages(plane, caller, roomId, messageIds),
+    recallGroupChatMessageV1: (caller, _tenant, _workspace, roomId, messageId) =>
+      recallMessage(plane, caller, roomId, messageId),
+    markGroupChatReadV1: (caller, _tenant, _workspace, roomId, { sequence }) =>
+      markRead(plane, caller, roomId, sequence),
+    pinGroupChatMessageV1: (caller, _tenant, _workspace, roomId, { messageId }) =>
+      pinMessage(plane, caller, roomId, messageId),
+    unpinGroupChatMessageV1: (caller, _tenant, _workspace, roomId) =>
+      pinMessage(plane, caller, roomId, undefined),
+    updateGroupChatPreferenceV1: (caller, _tenant, _workspace, roomId, patch) =>
+      updatePreference(plane, caller, roomId, patch),
+    publishGroupChatAnnouncementV1: (caller, _tenant, _workspace, roomId, tag, body) =>
+      publishAnnouncement(plane, caller, roomId, tag, body),
+    createGroupChatExternalBindingV1: notConfigured,
+    removeGroupChatExternalBindingV1: notConfigured,
+  }),
+});
