@@ -2,7 +2,7 @@ import { CONNECTOR_START_ACTION, type ApprovalRecord } from "@corvane/client-sdk
 import type { StatusReport } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { formatMessage } from "@corvane/localization/messageFormat.ts";
 import { executionStatusMessages } from "@corvane/localization/messages/executionStatus.ts";
-import { effectOf } from "../governance/services.ts";
+import { effectOf, inWrittenOrder } from "../governance/services.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
 import { notifier } from "../notifications/services.ts";
 import { listAdministrators } from "../workspaces/membership.ts";
@@ -19,7 +19,7 @@ const MAX_REVIEWED_LENGTH = 3600;
 
 /** On one line, as administrators read it; undefined when it is too long for them. */
 export function reviewableText(target: string): string | undefined {
-  const text = target
+  const text = inWrittenOrder(target, "\ufffd")
     .trim()
     .replace(/\r?\n/g, " ⏎ ")
     .replace(/\p{Cc}/gu, "\ufffd");

@@ -43,9 +43,13 @@ function withoutSecret([name, value]: [string, AuditFields["payload"][string]]) 
   return [name, safe.replaceAll("\0", "").slice(0, MAX_VALUE_LENGTH).toWellFormed()];
 }
 
+/** Marks that let a text look different from what it says. */
+const REORDERING = /[\u202a-\u202e\u2066-\u2069]/g;
+export const inWrittenOrder = (text: string, mark = ""): string => text.replace(REORDERING, mark);
+
 /** What the host would refuse in one record, it would refuse together with the whole page. */
 const toLine = (text: string, max: number) =>
-  toPlainText(text).replace(/\s+/g, " ").trim().slice(0, max).toWellFormed().trimEnd();
+  inWrittenOrder(toPlainText(text)).replace(/\s+/g, " ").trim().slice(0, max).toWellFormed().trimEnd();
 const toToken = (text: string) => text.toLowerCase().replace(/[^a-z0-9._:-]/g, "-");
 
 const withoutSecrets = (details: AuditFields["payload"]) =>

@@ -155,7 +155,11 @@ test("a step that needs an approval is decided by another administrator, several
     rule({ ...step, resourceId: "run_command", effect: "REQUIRE_APPROVAL" }),
     rule({ ...step, resourceId: "delete_file" }),
   ]);
-  const approval = (action: string, target = "deploy\nnow") => ({ approvalId: randomUUID(), action, target });
+  const approval = (action: string, target = "deploy\nnow \u202ehsup") => ({
+    approvalId: randomUUID(),
+    action,
+    target,
+  });
   const [first, second] = [enqueue(), enqueue()];
   const lease = await run();
   const leases = [lease, await run([lease.leaseId])] as const;
@@ -189,7 +193,7 @@ test("a step that needs an approval is decided by another administrator, several
       id: one,
       runId: first,
       resourceId: "run_command",
-      sideEffects: "Analyst (owner): deploy ⏎ now",
+      sideEffects: "Analyst (owner): deploy ⏎ now \ufffdhsup",
       state: "PENDING",
     },
     { id: other, runId: second },

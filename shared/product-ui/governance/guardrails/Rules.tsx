@@ -31,6 +31,12 @@ export const GUARDRAILS_KEY = ["governance", "guardrails"] as const;
 
 const NO_POLICY: GuardrailPolicyMutation = { mode: "ENFORCING", defaultEffect: "ALLOW", rules: [] };
 
+const contentOf = ({ mode, defaultEffect, rules }: GuardrailPolicyMutation): GuardrailPolicyMutation => ({
+  mode,
+  defaultEffect,
+  rules,
+});
+
 const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
 
 function countChanges(from: GuardrailPolicyMutation, to: GuardrailPolicyMutation): number {
@@ -74,11 +80,8 @@ export function Rules({
   const changes = edit ? countChanges(edit.base ?? NO_POLICY, edit.policy) : 0;
 
   const change = (fields: Partial<GuardrailPolicyMutation>) => {
-    const { mode, defaultEffect, rules } = { ...policy, ...fields };
-    const next = { mode, defaultEffect, rules };
-    const from = base ?? NO_POLICY;
-    const isBack = isSame(next, { mode: from.mode, defaultEffect: from.defaultEffect, rules: from.rules });
-    setEdit(isBack ? undefined : { base, policy: next });
+    const next = contentOf({ ...policy, ...fields });
+    setEdit(isSame(next, contentOf(base ?? NO_POLICY)) ? undefined : { base, policy: next });
   };
   const changeRule = (index: number, ...replacement: GuardrailRule[]) => {
     change({ rules: policy.rules.toSpliced(index, 1, ...replacement) });
@@ -89,7 +92,11 @@ export function Rules({
     async (input: GuardrailPolicyMutation) => {
       // The host writes over whatever is newest, so a colleague's version has to be seen first.
       const [current] = await api.listPolicies();
-      if (current?.version !== base?.version) throw new Error("GUARDRAILS_CHANGED");
+      if (current?.version !== base?.version) {
+        // Saved by an attempt whose response was lost.
+        if (current && isSame(contentOf(current), input)) return current;
+        throw new Error("GUARDRAILS_CHANGED");
+      }
       return api.configurePolicy({ ...input, allowRiskConfirmed: input.defaultEffect === "ALLOW" });
     },
     {
