@@ -98,6 +98,14 @@ test("what people change is found by its filters and words, and readable to the 
   expect(await actionsOf({ targetId: member.actorId, sourceSystem: "identity" })).toEqual(all.slice(2));
   expect(await actionsOf({ occurredUntil: "2026-05-04T08:00:30Z" })).toEqual(all.slice(2));
   expect(await actionsOf({ page: 3, limit: 1 })).toEqual(all.slice(2));
+  const totalOf = async (query: GovernanceAuditSearchQuery) => (await search(query)).summary.total;
+  const [from, until] = ["2026-05-04T08:00:30Z", "2026-05-06T00:00:00Z"];
+  expect([
+    await totalOf({ occurredFrom: from }),
+    await totalOf({ occurredFrom: "2026-05-03T10:00:00Z", occurredUntil: until }),
+    await totalOf({ occurredFrom: "2026-05-03T10:00:00Z", occurredUntil: from }),
+    await totalOf({ occurredUntil: "2026-05-03T10:00:00Z" }),
+  ]).toEqual([2, 3, 1, 0]);
   expect(await actionsOf({ riskLevel: "CRITICAL" })).toEqual([]);
 
   const first = await search({ limit: 2 });

@@ -54,6 +54,9 @@ export function indexAuditRecord({ sql }: ControlPlane, record: AuditRecord): vo
   sql.run`INSERT INTO audit_index VALUES (${position}, ${workspaceId}, ${record.createdAt}, ${record.category},
     ${action}, ${record.outcome}, ${record.riskLevel}, ${sourceOf(action)}, ${targetType.toLowerCase()},
     ${targetId}, ${runId ?? null}, ${approvalId ?? null}, ${actorId ?? null}, ${fingerprintOf(stored["data"] as string)})`;
+  sql.run`INSERT INTO audit_days VALUES
+      (${workspaceId}, ${record.createdAt.slice(0, 10)}, ${record.riskLevel}, ${record.outcome}, 1)
+    ON CONFLICT DO UPDATE SET total = total + 1`;
   const names = [action, targetType, record.targetDisplayName, record.actorDisplayName].join("\n");
   const ids = [id, targetId, actorId, runId, approvalId].flatMap((each) => (each ? [idTerm(each)] : []));
   const terms = [...new Set([workspaceTerm(workspaceId), ...indexTerms(names), ...ids])].join(" ");
@@ -97,6 +100,18 @@ export const auditIndexMigrations: Readonly<Record<string, Migration>> = {
     END`,
   // A search that combines a rare term with common ones skips from page to page, and reads each that it lands on.
   "shorten-audit-term-pages": `INSERT INTO audit_terms (audit_terms, rank) VALUES ('pgsz', 500)`,
+  // Counting a million records would take longer than finding the page.
+  "count-audit-days": `
+    CREATE TABLE audit_days (
+      workspace_id TEXT NOT NULL REFERENCES workspaces ON DELETE CASCADE,
+      date TEXT NOT NULL,
+      risk_level TEXT NOT NULL,
+      outcome TEXT NOT NULL,
+      total INTEGER NOT NULL,
+      PRIMARY KEY (workspace_id, date, risk_level, outcome)
+    ) STRICT, WITHOUT ROWID;
+    INSERT INTO audit_days SELECT workspace_id, substr(occurred_at, 1, 10), risk_level, outcome, count(*)
+      FROM audit_index GROUP BY 1, 2, 3, 4`,
   "index-earlier-audit-records": (plane) => {
     for (const { data } of plane.database.prepare("SELECT data FROM audit_records").iterate())
       indexAuditRecord(plane, JSON.parse(data as string) as AuditRecord);

@@ -136,8 +136,30 @@ function selectMatches(
     ...(findsNothing ? [fragment`0`] : []),
   ];
   const access = narrowest?.access ?? fragment`INDEXED BY audit_index_by_time`;
-  return (columns: Fragment) =>
+  const select = (columns: Fragment) =>
     fragment`SELECT ${columns} FROM audit_index ${access} WHERE ${joinFragments(conditions, " AND ")}`;
+  const isFiltered = filters.length > 0 || findsNothing;
+  return {
+    select,
+    counts: isFiltered
+      ? select(fragment`risk_level, outcome, 1 AS total`)
+      : selectDailyCounts(workspaceId, query),
+  };
+}
+
+/** Of all records in a period. Only its first and its last day have to be counted. */
+function selectDailyCounts(
+  workspaceId: string,
+  { occurredFrom = "0000", occurredUntil = "~" }: GovernanceAuditSearchQuery,
+): Fragment {
+  const [first, last] = [occurredFrom.slice(0, 10), occurredUntil.slice(0, 10)];
+  const between = (from: string, until: string) =>
+    fragment`SELECT risk_level, outcome, 1 AS total FROM audit_index INDEXED BY audit_index_by_time
+      WHERE workspace_id = ${workspaceId} AND occurred_at >= ${from} AND occurred_at < ${until}`;
+  if (first === last) return between(occurredFrom, occurredUntil);
+  return fragment`SELECT risk_level, outcome, total FROM audit_days
+      WHERE workspace_id = ${workspaceId} AND date > ${first} AND date < ${last}
+    UNION ALL ${between(occurredFrom, `${first}~`)} UNION ALL ${between(last, occurredUntil)}`;
 }
 
 const quoted = (values: readonly string[]) =>
@@ -149,13 +171,14 @@ const quoted = (values: readonly string[]) =>
 function summarize(
   plane: ControlPlane,
   { workspaceId }: WorkspaceScope,
-  select: (columns: Fragment) => Fragment,
+  counts: Fragment,
 ): GovernanceAuditSummary {
   const [totals = {}] = allRows(
     plane,
-    select(fragment`count(*) AS total,
-      count(*) FILTER (WHERE risk_level IN (${quoted(HIGH_RISK_LEVELS)})) AS risky,
-      count(*) FILTER (WHERE outcome IN (${quoted(UNSUCCESSFUL_OUTCOMES)})) AS unsuccessful`),
+    fragment`SELECT sum(total) AS total,
+        sum(total) FILTER (WHERE risk_level IN (${quoted(HIGH_RISK_LEVELS)})) AS risky,
+        sum(total) FILTER (WHERE outcome IN (${quoted(UNSUCCESSFUL_OUTCOMES)})) AS unsuccessful
+      FROM (${counts})`,
   );
   const health = plane.sql.get`SELECT count(*) AS samples, max(occurred_at) AS latest FROM (
     SELECT occurred_at FROM audit_index INDEXED BY audit_index_by_time
@@ -237,7 +260,7 @@ export function searchAudit(
   query: GovernanceAuditSearchQuery,
 ): Omit<GovernanceAuditPage, "items"> & { readonly items: readonly EntryRecord[] } {
   const { cursor, page = 1, limit = DEFAULT_AUDIT_PAGE_SIZE } = query;
-  const select = selectMatches(plane, scope, query);
+  const { select, counts } = selectMatches(plane, scope, query);
   const { items, nextCursor } = pageByCursor(
     plane,
     select(fragment`occurred_at, position`),
@@ -248,7 +271,7 @@ export function searchAudit(
     items: readEntries(plane, items),
     ...(nextCursor !== undefined && { nextCursor }),
     hasMore: nextCursor !== undefined,
-    summary: summarize(plane, scope, select),
+    summary: summarize(plane, scope, counts),
     facets: readFacets(plane, scope),
   };
 }
