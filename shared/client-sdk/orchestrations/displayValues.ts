@@ -1,6 +1,7 @@
 import { isRecord, isString, type ValueRecord } from "../validation/values.ts";
 
-const SENSITIVE_KEY =
+/** The names of what is a secret in a configuration, as a whole. */
+export const SENSITIVE_KEY =
   /^(?:(?:proxy-)?authorization|(?:set-)?cookie|password|passwd|x-api-key|api[-_]?key|access[-_]?token|client[-_]?secret|secret)$/i;
 
 const MASK = "••••";

@@ -1,0 +1,145 @@
+import { describe, expect, it } from "vitest";
+import type { OrchestrationEdge, OrchestrationNode } from "../graph.ts";
+import { mergePastedArrayField, mergePastedSchema, remapConditionIds } from "./merging.ts";
+import { createOrchestrationClipboardPayload, readOrchestrationClipboardPayload } from "./payload.ts";
+import { scrubClipboardSecrets } from "./secrets.ts";
+
+const uuid = (digit: number) => `00000000-0000-4000-8000-00000000000${digit}`;
+const source = { tenantId: uuid(8), workspaceId: uuid(9) };
+
+const node = (digit: number, componentKey: string, config = {}): OrchestrationNode => ({
+  id: uuid(digit),
+  componentKey,
+  position: { x: 0, y: 0 },
+  config,
+  frozen: false,
+  minimized: false,
+});
+const edge = (digit: number, from: number, to: number): OrchestrationEdge => ({
+  id: uuid(digit),
+  sourceNodeId: uuid(from),
+  sourcePort: "out",
+  targetNodeId: uuid(to),
+  targetPort: "in",
+});
+const ids = () => {
+  let count = 0;
+  return () => `new-${(count += 1)}`;
+};
+
+describe("the copied text", () => {
+  it("holds the nodes and the edges between them, and is read back", () => {
+    const nodes = [node(1, "native.llm", { model: "m" }), node(2, "native.llm"), node(3, "somebody.else")];
+    const payload = createOrchestrationClipboardPayload(source, nodes, [edge(4, 1, 2), edge(5, 2, 6)]);
+    expect(payload).toMatchObject({ source, edges: [{ id: uuid(4) }] });
+    expect(Object.keys(payload.schemas)).toEqual(["native.llm"]);
+    expect(readOrchestrationClipboardPayload(JSON.stringify(payload))).toEqual(payload);
+  });
+
+  it("holds no secret", () => {
+    const password = "hunter2-hunter2";
+    const nodes = [
+      node(1, "native.sql-database", {
+        password,
+        connection_uri: `postgres://me:${password}@db/x`,
+        query: "select 1",
+      }),
+      node(2, "native.http-request", {
+        url: `https://me:${password}@host/x`,
+        authReference: password,
+        headers: { Authorization: `Bearer ${password}`, "X-Auth-Token": password, Accept: "text/plain" },
+        requestParameters: [
+          { id: "1", location: "header", name: "X-Session-Token", value: password },
+          { id: "2", location: "header", name: "Authorization", value: "Bearer {{secrets.KEY}}" },
+        ],
+      }),
+      node(3, "native.llm", {
+        max_tokens: 5,
+        prompt: `-----BEGIN PRIVATE KEY-----\n${password}\n-----END PRIVATE KEY-----`,
+      }),
+    ];
+    const text = JSON.stringify(createOrchestrationClipboardPayload(source, nodes, []));
+    expect(text).not.toContain(password);
+    for (const kept of [
+      "select 1",
+      "text/plain",
+      "X-Session-Token",
+      "Bearer {{secrets.KEY}}",
+      '"max_tokens":5',
+    ])
+      expect(text).toContain(kept);
+  });
+
+  it.each([
+    "",
+    "{",
+    "[]",
+    '{"format":"corvane-orchestration-clipboard","version":2}',
+    JSON.stringify({ ...createOrchestrationClipboardPayload(source, [], []), nodes: [{ id: "1" }] }),
+    JSON.stringify(
+      createOrchestrationClipboardPayload(
+        source,
+        [node(1, "native.http-request", { headers: { constructor: "x" } })],
+        [],
+      ),
+    ),
+  ])("is nothing else: %s", (text) => expect(readOrchestrationClipboardPayload(text)).toBeUndefined());
+});
+
+it("drops secrets by their exact names", () => {
+  const given = {
+    api_key: "a",
+    "Client-Secret": "b",
+    apiKeyHeader: "c",
+    tokenCount: 4,
+    list: [{ name: "Authorization", value: "d" }],
+  };
+  expect(scrubClipboardSecrets(given)).toEqual({
+    apiKeyHeader: "c",
+    tokenCount: 4,
+    list: [{ name: "Authorization" }],
+  });
+});
+
+describe("pasting a configuration onto another", () => {
+  const merge = (field: string, existing: unknown[], incoming: unknown[], schema?: object) =>
+    mergePastedArrayField(field, existing, incoming, schema as never, ids());
+
+  it("adds conditions that aren't there, with ids of their own", () => {
+    const same = { id: "a", field: "x", operator: "eq", value: 1 };
+    const group = { id: "g", conditions: [{ id: "h", parentId: "g", field: "y" }] };
+    expect(merge("conditions", [same], [{ ...same, id: "b" }, group])).toEqual([
+      same,
+      { id: "new-1", conditions: [{ id: "new-2", parentId: "new-1", field: "y" }] },
+    ]);
+  });
+
+  it("keeps names unique, texts once, and other lists as they are", () => {
+    const names = ["b", "b", "a"].map((name) => ({ name }));
+    expect(merge("fields", [{ name: "a" }], names, { uniqueBy: "name" })).toEqual([
+      { name: "a" },
+      { name: "b" },
+    ]);
+    expect(merge("tags", ["a", "a"], ["b", "a"], { items: { type: "string" } })).toEqual(["a", "b"]);
+    expect(merge("other", [1], [2])).toEqual([1]);
+    expect(merge("other", [], [{ id: "a" }])).toEqual([{ id: "new-1" }]);
+  });
+
+  it("adds the properties that a schema lacks", () => {
+    const existing = { type: "object", properties: { a: { type: "string" } } };
+    const incoming = { type: "object", properties: { b: {}, a: {} }, required: ["a", "b"] };
+    expect(mergePastedSchema(existing, incoming)).toEqual({
+      type: "object",
+      properties: { a: { type: "string" }, b: {} },
+      required: ["b"],
+    });
+    expect(mergePastedSchema(existing, { type: "array" })).toEqual(existing);
+  });
+});
+
+it("leaves ids that no condition has", () =>
+  expect(remapConditionIds({ id: "a", parentId: "z", other: { id: "a" } }, ids())).toEqual({
+    id: "new-1",
+    parentId: "z",
+    other: { id: "a" },
+  }));
