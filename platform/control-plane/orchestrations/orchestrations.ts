@@ -1,22 +1,196 @@
 import { orchestrationOperations } from "@corvane/client-sdk/controlPlane/operations/orchestrations.ts";
-import { ApiError, controlPlaneModule, type OperationHandlers } from "../module.ts";
+import { validateOrchestrationGraph } from "@corvane/client-sdk/orchestrations/graphValidation.ts";
+import type { OrchestrationGraphCommand } from "@corvane/client-sdk/orchestrations/graphCommands.ts";
+import { foldText } from "../agents/services.ts";
+import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { fragment, joinFragments } from "../storage/fragments.ts";
+import { field } from "../storage/records.ts";
+import { canEdit, requirePresent } from "./access.ts";
+import { componentCatalog, setComponentPolicy } from "./catalog.ts";
+import {
+  applyLifecycle,
+  createOrchestration,
+  moveOrchestration,
+  purgeOrchestration,
+  renameOrchestration,
+} from "./definitions.ts";
+import { applyBatch, applyCommand } from "./graphEdits.ts";
 import { requireLauncher } from "./services.ts";
+import { loadGraph, orchestrationMigrations, orchestrationTable, type StoredOrchestration } from "./store.ts";
+import {
+  createFromTemplate,
+  createTemplate,
+  deleteTemplate,
+  editSystemTemplate,
+  pageTemplates,
+  refreshTemplate,
+  restoreSystemTemplate,
+  updateTemplate,
+} from "./templates.ts";
+import { transfer } from "./transfer.ts";
+import { validateGraph } from "./validation.ts";
+import { activateVersion, activeVersion, callContract, pageVersions, publish } from "./versions.ts";
+import { presentDefinition, presentSummary } from "./views.ts";
 
-const unavailable = () => {
-  throw new ApiError(501, "ORCHESTRATION_OPERATION_UNAVAILABLE");
-};
+/** Clients refuse a longer list whole. */
+const MAX_LISTED = 500;
+const LISTED_TEMPLATES = 20;
 
-/** Until the store of definitions is there. */
-const later = Object.fromEntries(
-  Object.keys(orchestrationOperations).map((name) => [name, unavailable]),
-) as unknown as OperationHandlers<typeof orchestrationOperations>;
+type Page = Parameters<typeof orchestrationTable.pageByNumber>[2];
+interface PageRequest extends Page {
+  readonly query?: string | undefined;
+  readonly status?: string | undefined;
+  readonly deleted?: string | undefined;
+  readonly actorId?: string | undefined;
+  readonly from?: string | undefined;
+  readonly to?: string | undefined;
+}
+
+const toInstant = (text: string) => new Date(text).toISOString();
+
+function pageOrchestrations(plane: ControlPlane, caller: WorkspaceCaller, request: PageRequest) {
+  const { query = "", status, deleted, actorId, from, to, ...paging } = request;
+  const conditions = [
+    fragment`instr(${field("searchText")}, ${foldText(query)}) > 0`,
+    deleted === "true"
+      ? fragment`${field("deletedAt")} IS NOT NULL`
+      : fragment`${field("deletedAt")} IS NULL`,
+    ...(from ? [fragment`${field("updatedAt")} >= ${toInstant(from)}`] : []),
+    ...(to ? [fragment`${field("updatedAt")} < ${toInstant(to)}`] : []),
+    ...(status === "PUBLISHED" ? [fragment`${field("activeVersion")} IS NOT NULL`] : []),
+    ...(status === "DRAFT" ? [fragment`${field("activeVersion")} IS NULL`] : []),
+  ];
+  const found = orchestrationTable.pageByNumber(plane, caller, paging, {
+    where: { createdBy: actorId || undefined, enabled: status ? status !== "DISABLED" : undefined },
+    filter: joinFragments(conditions, " AND "),
+    orderBy: "updatedAt",
+    descending: true,
+  });
+  return { ...found, items: found.items.map(presentSummary) };
+}
+
+const definitionVersionOf = (tag: string) => Number(tag.replaceAll('"', ""));
+
+/** The editor offers fitting ports only; other callers learn what doesn't fit. */
+function requireFittingPorts(
+  plane: ControlPlane,
+  { id }: StoredOrchestration,
+  command: OrchestrationGraphCommand,
+): void {
+  if (command.type !== "ADD_EDGE") return;
+  const { nodes, edges } = loadGraph(plane, id);
+  const issue = validateOrchestrationGraph({ nodes, edges: [...edges, command.edge] }).find(
+    ({ code, edgeId }) => code === "PORT_INCOMPATIBLE" && edgeId === command.edge.id,
+  );
+  if (issue) throw new ApiError(422, "ORCHESTRATION_PORT_INCOMPATIBLE", issue.details);
+}
 
 export const orchestrations = controlPlaneModule({
   name: "orchestrations",
   operations: orchestrationOperations,
+  migrations: orchestrationMigrations,
   handlers: (plane) => ({
-    ...later,
-    getOrchestrationEntryInputV1: (caller, _tenantId, _workspaceId, orchestrationId) =>
-      requireLauncher(plane).entryForm(caller, orchestrationId),
+    listOrchestrationsV1: (caller) =>
+      orchestrationTable
+        .list(
+          plane,
+          caller,
+          { where: { deletedAt: null }, orderBy: "updatedAt", descending: true },
+          MAX_LISTED,
+        )
+        .map((record) => presentDefinition(plane, caller, record)),
+    getOrchestrationV1: (caller, _tenant, _workspace, id) =>
+      presentDefinition(plane, caller, requirePresent(plane, caller, id)),
+    createOrchestrationV1: (caller, _tenant, _workspace, basics) =>
+      presentDefinition(plane, caller, createOrchestration(plane, caller, basics)),
+    updateOrchestrationV1: (caller, _tenant, _workspace, id, tag, basics) =>
+      presentDefinition(plane, caller, renameOrchestration(plane, caller, id, tag, basics)),
+    applyOrchestrationGraphV1(caller, _tenant, _workspace, id, tag, { command }) {
+      requireFittingPorts(plane, requirePresent(plane, caller, id), command);
+      const { record, graph } = applyCommand(plane, caller, id, definitionVersionOf(tag), command);
+      return presentDefinition(plane, caller, record, graph);
+    },
+    applyOrchestrationGraphBatchV1: (caller, _tenant, _workspace, id, batch) =>
+      applyBatch(plane, caller, id, batch),
+    validateOrchestrationGraphV1(caller, _tenant, _workspace, id) {
+      const { version } = requirePresent(plane, caller, id);
+      return validateGraph(plane, caller, { version, graph: loadGraph(plane, id), locale: caller.locale });
+    },
+    publishOrchestrationV1(caller, _tenant, _workspace, id, tag) {
+      publish(plane, caller, id, tag);
+      return {};
+    },
+    // Nothing runs orchestrations yet.
+    listOrchestrationRunsV1(caller, _tenant, _workspace, id) {
+      requirePresent(plane, caller, id);
+      return [];
+    },
+
+    getOrchestrationAccessV1: (caller) => ({ canAccess: canEdit(caller) }),
+    getOrchestrationListV1: (caller) => ({
+      actorId: caller.actorId,
+      currentRole: caller.role,
+      canEdit: canEdit(caller),
+      definitions: pageOrchestrations(plane, caller, {}),
+      templates: pageTemplates(plane, caller, caller.locale, { pageSize: String(LISTED_TEMPLATES) }).items,
+    }),
+    pageOrchestrationsV1: (caller, _tenant, _workspace, request) =>
+      pageOrchestrations(plane, caller, request),
+    getOrchestrationDetailV1(caller, _tenant, _workspace, id) {
+      const record = requirePresent(plane, caller, id);
+      return {
+        actorId: caller.actorId,
+        currentRole: caller.role,
+        canEdit: canEdit(caller),
+        definition: presentDefinition(plane, caller, record),
+        summary: presentSummary(record),
+        variables: [],
+      };
+    },
+    getOrchestrationEntryInputV1: (caller, _tenant, _workspace, id) =>
+      requireLauncher(plane).entryForm(caller, id),
+
+    pageOrchestrationVersionsV1: (caller, _tenant, _workspace, id, request) =>
+      pageVersions(plane, caller, id, request),
+    getActiveOrchestrationVersionV1: (caller, _tenant, _workspace, id) => activeVersion(plane, caller, id),
+    activateOrchestrationVersionV1: (caller, _tenant, _workspace, id, snapshotId) =>
+      activateVersion(plane, caller, id, snapshotId),
+    getOrchestrationCallContractV1: (caller, _tenant, _workspace, id) => callContract(plane, caller, id),
+
+    deleteOrchestrationV1: (caller, _tenant, _workspace, id, tag) =>
+      void moveOrchestration(plane, caller, id, tag, "deleted"),
+    restoreOrchestrationV1: (caller, _tenant, _workspace, id, tag) =>
+      void moveOrchestration(plane, caller, id, tag, "restored"),
+    purgeOrchestrationV1: (caller, _tenant, _workspace, id, tag) =>
+      purgeOrchestration(plane, caller, id, tag),
+    disableOrchestrationV1: (caller, _tenant, _workspace, id, tag) =>
+      void moveOrchestration(plane, caller, id, tag, "disabled"),
+    applyOrchestrationLifecycleV1: (caller, _tenant, _workspace, { action, items }) =>
+      applyLifecycle(plane, caller, action, items),
+    transferOrchestrationsV1: (caller, _tenant, _workspace, request) => transfer(plane, caller, request),
+
+    getOrchestrationComponentsV1: (caller, _tenant, _workspace, locale) =>
+      componentCatalog(plane, caller, locale),
+    setOrchestrationComponentPolicyV1: (caller, _tenant, _workspace, key, policy) =>
+      setComponentPolicy(plane, caller, key, policy),
+    clearOrchestrationComponentPolicyV1: (caller, _tenant, _workspace, key) =>
+      setComponentPolicy(plane, caller, key),
+
+    pageOrchestrationTemplatesV1: (caller, _tenant, _workspace, locale, request) =>
+      pageTemplates(plane, caller, locale, request),
+    createOrchestrationFromTemplateV1: (caller, _tenant, _workspace, templateVersionId, basics) =>
+      presentSummary(createFromTemplate(plane, caller, templateVersionId, basics)),
+    createOrchestrationTemplateV1: (caller, _tenant, _workspace, input) =>
+      createTemplate(plane, caller, input),
+    updateOrchestrationTemplateV1: (caller, _tenant, _workspace, id, tag, input) =>
+      updateTemplate(plane, caller, id, tag, input),
+    refreshOrchestrationTemplateV1: (caller, _tenant, _workspace, id, tag, { sourceDefinitionVersion }) =>
+      refreshTemplate(plane, caller, id, tag, sourceDefinitionVersion),
+    deleteOrchestrationTemplateV1: (caller, _tenant, _workspace, id, tag) =>
+      deleteTemplate(plane, caller, id, tag),
+    editSystemOrchestrationTemplateV1: (caller, _tenant, _workspace, id, basics) =>
+      presentSummary(editSystemTemplate(plane, caller, id, basics)),
+    restoreSystemOrchestrationTemplateV1: (caller, _tenant, _workspace, id) =>
+      restoreSystemTemplate(plane, caller, id),
   }),
 });

@@ -120,6 +120,13 @@ export const findAppearance = ({ sql }: ControlPlane, workspaceId: string, actor
     | Pick<Appearance, "displayName" | "avatarId">
     | undefined;
 
+export const listMemberNames = ({ sql }: ControlPlane, workspaceId: string) =>
+  sql.all`SELECT actor_id AS id, display_name AS name FROM memberships
+    WHERE workspace_id = ${workspaceId} ORDER BY sort_name` as unknown as readonly {
+    readonly id: string;
+    readonly name: string;
+  }[];
+
 export const listAdministrators = ({ sql }: ControlPlane, workspaceId: string): string[] =>
   sql.all`SELECT actor_id FROM memberships WHERE workspace_id = ${workspaceId} AND role IN ('OWNER', 'ADMIN')`.map(
     ({ actor_id: id }) => id as string,

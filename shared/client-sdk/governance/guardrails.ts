@@ -25,6 +25,7 @@ export const GUARDED_CAPABILITIES = {
   "automation.run": { resourceType: "automation", effects: ["DENY", "ALLOW"] },
   "value-flow.publish": { resourceType: "value-flow", effects: ["DENY", "ALLOW"] },
   "value-flow.launch": { resourceType: "value-flow", effects: ["DENY", "ALLOW"] },
+  "orchestration.publish": { resourceType: "orchestration", effects: ["DENY", "ALLOW"] },
   "desensitization.configure": { resourceType: "desensitization", effects: ["DENY", "ALLOW"] },
 } as const satisfies Record<
   string,

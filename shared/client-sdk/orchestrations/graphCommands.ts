@@ -60,7 +60,8 @@ export type OrchestrationGraphCommand =
       readonly edges: readonly OrchestrationEdge[];
       readonly viewport: OrchestrationViewport;
     }
-  | { readonly type: "UNDO_GRAPH" | "REDO_GRAPH" };
+  | { readonly type: "UNDO_GRAPH" }
+  | { readonly type: "REDO_GRAPH" };
 
 export type GraphCommandType = OrchestrationGraphCommand["type"];
 

@@ -131,6 +131,12 @@ export const guardrailsMessages = defineMessages({
     "バリューフローを開始する",
     "가치 흐름 시작",
   ],
+  "guardrails.capability.orchestration.publish": [
+    "发布流程",
+    "Publish an orchestration",
+    "オーケストレーションを公開する",
+    "오케스트레이션 게시",
+  ],
   "guardrails.capability.desensitization.configure": [
     "更改脱敏设置",
     "Change redaction settings",

@@ -68,6 +68,12 @@ export const orchestrationProblemMessages = defineMessages({
     "このコンポーネントは利用できません。ノードを置き換えるか削除してください。",
     "이 구성 요소를 사용할 수 없습니다. 노드를 바꾸거나 삭제하세요.",
   ],
+  "orchestration.problem.COMPONENT_UNAVAILABLE": [
+    "管理员已停用此组件。",
+    "An administrator has taken this component out of use.",
+    "このコンポーネントは管理者によって無効にされています。",
+    "관리자가 이 구성 요소를 사용 중지했습니다.",
+  ],
   "orchestration.problem.GROUP_INVALID": [
     "节点所在的分组不存在或互相嵌套，请将其移出分组。",
     "The node's group is missing or contains itself. Take the node out of it.",

@@ -1,0 +1,21 @@
+import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { DEFINITION_NOT_FOUND, orchestrationTable, type StoredOrchestration } from "./store.ts";
+
+/** Whether somebody may create and change orchestrations. */
+export const canEdit = ({ role }: Pick<WorkspaceCaller, "role">): boolean => role !== "VIEWER";
+
+/** Every write begins with it. */
+export function requireEditor(caller: WorkspaceCaller): void {
+  if (!canEdit(caller)) throw new ApiError(403, "ORCHESTRATION_ACCESS_DENIED");
+}
+
+/** An orchestration in the trash can only be restored or purged. */
+export function requirePresent(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  id: string,
+): StoredOrchestration {
+  const record = orchestrationTable.get(plane, caller, id);
+  if (record.deletedAt !== null) throw new ApiError(404, DEFINITION_NOT_FOUND);
+  return record;
+}

@@ -1,0 +1,208 @@
+import { newNodeConfiguration } from "@corvane/client-sdk/orchestrations/components/registry.ts";
+import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations/graph.ts";
+import { withGraphChanges } from "@corvane/client-sdk/orchestrations/graphChanges.ts";
+import type { OrchestrationGraphCommand } from "@corvane/client-sdk/orchestrations/graphCommands.ts";
+import { MASKED_VALUE } from "@corvane/client-sdk/validation/boundedJson.ts";
+import { workspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
+import { expect, test } from "vitest";
+import { startTestWorkspace } from "../testing/controlPlane.ts";
+
+const newId = () => crypto.randomUUID();
+
+const node = (component: string, config = {}, id = newId()) => ({
+  id,
+  componentKey: `native.${component}`,
+  position: { x: 0, y: 0 },
+  config: { ...newNodeConfiguration(`native.${component}`), ...config },
+  frozen: false,
+  minimized: false,
+});
+
+const edge = (source: string, target: string, sourcePort = "out") => ({
+  id: newId(),
+  sourceNodeId: source,
+  sourcePort,
+  targetNodeId: target,
+  targetPort: "in",
+});
+
+async function setUp() {
+  const { client, scope, addMember, ...rest } = await startTestWorkspace();
+  const desktop = (member: typeof scope) => workspaceApi(client, { ...member, bearer: member.accessToken });
+  const owner = desktop(scope);
+  const create = async (name = "Orders") =>
+    (await owner.createOrchestrationV1({ name, description: "" })) as OrchestrationDefinition;
+  const load = async (id: string, api = owner) => (await api.getOrchestrationDetailV1(id)).definition;
+  const batch = (
+    id: string,
+    expectedVersion: number,
+    commands: readonly OrchestrationGraphCommand[],
+    { commandId = newId(), atomicHistory = false, api = owner } = {},
+  ) => api.applyOrchestrationGraphBatchV1(id, { expectedVersion, commandId, commands, atomicHistory });
+  return { ...rest, owner, desktop, addMember, create, load, batch };
+}
+
+test("edits from two desktops are in the graph once, though their answers get lost", async () => {
+  const { owner, desktop, addMember, create, load, batch } = await setUp();
+  const desktops = [owner, desktop(addMember("MEMBER"))];
+  const { id } = await create();
+  const versions = [1, 1];
+  const added: string[] = [];
+  for (let round = 0; round < 40; round += 1) {
+    const at = round % 2;
+    const api = desktops[at];
+    const command = { type: "ADD_NODE", node: node("note") } as const;
+    const commandId = newId();
+    added.push(command.node.id);
+    const send = () => batch(id, versions[at] ?? 0, [command], { commandId, ...(api && { api }) });
+    const first = await send().catch(async (failure: unknown) => {
+      expect(failure).toMatchObject({
+        code: "ORCHESTRATION_VERSION_CONFLICT",
+        details: { version: round + 1 },
+      });
+      versions[at] = (await load(id, api)).version;
+      return send();
+    });
+    const repeated = await send();
+    expect(repeated).toEqual({ ...first, changes: undefined });
+    versions[at] = first.version;
+  }
+  const [one, other] = await Promise.all(desktops.map((api) => load(id, api)));
+  expect(one).toEqual(other);
+  expect(one?.nodes.map((each) => each.id)).toEqual(added);
+});
+
+test("undo and redo bring back each step, and a client's graph follows by the changes", async () => {
+  const { create, load, batch } = await setUp();
+  const { id } = await create();
+  const [start, end] = [node("start"), node("end")];
+  let mine = await load(id);
+  const edit = async (commands: readonly OrchestrationGraphCommand[], atomicHistory = false) => {
+    const { changes, ...counts } = await batch(id, mine.version, commands, { atomicHistory });
+    if (!changes) throw new Error("no changes");
+    mine = { ...withGraphChanges(mine, changes), ...counts };
+    expect(await load(id)).toEqual(mine);
+  };
+  await edit([
+    { type: "ADD_NODE", node: start },
+    { type: "ADD_NODE", node: end },
+    { type: "ADD_EDGE", edge: edge(start.id, end.id) },
+  ]);
+  expect(mine.undoCount).toBe(3);
+  const before = mine;
+  const moved = { [start.id]: { x: 10, y: 20 }, [end.id]: { x: 10, y: 200 } };
+  const config = { ...end.config, label: "Done" };
+  await edit(
+    [
+      { type: "MOVE_NODES", positions: moved, layoutDirection: "DOWN" },
+      { type: "UPDATE_NODE", nodeId: end.id, config },
+    ],
+    true,
+  );
+  expect(mine.undoCount).toBe(4);
+  await edit([{ type: "UNDO_GRAPH" }]);
+  expect([mine.nodes, mine.edges, mine.viewport]).toEqual([before.nodes, before.edges, before.viewport]);
+  await edit([{ type: "REDO_GRAPH" }]);
+  expect(mine.nodes[1]?.config["label"]).toBe("Done");
+  await edit([{ type: "DELETE_NODES", nodeIds: [start.id] }]);
+  expect(mine).toMatchObject({ edges: [], redoCount: 0 });
+  await edit([{ type: "UNDO_GRAPH" }, { type: "UNDO_GRAPH" }]);
+  expect(new Set(mine.nodes)).toEqual(new Set(before.nodes));
+  expect(mine).toMatchObject({ edges: before.edges, undoCount: 3, redoCount: 2 });
+});
+
+test("copies hold the real secrets, and a mask that comes back changes nothing", async () => {
+  const { desktop, addMember, create, load, batch } = await setUp();
+  const { id, version } = await create();
+  const query = node("sql-database", { password: "hunter2", connection_uri: "postgres://u:hunter2@db" });
+  const reader = node("output", { template: `{{upstream.${query.id}.outputs.result}}` });
+  await batch(id, version, [
+    { type: "ADD_NODE", node: query },
+    { type: "ADD_NODE", node: reader },
+    { type: "ADD_EDGE", edge: edge(query.id, reader.id) },
+    { type: "COPY_NODES", nodeIds: [query.id, reader.id] },
+    { type: "PASTE_NODES", offset: { x: 40, y: 40 } },
+    { type: "UPDATE_NODE", nodeId: query.id, config: { ...query.config, password: MASKED_VALUE, port: 1 } },
+  ]);
+  const { nodes, edges } = await load(id);
+  const [changed, , copy, copiedReader] = nodes;
+  expect(changed?.config).toMatchObject({ password: "hunter2", port: 1 });
+  expect(copy).toMatchObject({ position: { x: 40, y: 40 }, config: query.config });
+  expect(copiedReader?.config["template"]).toBe(`{{upstream.${copy?.id}.outputs.result}}`);
+  expect(edges).toHaveLength(2);
+  const viewer = await load(id, desktop(addMember("VIEWER")));
+  expect(JSON.stringify(viewer)).not.toContain("hunter2");
+});
+
+test("what a member looks at conflicts with nobody's edits; those without the right change nothing", async () => {
+  const { desktop, addMember, create, load, batch } = await setUp();
+  const { id, version } = await create();
+  const start = node("start");
+  await batch(id, version, [{ type: "ADD_NODE", node: start }]);
+  const look = { type: "SET_VIEWPORT", viewport: { x: 5, y: 5, zoom: 0.5 } } as const;
+  expect(await batch(id, version, [look])).toMatchObject({ version });
+  expect(await load(id)).toMatchObject({ version: version + 1, viewport: look.viewport });
+  const viewer = desktop(addMember("VIEWER"));
+  await expect(batch(id, version + 1, [look], { api: viewer })).rejects.toMatchObject({ status: 403 });
+});
+
+test("a version is published, replaced, made active again and kept through the trash", async () => {
+  const { owner, create, load, batch, plane } = await setUp();
+  const { id, version } = await create();
+  await expect(owner.publishOrchestrationV1(id, `"${version}"`)).rejects.toMatchObject({
+    code: "ORCHESTRATION_VALIDATION_FAILED",
+  });
+  const [start, output] = [node("user-input"), node("output")];
+  await batch(id, version, [
+    { type: "ADD_NODE", node: start },
+    { type: "ADD_NODE", node: output },
+    { type: "ADD_EDGE", edge: edge(start.id, output.id) },
+  ]);
+  const publish = async () => owner.publishOrchestrationV1(id, `"${(await load(id)).version}"`);
+  await publish();
+  const first = await owner.getActiveOrchestrationVersionV1(id);
+  expect((await owner.getOrchestrationDetailV1(id)).summary).toMatchObject({
+    status: "PUBLISHED",
+    hasUnpublishedChanges: false,
+  });
+  await batch(id, (await load(id)).version, [{ type: "DELETE_NODES", nodeIds: [output.id] }]);
+  await publish();
+  expect(await owner.getActiveOrchestrationVersionV1(id)).toMatchObject({ number: 2, nodeCount: 1 });
+  await owner.activateOrchestrationVersionV1(id, first?.snapshotId ?? "");
+  expect(await owner.getOrchestrationCallContractV1(id)).toMatchObject({
+    snapshotId: first?.snapshotId,
+    inputs: [{ name: "input" }],
+    graph: { nodes: [{ id: start.id }, { id: output.id }] },
+  });
+  const current = (await load(id)).version;
+  await owner.deleteOrchestrationV1(id, `"${current}"`);
+  await expect(load(id)).rejects.toMatchObject({ status: 404 });
+  const trash = await owner.pageOrchestrationsV1({ page: 1, pageSize: 10, deleted: true });
+  expect(trash.items).toMatchObject([{ id, version: current + 1 }]);
+  await owner.restoreOrchestrationV1(id, `"${current + 1}"`);
+  expect((await load(id)).nodes).toHaveLength(1);
+  await owner.deleteOrchestrationV1(id, `"${current + 2}"`);
+  await owner.purgeOrchestrationV1(id, `"${current + 3}"`);
+  const left = plane.sql.get`SELECT (SELECT count(*) FROM orchestration_graphs)
+    + (SELECT count(*) FROM orchestration_history) + (SELECT count(*) FROM orchestration_versions) AS rows`;
+  expect(left?.["rows"]).toBe(0);
+});
+
+test("enabling names what is wrong with the published graph", async () => {
+  const { owner, create, load, batch } = await setUp();
+  const { id, version } = await create();
+  await batch(id, version, [{ type: "ADD_NODE", node: node("start") }]);
+  await owner.publishOrchestrationV1(id, `"${version + 1}"`);
+  await owner.setOrchestrationComponentPolicyV1("native.start", { availability: "DISABLED", reason: "" });
+  const item = { id, expectedVersion: (await load(id)).version };
+  await expect(
+    owner.applyOrchestrationLifecycleV1({ action: "ENABLE", items: [item] }),
+  ).rejects.toMatchObject({
+    code: "ORCHESTRATION_BATCH_ENABLE_BLOCKED",
+    details: { failures: [{ id, name: "Orders", issueCode: "COMPONENT_UNAVAILABLE" }] },
+  });
+  await owner.clearOrchestrationComponentPolicyV1("native.start");
+  await owner.applyOrchestrationLifecycleV1({ action: "DISABLE", items: [item] });
+  const disabled = await owner.getOrchestrationDetailV1(id);
+  expect(disabled.summary.status).toBe("DISABLED");
+});

@@ -1,0 +1,269 @@
+import {
+  applyGraphCommand,
+  withMembers,
+  type EditableGraph,
+} from "@corvane/client-sdk/orchestrations/applyGraphCommand.ts";
+import { withStoredSecrets } from "@corvane/client-sdk/orchestrations/configurationSecrets.ts";
+import {
+  MAX_GRAPH_EDGES,
+  MAX_GRAPH_NODES,
+  type OrchestrationPoint,
+} from "@corvane/client-sdk/orchestrations/graph.ts";
+import { graphChanges, withGraphChanges } from "@corvane/client-sdk/orchestrations/graphChanges.ts";
+import type { OrchestrationGraphCommand } from "@corvane/client-sdk/orchestrations/graphCommands.ts";
+import { copyOfGraph } from "@corvane/client-sdk/orchestrations/graphCopies.ts";
+import type {
+  GraphBatch,
+  GraphBatchResult,
+  GraphChanges,
+} from "@corvane/client-sdk/orchestrations/productRecords.ts";
+import { findComponent } from "@corvane/client-sdk/orchestrations/components/registry.ts";
+import { present } from "@corvane/client-sdk/validation/values.ts";
+import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { idempotent } from "../storage/idempotency.ts";
+import { requireEditor, requirePresent } from "./access.ts";
+import {
+  addStep,
+  loadGraph,
+  loadStep,
+  orchestrationTable,
+  saveGraph,
+  VERSION_CONFLICT,
+  type StoredOrchestration,
+} from "./store.ts";
+
+const MAX_STEPS = 100;
+
+/** They say what somebody looks at, so they conflict with nobody's edits and raise no version. */
+const personalCommands: readonly OrchestrationGraphCommand["type"][] = [
+  "SELECT_NODES",
+  "COPY_NODES",
+  "SET_VIEWPORT",
+];
+
+const isPersonal = ({ type }: OrchestrationGraphCommand) => personalCommands.includes(type);
+const isTravel = ({ type }: OrchestrationGraphCommand) => type === "UNDO_GRAPH" || type === "REDO_GRAPH";
+
+type History = Pick<StoredOrchestration, "historyPosition" | "undoCount" | "redoCount">;
+
+const copyBufferId = ({ actorId }: WorkspaceCaller, orchestrationId: string) =>
+  `copies:${orchestrationId}:${actorId}`;
+
+const isEmpty = ({ nodes, edges, removedNodeIds, removedEdgeIds }: GraphChanges) =>
+  [nodes, edges, removedNodeIds, removedEdgeIds].every(({ length }) => length === 0);
+
+/** A step of the history brings back nodes and edges, and the direction of a layout, but not where somebody looked. */
+function travel(graph: EditableGraph, changes: GraphChanges): EditableGraph {
+  const next = withGraphChanges(graph, changes);
+  const ids = new Set(next.nodes.map(({ id }) => id));
+  const { layoutDirection } = changes.viewport;
+  return {
+    ...next,
+    selectedNodeIds: graph.selectedNodeIds.filter((id) => ids.has(id)),
+    viewport: present({ ...graph.viewport, layoutDirection }),
+  };
+}
+
+/** The graph with its history while commands are applied to it. */
+function openGraph(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  record: StoredOrchestration,
+  stored: EditableGraph,
+) {
+  let graph = stored;
+  let { historyPosition, undoCount, redoCount }: History = record;
+
+  function remember(before: EditableGraph): void {
+    const redo = graphChanges(before, graph);
+    if (isEmpty(redo) && before.viewport.layoutDirection === graph.viewport.layoutDirection) return;
+    historyPosition += 1;
+    undoCount = Math.min(undoCount + 1, MAX_STEPS);
+    redoCount = 0;
+    addStep(plane, record, historyPosition, { undo: graphChanges(graph, before), redo }, MAX_STEPS);
+  }
+
+  function undo(): void {
+    const step = undoCount > 0 ? loadStep(plane, record.id, historyPosition) : undefined;
+    if (!step) return;
+    graph = travel(graph, step.undo);
+    historyPosition -= 1;
+    undoCount -= 1;
+    redoCount += 1;
+  }
+
+  function redo(): void {
+    const step = redoCount > 0 ? loadStep(plane, record.id, historyPosition + 1) : undefined;
+    if (!step) return;
+    graph = travel(graph, step.redo);
+    historyPosition += 1;
+    undoCount += 1;
+    redoCount -= 1;
+  }
+
+  function copy(nodeIds: readonly string[]): void {
+    const copied = withMembers(graph.nodes, nodeIds);
+    saveGraph(plane, caller, copyBufferId(caller, record.id), {
+      ...graph,
+      nodes: graph.nodes.filter(({ id }) => copied.has(id)),
+      edges: graph.edges.filter(
+        ({ sourceNodeId, targetNodeId }) => copied.has(sourceNodeId) && copied.has(targetNodeId),
+      ),
+      selectedNodeIds: [],
+    });
+  }
+
+  function paste({ x, y }: OrchestrationPoint): void {
+    const { nodes, edges } = copyOfGraph(loadGraph(plane, copyBufferId(caller, record.id)));
+    const ids = new Set([...graph.nodes, ...nodes].map(({ id }) => id));
+    const pasted = nodes.map(({ groupId, position, ...node }) => ({
+      ...node,
+      position: { x: position.x + x, y: position.y + y },
+      ...(groupId !== undefined && ids.has(groupId) && { groupId }),
+    }));
+    graph = {
+      ...graph,
+      nodes: [...graph.nodes, ...pasted],
+      edges: [...graph.edges, ...edges],
+      selectedNodeIds: pasted.length > 0 ? pasted.map(({ id }) => id) : graph.selectedNodeIds,
+    };
+  }
+
+  /** What a client got masked must not replace what it stands for. */
+  function withRealValues<Command extends OrchestrationGraphCommand>(command: Command): Command {
+    const configOf = (id: string) => graph.nodes.find((node) => node.id === id)?.config;
+    if (command.type === "UPDATE_NODE")
+      return { ...command, config: withStoredSecrets(command.config, configOf(command.nodeId)) };
+    if (command.type !== "REPLACE_GRAPH") return command;
+    const nodes = command.nodes.map((node) => ({
+      ...node,
+      config: withStoredSecrets(node.config, configOf(node.id)),
+    }));
+    return { ...command, nodes };
+  }
+
+  function edit(command: OrchestrationGraphCommand): void {
+    if (command.type === "COPY_NODES") copy(command.nodeIds);
+    else if (command.type === "PASTE_NODES") paste(command.offset);
+    else if (command.type !== "UNDO_GRAPH" && command.type !== "REDO_GRAPH")
+      graph = applyGraphCommand(graph, withRealValues(command));
+  }
+
+  return {
+    apply(commands: readonly OrchestrationGraphCommand[], isOneStep: boolean): void {
+      for (const command of commands) {
+        const former = graph;
+        if (command.type === "UNDO_GRAPH") undo();
+        else if (command.type === "REDO_GRAPH") redo();
+        else {
+          edit(command);
+          if (!isOneStep) remember(former);
+        }
+      }
+      if (isOneStep) remember(stored);
+      if (graph.nodes.length > MAX_GRAPH_NODES || graph.edges.length > MAX_GRAPH_EDGES)
+        throw new ApiError(422, "ORCHESTRATION_GRAPH_TOO_LARGE");
+    },
+    get graph() {
+      return graph;
+    },
+    get history(): History {
+      return { historyPosition, undoCount, redoCount };
+    },
+  };
+}
+
+/** What lists show of a graph. */
+export const graphFacts = ({ nodes }: Pick<EditableGraph, "nodes">) => ({
+  nodeCount: nodes.length,
+  entryComponentKeys: [
+    ...new Set(
+      nodes.map(({ componentKey }) => componentKey).filter((key) => findComponent(key)?.role === "entry"),
+    ),
+  ],
+});
+
+interface Edit {
+  readonly commands: readonly OrchestrationGraphCommand[];
+  readonly isOneStep: boolean;
+  readonly commandId?: string;
+}
+
+/** Call it inside a transaction. Returns the record after the edit and what the graph was before. */
+function editGraph(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  record: StoredOrchestration,
+  { commands, isOneStep, commandId }: Edit,
+) {
+  const before = loadGraph(plane, record.id);
+  const opened = openGraph(plane, caller, record, before);
+  opened.apply(commands, isOneStep);
+  const changes = graphChanges(before, opened.graph);
+  // Clients apply the changes to the graph that they have: the order of the nodes must come out the same.
+  const graph = withGraphChanges(before, changes);
+  saveGraph(plane, caller, record.id, graph);
+  if (commands.every(isPersonal)) return { record, changes, graph };
+  const write = {
+    id: record.id,
+    tag: null,
+    eventType: "OrchestrationGraphChanged",
+    payload: { commandId },
+  };
+  const updated = orchestrationTable.update(plane, caller, write, ({ version }) => ({
+    ...opened.history,
+    ...graphFacts(graph),
+    graphVersion: version + 1,
+    updatedBy: caller.actorId,
+  }));
+  return { record: updated, changes, graph };
+}
+
+function requireCurrent(record: StoredOrchestration, version: number): void {
+  if (record.version === version) return;
+  throw new ApiError(409, VERSION_CONFLICT, { version: record.version, changedBy: record.updatedBy });
+}
+
+/** One command, at the version that the caller has just read. */
+export const applyCommand = (
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  id: string,
+  version: number,
+  command: OrchestrationGraphCommand,
+) =>
+  plane.transaction(() => {
+    requireEditor(caller);
+    const record = requirePresent(plane, caller, id);
+    requireCurrent(record, version);
+    return editGraph(plane, caller, record, { commands: [command], isOneStep: false });
+  });
+
+/** Each batch is applied once, however often it is sent; the changes come with the first answer only. */
+export function applyBatch(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  id: string,
+  { expectedVersion, commandId, commands, atomicHistory }: GraphBatch,
+): GraphBatchResult {
+  requireEditor(caller);
+  if (atomicHistory && commands.some(isTravel)) throw new ApiError(422, "ORCHESTRATION_COMMAND_INVALID");
+  let changes: GraphChanges | undefined;
+  const request = {
+    actorId: caller.actorId,
+    operation: "applyOrchestrationGraphBatchV1",
+    key: commandId,
+    input: [id, atomicHistory, commands],
+  };
+  const result = idempotent(plane, request, () => {
+    const record = requirePresent(plane, caller, id);
+    const changesNothing = commands.every(isPersonal);
+    if (!changesNothing) requireCurrent(record, expectedVersion);
+    const edited = editGraph(plane, caller, record, { commands, isOneStep: atomicHistory, commandId });
+    changes = edited.changes;
+    const { version, undoCount, redoCount, updatedAt } = edited.record;
+    // A caller who hasn't seen the latest edits must not take their version for its own.
+    return { version: changesNothing ? expectedVersion : version, undoCount, redoCount, updatedAt };
+  });
+  return present({ ...result, changes });
+}

@@ -1,0 +1,188 @@
+import type { EditableGraph } from "@corvane/client-sdk/orchestrations/applyGraphCommand.ts";
+import type {
+  ActivePublishedVersion,
+  GraphChanges,
+} from "@corvane/client-sdk/orchestrations/productRecords.ts";
+import { ApiError, type ControlPlane } from "../module.ts";
+import { recordTable, type StoredRecord, type WorkspaceScope } from "../storage/records.ts";
+import { openSecret, sealSecret } from "../storage/sealedSecrets.ts";
+
+/**
+ * The records hold what lists show. Graphs lie beside them, so that no list reads one, and sealed: their
+ * configurations hold passwords.
+ */
+
+const MAX_GRAPH_LENGTH = 8_000_000;
+
+export interface OrchestrationFields {
+  readonly name: string;
+  readonly description: string;
+  /** Name and description, folded. */
+  readonly searchText: string;
+  readonly nodeCount: number;
+  readonly entryComponentKeys: readonly string[];
+  /** The record's version that last changed the graph. */
+  readonly graphVersion: number;
+  readonly publishedGraphVersion: number | null;
+  readonly publications: number;
+  readonly activeVersion: ActivePublishedVersion | null;
+  readonly enabled: boolean;
+  readonly deletedAt: string | null;
+  /** The last step of the undo history that is in the graph. */
+  readonly historyPosition: number;
+  readonly undoCount: number;
+  readonly redoCount: number;
+  readonly createdBy: string;
+  readonly updatedBy: string;
+  /** The system template that this is the workspace's own form of. */
+  readonly systemTemplateId: string | null;
+}
+
+export type StoredOrchestration = StoredRecord<OrchestrationFields>;
+
+export const DEFINITION_NOT_FOUND = "ORCHESTRATION_DEFINITION_NOT_FOUND";
+export const VERSION_CONFLICT = "ORCHESTRATION_VERSION_CONFLICT";
+
+export const orchestrationTable = recordTable<OrchestrationFields>({
+  name: "orchestrations",
+  aggregateType: "orchestration_definition",
+  notFoundCode: DEFINITION_NOT_FOUND,
+  conflictCode: VERSION_CONFLICT,
+  event: ({ id, updatedBy }) => ({ payload: { orchestrationId: id, updatedBy } }),
+});
+
+/** A version's graph has the version's own id. */
+export const versionTable = recordTable<{
+  readonly orchestrationId: string;
+  readonly number: number;
+  readonly definitionVersion: number;
+  readonly graphVersion: number;
+  readonly name: string;
+  readonly searchText: string;
+  readonly nodeCount: number;
+  readonly publishedBy: string;
+}>({
+  name: "orchestration_versions",
+  aggregateType: "orchestration_version",
+  notFoundCode: "ORCHESTRATION_VERSION_NOT_FOUND",
+  event: ({ orchestrationId }) => ({ payload: { orchestrationId } }),
+});
+
+export interface TemplateFields {
+  readonly name: string;
+  readonly description: string;
+  readonly category: string;
+  readonly searchText: string;
+  readonly visibleToWorkspace: boolean;
+  /** Names the template's graph; changes with it. */
+  readonly templateVersionId: string;
+  readonly nodeCount: number;
+  readonly definitionId: string;
+  readonly definitionVersion: number;
+  readonly createdBy: string;
+  readonly publishedBy: string;
+  /** Stands in the place of this system template. */
+  readonly systemTemplateId: string | null;
+}
+
+export const templateTable = recordTable<TemplateFields>({
+  name: "orchestration_templates",
+  aggregateType: "orchestration_template",
+  notFoundCode: "ORCHESTRATION_TEMPLATE_NOT_FOUND",
+  conflictCode: "ORCHESTRATION_TEMPLATE_VERSION_CONFLICT",
+});
+
+export const componentPolicyTable = recordTable<{
+  readonly availability: "AVAILABLE" | "DISABLED" | "HIDDEN";
+  readonly reason: string;
+  readonly updatedBy: string;
+}>({
+  name: "orchestration_component_policies",
+  aggregateType: "orchestration_component_policy",
+  notFoundCode: "ORCHESTRATION_COMPONENT_POLICY_NOT_FOUND",
+});
+
+export const orchestrationMigrations = {
+  "create-orchestrations": orchestrationTable.createTable(),
+  "create-orchestration-versions": versionTable.createTable(),
+  "index-orchestration-versions": versionTable.createIndex("orchestrationId"),
+  "create-orchestration-templates": templateTable.createTable(),
+  "create-orchestration-component-policies": componentPolicyTable.createTable(),
+  "create-orchestration-graphs": `
+    CREATE TABLE orchestration_graphs (
+      id TEXT PRIMARY KEY,
+      workspace_id TEXT NOT NULL REFERENCES workspaces ON DELETE CASCADE,
+      content TEXT NOT NULL
+    ) STRICT, WITHOUT ROWID;
+    CREATE INDEX orchestration_graphs_of_workspace ON orchestration_graphs (workspace_id)`,
+  "create-orchestration-history": `
+    CREATE TABLE orchestration_history (
+      orchestration_id TEXT NOT NULL,
+      position INTEGER NOT NULL,
+      workspace_id TEXT NOT NULL REFERENCES workspaces ON DELETE CASCADE,
+      content TEXT NOT NULL,
+      PRIMARY KEY (orchestration_id, position)
+    ) STRICT, WITHOUT ROWID;
+    CREATE INDEX orchestration_history_of_workspace ON orchestration_history (workspace_id)`,
+};
+
+const EMPTY_GRAPH: EditableGraph = {
+  nodes: [],
+  edges: [],
+  selectedNodeIds: [],
+  viewport: { x: 0, y: 0, zoom: 1 },
+};
+
+/** `id` is that of an orchestration, a published version, a template's version or a copy buffer. */
+export function loadGraph(plane: ControlPlane, id: string): EditableGraph {
+  const row = plane.sql.get`SELECT content FROM orchestration_graphs WHERE id = ${id}`;
+  return row ? (JSON.parse(openSecret(plane, id, String(row["content"]))) as EditableGraph) : EMPTY_GRAPH;
+}
+
+export function saveGraph(
+  plane: ControlPlane,
+  { workspaceId }: WorkspaceScope,
+  id: string,
+  graph: EditableGraph,
+): void {
+  const { nodes, edges, selectedNodeIds, viewport } = graph;
+  const text = JSON.stringify({ nodes, edges, selectedNodeIds, viewport });
+  if (text.length > MAX_GRAPH_LENGTH) throw new ApiError(413, "ORCHESTRATION_GRAPH_TOO_LARGE");
+  plane.sql
+    .run`INSERT INTO orchestration_graphs VALUES (${id}, ${workspaceId}, ${sealSecret(plane, id, text)})
+    ON CONFLICT (id) DO UPDATE SET content = excluded.content`;
+}
+
+export function deleteGraph({ sql }: ControlPlane, id: string): void {
+  sql.run`DELETE FROM orchestration_graphs WHERE id = ${id}`;
+}
+
+/** One step of the undo history, to go back and to go forth again. */
+export interface HistoryStep {
+  readonly undo: GraphChanges;
+  readonly redo: GraphChanges;
+}
+
+export function loadStep(plane: ControlPlane, id: string, position: number): HistoryStep | undefined {
+  const row = plane.sql.get`SELECT content FROM orchestration_history
+    WHERE orchestration_id = ${id} AND position = ${position}`;
+  return row && (JSON.parse(openSecret(plane, id, String(row["content"]))) as HistoryStep);
+}
+
+/** Forgets what had been undone, and the oldest steps. */
+export function addStep(
+  plane: ControlPlane,
+  { id, workspaceId }: Pick<StoredOrchestration, "id" | "workspaceId">,
+  position: number,
+  step: HistoryStep,
+  kept: number,
+): void {
+  plane.sql.run`DELETE FROM orchestration_history
+    WHERE orchestration_id = ${id} AND (position >= ${position} OR position <= ${position - kept})`;
+  plane.sql.run`INSERT INTO orchestration_history
+    VALUES (${id}, ${position}, ${workspaceId}, ${sealSecret(plane, id, JSON.stringify(step))})`;
+}
+
+export function deleteHistory({ sql }: ControlPlane, id: string): void {
+  sql.run`DELETE FROM orchestration_history WHERE orchestration_id = ${id}`;
+}

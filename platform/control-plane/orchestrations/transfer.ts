@@ -1,0 +1,249 @@
+import { graphCommand } from "@corvane/client-sdk/orchestrations/commandRules.ts";
+import type { ComponentResource } from "@corvane/client-sdk/orchestrations/components/component.ts";
+import { findComponentSchema } from "@corvane/client-sdk/orchestrations/components/registry.ts";
+import { isExpression } from "@corvane/client-sdk/orchestrations/configuration.ts";
+import { withoutSecrets } from "@corvane/client-sdk/orchestrations/configurationSecrets.ts";
+import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
+import { copyOfGraph } from "@corvane/client-sdk/orchestrations/graphCopies.ts";
+import { validateOrchestrationGraph } from "@corvane/client-sdk/orchestrations/graphValidation.ts";
+import {
+  TRANSFER_FORMAT,
+  type BundleDependency,
+  type OrchestrationBundle,
+  type TransferOption,
+  type TransferPreview,
+  type TransferRequest,
+  type TransferResult,
+} from "@corvane/client-sdk/orchestrations/productRecords.ts";
+import {
+  orchestrationDescription,
+  orchestrationName,
+} from "@corvane/client-sdk/orchestrations/recordRules.ts";
+import { tryParse, type Schema } from "@corvane/client-sdk/validation/parse.ts";
+import { boundedString, list, parsedBy, uniqueBy, uuid } from "@corvane/client-sdk/validation/schemas.ts";
+import { isFilledText, isRecord, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import * as z from "zod/mini";
+import { agentDirectory, foldText, squadAccess } from "../agents/services.ts";
+import { newId } from "../ids.ts";
+import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { listMemberNames } from "../workspaces/membership.ts";
+import { requireEditor, requirePresent } from "./access.ts";
+import { createOrchestration } from "./definitions.ts";
+import { loadGraph, orchestrationTable } from "./store.ts";
+
+const MAX_ITEMS = 100;
+const MAX_OPTIONS = 100;
+
+type BundleItem = OrchestrationBundle["items"][number];
+
+const itemSchema: Schema<BundleItem> = z.lazy(() =>
+  parsedBy((value) => {
+    const graph = graphCommand({
+      type: "REPLACE_GRAPH",
+      nodes: valueAt(value, "nodes"),
+      edges: valueAt(value, "edges"),
+      viewport: valueAt(value, "viewport") ?? { x: 0, y: 0, zoom: 1 },
+    });
+    if (graph.type !== "REPLACE_GRAPH") throw new Error("ORCHESTRATION_TRANSFER_BUNDLE_INVALID");
+    const { nodes, edges, viewport } = graph;
+    return { ...z.parse(basicsSchema, value), nodes, edges, viewport };
+  }),
+);
+const basicsSchema = z.lazy(() =>
+  z.object({ sourceId: uuid, name: orchestrationName, description: orchestrationDescription }),
+);
+const bundleSchema = z.lazy(() =>
+  z.object({
+    format: z.literal(TRANSFER_FORMAT),
+    items: list(itemSchema, MAX_ITEMS, 1).check(uniqueBy(({ sourceId }) => sourceId)),
+  }),
+);
+const requestSchema = z.lazy(() =>
+  z.union([
+    z.strictObject({
+      operation: z.literal("EXPORT"),
+      ids: list(uuid, MAX_ITEMS, 1).check(uniqueBy()),
+    }),
+    z.strictObject({
+      operation: z.literal("OPTIONS"),
+      options: z.strictObject({ type: boundedString(40, 1), query: z.optional(boundedString(200)) }),
+    }),
+    z.strictObject({ operation: z.literal("PREVIEW"), bundle: z.unknown() }),
+    z.strictObject({ operation: z.literal("PREVIEW"), legacyFile: z.unknown() }),
+    z.strictObject({
+      operation: z.literal("IMPORT"),
+      bundle: z.unknown(),
+      bindings: z.optional(
+        list(
+          z.strictObject({
+            sourceId: uuid,
+            nodeId: uuid,
+            field: boundedString(200, 1),
+            targetId: boundedString(200),
+          }),
+          10_000,
+        ),
+      ),
+    }),
+  ]),
+);
+
+function invalid(): never {
+  throw new ApiError(422, "ORCHESTRATION_TRANSFER_BUNDLE_INVALID");
+}
+
+const readBundle = (value: unknown): OrchestrationBundle => tryParse(bundleSchema, value) ?? invalid();
+
+/** Earlier versions wrote a single graph. */
+function readLegacyFile(value: unknown): OrchestrationBundle {
+  const data = valueAt(value, "data");
+  const [name, description] = [valueAt(value, "name"), valueAt(value, "description")];
+  if (!isRecord(data) || !isFilledText(name)) return invalid();
+  return readBundle({ format: TRANSFER_FORMAT, items: [{ ...data, sourceId: newId(), name, description }] });
+}
+
+/** What the value of a field with a resource can be; undefined where values mean the same everywhere, as models do. */
+function optionsFor(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  type: string,
+): TransferOption[] | undefined {
+  const usable = (actors: readonly { readonly id: string; readonly name: string }[]) =>
+    actors.map(({ id, name }) => ({ id, name }));
+  switch (type) {
+    case "agent":
+      return usable(plane.service(agentDirectory).list(caller, "AGENT"));
+    case "digital-employee":
+      return usable(plane.service(agentDirectory).list(caller, "DIGITAL_EMPLOYEE"));
+    case "squad":
+      return usable(plane.services(squadAccess).flatMap((squads) => squads.list(caller)));
+    case "member":
+      return usable(listMemberNames(plane, caller.workspaceId));
+    case "orchestration":
+      return usable(orchestrationTable.list(plane, caller, { where: { deletedAt: null } }));
+    case "mcp-server":
+    case "knowledge-base":
+      return [];
+    default:
+      return undefined;
+  }
+}
+
+/** Each list is read once for a whole bundle. */
+function resourceOptions(plane: ControlPlane, caller: WorkspaceCaller) {
+  const known = new Map<string, Set<string> | undefined>();
+  return (type: ComponentResource): Set<string> | undefined => {
+    if (!known.has(type)) {
+      const options = optionsFor(plane, caller, type);
+      known.set(type, options && new Set(options.map(({ id }) => id)));
+    }
+    return known.get(type);
+  };
+}
+
+/** The fields that name something outside the graph. */
+const referencesOf = ({ componentKey, config }: OrchestrationNode) =>
+  Object.entries(findComponentSchema(componentKey)?.fields ?? {}).flatMap(([field, { resource: type }]) => {
+    const originalId = config[field];
+    return type && isFilledText(originalId) && !isExpression(originalId) ? [{ field, type, originalId }] : [];
+  });
+
+function preview(plane: ControlPlane, caller: WorkspaceCaller, bundle: OrchestrationBundle): TransferPreview {
+  const optionIds = resourceOptions(plane, caller);
+  const dependencies = bundle.items.flatMap(({ sourceId, nodes }) =>
+    nodes.flatMap((node) =>
+      referencesOf(node).flatMap(({ field, type, originalId }): BundleDependency[] => {
+        const ids = optionIds(type);
+        return ids
+          ? [{ type, originalId, sourceId, nodeId: node.id, field, available: ids.has(originalId) }]
+          : [];
+      }),
+    ),
+  );
+  const issues = bundle.items.flatMap(({ sourceId, ...graph }) =>
+    validateOrchestrationGraph(graph).map((issue) => ({ ...issue, sourceId })),
+  );
+  return { bundle, dependencies, issues };
+}
+
+function importBundle(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  bundle: OrchestrationBundle,
+  bindings: Extract<TransferRequest, { readonly operation: "IMPORT" }>["bindings"] = [],
+): TransferResult {
+  requireEditor(caller);
+  const optionIds = resourceOptions(plane, caller);
+  const newIds = new Map(bundle.items.map(({ sourceId }) => [sourceId, newId()]));
+  const keyOf = (sourceId: string, nodeId: string, field: string) =>
+    JSON.stringify([sourceId, nodeId, field]);
+  const targets = new Map(
+    bindings.map(({ sourceId, nodeId, field, targetId }) => [keyOf(sourceId, nodeId, field), targetId]),
+  );
+
+  /** A value that means nothing here is left open, for the user to fill in. */
+  function bind(sourceId: string, node: OrchestrationNode): OrchestrationNode {
+    const bound = referencesOf(node).flatMap(({ field, type, originalId }) => {
+      const ids = optionIds(type);
+      if (!ids) return [];
+      const inBundle = type === "orchestration" ? newIds.get(originalId) : undefined;
+      const wanted = targets.get(keyOf(sourceId, node.id, field)) ?? originalId;
+      return [[field, inBundle ?? (ids.has(wanted) ? wanted : "")]];
+    });
+    return { ...node, config: { ...node.config, ...Object.fromEntries(bound) } };
+  }
+
+  return plane.transaction(() => ({
+    created: bundle.items.map(({ sourceId, name, description, nodes, edges, viewport }) => {
+      const copy = copyOfGraph({ nodes: nodes.map((node) => bind(sourceId, node)), edges }, newId);
+      const graph = { ...copy, viewport, selectedNodeIds: [] };
+      const options = { id: newIds.get(sourceId) };
+      const { id } = createOrchestration(plane, caller, { name, description }, graph, options);
+      return { id, name, sourceId };
+    }),
+  }));
+}
+
+function exportBundle(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  ids: readonly string[],
+): OrchestrationBundle {
+  return {
+    format: TRANSFER_FORMAT,
+    items: ids.map((id) => {
+      const { name, description } = requirePresent(plane, caller, id);
+      const { nodes, edges, viewport } = loadGraph(plane, id);
+      return {
+        sourceId: id,
+        name,
+        description,
+        nodes: nodes.map((node) => withoutSecrets(node, "")),
+        edges,
+        viewport,
+      };
+    }),
+  };
+}
+
+export function transfer(plane: ControlPlane, caller: WorkspaceCaller, body: unknown) {
+  const request = tryParse(requestSchema, body);
+  if (!request) throw new ApiError(400, "REQUEST_INVALID");
+  switch (request.operation) {
+    case "EXPORT":
+      return exportBundle(plane, caller, request.ids);
+    case "OPTIONS": {
+      const { type, query = "" } = request.options;
+      const options = optionsFor(plane, caller, type) ?? [];
+      return options.filter(({ name }) => foldText(name).includes(foldText(query))).slice(0, MAX_OPTIONS);
+    }
+    case "PREVIEW":
+      return preview(
+        plane,
+        caller,
+        "bundle" in request ? readBundle(request.bundle) : readLegacyFile(request.legacyFile),
+      );
+    case "IMPORT":
+      return importBundle(plane, caller, readBundle(request.bundle), request.bindings);
+  }
+}

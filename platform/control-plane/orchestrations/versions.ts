@@ -1,0 +1,206 @@
+import type {
+  OrchestrationCallContract,
+  PublishedOrchestrationVersion,
+} from "@corvane/client-sdk/orchestrations/productRecords.ts";
+import { declaredOutputSchema } from "@corvane/client-sdk/orchestrations/ports.ts";
+import { isFilledText, isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { foldText } from "../agents/services.ts";
+import { requireAllowed } from "../governance/services.ts";
+import { ApiError, requireVersion, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { fragment, joinFragments } from "../storage/fragments.ts";
+import { field } from "../storage/records.ts";
+import { requireEditor, requirePresent } from "./access.ts";
+import { audit, searchTextOf } from "./definitions.ts";
+import {
+  loadGraph,
+  orchestrationTable,
+  saveGraph,
+  VERSION_CONFLICT,
+  versionTable,
+  type StoredOrchestration,
+} from "./store.ts";
+import { graphErrors } from "./validation.ts";
+import { withMaskedSecrets } from "./views.ts";
+
+type StoredVersion = ReturnType<typeof versionTable.get>;
+
+const toActive = ({ id, number, definitionVersion, createdAt }: StoredVersion) => ({
+  snapshotId: id,
+  number,
+  definitionVersion,
+  publishedAt: createdAt,
+});
+
+const presentVersion = (
+  version: StoredVersion,
+  { activeVersion }: StoredOrchestration,
+): PublishedOrchestrationVersion => ({
+  ...toActive(version),
+  name: version.name,
+  publishedBy: version.publishedBy,
+  nodeCount: version.nodeCount,
+  active: activeVersion?.snapshotId === version.id,
+});
+
+export function publish(plane: ControlPlane, caller: WorkspaceCaller, id: string, tag: string): void {
+  plane.transaction(() => {
+    requireEditor(caller);
+    const record = requirePresent(plane, caller, id);
+    requireVersion(tag, record.version, VERSION_CONFLICT);
+    requireAllowed(plane, caller, {
+      capability: "orchestration.publish",
+      resourceType: "orchestration",
+      resourceId: id,
+    });
+    const graph = loadGraph(plane, id);
+    if (graphErrors(plane, caller, graph).length > 0)
+      throw new ApiError(422, "ORCHESTRATION_VALIDATION_FAILED");
+    const { name, nodeCount, graphVersion, version: definitionVersion } = record;
+    const number = record.publications + 1;
+    const version = versionTable.create(plane, caller, "OrchestrationVersionPublished", {
+      orchestrationId: id,
+      number,
+      definitionVersion,
+      graphVersion,
+      name,
+      nodeCount,
+      searchText: searchTextOf(name, String(number)),
+      publishedBy: caller.actorId,
+    });
+    saveGraph(plane, caller, version.id, { ...graph, selectedNodeIds: [] });
+    const published = orchestrationTable.update(
+      plane,
+      caller,
+      { id, tag, eventType: "OrchestrationPublished" },
+      {
+        publications: number,
+        publishedGraphVersion: graphVersion,
+        activeVersion: toActive(version),
+        updatedBy: caller.actorId,
+      },
+    );
+    audit(plane, caller, "published", published);
+  });
+}
+
+function getVersion(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  id: string,
+  snapshotId: string,
+): StoredVersion {
+  const version = versionTable.get(plane, caller, snapshotId);
+  if (version.orchestrationId !== id) throw new ApiError(404, "ORCHESTRATION_VERSION_NOT_FOUND");
+  return version;
+}
+
+export function activateVersion(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  id: string,
+  snapshotId: string,
+): void {
+  plane.transaction(() => {
+    requireEditor(caller);
+    requirePresent(plane, caller, id);
+    const version = getVersion(plane, caller, id, snapshotId);
+    const write = { id, tag: null, eventType: "OrchestrationVersionActivated" };
+    const activated = orchestrationTable.update(plane, caller, write, {
+      activeVersion: toActive(version),
+      updatedBy: caller.actorId,
+    });
+    audit(plane, caller, "version-activated", activated);
+  });
+}
+
+interface VersionPageRequest {
+  readonly query?: string;
+  readonly page?: string;
+  readonly pageSize?: string;
+  readonly publishedFrom?: string;
+  readonly publishedBefore?: string;
+}
+
+function requireInstant(text: string): string {
+  const time = Date.parse(text);
+  if (!Number.isFinite(time)) throw new ApiError(400, "REQUEST_INVALID");
+  return new Date(time).toISOString();
+}
+
+export function pageVersions(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  id: string,
+  { query = "", page, pageSize, publishedFrom, publishedBefore }: VersionPageRequest,
+) {
+  const record = orchestrationTable.get(plane, caller, id);
+  const conditions = [
+    fragment`instr(${field("searchText")}, ${foldText(query)}) > 0`,
+    ...(publishedFrom ? [fragment`${field("createdAt")} >= ${requireInstant(publishedFrom)}`] : []),
+    ...(publishedBefore ? [fragment`${field("createdAt")} < ${requireInstant(publishedBefore)}`] : []),
+  ];
+  const found = versionTable.pageByNumber(
+    plane,
+    caller,
+    { page, pageSize },
+    { where: { orchestrationId: id }, filter: joinFragments(conditions, " AND "), descending: true },
+  );
+  return { ...found, items: found.items.map((version) => presentVersion(version, record)) };
+}
+
+export function activeVersion(plane: ControlPlane, caller: WorkspaceCaller, id: string) {
+  const record = requirePresent(plane, caller, id);
+  const { snapshotId } = record.activeVersion ?? {};
+  return snapshotId === undefined
+    ? undefined
+    : presentVersion(getVersion(plane, caller, id, snapshotId), record);
+}
+
+const listIn = (config: ValueRecord, key: string) =>
+  Array.isArray(config[key]) ? config[key].filter(isRecord) : [];
+
+export function callContract(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  id: string,
+): OrchestrationCallContract {
+  const { activeVersion: active, name } = requirePresent(plane, caller, id);
+  if (!active) throw new ApiError(409, "ORCHESTRATION_NOT_PUBLISHED");
+  const graph = loadGraph(plane, active.snapshotId);
+  const entries = graph.nodes.filter(({ componentKey }) => componentKey === "native.user-input");
+  const inputs = entries.flatMap(({ config }) => [
+    ...(config["showInput"] === false
+      ? []
+      : [{ name: "input", label: "", type: "string", required: config["inputRequired"] === true }]),
+    ...listIn(config, "fields").flatMap(({ name: key, label, type, required }) =>
+      isFilledText(key)
+        ? [
+            {
+              name: key.trim(),
+              label: isFilledText(label) ? label : key.trim(),
+              type: isFilledText(type) ? type : "string",
+              required: required === true,
+            },
+          ]
+        : [],
+    ),
+  ]);
+  const outputs = graph.nodes
+    .filter(({ componentKey }) => componentKey === "native.output")
+    .flatMap((node) => [
+      { name: "text", schema: { ...declaredOutputSchema(node, "text") } },
+      ...listIn(node.config, "output_variables").flatMap(({ name: key }) =>
+        isFilledText(key) ? [{ name: key.trim(), schema: { type: "any" } }] : [],
+      ),
+    ]);
+  const { nodes, edges, viewport } = withMaskedSecrets(graph);
+  return {
+    orchestrationId: id,
+    name,
+    snapshotId: active.snapshotId,
+    definitionVersion: active.definitionVersion,
+    inputs,
+    outputs: [...new Map(outputs.map((output) => [output.name, output])).values()],
+    graph: { nodes, edges, viewport },
+  };
+}

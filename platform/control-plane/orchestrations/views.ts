@@ -1,0 +1,58 @@
+import type { EditableGraph } from "@corvane/client-sdk/orchestrations/applyGraphCommand.ts";
+import { withoutSecrets } from "@corvane/client-sdk/orchestrations/configurationSecrets.ts";
+import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations/graph.ts";
+import type { OrchestrationSummary } from "@corvane/client-sdk/orchestrations/productRecords.ts";
+import { present } from "@corvane/client-sdk/validation/values.ts";
+import type { ControlPlane, WorkspaceCaller } from "../module.ts";
+import { canEdit } from "./access.ts";
+import { loadGraph, type StoredOrchestration } from "./store.ts";
+
+export const withMaskedSecrets = <Graph extends Pick<EditableGraph, "nodes">>(graph: Graph): Graph => ({
+  ...graph,
+  nodes: graph.nodes.map((node) => withoutSecrets(node)),
+});
+
+/** Only those who may change the secrets of a graph get to see them. */
+export function presentDefinition(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  record: StoredOrchestration,
+  graph = loadGraph(plane, record.id),
+): OrchestrationDefinition & { readonly tenantId: string; readonly workspaceId: string } {
+  const { id, tenantId, workspaceId, name, description, version } = record;
+  const { undoCount, redoCount, createdAt, updatedAt } = record;
+  return {
+    id,
+    tenantId,
+    workspaceId,
+    name,
+    description,
+    version,
+    ...(canEdit(caller) ? graph : withMaskedSecrets(graph)),
+    undoCount,
+    redoCount,
+    createdAt,
+    updatedAt,
+  };
+}
+
+export function presentSummary(record: StoredOrchestration): OrchestrationSummary {
+  const { id, name, description, version, nodeCount, entryComponentKeys, activeVersion } = record;
+  const { createdBy, updatedBy, createdAt, updatedAt, deletedAt, enabled } = record;
+  return present({
+    id,
+    name,
+    description,
+    version,
+    nodeCount,
+    entryComponentKeys,
+    status: enabled ? (activeVersion ? "PUBLISHED" : "DRAFT") : "DISABLED",
+    activeVersion: activeVersion ?? undefined,
+    hasUnpublishedChanges: record.graphVersion !== record.publishedGraphVersion,
+    createdBy,
+    updatedBy,
+    createdAt,
+    updatedAt,
+    deletedAt: deletedAt ?? undefined,
+  });
+}

@@ -1,0 +1,59 @@
+import type { EditableGraph } from "./applyGraphCommand.ts";
+import type { GraphChanges } from "./productRecords.ts";
+
+interface Item {
+  readonly id: string;
+}
+
+/** What to do with one list to get the other. Edits keep what they don't change, so few items are compared. */
+function itemChanges<Kind extends Item>(from: readonly Kind[], to: readonly Kind[]) {
+  const [before, after] = [new Map(from.map((item) => [item.id, item])), new Set(to.map(({ id }) => id))];
+  const isChanged = (item: Kind) => {
+    const former = before.get(item.id);
+    return former !== item && JSON.stringify(former) !== JSON.stringify(item);
+  };
+  return {
+    changed: to.filter(isChanged),
+    removedIds: from.flatMap(({ id }) => (after.has(id) ? [] : [id])),
+  };
+}
+
+export function graphChanges(from: EditableGraph, to: EditableGraph): GraphChanges {
+  const [nodes, edges] = [itemChanges(from.nodes, to.nodes), itemChanges(from.edges, to.edges)];
+  return {
+    nodes: nodes.changed,
+    edges: edges.changed,
+    removedNodeIds: nodes.removedIds,
+    removedEdgeIds: edges.removedIds,
+    selectedNodeIds: to.selectedNodeIds,
+    viewport: to.viewport,
+  };
+}
+
+/** Changed items stay in their place, new ones come last. */
+function withItems<Kind extends Item>(
+  items: readonly Kind[],
+  changed: readonly Kind[],
+  removedIds: readonly string[],
+): readonly Kind[] {
+  const [changes, removed] = [new Map(changed.map((item) => [item.id, item])), new Set(removedIds)];
+  const kept = items.flatMap((item) => {
+    if (removed.has(item.id)) return [];
+    const change = changes.get(item.id);
+    changes.delete(item.id);
+    return [change ?? item];
+  });
+  return [...kept, ...changes.values()];
+}
+
+/** The same for every client and for the control plane, so that all of them hold one graph. */
+export const withGraphChanges = <Graph extends EditableGraph>(
+  graph: Graph,
+  changes: GraphChanges,
+): Graph => ({
+  ...graph,
+  nodes: withItems(graph.nodes, changes.nodes, changes.removedNodeIds),
+  edges: withItems(graph.edges, changes.edges, changes.removedEdgeIds),
+  selectedNodeIds: changes.selectedNodeIds,
+  viewport: changes.viewport,
+});
