@@ -434,6 +434,8 @@ export interface ShellOpener {
   openPath(path: string): Promise<void>;
   /** Shows the file in the file manager without opening it. */
   revealPath(path: string): Promise<void>;
+  /** Moves a file or a folder to where the user can get it back. */
+  trashPath(path: string): Promise<void>;
 }
 
 /** Encryption with a key that the system's own secret store keeps. */

@@ -19,6 +19,7 @@ export { membershipsRows } from "./memberships/requests.ts";
 export { modelProvidersRows } from "./modelProviders/requests.ts";
 export { navigationRows } from "./navigation/requests.ts";
 export { orchestrationsRows } from "./orchestrations/requests.ts";
+export { personalWikiRows } from "./personalWiki/requests.ts";
 export { productSettingsRows } from "./productSettings/requests.ts";
 export { projectsRows } from "./projects/requests.ts";
 export { quickCreateRows } from "./quickCreate/requests.ts";

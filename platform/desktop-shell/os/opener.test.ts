@@ -1,4 +1,4 @@
-import { chmod, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { chmod, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -52,4 +52,25 @@ test("the file manager shows a file, or its folder where it cannot", async () =>
   await install("dbus-send", "exit 1");
   await opener.revealPath(file);
   expect(await log("open")).toBe(`1\n${folder}\n\n`);
+});
+
+test("files of one name lie side by side in the trash, each with where it came from", async () => {
+  const trash = path.join(folder, "data/Trash");
+  const user = new Opener("linux", { XDG_DATA_HOME: path.join(folder, "data") });
+  const note = path.join(folder, "计划 %.md");
+  const long = path.join(folder, `${"文".repeat(84)}.md`);
+  for (const text of ["one", "two"]) {
+    await writeFile(note, text);
+    await user.trashPath(note);
+  }
+  await mkdir(long);
+  await user.trashPath(long);
+  expect(await readFile(path.join(trash, "files/计划 %.2.md"), "utf8")).toBe("two");
+  expect(await readFile(path.join(trash, "info/计划 %.md.trashinfo"), "utf8")).toContain(
+    `${encodeURIComponent("计划 %.md")}\nDeletionDate=2`,
+  );
+  expect([(await readdir(path.join(trash, "files"))).length, (await readdir(folder)).toSorted()]).toEqual([
+    3,
+    ["data"],
+  ]);
 });

@@ -4,6 +4,7 @@ import path from "node:path";
 import { pathToFileURL } from "node:url";
 import type { ShellOpener } from "../interface.ts";
 import { callDesktopService, outsideEnvironment } from "./programs.ts";
+import { moveToTrash } from "./trash.ts";
 
 /** Some systems' openers stay as long as the program that they opened. */
 const OPENED_AFTER_MS = 3000;
@@ -42,6 +43,10 @@ export class Opener implements ShellOpener {
     if (this.#platform === "win32") await this.#explore(`/select,"${path.normalize(file)}"`);
     else if (this.#platform === "darwin") await this.#launch("/usr/bin/open", ["-R", file]);
     else await this.#revealWithFileManager(file).catch(() => this.#open(path.dirname(file)));
+  }
+
+  trashPath(file: string): Promise<void> {
+    return moveToTrash(this.#platform, this.#environment, file);
   }
 
   #open(target: string): Promise<void> {

@@ -46,14 +46,17 @@ const existed = (failure: NodeJS.ErrnoException): false => {
   throw failure;
 };
 
+/** Gives a finished file, which may stay under its old name too, a name that nothing has yet. */
+export async function publishNewFile(temporary: string, file: string): Promise<boolean> {
+  const isCreated = () => true;
+  try {
+    return await link(temporary, file).then(isCreated, existed);
+  } catch {
+    // Not every disk knows links.
+    return copyFile(temporary, file, constants.COPYFILE_EXCL).then(isCreated, existed);
+  }
+}
+
 /** Makes a private file, whole or not at all; false when something has that name already. */
 export const createFileAtomically = (file: string, content: string | Uint8Array): Promise<boolean> =>
-  withTemporaryFile(file, content, async (temporary) => {
-    const isCreated = () => true;
-    try {
-      return await link(temporary, file).then(isCreated, existed);
-    } catch {
-      // Not every disk knows links.
-      return copyFile(temporary, file, constants.COPYFILE_EXCL).then(isCreated, existed);
-    }
-  });
+  withTemporaryFile(file, content, (temporary) => publishNewFile(temporary, file));

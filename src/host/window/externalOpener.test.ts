@@ -17,6 +17,7 @@ function createOpener(platform: NodeJS.Platform = "linux") {
     openUrl: vi.fn(async () => undefined),
     openPath: vi.fn(async () => undefined),
     revealPath: vi.fn(async () => undefined),
+    trashPath: vi.fn(async () => undefined),
   };
   const external = createExternalOpener(opener, platform);
   return { ...opener, open: (url: string) => external.open(url) };

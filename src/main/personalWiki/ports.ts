@@ -1,5 +1,6 @@
 import type { Locale } from "@corvane/localization/locales.ts";
 import type {
+  ExternalMarkdownDocument,
   PersonalWikiDocument,
   PersonalWikiFilePreview,
   PersonalWikiRepository,
@@ -109,4 +110,16 @@ export interface PersonalWikiRepositoryPort {
     query: PersonalWikiIndexQuery,
   ): Promise<PersonalWikiIndexResult>;
   releaseIndex(repository: ScopedWikiRepository): void;
+}
+
+/** Markdown files outside every wiki. Windows know them by an id that lasts until the application quits. */
+export interface ExternalMarkdownDocuments {
+  /** The files beside it and below become reachable through its links. */
+  authorize(file: string): Promise<string>;
+  /** The document that a link leads to, as long as it lies where the linking one may lead. */
+  authorizeLink(sourceId: string, href: string): Promise<string>;
+  read(sourceId: string): Promise<ExternalMarkdownDocument>;
+  save(sourceId: string, bodyMarkdown: string, expectedModifiedAt: string): Promise<ExternalMarkdownDocument>;
+  /** Opens or focuses the window that shows it. */
+  show(sourceId: string): Promise<void>;
 }

@@ -41,6 +41,7 @@ export type OfficeDocumentPreviewer = (
   workspaceId: string,
   file: WorkbenchFileContent,
   remote?: RemoteOfficePreviewPort,
+  options?: { readonly includeAnnotationSource?: boolean },
 ) => Promise<OfficeDocumentPreview>;
 
 export type DelegatedPreviewMirror = (

@@ -1,0 +1,143 @@
+import { appendFile, mkdir, rename, rm, symlink, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { expect, onTestFinished, test } from "vitest";
+import type { PersonalWikiIndexQuery } from "../../../shared/personalWiki/wikiIndex.ts";
+import { temporaryFolder } from "../../testing/temporaryFolder.ts";
+import { PersonalWikiIndex } from "./personalWikiIndex.ts";
+import { queryIndex } from "./query.ts";
+
+async function openWiki(files: Readonly<Record<string, string | Uint8Array>>) {
+  const folder = await temporaryFolder();
+  const root = path.join(folder, "notes");
+  const write = async (name: string, text: string | Uint8Array) => {
+    await mkdir(path.dirname(path.join(root, name)), { recursive: true });
+    await writeFile(path.join(root, name), text);
+  };
+  await mkdir(root);
+  for (const [name, text] of Object.entries(files)) await write(name, text);
+  const open = () => {
+    const index = new PersonalWikiIndex(root, path.join(folder, "cache/wiki.sqlite"));
+    onTestFinished(() => index.close());
+    const ask = (query: PersonalWikiIndexQuery) => queryIndex(index, query, new AbortController().signal);
+    const ready = () =>
+      ask({ kind: "entries", path: "", scopedToDirectory: true, waitForReady: true, pageSize: 100 });
+    const names = async (query: Partial<PersonalWikiIndexQuery>) =>
+      (await ask({ kind: "entries", pageSize: 100, ...query })).entries.map((entry) => entry.path);
+    const target = async (source: string, raw: string) =>
+      (await ask({ kind: "resolve", path: source, target: raw })).entries[0]?.path;
+    const backlinks = async (of: string) => (await ask({ kind: "entry", path: of })).backlinkCount;
+    return { index, ask, ready, names, target, backlinks };
+  };
+  return { root, write, open, ...open() };
+}
+
+const until = async (check: () => Promise<boolean>) => {
+  while (!(await check())) await sleep(5);
+};
+
+test("lists, searches and resolves; what lies outside or isn't text is left out with a warning", async () => {
+  const wiki = await openWiki({
+    "docs/x.md": "[[plan]] [r](../Räume%20&%20Zeit.md) [[a#b]] [w](https://example.com/plan.md)",
+    "docs/plan.md": "",
+    "plan.md": "",
+    "Räume & Zeit.md": "",
+    "docs/deep/计划 (1) 😀.md": "![p](<_assets/image-1.png>) [[only]]",
+    "docs/deep/_assets/image-1.png": "",
+    "other/image-1.png": "",
+    "other/Only.PDF": "",
+    "latin.md": Uint8Array.of(0xe4, 0x20),
+    ".obsidian/app.json": "",
+    ".corvane-6c5a6f7e-0000-4000-8000-000000000000.tmp": "half",
+  });
+  await symlink(path.dirname(wiki.root), path.join(wiki.root, "docs/out"));
+  await symlink(wiki.root, path.join(wiki.root, "docs/circle"));
+  const { index, entries, listingSkipped } = await wiki.ready();
+  expect(entries.map((entry) => entry.path)).toEqual([
+    "docs",
+    "other",
+    "latin.md",
+    "plan.md",
+    "Räume & Zeit.md",
+  ]);
+  expect([index.state, index.skipped, listingSkipped]).toEqual(["READY", 1, 1]);
+  expect(await wiki.names({ search: "RÄUME" })).toEqual(["Räume & Zeit.md"]);
+  expect(await wiki.names({ search: "jh" })).toEqual(["docs/deep/计划 (1) 😀.md"]);
+  expect(await wiki.names({ directoriesOnly: true })).toEqual([
+    "docs/deep/_assets",
+    "docs/deep",
+    "docs",
+    "other",
+  ]);
+  const deep = "docs/deep/计划 (1) 😀.md";
+  expect(await wiki.target("docs/x.md", "plan")).toBe("docs/plan.md");
+  expect(await wiki.target("docs/x.md", "/../plan.md")).toBe("plan.md");
+  expect(await wiki.target("plan.md", "image-1")).toBeUndefined();
+  expect(await wiki.target(deep, "<_assets/image-1.png>")).toBe("docs/deep/_assets/image-1.png");
+  expect(
+    await Promise.all(["docs/plan.md", "Räume & Zeit.md", "other/Only.PDF"].map(wiki.backlinks)),
+  ).toEqual([1, 1, 1]);
+  const { graphEdges, total } = await wiki.ask({ kind: "graph" });
+  expect([graphEdges.length, total]).toEqual([4, 9]);
+  for (const path of ["docs/out", "docs/circle"]) {
+    await expect(wiki.ask({ kind: "entries", path, scopedToDirectory: true })).rejects.toThrow(
+      "WIKI_LIST_ACCESS_DENIED",
+    );
+  }
+  expect((await wiki.ask({ kind: "entry", path: "docs/out/cache/wiki.sqlite" })).total).toBe(0);
+  for (const path of ["../notes", "/etc", "a\\b"])
+    await expect(wiki.ask({ kind: "entries", path })).rejects.toThrow("PATH_SCOPE_DENIED");
+});
+
+test("changes by other programs show, and links follow the names that come and go", async () => {
+  const wiki = await openWiki({ "a.md": "[[target]]", "b/c.md": "" });
+  await wiki.ready();
+  await wiki.write("new/deeper/target.md", "[back](/a.md)");
+  await until(async () => (await wiki.backlinks("new/deeper/target.md")) === 1);
+  await until(async () => (await wiki.backlinks("a.md")) === 1);
+  // Nearer to the link than the one before.
+  await wiki.write("target.md", "");
+  await until(async () => (await wiki.target("a.md", "target")) === "target.md");
+  await until(async () => (await wiki.backlinks("new/deeper/target.md")) === 0);
+  await rm(path.join(wiki.root, "target.md"));
+  await rename(path.join(wiki.root, "new"), path.join(wiki.root, "moved"));
+  await until(async () => (await wiki.backlinks("moved/deeper/target.md")) === 1);
+  expect(await wiki.names({ search: "new" })).toEqual([]);
+  await appendFile(path.join(wiki.root, "b/c.md"), "[[a]]");
+  await until(async () => (await wiki.backlinks("a.md")) === 2);
+});
+
+test("a restart finds what has changed meanwhile, also after a pause and with a damaged database", async () => {
+  const wiki = await openWiki({ "a.md": "[[b]]", "sub/b.md": "" });
+  await wiki.ready();
+  expect((await wiki.ask({ kind: "pause" })).index.state).toBe("PAUSED");
+  await wiki.index.close();
+  await wiki.write("c.md", "[[b]]");
+  await wiki.write("b.md", "");
+  const paused = wiki.open();
+  expect((await paused.ready()).total).toBe(2);
+  await paused.ask({ kind: "resume" });
+  expect((await paused.ready()).total).toBe(4);
+  expect([await paused.backlinks("b.md"), await paused.backlinks("sub/b.md")]).toEqual([2, 0]);
+  await paused.index.close();
+  await writeFile(
+    path.join(wiki.root, "../cache/wiki.sqlite"),
+    "no database at all, but long enough to be read",
+  );
+  const repaired = wiki.open();
+  expect((await repaired.ready()).total).toBe(4);
+});
+
+test("a folder that is pulled away is an error, not an empty wiki", async () => {
+  const wiki = await openWiki({ "a.md": "", "b/c.md": "" });
+  await wiki.ready();
+  const away = `${wiki.root}-away`;
+  await rename(wiki.root, away);
+  await wiki.ask({ kind: "refresh" });
+  await until(async () => (await wiki.ask({ kind: "status" })).index.state === "ERROR");
+  expect(await wiki.names({})).toEqual(["b", "a.md"]);
+  await rename(away, wiki.root);
+  await wiki.write("b/d.md", "");
+  await wiki.ask({ kind: "refresh", path: "" });
+  await until(async () => (await wiki.names({ path: "b" })).length === 2);
+});

@@ -1,0 +1,135 @@
+import { randomUUID } from "node:crypto";
+import { constants, type Stats } from "node:fs";
+import { chmod, lstat, open, readdir, rm, stat, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { createSerialQueue } from "../../shared/async/serialQueue.ts";
+import { stemOfWikiName } from "../../shared/personalWiki/paths.ts";
+import { replaceFile } from "../files/atomicWrite.ts";
+
+/** Reading and saving Markdown files that other programs may write at the same time. */
+
+export const DOCUMENT_INVALID = "DESKTOP_PERSONAL_WIKI_DOCUMENT_INVALID";
+const VERSION_CONFLICT = "DESKTOP_PERSONAL_WIKI_DOCUMENT_VERSION_CONFLICT";
+
+/** File systems count time in steps; within one, two changes can't be told apart. */
+const CLOCK_STEP_MS = 12;
+const MAX_READS = 10;
+const LEFTOVER_AGE_MS = 60_000;
+
+/** Short, as the names of notes may be as long as the system allows. */
+export const temporaryWikiName = (): string => `.corvane-${randomUUID()}.tmp`;
+export const isTemporaryWikiName = (name: string): boolean => /^\.corvane-[0-9a-f-]{36}\.tmp$/.test(name);
+
+export interface MarkdownFile {
+  readonly title: string;
+  readonly bodyMarkdown: string;
+  readonly size: number;
+  readonly modifiedAt: string;
+}
+
+const decoder = new TextDecoder("utf-8", { fatal: true });
+
+/** Refuses text that has lost characters, so that no save writes the loss back. */
+export function decodePersonalWikiMarkdown(bytes: Uint8Array): string {
+  try {
+    const text = decoder.decode(bytes);
+    if (text.includes("\uFFFD") || text.includes("\0")) throw new Error("The text has lost characters");
+    return text;
+  } catch (cause) {
+    throw new Error(DOCUMENT_INVALID, { cause });
+  }
+}
+
+export const markdownTitle = (name: string, body: string): string =>
+  /^#[^\S\r\n]+([^\r\n]*)/.exec(body)?.[1]?.trim() || stemOfWikiName(name);
+
+const versionOf = ({ mtime }: Stats) => mtime.toISOString();
+
+const isSameState = (one: Stats, other: Stats) =>
+  one.ino === other.ino &&
+  one.size === other.size &&
+  one.mtimeMs === other.mtimeMs &&
+  one.ctimeMs === other.ctimeMs;
+
+const describe = (file: string, bodyMarkdown: string, status: Stats): MarkdownFile => ({
+  title: markdownTitle(path.basename(file), bodyMarkdown),
+  bodyMarkdown,
+  size: status.size,
+  modifiedAt: versionOf(status),
+});
+
+async function readOnce(file: string, check: (status: Stats) => void) {
+  // A link or a pipe may have taken the file's place.
+  const handle = await open(
+    file,
+    constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0),
+  );
+  try {
+    const before = await handle.stat();
+    check(before);
+    const bytes = await handle.readFile();
+    const status = await handle.stat();
+    const age = Date.now() - status.mtimeMs;
+    const isSettled = age >= CLOCK_STEP_MS || age < -CLOCK_STEP_MS;
+    return { bytes, status, isWhole: isSettled && isSameState(before, status) };
+  } finally {
+    await handle.close();
+  }
+}
+
+/**
+ * Reads the file again while another program writes it: its time must stand for this text alone, or a save
+ * would overwrite a change that it can't see.
+ */
+export async function readMarkdownFile(file: string, check: (status: Stats) => void): Promise<MarkdownFile> {
+  for (let read = 1; ; read += 1) {
+    const { bytes, status, isWhole } = await readOnce(file, check);
+    if (isWhole || read === MAX_READS) return describe(file, decodePersonalWikiMarkdown(bytes), status);
+    await sleep(CLOCK_STEP_MS);
+  }
+}
+
+/** Two windows that save one document must not both find it unchanged. */
+const publishing = createSerialQueue();
+const tidied = new Set<string>();
+
+/** What a killed process has left behind, once for each folder. */
+async function removeLeftovers(folder: string): Promise<void> {
+  if (tidied.has(folder)) return;
+  tidied.add(folder);
+  for (const name of (await readdir(folder)).filter(isTemporaryWikiName)) {
+    const file = path.join(folder, name);
+    if (Date.now() - (await lstat(file)).mtimeMs > LEFTOVER_AGE_MS) await rm(file, { force: true });
+  }
+}
+
+/** Replaces the text only if the file is still the one that was read at `expectedModifiedAt`. */
+export async function saveMarkdownFile(
+  file: string,
+  bodyMarkdown: string,
+  expectedModifiedAt: string,
+): Promise<MarkdownFile> {
+  const conflict = () => new Error(VERSION_CONFLICT);
+  const base = await lstat(file);
+  if (!base.isFile() || versionOf(base) !== expectedModifiedAt) throw conflict();
+  const folder = path.dirname(file);
+  const temporary = path.join(folder, temporaryWikiName());
+  try {
+    const mode = base.mode & 0o777;
+    await writeFile(temporary, bodyMarkdown, { flag: "wx", mode, flush: true });
+    await chmod(temporary, mode);
+    const written = await stat(temporary);
+    // Whatever changes the document from now on gives it a later time.
+    await sleep(Math.min(CLOCK_STEP_MS, Math.max(0, written.mtimeMs + CLOCK_STEP_MS - Date.now())));
+    await publishing(async () => {
+      if (!isSameState(base, await lstat(file))) throw conflict();
+      await replaceFile(temporary, file);
+    });
+    void removeLeftovers(folder).catch(() => undefined);
+    return describe(file, bodyMarkdown, written);
+  } catch (failure) {
+    await rm(temporary, { force: true }).catch(() => undefined);
+    throw failure;
+  }
+}

@@ -1,0 +1,276 @@
+import { chmod, mkdir, readdir, readFile, rm, stat, symlink, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { createPersonalWikiService, type PersonalWikiOptions } from "../../main/personalWiki/service.ts";
+import { temporaryFolder } from "../testing/temporaryFolder.ts";
+import { createExternalMarkdownDocuments } from "./externalDocuments.ts";
+import { PersonalWikiIndexes } from "./index/indexes.ts";
+import { requireWikiLocation, usableDirectory } from "./repository/locations.ts";
+import { createRepositoryPort } from "./repository/port.ts";
+import { JsonDesktopPersonalWikiRepositoryStore } from "./repositoryStore.ts";
+import { syncMarkdownVault } from "./vault.ts";
+
+const actorId = "0193f6d2-0000-7000-8000-00000000000a";
+const workspaceId = "0193f6d2-0000-7000-8000-00000000000b";
+const rules = { platform: process.platform, environment: {} };
+const page = {
+  status: "READY",
+  mediaType: "text/plain",
+  fileId: "f",
+  sourceName: "a.txt",
+  updatedAt: "2026",
+};
+
+async function openWiki() {
+  const folder = await temporaryFolder();
+  const root = path.join(folder, "notes");
+  await mkdir(root);
+  const chosen = { path: root };
+  const indexes = new PersonalWikiIndexes(path.join(folder, "indexes"), (root) =>
+    usableDirectory(root, rules),
+  );
+  onTestFinished(() => indexes.close());
+  const shown = vi.fn(async () => undefined);
+  const state = {
+    authenticated: true,
+    actorId,
+    currentWorkspaceId: workspaceId,
+    locale: "en-US",
+    workspaces: [{ id: workspaceId, tenantId: workspaceId, role: "MEMBER" }],
+  };
+  const pages = vi.fn(async () => ({ pages: [] as object[] }));
+  const options = {
+    client: { getPersonalWikiSnapshotV1: pages },
+    identity: {
+      status: async () => state,
+      requireSession: async () => ({ actorId, sessionId: "s", accessToken: "t" }),
+    },
+    store: new JsonDesktopPersonalWikiRepositoryStore(path.join(folder, "registry")),
+    port: createRepositoryPort({
+      shell: {
+        dialogs: { open: async () => [chosen.path] },
+        opener: { trashPath: (file: string) => rm(file, { recursive: true }) },
+      } as never,
+      rules,
+      indexes,
+      convertOffice: async () => ({ converter: "CORVANE", markdown: "Revenue" }),
+      previewDocument: async () => {
+        throw new Error("unexpected");
+      },
+    }),
+    external: createExternalMarkdownDocuments(shown),
+    resolveResource: async ({ directory, path: file }: { directory: string; path: string }) =>
+      path.join(directory, file),
+    withWorkspaceFile: async () => {
+      throw new Error("unexpected");
+    },
+    syncVault: async (_actor: string, _workspace: string, snapshot: { pages: readonly unknown[] }) => {
+      const vault = path.join(folder, "vault");
+      await syncMarkdownVault(vault, snapshot as never);
+      return snapshot.pages.length > 0 ? vault : undefined;
+    },
+  } as unknown as PersonalWikiOptions;
+  const wiki = createPersonalWikiService(options);
+  const open = async () => (await wiki.openRepository(workspaceId)).activeRepositoryId as string;
+  const at = (name: string) => path.join(root, name);
+  return { wiki, folder, root, at, open, chosen, pages, shown, options };
+}
+
+test("a folder is opened, listed, renamed and removed; its files stay", async () => {
+  const { wiki, root, at, open, chosen, folder, options } = await openWiki();
+  const id = await open();
+  const created = await wiki.createRepositoryEntry(workspaceId, id, {
+    kind: "MARKDOWN",
+    name: "Untitled",
+    parentPath: "",
+  });
+  const again = () =>
+    wiki.createRepositoryEntry(workspaceId, id, { kind: "MARKDOWN", name: "Untitled.md", parentPath: "" });
+  expect([created.path, (await again()).path, (await again()).path]).toEqual([
+    "Untitled.md",
+    "Untitled 1.md",
+    "Untitled 2.md",
+  ]);
+  expect(await readFile(at("Untitled 2.md"), "utf8")).toBe("# Untitled 2\n\n");
+  await expect(
+    wiki.renameRepositoryEntry(workspaceId, id, "Untitled 1.md", "MARKDOWN", "Untitled"),
+  ).rejects.toThrow("ENTRY_EXISTS");
+  await wiki.renameRepositoryEntry(workspaceId, id, "Untitled 1.md", "MARKDOWN", "计划");
+  await wiki.deleteRepositoryEntry(workspaceId, id, "Untitled 2.md", "MARKDOWN");
+  const listed = await wiki.queryRepository(workspaceId, id, { kind: "entries" });
+  expect(listed.entries.map(({ path: entry }) => entry)).toEqual(["Untitled.md", "计划.md"]);
+
+  chosen.path = path.join(folder, "second");
+  await mkdir(chosen.path);
+  const [second] = await Promise.all([open(), wiki.removeRepository(workspaceId, id)]);
+  const { repositories, activeRepositoryId } = await wiki.localSnapshot(workspaceId);
+  expect([repositories.map((each) => each.id), activeRepositoryId]).toEqual([[second], second]);
+  expect(Object.keys(repositories[0] ?? {})).not.toContain("bookmark");
+  expect(await readdir(root)).toHaveLength(2);
+  await rm(chosen.path, { recursive: true });
+  await expect(wiki.selectRepository(workspaceId, second)).rejects.toThrow("REPOSITORY_UNAVAILABLE");
+  await writeFile(path.join(folder, "registry", actorId, `${workspaceId}.json`), "{");
+  await expect(options.store.load(actorId, workspaceId)).rejects.toThrow("STATE_INVALID");
+});
+
+test("nothing outside the folder can be read or written, through links either", async () => {
+  const { wiki, at, open, folder } = await openWiki();
+  const id = await open();
+  await writeFile(path.join(folder, "secret.md"), "secret");
+  await symlink(path.join(folder, "secret.md"), at("link.md"));
+  await symlink(folder, at("out"));
+  for (const outside of ["link.md", "out/secret.md"]) {
+    await expect(wiki.readRepositoryDocument(workspaceId, id, outside)).rejects.toThrow("SCOPE_DENIED");
+    await expect(
+      wiki.saveRepositoryDocument(workspaceId, id, outside, "x", new Date().toISOString()),
+    ).rejects.toThrow("SCOPE_DENIED");
+    await expect(wiki.deleteRepositoryEntry(workspaceId, id, outside, "MARKDOWN")).rejects.toThrow(
+      "SCOPE_DENIED",
+    );
+  }
+  for (const parentPath of ["../", "/tmp", "out", "a/../.."]) {
+    const entry = { kind: "MARKDOWN", name: "x", parentPath } as const;
+    await expect(wiki.createRepositoryEntry(workspaceId, id, entry)).rejects.toThrow(
+      /SCOPE_DENIED|PATH_INVALID/,
+    );
+  }
+  await symlink(folder, at("_attachments"));
+  await writeFile(path.join(folder, "Q3.docx"), "office");
+  const file = {
+    directory: folder,
+    directoryBookmark: "b",
+    path: "Q3.docx",
+    parentPath: "",
+    name: "Q3.docx",
+  };
+  await expect(wiki.addFileToRepository(workspaceId, id, file)).rejects.toThrow("SCOPE_DENIED");
+  expect(await readFile(path.join(folder, "secret.md"), "utf8")).toBe("secret");
+});
+
+test("a save overwrites no other change, and works for the longest names", async () => {
+  const { wiki, at, root, open } = await openWiki();
+  const id = await open();
+  const name = `${"记".repeat(84)}.md`;
+  await writeFile(at(name), "# One\r\n");
+  await chmod(at(name), 0o640);
+  const read = await wiki.readRepositoryDocument(workspaceId, id, name);
+  const save = (text: string, version: string) =>
+    wiki.saveRepositoryDocument(workspaceId, id, name, text, version);
+  const saved = await save("# Two\r\nlines", read.modifiedAt);
+  expect([saved.title, await readFile(at(name), "utf8"), (await stat(at(name))).mode & 0o777]).toEqual([
+    "Two",
+    "# Two\nlines",
+    0o640,
+  ]);
+  // As soon as the save has returned, and with a text of the same length.
+  await writeFile(at(name), "# Six\nlines");
+  await expect(save("mine", saved.modifiedAt)).rejects.toThrow("VERSION_CONFLICT");
+  const { modifiedAt } = await wiki.readRepositoryDocument(workspaceId, id, name);
+  const results = await Promise.allSettled(["a", "b", "c"].map((text) => save(text, modifiedAt)));
+  expect(results.map(({ status }) => status).toSorted()).toEqual(["fulfilled", "rejected", "rejected"]);
+  expect(await readdir(root)).toEqual([name]);
+});
+
+test("replies keep their attachments beside them, and office files their original", async () => {
+  const { wiki, at, root, open, folder } = await openWiki();
+  const id = await open();
+  await writeFile(path.join(folder, "r.pdf"), "pdf");
+  const file = { directory: folder, directoryBookmark: "b", path: "r.pdf" };
+  const reply = {
+    parentPath: "",
+    title: "Plan?",
+    bodyMarkdown: "# Old\n\nText\n\n",
+    attachments: [{ ...file, name: "Plan [2].pdf", mediaType: "application/pdf" }],
+    images: [{ ...file, name: "photo.png", mediaType: "image/png" }],
+  };
+  const note = await wiki.addReplyToRepository(workspaceId, id, reply);
+  const [assets = ""] = (await readdir(root)).filter((name) => name.startsWith("_conversation"));
+  expect([note.path, note.bodyMarkdown]).toEqual([
+    "Plan-.md",
+    `# Plan?\n\nText\n\n[Plan \\[2\\].pdf](<${assets}/file-1.pdf>)\n\n![photo.png](<${assets}/image-2.png>)\n`,
+  ]);
+  expect(await readdir(at(assets))).toEqual(["file-1.pdf", "image-2.png"]);
+  await vi.waitUntil(async () => {
+    const found = await wiki.queryRepository(workspaceId, id, {
+      kind: "entry",
+      path: `${assets}/file-1.pdf`,
+    });
+    return found.backlinkCount === 1;
+  });
+  const missing = {
+    ...reply,
+    title: "CON",
+    attachments: [{ ...file, path: "no", name: "a.txt", mediaType: "" }],
+  };
+  await expect(wiki.addReplyToRepository(workspaceId, id, missing)).rejects.toThrow(
+    "SOURCE_FILE_UNAVAILABLE",
+  );
+  expect(await readdir(root)).toHaveLength(2);
+
+  await writeFile(path.join(folder, "Q3 Report.docx"), "office");
+  const office = { ...file, path: "Q3 Report.docx", name: "Q3 Report.docx", parentPath: "" };
+  expect(await wiki.addFileToRepository(workspaceId, id, office)).toEqual({ path: "Q3 Report.md" });
+  expect(await readFile(at("Q3 Report.md"), "utf8")).toContain("](_attachments/Q3%20Report.docx)  \n");
+});
+
+test("outside documents lead no further than the folder that was opened", async () => {
+  const { wiki, folder, shown } = await openWiki();
+  const at = (name: string) => path.join(folder, name);
+  await mkdir(at("notes/sub"));
+  for (const name of ["notes/a.md", "notes/sub/b.md", "other.md"]) await writeFile(at(name), `# ${name}`);
+  await writeFile(at("notes/latin.md"), Uint8Array.of(0xe4));
+  await symlink(at("other.md"), at("notes/link.md"));
+  const id = await wiki.authorizeExternalMarkdown(at("notes/a.md"));
+  expect(await wiki.authorizeExternalMarkdown(at("notes/a.md"))).toBe(id);
+  await wiki.openExternalMarkdownLink(id, "sub/b.md#part");
+  const [sub, title] = shown.mock.lastCall as unknown as [string, string];
+  expect(title).toBe("b.md");
+  await wiki.openExternalMarkdownLink(sub, "../a.md");
+  for (const [from, href, code] of [
+    [sub, "../../other.md", "DENIED"],
+    [id, "link.md", "DENIED"],
+    [id, "a.txt", "DOCUMENT_INVALID"],
+    [id, "latin.md", "DOCUMENT_INVALID"],
+    [id, "missing.md", "ENOENT"],
+  ] as const)
+    await expect(wiki.openExternalMarkdownLink(from, href)).rejects.toThrow(code);
+  expect(shown).toHaveBeenCalledTimes(2);
+  await rm(at("notes/a.md"));
+  await symlink(at("other.md"), at("notes/a.md"));
+  await expect(wiki.readExternalMarkdown(id)).rejects.toThrow("DENIED");
+});
+
+test("agents search the open wiki, or the cloud pages as files", async () => {
+  const { wiki, folder, open, root, pages } = await openWiki();
+  expect(await wiki.resolve(workspaceId)).toBeUndefined();
+  const body = { title: "计划：一".repeat(40), summary: "", bodyMarkdown: "text" };
+  pages.mockResolvedValueOnce({ pages: [{ ...page, ...body, id: workspaceId }] });
+  expect(await wiki.resolve(workspaceId)).toBe(path.join(folder, "vault"));
+  const [name = ""] = await readdir(path.join(folder, "vault/sources"));
+  expect(await readFile(path.join(folder, "vault/sources", name), "utf8")).toMatch(
+    /^---\n[^]*---\n\n# 计划[^\n]*\n\ntext\n$/,
+  );
+  await wiki.resolve(workspaceId);
+  expect(await readdir(path.join(folder, "vault/sources"))).toEqual([]);
+  await open();
+  expect(await wiki.resolve(workspaceId)).toBe(root);
+});
+
+test.each([
+  ["linux", "/", true],
+  ["linux", "/usr/share/notes", true],
+  ["linux", "/home/ann/Library", false],
+  ["darwin", "/private", true],
+  ["darwin", "/VOLUMES", true],
+  ["darwin", "/Volumes/Data/Notes", false],
+  ["darwin", "/Users/ann/Library", false],
+  ["win32", "C:\\", true],
+  ["win32", "c:\\program files\\Notes", true],
+  ["win32", "\\\\?\\C:\\Notes", true],
+  ["win32", "D:\\Notes", false],
+] as const)("on %s a wiki in %s is refused: %s", (platform, folder, isRefused) => {
+  const check = () =>
+    requireWikiLocation(folder, { platform, environment: { ProgramFiles: "C:\\Program Files" } });
+  if (isRefused) expect(check).toThrow("LOCATION_DENIED");
+  else expect(check).not.toThrow();
+});

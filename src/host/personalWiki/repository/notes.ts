@@ -1,0 +1,139 @@
+import { constants } from "node:fs";
+import { copyFile, mkdir, readFile, realpath, rm, rmdir, stat } from "node:fs/promises";
+import path from "node:path";
+import { createTranslator } from "@corvane/localization";
+import type { NewWikiArchive, NewWikiFile, NewWikiNote } from "../../../main/personalWiki/ports.ts";
+import { isMarkdownPath, stemOfWikiName } from "../../../shared/personalWiki/paths.ts";
+import { decodePersonalWikiMarkdown } from "../markdownFiles.ts";
+import type { convertPersonalWikiOfficeFile, OfficeConversion } from "../officeConversion.ts";
+import { requireInside } from "./entries.ts";
+import { copyNewFile, createTextFile, fittingName } from "./newFiles.ts";
+
+/** What is written into a wiki for the user: replies, conversations and copies of files. */
+
+const MEDIA_INVALID = "DESKTOP_PERSONAL_WIKI_ARCHIVE_MEDIA_INVALID";
+export const SOURCE_UNAVAILABLE = "DESKTOP_PERSONAL_WIKI_SOURCE_FILE_UNAVAILABLE";
+
+const ASSET_DIRECTORY = /^_conversation-assets-[0-9a-f-]{36}$/i;
+const ASSET_NAME =
+  /^(?:image-[1-9]\d*\.(?:avif|gif|jpe?g|png|svg|webp)|audio-[1-9]\d*\.(?:mp3|m4a|wav|ogg|flac|aac|webm|opus|amr)|file-[1-9]\d*\.[a-z\d]+)$/i;
+const WINDOWS_DEVICE = /^(?:con|prn|aux|nul|(?:com|lpt)[1-9])$/i;
+const ATTACHMENTS = "_attachments";
+
+/** A title as a file's name, on every system. */
+export function noteFileStem(title: string): string {
+  const safe = title
+    .normalize("NFKC")
+    // oxlint-disable-next-line no-control-regex
+    .replaceAll(/[<>:"/\\|?*\u0000-\u001F\u007F]/g, "-")
+    .replaceAll(/\s+/g, " ")
+    .replace(/[. ]+$/, "")
+    .trim();
+  const stem = Array.from(safe || "AI 回复")
+    .slice(0, 120)
+    .join("");
+  return WINDOWS_DEVICE.test(stem) ? `${stem}-笔记` : stem;
+}
+
+/** The note's heading is its title, whatever heading the body began with. */
+export function noteText({ title, bodyMarkdown }: Pick<NewWikiNote, "title" | "bodyMarkdown">): string {
+  const body = bodyMarkdown
+    .replaceAll(/\r\n?/g, "\n")
+    .replace(/^\s*#[ \t]+[^\n]*(?:\n+|$)/, "")
+    .trimEnd();
+  return body === "" ? `# ${title}\n` : `# ${title}\n\n${body}\n`;
+}
+
+export const writeNote = (folder: string, note: NewWikiNote): Promise<string> =>
+  createTextFile(folder, `${noteFileStem(note.title)}.md`, noteText(note));
+
+async function requireSourceFile(source: string): Promise<string> {
+  const file = await realpath(source).catch((cause: unknown) => {
+    throw new Error(SOURCE_UNAVAILABLE, { cause });
+  });
+  if (!(await stat(file)).isFile()) throw new Error(SOURCE_UNAVAILABLE);
+  return file;
+}
+
+export function checkArchive({ assetDirectory, assets }: NewWikiArchive): void {
+  if (!ASSET_DIRECTORY.test(assetDirectory) || assets.length === 0) throw new Error(MEDIA_INVALID);
+}
+
+/** All or nothing: a failure takes the copies away again. */
+export async function writeArchive(folder: string, archive: NewWikiArchive): Promise<string> {
+  const directory = path.join(folder, archive.assetDirectory);
+  await mkdir(directory, { mode: 0o700 });
+  const copies: string[] = [];
+  try {
+    for (const { sourcePath, name } of archive.assets) {
+      if (!ASSET_NAME.test(name)) throw new Error(MEDIA_INVALID);
+      const source = await requireSourceFile(sourcePath);
+      const copy = requireInside(directory, path.join(directory, name));
+      await copyFile(source, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+      copies.push(copy);
+    }
+    return await writeNote(folder, archive);
+  } catch (failure) {
+    for (const copy of copies) await rm(copy, { force: true });
+    await rmdir(directory).catch(() => undefined);
+    throw failure;
+  }
+}
+
+export type OfficeConverter = (
+  source: string,
+  file: Pick<NewWikiFile, "locale" | "workspaceId">,
+) => ReturnType<typeof convertPersonalWikiOfficeFile>;
+
+const isOffice = (file: string) => /\.(?:doc|xls|ppt)x?$/i.test(file);
+
+/** Copies a file into the folder. An office file becomes a note with the original beside it. */
+export async function writeFileCopy(
+  folder: string,
+  file: NewWikiFile,
+  convert: OfficeConverter,
+): Promise<string> {
+  const source = await requireSourceFile(file.sourcePath);
+  if (isOffice(source)) return writeOfficeNote(folder, source, file, convert);
+  if (isMarkdownPath(file.name) || isMarkdownPath(source)) decodePersonalWikiMarkdown(await readFile(source));
+  return copyNewFile(source, folder, file.name);
+}
+
+const CONVERTER_KEYS = {
+  MARKITDOWN: "personalWiki.officeConverterMarkItDown",
+  LIBREOFFICE: "personalWiki.officeConverterLibreOffice",
+  CORVANE: "personalWiki.officeConverterBuiltin",
+} as const satisfies Record<OfficeConversion["converter"], string>;
+
+async function writeOfficeNote(
+  folder: string,
+  source: string,
+  file: NewWikiFile,
+  convert: OfficeConverter,
+): Promise<string> {
+  const { converter, markdown } = await convert(source, file);
+  const t = createTranslator(file.locale);
+  const title =
+    stemOfWikiName(file.name).trim() || path.parse(source).name.trim() || t("personalWiki.officeUntitled");
+  const attachments = path.join(folder, ATTACHMENTS);
+  await mkdir(attachments, { recursive: true, mode: 0o700 });
+  // A link may have stood there already.
+  requireInside(folder, await realpath(attachments));
+  const stem = noteFileStem(title);
+  const original = await copyNewFile(source, attachments, stem + path.extname(source).toLowerCase());
+  const text = [
+    `# ${title}`,
+    "",
+    `> ${t("personalWiki.officeOriginalFile")}：[${original}](${ATTACHMENTS}/${encodeURIComponent(original)})  `,
+    `> ${t("personalWiki.officeConversionMethod")}：${t(CONVERTER_KEYS[converter])}`,
+    "",
+    markdown.trim(),
+    "",
+  ].join("\n");
+  try {
+    return await createTextFile(folder, fittingName(stem, ".md"), text);
+  } catch (failure) {
+    await rm(path.join(attachments, original), { force: true });
+    throw failure;
+  }
+}

@@ -1,0 +1,42 @@
+import path from "node:path";
+import { lazy } from "../../shared/async/lazy.ts";
+import type { StartStep } from "../lifecycle/host.ts";
+import { workbenchPorts } from "../workbench/ports.ts";
+import { personalWikiService } from "./tokens.ts";
+
+export const personalWiki: StartStep = {
+  name: "personal wiki",
+  run(host) {
+    const { application } = host.shell;
+    // What the system's own folders are depends on the real one.
+    const rules = { platform: application.platform, environment: host.environment };
+    let scope: string | undefined;
+    const indexes = lazy(async () => {
+      const [{ PersonalWikiIndexes }, { usableDirectory }] = await Promise.all([
+        import("./index/indexes.ts"),
+        import("./repository/locations.ts"),
+      ]);
+      const created = new PersonalWikiIndexes(
+        path.join(application.paths.userData, "personal-wiki-indexes"),
+        (folder) => usableDirectory(folder, rules),
+      );
+      created.retainScope(scope);
+      return created;
+    });
+    const service = lazy(async () => {
+      const { createPersonalWiki } = await import("./create.ts");
+      return createPersonalWiki(host, await indexes.load(), rules);
+    });
+    host.services.personalWiki = service;
+    host.provide(personalWikiService, service);
+    host.provide(workbenchPorts.personalWikiSearchRootResolver, service);
+    host.identityFollowers.push({
+      failureCode: "DESKTOP_PERSONAL_WIKI_INDEX_SCOPE_FAILED",
+      reconcile(state) {
+        scope = state.authenticated ? `${state.actorId}:${state.currentWorkspaceId}` : undefined;
+        return indexes.ifLoaded((loaded) => loaded.retainScope(scope));
+      },
+    });
+    host.quit.atOnce.push(() => indexes.ifLoaded((loaded) => loaded.close()));
+  },
+};

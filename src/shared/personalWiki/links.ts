@@ -1,0 +1,81 @@
+/** Finds the next match at or after ever later positions, without searching any stretch twice. */
+function finder(content: string, pattern: RegExp): (from: number) => number {
+  let [searched, found] = [0, -1];
+  return (from) => {
+    if (from >= searched && from <= found) return found;
+    pattern.lastIndex = from;
+    found = pattern.exec(content)?.index ?? content.length;
+    searched = from;
+    return found;
+  };
+}
+
+/**
+ * The targets that a document's links are written with: first all of `[[target|label]]`, then all of
+ * `[label](target "title")`, those in code included. Reads the text once, whatever it holds.
+ */
+export function* extractPersonalWikiMarkdownLinks(content: string): Generator<string> {
+  yield* wikiLinks(content);
+  yield* inlineLinks(content);
+}
+
+function* wikiLinks(content: string): Generator<string> {
+  const targetEnd = /[\]|#]/g;
+  for (let cursor = content.indexOf("[["); cursor !== -1; cursor = content.indexOf("[[", cursor)) {
+    const start = cursor + 2;
+    targetEnd.lastIndex = start;
+    const end = targetEnd.exec(content)?.index;
+    if (end === undefined) return;
+    if (end === start) {
+      cursor = end + 1;
+      continue;
+    }
+    const close = content.indexOf("]", end);
+    if (close === -1) return;
+    const target = content.slice(start, end).trim();
+    const isClosed = content[close + 1] === "]";
+    if (isClosed && target !== "") yield target;
+    cursor = close + (isClosed ? 2 : 1);
+  }
+}
+
+function* inlineLinks(content: string): Generator<string> {
+  const nextBracket = finder(content, /\[/g);
+  const nextStop = finder(content, /[\s)]/g);
+  const nextAngle = finder(content, /[<>\r\n]/g);
+  let title = { from: -1, end: 0 };
+
+  /** After a destination: `)`, or white space and a title before it. 0 when neither follows. */
+  function linkEnd(from: number): number {
+    if (content[from] === ")") return from + 1;
+    if (title.from !== from) title = { from, end: titleEnd(from) };
+    return title.end;
+  }
+
+  function titleEnd(from: number): number {
+    const opening = /\s+["']/y;
+    opening.lastIndex = from;
+    if (!opening.test(content)) return 0;
+    const closing = /["']/g;
+    closing.lastIndex = opening.lastIndex;
+    const quote = closing.exec(content)?.index;
+    return quote !== undefined && content[quote + 1] === ")" ? quote + 2 : 0;
+  }
+
+  let cursor = 0;
+  for (let close = content.indexOf("]("); close !== -1; close = content.indexOf("](", close)) {
+    const start = close + 2;
+    // Only a destination in angle brackets may hold blanks.
+    const angle = content[start] === "<" ? nextAngle(start + 1) : -1;
+    const stop = angle !== -1 && content[angle] === ">" ? angle + 1 : nextStop(start);
+    const end = stop > start && nextBracket(cursor) < close ? linkEnd(stop) : 0;
+    if (end > 0) {
+      yield content.slice(start, stop);
+      cursor = end;
+    }
+    close = Math.max(end, start);
+  }
+}
+
+/** Whether a target leads somewhere else than to a file of the wiki; a drive's letter counts too. */
+export const hasUrlScheme = (target: string): boolean => /^[a-z][a-z0-9+.-]*:/i.test(target);
