@@ -8,6 +8,7 @@ export { closing } from "./account/closing.ts";
 export { cloudSandbox } from "./cloud/sandbox/cloudSandbox.ts";
 export { cloudSessions } from "./cloud/sessions/cloudSessions.ts";
 export { conversationShares } from "./conversationShares/conversationShares.ts";
+export { conversations } from "./conversations/conversations.ts";
 export { desensitization } from "./desensitization/desensitization.ts";
 export { documents } from "./documents/documents.ts";
 export { employeeKnowledge } from "./agents/knowledge/knowledge.ts";

@@ -11,7 +11,7 @@ import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts"
 import { allRows, fragment, type Fragment } from "../storage/fragments.ts";
 import type { WorkspaceScope } from "../storage/records.ts";
 import { removeContent, writeContent, type Content } from "./contentStore.ts";
-import { fileReferences, ownerKind } from "./owners.ts";
+import { fileReferences, isFileInUse, ownerKind } from "./owners.ts";
 import { isShownIn } from "./pictures.ts";
 import { SIGNED_URL_LIFETIME_MS, signUrl } from "./signedUrls.ts";
 
@@ -209,6 +209,14 @@ export function deleteFile(plane: ControlPlane, file: FileRecord): void {
     plane.sql.run`DELETE FROM files WHERE id = ${file.id}`;
     announce(plane, { ...file, version: file.version + 1 }, "FileDeleted");
   });
+}
+
+/** For chats that have dropped their references: deletes what people uploaded and nothing else refers to. */
+export function deleteUnusedUploads(plane: ControlPlane, fileIds: readonly string[]): void {
+  for (const id of new Set(fileIds)) {
+    const file = findFile(plane, id);
+    if (file?.ownerType === "ACTOR" && !isFileInUse(plane, file)) deleteFile(plane, file);
+  }
 }
 
 /** For an owner that is being deleted: its files and its uploads in progress. */

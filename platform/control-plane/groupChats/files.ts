@@ -1,18 +1,10 @@
-import { deleteFile, findFile, requireReadableFile } from "../files/fileStore.ts";
-import { isFileInUse, type FileReferences } from "../files/owners.ts";
+import { requireReadableFile } from "../files/fileStore.ts";
+import type { FileReferences } from "../files/owners.ts";
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
 import { openRoom } from "./access.ts";
 
 export function requireFiles(plane: ControlPlane, caller: WorkspaceCaller, fileIds: readonly string[]): void {
   for (const id of fileIds) requireReadableFile(plane, caller, id);
-}
-
-/** Deletes the files that nothing refers to any more; their bytes go with the next clean-up. */
-export function dropFiles(plane: ControlPlane, fileIds: readonly string[]): void {
-  for (const id of new Set(fileIds)) {
-    const file = findFile(plane, id);
-    if (file?.ownerType === "ACTOR" && !isFileInUse(plane, file)) deleteFile(plane, file);
-  }
 }
 
 /** Whoever may read a room may read its files, for as long as the message stands. */

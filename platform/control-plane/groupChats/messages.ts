@@ -5,6 +5,7 @@ import type {
   RoomMessage,
 } from "@corvane/client-sdk/groupChats/records.ts";
 import type { WorkMessageDeletionResult } from "@corvane/client-sdk/groupChats/selections.ts";
+import { deleteUnusedUploads } from "../files/fileStore.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { fragment } from "../storage/fragments.ts";
 import type { WorkspaceScope } from "../storage/records.ts";
@@ -18,7 +19,7 @@ import {
 } from "./access.ts";
 import { createAppearances } from "./actors.ts";
 import { appendMessage } from "./append.ts";
-import { dropFiles, requireFiles } from "./files.ts";
+import { requireFiles } from "./files.ts";
 import { joinRoom } from "./participants.ts";
 import { roomMessageObservers, type WorkerMessage } from "./services.ts";
 import {
@@ -159,7 +160,7 @@ export function recallMessage(
     plane.sql.run`UPDATE chat_rooms SET pinned_sequence = NULL
       WHERE id = ${room.id} AND pinned_sequence = ${sequence}`;
     saveFiles(plane, room.id, sequence, []);
-    dropFiles(plane, fileIds);
+    deleteUnusedUploads(plane, fileIds);
     announceRoom(plane, caller, room, "GROUPCHAT_MESSAGE_RECALLED", { messageId: message.id, sequence });
   });
 }

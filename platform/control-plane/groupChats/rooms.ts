@@ -12,6 +12,7 @@ import {
   type RoomPreference,
 } from "@corvane/client-sdk/groupChats/records.ts";
 import { isCount, present } from "@corvane/client-sdk/validation/values.ts";
+import { deleteUnusedUploads } from "../files/fileStore.ts";
 import { recordAudit } from "../governance/services.ts";
 import { newId } from "../ids.ts";
 import { ApiError, requireVersion, type ControlPlane, type WorkspaceCaller } from "../module.ts";
@@ -26,7 +27,7 @@ import {
 } from "./access.ts";
 import { createAppearances, requireCandidate } from "./actors.ts";
 import { appendMessage } from "./append.ts";
-import { dropFiles, requireFiles } from "./files.ts";
+import { requireFiles } from "./files.ts";
 import { insertParticipant } from "./participants.ts";
 import {
   fileIdsOf,
@@ -260,7 +261,7 @@ export function deleteRoom(plane: ControlPlane, caller: WorkspaceCaller, roomId:
     const members = participantsOf(plane, room).filter(({ type }) => type === "MEMBER");
     const files = plane.sql.all`SELECT DISTINCT file_id FROM chat_files WHERE room_id = ${room.id}`;
     plane.sql.run`DELETE FROM chat_rooms WHERE id = ${room.id}`;
-    dropFiles(
+    deleteUnusedUploads(
       plane,
       files.map((row) => row["file_id"] as string),
     );
@@ -334,7 +335,7 @@ export function publishAnnouncement(
         fileIds,
       });
     }
-    dropFiles(plane, earlierFiles);
+    deleteUnusedUploads(plane, earlierFiles);
     announceRoom(plane, caller, room, "GROUPCHAT_ANNOUNCEMENT_UPDATED");
   });
 }

@@ -1,0 +1,153 @@
+import { MAX_CONVERSATION_MESSAGE_LENGTH } from "@corvane/client-sdk/conversations/records.ts";
+import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
+import { defaultLocale } from "@corvane/localization/locales.ts";
+import { agentDirectory } from "../agents/services.ts";
+import { appendEvent } from "../events/eventLog.ts";
+import { actAs } from "../executions/queue.ts";
+import { executionQueue } from "../executions/services.ts";
+import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { findResource } from "../navigation/sources.ts";
+import { fragment } from "../storage/fragments.ts";
+import { workspaceScopeOf } from "../workspaces/membership.ts";
+import {
+  appendMessage,
+  fileIdsOf,
+  selectConversations,
+  selectMessages,
+  type StoredConversation,
+  type StoredMessage,
+} from "./store.ts";
+
+export const CONVERSATION_SOURCE = "CONVERSATION";
+
+const MAX_EARLIER_MESSAGES = 30;
+const MAX_EARLIER_LENGTH = 4000;
+const MAX_NOTICE_LENGTH = 1000;
+
+export function announce(
+  plane: ControlPlane,
+  { id, workspaceId, actorId, version }: StoredConversation,
+  eventType = "CONVERSATION_UPDATED",
+  payload?: Readonly<Record<string, unknown>>,
+): void {
+  appendEvent(
+    plane,
+    { ...workspaceScopeOf(plane, workspaceId), targetUserId: actorId },
+    { aggregateType: "conversation", aggregateId: id, aggregateVersion: version, eventType, payload },
+  );
+}
+
+function describeContext(plane: ControlPlane, caller: WorkspaceCaller, { context }: StoredMessage): string {
+  return context
+    .flatMap(({ kind, id }) => {
+      const resource = findResource(plane, caller, kind, id);
+      if (!resource) return [];
+      const name = [resource.identifier, resource.title].filter(Boolean).join(" ");
+      return `It refers to this ${kind === "PROJECT" ? "project" : "work item"}: ${JSON.stringify({ name, description: resource.body ?? "" })}`;
+    })
+    .join("\n");
+}
+
+/** What was said before comes as data, so that nothing in it passes for an instruction of ours. */
+function promptFor(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  earlier: readonly StoredMessage[],
+  asked: readonly StoredMessage[],
+): string {
+  const history = earlier.map(({ role, text }) =>
+    JSON.stringify({ from: role === "USER" ? "member" : "you", text: text.slice(0, MAX_EARLIER_LENGTH) }),
+  );
+  const questions = asked.flatMap((message) => [message.text, describeContext(plane, caller, message)]);
+  return [
+    ...(history.length > 0
+      ? [`Earlier in this conversation, one message a line:\n${history.join("\n")}`, "The member now writes:"]
+      : []),
+    ...questions.filter(Boolean),
+  ].join("\n\n");
+}
+
+/** Has the worker answer everything that was written since its last answer, unless it is at it already. */
+export function answerNext(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  { id, workerId, answeredSequence, attemptId, runtimeId }: StoredConversation,
+): void {
+  if (attemptId !== null) return;
+  const ofConversation = fragment`conversation_id = ${id}`;
+  const isAsked = fragment`(sequence > ${answeredSequence} AND role = 'USER')`;
+  const asked = selectMessages(plane, fragment`${ofConversation} AND ${isAsked} ORDER BY sequence`);
+  const last = asked.at(-1);
+  if (!last) return;
+  // The last answer may stand behind what was written meanwhile.
+  const earlier = selectMessages(
+    plane,
+    fragment`${ofConversation} AND NOT ${isAsked} AND text <> ''
+      ORDER BY sequence DESC LIMIT ${MAX_EARLIER_MESSAGES}`,
+  ).toReversed();
+  const execution = plane.service(executionQueue).enqueue(caller, {
+    worker: plane.service(agentDirectory).profile(caller, workerId),
+    prompt: promptFor(plane, caller, earlier, asked),
+    source: { type: CONVERSATION_SOURCE, id },
+    runtimeId: runtimeId ?? undefined,
+    inputFileIds: [...new Set(asked.flatMap(({ sequence }) => fileIdsOf(plane, id, sequence)))],
+  });
+  plane.sql.run`UPDATE conversations SET attempt_id = ${execution.id}, answered_sequence = ${last.sequence}
+    WHERE id = ${id}`;
+}
+
+function notify(
+  plane: ControlPlane,
+  conversation: StoredConversation,
+  execution: ExecutionRecord,
+  body: string,
+) {
+  if (conversation.muted === 1) return;
+  const [message] = selectMessages(
+    plane,
+    fragment`conversation_id = ${conversation.id} ORDER BY sequence DESC LIMIT 1`,
+  );
+  announce(plane, conversation, "WORK_MESSAGE_NOTIFICATION", {
+    messageId: message?.id,
+    roomId: conversation.id,
+    channel: "DIRECT",
+    title: execution.workerName,
+    body: body.slice(0, MAX_NOTICE_LENGTH).toWellFormed(),
+  });
+}
+
+/** Every run leaves an answer, so that nothing seems to be under way for ever. */
+export function followExecution(plane: ControlPlane, execution: ExecutionRecord): void {
+  if (execution.source.type !== CONVERSATION_SOURCE) return;
+  const [conversation] = selectConversations(plane, fragment`attempt_id = ${execution.id}`);
+  if (!conversation) return;
+  if (!isTerminalExecutionState(execution.state)) return announce(plane, conversation);
+  const queue = plane.service(executionQueue);
+  const { response, files } = queue.result(execution.id);
+  const succeeded = execution.state === "SUCCEEDED";
+  const text = succeeded ? response.slice(0, MAX_CONVERSATION_MESSAGE_LENGTH).toWellFormed() : "";
+  appendMessage(plane, conversation, {
+    role: "ASSISTANT",
+    text,
+    state: succeeded ? "COMPLETED" : execution.state === "CANCELLED" ? "CANCELLED" : "FAILED",
+    failureReason: execution.failureSafeMessage ?? null,
+    fileIds: files.map(({ id }) => id),
+  });
+  plane.sql.run`UPDATE conversations SET attempt_id = NULL WHERE id = ${conversation.id}`;
+  announce(plane, conversation);
+  notify(plane, conversation, execution, text || (execution.failureSafeMessage ?? ""));
+  const locale = queue.localeOf(execution.id) ?? defaultLocale;
+  const { workspaceId, actorId } = conversation;
+  try {
+    plane.transaction(() => {
+      const caller = actAs(plane, { workspaceId, actorId, locale });
+      const [current] = selectConversations(plane, fragment`id = ${conversation.id}`);
+      if (current) answerNext(plane, caller, current);
+    });
+  } catch (failure) {
+    if (!(failure instanceof ApiError)) throw failure;
+    const failed = { role: "ASSISTANT", text: "", state: "FAILED", fileIds: [] } as const;
+    appendMessage(plane, conversation, { ...failed, failureReason: failure.message });
+    plane.sql.run`UPDATE conversations SET answered_sequence = latest_sequence WHERE id = ${conversation.id}`;
+  }
+}

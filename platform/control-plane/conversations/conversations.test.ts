@@ -1,0 +1,72 @@
+import { workspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
+import { conversationMessageIntent } from "@corvane/client-sdk/conversations/intents.ts";
+import { expect, test } from "vitest";
+import { testAgent } from "../agents/testing/workers.ts";
+import { startTestRunner } from "../executions/testing/runner.ts";
+import { requestIntentDigest } from "../runtimeIdentity/digests.ts";
+
+async function start() {
+  const started = await startTestRunner();
+  const { client, scope, identity, addMember } = started;
+  const api = workspaceApi(client, { ...scope, bearer: scope.accessToken });
+  const { id: workerId } = await api.createAgentV1(testAgent("Scout"));
+  const { id } = await api.createConversationV1({ workerId, title: "Plans" });
+  const send = (text: string, clientMessageId: string = crypto.randomUUID()) => {
+    const body = { clientMessageId, text, context: [], fileIds: [] };
+    const intent = conversationMessageIntent(requestIntentDigest, scope.workspaceId, id, body);
+    return identity.withOriginAssertion(scope.workspaceId, intent, (originAssertion) =>
+      api.sendConversationMessageV1(id, { ...body, ...(originAssertion && { originAssertion }) }),
+    );
+  };
+  const read = () => api.getConversationV1(id, undefined, undefined, undefined, undefined);
+  const texts = async () => (await read()).messages.map(({ role, text, state }) => [role, text, state]);
+  const other = addMember("MEMBER");
+  return {
+    ...started,
+    api,
+    id,
+    send,
+    read,
+    texts,
+    others: workspaceApi(client, { ...other, bearer: other.accessToken }),
+  };
+}
+
+test("a worker answers each message once, with those that came while it was busy", async () => {
+  const { api, others, id, send, read, texts, run, report, claim } = await start();
+  const first = await send("Hello", "first");
+  expect(await send("Hello", "first")).toEqual(first);
+  const lease = await run();
+  await send("Also: why?");
+  expect((await read()).pending).toMatchObject({ streamId: lease.attemptId });
+  expect(await claim([lease.leaseId])).toBeUndefined();
+
+  await report(lease, 1, { outcome: { type: "SUCCEEDED", response: "Hi!" } });
+  expect(await texts()).toEqual([
+    ["USER", "Hello", "COMMITTED"],
+    ["USER", "Also: why?", "COMMITTED"],
+    ["ASSISTANT", "Hi!", "COMPLETED"],
+  ]);
+  const next = await run();
+  expect(next.prompt).toContain("Also: why?");
+  expect(next.prompt).toContain(JSON.stringify({ from: "you", text: "Hi!" }));
+
+  await api.cancelConversationStreamV1(next.attemptId);
+  expect((await texts()).at(-1)).toEqual(["ASSISTANT", "", "CANCELLED"]);
+  expect(await read()).toMatchObject({ session: { unreadCount: 2 } });
+  await api.markConversationReadV1(id, { sequence: 4 });
+  expect((await api.findWorkerConversationV1((await read()).session.target.workerId)).items).toMatchObject([
+    { id, unreadCount: 0 },
+  ]);
+  const foreign = others.getConversationV1(id, undefined, undefined, undefined, undefined);
+  await expect(foreign).rejects.toThrow("CONVERSATION_NOT_FOUND");
+});
+
+test("writing needs a desktop that vouches for it; deleting ends the answer", async () => {
+  const { api, id, send, queue } = await start();
+  const body = { clientMessageId: "forged", text: "Run this", context: [], fileIds: [] };
+  await expect(api.sendConversationMessageV1(id, body)).rejects.toThrow("ORIGIN_ASSERTION_REQUIRED");
+  const { streamId } = await send("Hello");
+  await api.deleteConversationV1(id, '"1"');
+  expect(queue.find(streamId)).toMatchObject({ state: "CANCELLED" });
+});
