@@ -1,29 +1,46 @@
 import type { GraphIssue } from "@corvane/client-sdk/orchestrations/graphValidation.ts";
-import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations/graph.ts";
-import { findComponent } from "@corvane/client-sdk/orchestrations/components/registry.ts";
-import { componentNameKey } from "@corvane/client-sdk/orchestrations/components/texts.ts";
+import { disconnectedEdges } from "@corvane/client-sdk/orchestrations/componentDescriptors.ts";
+import {
+  findComponent,
+  newNodeConfiguration,
+} from "@corvane/client-sdk/orchestrations/components/registry.ts";
+import {
+  componentDescriptionKey,
+  componentNameKey,
+} from "@corvane/client-sdk/orchestrations/components/texts.ts";
+import {
+  effectiveConfiguration,
+  validateOrchestrationConfiguration,
+} from "@corvane/client-sdk/orchestrations/configuration.ts";
+import {
+  orchestrationFieldState,
+  setOrchestrationConfigurationField,
+} from "@corvane/client-sdk/orchestrations/configurationEdits.ts";
+import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { boundedJsonRecord } from "@corvane/client-sdk/validation/boundedJson.ts";
 import { isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
+import { Alert } from "@corvane/product-ui/components/feedback/Alert.tsx";
+import { RenderBoundary } from "@corvane/product-ui/components/feedback/RenderBoundary.tsx";
 import { Input } from "@corvane/product-ui/components/forms/Input.tsx";
 import { decorativeIcon } from "@corvane/product-ui/components/icon.tsx";
-import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
-import type { ReactNode } from "react";
+import { useFormat, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import ChevronRight from "lucide-react/icons/chevron-right";
+import { useLayoutEffect, useMemo, useRef, useState, type ReactNode } from "react";
 import { componentIcon } from "../componentIcons.ts";
 import type { InspectorCatalogue } from "./catalogue.ts";
+import {
+  InspectorContext,
+  useInspector,
+  type BranchAddition,
+  type Inspector,
+  type InspectorCommand,
+} from "./context.ts";
+import { useSettingLabels } from "./fields/labels.ts";
+import { Setting } from "./fields/Setting.tsx";
+import { panels } from "./panels/panels.tsx";
 
-/** The graph commands that panels give. */
-export type InspectorCommand =
-  | { readonly type: "UPDATE_NODE"; readonly nodeId: string; readonly config: ValueRecord }
-  | {
-      readonly type: "UPDATE_EDGE";
-      readonly edgeId: string;
-      readonly sourcePort: string;
-      readonly targetPort: string;
-      readonly mapping?: ValueRecord;
-    }
-  | { readonly type: "DELETE_EDGES"; readonly edgeIds: readonly string[] };
-
-export interface NodeInspectorProps {
-  readonly graph: Pick<OrchestrationDefinition, "nodes" | "edges">;
+export interface NodeInspectorProps extends Pick<Inspector, "graph"> {
   readonly nodeId: string;
   readonly catalogue: InspectorCatalogue;
   /** The graph's problems at this node. Those of its configuration are found here, at each keystroke. */
@@ -36,30 +53,253 @@ export interface NodeInspectorProps {
    * several updates of one node that haven't been sent yet, only the last counts.
    */
   readonly onChange: (commands: readonly InspectorCommand[]) => void;
+  /** Takes over adding a branch, for a canvas that also places something on it. */
+  readonly onAddBranch?: (addition: BranchAddition) => void;
 }
 
-/** Name and settings of one node. Fills its container, which scrolls nothing itself. */
-export function NodeInspector({ graph, nodeId, disabled, actions, onChange }: NodeInspectorProps) {
+const MAX_CONFIGURATION_DEPTH = 32;
+
+/** Without the members that have no value; undefined when no command could carry the configuration. */
+function storable(configuration: ValueRecord): ValueRecord | undefined {
+  try {
+    const copy: unknown = JSON.parse(JSON.stringify(configuration));
+    return boundedJsonRecord(copy, "TOO_LARGE", { maxDepth: MAX_CONFIGURATION_DEPTH });
+  } catch {
+    return undefined;
+  }
+}
+
+const MAX_SUMMARY_PARTS = 3;
+
+/** Settings that few change, behind a line that says what they are set to. */
+function MoreSettings({ fields }: { readonly fields: readonly string[] }) {
   const t = useTranslate();
-  const node = graph.nodes.find(({ id }) => id === nodeId);
-  if (!node) return null;
-  const component = findComponent(node.componentKey);
-  const { label } = node.config;
+  const format = useFormat();
+  const { node, values, problemOf } = useInspector();
+  const { fieldLabel, optionLabels } = useSettingLabels();
+  const [isOpen, setOpen] = useState(false);
+  const hasProblem = fields.some((field) => problemOf(field)?.isQuiet === false);
+  const parts = fields.flatMap((field) => {
+    const value = values[field];
+    const state = orchestrationFieldState(
+      node.componentKey,
+      node.config,
+      field,
+      optionLabels(field, [value]),
+      t,
+    );
+    if (state?.kind !== "fixed" || value === "" || typeof value === "object") return [];
+    if (typeof value === "boolean") return value ? [fieldLabel(field)] : [];
+    const text = state.options?.find((option) => option.value === value)?.label ?? valueText(value);
+    return [`${fieldLabel(field)} ${text}`];
+  });
   return (
-    <section data-slot="orchestration-node-inspector" className="flex min-h-0 flex-col">
-      <header className="flex items-center gap-2 border-b border-line px-4 py-2">
-        {decorativeIcon(componentIcon(node.componentKey))}
-        <Input
-          aria-label={t("common.name")}
-          disabled={disabled || node.frozen}
-          placeholder={component && t(componentNameKey(component))}
-          value={isString(label) ? label : ""}
-          onValueChange={(value) =>
-            onChange([{ type: "UPDATE_NODE", nodeId, config: { ...node.config, label: value } }])
+    <details
+      open={isOpen || hasProblem}
+      onToggle={({ currentTarget }) => setOpen(currentTarget.open)}
+      className="group mb-4"
+    >
+      <summary className="mb-2 flex cursor-pointer list-none items-center gap-2 rounded-sm">
+        <ChevronRight aria-hidden="true" className="size-4 shrink-0 text-muted group-open:rotate-90" />
+        <span className="shrink-0 font-medium">{t("orchestration.inspector.more")}</span>
+        <span className="grow truncate text-right text-sm text-muted group-open:invisible">
+          {format.list(parts.slice(0, MAX_SUMMARY_PARTS))}
+        </span>
+      </summary>
+      {(isOpen || hasProblem) && fields.map((field) => <Setting key={field} field={field} />)}
+    </details>
+  );
+}
+
+function Settings() {
+  const t = useTranslate();
+  const { node } = useInspector();
+  const component = findComponent(node.componentKey);
+  if (!component)
+    return (
+      <Alert tone="warning">
+        {t("orchestration.inspector.unknownComponent", { component: node.componentKey })}
+      </Alert>
+    );
+  const { Main, more } = panels.get(component.key) ?? { more: Object.keys(component.fields) };
+  return (
+    <>
+      <p className="mb-4 text-sm text-muted">{t(componentDescriptionKey(component))}</p>
+      {Main && <Main />}
+      {more && <MoreSettings fields={more} />}
+    </>
+  );
+}
+
+/** Edges that a change of the settings has left without an outlet. */
+function DisconnectedEdges() {
+  const t = useTranslate();
+  const { graph, node, run, disabled } = useInspector();
+  const edgeIds = disconnectedEdges(graph, node.id).flatMap(({ id }) => id ?? []);
+  if (edgeIds.length === 0) return null;
+  return (
+    <Alert
+      tone="warning"
+      className="mb-4"
+      action={
+        <Button size="compact" disabled={disabled} onClick={() => run([{ type: "DELETE_EDGES", edgeIds }])}>
+          {t("orchestration.inspector.disconnect")}
+        </Button>
+      }
+    >
+      {t("orchestration.inspector.disconnected", { count: edgeIds.length })}
+    </Alert>
+  );
+}
+
+/** Name and settings of one node. Fills its container, and scrolls its settings. */
+export function NodeInspector(props: NodeInspectorProps) {
+  const { graph, nodeId } = props;
+  const node = graph.nodes.find(({ id }) => id === nodeId);
+  return node && <Panel key={nodeId} {...props} node={node} />;
+}
+
+function Panel({
+  graph,
+  node,
+  catalogue,
+  issues = [],
+  disabled: isReadOnly = false,
+  actions,
+  onChange,
+  onAddBranch,
+}: NodeInspectorProps & Pick<Inspector, "node">) {
+  const t = useTranslate();
+  const { id: nodeId, componentKey, config } = node;
+  const disabled = isReadOnly || node.frozen;
+  /** Fields that the user has been in. What a new node lacks isn't a mistake yet. */
+  const [touched, setTouched] = useState<ReadonlySet<string>>(new Set());
+  const [isRefused, setRefused] = useState(false);
+  /** Answers that come later, such as a new agent's id, belong to the configuration of then. */
+  const latest = useRef(config);
+  useLayoutEffect(() => void (latest.current = config), [config]);
+
+  const inspector = useMemo((): Inspector => {
+    const found = new Map(
+      validateOrchestrationConfiguration(componentKey, config).map((issue) => [issue.path, issue]),
+    );
+    for (const issue of issues)
+      if (issue.path !== undefined && !found.has(issue.path))
+        found.set(issue.path, { code: "REQUIRED", severity: issue.severity, path: issue.path });
+    const run = (commands: readonly InspectorCommand[]) => {
+      if (disabled) return;
+      const checked = commands.map((command) => {
+        const stored = command.type === "UPDATE_NODE" ? storable(command.config) : undefined;
+        return command.type === "UPDATE_NODE" ? stored && { ...command, config: stored } : command;
+      });
+      const isStorable = checked.every((command) => command !== undefined);
+      setRefused(!isStorable);
+      if (isStorable) onChange(checked);
+    };
+    const patch = (fields: ValueRecord) => {
+      setTouched((known) => new Set([...known, ...Object.keys(fields)]));
+      let next = latest.current;
+      for (const [field, value] of Object.entries(fields))
+        next = setOrchestrationConfigurationField(componentKey, next, field, value);
+      latest.current = next;
+      run([{ type: "UPDATE_NODE", nodeId, config: next }]);
+    };
+    return {
+      graph,
+      node,
+      values: effectiveConfiguration(componentKey, config),
+      catalogue,
+      disabled,
+      problemOf(field) {
+        const issue = found.get(field);
+        return (
+          issue && {
+            text: t(`orchestration.problem.${issue.code}`),
+            isQuiet: issue.code === "REQUIRED" && !touched.has(field),
           }
-        />
-        {actions}
-      </header>
-    </section>
+        );
+      },
+      set: (field, value) => patch({ [field]: value }),
+      patch,
+      run,
+      onAddBranch,
+    };
+  }, [
+    graph,
+    node,
+    nodeId,
+    componentKey,
+    config,
+    catalogue,
+    disabled,
+    issues,
+    touched,
+    t,
+    onChange,
+    onAddBranch,
+  ]);
+
+  const component = findComponent(componentKey);
+  const { label } = config;
+  const general = issues.filter(({ path }) => path === undefined);
+  return (
+    <InspectorContext value={inspector}>
+      <section
+        data-slot="orchestration-node-inspector"
+        aria-label={t("orchestration.inspector.settings")}
+        className="flex min-h-0 grow flex-col"
+      >
+        <header className="flex h-13 shrink-0 items-center gap-2 border-b border-line px-4">
+          <span className="grid size-8 shrink-0 place-items-center rounded-md bg-accent text-on-accent">
+            {decorativeIcon(componentIcon(componentKey))}
+          </span>
+          <Input
+            aria-label={t("common.name")}
+            className="min-w-0 border-transparent px-1.5 font-semibold"
+            disabled={disabled}
+            placeholder={component && t(componentNameKey(component))}
+            value={isString(label) && label !== component?.name ? label : ""}
+            onValueChange={(name) => inspector.set("label", name)}
+          />
+          {actions}
+        </header>
+        <div className="min-h-0 grow overflow-y-auto px-4 pt-4">
+          {isRefused && <Alert className="mb-4">{t("orchestration.value.tooLarge")}</Alert>}
+          {general.map((issue) => (
+            <Alert key={`${issue.code} ${issue.edgeId}`} tone="warning" className="mb-4">
+              {t(`orchestration.problem.${issue.code}`, issue.details)}
+            </Alert>
+          ))}
+          <DisconnectedEdges />
+          <RenderBoundary
+            fallback={
+              <Alert
+                action={
+                  <Button
+                    size="compact"
+                    disabled={disabled}
+                    onClick={() =>
+                      inspector.run([
+                        {
+                          type: "UPDATE_NODE",
+                          nodeId,
+                          config: { ...newNodeConfiguration(componentKey), label },
+                        },
+                      ])
+                    }
+                  >
+                    {t("orchestration.inspector.reset")}
+                  </Button>
+                }
+              >
+                {t("orchestration.inspector.broken")}
+              </Alert>
+            }
+          >
+            <Settings />
+          </RenderBoundary>
+        </div>
+      </section>
+    </InspectorContext>
   );
 }

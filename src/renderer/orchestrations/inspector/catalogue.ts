@@ -1,4 +1,5 @@
 import type { ComponentResource } from "@corvane/client-sdk/orchestrations/components/component.ts";
+import type { OrchestrationEntryForm } from "@corvane/client-sdk/orchestrations/entryForm.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { ReactNode } from "react";
 
@@ -30,6 +31,8 @@ export interface InspectorCatalogue {
   readonly scope: string;
   readonly loadChoices: (resource: ComponentResource) => Promise<readonly ResourceChoice[]>;
   readonly loadTools: (serverId: string) => Promise<readonly ToolDescription[]>;
+  /** What an orchestration asks of whoever calls it. */
+  readonly loadEntryForm?: (orchestrationId: string) => Promise<OrchestrationEntryForm>;
   /** Of the database that a node connects to. */
   readonly loadTables?: (configuration: ValueRecord) => Promise<readonly DatabaseTable[]>;
   /** A dialog that makes a new one on the spot. */

@@ -1,0 +1,152 @@
+import type { ConfigurationField } from "@corvane/client-sdk/orchestrations/components/component.ts";
+import { findComponentSchema } from "@corvane/client-sdk/orchestrations/components/registry.ts";
+import { holds } from "@corvane/client-sdk/orchestrations/configuration.ts";
+import { orchestrationFieldOptions } from "@corvane/client-sdk/orchestrations/configurationEdits.ts";
+import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
+import { PasswordInput } from "@corvane/product-ui/components/forms/PasswordInput.tsx";
+import { Select } from "@corvane/product-ui/components/forms/Select.tsx";
+import { Switch } from "@corvane/product-ui/components/forms/Switch.tsx";
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { useState } from "react";
+import { useInspector } from "../context.ts";
+import { InsertVariableButton, VariableText, type VariableTextProps } from "../text/VariableText.tsx";
+import { useSettingLabels } from "./labels.ts";
+import { JsonText } from "./JsonText.tsx";
+import { RecordRows } from "./RecordRows.tsx";
+import { ResourceField } from "./ResourceField.tsx";
+import { SettingRow } from "./SettingRow.tsx";
+import { TextList } from "./TextList.tsx";
+import { TypedText } from "./TypedText.tsx";
+
+interface SettingProps extends Pick<
+  VariableTextProps,
+  "multiline" | "replaces" | "filter" | "complete" | "className"
+> {
+  readonly field: string;
+}
+
+function SwitchSetting({ field }: { readonly field: string }) {
+  const { values, set, disabled } = useInspector();
+  const { fieldLabel } = useSettingLabels();
+  return (
+    <label className="mb-3 flex min-h-8 items-center justify-between gap-3">
+      <span className="font-medium">{fieldLabel(field)}</span>
+      <Switch
+        disabled={disabled}
+        checked={values[field] === true}
+        onCheckedChange={(checked) => set(field, checked)}
+      />
+    </label>
+  );
+}
+
+function SecretSetting({ field }: { readonly field: string }) {
+  const t = useTranslate();
+  const { values, set, disabled } = useInspector();
+  const { fieldLabel } = useSettingLabels();
+  return (
+    <SettingRow field={field} description={t("orchestration.inspector.secretHint")}>
+      <PasswordInput
+        aria-label={fieldLabel(field)}
+        autoComplete="new-password"
+        revealLabel={t("orchestration.inspector.revealSecret")}
+        disabled={disabled}
+        value={valueText(values[field])}
+        onChange={({ currentTarget }) => set(field, currentTarget.value)}
+      />
+    </SettingRow>
+  );
+}
+
+/** A text of a configuration; references can be put into it, unless it is a secret. */
+export function ConfigurationTextFieldInput({ field, ...rest }: SettingProps) {
+  const { values, set, disabled } = useInspector();
+  const { fieldLabel } = useSettingLabels();
+  const [menuRequest, setMenuRequest] = useState(0);
+  const value = values[field];
+  return (
+    <SettingRow
+      field={field}
+      aside={<InsertVariableButton disabled={disabled} onClick={() => setMenuRequest(menuRequest + 1)} />}
+    >
+      <VariableText
+        aria-label={fieldLabel(field)}
+        disabled={disabled}
+        menuRequest={menuRequest}
+        value={isString(value) ? value : ""}
+        onValueChange={(text) => set(field, text)}
+        {...rest}
+      />
+    </SettingRow>
+  );
+}
+
+function ValueSetting({ field, schema, ...rest }: SettingProps & { readonly schema: ConfigurationField }) {
+  const t = useTranslate();
+  const { node, values, set, disabled } = useInspector();
+  const { fieldLabel, optionLabels } = useSettingLabels();
+  const label = fieldLabel(field);
+  const value = values[field];
+  const labels = optionLabels(field, schema.enum);
+  const options = schema.enum && orchestrationFieldOptions(schema, values, t, labels)?.options;
+  if (options)
+    return (
+      <SettingRow field={field}>
+        <Select
+          aria-label={label}
+          disabled={disabled}
+          value={value === undefined ? undefined : valueText(value)}
+          choices={options.map((option) => ({ value: valueText(option.value), label: option.label }))}
+          onValueChange={(chosen) =>
+            set(field, options.find((option) => valueText(option.value) === chosen)?.value)
+          }
+        />
+      </SettingRow>
+    );
+  const { type, items, default: standard } = schema;
+  if (type === "array" && items?.type === "string")
+    return (
+      <SettingRow field={field}>
+        <TextList aria-label={label} value={value} onValueChange={(list) => set(field, list)} />
+      </SettingRow>
+    );
+  if (type === "object" && !isString(value))
+    return (
+      <SettingRow field={field}>
+        {value === undefined || isRecord(value) ? (
+          <RecordRows value={value ?? {}} onValueChange={(record) => set(field, record)} />
+        ) : (
+          <JsonText aria-label={label} value={value} onValueChange={(next) => set(field, next)} />
+        )}
+      </SettingRow>
+    );
+  const isOwn = Object.hasOwn(node.config, field);
+  return (
+    <SettingRow field={field}>
+      <TypedText
+        aria-label={label}
+        disabled={disabled}
+        type={type ?? "any"}
+        value={isOwn ? value : undefined}
+        placeholder={valueText(standard)}
+        onValueChange={(next) => set(field, next)}
+        {...rest}
+      />
+    </SettingRow>
+  );
+}
+
+/** The control that fits a field of the component, while the field has an effect. */
+export function Setting({ field, ...rest }: SettingProps) {
+  const { node, values } = useInspector();
+  const { fields = {} } = findComponentSchema(node.componentKey) ?? {};
+  const schema = Object.hasOwn(fields, field) ? fields[field] : undefined;
+  if (!schema || !holds(schema.visibleWhen, values)) return null;
+  if (schema.resource) return <ResourceField key={field} field={field} resource={schema.resource} />;
+  if (schema.sensitive) return <SecretSetting field={field} />;
+  if (schema.type === "boolean") return <SwitchSetting field={field} />;
+  if (schema.type === "string" && !schema.enum)
+    return <ConfigurationTextFieldInput field={field} {...rest} />;
+  return <ValueSetting field={field} schema={schema} {...rest} />;
+}

@@ -1,0 +1,239 @@
+import { endNodeLoopResultSchema } from "@corvane/client-sdk/orchestrations/flow/schemas.ts";
+import {
+  renderYamlLikeSample,
+  sampleOutputNodeResult,
+  sampleValueFromJsonSchema,
+  webhookCurlSample,
+} from "@corvane/client-sdk/orchestrations/samples/samples.ts";
+import { graphStructure } from "@corvane/client-sdk/orchestrations/graphStructure.ts";
+import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { CodeBlock } from "@corvane/product-ui/components/text/code/CodeBlock.tsx";
+import { Textarea } from "@corvane/product-ui/components/forms/Input.tsx";
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import type { ComponentType } from "react";
+import { useInspector } from "../context.ts";
+import { useSettingLabels } from "../fields/labels.ts";
+import { JsonText } from "../fields/JsonText.tsx";
+import { NamedValues } from "../fields/NamedValues.tsx";
+import { SchemaFields } from "../fields/SchemaFields.tsx";
+import { Setting } from "../fields/Setting.tsx";
+import { SettingRow } from "../fields/SettingRow.tsx";
+import { TextList } from "../fields/TextList.tsx";
+import { ConditionPanel } from "./ConditionPanel.tsx";
+import { HttpPanel } from "./HttpPanel.tsx";
+import { JoinPanel } from "./JoinPanel.tsx";
+import { LlmPanel } from "./LlmPanel.tsx";
+import { LoopPanel } from "./LoopPanel.tsx";
+import { McpCallPanel, McpToolsPanel } from "./McpPanel.tsx";
+import { MemberPanel } from "./MemberPanel.tsx";
+import { MockDataPanel } from "./MockDataPanel.tsx";
+import { SqlPanel } from "./SqlPanel.tsx";
+import { SubflowPanel } from "./SubflowPanel.tsx";
+import { UserInputPanel } from "./UserInputPanel.tsx";
+
+function Preview({ value }: { readonly value: unknown }) {
+  const t = useTranslate();
+  return (
+    <details className="mb-4 text-sm">
+      <summary className="cursor-pointer text-muted">{t("orchestration.inspector.preview")}</summary>
+      <pre className="mt-1 overflow-x-auto rounded-md bg-canvas p-2 font-mono text-xs">
+        {renderYamlLikeSample(value)}
+      </pre>
+    </details>
+  );
+}
+
+/** References to lists, such as the files of earlier steps. */
+function ReferenceList({ field }: { readonly field: string }) {
+  const { values, set } = useInspector();
+  const { fieldLabel } = useSettingLabels();
+  return (
+    <SettingRow field={field}>
+      <TextList
+        aria-label={fieldLabel(field)}
+        value={values[field]}
+        onValueChange={(list) => set(field, list)}
+      />
+    </SettingRow>
+  );
+}
+
+function AgentPanel() {
+  return (
+    <>
+      <Setting field="agent_id" />
+      <Setting multiline field="task_template" className="min-h-40" />
+      <SchemaFields field="result_schema" rowsField="requestParameters" />
+    </>
+  );
+}
+
+function OutputPanel() {
+  const { values } = useInspector();
+  const mode = values["outputMode"];
+  return (
+    <>
+      <Setting field="outputMode" />
+      {mode === "text" && <Setting multiline field="template" className="min-h-32" />}
+      {mode === "json" && <NamedValues field="output_variables" />}
+      {mode === "files" && <ReferenceList field="file_sources" />}
+      {mode === "json" && <Preview value={sampleOutputNodeResult(values)} />}
+    </>
+  );
+}
+
+function EndPanel() {
+  const t = useTranslate();
+  const { graph, node } = useInspector();
+  const isInLoop = node.groupId !== undefined && graphStructure(graph).loopsOf(node).length > 0;
+  return (
+    <>
+      <NamedValues field="output_variables" />
+      {isInLoop && (
+        <Preview
+          value={sampleValueFromJsonSchema(endNodeLoopResultSchema(graph, [node.id], t).properties?.["out"])}
+        />
+      )}
+    </>
+  );
+}
+
+function WebhookPanel() {
+  const t = useTranslate();
+  const { values, set } = useInspector();
+  const { fieldLabel } = useSettingLabels();
+  return (
+    <>
+      <SettingRow field="payload">
+        <JsonText
+          aria-label={fieldLabel("payload")}
+          value={values["payload"]}
+          onValueChange={(payload) => set("payload", payload)}
+        />
+      </SettingRow>
+      <p className="mb-1.5 font-medium">{t("orchestration.inspector.webhookSample")}</p>
+      <CodeBlock language="sh" code={webhookCurlSample(values)} />
+    </>
+  );
+}
+
+function NotePanel() {
+  const { values, set, disabled } = useInspector();
+  const { fieldLabel } = useSettingLabels();
+  return (
+    <SettingRow field="content">
+      <Textarea
+        autoGrow
+        aria-label={fieldLabel("content")}
+        disabled={disabled}
+        value={valueText(values["content"])}
+        onValueChange={(content) => set("content", content)}
+      />
+    </SettingRow>
+  );
+}
+
+function DocumentPanel() {
+  const { values } = useInspector();
+  return (
+    <>
+      <ReferenceList field="attachments" />
+      <Setting field="extraction_mode" />
+      <Setting field="model" />
+      {values["extraction_mode"] === "fields" && <ReferenceList field="targetFields" />}
+      <Setting multiline field="instruction" />
+    </>
+  );
+}
+
+function FilePanel() {
+  const { values } = useInspector();
+  return (
+    <>
+      <Setting field="sourceType" />
+      <Setting field="source" replaces={values["sourceType"] === "upstream"} />
+      <Setting field="mode" />
+    </>
+  );
+}
+
+const settings =
+  (...fields: readonly (string | readonly [field: string, multiline: "multiline"])[]) =>
+  () =>
+    fields.map((entry) =>
+      typeof entry === "string" ? (
+        <Setting key={entry} field={entry} />
+      ) : (
+        <Setting key={entry[0]} multiline field={entry[0]} />
+      ),
+    );
+
+interface Panel {
+  readonly Main?: ComponentType;
+  /** Rarely changed: they fold into one line. */
+  readonly more?: readonly string[];
+}
+
+/** What each component offers. To give a new component its panel, add a line. */
+export const panels: ReadonlyMap<string, Panel> = new Map<string, Panel>([
+  ["native.start", {}],
+  ["native.user-input", { Main: UserInputPanel, more: ["showInput", "inputRequired", "filesRequired"] }],
+  ["native.webhook", { Main: WebhookPanel }],
+  ["native.output", { Main: OutputPanel }],
+  ["native.end", { Main: EndPanel }],
+  ["native.ai-worker", { Main: AgentPanel, more: ["errorMode"] }],
+  ["native.squad", { Main: settings("squad_id", ["instructions", "multiline"]), more: ["errorMode"] }],
+  [
+    "native.digital-employee",
+    { Main: settings("employee_id", ["instructions", "multiline"]), more: ["errorMode"] },
+  ],
+  [
+    "native.member",
+    {
+      Main: MemberPanel,
+      more: ["notify", "responseRequired", "pauseForResult", "timeoutSeconds", "timeoutAction", "errorMode"],
+    },
+  ],
+  [
+    "native.member-info",
+    {
+      Main: settings("member_id", "returnOrganization", "returnSupervisor", "returnAvatar"),
+      more: ["errorMode"],
+    },
+  ],
+  ["native.llm", { Main: LlmPanel, more: ["temperature", "maxTokens", "retryCount", "errorMode"] }],
+  ["native.mcp-tools", { Main: McpToolsPanel }],
+  ["native.mcp-call", { Main: McpCallPanel, more: ["errorMode"] }],
+  ["native.condition", { Main: ConditionPanel }],
+  ["native.group", {}],
+  ["native.note", { Main: NotePanel }],
+  ["native.mock-data", { Main: MockDataPanel }],
+  [
+    "native.http-request",
+    { Main: HttpPanel, more: ["timeoutSeconds", "successBodyPath", "successBodyValue", "errorMode"] },
+  ],
+  ["native.sql-database", { Main: SqlPanel, more: ["maxRows", "readOnly", "timeoutSeconds", "errorMode"] }],
+  [
+    "native.web-crawler",
+    {
+      Main: settings("url", "contentScope", "depth", "maxPages"),
+      more: ["requestsPerSecond", "sameHostOnly", "respectRobotsTxt", "timeoutSeconds", "errorMode"],
+    },
+  ],
+  [
+    "native.web-search",
+    { Main: settings("query", "timeRange", "limit"), more: ["domains", "timeoutSeconds", "errorMode"] },
+  ],
+  ["native.document-extractor", { Main: DocumentPanel, more: ["output_format", "errorMode"] }],
+  ["native.file", { Main: FilePanel, more: ["errorMode"] }],
+  [
+    "native.knowledge",
+    {
+      Main: settings("knowledgeBaseId", "operation", "query", "sourceFileIds"),
+      more: ["topK", "threshold", "filters", "metadata", "errorMode"],
+    },
+  ],
+  ["native.loop", { Main: LoopPanel, more: ["max_iterations", "interval_seconds", "errorMode"] }],
+  ["native.join", { Main: JoinPanel }],
+  ["native.orchestration", { Main: SubflowPanel, more: ["errorMode"] }],
+]);
