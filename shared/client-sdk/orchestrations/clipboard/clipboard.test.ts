@@ -1,7 +1,11 @@
 import { describe, expect, it } from "vitest";
+import { applyGraphCommand } from "../applyGraphCommand.ts";
 import type { OrchestrationEdge, OrchestrationNode } from "../graph.ts";
+import { pasteConfiguration } from "./configurationPaste.ts";
+import { clipboardRefusal, copyNodes, originalsOf, pasteNodes } from "./copies.ts";
 import { mergePastedArrayField, mergePastedSchema, remapConditionIds } from "./merging.ts";
 import { createOrchestrationClipboardPayload, readOrchestrationClipboardPayload } from "./payload.ts";
+import { retainOrchestrationClipboardScope } from "./scope.ts";
 import { scrubClipboardSecrets } from "./secrets.ts";
 
 const uuid = (digit: number) => `00000000-0000-4000-8000-00000000000${digit}`;
@@ -143,3 +147,67 @@ it("leaves ids that no condition has", () =>
     parentId: "z",
     other: { id: "a" },
   }));
+
+describe("copied nodes", () => {
+  const scope = { ...source, actorId: uuid(7) };
+  const nodes = [
+    node(1, "native.group"),
+    { ...node(2, "native.http-request", { headers: { Authorization: "Bearer abc" } }), groupId: uuid(1) },
+    node(3, "native.llm", { prompt: `{{${uuid(2)}.out}} {{${uuid(6)}.out}}` }),
+  ];
+  const graph = { nodes, edges: [edge(4, 2, 3)] };
+  const paste = (text: string, into = graph) => {
+    const payload = readOrchestrationClipboardPayload(text)!;
+    expect(clipboardRefusal(payload, scope)).toBeUndefined();
+    const { commands, nodeIds } = pasteNodes(originalsOf(payload, text, scope), into, { x: 100, y: 50 });
+    const empty = { selectedNodeIds: [], viewport: { x: 0, y: 0, zoom: 1 } };
+    return {
+      nodeIds,
+      ...commands.reduce((before, command) => applyGraphCommand(before, command as never), {
+        ...into,
+        ...empty,
+      }),
+    };
+  };
+
+  it("come with what stands in them, and refer to each other", () => {
+    const { nodes: all, edges, nodeIds } = paste(copyNodes(graph, [uuid(1), uuid(3)], scope));
+    const [group, call, llm] = all.slice(3);
+    expect(nodeIds).toEqual([group!.id, llm!.id]);
+    expect(call).toMatchObject({ groupId: group!.id, position: { x: 100, y: 50 } });
+    expect(llm!.config["prompt"]).toBe(`{{${call!.id}.out}} {{${uuid(6)}.out}}`);
+    expect(edges[1]).toMatchObject({ sourceNodeId: call!.id, targetNodeId: llm!.id });
+  });
+
+  it("keep their secrets within the page, until the workspace is left", () => {
+    const release = retainOrchestrationClipboardScope(scope);
+    const text = copyNodes(graph, [uuid(2)], scope);
+    expect(text).not.toContain("abc");
+    expect(paste(text).nodes[3]!.config).toEqual({ headers: { Authorization: "Bearer abc" } });
+    release();
+    expect(paste(text, { nodes: [], edges: [] }).nodes[0]).toMatchObject({ config: { headers: {} } });
+  });
+
+  it("are for their workspace, and for the components that they were made with", () => {
+    const payload = createOrchestrationClipboardPayload(source, [node(1, "native.llm")], []);
+    expect(clipboardRefusal(payload, { ...source, workspaceId: uuid(1) })).toBe("scopeDenied");
+    expect(clipboardRefusal({ ...payload, schemas: { "native.llm": "{}" } }, source)).toBe("unavailable");
+  });
+});
+
+it("pastes settings, but neither the name nor over the node's own secrets", () => {
+  const copied = node(1, "native.http-request", {
+    label: "A",
+    url: `{{${uuid(1)}.x}}`,
+    headers: { Accept: "x" },
+  });
+  const target = node(2, "native.http-request", { label: "B", headers: { Authorization: "y", Other: "z" } });
+  const { config, changes } = pasteConfiguration(copied, target, "replace");
+  expect(config).toEqual({
+    label: "B",
+    url: `{{${uuid(2)}.x}}`,
+    headers: { Authorization: "y", Accept: "x" },
+  });
+  expect(changes.map(({ path }) => path)).toEqual(["headers", "url"]);
+  expect(pasteConfiguration(copied, target, "merge").config["headers"]).toHaveProperty("Other");
+});
