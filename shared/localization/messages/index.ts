@@ -87,6 +87,7 @@ export * from "./orchestrationProblems.ts";
 export * from "./orchestrationResults.ts";
 export * from "./orchestrationServer.ts";
 export * from "./orchestrationSettings.ts";
+export * from "./orchestrationTransfer.ts";
 export * from "./organizationActions.ts";
 export * from "./organizations.ts";
 export * from "./permissions.ts";

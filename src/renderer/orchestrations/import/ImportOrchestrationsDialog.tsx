@@ -1,0 +1,177 @@
+import { findComponent } from "@corvane/client-sdk/orchestrations/components/registry.ts";
+import { componentNameKey } from "@corvane/client-sdk/orchestrations/components/texts.ts";
+import type {
+  BundleDependency,
+  TransferAnswer,
+  TransferPreview,
+  TransferRequest,
+  TransferResult,
+} from "@corvane/client-sdk/orchestrations/productRecords.ts";
+import { readOrchestrationTransferFile } from "@corvane/client-sdk/orchestrations/transferFile.ts";
+import { isFilledText } from "@corvane/client-sdk/validation/values.ts";
+import { isMessageKey, type Translate } from "@corvane/localization";
+import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
+import { Alert } from "@corvane/product-ui/components/feedback/Alert.tsx";
+import { Combobox } from "@corvane/product-ui/components/forms/Combobox.tsx";
+import { Field } from "@corvane/product-ui/components/forms/Field.tsx";
+import { FormDialog } from "@corvane/product-ui/components/overlays/FormDialog.tsx";
+import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
+import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import FileUp from "lucide-react/icons/file-up";
+import { useRef, useState } from "react";
+import {
+  chooseTarget,
+  dependencyKey,
+  importOrchestrationBundle,
+  initialTargets,
+  openDependencies,
+  type ImportTargets,
+} from "./importBundle.ts";
+
+export type Transfer = <Request extends TransferRequest>(
+  request: Request,
+) => Promise<TransferAnswer<Request>>;
+
+interface TargetFieldProps {
+  readonly transfer: Transfer;
+  readonly label: string;
+  readonly description: string;
+  readonly dependency: BundleDependency;
+  readonly value: string | undefined;
+  readonly onChange: (targetId: string) => void;
+}
+
+function TargetField({ transfer, label, description, dependency, value, onChange }: TargetFieldProps) {
+  const t = useTranslate();
+  const [query, setQuery] = useState("");
+  const [chosen, setChosen] = useState<{ readonly id: string; readonly name: string }>();
+  const { type } = dependency;
+  const options = useQuery({
+    key: ["orchestrations", "transferOptions", type, query],
+    load: () => transfer({ operation: "OPTIONS", options: { type, ...(query && { query }) } }),
+    keepPrevious: true,
+  });
+  const found = options.data ?? [];
+  const all = chosen && !found.some(({ id }) => id === chosen.id) ? [chosen, ...found] : found;
+  return (
+    <Field label={label} description={description}>
+      <Combobox
+        value={value}
+        placeholder={t("orchestration.transfer.later")}
+        loading={options.isFetching}
+        choices={all.map(({ id, name }) => ({ value: id, label: name }))}
+        onSearch={setQuery}
+        onValueChange={(id) => {
+          setChosen(all.find((option) => option.id === id));
+          onChange(id);
+        }}
+      />
+    </Field>
+  );
+}
+
+function describe({ bundle }: TransferPreview, { sourceId, nodeId, type }: BundleDependency, t: Translate) {
+  const item = bundle.items.find((each) => each.sourceId === sourceId);
+  const node = item?.nodes.find(({ id }) => id === nodeId);
+  const component = node && findComponent(node.componentKey);
+  const name = node?.config["label"];
+  const key = `orchestration.transfer.type.${type}`;
+  const kind = isMessageKey(key, "en-US") ? t(key) : type;
+  return {
+    label: isFilledText(name) ? name : component ? t(componentNameKey(component)) : kind,
+    description: `${item?.name ?? ""} · ${kind}`,
+  };
+}
+
+interface ImportOrchestrationsDialogProps {
+  readonly transfer: Transfer;
+  readonly onImported: (created: TransferResult["created"]) => void;
+  readonly onClose: () => void;
+}
+
+/** Brings exported orchestrations into this workspace, and asks what stands here for what they refer to. */
+export function ImportOrchestrationsDialog({
+  transfer,
+  onImported,
+  onClose,
+}: ImportOrchestrationsDialogProps) {
+  const t = useTranslate();
+  const input = useRef<HTMLInputElement>(null);
+  const [preview, setPreview] = useState<TransferPreview>();
+  const [targets, setTargets] = useState<ImportTargets>(new Map());
+  const reading = useMutation(
+    async (file: File) => {
+      const content = readOrchestrationTransferFile(await file.text());
+      return transfer({ operation: "PREVIEW", ...content });
+    },
+    {
+      inlineError: true,
+      onSuccess(next) {
+        setPreview(next);
+        setTargets(initialTargets(next));
+      },
+    },
+  );
+  const importing = useMutation(
+    (file: TransferPreview) => importOrchestrationBundle((request) => transfer(request), file, targets),
+    {
+      inlineError: true,
+      invalidates: [["orchestrations"]],
+      onSuccess(created) {
+        onImported(created);
+        onClose();
+      },
+    },
+  );
+  const failure = reading.failure ? "fileInvalid" : importing.failure && "importFailed";
+  const dependencies = preview ? openDependencies(preview) : [];
+  return (
+    <FormDialog
+      title={t("orchestration.transfer.title")}
+      description={t("orchestration.transfer.description")}
+      submitLabel={t("orchestration.transfer.import")}
+      submitDisabled={!preview || reading.isPending}
+      busy={importing.isPending}
+      error={failure && t(`orchestration.transfer.${failure}`)}
+      onSubmit={() => preview && importing.mutate(preview)}
+      onClose={onClose}
+    >
+      <div className="flex items-center gap-3">
+        <Button icon={FileUp} busy={reading.isPending} onClick={() => input.current?.click()}>
+          {t("orchestration.transfer.choose")}
+        </Button>
+        {preview && (
+          <span className="min-w-0 truncate text-muted">
+            {preview.bundle.items.map(({ name }) => name).join(t("orchestration.server.listSeparator"))}
+          </span>
+        )}
+        <input
+          ref={input}
+          hidden
+          type="file"
+          accept=".json,application/json"
+          onChange={({ currentTarget }) => {
+            const [file] = currentTarget.files ?? [];
+            if (file) reading.mutate(file);
+            currentTarget.value = "";
+          }}
+        />
+      </div>
+      {preview && preview.issues.length > 0 && (
+        <Alert tone="warning">{t("orchestration.transfer.issues", { count: preview.issues.length })}</Alert>
+      )}
+      {preview &&
+        dependencies.map((dependency) => (
+          <TargetField
+            key={dependencyKey(dependency)}
+            transfer={transfer}
+            dependency={dependency}
+            {...describe(preview, dependency, t)}
+            value={targets.get(dependencyKey(dependency))}
+            onChange={(targetId) => setTargets(chooseTarget(preview, targets, dependency, targetId))}
+          />
+        ))}
+    </FormDialog>
+  );
+}
