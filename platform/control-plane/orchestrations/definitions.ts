@@ -91,7 +91,10 @@ export const renameOrchestration = (
       searchText: searchTextOf(name, description),
       updatedBy: caller.actorId,
     };
-    return orchestrationTable.update(plane, caller, { id, tag, eventType: "OrchestrationRenamed" }, change);
+    const write = { id, tag, eventType: "OrchestrationRenamed" };
+    const renamed = orchestrationTable.update(plane, caller, write, change);
+    audit(plane, caller, "renamed", renamed);
+    return renamed;
   });
 
 type Move = "deleted" | "restored" | "disabled" | "enabled";

@@ -15,7 +15,7 @@ import {
   renameOrchestration,
 } from "./definitions.ts";
 import { applyBatch, applyCommand } from "./graphEdits.ts";
-import { requireLauncher } from "./services.ts";
+import { orchestrationLauncher } from "./services.ts";
 import { loadGraph, orchestrationMigrations, orchestrationTable, type StoredOrchestration } from "./store.ts";
 import {
   createFromTemplate,
@@ -29,7 +29,15 @@ import {
 } from "./templates.ts";
 import { transfer } from "./transfer.ts";
 import { validateGraph } from "./validation.ts";
-import { activateVersion, activeVersion, callContract, pageVersions, publish } from "./versions.ts";
+import {
+  activateVersion,
+  activeVersion,
+  callContract,
+  entryForm,
+  pageVersions,
+  publish,
+  requireInstant,
+} from "./versions.ts";
 import { presentDefinition, presentSummary } from "./views.ts";
 
 /** Clients refuse a longer list whole. */
@@ -42,26 +50,29 @@ interface PageRequest extends Page {
   readonly status?: string | undefined;
   readonly deleted?: string | undefined;
   readonly actorId?: string | undefined;
+  readonly definitionId?: string | undefined;
   readonly from?: string | undefined;
   readonly to?: string | undefined;
 }
 
-const toInstant = (text: string) => new Date(text).toISOString();
-
 function pageOrchestrations(plane: ControlPlane, caller: WorkspaceCaller, request: PageRequest) {
-  const { query = "", status, deleted, actorId, from, to, ...paging } = request;
+  const { query = "", status, deleted, actorId, definitionId, from, to, ...paging } = request;
   const conditions = [
     fragment`instr(${field("searchText")}, ${foldText(query)}) > 0`,
     deleted === "true"
       ? fragment`${field("deletedAt")} IS NOT NULL`
       : fragment`${field("deletedAt")} IS NULL`,
-    ...(from ? [fragment`${field("updatedAt")} >= ${toInstant(from)}`] : []),
-    ...(to ? [fragment`${field("updatedAt")} < ${toInstant(to)}`] : []),
+    ...(from ? [fragment`${field("updatedAt")} >= ${requireInstant(from)}`] : []),
+    ...(to ? [fragment`${field("updatedAt")} < ${requireInstant(to)}`] : []),
     ...(status === "PUBLISHED" ? [fragment`${field("activeVersion")} IS NOT NULL`] : []),
     ...(status === "DRAFT" ? [fragment`${field("activeVersion")} IS NULL`] : []),
   ];
   const found = orchestrationTable.pageByNumber(plane, caller, paging, {
-    where: { createdBy: actorId || undefined, enabled: status ? status !== "DISABLED" : undefined },
+    where: {
+      id: definitionId || undefined,
+      createdBy: actorId || undefined,
+      enabled: status ? status !== "DISABLED" : undefined,
+    },
     filter: joinFragments(conditions, " AND "),
     orderBy: "updatedAt",
     descending: true,
@@ -148,7 +159,7 @@ export const orchestrations = controlPlaneModule({
       };
     },
     getOrchestrationEntryInputV1: (caller, _tenant, _workspace, id) =>
-      requireLauncher(plane).entryForm(caller, id),
+      plane.services(orchestrationLauncher)[0]?.entryForm(caller, id) ?? entryForm(plane, caller, id),
 
     pageOrchestrationVersionsV1: (caller, _tenant, _workspace, id, request) =>
       pageVersions(plane, caller, id, request),

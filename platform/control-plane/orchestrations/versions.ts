@@ -2,8 +2,9 @@ import type {
   OrchestrationCallContract,
   PublishedOrchestrationVersion,
 } from "@corvane/client-sdk/orchestrations/productRecords.ts";
+import type { OrchestrationEntryForm } from "@corvane/client-sdk/orchestrations/entryForm.ts";
 import { declaredOutputSchema } from "@corvane/client-sdk/orchestrations/ports.ts";
-import { isFilledText, isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isFilledText, isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { foldText } from "../agents/services.ts";
 import { requireAllowed } from "../governance/services.ts";
 import { ApiError, requireVersion, type ControlPlane, type WorkspaceCaller } from "../module.ts";
@@ -121,7 +122,7 @@ interface VersionPageRequest {
   readonly publishedBefore?: string;
 }
 
-function requireInstant(text: string): string {
+export function requireInstant(text: string): string {
   const time = Date.parse(text);
   if (!Number.isFinite(time)) throw new ApiError(400, "REQUEST_INVALID");
   return new Date(time).toISOString();
@@ -154,6 +155,32 @@ export function activeVersion(plane: ControlPlane, caller: WorkspaceCaller, id: 
   return snapshotId === undefined
     ? undefined
     : presentVersion(getVersion(plane, caller, id, snapshotId), record);
+}
+
+const isOn = (config: ValueRecord, key: string, otherwise = false) =>
+  typeof config[key] === "boolean" ? config[key] : otherwise;
+
+/** What the published version asks of whoever starts it. */
+export function entryForm(plane: ControlPlane, caller: WorkspaceCaller, id: string): OrchestrationEntryForm {
+  const { activeVersion: active, enabled } = requirePresent(plane, caller, id);
+  if (!enabled) throw new ApiError(409, "ORCHESTRATION_DISABLED");
+  if (!active) throw new ApiError(409, "ORCHESTRATION_NOT_PUBLISHED");
+  const { nodes } = loadGraph(plane, active.snapshotId);
+  const config = nodes.find(({ componentKey }) => componentKey === "native.user-input")?.config;
+  const { input_value: defaultInput } = config ?? {};
+  return {
+    snapshotId: active.snapshotId,
+    definitionVersion: active.definitionVersion,
+    collectInput: config !== undefined,
+    showInput: config !== undefined && isOn(config, "showInput", true),
+    inputRequired: config !== undefined && isOn(config, "inputRequired"),
+    defaultInput: isString(defaultInput) ? defaultInput : "",
+    acceptFiles: config !== undefined && isOn(config, "acceptFiles"),
+    filesRequired: config !== undefined && isOn(config, "filesRequired"),
+    fields: (config ? listIn(config, "fields") : []).flatMap(({ name, type, ...field }) =>
+      isFilledText(name) ? [{ ...field, name: name.trim(), type: isString(type) ? type : "string" }] : [],
+    ),
+  };
 }
 
 const listIn = (config: ValueRecord, key: string) =>

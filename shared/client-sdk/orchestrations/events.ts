@@ -2,8 +2,8 @@ import { payloadString } from "../realtime/events.ts";
 import type { EventEnvelopeV1, RealtimeConnectionState } from "../realtime/realtimeMessage.ts";
 
 export interface OrchestrationScope {
-  readonly type: "orchestration_run" | "orchestration_run_collection";
-  /** The run's id, or the workspace's. */
+  readonly type: "orchestration_run" | "orchestration_run_collection" | "orchestration_definition";
+  /** The run's or orchestration's id, or the workspace's. */
   readonly id: string;
 }
 

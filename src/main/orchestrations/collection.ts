@@ -1,3 +1,6 @@
+import { entryFormSchema } from "@corvane/client-sdk/orchestrations/entryForm.ts";
+import { ORCHESTRATION_RESPONSE_INVALID } from "@corvane/client-sdk/orchestrations/recordRules.ts";
+import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import { loadOrchestrationResources } from "@corvane/client-sdk/orchestrations/resources.ts";
 import type {
   ComponentAvailability,
@@ -8,7 +11,7 @@ import type {
 } from "@corvane/client-sdk/orchestrations/productRecords.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { loadRuns } from "./definitions.ts";
-import { requireOrchestrationId, withEncodedErrors, type OrchestrationScope } from "./scope.ts";
+import { requireOrchestrationId, requireUuid, withEncodedErrors, type OrchestrationScope } from "./scope.ts";
 
 export function collectionOperations({ context }: OrchestrationScope) {
   return {
@@ -54,6 +57,13 @@ export function collectionOperations({ context }: OrchestrationScope) {
           throw new Error("DESKTOP_ORCHESTRATION_RUN_SCOPE_DENIED");
         return { ...detail, ...resources };
       });
+    },
+
+    async loadWorkbenchOrchestrationEntryInput(workspaceId: string, id: string) {
+      requireUuid(id, "IPC_PAYLOAD_INVALID");
+      const { api } = await context(workspaceId);
+      const form = await withEncodedErrors(() => api.getOrchestrationEntryInputV1(id));
+      return parse(entryFormSchema, form, ORCHESTRATION_RESPONSE_INVALID);
     },
 
     async loadComponentCatalog(workspaceId: string, locale: Locale) {

@@ -1,6 +1,7 @@
 import type { McpTool, McpToolDiscovery } from "@corvane/client-sdk/connectors/records.ts";
 import { MAX_BATCH_COMMANDS } from "@corvane/client-sdk/orchestrations/graphCommands.ts";
 import type { DESKTOP_ORCHESTRATION_COMPONENTS } from "@corvane/client-sdk/orchestrations/components/registry.ts";
+import type { OrchestrationEntryForm } from "@corvane/client-sdk/orchestrations/entryForm.ts";
 import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations/graph.ts";
 import type {
   GraphBatchResult,
@@ -174,6 +175,10 @@ export const orchestrationsRequests = requestGroup("orchestrations", {
     optional(uuid("runId")),
     optional(flag("coreOnly")),
   ).returns<OrchestrationDetailData>(),
+  /** What the published version asks of whoever starts it. */
+  loadWorkbenchOrchestrationEntryInput: request(workspace, text("id"))
+    .as("workbench-entry-input")
+    .returns<OrchestrationEntryForm>(),
   loadComponentCatalog: request(workspace, locale).returns<OrchestrationComponentCatalog>(),
   setComponentPolicy: request(
     workspace,

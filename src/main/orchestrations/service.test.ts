@@ -1,0 +1,200 @@
+import { deserializeOrchestrationApiError } from "@corvane/client-sdk/orchestrations/apiErrors.ts";
+import { newNodeConfiguration } from "@corvane/client-sdk/orchestrations/components/registry.ts";
+import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { expect, test } from "vitest";
+import { signedInTo } from "../../host/runtimeIdentity/testing/registeredDesktop.ts";
+import { lazy } from "../../shared/async/lazy.ts";
+import { createSerialQueue } from "../../shared/async/serialQueue.ts";
+import { buildPayload, type Request } from "../../shared/ipc/contract.ts";
+import { orchestrationsRequests } from "../../shared/orchestrations/requests.ts";
+import type { ScopeIdentity } from "../identity/workspaceScope.ts";
+import { startTeam } from "../workItems/testing/team.ts";
+import { orchestrationsRows } from "./requests.ts";
+import { createDesktopOrchestrationService } from "./service.ts";
+
+type Requests = typeof orchestrationsRequests.requests;
+type Method = keyof Requests;
+type Result<Name extends Method> = NonNullable<Requests[Name]["types"]>["result"];
+
+const newId = () => crypto.randomUUID();
+const server = newId();
+
+async function setUp() {
+  const team = await startTeam();
+  const { workspaceId } = team;
+
+  /** A page's requests, as they pass the bridge and the request table. */
+  function desktop(member: typeof team.owner, role: string, email: string) {
+    const state = signedInTo(member);
+    const identity = {
+      status: async () => ({ ...state, workspaces: state.workspaces.map((each) => ({ ...each, role })) }),
+      requireSession: async () => ({ ...team.signIn(email), sessionId: "session" }),
+    } as unknown as ScopeIdentity;
+    const tools = ["read", "write"].map((name) => ({ name, title: name, description: "", inputSchema: {} }));
+    const service = createDesktopOrchestrationService(member.client, identity, async (_workspace, id) => ({
+      status: "ready",
+      tools: id === server ? tools : [],
+      disabledTools: ["write"],
+    }));
+    const context = {
+      dependencies: { orchestrations: lazy(async () => service) },
+      serializeWorkspaceLifecycle: createSerialQueue(),
+      invoke: async () => undefined,
+    };
+    const send = async (method: Method, payload: unknown) =>
+      orchestrationsRows
+        .find(({ channel }) => channel === orchestrationsRequests.channel(method))
+        ?.handler(context as never)(payload);
+    const call = <Name extends Method>(method: Name, ...values: unknown[]) => {
+      const request = orchestrationsRequests.requests[method] as Request;
+      return send(method, buildPayload(request, [workspaceId, ...values])) as Promise<Result<Name>>;
+    };
+    return { call, send };
+  }
+
+  return { ...team, desktop, ...desktop(team.owner, "OWNER", "owner@example.com") };
+}
+
+const node = (component: string, config = {}) => ({
+  id: newId(),
+  componentKey: `native.${component}`,
+  position: { x: 0, y: 0 },
+  config: { ...newNodeConfiguration(`native.${component}`), ...config },
+  frozen: false,
+  minimized: false,
+  groupId: undefined,
+});
+
+test("a graph is edited, published and duplicated with what pages get", async () => {
+  const { call } = await setUp();
+  await expect(call("create", "  ", "")).rejects.toThrow("DESKTOP_ORCHESTRATION_NAME_INVALID");
+  const { id, version } = await call("create", " Orders ", "");
+  const [start, http] = [
+    node("start"),
+    node("http-request", { url: "https://a.example", headers: { Authorization: "Bearer x" } }),
+  ];
+  const edge = {
+    id: newId(),
+    sourceNodeId: start.id,
+    sourcePort: "out",
+    targetNodeId: http.id,
+    targetPort: "in",
+  };
+  const commands = [
+    { type: "ADD_NODE", node: start },
+    { type: "ADD_CONNECTED_NODE", node: http, edge: { ...edge, mapping: undefined } },
+  ];
+  const commandId = newId();
+  const first = await call("applyBatch", id, version, commandId, commands, "en-US");
+  expect(first).toMatchObject({ version: 2, undoCount: 2 });
+  await expect(call("applyBatch", id, version, newId(), commands, "en-US")).rejects.toSatisfy(
+    (failure) =>
+      deserializeOrchestrationApiError(failure)?.code === "ORCHESTRATION_VERSION_CONFLICT" &&
+      deserializeOrchestrationApiError(failure)?.details?.["version"] === 2,
+  );
+
+  // For lists and runs the secrets are masked; the editor and copies get the real ones.
+  const { definition, runs, validation } = await call("detail", id);
+  expect(definition.nodes[1]?.config["headers"]).toEqual({ Authorization: "[已脱敏]" });
+  expect([runs, validation]).toEqual([[], { valid: true, definitionVersion: 2, errors: [] }]);
+  const source = (await call("loadProductDetail", id, "en-US", undefined, true)).definition;
+  const copy = await call("create", "Copy", "");
+  const { nodes, edges, viewport } = source;
+  await call("apply", copy.id, { type: "REPLACE_GRAPH", nodes, edges, viewport });
+  const duplicate = (await call("loadProductDetail", copy.id, "en-US")).definition;
+  expect(duplicate.nodes[1]?.config).toEqual(http.config);
+
+  expect(await call("publish", id)).toEqual({});
+  expect(await call("loadActivePublishedVersion", id, "en-US")).toMatchObject({ definitionVersion: 2 });
+  expect(await call("loadWorkbenchOrchestrationEntryInput", id)).toMatchObject({ collectInput: false });
+  await call("apply", id, { type: "DELETE_NODES", nodeIds: [start.id] });
+  await expect(call("publish", id)).rejects.toThrow("DESKTOP_ORCHESTRATION_VALIDATION_FAILED");
+  expect((await call("load")).definitions.map(({ name }) => name)).toEqual(["Copy", "Orders"]);
+});
+
+test("members without the right to edit change nothing, and only administrators change system templates", async () => {
+  const { desktop, join, call } = await setUp();
+  const { id } = await call("create", "Orders", "");
+  const member = desktop(join("MEMBER", "member@example.com"), "MEMBER", "member@example.com");
+  const viewer = desktop(join("VIEWER", "viewer@example.com"), "VIEWER", "viewer@example.com");
+  expect(await viewer.call("loadWorkspaceAccess")).toEqual({ canAccess: false });
+  await expect(viewer.call("update", id, "Mine", "")).rejects.toThrow("DESKTOP_ORCHESTRATION_MANAGE_DENIED");
+  expect(await member.call("update", id, "Ours", "")).toMatchObject({ name: "Ours", version: 2 });
+  const [template] = (await member.call("loadTemplatePage", { page: 1, pageSize: 1 }, "en-US")).items;
+  await expect(member.call("editSystemTemplate", template?.id, "Mine", "")).rejects.toThrow(
+    "DESKTOP_ORCHESTRATION_MANAGE_DENIED",
+  );
+  await expect(
+    member.call("setComponentPolicy", "native.start", "HIDDEN", "no reason"),
+  ).rejects.toMatchObject({ status: 403 });
+  const list = await viewer.call("loadProductList", "ja-JP");
+  expect(list).toMatchObject({ currentRole: "VIEWER", canEdit: false, definitions: { total: 1 } });
+  expect(list.members).toHaveLength(3);
+});
+
+test("the tools of an MCP server are those that are switched on", async () => {
+  const { call } = await setUp();
+  expect(await call("discoverMcpTools", server)).toMatchObject([{ name: "read" }]);
+  expect(await call("loadMcpToolPage", server)).toMatchObject({ tools: [{ name: "read" }] });
+  await expect(call("discoverMcpTools", "1")).rejects.toThrow("DESKTOP_MCP_SERVER_ID_INVALID");
+});
+
+test("malformed payloads are refused before anything is sent", async () => {
+  const { send, workspaceId } = await setUp();
+  const orchestrationId = newId();
+  const batch = { workspaceId, orchestrationId, expectedVersion: 1, commandId: newId(), locale: "en-US" };
+  const options = {
+    atomicHistory: undefined,
+    assistantProposalId: undefined,
+    assistantProposalRevision: undefined,
+  };
+  const undo = { type: "UNDO_GRAPH" };
+  const replace = { type: "REPLACE_GRAPH", nodes: [], edges: [] };
+  const invalid = "IPC_PAYLOAD_INVALID";
+  const filter = { page: 1, pageSize: 10 };
+  const cases: readonly (readonly [Method, ValueRecord, string])[] = [
+    ["applyBatch", { ...batch, ...options, commands: [] }, invalid],
+    ["applyBatch", { ...batch, atomicHistory: false, commands: [undo] }, invalid],
+    [
+      "applyBatch",
+      { ...batch, ...options, commandId: "1", commands: [undo] },
+      "DESKTOP_ORCHESTRATION_COMMAND_INVALID",
+    ],
+    [
+      "applyBatch",
+      { ...batch, ...options, commands: [undo, replace] },
+      `${invalid}: {"commandType":"REPLACE_GRAPH","commandIndex":1,"missingFields":["viewport"],"forbiddenFields":[]}`,
+    ],
+    ["delete", { workspaceId, orchestrationId, version: -1 }, "DESKTOP_ORCHESTRATION_VERSION_INVALID"],
+    [
+      "applyLifecycleBatch",
+      { workspaceId, action: "X", items: 1 },
+      "DESKTOP_ORCHESTRATION_BATCH_ACTION_INVALID",
+    ],
+    [
+      "applyLifecycleBatch",
+      { workspaceId, action: "ENABLE", items: [] },
+      "DESKTOP_ORCHESTRATION_BATCH_ITEMS_INVALID",
+    ],
+    [
+      "loadDefinitionPage",
+      { workspaceId, locale: "en-US", request: { ...filter, from: "2026-02-01", to: "2026-02-01" } },
+      invalid,
+    ],
+    [
+      "transfer",
+      { workspaceId, locale: "en-US", request: { operation: "EXPORT", ids: [], bundle: {} } },
+      invalid,
+    ],
+    [
+      "loadProductDetail",
+      { workspaceId, orchestrationId, locale: "en-US", runId: newId(), coreOnly: true },
+      invalid,
+    ],
+    ["load", { workspaceId: newId() }, "DESKTOP_ORCHESTRATION_WORKSPACE_SCOPE_DENIED"],
+  ];
+  for (const [method, payload, message] of cases) {
+    const failure: unknown = await send(method, payload).catch((error: unknown) => error);
+    expect([method, isRecord(failure) && failure["message"]]).toEqual([method, message]);
+  }
+});
