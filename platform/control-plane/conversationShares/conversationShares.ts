@@ -200,10 +200,17 @@ export const conversationShares = controlPlaneModule({
 
     revokeConversationShareV1: async (caller, _tenantId, _workspaceId, id) => {
       plane.transaction(() => {
-        const { changes } = plane.sql
-          .run`DELETE FROM conversation_shares WHERE id = ${id} AND workspace_id = ${caller.workspaceId} AND actor_id = ${caller.actorId}`;
-        if (changes === 0) throw new ApiError(404, "CONVERSATION_SHARE_NOT_FOUND");
+        const revoked = plane.sql
+          .get`DELETE FROM conversation_shares WHERE id = ${id} AND workspace_id = ${caller.workspaceId} AND actor_id = ${caller.actorId}
+          RETURNING title`;
+        if (!revoked) throw new ApiError(404, "CONVERSATION_SHARE_NOT_FOUND");
         deleteFilesOf(plane, caller, { type: OWNER_TYPE, id });
+        recordAudit(plane, caller, {
+          action: "share.revoked",
+          targetType: "share",
+          targetId: hashOf(id),
+          targetDisplayName: String(revoked["title"]),
+        });
       });
       await removeDeletedContent(plane);
     },

@@ -216,6 +216,12 @@ export const desktopWorkbenchComposerMessages = defineMessages({
     "音声入力を利用できません。先に音声モデルを設定してください。",
     "음성 입력을 사용할 수 없습니다. 먼저 음성 모델을 설정하세요.",
   ],
+  "desktop.workbench.dictation.refused": [
+    "管理员目前不允许此工作空间使用语音模型。",
+    "An administrator doesn't allow this workspace's speech model at the moment.",
+    "現在、管理者がこのワークスペースの音声モデルの使用を許可していません。",
+    "현재 관리자가 이 워크스페이스의 음성 모델 사용을 허용하지 않습니다.",
+  ],
   "desktop.workbench.dictation.failed": [
     "语音输入失败，请重试。",
     "Dictation failed. Try again.",

@@ -2,6 +2,7 @@ import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 
 const RULES = [
   [/MODEL_PROVIDER_SPEECH_MODEL_MODE_INVALID|语音模型.*转写方式/is, "modelModeMismatch"],
+  [/GOVERNANCE_/, "refused"],
   [/NOT_ALLOWED|PERMISSION/i, "permissionDenied"],
   [/AUDIO_CAPTURE|MICROPHONE/i, "microphoneUnavailable"],
   [/UNAVAILABLE|NOT_SUPPORTED/i, "unavailable"],

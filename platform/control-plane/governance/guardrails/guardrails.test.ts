@@ -124,6 +124,18 @@ test("rules bind model calls and uploads, or only watch; members can't see or ch
     ["DENIED", false],
   ]);
 
+  const share = (title: string) => {
+    const snapshot = { title, locale: "en-US", messages: [{ role: "user", text: "Hi", attachments: [] }] };
+    const request = { sessionKey: "s", snapshot, files: [] };
+    return client.createConversationShareV1(...place, request as never, scope.accessToken);
+  };
+  const conversation = { capability: "conversation.share", resourceType: "conversation" };
+  await configure([rule({ ...conversation, resourceId: "*secret*" })]);
+  await expect(share("Our Secret plan")).rejects.toThrow("GOVERNANCE_ACTION_DENIED");
+  const { id } = await share("Recipes");
+  await client.revokeConversationShareV1(...place, id, scope.accessToken);
+  expect(auditTable.list(plane, scope).at(-1)).toMatchObject({ action: "share.revoked" });
+
   const policy = { mode: "DISABLED", defaultEffect: "ALLOW", rules: [] } as const;
   await expect(client.configureGuardrailsV1(...place, '"1"', policy, scope.accessToken)).rejects.toThrow(
     "VERSION_CONFLICT",
@@ -136,7 +148,7 @@ test("rules bind model calls and uploads, or only watch; members can't see or ch
   ])
     await expect(attempt).rejects.toThrow("WORKSPACE_ROLE_DENIED");
 
-  for (let version = 3; version <= 23; version += 1) await configure([]);
+  for (let version = 4; version <= 23; version += 1) await configure([]);
   const listed = await client.listGuardrailPoliciesV1(...place, { limit: 20 }, scope.accessToken);
   expect([listed.length, listed[0]?.version]).toEqual([20, 23]);
 
