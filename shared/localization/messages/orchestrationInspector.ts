@@ -307,6 +307,12 @@ export const orchestrationInspectorMessages = defineMessages({
     "氏名や部署なども渡す",
     "이름, 부서 등 정보 포함",
   ],
+  "orchestration.inspector.noChoices": [
+    "工作区里还没有可选的内容。",
+    "This workspace has none yet.",
+    "このワークスペースにはまだありません。",
+    "이 워크스페이스에는 아직 없습니다.",
+  ],
   "orchestration.inspector.preview": ["结果示例", "Sample of the result", "結果のサンプル", "결과 예시"],
   "orchestration.server.loadFailed": [
     "未能加载，请重试。",

@@ -1,5 +1,5 @@
 import type { ComponentResource } from "@corvane/client-sdk/orchestrations/components/component.ts";
-import type { OrchestrationEntryForm } from "@corvane/client-sdk/orchestrations/entryForm.ts";
+import type { OrchestrationCallContract } from "@corvane/client-sdk/orchestrations/productRecords.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { ReactNode } from "react";
 
@@ -25,14 +25,18 @@ export interface DatabaseTable {
   readonly columns: readonly string[];
 }
 
-/** What the panels offer of the workspace. Everything is loaded when a panel first needs it. */
+/**
+ * What the panels offer of the workspace. Everything is loaded when a panel first needs it. Pages take it from
+ * `useInspectorCatalogue`.
+ */
 export interface InspectorCatalogue {
   /** Of what is cached: two workspaces never share it. */
   readonly scope: string;
-  readonly loadChoices: (resource: ComponentResource) => Promise<readonly ResourceChoice[]>;
+  /** Undefined where the workspace has no list of them. */
+  readonly loadChoices: (resource: ComponentResource) => Promise<readonly ResourceChoice[] | undefined>;
   readonly loadTools: (serverId: string) => Promise<readonly ToolDescription[]>;
   /** What an orchestration asks of whoever calls it. */
-  readonly loadEntryForm?: (orchestrationId: string) => Promise<OrchestrationEntryForm>;
+  readonly loadInputs?: (orchestrationId: string) => Promise<OrchestrationCallContract["inputs"]>;
   /** Of the database that a node connects to. */
   readonly loadTables?: (configuration: ValueRecord) => Promise<readonly DatabaseTable[]>;
   /** A dialog that makes a new one on the spot. */

@@ -83,6 +83,11 @@ export function ResourceField({ field, resource }: ResourceFieldProps) {
     <SettingRow
       field={field}
       error={issue?.message}
+      description={
+        !isReference && !query.isPending && choices.length === 0 && query.error === undefined
+          ? t("orchestration.inspector.noChoices")
+          : undefined
+      }
       aside={
         !isReference && (
           <InsertVariableButton disabled={disabled} onClick={() => setMenuRequest(menuRequest + 1)} />

@@ -14,34 +14,36 @@ export function SubflowPanel() {
   const t = useTranslate();
   const { values, set, catalogue, disabled } = useInspector();
   const id = isFilledText(values["orchestration_id"]) ? values["orchestration_id"] : "";
-  const { loadEntryForm } = catalogue;
-  const isKnown = id !== "" && !id.includes("{{") && loadEntryForm !== undefined;
+  const { loadInputs } = catalogue;
+  const isKnown = id !== "" && !id.includes("{{") && loadInputs !== undefined;
   const form = useQuery({
-    key: [CHOICES, catalogue.scope, "entryForm", id],
-    load: async () => loadEntryForm?.(id),
+    key: [CHOICES, catalogue.scope, "inputs", id],
+    load: async () => loadInputs?.(id),
     enabled: isKnown,
     staleMs: 30_000,
   });
   const given = isRecord(values["fields"]) ? values["fields"] : {};
-  const fields = form.data?.fields.filter(({ name }) => name !== "" && !isUnsafeKey(name)) ?? [];
+  // Its text has no label of its own.
+  const isText = ({ name, label }: { readonly name: string; readonly label: string }) =>
+    name === "input" && label === "";
+  const fields = form.data?.filter((each) => !isText(each) && !isUnsafeKey(each.name)) ?? [];
   return (
     <>
       <Setting field="orchestration_id" />
       {isKnown && <ComponentCatalogFeedback query={form} />}
-      {form.data?.showInput !== false && <Setting multiline field="input" />}
-      {fields.map((field) => {
-        const { name, type } = field;
+      {(form.data?.some(isText) ?? true) && <Setting multiline field="input" />}
+      {fields.map(({ name, label, type, required }) => {
         const spec = {
           path: name,
-          label: name,
-          required: field["required"] === true,
+          label,
+          required,
           requiredMessage: t("orchestration.problem.REQUIRED"),
         };
         const [issue] = orchestrationFormFieldIssues(given, spec, undefined);
         return (
-          <Field key={name} label={name} description={issue?.message}>
+          <Field key={name} label={label || name} description={issue?.message}>
             <TypedText
-              aria-label={name}
+              aria-label={label || name}
               disabled={disabled}
               type={type}
               value={Object.hasOwn(given, name) ? given[name] : undefined}
