@@ -17,6 +17,7 @@ import {
 import { fileMigrations } from "./migrations.ts";
 import { fileOwnerKinds, fileReferences, isFileInUse, isUploader, ownerKind } from "./owners.ts";
 import { dropUnshownOrphans, isShown } from "./pictures.ts";
+import { requireShowable } from "./pictureSize.ts";
 import { receiveUpload, sendDownload } from "./transfers.ts";
 
 const { authorizeAvatarUpload, commitAvatarUpload } = directOperations;
@@ -44,11 +45,12 @@ export const files = controlPlaneModule({
   provides: [
     provide(fileOwnerKinds, () => ({ type: "ACTOR", maxBytes: 200 * MEBIBYTE, canRead: isUploader })),
     provide(fileOwnerKinds, () => ({ type: "PREVIEW", maxBytes: 200 * MEBIBYTE, canRead: isUploader })),
-    provide(fileOwnerKinds, () => ({
+    provide(fileOwnerKinds, (plane) => ({
       type: "AVATAR",
       maxBytes: 2 * MEBIBYTE,
       mediaTypes: ["image/jpeg", "image/png", "image/webp"],
       canRead: () => true,
+      onCommit: (_caller, { id }) => requireShowable(plane, id),
     })),
     provide(fileReferences, (plane) => ({ isInUse: ({ id }) => isShown(plane, id) })),
   ],

@@ -11,6 +11,8 @@ import type {
   RoomRole,
   RoomVisibility,
 } from "@corvane/client-sdk/groupChats/records.ts";
+import { isShowable, type ImageSize } from "@corvane/client-sdk/files/imageSize.ts";
+import { readPictureSize } from "../files/pictureSize.ts";
 import type { ControlPlane } from "../module.ts";
 import { allRows, fragment, type Fragment } from "../storage/fragments.ts";
 
@@ -101,6 +103,7 @@ export const groupChatMigrations = {
         SELECT id FROM chat_participants WHERE room_id = OLD.room_id AND type = 'MEMBER'
         ORDER BY role = 'ADMIN' DESC, joined_at, rowid LIMIT 1);
     END`,
+  "add-picture-sizes": "ALTER TABLE chat_files ADD COLUMN picture TEXT",
 };
 
 export interface Room {
@@ -217,18 +220,29 @@ export const isShownTo = (
 ) => fragment`NOT EXISTS (SELECT 1 FROM chat_hidden_messages AS hidden
   WHERE hidden.room_id = message.room_id AND hidden.actor_id = ${actorId} AND hidden.sequence = message.sequence)`;
 
-export const fileIdsOf = ({ sql }: ControlPlane, roomId: string, sequence: number): string[] =>
-  sql.all`SELECT file_id FROM chat_files WHERE room_id = ${roomId} AND sequence = ${sequence}
-    ORDER BY position`.map((row) => row["file_id"] as string);
+/** With the size of each picture that can be shown. */
+export const filesOf = ({ sql }: ControlPlane, roomId: string, sequence: number) =>
+  sql.all`SELECT file_id, picture FROM chat_files WHERE room_id = ${roomId} AND sequence = ${sequence}
+    ORDER BY position`.map((row) => ({
+    fileId: row["file_id"] as string,
+    picture: parsed(row["picture"]) as ImageSize | undefined,
+  }));
+
+export const fileIdsOf = (plane: ControlPlane, roomId: string, sequence: number): string[] =>
+  filesOf(plane, roomId, sequence).map(({ fileId }) => fileId);
 
 export function saveFiles(
-  { sql }: ControlPlane,
+  plane: ControlPlane,
   roomId: string,
   sequence: number,
   fileIds: readonly string[],
 ): void {
+  const { sql } = plane;
   sql.run`DELETE FROM chat_files WHERE room_id = ${roomId} AND sequence = ${sequence}`;
   fileIds.forEach((fileId, position) => {
-    sql.run`INSERT INTO chat_files VALUES (${roomId}, ${sequence}, ${position}, ${fileId})`;
+    const size = readPictureSize(plane, fileId);
+    const picture = size && isShowable(size) ? JSON.stringify(size) : null;
+    sql.run`INSERT INTO chat_files (room_id, sequence, position, file_id, picture)
+      VALUES (${roomId}, ${sequence}, ${position}, ${fileId}, ${picture})`;
   });
 }

@@ -13,7 +13,7 @@ import { fragment } from "../storage/fragments.ts";
 import type { Member } from "./access.ts";
 import type { Appearances } from "./actors.ts";
 import {
-  fileIdsOf,
+  filesOf,
   isShownTo,
   selectMessages,
   selectParticipants,
@@ -30,11 +30,11 @@ const MAX_COUNTED_MESSAGES = 1000;
 const isoTime = (time: number) => new Date(time).toISOString();
 
 export const attachmentsOf = (plane: ControlPlane, roomId: string, sequence: number): RoomAttachment[] =>
-  fileIdsOf(plane, roomId, sequence).flatMap((fileId) => {
+  filesOf(plane, roomId, sequence).flatMap(({ fileId, picture }) => {
     const file = findFile(plane, fileId);
     if (!file) return [];
     const { id, fileName, mediaType, length, version } = file;
-    return { id, fileName, mediaType, length, version };
+    return present({ id, fileName, mediaType, length, version, picture });
   });
 
 export function messageView(

@@ -1,3 +1,4 @@
+import type { ImageSize } from "../files/imageSize.ts";
 import type { OrchestrationEntryInputs } from "../messages/orchestrationInputs.ts";
 
 /** Rooms of people and workers, as the control plane serves them. Times are ISO 8601. */
@@ -111,6 +112,11 @@ export interface RoomAttachment {
   readonly mediaType: string;
   readonly length: number;
   readonly version: number;
+  /**
+   * Of a picture that can be shown in place, which reserves its room before it has loaded. Pictures without it
+   * have an unknown or an excessive number of pixels: offer them as files.
+   */
+  readonly picture?: ImageSize | undefined;
 }
 
 export interface RoomMention {

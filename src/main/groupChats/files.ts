@@ -1,5 +1,6 @@
 import { ControlPlaneFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import { resolvePreviewContentUrl } from "@corvane/client-sdk/files/fileAddresses.ts";
+import { isShowable, readImageSize } from "@corvane/client-sdk/files/imageSize.ts";
 import { attachmentUploadMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
 import { responseId } from "@corvane/client-sdk/groupChats/responses.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
@@ -115,6 +116,8 @@ async function loadAvatarDataUrl(
   const bytes = Buffer.from(await response.arrayBuffer());
   if (bytes.length === 0 || bytes.length > MAX_AVATAR_BYTES)
     throw new Error(groupChatCode("AVATAR_SIZE_INVALID"));
+  const size = readImageSize(bytes);
+  if (size && !isShowable(size)) throw new Error(groupChatCode("AVATAR_SIZE_INVALID"));
   return `data:${mediaType};base64,${bytes.toString("base64")}`;
 }
 

@@ -8,6 +8,7 @@ import { isRealtimeLive, subscribeDesktopWorkspace } from "../../realtime/subscr
 import { NOTIFICATION_ARRIVED_EVENT } from "../windowEvents.ts";
 import { createChatNotices } from "./chatMessages.ts";
 import type { NoticeContext } from "./context.ts";
+import type { GroupChatView } from "../workMessages.ts";
 import { createTaskCompletionNotices } from "./taskCompletions.ts";
 import { watchUnread, type UnreadListener } from "./unread.ts";
 import { watchWorkbench } from "./workbench.ts";
@@ -17,14 +18,35 @@ const isExternalTodoUpdate = (event: EventEnvelopeV1, workspaceId: string) =>
   event.eventType === "EXTERNAL_TODO_UPDATED" &&
   payloadString(event, "workspaceId") === workspaceId;
 
-/** The bridge has no group chats yet. */
-const loadGroupChat = () => Promise.reject(new Error("IPC_CAPABILITY_UNAVAILABLE"));
+/** As little as tells who wrote what where, and whether the member wants to hear of it. */
+const roomLoader =
+  ({ bridge, workspaceId, current }: NoticeContext) =>
+  async (roomId: string): Promise<GroupChatView> => {
+    const { groupChats } = bridge;
+    const view = await groupChats.load(
+      workspaceId,
+      current().locale,
+      roomId,
+      undefined,
+      undefined,
+      "GROUP",
+      false,
+      true,
+    );
+    const rooms = view.rooms.map(({ id, kind, title, preference: { muted } }) => ({
+      id,
+      kind,
+      title,
+      muted,
+    }));
+    return { messages: view.messages, rooms };
+  };
 
 /** Runs every notice loop of a workspace, on one subscription, until the context's signal aborts. */
 export function startNotices(context: NoticeContext, listener: UnreadListener): void {
   const { workspaceId, actorId, signal, current } = context;
   const unread = watchUnread(context, listener);
-  const handlers = [createTaskCompletionNotices(context), createChatNotices(context, loadGroupChat)];
+  const handlers = [createTaskCompletionNotices(context), createChatNotices(context, roomLoader(context))];
   watchWorkbench(context);
   const unsubscribe = subscribeDesktopWorkspace({
     workspaceId,

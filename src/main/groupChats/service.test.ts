@@ -1,0 +1,186 @@
+import type { GroupChatRoomInput } from "@corvane/client-sdk/groupChats/records.ts";
+import { expect, test } from "vitest";
+import { testAgent } from "../../../platform/control-plane/agents/testing/workers.ts";
+import type { MessageAttachment } from "../../shared/groupChats/attachments.ts";
+import { DesktopDirectChatService } from "../directChat/service.ts";
+import { startTeam } from "../workItems/testing/team.ts";
+import { DesktopGroupChatService } from "./service.ts";
+
+const text = (fileName: string, content = fileName): MessageAttachment => ({
+  fileName,
+  mediaType: "text/plain",
+  bytes: Buffer.from(content),
+});
+
+const input = (rest?: Partial<GroupChatRoomInput>): GroupChatRoomInput => ({
+  title: " Release ",
+  description: "",
+  visibility: "PRIVATE",
+  ...rest,
+});
+
+async function start() {
+  const team = await startTeam();
+  const { plane, workspaceId } = team;
+  const chatOf = (desktop: typeof team.owner) => {
+    const { identity, executionOrigin } = desktop.core;
+    const { client } = desktop;
+    return new DesktopGroupChatService({
+      client,
+      identity,
+      executionOrigin,
+      baseUrl: plane.baseUrl(),
+      fetchImpl: (url, init) => desktop.network.fetch(url as string, init),
+    });
+  };
+  const member = team.join("MEMBER");
+  const [ada, ben] = [chatOf(team.owner), chatOf(member)];
+  const fileCount = () => Number(plane.sql.get`SELECT count(*) AS total FROM files`?.["total"]);
+  const view = (chat = ada, roomId?: string, query?: string) =>
+    chat.load(workspaceId, "en-US", roomId, undefined, query, "GROUP", false, true);
+  return { ...team, member, ada, ben, fileCount, view };
+}
+
+test("what two desktops send through a broken network is there once, with its files, in one order", async () => {
+  const { workspaceId, owner, member, ada, ben, view, fileCount } = await start();
+  const participants = [{ id: member.actorId, type: "MEMBER" }] as const;
+  const { id } = await ada.createRoom(workspaceId, input({ participants }));
+  for (const { network } of [owner, member]) {
+    const { fetch } = network;
+    let calls = 0;
+    // Every other send reaches the control plane, but its response doesn't come back.
+    network.fetch = async (url, init) => {
+      const response = await fetch(url, init);
+      const isLost = url.endsWith("/messages") && (calls += 1) % 2 === 1;
+      if (isLost) throw new TypeError("fetch failed");
+      return response;
+    };
+  }
+  async function write(chat: DesktopGroupChatService, name: string) {
+    for (let index = 0; index < 4; index += 1) {
+      const clientMessageId = crypto.randomUUID();
+      const attempt = () =>
+        chat.sendMessage(
+          workspaceId,
+          id,
+          `${name} ${index}`,
+          undefined,
+          [text(`${name}${index}.txt`)],
+          clientMessageId,
+        );
+      await expect(attempt()).rejects.toThrow("CONTROL_PLANE_UNREACHABLE");
+      expect((await attempt()).message).toMatchObject({ clientMessageId });
+    }
+  }
+  await Promise.all([write(ada, "ada"), write(ben, "ben")]);
+  const [seenByAda, seenByBen] = [await view(ada, id), await view(ben, id)];
+  const summary = seenByAda.messages.map(({ content, attachments }) => [
+    content,
+    attachments.map(({ fileName }) => fileName),
+  ]);
+  expect(summary).toHaveLength(8);
+  expect(summary.filter(([content]) => String(content).startsWith("ada"))).toEqual(
+    [0, 1, 2, 3].map((index) => [`ada ${index}`, [`ada${index}.txt`]]),
+  );
+  expect(seenByBen.messages.map((each) => each.id)).toEqual(seenByAda.messages.map((each) => each.id));
+  // The copies that the repetitions uploaded are gone.
+  expect(fileCount()).toBe(8);
+});
+
+test("a refused message leaves no files behind", async () => {
+  const { workspaceId, ada, ben, fileCount } = await start();
+  const { id } = await ada.createRoom(workspaceId, input());
+  const sent = ben.sendMessage(workspaceId, id, "", undefined, [text("a.txt"), text("b.txt")]);
+  await expect(sent).rejects.toThrow("GROUPCHAT_NOT_FOUND");
+  expect(fileCount()).toBe(0);
+});
+
+test("a room's people come from its candidates, and its versions guard it", async () => {
+  const { workspaceId, member, ada, ben, view } = await start();
+  const { id } = await ada.createRoom(workspaceId, input());
+  await ada.addParticipant(workspaceId, id, member.actorId);
+  await expect(ada.addParticipant(workspaceId, id, member.actorId)).rejects.toThrow("CANDIDATE_STALE");
+  const { room, participants, currentRole } = await ada.getRoom(workspaceId, id);
+  expect(room).toMatchObject({ title: "Release", version: 1, invocationPolicy: "EXPLICIT_MENTION" });
+  expect([currentRole, participants.map(({ label }) => label)]).toEqual(["OWNER", ["我", "member-2"]]);
+
+  const [owner, other] = participants.map((each) => each.id);
+  await expect(ada.removeParticipant(workspaceId, id, owner ?? "")).rejects.toThrow("PARTICIPANT_STALE");
+  await expect(ben.updateRoom(workspaceId, id, input())).rejects.toThrow("GROUPCHAT_ACCESS_DENIED");
+  await ada.updateParticipantRole(workspaceId, id, member.actorId, "ADMIN");
+  await ben.publishAnnouncement(workspaceId, id, {
+    content: "At five",
+    publishMode: "SILENT",
+    existingFileIds: [],
+    attachments: [text("plan.txt")],
+  });
+  await ada.updateAnnouncement(workspaceId, id, " At six ", "SILENT");
+  expect((await view(ada, id)).announcement).toMatchObject({
+    content: "At six",
+    attachments: [{ fileName: "plan.txt" }],
+  });
+  await expect(ben.createRoom(workspaceId, input())).rejects.toThrow(/^GROUPCHAT_TITLE_EXISTS$/);
+  await ada.removeParticipant(workspaceId, id, other ?? "");
+  expect((await view(ben)).rooms).toEqual([]);
+});
+
+test("senders see who has read their messages", async () => {
+  const { workspaceId, member, ada, ben, view } = await start();
+  const participants = [{ id: member.actorId, type: "MEMBER" }] as const;
+  const { id } = await ada.createRoom(workspaceId, input({ participants }));
+  await ada.sendMessage(workspaceId, id, "one");
+  await ben.markRead(workspaceId, id, 1);
+  await ada.sendMessage(workspaceId, id, "two");
+  const { messages, avatarUrls } = await view(ada, id);
+  expect(messages.map(({ receipt }) => [receipt?.read.length, receipt?.unread.length])).toEqual([
+    [1, 0],
+    [0, 1],
+  ]);
+  expect(avatarUrls).toEqual({});
+  expect((await view(ben, undefined, "tw")).foundMessages).toMatchObject([{ message: { content: "two" } }]);
+});
+
+test.each<readonly [string, (chat: DesktopGroupChatService, workspaceId: string) => Promise<unknown>]>([
+  ["WORKSPACE_INVALID", (chat) => chat.listRooms("team")],
+  ["WORKSPACE_SCOPE_DENIED", (chat) => chat.listRooms(crypto.randomUUID())],
+  ["CURSOR_INVALID", (chat, id) => chat.getRoom(id, id, 0)],
+  ["MESSAGE_INVALID", (chat, id) => chat.sendMessage(id, id, " \n ")],
+  ["MESSAGE_INVALID", (chat, id) => chat.sendMessage(id, id, "bell \u{7}")],
+  ["SEQUENCE_INVALID", (chat, id) => chat.markRead(id, id, -1)],
+  [
+    "COORDINATOR_REQUIRED",
+    (chat, id) => chat.createRoom(id, input({ invocationPolicy: "COORDINATOR_ONLY" })),
+  ],
+  ["DIRECT_PARTICIPANT_REQUIRED", (chat, id) => chat.createRoom(id, input({ kind: "DIRECT" }))],
+])("refuses with %s before it asks the control plane", async (code, call) => {
+  const { workspaceId, owner, ada } = await start();
+  owner.network.fetch = () => Promise.reject(new Error("Nothing may be sent."));
+  await expect(call(ada, workspaceId)).rejects.toThrow(`DESKTOP_GROUP_CHAT_${code}`);
+});
+
+test("a conversation with a worker opens with what its messages can refer to", async () => {
+  const { workspaceId, owner } = await start();
+  const { identity, executionOrigin } = owner.core;
+  const chat = new DesktopDirectChatService({
+    identity,
+    executionOrigin,
+    workspaceClient: () => owner.client,
+  });
+  const { tenantId, accessToken } = owner;
+  const agent = await owner.client.createAgentV1(tenantId, workspaceId, testAgent("Scout"), accessToken);
+  const { id: contextId } = await owner.createProject("Release");
+  const id = await chat.create(workspaceId, agent.id, "Plans");
+  const context = { contextKind: "PROJECT", contextId } as const;
+  await chat.send(workspaceId, id, { message: " What is left? ", ...context });
+  const data = await chat.load(workspaceId, id);
+  expect(data).toMatchObject({
+    agents: [{ name: "Scout" }],
+    contexts: [{ kind: "PROJECT", title: "Release" }],
+    sessions: [{ id, title: "Plans" }],
+    messages: [{ text: "What is left?", context: [{ id: contextId }] }],
+    pending: { streamId: expect.any(String) },
+  });
+  const { contextKind } = context;
+  await expect(chat.send(workspaceId, id, { message: "Hi", contextKind })).rejects.toThrow("CONTEXT_INVALID");
+  await expect(chat.create(workspaceId, workspaceId, "Plans")).rejects.toThrow("AGENT_SCOPE_DENIED");
+});
