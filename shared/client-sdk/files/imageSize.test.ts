@@ -20,7 +20,7 @@ test.each([
     320,
     240,
   ],
-  ["BMP", bytes("BM", new Array<number>(16).fill(0), [64, 1, 0, 0], [0x10, 0xff, 0xff, 0xff]), 320, 240],
+  ["BMP", bytes("BM", "\0".repeat(16), [64, 1, 0, 0], [0x10, 0xff, 0xff, 0xff]), 320, 240],
 ])("reads the size of a %s from its header", (_type, head, width, height) => {
   expect(readImageSize(head)).toEqual({ width, height });
 });
