@@ -5,6 +5,9 @@ import {
 } from "@corvane/client-sdk/governance/queries.ts";
 import { ApiError, controlPlaneModule } from "../module.ts";
 import { runPeriodically } from "../periodic.ts";
+import { realtimeAccessRules, type RealtimeReader } from "../realtime/access.ts";
+import { provide } from "../services.ts";
+import { hasRole } from "../workspaces/membership.ts";
 import { auditIndexMigrations } from "./audit/index.ts";
 import { listAudit, readAuditEvent, searchAudit } from "./audit/search.ts";
 import {
@@ -16,6 +19,8 @@ import {
 import { auditTable } from "./store.ts";
 
 const PRUNE_INTERVAL_MS = 6 * 60 * 60_000;
+
+const isAdministrator = ({ role }: RealtimeReader) => hasRole(role, "ADMIN");
 
 function refuseQuery(): never {
   throw new ApiError(400, "REQUEST_INVALID");
@@ -38,6 +43,11 @@ export const governance = controlPlaneModule({
     ...auditIndexMigrations,
     ...productionLogMigrations,
   },
+  provides: [
+    provide(realtimeAccessRules, () => ({
+      events: { governance_audit: isAdministrator, production_log: isAdministrator },
+    })),
+  ],
   handlers: (plane) => ({
     listGovernanceAuditV1: (caller) => listAudit(plane, caller),
     searchGovernanceAuditV1: (caller, _tenantId, _workspaceId, query) =>
