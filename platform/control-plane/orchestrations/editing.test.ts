@@ -206,3 +206,21 @@ test("enabling names what is wrong with the published graph", async () => {
   const disabled = await owner.getOrchestrationDetailV1(id);
   expect(disabled.summary.status).toBe("DISABLED");
 });
+
+test("a single command that connects ports which don't fit is refused with their names", async () => {
+  const { owner, create, load } = await setUp();
+  const { id } = await create();
+  const [tools, output] = [node("mcp-tools"), node("llm")];
+  const apply = async (command: OrchestrationGraphCommand) =>
+    owner.applyOrchestrationGraphV1(id, `"${(await load(id)).version}"`, { command });
+  await apply({ type: "ADD_NODE", node: tools });
+  await expect(
+    apply({ type: "ADD_CONNECTED_NODE", node: output, edge: edge(tools.id, output.id, "tools") }),
+  ).rejects.toMatchObject({
+    code: "ORCHESTRATION_PORT_INCOMPATIBLE",
+    details: { sourcePort: "tools", sourceType: "Tool", targetName: "LLM", targetPort: "in" },
+  });
+  await apply({ type: "GROUP_NODES", nodeIds: [tools.id], label: "Tools" });
+  const [member, group] = (await load(id)).nodes;
+  expect(member?.groupId).toBe(group?.id);
+});

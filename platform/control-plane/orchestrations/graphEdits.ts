@@ -19,6 +19,7 @@ import type {
 } from "@corvane/client-sdk/orchestrations/productRecords.ts";
 import { findComponent } from "@corvane/client-sdk/orchestrations/components/registry.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
+import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { idempotent } from "../storage/idempotency.ts";
 import { requireEditor, requirePresent } from "./access.ts";
@@ -143,7 +144,9 @@ function openGraph(
   }
 
   function edit(command: OrchestrationGraphCommand): void {
-    if (command.type === "COPY_NODES") copy(command.nodeIds);
+    if (command.type === "GROUP_NODES" && command.groupId === undefined)
+      edit({ ...command, groupId: newId() });
+    else if (command.type === "COPY_NODES") copy(command.nodeIds);
     else if (command.type === "PASTE_NODES") paste(command.offset);
     else if (command.type !== "UNDO_GRAPH" && command.type !== "REDO_GRAPH")
       graph = applyGraphCommand(graph, withRealValues(command));

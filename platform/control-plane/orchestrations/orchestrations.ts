@@ -1,4 +1,5 @@
 import { orchestrationOperations } from "@corvane/client-sdk/controlPlane/operations/orchestrations.ts";
+import { applyGraphCommand } from "@corvane/client-sdk/orchestrations/applyGraphCommand.ts";
 import { validateOrchestrationGraph } from "@corvane/client-sdk/orchestrations/graphValidation.ts";
 import type { OrchestrationGraphCommand } from "@corvane/client-sdk/orchestrations/graphCommands.ts";
 import { foldText } from "../agents/services.ts";
@@ -88,10 +89,12 @@ function requireFittingPorts(
   { id }: StoredOrchestration,
   command: OrchestrationGraphCommand,
 ): void {
-  if (command.type !== "ADD_EDGE") return;
-  const { nodes, edges } = loadGraph(plane, id);
-  const issue = validateOrchestrationGraph({ nodes, edges: [...edges, command.edge] }).find(
-    ({ code, edgeId }) => code === "PORT_INCOMPATIBLE" && edgeId === command.edge.id,
+  const connects =
+    command.type === "ADD_EDGE" || command.type === "ADD_CONNECTED_NODE" || command.type === "UPDATE_EDGE";
+  if (!connects) return;
+  const connected = command.type === "UPDATE_EDGE" ? command.edgeId : command.edge.id;
+  const issue = validateOrchestrationGraph(applyGraphCommand(loadGraph(plane, id), command)).find(
+    ({ code, edgeId }) => code === "PORT_INCOMPATIBLE" && edgeId === connected,
   );
   if (issue) throw new ApiError(422, "ORCHESTRATION_PORT_INCOMPATIBLE", issue.details);
 }

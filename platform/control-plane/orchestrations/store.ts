@@ -115,6 +115,9 @@ export const orchestrationMigrations = {
       content TEXT NOT NULL
     ) STRICT, WITHOUT ROWID;
     CREATE INDEX orchestration_graphs_of_workspace ON orchestration_graphs (workspace_id)`,
+  // In the order of the lists.
+  "index-orchestrations-by-change": `
+    CREATE INDEX orchestrations_by_change ON orchestrations (workspace_id, ifnull(data ->> '$.updatedAt', ''))`,
   "create-orchestration-history": `
     CREATE TABLE orchestration_history (
       orchestration_id TEXT NOT NULL,

@@ -7,6 +7,7 @@ interface Item {
 
 /** What to do with one list to get the other. Edits keep what they don't change, so few items are compared. */
 function itemChanges<Kind extends Item>(from: readonly Kind[], to: readonly Kind[]) {
+  if (from === to) return { changed: [], removedIds: [] };
   const [before, after] = [new Map(from.map((item) => [item.id, item])), new Set(to.map(({ id }) => id))];
   const isChanged = (item: Kind) => {
     const former = before.get(item.id);

@@ -159,6 +159,24 @@ export function parseOrchestrationRun(answer: unknown): OrchestrationRun {
   };
 }
 
+const debugNodeSchema = /* @__PURE__ */ z.lazy(() =>
+  z.object({
+    nodeId: uuid,
+    attempt: count,
+    status: boundedString(40, 1),
+    inputs: jsonRecord(true),
+    outputs: jsonRecord(true),
+    errorMessage: optionalText(4000),
+    startedAt: instant,
+    endedAt: instant,
+  }),
+);
+/** What a node took and gave in one attempt of a run. */
+export type OrchestrationDebugNodeState = z.infer<typeof debugNodeSchema>;
+
+export const parseDebugNode = (answer: unknown): OrchestrationDebugNodeState =>
+  parse(debugNodeSchema, answer, ORCHESTRATION_RESPONSE_INVALID);
+
 const validationSchema = /* @__PURE__ */ z.lazy(() =>
   z.object({
     valid: z.boolean(),
