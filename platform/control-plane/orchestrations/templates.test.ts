@@ -111,6 +111,10 @@ test("a bundle holds no secret, and brings its references along or leaves them o
   expect(await configOf(0)).toMatchObject({ orchestration_id: created[1]?.id });
   expect(await configOf(2)).toMatchObject({ agent_id: "" });
 
+  const flow = { data: { nodes: [{ id: "a", type: "note", position: { x: 1, y: 2 } }], edges: [] } };
+  expect(await other.transferOrchestrationsV1({ operation: "PREVIEW", legacyFile: flow })).toMatchObject({
+    bundle: { items: [{ nodes: [{ componentKey: "native.note" }] }] },
+  });
   for (const broken of [
     {},
     { ...sent, format: "x" },

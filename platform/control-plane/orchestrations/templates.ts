@@ -26,7 +26,7 @@ import {
   type TemplateFields,
 } from "./store.ts";
 import { systemTemplates, type SystemTemplate } from "./systemTemplates.ts";
-import { withMaskedSecrets } from "./views.ts";
+import { masked } from "./views.ts";
 
 type StoredTemplate = StoredRecord<TemplateFields>;
 
@@ -60,7 +60,7 @@ function presentTemplate(
     template;
   const { definitionId, definitionVersion, createdBy, publishedBy, updatedAt, systemTemplateId } = template;
   const source = orchestrationTable.find(plane, caller, definitionId);
-  const { nodes, edges, viewport } = withMaskedSecrets(loadGraph(plane, templateVersionId));
+  const { nodes, edges, viewport } = masked(loadGraph(plane, templateVersionId));
   return {
     version,
     name,

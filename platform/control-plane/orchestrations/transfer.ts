@@ -2,7 +2,8 @@ import { graphCommand } from "@corvane/client-sdk/orchestrations/commandRules.ts
 import type { ComponentResource } from "@corvane/client-sdk/orchestrations/components/component.ts";
 import { findComponentSchema } from "@corvane/client-sdk/orchestrations/components/registry.ts";
 import { isExpression } from "@corvane/client-sdk/orchestrations/configuration.ts";
-import { withoutSecrets } from "@corvane/client-sdk/orchestrations/configurationSecrets.ts";
+import { clipboardConfiguration } from "@corvane/client-sdk/orchestrations/clipboard/secrets.ts";
+import { graphOfFlow } from "@corvane/client-sdk/orchestrations/flowFile.ts";
 import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { copyOfGraph } from "@corvane/client-sdk/orchestrations/graphCopies.ts";
 import { validateOrchestrationGraph } from "@corvane/client-sdk/orchestrations/graphValidation.ts";
@@ -21,7 +22,9 @@ import {
 } from "@corvane/client-sdk/orchestrations/recordRules.ts";
 import { tryParse, type Schema } from "@corvane/client-sdk/validation/parse.ts";
 import { boundedString, list, parsedBy, uniqueBy, uuid } from "@corvane/client-sdk/validation/schemas.ts";
-import { isFilledText, isRecord, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import { isFilledText, isRecord, isString, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import type { Locale } from "@corvane/localization/locales.ts";
+import { createTranslator } from "@corvane/localization/translator.ts";
 import * as z from "zod/mini";
 import { agentDirectory, foldText, squadAccess } from "../agents/services.ts";
 import { newId } from "../ids.ts";
@@ -95,11 +98,18 @@ function invalid(): never {
 const readBundle = (value: unknown): OrchestrationBundle => tryParse(bundleSchema, value) ?? invalid();
 
 /** Earlier versions wrote a single graph. */
-function readLegacyFile(value: unknown): OrchestrationBundle {
-  const data = valueAt(value, "data");
-  const [name, description] = [valueAt(value, "name"), valueAt(value, "description")];
-  if (!isRecord(data) || !isFilledText(name)) return invalid();
-  return readBundle({ format: TRANSFER_FORMAT, items: [{ ...data, sourceId: newId(), name, description }] });
+function readLegacyFile(file: unknown, locale: Locale): OrchestrationBundle {
+  if (!isRecord(file)) return invalid();
+  const { nodes, edges, viewport, unsupported } = graphOfFlow(file);
+  if (unsupported.length > 0)
+    throw new ApiError(422, "ORCHESTRATION_TRANSFER_NODES_UNSUPPORTED", { nodes: unsupported });
+  const { name, description } = file;
+  const item = {
+    sourceId: newId(),
+    name: isFilledText(name) ? name : createTranslator(locale)("nav.orchestrations"),
+    description: isString(description) ? description : "",
+  };
+  return readBundle({ format: TRANSFER_FORMAT, items: [{ ...item, nodes, edges, viewport }] });
 }
 
 /** What the value of a field with a resource can be; undefined where values mean the same everywhere, as models do. */
@@ -218,7 +228,10 @@ function exportBundle(
         sourceId: id,
         name,
         description,
-        nodes: nodes.map((node) => withoutSecrets(node, "")),
+        nodes: nodes.map((node) => ({
+          ...node,
+          config: clipboardConfiguration(node.componentKey, node.config),
+        })),
         edges,
         viewport,
       };
@@ -241,7 +254,7 @@ export function transfer(plane: ControlPlane, caller: WorkspaceCaller, body: unk
       return preview(
         plane,
         caller,
-        "bundle" in request ? readBundle(request.bundle) : readLegacyFile(request.legacyFile),
+        "bundle" in request ? readBundle(request.bundle) : readLegacyFile(request.legacyFile, caller.locale),
       );
     case "IMPORT":
       return importBundle(plane, caller, readBundle(request.bundle), request.bindings);

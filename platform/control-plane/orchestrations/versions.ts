@@ -21,7 +21,7 @@ import {
   type StoredOrchestration,
 } from "./store.ts";
 import { graphErrors } from "./validation.ts";
-import { withMaskedSecrets } from "./views.ts";
+import { masked } from "./views.ts";
 
 type StoredVersion = ReturnType<typeof versionTable.get>;
 
@@ -220,7 +220,7 @@ export function callContract(
         isFilledText(key) ? [{ name: key.trim(), schema: { type: "any" } }] : [],
       ),
     ]);
-  const { nodes, edges, viewport } = withMaskedSecrets(graph);
+  const { nodes, edges, viewport } = masked(graph);
   return {
     orchestrationId: id,
     name,

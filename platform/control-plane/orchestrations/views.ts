@@ -1,5 +1,5 @@
 import type { EditableGraph } from "@corvane/client-sdk/orchestrations/applyGraphCommand.ts";
-import { withoutSecrets } from "@corvane/client-sdk/orchestrations/configurationSecrets.ts";
+import { withMaskedSecrets } from "@corvane/client-sdk/orchestrations/configurationSecrets.ts";
 import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations/graph.ts";
 import type { OrchestrationSummary } from "@corvane/client-sdk/orchestrations/productRecords.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
@@ -7,9 +7,9 @@ import type { ControlPlane, WorkspaceCaller } from "../module.ts";
 import { canEdit } from "./access.ts";
 import { loadGraph, type StoredOrchestration } from "./store.ts";
 
-export const withMaskedSecrets = <Graph extends Pick<EditableGraph, "nodes">>(graph: Graph): Graph => ({
+export const masked = <Graph extends Pick<EditableGraph, "nodes">>(graph: Graph): Graph => ({
   ...graph,
-  nodes: graph.nodes.map((node) => withoutSecrets(node)),
+  nodes: graph.nodes.map(withMaskedSecrets),
 });
 
 /** Only those who may change the secrets of a graph get to see them. */
@@ -28,7 +28,7 @@ export function presentDefinition(
     name,
     description,
     version,
-    ...(canEdit(caller) ? graph : withMaskedSecrets(graph)),
+    ...(canEdit(caller) ? graph : masked(graph)),
     undoCount,
     redoCount,
     createdAt,

@@ -8,31 +8,31 @@ const SECRET_REFERENCE = /^(?:vault|secret|keychain|env-ref):\/\//i;
 /** It names where a value comes from, and holds none. */
 const WHOLE_REFERENCE = /^\s*\{\{[^{}]*\}\}\s*$/;
 
-function replaceIn(value: unknown, isSecret: boolean, replacement: string): unknown {
+function maskIn(value: unknown, isSecret: boolean): unknown {
   if (isString(value)) {
     const hides = value !== "" && (isSecret || SECRET_REFERENCE.test(value)) && !WHOLE_REFERENCE.test(value);
-    return hides ? replacement : value;
+    return hides ? MASKED_VALUE : value;
   }
-  if (Array.isArray(value)) return value.map((item) => replaceIn(item, isSecret, replacement));
+  if (Array.isArray(value)) return value.map((item) => maskIn(item, isSecret));
   if (!isRecord(value)) return value;
   // Headers and parameters are also lists of names with values.
   const isNamedSecret = isString(value["name"]) && isSecretName(value["name"]);
   return Object.fromEntries(
     Object.entries(value).map(([key, entry]) => {
       const isOwnSecret = sensitiveKey(key) || isSecretName(key) || (isNamedSecret && key === "value");
-      return [key, replaceIn(entry, isSecret || isOwnSecret, replacement)];
+      return [key, maskIn(entry, isSecret || isOwnSecret)];
     }),
   );
 }
 
-/** The node without its secrets: for files, for clipboards and for those who may not edit it. */
-export function withoutSecrets(node: OrchestrationNode, replacement = MASKED_VALUE): OrchestrationNode {
+/** The node for those who may look at it but not change it. */
+export function withMaskedSecrets(node: OrchestrationNode): OrchestrationNode {
   const fields = findComponentSchema(node.componentKey)?.fields ?? {};
   const config = Object.fromEntries(
     Object.entries(node.config).map(([key, value]) => {
       const isSensitive = Object.hasOwn(fields, key) && fields[key]?.sensitive === true;
       const isOwnSecret = isSensitive || sensitiveKey(key) || isSecretName(key);
-      return [key, replaceIn(value, isOwnSecret, replacement)];
+      return [key, maskIn(value, isOwnSecret)];
     }),
   );
   return { ...node, config };

@@ -1,6 +1,6 @@
 import type { OrchestrationGraphCommand } from "@corvane/client-sdk/orchestrations/graphCommands.ts";
 import type { Translate } from "@corvane/localization";
-import type { FlowVariable } from "./flowFile.ts";
+import type { FlowVariable } from "@corvane/client-sdk/orchestrations/flowFile.ts";
 import { importedGraph } from "./importedGraph.ts";
 import { refusedGraphMessage } from "./refusedGraph.ts";
 

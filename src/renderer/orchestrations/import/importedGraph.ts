@@ -1,21 +1,7 @@
-import type { OrchestrationEdge, OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
+import { graphOfFlow, type FlowVariable } from "@corvane/client-sdk/orchestrations/flowFile.ts";
 import type { OrchestrationGraphCommand } from "@corvane/client-sdk/orchestrations/graphCommands.ts";
-import {
-  isFilledText,
-  isRecord,
-  isString,
-  isUuid,
-  valueAt,
-  type ValueRecord,
-} from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Translate } from "@corvane/localization";
-import {
-  componentKeyOfClass,
-  importFlowJson,
-  type FlowEdge,
-  type FlowNode,
-  type FlowVariable,
-} from "./flowFile.ts";
 
 const MAX_FILE_BYTES = 2_000_000;
 
@@ -26,41 +12,8 @@ export interface ImportedGraph {
   readonly variables: readonly FlowVariable[];
 }
 
-const finalId = (id: string) => (isUuid(id) ? id : crypto.randomUUID());
-
-/** These belong to the node itself, not to its settings. */
-const NODE_MEMBERS = new Set(["component_key", "group_id", "fields", "frozen", "minimized"]);
-
-function importedNode({ id, position, data }: FlowNode, ids: ReadonlyMap<string, string>): OrchestrationNode {
-  const { config, nodeType } = data;
-  const { component_key: key, group_id: group, fields } = config;
-  const groupId = isString(group) ? ids.get(group) : undefined;
-  const className = valueAt(config, "component", "class_name");
-  const settings = Object.entries(config).filter(([name]) => !NODE_MEMBERS.has(name));
-  return {
-    id: ids.get(id) ?? id,
-    componentKey: isFilledText(key)
-      ? key
-      : (componentKeyOfClass(className) ?? (nodeType === "note" ? "native.note" : "")),
-    position,
-    config: Object.fromEntries([...(isRecord(fields) ? Object.entries(fields) : []), ...settings]),
-    ...(groupId !== undefined && { groupId }),
-    frozen: config["frozen"] === true,
-    minimized: config["minimized"] === true,
-  };
-}
-
-function importedEdge(edge: FlowEdge, ids: ReadonlyMap<string, string>): OrchestrationEdge[] {
-  const { id, source, target, sourceHandle = "out", targetHandle = "in" } = edge;
-  const [sourceNodeId, targetNodeId] = [ids.get(source), ids.get(target)];
-  if (sourceNodeId === undefined || targetNodeId === undefined) return [];
-  const sourcePort = sourceHandle.replace(/^output:/, "");
-  const targetPort = targetHandle.replace(/^(?:input|loop):/, "");
-  return [{ id: finalId(id), sourceNodeId, sourcePort, targetNodeId, targetPort }];
-}
-
 function flowGraph(value: ValueRecord, t: Translate): ImportedGraph {
-  const { nodes, edges, unsupported, variables } = importFlowJson(value);
+  const { nodes, edges, viewport, unsupported, variables } = graphOfFlow(value);
   if (nodes.length === 0) throw new Error(t("orchestration.server.noImportableNodes"));
   if (unsupported.length > 0)
     throw new Error(
@@ -68,19 +21,7 @@ function flowGraph(value: ValueRecord, t: Translate): ImportedGraph {
         nodes: unsupported.join(t("orchestration.server.listSeparator")),
       }),
     );
-  const ids = new Map(nodes.map(({ id }) => [id, finalId(id)]));
-  const viewport = isRecord(value["viewport"]) ? value["viewport"] : {};
-  const numberAt = (key: string, fallback: number) =>
-    typeof viewport[key] === "number" ? viewport[key] : fallback;
-  return {
-    command: {
-      type: "REPLACE_GRAPH",
-      nodes: nodes.map((node) => importedNode(node, ids)),
-      edges: edges.flatMap((edge) => importedEdge(edge, ids)),
-      viewport: { x: numberAt("x", 0), y: numberAt("y", 0), zoom: numberAt("zoom", 1) },
-    },
-    variables,
-  };
+  return { command: { type: "REPLACE_GRAPH", nodes, edges, viewport }, variables };
 }
 
 /** What a graph file puts in the place of the present graph. Fails with the sentence to show. */

@@ -1,23 +1,19 @@
-import {
-  findComponent,
-  orchestrationComponents,
-} from "@corvane/client-sdk/orchestrations/components/registry.ts";
-import type { OrchestrationPoint } from "@corvane/client-sdk/orchestrations/graph.ts";
-import {
-  isFilledText,
-  isRecord,
-  isString,
-  valueAt,
-  type ValueRecord,
-} from "@corvane/client-sdk/validation/values.ts";
+import { findComponent, orchestrationComponents } from "./components/registry.ts";
+import type {
+  OrchestrationEdge,
+  OrchestrationNode,
+  OrchestrationPoint,
+  OrchestrationViewport,
+} from "./graph.ts";
+import { isFilledText, isRecord, isString, isUuid, valueAt, type ValueRecord } from "../validation/values.ts";
 
-export interface FlowNode {
+interface FlowNode {
   readonly id: string;
   readonly position: OrchestrationPoint;
   readonly data: { readonly config: ValueRecord; readonly nodeType: string };
 }
 
-export interface FlowEdge {
+interface FlowEdge {
   readonly id: string;
   readonly source: string;
   readonly target: string;
@@ -52,7 +48,7 @@ const textOf = (...values: readonly unknown[]): string => values.find(isFilledTe
 const numberOf = (value: unknown) => (typeof value === "number" ? value : 0);
 
 /** The component that a class name of a flow file stands for. */
-export const componentKeyOfClass = (className: unknown): string | undefined =>
+const componentKeyOfClass = (className: unknown): string | undefined =>
   orchestrationComponents.find(({ name }) => name === className)?.key;
 
 /** A field of a form holds its value beside how it is shown. */
@@ -132,5 +128,60 @@ export function importFlowJson(value: ValueRecord): ImportedFlow {
       const isSecret = variable["is_secret"] !== false && variable["is_secret"] !== undefined;
       return [{ name: name.trim(), value: text, description: textOf(description), is_secret: isSecret }];
     }),
+  };
+}
+
+const finalId = (id: string) => (isUuid(id) ? id : crypto.randomUUID());
+
+/** These belong to the node itself, not to its settings. */
+const NODE_MEMBERS = new Set(["component_key", "group_id", "fields", "frozen", "minimized"]);
+
+function importedNode({ id, position, data }: FlowNode, ids: ReadonlyMap<string, string>): OrchestrationNode {
+  const { config, nodeType } = data;
+  const { component_key: key, group_id: group, fields } = config;
+  const groupId = isString(group) ? ids.get(group) : undefined;
+  const className = valueAt(config, "component", "class_name");
+  const settings = Object.entries(config).filter(([name]) => !NODE_MEMBERS.has(name));
+  return {
+    id: ids.get(id) ?? id,
+    componentKey: isFilledText(key)
+      ? key
+      : (componentKeyOfClass(className) ?? (nodeType === "note" ? "native.note" : "")),
+    position,
+    config: Object.fromEntries([...(isRecord(fields) ? Object.entries(fields) : []), ...settings]),
+    ...(groupId !== undefined && { groupId }),
+    frozen: config["frozen"] === true,
+    minimized: config["minimized"] === true,
+  };
+}
+
+function importedEdge(edge: FlowEdge, ids: ReadonlyMap<string, string>): OrchestrationEdge[] {
+  const { id, source, target, sourceHandle = "out", targetHandle = "in" } = edge;
+  const [sourceNodeId, targetNodeId] = [ids.get(source), ids.get(target)];
+  if (sourceNodeId === undefined || targetNodeId === undefined) return [];
+  const sourcePort = sourceHandle.replace(/^output:/, "");
+  const targetPort = targetHandle.replace(/^(?:input|loop):/, "");
+  return [{ id: finalId(id), sourceNodeId, sourcePort, targetNodeId, targetPort }];
+}
+
+export interface FlowGraph extends Pick<ImportedFlow, "unsupported" | "variables"> {
+  readonly nodes: readonly OrchestrationNode[];
+  readonly edges: readonly OrchestrationEdge[];
+  readonly viewport: OrchestrationViewport;
+}
+
+/** A flow file as one of our graphs. Nothing of it has been checked yet. */
+export function graphOfFlow(value: ValueRecord): FlowGraph {
+  const { nodes, edges, unsupported, variables } = importFlowJson(value);
+  const ids = new Map(nodes.map(({ id }) => [id, finalId(id)]));
+  const viewport = isRecord(value["viewport"]) ? value["viewport"] : {};
+  const numberAt = (key: string, fallback: number) =>
+    typeof viewport[key] === "number" ? viewport[key] : fallback;
+  return {
+    nodes: nodes.map((node) => importedNode(node, ids)),
+    edges: edges.flatMap((edge) => importedEdge(edge, ids)),
+    viewport: { x: numberAt("x", 0), y: numberAt("y", 0), zoom: numberAt("zoom", 1) },
+    unsupported,
+    variables,
   };
 }
