@@ -11,6 +11,7 @@ export { inboxDomain } from "./inbox/domain.ts";
 export { membershipsDomain } from "./memberships/domain.ts";
 export { modelProvidersDomain } from "./modelProviders/domain.ts";
 export { navigationDomain } from "./navigation/domain.ts";
+export { orchestrationsDomain } from "./orchestrations/domain.ts";
 export { productSettingsDomain } from "./productSettings/domain.ts";
 export { projectsDomain } from "./projects/domain.ts";
 export { quickCreateDomain } from "./quickCreate/domain.ts";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { applyGraphCommand, type EditableGraph } from "./applyGraphCommand.ts";
+import { applyGraphCommand, groupSelectedNodes, type EditableGraph } from "./applyGraphCommand.ts";
 import type { OrchestrationEdge, OrchestrationNode } from "./graph.ts";
 
 const node = (id: string, groupId?: string, componentKey = "native.output"): OrchestrationNode => ({
@@ -50,6 +50,8 @@ test("nodes are grouped within their common group and freed into it", () => {
     groupId: "new",
   });
   expect(groups(grouped)).toEqual({ outer: undefined, a: "new", b: "new", new: "outer" });
+  expect(groupSelectedNodes(before.nodes, ["a", "a"], "new", "")).toBeUndefined();
+  expect(groupSelectedNodes(before.nodes, ["a", "gone"], "new", "")).toBeUndefined();
   const freed = applyGraphCommand(grouped, { type: "UNGROUP_NODES", groupIds: ["new"] });
   expect(groups(freed)).toEqual(groups(before));
 });

@@ -44,36 +44,52 @@ function deleteNodes<Graph extends EditableGraph>(graph: Graph, ids: readonly st
   };
 }
 
+/** Until a node has been measured. The canvas draws a group around whatever stands in it. */
+const NODE_SIZE = { width: 240, height: 60 };
+
+const sizeOf = ({ config }: OrchestrationNode) => ({
+  width: Number(config["width"]) || NODE_SIZE.width,
+  height: Number(config["height"]) || NODE_SIZE.height,
+});
+
+/** The nodes with a new group around those selected; undefined for fewer than two, or when one of them is gone. */
+export function groupSelectedNodes(
+  nodes: readonly OrchestrationNode[],
+  selectedIds: readonly string[],
+  groupId: string,
+  label: string,
+): OrchestrationNode[] | undefined {
+  const chosen = new Set(selectedIds);
+  const selected = nodes.filter(({ id }) => chosen.has(id));
+  if (chosen.size < 2 || selected.length < chosen.size || nodes.some(({ id }) => id === groupId))
+    return undefined;
+  // What stands in a chosen group stays there.
+  const members = selected.filter((node) => node.groupId === undefined || !chosen.has(node.groupId));
+  const outer = new Set(members.map((node) => node.groupId));
+  const x = Math.min(...members.map(({ position }) => position.x)) - GROUP_PADDING;
+  const y = Math.min(...members.map(({ position }) => position.y)) - GROUP_PADDING - GROUP_HEADER;
+  const right = Math.max(...members.map((node) => node.position.x + sizeOf(node).width)) + GROUP_PADDING;
+  const bottom = Math.max(...members.map((node) => node.position.y + sizeOf(node).height)) + GROUP_PADDING;
+  const group: OrchestrationNode = {
+    id: groupId,
+    componentKey: "native.group",
+    position: { x, y },
+    config: { ...newNodeConfiguration("native.group"), label, width: right - x, height: bottom - y },
+    frozen: false,
+    minimized: false,
+  };
+  return [
+    withGroup(group, outer.size === 1 ? members[0]?.groupId : undefined),
+    ...nodes.map((node) => (members.includes(node) ? withGroup(node, groupId) : node)),
+  ];
+}
+
 function groupNodes<Graph extends EditableGraph>(graph: Graph, command: Command<"GROUP_NODES">): Graph {
   const { nodeIds, label, groupId } = command;
-  const chosen = new Set(nodeIds);
-  // What stands in a chosen group stays there.
-  const members = graph.nodes.filter(
-    (node) => chosen.has(node.id) && !(node.groupId !== undefined && chosen.has(node.groupId)),
-  );
-  const [first] = members;
-  if (!first || groupId === undefined || graph.nodes.some(({ id }) => id === groupId)) return graph;
-  const outer = members.every((node) => node.groupId === first.groupId) ? first.groupId : undefined;
-  const group = withGroup(
-    {
-      id: groupId,
-      componentKey: "native.group",
-      position: {
-        x: Math.min(...members.map(({ position }) => position.x)) - GROUP_PADDING,
-        y: Math.min(...members.map(({ position }) => position.y)) - GROUP_PADDING - GROUP_HEADER,
-      },
-      config: { ...newNodeConfiguration("native.group"), label },
-      frozen: false,
-      minimized: false,
-    },
-    outer,
-  );
-  const grouped = changeNodes(
-    graph,
-    members.map(({ id }) => id),
-    (node) => withGroup(node, groupId),
-  );
-  return { ...grouped, nodes: [...grouped.nodes, group] };
+  const ids = new Set(graph.nodes.map(({ id }) => id));
+  const present = nodeIds.filter((id) => ids.has(id));
+  const nodes = groupId === undefined ? undefined : groupSelectedNodes(graph.nodes, present, groupId, label);
+  return nodes ? { ...graph, nodes } : graph;
 }
 
 function ungroupNodes<Graph extends EditableGraph>(graph: Graph, groupIds: readonly string[]): Graph {

@@ -76,6 +76,7 @@ export * from "./native.ts";
 export * from "./nav.ts";
 export * from "./notificationCenter.ts";
 export * from "./onboarding.ts";
+export * from "./orchestrationClipboard.ts";
 export * from "./orchestrationComponents.ts";
 export * from "./orchestrationErrors.ts";
 export * from "./orchestrationImport.ts";

@@ -6,7 +6,6 @@ import {
   componentSchemaIdentity,
   createOrchestrationClipboardPayload,
   type OrchestrationClipboardPayload,
-  type OrchestrationClipboardSource,
 } from "./payload.ts";
 import { rememberCopied, rememberedCopy, type OrchestrationClipboardScope } from "./scope.ts";
 
@@ -30,7 +29,7 @@ export function copyNodes(
 /** Why a payload can't be pasted here; each has its sentence under "orchestration.clipboard". */
 export function clipboardRefusal(
   { source, schemas, nodes }: OrchestrationClipboardPayload,
-  { tenantId, workspaceId }: OrchestrationClipboardSource,
+  { tenantId, workspaceId }: Pick<OrchestrationClipboardScope, "tenantId" | "workspaceId">,
 ): "scopeDenied" | "unavailable" | undefined {
   if (source.tenantId !== tenantId || source.workspaceId !== workspaceId) return "scopeDenied";
   const isAvailable = nodes.every(({ componentKey }) => {

@@ -9,7 +9,7 @@ import type {
 } from "@corvane/client-sdk/orchestrations/productRecords.ts";
 import { readOrchestrationTransferFile } from "@corvane/client-sdk/orchestrations/transferFile.ts";
 import { isFilledText } from "@corvane/client-sdk/validation/values.ts";
-import { isMessageKey, type Translate } from "@corvane/localization";
+import { isMessageKey, type Locale, type Translate } from "@corvane/localization";
 import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
 import { Alert } from "@corvane/product-ui/components/feedback/Alert.tsx";
 import { Combobox } from "@corvane/product-ui/components/forms/Combobox.tsx";
@@ -17,7 +17,7 @@ import { Field } from "@corvane/product-ui/components/forms/Field.tsx";
 import { FormDialog } from "@corvane/product-ui/components/overlays/FormDialog.tsx";
 import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
-import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import FileUp from "lucide-react/icons/file-up";
 import { useRef, useState } from "react";
 import {
@@ -71,13 +71,18 @@ function TargetField({ transfer, label, description, dependency, value, onChange
   );
 }
 
-function describe({ bundle }: TransferPreview, { sourceId, nodeId, type }: BundleDependency, t: Translate) {
+function describe(
+  { bundle }: TransferPreview,
+  { sourceId, nodeId, type }: BundleDependency,
+  t: Translate,
+  locale: Locale,
+) {
   const item = bundle.items.find((each) => each.sourceId === sourceId);
   const node = item?.nodes.find(({ id }) => id === nodeId);
   const component = node && findComponent(node.componentKey);
   const name = node?.config["label"];
   const key = `orchestration.transfer.type.${type}`;
-  const kind = isMessageKey(key, "en-US") ? t(key) : type;
+  const kind = isMessageKey(key, locale) ? t(key) : type;
   return {
     label: isFilledText(name) ? name : component ? t(componentNameKey(component)) : kind,
     description: `${item?.name ?? ""} · ${kind}`,
@@ -97,6 +102,7 @@ export function ImportOrchestrationsDialog({
   onClose,
 }: ImportOrchestrationsDialogProps) {
   const t = useTranslate();
+  const locale = useLocale();
   const input = useRef<HTMLInputElement>(null);
   const [preview, setPreview] = useState<TransferPreview>();
   const [targets, setTargets] = useState<ImportTargets>(new Map());
@@ -167,7 +173,7 @@ export function ImportOrchestrationsDialog({
             key={dependencyKey(dependency)}
             transfer={transfer}
             dependency={dependency}
-            {...describe(preview, dependency, t)}
+            {...describe(preview, dependency, t, locale)}
             value={targets.get(dependencyKey(dependency))}
             onChange={(targetId) => setTargets(chooseTarget(preview, targets, dependency, targetId))}
           />

@@ -3,6 +3,7 @@ import type { OrchestrationEdge, OrchestrationNode } from "@corvane/client-sdk/o
 import { describe, expect, it } from "vitest";
 import { computeBranchEdgeRouting } from "./edgeRouting.ts";
 import { layoutOrchestrationGraph } from "./layoutGraph.ts";
+import { fitFlowPreviewViewport } from "./previewFrame.ts";
 import {
   rectanglesConflict,
   type OrchestrationLayoutEdge,
@@ -316,4 +317,10 @@ describe("of a stored graph", () => {
     const failure = tidy(nodes, [link("a", "b"), link("b", "a")]);
     await expect(failure).rejects.toMatchObject({ code: "CYCLE", nodeIds: ["a", "b"] });
   });
+});
+
+it("frames a preview in the middle, at three quarters of its size", () => {
+  const one = { position: { x: 0, y: 0 }, width: 300 };
+  expect(fitFlowPreviewViewport([one], 300, 600)).toMatchObject({ zoom: 0.75, width: 600, x: 48 + 139.5 });
+  expect(fitFlowPreviewViewport([], 300)).toEqual({ x: 48, y: 48, width: 396, height: 208, zoom: 1 });
 });

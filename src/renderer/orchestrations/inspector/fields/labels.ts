@@ -1,7 +1,18 @@
 import type { OptionLabel } from "@corvane/client-sdk/orchestrations/configurationEdits.ts";
-import { isMessageKey } from "@corvane/localization/translator.ts";
+import type { Locale } from "@corvane/localization/locales.ts";
+import { isMessageKey, type MessageKey, type Translate } from "@corvane/localization/translator.ts";
 import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { useInspector } from "../context.ts";
+
+/** A setting's name in the user's language. */
+export function settingLabel(t: Translate, locale: Locale, componentKey: string, field: string): string {
+  const keys = [
+    `orchestration.setting.${componentKey.replace(".", "-")}.${field}`,
+    `orchestration.setting.${field}`,
+  ];
+  const key = keys.find((each): each is MessageKey => isMessageKey(each, locale));
+  return key ? t(key) : field;
+}
 
 /** Names of settings and of their choices in the user's language. */
 export function useSettingLabels() {
@@ -13,11 +24,7 @@ export function useSettingLabels() {
     return key !== undefined && isMessageKey(key, locale) ? t(key) : undefined;
   };
   return {
-    fieldLabel: (field: string): string =>
-      text(
-        `orchestration.setting.${componentKey.replace(".", "-")}.${field}`,
-        `orchestration.setting.${field}`,
-      ) ?? field,
+    fieldLabel: (field: string): string => settingLabel(t, locale, componentKey, field),
     optionLabel: (field: string, value: string): string =>
       text(`orchestration.option.${field}.${value}`) ?? value,
     optionLabels: (field: string, values: readonly unknown[] = []): OptionLabel[] =>
