@@ -1,11 +1,11 @@
-import { clipboardRefusal, originalsOf } from "@corvane/client-sdk/orchestrations/clipboard/copies.ts";
+import { clipboardRefusal } from "@corvane/client-sdk/orchestrations/clipboard/copies.ts";
 import {
   configurationPasteVerdict,
   pasteConfiguration,
   type ConfigurationPasteMode,
 } from "@corvane/client-sdk/orchestrations/clipboard/configurationPaste.ts";
 import { readOrchestrationClipboardPayload } from "@corvane/client-sdk/orchestrations/clipboard/payload.ts";
-import { withMaskedSecrets } from "@corvane/client-sdk/orchestrations/configurationSecrets.ts";
+import { maskSensitiveValues } from "@corvane/client-sdk/orchestrations/displayValues.ts";
 import type { OrchestrationDefinition, OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import type { OrchestrationGraphCommand } from "@corvane/client-sdk/orchestrations/graphCommands.ts";
 import { isString } from "@corvane/client-sdk/validation/values.ts";
@@ -32,9 +32,8 @@ interface SettingsPasteDialogProps {
 
 const digestOf = ({ nodes, edges }: Graph) => JSON.stringify([nodes, edges]);
 
-/** A changed value as it may be shown. */
-function valueText(target: OrchestrationNode, path: string, value: unknown): string {
-  const shown = withMaskedSecrets({ ...target, config: { [path]: value } }).config[path];
+function valueText(value: unknown): string {
+  const shown = maskSensitiveValues(value);
   return shown === undefined ? "–" : isString(shown) ? shown || "–" : JSON.stringify(shown);
 }
 
@@ -58,7 +57,7 @@ export function SettingsPasteDialog({
 
   const accept = (text: string): void => {
     const payload = readOrchestrationClipboardPayload(text);
-    const [node] = payload ? originalsOf(payload, text, scope).nodes : [];
+    const [node] = payload?.nodes ?? [];
     const refusal = payload && clipboardRefusal(payload, scope);
     if (refusal) productToast.error(t(`orchestration.clipboard.${refusal}`));
     else if (!node || !target) productToast.info(t("orchestration.clipboard.empty"));
@@ -131,9 +130,9 @@ export function SettingsPasteDialog({
               <div key={path} className="min-w-0">
                 <dt className="text-sm font-medium">{settingLabel(t, locale, target.componentKey, path)}</dt>
                 <dd className="line-clamp-2 text-sm wrap-anywhere text-muted line-through">
-                  {valueText(target, path, before)}
+                  {valueText(before)}
                 </dd>
-                <dd className="line-clamp-4 text-sm wrap-anywhere">{valueText(target, path, after)}</dd>
+                <dd className="line-clamp-4 text-sm wrap-anywhere">{valueText(after)}</dd>
               </div>
             ))}
           </dl>

@@ -47,9 +47,6 @@ export function ComponentCatalogFeedback({ query }: { readonly query: AsyncState
   );
 }
 
-/** Earlier steps can name people and workers, such as a requester's supervisor. */
-const NAMED_BY_STEPS: readonly ComponentResource[] = ["agent", "digital-employee", "squad", "member"];
-
 interface ResourceFieldProps {
   readonly field: string;
   readonly resource: ComponentResource;
@@ -92,8 +89,7 @@ export function ResourceField({ field, resource }: ResourceFieldProps) {
           : undefined
       }
       aside={
-        !isReference &&
-        NAMED_BY_STEPS.includes(resource) && (
+        !isReference && (
           <InsertVariableButton disabled={disabled} onClick={() => setMenuRequest(menuRequest + 1)} />
         )
       }

@@ -1,0 +1,153 @@
+import {
+  Background,
+  MiniMap,
+  Panel,
+  ReactFlow,
+  useOnViewportChange,
+  useReactFlow,
+  useViewport,
+  type Edge,
+  type MiniMapProps,
+  type Node,
+  type ReactFlowProps,
+} from "@xyflow/react";
+import "@xyflow/react/dist/base.css";
+import MapIcon from "lucide-react/icons/map";
+import Maximize from "lucide-react/icons/maximize";
+import Minus from "lucide-react/icons/minus";
+import Plus from "lucide-react/icons/plus";
+import { useLayoutEffect, useRef, useState, type ReactNode } from "react";
+import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
+import { IconButton } from "../buttons/IconButton.tsx";
+import { cn } from "../cn.ts";
+import "./graphCanvas.css";
+
+const MOVE = { duration: 160 };
+const FIT = { padding: 0.08, maxZoom: 1, ...MOVE };
+
+/** How much of a node can be read: nothing, its name, or all of it. */
+const detailAt = (zoom: number) => {
+  if (zoom < 0.25) return "blocks";
+  return zoom < 0.5 ? "names" : "all";
+};
+
+/** An attribute of the canvas, for styles only: zooming past a limit must not render every node again. */
+function ZoomDetail() {
+  const marker = useRef<HTMLSpanElement>(null);
+  const { getZoom } = useReactFlow();
+  const mark = (zoom: number) => {
+    const canvas = marker.current?.closest<HTMLElement>("[data-slot=graph-canvas]");
+    const detail = detailAt(zoom);
+    if (canvas && canvas.dataset["detail"] !== detail) canvas.dataset["detail"] = detail;
+  };
+  useOnViewportChange({ onChange: ({ zoom }) => mark(zoom), onEnd: ({ zoom }) => mark(zoom) });
+  useLayoutEffect(() => mark(getZoom()));
+  return <span ref={marker} hidden />;
+}
+
+function ZoomLevel() {
+  const t = useTranslate();
+  const format = useFormat();
+  const { zoom } = useViewport();
+  const { zoomTo } = useReactFlow();
+  return (
+    <button
+      type="button"
+      aria-label={t("graph.actualSize")}
+      className="w-12 rounded-md text-center text-sm text-muted tabular-nums hover:text-ink"
+      onClick={() => void zoomTo(1, MOVE)}
+    >
+      {format.percent(zoom)}
+    </button>
+  );
+}
+
+function Controls({ map }: { readonly map: ReactNode }) {
+  const t = useTranslate();
+  const { zoomIn, zoomOut, fitView } = useReactFlow();
+  const [isMapShown, setMapShown] = useState(false);
+  return (
+    <>
+      {isMapShown && map}
+      <Panel
+        position="bottom-right"
+        className="m-3! flex items-center rounded-lg border border-line bg-raised p-0.5 shadow-raised"
+      >
+        {map !== undefined && (
+          <IconButton
+            size="compact"
+            icon={MapIcon}
+            label={t("graph.map")}
+            aria-pressed={isMapShown}
+            onClick={() => setMapShown(!isMapShown)}
+          />
+        )}
+        <IconButton
+          size="compact"
+          icon={Minus}
+          label={t("graph.zoomOut")}
+          onClick={() => void zoomOut(MOVE)}
+        />
+        <ZoomLevel />
+        <IconButton size="compact" icon={Plus} label={t("graph.zoomIn")} onClick={() => void zoomIn(MOVE)} />
+        <IconButton
+          size="compact"
+          icon={Maximize}
+          label={t("graph.showAll")}
+          onClick={() => void fitView(FIT)}
+        />
+      </Panel>
+    </>
+  );
+}
+
+interface GraphCanvasProps<NodeType extends Node, EdgeType extends Edge> extends ReactFlowProps<
+  NodeType,
+  EdgeType
+> {
+  /** Names the canvas. */
+  readonly label: string;
+  /** Offers an overview map, drawn with these. */
+  readonly map?: Pick<MiniMapProps<NodeType>, "nodeColor" | "nodeClassName"> | undefined;
+}
+
+/**
+ * The frame of every node graph: colours, grid, zoom and overview. Below 50 % and 25 % its `data-detail` is "names"
+ * and "blocks", for the styles of what nodes show then. Hooks of the graph need a `ReactFlowProvider` around it.
+ */
+export function GraphCanvas<NodeType extends Node = Node, EdgeType extends Edge = Edge>({
+  label,
+  map,
+  className,
+  children,
+  ...flow
+}: GraphCanvasProps<NodeType, EdgeType>) {
+  return (
+    <ReactFlow<NodeType, EdgeType>
+      data-slot="graph-canvas"
+      aria-label={label}
+      className={cn("graph-canvas", className)}
+      minZoom={0.05}
+      maxZoom={2}
+      proOptions={{ hideAttribution: true }}
+      {...flow}
+    >
+      <Background gap={24} size={1.5} />
+      <ZoomDetail />
+      <Controls
+        map={
+          map && (
+            <MiniMap<NodeType>
+              pannable
+              zoomable
+              position="bottom-right"
+              className="mb-14! mr-3! overflow-hidden rounded-lg border border-line shadow-raised"
+              {...map}
+            />
+          )
+        }
+      />
+      {children}
+    </ReactFlow>
+  );
+}

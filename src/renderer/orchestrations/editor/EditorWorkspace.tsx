@@ -1,0 +1,222 @@
+import { IconButton } from "@corvane/product-ui/components/buttons/IconButton.tsx";
+import { useStore } from "@corvane/product-ui/data/store.ts";
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { useReactFlow } from "@xyflow/react";
+import X from "lucide-react/icons/x";
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
+import { EditorCanvas } from "./canvas/EditorCanvas.tsx";
+import { cachedPorts } from "./canvas/projection.ts";
+import { boundsOf, isContainer, NODE_SIZE } from "./canvas/geometry.ts";
+import { nodeInDirection } from "./canvas/navigation.ts";
+import { fitViewportToContent, panIntoView } from "./canvas/viewport.ts";
+import { sourcePorts } from "./connections.ts";
+import { useGraphClipboard } from "./clipboard.ts";
+import { useEditor, type PaletteRequest } from "./context.ts";
+import { EmptyGraph } from "./EmptyGraph.tsx";
+import { handleCanvasKey } from "./keyboard.ts";
+import { useNodeActions } from "./nodeActions.ts";
+import { NodeFinder } from "./NodeFinder.tsx";
+import { Notices } from "./Notices.tsx";
+import type { OrchestrationEditorProps } from "./OrchestrationEditor.tsx";
+import { Palette } from "./palette/Palette.tsx";
+import { NodePanel } from "./panel/NodePanel.tsx";
+import { ProblemsPanel } from "./panel/ProblemsPanel.tsx";
+import { PanelHeader, SidePanel } from "./panel/SidePanel.tsx";
+import { useTidy } from "./tidy.ts";
+import { SelectionBar, Toolbar } from "./Toolbar.tsx";
+
+const MOVE = { duration: 200 };
+const FIRST_FIELD = ":is(input, textarea, [contenteditable=true], [role=combobox]):not(header *)";
+
+export function EditorWorkspace({
+  viewportKey,
+  catalog,
+  inspector,
+  memberName,
+  problemText,
+  panel,
+  onPanelClose,
+  onShowProblems,
+  templates,
+}: OrchestrationEditorProps) {
+  const t = useTranslate();
+  const flow = useReactFlow();
+  const { session, canvas, view, isEditable, openPalette, addComponent } = useEditor();
+  const root = useRef<HTMLDivElement>(null);
+  const panelContent = useRef<HTMLDivElement>(null);
+  const [isFinding, setFinding] = useState(false);
+  const palette = useStore(view, (state) => state.palette);
+  const isInspecting = useStore(view, (state) => state.isInspecting);
+  const focusRequest = useStore(view, (state) => state.focusRequest);
+  const isWaiting = useStore(session.store, (state) => state.isHistoryPending);
+  const isEmpty = useStore(session.store, (state) => state.definition.nodes.length === 0);
+  const selected = useStore(canvas.store, (state) => state.selectedNodeIds);
+  const selectedId = selected.length === 1 ? selected[0] : undefined;
+  const inspectedId = isInspecting ? selectedId : undefined;
+  const hasPanel = inspectedId !== undefined || panel !== undefined;
+  const actions = useNodeActions();
+  const clipboard = useGraphClipboard();
+  const { isTidying, tidy } = useTidy();
+
+  const nodeById = (id: string | undefined) => session.definition.nodes.find((node) => node.id === id);
+  const focusCanvas = () => root.current?.focus({ preventScroll: true });
+
+  /** Pans as little as it takes. */
+  const keepInSight = (nodeId: string | undefined) => {
+    const box = root.current?.getBoundingClientRect();
+    const node = canvas.store.get().nodes.find(({ id }) => id === nodeId);
+    if (!box || !node) return;
+    const viewport = flow.getViewport();
+    const next = panIntoView(viewport, { ...node.position, ...(canvas.sizes[node.id] ?? NODE_SIZE) }, box);
+    if (next.x !== viewport.x || next.y !== viewport.y) void flow.setViewport(next, MOVE);
+  };
+
+  const showNodes = (nodeIds: readonly string[]) => {
+    canvas.select(nodeIds);
+    const { sizes } = canvas;
+    const bounds = boundsOf(
+      session.definition.nodes.flatMap(({ id, position }) =>
+        nodeIds.includes(id) ? [{ ...position, ...(sizes[id] ?? NODE_SIZE) }] : [],
+      ),
+    );
+    const box = root.current?.getBoundingClientRect();
+    if (!bounds || !box) return;
+    const fitted = fitViewportToContent(flow.getViewport(), bounds, box);
+    void flow.setViewport(panIntoView(fitted, bounds, box), MOVE);
+  };
+
+  // The panel takes room from the canvas, perhaps where the node was.
+  const keepSelectedInSight = useEffectEvent(() => keepInSight(selectedId));
+  useLayoutEffect(() => keepSelectedInSight(), [hasPanel, selectedId]);
+
+  useEffect(() => {
+    if (focusRequest > 0) panelContent.current?.querySelector<HTMLElement>(FIRST_FIELD)?.focus();
+  }, [focusRequest]);
+
+  const addFrom = ({ left, bottom }: Pick<DOMRect, "left" | "bottom">) => {
+    const node = nodeById(selectedId);
+    const port = node && sourcePorts(cachedPorts(node))[0]?.name;
+    const request: PaletteRequest = { anchor: { x: left, y: bottom + 6 } };
+    if (node && isContainer(node) && !node.minimized)
+      openPalette({
+        ...request,
+        position: { x: node.position.x + 24, y: node.position.y + 64 },
+        groupId: node.id,
+      });
+    else
+      openPalette(node && port !== undefined ? { ...request, end: { node, port, side: "after" } } : request);
+  };
+
+  const inspect = () => view.set({ isInspecting: true, focusRequest: focusRequest + 1 });
+  const keys = {
+    ...actions,
+    tidy,
+    add: () => {
+      const drawn = root.current?.querySelector(`.react-flow__node[data-id="${selectedId}"]`);
+      const box = (drawn ?? root.current)?.getBoundingClientRect();
+      if (box) addFrom({ left: box.left + 12, bottom: drawn ? box.bottom : box.top + 44 });
+    },
+    find: () => setFinding(true),
+    undo: () => isEditable && session.undo(),
+    redo: () => isEditable && session.redo(),
+    selectAll: () => canvas.select(session.definition.nodes.map(({ id }) => id)),
+    showAll: () => void flow.fitView({ padding: 0.08, maxZoom: 1, ...MOVE }),
+    open: () => selectedId !== undefined && inspect(),
+    escape: () => {
+      if (inspectedId === undefined) canvas.select([]);
+      else view.set({ isInspecting: false });
+    },
+    nudge: (x: number, y: number) => isEditable && canvas.moveBy(selected, { x, y }),
+    walk: (key: Parameters<typeof nodeInDirection>[2]) => {
+      const from = nodeById(selectedId);
+      const next = from ? nodeInDirection(session.definition, from, key) : session.definition.nodes[0];
+      if (next) canvas.select([next.id]);
+    },
+  };
+
+  return (
+    <div className="flex min-h-0 grow">
+      <div className="flex min-w-0 grow flex-col">
+        <Notices memberName={memberName} onShow={showNodes} problemText={problemText} />
+        <div
+          ref={root}
+          role="application"
+          tabIndex={0}
+          aria-label={t("orchestration.canvas.label")}
+          className="relative min-h-0 grow outline-none focus-visible:ring-2 focus-visible:ring-accent-ink focus-visible:ring-inset"
+          onKeyDown={(event) => handleCanvasKey(event, keys)}
+          {...clipboard.events}
+        >
+          <EditorCanvas
+            viewportKey={viewportKey}
+            isWaiting={isWaiting}
+            onOpenNode={() => view.set({ isInspecting: true })}
+          >
+            <Toolbar
+              onAdd={addFrom}
+              onFind={() => setFinding(true)}
+              onTidy={tidy}
+              onShowProblems={onShowProblems}
+              isTidying={isTidying}
+            />
+            <SelectionBar actions={actions} />
+          </EditorCanvas>
+          {isFinding && (
+            <div className="absolute top-14 left-3 z-20">
+              <NodeFinder
+                onShow={showNodes}
+                onClose={() => {
+                  setFinding(false);
+                  focusCanvas();
+                }}
+              />
+            </div>
+          )}
+          {isEmpty && isEditable && <EmptyGraph templates={templates} />}
+        </div>
+      </div>
+      {hasPanel && (
+        <SidePanel label={t("orchestration.panel.title")}>
+          <div ref={panelContent} className="flex min-h-0 grow flex-col *:min-h-0 *:grow">
+            {inspectedId === undefined ? (
+              <section className="flex flex-col">
+                <PanelHeader
+                  title={typeof panel === "object" ? panel.title : t("orchestration.problems.title")}
+                  actions={
+                    <IconButton size="compact" icon={X} label={t("common.close")} onClick={onPanelClose} />
+                  }
+                />
+                {typeof panel === "object" ? panel.content : <ProblemsPanel onShow={showNodes} />}
+              </section>
+            ) : (
+              <NodePanel
+                nodeId={inspectedId}
+                inspector={inspector}
+                actions={actions}
+                clipboard={clipboard}
+                onClose={() => {
+                  view.set({ isInspecting: false });
+                  focusCanvas();
+                }}
+              />
+            )}
+          </div>
+        </SidePanel>
+      )}
+      {palette && (
+        <Palette
+          request={palette}
+          catalog={catalog}
+          onChoose={(key) => {
+            view.set({ palette: undefined });
+            addComponent(key, palette);
+          }}
+          onClose={() => {
+            view.set({ palette: undefined });
+            focusCanvas();
+          }}
+        />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,49 @@
+import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { useReactFlow } from "@xyflow/react";
+import type { ReactNode } from "react";
+import { componentIcon } from "../componentIcons.ts";
+import { useEditor } from "./context.ts";
+import { createEntryAndOutputNodeCommands } from "./firstNodes.ts";
+
+const ENTRIES = ["native.user-input", "native.webhook", "native.start"] as const;
+
+/** The ways to begin a graph: what starts it, or a template. */
+export function EmptyGraph({ templates }: { readonly templates?: ReactNode }) {
+  const t = useTranslate();
+  const { session, canvas } = useEditor();
+  const { screenToFlowPosition } = useReactFlow();
+  const begin = (componentKey: string, button: HTMLElement) => {
+    const { left, top } = button.closest("[role=application]")?.getBoundingClientRect() ?? {
+      left: 0,
+      top: 0,
+    };
+    const commands = createEntryAndOutputNodeCommands(
+      componentKey,
+      screenToFlowPosition({ x: left + 240, y: top + 96 }),
+    );
+    session.edit(...commands);
+    const [entry] = session.definition.nodes;
+    if (entry) canvas.select([entry.id]);
+  };
+  return (
+    <div className="pointer-events-none absolute inset-0 z-10 grid place-items-center p-6">
+      <div className="pointer-events-auto max-w-130 text-center">
+        <h2 className="text-lg font-semibold">{t("orchestration.empty.title")}</h2>
+        <p className="mt-1 text-muted">{t("orchestration.empty.hint")}</p>
+        <div className="mt-4 flex flex-wrap justify-center gap-2">
+          {ENTRIES.map((key) => (
+            <Button
+              key={key}
+              icon={componentIcon(key)}
+              onClick={({ currentTarget }) => begin(key, currentTarget)}
+            >
+              {t(`orchestration.empty.${key}`)}
+            </Button>
+          ))}
+        </div>
+        {templates}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,104 @@
+import type { OrchestrationComponentCatalog } from "@corvane/client-sdk/orchestrations/productRecords.ts";
+import { createStore } from "@corvane/product-ui/data/store.ts";
+import { useStableCallback } from "@corvane/product-ui/data/useStableCallback.ts";
+import { ReactFlowProvider, useReactFlow } from "@xyflow/react";
+import { useEffect, useMemo, useState, type ReactNode } from "react";
+import type { InspectorCatalogue } from "../inspector/catalogue.ts";
+import { useGraphAnalysis } from "./canvas/analysis.ts";
+import { NODE_SIZE } from "./canvas/geometry.ts";
+import { CanvasModel } from "./canvas/model.ts";
+import { EditorContext, type EditorTools, type EditorView } from "./context.ts";
+import { addNode, addNodeAfter, insertNodeOnEdge } from "./edits.ts";
+import { EditorWorkspace } from "./EditorWorkspace.tsx";
+import type { GraphSession } from "./session/session.ts";
+import type { NodeValidationContext } from "./validation/nodeIssues.ts";
+
+/** Beside the canvas while no node's settings are open. */
+export interface EditorPanel {
+  readonly title: string;
+  readonly content: ReactNode;
+}
+
+export interface OrchestrationEditorProps {
+  readonly session: GraphSession;
+  /** Remembers where the canvas was left. */
+  readonly viewportKey: string;
+  readonly isEditable: boolean;
+  /** Undefined while it loads. */
+  readonly catalog: OrchestrationComponentCatalog | undefined;
+  readonly inspector: InspectorCatalogue;
+  readonly validation: NodeValidationContext;
+  readonly resourceName: (id: string) => string | undefined;
+  readonly memberName: (actorId: string) => string | undefined;
+  readonly problemText: (failure: unknown) => string;
+  readonly panel: "problems" | EditorPanel | undefined;
+  readonly onPanelClose: () => void;
+  readonly onShowProblems: () => void;
+  /** In an empty graph, beside the ways to begin one. */
+  readonly templates?: ReactNode;
+}
+
+function EditorProvider({
+  children,
+  canvas,
+  ...props
+}: OrchestrationEditorProps & { readonly canvas: CanvasModel; readonly children: ReactNode }) {
+  const { session, isEditable } = props;
+  const { screenToFlowPosition } = useReactFlow();
+  const view = useState(() =>
+    createStore<EditorView>({ palette: undefined, isInspecting: false, focusRequest: 0 }),
+  )[0];
+  const resourceName = useStableCallback(props.resourceName);
+
+  const middle = () => {
+    const {
+      left = 0,
+      top = 0,
+      width = 0,
+      height = 0,
+    } = document.querySelector("[data-slot=graph-canvas]")?.getBoundingClientRect() ?? {};
+    const { x, y } = screenToFlowPosition({ x: left + width / 2, y: top + height / 3 });
+    return { x: x - NODE_SIZE.width / 2, y };
+  };
+  const addComponent: EditorTools["addComponent"] = useStableCallback(
+    (componentKey, { position, end, edge, groupId }) => {
+      const { definition } = session;
+      const added =
+        (edge && insertNodeOnEdge(definition, componentKey, edge, canvas.sizes)) ??
+        (end && !position
+          ? addNodeAfter(definition, componentKey, end, canvas.sizes)
+          : addNode(componentKey, position ?? middle(), end, groupId));
+      session.edit(...added.commands);
+      canvas.select([added.nodeId]);
+      view.set({ isInspecting: true, focusRequest: view.get().focusRequest + 1 });
+    },
+  );
+  const tools = useMemo(
+    (): EditorTools => ({
+      session,
+      canvas,
+      view,
+      isEditable,
+      openPalette: (palette) => isEditable && view.set({ palette }),
+      addComponent,
+      resourceName,
+    }),
+    [session, canvas, view, isEditable, addComponent, resourceName],
+  );
+  return <EditorContext value={tools}>{children}</EditorContext>;
+}
+
+/** Draws and configures one graph. */
+export function OrchestrationEditor(props: OrchestrationEditorProps) {
+  const { session, validation } = props;
+  const canvas = useState(() => new CanvasModel(session))[0];
+  useEffect(() => canvas.follow(), [canvas]);
+  useGraphAnalysis(session, canvas, validation);
+  return (
+    <ReactFlowProvider>
+      <EditorProvider {...props} canvas={canvas}>
+        <EditorWorkspace {...props} />
+      </EditorProvider>
+    </ReactFlowProvider>
+  );
+}

@@ -1,0 +1,124 @@
+import type {
+  OrchestrationLayoutDirection,
+  OrchestrationNode,
+} from "@corvane/client-sdk/orchestrations/graph.ts";
+import { cn } from "@corvane/product-ui/components/cn.ts";
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { Handle, Position } from "@xyflow/react";
+import type { MouseEvent } from "react";
+import { useEditor } from "../context.ts";
+import { orchestrationConnectionLabel } from "../validation/labels.ts";
+import { BRANCH_SOURCE, branchHandle, MAIN_SOURCE, MAIN_TARGET } from "./flow.ts";
+import { cachedPorts } from "./projection.ts";
+
+interface PortsProps {
+  readonly node: OrchestrationNode;
+  readonly direction: OrchestrationLayoutDirection;
+  readonly openPorts: readonly string[];
+  readonly selected: boolean;
+}
+
+/**
+ * The points at which edges arrive and leave. All outputs share one, since an edge says by itself what it carries; a
+ * node that decides has one more for each way on, which is named below it until an edge takes it.
+ */
+export function Ports({ node, direction, openPorts, selected }: PortsProps) {
+  const t = useTranslate();
+  const { isEditable, openPalette } = useEditor();
+  const { inputs, outputs, branches } = cachedPorts(node);
+  const [before, after] =
+    direction === "DOWN" ? [Position.Top, Position.Bottom] : [Position.Left, Position.Right];
+  const beside = direction === "DOWN" ? Position.Left : Position.Top;
+  const chooseNext = (port: string) => (event: MouseEvent) => {
+    event.stopPropagation();
+    const { left, bottom } = event.currentTarget.getBoundingClientRect();
+    if (isEditable) openPalette({ anchor: { x: left, y: bottom }, end: { node, port, side: "after" } });
+  };
+  const main = outputs.find(({ name }) => name !== "error")?.name;
+  const canFail = outputs.some(({ name }) => name === "error");
+  const named = branches.filter(({ name }) => selected || openPorts.includes(name));
+  return (
+    <>
+      <Handle
+        id={MAIN_TARGET}
+        type="target"
+        position={before}
+        isConnectable={isEditable && inputs.length > 0}
+        className={cn(inputs.length === 0 && "invisible")}
+      />
+      {inputs.flatMap(({ name }) =>
+        name === MAIN_TARGET
+          ? []
+          : [
+              <Handle
+                key={name}
+                id={name}
+                type="target"
+                position={beside}
+                isConnectable={isEditable}
+                className="side-handle"
+                title={name}
+              />,
+            ],
+      )}
+      {branches.length > 0 ? (
+        <Handle
+          id={BRANCH_SOURCE}
+          type="source"
+          position={after}
+          isConnectable={false}
+          aria-label={t(
+            branches.some(({ name }) => name === "approved")
+              ? "orchestration.connection.outputPort"
+              : "orchestration.branches.rules",
+          )}
+        />
+      ) : (
+        <Handle
+          id={MAIN_SOURCE}
+          type="source"
+          position={after}
+          isConnectable={isEditable && main !== undefined}
+          className={cn("next-handle", main === undefined && "invisible")}
+          onClick={chooseNext(main ?? MAIN_SOURCE)}
+        />
+      )}
+      {canFail && (
+        <Handle
+          id="error"
+          type="source"
+          position={direction === "DOWN" ? Position.Right : Position.Bottom}
+          isConnectable={isEditable}
+          title={t("orchestration.connection.errorBranch")}
+          className="border-danger-ink!"
+          onClick={chooseNext("error")}
+        />
+      )}
+      {isEditable && named.length > 0 && (
+        <div
+          className={cn(
+            "absolute z-10 flex gap-1 in-data-[detail=blocks]:hidden in-data-[detail=names]:hidden",
+            direction === "DOWN"
+              ? "top-full left-1/2 mt-2 -translate-x-1/2"
+              : "top-1/2 left-full ml-2 -translate-y-1/2 flex-col",
+          )}
+        >
+          {named.map(({ name }) => (
+            <Handle
+              key={name}
+              id={branchHandle(name)}
+              type="source"
+              position={after}
+              className="branch-handle"
+              onClick={chooseNext(name)}
+            >
+              <span className="pointer-events-none max-w-24 truncate">
+                {orchestrationConnectionLabel(node, name, t)}
+              </span>
+            </Handle>
+          ))}
+        </div>
+      )}
+    </>
+  );
+}

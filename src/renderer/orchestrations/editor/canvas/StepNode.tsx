@@ -1,0 +1,89 @@
+import { cn } from "@corvane/product-ui/components/cn.ts";
+import { decorativeIcon } from "@corvane/product-ui/components/icon.tsx";
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import type { NodeProps } from "@xyflow/react";
+import CircleAlert from "lucide-react/icons/circle-alert";
+import Lock from "lucide-react/icons/lock";
+import { memo } from "react";
+import { componentIcon } from "../../componentIcons.ts";
+import { useEditor } from "../context.ts";
+import { nodeName } from "../validation/labels.ts";
+import type { EditorNode } from "./flow.ts";
+import { nodeSummary } from "./nodeSummary.ts";
+import { Ports } from "./Ports.tsx";
+
+/** Icon, name and most telling setting; further out only the name, then only a block. */
+export const StepNode = memo(function StepNode({ data, selected }: NodeProps<EditorNode>) {
+  const t = useTranslate();
+  const { resourceName } = useEditor();
+  const { node, direction, issue, openPorts, hiddenCount } = data;
+  const stored = nodeSummary(node);
+  const summary = hiddenCount > 0 ? t("orchestration.canvas.hidden", { count: hiddenCount }) : stored;
+  return (
+    <div
+      data-slot="orchestration-node"
+      data-selected={selected || undefined}
+      data-issue={issue?.severity}
+      data-open={openPorts.length > 0 || undefined}
+      className="step-node"
+    >
+      <div className="step-node-body">
+        <span className="step-node-icon">{decorativeIcon(componentIcon(node.componentKey))}</span>
+        <span className="min-w-0 grow">
+          <span className="step-node-name">{nodeName(node, t)}</span>
+          {summary && <span className="step-node-summary">{resourceName(summary) ?? summary}</span>}
+        </span>
+        {node.frozen && decorativeIcon(Lock, "size-3.5 self-start text-muted")}
+      </div>
+      {issue && (
+        <p className="step-node-issue" title={issue.message}>
+          {decorativeIcon(CircleAlert, "size-3.5")}
+          <span className="truncate">{issue.message}</span>
+        </p>
+      )}
+      <Ports node={node} direction={direction} openPorts={openPorts} selected={selected} />
+    </div>
+  );
+});
+
+export const ContainerNode = memo(function ContainerNode({ data, selected }: NodeProps<EditorNode>) {
+  const t = useTranslate();
+  const { node, direction, issue, openPorts } = data;
+  const isStep = node.componentKey !== "native.group";
+  return (
+    <div
+      data-slot="orchestration-container"
+      data-selected={selected || undefined}
+      data-issue={issue?.severity}
+      className="container-node"
+    >
+      <div className="container-node-header" title={issue?.message}>
+        {decorativeIcon(componentIcon(node.componentKey), "size-4")}
+        <span className="truncate">{nodeName(node, t)}</span>
+        {node.frozen && decorativeIcon(Lock, "size-3.5 text-muted")}
+        {issue && decorativeIcon(CircleAlert, "size-3.5 text-warning-ink")}
+      </div>
+      {isStep && <Ports node={node} direction={direction} openPorts={openPorts} selected={selected} />}
+    </div>
+  );
+});
+
+export const NoteNode = memo(function NoteNode({ data: { node }, selected }: NodeProps<EditorNode>) {
+  const t = useTranslate();
+  const { content } = node.config;
+  return (
+    <div
+      data-slot="orchestration-note"
+      className={cn(
+        "max-h-96 min-h-12 w-54 overflow-hidden rounded-md border border-warning-ink/25 bg-warning-soft px-3 py-2 text-sm whitespace-pre-wrap in-data-[detail=blocks]:text-transparent in-data-[detail=names]:text-xl",
+        selected && "outline-2 outline-accent-ink",
+      )}
+    >
+      {typeof content === "string" && content.trim() ? (
+        content
+      ) : (
+        <span className="text-muted">{t("orchestration.canvas.emptyNote")}</span>
+      )}
+    </div>
+  );
+});

@@ -1,0 +1,66 @@
+import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations/graph.ts";
+import type { Translate } from "@corvane/localization/translator.ts";
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { useEffect, useEffectEvent } from "react";
+import { computeBranchEdgeRouting } from "../../layout/edgeRouting.ts";
+import { layoutEdges } from "../../layout/layoutRequest.ts";
+import type { GraphSession } from "../session/session.ts";
+import { collectGraphIssues, type NodeValidationContext } from "../validation/nodeIssues.ts";
+import { defaultNodeSize, type MeasuredSizes } from "./geometry.ts";
+import type { CanvasModel, GraphAnalysis } from "./model.ts";
+
+const QUIET_MS = 120;
+const CLEARANCE = 24;
+
+export function analyseGraph(
+  definition: OrchestrationDefinition,
+  sizes: MeasuredSizes,
+  context: NodeValidationContext,
+  t: Translate,
+): GraphAnalysis {
+  const issues = collectGraphIssues(definition, context, t);
+  const positioned = definition.nodes.map((node) => ({
+    id: node.id,
+    parentId: node.groupId,
+    ...node.position,
+    ...(sizes[node.id] ?? defaultNodeSize(node)),
+  }));
+  const direction = definition.viewport.layoutDirection ?? "DOWN";
+  return {
+    issues,
+    edgeIssues: new Set(issues.flatMap(({ edgeId }) => edgeId ?? [])),
+    routes: computeBranchEdgeRouting(positioned, layoutEdges(definition), direction, CLEARANCE),
+  };
+}
+
+/** Keeps problems and edge lanes current, a moment after the last change. */
+export function useGraphAnalysis(
+  session: GraphSession,
+  canvas: CanvasModel,
+  context: NodeValidationContext,
+): void {
+  const t = useTranslate();
+  const analyse = useEffectEvent(() =>
+    canvas.showAnalysis(analyseGraph(session.definition, canvas.sizes, context, t)),
+  );
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    let analysed: OrchestrationDefinition | undefined;
+    const schedule = () => {
+      const { definition } = session;
+      if (analysed?.nodes === definition.nodes && analysed.edges === definition.edges) return;
+      analysed = definition;
+      clearTimeout(timer);
+      timer = setTimeout(() => {
+        timer = undefined;
+        analyse();
+      }, QUIET_MS);
+    };
+    schedule();
+    const stop = session.store.subscribe(schedule);
+    return () => {
+      stop();
+      clearTimeout(timer);
+    };
+  }, [session, canvas, context.squads, t]);
+}

@@ -1,0 +1,85 @@
+import {
+  clipboardRefusal,
+  copyNodes,
+  originalsOf,
+  pasteNodes,
+} from "@corvane/client-sdk/orchestrations/clipboard/copies.ts";
+import { readOrchestrationClipboardPayload } from "@corvane/client-sdk/orchestrations/clipboard/payload.ts";
+import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import type { ClipboardEvent } from "react";
+import { useClipboardScope } from "../clipboard/scope.ts";
+import { selectNodesForCopy } from "./canvas/placement.ts";
+import { useEditor } from "./context.ts";
+import { isTextField } from "./keyboard.ts";
+
+const OFFSET = 36;
+
+/** Copies and pastes nodes. Secrets never reach the system's clipboard. */
+export function useGraphClipboard() {
+  const scope = useClipboardScope();
+  const t = useTranslate();
+  const { session, canvas, isEditable } = useEditor();
+
+  const copied = (): string | undefined => {
+    const { nodes, edges } = session.definition;
+    const chosen = selectNodesForCopy(nodes, edges, canvas.store.get().selectedNodeIds).nodes;
+    if (chosen.length === 0) return undefined;
+    return copyNodes(
+      session.definition,
+      chosen.map(({ id }) => id),
+      scope,
+    );
+  };
+
+  const read = (text: string) => {
+    const payload = readOrchestrationClipboardPayload(text);
+    if (!payload) return undefined;
+    const refusal = clipboardRefusal(payload, scope);
+    if (!refusal) return originalsOf(payload, text, scope);
+    productToast.error(t(`orchestration.clipboard.${refusal}`));
+    return undefined;
+  };
+
+  const paste = (text: string): boolean => {
+    const graph = read(text);
+    if (!graph || !isEditable || graph.nodes.length === 0) return false;
+    const left = Math.min(...graph.nodes.map(({ position }) => position.x));
+    const top = Math.min(...graph.nodes.map(({ position }) => position.y));
+    const { nodeIds, commands } = pasteNodes(graph, session.definition, {
+      x: left + OFFSET,
+      y: top + OFFSET,
+    });
+    session.edit(...commands);
+    canvas.select(nodeIds);
+    return true;
+  };
+
+  const onCopy = (event: ClipboardEvent, isCut: boolean) => {
+    if (isTextField(event.target) || getSelection()?.isCollapsed === false) return;
+    const text = copied();
+    if (text === undefined) return;
+    event.preventDefault();
+    event.clipboardData.setData("text/plain", text);
+    if (isCut && isEditable)
+      session.edit({ type: "DELETE_NODES", nodeIds: [...canvas.store.get().selectedNodeIds] });
+  };
+
+  return {
+    events: {
+      onCopy: (event: ClipboardEvent) => onCopy(event, false),
+      onCut: (event: ClipboardEvent) => onCopy(event, true),
+      onPaste: (event: ClipboardEvent) => {
+        if (!isTextField(event.target) && paste(event.clipboardData.getData("text/plain")))
+          event.preventDefault();
+      },
+    },
+    copy: async () => {
+      const text = copied();
+      if (text !== undefined)
+        await navigator.clipboard.writeText(text).catch(() => productToast.error(t("common.copyFailed")));
+    },
+  };
+}
+
+export type GraphClipboard = ReturnType<typeof useGraphClipboard>;

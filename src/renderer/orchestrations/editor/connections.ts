@@ -1,0 +1,109 @@
+import type {
+  InputPort,
+  OrchestrationComponent,
+} from "@corvane/client-sdk/orchestrations/components/component.ts";
+import {
+  findComponent,
+  newNodeConfiguration,
+} from "@corvane/client-sdk/orchestrations/components/registry.ts";
+import type {
+  OrchestrationDefinition,
+  OrchestrationEdge,
+  OrchestrationNode,
+} from "@corvane/client-sdk/orchestrations/graph.ts";
+import { graphStructure } from "@corvane/client-sdk/orchestrations/graphStructure.ts";
+import type { GraphProblem } from "@corvane/client-sdk/orchestrations/graphValidation.ts";
+import { nodePorts, type NodePorts } from "@corvane/client-sdk/orchestrations/ports.ts";
+import { portTypesCompatible } from "@corvane/client-sdk/orchestrations/portTypes.ts";
+
+type Graph = Pick<OrchestrationDefinition, "nodes" | "edges">;
+type PortNode = Pick<OrchestrationNode, "componentKey" | "config">;
+
+/** A point from which an edge can be drawn: a branch of a node that decides, else an output. */
+export interface SourcePort {
+  readonly name: string;
+  readonly kind: "output" | "branch" | "error";
+}
+
+export type Connection = Pick<
+  OrchestrationEdge,
+  "sourceNodeId" | "sourcePort" | "targetNodeId" | "targetPort"
+>;
+
+/** The ways on from a node, the usual one first. */
+export function sourcePorts(ports: NodePorts): SourcePort[] {
+  const branches = ports.branches.map(({ name }) => ({ name, kind: "branch" }) as const);
+  const [main] = ports.outputs.filter(({ name }) => name !== "error");
+  const usual = branches.length > 0 || !main ? branches : [{ name: main.name, kind: "output" } as const];
+  const hasError = ports.outputs.some(({ name }) => name === "error");
+  return [...usual, ...(hasError ? [{ name: "error", kind: "error" } as const] : [])];
+}
+
+const typesFrom = (ports: NodePorts, name: string) =>
+  ports.branches.some((branch) => branch.name === name)
+    ? []
+    : (ports.outputs.find((output) => output.name === name)?.types ?? []);
+
+const accepting = (inputs: readonly InputPort[], types: readonly string[]) =>
+  inputs.find((input) => portTypesCompatible(types, input.types));
+
+/** The input at which an edge from the port arrives; undefined when the node takes nothing of the kind. */
+export const matchingInput = (source: PortNode, sourcePort: string, target: PortNode): string | undefined =>
+  accepting(nodePorts(target).inputs, typesFrom(nodePorts(source), sourcePort))?.name;
+
+/** The output that a node offers to an input; undefined when it has none of the kind. */
+export function matchingOutput(source: PortNode, target: PortNode, targetPort: string): string | undefined {
+  const ports = nodePorts(source);
+  const input = nodePorts(target).inputs.find(({ name }) => name === targetPort);
+  return (
+    input &&
+    sourcePorts(ports).find(({ name }) => portTypesCompatible(typesFrom(ports, name), input.types))?.name
+  );
+}
+
+/** Why two nodes can't be connected so; undefined when they can. */
+export function connectionProblem(graph: Graph, connection: Connection): GraphProblem | undefined {
+  const { sourceNodeId, sourcePort, targetNodeId, targetPort } = connection;
+  if (sourceNodeId === targetNodeId) return "CYCLE";
+  const structure = graphStructure(graph);
+  const source = structure.byId.get(sourceNodeId);
+  const target = structure.byId.get(targetNodeId);
+  if (!source || !target) return "EDGE_NODE_MISSING";
+  const input = nodePorts(target).inputs.find(({ name }) => name === targetPort);
+  if (!input) return "TARGET_PORT_UNKNOWN";
+  if (structure.loopsOf(source)[0] !== structure.loopsOf(target)[0]) return "EDGE_CROSSES_LOOP";
+  const isRepeated = (structure.outgoing.get(sourceNodeId) ?? []).some(
+    (edge) =>
+      edge.targetNodeId === targetNodeId && edge.targetPort === targetPort && edge.sourcePort === sourcePort,
+  );
+  if (isRepeated) return "EDGE_REPEATED";
+  if (structure.downstreamOf([targetNodeId]).has(sourceNodeId)) return "CYCLE";
+  return portTypesCompatible(typesFrom(nodePorts(source), sourcePort), input.types)
+    ? undefined
+    : "PORT_INCOMPATIBLE";
+}
+
+/** What a new node is to be connected to. */
+export interface OpenEnd {
+  readonly node: OrchestrationNode;
+  readonly port: string;
+  /** "after": the new node comes next. */
+  readonly side: "after" | "before";
+}
+
+const asNode = ({ key }: OrchestrationComponent): PortNode => ({
+  componentKey: key,
+  config: newNodeConfiguration(key),
+});
+
+/** Whether a new node of the component could be connected there. */
+export function componentFits(component: OrchestrationComponent, end: OpenEnd | undefined): boolean {
+  if (!end) return true;
+  const added = asNode(component);
+  return end.side === "after"
+    ? matchingInput(end.node, end.port, added) !== undefined
+    : matchingOutput(added, end.node, end.port) !== undefined;
+}
+
+export const isEntry = ({ componentKey }: Pick<OrchestrationNode, "componentKey">): boolean =>
+  findComponent(componentKey)?.role === "entry";

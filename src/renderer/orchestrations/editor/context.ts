@@ -1,0 +1,45 @@
+import type { OrchestrationEdge, OrchestrationPoint } from "@corvane/client-sdk/orchestrations/graph.ts";
+import type { Store } from "@corvane/product-ui/data/store.ts";
+import { createContext, use } from "react";
+import { required } from "../../data/pageContext.ts";
+import type { CanvasModel } from "./canvas/model.ts";
+import type { OpenEnd } from "./connections.ts";
+import type { GraphSession } from "./session/session.ts";
+
+/** Where a component is being chosen for. */
+export interface PaletteRequest {
+  /** On screen, where the palette opens. */
+  readonly anchor: OrchestrationPoint;
+  /** On the canvas; otherwise the nearest free place after the node. */
+  readonly position?: OrchestrationPoint;
+  readonly end?: OpenEnd;
+  /** The new node comes between its two. */
+  readonly edge?: OrchestrationEdge;
+  readonly groupId?: string | undefined;
+}
+
+/** What the editor shows beside the graph. */
+export interface EditorView {
+  readonly palette: PaletteRequest | undefined;
+  /** The settings of the selected node are open. */
+  readonly isInspecting: boolean;
+  /** Counts the times that the focus has to go to these settings. */
+  readonly focusRequest: number;
+}
+
+export interface EditorTools {
+  readonly session: GraphSession;
+  readonly canvas: CanvasModel;
+  readonly view: Store<EditorView>;
+  readonly isEditable: boolean;
+  readonly openPalette: (request: PaletteRequest) => void;
+  /** Adds a node where the request asks for it, and shows its settings. */
+  readonly addComponent: (componentKey: string, request: Omit<PaletteRequest, "anchor">) => void;
+  /** Of something of the workspace that a configuration names by its id. */
+  readonly resourceName: (id: string) => string | undefined;
+}
+
+/** Its members keep their identity while nothing but the graph changes. */
+export const EditorContext = createContext<EditorTools | undefined>(undefined);
+
+export const useEditor = (): EditorTools => required(use(EditorContext), "ORCHESTRATION_EDITOR_MISSING");

@@ -1,0 +1,82 @@
+import { AsyncView } from "@corvane/product-ui/components/feedback/AsyncView.tsx";
+import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { useLocale } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { useWorkspaceBridge } from "../../data/pageContext.ts";
+import { useRouteState, withRouteState } from "../../routes/useRouteState.ts";
+import { pageRoute, useRoute, useTabTitle } from "../../shell/context.ts";
+import { ORCHESTRATIONS } from "./commands.ts";
+import { ProductOrchestrationBuilderPage, TemplatePreviewPage } from "./ProductOrchestrationBuilderPage.tsx";
+import { ProductOrchestrationsPage, type OrchestrationsView } from "./ProductOrchestrationsPage.tsx";
+
+const VIEWS: readonly string[] = ["list", "templates", "trash"] satisfies OrchestrationsView[];
+
+const loadErrors = {
+  ORCHESTRATION_DEFINITION_NOT_FOUND: "orchestration.builder.notFound",
+  fallback: "orchestration.server.loadFailed",
+} as const;
+
+function Builder({ orchestrationId }: { readonly orchestrationId: string }) {
+  const locale = useLocale();
+  const { orchestrations: api } = useWorkspaceBridge();
+  const detail = useQuery({
+    key: [ORCHESTRATIONS, "detail", orchestrationId],
+    load: () => api.loadProductDetail(orchestrationId, locale, undefined, true),
+  });
+  useTabTitle(detail.data?.definition.name);
+  return (
+    <AsyncView query={detail} errors={loadErrors}>
+      {(data) => <ProductOrchestrationBuilderPage key={orchestrationId} detail={data} />}
+    </AsyncView>
+  );
+}
+
+/** A template of one's own opens the orchestration that it was taken from; any other is shown as it is. */
+function TemplateOrBuilder({
+  templateId,
+  orchestrationId,
+}: {
+  readonly templateId: string;
+  readonly orchestrationId: string;
+}) {
+  const locale = useLocale();
+  const { orchestrations: api } = useWorkspaceBridge();
+  const list = useQuery({
+    key: [ORCHESTRATIONS, "templates", "all"],
+    load: async () => (await api.loadProductList(locale)).templates,
+  });
+  const template = list.data?.find(({ id }) => id === templateId);
+  useTabTitle(template?.name);
+  if (list.error) return <Builder orchestrationId={orchestrationId} />;
+  return (
+    <AsyncView query={list}>
+      {() =>
+        template && !(template.ownedByCurrentActor && template.definitionId === orchestrationId) ? (
+          <TemplatePreviewPage key={template.id} template={template} />
+        ) : (
+          <Builder orchestrationId={orchestrationId} />
+        )
+      }
+    </AsyncView>
+  );
+}
+
+export function OrchestrationsPage() {
+  const { tabId } = useRoute();
+  const [route, changeRoute] = useRouteState();
+  const { segments, query } = pageRoute(route, tabId);
+  const [root, orchestrationId] = segments;
+  const templateId = query.get("templateId");
+  if (root === "orchestrations" && orchestrationId)
+    return templateId ? (
+      <TemplateOrBuilder templateId={templateId} orchestrationId={orchestrationId} />
+    ) : (
+      <Builder orchestrationId={orchestrationId} />
+    );
+  const view = query.get("view") ?? "list";
+  return (
+    <ProductOrchestrationsPage
+      view={VIEWS.includes(view) ? (view as OrchestrationsView) : "list"}
+      onViewChange={(next) => changeRoute(withRouteState(route, { view: next }, { view: "list" }))}
+    />
+  );
+}

@@ -1,0 +1,356 @@
+import type {
+  OrchestrationDetailData,
+  OrchestrationTemplate,
+} from "@corvane/client-sdk/orchestrations/productRecords.ts";
+import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
+import { CopyButton } from "@corvane/product-ui/components/buttons/CopyButton.tsx";
+import { IconButton } from "@corvane/product-ui/components/buttons/IconButton.tsx";
+import { Badge } from "@corvane/product-ui/components/feedback/Badge.tsx";
+import { decorativeIcon } from "@corvane/product-ui/components/icon.tsx";
+import { ActionMenu } from "@corvane/product-ui/components/overlays/ActionMenu.tsx";
+import {
+  Dialog,
+  DialogBody,
+  DialogContent,
+  DialogDescription,
+  DialogHeader,
+  DialogTitle,
+} from "@corvane/product-ui/components/overlays/Dialog.tsx";
+import {
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+} from "@corvane/product-ui/components/overlays/DropdownMenu.tsx";
+import { useStore } from "@corvane/product-ui/data/store.ts";
+import { useInvalidate } from "@corvane/product-ui/data/invalidation.ts";
+import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import ArrowLeft from "lucide-react/icons/arrow-left";
+import Check from "lucide-react/icons/check";
+import CircleAlert from "lucide-react/icons/circle-alert";
+import CloudOff from "lucide-react/icons/cloud-off";
+import History from "lucide-react/icons/history";
+import LoaderCircle from "lucide-react/icons/loader-circle";
+import { useEffect, useEffectEvent, useMemo, useState } from "react";
+import { useAccount, useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
+import { onScopeEvents } from "../../realtime/invalidation.ts";
+import { useNavigation } from "../../shell/context.ts";
+import { problemMessage } from "../commands/problemMessage.ts";
+import { OrchestrationEditor } from "../editor/OrchestrationEditor.tsx";
+import { GraphSession } from "../editor/session/session.ts";
+import { graphSession, retainGraphSession } from "../editor/session/sessions.ts";
+import { ORCHESTRATIONS, useOrchestrationCommand } from "./commands.ts";
+import { inspectorCatalogue, resourceNames } from "./inspectorCatalogue.ts";
+import { NewOrchestrationDialog } from "./NewOrchestrationDialog.tsx";
+import { StatusBadge } from "./ProductOrchestrationsPage.tsx";
+import { useSummaryActions } from "./SummaryMenu.tsx";
+import { VersionsPanel } from "./VersionsPanel.tsx";
+
+const SAVE_STATES = {
+  idle: { icon: Check, text: "orchestration.save.idle" },
+  dirty: { icon: LoaderCircle, text: "orchestration.save.saving" },
+  saving: { icon: LoaderCircle, text: "orchestration.save.saving" },
+  waiting: { icon: CloudOff, text: "orchestration.save.waiting" },
+  blocked: { icon: CircleAlert, text: "orchestration.save.blocked" },
+} as const;
+
+/** Of the whole workspace: chosen from in panels, and named on the canvas. */
+function useResources(orchestrationId: string, catalogueScope: string) {
+  const locale = useLocale();
+  const bridge = useWorkspaceBridge();
+  const resources = useQuery({
+    key: [ORCHESTRATIONS, "resources", orchestrationId],
+    load: () => bridge.orchestrations.loadProductDetail(orchestrationId, locale),
+  });
+  const { data } = resources;
+  const names = useMemo(() => resourceNames(data), [data]);
+  const inspector = useMemo(
+    () =>
+      inspectorCatalogue(
+        bridge,
+        catalogueScope,
+        locale,
+        async () => data ?? bridge.orchestrations.loadProductDetail(orchestrationId, locale),
+      ),
+    [bridge, catalogueScope, locale, data, orchestrationId],
+  );
+  return { data, names, inspector };
+}
+
+function SaveState({
+  session,
+  isPublished,
+}: {
+  readonly session: GraphSession;
+  readonly isPublished: boolean;
+}) {
+  const t = useTranslate();
+  const status = useStore(session.store, (state) => state.status);
+  const { icon, text } = SAVE_STATES[status];
+  return (
+    <span role="status" className="flex min-w-0 items-center gap-1.5 text-sm text-muted max-[900px]:hidden">
+      {decorativeIcon(icon, "size-3.5")}
+      <span className="truncate">
+        {t(text)}
+        {status === "idle" && isPublished && t("orchestration.save.unpublished")}
+      </span>
+    </span>
+  );
+}
+
+function WebhookSecret({ secret, onClose }: { readonly secret: string; readonly onClose: () => void }) {
+  const t = useTranslate();
+  return (
+    <Dialog open onOpenChange={onClose}>
+      <DialogContent>
+        <DialogHeader>
+          <DialogTitle>{t("orchestration.webhook.secretTitle")}</DialogTitle>
+          <DialogDescription>{t("orchestration.webhook.secretHint")}</DialogDescription>
+        </DialogHeader>
+        <DialogBody>
+          <div className="flex items-center gap-2 rounded-md border border-line bg-fill px-3 py-2">
+            <code className="min-w-0 grow font-mono text-sm break-all">{secret}</code>
+            <CopyButton text={secret} />
+          </div>
+        </DialogBody>
+      </DialogContent>
+    </Dialog>
+  );
+}
+
+/** Shares one session among all pages that show the orchestration, and tells it of changes made elsewhere. */
+function useSharedSession(detail: OrchestrationDetailData): GraphSession {
+  const { orchestrations: api } = useWorkspaceBridge();
+  const locale = useLocale();
+  const { actorId } = useAccount();
+  const { id: workspaceId } = useWorkspace();
+  const { id: orchestrationId } = detail.definition;
+  const owner = useMemo(
+    () => ({ actorId, workspaceId, orchestrationId }),
+    [actorId, workspaceId, orchestrationId],
+  );
+  const session = useState(() =>
+    graphSession(owner, detail.definition, {
+      send: ({
+        expectedVersion,
+        commandId,
+        commands,
+        atomicHistory,
+        assistantProposalId,
+        assistantProposalRevision,
+      }) =>
+        api.applyBatch(
+          orchestrationId,
+          expectedVersion,
+          commandId,
+          [...commands],
+          locale,
+          atomicHistory,
+          assistantProposalId,
+          assistantProposalRevision,
+        ),
+      async loadLatest() {
+        const { definition, summary } = await api.loadProductDetail(orchestrationId, locale, undefined, true);
+        return { definition, changedBy: summary.updatedBy };
+      },
+    }),
+  )[0];
+  useEffect(() => retainGraphSession(owner, session), [owner, session]);
+  const catchUp = useEffectEvent(() => void session.queue.flush().then(() => session.refresh()));
+  useEffect(
+    () =>
+      onScopeEvents(
+        workspaceId,
+        { type: "workspace", id: workspaceId },
+        (event) =>
+          event.aggregateType === "orchestration_definition" &&
+          event.aggregateId === orchestrationId &&
+          event.aggregateVersion > session.queue.acceptedVersion &&
+          // The response to the batch that is on its way says as much.
+          !session.queue.inFlight,
+      )(() => catchUp()),
+    [workspaceId, orchestrationId, session],
+  );
+  useEffect(() => {
+    const retry = () => void session.queue.flush();
+    addEventListener("online", retry);
+    return () => removeEventListener("online", retry);
+  }, [session]);
+  return session;
+}
+
+interface BuilderProps {
+  readonly detail: OrchestrationDetailData;
+}
+
+/** Draws, configures, publishes and keeps one orchestration. */
+export function ProductOrchestrationBuilderPage({ detail }: BuilderProps) {
+  const t = useTranslate();
+  const { navigate } = useNavigation();
+  const invalidate = useInvalidate();
+  const { actorId } = useAccount();
+  const { id: workspaceId } = useWorkspace();
+  const { summary, canEdit } = detail;
+  const session = useSharedSession(detail);
+  const definition = useStore(session.store, (state) => state.definition);
+  const resources = useResources(summary.id, workspaceId);
+  const [panel, setPanel] = useState<"problems" | "versions">();
+  const [secret, setSecret] = useState<string>();
+  const toList = () => void navigate("/orchestrations");
+  const beside = session.writeBeside.bind(session);
+  const actions = useSummaryActions({ ...summary, version: definition.version }, canEdit, {
+    beside,
+    onDeleted: toList,
+  });
+  const publication = useOrchestrationCommand({
+    beside,
+    onSuccess: ({ createdTriggerSecret }) => setSecret(createdTriggerSecret),
+    onError: () => setPanel("problems"),
+  });
+  const memberName = (id: string) =>
+    id === actorId
+      ? t("orchestration.notice.yourself")
+      : resources.data?.members?.find((member) => member.id === id)?.name;
+  const isPublished = summary.activeVersion !== undefined;
+  const hasChanges = summary.hasUnpublishedChanges || definition.version > summary.version;
+  return (
+    <div className="flex h-full min-h-0 flex-col">
+      <header className="flex h-13 shrink-0 items-center gap-2.5 border-b border-line px-3">
+        <IconButton icon={ArrowLeft} label={t("common.back")} onClick={toList} />
+        <h1 className="truncate text-lg font-semibold" title={definition.description || definition.name}>
+          {definition.name}
+        </h1>
+        <StatusBadge summary={summary} />
+        <SaveState session={session} isPublished={isPublished && hasChanges} />
+        <span className="grow" />
+        <ActionMenu size="default" busy={actions.isBusy}>
+          <DropdownMenuItem icon={CircleAlert} onSelect={() => setPanel("problems")}>
+            {t("orchestration.problems.title")}
+          </DropdownMenuItem>
+          <DropdownMenuItem icon={History} onSelect={() => setPanel("versions")}>
+            {t("orchestration.versions.title")}
+          </DropdownMenuItem>
+          <DropdownMenuSeparator />
+          {actions.items}
+        </ActionMenu>
+        {canEdit && (
+          <Button
+            tone="primary"
+            busy={publication.isPending}
+            disabled={isPublished && !hasChanges}
+            onClick={() => publication.mutate({ command: "publish", orchestrationId: summary.id })}
+          >
+            {t("orchestration.publish")}
+          </Button>
+        )}
+      </header>
+      <OrchestrationEditor
+        session={session}
+        viewportKey={`${workspaceId}:${summary.id}`}
+        isEditable={canEdit}
+        catalog={resources.data?.componentCatalog}
+        inspector={resources.inspector}
+        validation={useMemo(() => ({ squads: resources.data?.squads }), [resources.data])}
+        resourceName={(id) => resources.names.get(id)}
+        memberName={memberName}
+        problemText={(failure) => problemMessage(failure, t("orchestration.server.operationFailed"))}
+        panel={
+          panel === "versions"
+            ? {
+                title: t("orchestration.versions.title"),
+                content: (
+                  <VersionsPanel orchestrationId={summary.id} canEdit={canEdit} memberName={memberName} />
+                ),
+              }
+            : panel
+        }
+        onPanelClose={() => setPanel(undefined)}
+        onShowProblems={() => setPanel("problems")}
+      />
+      {actions.dialogs}
+      {secret && (
+        <WebhookSecret
+          secret={secret}
+          onClose={() => {
+            setSecret(undefined);
+            void invalidate([ORCHESTRATIONS, "detail"]);
+          }}
+        />
+      )}
+    </div>
+  );
+}
+
+const never = () => new Promise<never>(() => undefined);
+
+/** A template to look into; nothing in it can be changed. */
+export function TemplatePreviewPage({ template }: { readonly template: OrchestrationTemplate }) {
+  const t = useTranslate();
+  const { navigate } = useNavigation();
+  const { id: workspaceId } = useWorkspace();
+  const [isCreating, setCreating] = useState(false);
+  const resources = useMemo(
+    () => ({
+      scope: workspaceId,
+      loadChoices: () => Promise.resolve([]),
+      loadTools: () => Promise.resolve([]),
+    }),
+    [workspaceId],
+  );
+  const { id, name, description, graph, updatedAt } = template;
+  const session = useState(
+    () =>
+      new GraphSession(
+        {
+          id,
+          name,
+          description,
+          version: 0,
+          ...graph,
+          selectedNodeIds: [],
+          undoCount: 0,
+          redoCount: 0,
+          createdAt: updatedAt,
+          updatedAt,
+        },
+        { send: never, loadLatest: never },
+      ),
+  )[0];
+  return (
+    <div className="flex h-full min-h-0 flex-col">
+      <header className="flex h-13 shrink-0 items-center gap-2.5 border-b border-line px-3">
+        <IconButton
+          icon={ArrowLeft}
+          label={t("common.back")}
+          onClick={() => void navigate("/orchestrations?view=templates")}
+        />
+        <h1 className="truncate text-lg font-semibold">{name}</h1>
+        <Badge>{t("orchestration.templates.one")}</Badge>
+        <span className="grow truncate text-sm text-muted">{description}</span>
+        <Button tone="primary" onClick={() => setCreating(true)}>
+          {t("orchestration.templates.use")}
+        </Button>
+      </header>
+      <OrchestrationEditor
+        session={session}
+        viewportKey={`${workspaceId}:template:${id}`}
+        isEditable={false}
+        catalog={undefined}
+        inspector={resources}
+        validation={{}}
+        resourceName={() => undefined}
+        memberName={() => undefined}
+        problemText={String}
+        panel={undefined}
+        onPanelClose={() => undefined}
+        onShowProblems={() => undefined}
+      />
+      {isCreating && (
+        <NewOrchestrationDialog
+          template={template}
+          onCreated={(created) => void navigate(`/orchestrations/${created}`)}
+          onClose={() => setCreating(false)}
+        />
+      )}
+    </div>
+  );
+}

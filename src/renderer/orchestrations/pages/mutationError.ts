@@ -1,0 +1,114 @@
+import {
+  deserializeOrchestrationApiError,
+  type OrchestrationApiError,
+} from "@corvane/client-sdk/orchestrations/apiErrors.ts";
+import { isFilledText, isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import type { Translate } from "@corvane/localization";
+import { isMessageKey } from "@corvane/localization/translator.ts";
+import { optionalText } from "../commands/formFields.ts";
+import { problemMessage } from "../commands/problemMessage.ts";
+
+export interface BatchEnableFailure {
+  readonly id: string;
+  readonly code: string;
+  readonly reason: string;
+  readonly name?: string;
+  readonly nodeId?: string;
+  readonly componentKey?: string;
+  readonly path?: string;
+  readonly issueCode?: string;
+}
+
+export interface MutationFailure {
+  readonly message: string;
+  readonly configurationFailure?: Pick<OrchestrationApiError, "code" | "message" | "status" | "details">;
+  readonly batchEnableFailures?: readonly BatchEnableFailure[];
+  readonly batchEnableTraceId?: string;
+  /** The right to edit may have gone. */
+  readonly workspaceAccessRecheck?: true;
+}
+
+const PORT_DETAILS = [
+  "sourceName",
+  "sourcePort",
+  "targetName",
+  "targetPort",
+  "sourceType",
+  "targetType",
+] as const;
+
+function portMessage(details: ValueRecord, t: Translate): string {
+  const [sourceName, sourcePort, targetName, targetPort, sourceType = "", targetType = ""] = PORT_DETAILS.map(
+    (key) => (isFilledText(details[key]) ? details[key] : undefined),
+  );
+  if (!sourceName || !sourcePort || !targetName || !targetPort || !sourceType || !targetType)
+    return t("orchestration.api.portIncompatible");
+  return t("orchestration.api.portIncompatibleEdge", {
+    source: `${sourceName}.${sourcePort}`,
+    target: `${targetName}.${targetPort}`,
+    sourceType,
+    targetType,
+  });
+}
+
+function configurationMessage({ issueCode, path }: ValueRecord, t: Translate): string {
+  const message = t("orchestration.api.configurationInvalid");
+  return issueCode === "REQUIRED" && isString(path)
+    ? `${message} ${t("orchestration.diagnostic.reason.required", { field: path })}`
+    : message;
+}
+
+const OPTIONAL_TEXTS = ["name", "nodeId", "componentKey", "path", "issueCode"] as const;
+
+/** Which of several orchestrations can't be switched on, and why. */
+function batchEnableFeedback(
+  { code, details = {} }: OrchestrationApiError,
+  t: Translate,
+): Partial<MutationFailure> {
+  const { failures, traceId } = details;
+  if (code !== "ORCHESTRATION_BATCH_ENABLE_BLOCKED" || !Array.isArray(failures)) return {};
+  const batchEnableFailures = failures.filter(isRecord).flatMap((failure): BatchEnableFailure[] => {
+    const { id, code: reasonCode } = failure;
+    if (!isString(id) || !isString(reasonCode)) return [];
+    const key = `orchestration.problem.${reasonCode}`;
+    const reason = isMessageKey(key, "en-US") ? t(key) : t("orchestration.lifecycle.notRunnable");
+    const rest = OPTIONAL_TEXTS.flatMap((name) => (isString(failure[name]) ? [[name, failure[name]]] : []));
+    return [{ id, code: reasonCode, reason, ...(Object.fromEntries(rest) as object) }];
+  });
+  return { batchEnableFailures, ...(isString(traceId) && { batchEnableTraceId: traceId }) };
+}
+
+function messageOf(
+  failure: unknown,
+  refusal: OrchestrationApiError | undefined,
+  form: FormData,
+  t: Translate,
+) {
+  const { code, status, details = {} } = refusal ?? {};
+  const command = optionalText(form, "command");
+  if (code === "ORCHESTRATION_BATCH_ENABLE_BLOCKED") return t("orchestration.batch.failure.summary");
+  if (command === "enable" && status === 400) {
+    const name = form.has("orchestrationName")
+      ? optionalText(form, "orchestrationName")
+      : t("orchestration.title");
+    return t("orchestration.lifecycle.enableBlocked", { name });
+  }
+  if (command === "enable-batch" && status === 400) return t("orchestration.batch.enableBlocked");
+  if (code === "ORCHESTRATION_PORT_INCOMPATIBLE") return portMessage(details, t);
+  if (code === "ORCHESTRATION_CONFIGURATION_INVALID") return configurationMessage(details, t);
+  return problemMessage(failure, t("orchestration.server.operationFailed"));
+}
+
+/** What the page shows of a failed command, and does about it. */
+export function orchestrationMutationError(failure: unknown, form: FormData, t: Translate): MutationFailure {
+  const refusal = deserializeOrchestrationApiError(failure);
+  const isDenied =
+    refusal?.status === 403 ||
+    (failure instanceof Error && failure.message.includes("DESKTOP_ORCHESTRATION_MANAGE_DENIED"));
+  return {
+    message: messageOf(failure, refusal, form, t),
+    ...(refusal?.code === "ORCHESTRATION_CONFIGURATION_INVALID" && { configurationFailure: refusal }),
+    ...(refusal && batchEnableFeedback(refusal, t)),
+    ...(isDenied && { workspaceAccessRecheck: true }),
+  };
+}

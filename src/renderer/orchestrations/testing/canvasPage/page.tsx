@@ -1,0 +1,82 @@
+/** The editor, and as its yardstick a bare canvas with plain nodes, each alone on a page. */
+import { defaultLocale } from "@corvane/localization";
+import { loadMessages } from "@corvane/localization/messageTables.ts";
+import { ReactFlow, useEdgesState, useNodesState, type Edge, type Node } from "@xyflow/react";
+import { createRoot } from "react-dom/client";
+import { OrchestrationEditor } from "../../editor/OrchestrationEditor.tsx";
+import { GraphSession } from "../../editor/session/session.ts";
+import { PageProviders } from "../../../data/PageProviders.tsx";
+import { fakeBridge } from "../../../testing/fakeBridge.ts";
+import { testSignedInState } from "../../../../shared/testing/authState.ts";
+import "./page.css";
+import { sampleGraph } from "./sampleGraph.ts";
+
+const [kind, nodeCount = 500, edgeCount = 800] = location.hash.slice(1).split(",") as [string, ...number[]];
+const sample = sampleGraph(Number(nodeCount), Number(edgeCount));
+const definition = { ...sample, ...(globalThis as { graph?: Partial<typeof sample> }).graph };
+
+const plainNodes = definition.nodes.map(({ id, position }, index): Node => ({
+  id,
+  position,
+  data: { label: `Step ${index}` },
+}));
+const plainEdges = definition.edges.map(({ id, sourceNodeId: source, targetNodeId: target }): Edge => ({
+  id,
+  source,
+  target,
+}));
+
+function BareCanvas() {
+  const [nodes, , onNodesChange] = useNodesState(plainNodes);
+  const [edges, , onEdgesChange] = useEdgesState(plainEdges);
+  return (
+    <ReactFlow
+      nodes={nodes}
+      edges={edges}
+      onNodesChange={onNodesChange}
+      onEdgesChange={onEdgesChange}
+      minZoom={0.05}
+      defaultViewport={{ x: 10, y: 10, zoom: 0.2 }}
+      multiSelectionKeyCode="Control"
+    />
+  );
+}
+
+const never = () => new Promise<never>(() => undefined);
+
+function Editor() {
+  return (
+    <OrchestrationEditor
+      session={new GraphSession(definition, { send: never, loadLatest: never })}
+      viewportKey="sample"
+      isEditable
+      catalog={undefined}
+      inspector={{
+        scope: "sample",
+        loadChoices: () => Promise.resolve([]),
+        loadTools: () => Promise.resolve([]),
+      }}
+      validation={{}}
+      resourceName={() => undefined}
+      memberName={() => undefined}
+      problemText={String}
+      panel={undefined}
+      onPanelClose={() => undefined}
+      onShowProblems={() => undefined}
+    />
+  );
+}
+
+await loadMessages(defaultLocale);
+if (!("graph" in globalThis))
+  sessionStorage.setItem("cvn.orchestration.viewport.v1:sample", '{"x":10,"y":10,"zoom":0.2}');
+const root = createRoot(document.getElementById("root") as HTMLElement);
+const editor = (
+  <PageProviders bridge={fakeBridge().bridge} account={testSignedInState(["sample"])} locale={defaultLocale}>
+    <div className="flex h-full">
+      <Editor />
+    </div>
+  </PageProviders>
+);
+/** Mounts the canvas; the benchmark starts its clock before. */
+Object.assign(globalThis, { mount: () => root.render(kind === "bare" ? <BareCanvas /> : editor) });

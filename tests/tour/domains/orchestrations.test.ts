@@ -1,0 +1,83 @@
+import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations/graph.ts";
+import type { SignedInApplication } from "../../support/signedInApplication.ts";
+import { contractReview } from "../seeds/contractReview.ts";
+import { tour } from "../tour.ts";
+
+async function createOrchestration(
+  { invoke, workspace }: SignedInApplication,
+  name: string,
+  description = "",
+): Promise<string> {
+  const { id } = await invoke<OrchestrationDefinition>(
+    "orchestrations.create",
+    workspace.id,
+    name,
+    description,
+  );
+  await invoke("orchestrations.apply", workspace.id, id, { type: "REPLACE_GRAPH", ...contractReview });
+  return id;
+}
+
+tour("orchestrations", async (app) => {
+  const review = await createOrchestration(app, "供应商合同审核", "提交后由法务复核风险条款。");
+  await createOrchestration(app, "Weekly competitor price digest");
+  await createOrchestration(app, "新员工入职");
+  const deleted = await createOrchestration(app, "旧的报销流程");
+  const { definition } = await app.invoke<{ definition: OrchestrationDefinition }>(
+    "orchestrations.detail",
+    app.workspace.id,
+    deleted,
+  );
+  await app.invoke("orchestrations.delete", app.workspace.id, deleted, definition.version);
+  const empty = await app.invoke<OrchestrationDefinition>(
+    "orchestrations.create",
+    app.workspace.id,
+    "新流程",
+    "",
+  );
+  return [
+    { name: "list", route: "/orchestrations", prepare: (page) => page.getByText("新员工入职").waitFor() },
+    {
+      name: "new",
+      route: "/orchestrations",
+      async prepare(page) {
+        await page.getByRole("button", { name: /^(新建编排|New orchestration)$/ }).click();
+        await page.getByRole("dialog").getByRole("radio").nth(2).waitFor();
+      },
+    },
+    {
+      name: "templates",
+      route: "/orchestrations?view=templates",
+      prepare: (page) => page.getByRole("row").nth(2).waitFor(),
+    },
+    {
+      name: "trash",
+      route: "/orchestrations?view=trash",
+      prepare: (page) => page.getByText("旧的报销流程").waitFor(),
+    },
+    {
+      name: "empty",
+      route: `/orchestrations/${empty.id}`,
+      prepare: (page) => page.getByRole("heading", { level: 2 }).waitFor(),
+    },
+    {
+      name: "editor",
+      route: `/orchestrations/${review}`,
+      async prepare(page) {
+        await page.getByText("找出风险条款").click();
+        await page.getByRole("complementary").getByRole("textbox").first().waitFor();
+      },
+    },
+    {
+      name: "palette",
+      route: `/orchestrations/${review}`,
+      async prepare(page) {
+        await page
+          .getByRole("application")
+          .getByRole("button", { name: /^(添加|Add)$/ })
+          .click();
+        await page.getByRole("listbox").getByRole("option").first().waitFor();
+      },
+    },
+  ];
+});
