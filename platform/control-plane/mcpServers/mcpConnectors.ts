@@ -21,7 +21,7 @@ import { standInAccounts, standInRoutes } from "./standInAccounts.ts";
 import {
   findActiveServer,
   mayEdit,
-  mcpServerRecords,
+  listOwnServers,
   serverDenied,
   serverInvalid,
   serverNotFound,
@@ -109,8 +109,7 @@ export const mcpConnectors = controlPlaneModule({
     return {
       listMcpConnectorsV1(caller, _tenant, _workspace, agentId) {
         const worker = agentOf(caller, agentId, "VIEW");
-        const where = { ownerActorId: caller.actorId, lifecycle: "ACTIVE" };
-        const servers = worker ? serversOf(plane, worker) : mcpServerRecords.list(plane, caller, { where });
+        const servers = worker ? serversOf(plane, worker) : listOwnServers(plane, caller);
         return servers.map(viewsOf(plane, caller));
       },
       createMcpConnectorV1: (caller, _tenant, _workspace, agentId, body) =>

@@ -1,1 +1,1 @@
-export { isBindableServer, requireBindableServer } from "./store.ts";
+export { isBindableServer, listOwnServers, requireBindableServer } from "./store.ts";

@@ -46,6 +46,12 @@ export function findActiveServer(plane: ControlPlane, scope: WorkspaceScope, id:
   return server?.lifecycle === "ACTIVE" ? server : undefined;
 }
 
+/** Those that the member picks from. */
+export const listOwnServers = (plane: ControlPlane, member: Member): Server[] =>
+  mcpServerRecords.list(plane, member, {
+    where: { ownerActorId: member.actorId, lifecycle: "ACTIVE" },
+  });
+
 /** Binding a server gives its secrets to everybody who may use the agent. */
 export function isBindableServer(plane: ControlPlane, member: Member, id: string): boolean {
   const server = findActiveServer(plane, member, id);

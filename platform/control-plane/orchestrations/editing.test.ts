@@ -111,6 +111,28 @@ test("undo and redo bring back each step, and a client's graph follows by the ch
   expect(mine).toMatchObject({ edges: before.edges, undoCount: 3, redoCount: 2 });
 });
 
+test("the undo history keeps the latest steps, however large they are", async () => {
+  const { create, load, batch, plane } = await setUp();
+  const { id, version } = await create();
+  const viewport = { x: 0, y: 0, zoom: 1 };
+  const large = Array.from({ length: 100 }, () => node("note"));
+  for (let step = 0; step < 4; step += 1) {
+    const content = [String(step).repeat(20_000), "x".repeat(20_000)];
+    const nodes = large.map((each) => ({ ...each, config: { ...each.config, content } }));
+    await batch(id, version + step, [{ type: "REPLACE_GRAPH", nodes, edges: [], viewport }]);
+  }
+  const { undoCount } = await load(id);
+  const stored = plane.sql.get`SELECT count(*) AS steps, sum(octet_length(content)) AS bytes
+    FROM orchestration_history`;
+  expect(undoCount).toBe(stored?.["steps"]);
+  expect(undoCount).toBeLessThan(4);
+  expect(stored?.["bytes"]).toBeLessThan(33 * 1024 * 1024);
+  const undo = Array.from({ length: 4 }, () => ({ type: "UNDO_GRAPH" }) as const);
+  expect(await batch(id, version + 4, undo)).toMatchObject({ undoCount: 0, redoCount: undoCount });
+  const [first] = (await load(id)).nodes;
+  expect(String(first?.config["content"])[0]).toBe(String(3 - undoCount));
+});
+
 test("copies hold the real secrets, and a mask that comes back changes nothing", async () => {
   const { desktop, addMember, create, load, batch } = await setUp();
   const { id, version } = await create();

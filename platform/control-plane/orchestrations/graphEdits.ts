@@ -30,10 +30,10 @@ import {
   orchestrationTable,
   saveGraph,
   VERSION_CONFLICT,
+  type HistoryChanges,
+  type HistoryStep,
   type StoredOrchestration,
 } from "./store.ts";
-
-const MAX_STEPS = 100;
 
 /** They say what somebody looks at, so they conflict with nobody's edits and raise no version. */
 const personalCommands: readonly OrchestrationGraphCommand["type"][] = [
@@ -50,12 +50,28 @@ type History = Pick<StoredOrchestration, "historyPosition" | "undoCount" | "redo
 const copyBufferId = ({ actorId }: WorkspaceCaller, orchestrationId: string) =>
   `copies:${orchestrationId}:${actorId}`;
 
-const isEmpty = ({ nodes, edges, removedNodeIds, removedEdgeIds }: GraphChanges) =>
+const isEmpty = ({ nodes, edges, removedNodeIds, removedEdgeIds }: HistoryChanges) =>
   [nodes, edges, removedNodeIds, removedEdgeIds].every(({ length }) => length === 0);
 
+const byId = (nodes: EditableGraph["nodes"]) => new Map(nodes.map((node) => [node.id, node]));
+
+/** Configurations are most of a graph, and most steps leave them as they are. */
+function stepBetween(before: EditableGraph, after: EditableGraph): HistoryStep {
+  const [former, latter] = [byId(before.nodes), byId(after.nodes)];
+  const withoutSame = (changes: GraphChanges): HistoryChanges => ({
+    ...changes,
+    nodes: changes.nodes.map(({ config, ...node }) =>
+      former.get(node.id)?.config === latter.get(node.id)?.config ? node : { ...node, config },
+    ),
+  });
+  return { undo: withoutSame(graphChanges(after, before)), redo: withoutSame(graphChanges(before, after)) };
+}
+
 /** A step of the history brings back nodes and edges, and the direction of a layout, but not where somebody looked. */
-function travel(graph: EditableGraph, changes: GraphChanges): EditableGraph {
-  const next = withGraphChanges(graph, changes);
+function travel(graph: EditableGraph, changes: HistoryChanges): EditableGraph {
+  const known = byId(graph.nodes);
+  const nodes = changes.nodes.map((node) => ({ config: known.get(node.id)?.config ?? {}, ...node }));
+  const next = withGraphChanges(graph, { ...changes, nodes });
   const ids = new Set(next.nodes.map(({ id }) => id));
   const { layoutDirection } = changes.viewport;
   return {
@@ -76,12 +92,11 @@ function openGraph(
   let { historyPosition, undoCount, redoCount }: History = record;
 
   function remember(before: EditableGraph): void {
-    const redo = graphChanges(before, graph);
-    if (isEmpty(redo) && before.viewport.layoutDirection === graph.viewport.layoutDirection) return;
+    const step = stepBetween(before, graph);
+    if (isEmpty(step.redo) && before.viewport.layoutDirection === graph.viewport.layoutDirection) return;
     historyPosition += 1;
-    undoCount = Math.min(undoCount + 1, MAX_STEPS);
+    undoCount = addStep(plane, record, historyPosition, step);
     redoCount = 0;
-    addStep(plane, record, historyPosition, { undo: graphChanges(graph, before), redo }, MAX_STEPS);
   }
 
   function undo(): void {

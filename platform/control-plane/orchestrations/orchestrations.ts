@@ -1,9 +1,16 @@
+import { setImmediate } from "node:timers/promises";
 import { orchestrationOperations } from "@corvane/client-sdk/controlPlane/operations/orchestrations.ts";
 import { applyGraphCommand } from "@corvane/client-sdk/orchestrations/applyGraphCommand.ts";
 import { validateOrchestrationGraph } from "@corvane/client-sdk/orchestrations/graphValidation.ts";
 import type { OrchestrationGraphCommand } from "@corvane/client-sdk/orchestrations/graphCommands.ts";
 import { foldText } from "../agents/services.ts";
-import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import {
+  ApiError,
+  controlPlaneModule,
+  StreamedResponse,
+  type ControlPlane,
+  type WorkspaceCaller,
+} from "../module.ts";
 import { fragment, joinFragments } from "../storage/fragments.ts";
 import { field } from "../storage/records.ts";
 import { canEdit, requirePresent } from "./access.ts";
@@ -83,6 +90,18 @@ function pageOrchestrations(plane: ControlPlane, caller: WorkspaceCaller, reques
 
 const definitionVersionOf = (tag: string) => Number(tag.replaceAll('"', ""));
 
+/** One by one, since all graphs together may be huge. */
+async function* listDefinitions(plane: ControlPlane, caller: WorkspaceCaller) {
+  const query = { where: { deletedAt: null }, orderBy: "updatedAt", descending: true } as const;
+  let separator = "[";
+  for (const record of orchestrationTable.list(plane, caller, query, MAX_LISTED)) {
+    yield separator + JSON.stringify(presentDefinition(plane, caller, record));
+    separator = ",";
+    await setImmediate();
+  }
+  yield separator === "[" ? "[]" : "]";
+}
+
 /** The editor offers fitting ports only; other callers learn what doesn't fit. */
 function requireFittingPorts(
   plane: ControlPlane,
@@ -105,14 +124,11 @@ export const orchestrations = controlPlaneModule({
   migrations: orchestrationMigrations,
   handlers: (plane) => ({
     listOrchestrationsV1: (caller) =>
-      orchestrationTable
-        .list(
-          plane,
-          caller,
-          { where: { deletedAt: null }, orderBy: "updatedAt", descending: true },
-          MAX_LISTED,
-        )
-        .map((record) => presentDefinition(plane, caller, record)),
+      new StreamedResponse(
+        200,
+        { "Content-Type": "application/json; charset=utf-8" },
+        listDefinitions(plane, caller),
+      ),
     getOrchestrationV1: (caller, _tenant, _workspace, id) =>
       presentDefinition(plane, caller, requirePresent(plane, caller, id)),
     createOrchestrationV1: (caller, _tenant, _workspace, basics) =>

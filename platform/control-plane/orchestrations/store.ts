@@ -1,3 +1,4 @@
+import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import type { EditableGraph } from "@corvane/client-sdk/orchestrations/applyGraphCommand.ts";
 import type {
   ActivePublishedVersion,
@@ -160,10 +161,15 @@ export function deleteGraph({ sql }: ControlPlane, id: string): void {
   sql.run`DELETE FROM orchestration_graphs WHERE id = ${id}`;
 }
 
+/** A node without a configuration keeps the one that it has. */
+export interface HistoryChanges extends Omit<GraphChanges, "nodes"> {
+  readonly nodes: readonly (Omit<OrchestrationNode, "config"> & Partial<Pick<OrchestrationNode, "config">>)[];
+}
+
 /** One step of the undo history, to go back and to go forth again. */
 export interface HistoryStep {
-  readonly undo: GraphChanges;
-  readonly redo: GraphChanges;
+  readonly undo: HistoryChanges;
+  readonly redo: HistoryChanges;
 }
 
 export function loadStep(plane: ControlPlane, id: string, position: number): HistoryStep | undefined {
@@ -172,18 +178,29 @@ export function loadStep(plane: ControlPlane, id: string, position: number): His
   return row && (JSON.parse(openSecret(plane, id, String(row["content"]))) as HistoryStep);
 }
 
-/** Forgets what had been undone, and the oldest steps. */
+const MAX_STEPS = 100;
+/** Steps that change a whole graph are large. */
+const MAX_HISTORY_BYTES = 32 * 1024 * 1024;
+
+/** Forgets what had been undone, and the oldest steps. Returns how many can be undone now. */
 export function addStep(
   plane: ControlPlane,
   { id, workspaceId }: Pick<StoredOrchestration, "id" | "workspaceId">,
   position: number,
   step: HistoryStep,
-  kept: number,
-): void {
-  plane.sql.run`DELETE FROM orchestration_history
-    WHERE orchestration_id = ${id} AND (position >= ${position} OR position <= ${position - kept})`;
-  plane.sql.run`INSERT INTO orchestration_history
+): number {
+  const { sql } = plane;
+  sql.run`DELETE FROM orchestration_history WHERE orchestration_id = ${id} AND position >= ${position}`;
+  sql.run`INSERT INTO orchestration_history
     VALUES (${id}, ${position}, ${workspaceId}, ${sealSecret(plane, id, JSON.stringify(step))})`;
+  sql.run`DELETE FROM orchestration_history WHERE orchestration_id = ${id} AND position IN (
+    SELECT position FROM (
+      SELECT position, sum(octet_length(content)) OVER (ORDER BY position DESC) AS bytes
+      FROM orchestration_history WHERE orchestration_id = ${id})
+    WHERE position < ${position} AND (bytes > ${MAX_HISTORY_BYTES} OR position <= ${position - MAX_STEPS}))`;
+  return Number(
+    sql.get`SELECT count(*) AS steps FROM orchestration_history WHERE orchestration_id = ${id}`?.["steps"],
+  );
 }
 
 export function deleteHistory({ sql }: ControlPlane, id: string): void {

@@ -28,6 +28,7 @@ import { createTranslator } from "@corvane/localization/translator.ts";
 import * as z from "zod/mini";
 import { agentDirectory, foldText, squadAccess } from "../agents/services.ts";
 import { newId } from "../ids.ts";
+import { listOwnServers } from "../mcpServers/services.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { listMemberNames } from "../workspaces/membership.ts";
 import { requireEditor, requirePresent } from "./access.ts";
@@ -132,6 +133,7 @@ function optionsFor(
     case "orchestration":
       return usable(orchestrationTable.list(plane, caller, { where: { deletedAt: null } }));
     case "mcp-server":
+      return usable(listOwnServers(plane, caller));
     case "knowledge-base":
       return [];
     default:

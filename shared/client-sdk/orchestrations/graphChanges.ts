@@ -5,16 +5,21 @@ interface Item {
   readonly id: string;
 }
 
+/** Edits keep the parts of an item that they don't change, above all its configuration. */
+function isSame<Kind extends Item>(one: Kind | undefined, other: Kind): boolean {
+  if (!one || one === other) return one === other;
+  const keys = new Set([...Object.keys(one), ...Object.keys(other)]) as Set<keyof Kind>;
+  return Array.from(keys).every(
+    (key) => one[key] === other[key] || JSON.stringify(one[key]) === JSON.stringify(other[key]),
+  );
+}
+
 /** What to do with one list to get the other. Edits keep what they don't change, so few items are compared. */
 function itemChanges<Kind extends Item>(from: readonly Kind[], to: readonly Kind[]) {
   if (from === to) return { changed: [], removedIds: [] };
   const [before, after] = [new Map(from.map((item) => [item.id, item])), new Set(to.map(({ id }) => id))];
-  const isChanged = (item: Kind) => {
-    const former = before.get(item.id);
-    return former !== item && JSON.stringify(former) !== JSON.stringify(item);
-  };
   return {
-    changed: to.filter(isChanged),
+    changed: to.filter((item) => !isSame(before.get(item.id), item)),
     removedIds: from.flatMap(({ id }) => (after.has(id) ? [] : [id])),
   };
 }

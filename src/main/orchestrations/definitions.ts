@@ -1,3 +1,4 @@
+import { setImmediate } from "node:timers/promises";
 import { COMMAND_INVALID, graphCommand } from "@corvane/client-sdk/orchestrations/commandRules.ts";
 import {
   MAX_BATCH_COMMANDS,
@@ -85,7 +86,12 @@ export function definitionOperations({ context, accessContext, current }: Orches
     async load(workspaceId: string): Promise<OrchestrationListSnapshot> {
       const scope = await context(workspaceId);
       const answer = requireRecords(await scope.api.listOrchestrationsV1(), MAX_DEFINITIONS);
-      const definitions = answer.map((each) => parseOrchestrationDefinition(each, scope));
+      const definitions: OrchestrationDefinition[] = [];
+      for (const each of answer) {
+        definitions.push(parseOrchestrationDefinition(each, scope));
+        // Checking hundreds of large graphs in one go would hold up everything else.
+        await setImmediate();
+      }
       requireUniqueIds(definitions);
       return {
         actorId: scope.actorId,
