@@ -69,7 +69,8 @@ function fieldsBelow(
 /** What other nodes can refer to, in the order of its outputs. */
 export const nodeOutputFields = (node: GraphNode, graph: OrchestrationGraph): OutputField[] =>
   nodePorts(node)
-    .outputs.filter(({ types }) => !types.includes("Tool"))
+    // A hidden "out" only repeats another output, for edges that name no port.
+    .outputs.filter(({ name, types, hidden }) => !types.includes("Tool") && !(hidden && name === "out"))
     .flatMap(({ name }) => fieldsBelow([name], graphOutputSchema(node, name, graph), false))
     .slice(0, MAX_FIELDS_PER_NODE);
 

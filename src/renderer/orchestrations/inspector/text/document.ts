@@ -63,13 +63,12 @@ export function extractVariableTokenText(nodes: Iterable<Node>, normalizes = tru
   return normalizes ? normalize(text) : text;
 }
 
-/** What the field holds; a last line break only gives its line a height. */
+/** What the field holds. A last line break only gives its line a height. */
 export function readField(root: HTMLElement): string {
   const nodes = [...root.childNodes];
   const last = nodes.at(-1);
-  return extractVariableTokenText(
-    last && isElement(last) && last.tagName === "BR" ? nodes.slice(0, -1) : nodes,
-  );
+  if (last && isElement(last) && last.tagName === "BR") return extractVariableTokenText(nodes.slice(0, -1));
+  return extractVariableTokenText(nodes).replace(/\n$/, "");
 }
 
 export function placeCaretAtTextOffset(root: HTMLElement, offset: number): void {
