@@ -1,11 +1,10 @@
 import { randomUUID } from "node:crypto";
-import { constants, type Stats } from "node:fs";
+import { constants, lstatSync, renameSync, type Stats } from "node:fs";
 import { chmod, lstat, open, readdir, rm, stat, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import { createSerialQueue } from "../../shared/async/serialQueue.ts";
 import { stemOfWikiName } from "../../shared/personalWiki/paths.ts";
-import { replaceFile } from "../files/atomicWrite.ts";
+import { isSharingFailure, SHARING_RETRY_DELAYS_MS } from "../files/atomicWrite.ts";
 
 /** Reading and saving Markdown files that other programs may write at the same time. */
 
@@ -90,8 +89,6 @@ export async function readMarkdownFile(file: string, check: (status: Stats) => v
   }
 }
 
-/** Two windows that save one document must not both find it unchanged. */
-const publishing = createSerialQueue();
 const tidied = new Set<string>();
 
 /** What a killed process has left behind, once for each folder. */
@@ -104,15 +101,30 @@ async function removeLeftovers(folder: string): Promise<void> {
   }
 }
 
+/**
+ * Nothing of this process comes between the check and the rename, and other programs have only the instant
+ * between two system calls.
+ */
+async function replaceUnchanged(temporary: string, file: string, base: Stats): Promise<void> {
+  for (const delay of [...SHARING_RETRY_DELAYS_MS, undefined]) {
+    if (!isSameState(base, lstatSync(file))) throw new Error(VERSION_CONFLICT);
+    try {
+      return renameSync(temporary, file);
+    } catch (failure) {
+      if (delay === undefined || !isSharingFailure(failure)) throw failure;
+      await sleep(delay);
+    }
+  }
+}
+
 /** Replaces the text only if the file is still the one that was read at `expectedModifiedAt`. */
 export async function saveMarkdownFile(
   file: string,
   bodyMarkdown: string,
   expectedModifiedAt: string,
 ): Promise<MarkdownFile> {
-  const conflict = () => new Error(VERSION_CONFLICT);
   const base = await lstat(file);
-  if (!base.isFile() || versionOf(base) !== expectedModifiedAt) throw conflict();
+  if (!base.isFile() || versionOf(base) !== expectedModifiedAt) throw new Error(VERSION_CONFLICT);
   const folder = path.dirname(file);
   const temporary = path.join(folder, temporaryWikiName());
   try {
@@ -122,10 +134,7 @@ export async function saveMarkdownFile(
     const written = await stat(temporary);
     // Whatever changes the document from now on gives it a later time.
     await sleep(Math.min(CLOCK_STEP_MS, Math.max(0, written.mtimeMs + CLOCK_STEP_MS - Date.now())));
-    await publishing(async () => {
-      if (!isSameState(base, await lstat(file))) throw conflict();
-      await replaceFile(temporary, file);
-    });
+    await replaceUnchanged(temporary, file, base);
     void removeLeftovers(folder).catch(() => undefined);
     return describe(file, bodyMarkdown, written);
   } catch (failure) {

@@ -58,6 +58,9 @@ export const entryKind = (name: string, status: Stats): PersonalWikiEntryKind =>
 
 const fingerprintOf = ({ size, mtimeMs, ctimeMs }: Stats) => `${size}:${mtimeMs}:${ctimeMs}`;
 
+/** The planner would rather go through all documents than use the index of the few. */
+const UNREAD = "entries INDEXED BY entries_unread WHERE kind = 'MARKDOWN' AND linksOf <> fingerprint";
+
 const warningCode = (failure: unknown) => (failure as NodeJS.ErrnoException).code ?? "ENTRY_UNAVAILABLE";
 
 interface StoredEntry {
@@ -87,6 +90,7 @@ export class PersonalWikiIndex {
   #indexed: boolean;
   #failure: "DISK_FULL" | "INDEX_UNAVAILABLE" | undefined;
   #revision = 0;
+  #entries: { all: number; documents: number };
   #counts = { revision: -1, at: 0, discovered: 0, processed: 0, skipped: 0 };
 
   constructor(root: string, databaseFile: string) {
@@ -98,6 +102,7 @@ export class PersonalWikiIndex {
       this.#ignoredPath = relativeSlashPath(this.root, cache);
     this.#paused = this.#meta("paused") === "1";
     this.#indexed = this.#meta("indexed") === "1";
+    this.#entries = this.#countEntries();
     // A name whose links were being resolved when the process ended.
     this.run("INSERT OR IGNORE INTO changedNames SELECT value FROM meta WHERE key = 'resolving'");
     this.#watch = new FolderWatch(this.root, (changed, isRenamed) => this.#onChange(changed, isRenamed));
@@ -172,7 +177,7 @@ export class PersonalWikiIndex {
 
   status(): PersonalWikiIndexStatus {
     const isBusy = this.#running !== undefined || this.#queue.size > 0;
-    const { discovered, processed, skipped } = this.#count(isBusy);
+    const { discovered, processed, skipped } = this.#countAll(isBusy);
     return {
       state: this.#failure ? "ERROR" : this.#paused ? "PAUSED" : isBusy ? "SCANNING" : "READY",
       discovered,
@@ -227,28 +232,37 @@ export class PersonalWikiIndex {
     this.run("INSERT OR REPLACE INTO meta VALUES (?, ?)", key, value);
   }
 
-  #count(isBusy: boolean) {
+  #count(from: string): number {
+    return this.get(`SELECT count(*) AS count FROM ${from}`)?.["count"] as number;
+  }
+
+  #countOne(kind: PersonalWikiEntryKind, change: 1 | -1): void {
+    this.#entries.all += change;
+    if (kind === "MARKDOWN") this.#entries.documents += change;
+  }
+
+  /** Counting every entry after each change would take longer than the change. */
+  #countEntries() {
+    return { all: this.#count("entries"), documents: this.#count("entries WHERE kind = 'MARKDOWN'") };
+  }
+
+  #countAll(isBusy: boolean) {
     const { revision, at } = this.#counts;
     if (revision !== this.#revision && (!isBusy || performance.now() - at > COUNTS_LIFETIME_MS)) {
-      const count = (from: string) => this.get(`SELECT count(*) AS count FROM ${from}`)?.["count"] as number;
-      const markdown = "entries WHERE kind = 'MARKDOWN'";
-      const skipped = count("warnings");
-      const unread = count(`${markdown} AND linksOf <> fingerprint`) + (skipped && this.#unreadable());
+      const skipped = this.#count("warnings");
+      const unread = this.#count(UNREAD);
+      const unreadable =
+        skipped &&
+        this.#count("warnings JOIN entries USING (path) WHERE kind = 'MARKDOWN' AND linksOf = fingerprint");
       this.#counts = {
         revision: this.#revision,
         at: performance.now(),
-        discovered: count("entries"),
-        processed: count(markdown) - unread,
+        discovered: this.#entries.all,
+        processed: this.#entries.documents - unread - unreadable,
         skipped,
       };
     }
     return this.#counts;
-  }
-
-  #unreadable(): number {
-    const row = this.get(`SELECT count(*) AS count FROM warnings JOIN entries USING (path)
-      WHERE kind = 'MARKDOWN' AND linksOf = fingerprint`);
-    return row?.["count"] as number;
   }
 
   #onChange(changed: string | undefined, isRenamed: boolean): void {
@@ -284,6 +298,7 @@ export class PersonalWikiIndex {
       return result;
     } catch (failure) {
       if (this.database.isTransaction) this.database.exec("ROLLBACK");
+      this.#entries = this.#countEntries();
       throw failure;
     }
   }
@@ -314,8 +329,7 @@ export class PersonalWikiIndex {
         yield;
         continue;
       }
-      const unread = this.all(`SELECT path, fingerprint FROM entries
-        WHERE kind = 'MARKDOWN' AND linksOf <> fingerprint ORDER BY path LIMIT 100`);
+      const unread = this.all(`SELECT path, fingerprint FROM ${UNREAD} ORDER BY path LIMIT 100`);
       for (const { path: document, fingerprint } of unread) {
         this.#readLinks(document as string, fingerprint as string);
         yield;
@@ -382,6 +396,7 @@ export class PersonalWikiIndex {
       stemKeyOf(name),
     );
     this.#revision += 1;
+    if (known?.kind !== kind) this.#countOne(kind, 1);
     if (known?.kind !== kind && kind !== "DIRECTORY") this.#nameChanged(pathKey);
     if (kind !== "MARKDOWN") this.#forgetWarning(relative);
     return kind;
@@ -540,7 +555,10 @@ export class PersonalWikiIndex {
     for (const table of ["entries", "directories", "warnings"])
       this.run(`DELETE FROM ${table} WHERE ${below}`, relative, ...range);
     this.run("DELETE FROM links WHERE source = ?1 OR (source >= ?2 AND source < ?3)", relative, ...range);
-    for (const { pathKey, kind } of gone) if (kind !== "DIRECTORY") this.#nameChanged(pathKey as string);
+    for (const { pathKey, kind } of gone) {
+      this.#countOne(kind as PersonalWikiEntryKind, -1);
+      if (kind !== "DIRECTORY") this.#nameChanged(pathKey as string);
+    }
     this.#watch.remove(relative);
   }
 
