@@ -7,6 +7,9 @@ import { waitForStableLayoutMeasurements } from "./canvas/measurements.ts";
 import { useEditor } from "./context.ts";
 import { flowDirection } from "./edits.ts";
 
+/** Keeps the first node clear of the toolbar. */
+const FIT_PADDING = { top: "72px", x: "48px", bottom: "48px" } as const;
+
 const nextFrame = () => new Promise<void>((resolve) => requestAnimationFrame(() => resolve()));
 
 /** Lays the graph out, or only the selected nodes. One undo brings the old picture back. */
@@ -60,8 +63,10 @@ export function useTidy() {
       if (session.definition.nodes !== nodes || session.definition.edges !== edges)
         throw new Error("ORCHESTRATION_LAYOUT_STALE");
       session.applyLayout(commands);
+      // The canvas draws the new places in the first frame, and knows them from the second on.
       await nextFrame();
-      if (selectedNodeIds.length <= 1) void fitView({ padding: 0.08, maxZoom: 1, duration: 240 });
+      await nextFrame();
+      if (selectedNodeIds.length <= 1) void fitView({ padding: FIT_PADDING, maxZoom: 1, duration: 240 });
     } catch (failure) {
       if (controller.signal.aborted) return;
       if (failure instanceof OrchestrationLayoutError) {

@@ -38,6 +38,7 @@ import { problemMessage } from "../commands/problemMessage.ts";
 import { OrchestrationEditor } from "../editor/OrchestrationEditor.tsx";
 import { GraphSession } from "../editor/session/session.ts";
 import { graphSession, retainGraphSession } from "../editor/session/sessions.ts";
+import { useGraphFileImport } from "../import/useGraphFileImport.tsx";
 import { ORCHESTRATIONS, useOrchestrationCommand } from "./commands.ts";
 import { inspectorCatalogue, resourceNames } from "./inspectorCatalogue.ts";
 import { NewOrchestrationDialog } from "./NewOrchestrationDialog.tsx";
@@ -206,6 +207,11 @@ export function ProductOrchestrationBuilderPage({ detail }: BuilderProps) {
     onSuccess: ({ createdTriggerSecret }) => setSecret(createdTriggerSecret),
     onError: () => setPanel("problems"),
   });
+  const graphImport = useOrchestrationCommand({ beside });
+  const fileImport = useGraphFileImport(
+    () => session.definition.nodes.length === 0,
+    (backup) => graphImport.mutate({ command: "import-graph", orchestrationId: summary.id, backup }),
+  );
   const memberName = (id: string) =>
     id === actorId
       ? t("orchestration.notice.yourself")
@@ -222,7 +228,7 @@ export function ProductOrchestrationBuilderPage({ detail }: BuilderProps) {
         <StatusBadge summary={summary} />
         <SaveState session={session} isPublished={isPublished && hasChanges} />
         <span className="grow" />
-        <ActionMenu size="default" busy={actions.isBusy}>
+        <ActionMenu size="default" busy={actions.isBusy || graphImport.isPending}>
           <DropdownMenuItem icon={CircleAlert} onSelect={() => setPanel("problems")}>
             {t("orchestration.problems.title")}
           </DropdownMenuItem>
@@ -230,6 +236,7 @@ export function ProductOrchestrationBuilderPage({ detail }: BuilderProps) {
             {t("orchestration.versions.title")}
           </DropdownMenuItem>
           <DropdownMenuSeparator />
+          {canEdit && fileImport.item}
           {actions.items}
         </ActionMenu>
         {canEdit && (
@@ -267,6 +274,7 @@ export function ProductOrchestrationBuilderPage({ detail }: BuilderProps) {
         onShowProblems={() => setPanel("problems")}
       />
       {actions.dialogs}
+      {fileImport.field}
       {secret && (
         <WebhookSecret
           secret={secret}

@@ -31,11 +31,10 @@ function roundedPath(points: readonly OrchestrationPoint[]): string {
       path += `L${corner.x} ${corner.y}`;
       break;
     }
-    const reach = (other: OrchestrationPoint) =>
-      Math.min(RADIUS, Math.hypot(corner.x - other.x, corner.y - other.y) / 2);
     const toward = (other: OrchestrationPoint) => {
-      const [dx, dy, distance] = [other.x - corner.x, other.y - corner.y, reach(other)];
-      return { x: corner.x + Math.sign(dx) * distance, y: corner.y + Math.sign(dy) * distance };
+      const [dx, dy] = [other.x - corner.x, other.y - corner.y];
+      const share = Math.min(RADIUS / Math.hypot(dx, dy), 0.5);
+      return { x: corner.x + dx * share, y: corner.y + dy * share };
     };
     const [from, to] = [toward(before), toward(after)];
     path += `L${from.x} ${from.y}Q${corner.x} ${corner.y} ${to.x} ${to.y}`;
