@@ -11,6 +11,7 @@ import type {
 } from "@corvane/client-sdk/conversations/records.ts";
 import { ROOM_MESSAGE_PAGE_SIZE } from "@corvane/client-sdk/groupChats/records.ts";
 import type { WorkMessageDeletionResult } from "@corvane/client-sdk/groupChats/selections.ts";
+import { markdownToPlainText } from "@corvane/client-sdk/text/markdownText.ts";
 import { isCount, present } from "@corvane/client-sdk/validation/values.ts";
 import { agentDirectory, findWorker } from "../agents/services.ts";
 import { executionObservers, executionQueue } from "../executions/services.ts";
@@ -50,6 +51,12 @@ const VERSION_CONFLICT = "CONVERSATION_VERSION_CONFLICT";
 
 const isoTime = (time: number) => new Date(time).toISOString();
 
+/** Lists show no Markdown. */
+const previewText = (text: string) =>
+  markdownToPlainText(text.slice(0, 2 * MAX_PREVIEW_LENGTH))
+    .text.slice(0, MAX_PREVIEW_LENGTH)
+    .toWellFormed();
+
 function messageView(plane: ControlPlane, message: StoredMessage): ConversationMessage {
   const { conversationId, clientMessageId, failureReason, createdAt, ...fields } = message;
   return present({
@@ -84,7 +91,7 @@ function conversationView(plane: ControlPlane, conversation: StoredConversation)
       id: latest.id,
       sequence: latest.sequence,
       role: latest.role,
-      content: latest.text.slice(0, MAX_PREVIEW_LENGTH).toWellFormed(),
+      content: previewText(latest.text),
       createdAt: isoTime(latest.createdAt),
     },
   });

@@ -19,6 +19,7 @@ export * from "./automations.ts";
 export * from "./billing.ts";
 export * from "./builtinSkills.ts";
 export * from "./chart.ts";
+export * from "./chat.ts";
 export * from "./cloudSandbox.ts";
 export * from "./common.ts";
 export * from "./connectors.ts";

@@ -1,0 +1,5 @@
+import { pageDomain } from "../routes/pageDomain.ts";
+
+export const directChatDomain = pageDomain({
+  pages: { directChat: async () => (await import("./DesktopDirectChatPage.tsx")).DesktopDirectChatPage },
+});
