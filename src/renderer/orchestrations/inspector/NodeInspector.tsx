@@ -180,12 +180,10 @@ function Panel({
   useLayoutEffect(() => void (latest.current = config), [config]);
 
   const inspector = useMemo((): Inspector => {
-    const found = new Map(
-      validateOrchestrationConfiguration(componentKey, config).map((issue) => [issue.path, issue]),
+    const own = validateOrchestrationConfiguration(componentKey, config);
+    const found = new Map<string | undefined, Pick<GraphIssue, "code">>(
+      [...issues, ...own].map((issue) => [issue.path, issue]),
     );
-    for (const issue of issues)
-      if (issue.path !== undefined && !found.has(issue.path))
-        found.set(issue.path, { code: "REQUIRED", severity: issue.severity, path: issue.path });
     const run = (commands: readonly InspectorCommand[]) => {
       if (disabled) return;
       const checked = commands.map((command) => {

@@ -1,17 +1,19 @@
 import type { ComponentResource } from "@corvane/client-sdk/orchestrations/components/component.ts";
 import type {
   OrchestrationActorOption,
-  OrchestrationListData,
+  OrchestrationResources,
 } from "@corvane/client-sdk/orchestrations/productRecords.ts";
-import { createWorkbenchInitializationResource } from "@corvane/client-sdk/workbench/initializationResource.ts";
 import { ProductMemberAvatar } from "@corvane/product-ui/components/identity/ProductMemberAvatar.tsx";
 import { useLocale } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { modelChoiceValue } from "@corvane/product-ui/models/modelChoices.tsx";
 import { lazy, Suspense, useMemo } from "react";
 import { useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
 import type { InspectorCatalogue, ResourceChoice } from "./catalogue.ts";
 
 const WorkerCreation = lazy(async () => ({ default: (await import("./creation.tsx")).WorkerCreation }));
 const SquadCreation = lazy(async () => ({ default: (await import("./creation.tsx")).SquadCreation }));
+
+type Resources = Partial<OrchestrationResources>;
 
 const actorChoices = (actors: readonly OrchestrationActorOption[] = []): ResourceChoice[] =>
   actors.map(({ id, name, roleTitle }) => ({
@@ -20,18 +22,47 @@ const actorChoices = (actors: readonly OrchestrationActorOption[] = []): Resourc
     ...(roleTitle && { description: roleTitle }),
   }));
 
+const choicesIn: Partial<Record<ComponentResource, (resources: Resources) => readonly ResourceChoice[]>> = {
+  agent: ({ agents }) => actorChoices(agents),
+  "digital-employee": ({ digitalEmployees }) => actorChoices(digitalEmployees),
+  squad: ({ squads }) => actorChoices(squads),
+  member: ({ members = [] }) =>
+    members.map(({ id, name, avatarUrl }) => ({
+      value: id,
+      label: name,
+      icon: <ProductMemberAvatar actorId={id} label={name} avatarUrl={avatarUrl} size="tiny" />,
+    })),
+  model: ({ modelOptions = [] }) =>
+    modelOptions.map(({ provider, model, displayName }) => ({
+      value: modelChoiceValue(provider, model),
+      label: displayName,
+      description: provider,
+    })),
+};
+
+/** The names of what configurations refer to by id. */
+export const resourceNames = (resources: Resources = {}): ReadonlyMap<string, string> =>
+  new Map(
+    Object.values(choicesIn).flatMap((choicesOf) =>
+      choicesOf(resources).map(({ value, label }) => [value, label] as const),
+    ),
+  );
+
 const PAGE_SIZE = 100;
 
-/** What this workspace offers to the panels, through the bridge. */
-export function useInspectorCatalogue(): InspectorCatalogue {
+/**
+ * What the panels offer, through the bridge. People, workers and models come with the page's own data;
+ * `reloadResources` loads that again after a panel has added to it. Both functions keep their identity.
+ */
+export function useInspectorCatalogue(
+  scope: string,
+  loadResources: () => Promise<Resources>,
+  reloadResources: () => Promise<unknown>,
+): InspectorCatalogue {
   const { orchestrations, skills } = useWorkspaceBridge();
-  const { id: workspaceId, role } = useWorkspace();
+  const { role } = useWorkspace();
   const locale = useLocale();
   return useMemo((): InspectorCatalogue => {
-    // People, agents and models come in one answer, and a panel may ask for several of them at once.
-    const shared = createWorkbenchInitializationResource<OrchestrationListData>(() => false);
-    const loadResources = () => shared.load(() => orchestrations.loadProductList(locale));
-
     async function loadOrchestrations(): Promise<ResourceChoice[]> {
       const choices: ResourceChoice[] = [];
       for (let page = 1, total = 1; choices.length < total; page += 1) {
@@ -48,65 +79,43 @@ export function useInspectorCatalogue(): InspectorCatalogue {
       return choices;
     }
     async function loadChoices(resource: ComponentResource): Promise<readonly ResourceChoice[] | undefined> {
-      switch (resource) {
-        case "agent":
-          return actorChoices((await loadResources()).agents);
-        case "digital-employee":
-          return actorChoices((await loadResources()).digitalEmployees);
-        case "squad":
-          return actorChoices((await loadResources()).squads);
-        case "member":
-          return (await loadResources()).members?.map(({ id, name, avatarUrl }) => ({
-            value: id,
-            label: name,
-            icon: <ProductMemberAvatar actorId={id} label={name} avatarUrl={avatarUrl} size="tiny" />,
-          }));
-        case "model": {
-          const models = (await loadResources()).modelOptions ?? [];
-          const byName = new Map(models.toReversed().map((option) => [option.model, option]));
-          return [...byName.values()].reverse().map(({ model, displayName, provider }) => ({
-            value: model,
-            label: displayName,
-            description: provider,
-          }));
-        }
-        case "mcp-server":
-          return (await skills.listMcpConnectors())
-            .filter(({ lifecycle }) => lifecycle === "ACTIVE")
-            .map(({ id, name, allowedActions }) => ({
-              value: id,
-              label: name,
-              disabled: !allowedActions.includes("USE"),
-            }));
-        case "orchestration":
-          return loadOrchestrations();
-        case "knowledge-base":
-          return undefined;
-      }
+      const choicesOf = choicesIn[resource];
+      if (choicesOf) return choicesOf(await loadResources());
+      if (resource === "orchestration") return loadOrchestrations();
+      if (resource !== "mcp-server") return undefined;
+      return (await skills.listMcpConnectors())
+        .filter(({ lifecycle }) => lifecycle === "ACTIVE")
+        .map(({ id, name, allowedActions }) => ({
+          value: id,
+          label: name,
+          disabled: !allowedActions.includes("USE"),
+        }));
     }
+    const afterReload = (onCreated: (id: string) => void) => (id: string) =>
+      void reloadResources().finally(() => onCreated(id));
     const creation: InspectorCatalogue["renderCreation"] = {
-      agent: (props) => (
+      agent: ({ onCreated, onClose }) => (
         <Suspense>
-          <WorkerCreation kind="AGENT" {...props} />
+          <WorkerCreation kind="AGENT" onCreated={afterReload(onCreated)} onClose={onClose} />
         </Suspense>
       ),
-      "digital-employee": (props) => (
+      "digital-employee": ({ onCreated, onClose }) => (
         <Suspense>
-          <WorkerCreation kind="DIGITAL_EMPLOYEE" {...props} />
+          <WorkerCreation kind="DIGITAL_EMPLOYEE" onCreated={afterReload(onCreated)} onClose={onClose} />
         </Suspense>
       ),
-      squad: (props) => (
+      squad: ({ onCreated, onClose }) => (
         <Suspense>
-          <SquadCreation {...props} />
+          <SquadCreation onCreated={afterReload(onCreated)} onClose={onClose} />
         </Suspense>
       ),
     };
     return {
-      scope: workspaceId,
+      scope,
       loadChoices,
       loadTools: (serverId) => orchestrations.discoverMcpTools(serverId),
       loadInputs: async (id) => (await orchestrations.loadCallContract(id, locale)).inputs,
       ...(role !== "VIEWER" && { renderCreation: creation }),
     };
-  }, [orchestrations, skills, workspaceId, role, locale]);
+  }, [orchestrations, skills, scope, role, locale, loadResources, reloadResources]);
 }

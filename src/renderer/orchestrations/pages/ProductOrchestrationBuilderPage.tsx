@@ -2,6 +2,7 @@ import type {
   OrchestrationDetailData,
   OrchestrationTemplate,
 } from "@corvane/client-sdk/orchestrations/productRecords.ts";
+import { createWorkbenchInitializationResource } from "@corvane/client-sdk/workbench/initializationResource.ts";
 import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
 import { CopyButton } from "@corvane/product-ui/components/buttons/CopyButton.tsx";
 import { IconButton } from "@corvane/product-ui/components/buttons/IconButton.tsx";
@@ -30,7 +31,7 @@ import CircleAlert from "lucide-react/icons/circle-alert";
 import CloudOff from "lucide-react/icons/cloud-off";
 import History from "lucide-react/icons/history";
 import LoaderCircle from "lucide-react/icons/loader-circle";
-import { useEffect, useEffectEvent, useMemo, useState } from "react";
+import { useCallback, useEffect, useEffectEvent, useMemo, useState } from "react";
 import { useAccount, useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
 import { onScopeEvents } from "../../realtime/invalidation.ts";
 import { useNavigation } from "../../shell/context.ts";
@@ -39,8 +40,8 @@ import { OrchestrationEditor } from "../editor/OrchestrationEditor.tsx";
 import { GraphSession } from "../editor/session/session.ts";
 import { graphSession, retainGraphSession } from "../editor/session/sessions.ts";
 import { useGraphFileImport } from "../import/useGraphFileImport.tsx";
+import { resourceNames, useInspectorCatalogue } from "../inspector/useInspectorCatalogue.tsx";
 import { ORCHESTRATIONS, useOrchestrationCommand } from "./commands.ts";
-import { inspectorCatalogue, resourceNames } from "./inspectorCatalogue.ts";
 import { NewOrchestrationDialog } from "./NewOrchestrationDialog.tsx";
 import { StatusBadge } from "./ProductOrchestrationsPage.tsx";
 import { useSummaryActions } from "./SummaryMenu.tsx";
@@ -57,23 +58,24 @@ const SAVE_STATES = {
 /** Of the whole workspace: chosen from in panels, and named on the canvas. */
 function useResources(orchestrationId: string, catalogueScope: string) {
   const locale = useLocale();
-  const bridge = useWorkspaceBridge();
-  const resources = useQuery({
-    key: [ORCHESTRATIONS, "resources", orchestrationId],
-    load: () => bridge.orchestrations.loadProductDetail(orchestrationId, locale),
-  });
-  const { data } = resources;
-  const names = useMemo(() => resourceNames(data), [data]);
-  const inspector = useMemo(
-    () =>
-      inspectorCatalogue(
-        bridge,
-        catalogueScope,
-        locale,
-        async () => data ?? bridge.orchestrations.loadProductDetail(orchestrationId, locale),
-      ),
-    [bridge, catalogueScope, locale, data, orchestrationId],
+  const { orchestrations: api } = useWorkspaceBridge();
+  const invalidate = useInvalidate();
+  const [shared] = useState(() => createWorkbenchInitializationResource<OrchestrationDetailData>());
+  const load = useCallback(
+    (refresh = false) => shared.load(() => api.loadProductDetail(orchestrationId, locale), refresh),
+    [shared, api, orchestrationId, locale],
   );
+  const { data } = useQuery({
+    key: [ORCHESTRATIONS, "resources", orchestrationId],
+    load: () => load(true),
+  });
+  const names = useMemo(() => resourceNames(data), [data]);
+  const loadResources = useCallback(() => load(), [load]);
+  const reloadResources = useCallback(
+    () => invalidate([ORCHESTRATIONS, "resources", orchestrationId]),
+    [invalidate, orchestrationId],
+  );
+  const inspector = useInspectorCatalogue(catalogueScope, loadResources, reloadResources);
   return { data, names, inspector };
 }
 
