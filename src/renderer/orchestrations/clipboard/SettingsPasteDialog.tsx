@@ -17,6 +17,7 @@ import { FormDialog } from "@corvane/product-ui/components/overlays/FormDialog.t
 import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { useEffect, useEffectEvent, useState } from "react";
 import { settingLabel } from "../inspector/fields/labels.ts";
+import { ReferencedText } from "../inspector/text/ReferencedText.tsx";
 import { useClipboardScope } from "./scope.ts";
 
 type Graph = Pick<OrchestrationDefinition, "nodes" | "edges">;
@@ -132,7 +133,9 @@ export function SettingsPasteDialog({
                 <dd className="line-clamp-2 text-sm wrap-anywhere text-muted line-through">
                   {valueText(before)}
                 </dd>
-                <dd className="line-clamp-4 text-sm wrap-anywhere">{valueText(after)}</dd>
+                <dd className="line-clamp-4 text-sm wrap-anywhere">
+                  <ReferencedText text={valueText(after)} nodes={readGraph().nodes} />
+                </dd>
               </div>
             ))}
           </dl>

@@ -1,4 +1,3 @@
-import type { GraphIssue } from "@corvane/client-sdk/orchestrations/graphValidation.ts";
 import { disconnectedEdges } from "@corvane/client-sdk/orchestrations/componentDescriptors.ts";
 import {
   findComponent,
@@ -40,11 +39,20 @@ import { useSettingLabels } from "./fields/labels.ts";
 import { Setting } from "./fields/Setting.tsx";
 import { panels } from "./panels/panels.tsx";
 
+/** Of the graph, at this node. */
+export interface InspectorIssue {
+  readonly id: string;
+  /** The configuration field; none for the node as a whole. */
+  readonly fieldPath?: string | undefined;
+  /** In the user's language. */
+  readonly message: string;
+}
+
 export interface NodeInspectorProps extends Pick<Inspector, "graph"> {
   readonly nodeId: string;
   readonly catalogue: InspectorCatalogue;
-  /** The graph's problems at this node. Those of its configuration are found here, at each keystroke. */
-  readonly issues?: readonly GraphIssue[];
+  /** What concerns other nodes too. The configuration's own problems are found here, at each keystroke. */
+  readonly issues?: readonly InspectorIssue[];
   readonly disabled?: boolean;
   /** Beside the name: run this step, more, close. */
   readonly actions?: ReactNode;
@@ -57,6 +65,7 @@ export interface NodeInspectorProps extends Pick<Inspector, "graph"> {
   readonly onAddBranch?: (addition: BranchAddition) => void;
 }
 
+const NO_ISSUES: readonly InspectorIssue[] = [];
 const MAX_CONFIGURATION_DEPTH = 32;
 
 /** Without the members that have no value; undefined when no command could carry the configuration. */
@@ -163,7 +172,7 @@ function Panel({
   graph,
   node,
   catalogue,
-  issues = [],
+  issues = NO_ISSUES,
   disabled: isReadOnly = false,
   actions,
   onChange,
@@ -180,10 +189,10 @@ function Panel({
   useLayoutEffect(() => void (latest.current = config), [config]);
 
   const inspector = useMemo((): Inspector => {
-    const own = validateOrchestrationConfiguration(componentKey, config);
-    const found = new Map<string | undefined, Pick<GraphIssue, "code">>(
-      [...issues, ...own].map((issue) => [issue.path, issue]),
+    const own = new Map(
+      validateOrchestrationConfiguration(componentKey, config).map((issue) => [issue.path, issue]),
     );
+    const others = new Map(issues.map(({ fieldPath, message }) => [fieldPath, message]));
     const run = (commands: readonly InspectorCommand[]) => {
       if (disabled) return;
       const checked = commands.map((command) => {
@@ -209,13 +218,14 @@ function Panel({
       catalogue,
       disabled,
       problemOf(field) {
-        const issue = found.get(field);
-        return (
-          issue && {
+        const issue = own.get(field);
+        if (issue)
+          return {
             text: t(`orchestration.problem.${issue.code}`),
             isQuiet: issue.code === "REQUIRED" && !touched.has(field),
-          }
-        );
+          };
+        const text = others.get(field);
+        return text === undefined ? undefined : { text, isQuiet: false };
       },
       set: (field, value) => patch({ [field]: value }),
       patch,
@@ -239,7 +249,7 @@ function Panel({
 
   const component = findComponent(componentKey);
   const { label } = config;
-  const general = issues.filter(({ path }) => path === undefined);
+  const general = issues.filter(({ fieldPath }) => fieldPath === undefined);
   return (
     <InspectorContext value={inspector}>
       <section
@@ -263,9 +273,9 @@ function Panel({
         </header>
         <div className="min-h-0 grow overflow-y-auto px-4 pt-4">
           {isRefused && <Alert className="mb-4">{t("orchestration.value.tooLarge")}</Alert>}
-          {general.map((issue) => (
-            <Alert key={`${issue.code} ${issue.edgeId}`} tone="warning" className="mb-4">
-              {t(`orchestration.problem.${issue.code}`, issue.details)}
+          {general.map(({ id, message }) => (
+            <Alert key={id} tone="warning" className="mb-4">
+              {message}
             </Alert>
           ))}
           <DisconnectedEdges />

@@ -14,7 +14,7 @@ import Lock from "lucide-react/icons/lock";
 import Trash from "lucide-react/icons/trash-2";
 import Ungroup from "lucide-react/icons/ungroup";
 import X from "lucide-react/icons/x";
-import { useState } from "react";
+import { useMemo, useState } from "react";
 import { SettingsPasteDialog } from "../../clipboard/SettingsPasteDialog.tsx";
 import type { InspectorCatalogue } from "../../inspector/catalogue.ts";
 import { NodeInspector } from "../../inspector/NodeInspector.tsx";
@@ -22,6 +22,13 @@ import { isContainer } from "../canvas/geometry.ts";
 import type { GraphClipboard } from "../clipboard.ts";
 import { useEditor } from "../context.ts";
 import type { NodeActions } from "../nodeActions.ts";
+import type { NodeIssue } from "../validation/nodeIssues.ts";
+
+/** Of the rest, the panel says at once what is wrong. */
+const isFoundInGraph = ({ code, fieldPath }: NodeIssue) =>
+  fieldPath === undefined
+    ? /^[A-Z]/.test(code) && code !== "COMPONENT_UNKNOWN"
+    : code.startsWith("REFERENCE_") || code === "LOOP_EXIT_INVALID";
 
 /** The settings of the selected node, which follow every change of the graph. */
 export function NodePanel({
@@ -38,10 +45,15 @@ export function NodePanel({
   readonly onClose: () => void;
 }) {
   const t = useTranslate();
-  const { session, isEditable } = useEditor();
+  const { session, canvas, isEditable } = useEditor();
   const [isPasting, setPasting] = useState(false);
   const graph = useStore(session.store, (state) => state.definition);
   const isWaiting = useStore(session.store, (state) => state.isHistoryPending);
+  const allIssues = useStore(canvas.store, (state) => state.issues);
+  const issues = useMemo(
+    () => allIssues.filter((issue) => issue.nodeId === nodeId && isFoundInGraph(issue)),
+    [allIssues, nodeId],
+  );
   const node = graph.nodes.find(({ id }) => id === nodeId);
   if (!node) return undefined;
   const nodeIds = [nodeId];
@@ -52,6 +64,7 @@ export function NodePanel({
         graph={graph}
         nodeId={nodeId}
         catalogue={inspector}
+        issues={issues}
         disabled={!isEditable || isWaiting}
         onChange={(commands) => session.edit(...commands)}
         actions={
