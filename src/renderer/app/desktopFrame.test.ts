@@ -60,6 +60,30 @@ test("every gate is passed once in its order, and again by whoever signs in next
   expect(walk()).toEqual(["personalInvitations", "personalization", "shell"]);
 });
 
+test.each([
+  [
+    "without anything to answer, and then with the tabs that were requested meanwhile",
+    [],
+    "COMPLETED",
+    "shell",
+  ],
+  ["with an invitation", [{ id: "1" }], "COMPLETED", "personalInvitations"],
+  ["in a workspace that is new to them", [], "PENDING", "personalization"],
+])("somebody starts %s", async (_, invitations, personalizationOnboardingState, expected) => {
+  const load = vi.fn(() => ({ workspaceId: "design" }));
+  Object.assign(host.handlers, {
+    "identity:list-personal-invitations": () => invitations,
+    "productSettings:get-personal-preferences": () => ({ personalizationOnboardingState }),
+    "tabs:load": load,
+  });
+  await start();
+  expect(gate()).toBe(expected);
+  if (expected !== "shell") pass();
+  await frame.loadTabs("design");
+  // Answering takes a while, in which they may change.
+  expect(load).toHaveBeenCalledTimes(expected === "shell" ? 1 : 2);
+});
+
 test("somebody new makes a workspace and gets to know the partner there", async () => {
   const nobodyYet: SignedInState = { ...testSignedInState([]), canCreateFirstWorkspace: true };
   host.handlers["identity:restore"] = () => nobodyYet;

@@ -1,15 +1,22 @@
 import { matchLocale, type Locale } from "@corvane/localization/locales.ts";
 import { loadMessages } from "@corvane/localization/messageTables.ts";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
-import { currentWorkspace, type Appearance, type DesktopAuthState } from "../../shared/identity/authState.ts";
+import {
+  currentWorkspace,
+  type Appearance,
+  type DesktopAuthState,
+  type SignedInState,
+} from "../../shared/identity/authState.ts";
 import type { DeepLink } from "../../shared/shell/deepLinks.ts";
 import type { DesktopAccountProfile } from "../../shared/identity/types.ts";
+import type { WorkspaceTabsSnapshot } from "../../shared/tabs/types.ts";
 import { applyAppearance, onSystemThemeChange } from "./appearance.ts";
 import { htmlLanguage } from "./documentLanguage.ts";
 import { accountOf, scopeOf, withAuth, withProfile, type FrameState } from "./frameState.ts";
 import { gateOf } from "./gates.ts";
 import { lostWorkspaceOf, rememberWorkspace } from "./lastWorkspace.ts";
 import { consumePendingDeepLinks } from "./pendingDeepLinks.ts";
+import { quietGates } from "./quietGates.ts";
 
 const SIGNED_OUT: DesktopAuthState = { authenticated: false };
 
@@ -34,6 +41,7 @@ export class DesktopFrame {
     windowMaximized: false,
     preferenceRevision: 0,
   };
+  #tabsAhead: { readonly workspaceId: string; readonly loading: Promise<WorkspaceTabsSnapshot> } | undefined;
   #disposed = false;
 
   constructor(desktop: DesktopBridgeApi) {
@@ -122,6 +130,8 @@ export class DesktopFrame {
   readonly passGate = (key: string): void => {
     const gate = gateOf(this.#state);
     if (gate.key !== key || !gate.passed) return;
+    // The tabs may have changed while somebody was answering.
+    this.#tabsAhead = undefined;
     this.change(gate.passed);
     // The screen may have had colours of its own.
     applyAppearance(this.#state.appearance);
@@ -177,11 +187,18 @@ export class DesktopFrame {
       this.#takeDeepLinks(),
     ]);
     performance.mark("corvane:host-answered");
-    // Otherwise the first screen would flash in the system's language.
-    if (restored.authenticated) await loadMessages(restored.locale).catch(() => undefined);
+    if (restored.authenticated) {
+      this.#loadTabsAhead(restored);
+      const [passed] = await Promise.all([
+        quietGates(this.desktop, restored),
+        // Otherwise the first screen would flash in the system's language.
+        loadMessages(restored.locale).catch(() => undefined),
+      ]);
+      // The host may have pushed a newer state in the meantime.
+      if (accountOf(this.#state.auth ?? restored)?.actorId === restored.actorId) this.change(passed);
+    }
     if (this.#disposed) return;
     this.change({ applicationInfo });
-    // The host may have pushed a newer state in the meantime.
     const known = this.#state.auth;
     if (!accountOf(known ?? restored)) {
       this.updateAppearance("system");
@@ -189,6 +206,20 @@ export class DesktopFrame {
     }
     if (!known) this.receiveAuth(restored);
   }
+
+  #loadTabsAhead({ currentWorkspaceId: workspaceId }: SignedInState): void {
+    if (!workspaceId) return;
+    const loading = this.desktop.tabs.load(workspaceId);
+    loading.catch(() => undefined);
+    this.#tabsAhead = { workspaceId, loading };
+  }
+
+  /** The first time, they have been requested before the workspace was drawn. */
+  readonly loadTabs = (workspaceId: string): Promise<WorkspaceTabsSnapshot> => {
+    const ahead = this.#tabsAhead;
+    this.#tabsAhead = undefined;
+    return ahead?.workspaceId === workspaceId ? ahead.loading : this.desktop.tabs.load(workspaceId);
+  };
 
   async #takeDeepLinks(): Promise<void> {
     const links = await consumePendingDeepLinks(this.desktop.deepLinks).catch((): DeepLink[] => []);

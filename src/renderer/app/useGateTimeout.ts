@@ -1,6 +1,5 @@
 import { useEffect } from "react";
-
-const GATE_TIMEOUT_MS = 3000;
+import { GATE_TIMEOUT_MS } from "./quietGates.ts";
 
 /** Gives up on a question that a network which drops packets would otherwise hold for half a minute. */
 export function useGateTimeout(waiting: boolean, onTimeout: (() => void) | undefined): void {

@@ -167,6 +167,14 @@ test("a burst of switches shows each tab at once and saves only the last", async
   expect(host.sent).toEqual([{ kind: "activate", tabId: "b" }]);
 });
 
+test("a page that goes tells the host at once which tab it showed", async () => {
+  const { store, host } = setUp("a b:/skills");
+  store.activateTab("b");
+  store.saveSelection();
+  await settled(Promise.resolve());
+  expect(host.sent).toEqual([{ kind: "activate", tabId: "b" }]);
+});
+
 test("a tab goes back and forward through its last 50 routes", async () => {
   const { store, go, routes } = setUp("a");
   for (let page = 1; page <= 51; page += 1) await settled(go.open(`/projects/${page}`));

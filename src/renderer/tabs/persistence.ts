@@ -50,6 +50,14 @@ export function createPrimaryNavigationPersistence(
       pending = tabId;
       unschedule = schedule(flush);
     },
+    /** For a page that is about to go. */
+    saveNow(): void {
+      unschedule?.();
+      unschedule = undefined;
+      // It can't wait for a save that is on its way.
+      running = false;
+      flush();
+    },
     dispose(): void {
       disposed = true;
       cancel();

@@ -125,6 +125,9 @@ export class TabStore {
     this.#saver.dispose();
   }
 
+  /** Tells the host at once which tab is shown, or a reloaded page would show an earlier one. */
+  readonly saveSelection = (): void => this.#saver.saveNow();
+
   change(fields: Partial<TabsState>): void {
     this.#state = { ...this.#state, ...fields };
     for (const listener of this.#listeners) listener();

@@ -1,6 +1,7 @@
 import { HOME_ROUTE } from "@corvane/client-sdk/navigation/routes.ts";
 import { createTranslator, type Translate } from "@corvane/localization";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
+import { onWindowEvent } from "@corvane/product-ui/data/signal.ts";
 import {
   FIRST_COLLABORATION_STEP,
   firstRunGuideScope,
@@ -19,6 +20,7 @@ import { loadWorkspaceTabs } from "./startup.ts";
 import { shownRoute, shownTab, TabStore } from "./tabStore.ts";
 
 const ignore = () => undefined;
+const onPageHidden = onWindowEvent("pagehide");
 
 /** The tabs of the workspace that the window is in, joined to the host and to the window's state. */
 export function createWorkspaceSession(frame: DesktopFrame, initial: SignedInWorkspace) {
@@ -73,7 +75,7 @@ export function createWorkspaceSession(frame: DesktopFrame, initial: SignedInWor
   async function load(): Promise<void> {
     const links = pendingLinks();
     await loadWorkspaceTabs(store, {
-      load: () => tabs.load(initial.id),
+      load: () => frame.loadTabs(initial.id),
       role: workspace().role,
       links,
       navigationType: frame.navigationType,
@@ -110,6 +112,7 @@ export function createWorkspaceSession(frame: DesktopFrame, initial: SignedInWor
       frame.subscribe(() => void openPendingLinks()),
       frame.subscribe(() => void openPendingNotification()),
       shell.onCommand((command) => void commands[command]?.()),
+      onPageHidden(store.saveSelection),
       shell.onNavigationGesture((direction) => void store.navigateTabHistory(direction)),
     ];
     void load();
