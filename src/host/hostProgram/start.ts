@@ -100,6 +100,7 @@ export const hostSupervision: StartStep = {
       return loadHostProgramResources({ paths, packaged, platform, environment, storageRoot });
     });
     const supervisor = lazy(async () => {
+      await host.calm;
       const { createHostSupervision } = await import("./supervision.ts");
       return createHostSupervision(host, { storageRoot, sharedCliConfigRoot });
     });

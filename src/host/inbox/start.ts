@@ -50,7 +50,7 @@ export const inbox: StartStep = {
     // There is no timer: a new owner, a live connection and the next event are the retries.
     let inboxOwner: WorkbenchOwnerScope | undefined;
     const flush = (owner: WorkbenchOwnerScope) =>
-      void outbox.load().then((events) => events.flush(owner), recordFailure);
+      void host.calm.then(() => outbox.load()).then((events) => events.flush(owner), recordFailure);
     host.identityFollowers.push({
       failureCode: FAILURE_CODE,
       reconcile(state) {

@@ -49,6 +49,10 @@ export class DesktopHost {
   /** Loads code that every signed-in start needs before its workspace shows. It must start no work. */
   readonly preloads: (() => unknown)[] = [];
   readonly quit: QuitPlan = { atOnce: [], host: [], workbench: [], realtime: [], cleanup: [] };
+  /** Settles once a starting window has drawn its workspace. Await it before background work that nobody asked for. */
+  calm: Promise<void> = Promise.resolve();
+  /** Called when a page shows a workspace or the login. */
+  workspaceShown: () => void = () => undefined;
   mainWindow: ShellWindow | undefined;
   /** Once true, no window is shown again. */
   quitRequested = false;

@@ -4,6 +4,7 @@ import { network } from "../network/mainProcessFetch.ts";
 import { nativeNotifications } from "../notifications/nativeNotifications.ts";
 import { shellServices } from "../window/shellServices.ts";
 import { surfaces } from "../window/surfaceWindow.ts";
+import { calm } from "./calm.ts";
 import * as domains from "./domains.ts";
 import { handOver, readiness, registerLinks } from "./handOver.ts";
 import { preload } from "./preload.ts";
@@ -15,6 +16,7 @@ const domainSteps = orderSteps(Object.values<StartStep>(domains));
 /** What every domain builds on, the domains, and then the window, which has opened meanwhile. */
 export const steps: readonly StartStep[] = [
   readiness,
+  calm,
   network,
   nativeNotifications,
   shellServices,

@@ -1,3 +1,5 @@
+import { matchLocale } from "@corvane/localization/locales.ts";
+import { messageTable } from "@corvane/localization/messageTables.ts";
 import { DESKTOP_SHELL_COMMAND_CHANNEL } from "../../shared/ipc/channels.ts";
 import type { ShellCommand } from "../../shared/shell/types.ts";
 import { configuration } from "../configuration/configuration.ts";
@@ -29,6 +31,8 @@ export const adoptWindow: StartStep = {
     // The hand-over step reports a failure.
     adopted.catch(() => undefined);
     host.provide(windowAdopted, adopted);
+    // The window's menus need it, just when the page requests its code.
+    host.preloads.push(() => messageTable(matchLocale(host.shell.application.preferredLanguages())));
   },
 };
 

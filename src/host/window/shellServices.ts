@@ -15,6 +15,9 @@ type Service<Key extends keyof DesktopShellDependencies> = NonNullable<DesktopSh
 /** Where a page may find itself again after a failure. */
 const RECOVERABLE_ROUTES = ["/work", "/chat", "/inbox", "/settings", "/billing"];
 
+/** While the page shows neither a workspace nor the login. */
+const NO_ROUTE = "/desktop";
+
 const notificationSettings: Partial<Record<NodeJS.Platform, string>> = {
   darwin: "x-apple.systempreferences:com.apple.Notifications-Settings.extension",
   win32: "ms-settings:notifications",
@@ -40,7 +43,10 @@ function createNativeShell(host: DesktopHost): Service<"nativeShell"> {
     readDesktopNotificationPermission(host.shell, host.identity.applicationId, host.mainWindow, shouldPrompt);
   return {
     openDocumentation: () => opener.openUrl(desktopDocumentationUrl(host.use(applicationEndpoints).appUrl)),
-    setRouteContext: (route) => host.find(nativeShellController)?.setRouteContext(route),
+    setRouteContext(route) {
+      if (route !== NO_ROUTE) host.workspaceShown();
+      host.find(nativeShellController)?.setRouteContext(route);
+    },
     // What is unread shows inside the application only.
     setUnreadBadge: () => application.clearBadge(),
     showNotification: (notification) => showSystemNotification(host, notification),

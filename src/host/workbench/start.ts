@@ -25,7 +25,11 @@ function connectLifecycle(host: DesktopHost, runtimeHost: Lazy<ShellAgentRuntime
     prepareWorkbench,
     prepareMessages,
     stopHost,
-    startHost: async () => (await runtimeHost.load()).start(),
+    // A conversation that needs it sooner starts it itself.
+    async startHost() {
+      await host.calm;
+      if (!host.quitRequested) await (await runtimeHost.load()).start();
+    },
     resumeWorkbench: () => runtime.current?.workbench.resumeAfterAbortedQuit(),
     resumeMessages: () => runtime.current?.messageWorkbench.resumeAfterAbortedQuit(),
   });
