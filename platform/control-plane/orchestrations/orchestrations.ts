@@ -157,12 +157,12 @@ export const orchestrations = controlPlaneModule({
     },
 
     getOrchestrationAccessV1: (caller) => ({ canAccess: canEdit(caller) }),
-    getOrchestrationListV1: (caller) => ({
+    getOrchestrationListV1: (caller, _tenant, _workspace, locale) => ({
       actorId: caller.actorId,
       currentRole: caller.role,
       canEdit: canEdit(caller),
       definitions: pageOrchestrations(plane, caller, {}),
-      templates: pageTemplates(plane, caller, caller.locale, { pageSize: String(LISTED_TEMPLATES) }).items,
+      templates: pageTemplates(plane, caller, locale, { pageSize: String(LISTED_TEMPLATES) }).items,
     }),
     pageOrchestrationsV1: (caller, _tenant, _workspace, request) =>
       pageOrchestrations(plane, caller, request),

@@ -3,6 +3,7 @@ import type { OrchestrationEdge, OrchestrationNode } from "@corvane/client-sdk/o
 import type { OrchestrationTemplateGraph } from "@corvane/client-sdk/orchestrations/productRecords.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { supportedLocales, type Locale } from "@corvane/localization/locales.ts";
+import { formatMessage } from "@corvane/localization/messageFormat.ts";
 import type { Message } from "@corvane/localization/messages/define.ts";
 
 /** Examples to start from, in the member's language. What only a workspace knows, such as a model, is left to fill in. */
@@ -17,6 +18,8 @@ interface Step {
 
 export interface SystemTemplate {
   readonly id: string;
+  /** Each language has its own, so that an orchestration is made from what its creator has seen. */
+  readonly templateVersionId: string;
   readonly name: string;
   readonly description: string;
   readonly category: string;
@@ -32,7 +35,7 @@ interface TemplateSource {
 
 const idOf = (kind: number, template: number, index = 0) =>
   `0c0e5a00-${String(kind).padStart(4, "0")}-4000-8000-${String(template * 1000 + index).padStart(12, "0")}`;
-const [TEMPLATE, NODE, EDGE] = [1, 2, 3];
+const [TEMPLATE, NODE, EDGE, VERSION] = [1, 2, 3, 4];
 
 const outputOf = (template: number, step: number, port: string) =>
   `{{upstream.${idOf(NODE, template, step)}.outputs.${port}}}`;
@@ -189,10 +192,10 @@ function buildGraph(template: number, steps: readonly Step[], text: (message: Me
 }
 
 export function systemTemplates(locale: Locale): SystemTemplate[] {
-  const language = supportedLocales.indexOf(locale);
-  const text = (message: Message) => message[language] ?? message[0];
+  const text = (message: Message) => formatMessage(message, locale);
   return sources.map(({ name, description, category, steps }, index) => ({
     id: idOf(TEMPLATE, index),
+    templateVersionId: idOf(VERSION, index, supportedLocales.indexOf(locale)),
     name: text(name),
     description: text(description),
     category: text(category),

@@ -34,6 +34,7 @@ test("an orchestration becomes a template, and an orchestration is made from it 
   );
   const { definition } = await owner.getOrchestrationDetailV1(id);
   expect(definition.nodes).toHaveLength(system?.nodeCount ?? 0);
+  expect(definition.nodes[0]?.config["label"]).toBe("Input");
   expect(definition.nodes[0]?.id).not.toBe(system?.graph.nodes[0]?.id);
   expect(validateOrchestrationGraph(definition).every(({ code }) => code === "REQUIRED")).toBe(true);
 

@@ -41,7 +41,6 @@ function presentSystemTemplate({ graph, ...template }: SystemTemplate): Orchestr
     ...template,
     version: 0,
     scope: "SYSTEM",
-    templateVersionId: template.id,
     graph,
     nodeCount: graph.nodes.length,
     visibleToWorkspace: true,
@@ -127,7 +126,7 @@ export function pageTemplates(
     items: found
       .slice((page - 1) * pageSize, page * pageSize)
       .map((template) =>
-        "templateVersionId" in template
+        "systemTemplateId" in template
           ? presentTemplate(plane, caller, template)
           : presentSystemTemplate(template),
       ),
@@ -244,7 +243,9 @@ export const deleteTemplate = (plane: ControlPlane, caller: WorkspaceCaller, id:
   plane.transaction(() => remove(plane, caller, requireOwn(plane, caller, id), tag));
 
 function templateGraph(plane: ControlPlane, caller: WorkspaceCaller, templateVersionId: string) {
-  const system = systemTemplates(caller.locale).find(({ id }) => id === templateVersionId);
+  const system = supportedLocales
+    .flatMap(systemTemplates)
+    .find((template) => template.templateVersionId === templateVersionId);
   if (system) return system.graph;
   const [template] = templateTable.list(plane, caller, { where: { templateVersionId } });
   if (!template || !isVisible(caller, template)) throw new ApiError(404, NOT_FOUND);

@@ -22,7 +22,7 @@ export function collectionOperations({ context }: OrchestrationScope) {
     ): Promise<OrchestrationListData> {
       const { api } = await context(workspaceId);
       const [list, resources] = await Promise.all([
-        api.getOrchestrationListV1(),
+        api.getOrchestrationListV1(locale),
         overviewOnly ? undefined : loadOrchestrationResources(api, workspaceId, locale),
       ]);
       return { ...list, ...resources };

@@ -95,7 +95,7 @@ export const orchestrationOperations = {
     `GET ${WORKSPACE}/orchestration-access`,
     ...workspace,
   ).returns<OrchestrationWorkspaceAccess>(),
-  getOrchestrationListV1: operation(`GET ${WORKSPACE}/orchestration-list`, ...workspace).returns<
+  getOrchestrationListV1: operation(`GET ${WORKSPACE}/orchestration-list`, ...workspace, "locale").returns<
     Omit<OrchestrationListData, "members">
   >(),
   pageOrchestrationsV1: operation(
