@@ -19,7 +19,7 @@ function readSelection(
   roomId: string,
   messageIds: readonly string[],
 ) {
-  const { room, own } = requireReadable(plane, caller, roomId);
+  const { room } = requireReadable(plane, caller, roomId);
   const appearance = createAppearances(plane, caller);
   const messages = selectMessages(
     plane,
@@ -27,7 +27,7 @@ function readSelection(
       AND recalled_at IS NULL AND sender_type <> 'SYSTEM' AND ${isShownTo(caller.actorId)} ORDER BY sequence`,
   );
   return {
-    title: roomView(plane, caller, room, own, appearance).title,
+    title: roomView(plane, caller, room, appearance).title,
     messages: messages.map(
       ({ senderType, senderId, senderName, content, sequence, createdAt }): ForwardedMessage => ({
         senderName: appearance(senderType, senderId, senderName).name,

@@ -31,7 +31,6 @@ import { requireFiles } from "./files.ts";
 import { insertParticipant } from "./participants.ts";
 import {
   fileIdsOf,
-  findParticipant,
   findRoom,
   isShownTo,
   participantsOf,
@@ -40,7 +39,7 @@ import {
   selectRooms,
   type Room,
 } from "./store.ts";
-import { attachmentsOf, messageView, previewOf, roomView } from "./views.ts";
+import { attachmentsOf, messageView, previewOf, roomView, roomViews } from "./views.ts";
 
 const VERSION_CONFLICT = "GROUPCHAT_VERSION_CONFLICT";
 const MAX_LISTED_ROOMS = 1000;
@@ -66,12 +65,11 @@ export function listRooms(plane: ControlPlane, caller: WorkspaceCaller, query: s
       ORDER BY updated_at DESC LIMIT ${MAX_LISTED_ROOMS}`,
   );
   const appearance = createAppearances(plane, caller);
-  const views = rooms.map((room) =>
-    roomView(plane, caller, room, findParticipant(plane, room.id, "MEMBER", actorId), appearance),
-  );
   // Direct rooms are called like the other side, which the table doesn't know.
   const folded = text.toLowerCase();
-  return views.filter(({ title }) => title.toLowerCase().includes(folded));
+  return roomViews(plane, caller, rooms, appearance).filter(({ title }) =>
+    title.toLowerCase().includes(folded),
+  );
 }
 
 function toSequence(value: string, fallback: number): number {
@@ -112,7 +110,7 @@ export function readRoom(
       ? []
       : selectMessages(plane, fragment`room_id = ${room.id} AND sequence = ${room.pinnedSequence}`);
   return present({
-    group: roomView(plane, caller, room, own, appearance),
+    group: roomView(plane, caller, room, appearance),
     messages: page.map((message) => messageView(plane, caller, message, appearance)),
     next: hasOlder ? { beforeSequence: page[0]?.sequence ?? 1 } : undefined,
     announcement: room.announcement && {
@@ -149,12 +147,20 @@ export function searchMessages(
   const titles = new Map<string, string>();
   const titleOf = (id: string) => {
     const room = findRoom(plane, caller.workspaceId, id) as Room;
-    return roomView(plane, caller, room, undefined, appearance).title;
+    return roomView(plane, caller, room, appearance).title;
   };
   return found.map((message) => {
     const roomTitle = titles.get(message.roomId) ?? titleOf(message.roomId);
     titles.set(message.roomId, roomTitle);
-    return { roomId: message.roomId, roomTitle, message: previewOf(plane, message, appearance) };
+    return {
+      roomId: message.roomId,
+      roomTitle,
+      message: previewOf(
+        message,
+        attachmentsOf(plane, message.roomId, message.sequence).map(({ fileName }) => fileName),
+        appearance,
+      ),
+    };
   });
 }
 
@@ -194,8 +200,8 @@ export function createRoom(plane: ControlPlane, caller: WorkspaceCaller, body: R
         ? []
         : selectRooms(plane, fragment`workspace_id = ${caller.workspaceId} AND direct_key = ${directKey}`);
     if (existing) {
-      const { own } = requireReadable(plane, caller, existing.id);
-      return roomView(plane, caller, existing, own, appearance);
+      requireReadable(plane, caller, existing.id);
+      return roomView(plane, caller, existing, appearance);
     }
     if (!isDirect) requireFreeTitle(plane, caller, title);
     const id = newId();
@@ -209,7 +215,7 @@ export function createRoom(plane: ControlPlane, caller: WorkspaceCaller, body: R
     const room = findRoom(plane, caller.workspaceId, id) as Room;
     // Two people share a direct room, so neither can delete it.
     const ownRole = partner?.type === "MEMBER" && isDirect ? "MEMBER" : "OWNER";
-    const own = insertParticipant(plane, room, requireCandidate(plane, caller, self), ownRole);
+    insertParticipant(plane, room, requireCandidate(plane, caller, self), ownRole);
     const added = new Map(
       [...others, ...(coordinator ? [requireCandidate(plane, caller, coordinator)] : [])].map((each) => [
         `${each.type}:${each.id}`,
@@ -221,7 +227,7 @@ export function createRoom(plane: ControlPlane, caller: WorkspaceCaller, body: R
       if (target.type === "MEMBER") announceToMember(plane, caller, target.id, "GROUPCHAT_INVITED", id);
     }
     announceToMember(plane, caller, caller.actorId, "GROUPCHAT_CREATED", id);
-    return roomView(plane, caller, room, own, appearance);
+    return roomView(plane, caller, room, appearance);
   });
 }
 
@@ -233,7 +239,7 @@ export function updateRoom(
   body: RoomChange,
 ): ListedRoom {
   return plane.transaction<ListedRoom>(() => {
-    const { room, own } = requireManager(plane, caller, roomId);
+    const { room } = requireManager(plane, caller, roomId);
     requireVersion(tag, room.version, VERSION_CONFLICT);
     const isDirect = room.kind === "DIRECT";
     const title = isDirect ? room.title : body.title;
@@ -249,7 +255,7 @@ export function updateRoom(
         coordinator = ${stored(coordinator)}, version = version + 1 WHERE id = ${room.id}`;
     announceRoom(plane, caller, room, "GROUPCHAT_UPDATED");
     const updated = findRoom(plane, caller.workspaceId, room.id) as Room;
-    return roomView(plane, caller, updated, own, createAppearances(plane, caller));
+    return roomView(plane, caller, updated, createAppearances(plane, caller));
   });
 }
 

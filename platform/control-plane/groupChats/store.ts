@@ -104,6 +104,8 @@ export const groupChatMigrations = {
         ORDER BY role = 'ADMIN' DESC, joined_at, rowid LIMIT 1);
     END`,
   "add-picture-sizes": "ALTER TABLE chat_files ADD COLUMN picture TEXT",
+  // Gives the first participants of a room without sorting all of them.
+  "order-participants": "CREATE INDEX chat_participants_in_order ON chat_participants (room_id)",
 };
 
 export interface Room {

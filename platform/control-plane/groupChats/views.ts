@@ -9,7 +9,7 @@ import type {
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import { findFile } from "../files/fileStore.ts";
 import type { ControlPlane } from "../module.ts";
-import { fragment } from "../storage/fragments.ts";
+import { allRows, fragment } from "../storage/fragments.ts";
 import type { Member } from "./access.ts";
 import type { Appearances } from "./actors.ts";
 import {
@@ -67,8 +67,8 @@ export function messageView(
 }
 
 export function previewOf(
-  plane: ControlPlane,
   message: StoredMessage,
+  attachmentNames: readonly string[],
   appearance: Appearances,
 ): RoomMessagePreview {
   const { id, sequence, senderId, senderType, content, createdAt, recalledAt } = message;
@@ -79,7 +79,7 @@ export function previewOf(
     senderType,
     senderName: senderType === "SYSTEM" ? "" : appearance(senderType, senderId, message.senderName).name,
     content: content.slice(0, MAX_PREVIEW_LENGTH).toWellFormed(),
-    attachmentNames: attachmentsOf(plane, message.roomId, sequence).map(({ fileName }) => fileName),
+    attachmentNames,
     createdAt: isoTime(createdAt),
     recalledAt: recalledAt === null ? undefined : isoTime(recalledAt),
   });
@@ -100,59 +100,102 @@ export function participantView(participant: Participant, appearance: Appearance
   });
 }
 
-const countUnread = ({ sql }: ControlPlane, { id }: Room, { targetId, readSequence }: Participant) =>
-  Number(
-    sql.get`SELECT count(*) AS unread FROM (
-      SELECT 1 FROM chat_messages WHERE room_id = ${id} AND sequence > ${readSequence}
-        AND sender_id <> ${targetId} AND recalled_at IS NULL AND sender_type <> 'SYSTEM'
-      LIMIT ${MAX_COUNTED_MESSAGES})`?.["unread"],
-  );
+interface RoomFacts {
+  readonly participantCount: number;
+  readonly unreadCount: number;
+  readonly latestId: string | null;
+  readonly fileIds: string;
+}
 
-export function roomView(
+/** Asked for all rooms at once: people have hundreds, and their lists load with every message. */
+function factsOf(plane: ControlPlane, { actorId }: Member, roomIds: readonly string[]) {
+  const rows = allRows(
+    plane,
+    fragment`SELECT *, (SELECT json_group_array(file_id) FROM chat_files JOIN chat_messages USING (room_id, sequence)
+        WHERE id = latestId) AS fileIds
+      FROM (SELECT room.value AS roomId,
+        (SELECT count(*) FROM chat_participants WHERE room_id = room.value) AS participantCount,
+        (SELECT id FROM chat_messages AS message WHERE room_id = room.value AND ${isShownTo(actorId)}
+          ORDER BY sequence DESC LIMIT 1) AS latestId,
+        (SELECT count(*) FROM (SELECT 1 FROM chat_messages WHERE room_id = room.value
+          AND sequence > own.read_sequence AND sender_id <> ${actorId}
+          AND recalled_at IS NULL AND sender_type <> 'SYSTEM' LIMIT ${MAX_COUNTED_MESSAGES})) AS unreadCount
+        FROM json_each(${JSON.stringify(roomIds)}) AS room LEFT JOIN chat_participants AS own
+          ON own.room_id = room.value AND own.type = 'MEMBER' AND own.target_id = ${actorId})`,
+  );
+  return new Map(rows.map((row) => [row["roomId"] as string, row as unknown as RoomFacts]));
+}
+
+export function roomViews(
+  plane: ControlPlane,
+  reader: Member,
+  rooms: readonly Room[],
+  appearance: Appearances,
+): ListedRoom[] {
+  const ids = JSON.stringify(rooms.map(({ id }) => id));
+  const facts = factsOf(
+    plane,
+    reader,
+    rooms.map(({ id }) => id),
+  );
+  const ownOf = new Map(
+    selectParticipants(
+      plane,
+      fragment`room_id IN (SELECT value FROM json_each(${ids})) AND type = 'MEMBER'
+        AND target_id = ${reader.actorId}`,
+    ).map((own) => [own.roomId, own]),
+  );
+  const latestIds = [...facts.values()].flatMap(({ latestId }) => latestId ?? []);
+  const latestOf = new Map(
+    selectMessages(plane, fragment`id IN (SELECT value FROM json_each(${JSON.stringify(latestIds)}))`).map(
+      (message) => [message.roomId, message],
+    ),
+  );
+  return rooms.map((room) => {
+    const [own, latest, fact] = [ownOf.get(room.id), latestOf.get(room.id), facts.get(room.id)];
+    const isDirect = room.kind === "DIRECT";
+    const shown = selectParticipants(
+      plane,
+      fragment`room_id = ${room.id} AND (${Number(!isDirect)} OR target_id <> ${reader.actorId})
+        ORDER BY rowid LIMIT ${MAX_AVATARS}`,
+    );
+    const avatarTargets = shown.map(({ type, targetId, name }): RoomAvatarTarget => {
+      const { name: label, avatarObjectId } = appearance(type, targetId, name);
+      return present({ id: targetId, type, label, avatarObjectId });
+    });
+    const fileIds = JSON.parse(fact?.fileIds ?? "[]") as string[];
+    const attachmentNames = fileIds.flatMap((id) => findFile(plane, id)?.fileName ?? []);
+    return present({
+      id: room.id,
+      kind: room.kind,
+      title: (isDirect && avatarTargets[0]?.label) || room.title,
+      description: room.description,
+      visibility: room.visibility,
+      invocationPolicy: room.invocationPolicy,
+      coordinator: room.coordinator,
+      unreadCount: own ? (fact?.unreadCount ?? 0) : 0,
+      version: room.version,
+      updatedAt: isoTime(room.updatedAt),
+      preference: {
+        muted: own?.muted === 1,
+        pinned: own?.pinned === 1,
+        nickname: own?.nickname ?? "",
+      },
+      readSequence: own?.readSequence ?? room.latestSequence,
+      latestSequence: room.latestSequence,
+      mentioned: own !== undefined && own.mentionSequence > own.readSequence,
+      currentRole: own?.role,
+      participantCount: fact?.participantCount ?? 0,
+      latestMessage: latest && previewOf(latest, attachmentNames, appearance),
+      avatarTargets,
+      avatarObjectIds: avatarTargets.flatMap(({ avatarObjectId }) => avatarObjectId ?? []),
+    });
+  });
+}
+
+export const roomView = (
   plane: ControlPlane,
   reader: Member,
   room: Room,
-  own: Participant | undefined,
   appearance: Appearances,
-): ListedRoom {
-  const isDirect = room.kind === "DIRECT";
-  const shown = selectParticipants(
-    plane,
-    fragment`room_id = ${room.id} AND (${Number(!isDirect)} OR target_id <> ${reader.actorId})
-      ORDER BY joined_at, rowid LIMIT ${MAX_AVATARS}`,
-  );
-  const avatarTargets = shown.map(({ type, targetId, name }): RoomAvatarTarget => {
-    const { name: label, avatarObjectId } = appearance(type, targetId, name);
-    return present({ id: targetId, type, label, avatarObjectId });
-  });
-  const [latest] = selectMessages(
-    plane,
-    fragment`room_id = ${room.id} AND ${isShownTo(reader.actorId)} ORDER BY sequence DESC LIMIT 1`,
-  );
-  const total = plane.sql.get`SELECT count(*) AS total FROM chat_participants WHERE room_id = ${room.id}`;
-  return present({
-    id: room.id,
-    kind: room.kind,
-    title: (isDirect && avatarTargets[0]?.label) || room.title,
-    description: room.description,
-    visibility: room.visibility,
-    invocationPolicy: room.invocationPolicy,
-    coordinator: room.coordinator,
-    unreadCount: own ? countUnread(plane, room, own) : 0,
-    version: room.version,
-    updatedAt: isoTime(room.updatedAt),
-    preference: {
-      muted: own?.muted === 1,
-      pinned: own?.pinned === 1,
-      nickname: own?.nickname ?? "",
-    },
-    readSequence: own?.readSequence ?? room.latestSequence,
-    latestSequence: room.latestSequence,
-    mentioned: own !== undefined && own.mentionSequence > own.readSequence,
-    currentRole: own?.role,
-    participantCount: Number(total?.["total"]),
-    latestMessage: latest && previewOf(plane, latest, appearance),
-    avatarTargets,
-    avatarObjectIds: avatarTargets.flatMap(({ avatarObjectId }) => avatarObjectId ?? []),
-  });
-}
+): ListedRoom => roomViews(plane, reader, [room], appearance)[0] as ListedRoom;
