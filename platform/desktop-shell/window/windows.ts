@@ -161,7 +161,7 @@ export class Windows {
     this.#opened = Promise.withResolvers();
     this.#follow(browser.connection, this.#ownPages);
     this.#origin = new URL(first.entry).origin;
-    for (const name of ["notifications", "microphone"]) {
+    for (const name of ["notifications", "microphone", "clipboard-read"]) {
       browser.connection.browser.post("Browser.setPermission", {
         permission: { name },
         setting: "granted",

@@ -6,10 +6,10 @@ export const orchestrationClipboardMessages = defineMessages({
   "orchestration.clipboard.paste": ["粘贴", "Paste", "貼り付け", "붙여넣기"],
   "orchestration.clipboard.pasteSettings": ["粘贴设置", "Paste settings", "設定を貼り付け", "설정 붙여넣기"],
   "orchestration.clipboard.review": [
-    "以下设置将会更改。节点自己的密钥保持不变。",
-    "These settings change. The node keeps its own secrets.",
-    "次の設定が変わります。ノード自身の秘密の値はそのままです。",
-    "다음 설정이 바뀝니다. 노드의 비밀 값은 그대로 유지됩니다.",
+    "以下设置将会更改，可以撤销。",
+    "These settings change. You can undo this.",
+    "次の設定が変わります。元に戻せます。",
+    "다음 설정이 바뀝니다. 실행 취소할 수 있습니다.",
   ],
   "orchestration.clipboard.manual": [
     "无法读取剪贴板，请在此处粘贴。",

@@ -1,11 +1,11 @@
-import { clipboardRefusal } from "@corvane/client-sdk/orchestrations/clipboard/copies.ts";
+import { clipboardRefusal, originalsOf } from "@corvane/client-sdk/orchestrations/clipboard/copies.ts";
 import {
   configurationPasteVerdict,
   pasteConfiguration,
   type ConfigurationPasteMode,
 } from "@corvane/client-sdk/orchestrations/clipboard/configurationPaste.ts";
 import { readOrchestrationClipboardPayload } from "@corvane/client-sdk/orchestrations/clipboard/payload.ts";
-import { maskSensitiveValues } from "@corvane/client-sdk/orchestrations/displayValues.ts";
+import { withMaskedSecrets } from "@corvane/client-sdk/orchestrations/configurationSecrets.ts";
 import type { OrchestrationDefinition, OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import type { OrchestrationGraphCommand } from "@corvane/client-sdk/orchestrations/graphCommands.ts";
 import { isString } from "@corvane/client-sdk/validation/values.ts";
@@ -33,8 +33,9 @@ interface SettingsPasteDialogProps {
 
 const digestOf = ({ nodes, edges }: Graph) => JSON.stringify([nodes, edges]);
 
-function valueText(value: unknown): string {
-  const shown = maskSensitiveValues(value);
+/** A changed value as it may be shown. */
+function valueText(target: OrchestrationNode, path: string, value: unknown): string {
+  const shown = withMaskedSecrets({ ...target, config: { [path]: value } }).config[path];
   return shown === undefined ? "–" : isString(shown) ? shown || "–" : JSON.stringify(shown);
 }
 
@@ -58,7 +59,7 @@ export function SettingsPasteDialog({
 
   const accept = (text: string): void => {
     const payload = readOrchestrationClipboardPayload(text);
-    const [node] = payload?.nodes ?? [];
+    const [node] = payload ? originalsOf(payload, text, scope).nodes : [];
     const refusal = payload && clipboardRefusal(payload, scope);
     if (refusal) productToast.error(t(`orchestration.clipboard.${refusal}`));
     else if (!node || !target) productToast.info(t("orchestration.clipboard.empty"));
@@ -126,15 +127,17 @@ export function SettingsPasteDialog({
           {pasted.changes.length === 0 && (
             <p className="text-muted">{t("orchestration.clipboard.unchanged")}</p>
           )}
-          <dl className="flex flex-col gap-3">
+          <dl className="mt-4 flex flex-col gap-3">
             {pasted.changes.map(({ path, before, after }) => (
               <div key={path} className="min-w-0">
                 <dt className="text-sm font-medium">{settingLabel(t, locale, target.componentKey, path)}</dt>
-                <dd className="line-clamp-2 text-sm wrap-anywhere text-muted line-through">
-                  {valueText(before)}
-                </dd>
+                {before !== undefined && (
+                  <dd className="line-clamp-2 text-sm wrap-anywhere text-muted line-through">
+                    {valueText(target, path, before)}
+                  </dd>
+                )}
                 <dd className="line-clamp-4 text-sm wrap-anywhere">
-                  <ReferencedText text={valueText(after)} nodes={readGraph().nodes} />
+                  <ReferencedText text={valueText(target, path, after)} nodes={readGraph().nodes} />
                 </dd>
               </div>
             ))}
