@@ -159,6 +159,13 @@ export const orchestrationInspectorMessages = defineMessages({
     "式が不完全か、間違っています。",
     "식이 불완전하거나 잘못되었습니다.",
   ],
+  "orchestration.condition.to.expression": ["改用表达式", "Write an expression", "式で書く", "식으로 작성"],
+  "orchestration.condition.to.structured": [
+    "逐条设置",
+    "Set it up step by step",
+    "項目ごとに設定",
+    "항목별로 설정",
+  ],
   "orchestration.loop.title": ["循环", "Loop", "ループ", "반복"],
   "orchestration.loop.variable.item": ["当前项", "Current item", "現在の項目", "현재 항목"],
   "orchestration.loop.variable.index": ["第几轮", "Round", "回数", "회차"],

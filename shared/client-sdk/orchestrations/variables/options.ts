@@ -179,14 +179,17 @@ export function describeVariable(
   }
   if (first !== "upstream" || !id) return undefined;
   const source = nodes.find((node) => node.id.toLowerCase() === id);
+  const group = source ? nodeDisplayName(source, t) : t("orchestration.variables.missingNode");
   const last = path.at(-1) ?? "";
-  const label = path.length > 1 ? last : outputName(last, t);
-  if (!source) {
-    const missing = t("orchestration.variables.missingNode");
-    return { group: missing, chipPrefix: missing, label, isBroken: true };
-  }
-  const group = nodeDisplayName(source, t);
-  return { group, chipPrefix: group, label, componentKey: source.componentKey };
+  // A step's main result is best known by the step's own name.
+  const isMain = path.length === 1 && (last === "out" || last === "text");
+  return {
+    group,
+    chipPrefix: isMain ? "" : group,
+    label: isMain ? group : path.length > 1 ? last : outputName(last, t),
+    componentKey: source?.componentKey,
+    ...(!source && { isBroken: true }),
+  };
 }
 
 /** Columns that a query gave, as fields of its result. */

@@ -23,7 +23,7 @@ import { Alert } from "@corvane/product-ui/components/feedback/Alert.tsx";
 import { RenderBoundary } from "@corvane/product-ui/components/feedback/RenderBoundary.tsx";
 import { Input } from "@corvane/product-ui/components/forms/Input.tsx";
 import { decorativeIcon } from "@corvane/product-ui/components/icon.tsx";
-import { useFormat, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import ChevronRight from "lucide-react/icons/chevron-right";
 import { useLayoutEffect, useMemo, useRef, useState, type ReactNode } from "react";
 import { componentIcon } from "../componentIcons.ts";
@@ -83,7 +83,6 @@ const MAX_SUMMARY_PARTS = 3;
 /** Settings that few change, behind a line that says what they are set to. */
 function MoreSettings({ fields }: { readonly fields: readonly string[] }) {
   const t = useTranslate();
-  const format = useFormat();
   const { node, values, problemOf } = useInspector();
   const { fieldLabel, optionLabels } = useSettingLabels();
   const [isOpen, setOpen] = useState(false);
@@ -112,7 +111,7 @@ function MoreSettings({ fields }: { readonly fields: readonly string[] }) {
         <ChevronRight aria-hidden="true" className="size-4 shrink-0 text-muted group-open:rotate-90" />
         <span className="shrink-0 font-medium">{t("orchestration.inspector.more")}</span>
         <span className="grow truncate text-right text-sm text-muted group-open:invisible">
-          {format.list(parts.slice(0, MAX_SUMMARY_PARTS))}
+          {parts.slice(0, MAX_SUMMARY_PARTS).join(" · ")}
         </span>
       </summary>
       {(isOpen || hasProblem) && fields.map((field) => <Setting key={field} field={field} />)}

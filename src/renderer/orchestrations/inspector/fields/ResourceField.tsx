@@ -47,6 +47,9 @@ export function ComponentCatalogFeedback({ query }: { readonly query: AsyncState
   );
 }
 
+/** Earlier steps can name people and workers, such as a requester's supervisor. */
+const NAMED_BY_STEPS: readonly ComponentResource[] = ["agent", "digital-employee", "squad", "member"];
+
 interface ResourceFieldProps {
   readonly field: string;
   readonly resource: ComponentResource;
@@ -89,7 +92,8 @@ export function ResourceField({ field, resource }: ResourceFieldProps) {
           : undefined
       }
       aside={
-        !isReference && (
+        !isReference &&
+        NAMED_BY_STEPS.includes(resource) && (
           <InsertVariableButton disabled={disabled} onClick={() => setMenuRequest(menuRequest + 1)} />
         )
       }

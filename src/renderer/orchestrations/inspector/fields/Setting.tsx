@@ -4,6 +4,7 @@ import { holds } from "@corvane/client-sdk/orchestrations/configuration.ts";
 import { orchestrationFieldOptions } from "@corvane/client-sdk/orchestrations/configurationEdits.ts";
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
+import { Input, Textarea } from "@corvane/product-ui/components/forms/Input.tsx";
 import { PasswordInput } from "@corvane/product-ui/components/forms/PasswordInput.tsx";
 import { Select } from "@corvane/product-ui/components/forms/Select.tsx";
 import { Switch } from "@corvane/product-ui/components/forms/Switch.tsx";
@@ -24,6 +25,18 @@ interface SettingProps extends Pick<
   "multiline" | "replaces" | "filter" | "complete" | "className"
 > {
   readonly field: string;
+  /** A name or another text in which references mean nothing. */
+  readonly isPlain?: boolean;
+}
+
+function PlainTextSetting({ field, isLong }: { readonly field: string; readonly isLong: boolean }) {
+  const { values, set, disabled } = useInspector();
+  const props = {
+    disabled,
+    value: valueText(values[field]),
+    onValueChange: (text: string) => set(field, text),
+  };
+  return <SettingRow field={field}>{isLong ? <Textarea {...props} /> : <Input {...props} />}</SettingRow>;
 }
 
 function SwitchSetting({ field }: { readonly field: string }) {
@@ -41,12 +54,12 @@ function SwitchSetting({ field }: { readonly field: string }) {
   );
 }
 
-function SecretSetting({ field }: { readonly field: string }) {
+function SecretSetting({ field, isShort }: { readonly field: string; readonly isShort: boolean }) {
   const t = useTranslate();
   const { values, set, disabled } = useInspector();
   const { fieldLabel } = useSettingLabels();
   return (
-    <SettingRow field={field} description={t("orchestration.inspector.secretHint")}>
+    <SettingRow field={field} description={!isShort && t("orchestration.inspector.secretHint")}>
       <PasswordInput
         aria-label={fieldLabel(field)}
         autoComplete="new-password"
@@ -138,14 +151,15 @@ function ValueSetting({ field, schema, ...rest }: SettingProps & { readonly sche
 }
 
 /** The control that fits a field of the component, while the field has an effect. */
-export function Setting({ field, ...rest }: SettingProps) {
+export function Setting({ field, isPlain = false, ...rest }: SettingProps) {
   const { node, values } = useInspector();
   const { fields = {} } = findComponentSchema(node.componentKey) ?? {};
   const schema = Object.hasOwn(fields, field) ? fields[field] : undefined;
   if (!schema || !holds(schema.visibleWhen, values)) return null;
   if (schema.resource) return <ResourceField key={field} field={field} resource={schema.resource} />;
-  if (schema.sensitive) return <SecretSetting field={field} />;
+  if (schema.sensitive) return <SecretSetting field={field} isShort={isPlain} />;
   if (schema.type === "boolean") return <SwitchSetting field={field} />;
+  if (isPlain) return <PlainTextSetting field={field} isLong={rest.multiline === true} />;
   if (schema.type === "string" && !schema.enum)
     return <ConfigurationTextFieldInput field={field} {...rest} />;
   return <ValueSetting field={field} schema={schema} {...rest} />;

@@ -19,6 +19,7 @@ import { useSettingLabels } from "../fields/labels.ts";
 import { AddRowButton, RemoveRowButton, removeAt, replaceAt } from "../fields/rows.tsx";
 import { Setting } from "../fields/Setting.tsx";
 import { SettingRow } from "../fields/SettingRow.tsx";
+import { ConditionModeButton } from "./ConditionModeButton.tsx";
 import { VariableText } from "../text/VariableText.tsx";
 
 const recordsIn = (value: unknown): ValueRecord[] => (Array.isArray(value) ? value.filter(isRecord) : []);
@@ -144,22 +145,10 @@ function ConditionGroupFields({ rule, onChange }: RuleProps) {
 function RuleFields({ rule, onChange }: RuleProps) {
   const t = useTranslate();
   const { disabled } = useInspector();
-  const { optionLabel } = useSettingLabels();
   const mode = rule["conditionMode"] === "expression" ? "expression" : "structured";
   const expression = textIn(rule["expression"]);
   return (
     <FieldContext value={undefined}>
-      <SegmentedControl
-        aria-label={t("orchestration.setting.conditions")}
-        disabled={disabled}
-        className="mb-2"
-        value={mode}
-        choices={(["structured", "expression"] as const).map((value) => ({
-          value,
-          label: optionLabel("conditionMode", value),
-        }))}
-        onValueChange={(conditionMode) => onChange({ conditionMode })}
-      />
       {mode === "structured" ? (
         <ConditionGroupFields rule={rule} onChange={onChange} />
       ) : (
@@ -177,6 +166,7 @@ function RuleFields({ rule, onChange }: RuleProps) {
           )}
         </>
       )}
+      <ConditionModeButton mode={mode} onModeChange={(conditionMode) => onChange({ conditionMode })} />
     </FieldContext>
   );
 }
@@ -258,7 +248,7 @@ export function ConditionPanel() {
         </SettingRow>
       )}
       {labels.map((field) => (
-        <Setting key={field} field={field} />
+        <Setting key={field} isPlain field={field} />
       ))}
     </>
   );

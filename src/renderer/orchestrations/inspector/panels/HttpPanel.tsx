@@ -52,7 +52,7 @@ function Address() {
   }
   return (
     <SettingRow field="url">
-      <div className="grid grid-cols-[6.5rem_1fr] gap-1.5" onBlur={complete}>
+      <div className="grid grid-cols-[6.5rem_1fr] items-start gap-1.5" onBlur={complete}>
         <FieldContext value={undefined}>
           <Select
             aria-label={fieldLabel("method")}
@@ -106,7 +106,7 @@ function Authentication() {
         />
       </SettingRow>
       <Setting field="authUsername" />
-      <Setting field="apiKeyHeader" />
+      <Setting isPlain field="apiKeyHeader" />
       <Setting field="authReference" />
     </>
   );

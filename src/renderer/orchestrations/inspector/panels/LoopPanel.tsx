@@ -22,7 +22,6 @@ import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
 import { Alert } from "@corvane/product-ui/components/feedback/Alert.tsx";
 import { FieldContext, FieldMessage } from "@corvane/product-ui/components/forms/Field.tsx";
 import { Input } from "@corvane/product-ui/components/forms/Input.tsx";
-import { SegmentedControl } from "@corvane/product-ui/components/forms/SegmentedControl.tsx";
 import { Select } from "@corvane/product-ui/components/forms/Select.tsx";
 import { Switch } from "@corvane/product-ui/components/forms/Switch.tsx";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
@@ -36,6 +35,7 @@ import { SettingRow } from "../fields/SettingRow.tsx";
 import { TypedText } from "../fields/TypedText.tsx";
 import { useDraft } from "../fields/useDraft.ts";
 import { VariableText } from "../text/VariableText.tsx";
+import { ConditionModeButton } from "./ConditionModeButton.tsx";
 
 function usePhase(phase: LoopPhase) {
   const { graph, node } = useInspector();
@@ -71,18 +71,6 @@ function ExitCondition() {
   return (
     <SettingRow field="exit_expression">
       <FieldContext value={undefined}>
-        <SegmentedControl
-          aria-label={fieldLabel("exit_expression")}
-          className="mb-2"
-          disabled={disabled}
-          value={isTextMode ? "expression" : "structured"}
-          choices={(["structured", "expression"] as const).map((value) => ({
-            value,
-            label: optionLabel("conditionMode", value),
-            disabled: value === "structured" && text !== "" && !known,
-          }))}
-          onValueChange={(mode) => setTextMode(mode === "expression")}
-        />
         {isTextMode ? (
           <>
             <VariableText
@@ -142,6 +130,11 @@ function ExitCondition() {
             </div>
           </div>
         )}
+        <ConditionModeButton
+          mode={isTextMode ? "expression" : "structured"}
+          disabled={isTextMode && text !== "" && !known}
+          onModeChange={(mode) => setTextMode(mode === "expression")}
+        />
       </FieldContext>
     </SettingRow>
   );
@@ -198,23 +191,27 @@ function LoopState() {
                 {row.name !== "" && !isStateNameValid(row.name, names) && (
                   <FieldMessage invalid>{t("orchestration.loop.nameInvalid")}</FieldMessage>
                 )}
-                <TypedText
-                  aria-label={t("orchestration.loop.initial")}
-                  placeholder={t("orchestration.loop.initial")}
-                  disabled={disabled}
-                  type="any"
-                  value={row.hasInitial ? row.initial : undefined}
-                  parse={(text) => (text === "" ? undefined : literal(text))}
-                  onValueChange={(initial) => change({ initial, hasInitial: initial !== undefined })}
-                />
-                <VariableText
-                  aria-label={t("orchestration.loop.update")}
-                  placeholder={t("orchestration.loop.update")}
-                  disabled={disabled}
-                  filter={filter}
-                  value={row.value}
-                  onValueChange={(value) => change({ value, hasUpdate: value !== "" })}
-                />
+                <div className="grid grid-cols-[auto_1fr] items-center gap-x-2 gap-y-1 text-sm text-muted">
+                  {t("orchestration.loop.initial")}
+                  <TypedText
+                    aria-label={t("orchestration.loop.initial")}
+                    placeholder=""
+                    disabled={disabled}
+                    type="any"
+                    value={row.hasInitial ? row.initial : undefined}
+                    parse={(text) => (text === "" ? undefined : literal(text))}
+                    onValueChange={(initial) => change({ initial, hasInitial: initial !== undefined })}
+                  />
+                  {t("orchestration.loop.update")}
+                  <VariableText
+                    aria-label={t("orchestration.loop.update")}
+                    placeholder=""
+                    disabled={disabled}
+                    filter={filter}
+                    value={row.value}
+                    onValueChange={(value) => change({ value, hasUpdate: value !== "" })}
+                  />
+                </div>
               </div>
             );
           })}

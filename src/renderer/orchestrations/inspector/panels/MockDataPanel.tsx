@@ -5,6 +5,7 @@ import {
 } from "@corvane/client-sdk/orchestrations/samples/samples.ts";
 import { isUnsafeKey } from "@corvane/client-sdk/results/presentation.ts";
 import { isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { TextButton } from "@corvane/product-ui/components/buttons/TextButton.tsx";
 import { FieldContext, FieldMessage } from "@corvane/product-ui/components/forms/Field.tsx";
 import { Input } from "@corvane/product-ui/components/forms/Input.tsx";
 import { SegmentedControl } from "@corvane/product-ui/components/forms/SegmentedControl.tsx";
@@ -199,6 +200,7 @@ export function MockDataPanel() {
   const { fieldLabel, optionLabel } = useSettingLabels();
   const isLookup = values["executionMode"] === "lookup";
   const mode = values["mockMode"];
+  const isJson = values["editorMode"] === "json";
   return (
     <>
       <SettingRow field="mockMode">
@@ -217,15 +219,13 @@ export function MockDataPanel() {
         field="data"
         aside={
           mode !== "text" && (
-            <SegmentedControl
-              aria-label={t("orchestration.value.json")}
-              value={values["editorMode"] === "json" ? "json" : "structured"}
-              choices={[
-                { value: "structured", label: t("orchestration.option.mockMode.object") },
-                { value: "json", label: "JSON" },
-              ]}
-              onValueChange={(editorMode) => set("editorMode", editorMode)}
-            />
+            <TextButton
+              className="text-sm"
+              disabled={disabled}
+              onClick={() => set("editorMode", isJson ? "structured" : "json")}
+            >
+              {isJson ? t("orchestration.option.mockMode.object") : "JSON"}
+            </TextButton>
           )
         }
       >

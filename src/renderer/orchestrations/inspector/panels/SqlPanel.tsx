@@ -57,13 +57,13 @@ export function SqlPanel() {
       {!isJdbc && (
         <>
           <div className="grid grid-cols-[1fr_6rem] gap-x-2">
-            <Setting field="host" />
+            <Setting isPlain field="host" />
             <Setting field="port" />
           </div>
-          <Setting field="database" />
+          <Setting isPlain field="database" />
           <div className="grid grid-cols-2 gap-x-2">
-            <Setting field="username" />
-            <Setting field="password" />
+            <Setting isPlain field="username" />
+            <Setting isPlain field="password" />
           </div>
         </>
       )}

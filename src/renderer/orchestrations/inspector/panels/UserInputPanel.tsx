@@ -146,6 +146,6 @@ export const UserInputPanel = () => (
   <>
     <FormFields />
     <Setting field="acceptFiles" />
-    <Setting multiline field="input_value" />
+    <Setting isPlain multiline field="input_value" />
   </>
 );
