@@ -30,7 +30,7 @@ export class OrchestrationLayoutError extends Error {
 export const layoutInWorker: RunLayout = (request, signal) => {
   const { promise, resolve, reject } = Promise.withResolvers<OrchestrationLayoutResult>();
   signal.throwIfAborted();
-  const worker = new Worker(new URL("./orchestration-layout.ts", import.meta.url), { type: "module" });
+  const worker = new Worker(new URL("./orchestration-layout.worker.ts", import.meta.url), { type: "module" });
   const onAbort = () => reject(signal.reason as Error);
   signal.addEventListener("abort", onAbort);
   worker.addEventListener("message", ({ data }: MessageEvent<OrchestrationLayoutResult>) => resolve(data));
