@@ -158,21 +158,24 @@ const sources: readonly TemplateSource[] = [
   },
 ];
 
-const NODE_GAP = 180;
+const NODE_GAP = 140;
 const LANE_GAP = 320;
 
 function buildGraph(template: number, steps: readonly Step[], text: (message: Message) => string) {
   const nodes: OrchestrationNode[] = [];
   const edges: OrchestrationEdge[] = [];
-  steps.forEach(({ component, label, config, after = { step: nodes.length - 1 } }, index) => {
-    const source = nodes[after.step];
-    const lane = edges.filter(({ sourceNodeId }) => sourceNodeId === source?.id).length;
+  const sourceOf = (index: number) => steps[index]?.after?.step ?? index - 1;
+  steps.forEach(({ component, label, config, after }, index) => {
+    const source = nodes[sourceOf(index)];
+    // Branches stand side by side below the step that they leave.
+    const lanes = steps.flatMap((_step, other) => (sourceOf(other) === sourceOf(index) ? [other] : []));
+    const lane = lanes.indexOf(index) - (lanes.length - 1) / 2;
     const node = {
       id: idOf(NODE, template, index),
       componentKey: component,
       position: source
         ? { x: source.position.x + lane * LANE_GAP, y: source.position.y + NODE_GAP }
-        : { x: 80, y: 80 },
+        : { x: 240, y: 80 },
       config: { ...newNodeConfiguration(component), ...config?.(text), label: text(label) },
       frozen: false,
       minimized: false,
@@ -185,7 +188,7 @@ function buildGraph(template: number, steps: readonly Step[], text: (message: Me
       sourcePort: source.componentKey === "native.llm" ? "text" : "out",
       targetNodeId: node.id,
       targetPort: "in",
-      ...(after.outcome && { mapping: { controlPort: after.outcome } }),
+      ...(after?.outcome && { mapping: { controlPort: after.outcome } }),
     });
   });
   return { nodes, edges, viewport: { x: 0, y: 0, zoom: 1 } };
