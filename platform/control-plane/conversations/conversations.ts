@@ -11,6 +11,7 @@ import type {
 } from "@corvane/client-sdk/conversations/records.ts";
 import { ROOM_MESSAGE_PAGE_SIZE } from "@corvane/client-sdk/groupChats/records.ts";
 import type { WorkMessageDeletionResult } from "@corvane/client-sdk/groupChats/selections.ts";
+import { visibleFileName } from "@corvane/client-sdk/files/attachmentNames.ts";
 import { markdownToPlainText } from "@corvane/client-sdk/text/markdownText.ts";
 import { isCount, present } from "@corvane/client-sdk/validation/values.ts";
 import { agentDirectory, findWorker } from "../agents/services.ts";
@@ -67,8 +68,8 @@ function messageView(plane: ControlPlane, message: StoredMessage): ConversationM
     attachments: fileIdsOf(plane, conversationId, message.sequence).flatMap((fileId) => {
       const file = findFile(plane, fileId);
       if (!file) return [];
-      const { id, fileName, mediaType, length, version } = file;
-      return { id, fileName, mediaType, length, version };
+      const { id, mediaType, length, version } = file;
+      return { id, fileName: visibleFileName(file.fileName), mediaType, length, version };
     }),
   });
 }

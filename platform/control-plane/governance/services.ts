@@ -1,5 +1,6 @@
 import { RULE_EFFECTS, type RuleEffect } from "@corvane/client-sdk/governance/vocabulary.ts";
 import { isSecretName, logRedaction, redactSecrets } from "@corvane/client-sdk/text/redaction.ts";
+import { inWrittenOrder } from "@corvane/client-sdk/text/writtenOrder.ts";
 import { isUuid, toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
 import { serviceKey } from "../services.ts";
@@ -42,10 +43,6 @@ function withoutSecret([name, value]: [string, AuditFields["payload"][string]]) 
   const safe = isSecretName(name) ? logRedaction.mask : redactSecrets(value);
   return [name, safe.replaceAll("\0", "").slice(0, MAX_VALUE_LENGTH).toWellFormed()];
 }
-
-/** Marks that let a text look different from what it says. */
-const REORDERING = /[\u202a-\u202e\u2066-\u2069]/g;
-export const inWrittenOrder = (text: string, mark = ""): string => text.replace(REORDERING, mark);
 
 /** What the host would refuse in one record, it would refuse together with the whole page. */
 const toLine = (text: string, max: number) =>

@@ -252,6 +252,20 @@ test("announcements are the managers', keep their files, and are announced unles
   expect((await listed(ben))[0]?.mentioned).toBe(true);
 });
 
+test("no name looks different from what it says", async () => {
+  const { ada, room, upload } = world;
+  const { id, title } = await room({ title: "Q\u202e3" });
+  const fileIds = [await upload(ada, "\u202egpj.exe")];
+  await ada.api.sendGroupChatMessageV1(id, message("Look", { fileIds }));
+  const { messages, group } = await read(ada, { id });
+  const names = [
+    title,
+    messages[0]?.attachments[0]?.fileName,
+    ...(group.latestMessage?.attachmentNames ?? []),
+  ];
+  expect(names).toEqual(["Q3", "gpj.exe", "gpj.exe"]);
+});
+
 test("pages follow each other without gaps in either direction, and searches ignore wildcards", async () => {
   const { ada, ben, room } = world;
   const { id } = await room();

@@ -11,6 +11,7 @@ import {
   type RoomDetail,
   type RoomPreference,
 } from "@corvane/client-sdk/groupChats/records.ts";
+import { inWrittenOrder } from "@corvane/client-sdk/text/writtenOrder.ts";
 import { isCount, present } from "@corvane/client-sdk/validation/values.ts";
 import { deleteUnusedUploads } from "../files/fileStore.ts";
 import { recordAudit } from "../governance/services.ts";
@@ -183,7 +184,8 @@ const coordinatorOf = ({ coordinator, invocationPolicy }: RoomChange) => {
 const stored = (value: unknown) => (value === undefined ? null : JSON.stringify(value));
 
 export function createRoom(plane: ControlPlane, caller: WorkspaceCaller, body: RoomCreation): ListedRoom {
-  const { kind, title, description, visibility, invocationPolicy, participants = [] } = body;
+  const { kind, description, visibility, invocationPolicy, participants = [] } = body;
+  const title = inWrittenOrder(body.title);
   const isDirect = kind === "DIRECT";
   return plane.transaction<ListedRoom>(() => {
     const self = { id: caller.actorId, type: "MEMBER" } as const;
@@ -242,7 +244,7 @@ export function updateRoom(
     const { room } = requireManager(plane, caller, roomId);
     requireVersion(tag, room.version, VERSION_CONFLICT);
     const isDirect = room.kind === "DIRECT";
-    const title = isDirect ? room.title : body.title;
+    const title = isDirect ? room.title : inWrittenOrder(body.title);
     if (!isDirect && title !== room.title) requireFreeTitle(plane, caller, title, room.id);
     const coordinator = coordinatorOf(body);
     if (coordinator) {
@@ -295,7 +297,7 @@ export function updatePreference(
     const preference = {
       muted: patch.muted ?? own.muted === 1,
       pinned: patch.pinned ?? own.pinned === 1,
-      nickname: patch.nickname ?? own.nickname,
+      nickname: inWrittenOrder(patch.nickname ?? own.nickname),
     };
     const { muted, pinned, nickname } = preference;
     plane.sql.run`UPDATE chat_participants SET muted = ${Number(muted)}, pinned = ${Number(pinned)},

@@ -1,3 +1,4 @@
+import { visibleFileName } from "@corvane/client-sdk/files/attachmentNames.ts";
 import type {
   ListedRoom,
   ParticipantRecord,
@@ -33,8 +34,8 @@ export const attachmentsOf = (plane: ControlPlane, roomId: string, sequence: num
   filesOf(plane, roomId, sequence).flatMap(({ fileId, picture }) => {
     const file = findFile(plane, fileId);
     if (!file) return [];
-    const { id, fileName, mediaType, length, version } = file;
-    return present({ id, fileName, mediaType, length, version, picture });
+    const { id, mediaType, length, version } = file;
+    return present({ id, fileName: visibleFileName(file.fileName), mediaType, length, version, picture });
   });
 
 export function messageView(
@@ -164,7 +165,9 @@ export function roomViews(
       return present({ id: targetId, type, label, avatarObjectId });
     });
     const fileIds = JSON.parse(fact?.fileIds ?? "[]") as string[];
-    const attachmentNames = fileIds.flatMap((id) => findFile(plane, id)?.fileName ?? []);
+    const attachmentNames = fileIds.flatMap(
+      (id) => visibleFileName(findFile(plane, id)?.fileName ?? "") || [],
+    );
     return present({
       id: room.id,
       kind: room.kind,

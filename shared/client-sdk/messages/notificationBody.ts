@@ -1,4 +1,5 @@
 import { markdownToPlainText } from "../text/markdownText.ts";
+import { inWrittenOrder } from "../text/writtenOrder.ts";
 import { readJsonRenderBlockHeading } from "../structuredViews/blocks.ts";
 import {
   FORWARDED_RECORD_PREFIX,
@@ -38,5 +39,6 @@ export function workMessageNotificationDisplayBody(
     const heading = readJsonRenderBlockHeading(value, language);
     return heading ? (heading.title ?? "") : value;
   });
-  return text || blocks.join(" ").replace(/\s+/g, " ").trim() || attachmentOnly;
+  // Nothing isolates the text of a system notification.
+  return inWrittenOrder(text) || blocks.join(" ").replace(/\s+/g, " ").trim() || attachmentOnly;
 }
