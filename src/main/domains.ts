@@ -11,6 +11,7 @@ export { directoriesRows } from "./directories/requests.ts";
 export { feedbackRows } from "./feedback/requests.ts";
 export { firstRunGuideRows } from "./productSettings/requests.ts";
 export { governanceRows } from "./governance/requests.ts";
+export { groupChatClipboardRows } from "./groupChats/clipboardRows.ts";
 export { groupChatWorkRows, groupChatsRows } from "./groupChats/requests.ts";
 export { homeFoldersRows } from "./homeFolders/requests.ts";
 export { identityRows } from "./identity/requests.ts";

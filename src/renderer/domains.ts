@@ -7,6 +7,7 @@ export { desensitizationDomain } from "./desensitization/domain.ts";
 export { directChatDomain } from "./directChat/domain.ts";
 export { feedbackDomain } from "./feedback/domain.ts";
 export { governanceDomain } from "./governance/domain.ts";
+export { groupChatsDomain } from "./groupChats/domain.ts";
 export { guideDomain } from "./guide/domain.ts";
 export { inboxDomain } from "./inbox/domain.ts";
 export { membershipsDomain } from "./memberships/domain.ts";

@@ -56,6 +56,7 @@ export * from "./followups.ts";
 export * from "./governance.ts";
 export * from "./graph.ts";
 export * from "./groupChat.ts";
+export * from "./groupChatRooms.ts";
 export * from "./groupInvitation.ts";
 export * from "./guardrails.ts";
 export * from "./guide.ts";

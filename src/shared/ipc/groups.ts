@@ -14,6 +14,7 @@ export { feedbackRequests } from "../feedback/requests.ts";
 export { firstRunGuideRequests } from "../productSettings/firstRunGuideRequests.ts";
 export { generatedSettingsRequests } from "../productSettings/workspaceSettingsRequests.ts";
 export { governanceRequests } from "../governance/requests.ts";
+export { groupChatClipboardRequests } from "../groupChats/clipboardRequests.ts";
 export { groupChatWorkRequests } from "../groupChats/workRequests.ts";
 export { groupChatsRequests } from "../groupChats/requests.ts";
 export { homeFoldersRequests } from "../homeFolders/requests.ts";

@@ -44,6 +44,12 @@ function firstReaching(elements: NodeListOf<Element>, top: number): Element | un
   return elements[low];
 }
 
+export function lastVisibleSequence(container: HTMLElement): number | undefined {
+  const rows = container.querySelectorAll(ROWS);
+  const row = firstReaching(rows, container.getBoundingClientRect().bottom - 1) ?? rows[rows.length - 1];
+  return row && Number(row.getAttribute(SEQUENCE));
+}
+
 export function firstVisibleBlock(container: HTMLElement): Element | undefined {
   const { top } = container.getBoundingClientRect();
   const rows = container.querySelectorAll(ROWS);

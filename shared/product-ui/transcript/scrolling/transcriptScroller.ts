@@ -1,4 +1,3 @@
-import type { TranscriptHistory } from "../history/transcriptHistory.ts";
 import {
   captureScrollAnchor,
   firstVisibleBlock,
@@ -12,9 +11,20 @@ const FOLLOW_DISTANCE = 32;
 const PAGING_DISTANCE = 600;
 const FOCUS_MARGIN = 48;
 
+/** What is scrolled: a part of something longer, which grows at both ends. */
+export interface ScrolledHistory {
+  readonly getSnapshot: () => {
+    readonly hasMoreBefore: boolean;
+    readonly hasMoreAfter: boolean;
+    readonly failure?: unknown;
+  };
+  loadOlder(): Promise<void>;
+  loadNewer(): Promise<void>;
+}
+
 /** Follows the end of a transcript until the user leaves it, then holds their place whatever changes around it. */
 export class TranscriptScroller {
-  readonly #history: TranscriptHistory;
+  readonly #history: ScrolledHistory;
   readonly #onFollowingChange: (isFollowing: boolean) => void;
   #container: HTMLElement | undefined;
   #isFollowing = true;
@@ -22,7 +32,7 @@ export class TranscriptScroller {
   #lastScrollTop = 0;
   #lastContainerTop = 0;
 
-  constructor(history: TranscriptHistory, onFollowingChange: (isFollowing: boolean) => void) {
+  constructor(history: ScrolledHistory, onFollowingChange: (isFollowing: boolean) => void) {
     this.#history = history;
     this.#onFollowingChange = onFollowingChange;
   }
@@ -61,13 +71,15 @@ export class TranscriptScroller {
     this.#update(false);
   }
 
-  focus(sequence: number): void {
+  /** With a share of the height to leave above it, the row isn't marked. */
+  focus(sequence: number, shareAbove?: number): void {
     const container = this.#container;
     const row = container && rowForSequence(container, sequence);
     if (!row) return;
-    container.scrollTop +=
-      row.getBoundingClientRect().top - container.getBoundingClientRect().top - FOCUS_MARGIN;
+    const margin = shareAbove === undefined ? FOCUS_MARGIN : container.clientHeight * shareAbove;
+    container.scrollTop += row.getBoundingClientRect().top - container.getBoundingClientRect().top - margin;
     this.#hold(row);
+    if (shareAbove !== undefined) return;
     row.animate?.([{ backgroundColor: "var(--color-accent-soft)", borderRadius: "0.375rem" }, {}], {
       duration: 2000,
       easing: "ease-in",

@@ -1,0 +1,89 @@
+import BellOff from "lucide-react/icons/bell-off";
+import Pin from "lucide-react/icons/pin";
+import { memo, type ReactNode } from "react";
+import { cn } from "../components/cn.ts";
+import { useLocale, useTranslate } from "../i18n/useTranslate.ts";
+import { useChatDraft } from "./composer/drafts.ts";
+import { previewText } from "./messages/content.ts";
+import { chatTimeLabel } from "./messages/timeLabel.ts";
+
+const MAX_SHOWN_COUNT = 99;
+
+export const unreadText = (count: number): string =>
+  count > MAX_SHOWN_COUNT ? `${MAX_SHOWN_COUNT}+` : String(count);
+
+interface ChatRowProps {
+  readonly chatId: string;
+  readonly avatar: ReactNode;
+  readonly title: string;
+  /** When something was last written. */
+  readonly time: string | undefined;
+  readonly lastLine: string;
+  readonly draftKey: string;
+  readonly unreadCount: number;
+  /** An unread message mentions the reader. */
+  readonly mentioned?: boolean;
+  readonly muted: boolean;
+  readonly pinned?: boolean;
+  readonly active: boolean;
+  readonly onOpen: (chatId: string) => void;
+}
+
+/** A chat in a list: of the messages page and of the drawer. */
+export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
+  const { chatId, avatar, title, time, lastLine, draftKey, unreadCount, muted, active } = props;
+  const [t, locale] = [useTranslate(), useLocale()];
+  const draft = useChatDraft(draftKey);
+  const unsent = active ? "" : previewText(draft.text, t, draft.fileNames);
+  return (
+    <button
+      type="button"
+      data-chat-id={chatId}
+      aria-current={active || undefined}
+      className={cn(
+        "flex h-13 w-full items-center gap-2.5 rounded-md px-2.5 text-left focus-visible:-outline-offset-2",
+        active ? "bg-accent-soft" : "hover:bg-fill/60",
+      )}
+      onClick={() => props.onOpen(chatId)}
+    >
+      {avatar}
+      <span className="min-w-0 grow">
+        <span className="flex items-center gap-2">
+          <bdi className={cn("min-w-0 grow truncate", unreadCount > 0 && !muted && "font-medium")}>
+            {title}
+          </bdi>
+          {time && <span className="shrink-0 text-xs text-muted">{chatTimeLabel(time, locale, t)}</span>}
+        </span>
+        <span className="flex h-5 items-center gap-1.5 text-sm text-muted">
+          <span className="min-w-0 grow truncate">
+            {unsent ? (
+              <span className="text-danger-ink">{t("groupChat.list.draft", { text: unsent })}</span>
+            ) : (
+              <>
+                {props.mentioned && <span className="text-accent-ink">{t("groupChat.list.mentioned")} </span>}
+                {lastLine}
+              </>
+            )}
+          </span>
+          {muted && <BellOff aria-label={t("groupChat.preference.muted")} className="size-3.5 shrink-0" />}
+          {unreadCount > 0 ? (
+            <span
+              data-unread
+              aria-label={t("groupChat.unread.count", { count: unreadCount })}
+              className={cn(
+                "min-w-5 shrink-0 rounded-full px-1.5 text-center text-xs/5 font-medium tabular-nums",
+                muted ? "bg-fill-strong text-muted" : "bg-accent text-on-accent",
+              )}
+            >
+              {unreadText(unreadCount)}
+            </span>
+          ) : (
+            props.pinned && (
+              <Pin aria-label={t("groupChat.preference.pinned")} className="size-3.5 shrink-0" />
+            )
+          )}
+        </span>
+      </span>
+    </button>
+  );
+});

@@ -1,0 +1,347 @@
+import ArrowDown from "lucide-react/icons/arrow-down";
+import {
+  memo,
+  useCallback,
+  useDeferredValue,
+  useEffect,
+  useImperativeHandle,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  useSyncExternalStore,
+  type KeyboardEvent,
+  type ReactNode,
+  type Ref,
+  type SyntheticEvent,
+} from "react";
+import { Button } from "../components/buttons/Button.tsx";
+import { Alert } from "../components/feedback/Alert.tsx";
+import { ErrorState, LoadingState } from "../components/feedback/AsyncView.tsx";
+import { Skeleton, skeletonLineWidth } from "../components/feedback/Skeleton.tsx";
+import { Spinner } from "../components/feedback/Spinner.tsx";
+import { errorMessage } from "../data/errorMessage.ts";
+import { useStableCallback } from "../data/useStableCallback.ts";
+import { useLocale, useTranslate } from "../i18n/useTranslate.ts";
+import { lastVisibleSequence } from "../transcript/scrolling/anchors.ts";
+import { TranscriptScroller } from "../transcript/scrolling/transcriptScroller.ts";
+import type { Outbox, OutgoingMessage } from "./composer/outbox.ts";
+import { chatErrors } from "./errors.ts";
+import type { MessageCommands } from "./messages/MessageActions.tsx";
+import { MessageRow } from "./messages/MessageRow.tsx";
+import { OutgoingRow } from "./messages/OutgoingRow.tsx";
+import { dayKey, dayLabel } from "./messages/timeLabel.ts";
+import type { ChatTimeline, TimelineSnapshot } from "./timeline/chatTimeline.ts";
+import type { ChatMessage } from "./types.ts";
+
+const SAME_SENDER_MS = 5 * 60_000;
+/** Of the height: where the first unread message stands when a chat opens. */
+const UNREAD_SHARE_ABOVE = 0.25;
+const ROW = "[data-workbench-message-sequence]";
+
+export interface ConversationHandle {
+  /** Gives the newest message the focus. */
+  enter(): void;
+  reveal(sequence: number): void;
+}
+
+export interface ConversationViewProps {
+  readonly ref?: Ref<ConversationHandle>;
+  readonly label: string;
+  /** Give each conversation its own `key`. */
+  readonly timeline: ChatTimeline;
+  readonly outbox: Pick<Outbox, "getSnapshot" | "subscribe" | "retry" | "discard">;
+  readonly conversationId: string;
+  readonly viewer: Pick<ChatMessage, "senderId" | "senderName" | "senderAvatarObjectId">;
+  readonly commands: MessageCommands;
+  /** Ids of the selected messages; undefined unless messages are being selected. */
+  readonly selection?: ReadonlySet<string> | undefined;
+  readonly onToggle?: ((message: ChatMessage) => void) | undefined;
+  /** The reader has seen everything up to here. */
+  readonly onSeen: (sequence: number) => void;
+  /** Where Escape leads: back to the composer. */
+  readonly onLeave: () => void;
+  readonly empty: ReactNode;
+  /** Beside "12 new", such as the button that sums them up. */
+  readonly unreadAction?: ReactNode;
+  /** Below a message: the work that it started. Keep it stable. */
+  readonly renderBelow?: ((message: ChatMessage) => ReactNode) | undefined;
+  /** At the end, such as an answer that is being written. */
+  readonly children?: ReactNode;
+}
+
+const continuesSender = (previous: ChatMessage | undefined, message: ChatMessage) =>
+  previous !== undefined &&
+  previous.senderType !== "SYSTEM" &&
+  previous.senderId === message.senderId &&
+  Date.parse(message.createdAt) - Date.parse(previous.createdAt) < SAME_SENDER_MS;
+
+const Divider = ({ accent, children }: { readonly accent?: boolean; readonly children: ReactNode }) => (
+  <div
+    data-accent={accent}
+    className="flex items-center gap-4 px-6 py-2 text-sm text-muted before:h-px before:grow before:bg-line after:h-px after:grow after:bg-line data-accent:text-accent-ink data-accent:before:bg-accent-ink/50 data-accent:after:bg-accent-ink/50"
+  >
+    {children}
+  </div>
+);
+
+const placeholder = (
+  <div className="grid gap-6 px-6 py-4">
+    {Array.from({ length: 7 }, (_, index) => (
+      <div key={index} className="flex gap-2.5">
+        <Skeleton className="size-8 rounded-full" />
+        <div className="grid grow gap-2 pt-1">
+          <Skeleton className="w-24" />
+          <Skeleton className={skeletonLineWidth(index)} />
+        </div>
+      </div>
+    ))}
+  </div>
+);
+
+interface RowsProps extends Pick<
+  ConversationViewProps,
+  "timeline" | "commands" | "selection" | "unreadAction" | "renderBelow"
+> {
+  readonly snapshot: TimelineSnapshot;
+  readonly activeId: string | undefined;
+  readonly onToggle: (message: ChatMessage) => void;
+  readonly onOpenQuoted: (messageId: string) => void;
+  readonly onCommit: () => void;
+}
+
+const Rows = memo(function Rows(props: RowsProps) {
+  const { snapshot, timeline, activeId, selection, unreadAction, onCommit, ...rowProps } = props;
+  const { messages, unread } = snapshot;
+  const [t, locale] = [useTranslate(), useLocale()];
+  useLayoutEffect(onCommit, [onCommit, messages, snapshot.loaded]);
+  const firstUnread = unread && messages.find(({ sequence }) => sequence >= unread.firstSequence);
+  return messages.map((message, index) => {
+    const previous = messages[index - 1];
+    const isNewDay = !previous || dayKey(previous.createdAt) !== dayKey(message.createdAt);
+    const isFirstUnread = message === firstUnread;
+    const { id, sequence, senderName, replyTo } = message;
+    return (
+      <div
+        key={message.clientMessageId ?? id}
+        data-workbench-message-sequence={sequence}
+        data-message-id={id}
+        tabIndex={-1}
+        aria-label={senderName}
+        role="article"
+        className="-outline-offset-2"
+      >
+        {isNewDay && <Divider>{dayLabel(message.createdAt, locale, t)}</Divider>}
+        {isFirstUnread && (
+          <Divider accent>
+            <span className="flex items-center gap-3 font-medium">
+              {t("groupChat.unread.count", { count: unread?.count ?? 0 })}
+              {unreadAction}
+            </span>
+          </Divider>
+        )}
+        <MessageRow
+          {...rowProps}
+          message={message}
+          continues={
+            !isNewDay && !isFirstUnread && replyTo === undefined && continuesSender(previous, message)
+          }
+          active={id === activeId}
+          selected={selection?.has(id)}
+          quoted={replyTo === undefined ? undefined : timeline.findSeen(replyTo)}
+        />
+      </div>
+    );
+  });
+});
+
+const isOutgoing = (message: OutgoingMessage, id: string, messages: readonly ChatMessage[]) =>
+  message.conversationId === id &&
+  !messages.some(({ clientMessageId }) => clientMessageId === message.clientMessageId);
+
+/** A conversation that scrolls: on the messages page and in the drawer alike. It fills a flex column. */
+export function ConversationView(props: ConversationViewProps) {
+  const { label, timeline, outbox, conversationId, viewer, commands, selection, onSeen, onLeave } = props;
+  const t = useTranslate();
+  const current = useSyncExternalStore(timeline.subscribe, timeline.getSnapshot);
+  // A hundred messages at once are drawn in slices, so that typing and scrolling go on.
+  const snapshot = useDeferredValue(current);
+  const waiting = useSyncExternalStore(outbox.subscribe, outbox.getSnapshot);
+  const outgoing = useMemo(
+    () => waiting.filter((message) => isOutgoing(message, conversationId, snapshot.messages)),
+    [waiting, conversationId, snapshot.messages],
+  );
+  const [isFollowing, setFollowing] = useState(true);
+  const [scroller] = useState(() => new TranscriptScroller(timeline, setFollowing));
+  const container = useRef<HTMLDivElement>(null);
+  const [activeId, setActiveId] = useState<string>();
+  const [seen, setSeen] = useState(0);
+  const isPlaced = useRef(false);
+
+  const reportSeen = useStableCallback(() => {
+    const element = container.current;
+    if (!element?.clientHeight || !snapshot.loaded || !isPlaced.current) return;
+    // What a reader looks at while another window has the focus stays unread.
+    const sequence = document.hasFocus() ? lastVisibleSequence(element) : undefined;
+    if (sequence === undefined || sequence <= seen) return;
+    setSeen(sequence);
+    onSeen(sequence);
+  });
+
+  const onCommit = useStableCallback(() => {
+    if (!snapshot.loaded) return;
+    if (!isPlaced.current) {
+      isPlaced.current = true;
+      const { unread, hasMoreAfter, messages } = snapshot;
+      const first = unread?.firstSequence ?? (hasMoreAfter ? messages.at(-1)?.sequence : undefined);
+      if (first !== undefined) scroller.focus(first, UNREAD_SHARE_ABOVE);
+    }
+    scroller.settle();
+    reportSeen();
+  });
+
+  useEffect(() => {
+    const events = ["focus", "visibilitychange"] as const;
+    for (const event of events) addEventListener(event, reportSeen);
+    return () => events.forEach((event) => removeEventListener(event, reportSeen));
+  }, [reportSeen]);
+
+  const lastOutgoing = outgoing.at(-1)?.clientMessageId;
+  const known = useRef(lastOutgoing);
+  useLayoutEffect(() => {
+    if (lastOutgoing !== undefined && lastOutgoing !== known.current) {
+      scroller.follow();
+      void timeline.reveal();
+    }
+    known.current = lastOutgoing;
+    scroller.settle();
+  }, [scroller, timeline, lastOutgoing]);
+  useEffect(() => {
+    if (isFollowing) timeline.trim();
+  }, [isFollowing, timeline, snapshot.messages]);
+
+  const reveal = useStableCallback((sequence: number) => {
+    void timeline.reveal(sequence).then(() => requestAnimationFrame(() => scroller.focus(sequence)));
+  });
+  const openQuoted = useStableCallback((messageId: string) => {
+    void timeline.locate(messageId).then((sequence) => sequence !== undefined && reveal(sequence));
+  });
+  const toggle = useStableCallback((message: ChatMessage) => props.onToggle?.(message));
+  const attach = useCallback(
+    (element: HTMLDivElement | null) => {
+      container.current = element;
+      return scroller.attach(element);
+    },
+    [scroller],
+  );
+  const rows = () => [...(container.current?.querySelectorAll<HTMLElement>(ROW) ?? [])];
+  useImperativeHandle(props.ref, () => ({ enter: () => rows().at(-1)?.focus(), reveal }));
+
+  const activate = ({ target }: SyntheticEvent) => {
+    const id = (target as Element).closest<HTMLElement>(ROW)?.dataset["messageId"];
+    if (id !== undefined) setActiveId(id);
+  };
+
+  function onKeyDown(event: KeyboardEvent) {
+    const row = event.target as HTMLElement;
+    if (!row.matches(ROW) || event.ctrlKey || event.metaKey || event.altKey) return;
+    const message = snapshot.messages.find(({ id }) => id === row.dataset["messageId"]);
+    const all = rows();
+    const index = all.indexOf(row);
+    if (event.key === "ArrowUp") all[index - 1]?.focus();
+    else if (event.key === "ArrowDown" && all[index + 1]) all[index + 1]?.focus();
+    else if (event.key === "ArrowDown" || event.key === "Escape") onLeave();
+    else if (!message || message.recalledAt || message.senderType === "SYSTEM") return;
+    else if (event.key === "r") commands.reply?.(message);
+    else if (event.key === "c") commands.copy?.(message);
+    else if (event.key === "f") commands.forward?.([message]);
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
+  }
+
+  const { messages, loaded, failure, hasMoreBefore, hasMoreAfter, latestSequence } = snapshot;
+  const below = loaded && (!isFollowing || hasMoreAfter) ? Math.max(0, latestSequence - seen) : 0;
+  const message = failure && errorMessage(failure.error, chatErrors, t);
+  if (message && !loaded) return <ErrorState message={message} onRetry={() => void timeline.open()} />;
+  const last = messages.at(-1);
+  return (
+    <div data-slot="conversation" className="relative flex min-h-0 min-w-0 grow flex-col">
+      <div
+        ref={attach}
+        role="log"
+        aria-live="off"
+        aria-label={label}
+        tabIndex={0}
+        className="min-h-0 grow overflow-y-auto -outline-offset-2 [overflow-anchor:none]"
+        onScroll={reportSeen}
+        onPointerOver={activate}
+        onPointerLeave={() => setActiveId(undefined)}
+        onFocus={activate}
+        onKeyDown={onKeyDown}
+      >
+        <div className="flex min-h-full flex-col pt-3 pb-2 *:shrink-0">
+          {hasMoreBefore && !failure && <Spinner className="mx-auto my-2 text-muted" />}
+          {!loaded && <LoadingState>{placeholder}</LoadingState>}
+          {loaded && messages.length === 0 && outgoing.length === 0 && props.empty}
+          {/* A short conversation stands above the composer. */}
+          <div className="grow" />
+          <Rows
+            snapshot={snapshot}
+            timeline={timeline}
+            commands={commands}
+            selection={selection}
+            unreadAction={props.unreadAction}
+            renderBelow={props.renderBelow}
+            activeId={activeId}
+            onToggle={toggle}
+            onOpenQuoted={openQuoted}
+            onCommit={onCommit}
+          />
+          {!hasMoreAfter &&
+            outgoing.map((each, index) => (
+              <OutgoingRow
+                key={each.clientMessageId}
+                message={each}
+                viewer={viewer}
+                outbox={outbox}
+                continues={
+                  index > 0 ||
+                  (last?.senderId === viewer.senderId &&
+                    Date.parse(each.createdAt) - Date.parse(last.createdAt) < SAME_SENDER_MS)
+                }
+              />
+            ))}
+          {!hasMoreAfter && props.children}
+        </div>
+      </div>
+      {message && (
+        <Alert
+          tone="warning"
+          className="mx-6 mt-2"
+          action={
+            <Button size="compact" onClick={() => void timeline.refresh(true)}>
+              {t("common.retry")}
+            </Button>
+          }
+        >
+          {message}
+        </Alert>
+      )}
+      {loaded && (!isFollowing || hasMoreAfter) && (
+        <Button
+          size="compact"
+          icon={ArrowDown}
+          className="absolute inset-x-0 bottom-3 z-10 mx-auto w-fit rounded-full animate-fade"
+          aria-label={t("desktop.workbench.transcript.jumpToEnd")}
+          onClick={() => {
+            scroller.follow();
+            void timeline.reveal();
+          }}
+        >
+          {below > 0 && t("groupChat.unread.below", { count: below })}
+        </Button>
+      )}
+    </div>
+  );
+}

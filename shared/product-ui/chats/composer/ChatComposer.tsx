@@ -1,0 +1,197 @@
+import { isAttachableSize } from "@corvane/client-sdk/workItems/attachments.ts";
+import ArrowUp from "lucide-react/icons/arrow-up";
+import AtSign from "lucide-react/icons/at-sign";
+import CornerUpLeft from "lucide-react/icons/corner-up-left";
+import Paperclip from "lucide-react/icons/paperclip";
+import Plus from "lucide-react/icons/plus";
+import X from "lucide-react/icons/x";
+import { useEffect, useImperativeHandle, useRef, type ReactNode, type Ref } from "react";
+import { pickFiles } from "../../attachments/pickFiles.ts";
+import { IconButton } from "../../components/buttons/IconButton.tsx";
+import { productToast } from "../../components/feedback/ProductToaster.tsx";
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuTrigger,
+} from "../../components/overlays/DropdownMenu.tsx";
+import { MessageEditor, type MessageEditorHandle, type SendBehavior } from "../../composer/MessageEditor.tsx";
+import type { MentionRoster } from "../../composer/suggestions.ts";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import { DraftFiles } from "./DraftFiles.tsx";
+import { changeChatDraft, useChatDraft } from "./drafts.ts";
+import { EmojiMenu } from "./EmojiMenu.tsx";
+import { keepFiles, useKeptFiles } from "./keptFiles.ts";
+
+const MAX_FILES = 20;
+
+export interface ChatComposerHandle {
+  focus(): void;
+  addFiles(files: readonly File[]): void;
+  insert(text: string): void;
+}
+
+export interface ComposedMessage {
+  readonly content: string;
+  readonly replyTo?: string | undefined;
+  readonly files: readonly File[];
+}
+
+export interface ChatComposerProps {
+  readonly ref?: Ref<ChatComposerHandle>;
+  /** Names the account and the conversation: the draft belongs to both. */
+  readonly draftKey: string;
+  readonly placeholder: string;
+  readonly sendBehavior: SendBehavior;
+  readonly maxLength: number;
+  readonly roster?: MentionRoster | undefined;
+  /** Off where messages can't hold any. */
+  readonly takesFiles?: boolean;
+  /** The line of the message that is answered, by its id. */
+  readonly quote?: ((messageId: string) => string) | undefined;
+  readonly autoFocus?: boolean;
+  /** Further items of the "+" menu. */
+  readonly menuItems?: ReactNode;
+  /** Above the text, such as what the message refers to. */
+  readonly context?: ReactNode;
+  /** Beside the send button. */
+  readonly actions?: ReactNode;
+  readonly onSend: (message: ComposedMessage) => void;
+  /** ↑ in an empty composer. */
+  readonly onEnterMessages?: () => void;
+}
+
+/** Where messages are written, on the messages page and in the drawer alike. Sending never makes anybody wait. */
+export function ChatComposer(props: ChatComposerProps) {
+  const { draftKey, placeholder, roster, takesFiles = true, quote, menuItems, maxLength } = props;
+  const t = useTranslate();
+  const editor = useRef<MessageEditorHandle>(null);
+  const { text, replyTo } = useChatDraft(draftKey);
+  const files = useKeptFiles(draftKey);
+  const { autoFocus = true } = props;
+  useEffect(() => {
+    if (autoFocus) editor.current?.focus();
+  }, [autoFocus, draftKey]);
+
+  function changeFiles(next: readonly File[]) {
+    void keepFiles(draftKey, next);
+    changeChatDraft(draftKey, { fileNames: next.map(({ name }) => name) });
+  }
+  function addFiles(added: readonly File[]) {
+    if (!takesFiles) return;
+    const usable = added.filter(({ size }) => isAttachableSize(size));
+    if (usable.length < added.length) productToast.error(t("groupChat.composer.fileSize"));
+    if (files.length + usable.length > MAX_FILES)
+      productToast.error(t("groupChat.composer.fileCount", { count: MAX_FILES }));
+    changeFiles([...files, ...usable].slice(0, MAX_FILES));
+    editor.current?.focus();
+  }
+  useImperativeHandle(props.ref, () => ({
+    focus: () => editor.current?.focus(),
+    insert: (inserted) => editor.current?.insert(inserted),
+    addFiles,
+  }));
+
+  const excess = text.trim().length - maxLength;
+  const isEmpty = text.trim() === "" && files.length === 0;
+  function submit() {
+    if (isEmpty || excess > 0) return;
+    props.onSend({ content: text.trim(), replyTo, files });
+    changeChatDraft(draftKey, { text: "", replyTo: undefined, fileNames: [] });
+    void keepFiles(draftKey, []);
+    editor.current?.focus();
+  }
+  const attach = () => void pickFiles().then((picked) => picked && addFiles(picked));
+
+  return (
+    <div
+      data-slot="chat-composer"
+      className="shrink-0 rounded-xl border border-edge/50 bg-raised shadow-raised transition-colors has-[[role=textbox]:focus]:border-accent-ink"
+    >
+      {replyTo !== undefined && (
+        <p className="flex items-center gap-2 pt-2 pr-2 pl-3.5 text-sm text-muted">
+          <CornerUpLeft aria-hidden="true" className="size-3.5 shrink-0" />
+          <span className="grow truncate">{quote?.(replyTo)}</span>
+          <IconButton
+            size="compact"
+            icon={X}
+            label={t("groupChat.composer.cancelReply")}
+            onClick={() => changeChatDraft(draftKey, { replyTo: undefined })}
+          />
+        </p>
+      )}
+      {props.context}
+      <DraftFiles files={files} onChange={changeFiles} />
+      <MessageEditor
+        key={draftKey}
+        ref={editor}
+        label={placeholder}
+        placeholder={placeholder}
+        className="max-h-[min(16rem,30vh)] min-h-10 px-3.5 pt-2.5 pb-0.5"
+        value={text}
+        onValueChange={(value) => changeChatDraft(draftKey, { text: value })}
+        sendBehavior={props.sendBehavior}
+        roster={roster}
+        onSubmit={submit}
+        onPasteFiles={takesFiles ? addFiles : undefined}
+        onKeyDown={(event) => {
+          if (event.key === "ArrowUp" && text === "") {
+            event.preventDefault();
+            props.onEnterMessages?.();
+          } else if (event.key === "Escape" && replyTo !== undefined) {
+            event.stopPropagation();
+            changeChatDraft(draftKey, { replyTo: undefined });
+          }
+        }}
+      />
+      <div className="flex items-center gap-0.5 p-1.5 pt-0">
+        {takesFiles && !menuItems && (
+          <IconButton icon={Paperclip} label={t("groupChat.composer.attach")} onClick={attach} />
+        )}
+        {menuItems && (
+          <DropdownMenu>
+            <DropdownMenuTrigger
+              icon={Plus}
+              aria-label={t("common.add")}
+              className="text-muted hover:text-ink"
+            />
+            <DropdownMenuContent align="start" side="top">
+              {takesFiles && (
+                <DropdownMenuItem icon={Paperclip} onSelect={attach}>
+                  {t("groupChat.composer.attach")}
+                </DropdownMenuItem>
+              )}
+              {menuItems}
+            </DropdownMenuContent>
+          </DropdownMenu>
+        )}
+        {roster && (
+          <IconButton
+            icon={AtSign}
+            label={t("groupChat.composer.mention")}
+            onClick={() => {
+              editor.current?.focus();
+              editor.current?.insert(text === "" || /\s$/.test(text) ? "@" : " @");
+            }}
+          />
+        )}
+        <EmojiMenu onPick={(emoji) => editor.current?.insert(emoji)} />
+        <div className="grow" />
+        {excess > 0 && (
+          <span role="status" className="px-2 text-sm text-danger-ink tabular-nums">
+            {t("groupChat.composer.tooLong", { count: excess })}
+          </span>
+        )}
+        {props.actions}
+        <IconButton
+          tone="primary"
+          icon={ArrowUp}
+          label={t("groupChat.composer.send")}
+          disabled={isEmpty || excess > 0}
+          className="ml-1 rounded-full"
+          onClick={submit}
+        />
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,21 @@
+import * as z from "zod/mini";
+import { readDraft, useDraft, writeDraft } from "../../data/drafts.ts";
+
+const draftSchema = z.object({
+  text: z.string(),
+  replyTo: z.optional(z.string()),
+  /** The files themselves are kept apart. */
+  fileNames: z.array(z.string()),
+});
+
+export type ChatDraft = Readonly<z.infer<typeof draftSchema>>;
+
+const EMPTY: ChatDraft = { text: "", fileNames: [] };
+
+export const useChatDraft = (key: string): ChatDraft => useDraft(key, draftSchema) ?? EMPTY;
+
+export function changeChatDraft(key: string, change: Partial<ChatDraft>): void {
+  const draft = { ...(readDraft(key, draftSchema) ?? EMPTY), ...change };
+  const isEmpty = draft.text === "" && draft.fileNames.length === 0 && draft.replyTo === undefined;
+  writeDraft(key, isEmpty ? undefined : draft);
+}

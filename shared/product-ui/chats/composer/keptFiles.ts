@@ -1,0 +1,73 @@
+import { useEffect, useSyncExternalStore } from "react";
+import { createSignal } from "../../data/signal.ts";
+
+/**
+ * Files of drafts and of messages that wait to be sent. The browser's database holds them across restarts;
+ * where it can't, they last until the page is reloaded.
+ */
+
+const DATABASE = "cvn.chat-files";
+const STORE = "files";
+const NONE: readonly File[] = [];
+
+const known = new Map<string, readonly File[]>();
+const reading = new Set<string>();
+const { emit, subscribe } = createSignal();
+
+let opened: Promise<IDBDatabase> | undefined;
+
+const settled = <Value>(request: IDBRequest<Value>): Promise<Value> =>
+  new Promise((resolve, reject) => {
+    request.addEventListener("success", () => resolve(request.result));
+    request.addEventListener("error", () => reject(request.error ?? new Error("CHAT_FILES_UNAVAILABLE")));
+  });
+
+function openDatabase(): Promise<IDBDatabase> {
+  const request = indexedDB.open(DATABASE, 1);
+  request.addEventListener("upgradeneeded", () => request.result.createObjectStore(STORE));
+  return settled(request);
+}
+
+async function withStore<Value>(
+  mode: IDBTransactionMode,
+  request: (store: IDBObjectStore) => IDBRequest<Value>,
+) {
+  const database = await (opened ??= openDatabase());
+  return settled(request(database.transaction(STORE, mode).objectStore(STORE)));
+}
+
+export function keepFiles(key: string, files: readonly File[]): Promise<void> {
+  known.set(key, files);
+  emit();
+  const written =
+    files.length > 0
+      ? withStore("readwrite", (store) => store.put(files, key))
+      : withStore("readwrite", (store) => store.delete(key));
+  return written.then(
+    () => undefined,
+    () => undefined,
+  );
+}
+
+export async function readKeptFiles(key: string): Promise<readonly File[]> {
+  const files = known.get(key);
+  if (files) return files;
+  const stored = await withStore<unknown>("readonly", (store) => store.get(key)).catch(() => undefined);
+  // Something may have been kept meanwhile.
+  const read = known.get(key) ?? (Array.isArray(stored) ? (stored as File[]) : NONE);
+  known.set(key, read);
+  return read;
+}
+
+export function useKeptFiles(key: string): readonly File[] {
+  const files = useSyncExternalStore(subscribe, () => known.get(key));
+  useEffect(() => {
+    if (files || reading.has(key)) return;
+    reading.add(key);
+    void readKeptFiles(key).finally(() => {
+      reading.delete(key);
+      emit();
+    });
+  }, [files, key]);
+  return files ?? NONE;
+}

@@ -1,0 +1,153 @@
+import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
+import { CONVERSATION_CONTEXT_KINDS } from "@corvane/client-sdk/conversations/records.ts";
+import { failureChain, failureText } from "@corvane/client-sdk/errors/failures.ts";
+import * as z from "zod/mini";
+import { readDraft, writeDraft } from "../../data/drafts.ts";
+import { createSignal, type Subscribe } from "../../data/signal.ts";
+import type { ChatMessage } from "../types.ts";
+import { keepFiles, readKeptFiles } from "./keptFiles.ts";
+
+const messageSchema = z.object({
+  clientMessageId: z.string(),
+  conversationId: z.string(),
+  content: z.string(),
+  replyTo: z.optional(z.string()),
+  context: z.optional(z.object({ kind: z.enum(CONVERSATION_CONTEXT_KINDS), id: z.string() })),
+  fileNames: z.array(z.string()),
+  createdAt: z.string(),
+  state: z.enum(["SENDING", "WAITING", "FAILED"]),
+  /** The code of the last failure. */
+  problem: z.optional(z.string()),
+});
+
+export type OutgoingMessage = Readonly<z.infer<typeof messageSchema>>;
+export type NewMessage = Pick<OutgoingMessage, "conversationId" | "content" | "replyTo" | "context">;
+
+const storedSchema = z.array(messageSchema);
+
+const RETRY_MS = [1000, 2000, 5000, 15_000, 30_000];
+
+const NOT_READY = /^(?:DESKTOP_HOST_\w*NOT_READY|CONTROL_PLANE_HTTP_5\d\d)\b/;
+
+/** The message waits for the connection or the host program, and needs nobody to do anything. */
+const isTemporary = (error: unknown) =>
+  isNetworkConnectionFailure(error) || failureChain(error).some((each) => NOT_READY.test(failureText(each)));
+
+export interface OutboxPort {
+  /** Resolves to the stored message when the response has it. */
+  readonly send: (message: OutgoingMessage, files: readonly File[]) => Promise<ChatMessage | undefined>;
+  /** The same message sent twice is stored once, so that a lost response can be answered by sending again. */
+  readonly isRepeatable: boolean;
+}
+
+interface Delivery {
+  readonly conversationId: string;
+  readonly message: ChatMessage | undefined;
+}
+
+/** What has been written and not been accepted yet. This machine keeps it until then, in order. */
+export class Outbox {
+  readonly #key: string;
+  readonly #port: OutboxPort;
+  readonly #changes = createSignal();
+  readonly #receivers = new Set<(delivery: Delivery) => Promise<void>>();
+  readonly #busy = new Set<string>();
+  #messages: readonly OutgoingMessage[];
+  #failures = 0;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+
+  /** The key names the account. */
+  constructor(key: string, port: OutboxPort) {
+    this.#key = key;
+    this.#port = port;
+    const state = port.isRepeatable ? "WAITING" : "FAILED";
+    this.#messages = (readDraft(key, storedSchema) ?? []).map((message) =>
+      message.state === "FAILED" ? message : { ...message, state },
+    );
+  }
+
+  readonly getSnapshot = (): readonly OutgoingMessage[] => this.#messages;
+
+  readonly subscribe: Subscribe = (listener) => this.#changes.subscribe(listener);
+
+  /** The message stays in the outbox until the receivers have it. */
+  receive(receiver: (delivery: Delivery) => Promise<void>): () => void {
+    this.#receivers.add(receiver);
+    return () => void this.#receivers.delete(receiver);
+  }
+
+  add(message: NewMessage, files: readonly File[] = []): void {
+    const clientMessageId = crypto.randomUUID();
+    const fileNames = files.map(({ name }) => name);
+    if (files.length > 0) void keepFiles(clientMessageId, files);
+    const createdAt = new Date().toISOString();
+    this.#set([...this.#messages, { ...message, clientMessageId, fileNames, createdAt, state: "SENDING" }]);
+    void this.#send(message.conversationId);
+  }
+
+  retry(clientMessageId: string): void {
+    const message = this.#change(clientMessageId, { state: "SENDING", problem: undefined });
+    if (message) void this.#send(message.conversationId);
+  }
+
+  discard(clientMessageId: string): void {
+    this.#set(this.#messages.filter((message) => message.clientMessageId !== clientMessageId));
+    void keepFiles(clientMessageId, []);
+  }
+
+  /** Sends what waits: after a start, and when the connection is back. */
+  resume(): void {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    for (const { conversationId } of this.#messages) void this.#send(conversationId);
+  }
+
+  async #send(conversationId: string): Promise<void> {
+    if (this.#busy.has(conversationId)) return;
+    this.#busy.add(conversationId);
+    const next = () =>
+      this.#messages.find((each) => each.conversationId === conversationId && each.state !== "FAILED");
+    for (let message = next(); message; message = next()) {
+      if (!(await this.#deliver(message))) break;
+    }
+    this.#busy.delete(conversationId);
+  }
+
+  /** Resolves to whether the next message may go. */
+  async #deliver(message: OutgoingMessage): Promise<boolean> {
+    const { clientMessageId, conversationId, fileNames } = message;
+    this.#change(clientMessageId, { state: "SENDING" });
+    try {
+      const files = fileNames.length > 0 ? await readKeptFiles(clientMessageId) : [];
+      if (files.length < fileNames.length) throw new Error("CHAT_FILES_LOST");
+      const stored = await this.#port.send(message, files);
+      this.#failures = 0;
+      const delivery = { conversationId, message: stored };
+      await Promise.allSettled([...this.#receivers].map((receive) => receive(delivery)));
+      this.discard(clientMessageId);
+      return true;
+    } catch (error) {
+      const waits = this.#port.isRepeatable && isTemporary(error);
+      this.#change(clientMessageId, { state: waits ? "WAITING" : "FAILED", problem: failureText(error) });
+      if (waits) this.#retryLater();
+      return !waits;
+    }
+  }
+
+  #retryLater(): void {
+    const delay = RETRY_MS[Math.min(this.#failures, RETRY_MS.length - 1)];
+    this.#failures += 1;
+    this.#timer ??= setTimeout(() => this.resume(), delay);
+  }
+
+  #change(id: string, change: Partial<OutgoingMessage>): OutgoingMessage | undefined {
+    this.#set(this.#messages.map((each) => (each.clientMessageId === id ? { ...each, ...change } : each)));
+    return this.#messages.find(({ clientMessageId }) => clientMessageId === id);
+  }
+
+  #set(messages: readonly OutgoingMessage[]): void {
+    this.#messages = messages;
+    writeDraft(this.#key, messages.length > 0 ? messages : undefined);
+    this.#changes.emit();
+  }
+}

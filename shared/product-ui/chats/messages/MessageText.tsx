@@ -1,0 +1,85 @@
+import { MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import { mayContainEmoji } from "@corvane/client-sdk/text/emoji.ts";
+import { memo, useState, type ReactNode } from "react";
+import { TextButton } from "../../components/buttons/TextButton.tsx";
+import { cn } from "../../components/cn.ts";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import { AgentMarkdown, MentionChip } from "../../transcript/AgentMarkdown.tsx";
+import { WorkMessageEmojiText } from "../../workMessages/WorkMessageEmojiText.tsx";
+import { useChatScope } from "../types.ts";
+
+/** A mention's name, type and id, or a web address without the punctuation that ends its sentence. */
+const PIECES = new RegExp(
+  String.raw`${MENTION_TOKEN.source}|(https?:\/\/[^\s<>"，。；！？、）】」]*[^\s<>"，。；！？、）】」.,;:!?)\]'])`,
+  "gi",
+);
+const GROUPS = 5;
+const MARKDOWN = /[*_`~#>|[]|^\s*(?:[-+]|\d+[.)])\s/m;
+
+const FOLDED_LENGTH = 2500;
+const FOLDED_LINES = 30;
+
+const plain = (text: string): ReactNode =>
+  mayContainEmoji(text) ? <WorkMessageEmojiText value={text} /> : text;
+
+/** Most messages are a plain sentence, which needs no Markdown parser. */
+function PlainText({ text }: { readonly text: string }) {
+  const t = useTranslate();
+  const { viewerId } = useChatScope();
+  const parts = text.split(PIECES);
+  const pieces = Array.from({ length: Math.ceil(parts.length / GROUPS) }, (_, index) => {
+    const [before = "", name, type, id, url] = parts.slice(index * GROUPS, (index + 1) * GROUPS);
+    const isAll = type?.toLowerCase() === "all";
+    const label = `@${isAll ? t("groupChat.mention.allMembers") : name}`;
+    return (
+      <span key={index}>
+        {plain(before)}
+        {url && (
+          <a href={url} target="_blank" rel="noreferrer" className="text-accent-ink hover:underline">
+            {url}
+          </a>
+        )}
+        {type &&
+          (isAll || id?.toLowerCase() === viewerId ? (
+            <MentionChip>{label}</MentionChip>
+          ) : (
+            <bdi className="font-medium text-accent-ink">{label}</bdi>
+          ))}
+      </span>
+    );
+  });
+  return <div className="whitespace-pre-wrap">{pieces}</div>;
+}
+
+interface MessageTextProps {
+  /** With mentions as tokens. */
+  readonly text: string;
+  readonly isAgent?: boolean;
+}
+
+export const MessageText = memo(function MessageText({ text, isAgent = false }: MessageTextProps) {
+  const t = useTranslate();
+  const [isUnfolded, setUnfolded] = useState(false);
+  const isLong = text.length > FOLDED_LENGTH || text.split("\n", FOLDED_LINES + 1).length > FOLDED_LINES;
+  const hasMarkdown = isAgent || MARKDOWN.test(text.replace(PIECES, ""));
+  return (
+    <div dir="auto" className="max-w-200 leading-6 wrap-anywhere">
+      <div className={cn(isLong && !isUnfolded && "max-h-96 overflow-clip mask-b-from-75%")}>
+        {hasMarkdown ? (
+          <AgentMarkdown text={text} readOnly className={isAgent ? "" : "[&_p]:whitespace-pre-line"} />
+        ) : (
+          <PlainText text={text} />
+        )}
+      </div>
+      {isLong && (
+        <TextButton
+          aria-expanded={isUnfolded}
+          className="mt-1 text-sm"
+          onClick={() => setUnfolded(!isUnfolded)}
+        >
+          {t(`desktop.workbench.transcript.${isUnfolded ? "showLess" : "showAll"}`)}
+        </TextButton>
+      )}
+    </div>
+  );
+});

@@ -1,0 +1,80 @@
+import type { RoomMention } from "@corvane/client-sdk/groupChats/records.ts";
+import { parseForwardedRecord, type ForwardedRecord } from "@corvane/client-sdk/messages/forwardedRecord.ts";
+import { PROTOCOL_MENTION } from "@corvane/client-sdk/messages/groupMentions.ts";
+import {
+  parseExecutionResultMarker,
+  parseGroupChatAnnouncement,
+  parseOwnerNotice,
+  parseSharedTaskMessage,
+} from "@corvane/client-sdk/messages/markers.ts";
+import { MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import { workMessageNotificationDisplayBody } from "@corvane/client-sdk/messages/notificationBody.ts";
+import type { Translate } from "@corvane/localization";
+
+export type MessageContent =
+  | { readonly kind: "text"; readonly text: string }
+  | { readonly kind: "announcement"; readonly text: string }
+  | { readonly kind: "record"; readonly record: ForwardedRecord }
+  | { readonly kind: "task"; readonly taskId: string };
+
+/** What a message's text stands for. */
+export function readContent(content: string): MessageContent {
+  if (!content.startsWith("cvn-")) return { kind: "text", text: content };
+  const announcement = parseGroupChatAnnouncement(content);
+  if (announcement) return { kind: "announcement", text: announcement.content };
+  const record = parseForwardedRecord(content);
+  if (record) return { kind: "record", record };
+  const task = parseSharedTaskMessage(content);
+  if (task) return { kind: "task", taskId: task.taskId };
+  const summary = parseExecutionResultMarker(content)?.summary ?? parseOwnerNotice(content)?.summary;
+  return { kind: "text", text: summary ?? content };
+}
+
+/** Mentions in the form that the editor and Markdown know. */
+export const withMentionTokens = (
+  text: string,
+  mentions: readonly Pick<RoomMention, "id" | "name">[],
+): string =>
+  text.replace(PROTOCOL_MENTION, (mention, type: string, id: string) => {
+    const name = mentions.find((each) => each.id === id.toLowerCase())?.name;
+    return name === undefined
+      ? mention
+      : `[@${name.replace(/[\]\r\n]/g, " ")}](mention://${type.toLowerCase()}/${id})`;
+  });
+
+/** One line for lists, quotations and titles. */
+export function previewText(content: string, t: Translate, fileNames: readonly string[] = []): string {
+  // A shortened text can end inside a mention.
+  const text = content.replace(/\[@([^\]\r\n]*)(?:\](?:\((?:mention:\/\/[^)]*)?)?)?$/, "@$1");
+  const files = fileNames.length > 0 ? `${t("groupChat.attachmentOnlyMessage")} ${fileNames.join(", ")}` : "";
+  if (text === "") return files;
+  return workMessageNotificationDisplayBody(
+    text,
+    files || t("groupChat.attachmentOnlyMessage"),
+    t("groupChat.forward.recordTitle"),
+    t("workMessage.taskCard.label"),
+    t("assistantDrawer.ownerNotice.hiddenSummary"),
+    t("groupChat.mention.allMembers"),
+  );
+}
+
+/** What people copy and quote: the text as they read it, with its line breaks and its Markdown. */
+export function readableText(
+  content: string,
+  mentions: readonly Pick<RoomMention, "id" | "name">[],
+  t: Translate,
+): string {
+  const parsed = readContent(content);
+  if (parsed.kind === "record")
+    return parsed.record.messages
+      .map(({ senderName, content: text, attachmentNames }) =>
+        [`${senderName}:`, readableText(text, [], t), ...attachmentNames].filter(Boolean).join("\n"),
+      )
+      .join("\n\n");
+  if (parsed.kind === "task") return t("workMessage.taskCard.label");
+  return withMentionTokens(parsed.text, mentions).replace(
+    MENTION_TOKEN,
+    (_token, name: string, type: string) =>
+      type.toLowerCase() === "all" ? `@${t("groupChat.mention.allMembers")}` : `@${name}`,
+  );
+}

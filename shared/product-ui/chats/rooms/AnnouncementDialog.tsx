@@ -1,0 +1,117 @@
+import {
+  MAX_ANNOUNCEMENT_FILES,
+  MAX_ANNOUNCEMENT_LENGTH,
+  type RoomAnnouncement,
+} from "@corvane/client-sdk/groupChats/records.ts";
+import { UNKNOWN_MEDIA_TYPE } from "@corvane/client-sdk/files/mediaTypes.ts";
+import Paperclip from "lucide-react/icons/paperclip";
+import { useState } from "react";
+import { pickFiles } from "../../attachments/pickFiles.ts";
+import { Button } from "../../components/buttons/Button.tsx";
+import { RemovableChip } from "../../components/feedback/RemovableChip.tsx";
+import { Checkbox } from "../../components/forms/Checkbox.tsx";
+import { Field } from "../../components/forms/Field.tsx";
+import { Textarea } from "../../components/forms/Input.tsx";
+import { FormDialog } from "../../components/overlays/FormDialog.tsx";
+import { useWriteForm } from "../../data/useWriteForm.ts";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import { chatErrors } from "../errors.ts";
+import { useRoomsScreen } from "./screen.ts";
+
+interface AnnouncementDialogProps {
+  readonly roomId: string;
+  readonly announcement: RoomAnnouncement | undefined;
+  readonly onSaved: () => void;
+  readonly onClose: () => void;
+}
+
+export function AnnouncementDialog({ roomId, announcement, onSaved, onClose }: AnnouncementDialogProps) {
+  const t = useTranslate();
+  const { api } = useRoomsScreen();
+  const [content, setContent] = useState(announcement?.content ?? "");
+  const [kept, setKept] = useState(announcement?.attachments ?? []);
+  const [added, setAdded] = useState<readonly File[]>([]);
+  const [tellsEverybody, setTellsEverybody] = useState(true);
+  const hasOtherFiles = added.length > 0 || kept.length !== (announcement?.attachments.length ?? 0);
+
+  async function save() {
+    if (!tellsEverybody && !hasOtherFiles) return api.updateAnnouncement(roomId, content, "SILENT");
+    const attachments = await Promise.all(
+      added.map(async (file) => ({
+        fileName: file.name,
+        mediaType: file.type || UNKNOWN_MEDIA_TYPE,
+        bytes: new Uint8Array(await file.arrayBuffer()),
+      })),
+    );
+    return api.publishAnnouncement(roomId, {
+      content,
+      publishMode: tellsEverybody ? "GROUP_AND_MENTION_ALL" : "SILENT",
+      existingFileIds: kept.map(({ id }) => id),
+      attachments,
+    });
+  }
+  const form = useWriteForm(save, {
+    errors: { ...chatErrors, fallback: "groupChat.announcement.publishFailed" },
+    successMessage: t(`groupChat.announcement.${tellsEverybody ? "published" : "updated"}`),
+    onClose,
+    onSuccess() {
+      onSaved();
+      onClose();
+    },
+  });
+  const room = MAX_ANNOUNCEMENT_FILES - kept.length;
+  return (
+    <FormDialog
+      {...form}
+      title={t("groupChat.announcement.title")}
+      submitLabel={t("groupChat.announcement.publish")}
+      submitDisabled={content.trim() === ""}
+    >
+      <Field label={t("groupChat.announcement.text")}>
+        <Textarea
+          autoFocus
+          rows={6}
+          value={content}
+          maxLength={MAX_ANNOUNCEMENT_LENGTH}
+          onValueChange={setContent}
+        />
+      </Field>
+      <div className="mb-4 flex flex-wrap items-center gap-2">
+        {kept.map(({ id, fileName }) => (
+          <RemovableChip
+            key={id}
+            removeLabel={t("work.attachments.remove", { name: fileName })}
+            onRemove={() => setKept(kept.filter((file) => file.id !== id))}
+          >
+            <span className="truncate">{fileName}</span>
+          </RemovableChip>
+        ))}
+        {added.map((file, index) => (
+          <RemovableChip
+            key={`${index}:${file.name}`}
+            removeLabel={t("work.attachments.remove", { name: file.name })}
+            onRemove={() => setAdded(added.toSpliced(index, 1))}
+          >
+            <span className="truncate">{file.name}</span>
+          </RemovableChip>
+        ))}
+        <Button
+          size="compact"
+          icon={Paperclip}
+          disabled={kept.length + added.length >= MAX_ANNOUNCEMENT_FILES}
+          onClick={() =>
+            void pickFiles().then((files) => {
+              const usable = files?.filter(({ size }) => size > 0) ?? [];
+              setAdded([...added, ...usable].slice(0, room));
+            })
+          }
+        >
+          {t("groupChat.composer.attach")}
+        </Button>
+      </div>
+      <Checkbox checked={tellsEverybody} onCheckedChange={setTellsEverybody}>
+        {t("groupChat.announcement.tellEverybody")}
+      </Checkbox>
+    </FormDialog>
+  );
+}

@@ -1,0 +1,191 @@
+import { MAX_ROOM_MESSAGE_LENGTH } from "@corvane/client-sdk/groupChats/records.ts";
+import type { GroupChatWorkspaceView } from "@corvane/client-sdk/groupChats/views.ts";
+import Forward from "lucide-react/icons/forward";
+import ListTodo from "lucide-react/icons/list-todo";
+import MessagesSquare from "lucide-react/icons/messages-square";
+import Trash2 from "lucide-react/icons/trash-2";
+import { useEffect, useImperativeHandle, useMemo, useRef, useState, type Ref } from "react";
+import { Button } from "../../components/buttons/Button.tsx";
+import { EmptyState } from "../../components/feedback/EmptyState.tsx";
+import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
+import { FileDropZone } from "../../composer/FileDropZone.tsx";
+import { useStableCallback } from "../../data/useStableCallback.ts";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import { ChatComposer, type ChatComposerHandle, type ComposedMessage } from "../composer/ChatComposer.tsx";
+import { ConversationView, type ConversationHandle } from "../ConversationView.tsx";
+import { quotedText } from "../messages/MessageRow.tsx";
+import { ForwardDialog } from "./ForwardDialog.tsx";
+import { roomMentionGroups, withEverybodyMention } from "./roster.ts";
+import { draftKeyOf, useRoomsScreen } from "./screen.ts";
+import { sharedTaskText, TaskDialog } from "./ShareTask.tsx";
+import { UnreadSummary } from "./UnreadSummary.tsx";
+import { useRoomCommands } from "./useRoomCommands.ts";
+import type { RoomTimeline } from "./useRoomTimeline.ts";
+
+const READ_DELAY_MS = 300;
+
+/** Reports what has been read, once for many messages, and at the latest when the room is left. */
+function useReadMarks(roomId: string): (sequence: number) => void {
+  const { api } = useRoomsScreen();
+  const pending = useRef<{ timer: ReturnType<typeof setTimeout>; sequence: number }>(undefined);
+  const flush = useStableCallback(() => {
+    if (!pending.current) return;
+    clearTimeout(pending.current.timer);
+    const { sequence } = pending.current;
+    pending.current = undefined;
+    // The next message that is seen marks this one, too.
+    api.markRead(roomId, sequence).catch(() => undefined);
+  });
+  useEffect(() => flush, [flush]);
+  return useStableCallback((sequence) => {
+    clearTimeout(pending.current?.timer);
+    pending.current = { sequence, timer: setTimeout(flush, READ_DELAY_MS) };
+  });
+}
+
+export interface RoomConversationProps {
+  readonly ref?: Ref<Pick<ConversationHandle, "reveal">>;
+  /** Give each room its own `key`. */
+  readonly roomId: string;
+  readonly timeline: RoomTimeline;
+  readonly view: GroupChatWorkspaceView | undefined;
+  readonly autoFocus?: boolean;
+}
+
+/** The messages of a room and where one writes, without the frame around them. */
+export function RoomConversation({ ref, roomId, timeline, view, autoFocus }: RoomConversationProps) {
+  const t = useTranslate();
+  const screen = useRoomsScreen();
+  const { outbox, viewer, workspace, sendBehavior, renderBelow } = screen;
+  const composer = useRef<ChatComposerHandle>(null);
+  const conversation = useRef<ConversationHandle>(null);
+  const [isSharingTask, setSharingTask] = useState(false);
+  const focusComposer = () => composer.current?.focus();
+  const marks = useReadMarks(roomId);
+  const room = useRoomCommands({ roomId, timeline, view, focusComposer });
+  const { commands, selection, forwarded } = room;
+  useImperativeHandle(ref, () => ({ reveal: (sequence) => conversation.current?.reveal(sequence) }));
+
+  const { participants, messages = [], activeRoom } = view ?? {};
+  const title = activeRoom?.title ?? "";
+  const roster = useMemo(
+    () => ({ mentionGroups: roomMentionGroups(participants ?? [], messages, viewer.id, t) }),
+    // oxlint-disable-next-line react/exhaustive-deps -- a new message needn't reorder an open list
+    [participants, viewer.id, t],
+  );
+  const own = participants?.find(({ type, targetId }) => type === "MEMBER" && targetId === viewer.id);
+  const sender = useMemo(
+    () => ({
+      senderId: viewer.id,
+      senderName: own?.label ?? viewer.name,
+      senderAvatarObjectId: viewer.avatarObjectId,
+    }),
+    [viewer, own?.label],
+  );
+  const send = ({ content, replyTo, files }: ComposedMessage) =>
+    outbox.add({ conversationId: roomId, content: withEverybodyMention(content), replyTo }, files);
+  const selected = () => timeline.getSnapshot().messages.filter(({ id }) => selection?.has(id));
+
+  return (
+    <FileDropZone
+      className="flex min-h-0 grow flex-col"
+      onFiles={(dropped) => void dropped.then((files) => composer.current?.addFiles(files))}
+      onKeyDown={(event) => {
+        if (event.key === "Escape" && selection) {
+          event.stopPropagation();
+          room.clearSelection();
+        }
+      }}
+    >
+      <ConversationView
+        ref={conversation}
+        label={title}
+        timeline={timeline}
+        outbox={outbox}
+        conversationId={roomId}
+        viewer={sender}
+        commands={commands}
+        selection={selection}
+        onToggle={room.toggle}
+        onSeen={marks}
+        onLeave={focusComposer}
+        renderBelow={renderBelow}
+        unreadAction={<UnreadSummary timeline={timeline} />}
+        empty={
+          <EmptyState
+            icon={MessagesSquare}
+            title={t("groupChat.empty.room")}
+            description={t("groupChat.empty.roomHint")}
+          />
+        }
+      />
+      <div className="shrink-0 px-6 pt-1 pb-4">
+        {selection ? (
+          <div className="flex h-14 items-center gap-2 rounded-xl border border-line bg-raised px-4">
+            <span className="grow">{t("common.selectedCount", { count: selection.size })}</span>
+            <Button
+              icon={Forward}
+              disabled={selection.size === 0}
+              onClick={() => room.setForwarded(selected())}
+            >
+              {t("groupChat.message.forward")}
+            </Button>
+            <Button
+              icon={Trash2}
+              tone="danger"
+              busy={room.isRemoving}
+              disabled={selection.size === 0}
+              onClick={() => room.removeSelected(selected())}
+            >
+              {t("common.delete")}
+            </Button>
+            <Button tone="ghost" onClick={room.clearSelection}>
+              {t("common.cancel")}
+            </Button>
+          </div>
+        ) : (
+          <ChatComposer
+            ref={composer}
+            draftKey={draftKeyOf(screen, roomId)}
+            placeholder={t("groupChat.composer.placeholder", { name: title })}
+            sendBehavior={sendBehavior}
+            maxLength={MAX_ROOM_MESSAGE_LENGTH}
+            roster={activeRoom?.kind === "DIRECT" ? undefined : roster}
+            autoFocus={autoFocus}
+            quote={(id) => {
+              const quoted = timeline.findSeen(id);
+              return quoted ? quotedText(quoted, t) : t("groupChat.message.earlier");
+            }}
+            menuItems={
+              <DropdownMenuItem icon={ListTodo} onSelect={() => setSharingTask(true)}>
+                {t("groupChat.task.share")}
+              </DropdownMenuItem>
+            }
+            onSend={send}
+            onEnterMessages={() => conversation.current?.enter()}
+          />
+        )}
+      </div>
+      {forwarded && (
+        <ForwardDialog
+          channel="GROUP"
+          conversationId={roomId}
+          messages={forwarded}
+          onDone={() => {
+            room.setForwarded(undefined);
+            room.clearSelection();
+          }}
+          onClose={() => room.setForwarded(undefined)}
+        />
+      )}
+      {isSharingTask && (
+        <TaskDialog
+          onPick={(taskId) =>
+            outbox.add({ conversationId: roomId, content: sharedTaskText(workspace.slug, taskId) })
+          }
+          onClose={() => setSharingTask(false)}
+        />
+      )}
+    </FileDropZone>
+  );
+}

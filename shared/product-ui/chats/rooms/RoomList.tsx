@@ -1,0 +1,129 @@
+import type { ListedRoom, RoomKind } from "@corvane/client-sdk/groupChats/records.ts";
+import type { GroupChatWorkspaceView } from "@corvane/client-sdk/groupChats/views.ts";
+import type { Translate } from "@corvane/localization";
+import MessagesSquare from "lucide-react/icons/messages-square";
+import type { ReactNode } from "react";
+import { AsyncView } from "../../components/feedback/AsyncView.tsx";
+import { EmptyState } from "../../components/feedback/EmptyState.tsx";
+import { Skeleton, skeletonLineWidth } from "../../components/feedback/Skeleton.tsx";
+import { SearchField } from "../../components/forms/SearchField.tsx";
+import { VirtualList } from "../../components/lists/VirtualList.tsx";
+import type { AsyncState } from "../../data/useQuery.ts";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import { ChatRow } from "../ChatRow.tsx";
+import { chatErrors } from "../errors.ts";
+import { previewText } from "../messages/content.ts";
+import { useCalmOrder } from "../useCalmOrder.ts";
+import { RoomAvatar } from "./avatars.tsx";
+import { FoundMessages } from "./MessageSearch.tsx";
+import { draftKeyOf, useRoomsScreen } from "./screen.ts";
+
+export function lastLineOf({ kind, latestMessage }: ListedRoom, viewerId: string, t: Translate): string {
+  if (!latestMessage) return "";
+  const { senderId, senderType, senderName, content, attachmentNames, recalledAt } = latestMessage;
+  const isOwn = senderId === viewerId;
+  if (recalledAt)
+    return t("groupChat.message.recalled", { name: isOwn ? t("groupChat.list.you") : senderName });
+  const text = previewText(content, t, attachmentNames);
+  if (senderType === "SYSTEM" || (kind === "DIRECT" && !isOwn)) return text;
+  return `${isOwn ? t("groupChat.list.you") : senderName}: ${text}`;
+}
+
+const ROW_HEIGHT = 52;
+
+const placeholder = Array.from({ length: 8 }, (_, index) => (
+  <div key={index} className="flex h-13 items-center gap-2.5 px-2.5">
+    <Skeleton className="size-8 rounded-md" />
+    <div className="grid grow gap-2">
+      <Skeleton className={skeletonLineWidth(index)} />
+      <Skeleton className="w-4/5" />
+    </div>
+  </div>
+));
+
+interface RoomListProps {
+  readonly rooms: AsyncState<GroupChatWorkspaceView>;
+  readonly kind: RoomKind;
+  readonly activeId: string | undefined;
+  readonly searchQuery: string;
+  readonly onSearch: (query: string) => void;
+  readonly onOpen: (roomId: string) => void;
+  readonly onOpenMessage: (roomId: string, sequence: number) => void;
+  readonly start: ReactNode;
+}
+
+export function RoomList(props: RoomListProps) {
+  const { rooms, kind, activeId, searchQuery, onOpen } = props;
+  const t = useTranslate();
+  const screen = useRoomsScreen();
+  const listed = (rooms.data?.rooms ?? []).filter((room) => room.kind === kind);
+  const calm = useCalmOrder(listed);
+  const isSearching = searchQuery !== "";
+  const found = isSearching ? (rooms.data?.foundMessages ?? []) : [];
+  return (
+    <>
+      <div className="shrink-0 px-3 pt-1 pb-2">
+        <SearchField
+          value={searchQuery}
+          placeholder={t("groupChat.search.label")}
+          className="w-full"
+          onValueChange={props.onSearch}
+        />
+      </div>
+      <div className="flex min-h-0 grow flex-col px-2 pb-2" {...calm.hold}>
+        <AsyncView
+          query={rooms}
+          errors={chatErrors}
+          skeleton={placeholder}
+          isEmpty={() => listed.length === 0 && found.length === 0}
+          empty={
+            isSearching ? (
+              <EmptyState title={t("common.noResults")} />
+            ) : (
+              <EmptyState icon={MessagesSquare} title={t("groupChat.empty.list")} action={props.start} />
+            )
+          }
+        >
+          {() => (
+            <VirtualList
+              aria-label={t(`groupChat.tab.${kind}`)}
+              items={calm.items}
+              itemKey={({ id }) => id}
+              estimatedHeight={ROW_HEIGHT}
+              footer={
+                found.length > 0 && (
+                  <>
+                    <h2 className="px-2.5 pt-3 pb-1 text-xs text-muted">{t("groupChat.search.messages")}</h2>
+                    <FoundMessages
+                      withRoom
+                      messages={found}
+                      query={searchQuery}
+                      onOpen={({ roomId, message }) => props.onOpenMessage(roomId, message.sequence)}
+                    />
+                  </>
+                )
+              }
+            >
+              {(room) => (
+                <ChatRow
+                  chatId={room.id}
+                  avatar={<RoomAvatar room={room} />}
+                  title={room.title}
+                  time={room.latestMessage?.createdAt ?? room.updatedAt}
+                  lastLine={lastLineOf(room, screen.viewer.id, t)}
+                  draftKey={draftKeyOf(screen, room.id)}
+                  unreadCount={room.unreadCount}
+                  mentioned={room.mentioned}
+                  muted={room.preference.muted}
+                  pinned={room.preference.pinned}
+                  active={room.id === activeId}
+                  onOpen={onOpen}
+                />
+              )}
+            </VirtualList>
+          )}
+        </AsyncView>
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,74 @@
+import Sparkles from "lucide-react/icons/sparkles";
+import { useState } from "react";
+import { productToast } from "../../components/feedback/ProductToaster.tsx";
+import { Button } from "../../components/buttons/Button.tsx";
+import { Popover, PopoverContent, PopoverTrigger } from "../../components/overlays/Popover.tsx";
+import { useMutation } from "../../data/useMutation.ts";
+import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
+import { AgentMarkdown } from "../../transcript/AgentMarkdown.tsx";
+import { readableText } from "../messages/content.ts";
+import { useRoomsScreen } from "./screen.ts";
+import type { RoomTimeline } from "./useRoomTimeline.ts";
+
+const MAX_MESSAGES = 100;
+
+/** "Sum up" beside the count of unread messages. */
+export function UnreadSummary({ timeline }: { readonly timeline: RoomTimeline }) {
+  const [t, locale] = [useTranslate(), useLocale()];
+  const { api } = useRoomsScreen();
+  const [summary, setSummary] = useState<string>();
+  const [isOpen, setOpen] = useState(false);
+  const summarize = useMutation(
+    () => {
+      const { messages, unread } = timeline.getSnapshot();
+      const texts = messages
+        .filter(
+          ({ sequence, senderType }) => sequence >= (unread?.firstSequence ?? 0) && senderType !== "SYSTEM",
+        )
+        .map(({ senderName, content, mentions, attachments, createdAt }) => ({
+          senderName,
+          content: [readableText(content, mentions, t), ...attachments.map(({ fileName }) => fileName)]
+            .filter(Boolean)
+            .join("\n"),
+          createdAt,
+        }))
+        .filter(({ content }) => content !== "");
+      return api.summarizeUnread(locale, texts.slice(-MAX_MESSAGES));
+    },
+    {
+      errors: () => t("groupChat.unreadSummary.failed"),
+      onSuccess(text) {
+        setSummary(text);
+        setOpen(true);
+        productToast.success(t("groupChat.unreadSummary.generated"));
+      },
+    },
+  );
+  return (
+    <Popover open={isOpen} onOpenChange={setOpen}>
+      <PopoverTrigger>
+        <Button
+          tone="ghost"
+          size="compact"
+          icon={Sparkles}
+          busy={summarize.isPending}
+          className="-mx-2.5 -my-1 text-accent-ink"
+          onClick={(event) => {
+            if (summary !== undefined) return;
+            event.preventDefault();
+            summarize.mutate();
+          }}
+        >
+          {t("groupChat.unreadSummary.action")}
+        </Button>
+      </PopoverTrigger>
+      <PopoverContent
+        align="center"
+        aria-label={t("groupChat.unreadSummary.action")}
+        className="max-h-96 w-120 max-w-[90vw] overflow-y-auto p-4 text-ink"
+      >
+        <AgentMarkdown text={summary ?? ""} readOnly />
+      </PopoverContent>
+    </Popover>
+  );
+}

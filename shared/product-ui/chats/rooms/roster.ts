@@ -1,0 +1,50 @@
+import type { ParticipantType } from "@corvane/client-sdk/groupChats/records.ts";
+import type { ShownParticipant } from "@corvane/client-sdk/groupChats/views.ts";
+import type {
+  WorkbenchMentionCandidate,
+  WorkbenchMentionGroup,
+} from "@corvane/client-sdk/messages/mentionTokens.ts";
+import type { Translate } from "@corvane/localization";
+import type { ChatMessage } from "../types.ts";
+
+/** The editor knows no type for everybody, so they are a member of this name until the message goes. */
+const EVERYBODY = "all";
+
+export const withEverybodyMention = (content: string): string =>
+  content.replaceAll(`(mention://member/${EVERYBODY})`, `(mention://${EVERYBODY}/${EVERYBODY})`);
+
+const CATEGORIES = [
+  "MEMBER",
+  "DIGITAL_EMPLOYEE",
+  "AGENT",
+  "SQUAD",
+  "ORCHESTRATION",
+] as const satisfies ParticipantType[];
+
+/** Who can be mentioned in a room: its participants, and first those who wrote last. */
+export function roomMentionGroups(
+  participants: readonly ShownParticipant[],
+  messages: readonly ChatMessage[],
+  viewerId: string,
+  t: Translate,
+): WorkbenchMentionGroup[] {
+  const lastWritten = new Map(messages.map(({ senderId, sequence }) => [senderId, sequence]));
+  const recency = ({ id }: WorkbenchMentionCandidate) => lastWritten.get(id) ?? 0;
+  return CATEGORIES.flatMap((category) => {
+    const isEmployee = category === "DIGITAL_EMPLOYEE";
+    const type = isEmployee ? "AGENT" : category;
+    const values = participants
+      .filter((each) => each.type === category && each.targetId !== viewerId)
+      .map(({ targetId: id, label: name }): WorkbenchMentionCandidate => ({
+        id,
+        name,
+        type,
+        ...(isEmployee && { category }),
+      }))
+      .toSorted((one, other) => recency(other) - recency(one));
+    const everybody = { id: EVERYBODY, name: t("groupChat.mention.allMembers"), type: "MEMBER" } as const;
+    const all = category === "MEMBER" && values.length > 1 ? [...values, everybody] : values;
+    const label = t(`actorPicker.type.${category}`);
+    return all.length > 0 ? [{ label, type, ...(isEmployee && { category }), values: all }] : [];
+  });
+}

@@ -1,0 +1,77 @@
+import type { ParticipantType, RoomKind } from "@corvane/client-sdk/groupChats/records.ts";
+import type { GroupChatWorkspaceView } from "@corvane/client-sdk/groupChats/views.ts";
+import type { EventEnvelopeV1 } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
+import { createContext, use, type ReactNode } from "react";
+import type { groupChatClipboardRequests } from "../../../../src/shared/groupChats/clipboardRequests.ts";
+import type { groupChatsRequests } from "../../../../src/shared/groupChats/requests.ts";
+import type { groupChatWorkRequests } from "../../../../src/shared/groupChats/workRequests.ts";
+import type { InWorkspace } from "../../../../src/shared/ipc/contract.ts";
+import type { SendBehavior } from "../../composer/MessageEditor.tsx";
+import type { Query } from "../../data/useQuery.ts";
+import type { Outbox } from "../composer/outbox.ts";
+import type { ChatMessage } from "../types.ts";
+
+/** The prefix of every query of these screens. */
+export const CHATS = "chats";
+
+export type RoomsApi = InWorkspace<typeof groupChatsRequests> &
+  InWorkspace<typeof groupChatClipboardRequests> &
+  Pick<InWorkspace<typeof groupChatWorkRequests>, "summarizeUnread" | "startCollaboration">;
+
+export interface TaskChoice {
+  readonly id: string;
+  readonly identifier: string;
+  readonly title: string;
+  readonly status: string;
+}
+
+/** What rooms need of the application, on the messages page and in the drawer. */
+export interface RoomsScreen {
+  readonly api: RoomsApi;
+  readonly viewer: {
+    readonly id: string;
+    readonly name: string;
+    readonly avatarObjectId?: string | undefined;
+  };
+  readonly workspace: { readonly id: string; readonly slug: string; readonly role: string };
+  readonly outbox: Outbox;
+  /** Names the account and the workspace. */
+  readonly draftPrefix: string;
+  readonly sendBehavior: SendBehavior;
+  /** People and workers of the workspace. */
+  readonly directory: Query<GroupChatWorkspaceView>;
+  readonly avatarHref: (fileId: string) => string;
+  readonly openRoom: (roomId: string | undefined, kind?: RoomKind) => void;
+  readonly searchTasks: (query: string) => Promise<readonly TaskChoice[]>;
+  /** Follows one room until the returned function is called. A gap means that events were lost. */
+  readonly followRoom: (
+    roomId: string,
+    listener: { readonly onEvent: (event: EventEnvelopeV1) => void; readonly onGap: () => void },
+  ) => () => void;
+  /** Below a message: the work that it started. */
+  readonly renderBelow?: ((message: ChatMessage) => ReactNode) | undefined;
+}
+
+const RoomsScreenContext = createContext<RoomsScreen | undefined>(undefined);
+
+export const RoomsScreenProvider = RoomsScreenContext.Provider;
+
+export function useRoomsScreen(): RoomsScreen {
+  const screen = use(RoomsScreenContext);
+  if (!screen) throw new Error("ROOMS_SCREEN_MISSING");
+  return screen;
+}
+
+/** Where one conversation's unsent text lies. */
+export const draftKeyOf = (
+  { draftPrefix }: Pick<RoomsScreen, "draftPrefix">,
+  conversationId: string,
+): string => `${draftPrefix}:${conversationId}`;
+
+export const participantKey = ({
+  type,
+  id,
+}: {
+  readonly type: ParticipantType;
+  readonly id: string;
+}): string => `${type}:${id}`;

@@ -1,0 +1,154 @@
+import { MAX_SELECTED_MESSAGES } from "@corvane/client-sdk/groupChats/selections.ts";
+import type { GroupChatWorkspaceView } from "@corvane/client-sdk/groupChats/views.ts";
+import { useMemo, useState } from "react";
+import { productToast } from "../../components/feedback/ProductToaster.tsx";
+import { useConfirm } from "../../components/overlays/useConfirm.tsx";
+import { useMutation } from "../../data/useMutation.ts";
+import { useStableCallback } from "../../data/useStableCallback.ts";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import { requestProductQuickCreate } from "../../quickActions/quickCreateRequests.ts";
+import { changeChatDraft } from "../composer/drafts.ts";
+import { chatErrors } from "../errors.ts";
+import type { MessageCommands } from "../messages/MessageActions.tsx";
+import { previewText, readableText } from "../messages/content.ts";
+import { copiedMessage } from "../messages/copying.ts";
+import type { ChatMessage } from "../types.ts";
+import { draftKeyOf, useRoomsScreen } from "./screen.ts";
+import type { RoomTimeline } from "./useRoomTimeline.ts";
+
+interface RoomCommandOptions {
+  readonly roomId: string;
+  readonly timeline: RoomTimeline;
+  readonly view: GroupChatWorkspaceView | undefined;
+  readonly focusComposer: () => void;
+}
+
+/** What people do with the messages of a room, and those that they have selected. */
+export function useRoomCommands({ roomId, timeline, view, focusComposer }: RoomCommandOptions) {
+  const t = useTranslate();
+  const screen = useRoomsScreen();
+  const { api, viewer, workspace } = screen;
+  const [selection, setSelection] = useState<ReadonlySet<string>>();
+  const [forwarded, setForwarded] = useState<readonly ChatMessage[]>();
+  const confirm = useConfirm();
+  const refresh = () => void timeline.refresh(true);
+
+  const copy = useMutation(
+    async (message: ChatMessage) => {
+      const row = document.querySelector(`[data-message-id="${message.id}"]`);
+      return api.copyMessage(copiedMessage(message, row, workspace.id, t));
+    },
+    {
+      errors: { fallback: "common.copyFailed" },
+      onSuccess: (result) =>
+        productToast.success(t(result === "complete" ? "common.copied" : "groupChat.copy.withoutFiles")),
+    },
+  );
+  const pin = useMutation((message: ChatMessage) => api.pinMessage(roomId, message.id), {
+    errors: { ...chatErrors, fallback: "groupChat.pin.failed" },
+    successMessage: t("groupChat.pin.succeeded"),
+    onSuccess: refresh,
+  });
+  const unpin = useMutation(() => api.unpinMessage(roomId), {
+    errors: { ...chatErrors, fallback: "groupChat.unpin.failed" },
+    successMessage: t("groupChat.unpin.succeeded"),
+    onSuccess: refresh,
+  });
+  const recall = useMutation((message: ChatMessage) => api.recallMessage(roomId, message.id), {
+    errors: { ...chatErrors, fallback: "groupChat.recall.failed" },
+    successMessage: t("groupChat.recall.succeeded"),
+    onSuccess: refresh,
+  });
+  const remove = useMutation(
+    (messages: readonly ChatMessage[]) =>
+      api.deleteMessages({
+        channel: "GROUP",
+        conversationId: roomId,
+        messageIds: messages.map(({ id }) => id),
+      }),
+    {
+      errors: { ...chatErrors, fallback: "groupChat.message.deleteFailed" },
+      onSuccess({ sequences, messageIds }) {
+        timeline.remove(sequences);
+        setSelection(undefined);
+        // Nobody can answer what they don't see any more.
+        changeChatDraft(draftKeyOf(screen, roomId), { replyTo: undefined });
+        productToast.success(t("groupChat.message.deleted", { count: messageIds.length }));
+      },
+    },
+  );
+
+  const startRemoval = useStableCallback(async (messages: readonly ChatMessage[]) => {
+    const isConfirmed = await confirm({
+      title: t("groupChat.message.deleteTitle", { count: messages.length }),
+      description: t("groupChat.message.deleteDescription"),
+      confirmLabel: t("common.delete"),
+      dangerous: true,
+    });
+    if (isConfirmed) remove.mutate(messages);
+  });
+  const reply = useStableCallback((message: ChatMessage) => {
+    changeChatDraft(draftKeyOf(screen, roomId), { replyTo: message.id });
+    focusComposer();
+  });
+  const createTask = useStableCallback(({ content, mentions }: ChatMessage) => {
+    requestProductQuickCreate({
+      title: previewText(content, t).slice(0, 200),
+      description: readableText(content, mentions, t),
+    });
+  });
+  const toggle = useStableCallback(({ id }: ChatMessage) => {
+    const next = new Set(selection);
+    if (!next.delete(id)) next.add(id);
+    if (next.size > MAX_SELECTED_MESSAGES)
+      productToast.error(t("groupChat.message.selectLimit", { count: MAX_SELECTED_MESSAGES }));
+    else setSelection(next);
+  });
+
+  const { activeRoom, pinnedMessage } = view ?? {};
+  const takesPart = activeRoom?.currentRole !== undefined;
+  const isManager = takesPart && activeRoom.currentRole !== "MEMBER";
+  const pinnedId = pinnedMessage?.id;
+  const [copyOne, pinOne, unpinOne, recallOne] = [copy.mutate, pin.mutate, unpin.mutate, recall.mutate];
+  const commands = useMemo<MessageCommands>(
+    () => ({
+      reply,
+      copy: copyOne,
+      forward: setForwarded,
+      createTask,
+      ...(takesPart && {
+        pin: pinOne,
+        unpin: unpinOne,
+        pinnedId,
+        select: toggle,
+        recall: recallOne,
+        canRecall: ({ senderId }) => isManager || senderId === viewer.id,
+        remove: (messages) => void startRemoval(messages),
+      }),
+    }),
+    [
+      reply,
+      copyOne,
+      createTask,
+      takesPart,
+      pinOne,
+      unpinOne,
+      pinnedId,
+      toggle,
+      recallOne,
+      isManager,
+      viewer.id,
+      startRemoval,
+    ],
+  );
+  return {
+    commands,
+    selection,
+    toggle,
+    clearSelection: () => setSelection(undefined),
+    forwarded,
+    setForwarded,
+    isRemoving: remove.isPending,
+    removeSelected: (messages: readonly ChatMessage[]) => void startRemoval(messages),
+  };
+}

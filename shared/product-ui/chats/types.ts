@@ -1,0 +1,43 @@
+import type { ConversationContext } from "@corvane/client-sdk/conversations/records.ts";
+import type { RoomAttachment } from "@corvane/client-sdk/groupChats/records.ts";
+import type { ShownMessage } from "@corvane/client-sdk/groupChats/views.ts";
+import { createContext, use } from "react";
+
+/** A message of a room, or of a conversation with a worker. */
+export interface ChatMessage extends ShownMessage {
+  /** What it refers to, in conversations with workers. */
+  readonly contexts?: readonly ConversationContext[] | undefined;
+  /** The worker gave no answer, and why. */
+  readonly problem?: string | undefined;
+}
+
+/** A work item that was shared into a chat. */
+export interface SharedTask {
+  readonly identifier: string;
+  readonly title: string;
+  readonly status: string;
+  readonly assigneeName?: string | undefined;
+  readonly dueDate?: string | undefined;
+}
+
+/** What the messages of a chat need of the application around them. Keep it stable. */
+export interface ChatScope {
+  readonly viewerId: string;
+  readonly avatarHref: (fileId: string) => string;
+  /** For pictures in the conversation. */
+  readonly inlineHref: (file: RoomAttachment) => string;
+  readonly downloadHref: (file: RoomAttachment) => string;
+  readonly openFile: (file: RoomAttachment) => void;
+  readonly loadTask: (taskId: string) => Promise<SharedTask>;
+  readonly openTask: (taskId: string) => void;
+}
+
+const ChatScopeContext = createContext<ChatScope | undefined>(undefined);
+
+export const ChatScopeProvider = ChatScopeContext.Provider;
+
+export function useChatScope(): ChatScope {
+  const scope = use(ChatScopeContext);
+  if (!scope) throw new Error("CHAT_SCOPE_MISSING");
+  return scope;
+}

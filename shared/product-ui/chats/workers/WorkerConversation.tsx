@@ -1,0 +1,260 @@
+import {
+  MAX_CONVERSATION_MESSAGE_LENGTH,
+  type ConversationContext,
+  type DirectChatPageData,
+} from "@corvane/client-sdk/conversations/records.ts";
+import FolderKanban from "lucide-react/icons/folder-kanban";
+import ListTodo from "lucide-react/icons/list-todo";
+import MessagesSquare from "lucide-react/icons/messages-square";
+import Square from "lucide-react/icons/square";
+import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
+import { IconButton } from "../../components/buttons/IconButton.tsx";
+import { EmptyState } from "../../components/feedback/EmptyState.tsx";
+import { productToast } from "../../components/feedback/ProductToaster.tsx";
+import { RemovableChip } from "../../components/feedback/RemovableChip.tsx";
+import { Spinner } from "../../components/feedback/Spinner.tsx";
+import { ChoiceList } from "../../components/forms/Combobox.tsx";
+import { decorativeIcon } from "../../components/icon.tsx";
+import { Popover, PopoverContent, PopoverTrigger } from "../../components/overlays/Popover.tsx";
+import { useMutation } from "../../data/useMutation.ts";
+import { useStableCallback } from "../../data/useStableCallback.ts";
+import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
+import { useNow } from "../../components/text/useNow.ts";
+import { requestProductQuickCreate } from "../../quickActions/quickCreateRequests.ts";
+import { ChatComposer, type ChatComposerHandle } from "../composer/ChatComposer.tsx";
+import { ConversationView, type ConversationHandle } from "../ConversationView.tsx";
+import { chatErrors } from "../errors.ts";
+import type { MessageCommands } from "../messages/MessageActions.tsx";
+import { previewText } from "../messages/content.ts";
+import { copiedMessage } from "../messages/copying.ts";
+import { ForwardDialog } from "../rooms/ForwardDialog.tsx";
+import { draftKeyOf, useRoomsScreen } from "../rooms/screen.ts";
+import { ChatTimeline } from "../timeline/chatTimeline.ts";
+import type { ChatMessage } from "../types.ts";
+import { useWorkersScreen, workerOf, workerPage } from "./screen.ts";
+
+type WorkerTimeline = ChatTimeline<DirectChatPageData>;
+
+/** The messages of a conversation with a worker, kept current while it is on screen. */
+export function useWorkerTimeline(conversationId: string, beforeSequence?: number): WorkerTimeline {
+  const t = useTranslate();
+  const { viewer } = useRoomsScreen();
+  const { api, outbox, followConversations } = useWorkersScreen();
+  const load = useStableCallback(async (before?: number) =>
+    workerPage(await api.load(conversationId, before), viewer, t),
+  );
+  // oxlint-disable-next-line react/exhaustive-deps -- another conversation gets a timeline of its own
+  const timeline = useMemo(() => new ChatTimeline(load), [conversationId, load]);
+  useEffect(() => void timeline.open(beforeSequence), [timeline, beforeSequence]);
+  useEffect(() => followConversations(() => void timeline.refresh()), [followConversations, timeline]);
+  useEffect(
+    () =>
+      outbox.receive(async (sent) =>
+        sent.conversationId === conversationId ? timeline.refresh() : undefined,
+      ),
+    [outbox, conversationId, timeline],
+  );
+  return timeline;
+}
+
+const SECOND = 1000;
+
+function PendingRow({ data }: { readonly data: DirectChatPageData }) {
+  const t = useTranslate();
+  const format = useFormat();
+  const { pending } = data;
+  const now = useNow(SECOND, pending !== undefined);
+  if (!pending) return undefined;
+  const step = pending.progress.at(-1)?.content;
+  return (
+    <p role="status" className="flex items-center gap-2 px-6 py-2 pl-16.5 text-sm text-muted">
+      <Spinner />
+      <span className="truncate">
+        {step || t("chat.answer.pending", { name: workerOf(data)?.name ?? "" })}
+      </span>
+      <span className="shrink-0 tabular-nums">
+        {format.duration(Math.max(SECOND, now - Date.parse(pending.startedAt)))}
+      </span>
+    </p>
+  );
+}
+
+const CONTEXT_ICONS = { WORK_ITEM: ListTodo, PROJECT: FolderKanban };
+
+interface ContextButtonProps {
+  readonly contexts: DirectChatPageData["contexts"];
+  readonly onPick: (context: ConversationContext) => void;
+}
+
+function ContextButton({ contexts, onPick }: ContextButtonProps) {
+  const t = useTranslate();
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <Popover open={isOpen} onOpenChange={setOpen}>
+      <PopoverTrigger>
+        <IconButton icon={ListTodo} label={t("chat.context.add")} />
+      </PopoverTrigger>
+      <PopoverContent side="top" aria-label={t("chat.context.add")} className="flex w-80 flex-col p-0">
+        <ChoiceList
+          selected={[]}
+          choices={contexts.map(({ id, kind, title }) => ({
+            value: id,
+            label: title,
+            icon: decorativeIcon(CONTEXT_ICONS[kind], "text-muted"),
+            group: t(`chat.context.group.${kind}`),
+          }))}
+          onPick={(picked) => {
+            const context = contexts.find(({ id }) => id === picked);
+            if (context) onPick(context);
+            setOpen(false);
+          }}
+        />
+      </PopoverContent>
+    </Popover>
+  );
+}
+
+interface WorkerConversationProps {
+  /** Give each conversation its own `key`. */
+  readonly conversationId: string;
+  readonly timeline: WorkerTimeline;
+  readonly autoFocus?: boolean;
+}
+
+/** The messages with a worker and where one writes, without the frame around them. */
+export function WorkerConversation({ conversationId, timeline, autoFocus }: WorkerConversationProps) {
+  const t = useTranslate();
+  const rooms = useRoomsScreen();
+  const { viewer, workspace, sendBehavior } = rooms;
+  const { api, outbox } = useWorkersScreen();
+  const data = useSyncExternalStore(timeline.subscribe, () => timeline.getSnapshot().view);
+  const composer = useRef<ChatComposerHandle>(null);
+  const conversation = useRef<ConversationHandle>(null);
+  const [context, setContext] = useState<ConversationContext>();
+  const [forwarded, setForwarded] = useState<readonly ChatMessage[]>();
+  const pending = data?.pending;
+  const name = (data && workerOf(data)?.name) ?? "";
+
+  const copy = useMutation(
+    async (message: ChatMessage) => {
+      const row = document.querySelector(`[data-message-id="${message.id}"]`);
+      return rooms.api.copyMessage(copiedMessage(message, row, workspace.id, t));
+    },
+    {
+      errors: { fallback: "common.copyFailed" },
+      onSuccess: (result) =>
+        productToast.success(t(result === "complete" ? "common.copied" : "groupChat.copy.withoutFiles")),
+    },
+  );
+  const remove = useMutation(
+    (messages: readonly ChatMessage[]) =>
+      rooms.api.deleteMessages({
+        channel: "DIRECT",
+        conversationId,
+        messageIds: messages.map(({ id }) => id),
+      }),
+    {
+      errors: { ...chatErrors, fallback: "groupChat.message.deleteFailed" },
+      onSuccess: ({ sequences }) => timeline.remove(sequences),
+    },
+  );
+  const stop = useMutation((streamId: string) => api.cancel(streamId), {
+    errors: { ...chatErrors, fallback: "chat.notice.stopFailed" },
+    successMessage: t("chat.notice.stopped"),
+    onSuccess: () => void timeline.refresh(),
+  });
+  const [copyOne, removeAll] = [copy.mutate, remove.mutate];
+  const commands = useMemo<MessageCommands>(
+    () => ({
+      copy: copyOne,
+      forward: setForwarded,
+      remove: removeAll,
+      createTask: ({ content }) =>
+        requestProductQuickCreate({ title: previewText(content, t).slice(0, 200), description: content }),
+    }),
+    [copyOne, removeAll, t],
+  );
+  const sender = useMemo(
+    () => ({ senderId: viewer.id, senderName: viewer.name, senderAvatarObjectId: viewer.avatarObjectId }),
+    [viewer],
+  );
+  const markRead = useStableCallback((sequence: number) => {
+    // The next answer that is seen marks this one, too.
+    if (data?.activeSession?.unreadCount) api.markRead(conversationId, sequence).catch(() => undefined);
+  });
+
+  return (
+    <>
+      <ConversationView
+        ref={conversation}
+        label={data?.activeSession?.title ?? name}
+        timeline={timeline}
+        outbox={outbox}
+        conversationId={conversationId}
+        viewer={sender}
+        commands={commands}
+        onSeen={markRead}
+        onLeave={() => composer.current?.focus()}
+        empty={<EmptyState icon={MessagesSquare} title={t("chat.empty.conversation", { name })} />}
+      >
+        {data && <PendingRow data={data} />}
+      </ConversationView>
+      <div className="shrink-0 px-6 pt-1 pb-4">
+        <ChatComposer
+          ref={composer}
+          draftKey={draftKeyOf(rooms, conversationId)}
+          placeholder={t("groupChat.composer.placeholder", { name })}
+          sendBehavior={sendBehavior}
+          maxLength={MAX_CONVERSATION_MESSAGE_LENGTH}
+          takesFiles={false}
+          autoFocus={autoFocus}
+          context={
+            context && (
+              <div className="px-3 pt-3">
+                <RemovableChip removeLabel={t("common.remove")} onRemove={() => setContext(undefined)}>
+                  {decorativeIcon(CONTEXT_ICONS[context.kind], "text-muted")}
+                  <span className="truncate">{context.title}</span>
+                </RemovableChip>
+              </div>
+            )
+          }
+          actions={
+            <>
+              {data && data.contexts.length > 0 && (
+                <ContextButton contexts={data.contexts} onPick={setContext} />
+              )}
+              {pending && (
+                <IconButton
+                  tone="secondary"
+                  icon={Square}
+                  label={t("chat.answer.stop")}
+                  busy={stop.isPending}
+                  className="ml-1 rounded-full [&>svg]:size-3 [&>svg]:fill-current"
+                  onClick={() => stop.mutate(pending.streamId)}
+                />
+              )}
+            </>
+          }
+          onSend={({ content }) => {
+            outbox.add({
+              conversationId,
+              content,
+              ...(context && { context: { kind: context.kind, id: context.id } }),
+            });
+            setContext(undefined);
+          }}
+          onEnterMessages={() => conversation.current?.enter()}
+        />
+      </div>
+      {forwarded && (
+        <ForwardDialog
+          channel="DIRECT"
+          conversationId={conversationId}
+          messages={forwarded}
+          onDone={() => setForwarded(undefined)}
+          onClose={() => setForwarded(undefined)}
+        />
+      )}
+    </>
+  );
+}

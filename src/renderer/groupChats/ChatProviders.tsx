@@ -1,0 +1,90 @@
+import { downloadContentUrl, inlineContentUrl } from "@corvane/client-sdk/files/fileAddresses.ts";
+import { withRouteParameters, workspaceHref } from "@corvane/client-sdk/navigation/routes.ts";
+import { defaultWorkMonitorQuery } from "@corvane/client-sdk/workItems/monitorQuery.ts";
+import { RoomsScreenProvider, type RoomsScreen } from "@corvane/product-ui/chats/rooms/screen.ts";
+import { ChatScopeProvider, type ChatScope } from "@corvane/product-ui/chats/types.ts";
+import { useStableCallback } from "@corvane/product-ui/data/useStableCallback.ts";
+import { useMemo, type ReactNode } from "react";
+import { useAccount, useBridge, useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
+import { useDesktopSendBehavior } from "../productSettings/sendBehavior.ts";
+import { subscribeDesktopRealtime } from "../realtime/subscriptions.ts";
+import { useNavigation, useRoute } from "../shell/context.ts";
+import { draftPrefixOf, outboxesOf } from "./outboxes.ts";
+import { groupChatHref } from "./routes.ts";
+import { useMessageDirectory } from "./useRooms.ts";
+
+interface ChatProvidersProps {
+  /** Where rooms are opened; by default on the messages page. */
+  readonly openRoom?: RoomsScreen["openRoom"];
+  readonly children: ReactNode;
+}
+
+/** Binds everything that shows conversations to the bridge, the window and realtime events. */
+export function ChatProviders({ openRoom, children }: ChatProvidersProps) {
+  const bridge = useBridge();
+  const { groupChats, workItems } = useWorkspaceBridge();
+  const { actorId, displayName, avatar } = useAccount();
+  const { id: workspaceId, slug, role } = useWorkspace();
+  const { route } = useRoute();
+  const { navigate, openNewTab } = useNavigation();
+  const sendBehavior = useDesktopSendBehavior(bridge.productSettings, workspaceId);
+  const directory = useMessageDirectory();
+  const avatarUrls = directory.data?.avatarUrls;
+
+  const openFile = useStableCallback<Parameters<ChatScope["openFile"]>, void>(({ id, fileName }) => {
+    const returnTo = workspaceHref(slug, route);
+    void openNewTab(
+      withRouteParameters(`/attachments/${id}/preview`, { name: fileName, returnTo }),
+      fileName,
+    );
+  });
+  const open = useStableCallback<Parameters<RoomsScreen["openRoom"]>, void>((roomId, kind) =>
+    openRoom ? openRoom(roomId, kind) : void navigate(groupChatHref({ roomId, kind })),
+  );
+  const avatarHref = useMemo(
+    () => (fileId: string) => avatarUrls?.[fileId] ?? inlineContentUrl(workspaceId, fileId),
+    [avatarUrls, workspaceId],
+  );
+  const scope = useMemo<ChatScope>(
+    () => ({
+      viewerId: actorId,
+      avatarHref,
+      inlineHref: ({ id }) => inlineContentUrl(workspaceId, id),
+      downloadHref: ({ id, fileName }) => downloadContentUrl(workspaceId, id, fileName),
+      openFile,
+      async loadTask(taskId) {
+        const { identifier, title, status, assignees, dueDate } = await workItems.get(taskId);
+        return { identifier, title, status, assigneeName: assignees?.[0]?.displayName ?? undefined, dueDate };
+      },
+      openTask: (taskId) => void openNewTab(`/issues/${taskId}`),
+    }),
+    [actorId, avatarHref, workspaceId, openFile, workItems, openNewTab],
+  );
+  const viewer = useMemo(
+    () => ({ id: actorId, name: displayName, avatarObjectId: avatar?.objectId }),
+    [actorId, displayName, avatar?.objectId],
+  );
+  const followRoom = useMemo<RoomsScreen["followRoom"]>(
+    () => (id, listener) =>
+      subscribeDesktopRealtime({ workspaceId, scope: { type: "group_chat", id }, ...listener }),
+    [workspaceId],
+  );
+  const screen: RoomsScreen = {
+    api: groupChats,
+    viewer,
+    workspace: { id: workspaceId, slug, role },
+    outbox: outboxesOf(bridge, actorId, workspaceId).rooms,
+    draftPrefix: draftPrefixOf(actorId, workspaceId),
+    sendBehavior,
+    directory,
+    avatarHref,
+    openRoom: open,
+    followRoom,
+    searchTasks: async (q) => (await workItems.search({ ...defaultWorkMonitorQuery, q })).items,
+  };
+  return (
+    <RoomsScreenProvider value={screen}>
+      <ChatScopeProvider value={scope}>{children}</ChatScopeProvider>
+    </RoomsScreenProvider>
+  );
+}

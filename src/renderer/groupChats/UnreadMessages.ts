@@ -1,0 +1,22 @@
+import { unreadIn } from "@corvane/product-ui/chats/rooms/unread.ts";
+import { onWindowEvent } from "@corvane/product-ui/data/signal.ts";
+import { useEffect } from "react";
+import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
+import { useShell } from "../shell/context.ts";
+import { outboxesOf } from "./outboxes.ts";
+import { useRooms } from "./useRooms.ts";
+
+/** Counts unread messages beside the page's entry, and sends what was written before the last restart. */
+export function UnreadMessages(): undefined {
+  const bridge = useBridge();
+  const { actorId } = useAccount();
+  const { id: workspaceId } = useWorkspace();
+  const { setBadge } = useShell();
+  const unread = unreadIn(useRooms().data);
+  useEffect(() => setBadge("groupChat", unread), [setBadge, unread]);
+  useEffect(() => {
+    const { rooms } = outboxesOf(bridge, actorId, workspaceId);
+    rooms.resume();
+    return onWindowEvent("online")(() => rooms.resume());
+  }, [bridge, actorId, workspaceId]);
+}

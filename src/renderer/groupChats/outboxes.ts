@@ -1,0 +1,56 @@
+import { attachmentUploadMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
+import { Outbox } from "@corvane/product-ui/chats/composer/outbox.ts";
+import type { DesktopBridgeApi } from "../../bridge/api.ts";
+
+export interface Outboxes {
+  readonly rooms: Outbox;
+  readonly workers: Outbox;
+}
+
+const outboxes = new Map<string, Outboxes>();
+
+export const draftPrefixOf = (actorId: string, workspaceId: string) => `chat:${actorId}:${workspaceId}`;
+
+/** One for each account and workspace, shared by all pages of the window. */
+export function outboxesOf(bridge: DesktopBridgeApi, actorId: string, workspaceId: string): Outboxes {
+  const key = draftPrefixOf(actorId, workspaceId);
+  const known = outboxes.get(key);
+  if (known) return known;
+  const { groupChats, directChat } = bridge;
+  const created = {
+    rooms: new Outbox(`${key}:outbox`, {
+      isRepeatable: true,
+      async send({ conversationId, content, replyTo, clientMessageId }, files) {
+        const attachments = await Promise.all(
+          files.map(async (file) => ({
+            fileName: file.name,
+            mediaType: attachmentUploadMediaType(file.name, file.type || undefined),
+            bytes: new Uint8Array(await file.arrayBuffer()),
+          })),
+        );
+        const { message } = await groupChats.sendMessage(
+          workspaceId,
+          conversationId,
+          content,
+          replyTo,
+          attachments,
+          clientMessageId,
+        );
+        return message;
+      },
+    }),
+    workers: new Outbox(`${key}:workers-outbox`, {
+      isRepeatable: false,
+      async send({ conversationId, content, context }) {
+        await directChat.send(workspaceId, conversationId, {
+          message: content,
+          contextKind: context?.kind,
+          contextId: context?.id,
+        });
+        return undefined;
+      },
+    }),
+  };
+  outboxes.set(key, created);
+  return created;
+}

@@ -1,0 +1,33 @@
+import type { GroupChatWorkspaceView } from "@corvane/client-sdk/groupChats/views.ts";
+import { CHATS } from "@corvane/product-ui/chats/rooms/screen.ts";
+import { useQuery, type Query } from "@corvane/product-ui/data/useQuery.ts";
+import { useLocale } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
+import { onWorkspaceEvents } from "../realtime/invalidation.ts";
+
+const ROOM_EVENTS = ["group_chat", "work_message", "work_message_directory"];
+
+/** The caller's rooms with their last messages, shared by the page and the count beside its entry. */
+export function useRooms(searchQuery = ""): Query<GroupChatWorkspaceView> {
+  const { groupChats } = useWorkspaceBridge();
+  const { id } = useWorkspace();
+  const locale = useLocale();
+  return useQuery({
+    key: [CHATS, "rooms", searchQuery],
+    load: () =>
+      groupChats.load(locale, undefined, undefined, searchQuery || undefined, "DIRECT", false, true),
+    invalidateOn: [onWorkspaceEvents(id, ROOM_EVENTS)],
+    keepPrevious: true,
+  });
+}
+
+/** The people and workers of the workspace. */
+export function useMessageDirectory(): Query<GroupChatWorkspaceView> {
+  const { groupChats } = useWorkspaceBridge();
+  const locale = useLocale();
+  return useQuery({
+    key: [CHATS, "directory"],
+    load: () => groupChats.load(locale),
+    staleMs: 60_000,
+  });
+}

@@ -1,0 +1,34 @@
+import type { Page } from "playwright-core";
+import { seedChats } from "../seeds/chats.ts";
+import { tour } from "../tour.ts";
+
+tour("groupChats", async (app) => {
+  const { budget, launch, direct } = await seedChats(app);
+  const messages = (page: Page) => page.getByRole("log").getByRole("article");
+  const isShown = (page: Page) => messages(page).last().waitFor();
+  return [
+    { name: "room", route: `/group-chat?room=${budget.id}`, prepare: isShown },
+    { name: "pictures", route: `/group-chat?room=${launch.id}`, prepare: isShown },
+    {
+      name: "details",
+      route: `/group-chat?room=${budget.id}`,
+      async prepare(page) {
+        await isShown(page);
+        await page.getByRole("button", { name: /^(聊天详情|About this chat)/ }).click();
+      },
+    },
+    { name: "direct", route: `/group-chat?kind=direct&room=${direct.id}`, prepare: isShown },
+    {
+      name: "forward",
+      route: `/group-chat?room=${budget.id}`,
+      async prepare(page) {
+        await messages(page).last().hover();
+        await page
+          .getByRole("log")
+          .getByRole("button", { name: /^(转发|Forward)$/ })
+          .click();
+        await page.getByRole("dialog").getByRole("option").first().waitFor();
+      },
+    },
+  ];
+});
