@@ -4,11 +4,17 @@
  * the name matcher. In the flat wiki all notes lie in one folder.
  */
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import path from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { openIndexDatabase } from "../src/host/personalWiki/index/database.ts";
 import { PersonalWikiIndex } from "../src/host/personalWiki/index/personalWikiIndex.ts";
 import { queryIndex } from "../src/host/personalWiki/index/query.ts";
+import {
+  createRepositoryPort,
+  type RepositoryPortOptions,
+} from "../src/host/personalWiki/repository/port.ts";
+import type { ScopedWikiRepository } from "../src/main/personalWiki/ports.ts";
 import type { PersonalWikiIndexQuery } from "../src/shared/personalWiki/wikiIndex.ts";
 import { median, report } from "./report.ts";
 
@@ -91,6 +97,20 @@ async function afterChanges(index: PersonalWikiIndex, root: string, isFlat: bool
     await ready(index);
   }
   return median(times);
+}
+
+{
+  const root = writeNotes("opened", 200, true);
+  const rules = { platform: process.platform, environment: {} };
+  const port = createRepositoryPort({ rules } as unknown as RepositoryPortOptions);
+  const repository = { path: root, id: "wiki" } as unknown as ScopedWikiRepository;
+  const opens: number[] = [];
+  const reads: number[] = [];
+  for (let note = 0; note < 200; note += 1) {
+    reads.push(await timed(() => readFile(path.join(root, noteName(note, true)), "utf8")));
+    opens.push(await timed(() => port.readDocument(repository, noteName(note, true))));
+  }
+  report("the host reads a note", median(opens), "ms", median(reads) + 16);
 }
 
 for (const isFlat of [false, true]) {

@@ -58,7 +58,7 @@ export function createExternalMarkdownDocuments(
 
   async function read(sourceId: string): Promise<ExternalMarkdownDocument> {
     const { path: file } = await find(sourceId);
-    return describe(sourceId, file, await readMarkdownFile(file, (status) => requireFile(status.isFile())));
+    return describe(sourceId, file, await readMarkdownFile(file, INVALID));
   }
 
   return {

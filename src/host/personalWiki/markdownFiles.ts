@@ -9,7 +9,11 @@ import { isSharingFailure, SHARING_RETRY_DELAYS_MS } from "../files/atomicWrite.
 /** Reading and saving Markdown files that other programs may write at the same time. */
 
 export const DOCUMENT_INVALID = "DESKTOP_PERSONAL_WIKI_DOCUMENT_INVALID";
+export const FILE_TOO_LARGE = "DESKTOP_PERSONAL_WIKI_FILE_TOO_LARGE";
 const VERSION_CONFLICT = "DESKTOP_PERSONAL_WIKI_DOCUMENT_VERSION_CONFLICT";
+
+/** Pages get and send whole documents; tens of megabytes of text would hold up the host for minutes. */
+const MAX_DOCUMENT_BYTES = 16 * 1024 * 1024;
 
 /** File systems count time in steps; within one, two changes can't be told apart. */
 const CLOCK_STEP_MS = 12;
@@ -58,7 +62,7 @@ const describe = (file: string, bodyMarkdown: string, status: Stats): MarkdownFi
   modifiedAt: versionOf(status),
 });
 
-async function readOnce(file: string, check: (status: Stats) => void) {
+async function readOnce(file: string, notFileCode: string) {
   // A link or a pipe may have taken the file's place.
   const handle = await open(
     file,
@@ -66,7 +70,8 @@ async function readOnce(file: string, check: (status: Stats) => void) {
   );
   try {
     const before = await handle.stat();
-    check(before);
+    if (!before.isFile()) throw new Error(notFileCode);
+    if (before.size > MAX_DOCUMENT_BYTES) throw new Error(FILE_TOO_LARGE);
     const bytes = await handle.readFile();
     const status = await handle.stat();
     const age = Date.now() - status.mtimeMs;
@@ -81,9 +86,9 @@ async function readOnce(file: string, check: (status: Stats) => void) {
  * Reads the file again while another program writes it: its time must stand for this text alone, or a save
  * would overwrite a change that it can't see.
  */
-export async function readMarkdownFile(file: string, check: (status: Stats) => void): Promise<MarkdownFile> {
+export async function readMarkdownFile(file: string, notFileCode = DOCUMENT_INVALID): Promise<MarkdownFile> {
   for (let read = 1; ; read += 1) {
-    const { bytes, status, isWhole } = await readOnce(file, check);
+    const { bytes, status, isWhole } = await readOnce(file, notFileCode);
     if (isWhole || read === MAX_READS) return describe(file, decodePersonalWikiMarkdown(bytes), status);
     await sleep(CLOCK_STEP_MS);
   }
@@ -123,6 +128,8 @@ export async function saveMarkdownFile(
   bodyMarkdown: string,
   expectedModifiedAt: string,
 ): Promise<MarkdownFile> {
+  // It could not be opened again.
+  if (Buffer.byteLength(bodyMarkdown) > MAX_DOCUMENT_BYTES) throw new Error(FILE_TOO_LARGE);
   const base = await lstat(file);
   if (!base.isFile() || versionOf(base) !== expectedModifiedAt) throw new Error(VERSION_CONFLICT);
   const folder = path.dirname(file);

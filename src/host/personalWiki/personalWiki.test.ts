@@ -168,6 +168,7 @@ test("a save overwrites no other change, and works for the longest names", async
   const { modifiedAt } = await wiki.readRepositoryDocument(workspaceId, id, name);
   const results = await Promise.allSettled(["a", "b", "c"].map((text) => save(text, modifiedAt)));
   expect(results.map(({ status }) => status).toSorted()).toEqual(["fulfilled", "rejected", "rejected"]);
+  await expect(save("x".repeat(17 * 1024 * 1024), modifiedAt)).rejects.toThrow("FILE_TOO_LARGE");
   expect(await readdir(root)).toEqual([name]);
 });
 

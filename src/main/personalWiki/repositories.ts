@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { PersonalWikiLocalSnapshot } from "../../shared/personalWiki/records.ts";
 import type { PersonalWikiIndexStatus, PersonalWikiQuery } from "../../shared/personalWiki/wikiIndex.ts";
 import { createSerialQueue } from "../../shared/async/serialQueue.ts";
+import { withTimeout } from "../../shared/async/withTimeout.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { isRecord } from "@corvane/client-sdk/validation/values.ts";
 import { canUseWorkbenchWorkspace } from "../identity/ownerAccess.ts";
@@ -19,6 +20,8 @@ import type {
 export const SCOPE_DENIED = "DESKTOP_PERSONAL_WIKI_WORKSPACE_SCOPE_DENIED";
 export const LOCATION_DENIED = "DESKTOP_PERSONAL_WIKI_REPOSITORY_LOCATION_DENIED";
 const NOT_FOUND = "DESKTOP_PERSONAL_WIKI_REPOSITORY_NOT_FOUND";
+/** What was written is listed at once, unless the index is busy with something long. */
+const INDEX_PATIENCE_MS = 500;
 const MAX_NAME_LENGTH = 120;
 const MAX_PATH_LENGTH = 4096;
 
@@ -153,8 +156,12 @@ export function personalWikiRepositories(
     repository: ScopedWikiRepository,
     ...written: readonly string[]
   ): Promise<void> {
-    for (const path of written)
-      await port.queryIndex(repository, { kind: "refresh", path }).catch(() => undefined);
+    const refresh = Promise.all(
+      written.map((path) => port.queryIndex(repository, { kind: "refresh", path })),
+    );
+    await withTimeout(refresh, INDEX_PATIENCE_MS, "DESKTOP_PERSONAL_WIKI_INDEX_TIMEOUT").catch(
+      () => undefined,
+    );
   }
 
   return {

@@ -18,16 +18,13 @@ import { hasCode } from "../../files/durable.ts";
 import type { OfficeDocumentPreviewer, RemoteOfficePreviewPort } from "../../workbench/files/resourcePort.ts";
 import { withWorkbenchDirectoryAccess } from "../../workbench/files/directoryAccess.ts";
 import type { PersonalWikiIndexes } from "../index/indexes.ts";
-import { DOCUMENT_INVALID, readMarkdownFile, saveMarkdownFile } from "../markdownFiles.ts";
+import { DOCUMENT_INVALID, FILE_TOO_LARGE, readMarkdownFile, saveMarkdownFile } from "../markdownFiles.ts";
 import { ENTRY_EXISTS, ENTRY_INVALID, existingEntry, renameWikiEntry, requireInside } from "./entries.ts";
 import { usableDirectory, type LocationRules } from "./locations.ts";
 import { createNamedNote } from "./newFiles.ts";
 import { checkArchive, writeArchive, writeFileCopy, writeNote, type OfficeConverter } from "./notes.ts";
 
-/** The editor shows and sends whole documents, and neither the host nor the page may stand still meanwhile. */
-const MAX_DOCUMENT_BYTES = 64 * 1024 * 1024;
 const MAX_PREVIEW_BYTES = 256 * 1024 * 1024;
-const TOO_LARGE = "DESKTOP_PERSONAL_WIKI_FILE_TOO_LARGE";
 
 export interface RepositoryPortOptions {
   readonly shell: Pick<DesktopShell, "dialogs" | "opener">;
@@ -38,15 +35,8 @@ export interface RepositoryPortOptions {
   readonly indexes: Pick<PersonalWikiIndexes, "query" | "release">;
 }
 
-const limited =
-  (maximum: number) =>
-  (status: Stats): void => {
-    if (!status.isFile()) throw new Error(DOCUMENT_INVALID);
-    if (status.size > maximum) throw new Error(TOO_LARGE);
-  };
-
 async function readPreviewBytes(file: string, { size }: Stats): Promise<Uint8Array<ArrayBuffer>> {
-  if (size > MAX_PREVIEW_BYTES) throw new Error(TOO_LARGE);
+  if (size > MAX_PREVIEW_BYTES) throw new Error(FILE_TOO_LARGE);
   return new Uint8Array(await readFile(file));
 }
 
@@ -94,7 +84,7 @@ export function createRepositoryPort(options: RepositoryPortOptions): PersonalWi
   ): Promise<PersonalWikiDocument> {
     const { path: file } = await existingEntry(root, relative, "MARKDOWN");
     if (!isMarkdownPath(relative)) throw new Error(DOCUMENT_INVALID);
-    return { ...(await readMarkdownFile(file, limited(MAX_DOCUMENT_BYTES))), path: relative, repositoryId };
+    return { ...(await readMarkdownFile(file)), path: relative, repositoryId };
   }
 
   const addNote = <Note extends NewWikiNote>(
@@ -184,8 +174,6 @@ export function createRepositoryPort(options: RepositoryPortOptions): PersonalWi
       inRepository(repository, async (root) => {
         const { path: file } = await existingEntry(root, relative, "MARKDOWN");
         if (!isMarkdownPath(relative)) throw new Error(DOCUMENT_INVALID);
-        // It could not be opened again.
-        if (Buffer.byteLength(bodyMarkdown) > MAX_DOCUMENT_BYTES) throw new Error(TOO_LARGE);
         const saved = await saveMarkdownFile(file, bodyMarkdown, expectedModifiedAt);
         return { ...saved, path: relative, repositoryId: repository.id };
       }),
