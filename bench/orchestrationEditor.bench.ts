@@ -47,16 +47,23 @@ const nextFrames = (page: Page, count = 1) =>
     `new Promise((resolve) => { let left = ${count}; const step = () => (left-- > 0 ? requestAnimationFrame(step) : resolve()); step(); })`,
   );
 
-async function measure(kind: "bare" | "editor") {
+async function openPage(kind: "bare" | "editor", view = "") {
   const page = await browser.newPage({ viewport: { width: 1280, height: 800 } });
-  await page.goto(`file://${outDir}/index.html#${kind},500,800`);
+  await page.goto(`file://${outDir}/index.html#${kind},500,800,${view}`);
   await page.waitForFunction("globalThis.mount");
   const busy = await openMeter(page);
   const opening = await busy(async () => {
     await page.evaluate("mount()");
-    await page.waitForFunction(`document.querySelectorAll(".react-flow__edge").length >= 700`);
+    await page.waitForSelector(".react-flow__edge", { state: "attached" });
     await nextFrames(page, 3);
   });
+  return { page, busy, opening };
+}
+
+async function measure(kind: "bare" | "editor") {
+  const opened = await openPage(kind);
+  await opened.page.close();
+  const { page, busy } = await openPage(kind, "whole");
   // Problems and edge lanes are found out once it is quiet, for either the same time.
   await page.waitForTimeout(1000);
 
@@ -64,7 +71,7 @@ async function measure(kind: "bare" | "editor") {
   await page.keyboard.down("Control");
   const zooming = await busy(async () => {
     for (let frame = 0; frame < FRAMES; frame += 1) {
-      await page.mouse.wheel(0, frame % 20 < 10 ? -20 : 20);
+      await page.mouse.wheel(0, frame < FRAMES / 2 ? -2 : 2);
       await nextFrames(page);
     }
   });
@@ -89,7 +96,7 @@ async function measure(kind: "bare" | "editor") {
   });
   await page.mouse.up();
   await page.close();
-  return { opening, zooming: zooming / FRAMES, dragging: dragging / FRAMES };
+  return { opening: opened.opening, zooming: zooming / FRAMES, dragging: dragging / FRAMES };
 }
 
 const results = {

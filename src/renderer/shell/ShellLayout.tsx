@@ -19,8 +19,16 @@ import { Slot } from "./Slot.tsx";
 const HOME_EXIT_MS = 420;
 const SIDEBAR_COLLAPSED_KEY = "corvane:sidebar-collapsed";
 
-function useSidebarCollapsed() {
+/** A canvas needs the room: beside it the sidebar opens only until the page is left. */
+const hasCanvas = (route: string) => /^\/orchestrations\/[^/?#]/.test(route);
+
+function useSidebarCollapsed(route = "") {
   const [collapsed, setCollapsed] = useState(() => localStorage.getItem(SIDEBAR_COLLAPSED_KEY) === "true");
+  const [openedBeside, setOpenedBeside] = useState<string>();
+  if (hasCanvas(route)) {
+    const isOpen = openedBeside === route;
+    return [!isOpen, () => setOpenedBeside(isOpen ? undefined : route)] as const;
+  }
   function toggle() {
     setCollapsed(!collapsed);
     localStorage.setItem(SIDEBAR_COLLAPSED_KEY, String(!collapsed));
@@ -50,8 +58,8 @@ interface ShellLayoutProps {
 export function ShellLayout({ frame, state, store, tabs, onRetry }: ShellLayoutProps) {
   const t = useTranslate();
   const workspace = useWorkspace();
-  const { destination, exiting } = useShellState();
-  const [sidebarCollapsed, toggleSidebar] = useSidebarCollapsed();
+  const { destination, exiting, activeRoute } = useShellState();
+  const [sidebarCollapsed, toggleSidebar] = useSidebarCollapsed(activeRoute);
   const homeMode = destination === "home";
   const homeExit = useHomeExit(homeMode);
   const infiniteMode = destination === "workbench";

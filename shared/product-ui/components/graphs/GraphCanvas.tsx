@@ -53,11 +53,11 @@ function ZoomLevel() {
   return (
     <button
       type="button"
-      aria-label={t("graph.actualSize")}
+      title={t("graph.actualSize")}
       className="w-12 rounded-md text-center text-sm text-muted tabular-nums hover:text-ink"
       onClick={() => void zoomTo(1, MOVE)}
     >
-      {format.percent(zoom)}
+      {format.percent(Math.round(zoom * 100) / 100)}
     </button>
   );
 }

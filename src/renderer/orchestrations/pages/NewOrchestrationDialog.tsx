@@ -30,12 +30,12 @@ export function NewOrchestrationDialog({ template, onCreated, onClose }: NewOrch
   const [chosen, setChosen] = useState(template);
   const [name, setName] = useState(template?.name ?? "");
   const templates = useQuery({
-    key: [ORCHESTRATIONS, "templates", "new"],
+    key: [ORCHESTRATIONS, "templates", "new", locale],
     load: () => api.loadTemplatePage({ page: 1, pageSize: MAX_SHOWN }, locale),
     enabled: template === undefined,
   });
   const catalog = useQuery({
-    key: [ORCHESTRATIONS, "catalog"],
+    key: [ORCHESTRATIONS, "catalog", locale],
     load: () => api.loadComponentCatalog(locale),
   });
   const creation = useOrchestrationCommand({

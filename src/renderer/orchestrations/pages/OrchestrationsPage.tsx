@@ -41,7 +41,7 @@ function TemplateOrBuilder({
   const locale = useLocale();
   const { orchestrations: api } = useWorkspaceBridge();
   const list = useQuery({
-    key: [ORCHESTRATIONS, "templates", "all"],
+    key: [ORCHESTRATIONS, "templates", "all", locale],
     load: async () => (await api.loadProductList(locale)).templates,
   });
   const template = list.data?.find(({ id }) => id === templateId);

@@ -175,7 +175,7 @@ export function TemplatesView({ canEdit, onUse, onOpen }: TemplatesViewProps) {
   const [view, change] = usePagedView({ query: "" });
   const { query, page, pageSize } = view;
   const list = useQuery({
-    key: [ORCHESTRATIONS, "templates", view],
+    key: [ORCHESTRATIONS, "templates", view, locale],
     load: () => api.loadTemplatePage({ page, pageSize, ...(query && { query }) }, locale),
     keepPrevious: true,
   });

@@ -13,14 +13,14 @@ import {
   type ReactFlowInstance,
 } from "@xyflow/react";
 import { useMemo, useRef, type DragEvent, type ReactNode } from "react";
-import { connectionProblem, type Connection, type OpenEnd } from "../connections.ts";
+import { connectionProblem, matchingInput, type Connection, type OpenEnd } from "../connections.ts";
 import { useEditor } from "../context.ts";
 import { draftEdge, moveToContainer } from "../edits.ts";
 import "./canvas.css";
 import { FlowEdge } from "./FlowEdge.tsx";
 import { findScopeEntryNode, portOfHandle, type EditorEdge, type EditorNode } from "./flow.ts";
+import { NodeIcons } from "./icons.tsx";
 import { boundsOf, defaultNodeSize, GRID, isContainer, NODE_WIDTH } from "./geometry.ts";
-import { cachedPorts } from "./projection.ts";
 import { ContainerNode, NoteNode, StepNode } from "./StepNode.tsx";
 import { readSavedCanvasViewport, saveCanvasViewport } from "./viewport.ts";
 
@@ -117,7 +117,7 @@ export function EditorCanvas({ viewportKey, isWaiting, onOpenNode, children }: E
               sourceNodeId: from.id,
               sourcePort: port,
               targetNodeId: other.id,
-              targetPort: toHandle?.id ?? cachedPorts(other).inputs[0]?.name ?? "in",
+              targetPort: toHandle?.id ?? matchingInput(from, port, other) ?? "in",
             }
           : {
               sourceNodeId: other.id,
@@ -194,6 +194,7 @@ export function EditorCanvas({ viewportKey, isWaiting, onOpenNode, children }: E
         edgeTypes={edgeTypes}
         {...(saved && { defaultViewport: saved })}
         onInit={showBeginning}
+        onlyRenderVisibleElements
         snapToGrid
         snapGrid={SNAP}
         nodesDraggable={canEdit}
@@ -225,6 +226,7 @@ export function EditorCanvas({ viewportKey, isWaiting, onOpenNode, children }: E
         onDrop={dropComponent}
       >
         {children}
+        <NodeIcons />
       </GraphCanvas>
     </div>
   );

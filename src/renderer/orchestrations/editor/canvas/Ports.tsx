@@ -1,30 +1,25 @@
-import type {
-  OrchestrationLayoutDirection,
-  OrchestrationNode,
-} from "@corvane/client-sdk/orchestrations/graph.ts";
+import type { Translate } from "@corvane/localization/translator.ts";
 import { cn } from "@corvane/product-ui/components/cn.ts";
-import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { Handle, Position } from "@xyflow/react";
 import type { MouseEvent } from "react";
-import { useEditor } from "../context.ts";
+import type { EditorTools } from "../context.ts";
 import { orchestrationConnectionLabel } from "../validation/labels.ts";
-import { BRANCH_SOURCE, branchHandle, MAIN_SOURCE, MAIN_TARGET } from "./flow.ts";
+import { BRANCH_SOURCE, branchHandle, MAIN_SOURCE, MAIN_TARGET, type EditorNodeData } from "./flow.ts";
 import { cachedPorts } from "./projection.ts";
 
-interface PortsProps {
-  readonly node: OrchestrationNode;
-  readonly direction: OrchestrationLayoutDirection;
-  readonly openPorts: readonly string[];
+interface PortsProps extends EditorNodeData {
   readonly selected: boolean;
+  /** Handed on: reading it costs hundreds of nodes as much as a port does. */
+  readonly editor: EditorTools;
+  readonly t: Translate;
 }
 
 /**
  * The points at which edges arrive and leave. All outputs share one, since an edge says by itself what it carries; a
  * node that decides has one more for each way on, which is named below it until an edge takes it.
  */
-export function Ports({ node, direction, openPorts, selected }: PortsProps) {
-  const t = useTranslate();
-  const { isEditable, openPalette } = useEditor();
+export function Ports({ node, direction, openPorts, sideInputs, selected, editor, t }: PortsProps) {
+  const { isEditable, openPalette } = editor;
   const { inputs, outputs, branches } = cachedPorts(node);
   const [before, after] =
     direction === "DOWN" ? [Position.Top, Position.Bottom] : [Position.Left, Position.Right];
@@ -47,7 +42,7 @@ export function Ports({ node, direction, openPorts, selected }: PortsProps) {
         className={cn(inputs.length === 0 && "invisible")}
       />
       {inputs.flatMap(({ name }) =>
-        name === MAIN_TARGET
+        name === MAIN_TARGET || !(selected || sideInputs.includes(name))
           ? []
           : [
               <Handle
@@ -67,6 +62,7 @@ export function Ports({ node, direction, openPorts, selected }: PortsProps) {
           type="source"
           position={after}
           isConnectable={false}
+          role="img"
           aria-label={t(
             branches.some(({ name }) => name === "approved")
               ? "orchestration.connection.outputPort"

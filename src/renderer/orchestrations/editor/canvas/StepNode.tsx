@@ -5,18 +5,19 @@ import type { NodeProps } from "@xyflow/react";
 import CircleAlert from "lucide-react/icons/circle-alert";
 import Lock from "lucide-react/icons/lock";
 import { memo } from "react";
-import { componentIcon } from "../../componentIcons.ts";
 import { useEditor } from "../context.ts";
 import { nodeName } from "../validation/labels.ts";
 import type { EditorNode } from "./flow.ts";
+import { NodeIcon } from "./icons.tsx";
 import { nodeSummary } from "./nodeSummary.ts";
 import { Ports } from "./Ports.tsx";
 
 /** Icon, name and most telling setting; further out only the name, then only a block. */
 export const StepNode = memo(function StepNode({ data, selected }: NodeProps<EditorNode>) {
   const t = useTranslate();
-  const { resourceName } = useEditor();
-  const { node, direction, issue, openPorts, hiddenCount } = data;
+  const editor = useEditor();
+  const { resourceName } = editor;
+  const { node, issue, openPorts, hiddenCount } = data;
   const stored = nodeSummary(node);
   const summary = hiddenCount > 0 ? t("orchestration.canvas.hidden", { count: hiddenCount }) : stored;
   return (
@@ -28,7 +29,9 @@ export const StepNode = memo(function StepNode({ data, selected }: NodeProps<Edi
       className="step-node"
     >
       <div className="step-node-body">
-        <span className="step-node-icon">{decorativeIcon(componentIcon(node.componentKey))}</span>
+        <span className="step-node-icon">
+          <NodeIcon componentKey={node.componentKey} />
+        </span>
         <span className="min-w-0 grow">
           <span className="step-node-name">{nodeName(node, t)}</span>
           {summary && <span className="step-node-summary">{resourceName(summary) ?? summary}</span>}
@@ -41,14 +44,15 @@ export const StepNode = memo(function StepNode({ data, selected }: NodeProps<Edi
           <span className="truncate">{issue.message}</span>
         </p>
       )}
-      <Ports node={node} direction={direction} openPorts={openPorts} selected={selected} />
+      <Ports {...data} selected={selected} editor={editor} t={t} />
     </div>
   );
 });
 
 export const ContainerNode = memo(function ContainerNode({ data, selected }: NodeProps<EditorNode>) {
   const t = useTranslate();
-  const { node, direction, issue, openPorts } = data;
+  const editor = useEditor();
+  const { node, issue } = data;
   const isStep = node.componentKey !== "native.group";
   return (
     <div
@@ -58,12 +62,12 @@ export const ContainerNode = memo(function ContainerNode({ data, selected }: Nod
       className="container-node"
     >
       <div className="container-node-header" title={issue?.message}>
-        {decorativeIcon(componentIcon(node.componentKey), "size-4")}
+        <NodeIcon componentKey={node.componentKey} />
         <span className="truncate">{nodeName(node, t)}</span>
         {node.frozen && decorativeIcon(Lock, "size-3.5 text-muted")}
         {issue && decorativeIcon(CircleAlert, "size-3.5 text-warning-ink")}
       </div>
-      {isStep && <Ports node={node} direction={direction} openPorts={openPorts} selected={selected} />}
+      {isStep && <Ports {...data} selected={selected} editor={editor} t={t} />}
     </div>
   );
 });

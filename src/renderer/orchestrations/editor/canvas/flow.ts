@@ -5,11 +5,11 @@ import type {
   OrchestrationLayoutDirection,
   OrchestrationNode,
 } from "@corvane/client-sdk/orchestrations/graph.ts";
-import type { Edge, Node } from "@xyflow/react";
+import { Position, type Edge, type Node } from "@xyflow/react";
 import type { OrchestrationEdgeRoute } from "../../layout/edgeRouting.ts";
 import { sourcePorts } from "../connections.ts";
 import type { NodeIssue } from "../validation/nodeIssues.ts";
-import { isContainer, type MeasuredSizes } from "./geometry.ts";
+import { defaultNodeSize, isContainer, type MeasuredSizes } from "./geometry.ts";
 import { enclosingGroups, frameAround } from "./groups.ts";
 import { cachedPorts, toCanvasEdges, toCanvasNode, type CanvasNodeType } from "./projection.ts";
 
@@ -27,6 +27,8 @@ export interface EditorNodeData extends Record<string, unknown> {
   readonly issue: NodeIssue | undefined;
   /** The ways on that no edge takes yet. */
   readonly openPorts: readonly string[];
+  /** Inputs beside the usual one that an edge enters. */
+  readonly sideInputs: readonly string[];
   /** How many nodes a folded container hides. */
   readonly hiddenCount: number;
 }
@@ -84,8 +86,49 @@ function foldedInto(nodes: readonly OrchestrationNode[]): Map<string, string> {
   );
 }
 
+const NONE: readonly string[] = [];
+
 const sameList = (one: readonly string[], other: readonly string[]) =>
   one.length === other.length && one.every((item, index) => item === other[index]);
+
+/**
+ * Where a node's edges will arrive and leave, until it has been drawn and measured: so only what is on screen has to
+ * be drawn at the beginning.
+ */
+function expected(
+  node: OrchestrationNode,
+  direction: OrchestrationLayoutDirection,
+  sideInputs: readonly string[],
+) {
+  const { width, height } = defaultNodeSize(node);
+  const [before, after, beside] =
+    direction === "DOWN"
+      ? [Position.Top, Position.Bottom, Position.Left]
+      : [Position.Left, Position.Right, Position.Top];
+  const places = {
+    [Position.Top]: { x: width / 2, y: 0 },
+    [Position.Bottom]: { x: width / 2, y: height },
+    [Position.Left]: { x: 0, y: height / 2 },
+    [Position.Right]: { x: width, y: height / 2 },
+  };
+  const handle = (type: "source" | "target", id: string, position: Position) => ({
+    id,
+    type,
+    position,
+    ...places[position],
+  });
+  return {
+    initialWidth: width,
+    initialHeight: height,
+    handles: [
+      handle("target", MAIN_TARGET, before),
+      ...sideInputs.map((name) => handle("target", name, beside)),
+      handle("source", MAIN_SOURCE, after),
+      handle("source", BRANCH_SOURCE, after),
+      handle("source", "error", direction === "DOWN" ? Position.Right : Position.Bottom),
+    ],
+  };
+}
 
 /** Frames lie below edges, and outer ones below inner ones. */
 const layerOf = (node: OrchestrationNode, byId: ReadonlyMap<string, OrchestrationNode>) =>
@@ -103,7 +146,10 @@ export function toFlowNodes(
   const hidden = new Map<string, number>();
   for (const into of folded.values()) hidden.set(into, (hidden.get(into) ?? 0) + 1);
   const taken = new Map<string, Set<string>>();
+  const entered = new Map<string, string[]>();
   for (const edge of toCanvasEdges({ nodes, edges })) {
+    if (edge.targetHandle !== MAIN_TARGET)
+      entered.set(edge.target, [...(entered.get(edge.target) ?? []), edge.targetHandle]);
     const ports = taken.get(edge.source) ?? new Set();
     taken.set(edge.source, ports.add(edge.data.controlPort));
   }
@@ -113,6 +159,7 @@ export function toFlowNodes(
     const openPorts = sourcePorts(cachedPorts(node)).flatMap(({ name, kind }) =>
       taken.get(node.id)?.has(kind === "output" ? "completed" : name) ? [] : [name],
     );
+    const sideInputs = entered.get(node.id) ?? NONE;
     const hiddenCount = hidden.get(node.id) ?? 0;
     const isHidden = folded.has(node.id);
     const before = known.get(node.id);
@@ -122,11 +169,12 @@ export function toFlowNodes(
       before.data.direction === direction &&
       before.data.hiddenCount === hiddenCount &&
       (before.hidden ?? false) === isHidden &&
-      sameList(before.data.openPorts, openPorts);
+      sameList(before.data.openPorts, openPorts) &&
+      sameList(before.data.sideInputs, sideInputs);
     if (same && before.position === node.position) return before;
     const { type, position } = toCanvasNode(node);
     return {
-      ...before,
+      ...(before ?? expected(node, direction, sideInputs)),
       id: node.id,
       type,
       position,
@@ -135,7 +183,7 @@ export function toFlowNodes(
       draggable: !node.frozen,
       // Inside a frame, the canvas itself is meant.
       ...(type === "container" && { style: { pointerEvents: "none" } }),
-      data: same ? before.data : { node, direction, issue, openPorts, hiddenCount },
+      data: same ? before.data : { node, direction, issue, openPorts, sideInputs, hiddenCount },
     };
   });
   return withFrames(flow);

@@ -36,6 +36,13 @@ const LEAVE_MS = 250;
 const idsOf = (items: readonly { readonly id: string; readonly selected?: boolean | undefined }[]) =>
   items.filter(({ selected }) => selected).map(({ id }) => id);
 
+/** What was expected of its edges gives way to what was found. */
+function asMeasured(node: EditorNode): EditorNode {
+  if (!node.handles || !node.measured) return node;
+  const { handles: _expected, ...measured } = node;
+  return measured;
+}
+
 const sameIds = (one: readonly string[], other: readonly string[]) =>
   one.length === other.length && one.every((id, index) => id === other[index]);
 
@@ -131,7 +138,8 @@ export class CanvasModel {
     );
     const changed = changes.applyTo(nodes);
     if (moves.size === 0) {
-      this.#show({ nodes: changes.getByType("dimensions").length > 0 ? withFrames(changed) : changed });
+      const isMeasured = changes.getByType("dimensions").length > 0;
+      this.#show({ nodes: isMeasured ? withFrames(changed.map(asMeasured)) : changed });
       return;
     }
     const next = withFrames(this.#withMembersMoved(nodes, changed, moves));

@@ -11,7 +11,9 @@ import { testSignedInState } from "../../../../shared/testing/authState.ts";
 import "./page.css";
 import { sampleGraph } from "./sampleGraph.ts";
 
-const [kind, nodeCount = 500, edgeCount = 800] = location.hash.slice(1).split(",") as [string, ...number[]];
+const [kind, nodeCount = 500, edgeCount = 800, view] = location.hash.slice(1).split(",");
+/** "whole" shows the whole graph; otherwise each opens as it does for anybody. */
+const isWhole = view === "whole";
 const sample = sampleGraph(Number(nodeCount), Number(edgeCount));
 const definition = { ...sample, ...(globalThis as { graph?: Partial<typeof sample> }).graph };
 
@@ -36,7 +38,7 @@ function BareCanvas() {
       onNodesChange={onNodesChange}
       onEdgesChange={onEdgesChange}
       minZoom={0.05}
-      defaultViewport={{ x: 10, y: 10, zoom: 0.2 }}
+      {...(isWhole && { defaultViewport: { x: 10, y: 10, zoom: 0.2 } })}
       multiSelectionKeyCode="Control"
     />
   );
@@ -68,8 +70,7 @@ function Editor() {
 }
 
 await loadMessages(defaultLocale);
-if (!("graph" in globalThis))
-  sessionStorage.setItem("cvn.orchestration.viewport.v1:sample", '{"x":10,"y":10,"zoom":0.2}');
+if (isWhole) sessionStorage.setItem("cvn.orchestration.viewport.v1:sample", '{"x":10,"y":10,"zoom":0.2}');
 const root = createRoot(document.getElementById("root") as HTMLElement);
 const editor = (
   <PageProviders bridge={fakeBridge().bridge} account={testSignedInState(["sample"])} locale={defaultLocale}>
