@@ -140,7 +140,8 @@ export function EditorWorkspace({
         <Notices memberName={memberName} onShow={showNodes} problemText={problemText} />
         <div
           ref={root}
-          role="application"
+          role="group"
+          data-slot="orchestration-canvas"
           tabIndex={0}
           aria-label={t("orchestration.canvas.label")}
           className="relative min-h-0 grow outline-none focus-visible:ring-2 focus-visible:ring-accent-ink focus-visible:ring-inset"

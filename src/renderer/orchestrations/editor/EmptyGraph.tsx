@@ -14,7 +14,7 @@ export function EmptyGraph({ templates }: { readonly templates?: ReactNode }) {
   const { session, canvas } = useEditor();
   const { screenToFlowPosition } = useReactFlow();
   const begin = (componentKey: string, button: HTMLElement) => {
-    const { left, top } = button.closest("[role=application]")?.getBoundingClientRect() ?? {
+    const { left, top } = button.closest("[data-slot=orchestration-canvas]")?.getBoundingClientRect() ?? {
       left: 0,
       top: 0,
     };

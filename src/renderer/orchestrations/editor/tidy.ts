@@ -34,19 +34,17 @@ export function useTidy() {
         options: {
           direction,
           measurements: Object.fromEntries(
-            canvas.store.get().nodes.flatMap(({ id, measured, width, height, data }) =>
-              measured?.width && measured.height
-                ? [
-                    [
-                      id,
-                      {
-                        width: width ?? measured.width,
-                        height: height ?? measured.height,
-                        direction: data.direction,
-                      },
-                    ] as const,
-                  ]
-                : [],
+            // What is off screen may not have been drawn yet.
+            canvas.store.get().nodes.map(
+              ({ id, measured, width, height, initialWidth = 0, initialHeight = 0, data }) =>
+                [
+                  id,
+                  {
+                    width: width ?? measured?.width ?? initialWidth,
+                    height: height ?? measured?.height ?? initialHeight,
+                    direction: data.direction,
+                  },
+                ] as const,
             ),
           ),
           ...(selectedNodeIds.length > 1 && { nodeIds: selectedNodeIds }),

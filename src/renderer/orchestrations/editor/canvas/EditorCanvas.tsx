@@ -117,7 +117,7 @@ export function EditorCanvas({ viewportKey, isWaiting, onOpenNode, children }: E
               sourceNodeId: from.id,
               sourcePort: port,
               targetNodeId: other.id,
-              targetPort: toHandle?.id ?? matchingInput(from, port, other) ?? "in",
+              targetPort: matchingInput(from, port, other) ?? "in",
             }
           : {
               sourceNodeId: other.id,

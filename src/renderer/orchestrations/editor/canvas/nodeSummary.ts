@@ -10,7 +10,7 @@ const readable = (text: string) =>
   text.replace(/\{\{\s*([^{}]*?)\s*\}\}/g, (_whole, path: string) => `{${path.split(".").at(-1) ?? ""}}`);
 
 const textOf = (value: unknown): string => {
-  if (isFilledText(value)) return readable(value.trim().slice(0, MAX_LENGTH));
+  if (isFilledText(value)) return readable(value.trim()).slice(0, MAX_LENGTH);
   return typeof value === "number" ? String(value) : "";
 };
 

@@ -1,6 +1,7 @@
 /** The editor, and as its yardstick a bare canvas with plain nodes, each alone on a page. */
 import { defaultLocale } from "@corvane/localization";
 import { loadMessages } from "@corvane/localization/messageTables.ts";
+import { ProductToaster } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
 import { ReactFlow, useEdgesState, useNodesState, type Edge, type Node } from "@xyflow/react";
 import { createRoot } from "react-dom/client";
 import { OrchestrationEditor } from "../../editor/OrchestrationEditor.tsx";
@@ -77,6 +78,7 @@ const editor = (
     <div className="flex h-full">
       <Editor />
     </div>
+    <ProductToaster />
   </PageProviders>
 );
 /** Mounts the canvas; the benchmark starts its clock before. */
