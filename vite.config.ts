@@ -4,6 +4,7 @@ import { emojiImages } from "./scripts/emojiImages.ts";
 import { firstPicture } from "./scripts/firstPicture.ts";
 import { pageMessageTables } from "./scripts/messageTables.ts";
 import { pdfAssets } from "./scripts/pdfAssets.ts";
+import { slotModules } from "./scripts/slotModules.ts";
 import { startupChunks } from "./scripts/startupChunks.ts";
 
 const groups = [
@@ -12,6 +13,7 @@ const groups = [
   ...startupChunks({
     start: ["src/renderer/app/desktopFrame.ts"],
     frame: ["src/renderer/app/showFrame.tsx"],
+    slots: slotModules(import.meta.dirname),
   }),
   // An icon is smaller than the request for it.
   { name: "icons", test: /lucide-react/, minShareCount: 2 },
