@@ -139,6 +139,7 @@ export const orchestrationSettingMessages = defineMessages({
   "orchestration.setting.password": ["密码", "Password", "パスワード", "비밀번호"],
   "orchestration.setting.connection_uri": ["连接地址", "Connection address", "接続先", "연결 주소"],
   "orchestration.setting.native-sql-database.query": ["SQL 查询", "SQL query", "SQL クエリ", "SQL 쿼리"],
+  "orchestration.setting.headers": ["请求头", "Headers", "ヘッダー", "헤더"],
   "orchestration.setting.query": ["查询内容", "Search for", "検索内容", "검색 내용"],
   "orchestration.setting.maxRows": ["最多行数", "Row limit", "行数の上限", "최대 행 수"],
   "orchestration.setting.readOnly": ["只读", "Read only", "読み取り専用", "읽기 전용"],

@@ -143,41 +143,43 @@ export function ImportOrchestrationsDialog({
       onSubmit={() => preview && importing.mutate(preview)}
       onClose={onClose}
     >
-      <div className="flex items-center gap-3">
-        <Button icon={FileUp} busy={reading.isPending} onClick={() => input.current?.click()}>
-          {t("orchestration.transfer.choose")}
-        </Button>
-        {preview && (
-          <span className="min-w-0 truncate text-muted">
-            {preview.bundle.items.map(({ name }) => name).join(t("orchestration.server.listSeparator"))}
-          </span>
-        )}
-        <input
-          ref={input}
-          hidden
-          type="file"
-          accept=".json,application/json"
-          onChange={({ currentTarget }) => {
-            const [file] = currentTarget.files ?? [];
-            if (file) reading.mutate(file);
-            currentTarget.value = "";
-          }}
-        />
-      </div>
-      {preview && preview.issues.length > 0 && (
-        <Alert tone="warning">{t("orchestration.transfer.issues", { count: preview.issues.length })}</Alert>
-      )}
-      {preview &&
-        dependencies.map((dependency) => (
-          <TargetField
-            key={dependencyKey(dependency)}
-            transfer={transfer}
-            dependency={dependency}
-            {...describe(preview, dependency, t, locale)}
-            value={targets.get(dependencyKey(dependency))}
-            onChange={(targetId) => setTargets(chooseTarget(preview, targets, dependency, targetId))}
+      <div className="flex flex-col gap-4 p-1">
+        <div className="flex items-center gap-3">
+          <Button icon={FileUp} busy={reading.isPending} onClick={() => input.current?.click()}>
+            {t("orchestration.transfer.choose")}
+          </Button>
+          {preview && (
+            <span className="min-w-0 truncate text-muted">
+              {preview.bundle.items.map(({ name }) => name).join(t("orchestration.server.listSeparator"))}
+            </span>
+          )}
+          <input
+            ref={input}
+            hidden
+            type="file"
+            accept=".json,application/json"
+            onChange={({ currentTarget }) => {
+              const [file] = currentTarget.files ?? [];
+              if (file) reading.mutate(file);
+              currentTarget.value = "";
+            }}
           />
-        ))}
+        </div>
+        {preview && preview.issues.length > 0 && (
+          <Alert tone="warning">{t("orchestration.transfer.issues", { count: preview.issues.length })}</Alert>
+        )}
+        {preview &&
+          dependencies.map((dependency) => (
+            <TargetField
+              key={dependencyKey(dependency)}
+              transfer={transfer}
+              dependency={dependency}
+              {...describe(preview, dependency, t, locale)}
+              value={targets.get(dependencyKey(dependency))}
+              onChange={(targetId) => setTargets(chooseTarget(preview, targets, dependency, targetId))}
+            />
+          ))}
+      </div>
     </FormDialog>
   );
 }
