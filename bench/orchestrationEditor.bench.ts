@@ -12,6 +12,9 @@ import { median, report } from "./report.ts";
 const ROUNDS = 5;
 const FRAMES = 60;
 const DRAGGED = 50;
+const KEYS = 60;
+/** A step with a prompt. */
+const PROMPTED = "Step 8";
 
 const outDir = await mkdtemp(path.join(tmpdir(), "cvn-graph-"));
 await build({
@@ -116,5 +119,38 @@ for (const [key, name] of [
   );
   report(`orchestration editor, ${name}, against a bare canvas`, editor ?? NaN, "ms", 1.5 * (bare ?? NaN));
 }
+/** What a key costs that is pressed in a prompt beside the canvas. */
+async function measureTyping(nodeCount: number, edgeCount: number) {
+  const page = await browser.newPage({ viewport: { width: 1280, height: 800 } });
+  await page.goto(`file://${outDir}/index.html#editor,${nodeCount},${edgeCount}`);
+  await page.waitForFunction("globalThis.mount");
+  await page.evaluate("mount()");
+  await page.locator(".react-flow__node", { hasText: PROMPTED }).first().click({ force: true });
+  await page.keyboard.press("Enter");
+  await page.getByRole("textbox", { name: "提示词" }).click();
+  await page.keyboard.type("warm");
+  await page.waitForTimeout(1000);
+  const busy = await openMeter(page);
+  const typing = await busy(async () => {
+    for (let key = 0; key < KEYS; key += 1) {
+      await page.keyboard.press("a");
+      await nextFrames(page);
+    }
+  });
+  await page.close();
+  return typing / KEYS;
+}
+
+const typing: Record<"few" | "many", number[]> = { few: [], many: [] };
+for (let round = 0; round < ROUNDS; round += 1) {
+  typing.few.push(await measureTyping(10, 10));
+  typing.many.push(await measureTyping(500, 800));
+}
+report(
+  "a key in a panel of the orchestration editor, with 500 nodes against 10",
+  median(typing.many),
+  "ms",
+  2 * median(typing.few),
+);
 await browser.close();
 await rm(outDir, { recursive: true });

@@ -1,4 +1,4 @@
-import { isFilledText } from "../validation/values.ts";
+import { isFilledText, type ValueRecord } from "../validation/values.ts";
 import type { ConfigurationProblem } from "./components/component.ts";
 import { findComponent } from "./components/registry.ts";
 import { activeFields, validateOrchestrationConfiguration } from "./configuration.ts";
@@ -6,7 +6,7 @@ import type { GraphEdge, GraphNode, OrchestrationGraph } from "./graph.ts";
 import { graphStructure, type GraphStructure } from "./graphStructure.ts";
 import { edgeSourcePort, nodePorts, type NodePorts } from "./ports.ts";
 import { portTypesCompatible } from "./portTypes.ts";
-import { collectUpstreamReferences } from "./references.ts";
+import { collectUpstreamReferences, type ReferencedOutput } from "./references.ts";
 
 /** Each has its sentence under "orchestration.problem". */
 export type GraphProblem =
@@ -97,10 +97,36 @@ function edgeIssues(
   });
 }
 
+/** What follows from a configuration alone: of a large graph, an edit changes only one or two of them. */
+interface CheckedConfiguration {
+  readonly componentKey: string;
+  readonly issues: readonly Found[];
+  readonly references: readonly { readonly path: string; readonly found: readonly ReferencedOutput[] }[];
+  readonly ports: NodePorts;
+}
+const checkedConfigurations = new WeakMap<ValueRecord, CheckedConfiguration>();
+
+function checkedConfiguration(node: GraphNode): CheckedConfiguration {
+  const { componentKey, config } = node;
+  const known = checkedConfigurations.get(config);
+  if (known?.componentKey === componentKey) return known;
+  const checked = {
+    componentKey,
+    issues: validateOrchestrationConfiguration(componentKey, config),
+    references: activeFields(componentKey, config).flatMap(({ path, value }) => {
+      const found = collectUpstreamReferences(value);
+      return found.length > 0 ? [{ path, found }] : [];
+    }),
+    ports: nodePorts(node),
+  };
+  checkedConfigurations.set(config, checked);
+  return checked;
+}
+
 function referenceIssues(node: GraphNode, { byId, upstreamOf }: GraphStructure, portsOf: PortsOf): Found[] {
   let upstream: Set<string> | undefined;
-  return activeFields(node.componentKey, node.config).flatMap(({ path, value }): Found[] => {
-    for (const reference of collectUpstreamReferences(value)) {
+  return checkedConfiguration(node).references.flatMap(({ path, found }): Found[] => {
+    for (const reference of found) {
       const source = byId.get(reference.sourceNodeId);
       if (!source) return [{ code: "REFERENCE_UNKNOWN", path }];
       upstream ??= upstreamOf(node);
@@ -126,7 +152,7 @@ function nodeIssues(node: GraphNode, structure: GraphStructure, portsOf: PortsOf
   const issues: Found[] = [
     ...(component ? [] : [{ code: "COMPONENT_UNKNOWN" } as const]),
     ...(structure.containersOf(node) ? [] : [{ code: "GROUP_INVALID" } as const]),
-    ...(component ? validateOrchestrationConfiguration(node.componentKey, node.config) : []),
+    ...(component ? checkedConfiguration(node).issues : []),
     ...(component?.role === "step" ? referenceIssues(node, structure, portsOf) : []),
     ...(node.componentKey === "native.loop" ? loopIssues(node, structure) : []),
     ...(node.componentKey === "native.join" && !structure.incoming.has(node.id)
@@ -139,12 +165,7 @@ function nodeIssues(node: GraphNode, structure: GraphStructure, portsOf: PortsOf
 /** Everything that keeps a graph from being published (errors) or that its author should know (warnings). */
 export function validateOrchestrationGraph(graph: OrchestrationGraph): GraphIssue[] {
   const structure = graphStructure(graph);
-  const ports = new Map<string, NodePorts>();
-  const portsOf: PortsOf = (node) => {
-    const known = ports.get(node.id) ?? nodePorts(node);
-    ports.set(node.id, known);
-    return known;
-  };
+  const portsOf: PortsOf = (node) => checkedConfiguration(node).ports;
   const entries = graph.nodes.filter(isEntry).map(({ id }) => id);
   const reached = structure.downstreamOf(entries);
   const unreached = graph.nodes.filter(

@@ -217,8 +217,9 @@ export function EditorCanvas({ viewportKey, isWaiting, onOpenNode, children }: E
         onNodeDragStop={endDrag}
         onSelectionDragStop={(event, dragged) => dragged[0] && endDrag(event, dragged[0], dragged)}
         onNodeClick={openNode}
-        onEdgeMouseEnter={(_event, { id }) => canvas.hoverEdge(id)}
-        onEdgeMouseLeave={() => canvas.hoverEdge(undefined)}
+        // Each edge gets these, and would be drawn again with every new function.
+        onEdgeMouseEnter={useStableCallback((_event, { id }) => canvas.hoverEdge(id))}
+        onEdgeMouseLeave={useStableCallback(() => canvas.hoverEdge(undefined))}
         onMoveEnd={(_event, viewport) => saveCanvasViewport(viewportKey, viewport)}
         onDragOver={(event) => {
           if (event.dataTransfer.types.includes(COMPONENT_DRAG_TYPE)) event.preventDefault();

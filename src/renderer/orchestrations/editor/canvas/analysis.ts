@@ -1,7 +1,9 @@
+import { findComponent } from "@corvane/client-sdk/orchestrations/components/registry.ts";
 import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations/graph.ts";
 import type { Translate } from "@corvane/localization/translator.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
-import { useEffect, useEffectEvent } from "react";
+import { replaceEqualDeep } from "@tanstack/react-query";
+import { useEffect, useEffectEvent, useRef } from "react";
 import { computeBranchEdgeRouting } from "../../layout/edgeRouting.ts";
 import { layoutEdges } from "../../layout/layoutRequest.ts";
 import type { GraphSession } from "../session/session.ts";
@@ -12,13 +14,44 @@ import type { CanvasModel, GraphAnalysis } from "./model.ts";
 const QUIET_MS = 120;
 const CLEARANCE = 24;
 
+/** Typing into a setting moves nothing, so that the edges keep their lanes. */
+const isDrawnAlike = (one: OrchestrationDefinition, other: OrchestrationDefinition) =>
+  one.edges === other.edges &&
+  one.viewport.layoutDirection === other.viewport.layoutDirection &&
+  one.nodes.length === other.nodes.length &&
+  one.nodes.every((node, index) => {
+    const before = other.nodes[index];
+    return (
+      node === before ||
+      (node.id === before?.id &&
+        node.position === before.position &&
+        node.groupId === before.groupId &&
+        node.minimized === before.minimized &&
+        findComponent(node.componentKey)?.branches === undefined)
+    );
+  });
+
+interface EarlierAnalysis {
+  readonly definition: OrchestrationDefinition;
+  readonly sizes: MeasuredSizes;
+  readonly routes: GraphAnalysis["routes"];
+}
+
 export function analyseGraph(
   definition: OrchestrationDefinition,
   sizes: MeasuredSizes,
   context: NodeValidationContext,
   t: Translate,
+  earlier?: EarlierAnalysis,
 ): GraphAnalysis {
   const issues = collectGraphIssues(definition, context, t);
+  const edgeIssues = new Set(issues.flatMap(({ edgeId }) => edgeId ?? []));
+  if (
+    earlier &&
+    isDrawnAlike(definition, earlier.definition) &&
+    replaceEqualDeep(earlier.sizes, sizes) === earlier.sizes
+  )
+    return { issues, edgeIssues, routes: earlier.routes };
   const positioned = definition.nodes.map((node) => ({
     id: node.id,
     parentId: node.groupId,
@@ -28,7 +61,7 @@ export function analyseGraph(
   const direction = definition.viewport.layoutDirection ?? "DOWN";
   return {
     issues,
-    edgeIssues: new Set(issues.flatMap(({ edgeId }) => edgeId ?? [])),
+    edgeIssues,
     routes: computeBranchEdgeRouting(positioned, layoutEdges(definition), direction, CLEARANCE),
   };
 }
@@ -40,9 +73,14 @@ export function useGraphAnalysis(
   context: NodeValidationContext,
 ): void {
   const t = useTranslate();
-  const analyse = useEffectEvent(() =>
-    canvas.showAnalysis(analyseGraph(session.definition, canvas.sizes, context, t)),
-  );
+  const earlier = useRef<EarlierAnalysis>(undefined);
+  const analyse = useEffectEvent(() => {
+    const { definition } = session;
+    const { sizes } = canvas;
+    const analysis = analyseGraph(definition, sizes, context, t, earlier.current);
+    earlier.current = { definition, sizes, routes: analysis.routes };
+    canvas.showAnalysis(analysis);
+  });
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined;
     let analysed: OrchestrationDefinition | undefined;
