@@ -66,13 +66,13 @@ function useResources(orchestrationId: string, catalogueScope: string) {
     [shared, api, orchestrationId, locale],
   );
   const { data } = useQuery({
-    key: [ORCHESTRATIONS, "resources", orchestrationId],
+    key: [ORCHESTRATIONS, "resources", orchestrationId, locale],
     load: () => load(true),
   });
   const names = useMemo(() => resourceNames(data), [data]);
   const loadResources = useCallback(() => load(), [load]);
   const reloadResources = useCallback(
-    () => invalidate([ORCHESTRATIONS, "resources", orchestrationId]),
+    () => invalidate([ORCHESTRATIONS, "resources", orchestrationId, locale]),
     [invalidate, orchestrationId],
   );
   const inspector = useInspectorCatalogue(catalogueScope, loadResources, reloadResources);
