@@ -72,7 +72,7 @@ function useResources(orchestrationId: string, catalogueScope: string) {
   const names = useMemo(() => resourceNames(data), [data]);
   const loadResources = useCallback(() => load(), [load]);
   const reloadResources = useCallback(
-    () => invalidate([ORCHESTRATIONS, "resources", orchestrationId, locale]),
+    () => invalidate([ORCHESTRATIONS, "resources", orchestrationId]),
     [invalidate, orchestrationId],
   );
   const inspector = useInspectorCatalogue(catalogueScope, loadResources, reloadResources);
