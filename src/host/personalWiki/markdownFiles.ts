@@ -12,7 +12,7 @@ export const DOCUMENT_INVALID = "DESKTOP_PERSONAL_WIKI_DOCUMENT_INVALID";
 export const FILE_TOO_LARGE = "DESKTOP_PERSONAL_WIKI_FILE_TOO_LARGE";
 const VERSION_CONFLICT = "DESKTOP_PERSONAL_WIKI_DOCUMENT_VERSION_CONFLICT";
 
-/** Pages get and send whole documents; tens of megabytes of text would hold up the host for minutes. */
+/** Pages get and send whole documents; tens of megabytes of text would hold up both for seconds. */
 const MAX_DOCUMENT_BYTES = 16 * 1024 * 1024;
 
 /** File systems count time in steps; within one, two changes can't be told apart. */

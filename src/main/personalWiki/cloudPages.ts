@@ -1,4 +1,5 @@
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
+import type { CallOptions } from "@corvane/client-sdk/controlPlane/operation.ts";
 import {
   MAX_WIKI_BODY_LENGTH,
   MAX_WIKI_TITLE_LENGTH,
@@ -19,8 +20,8 @@ export function personalWikiCloudPages(identity: ScopeIdentity, client: ControlP
   }
 
   return {
-    async snapshot(workspaceId: string) {
-      return (await scopeOf(workspaceId)).api.getPersonalWikiSnapshotV1("");
+    async snapshot(workspaceId: string, options?: CallOptions) {
+      return (await scopeOf(workspaceId)).api.getPersonalWikiSnapshotV1("", options);
     },
     async page(workspaceId: string, pageId: string): Promise<PersonalWikiPage> {
       return (await forPage(workspaceId, pageId)).getPersonalWikiPageV1(pageId);

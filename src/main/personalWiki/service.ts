@@ -13,6 +13,9 @@ import type {
 import { personalWikiRepositories } from "./repositories.ts";
 import { workbenchWikiTools } from "./workbenchTools.ts";
 
+/** A message to an agent waits for it. */
+const SEARCH_TIMEOUT_MS = 5000;
+
 type Requests = GroupService<typeof personalWikiRequests>;
 
 export interface PersonalWikiOptions extends WikiFileSources {
@@ -37,6 +40,7 @@ export function createPersonalWikiService(options: PersonalWikiOptions) {
 
   return {
     ...cloud,
+    snapshot: (workspaceId: string) => cloud.snapshot(workspaceId),
     ...repositories.requests,
     ...personalWikiEntries(repositories, port, options),
     ...workbenchWikiTools(repositories, port),
@@ -58,7 +62,11 @@ export function createPersonalWikiService(options: PersonalWikiOptions) {
       const root = await repositories.searchRoot(workspaceId);
       if (root !== null) return root;
       const { actorId } = await repositories.localScope(workspaceId);
-      return syncVault(actorId, workspaceId, await cloud.snapshot(workspaceId));
+      return syncVault(
+        actorId,
+        workspaceId,
+        await cloud.snapshot(workspaceId, { timeoutMs: SEARCH_TIMEOUT_MS }),
+      );
     },
   } satisfies Requests & Record<string, unknown>;
 }

@@ -367,7 +367,8 @@ export class PersonalWikiIndex {
   }
 
   /** Stores one file or folder as it is now. */
-  #refreshEntry(relative: string, known = this.#stored(relative)): PersonalWikiEntryKind | undefined {
+  #refreshEntry(relative: string): PersonalWikiEntryKind | undefined {
+    const known = this.#stored(relative);
     const status = lstatSync(path.join(this.root, requireIndexPath(relative)));
     const name = nameOfWikiPath(relative);
     if (!status.isFile() && !status.isDirectory()) {
@@ -425,35 +426,36 @@ export class PersonalWikiIndex {
       this.#warn(folder, warningCode(failure));
       return this.#setComplete(folder, 0);
     }
-    const stored = new Map(
-      this.all("SELECT path, kind, fingerprint FROM entries WHERE parentPath = ?", folder).map((row) => [
-        row["path"] as string,
-        row as unknown as StoredEntry,
-      ]),
+    const unseen = new Set(
+      this.all("SELECT path FROM entries WHERE parentPath = ?", folder).map((row) => row["path"] as string),
     );
     for (const name of names) {
       const child = joinWikiPath(folder, name);
       if (this.isIgnored(child)) continue;
-      const known = stored.get(child);
       try {
-        const kind = this.#refreshEntry(child, known);
-        stored.delete(child);
+        const kind = this.#refreshEntry(child);
+        unseen.delete(child);
         const isNew = kind === "DIRECTORY" && !this.get("SELECT 1 FROM directories WHERE path = ?", child);
         if (kind === "DIRECTORY" && (reconcile || isNew)) this.#queue.set(child, reconcile);
       } catch (failure) {
         if (isFatal(failure)) throw failure;
         // Gone since the folder was read: as if it had never been there.
         if (hasCode(failure, "ENOENT", "ENOTDIR")) continue;
-        stored.delete(child);
+        unseen.delete(child);
         this.#warn(child, warningCode(failure));
       }
       yield;
     }
-    for (const gone of stored.keys()) {
-      this.#remove(gone);
+    const present = new Set(names);
+    for (const gone of unseen) {
+      // One that went and came back while the folder was being listed stays.
+      const isBack =
+        present.has(nameOfWikiPath(gone)) &&
+        lstatSync(path.join(this.root, gone), { throwIfNoEntry: false }) !== undefined;
+      if (!isBack) this.#remove(gone);
       yield;
     }
-    this.#forgetGoneWarnings(folder, names);
+    this.#forgetGoneWarnings(folder, present);
     this.#setComplete(folder, 1);
     this.#forgetWarning(folder);
   }
@@ -468,11 +470,9 @@ export class PersonalWikiIndex {
     if (isChanged) this.#revision += 1;
   }
 
-  #forgetGoneWarnings(folder: string, names: readonly string[]): void {
+  #forgetGoneWarnings(folder: string, present: ReadonlySet<string>): void {
     const [from, to] = folder === "" ? ["", "\u{10FFFF}"] : [`${folder}/`, `${folder}0`];
     const warnings = this.all("SELECT path FROM warnings WHERE path >= ? AND path < ?", from, to);
-    if (warnings.length === 0) return;
-    const present = new Set(names);
     for (const { path: warned } of warnings as { path: string }[]) {
       if (parentOfWikiPath(warned) === folder && !present.has(nameOfWikiPath(warned)))
         this.#forgetWarning(warned);
