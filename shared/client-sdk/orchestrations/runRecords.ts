@@ -1,0 +1,222 @@
+import type { ValueRecord } from "../validation/values.ts";
+import type {
+  NumberedOrchestrationPage,
+  ORCHESTRATION_RUN_MODES,
+  ORCHESTRATION_RUN_SOURCES,
+  OrchestrationListFilter,
+  OrchestrationTemplateGraph,
+} from "./productRecords.ts";
+import type { OrchestrationEdgeTrace, OrchestrationRunStatus } from "./records.ts";
+
+/** What the control plane tells of runs. Times are ISO 8601. Secrets in inputs and outputs are masked. */
+
+export type OrchestrationRunSource = (typeof ORCHESTRATION_RUN_SOURCES)[number];
+
+export interface OrchestrationRunSummary {
+  readonly id: string;
+  readonly orchestrationId: string;
+  readonly orchestrationName: string;
+  /** The definition's version that the run executes. */
+  readonly definitionVersion: number;
+  readonly mode: (typeof ORCHESTRATION_RUN_MODES)[number];
+  /** "DEBUG" runs have a debug policy. */
+  readonly source: OrchestrationRunSource;
+  /** Of the chat message, work item, trigger delivery or earlier run that asked for it. */
+  readonly sourceId?: string | undefined;
+  readonly startedBy: string;
+  readonly status: OrchestrationRunStatus;
+  /** A code of `ORCHESTRATION_RUN_FAILURES`, or one of the service that failed. */
+  readonly errorMessage?: string | undefined;
+  readonly nodeCount: number;
+  /** Nodes that have finished, skipped ones included. */
+  readonly completedNodeCount: number;
+  /** Of the call in a loop or another orchestration's run that this run belongs to. */
+  readonly parentRunId?: string | undefined;
+  readonly startedAt: string;
+  readonly updatedAt: string;
+  /** Only once the status is final. */
+  readonly endedAt?: string | undefined;
+}
+
+/** Also readable by `parseOrchestrationRun`. */
+export interface OrchestrationRunRecord extends OrchestrationRunSummary {
+  /** No node is at work, so that pausing or stopping the server costs nothing. */
+  readonly safeCheckpoint: boolean;
+  readonly checkpoint: {
+    readonly traversedEdgeIds: readonly string[];
+    /** The latest at most 10,000. */
+    readonly edgeTraces: readonly OrchestrationEdgeTrace[];
+  };
+  /** What the run has given, from its output and end nodes. */
+  readonly outputs?: ValueRecord | undefined;
+}
+
+export interface StartedOrchestrationRun extends OrchestrationRunRecord {
+  /** What really runs. */
+  readonly definitionSnapshot: OrchestrationTemplateGraph;
+}
+
+export const NODE_RUN_STATUSES = [
+  "RUNNING",
+  "RETRY_WAIT",
+  /** For a person, an agent, another run, a local tool or a callback. */
+  "WAITING",
+  /** At a breakpoint, or before it starts in a run that is paused. */
+  "PAUSED",
+  "COMPLETED",
+  "FAILED",
+  "SKIPPED",
+  "CANCELLED",
+  "TIMED_OUT",
+] as const;
+export type NodeRunStatus = (typeof NODE_RUN_STATUSES)[number];
+
+/** One attempt at one node. */
+export interface OrchestrationNodeRun {
+  readonly nodeId: string;
+  readonly componentKey: string;
+  /** Counts the node's executions in the run from 1: its retries, and its turns in a loop. */
+  readonly attempt: number;
+  readonly status: NodeRunStatus;
+  /** The configuration with its references filled in. */
+  readonly inputs: ValueRecord;
+  /**
+   * By the names of the component's outputs. While an agent works, `task_id` is the id of its execution, `status`
+   * the execution's state, and `pending_input_request_id` its question; while a member works, `task_id` is the id of
+   * their work item.
+   */
+  readonly outputs: ValueRecord;
+  /** The way on: "completed", "error", or the name of a branch. */
+  readonly controlOutcome?: string | undefined;
+  readonly errorMessage?: string | undefined;
+  /** The loop that it ran in, and the turn from 0. */
+  readonly loop?: { readonly nodeId: string; readonly iteration: number } | undefined;
+  readonly startedAt: string;
+  readonly endedAt?: string | undefined;
+}
+
+export interface DebugRunPolicy {
+  readonly enabled: boolean;
+  readonly breakBeforeNodeIds: readonly string[];
+  /** Each `{ nodeId, expression }`: stops before the node while the expression holds. */
+  readonly conditionalBreakpoints: readonly ValueRecord[];
+  /** By node id: the node's outputs, which then take the place of running it. */
+  readonly mockOutputs: ValueRecord;
+  /** By the variable's name. */
+  readonly variableOverrides: ValueRecord;
+  /** Otherwise a node that would act on the outside world must have mock outputs. */
+  readonly allowSideEffects: boolean;
+}
+
+export interface OrchestrationRunDebugView {
+  readonly runId: string;
+  /** Changes with everything in the view. */
+  readonly revision: string;
+  readonly run: OrchestrationRunRecord;
+  readonly definitionSnapshot: OrchestrationTemplateGraph;
+  /** What the run was started with. */
+  readonly bindings: ValueRecord;
+  /** The latest attempt at each node; those of a loop's earlier turns are in `OrchestrationLoopIteration`. */
+  readonly nodes: readonly OrchestrationNodeRun[];
+  readonly debugPolicy?: (DebugRunPolicy & { readonly revision: number }) | undefined;
+}
+
+export type OrchestrationRunDebugUpdate =
+  | { readonly kind: "SNAPSHOT"; readonly revision: string; readonly debug: OrchestrationRunDebugView }
+  | { readonly kind: "UNCHANGED"; readonly runId: string; readonly revision: string };
+
+export const ORCHESTRATION_RUN_EVENT_TYPES = [
+  "RUN_STARTED",
+  /** Its `status` is the new one. */
+  "RUN_STATUS_CHANGED",
+  "DEBUG_POLICY_CHANGED",
+  /** Its `status` is the node's new one. */
+  "NODE_STATUS_CHANGED",
+] as const;
+
+export interface OrchestrationRunEvent {
+  /** From 1, rising. */
+  readonly sequence: number;
+  readonly type: (typeof ORCHESTRATION_RUN_EVENT_TYPES)[number];
+  readonly status?: string | undefined;
+  readonly nodeId?: string | undefined;
+  readonly attempt?: number | undefined;
+  readonly errorMessage?: string | undefined;
+  readonly occurredAt: string;
+}
+
+export interface OrchestrationRunEventPage {
+  readonly events: readonly OrchestrationRunEvent[];
+  /** To ask after next time. */
+  readonly nextSequence: number;
+  readonly hasMore: boolean;
+}
+
+export interface OrchestrationRunPageRequest extends OrchestrationListFilter {
+  readonly page?: number | undefined;
+  /** At most 100. */
+  readonly pageSize: number;
+  /** The last page's `nextCursor`, in place of `page`. */
+  readonly cursor?: string | undefined;
+  /** In the orchestrations' names, or the id of a run. */
+  readonly query?: string | undefined;
+  readonly status?: OrchestrationRunStatus | undefined;
+}
+
+/** Newest first. */
+export interface OrchestrationRunPage extends NumberedOrchestrationPage<OrchestrationRunSummary> {
+  readonly nextCursor?: string | undefined;
+}
+
+export interface OrchestrationLoopIteration {
+  /** From 0. */
+  readonly iteration: number;
+  readonly status: NodeRunStatus;
+  readonly startedAt: string;
+  readonly endedAt?: string | undefined;
+  readonly nodes: readonly OrchestrationNodeRun[];
+}
+
+/** An outside system ends the node's wait by a POST of JSON to `url`, with `token` as the bearer. */
+export interface OrchestrationCallback {
+  readonly url: string;
+  readonly token: string;
+  readonly expiresAt: string;
+}
+
+export interface PendingLocalMcpCalls {
+  readonly status: OrchestrationRunStatus;
+  readonly pending: readonly {
+    readonly nodeId: string;
+    readonly attempt: number;
+    readonly server: string;
+    readonly tool: string;
+    readonly arguments: ValueRecord;
+  }[];
+}
+
+export interface OrchestrationAssertionReport {
+  readonly passed: boolean;
+  readonly results: readonly { readonly passed: boolean; readonly actual: unknown }[];
+}
+
+/** Errors of runs and nodes that are the engine's own. Each has its sentence under "orchestration.runFailure". */
+export const ORCHESTRATION_RUN_FAILURES = [
+  /** A call was under way when the server stopped. It may have had its effect, so it isn't repeated. */
+  "ORCHESTRATION_EXTERNAL_OUTCOME_UNKNOWN",
+  "ORCHESTRATION_EXPRESSION_INVALID",
+  "ORCHESTRATION_NODE_CONFIGURATION_INVALID",
+  "ORCHESTRATION_NODE_TIMED_OUT",
+  "ORCHESTRATION_NODE_UNSUPPORTED",
+  "ORCHESTRATION_NODE_FAILED",
+  "ORCHESTRATION_OUTPUT_TOO_LARGE",
+  "ORCHESTRATION_MOCK_OUTPUT_REQUIRED",
+  "ORCHESTRATION_LOOP_LIMIT_REACHED",
+  "ORCHESTRATION_CALL_TOO_DEEP",
+  "ORCHESTRATION_HTTP_STATUS_FAILED",
+  "ORCHESTRATION_ADDRESS_DENIED",
+  "ORCHESTRATION_ADDRESS_UNREACHABLE",
+  "ORCHESTRATION_DATABASE_FAILED",
+  "ORCHESTRATION_TASK_CANCELLED",
+  "ORCHESTRATION_TOOL_FAILED",
+] as const;
