@@ -3,7 +3,7 @@ import { matchLocale } from "@corvane/localization/locales.ts";
 import { Application } from "./application/application.ts";
 import { findBrowser } from "./browser/find.mjs";
 import type { SeparateBrowsers } from "./browser/separate.ts";
-import { Clipboard } from "./os/clipboard.ts";
+import { Clipboard, pageImages } from "./os/clipboard.ts";
 import { Dialogs } from "./os/dialogs/dialogs.ts";
 import { Menus } from "./os/input/menus.ts";
 import { openKeyring } from "./os/keyring.ts";
@@ -94,7 +94,8 @@ export function openDesktopShell({
       },
     }),
     notifications: new Notifications(!headless, (path) => windows.openHidden(path)),
-    clipboard: new Clipboard(() => windows.openHidden(), platform, environment),
+    clipboard: new Clipboard((path) => windows.openHidden(path), platform, environment),
+    images: pageImages(() => windows.openHidden()),
     opener: new Opener(platform, environment),
     secrets: new Secrets(() =>
       openKeyring({

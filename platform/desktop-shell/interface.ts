@@ -23,6 +23,7 @@ export interface DesktopShell {
   readonly dialogs: ShellDialogs;
   readonly notifications: ShellNotifications;
   readonly clipboard: ShellClipboard;
+  readonly images: ShellImages;
   readonly opener: ShellOpener;
   readonly secrets: ShellSecrets;
   readonly menus: ShellMenus;
@@ -420,9 +421,24 @@ export interface ShellNotifications {
   handleActivation(listener: (details: { type: string; arguments: string }) => void): void;
 }
 
+export interface ClipboardContent {
+  readonly text: string;
+  readonly html: string;
+  readonly png?: Uint8Array | undefined;
+}
+
+export interface ShellImages {
+  /** Any picture that the shell can show, as PNG; undefined when it can't be decoded. */
+  toPng(picture: Uint8Array): Promise<Uint8Array | undefined>;
+}
+
 export interface ShellClipboard {
   writeText(text: string): Promise<void>;
   readText(): Promise<string>;
+  /** Replaces the content by one item in all these formats. */
+  write(content: ClipboardContent): Promise<void>;
+  /** As written, with its data attributes; empty without any. */
+  readHtml(): Promise<string>;
   clear(): Promise<void>;
   /** Replaces the content by one item in a format of the system's own. Not on Windows. */
   writeItem(format: string, content: Uint8Array): Promise<void>;

@@ -96,6 +96,26 @@ test("the clipboard preserves text exactly", async () => {
   expect(await shell.clipboard.readText()).toBe(text);
 });
 
+test("the clipboard takes text, formatting and a picture at once, and pictures are decoded", async () => {
+  const bitmap = Buffer.alloc(58);
+  bitmap.write("BM");
+  bitmap.writeUInt32LE(58, 2);
+  bitmap.writeUInt32LE(54, 10);
+  bitmap.writeUInt32LE(40, 14);
+  bitmap.writeInt32LE(1, 18);
+  bitmap.writeInt32LE(1, 22);
+  bitmap.writeUInt16LE(1, 26);
+  bitmap.writeUInt16LE(24, 28);
+  const png = await shell.images.toPng(bitmap);
+  expect(Buffer.from(png ?? []).toString("latin1", 1, 4)).toBe("PNG");
+  expect(await shell.images.toPng(Buffer.from("no picture"))).toBeUndefined();
+
+  const html = `<div data-mark="message-1"><p><b>Plan</b> für Q1</p></div>`;
+  await shell.clipboard.write({ text: "Plan für Q1", html, png });
+  expect(await shell.clipboard.readText()).toBe("Plan für Q1");
+  expect(await shell.clipboard.readHtml()).toContain(html);
+});
+
 test("zoom leaves the page its own measures", async () => {
   const widths = () => window.page.evaluate("innerWidth + ' ' + document.documentElement.clientWidth");
   const before = parseInt(String(await widths()));

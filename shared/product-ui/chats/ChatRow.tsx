@@ -54,7 +54,7 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
           </bdi>
           {time && <span className="shrink-0 text-xs text-muted">{chatTimeLabel(time, locale, t)}</span>}
         </span>
-        <span className="flex h-5 items-center gap-1.5 text-sm text-muted">
+        <span className="flex h-5 items-center gap-1.5 text-sm text-muted has-[>:only-child:empty]:hidden">
           <span className="min-w-0 grow truncate">
             {unsent ? (
               <span className="text-danger-ink">{t("groupChat.list.draft", { text: unsent })}</span>

@@ -32,7 +32,7 @@ import { MessageRow } from "./messages/MessageRow.tsx";
 import { OutgoingRow } from "./messages/OutgoingRow.tsx";
 import { dayKey, dayLabel } from "./messages/timeLabel.ts";
 import type { ChatTimeline, TimelineSnapshot } from "./timeline/chatTimeline.ts";
-import type { ChatMessage } from "./types.ts";
+import { useChatScope, type ChatMessage } from "./types.ts";
 
 const SAME_SENDER_MS = 5 * 60_000;
 /** Of the height: where the first unread message stands when a chat opens. */
@@ -114,8 +114,14 @@ const Rows = memo(function Rows(props: RowsProps) {
   const { snapshot, timeline, activeId, selection, unreadAction, onCommit, ...rowProps } = props;
   const { messages, unread } = snapshot;
   const [t, locale] = [useTranslate(), useLocale()];
+  const { viewerId } = useChatScope();
   useLayoutEffect(onCommit, [onCommit, messages, snapshot.loaded]);
-  const firstUnread = unread && messages.find(({ sequence }) => sequence >= unread.firstSequence);
+  const firstUnread =
+    unread &&
+    messages.find(
+      ({ sequence, senderId, senderType }) =>
+        sequence >= unread.firstSequence && senderId !== viewerId && senderType !== "SYSTEM",
+    );
   return messages.map((message, index) => {
     const previous = messages[index - 1];
     const isNewDay = !previous || dayKey(previous.createdAt) !== dayKey(message.createdAt);

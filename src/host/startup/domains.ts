@@ -37,5 +37,6 @@ export { usage } from "../usage/start.ts";
 export { valueFlows } from "../valueFlows/start.ts";
 export { workItemAttachments } from "../workItems/attachments.ts";
 export { workItems } from "../workItems/start.ts";
+export { workMessageClipboard } from "../groupChats/clipboard/start.ts";
 export { workbench } from "../workbench/start.ts";
 export { workbenchFileServices } from "../workbench/files/start.ts";

@@ -6,7 +6,7 @@ import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useMemo } from "react";
 import { useAccount, useBridge, useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 import { onWorkspaceEvents } from "../realtime/invalidation.ts";
-import { useNavigation, useRoute } from "../shell/context.ts";
+import { useNavigation, useRoute, useTabTitle } from "../shell/context.ts";
 import { ChatProviders } from "../groupChats/ChatProviders.tsx";
 import { outboxesOf } from "../groupChats/outboxes.ts";
 import { messagesTabHref, sequenceValue, trimmedValue } from "../groupChats/routes.ts";
@@ -26,6 +26,8 @@ export function DesktopDirectChatPage() {
     load: () => directChat.load(),
     invalidateOn: [onChanges],
   });
+  const conversationId = trimmedValue(query, "conversation");
+  useTabTitle(conversations.data?.sessions.find(({ id }) => id === conversationId)?.title);
   const screen = useMemo<WorkersScreen>(
     () => ({
       api: directChat,
@@ -40,7 +42,7 @@ export function DesktopDirectChatPage() {
       <WorkersScreenProvider value={screen}>
         <ProductDirectChatPage
           conversations={conversations}
-          conversationId={trimmedValue(query, "conversation")}
+          conversationId={conversationId}
           beforeSequence={sequenceValue(query, "before")}
           counts={{ GROUP: unreadIn(rooms, "GROUP"), DIRECT: unreadIn(rooms, "DIRECT") }}
           onTabChange={(tab) => void navigate(messagesTabHref(tab))}

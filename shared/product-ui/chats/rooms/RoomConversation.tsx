@@ -23,6 +23,8 @@ import { useRoomCommands } from "./useRoomCommands.ts";
 import type { RoomTimeline } from "./useRoomTimeline.ts";
 
 const READ_DELAY_MS = 300;
+/** Fewer are read as fast as their summary. */
+const MIN_SUMMED_UP = 5;
 
 /** Reports what has been read, once for many messages, and at the latest when the room is left. */
 function useReadMarks(roomId: string): (sequence: number) => void {
@@ -68,6 +70,7 @@ export function RoomConversation({ ref, roomId, timeline, view, autoFocus }: Roo
 
   const { participants, messages = [], activeRoom } = view ?? {};
   const title = activeRoom?.title ?? "";
+  const unreadCount = timeline.getSnapshot().unread?.count ?? 0;
   const roster = useMemo(
     () => ({ mentionGroups: roomMentionGroups(participants ?? [], messages, viewer.id, t) }),
     // oxlint-disable-next-line react/exhaustive-deps -- a new message needn't reorder an open list
@@ -110,7 +113,7 @@ export function RoomConversation({ ref, roomId, timeline, view, autoFocus }: Roo
         onSeen={marks}
         onLeave={focusComposer}
         renderBelow={renderBelow}
-        unreadAction={<UnreadSummary timeline={timeline} />}
+        unreadAction={unreadCount >= MIN_SUMMED_UP && <UnreadSummary timeline={timeline} />}
         empty={
           <EmptyState
             icon={MessagesSquare}

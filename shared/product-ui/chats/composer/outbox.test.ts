@@ -1,0 +1,47 @@
+import { expect, test, vi } from "vitest";
+import type { ChatMessage } from "../types.ts";
+import { Outbox, type OutboxPort, type OutgoingMessage } from "./outbox.ts";
+
+const stored = ({ content }: OutgoingMessage) => ({ content }) as ChatMessage;
+const write = (outbox: Outbox, content: string) => outbox.add({ conversationId: "r1", content });
+const states = (outbox: Outbox) => outbox.getSnapshot().map(({ content, state }) => `${content} ${state}`);
+
+test("messages wait for the connection and go in order, also after a restart and under the same ids", async () => {
+  vi.useFakeTimers();
+  const send = vi.fn<OutboxPort["send"]>().mockRejectedValue(new Error("CONTROL_PLANE_UNREACHABLE"));
+  const first = new Outbox("test:order", { send, isRepeatable: true });
+  write(first, "one");
+  write(first, "two");
+  await vi.waitFor(() => expect(states(first)).toEqual(["one WAITING", "two SENDING"]));
+  const [sentBefore] = send.mock.calls.map(([message]) => message.clientMessageId);
+
+  const sent: string[] = [];
+  const accept = vi.fn<OutboxPort["send"]>(async (message) => {
+    sent.push(message.content);
+    return stored(message);
+  });
+  const second = new Outbox("test:order", { send: accept, isRepeatable: true });
+  const received: (string | undefined)[] = [];
+  second.receive(async ({ message }) => void received.push(message?.content));
+  second.resume();
+  await vi.waitFor(() => expect(second.getSnapshot()).toEqual([]));
+  expect([sent, received]).toEqual([
+    ["one", "two"],
+    ["one", "two"],
+  ]);
+  expect(accept.mock.calls[0]?.[0].clientMessageId).toBe(sentBefore);
+  vi.useRealTimers();
+});
+
+test("a refused message stays with its reason and holds up nothing", async () => {
+  const send = vi.fn<OutboxPort["send"]>(async (message) => stored(message));
+  send.mockRejectedValueOnce(new Error("GROUPCHAT_ACCESS_DENIED"));
+  const outbox = new Outbox("test:refused", { send, isRepeatable: true });
+  write(outbox, "refused");
+  write(outbox, "accepted");
+  await vi.waitFor(() => expect(states(outbox)).toEqual(["refused FAILED"]));
+  const [refused] = outbox.getSnapshot();
+  expect(refused?.problem).toBe("GROUPCHAT_ACCESS_DENIED");
+  outbox.retry(refused?.clientMessageId ?? "");
+  await vi.waitFor(() => expect(outbox.getSnapshot()).toEqual([]));
+});

@@ -1,0 +1,70 @@
+import type { ListedRoom } from "@corvane/client-sdk/groupChats/records.ts";
+import { expect } from "vitest";
+import { groupChatRooms } from "../platform/control-plane/groupChats/services.ts";
+import { createAccount } from "../platform/control-plane/login/accounts.ts";
+import { joinWorkspace } from "../platform/control-plane/workspaces/membership.ts";
+import { journey } from "./support/journey.ts";
+import { openWorkItems } from "./support/workItems.ts";
+
+const PICTURE =
+  "iVBORw0KGgoAAAANSUhEUgAAAAIAAAABCAYAAAD0In+KAAAAEklEQVR4nGNk+M/wn4GBgYEBAA0DAgBgZ+1NAAAAAElFTkSuQmCC";
+
+journey(
+  "colleagues talk live, with a picture; a draft outlives a reload, and a copy brings formatting",
+  async ({ app }) => {
+    const { page, plane, workspace } = app;
+    const { callerOf } = openWorkItems(app);
+    const colleague = createAccount(plane, `${crypto.randomUUID()}@example.com`).id;
+    joinWorkspace(plane, workspace.id, colleague, "MEMBER");
+    const { id } = await app.invoke<ListedRoom>("groupChats.createRoom", workspace.id, {
+      title: "Launch",
+      description: "",
+      visibility: "PRIVATE",
+      participants: [{ id: colleague, type: "MEMBER" }],
+    });
+    const say = (content: string) =>
+      plane.service(groupChatRooms).send(callerOf(colleague), id, {
+        clientMessageId: crypto.randomUUID(),
+        content,
+        fileIds: [],
+        orchestrationInputs: {},
+      });
+    await app.open(`/group-chat?room=${id}`);
+    const messages = page.getByRole("log").getByRole("article");
+    const editor = page.getByRole("textbox", { name: "发到“Launch”" });
+
+    await editor.fill("看一下主视觉");
+    await page.evaluate(`{
+      const bytes = Uint8Array.from(atob("${PICTURE}"), (character) => character.charCodeAt(0));
+      const clipboardData = new DataTransfer();
+      clipboardData.items.add(new File([bytes], "visual.png", { type: "image/png" }));
+      const paste = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+      document.activeElement.dispatchEvent(paste);
+    }`);
+    await page.getByText("visual.png").waitFor();
+    await editor.press("Enter");
+    await messages
+      .filter({ hasText: "看一下主视觉" })
+      .getByRole("button", { name: /visual\.png/ })
+      .waitFor();
+
+    say("**很好**，周四确认");
+    await messages.last().getByText("很好").waitFor();
+    await editor.fill("写了一半");
+    await page.reload();
+    await expect.poll(() => editor.textContent()).toContain("写了一半");
+
+    await messages.last().hover();
+    await page.getByRole("log").getByRole("button", { name: "复制", exact: true }).click();
+    await page.getByText("已复制").waitFor();
+    const copied = await page.evaluate(
+      `navigator.clipboard.read().then(([item]) => item.getType("text/html")).then((html) => html.text())`,
+    );
+    expect(copied).toContain("<strong>很好</strong>");
+    const read = async () =>
+      (await app.invoke<ListedRoom[]>("groupChats.listRooms", workspace.id)).find((room) => room.id === id)
+        ?.unreadCount;
+    await page.bringToFront();
+    await expect.poll(read).toBe(0);
+  },
+);
