@@ -9,6 +9,7 @@ import { requireWikiLocation, usableDirectory } from "./repository/locations.ts"
 import { createRepositoryPort } from "./repository/port.ts";
 import { JsonDesktopPersonalWikiRepositoryStore } from "./repositoryStore.ts";
 import { syncMarkdownVault } from "./vault.ts";
+import { withDownload } from "./withDownload.ts";
 
 const actorId = "0193f6d2-0000-7000-8000-00000000000a";
 const workspaceId = "0193f6d2-0000-7000-8000-00000000000b";
@@ -38,6 +39,7 @@ async function openWiki() {
     locale: "en-US",
     workspaces: [{ id: workspaceId, tenantId: workspaceId, role: "MEMBER" }],
   };
+  const download = vi.fn(async () => new Response(null, { status: 404 }));
   const pages = vi.fn(async () => ({ pages: [] as object[] }));
   const options = {
     client: { getPersonalWikiSnapshotV1: pages },
@@ -61,9 +63,8 @@ async function openWiki() {
     external: createExternalMarkdownDocuments(shown),
     resolveResource: async ({ directory, path: file }: { directory: string; path: string }) =>
       path.join(directory, file),
-    withWorkspaceFile: async () => {
-      throw new Error("unexpected");
-    },
+    withWorkspaceFile: async (_workspace: string, _file: string, name: string, use: never) =>
+      withDownload(await download(), name, use),
     syncVault: async (_actor: string, _workspace: string, snapshot: { pages: readonly unknown[] }) => {
       const vault = path.join(folder, "vault");
       await syncMarkdownVault(vault, snapshot as never);
@@ -73,7 +74,7 @@ async function openWiki() {
   const wiki = createPersonalWikiService(options);
   const open = async () => (await wiki.openRepository(workspaceId)).activeRepositoryId as string;
   const at = (name: string) => path.join(root, name);
-  return { wiki, folder, root, at, open, chosen, pages, shown, options };
+  return { wiki, folder, root, at, open, chosen, pages, shown, options, state, download };
 }
 
 test("a folder is opened, listed, renamed and removed; its files stay", async () => {
@@ -212,6 +213,22 @@ test("replies keep their attachments beside them, and office files their origina
   const office = { ...file, path: "Q3 Report.docx", name: "Q3 Report.docx", parentPath: "" };
   expect(await wiki.addFileToRepository(workspaceId, id, office)).toEqual({ path: "Q3 Report.md" });
   expect(await readFile(at("Q3 Report.md"), "utf8")).toContain("](_attachments/Q3%20Report.docx)  \n");
+});
+
+test("a workspace's file is saved under its own name, but not for another account", async () => {
+  const { wiki, open, root, download, state } = await openWiki();
+  await open();
+  const save = () => wiki.favorite(workspaceId, workspaceId, "shown.txt", undefined);
+  await expect(save()).rejects.toThrow("SOURCE_FILE_UNAVAILABLE");
+  const headers = { "Content-Disposition": `attachment; filename*=UTF-8''${encodeURIComponent("数据.csv")}` };
+  download.mockImplementation(async () => new Response("a,b", { headers }));
+  expect([(await save()).path, (await save()).path]).toEqual(["数据.csv", "数据 2.csv"]);
+  download.mockImplementation(async () => {
+    state.actorId = workspaceId;
+    return new Response("a,b");
+  });
+  await expect(save()).rejects.toThrow(/NOT_FOUND|SCOPE_DENIED/);
+  expect(await readdir(root)).toHaveLength(2);
 });
 
 test("outside documents lead no further than the folder that was opened", async () => {
