@@ -13,8 +13,8 @@ const ROUNDS = 5;
 const FRAMES = 60;
 const DRAGGED = 50;
 const KEYS = 60;
-/** A step with a prompt. */
-const PROMPTED = "Step 8";
+/** A step with a prompt; at this zoom, steps show no names. */
+const PROMPTED = '.react-flow__node[data-id$="-000000000008"]';
 
 const outDir = await mkdtemp(path.join(tmpdir(), "cvn-graph-"));
 await build({
@@ -119,13 +119,13 @@ for (const [key, name] of [
   );
   report(`orchestration editor, ${name}, against a bare canvas`, editor ?? NaN, "ms", 1.5 * (bare ?? NaN));
 }
-/** What a key costs that is pressed in a prompt beside the canvas. */
+/** What a key costs that is pressed in a prompt beside the canvas, which shows the whole graph. */
 async function measureTyping(nodeCount: number, edgeCount: number) {
   const page = await browser.newPage({ viewport: { width: 1280, height: 800 } });
-  await page.goto(`file://${outDir}/index.html#editor,${nodeCount},${edgeCount}`);
+  await page.goto(`file://${outDir}/index.html#editor,${nodeCount},${edgeCount},whole`);
   await page.waitForFunction("globalThis.mount");
   await page.evaluate("mount()");
-  await page.locator(".react-flow__node", { hasText: PROMPTED }).first().click({ force: true });
+  await page.locator(PROMPTED).click({ force: true });
   await page.keyboard.press("Enter");
   await page.getByRole("textbox", { name: "提示词" }).click();
   await page.keyboard.type("warm");

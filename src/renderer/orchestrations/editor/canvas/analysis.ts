@@ -1,4 +1,3 @@
-import { findComponent } from "@corvane/client-sdk/orchestrations/components/registry.ts";
 import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations/graph.ts";
 import type { Translate } from "@corvane/localization/translator.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
@@ -8,28 +7,12 @@ import { computeBranchEdgeRouting } from "../../layout/edgeRouting.ts";
 import { layoutEdges } from "../../layout/layoutRequest.ts";
 import type { GraphSession } from "../session/session.ts";
 import { collectGraphIssues, type NodeValidationContext } from "../validation/nodeIssues.ts";
+import { isDrawnAlike } from "./drawnAlike.ts";
 import { defaultNodeSize, type MeasuredSizes } from "./geometry.ts";
 import type { CanvasModel, GraphAnalysis } from "./model.ts";
 
 const QUIET_MS = 120;
 const CLEARANCE = 24;
-
-/** Typing into a setting moves nothing, so that the edges keep their lanes. */
-const isDrawnAlike = (one: OrchestrationDefinition, other: OrchestrationDefinition) =>
-  one.edges === other.edges &&
-  one.viewport.layoutDirection === other.viewport.layoutDirection &&
-  one.nodes.length === other.nodes.length &&
-  one.nodes.every((node, index) => {
-    const before = other.nodes[index];
-    return (
-      node === before ||
-      (node.id === before?.id &&
-        node.position === before.position &&
-        node.groupId === before.groupId &&
-        node.minimized === before.minimized &&
-        findComponent(node.componentKey)?.branches === undefined)
-    );
-  });
 
 interface EarlierAnalysis {
   readonly definition: OrchestrationDefinition;

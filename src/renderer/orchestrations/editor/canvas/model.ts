@@ -5,6 +5,7 @@ import type { EdgeChangeset, NodeChangeset } from "@xyflow/react";
 import type { OrchestrationEdgeRoute } from "../../layout/edgeRouting.ts";
 import type { GraphSession } from "../session/session.ts";
 import type { NodeIssue } from "../validation/nodeIssues.ts";
+import { isDrawnAlike } from "./drawnAlike.ts";
 import {
   measuredSizes,
   toFlowEdges,
@@ -108,8 +109,10 @@ export class CanvasModel {
         definition.viewport === shown.viewport
       )
         return;
+      // What a setting says on its node comes with its problems, once the keys are quiet.
+      const isTyping = definition.viewport === shown.viewport && isDrawnAlike(definition, shown);
       shown = definition;
-      this.#project();
+      if (!isTyping) this.#project();
     });
   }
 
