@@ -34,6 +34,18 @@ export const orchestrationEditorMessages = defineMessages({
   "orchestration.canvas.unlock": ["解除锁定", "Unlock", "ロック解除", "잠금 해제"],
   "orchestration.canvas.duplicate": ["创建副本", "Duplicate", "複製", "복제"],
   "orchestration.canvas.convertToText": ["转换为文本", "Convert to text", "テキストに変換", "텍스트로 변환"],
+  "orchestration.canvas.lookInside": [
+    "查看所调用的流程",
+    "Look inside",
+    "呼び出すフローを表示",
+    "호출하는 흐름 보기",
+  ],
+  "orchestration.canvas.subflowUnavailable": [
+    "此流程尚未发布，或你无权查看。",
+    "This flow isn't published, or you may not see it.",
+    "このフローは未公開か、表示する権限がありません。",
+    "이 흐름이 게시되지 않았거나 볼 권한이 없습니다.",
+  ],
   "orchestration.canvas.emptyNote": ["空白便签", "Empty note", "空のメモ", "빈 메모"],
   "orchestration.palette.title": ["组件", "Components", "コンポーネント", "구성 요소"],
   "orchestration.palette.search": ["搜索组件", "Search components", "コンポーネントを検索", "구성 요소 검색"],

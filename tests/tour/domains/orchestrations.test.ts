@@ -1,12 +1,20 @@
-import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations/graph.ts";
+import type {
+  OrchestrationDefinition,
+  OrchestrationEdge,
+  OrchestrationNode,
+} from "@corvane/client-sdk/orchestrations/graph.ts";
 import type { SignedInApplication } from "../../support/signedInApplication.ts";
-import { contractReview } from "../seeds/contractReview.ts";
+import { callOf, contractReview, shortFlow } from "../seeds/contractReview.ts";
 import { tour } from "../tour.ts";
 
 async function createOrchestration(
   { invoke, workspace }: SignedInApplication,
   name: string,
   description = "",
+  graph: {
+    readonly nodes: readonly OrchestrationNode[];
+    readonly edges: readonly OrchestrationEdge[];
+  } = contractReview,
 ): Promise<string> {
   const { id } = await invoke<OrchestrationDefinition>(
     "orchestrations.create",
@@ -14,7 +22,11 @@ async function createOrchestration(
     name,
     description,
   );
-  await invoke("orchestrations.apply", workspace.id, id, { type: "REPLACE_GRAPH", ...contractReview });
+  await invoke("orchestrations.apply", workspace.id, id, {
+    type: "REPLACE_GRAPH",
+    viewport: contractReview.viewport,
+    ...graph,
+  });
   return id;
 }
 
@@ -35,6 +47,9 @@ tour("orchestrations", async (app) => {
     "新流程",
     "",
   );
+  const called = await createOrchestration(app, "通知相关同事", "", shortFlow);
+  await app.invoke("orchestrations.publish", app.workspace.id, called);
+  const caller = await createOrchestration(app, "季度盘点", "", callOf(called));
   return [
     { name: "list", route: "/orchestrations", prepare: (page) => page.getByText("新员工入职").waitFor() },
     {
@@ -66,6 +81,14 @@ tour("orchestrations", async (app) => {
       async prepare(page) {
         await page.getByText("找出风险条款").click();
         await page.getByRole("complementary").getByRole("textbox").first().waitFor();
+      },
+    },
+    {
+      name: "subflow",
+      route: `/orchestrations/${caller}`,
+      async prepare(page) {
+        await page.getByRole("button", { name: /^(查看所调用的流程|Look inside)$/ }).click();
+        await page.getByText("汇总通知").waitFor();
       },
     },
     {

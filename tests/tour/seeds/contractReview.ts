@@ -72,3 +72,27 @@ const edges = links.map(([source, target, sourcePort = "out"], index): Orchestra
 
 /** A flow as a purchasing department draws it, not quite finished. */
 export const contractReview = { nodes, edges, viewport: { x: 0, y: 0, zoom: 1 } } as const;
+
+const line = (...steps: readonly OrchestrationNode[]) => ({
+  nodes: steps,
+  edges: steps.slice(1).map(({ id }, index): OrchestrationEdge => ({
+    id: idOf(3, index),
+    sourceNodeId: steps[index]?.id ?? id,
+    sourcePort: "out",
+    targetNodeId: id,
+    targetPort: "in",
+  })),
+});
+
+/** Can be published as it is. */
+export const shortFlow = line(
+  step(20, "user-input", 0, 0, { label: "收到名单" }),
+  step(21, "output", 0, 132, { label: "汇总通知", template: output(20, "out") }),
+);
+
+export const callOf = (orchestrationId: string) =>
+  line(
+    step(30, "start", 0, 0, { label: "每季度一次" }),
+    step(31, "orchestration", 0, 132, { label: "通知相关同事", orchestration_id: orchestrationId }),
+    step(32, "end", 0, 264, { label: "完成" }),
+  );

@@ -46,7 +46,7 @@ function EditorProvider({
   const { session, isEditable } = props;
   const { screenToFlowPosition } = useReactFlow();
   const view = useState(() =>
-    createStore<EditorView>({ palette: undefined, isInspecting: false, focusRequest: 0 }),
+    createStore<EditorView>({ palette: undefined, isInspecting: false, focusRequest: 0, openSubflows: [] }),
   )[0];
   const resourceName = useStableCallback(props.resourceName);
 

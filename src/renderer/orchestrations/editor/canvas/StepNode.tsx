@@ -11,6 +11,7 @@ import type { EditorNode } from "./flow.ts";
 import { NodeIcon } from "./icons.tsx";
 import { nodeSummary } from "./nodeSummary.ts";
 import { Ports } from "./Ports.tsx";
+import { SubflowPreview, SubflowToggle } from "./Subflow.tsx";
 
 /** Icon, name and most telling setting; further out only the name, then only a block. */
 export const StepNode = memo(function StepNode({ data, selected }: NodeProps<EditorNode>) {
@@ -18,6 +19,7 @@ export const StepNode = memo(function StepNode({ data, selected }: NodeProps<Edi
   const editor = useEditor();
   const { resourceName } = editor;
   const { node, issue, openPorts, hiddenCount } = data;
+  const isCall = node.componentKey === "native.orchestration";
   const stored = nodeSummary(node);
   const summary = hiddenCount > 0 ? t("orchestration.canvas.hidden", { count: hiddenCount }) : stored;
   return (
@@ -37,7 +39,9 @@ export const StepNode = memo(function StepNode({ data, selected }: NodeProps<Edi
           {summary && <span className="step-node-summary">{resourceName(summary) ?? summary}</span>}
         </span>
         {node.frozen && decorativeIcon(Lock, "size-3.5 self-start text-muted")}
+        {isCall && <SubflowToggle node={node} path={[node.id]} />}
       </div>
+      {isCall && <SubflowPreview node={node} path={[node.id]} />}
       {issue && (
         <p className="step-node-issue" title={issue.message}>
           {decorativeIcon(CircleAlert, "size-3.5")}
