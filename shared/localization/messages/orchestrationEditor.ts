@@ -91,6 +91,12 @@ export const orchestrationEditorMessages = defineMessages({
     "開始方法を選ぶか、A キーでコンポーネントを追加します。",
     "시작 방식을 선택하거나 A를 눌러 구성 요소를 추가하세요.",
   ],
+  "orchestration.empty.templates": [
+    "或从示例开始",
+    "Or begin with an example",
+    "または例から始める",
+    "또는 예제로 시작",
+  ],
   "orchestration.empty.native.user-input": [
     "有人填写表单",
     "Someone fills in a form",

@@ -309,6 +309,21 @@ export const orchestrationsMessages = defineMessages({
     "テンプレートを適用しました。",
     "템플릿을 적용했습니다.",
   ],
+  "orchestration.components.title": [
+    "编排组件",
+    "Orchestration components",
+    "コンポーネント",
+    "오케스트레이션 구성 요소",
+  ],
+  "orchestration.components.description": [
+    "停用的组件不能再添加，包含它的流程也不能发布。",
+    "A disabled component can't be added any more, and nothing with it can be published.",
+    "無効なコンポーネントは追加できず、含まれるフローは公開できません。",
+    "사용 중지한 구성 요소는 추가할 수 없고, 포함된 흐름은 게시할 수 없습니다.",
+  ],
+  "orchestration.components.AVAILABLE": ["可用", "Available", "利用可能", "사용 가능"],
+  "orchestration.components.DISABLED": ["停用", "Disabled", "無効", "사용 중지"],
+  "orchestration.components.HIDDEN": ["隐藏", "Hidden", "非表示", "숨김"],
   "orchestration.components.policySaved": [
     "组件设置已保存。",
     "Component setting saved.",

@@ -71,6 +71,11 @@ tour("orchestrations", async (app) => {
       prepare: (page) => page.getByText("旧的报销流程").waitFor(),
     },
     {
+      name: "components",
+      route: "/settings?tab=orchestration-settings",
+      prepare: (page) => page.getByRole("listitem").getByRole("combobox").first().waitFor(),
+    },
+    {
       name: "empty",
       route: `/orchestrations/${empty.id}`,
       prepare: (page) => page.getByRole("heading", { level: 2 }).waitFor(),

@@ -44,6 +44,7 @@ import { resourceNames, useInspectorCatalogue } from "../inspector/useInspectorC
 import { ORCHESTRATIONS, useOrchestrationCommand } from "./commands.ts";
 import { NewOrchestrationDialog } from "./NewOrchestrationDialog.tsx";
 import { StatusBadge } from "./ProductOrchestrationsPage.tsx";
+import { StartTemplates } from "./StartTemplates.tsx";
 import { useSummaryActions } from "./SummaryMenu.tsx";
 import { VersionsPanel } from "./VersionsPanel.tsx";
 
@@ -274,6 +275,7 @@ export function ProductOrchestrationBuilderPage({ detail }: BuilderProps) {
         }
         onPanelClose={() => setPanel(undefined)}
         onShowProblems={() => setPanel("problems")}
+        templates={<StartTemplates session={session} />}
       />
       {actions.dialogs}
       {fileImport.field}

@@ -8,6 +8,7 @@ import { useFieldControl } from "@corvane/product-ui/components/forms/Field.tsx"
 import { controlClass } from "@corvane/product-ui/components/forms/Input.tsx";
 import { Tooltip } from "@corvane/product-ui/components/overlays/Tooltip.tsx";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import Braces from "lucide-react/icons/braces";
 import {
   useCallback,
   useEffect,
@@ -339,7 +340,7 @@ export function InsertVariableButton({
         onMouseDown={(event) => event.preventDefault()}
         onClick={onClick}
       >
-        {"{x}"}
+        <Braces aria-hidden="true" className="size-4" />
       </button>
     </Tooltip>
   );

@@ -1,0 +1,83 @@
+import type {
+  ComponentAvailability,
+  OrchestrationCatalogComponent,
+} from "@corvane/client-sdk/orchestrations/productRecords.ts";
+import { Select } from "@corvane/product-ui/components/forms/Select.tsx";
+import { decorativeIcon } from "@corvane/product-ui/components/icon.tsx";
+import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import {
+  ProductSettingsPanel,
+  SettingsList,
+  SettingsLoadState,
+} from "@corvane/product-ui/productSettings/ProductSettingsPanel.tsx";
+import { useWorkspaceBridge } from "../../data/pageContext.ts";
+import { componentIcon } from "../componentIcons.ts";
+import { ORCHESTRATIONS, useOrchestrationCommand } from "./commands.ts";
+
+const AVAILABILITIES = [
+  "AVAILABLE",
+  "DISABLED",
+  "HIDDEN",
+] as const satisfies readonly ComponentAvailability[];
+
+function ComponentRow({ component }: { readonly component: OrchestrationCatalogComponent }) {
+  const t = useTranslate();
+  const command = useOrchestrationCommand();
+  const { key, name, description, availability } = component;
+  const [pending] = command.pendingInputs;
+  const shown = (pending?.["availability"] as ComponentAvailability | undefined) ?? availability;
+  return (
+    <li className="flex min-h-14 items-center gap-3 px-4 py-2.5">
+      {decorativeIcon(componentIcon(key), "text-muted")}
+      <span className="min-w-0 grow">
+        <span className="block truncate font-medium">{name}</span>
+        <span className="block truncate text-sm text-muted">{description}</span>
+      </span>
+      <Select
+        aria-label={`${name}: ${t("common.status")}`}
+        className="w-36 shrink-0"
+        value={shown}
+        disabled={command.isPending}
+        choices={AVAILABILITIES.map((value) => ({
+          value,
+          label: t(`orchestration.components.${value}`),
+        }))}
+        onValueChange={(next) =>
+          command.mutate({
+            command: next === "AVAILABLE" ? "clear-component-policy" : "set-component-policy",
+            componentKey: key,
+            availability: next,
+          })
+        }
+      />
+    </li>
+  );
+}
+
+/** Which components the workspace's orchestrations can be made of. */
+export function OrchestrationSettings() {
+  const t = useTranslate();
+  const locale = useLocale();
+  const { orchestrations: api } = useWorkspaceBridge();
+  const catalog = useQuery({
+    key: [ORCHESTRATIONS, "catalog", locale],
+    load: () => api.loadComponentCatalog(locale),
+  });
+  return (
+    <ProductSettingsPanel
+      title={t("orchestration.components.title")}
+      description={t("orchestration.components.description")}
+    >
+      <SettingsLoadState query={catalog}>
+        {(components) => (
+          <SettingsList>
+            {components.map((component) => (
+              <ComponentRow key={component.key} component={component} />
+            ))}
+          </SettingsList>
+        )}
+      </SettingsLoadState>
+    </ProductSettingsPanel>
+  );
+}
