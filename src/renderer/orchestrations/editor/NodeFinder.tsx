@@ -1,3 +1,4 @@
+import { isUuid } from "@corvane/client-sdk/validation/values.ts";
 import { nameMatchesQuery } from "@corvane/localization";
 import { cn } from "@corvane/product-ui/components/cn.ts";
 import { isComposing } from "@corvane/product-ui/components/forms/composition.ts";
@@ -28,7 +29,11 @@ export function NodeFinder({
   const found = session.definition.nodes
     .map((node) => {
       const summary = nodeSummary(node);
-      return { node, name: nodeName(node, t), summary: resourceName(summary) ?? summary };
+      return {
+        node,
+        name: nodeName(node, t),
+        summary: resourceName(summary) ?? (isUuid(summary) ? "" : summary),
+      };
     })
     .filter(({ name, summary }) => nameMatchesQuery(`${name} ${summary}`, query.trim()))
     .slice(0, MAX_FOUND);

@@ -1,3 +1,4 @@
+import { isUuid } from "@corvane/client-sdk/validation/values.ts";
 import { cn } from "@corvane/product-ui/components/cn.ts";
 import { decorativeIcon } from "@corvane/product-ui/components/icon.tsx";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
@@ -21,7 +22,10 @@ export const StepNode = memo(function StepNode({ data, selected }: NodeProps<Edi
   const { node, issue, openPorts, hiddenCount } = data;
   const isCall = node.componentKey === "native.orchestration";
   const stored = nodeSummary(node);
-  const summary = hiddenCount > 0 ? t("orchestration.canvas.hidden", { count: hiddenCount }) : stored;
+  const summary =
+    hiddenCount > 0
+      ? t("orchestration.canvas.hidden", { count: hiddenCount })
+      : (resourceName(stored) ?? (isUuid(stored) ? "" : stored));
   return (
     <div
       data-slot="orchestration-node"
@@ -36,7 +40,7 @@ export const StepNode = memo(function StepNode({ data, selected }: NodeProps<Edi
         </span>
         <span className="min-w-0 grow">
           <span className="step-node-name">{nodeName(node, t)}</span>
-          {summary && <span className="step-node-summary">{resourceName(summary) ?? summary}</span>}
+          {summary && <span className="step-node-summary">{summary}</span>}
         </span>
         {node.frozen && decorativeIcon(Lock, "size-3.5 self-start text-muted")}
         {isCall && <SubflowToggle node={node} path={[node.id]} />}

@@ -18,7 +18,7 @@ import { NodeIcon } from "./icons.tsx";
 import { nodeSummary } from "./nodeSummary.ts";
 import { toCanvasEdges } from "./projection.ts";
 
-const PREFERRED_WIDTH = 520;
+const PREFERRED_WIDTH = 320;
 
 /** Names an open preview by the nodes that lead to it, the outermost first. */
 export const subflowPreviewId = (path: readonly string[]): string =>
