@@ -211,6 +211,5 @@ export const orchestrationSettingMessages = defineMessages({
   "orchestration.setting.output_variables": ["输出字段", "Output fields", "出力の項目", "출력 필드"],
   "orchestration.setting.file_sources": ["输出文件", "Files to give back", "出力するファイル", "출력할 파일"],
   "orchestration.setting.native-http-request.query": ["查询参数", "Query", "クエリ", "쿼리"],
-  "orchestration.setting.headers": ["请求头", "Headers", "ヘッダー", "헤더"],
   "orchestration.setting.bodyMode": ["请求体格式", "Body format", "本文の形式", "본문 형식"],
 });
