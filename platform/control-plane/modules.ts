@@ -20,6 +20,7 @@ export { feedback } from "./feedback/feedback.ts";
 export { files } from "./files/files.ts";
 export { firstRunGuide } from "./onboarding/firstRunGuide.ts";
 export { governance } from "./governance/governance.ts";
+export { groupChatWork } from "./groupChats/work/groupChatWork.ts";
 export { groupChats } from "./groupChats/groupChats.ts";
 export { guardrails } from "./governance/guardrails/guardrails.ts";
 export { guide } from "./guide/guide.ts";

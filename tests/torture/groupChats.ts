@@ -17,6 +17,7 @@ import { createAccount } from "../../platform/control-plane/login/accounts.ts";
 import { openLoginSession } from "../../platform/control-plane/login/sessions.ts";
 import { joinWorkspace } from "../../platform/control-plane/workspaces/membership.ts";
 import { createRandom } from "../../src/host/testing/random.ts";
+import { createGroupChatContext } from "../../src/main/groupChats/context.ts";
 import { DesktopGroupChatService } from "../../src/main/groupChats/service.ts";
 import type { ScopeIdentity } from "../../src/main/identity/workspaceScope.ts";
 import { testSignedInState, testWorkspace } from "../../src/shared/testing/authState.ts";
@@ -56,7 +57,7 @@ function desktopOf({ actorId, accessToken }: typeof ada, fetchImpl: typeof fetch
     requireSession: async () => ({ actorId, accessToken, sessionId: "session" }),
   } as unknown as ScopeIdentity;
   const client = createControlPlaneClient({ baseUrl, surface: "test", fetch: fetchImpl });
-  return new DesktopGroupChatService({ client, identity, baseUrl, fetchImpl });
+  return new DesktopGroupChatService(createGroupChatContext({ client, identity, baseUrl, fetchImpl }));
 }
 
 const { id: roomId } = await desktopOf(ada, fetch).createRoom(workspaceId, {

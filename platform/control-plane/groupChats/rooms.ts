@@ -40,6 +40,7 @@ import {
   selectRooms,
   type Room,
 } from "./store.ts";
+import { listCollaborations } from "./work/collaborationRecords.ts";
 import { attachmentsOf, messageView, previewOf, roomView, roomViews } from "./views.ts";
 
 const VERSION_CONFLICT = "GROUPCHAT_VERSION_CONFLICT";
@@ -120,7 +121,7 @@ export function readRoom(
     },
     pinnedMessage: pinned && messageView(plane, caller, pinned, appearance),
     messageVisibilityVersion: own?.hiddenVersion ?? 0,
-    collaborations: [],
+    collaborations: listCollaborations(plane, room.id),
     externalBindings: [],
   });
 }

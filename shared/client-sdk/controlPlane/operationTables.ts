@@ -17,6 +17,7 @@ export { fileOperations } from "./operations/files.ts";
 export { firstRunGuideOperations } from "./operations/firstRunGuide.ts";
 export { governanceOperations } from "./operations/governance.ts";
 export { groupChatOperations } from "./operations/groupChats.ts";
+export { groupChatWorkOperations } from "./operations/groupChatWork.ts";
 export { guardrailOperations } from "./operations/guardrails.ts";
 export { homeFolderOperations } from "./operations/homeFolders.ts";
 export { invitationAdministrationOperations, memberAdministrationOperations } from "./operations/members.ts";

@@ -38,3 +38,41 @@ export const groupChatMessageIntent = (
       ...canonicalOrchestrationInputs(orchestrationInputs),
     ]),
   ]);
+
+interface CollaborationIntent {
+  readonly clientMessageId: string;
+  readonly prompt: string;
+  readonly coordinatorType: string;
+  readonly coordinatorId: string;
+  readonly maxTurns: number;
+  readonly timeoutSeconds: number;
+  readonly tokenBudget: number;
+  readonly allowWriteTools: boolean;
+  readonly allowedSkillIds: readonly string[];
+}
+
+export const groupChatCollaborationIntent = (
+  digest: (values: DesktopRequestIntent) => string,
+  workspaceId: string,
+  roomId: string,
+  collaboration: CollaborationIntent,
+): string => {
+  const { clientMessageId, prompt, coordinatorType, coordinatorId, maxTurns } = collaboration;
+  const { timeoutSeconds, tokenBudget, allowWriteTools, allowedSkillIds } = collaboration;
+  return digest([
+    workspaceId,
+    digest([
+      "GROUP_CHAT_COLLABORATION_START",
+      roomId,
+      clientMessageId,
+      prompt,
+      coordinatorType,
+      coordinatorId,
+      maxTurns,
+      timeoutSeconds,
+      tokenBudget,
+      allowWriteTools,
+      allowedSkillIds.join("|"),
+    ]),
+  ]);
+};

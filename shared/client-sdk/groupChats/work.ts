@@ -63,7 +63,7 @@ export interface TaskShareResult {
   readonly messageId: string;
 }
 
-const promptSchema = z.lazy(() =>
+export const promptRequestSchema = z.lazy(() =>
   z.strictObject({
     channel: z.enum(["GROUP", "DIRECT"]),
     conversationId: normalizedUuid,
@@ -71,7 +71,7 @@ const promptSchema = z.lazy(() =>
     draft: z.optional(boundedString(32_000)),
   }),
 );
-export type WorkMessagePromptRequest = z.infer<typeof promptSchema>;
+export type WorkMessagePromptRequest = z.infer<typeof promptRequestSchema>;
 
 export const parseWorkMessagePromptRequest = (value: unknown): WorkMessagePromptRequest =>
-  parse(promptSchema, value, "IPC_PAYLOAD_INVALID");
+  parse(promptRequestSchema, value, "IPC_PAYLOAD_INVALID");

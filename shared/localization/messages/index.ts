@@ -57,6 +57,7 @@ export * from "./governance.ts";
 export * from "./graph.ts";
 export * from "./groupChat.ts";
 export * from "./groupChatRooms.ts";
+export * from "./groupChatWork.ts";
 export * from "./groupInvitation.ts";
 export * from "./guardrails.ts";
 export * from "./guide.ts";

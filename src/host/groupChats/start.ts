@@ -1,11 +1,91 @@
+import path from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
 import type { ExecutionOrigin } from "../../main/hostProgram/executionOrigin.ts";
+import type { GroupChatContext } from "../../main/groupChats/context.ts";
 import type { DesktopGroupChatService } from "../../main/groupChats/service.ts";
+import type { MessageWorkbench } from "../../main/messageWorkbench/messageWorkbench.ts";
+import type { DesktopAuthState } from "../../shared/identity/authState.ts";
 import { lazy, type Lazy } from "../../shared/async/lazy.ts";
+import { recordDesktopError } from "../diagnostics/log.ts";
 import { executionOrigin } from "../hostProgram/tokens.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
-import { serviceToken, type StartStep } from "../lifecycle/host.ts";
+import { serviceToken, type DesktopHost, type StartStep } from "../lifecycle/host.ts";
+import { workbenchRuntime } from "../workbench/tokens.ts";
 
 export const groupChatService = serviceToken<Lazy<DesktopGroupChatService>>("IPC_CAPABILITY_UNAVAILABLE");
+
+function currentOwner(state: DesktopAuthState): WorkbenchOwnerScope | undefined {
+  if (!state.authenticated) return undefined;
+  const { actorId, currentWorkspaceId, workspaces } = state;
+  const workspace = workspaces.find(({ id }) => id === currentWorkspaceId);
+  return workspace && { tenantId: workspace.tenantId, workspaceId: workspace.id, actorId };
+}
+
+/** Answers what a room's messages ask of agents, and delivers later what could not be delivered at once. */
+function messageWorkbench(host: DesktopHost, core: Lazy<GroupChatContext>): Lazy<MessageWorkbench> {
+  const { service: identity } = host.use(desktopAuth);
+  const root = path.join(host.shell.application.paths.userData, "work-messages", "workspaces");
+  const workbench = lazy(async () => {
+    const [
+      { MessageWorkbench: Workbench },
+      { createMessageTransport },
+      { messageWorkbenchFiles },
+      { defaultWorkbenchModelOption },
+      { availableWorkbenchModelOptions },
+      runtime,
+    ] = await Promise.all([
+      import("../../main/messageWorkbench/messageWorkbench.ts"),
+      import("../../main/groupChats/work/transport.ts"),
+      import("./work/journals.ts"),
+      import("../../shared/workbench/rules.ts"),
+      import("@corvane/client-sdk/modelProviders/options.ts"),
+      host.use(workbenchRuntime).load(),
+    ]);
+    const created = new Workbench({
+      host: runtime.messageWorkbench,
+      directories: runtime.messageDirectories,
+      files: messageWorkbenchFiles(root),
+      transport: createMessageTransport(await core.load()),
+      async isCurrent(owner) {
+        const state = await identity.loadWorkbenchIdentity().catch(() => undefined);
+        return state?.actorId === owner.actorId && state.currentWorkspaceId === owner.workspaceId;
+      },
+      async resolveModel(workspaceId, previous) {
+        const { api } = await (await core.load()).context(workspaceId);
+        const options = availableWorkbenchModelOptions(await api.listAvailableModelsV1());
+        const chosen =
+          options.find(
+            ({ provider, model }) => provider === previous?.provider && model === previous.model,
+          ) ?? defaultWorkbenchModelOption(options);
+        if (!chosen) throw new Error("WORKBENCH_MODEL_CONFIGURATION_REQUIRED");
+        return { provider: chosen.provider, model: chosen.model } as WorkbenchModelSelection;
+      },
+      report: (code, failure) => recordDesktopError(code, failure),
+    });
+    host.quit.cleanup.push(() => created.dispose());
+    return created;
+  });
+
+  let known: string | undefined;
+  host.identityFollowers.push({
+    failureCode: "MESSAGE_WORKBENCH_RESUME_FAILED",
+    async reconcile(state) {
+      const owner = currentOwner(state);
+      const key = owner && JSON.stringify(owner);
+      if (key === known) return;
+      known = key;
+      if (!owner) return;
+      await host.calm;
+      const { hasOpenMessages } = await import("./work/journals.ts");
+      if (host.quitRequested || key !== known || !(await hasOpenMessages(root))) return;
+      await sleep(0);
+      await (await workbench.load()).resume(owner);
+    },
+  });
+  return workbench;
+}
 
 /** Rooms, and conversations with single workers. */
 export const groupChats: StartStep = {
@@ -16,11 +96,26 @@ export const groupChats: StartStep = {
     const origin: ExecutionOrigin = {
       withOriginAssertion: async (...values) => host.use(executionOrigin).withOriginAssertion(...values),
     };
+    const core: Lazy<GroupChatContext> = lazy(async () => {
+      const { createGroupChatContext } = await import("../../main/groupChats/context.ts");
+      return createGroupChatContext({
+        client,
+        identity,
+        baseUrl,
+        executionOrigin: origin,
+        messageWorkbench: workbench,
+      });
+    });
+    const workbench = messageWorkbench(host, core);
     const service = lazy(async () => {
       const { DesktopGroupChatService } = await import("../../main/groupChats/service.ts");
-      return new DesktopGroupChatService({ client, identity, baseUrl, executionOrigin: origin });
+      return new DesktopGroupChatService(await core.load());
     });
     host.services.groupChats = service;
+    host.services.groupChatWork = lazy(async () => {
+      const { DesktopGroupChatWorkService } = await import("../../main/groupChats/work/service.ts");
+      return new DesktopGroupChatWorkService(await core.load());
+    });
     host.provide(groupChatService, service);
     host.services.directChat = lazy(async () => {
       const { DesktopDirectChatService } = await import("../../main/directChat/service.ts");

@@ -3,8 +3,10 @@ import type { GroupChatReferenceData } from "@corvane/client-sdk/groupChats/work
 import type { ParticipantRecord } from "@corvane/client-sdk/groupChats/records.ts";
 import { strongVersion } from "@corvane/client-sdk/validation/entityTag.ts";
 import { isPlainText, isString, isUuid } from "@corvane/client-sdk/validation/values.ts";
+import type { Lazy } from "../../shared/async/lazy.ts";
 import type { ExecutionOrigin } from "../hostProgram/executionOrigin.ts";
 import { workspaceScope, type ScopeIdentity, type WorkspaceApiScope } from "../identity/workspaceScope.ts";
+import type { MessageWorkbench } from "../messageWorkbench/messageWorkbench.ts";
 import { ReadCache } from "./readCache.ts";
 
 export const groupChatCode = (reason: string): string => `DESKTOP_GROUP_CHAT_${reason}`;
@@ -17,6 +19,8 @@ export interface GroupChatServiceOptions {
   /** Without it, messages go without an assertion of their origin. */
   readonly executionOrigin?: ExecutionOrigin;
   readonly createMessageId?: () => string;
+  /** Without it, agents that messages mention don't work on this computer. */
+  readonly messageWorkbench?: Lazy<MessageWorkbench>;
 }
 
 export function requireId(id: unknown, reason: string): void {

@@ -1,9 +1,9 @@
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
+import type { DesktopSendReceipt } from "@corvane/client-sdk/groupChats/executions.ts";
 import { groupChatMessageIntent } from "@corvane/client-sdk/groupChats/intents.ts";
 import {
   MAX_ROOM_MESSAGE_LENGTH,
   type GroupChatSendBody,
-  type GroupChatSendReceipt,
   type GroupChatSendResult,
 } from "@corvane/client-sdk/groupChats/records.ts";
 import {
@@ -33,14 +33,19 @@ export function workMessageFailure(failure: unknown): unknown {
 export const requireMessageId = (id: unknown): string =>
   requireText(id, MAX_MESSAGE_ID_LENGTH, "MESSAGE_ID_INVALID");
 
+/** What is only shared starts no work. */
 function send(
-  { executionOrigin }: GroupChatContext,
+  { executionOrigin, messageWorkbench }: GroupChatContext,
   { api, workspaceId }: WorkspaceApiScope,
   roomId: string,
   body: GroupChatSendBody,
-): Promise<GroupChatSendReceipt> {
-  const post = (originAssertion?: OriginAssertion) =>
-    api.sendGroupChatMessageV1(roomId, present({ ...body, originAssertion }));
+  isShared: boolean,
+): Promise<DesktopSendReceipt> {
+  const post = async (originAssertion?: OriginAssertion): Promise<DesktopSendReceipt> => {
+    const request = present({ ...body, originAssertion });
+    if (messageWorkbench && !isShared) return api.registerMessageExecutionV1(roomId, request);
+    return { receipt: await api.sendGroupChatMessageV1(roomId, request), execution: null };
+  };
   if (!executionOrigin) return post();
   const intent = groupChatMessageIntent(desktopRequestIntentDigest, workspaceId, roomId, body);
   return executionOrigin.withOriginAssertion(workspaceId, intent, post);
@@ -52,6 +57,38 @@ export interface MessageInput {
   readonly attachments: readonly MessageAttachment[];
   readonly clientMessageId?: string | undefined;
   readonly orchestrationInputs: OrchestrationEntryInputs;
+  readonly purpose?: "SHARE" | undefined;
+}
+
+/** Settles once the work is in this computer's journal, which a restart doesn't lose. */
+async function startWork(
+  { messageWorkbench }: GroupChatContext,
+  { api, tenantId, workspaceId, actorId }: WorkspaceApiScope,
+  roomId: string,
+  { receipt, execution }: DesktopSendReceipt,
+  attachments: readonly MessageAttachment[],
+): Promise<void> {
+  if (!execution || execution.executionKey === null || !messageWorkbench) return;
+  const { id, content, sequence } = receipt.message;
+  try {
+    const workbench = await messageWorkbench.load();
+    await workbench.accept({
+      owner: { tenantId, workspaceId, actorId },
+      roomId,
+      execution,
+      message: { content, sequence, triggers: receipt.agentTriggers },
+      attachments: attachments.map(({ fileName, mediaType, bytes }) => ({
+        fileName,
+        mediaType,
+        base64: Buffer.from(bytes).toString("base64"),
+      })),
+    });
+  } catch {
+    // The message has been sent; nobody should wait for an answer.
+    const { executionKey } = execution;
+    const failed = { executionKey, revision: 1, state: "failed", snapshot: "", replies: [] } as const;
+    await api.updateMessageExecutionV1(roomId, id, failed).catch(() => undefined);
+  }
 }
 
 export async function sendMessage(
@@ -71,18 +108,17 @@ export async function sendMessage(
   );
   const clientMessageId = requireMessageId(input.clientMessageId ?? core.createMessageId());
   const scope = await core.context(workspaceId);
-  const { message, agentTriggers, orchestrationRuns } = await withUploads(
-    core,
-    scope,
-    attachments,
-    async (fileIds) => {
-      const body = present({ clientMessageId, content, replyTo, fileIds, orchestrationInputs });
-      const receipt = await send(core, scope, roomId, body).catch((failure: unknown) => {
+  const sent = await withUploads(core, scope, attachments, async (fileIds) => {
+    const body = present({ clientMessageId, content, replyTo, fileIds, orchestrationInputs });
+    const sent = await send(core, scope, roomId, body, input.purpose === "SHARE").catch(
+      (failure: unknown) => {
         throw workMessageFailure(failure);
-      });
-      return { result: receipt, usedIds: receipt.message.attachments.map(({ id }) => id) };
-    },
-  );
+      },
+    );
+    return { result: sent, usedIds: sent.receipt.message.attachments.map(({ id }) => id) };
+  });
+  await startWork(core, scope, roomId, sent, attachments);
+  const { message, agentTriggers, orchestrationRuns } = sent.receipt;
   return {
     agentTriggerCount: agentTriggers.length,
     orchestrationRunCount: orchestrationRuns.length,

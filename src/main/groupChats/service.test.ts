@@ -4,6 +4,7 @@ import { testAgent } from "../../../platform/control-plane/agents/testing/worker
 import type { MessageAttachment } from "../../shared/groupChats/attachments.ts";
 import { DesktopDirectChatService } from "../directChat/service.ts";
 import { startTeam } from "../workItems/testing/team.ts";
+import { createGroupChatContext } from "./context.ts";
 import { DesktopGroupChatService } from "./service.ts";
 
 const text = (fileName: string, content = fileName): MessageAttachment => ({
@@ -25,13 +26,15 @@ async function start() {
   const chatOf = (desktop: typeof team.owner) => {
     const { identity, executionOrigin } = desktop.core;
     const { client } = desktop;
-    return new DesktopGroupChatService({
-      client,
-      identity,
-      executionOrigin,
-      baseUrl: plane.baseUrl(),
-      fetchImpl: (url, init) => desktop.network.fetch(url as string, init),
-    });
+    return new DesktopGroupChatService(
+      createGroupChatContext({
+        client,
+        identity,
+        executionOrigin,
+        baseUrl: plane.baseUrl(),
+        fetchImpl: (url, init) => desktop.network.fetch(url as string, init),
+      }),
+    );
   };
   const member = team.join("MEMBER");
   const [ada, ben] = [chatOf(team.owner), chatOf(member)];

@@ -27,15 +27,7 @@ import type { MessageAttachment } from "../../shared/groupChats/attachments.ts";
 import type { AnnouncementInput, PreferencePatch } from "../../shared/groupChats/payloads.ts";
 import type { WorkspaceApiScope } from "../identity/workspaceScope.ts";
 import { publishAnnouncement, updateAnnouncement } from "./announcements.ts";
-import {
-  cacheKey,
-  createGroupChatContext,
-  groupChatCode,
-  requireId,
-  strongTag,
-  type GroupChatContext,
-  type GroupChatServiceOptions,
-} from "./context.ts";
+import { cacheKey, groupChatCode, requireId, strongTag, type GroupChatContext } from "./context.ts";
 import { loadAvatarUrls } from "./files.ts";
 import { deleteMessages, forwardMessages, sendMessage } from "./messages.ts";
 import { createRoom, loadDetail, parseParticipants, parseRooms, requireCursor, updateRoom } from "./rooms.ts";
@@ -46,8 +38,8 @@ type BindingInput = Omit<ExternalChatBinding, "id" | "roomId">;
 export class DesktopGroupChatService {
   readonly #core: GroupChatContext;
 
-  constructor(options: GroupChatServiceOptions) {
-    this.#core = createGroupChatContext(options);
+  constructor(core: GroupChatContext) {
+    this.#core = core;
   }
 
   async listRooms(workspaceId: string): Promise<readonly GroupChatRoom[]> {
@@ -107,7 +99,7 @@ export class DesktopGroupChatService {
     this.#forgetParticipants(scope, roomId);
   }
 
-  /** A message is shared or sent alike: nothing runs on this computer for it. */
+  /** What it asks of agents goes on in the background. */
   sendMessage(
     workspaceId: string,
     roomId: string,
@@ -115,10 +107,10 @@ export class DesktopGroupChatService {
     replyTo?: string,
     attachments: readonly MessageAttachment[] = [],
     clientMessageId?: string,
-    _purpose?: "SHARE",
+    purpose?: "SHARE",
     orchestrationInputs: OrchestrationEntryInputs = {},
   ): Promise<GroupChatSendResult> {
-    const input = { content, replyTo, attachments, clientMessageId, orchestrationInputs };
+    const input = { content, replyTo, attachments, clientMessageId, orchestrationInputs, purpose };
     return sendMessage(this.#core, workspaceId, roomId, input);
   }
 

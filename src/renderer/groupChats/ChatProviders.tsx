@@ -4,11 +4,13 @@ import { defaultWorkMonitorQuery } from "@corvane/client-sdk/workItems/monitorQu
 import { RoomsScreenProvider, type RoomsScreen } from "@corvane/product-ui/chats/rooms/screen.ts";
 import { ChatScopeProvider, type ChatScope } from "@corvane/product-ui/chats/types.ts";
 import { useStableCallback } from "@corvane/product-ui/data/useStableCallback.ts";
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { useMemo, type ReactNode } from "react";
 import { useAccount, useBridge, useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 import { useDesktopSendBehavior } from "../productSettings/sendBehavior.ts";
 import { subscribeDesktopRealtime } from "../realtime/subscriptions.ts";
 import { useNavigation, useRoute } from "../shell/context.ts";
+import { workbenchError } from "../workbench/errors.ts";
 import { draftPrefixOf, outboxesOf } from "./outboxes.ts";
 import { groupChatHref } from "./routes.ts";
 import { useMessageDirectory } from "./useRooms.ts";
@@ -69,6 +71,8 @@ export function ChatProviders({ openRoom, children }: ChatProvidersProps) {
       subscribeDesktopRealtime({ workspaceId, scope: { type: "group_chat", id }, ...listener }),
     [workspaceId],
   );
+  const t = useTranslate();
+  const workError = useStableCallback((error: unknown) => workbenchError(error, t));
   const screen: RoomsScreen = {
     api: groupChats,
     viewer,
@@ -80,6 +84,7 @@ export function ChatProviders({ openRoom, children }: ChatProvidersProps) {
     avatarHref,
     openRoom: open,
     followRoom,
+    workError,
     searchTasks: async (q) => (await workItems.search({ ...defaultWorkMonitorQuery, q })).items,
   };
   return (

@@ -1,4 +1,8 @@
 import { isTextList } from "@corvane/client-sdk/validation/values.ts";
+import type { ObserverExecution } from "@corvane/client-sdk/groupChats/executions.ts";
+import type { WorkbenchPermissionRequest } from "@corvane/client-sdk/workbench/agent.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { assertExactKeys, readRecord, readString, refusePayload } from "../ipc/payload.ts";
 import { readWorkbenchAttachmentFiles } from "../workbench/payloads.ts";
 import type { WorkbenchByteFile } from "../workbench/files.ts";
@@ -8,7 +12,7 @@ const MAX_ANSWER_ATTACHMENTS = 20;
 /** What the sender of a message does with the work that it started. */
 export type MessageExecutionCommand =
   | { readonly action: "list" }
-  | { readonly action: "stop" | "recover" | "pickAttachments"; readonly sourceMessageId: string }
+  | { readonly action: "stop" | "recover" | "show" | "pickAttachments"; readonly sourceMessageId: string }
   | {
       readonly action: "answer";
       readonly sourceMessageId: string;
@@ -32,9 +36,27 @@ export type MessageExecutionCommand =
       readonly path: string;
     };
 
+/** A run as its room shows it. Lists hold details only of those under way; "show" returns one whole. */
+export interface MessageExecutionView {
+  readonly sourceMessageId: string;
+  readonly actorId: string;
+  readonly revision: number;
+  readonly state: string;
+  /** Without its history. */
+  readonly session?: StoredWorkbenchSession | undefined;
+  /** What belongs to this message. Long results of tools are cut. */
+  readonly history?: readonly StructuredHistoryEntry[] | undefined;
+  readonly permissions?: readonly WorkbenchPermissionRequest[] | undefined;
+  readonly deliveryError?: string | undefined;
+  readonly recoverable?: boolean | undefined;
+  /** Another member's. */
+  readonly observerExecution?: ObserverExecution | undefined;
+}
+
 /** The strings that each action takes besides the source message. */
 const TEXTS: Readonly<Record<MessageExecutionCommand["action"], readonly string[]>> = {
   list: [],
+  show: [],
   stop: [],
   recover: [],
   pickAttachments: [],

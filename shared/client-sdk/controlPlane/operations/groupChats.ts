@@ -42,9 +42,9 @@ import { isRecord } from "../../validation/values.ts";
 import { body, entityTag, operation } from "../operation.ts";
 import { WORKSPACE, workspace } from "./agents.ts";
 
-const ROOMS = `${WORKSPACE}/group-chats` as const;
-const ROOM = `${ROOMS}/{roomId}` as const;
-const room = [...workspace, "roomId"] as const;
+export const ROOMS = `${WORKSPACE}/group-chats` as const;
+export const ROOM = `${ROOMS}/{roomId}` as const;
+export const room = [...workspace, "roomId"] as const;
 
 const MAX_MESSAGE_FILES = 100;
 
@@ -65,7 +65,7 @@ const creationSchema = z.lazy(() =>
 );
 const changeSchema = z.lazy(() => z.object(roomFields()));
 
-const sendSchema = z.lazy(() =>
+export const sendSchema = z.lazy(() =>
   z.object({
     clientMessageId: line(200),
     content: multiline(MAX_ROOM_MESSAGE_LENGTH),

@@ -16,6 +16,7 @@ import { ConversationView, type ConversationHandle } from "../ConversationView.t
 import { quotedText } from "../messages/MessageRow.tsx";
 import { ForwardDialog } from "./ForwardDialog.tsx";
 import { roomMentionGroups, withEverybodyMention } from "./roster.ts";
+import { useRoomRuns } from "../work/useRoomRuns.tsx";
 import { draftKeyOf, useRoomsScreen } from "./screen.ts";
 import { sharedTaskText, TaskDialog } from "./ShareTask.tsx";
 import { UnreadSummary } from "./UnreadSummary.tsx";
@@ -58,7 +59,8 @@ export interface RoomConversationProps {
 export function RoomConversation({ ref, roomId, timeline, view, autoFocus }: RoomConversationProps) {
   const t = useTranslate();
   const screen = useRoomsScreen();
-  const { outbox, viewer, workspace, sendBehavior, renderBelow } = screen;
+  const { outbox, viewer, workspace, sendBehavior } = screen;
+  const { renderBelow } = useRoomRuns(roomId, () => void timeline.refresh());
   const composer = useRef<ChatComposerHandle>(null);
   const conversation = useRef<ConversationHandle>(null);
   const [isSharingTask, setSharingTask] = useState(false);

@@ -1,7 +1,7 @@
 import type { ParticipantType, RoomKind } from "@corvane/client-sdk/groupChats/records.ts";
 import type { GroupChatWorkspaceView } from "@corvane/client-sdk/groupChats/views.ts";
 import type { EventEnvelopeV1 } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
-import { createContext, use, type ReactNode } from "react";
+import { createContext, use } from "react";
 import type { groupChatClipboardRequests } from "../../../../src/shared/groupChats/clipboardRequests.ts";
 import type { groupChatsRequests } from "../../../../src/shared/groupChats/requests.ts";
 import type { groupChatWorkRequests } from "../../../../src/shared/groupChats/workRequests.ts";
@@ -9,14 +9,13 @@ import type { InWorkspace } from "../../../../src/shared/ipc/contract.ts";
 import type { SendBehavior } from "../../composer/MessageEditor.tsx";
 import type { Query } from "../../data/useQuery.ts";
 import type { Outbox } from "../composer/outbox.ts";
-import type { ChatMessage } from "../types.ts";
 
 /** The prefix of every query of these screens. */
 export const CHATS = "chats";
 
 export type RoomsApi = InWorkspace<typeof groupChatsRequests> &
   InWorkspace<typeof groupChatClipboardRequests> &
-  Pick<InWorkspace<typeof groupChatWorkRequests>, "summarizeUnread" | "startCollaboration">;
+  Pick<InWorkspace<typeof groupChatWorkRequests>, "execution" | "summarizeUnread" | "startCollaboration">;
 
 export interface TaskChoice {
   readonly id: string;
@@ -48,8 +47,8 @@ export interface RoomsScreen {
     roomId: string,
     listener: { readonly onEvent: (event: EventEnvelopeV1) => void; readonly onGap: () => void },
   ) => () => void;
-  /** Below a message: the work that it started. */
-  readonly renderBelow?: ((message: ChatMessage) => ReactNode) | undefined;
+  /** Words a failure of an agent's work. */
+  readonly workError: (error: unknown) => string;
 }
 
 const RoomsScreenContext = createContext<RoomsScreen | undefined>(undefined);

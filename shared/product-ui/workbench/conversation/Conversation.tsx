@@ -19,8 +19,9 @@ import { isActive, isHeldElsewhere } from "../state/sessions.ts";
 import { retryTask } from "../state/turnControl.ts";
 import { attachFiles } from "../state/workingDirectory.ts";
 import { ConversationHeader } from "./ConversationHeader.tsx";
+import { openQuestion } from "./openQuestion.ts";
 import { SkillGuidanceCard } from "./SkillGuidanceCard.tsx";
-import { openQuestion, TurnControls } from "./TurnControls.tsx";
+import { TurnControls } from "./TurnControls.tsx";
 import { ModelHint, Welcome } from "./Welcome.tsx";
 
 function useOutputs(sessionId: string | undefined) {

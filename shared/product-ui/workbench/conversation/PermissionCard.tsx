@@ -1,6 +1,7 @@
 import { toolCallDiff } from "@corvane/client-sdk/toolCalls/fileChanges.ts";
 import { readToolProtocol } from "@corvane/client-sdk/toolCalls/names.ts";
 import { shellCommandText } from "@corvane/client-sdk/toolCalls/shellCommands.ts";
+import type { WorkbenchPermissionOption } from "@corvane/client-sdk/workbench/agent.ts";
 import ShieldQuestionMark from "lucide-react/icons/shield-question-mark";
 import { useId } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
@@ -11,24 +12,48 @@ import { useScreen, useScreenState } from "../state/screen.ts";
 import { decidePermission } from "../state/turnControl.ts";
 import type { WorkbenchPermission } from "../types.ts";
 
-/** The oldest open request. It never takes the focus: a key meant for the composer must not approve it. */
-export function PermissionCard({
-  request,
-  waiting,
-}: {
+interface PermissionCardProps {
   readonly request: WorkbenchPermission;
+  /** How many more there are. */
   readonly waiting: number;
-}) {
-  const t = useTranslate();
-  const titleId = useId();
+}
+
+export function PermissionCard({ request, waiting }: PermissionCardProps) {
   const { screen, props } = useScreen();
   const resolving = useScreenState((state) => state.resolvingOption);
+  return (
+    <PermissionRequestCard
+      request={request}
+      waiting={waiting}
+      resolving={resolving}
+      onDecide={(option) => void decidePermission(screen, request, option)}
+      onConfigureTool={props.onConfigureTool}
+    />
+  );
+}
+
+interface PermissionRequestCardProps extends PermissionCardProps {
+  /** The option that is being sent. */
+  readonly resolving: string | undefined;
+  readonly onDecide: (option: WorkbenchPermissionOption) => void;
+  readonly onConfigureTool?: ((connectionName: string, operationName: string) => void) | undefined;
+}
+
+/** The oldest open request. It never takes the focus: a key meant for the composer must not approve it. */
+export function PermissionRequestCard({
+  request,
+  waiting,
+  resolving,
+  onDecide,
+  onConfigureTool,
+}: PermissionRequestCardProps) {
+  const t = useTranslate();
+  const titleId = useId();
   const { toolCall, options, actor } = request;
   const command = toolCall.kind === "execute" ? shellCommandText(toolCall) : "";
   const diff = toolCallDiff(toolCall);
   // A delegate's connectors are its own.
   const { connectionName, operationName = "" } = actor ? {} : readToolProtocol(toolCall);
-  const { onConfigureTool } = props;
   return (
     <section
       data-slot="permission-card"
@@ -75,7 +100,7 @@ export function PermissionCard({
                   : "secondary"
             }
             busy={resolving === option.id}
-            onClick={() => void decidePermission(screen, request, option)}
+            onClick={() => onDecide(option)}
           >
             {t(`desktop.workbench.permission.${option.kind}`)}
           </Button>

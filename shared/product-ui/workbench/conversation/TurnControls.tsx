@@ -1,10 +1,7 @@
-import { isWorkbenchClarification } from "@corvane/client-sdk/workbench/clarifications.ts";
 import type { ToolEntry } from "@corvane/client-sdk/workbench/history.ts";
-import { isWorkbenchFollowupMessage } from "@corvane/client-sdk/workbench/messageIds.ts";
 import { Button } from "../../components/buttons/Button.tsx";
 import { Alert } from "../../components/feedback/Alert.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import type { HistorySnapshot } from "../../transcript/history/transcriptHistory.ts";
 import { selectedSession, useScreen, useScreenState } from "../state/screen.ts";
 import { answerOverrides, goOn, send } from "../state/sending.ts";
 import { isActive, isHeldElsewhere } from "../state/sessions.ts";
@@ -12,16 +9,6 @@ import { GoalBar, PlanBar } from "./GoalBar.tsx";
 import { MessageQueue } from "./MessageQueue.tsx";
 import { PermissionCard } from "./PermissionCard.tsx";
 import { QuestionCard } from "./QuestionCard.tsx";
-
-/** The agent's last question, unless a message has answered it. */
-export function openQuestion({ entries, hasMoreAfter }: HistorySnapshot): ToolEntry | undefined {
-  const last = entries.findLast((entry) =>
-    entry.kind === "tool"
-      ? entry.toolCall.status !== "failed" && isWorkbenchClarification(entry.toolCall)
-      : entry.kind === "user-message" && !isWorkbenchFollowupMessage(entry),
-  );
-  return last?.kind === "tool" && !hasMoreAfter ? last : undefined;
-}
 
 /** What the task wants from the user, and what waits for it, above the composer. */
 export function TurnControls({ question }: { readonly question: ToolEntry | undefined }) {

@@ -1,0 +1,163 @@
+import { groupChatWorkOperations } from "@corvane/client-sdk/controlPlane/operations/groupChatWork.ts";
+import type { RoomSend } from "@corvane/client-sdk/controlPlane/operations/groupChats.ts";
+import {
+  observerSnapshot,
+  type DesktopSendReceipt,
+  type MessageExecutionRecord,
+  type MessageExecutionUpdate,
+} from "@corvane/client-sdk/groupChats/executions.ts";
+import { groupChatMessageIntent } from "@corvane/client-sdk/groupChats/intents.ts";
+import { executionObservers } from "../../executions/services.ts";
+import { newId } from "../../ids.ts";
+import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
+import { requestIntentDigest } from "../../runtimeIdentity/digests.ts";
+import { originAssertions } from "../../runtimeIdentity/services.ts";
+import { provide } from "../../services.ts";
+import { announceRoom, requireParticipation, requireReadable } from "../access.ts";
+import { postAsWorker, sendMessage } from "../messages.ts";
+import { findMessage, participantsOf } from "../store.ts";
+import { collaborationMigrations } from "./collaborationRecords.ts";
+import { cancelCollaboration, followCollaboration, startCollaboration } from "./collaborations.ts";
+import {
+  executionView,
+  findExecution,
+  insertExecution,
+  listExecutions,
+  messageExecutionMigrations,
+  requireExecution,
+  saveExecution,
+  snapshotOf,
+} from "./executionStore.ts";
+import {
+  markSuggestion,
+  proposeTask,
+  shareRecipients,
+  shareTask,
+  suggestPrompt,
+  suggestTasks,
+  talkMigrations,
+} from "./talk.ts";
+import { findAddressees } from "./triggers.ts";
+
+/** A repeated message, also one whose response was lost, returns the same execution. */
+function register(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  roomId: string,
+  { originAssertion, ...body }: RoomSend,
+): DesktopSendReceipt {
+  return plane.transaction<DesktopSendReceipt>(() => {
+    const { latestSequence } = requireReadable(plane, caller, roomId).room;
+    const receipt = sendMessage(plane, caller, roomId, body);
+    const { message } = receipt;
+    const { room } = requireParticipation(plane, caller, roomId);
+    // A repeated message comes with an assertion of its own, which then has nothing left to vouch for.
+    if (originAssertion) {
+      const intent = groupChatMessageIntent(requestIntentDigest, caller.workspaceId, roomId, body);
+      plane.service(originAssertions).consume(caller, originAssertion, intent);
+    }
+    if (message.sequence > latestSequence) {
+      const answered =
+        message.replyTo === undefined ? undefined : findMessage(plane, room.id, message.replyTo);
+      const repliesToMember = answered?.senderType === "MEMBER" && answered.senderId !== caller.actorId;
+      const { triggers, unasked } = findAddressees(
+        room,
+        participantsOf(plane, room),
+        message,
+        repliesToMember,
+      );
+      if (triggers.length > 0)
+        insertExecution(plane, room, message, { executionKey: newId(), triggers, unasked });
+    }
+    const execution = findExecution(plane, room.id, message.id);
+    if (!execution) return { receipt, execution: null };
+    return {
+      receipt: { ...receipt, agentTriggers: [...execution.triggers] },
+      execution: executionView(plane, execution, caller.actorId),
+    };
+  });
+}
+
+function update(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  roomId: string,
+  sourceMessageId: string,
+  change: MessageExecutionUpdate,
+): MessageExecutionRecord {
+  return plane.transaction<MessageExecutionRecord>(() => {
+    const { room } = requireParticipation(plane, caller, roomId);
+    const execution = requireExecution(plane, room.id, sourceMessageId);
+    if (execution.actorId !== caller.actorId || execution.executionKey !== change.executionKey)
+      throw new ApiError(403, "GROUPCHAT_EXECUTION_SCOPE_DENIED");
+    const isLate = change.revision <= execution.revision || execution.state === "completed";
+    if (isLate) return executionView(plane, execution, caller.actorId);
+    for (const { agentId, content, fileIds } of change.state === "completed" ? change.replies : []) {
+      const trigger = execution.triggers.find((each) => each.agentId === agentId);
+      if (!trigger) throw new ApiError(403, "GROUPCHAT_EXECUTION_SCOPE_DENIED");
+      postAsWorker(plane, caller, room.id, {
+        type: trigger.targetType as "AGENT",
+        id: agentId,
+        content,
+        fileIds,
+        replyTo: execution.sourceMessageId,
+        key: execution.sourceMessageId,
+      });
+    }
+    saveExecution(plane, execution, change);
+    // Whoever looks at a running one reads it again anyway, and nobody else needs to know each step.
+    if (change.state !== execution.state)
+      announceRoom(plane, caller, room, "GROUPCHAT_EXECUTION_UPDATED", {
+        sourceMessageId: execution.sourceMessageId,
+        revision: change.revision,
+        state: change.state,
+      });
+    return executionView(plane, requireExecution(plane, room.id, sourceMessageId), caller.actorId);
+  });
+}
+
+/** What agents do in rooms, and what grows out of the talk there. */
+export const groupChatWork = controlPlaneModule({
+  name: "groupChatWork",
+  dependsOn: ["groupChats", "executions"],
+  operations: groupChatWorkOperations,
+  migrations: { ...messageExecutionMigrations, ...talkMigrations, ...collaborationMigrations },
+  provides: [
+    provide(executionObservers, (plane) => (execution, previous) => {
+      if (previous !== undefined) followCollaboration(plane, execution);
+    }),
+  ],
+  handlers: (plane) => ({
+    registerMessageExecutionV1: (caller, _tenant, _workspace, roomId, body) =>
+      register(plane, caller, roomId, body),
+    listMessageExecutionsV1: (caller, _tenant, _workspace, roomId) =>
+      listExecutions(plane, requireReadable(plane, caller, roomId).room.id).map((execution) =>
+        executionView(plane, execution, caller.actorId),
+      ),
+    getMessageExecutionV1(caller, _tenant, _workspace, roomId, sourceMessageId) {
+      const { room } = requireReadable(plane, caller, roomId);
+      const execution = requireExecution(plane, room.id, sourceMessageId);
+      const snapshot = snapshotOf(plane, execution);
+      const isOwn = execution.actorId === caller.actorId;
+      return executionView(plane, execution, caller.actorId, isOwn ? snapshot : observerSnapshot(snapshot));
+    },
+    updateMessageExecutionV1: (caller, _tenant, _workspace, roomId, sourceMessageId, body) =>
+      update(plane, caller, roomId, sourceMessageId, body),
+
+    startGroupChatCollaborationV1: (caller, _tenant, _workspace, roomId, body) =>
+      startCollaboration(plane, caller, roomId, body),
+    cancelGroupChatCollaborationV1: (caller, _tenant, _workspace, roomId, id) =>
+      cancelCollaboration(plane, caller, roomId, id),
+
+    suggestRoomTasksV1: (caller, _tenant, _workspace, roomId) => suggestTasks(plane, caller, roomId),
+    ignoreTaskSuggestionV1: (caller, _tenant, _workspace, roomId, messageId) =>
+      markSuggestion(plane, caller, roomId, messageId),
+    markTaskCreatedV1: (caller, _tenant, _workspace, roomId, messageId, { workItemId }) =>
+      markSuggestion(plane, caller, roomId, messageId, workItemId),
+    proposeRoomTaskV1: (caller, _tenant, _workspace, roomId, { sourceMessageId }) =>
+      proposeTask(plane, caller, roomId, sourceMessageId),
+    suggestWorkMessagePromptV1: (caller, _tenant, _workspace, body) => suggestPrompt(plane, caller, body),
+    listTaskShareRecipientsV1: (caller, _tenant, _workspace, body) => shareRecipients(plane, caller, body),
+    shareWorkItemTaskV1: (caller, _tenant, _workspace, body) => shareTask(plane, caller, body),
+  }),
+});

@@ -1,0 +1,28 @@
+import { defineMessages } from "./define.ts";
+
+export const groupChatWorkMessages = defineMessages({
+  "groupChat.execution.cancelled": ["已停止", "Stopped", "停止しました", "중지됨"],
+  "groupChat.execution.completed": ["已完成", "Done", "完了", "완료"],
+  "groupChat.execution.delivering": [
+    "回答已完成，恢复连接后会发送到聊天。",
+    "The answer is ready and goes out once there is a connection.",
+    "回答はできています。接続が戻り次第、送信します。",
+    "답변이 준비되었으며 연결되면 전송됩니다.",
+  ],
+  "groupChat.execution.failed": [
+    "没有得到回答",
+    "No answer came",
+    "回答を得られませんでした",
+    "답변을 받지 못했습니다",
+  ],
+  "groupChat.execution.hideSteps": ["收起过程", "Hide steps", "手順を隠す", "과정 숨기기"],
+  "groupChat.execution.showSteps": ["查看过程", "Show steps", "手順を表示", "과정 보기"],
+  "groupChat.execution.stop": ["停止", "Stop", "停止", "중지"],
+  "groupChat.execution.waiting": [
+    "等待发起人确认",
+    "Waiting for the sender",
+    "送信者の確認待ち",
+    "보낸 사람의 확인 대기 중",
+  ],
+  "groupChat.processing": ["正在处理", "Working on it", "対応中", "처리 중"],
+});

@@ -1,0 +1,115 @@
+import { isSettledExecution } from "@corvane/client-sdk/groupChats/executions.ts";
+import { SnapshotRefresher } from "@corvane/client-sdk/groupChats/snapshotRefresher.ts";
+import type {
+  MessageExecutionCommand,
+  MessageExecutionView,
+} from "../../../../src/shared/groupChats/executions.ts";
+
+const RUNNING_MS = 400;
+const IDLE_MS = 15_000;
+
+type Command = Exclude<MessageExecutionCommand, { readonly action: "list" }>;
+/** Without the message, which the run knows. */
+export type RunCommand = Command extends infer Each
+  ? Each extends { readonly sourceMessageId: string }
+    ? Omit<Each, "sourceMessageId">
+    : never
+  : never;
+
+export interface RoomRunsOptions {
+  readonly execute: (command: MessageExecutionCommand) => Promise<unknown>;
+  readonly onCompleted: () => void;
+}
+
+const isSame = (one: MessageExecutionView, other: MessageExecutionView): boolean =>
+  isSettledExecution(one.state) &&
+  one.revision === other.revision &&
+  one.state === other.state &&
+  one.recoverable === other.recoverable;
+
+/** The runs that a room's messages have started. Those that haven't changed keep their identity. */
+export class RoomRuns {
+  readonly #options: RoomRunsOptions;
+  readonly #refresher: SnapshotRefresher<readonly MessageExecutionView[]>;
+  readonly #listeners = new Set<() => void>();
+  #views: ReadonlyMap<string, MessageExecutionView> = new Map();
+  #active: readonly MessageExecutionView[] = [];
+
+  constructor(options: RoomRunsOptions) {
+    this.#options = options;
+    this.#refresher = new SnapshotRefresher({
+      load: async () => {
+        const result = (await options.execute({ action: "list" })) as {
+          readonly executions?: readonly MessageExecutionView[];
+        };
+        return result.executions ?? [];
+      },
+      apply: (views) => this.#apply(views),
+      visible: () => document.visibilityState === "visible",
+      active: () => this.#active.length > 0,
+      fallbackMs: RUNNING_MS,
+      idleMs: IDLE_MS,
+    });
+  }
+
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  };
+
+  find(messageId: string): MessageExecutionView | undefined {
+    return this.#views.get(messageId);
+  }
+
+  readonly active = (): readonly MessageExecutionView[] => this.#active;
+
+  readonly invalidate = (): void => this.#refresher.invalidate();
+
+  /** Follows the room until the returned function is called. */
+  start(): () => void {
+    const refresher = this.#refresher;
+    const onVisibility = () => refresher.visibility();
+    document.addEventListener("visibilitychange", onVisibility);
+    refresher.refresh().catch(() => undefined);
+    return () => {
+      document.removeEventListener("visibilitychange", onVisibility);
+      refresher.dispose();
+    };
+  }
+
+  async command(sourceMessageId: string, command: RunCommand): Promise<unknown> {
+    const result = await this.#options.execute({ ...command, sourceMessageId } as MessageExecutionCommand);
+    await this.#refresher.refresh().catch(() => undefined);
+    return result;
+  }
+
+  /** A finished run with its steps, which lists leave out. */
+  async show(sourceMessageId: string): Promise<MessageExecutionView | undefined> {
+    const result = await this.#options.execute({ action: "show", sourceMessageId });
+    return (result as { readonly execution?: MessageExecutionView }).execution;
+  }
+
+  #apply(views: readonly MessageExecutionView[]): void {
+    const previous = this.#views;
+    const next = new Map(
+      views.map((view) => {
+        const known = previous.get(view.sourceMessageId);
+        return [view.sourceMessageId, known && isSame(known, view) ? known : view];
+      }),
+    );
+    const isUnchanged =
+      next.size === previous.size &&
+      next.values().every((view) => previous.get(view.sourceMessageId) === view);
+    if (isUnchanged) return;
+    const hasCompleted = next
+      .values()
+      .some(
+        ({ sourceMessageId, state }) =>
+          state === "completed" && previous.get(sourceMessageId)?.state !== "completed",
+      );
+    this.#views = next;
+    this.#active = [...next.values()].filter(({ state }) => !isSettledExecution(state));
+    for (const listener of this.#listeners) listener();
+    if (hasCompleted) this.#options.onCompleted();
+  }
+}

@@ -1,0 +1,49 @@
+import { mkdir, readdir, readFile, realpath, rm, stat } from "node:fs/promises";
+import path from "node:path";
+import { within } from "../../../main/directories/paths.ts";
+import type { JournalKind, MessageWorkbenchFiles } from "../../../main/messageWorkbench/ports.ts";
+import { writeFileAtomically } from "../../files/atomicWrite.ts";
+
+const absentWhenMissing = (failure: NodeJS.ErrnoException): undefined => {
+  if (failure.code !== "ENOENT") throw failure;
+};
+
+const NAME = /^[0-9a-f]{64}\.json$/;
+
+/** Whether anything waits for its start or its delivery; asked before the workbench is loaded. */
+export async function hasOpenMessages(root: string): Promise<boolean> {
+  const listed = await Promise.all(
+    (["queued", "active"] as const).map((kind) => readdir(path.join(root, kind)).catch(() => [])),
+  );
+  return listed.flat().some((name) => NAME.test(name));
+}
+
+/** The message workbench's records, and a folder for each room. */
+export function messageWorkbenchFiles(root: string): MessageWorkbenchFiles {
+  const fileOf = (kind: JournalKind, name: string) => path.join(root, kind, `${name}.json`);
+  return {
+    async read(kind, name) {
+      const text = await readFile(fileOf(kind, name), "utf8").catch(absentWhenMissing);
+      return text === undefined ? undefined : (JSON.parse(text) as unknown);
+    },
+    write: (kind, name, value) => writeFileAtomically(fileOf(kind, name), JSON.stringify(value)),
+    remove: (kind, name) => rm(fileOf(kind, name), { force: true }),
+    async list(kind) {
+      const names = (await readdir(path.join(root, kind)).catch(absentWhenMissing)) ?? [];
+      return names.filter((name) => NAME.test(name)).map((name) => name.slice(0, 64));
+    },
+    async roomDirectory(digest) {
+      const directory = path.join(root, digest);
+      await mkdir(directory, { recursive: true, mode: 0o700 });
+      return directory;
+    },
+    async readReplyFile(directory, given) {
+      const root = await realpath(directory);
+      const file = await realpath(path.resolve(root, given)).catch(absentWhenMissing);
+      if (file === undefined) return undefined;
+      if (file === root || !within(root, file)) throw new Error("WORKBENCH_RESOURCE_SCOPE_DENIED");
+      const { size } = await stat(file);
+      return size === 0 || !(await stat(file)).isFile() ? undefined : readFile(file);
+    },
+  };
+}

@@ -1,0 +1,43 @@
+import { groupChatCollaborationIntent } from "@corvane/client-sdk/groupChats/intents.ts";
+import type { OriginAssertion } from "@corvane/client-sdk/runtimeIdentity/records.ts";
+import { isUuid, present } from "@corvane/client-sdk/validation/values.ts";
+import { desktopRequestIntentDigest } from "../../runtimeIdentity/digests.ts";
+import { groupChatCode, requireId, type GroupChatContext } from "../context.ts";
+import { workMessageFailure } from "../messages.ts";
+
+export interface CollaborationInput {
+  readonly prompt: string;
+  readonly coordinatorId: string;
+  readonly coordinatorType: "AGENT" | "DIGITAL_EMPLOYEE";
+  readonly maxTurns: number;
+  readonly timeoutSeconds: number;
+  readonly tokenBudget: number;
+  readonly allowWriteTools: boolean;
+  readonly allowedSkillIds: readonly string[];
+}
+
+/** The control plane runs it; here it is only vouched for. */
+export async function startCollaboration(
+  core: GroupChatContext,
+  workspaceId: string,
+  roomId: string,
+  input: CollaborationInput,
+): Promise<void> {
+  requireId(roomId, "ID_INVALID");
+  requireId(input.coordinatorId, "PARTICIPANT_INVALID");
+  if (!input.allowedSkillIds.every(isUuid)) throw new Error(groupChatCode("SKILL_INVALID"));
+  const { api } = await core.context(workspaceId);
+  const body = {
+    ...input,
+    allowedSkillIds: [...input.allowedSkillIds],
+    clientMessageId: core.createMessageId(),
+  };
+  const post = (originAssertion?: OriginAssertion) =>
+    api.startGroupChatCollaborationV1(roomId, present({ ...body, originAssertion }));
+  const intent = groupChatCollaborationIntent(desktopRequestIntentDigest, workspaceId, roomId, body);
+  try {
+    await (core.executionOrigin?.withOriginAssertion(workspaceId, intent, post) ?? post());
+  } catch (failure) {
+    throw workMessageFailure(failure);
+  }
+}

@@ -1,0 +1,71 @@
+import { ControlPlaneFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
+import {
+  workMessageWorkbenchPrompt,
+  workMessageWorkbenchRequest,
+} from "@corvane/client-sdk/groupChats/workbenchPrompts.ts";
+import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import { identityChanged } from "../../identity/ownerAccess.ts";
+import type { WorkspaceApiScope } from "../../identity/workspaceScope.ts";
+import { ownerScope } from "../../messageWorkbench/binding.ts";
+import type { MessageTransport } from "../../messageWorkbench/ports.ts";
+import { NO_ANSWER } from "../../messageWorkbench/publishing.ts";
+import type { GroupChatContext } from "../context.ts";
+import { uploadAttachment } from "../files.ts";
+
+const EARLIER_MESSAGES = 30;
+
+/** The status says what the page can't tell from the code alone. */
+export async function desktopExecutionRequest<Result>(request: Promise<Result>): Promise<Result> {
+  try {
+    return await request;
+  } catch (failure) {
+    if (!(failure instanceof ControlPlaneFailure) || failure.status === undefined) throw failure;
+    const { status, code, details } = failure;
+    throw Object.assign(new Error(`DESKTOP_MESSAGE_EXECUTION_REQUEST_FAILED:${status}`, { cause: failure }), {
+      status,
+      reason: code,
+      details,
+    });
+  }
+}
+
+export async function ownedContext(
+  core: GroupChatContext,
+  owner: WorkbenchOwnerScope,
+): Promise<WorkspaceApiScope> {
+  const scope = await core.context(owner.workspaceId);
+  if (!sameWorkbenchOwner(ownerScope(scope), ownerScope(owner))) throw identityChanged();
+  return scope;
+}
+
+/** The message workbench's way to the rooms. */
+export const createMessageTransport = (core: GroupChatContext): MessageTransport => ({
+  async instruct({ owner, roomId, execution, message }) {
+    const { api } = await ownedContext(core, owner);
+    const [{ messages }, participants] = await Promise.all([
+      api.getGroupChatV1(roomId, message.sequence + 1, EARLIER_MESSAGES + 1, 0, ""),
+      api.listGroupChatParticipantsV1(roomId),
+    ]);
+    const names = new Map(participants.map(({ target, name }) => [target.id.toLowerCase(), name]));
+    const earlier = messages.filter(({ sequence, recalledAt }) => sequence < message.sequence && !recalledAt);
+    const mentions = messages.find(({ id }) => id === execution.sourceMessageId)?.mentions ?? [];
+    const { prompt, ...targets } = workMessageWorkbenchRequest(
+      { content: message.content, mentions },
+      message.triggers,
+      (id) => names.get(id.toLowerCase()) ?? id.slice(0, 8),
+    );
+    return {
+      ...targets,
+      prompt: workMessageWorkbenchPrompt(prompt, earlier, execution.unasked ? NO_ANSWER : undefined),
+    };
+  },
+  upload: async (owner, file) => (await uploadAttachment(core, await ownedContext(core, owner), file)).id,
+  async update(owner, roomId, sourceMessageId, update) {
+    const { api } = await ownedContext(core, owner);
+    return desktopExecutionRequest(api.updateMessageExecutionV1(roomId, sourceMessageId, update));
+  },
+  async read(owner, roomId, sourceMessageId) {
+    const { api } = await ownedContext(core, owner);
+    return desktopExecutionRequest(api.getMessageExecutionV1(roomId, sourceMessageId));
+  },
+});

@@ -1,0 +1,102 @@
+import { createHash } from "node:crypto";
+import { isSettledExecution, type MessageExecutionState } from "@corvane/client-sdk/groupChats/executions.ts";
+import type { GroupChatSendReceipt } from "@corvane/client-sdk/groupChats/records.ts";
+import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+
+/** A message that asks workers for something, until its turn has begun. */
+export interface MessageJob {
+  readonly owner: WorkbenchOwnerScope;
+  readonly roomId: string;
+  readonly execution: {
+    readonly sourceMessageId: string;
+    readonly executionKey: string | null;
+    readonly actorId: string;
+    readonly revision: number;
+    readonly unasked?: boolean | undefined;
+  };
+  readonly message: {
+    readonly content: string;
+    readonly sequence: number;
+    readonly triggers: GroupChatSendReceipt["agentTriggers"];
+  };
+  /** As the sender gave them; they stay on this computer. */
+  readonly attachments: readonly {
+    readonly fileName: string;
+    readonly mediaType: string;
+    readonly base64: string;
+  }[];
+}
+
+/** What the agents are told, and in whose name their answers are posted. */
+export interface MessageInstruction {
+  readonly prompt: string;
+  readonly targetIds: readonly string[];
+  /** The worker in the room, by the actor that answers; "*" stands for all others. */
+  readonly replyActors: Readonly<Record<string, string>>;
+}
+
+/** Links a message to the turn of the room's conversation that answers it. */
+export interface MessageBinding {
+  readonly owner: WorkbenchOwnerScope;
+  readonly roomId: string;
+  readonly sourceMessageId: string;
+  readonly executionKey: string;
+  readonly unasked: boolean;
+  readonly sessionId: string;
+  readonly directory: string;
+  readonly bookmark: string;
+  /** The turn's entries come after this one. */
+  readonly fromSequence: number;
+  targetIds: readonly string[];
+  replyActors: Readonly<Record<string, string>>;
+  /** Of the last update that the control plane is known to have. */
+  revision: number;
+  state: MessageExecutionState;
+  /** Set once the turn has ended though its end has not been delivered: later turns aren't part of it. */
+  ended?: { readonly state: MessageExecutionState; readonly throughSequence: number } | undefined;
+  /** The turn could not begin. */
+  failure?: string | undefined;
+  lastSequence?: number | undefined;
+  deliveryError?: string | undefined;
+  snapshotHash?: string | undefined;
+  /** Uploaded files by their content and name. */
+  readonly delivered: Record<string, string>;
+}
+
+const sha256 = (...parts: readonly (string | Uint8Array)[]) =>
+  parts.reduce((hash, part) => hash.update(part), createHash("sha256")).digest("hex");
+
+export const ownerScope = ({ tenantId, workspaceId, actorId }: WorkbenchOwnerScope): WorkbenchOwnerScope => ({
+  tenantId,
+  workspaceId,
+  actorId,
+});
+
+export const roomKey = (owner: WorkbenchOwnerScope, roomId: string): string =>
+  JSON.stringify([ownerScope(owner), roomId]);
+
+/** Names the room's folder and conversation. */
+export const roomDigest = (owner: WorkbenchOwnerScope, roomId: string): string =>
+  sha256(roomKey(owner, roomId));
+
+interface MessagePlace {
+  readonly owner: WorkbenchOwnerScope;
+  readonly roomId: string;
+  readonly sourceMessageId: string;
+}
+
+export const bindingDigest = ({ owner, roomId, sourceMessageId }: MessagePlace): string =>
+  sha256(JSON.stringify([ownerScope(owner), roomId, sourceMessageId]));
+
+export const placeOf = ({ owner, roomId, execution }: MessageJob): MessagePlace => ({
+  owner,
+  roomId,
+  sourceMessageId: execution.sourceMessageId,
+});
+
+export const fileKey = (bytes: Uint8Array, name: string): string => sha256(bytes, name);
+
+export const snapshotDigest = (state: string, snapshot: string): string => sha256(state, snapshot);
+
+export const isActiveBinding = ({ state }: Pick<MessageBinding, "state">): boolean =>
+  !isSettledExecution(state);

@@ -1,0 +1,75 @@
+import type {
+  MessageExecutionRecord,
+  MessageExecutionUpdate,
+} from "@corvane/client-sdk/groupChats/executions.ts";
+import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
+import type { MessageAttachment } from "../../shared/groupChats/attachments.ts";
+import type { DirectoryAuthorizer } from "../directories/authorizer.ts";
+import type { DesktopWorkbench } from "../workbench/desktopWorkbench.ts";
+import type { MessageInstruction, MessageJob } from "./binding.ts";
+
+/**
+ * "queued" holds messages whose turn has not begun, "bindings" one record for each message that has had one,
+ * and "active" names those whose end has not been delivered yet.
+ */
+export type JournalKind = "queued" | "bindings" | "active";
+
+export interface MessageWorkbenchFiles {
+  read(kind: JournalKind, name: string): Promise<unknown>;
+  write(kind: JournalKind, name: string, value: unknown): Promise<void>;
+  remove(kind: JournalKind, name: string): Promise<void>;
+  list(kind: JournalKind): Promise<readonly string[]>;
+  /** The room's own folder, created when it is missing. */
+  roomDirectory(digest: string): Promise<string>;
+  /**
+   * A file that the agent made in the folder; undefined for one that is gone or empty. Throws
+   * "WORKBENCH_RESOURCE_SCOPE_DENIED" for one that lies elsewhere.
+   */
+  readReplyFile(directory: string, path: string): Promise<Uint8Array | undefined>;
+}
+
+/** The way to the room. Every method fails while the owner works in another workspace. */
+export interface MessageTransport {
+  instruct(job: MessageJob): Promise<MessageInstruction>;
+  upload(owner: WorkbenchOwnerScope, file: MessageAttachment): Promise<string>;
+  update(
+    owner: WorkbenchOwnerScope,
+    roomId: string,
+    sourceMessageId: string,
+    update: MessageExecutionUpdate,
+  ): Promise<MessageExecutionRecord>;
+  /** One record with its snapshot. */
+  read(owner: WorkbenchOwnerScope, roomId: string, sourceMessageId: string): Promise<MessageExecutionRecord>;
+}
+
+export interface MessageWorkbenchSetup {
+  readonly host: Pick<
+    DesktopWorkbench,
+    | "subscribeChanges"
+    | "subscribeHistoryDeltas"
+    | "getSession"
+    | "history"
+    | "pendingPermissions"
+    | "createSession"
+    | "recover"
+    | "stop"
+    | "resolvePermission"
+    | "pickAttachments"
+    | "stageAttachments"
+    | "previewResource"
+    | "saveResource"
+    | "openResource"
+  >;
+  readonly directories: Pick<DirectoryAuthorizer, "approve">;
+  readonly files: MessageWorkbenchFiles;
+  readonly transport: MessageTransport;
+  /** Whether the owner is signed in and works in this workspace; only then can their sessions be used. */
+  readonly isCurrent: (owner: WorkbenchOwnerScope) => Promise<boolean>;
+  /** Throws "WORKBENCH_MODEL_CONFIGURATION_REQUIRED" when the workspace offers none. */
+  readonly resolveModel: (
+    workspaceId: string,
+    previous: WorkbenchModelSelection | undefined,
+  ) => Promise<WorkbenchModelSelection>;
+  readonly report: (code: string, failure: unknown) => void;
+}

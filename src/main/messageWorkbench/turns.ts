@@ -1,0 +1,105 @@
+import type {
+  MessageExecutionReply,
+  MessageExecutionState,
+} from "@corvane/client-sdk/groupChats/executions.ts";
+import type { AgentMessageEntry, StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
+import type {
+  StoredWorkbenchSession,
+  WorkbenchSessionState,
+} from "@corvane/client-sdk/workbench/sessions.ts";
+import { present } from "@corvane/client-sdk/validation/values.ts";
+import type { MessageBinding } from "./binding.ts";
+
+type History = readonly StructuredHistoryEntry[];
+
+const SETTLED_STATES: ReadonlySet<WorkbenchSessionState> = new Set([
+  "completed",
+  "completed_degraded",
+  "cancelled",
+  "failed",
+]);
+export const isSettledSession = ({ state }: Pick<StoredWorkbenchSession, "state">): boolean =>
+  SETTLED_STATES.has(state);
+
+const WAITING_STATES: ReadonlySet<WorkbenchSessionState> = new Set([
+  "waiting_input",
+  "paused",
+  "blocked",
+  "restored",
+  "usage_limited",
+  "budget_limited",
+]);
+
+export function executionState(state: WorkbenchSessionState): MessageExecutionState {
+  if (state === "completed" || state === "cancelled" || state === "failed") return state;
+  if (state === "completed_degraded") return "completed";
+  return WAITING_STATES.has(state) ? "waiting_input" : "running";
+}
+
+/** A room has one conversation for all its messages; this is what belongs to one of them. */
+export function turnHistory(history: History, { fromSequence, ended }: MessageBinding): History {
+  const first = history.findLastIndex(({ sequence }) => sequence <= fromSequence) + 1;
+  const turn = history.slice(first);
+  return ended ? turn.filter(({ sequence }) => sequence <= ended.throughSequence) : turn;
+}
+
+const isAnswer = (entry: StructuredHistoryEntry): entry is AgentMessageEntry =>
+  entry.kind === "agent-message" &&
+  (entry.messagePhase === undefined || entry.messagePhase === "final_answer");
+
+type Targets = Pick<MessageBinding, "targetIds" | "replyActors">;
+
+function answeringAgent({ actor }: AgentMessageEntry, { targetIds, replyActors }: Targets) {
+  const actorId = (actor?.id ?? targetIds[0] ?? "").toLowerCase();
+  return replyActors[actorId] ?? replyActors["*"];
+}
+
+/** Each agent's last word, in the order in which they first spoke, with the messages that hold its files. */
+export function messageExecutionReplies(history: History, targets: Targets) {
+  const replies = new Map<string, { content: string; readonly messages: AgentMessageEntry[] }>();
+  for (const entry of history) {
+    const agentId = isAnswer(entry) ? answeringAgent(entry, targets) : undefined;
+    if (agentId === undefined || !isAnswer(entry)) continue;
+    const reply = replies.get(agentId) ?? { content: "", messages: [] };
+    if (entry.text.trim()) reply.content = entry.text;
+    reply.messages.push(entry);
+    replies.set(agentId, reply);
+  }
+  return Array.from(replies, ([agentId, reply]) => ({ agentId, ...reply })).filter(
+    ({ content }) => content !== "",
+  );
+}
+
+export type ReplyDraft = ReturnType<typeof messageExecutionReplies>[number];
+export type DeliveredReplies = readonly MessageExecutionReply[];
+
+const MAX_ENTRIES = 400;
+const MAX_TEXT_LENGTH = 2000;
+
+const shortened = (value: unknown): unknown => {
+  if (value === undefined || value === null) return value;
+  const text = typeof value === "string" ? value : JSON.stringify(value);
+  return text.length > MAX_TEXT_LENGTH ? `${text.slice(0, MAX_TEXT_LENGTH).toWellFormed()}…` : value;
+};
+
+/** Entries are never changed in place, so each is cut once, however often the run is shown. */
+const compacted = new WeakMap<StructuredHistoryEntry, StructuredHistoryEntry>();
+
+function compactEntry(entry: StructuredHistoryEntry): StructuredHistoryEntry {
+  if (entry.kind !== "tool") return entry;
+  const known = compacted.get(entry);
+  if (known) return known;
+  const { toolCall } = entry;
+  // Questions are drawn from their input.
+  const input = toolCall.awaitingUserInput ? toolCall.input : shortened(toolCall.input);
+  const content = toolCall.content?.map((text) => shortened(text) as string).slice(0, 5);
+  const compact = {
+    ...entry,
+    toolCall: present({ ...toolCall, input, output: shortened(toolCall.output), content }),
+  };
+  compacted.set(entry, compact);
+  return compact;
+}
+
+/** What a room shows of a turn, several times a second while it runs. */
+export const compactHistory = (history: History): History => history.slice(-MAX_ENTRIES).map(compactEntry);
