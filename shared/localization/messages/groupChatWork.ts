@@ -1,8 +1,8 @@
 import { defineMessages } from "./define.ts";
 
 export const groupChatWorkMessages = defineMessages({
+  "groupChat.execution.asking": ["等待你的答复", "Waiting for you", "あなたの返答待ち", "내 답변 대기 중"],
   "groupChat.execution.cancelled": ["已停止", "Stopped", "停止しました", "중지됨"],
-  "groupChat.execution.completed": ["已完成", "Done", "完了", "완료"],
   "groupChat.execution.delivering": [
     "回答已完成，恢复连接后会发送到聊天。",
     "The answer is ready and goes out once there is a connection.",

@@ -115,11 +115,13 @@ function Run({ runs, view }: { readonly runs: RoomRuns; readonly view: MessageEx
     <div data-slot="message-run" data-state={state} className="mt-1 flex max-w-180 flex-col gap-1.5">
       <div className="flex min-h-7 flex-wrap items-center gap-x-2 text-sm text-muted">
         {isSettled ? (
-          <span className={cn(state === "failed" && "text-danger-ink")}>
-            {t(`groupChat.execution.${state === "failed" || state === "cancelled" ? state : "completed"}`)}
-          </span>
-        ) : isWaiting && !isOwn ? (
-          t("groupChat.execution.waiting")
+          (state === "failed" || state === "cancelled") && (
+            <span className={cn(state === "failed" && "text-danger-ink")}>
+              {t(`groupChat.execution.${state}`)}
+            </span>
+          )
+        ) : isWaiting || request ? (
+          t(`groupChat.execution.${isOwn ? "asking" : "waiting"}`)
         ) : since === undefined ? (
           <span className="flex items-center gap-2">
             <Spinner />
@@ -132,7 +134,7 @@ function Run({ runs, view }: { readonly runs: RoomRuns; readonly view: MessageEx
           <button
             type="button"
             aria-expanded={isOpen}
-            className="flex h-7 items-center gap-0.5 rounded-md px-1 hover:text-ink"
+            className="flex h-7 items-center gap-0.5 rounded-md hover:text-ink"
             onClick={() => setOpen(!isOpen)}
           >
             {t(`groupChat.execution.${isOpen ? "hideSteps" : "showSteps"}`)}
