@@ -41,6 +41,7 @@ export { navigation } from "./navigation/navigation.ts";
 export { notifications } from "./notifications/notifications.ts";
 export { onboarding } from "./onboarding/onboarding.ts";
 export { openPlatform } from "./productSettings/openPlatform.ts";
+export { orchestrationGovernance } from "./orchestrations/governance/governance.ts";
 export { orchestrations } from "./orchestrations/orchestrations.ts";
 export { organizations } from "./organizations/organizations.ts";
 export { ownedSkills } from "./agents/ownedSkills.ts";

@@ -1,12 +1,13 @@
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { mayUseOrchestrations } from "./governance/policy.ts";
 import { DEFINITION_NOT_FOUND, orchestrationTable, type StoredOrchestration } from "./store.ts";
 
 /** Whether somebody may create and change orchestrations. */
-export const canEdit = ({ role }: Pick<WorkspaceCaller, "role">): boolean => role !== "VIEWER";
+export const canEdit = mayUseOrchestrations;
 
 /** Every write begins with it. */
-export function requireEditor(caller: WorkspaceCaller): void {
-  if (!canEdit(caller)) throw new ApiError(403, "ORCHESTRATION_ACCESS_DENIED");
+export function requireEditor(plane: ControlPlane, caller: WorkspaceCaller): void {
+  if (!canEdit(plane, caller)) throw new ApiError(403, "ORCHESTRATION_ACCESS_DENIED");
 }
 
 /** An orchestration in the trash can only be restored or purged. */

@@ -12,6 +12,7 @@ import { supportedLocales } from "@corvane/localization/locales.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
 import { recordAudit } from "../governance/services.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { recordPolicyChange } from "./governance/policy.ts";
 import { componentPolicyTable } from "./store.ts";
 
 export function componentCatalog(
@@ -46,12 +47,16 @@ export function setComponentPolicy(
     throw new ApiError(404, "ORCHESTRATION_COMPONENT_NOT_FOUND");
   plane.transaction(() => {
     const write = { id: key, tag: null, eventType: "OrchestrationComponentPolicyChanged" };
-    const exists = componentPolicyTable.find(plane, caller, key) !== undefined;
-    if (!policy && !exists) return;
+    const stored = componentPolicyTable.find(plane, caller, key);
+    if (!policy && !stored) return;
     const fields = policy && { ...policy, updatedBy: caller.actorId };
     if (!fields) componentPolicyTable.remove(plane, caller, write);
-    else if (exists) componentPolicyTable.update(plane, caller, write, fields);
+    else if (stored) componentPolicyTable.update(plane, caller, write, fields);
     else componentPolicyTable.create(plane, caller, write.eventType, fields, key);
+    const before = stored?.availability ?? "AVAILABLE";
+    const after = policy?.availability ?? "AVAILABLE";
+    if (before !== after)
+      recordPolicyChange(plane, caller, [{ field: key, category: "TOOLS", before, after }]);
     recordAudit(plane, caller, {
       action: "orchestration.component-policy-changed",
       targetType: "orchestration-component",

@@ -5,6 +5,7 @@ import { recordAudit } from "../governance/services.ts";
 import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { requireEditor, requirePresent } from "./access.ts";
+import { removeTriggersOf, renameTriggersOf } from "./governance/triggers.ts";
 import { graphFacts } from "./graphEdits.ts";
 import {
   deleteGraph,
@@ -48,7 +49,7 @@ export function createOrchestration(
     systemTemplateId = null,
   }: { readonly id?: string; readonly systemTemplateId?: string | null } = {},
 ): StoredOrchestration {
-  requireEditor(caller);
+  requireEditor(plane, caller);
   return plane.transaction(() => {
     const fields = {
       name,
@@ -83,7 +84,7 @@ export const renameOrchestration = (
   { name, description }: Basics,
 ) =>
   plane.transaction(() => {
-    requireEditor(caller);
+    requireEditor(plane, caller);
     requirePresent(plane, caller, id);
     const change = {
       name,
@@ -93,6 +94,7 @@ export const renameOrchestration = (
     };
     const write = { id, tag, eventType: "OrchestrationRenamed" };
     const renamed = orchestrationTable.update(plane, caller, write, change);
+    renameTriggersOf(plane, caller, id, name);
     audit(plane, caller, "renamed", renamed);
     return renamed;
   });
@@ -114,7 +116,7 @@ export const moveOrchestration = (
   move: Move,
 ): StoredOrchestration =>
   plane.transaction(() => {
-    requireEditor(caller);
+    requireEditor(plane, caller);
     if (move !== "restored") requirePresent(plane, caller, id);
     const change = {
       deleted: { deletedAt: new Date(plane.now()).toISOString() },
@@ -139,7 +141,7 @@ export function purgeOrchestration(
   tag: string,
 ): void {
   plane.transaction(() => {
-    requireEditor(caller);
+    requireEditor(plane, caller);
     const record = orchestrationTable.get(plane, caller, id);
     if (record.deletedAt === null) throw new ApiError(409, "ORCHESTRATION_NOT_DELETED");
     orchestrationTable.remove(plane, caller, { id, tag, eventType: "OrchestrationPurged" });
@@ -153,6 +155,7 @@ export function purgeOrchestration(
     }
     deleteGraph(plane, id);
     deleteHistory(plane, id);
+    removeTriggersOf(plane, caller, id);
     plane.sql.run`DELETE FROM orchestration_graphs
       WHERE workspace_id = ${caller.workspaceId} AND id >= ${`copies:${id}:`} AND id < ${`copies:${id};`}`;
     audit(plane, caller, "purged", record);
@@ -186,7 +189,7 @@ export function applyLifecycle(
   action: LifecycleAction,
   items: readonly LifecycleItem[],
 ): void {
-  requireEditor(caller);
+  requireEditor(plane, caller);
   if (action === "ENABLE") requireEnabling(plane, caller, items);
   plane.transaction(() => {
     for (const { id, expectedVersion } of items)

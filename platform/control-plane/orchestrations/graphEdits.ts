@@ -251,7 +251,7 @@ export const applyCommand = (
   command: OrchestrationGraphCommand,
 ) =>
   plane.transaction(() => {
-    requireEditor(caller);
+    requireEditor(plane, caller);
     const record = requirePresent(plane, caller, id);
     requireCurrent(record, version);
     return editGraph(plane, caller, record, { commands: [command], isOneStep: false });
@@ -264,7 +264,7 @@ export function applyBatch(
   id: string,
   { expectedVersion, commandId, commands, atomicHistory }: GraphBatch,
 ): GraphBatchResult {
-  requireEditor(caller);
+  requireEditor(plane, caller);
   if (atomicHistory && commands.some(isTravel)) throw new ApiError(422, "ORCHESTRATION_COMMAND_INVALID");
   let changes: GraphChanges | undefined;
   const request = {

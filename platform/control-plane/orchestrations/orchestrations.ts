@@ -22,6 +22,7 @@ import {
   purgeOrchestration,
   renameOrchestration,
 } from "./definitions.ts";
+import { listVariables } from "./governance/variables.ts";
 import { applyBatch, applyCommand } from "./graphEdits.ts";
 import { orchestrationLauncher } from "./services.ts";
 import { loadGraph, orchestrationMigrations, orchestrationTable, type StoredOrchestration } from "./store.ts";
@@ -146,21 +147,18 @@ export const orchestrations = controlPlaneModule({
       const { version } = requirePresent(plane, caller, id);
       return validateGraph(plane, caller, { version, graph: loadGraph(plane, id), locale: caller.locale });
     },
-    publishOrchestrationV1(caller, _tenant, _workspace, id, tag) {
-      publish(plane, caller, id, tag);
-      return {};
-    },
+    publishOrchestrationV1: (caller, _tenant, _workspace, id, tag) => publish(plane, caller, id, tag),
     // Nothing runs orchestrations yet.
     listOrchestrationRunsV1(caller, _tenant, _workspace, id) {
       requirePresent(plane, caller, id);
       return [];
     },
 
-    getOrchestrationAccessV1: (caller) => ({ canAccess: canEdit(caller) }),
+    getOrchestrationAccessV1: (caller) => ({ canAccess: canEdit(plane, caller) }),
     getOrchestrationListV1: (caller, _tenant, _workspace, locale) => ({
       actorId: caller.actorId,
       currentRole: caller.role,
-      canEdit: canEdit(caller),
+      canEdit: canEdit(plane, caller),
       definitions: pageOrchestrations(plane, caller, {}),
       templates: pageTemplates(plane, caller, locale, { pageSize: String(LISTED_TEMPLATES) }).items,
     }),
@@ -171,10 +169,10 @@ export const orchestrations = controlPlaneModule({
       return {
         actorId: caller.actorId,
         currentRole: caller.role,
-        canEdit: canEdit(caller),
+        canEdit: canEdit(plane, caller),
         definition: presentDefinition(plane, caller, record),
         summary: presentSummary(record),
-        variables: [],
+        variables: listVariables(plane, caller),
       };
     },
     getOrchestrationEntryInputV1: (caller, _tenant, _workspace, id) =>

@@ -2,6 +2,7 @@ import type { OrchestrationEntryInput } from "@corvane/client-sdk/messages/orche
 import type { OrchestrationEntryForm } from "@corvane/client-sdk/orchestrations/entryForm.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { serviceKey } from "../services.ts";
+import type { WorkspaceScope } from "../storage/records.ts";
 
 export interface OrchestrationStart {
   readonly orchestrationId: string;
@@ -13,6 +14,8 @@ export interface OrchestrationStart {
     readonly type: "GROUP_CHAT" | "TASK_COMMENT" | "WORK_ITEM" | "TRIGGER_DELIVERY";
     readonly id: string;
   };
+  /** What a webhook's caller sent, for the graph's entry. */
+  readonly payload?: unknown;
 }
 
 /** How other domains start orchestrations. Both methods check whether the caller may. */
@@ -21,6 +24,18 @@ export interface OrchestrationLauncher {
   /** Call it inside the transaction of the write that asks for the run. */
   start(caller: WorkspaceCaller, start: OrchestrationStart): { readonly runId: string };
 }
+
+export interface VariableValue {
+  readonly value: string;
+  /** It must show in no record, event or log. */
+  readonly isSecret: boolean;
+}
+
+/** What `{{workspace.NAME}}` or `secret://NAME` stands for in a run; undefined when there is no such variable. */
+export const orchestrationVariables =
+  serviceKey<(scope: WorkspaceScope, orchestrationId: string, name: string) => VariableValue | undefined>(
+    "orchestration variables",
+  );
 
 /** Provided by the module that runs orchestrations. */
 export const orchestrationLauncher = serviceKey<OrchestrationLauncher>("orchestration launcher");

@@ -138,7 +138,7 @@ export function pageTemplates(
 
 /** A workspace's template can be changed by whoever made it and by administrators. */
 function requireOwn(plane: ControlPlane, caller: WorkspaceCaller, id: string): StoredTemplate {
-  requireEditor(caller);
+  requireEditor(plane, caller);
   const [custom] = templateTable.list(plane, caller, { where: { systemTemplateId: id } });
   const template = custom ?? templateTable.get(plane, caller, id);
   if (!isVisible(caller, template)) throw new ApiError(404, NOT_FOUND);
@@ -184,7 +184,7 @@ export function createTemplate(
   },
 ): void {
   plane.transaction(() => {
-    requireEditor(caller);
+    requireEditor(plane, caller);
     const template = templateTable.create(plane, caller, "OrchestrationTemplateCreated", {
       ...input,
       ...takeSource(plane, caller, definitionId, definitionVersion),
@@ -264,7 +264,7 @@ export const createFromTemplate = (
   templateVersionId: string,
   basics: Basics,
 ): StoredOrchestration => {
-  requireEditor(caller);
+  requireEditor(plane, caller);
   return createOrchestration(plane, caller, basics, copied(templateGraph(plane, caller, templateVersionId)));
 };
 

@@ -184,7 +184,7 @@ function importBundle(
   bundle: OrchestrationBundle,
   bindings: Extract<TransferRequest, { readonly operation: "IMPORT" }>["bindings"] = [],
 ): TransferResult {
-  requireEditor(caller);
+  requireEditor(plane, caller);
   const optionIds = resourceOptions(plane, caller);
   const newIds = new Map(bundle.items.map(({ sourceId }) => [sourceId, newId()]));
   const keyOf = (sourceId: string, nodeId: string, field: string) =>

@@ -1,5 +1,6 @@
 import type {
   OrchestrationCallContract,
+  PublishResult,
   PublishedOrchestrationVersion,
 } from "@corvane/client-sdk/orchestrations/productRecords.ts";
 import type { OrchestrationEntryForm } from "@corvane/client-sdk/orchestrations/entryForm.ts";
@@ -11,6 +12,10 @@ import { ApiError, requireVersion, type ControlPlane, type WorkspaceCaller } fro
 import { fragment, joinFragments } from "../storage/fragments.ts";
 import { field } from "../storage/records.ts";
 import { requireEditor, requirePresent } from "./access.ts";
+import { requireUsable } from "./governance/access.ts";
+import { isAdministrator, workspacePolicy } from "./governance/policy.ts";
+import { ensureWebhookTrigger } from "./governance/triggers.ts";
+import { pruneVersionsOf } from "./governance/versionRetention.ts";
 import { audit, searchTextOf } from "./definitions.ts";
 import {
   loadGraph,
@@ -43,9 +48,17 @@ const presentVersion = (
   active: activeVersion?.snapshotId === version.id,
 });
 
-export function publish(plane: ControlPlane, caller: WorkspaceCaller, id: string, tag: string): void {
-  plane.transaction(() => {
-    requireEditor(caller);
+export function publish(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  id: string,
+  tag: string,
+): PublishResult {
+  return plane.transaction(() => {
+    requireEditor(plane, caller);
+    const policy = workspacePolicy(plane, caller);
+    if (policy.publishManagersOnly && !isAdministrator(caller))
+      throw new ApiError(403, "ORCHESTRATION_PUBLISH_DENIED");
     const record = requirePresent(plane, caller, id);
     requireVersion(tag, record.version, VERSION_CONFLICT);
     requireAllowed(plane, caller, {
@@ -76,11 +89,14 @@ export function publish(plane: ControlPlane, caller: WorkspaceCaller, id: string
       {
         publications: number,
         publishedGraphVersion: graphVersion,
-        activeVersion: toActive(version),
+        ...(policy.autoActivatePublishedVersion && { activeVersion: toActive(version) }),
         updatedBy: caller.actorId,
       },
     );
     audit(plane, caller, "published", published);
+    pruneVersionsOf(plane, caller, published, policy);
+    const webhook = ensureWebhookTrigger(plane, caller, published);
+    return webhook ? { webhook } : {};
   });
 }
 
@@ -102,7 +118,7 @@ export function activateVersion(
   snapshotId: string,
 ): void {
   plane.transaction(() => {
-    requireEditor(caller);
+    requireEditor(plane, caller);
     requirePresent(plane, caller, id);
     const version = getVersion(plane, caller, id, snapshotId);
     const write = { id, tag: null, eventType: "OrchestrationVersionActivated" };
@@ -162,7 +178,9 @@ const isOn = (config: ValueRecord, key: string, otherwise = false) =>
 
 /** What the published version asks of whoever starts it. */
 export function entryForm(plane: ControlPlane, caller: WorkspaceCaller, id: string): OrchestrationEntryForm {
-  const { activeVersion: active, enabled } = requirePresent(plane, caller, id);
+  const orchestration = requirePresent(plane, caller, id);
+  requireUsable(plane, caller, orchestration);
+  const { activeVersion: active, enabled } = orchestration;
   if (!enabled) throw new ApiError(409, "ORCHESTRATION_DISABLED");
   if (!active) throw new ApiError(409, "ORCHESTRATION_NOT_PUBLISHED");
   const { nodes } = loadGraph(plane, active.snapshotId);

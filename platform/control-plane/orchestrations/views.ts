@@ -28,7 +28,7 @@ export function presentDefinition(
     name,
     description,
     version,
-    ...(canEdit(caller) ? graph : masked(graph)),
+    ...(canEdit(plane, caller) ? graph : masked(graph)),
     undoCount,
     redoCount,
     createdAt,

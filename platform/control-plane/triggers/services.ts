@@ -29,6 +29,8 @@ export interface TriggerOwner {
   readonly type: string;
   /** Where outside systems call its webhooks, at the path itself or followed by "/" and the trigger's id. */
   readonly webhookPath?: string;
+  /** Refuses a webhook's call, by an `ApiError`, before anything of it is kept. */
+  admit?(trigger: Trigger, address: string): void;
   /**
    * Records the work to do, in the transaction that ticks the occasion off: neither a kill nor a restart
    * loses or repeats it. An `ApiError` refuses a webhook's delivery.

@@ -189,7 +189,10 @@ export function webhookRoutes(plane: ControlPlane): RawRoutes {
         const [, id] = /^\/([^/]+)$/.exec(url.pathname.slice(path.length)) ?? [];
         if (id === undefined && url.pathname !== path) throw new ApiError(404, "ROUTE_NOT_FOUND");
         const body = await readContent(request, MAX_BODY_BYTES);
-        const deliveryId = receive(plane, authenticate(plane, type, id, request, body), request, body);
+        const trigger = authenticate(plane, type, id, request, body);
+        const owner = plane.services(triggerOwners).find((each) => each.type === type);
+        owner?.admit?.(trigger, request.socket.remoteAddress ?? "");
+        const deliveryId = receive(plane, trigger, request, body);
         response.writeHead(202, { "Content-Type": "application/json" }).end(JSON.stringify({ deliveryId }));
       },
     ]),

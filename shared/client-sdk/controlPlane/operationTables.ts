@@ -33,6 +33,7 @@ export { navigationOperations } from "./operations/navigation.ts";
 export { notificationOperations } from "./operations/notifications.ts";
 export { onboardingOperations } from "./operations/onboarding.ts";
 export { openPlatformOperations } from "./operations/productSettings.ts";
+export { orchestrationGovernanceOperations } from "./operations/orchestrationGovernance.ts";
 export { orchestrationOperations } from "./operations/orchestrations.ts";
 export { organizationOperations } from "./operations/organizations.ts";
 export { ownedSkillOperations } from "./operations/ownedSkills.ts";

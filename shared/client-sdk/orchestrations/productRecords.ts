@@ -196,6 +196,12 @@ export interface OrchestrationVariable {
   readonly name: string;
   readonly kind: "VALUE" | "SECRET_REFERENCE";
   readonly description: string;
+  /** A second name by which texts can refer to it. */
+  readonly bindingName?: string | undefined;
+  /** Never of a secret. */
+  readonly value?: string | undefined;
+  readonly updatedBy?: string | undefined;
+  readonly updatedAt?: string | undefined;
 }
 
 /** The builder's data. `coreOnly` leaves out what its panels offer to choose from. */

@@ -1,0 +1,69 @@
+import pg from "pg";
+import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import type { DatabaseAddress } from "./address.ts";
+import { toJsonValue, type ConnectionLimits, type DatabaseConnection } from "./services.ts";
+
+/** Dates and times, which as objects would move to this machine's time zone. */
+const TEXT_TYPES = new Set([1082, 1083, 1114, 1184, 1266]);
+
+export async function connectPostgresql(
+  { host, port, database, user, password, tls }: DatabaseAddress,
+  { timeoutMs }: ConnectionLimits,
+): Promise<DatabaseConnection> {
+  const client = new pg.Client({
+    host,
+    port,
+    database,
+    user,
+    password,
+    ssl: tls === "off" ? false : { rejectUnauthorized: tls === "verify" },
+    connectionTimeoutMillis: timeoutMs,
+    statement_timeout: timeoutMs,
+    query_timeout: timeoutMs + 1000,
+    application_name: "corvane",
+    types: {
+      getTypeParser: ((type: number, format: "text") =>
+        TEXT_TYPES.has(type)
+          ? (text: string) => text
+          : pg.types.getTypeParser(type, format)) as typeof pg.types.getTypeParser,
+    },
+  });
+  // Without a listener, a connection that breaks off would end the process. The query fails as well.
+  client.on("error", () => undefined);
+  try {
+    await client.connect();
+  } catch (failure) {
+    void client.end().catch(() => undefined);
+    throw failure;
+  }
+  return {
+    async query(text, { maxRows, readOnly, values = [] }) {
+      if (readOnly) {
+        await client.query("BEGIN READ ONLY");
+        // From the first query on, the transaction can't be made one that writes.
+        await client.query("SELECT 1");
+      }
+      const rows: ValueRecord[] = [];
+      const columns = await new Promise<readonly string[]>((resolve, reject) => {
+        // As a prepared statement it can only be one.
+        const query = new pg.Query<ValueRecord>({
+          text,
+          values: [...values],
+          queryMode: "extended",
+        } as never);
+        query.on("row", (row) => {
+          if (rows.length < maxRows)
+            rows.push(
+              Object.fromEntries(Object.entries(row).map(([name, value]) => [name, toJsonValue(value)])),
+            );
+        });
+        query.on("end", ({ fields }) => resolve((fields ?? []).map(({ name }) => name)));
+        query.on("error", reject);
+        client.query(query);
+      });
+      if (readOnly) await client.query("ROLLBACK");
+      return { columns, rows };
+    },
+    close: () => void client.end().catch(() => undefined),
+  };
+}

@@ -1,0 +1,112 @@
+import { orchestrationGovernanceOperations } from "@corvane/client-sdk/controlPlane/operations/orchestrationGovernance.ts";
+import { KEPT_SECRET } from "@corvane/client-sdk/orchestrations/governance/variables.ts";
+import { controlPlaneModule } from "../../module.ts";
+import { runPeriodically } from "../../periodic.ts";
+import { provide } from "../../services.ts";
+import { triggerOwners } from "../../triggers/services.ts";
+import { workspaceScopeOf } from "../../workspaces/membership.ts";
+import { loadDatabaseSchema, withDatabase } from "../databases/services.ts";
+import { orchestrationVariables } from "../services.ts";
+import { updateUsageAccess, usageAccess } from "./access.ts";
+import {
+  cleanUpExpiredData,
+  expiredDataCleanup,
+  pagePolicyChanges,
+  updatePolicy,
+  workspacePolicy,
+} from "./policy.ts";
+import { governanceMigrations } from "./store.ts";
+import {
+  bindRunAs,
+  createTrigger,
+  deleteTrigger,
+  orchestrationTriggerOwner,
+  pageDeliveries,
+  pageTriggers,
+  replayDelivery,
+  rotateSecret,
+  updateTrigger,
+} from "./triggers.ts";
+import {
+  connectionUriOf,
+  deleteVariable,
+  findVariableValue,
+  pageVariables,
+  saveVariable,
+} from "./variables.ts";
+import { pruneVersions } from "./versionRetention.ts";
+
+const CLEAN_UP_INTERVAL_MS = 6 * 60 * 60_000;
+const DATABASE_TIMEOUT_MS = 10_000;
+
+/** Who may do what with orchestrations, what starts them by itself, and the values that they share. */
+export const orchestrationGovernance = controlPlaneModule({
+  name: "orchestration-governance",
+  dependsOn: ["orchestrations", "triggers"],
+  operations: orchestrationGovernanceOperations,
+  migrations: governanceMigrations,
+  provides: [
+    provide(triggerOwners, orchestrationTriggerOwner),
+    provide(
+      orchestrationVariables,
+      (plane) => (scope, _orchestrationId, name) => findVariableValue(plane, scope, name),
+    ),
+    provide(expiredDataCleanup, (plane) => (scope, policy) => {
+      pruneVersions(plane, scope, policy);
+      return {};
+    }),
+  ],
+  start: (plane) =>
+    runPeriodically(CLEAN_UP_INTERVAL_MS, () => {
+      for (const { id } of plane.sql.all`SELECT DISTINCT workspace_id AS id FROM orchestrations`)
+        cleanUpExpiredData(plane, workspaceScopeOf(plane, id as string));
+    }),
+  handlers: (plane) => ({
+    getOrchestrationPolicyV1: (caller) => workspacePolicy(plane, caller),
+    updateOrchestrationPolicyV1: (caller, _tenant, _workspace, policy) => updatePolicy(plane, caller, policy),
+    pageOrchestrationPolicyAuditV1: (caller, _tenant, _workspace, request) =>
+      pagePolicyChanges(plane, caller, request),
+    cleanUpOrchestrationDataV1: (caller) => cleanUpExpiredData(plane, caller),
+    getOrchestrationUsageAccessV1: (caller, _tenant, _workspace, id) => usageAccess(plane, caller, id),
+    updateOrchestrationUsageAccessV1: (caller, _tenant, _workspace, id, access) =>
+      updateUsageAccess(plane, caller, id, access),
+
+    pageOrchestrationTriggersV1: (caller, _tenant, _workspace, request) =>
+      pageTriggers(plane, caller, request),
+    createOrchestrationTriggerV1: (caller, _tenant, _workspace, draft) => createTrigger(plane, caller, draft),
+    updateOrchestrationTriggerV1: (caller, _tenant, _workspace, id, tag, change) =>
+      updateTrigger(plane, caller, id, tag, change),
+    deleteOrchestrationTriggerV1: (caller, _tenant, _workspace, id, tag) =>
+      deleteTrigger(plane, caller, id, tag),
+    bindOrchestrationTriggerRunAsV1: (caller, _tenant, _workspace, id, tag, binding) =>
+      bindRunAs(plane, caller, id, tag, binding),
+    rotateOrchestrationWebhookSecretV1: (caller, _tenant, _workspace, id, tag) =>
+      rotateSecret(plane, caller, id, tag),
+    pageOrchestrationTriggerDeliveriesV1: (caller, _tenant, _workspace, id, request) =>
+      pageDeliveries(plane, caller, id, request),
+    replayOrchestrationTriggerDeliveryV1: (caller, _tenant, _workspace, id, deliveryId, tag, { reason }) =>
+      replayDelivery(plane, caller, id, deliveryId, tag, reason),
+
+    pageOrchestrationVariablesV1: (caller, _tenant, _workspace, request) =>
+      pageVariables(plane, caller, request),
+    saveOrchestrationVariableV1: (caller, _tenant, _workspace, _orchestration, variable) =>
+      saveVariable(plane, caller, variable),
+    deleteOrchestrationVariableV1: (caller, _tenant, _workspace, _orchestration, variable) =>
+      deleteVariable(plane, caller, variable),
+    async testOrchestrationDatabaseV1(caller, _tenant, _workspace, { connectionUri, variableId }) {
+      const uri =
+        connectionUri === KEPT_SECRET && variableId !== undefined
+          ? connectionUriOf(plane, caller, variableId)
+          : connectionUri;
+      const limits = { timeoutMs: DATABASE_TIMEOUT_MS, signal: caller.signal };
+      await withDatabase(uri, limits, (connection) =>
+        connection.query("SELECT 1", { maxRows: 1, readOnly: true }),
+      );
+    },
+    getOrchestrationDatabaseSchemaV1: (caller, _tenant, _workspace, variableId) =>
+      loadDatabaseSchema(connectionUriOf(plane, caller, variableId), {
+        timeoutMs: DATABASE_TIMEOUT_MS,
+        signal: caller.signal,
+      }),
+  }),
+});

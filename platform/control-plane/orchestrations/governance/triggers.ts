@@ -1,0 +1,435 @@
+import type {
+  CreatedOrchestrationTrigger,
+  IssuedWebhookSecret,
+  OrchestrationTrigger,
+  OrchestrationTriggerChange,
+  OrchestrationTriggerDraft,
+  TriggerDelivery,
+  TriggerRunAsBinding,
+} from "@corvane/client-sdk/orchestrations/governance/triggers.ts";
+import { redactSecrets } from "@corvane/client-sdk/text/redaction.ts";
+import { isFilledText, isOneOf, parseJson, present } from "@corvane/client-sdk/validation/values.ts";
+import { foldText } from "../../agents/services.ts";
+import { actAs } from "../../executions/queue.ts";
+import { recordAudit } from "../../governance/services.ts";
+import { countAttempt } from "../../login/limits.ts";
+import { ApiError, requireVersion, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
+import { fragment, joinFragments } from "../../storage/fragments.ts";
+import type { NumberedPageRequest } from "../../storage/paging.ts";
+import { field, type WorkspaceScope } from "../../storage/records.ts";
+import {
+  triggers,
+  type Occasion,
+  type Trigger,
+  type TriggerOwner,
+  type WebhookDelivery,
+} from "../../triggers/services.ts";
+import { requireMembership } from "../../workspaces/membership.ts";
+import { requireEditor, requirePresent } from "../access.ts";
+import { requireLauncher } from "../services.ts";
+import { orchestrationTable, versionTable, type StoredOrchestration } from "../store.ts";
+import { isAdministrator, isSourceAllowed, workspacePolicy } from "./policy.ts";
+import { triggerStateTable, triggerTable, type StoredTrigger } from "./store.ts";
+
+const TRIGGER_TYPE = "orchestration";
+const WEBHOOK_PATH = "/v1/orchestration-webhooks";
+const WEBHOOK_COMPONENT = "native.webhook";
+const PREVIEW_LENGTH = 500;
+
+const triggerOf = ({ id, tenantId, workspaceId }: WorkspaceScope & { readonly id: string }): Trigger => ({
+  tenantId,
+  workspaceId,
+  type: TRIGGER_TYPE,
+  id,
+});
+
+function requireConfigurator(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  type: string,
+  { createdBy }: Pick<StoredOrchestration, "createdBy">,
+): void {
+  requireEditor(plane, caller);
+  if (type !== "WEBHOOK" || isAdministrator(caller)) return;
+  const { webhookConfigurationScope: scope, webhookMemberIds } = workspacePolicy(plane, caller);
+  const isAllowed =
+    (scope === "CREATORS" && createdBy === caller.actorId) ||
+    (scope === "SPECIFIED" && webhookMemberIds.includes(caller.actorId));
+  if (!isAllowed) throw new ApiError(403, "ORCHESTRATION_WEBHOOK_CONFIGURATION_ACCESS_DENIED");
+}
+
+/** Its schedule follows what the trigger says now. */
+function schedule(plane: ControlPlane, trigger: StoredTrigger): void {
+  const { type, configuration, timezone: timeZone, misfirePolicy, maxCatchUp, enabled } = trigger;
+  if (type !== "CRON") return;
+  const { expression } = configuration;
+  if (!isFilledText(expression)) throw new ApiError(422, "TRIGGER_SCHEDULE_INVALID");
+  const set = (on: boolean) =>
+    plane
+      .service(triggers)
+      .setSchedule(triggerOf(trigger), on ? { expression, timeZone, misfirePolicy, maxCatchUp } : undefined);
+  // One that is off must be sound as well.
+  set(true);
+  if (!enabled) set(false);
+}
+
+function audit(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  action: string,
+  { id, orchestrationId }: StoredTrigger,
+  payload: Readonly<Record<string, string>> = {},
+): void {
+  recordAudit(plane, caller, {
+    action: `orchestration.trigger-${action}`,
+    targetType: "orchestration-trigger",
+    targetId: id,
+    targetDisplayName: orchestrationTable.find(plane, caller, orchestrationId)?.name ?? "",
+    riskLevel: "MEDIUM",
+    payload: { orchestrationId, ...payload },
+  });
+}
+
+async function presentTrigger(plane: ControlPlane, trigger: StoredTrigger): Promise<OrchestrationTrigger> {
+  const { orchestrationId, name: _name, locale: _locale, snapshotId, ...shown } = trigger;
+  const { tenantId: _tenant, workspaceId: _workspace, ...fields } = shown;
+  const state = triggerStateTable.find(plane, trigger, trigger.id);
+  return present({
+    ...fields,
+    definitionId: orchestrationId,
+    orchestrationName: orchestrationTable.find(plane, trigger, orchestrationId)?.name ?? "",
+    snapshotId: snapshotId ?? undefined,
+    nextDueAt: plane.service(triggers).nextDueAt(triggerOf(trigger)),
+    webhookUrl: trigger.type === "WEBHOOK" ? `${await plane.origin}${WEBHOOK_PATH}/${trigger.id}` : undefined,
+    lastFiredAt: state?.lastFiredAt,
+    lastRunId: state?.lastRunId ?? undefined,
+    lastFailureCode: state?.lastFailureCode ?? undefined,
+  });
+}
+
+interface PageRequest extends NumberedPageRequest {
+  readonly status?: string;
+  readonly type?: string;
+  readonly sortBy?: string;
+  readonly direction?: string;
+  readonly query?: string;
+  readonly actorId?: string;
+  readonly definitionId?: string;
+  readonly from?: string;
+  readonly to?: string;
+}
+
+export async function pageTriggers(plane: ControlPlane, caller: WorkspaceCaller, request: PageRequest) {
+  const { status = "ALL", type = "ALL", sortBy, direction, query = "", from, to, ...rest } = request;
+  const { actorId, definitionId, page, pageSize } = rest;
+  const conditions = [
+    fragment`instr(${field("name")}, ${foldText(query)}) > 0`,
+    ...(from ? [fragment`${field("updatedAt")} >= ${new Date(from).toISOString()}`] : []),
+    ...(to ? [fragment`${field("updatedAt")} < ${new Date(to).toISOString()}`] : []),
+  ];
+  const found = triggerTable.pageByNumber(
+    plane,
+    caller,
+    { page, pageSize },
+    {
+      where: {
+        enabled: status === "ALL" ? undefined : status === "ENABLED",
+        type: type === "ALL" ? undefined : type,
+        createdBy: actorId || undefined,
+        orchestrationId: definitionId || undefined,
+      },
+      filter: joinFragments(conditions, " AND "),
+      orderBy: isOneOf(sortBy, ["createdAt", "name"] as const) ? sortBy : "updatedAt",
+      descending: direction !== "ascending",
+    },
+  );
+  return { ...found, items: await Promise.all(found.items.map((each) => presentTrigger(plane, each))) };
+}
+
+function addTrigger(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  { definitionId: orchestrationId, ...draft }: OrchestrationTriggerDraft,
+): { readonly trigger: StoredTrigger; readonly secret?: string } {
+  return plane.transaction(() => {
+    const orchestration = requirePresent(plane, caller, orchestrationId);
+    requireConfigurator(plane, caller, draft.type, orchestration);
+    const trigger = triggerTable.create(plane, caller, "OrchestrationTriggerCreated", {
+      ...draft,
+      orchestrationId,
+      name: foldText(orchestration.name),
+      runAsActorId: caller.actorId,
+      locale: caller.locale,
+      snapshotId: null,
+      createdBy: caller.actorId,
+    });
+    schedule(plane, trigger);
+    audit(plane, caller, "created", trigger, { type: draft.type });
+    if (draft.type !== "WEBHOOK") return { trigger };
+    const { token } = plane.service(triggers).issueWebhook(triggerOf(trigger), { signed: false });
+    return { trigger, secret: token };
+  });
+}
+
+export async function createTrigger(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  draft: OrchestrationTriggerDraft,
+): Promise<CreatedOrchestrationTrigger> {
+  const { trigger, secret } = addTrigger(plane, caller, draft);
+  return { trigger: await presentTrigger(plane, trigger), ...(secret !== undefined && { secret }) };
+}
+
+/** For a graph that starts by webhook. Its trigger stays when later versions are published. */
+export function ensureWebhookTrigger(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  { id: orchestrationId, entryComponentKeys }: StoredOrchestration,
+) {
+  if (!entryComponentKeys.includes(WEBHOOK_COMPONENT)) return undefined;
+  const [existing] = triggerTable.list(plane, caller, { where: { orchestrationId, type: "WEBHOOK" } }, 1);
+  if (existing) return { triggerId: existing.id, created: false };
+  const { trigger, secret } = addTrigger(plane, caller, {
+    definitionId: orchestrationId,
+    type: "WEBHOOK",
+    enabled: true,
+    configuration: {},
+    timezone: "UTC",
+    misfirePolicy: "SKIP",
+    maxCatchUp: 1,
+  });
+  return { triggerId: trigger.id, created: true, ...(secret !== undefined && { secret }) };
+}
+
+/** The trigger, for somebody who may change it. */
+function requireOwn(plane: ControlPlane, caller: WorkspaceCaller, id: string, tag: string): StoredTrigger {
+  const trigger = triggerTable.get(plane, caller, id);
+  const orchestration = orchestrationTable.get(plane, caller, trigger.orchestrationId);
+  requireConfigurator(plane, caller, trigger.type, orchestration);
+  requireVersion(tag, trigger.version, "ORCHESTRATION_TRIGGER_VERSION_CONFLICT");
+  return trigger;
+}
+
+/** Whoever changes what a trigger does answers for its runs. */
+export function updateTrigger(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  id: string,
+  tag: string,
+  { definitionId, ...change }: OrchestrationTriggerChange,
+): Promise<OrchestrationTrigger> {
+  const { updated } = plane.transaction(() => {
+    const trigger = requireOwn(plane, caller, id, tag);
+    const orchestration = definitionId ? requirePresent(plane, caller, definitionId) : undefined;
+    if (orchestration) requireConfigurator(plane, caller, trigger.type, orchestration);
+    const isMoved = orchestration !== undefined && orchestration.id !== trigger.orchestrationId;
+    const write = { id, tag, eventType: "OrchestrationTriggerChanged" };
+    const changed = triggerTable.update(plane, caller, write, {
+      ...change,
+      ...(isMoved && {
+        orchestrationId: orchestration.id,
+        name: foldText(orchestration.name),
+        snapshotId: null,
+      }),
+      runAsActorId: caller.actorId,
+      locale: caller.locale,
+    });
+    schedule(plane, changed);
+    audit(plane, caller, "changed", changed);
+    return { updated: changed };
+  });
+  return presentTrigger(plane, updated);
+}
+
+function removeTrigger(plane: ControlPlane, scope: WorkspaceScope, id: string): void {
+  triggerTable.remove(plane, scope, { id, tag: null, eventType: "OrchestrationTriggerDeleted" });
+  if (triggerStateTable.find(plane, scope, id))
+    triggerStateTable.remove(plane, scope, { id, tag: null, eventType: "OrchestrationTriggerDeleted" });
+  plane.service(triggers).remove(triggerOf({ ...scope, id }));
+}
+
+export function deleteTrigger(plane: ControlPlane, caller: WorkspaceCaller, id: string, tag: string): void {
+  plane.transaction(() => {
+    const trigger = requireOwn(plane, caller, id, tag);
+    audit(plane, caller, "deleted", trigger);
+    removeTrigger(plane, caller, id);
+  });
+}
+
+const triggersOf = (plane: ControlPlane, scope: WorkspaceScope, orchestrationId: string) =>
+  triggerTable.list(plane, scope, { where: { orchestrationId } });
+
+/** Call it when an orchestration is purged. */
+export function removeTriggersOf(plane: ControlPlane, scope: WorkspaceScope, orchestrationId: string): void {
+  for (const { id } of triggersOf(plane, scope, orchestrationId)) removeTrigger(plane, scope, id);
+}
+
+/** Call it when an orchestration is renamed: lists are sorted by its name. */
+export function renameTriggersOf(
+  plane: ControlPlane,
+  scope: WorkspaceScope,
+  orchestrationId: string,
+  name: string,
+): void {
+  for (const { id } of triggersOf(plane, scope, orchestrationId))
+    triggerTable.update(
+      plane,
+      scope,
+      { id, tag: null, eventType: "OrchestrationTriggerChanged" },
+      { name: foldText(name) },
+    );
+}
+
+/** Its runs act under the caller's own membership, and keep to one published version. */
+export function bindRunAs(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  id: string,
+  tag: string,
+  { snapshotId, grantId, grantVersion }: TriggerRunAsBinding,
+): Promise<OrchestrationTrigger> {
+  const { bound } = plane.transaction(() => {
+    const trigger = requireOwn(plane, caller, id, tag);
+    const { version } = requireMembership(plane, caller, caller.workspaceId);
+    if (grantId !== caller.actorId) throw new ApiError(403, "ORCHESTRATION_TRIGGER_GRANT_DENIED");
+    if (grantVersion !== version) throw new ApiError(409, "ORCHESTRATION_TRIGGER_GRANT_CHANGED");
+    if (versionTable.get(plane, caller, snapshotId).orchestrationId !== trigger.orchestrationId)
+      throw new ApiError(404, "ORCHESTRATION_VERSION_NOT_FOUND");
+    const write = { id, tag, eventType: "OrchestrationTriggerChanged" };
+    const runAs = { snapshotId, runAsActorId: caller.actorId, locale: caller.locale };
+    const changed = triggerTable.update(plane, caller, write, runAs);
+    audit(plane, caller, "bound", changed);
+    return { bound: changed };
+  });
+  return presentTrigger(plane, bound);
+}
+
+export function rotateSecret(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  id: string,
+  tag: string,
+): IssuedWebhookSecret {
+  return plane.transaction(() => {
+    const trigger = requireOwn(plane, caller, id, tag);
+    if (trigger.type !== "WEBHOOK") throw new ApiError(409, "ORCHESTRATION_TRIGGER_HAS_NO_SECRET");
+    const write = { id, tag, eventType: "OrchestrationTriggerChanged" };
+    triggerTable.update(plane, caller, write, {});
+    audit(plane, caller, "secret-rotated", trigger);
+    return { secret: plane.service(triggers).issueWebhook(triggerOf(trigger), { signed: false }).token };
+  });
+}
+
+const presentDelivery = (delivery: WebhookDelivery): TriggerDelivery => {
+  const { id, deliveryKey, failureCode, body, replayCount, createdAt, updatedAt } = delivery;
+  return present({
+    id,
+    deliveryKey: deliveryKey ?? undefined,
+    status: failureCode === null ? "ACCEPTED" : "REJECTED",
+    failureCode: failureCode ?? undefined,
+    preview: redactSecrets(body.slice(0, PREVIEW_LENGTH)),
+    replayCount,
+    createdAt,
+    updatedAt,
+  });
+};
+
+export function pageDeliveries(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  id: string,
+  { query, ...paging }: NumberedPageRequest & { readonly query?: string },
+) {
+  requireEditor(plane, caller);
+  const trigger = triggerOf(triggerTable.get(plane, caller, id));
+  const found = plane.service(triggers).listDeliveries(trigger, paging, query);
+  return { ...found, items: found.items.map(presentDelivery) };
+}
+
+export function replayDelivery(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  id: string,
+  deliveryId: string,
+  tag: string,
+  reason: string,
+): void {
+  const trigger = requireOwn(plane, caller, id, tag);
+  plane.service(triggers).replayDelivery(triggerOf(trigger), deliveryId);
+  audit(plane, caller, "delivery-replayed", trigger, { deliveryId, reason: reason.trim() });
+}
+
+/** What a graph's entry gets of the occasion. */
+function payloadOf(occasion: Occasion): unknown {
+  if (occasion.kind === "SCHEDULE") return { scheduledAt: occasion.dueAt };
+  return occasion.body === "" ? {} : (parseJson(occasion.body) ?? occasion.body);
+}
+
+function start(plane: ControlPlane, trigger: StoredTrigger, occasion: Occasion): string {
+  const { orchestrationId, runAsActorId: actorId, workspaceId, locale, snapshotId } = trigger;
+  const caller = actAs(plane, { actorId, workspaceId, locale });
+  const launcher = requireLauncher(plane);
+  const form = launcher.entryForm(caller, orchestrationId);
+  const { runId } = launcher.start(caller, {
+    orchestrationId,
+    entryInput: { snapshotId: snapshotId ?? form.snapshotId, input: form.defaultInput, fields: {} },
+    fileIds: [],
+    source: {
+      type: "TRIGGER_DELIVERY",
+      id: occasion.kind === "WEBHOOK" ? occasion.deliveryId : trigger.id,
+    },
+    payload: payloadOf(occasion),
+  });
+  return runId;
+}
+
+function remember(
+  plane: ControlPlane,
+  { id, tenantId, workspaceId }: StoredTrigger,
+  outcome: { readonly lastRunId: string | null; readonly lastFailureCode: string | null },
+): void {
+  const scope = { tenantId, workspaceId };
+  const state = { lastFiredAt: new Date(plane.now()).toISOString(), ...outcome };
+  const eventType = "OrchestrationTriggerFired";
+  if (triggerStateTable.find(plane, scope, id))
+    triggerStateTable.update(plane, scope, { id, tag: null, eventType }, state);
+  else triggerStateTable.create(plane, scope, eventType, state, id);
+}
+
+function fire(plane: ControlPlane, { id, ...scope }: Trigger, occasion: Occasion): void {
+  const trigger = triggerTable.find(plane, scope, id);
+  if (!trigger?.enabled) {
+    if (occasion.kind === "WEBHOOK") throw new ApiError(409, "ORCHESTRATION_TRIGGER_DISABLED");
+    return;
+  }
+  try {
+    const { lastRunId } = plane.transaction(() => ({ lastRunId: start(plane, trigger, occasion) }));
+    remember(plane, trigger, { lastRunId, lastFailureCode: null });
+  } catch (failure) {
+    // A refused call is kept with its delivery; nobody but the trigger's page tells of a refused schedule.
+    if (occasion.kind === "WEBHOOK" || !(failure instanceof ApiError)) throw failure;
+    remember(plane, trigger, { lastRunId: null, lastFailureCode: failure.message });
+  }
+}
+
+/** What the workspace's policy says of a call, before anything of it is kept. */
+function admit(plane: ControlPlane, trigger: Trigger, address: string): void {
+  const policy = workspacePolicy(plane, trigger);
+  if (!policy.webhooksEnabled) throw new ApiError(403, "ORCHESTRATION_WEBHOOKS_DISABLED");
+  if (!isSourceAllowed(policy.webhookSourceCidrs, address))
+    throw new ApiError(403, "ORCHESTRATION_WEBHOOK_SOURCE_DENIED");
+  const limit = {
+    name: "orchestration-webhooks",
+    maximum: policy.webhookRateLimitPerMinute,
+    withinMs: 60_000,
+    code: "ORCHESTRATION_WEBHOOK_RATE_LIMITED",
+  };
+  countAttempt(plane, limit, trigger.workspaceId);
+}
+
+export const orchestrationTriggerOwner = (plane: ControlPlane): TriggerOwner => ({
+  type: TRIGGER_TYPE,
+  webhookPath: WEBHOOK_PATH,
+  admit: (trigger, address) => admit(plane, trigger, address),
+  fire: (trigger, occasion) => fire(plane, trigger, occasion),
+});
