@@ -7,6 +7,7 @@ import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
 import { CopyButton } from "@corvane/product-ui/components/buttons/CopyButton.tsx";
 import { IconButton } from "@corvane/product-ui/components/buttons/IconButton.tsx";
 import { Badge } from "@corvane/product-ui/components/feedback/Badge.tsx";
+import { cn } from "@corvane/product-ui/components/cn.ts";
 import { decorativeIcon } from "@corvane/product-ui/components/icon.tsx";
 import { ActionMenu } from "@corvane/product-ui/components/overlays/ActionMenu.tsx";
 import {
@@ -91,9 +92,9 @@ function SaveState({
   const status = useStore(session.store, (state) => state.status);
   const { icon, text } = SAVE_STATES[status];
   return (
-    <span role="status" className="flex min-w-0 items-center gap-1.5 text-sm text-muted max-[900px]:hidden">
+    <span role="status" className="flex min-w-0 items-center gap-1.5 text-sm text-muted">
       {decorativeIcon(icon, "size-3.5")}
-      <span className="truncate">
+      <span className={cn("truncate", (status === "idle" || status === "saving") && "max-[900px]:sr-only")}>
         {t(text)}
         {status === "idle" && isPublished && t("orchestration.save.unpublished")}
       </span>
