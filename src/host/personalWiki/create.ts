@@ -5,16 +5,17 @@ import { createPersonalWikiService, type PersonalWikiService } from "../../main/
 import { attachmentStreams } from "../files/fileScheme.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import type { DesktopHost } from "../lifecycle/host.ts";
+import { surfaceWindows } from "../window/surfaceWindow.ts";
 import { officeDocumentPreviewer, remoteOfficePreview } from "../workbench/files/start.ts";
 import { workbenchRuntime } from "../workbench/tokens.ts";
 import { createExternalMarkdownDocuments } from "./externalDocuments.ts";
+import { ShellExternalMarkdownWindowManager } from "./externalMarkdownWindow.ts";
 import type { PersonalWikiIndexes } from "./index/indexes.ts";
 import { runPinnedMarkItDown } from "./markItDown.ts";
 import { convertPersonalWikiOfficeFile } from "./officeConversion.ts";
 import type { LocationRules } from "./repository/locations.ts";
 import { createRepositoryPort } from "./repository/port.ts";
 import { JsonDesktopPersonalWikiRepositoryStore } from "./repositoryStore.ts";
-import { externalMarkdownWindow } from "./tokens.ts";
 import { syncMarkdownVault } from "./vault.ts";
 import { withDownload } from "./withDownload.ts";
 
@@ -52,8 +53,8 @@ export function createPersonalWiki(
         );
       },
     }),
-    external: createExternalMarkdownDocuments((sourceId, title) =>
-      host.use(externalMarkdownWindow)(sourceId, title),
+    external: createExternalMarkdownDocuments(
+      new ShellExternalMarkdownWindowManager(host.use(surfaceWindows), host.shell.application.platform),
     ),
     resolveResource: async (request) =>
       (await host.use(workbenchRuntime).load()).workbench.resolveResourcePath(request),

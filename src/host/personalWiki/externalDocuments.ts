@@ -7,6 +7,7 @@ import type { ExternalMarkdownDocuments } from "../../main/personalWiki/ports.ts
 import { isMarkdownPath } from "../../shared/personalWiki/paths.ts";
 import type { ExternalMarkdownDocument } from "../../shared/personalWiki/records.ts";
 import { isInside } from "../files/containment.ts";
+import type { ShellExternalMarkdownWindowManager } from "./externalMarkdownWindow.ts";
 import { readMarkdownFile, saveMarkdownFile, type MarkdownFile } from "./markdownFiles.ts";
 
 const INVALID = "DESKTOP_PERSONAL_WIKI_EXTERNAL_DOCUMENT_INVALID";
@@ -26,7 +27,7 @@ function requireFile(isFile: boolean): void {
 
 /** Markdown files outside every wiki. Following links never widens what can be read. */
 export function createExternalMarkdownDocuments(
-  showWindow: (sourceId: string, title: string) => Promise<void>,
+  window: Pick<ShellExternalMarkdownWindowManager, "open" | "reportUnsavedText">,
 ): ExternalMarkdownDocuments {
   const sources = new Map<string, Source>();
 
@@ -90,7 +91,9 @@ export function createExternalMarkdownDocuments(
     },
 
     async show(sourceId) {
-      await showWindow(sourceId, path.basename((await find(sourceId)).path));
+      await window.open(sourceId, path.basename((await find(sourceId)).path));
     },
+
+    reportUnsavedText: (hasUnsavedText) => window.reportUnsavedText(hasUnsavedText),
   };
 }

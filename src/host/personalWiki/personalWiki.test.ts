@@ -60,7 +60,7 @@ async function openWiki() {
         throw new Error("unexpected");
       },
     }),
-    external: createExternalMarkdownDocuments(shown),
+    external: createExternalMarkdownDocuments({ open: shown, reportUnsavedText: async () => {} }),
     resolveResource: async ({ directory, path: file }: { directory: string; path: string }) =>
       path.join(directory, file),
     withWorkspaceFile: async (_workspace: string, _file: string, name: string, use: never) =>

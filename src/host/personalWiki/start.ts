@@ -2,6 +2,7 @@ import path from "node:path";
 import { lazy } from "../../shared/async/lazy.ts";
 import type { StartStep } from "../lifecycle/host.ts";
 import { workbenchPorts } from "../workbench/ports.ts";
+import { externalMarkdown } from "./externalMarkdown.ts";
 import { personalWikiService } from "./tokens.ts";
 
 export const personalWiki: StartStep = {
@@ -38,5 +39,18 @@ export const personalWiki: StartStep = {
       },
     });
     host.quit.atOnce.push(() => indexes.ifLoaded((loaded) => loaded.close()));
+  },
+};
+
+/** Files that the user opened with the application, once its own window is up. */
+export const externalMarkdownFiles: StartStep = {
+  name: "external Markdown files",
+  after: [personalWiki],
+  afterWindow: true,
+  run(host) {
+    const files = host.use(externalMarkdown);
+    host.quit.atOnce.push(() => files.close());
+    // Start-up doesn't wait for their window.
+    void files.openWith(async (file) => (await host.use(personalWikiService).load()).openExternalMarkdown(file));
   },
 };

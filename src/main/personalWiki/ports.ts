@@ -122,4 +122,6 @@ export interface ExternalMarkdownDocuments {
   save(sourceId: string, bodyMarkdown: string, expectedModifiedAt: string): Promise<ExternalMarkdownDocument>;
   /** Opens or focuses the window that shows it. */
   show(sourceId: string): Promise<void>;
+  /** Whether the window would lose text if it closed now. */
+  reportUnsavedText(hasUnsavedText: boolean): Promise<void>;
 }

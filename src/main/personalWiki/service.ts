@@ -54,8 +54,12 @@ export function createPersonalWikiService(options: PersonalWikiOptions) {
       external.show(await external.authorizeLink(sourceId, href)),
     saveExternalMarkdown: (sourceId, bodyMarkdown, expectedModifiedAt) =>
       external.save(sourceId, bodyMarkdown, expectedModifiedAt),
+    reportUnsavedExternalMarkdown: (hasUnsavedText) => external.reportUnsavedText(hasUnsavedText),
     /** Takes a Markdown file that the system hands over; answers the id under which windows know it. */
     authorizeExternalMarkdown: (file: string) => external.authorize(file),
+
+    /** Shows such a file in its window. */
+    openExternalMarkdown: async (file: string) => external.show(await external.authorize(file)),
 
     /** The folder that agents search: the open wiki, or the member's cloud pages while there is none. */
     async resolve(workspaceId: string): Promise<string | undefined> {

@@ -35,6 +35,7 @@ export const DESKTOP_WORKFLOW_RECORDER_CONTROL_CHANGED_CHANNEL = "workflowRecord
 export const DESKTOP_SYSTEM_LOCALE_CHANGED_CHANNEL = "app:system-locale-changed";
 export const DESKTOP_MANAGED_AUTHORIZATION_OPEN_FAILED_CHANNEL = "connectors:authorization-open-failed";
 export const DESKTOP_PREVIEW_FRAME_FAILURE_CHANNEL = "preview:frame-failure";
+export const DESKTOP_EXTERNAL_MARKDOWN_CLOSING_CHANNEL = "personalWiki:external-markdown-closing";
 export const DESKTOP_EXTERNAL_MARKDOWN_OPEN_CHANNEL = "personalWiki:external-markdown-open";
 export const DESKTOP_DIGITAL_COMPANION_CHAT_WINDOW_STATE_CHANGED_CHANNEL =
   "digitalCompanion:chat-window-state-changed";

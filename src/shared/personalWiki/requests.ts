@@ -2,6 +2,7 @@ import type { PersonalWikiPage, PersonalWikiSnapshot } from "@corvane/client-sdk
 import { hasOnlyKeys, isBoolean, isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
 import {
   argument,
+  flag,
   oneOf,
   optional,
   parsed,
@@ -127,6 +128,8 @@ export const personalWikiRequests = requestGroup("personalWiki", {
     text("bodyMarkdown"),
     text("expectedModifiedAt"),
   ).returns<ExternalMarkdownDocument>(),
+  /** While there is some, closing the window asks its page first. */
+  reportUnsavedExternalMarkdown: request(flag("hasUnsavedText")),
   addReplyToRepository: request(
     ...repository,
     spread(

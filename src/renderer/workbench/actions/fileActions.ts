@@ -131,6 +131,8 @@ export function createFileActions({
 
     previewResource: previews.create(workspaceId, workbench, platform, t),
     openResource: previews.createOpen(workspaceId, workbench, platform),
+    openMarkdownResource: (directory, path) =>
+      bridge.personalWiki.openWorkbenchMarkdown(resource(directory, path)),
     copyResource: (directory, path) => workbench.copyResource(resource(directory, path)),
     revealResource: (directory, path) => workbench.revealResource(resource(directory, path)),
     resourceRevealTarget:
