@@ -14,6 +14,7 @@ export { membershipsDomain } from "./memberships/domain.ts";
 export { modelProvidersDomain } from "./modelProviders/domain.ts";
 export { navigationDomain } from "./navigation/domain.ts";
 export { orchestrationsDomain } from "./orchestrations/domain.ts";
+export { personalWikiDomain } from "./personalWiki/domain.ts";
 export { productSettingsDomain } from "./productSettings/domain.ts";
 export { projectsDomain } from "./projects/domain.ts";
 export { quickCreateDomain } from "./quickCreate/domain.ts";

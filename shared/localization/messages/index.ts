@@ -70,6 +70,7 @@ export * from "./jsonDemo.ts";
 export * from "./jsonRender.ts";
 export * from "./knowledgeCenter.ts";
 export * from "./login.ts";
+export * from "./markdownEditor.ts";
 export * from "./memberProfile.ts";
 export * from "./members.ts";
 export * from "./membershipScope.ts";

@@ -56,14 +56,14 @@ export function AttachmentContent({
     return (
       <EmptyState icon={FileQuestion} title={t("desktop.workbench.preview.unsupported")} action={download} />
     );
-  const isStreamed = shown.kind === "VIDEO" || shown.kind === "AUDIO";
+  const isStreamed = inlineUrl !== undefined && (shown.kind === "VIDEO" || shown.kind === "AUDIO");
   return (
     <Suspense fallback={<LoadingState />}>
       {createElement(viewer, {
         file: { path: name },
         name,
         evidence,
-        preview: isStreamed ? { ...shown, content: inlineUrl ?? "" } : shown,
+        preview: isStreamed ? { ...shown, content: inlineUrl } : shown,
       })}
     </Suspense>
   );

@@ -51,6 +51,8 @@ export const externalMarkdownFiles: StartStep = {
     const files = host.use(externalMarkdown);
     host.quit.atOnce.push(() => files.close());
     // Start-up doesn't wait for their window.
-    void files.openWith(async (file) => (await host.use(personalWikiService).load()).openExternalMarkdown(file));
+    void files.openWith(async (file) =>
+      (await host.use(personalWikiService).load()).openExternalMarkdown(file),
+    );
   },
 };

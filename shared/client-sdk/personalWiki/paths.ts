@@ -1,0 +1,16 @@
+/** Rules for the names of a wiki's files, which the host, its index and the screens share. */
+
+export const isMarkdownPath = (path: string): boolean => /\.(?:md|markdown)$/i.test(path);
+
+export const parentOfWikiPath = (path: string): string => path.slice(0, Math.max(0, path.lastIndexOf("/")));
+
+export const joinWikiPath = (parentPath: string, name: string): string =>
+  parentPath === "" ? name : `${parentPath}/${name}`;
+
+export const nameOfWikiPath = (path: string): string => path.slice(path.lastIndexOf("/") + 1);
+
+/** A dot that begins the name begins no extension. */
+export const stemOfWikiName = (name: string): string => {
+  const dot = name.lastIndexOf(".");
+  return dot > 0 ? name.slice(0, dot) : name;
+};

@@ -1,0 +1,60 @@
+import {
+  autocompletion,
+  closeBrackets,
+  closeBracketsKeymap,
+  completionKeymap,
+} from "@codemirror/autocomplete";
+import { defaultKeymap, history, historyKeymap, indentWithTab } from "@codemirror/commands";
+import { markdown, markdownLanguage } from "@codemirror/lang-markdown";
+import { yamlFrontmatter } from "@codemirror/lang-yaml";
+import { search, searchKeymap } from "@codemirror/search";
+import { EditorState, Prec, type Extension } from "@codemirror/state";
+import { drawSelection, dropCursor, EditorView, keymap } from "@codemirror/view";
+import type { Translate } from "@corvane/localization";
+import { completeWikiNames, followLinks, wikiLinkMarks, type WikiLinkPort } from "./wikiLinks.ts";
+import { markdownStyle } from "./markdownStyle.ts";
+import { taskBoxes } from "./taskBoxes.ts";
+
+const searchPhrases = (t: Translate) => ({
+  Find: t("markdownEditor.find"),
+  Replace: t("markdownEditor.replaceWith"),
+  next: t("markdownEditor.next"),
+  previous: t("markdownEditor.previous"),
+  all: t("markdownEditor.all"),
+  "match case": t("markdownEditor.matchCase"),
+  regexp: t("markdownEditor.regexp"),
+  "by word": t("markdownEditor.byWord"),
+  replace: t("markdownEditor.replace"),
+  "replace all": t("markdownEditor.replaceAll"),
+  close: t("common.close"),
+});
+
+/** Everything that a Markdown text is edited with; with a port also links between notes. */
+export function markdownExtensions(label: string, t: Translate, links?: WikiLinkPort): Extension {
+  return [
+    history(),
+    drawSelection(),
+    dropCursor(),
+    EditorView.lineWrapping,
+    EditorView.contentAttributes.of({ "aria-label": label, spellcheck: "true" }),
+    EditorState.phrases.of(searchPhrases(t)),
+    // A note's properties stand above its text.
+    yamlFrontmatter({ content: markdown({ base: markdownLanguage, completeHTMLTags: false }) }),
+    // Quotes and parentheses close by themselves in programs, not in prose.
+    Prec.high(EditorState.languageData.of(() => [{ closeBrackets: { brackets: ["["] } }])),
+    closeBrackets(),
+    search({ top: true }),
+    markdownStyle,
+    taskBoxes,
+    links ? [wikiLinkMarks, followLinks(links)] : [],
+    autocompletion({ override: links ? [completeWikiNames(links)] : [], icons: false }),
+    keymap.of([
+      ...closeBracketsKeymap,
+      ...completionKeymap,
+      ...searchKeymap,
+      ...historyKeymap,
+      ...defaultKeymap,
+      indentWithTab,
+    ]),
+  ];
+}

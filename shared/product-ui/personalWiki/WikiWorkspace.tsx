@@ -1,0 +1,279 @@
+import BookPlus from "lucide-react/icons/book-plus";
+import FileQuestion from "lucide-react/icons/file-question-mark";
+import FileText from "lucide-react/icons/file-text";
+import Link from "lucide-react/icons/link-2";
+import Network from "lucide-react/icons/waypoints";
+import PanelLeft from "lucide-react/icons/panel-left";
+import Plus from "lucide-react/icons/plus";
+import { lazy, Suspense, useEffect, useLayoutEffect, useRef, useState, type ReactNode } from "react";
+import { Button } from "../components/buttons/Button.tsx";
+import { IconButton } from "../components/buttons/IconButton.tsx";
+import { LoadingState } from "../components/feedback/AsyncView.tsx";
+import { DocumentTabs } from "../components/layout/DocumentTabs.tsx";
+import { SplitView } from "../components/layout/SplitView.tsx";
+import { useQuery } from "../data/useQuery.ts";
+import { useTranslate } from "../i18n/useTranslate.ts";
+import { OpenWikiContext, type OpenWiki } from "./context.ts";
+import { LinksPanel } from "./graph/LinksPanel.tsx";
+import { NoteBar } from "./notes/NoteBar.tsx";
+import { NotePane, type NoteMode } from "./notes/NotePane.tsx";
+import { useWikiDocuments } from "./notes/useWikiDocuments.ts";
+import { PersonalWikiEmptyState } from "./PersonalWikiEmptyState.tsx";
+import { PersonalWikiFilePreview } from "./reading/PersonalWikiFilePreview.tsx";
+import { useRepositoryActions } from "./dialogs/useRepositoryActions.tsx";
+import type { PersonalWikiPageProps } from "./screen.ts";
+import { StatusLine } from "./tree/StatusLine.tsx";
+import { useEntryActions } from "./tree/useEntryActions.tsx";
+import { WikiSidebar } from "./tree/WikiSidebar.tsx";
+import { isExternalDocument, type PersonalWikiIndexStatus } from "./types.ts";
+import { useShortcuts } from "./useShortcuts.ts";
+import { NoteModeControl } from "./WikiDocumentWindow.tsx";
+
+const WikiGraph = lazy(async () => ({ default: (await import("./graph/WikiGraph.tsx")).WikiGraph }));
+
+/** The workbench shows the page in a panel, so the window's width says little. */
+const LINKS_BESIDE_FROM = 900;
+const TREE_BESIDE_FROM = 640;
+
+function useOwnWidth() {
+  const element = useRef<HTMLDivElement>(null);
+  const [width, setWidth] = useState(1200);
+  useLayoutEffect(() => {
+    if (!element.current) return;
+    const observer = new ResizeObserver(([entry]) => entry && setWidth(Math.round(entry.contentRect.width)));
+    observer.observe(element.current);
+    return () => observer.disconnect();
+  }, []);
+  return { element, width };
+}
+
+interface WikiWorkspaceProps extends PersonalWikiPageProps {
+  readonly wiki: OpenWiki;
+  readonly status: PersonalWikiIndexStatus | undefined;
+  readonly refetchStatus: () => void;
+}
+
+/** An opened folder of notes: its tree, the open notes, and the links between them. */
+export function WikiWorkspace(props: WikiWorkspaceProps) {
+  const { wiki, document, loadingDocument, selectedPath, status } = props;
+  const t = useTranslate();
+  const documents = useWikiDocuments(props, wiki);
+  const repositories = useRepositoryActions(props);
+  const entries = useEntryActions(props, documents);
+  const { actions } = entries;
+  const { element, width } = useOwnWidth();
+  const [mode, setMode] = useState<NoteMode>("edit");
+  const [wantsLinks, setWantsLinks] = useState<boolean>();
+  const [isTreeOpen, setTreeOpen] = useState(false);
+  const searchField = useRef<HTMLDivElement>(null);
+
+  const { activeTab, sessions, view } = documents;
+  const isExternal = document !== undefined && isExternalDocument(document);
+  const path = isExternal ? undefined : activeTab?.path;
+  const isLoaded = document !== undefined && (isExternal || document.path === path);
+  const session = isLoaded
+    ? sessions.open(document)
+    : path === undefined
+      ? undefined
+      : sessions.find(wiki.repositoryId, path);
+  useEffect(() => {
+    if (isLoaded) session?.receive(document);
+  }, [isLoaded, document, session]);
+  const found = useQuery({
+    key: ["personalWiki", wiki.repositoryId, "entry", path, wiki.revision],
+    enabled: path !== undefined && !session,
+    load: async () => (await wiki.query({ kind: "entry", path: path ?? "" })).entries[0],
+  });
+
+  const isTreeBeside = width >= TREE_BESIDE_FROM;
+  const areLinksShown = view === "file" && path !== undefined && (wantsLinks ?? width >= LINKS_BESIDE_FROM);
+  const toggleMode = () => setMode(mode === "edit" ? "read" : "edit");
+  const toggleLinks = () => setWantsLinks(!areLinksShown);
+  const toggleGraph = () => documents.setView(view === "graph" ? "file" : "graph");
+  useShortcuts({
+    "mod+p": () => {
+      setTreeOpen(true);
+      requestAnimationFrame(() => searchField.current?.querySelector("input")?.focus());
+    },
+    "mod+e": toggleMode,
+    "mod+s": () => void session?.save(),
+    "mod+shift+w": () => activeTab && documents.closeDocumentTab(activeTab.id),
+    "mod+shift+b": toggleLinks,
+    "mod+shift+g": toggleGraph,
+    "alt+n": () => actions.createNote(),
+    "alt+arrowleft": documents.back,
+    "alt+arrowright": documents.forward,
+  });
+
+  function content(): ReactNode {
+    if (view === "graph")
+      return (
+        <Suspense fallback={<LoadingState />}>
+          <WikiGraph wiki={wiki} path={activeTab?.path} onOpen={documents.openPath} />
+        </Suspense>
+      );
+    if (session)
+      return (
+        <>
+          <NoteBar
+            path={session.document.path}
+            session={session}
+            back={documents.back}
+            forward={documents.forward}
+          />
+          <NotePane
+            key={`${session.document.repositoryId}:${session.document.path}`}
+            session={session}
+            mode={mode}
+            onFollow={documents.followLink}
+            onSaveCopy={isExternal ? undefined : props.onSaveCopy}
+          />
+        </>
+      );
+    if (path === undefined)
+      return (
+        <PersonalWikiEmptyState
+          icon={FileText}
+          message={t("personalWiki.chooseNote")}
+          description={t("personalWiki.chooseNoteHint")}
+        >
+          <Button onClick={() => actions.createNote()}>{t("personalWiki.newNote")}</Button>
+        </PersonalWikiEmptyState>
+      );
+    const entry = found.data;
+    if (entry?.kind === "FILE")
+      return (
+        <>
+          <NoteBar path={path} session={undefined} back={documents.back} forward={documents.forward} />
+          <PersonalWikiFilePreview
+            entry={entry}
+            loader={wiki.loadPreview}
+            onOpen={() => actions.openExternally(entry)}
+          />
+        </>
+      );
+    if (loadingDocument || found.isPending || path !== selectedPath)
+      return (
+        <div className="mx-auto w-full max-w-180 px-6 pt-12">
+          <LoadingState />
+        </div>
+      );
+    return <PersonalWikiEmptyState icon={FileQuestion} message={t("personalWiki.documentUnavailable")} />;
+  }
+
+  const sidebar = (
+    <WikiSidebar
+      wiki={wiki}
+      repositoryMenu={repositories.menu}
+      statusLine={status && <StatusLine status={status} onChanged={props.refetchStatus} />}
+      actions={{
+        ...actions,
+        open(...opened) {
+          setTreeOpen(false);
+          actions.open(...opened);
+        },
+      }}
+      selectedPath={path}
+      expandedPaths={props.expandedPaths}
+      onExpandedPathsChange={props.onExpandedPathsChange}
+      chosen={entries.chosen}
+      onChosenChange={entries.setChosen}
+      searchField={searchField}
+    />
+  );
+  const { onAddDocumentToWiki } = props;
+  const pane = (
+    <div className="flex min-h-0 min-w-0 grow flex-col">
+      <div className="flex h-11 shrink-0 items-center gap-1 border-b border-line pr-2">
+        {!isTreeBeside && (
+          <IconButton
+            size="compact"
+            icon={PanelLeft}
+            label={t("personalWiki.files")}
+            aria-expanded={isTreeOpen}
+            className="ml-2"
+            onClick={() => setTreeOpen(!isTreeOpen)}
+          />
+        )}
+        <DocumentTabs
+          aria-label={t("personalWiki.openNotes")}
+          tabs={documents.tabs.map(({ id, title }) => ({ id, title: title || t("personalWiki.newTab") }))}
+          activeId={activeTab?.id}
+          onSelect={(id) => {
+            const tab = documents.tabs.find((each) => each.id === id);
+            if (tab) documents.activateDocumentTab(tab);
+          }}
+          onClose={documents.closeDocumentTab}
+        />
+        <IconButton
+          size="compact"
+          icon={Plus}
+          label={t("personalWiki.newTab")}
+          onClick={documents.openNewTab}
+        />
+        <span className="grow" />
+        {isExternal && session && onAddDocumentToWiki && (
+          <Button
+            size="compact"
+            icon={BookPlus}
+            onClick={() => onAddDocumentToWiki(session.document, session.editor.text)}
+          >
+            {t("personalWiki.addToWiki")}
+          </Button>
+        )}
+        <NoteModeControl mode={mode} onModeChange={setMode} />
+        <IconButton
+          icon={Link}
+          label={t("personalWiki.links")}
+          aria-pressed={areLinksShown}
+          aria-keyshortcuts="Control+Shift+B"
+          onClick={toggleLinks}
+        />
+        <IconButton
+          icon={Network}
+          label={t("personalWiki.graph")}
+          aria-pressed={view === "graph"}
+          aria-keyshortcuts="Control+Shift+G"
+          onClick={toggleGraph}
+        />
+      </div>
+      <div className="relative flex min-h-0 grow">
+        <div className="flex min-h-0 min-w-0 grow flex-col">{content()}</div>
+        {areLinksShown && (
+          <aside
+            aria-label={t("personalWiki.links")}
+            className={
+              width >= LINKS_BESIDE_FROM
+                ? "flex w-58 shrink-0 flex-col border-l border-line"
+                : "absolute inset-y-0 right-0 z-10 flex w-58 flex-col border-l border-line bg-raised shadow-overlay"
+            }
+          >
+            <LinksPanel wiki={wiki} path={path} onOpen={documents.openPath} />
+          </aside>
+        )}
+      </div>
+    </div>
+  );
+  return (
+    <OpenWikiContext value={wiki}>
+      <div ref={element} data-slot="personal-wiki" className="relative flex size-full min-h-0 bg-surface">
+        {isTreeBeside ? (
+          <SplitView start={sidebar} startWidth={240}>
+            {pane}
+          </SplitView>
+        ) : (
+          <>
+            {pane}
+            {isTreeOpen && (
+              <div className="absolute inset-y-0 left-0 z-20 mt-11 flex w-64 flex-col border-r border-line bg-raised shadow-overlay">
+                {sidebar}
+              </div>
+            )}
+          </>
+        )}
+      </div>
+      {entries.dialog}
+      {repositories.dialog}
+    </OpenWikiContext>
+  );
+}

@@ -1,0 +1,129 @@
+import { useEffect, useMemo, useState, useSyncExternalStore } from "react";
+import { Button } from "../../components/buttons/Button.tsx";
+import { Alert } from "../../components/feedback/Alert.tsx";
+import { MarkdownEditor } from "../../components/text/editor/MarkdownEditor.tsx";
+import { useMutation } from "../../data/useMutation.ts";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import { ReadingView } from "../reading/ReadingView.tsx";
+import type { WikiDocument } from "../types.ts";
+import { ConflictDialog } from "./ConflictDialog.tsx";
+import type { NoteSession, NoteStatus } from "./noteSession.ts";
+
+const CHECK_INTERVAL_MS = 3000;
+
+export type NoteMode = "edit" | "read";
+
+export const useNoteStatus = (session: NoteSession): NoteStatus =>
+  useSyncExternalStore(session.subscribe, session.getStatus);
+
+/** What another program does to the file shows while the note is on screen. */
+function useForeignChanges(session: NoteSession): void {
+  useEffect(() => {
+    const check = () => {
+      if (document.visibilityState === "visible") void session.check();
+    };
+    const timer = setInterval(check, CHECK_INTERVAL_MS);
+    addEventListener("focus", check);
+    return () => {
+      clearInterval(timer);
+      removeEventListener("focus", check);
+    };
+  }, [session]);
+}
+
+function Notices({ session, onSaveCopy }: Pick<NotePaneProps, "session" | "onSaveCopy">) {
+  const t = useTranslate();
+  const { phase, theirs, isMissing } = useNoteStatus(session);
+  const [isComparing, setComparing] = useState(false);
+  const retry = useMutation(() => session.save());
+  const copy = useMutation(async () => onSaveCopy?.(session.document, session.editor.text), {
+    errors: { fallback: "personalWiki.saveFailed" },
+  });
+  if (theirs)
+    return (
+      <>
+        <Alert
+          tone="warning"
+          className="m-3 mb-1"
+          title={t("personalWiki.conflict.title")}
+          action={<Button onClick={() => setComparing(true)}>{t("personalWiki.conflict.compare")}</Button>}
+        >
+          {t("personalWiki.conflict.description")}
+        </Alert>
+        {isComparing && (
+          <ConflictDialog
+            session={session}
+            theirs={theirs}
+            onSaveCopy={onSaveCopy}
+            onClose={() => setComparing(false)}
+          />
+        )}
+      </>
+    );
+  if (isMissing)
+    return (
+      <Alert
+        tone="warning"
+        className="m-3 mb-1"
+        action={
+          onSaveCopy && (
+            <Button busy={copy.isPending} onClick={() => copy.mutate()}>
+              {t("personalWiki.saveAsNewNote")}
+            </Button>
+          )
+        }
+      >
+        {t("personalWiki.fileMissing")}
+      </Alert>
+    );
+  if (phase !== "failed") return null;
+  return (
+    <Alert
+      className="m-3 mb-1"
+      action={
+        <Button busy={retry.isPending} onClick={() => retry.mutate()}>
+          {t("common.retry")}
+        </Button>
+      }
+    >
+      {t("personalWiki.saveFailed")}
+    </Alert>
+  );
+}
+
+interface NotePaneProps {
+  readonly session: NoteSession;
+  readonly mode: NoteMode;
+  readonly autoFocus?: boolean;
+  readonly onFollow: (target: string, document: WikiDocument) => void;
+  readonly onSaveCopy: ((document: WikiDocument, body: string) => Promise<unknown>) | undefined;
+}
+
+function NoteReader({ session, onFollow }: Pick<NotePaneProps, "session" | "onFollow">) {
+  const content = useSyncExternalStore(session.subscribe, session.getContent);
+  const { document, editor } = session;
+  return (
+    <ReadingView
+      label={document.title}
+      text={useMemo(() => content.toString(), [content])}
+      path={document.path}
+      onFollow={(target) => onFollow(target, document)}
+      place={editor}
+    />
+  );
+}
+
+export function NotePane(props: NotePaneProps) {
+  useForeignChanges(props.session);
+  return (
+    <div className="flex min-h-0 grow flex-col">
+      <Notices {...props} />
+      {/* Both begin with the paragraph that was at the top. */}
+      {props.mode === "edit" ? (
+        <MarkdownEditor document={props.session.editor} autoFocus={props.autoFocus} />
+      ) : (
+        <NoteReader {...props} />
+      )}
+    </div>
+  );
+}

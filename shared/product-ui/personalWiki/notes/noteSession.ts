@@ -1,0 +1,182 @@
+import type { Text } from "@codemirror/state";
+import { failureText } from "@corvane/client-sdk/errors/failures.ts";
+import type { EditorDocument } from "../../components/text/editor/editorDocument.ts";
+import { createSignal } from "../../data/signal.ts";
+import type { WikiDocument } from "../types.ts";
+
+export interface NoteStatus {
+  readonly phase: "saved" | "unsaved" | "failed";
+  /** What another program has written since the edits began. Nothing is saved until the user has chosen. */
+  readonly theirs?: WikiDocument;
+  /** Another program has moved or deleted the file. */
+  readonly isMissing?: boolean;
+}
+
+export interface NoteDraft {
+  readonly body: string;
+  readonly modifiedAt: string;
+}
+
+export interface NotePort {
+  readonly save: (document: WikiDocument, body: string) => Promise<WikiDocument>;
+  /** The file as it is now; nothing when it has not changed, null when it is gone. */
+  readonly readChanged: (document: WikiDocument) => Promise<WikiDocument | undefined | null>;
+  /** Keeps what isn't in the file yet, also through a crash. */
+  readonly keepDraft: (document: WikiDocument, draft: NoteDraft | undefined) => void;
+  readonly savesByItself: boolean;
+}
+
+const SAVE_DELAY_MS = 1000;
+
+const isConflict = (failure: unknown) => failureText(failure).includes("VERSION_CONFLICT");
+
+/** One open note: its text with the history, and how that text stands to the file. */
+export class NoteSession {
+  readonly editor: EditorDocument;
+  readonly #port: NotePort;
+  readonly #signal = createSignal();
+  #document: WikiDocument;
+  #saved: Text;
+  #status: NoteStatus = { phase: "saved" };
+  #timer: ReturnType<typeof setTimeout> | undefined;
+  #saving: Promise<void> | undefined;
+  #isChecking = false;
+
+  constructor(
+    document: WikiDocument,
+    port: NotePort,
+    createEditor: (text: string, onChange: () => void) => EditorDocument,
+    draft?: NoteDraft,
+  ) {
+    this.#document = document;
+    this.#port = port;
+    this.editor = createEditor(document.bodyMarkdown, () => this.#onChange());
+    this.#saved = this.editor.content;
+    if (!draft || draft.body === document.bodyMarkdown) return;
+    this.editor.replaceText(draft.body, true);
+    this.#status = {
+      phase: "unsaved",
+      ...(draft.modifiedAt !== document.modifiedAt && { theirs: document }),
+    };
+    this.#onChange();
+  }
+
+  readonly subscribe = this.#signal.subscribe;
+  readonly getStatus = (): NoteStatus => this.#status;
+
+  readonly getContent = (): Text => this.editor.content;
+
+  get document(): WikiDocument {
+    return this.#document;
+  }
+
+  get isUnsaved(): boolean {
+    return this.editor.content !== this.#saved;
+  }
+
+  #setStatus(next: NoteStatus): void {
+    const { phase, theirs, isMissing } = this.#status;
+    if (next.phase === phase && next.theirs === theirs && next.isMissing === isMissing) return;
+    this.#status = next;
+    this.#signal.emit();
+  }
+
+  #onChange(): void {
+    if (this.#status.phase === "saved") this.#setStatus({ phase: "unsaved" });
+    clearTimeout(this.#timer);
+    this.#timer = setTimeout(() => {
+      if (this.#port.savesByItself && !this.#status.theirs) void this.save();
+      else this.#keepDraft();
+    }, SAVE_DELAY_MS);
+  }
+
+  #keepDraft(): void {
+    const { modifiedAt } = this.#document;
+    this.#port.keepDraft(this.#document, this.isUnsaved ? { body: this.editor.text, modifiedAt } : undefined);
+  }
+
+  #settle(document: WikiDocument, saved: Text): void {
+    this.#document = document;
+    this.#saved = saved;
+    this.#setStatus({ phase: this.isUnsaved ? "unsaved" : "saved" });
+    this.#port.keepDraft(document, undefined);
+    this.#signal.emit();
+  }
+
+  /** Writes the text unless a conflict waits for the user. Never rejects; resolves to whether all is saved. */
+  async save(): Promise<boolean> {
+    clearTimeout(this.#timer);
+    while (this.isUnsaved && !this.#status.theirs) {
+      if (this.#saving) {
+        await this.#saving;
+        continue;
+      }
+      this.#saving = this.#write().finally(() => (this.#saving = undefined));
+      await this.#saving;
+      if (this.#status.phase === "failed") break;
+    }
+    return !this.isUnsaved;
+  }
+
+  async #write(): Promise<void> {
+    const content = this.editor.content;
+    try {
+      this.#settle(await this.#port.save(this.#document, this.editor.text), content);
+    } catch (failure) {
+      this.#keepDraft();
+      if (isConflict(failure)) await this.#read();
+      if (!this.#status.theirs && this.isUnsaved) this.#setStatus({ ...this.#status, phase: "failed" });
+    }
+  }
+
+  /** Looks whether another program has changed the file. */
+  async check(): Promise<void> {
+    if (this.#saving || this.#isChecking) return;
+    this.#isChecking = true;
+    await this.#read().finally(() => (this.#isChecking = false));
+  }
+
+  async #read(): Promise<void> {
+    const known = this.#status.theirs ?? this.#document;
+    const found = await this.#port.readChanged(known).catch(() => undefined);
+    // A save that has finished meanwhile knows better.
+    if (known !== (this.#status.theirs ?? this.#document)) return;
+    if (found === null) this.#setStatus({ ...this.#status, isMissing: true });
+    else if (found) this.receive(found);
+    else if (this.#status.isMissing) this.#setStatus({ phase: this.#status.phase });
+  }
+
+  /** Takes a newer version of the file. Own edits are never replaced. */
+  receive(found: WikiDocument): void {
+    if (found.modifiedAt === this.#document.modifiedAt) return;
+    const isSameText = found.bodyMarkdown === this.editor.text;
+    if (!isSameText && this.isUnsaved) {
+      if (found.bodyMarkdown === this.#document.bodyMarkdown) this.#document = found;
+      else this.#setStatus({ phase: "unsaved", theirs: found });
+      return;
+    }
+    if (!isSameText) this.editor.replaceText(found.bodyMarkdown, false);
+    this.#settle(found, this.editor.content);
+  }
+
+  /** Ends a conflict. The text that is given up can still be had back by undoing. */
+  async resolve(choice: "mine" | "theirs"): Promise<boolean> {
+    const { theirs } = this.#status;
+    if (!theirs) return true;
+    if (choice === "theirs") {
+      this.editor.replaceText(theirs.bodyMarkdown, true);
+      this.#settle(theirs, this.editor.content);
+      return true;
+    }
+    this.#document = theirs;
+    this.#setStatus({ phase: "unsaved" });
+    return this.save();
+  }
+
+  /** Gives up what is not in the file. */
+  discard(): void {
+    clearTimeout(this.#timer);
+    this.editor.replaceText((this.#status.theirs ?? this.#document).bodyMarkdown, true);
+    this.#settle(this.#status.theirs ?? this.#document, this.editor.content);
+  }
+}

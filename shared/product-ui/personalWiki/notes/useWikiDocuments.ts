@@ -1,0 +1,192 @@
+import { useState } from "react";
+import type { WikiName } from "../../components/text/editor/wikiLinks.ts";
+import { useConfirm } from "../../components/overlays/useConfirm.tsx";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import { isMarkdownPath, parentOfWikiPath } from "@corvane/client-sdk/personalWiki/paths.ts";
+import type { OpenWiki } from "../context.ts";
+import { isWikiPreviewableFile, wikiEntryTitle, wikiFolderText, wikiPathTitle } from "../entries.ts";
+import type { PersonalWikiPageProps } from "../screen.ts";
+import { isExternalDocument, type PersonalWikiEntry, type WikiDocument } from "../types.ts";
+import { useGuardedAction } from "../useGuardedAction.ts";
+import { useNoteSessions } from "./useNoteSessions.ts";
+import {
+  addWikiTab,
+  initialWikiTabs,
+  moveInTabs,
+  removeWikiTab,
+  showInTab,
+  type WikiDocumentTab,
+} from "./tabs.ts";
+
+/** Names that begin with what was typed come first; a name that several notes have is written with its folder. */
+function wikiNames(entries: readonly PersonalWikiEntry[], typed: string): readonly WikiName[] {
+  const files = entries.filter(({ kind }) => kind !== "DIRECTORY");
+  const isPrefix = ({ name }: PersonalWikiEntry) =>
+    Number(!name.toLowerCase().startsWith(typed.trim().toLowerCase()));
+  const titles = files.map(wikiEntryTitle);
+  return files
+    .toSorted((one, other) => isPrefix(one) - isPrefix(other))
+    .map((entry) => {
+      const name = wikiEntryTitle(entry);
+      const isAmbiguous = titles.filter((title) => title === name).length > 1;
+      const path = isMarkdownPath(entry.path) ? entry.path.replace(/\.[^.]+$/, "") : entry.path;
+      return { name, folder: wikiFolderText(entry.path), target: isAmbiguous ? path : name };
+    });
+}
+
+/** The open documents: their tabs, the way back and forward, and the links between them. */
+export function useWikiDocuments(props: PersonalWikiPageProps, wiki: OpenWiki | undefined) {
+  const { snapshot, selectedPath, onSelectEntry, onOpenFile, onOpenDocumentLink, onQueryRepository } = props;
+  const [t, confirm, guard] = [useTranslate(), useConfirm(), useGuardedAction()];
+  const repositoryId = snapshot.activeRepositoryId;
+  const [state, setState] = useState(initialWikiTabs);
+  const [view, setView] = useState<"file" | "graph">("file");
+  const [list, setList] = useState<{ readonly paths: readonly string[]; readonly position: number }>({
+    paths: [],
+    position: -1,
+  });
+
+  const sessions = useNoteSessions({
+    save: props.onSaveDocument,
+    async readChanged(document) {
+      if (isExternalDocument(document) || !wiki || document.repositoryId !== wiki.repositoryId) {
+        const found = await props.onReadDocument(document);
+        return found.modifiedAt === document.modifiedAt ? undefined : found;
+      }
+      const [entry] = (await wiki.query({ kind: "entry", path: document.path })).entries;
+      if (!entry) return null;
+      return entry.modifiedAt === document.modifiedAt ? undefined : props.onReadDocument(document);
+    },
+    findNames: async (typed, sourcePath) => {
+      if (!wiki) return [];
+      const path = parentOfWikiPath(sourcePath);
+      const search = typed.trim();
+      const answer = await wiki.query({ kind: "entries", pageSize: 50, ...(search ? { search } : { path }) });
+      return wikiNames(answer.entries, typed);
+    },
+    onFollow: (target, document) => void followLink(target, document),
+  });
+
+  /** Notes the document that is being opened, in its tab and on the way back. */
+  function record(path: string, entry?: PersonalWikiEntry): void {
+    if (repositoryId === undefined) return;
+    setView("file");
+    setState((last) =>
+      showInTab(last, { title: wikiPathTitle(path), repositoryId, path, ...(entry && { entry }) }),
+    );
+    setList(({ paths, position }) =>
+      paths[position] === path
+        ? { paths, position }
+        : {
+            paths: [...paths.slice(0, position + 1), path].slice(-100),
+            position: Math.min(position + 1, 99),
+          },
+    );
+  }
+
+  async function openEntry(entry: PersonalWikiEntry): Promise<void> {
+    if (repositoryId === undefined) return;
+    // What opens in another application leaves the page as it is; the selection tells.
+    if (entry.kind === "MARKDOWN") {
+      record(entry.path, entry);
+      onSelectEntry(repositoryId, entry);
+    } else await onOpenFile(repositoryId, entry);
+  }
+
+  // The page selects: what was open at the last visit, a new note, a renamed one, a file with a preview.
+  const [recordedPath, setRecordedPath] = useState<string>();
+  if (recordedPath !== selectedPath) {
+    setRecordedPath(selectedPath);
+    if (selectedPath !== undefined) record(selectedPath);
+  }
+
+  async function findEntry(path: string): Promise<PersonalWikiEntry> {
+    const entry = (await wiki?.query({ kind: "entry", path }))?.entries[0];
+    if (!entry) throw new Error(t("personalWiki.documentLinkNotFound"));
+    return entry;
+  }
+
+  const openPath = (path: string) => guard(async () => openEntry(await findEntry(path)));
+
+  async function openListedPath(position: number): Promise<void> {
+    const path = list.paths[position];
+    if (path === undefined) return;
+    await guard(async () => {
+      const entry = await findEntry(path);
+      setList(({ paths }) => ({ paths, position }));
+      await openEntry(entry);
+    });
+  }
+
+  async function followWikiLink(target: string, sourcePath: string): Promise<void> {
+    const entry = (await wiki?.query({ kind: "resolve", path: sourcePath, target }))?.entries[0];
+    if (entry) return openEntry(entry);
+    // Without an index a link that leads nowhere does nothing.
+    if (onQueryRepository) throw new Error(t("personalWiki.documentLinkNotFound"));
+  }
+
+  function followLink(target: string, document: WikiDocument): Promise<boolean> {
+    if (/^(?:https?:\/\/|mailto:)/i.test(target)) {
+      window.open(target, "_blank", "noreferrer");
+      return Promise.resolve(true);
+    }
+    return guard(() =>
+      isExternalDocument(document)
+        ? onOpenDocumentLink(document, target)
+        : followWikiLink(target, document.path),
+    );
+  }
+
+  function activateDocumentTab(tab: WikiDocumentTab): void {
+    setState((last) => ({ ...last, activeId: tab.id }));
+    setView("file");
+    const { path } = tab;
+    if (path === undefined || tab.repositoryId === undefined) return;
+    if (path === selectedPath && tab.repositoryId === repositoryId) return;
+    void guard(async () => openEntry(tab.entry ?? (await findEntry(path))));
+  }
+
+  async function closeDocumentTab(id: string): Promise<void> {
+    const tab = state.tabs.find((each) => each.id === id);
+    if (!tab) return;
+    const { path, repositoryId: from } = tab;
+    if (path !== undefined && from !== undefined && !(await sessions.release(from, path))) {
+      const isDiscarded = await confirm({
+        title: t("personalWiki.discardTitle", { title: tab.title }),
+        description: t("personalWiki.discardDescription"),
+        confirmLabel: t("personalWiki.discard"),
+        dangerous: true,
+      });
+      if (!isDiscarded) return;
+      sessions.drop(from, path);
+    }
+    const closed = removeWikiTab(state, id);
+    setState(closed.state);
+    if (closed.neighbour) activateDocumentTab(closed.neighbour);
+  }
+
+  return {
+    tabs: state.tabs,
+    activeTab: state.tabs.find(({ id }) => id === state.activeId),
+    view,
+    setView,
+    sessions,
+    openEntry: (entry: PersonalWikiEntry, inNewTab: boolean) => {
+      const isShown = state.tabs.some(({ path }) => path === entry.path);
+      const isShowable = entry.kind === "MARKDOWN" || isWikiPreviewableFile(entry);
+      if (inNewTab && isShowable && !isShown) setState(addWikiTab);
+      void guard(() => openEntry(entry));
+    },
+    openPath: (path: string) => void openPath(path),
+    followLink: (target: string, document: WikiDocument) => void followLink(target, document),
+    activateDocumentTab,
+    closeDocumentTab: (id: string) => void closeDocumentTab(id),
+    openNewTab: () => setState(addWikiTab),
+    moved: (from: string, to?: string) =>
+      repositoryId !== undefined && setState((last) => moveInTabs(last, repositoryId, from, to)),
+    back: list.position > 0 ? () => void openListedPath(list.position - 1) : undefined,
+    forward: list.position < list.paths.length - 1 ? () => void openListedPath(list.position + 1) : undefined,
+  };
+}
+
+export type WikiDocuments = ReturnType<typeof useWikiDocuments>;

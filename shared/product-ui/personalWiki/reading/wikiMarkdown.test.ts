@@ -1,0 +1,19 @@
+import { expect, test } from "vitest";
+import { applyWikiStyleColours, readableWikiMarkdown } from "./wikiMarkdown.ts";
+
+test.each([
+  ['<span style="color: red">a[b]</span>', "[a\\[b\\]](wiki-style://danger)"],
+  ['<font color="#3366FF">x</font>', "[x](wiki-style://primary)"],
+  [
+    '<font color="#FFC000">x</font> <font color="teal">y</font>',
+    "[x](wiki-style://warning) [y](wiki-style://success)",
+  ],
+  ['`<font color="red">x</font>`', '`<font color="red">x</font>`'],
+])("colours: %s", (text, expected) => expect(applyWikiStyleColours(text)).toBe(expected));
+
+test.each([
+  ["[[Plan 2027|the plan]]", "[the plan](wiki-link:Plan%202027)"],
+  ["![[a/b (1).png|300]]", '![a/b (1).png](wiki-link:a%2Fb%20(1).png "300")'],
+  ["`[[code]]` [[Ünï]]", "`[[code]]` [Ünï](wiki-link:%C3%9Cn%C3%AF)"],
+  ["[[1]](a.md)", "[[1]](a.md)"],
+])("links: %s", (text, expected) => expect(readableWikiMarkdown(text)).toBe(expected));

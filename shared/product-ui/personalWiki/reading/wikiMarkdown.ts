@@ -1,0 +1,59 @@
+import { markdownInlineLinkEnds } from "../../components/text/inlineLinks.ts";
+
+const CODE = /(``[^\n]*?``|`[^`\n]+`)/;
+const COLOURED =
+  /<(span|font)\b[^>\n]*?\bcolor\s*[:=]\s*["']?\s*(#[0-9a-f]{3,8}|[a-z]+)[^>\n]*>([^<\n]*)<\/\1>/gi;
+const TONES: Readonly<Record<string, string>> = {
+  red: "danger",
+  "#ffc000": "warning",
+  "#3366ff": "primary",
+};
+
+export const STYLE_SCHEME = "wiki-style://";
+export const LINK_SCHEME = "wiki-link:";
+
+const escapeLabel = (text: string) => text.replace(/[\\[\]]/g, String.raw`\$&`);
+
+/** Leaves code as it is. */
+const outsideCode = (text: string, change: (part: string) => string) =>
+  text
+    .split(CODE)
+    .map((part, index) => (index % 2 === 0 ? change(part) : part))
+    .join("");
+
+/** Coloured text becomes links whose destination names a tone, as the renderer takes no HTML. */
+export const applyWikiStyleColours = (text: string): string =>
+  outsideCode(text, (part) =>
+    part.replace(
+      COLOURED,
+      (_whole, _tag, colour: string, words: string) =>
+        `[${escapeLabel(words)}](${STYLE_SCHEME}${TONES[colour.toLowerCase()] ?? "success"})`,
+    ),
+  );
+
+function wikiLinksIn(text: string): string {
+  if (!text.includes("[[")) return text;
+  const ends = markdownInlineLinkEnds(text);
+  let [result, done] = ["", 0];
+  for (const match of text.matchAll(/(!?)\[\[([^[\]\n]+)\]\]/g)) {
+    const [whole, mark, inner = ""] = match;
+    // `[[1]](a.md)` is an ordinary link whose label has brackets.
+    if (match.index < done || ends[match.index + whole.length - 1]) continue;
+    const [target = "", label] = inner.split("|", 2);
+    const name = escapeLabel((mark ? target : (label ?? target)).trim());
+    const width = mark && label && /^\d+/.test(label) ? ` "${Number.parseInt(label, 10)}"` : "";
+    result += `${text.slice(done, match.index)}${mark}[${name}](${LINK_SCHEME}${encodeURIComponent(target.trim())}${width})`;
+    done = match.index + whole.length;
+  }
+  return result + text.slice(done);
+}
+
+/** What notes have beyond Markdown, written as ordinary links and images. */
+export const readableWikiMarkdown = (text: string): string =>
+  outsideCode(applyWikiStyleColours(text), wikiLinksIn);
+
+/** The target as the note has it; undefined for what leads out of the wiki. */
+export function wikiTarget(href: string): string | undefined {
+  if (href.startsWith(LINK_SCHEME)) return decodeURIComponent(href.slice(LINK_SCHEME.length));
+  return href === "" || href.startsWith("#") || /^(?:[a-z][a-z0-9+.-]*:|\/\/)/i.test(href) ? undefined : href;
+}

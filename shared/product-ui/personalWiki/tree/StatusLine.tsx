@@ -1,0 +1,44 @@
+import { Button } from "../../components/buttons/Button.tsx";
+import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
+import { useOpenWiki } from "../context.ts";
+import { personalWikiIndexErrorKey } from "../errors.ts";
+import type { PersonalWikiIndexStatus } from "../types.ts";
+
+/** One line at the tree's foot while the wiki is being read, or can't be. */
+export function StatusLine({
+  status,
+  onChanged,
+}: {
+  readonly status: PersonalWikiIndexStatus;
+  readonly onChanged: () => void;
+}) {
+  const [t, format] = [useTranslate(), useFormat()];
+  const wiki = useOpenWiki();
+  const { state, processed, discovered, errorCode } = status;
+  if (state === "READY" || !wiki) return null;
+  const run = (kind: "pause" | "resume" | "refresh") =>
+    void wiki.query({ kind }).then(onChanged, () => onChanged());
+  const counts = { done: format.number(processed), total: format.number(Math.max(processed, discovered)) };
+  const texts = {
+    SCANNING: t("personalWiki.indexing", counts),
+    PAUSED: t("personalWiki.indexPaused", counts),
+    ERROR: t(personalWikiIndexErrorKey(errorCode, "personalWiki.indexQueryFailed")),
+  };
+  const actions = {
+    SCANNING: [t("personalWiki.pause"), "pause"],
+    PAUSED: [t("personalWiki.resume"), "resume"],
+    ERROR: [t("common.retry"), "refresh"],
+  } as const;
+  const [label, action] = actions[state];
+  return (
+    <div
+      role="status"
+      className="flex min-h-9 shrink-0 items-center gap-2 border-t border-line py-1 pr-1.5 pl-3 text-sm text-muted"
+    >
+      <span className="min-w-0 grow">{texts[state]}</span>
+      <Button tone="ghost" size="compact" onClick={() => run(action)}>
+        {label}
+      </Button>
+    </div>
+  );
+}

@@ -1,0 +1,302 @@
+import ExternalLink from "lucide-react/icons/external-link";
+import FilePlus from "lucide-react/icons/file-plus";
+import FolderPlus from "lucide-react/icons/folder-plus";
+import FolderSearch from "lucide-react/icons/folder-search";
+import ListChecks from "lucide-react/icons/list-checks";
+import PanelTop from "lucide-react/icons/panel-top";
+import Pencil from "lucide-react/icons/pencil";
+import RefreshCw from "lucide-react/icons/refresh-cw";
+import Trash from "lucide-react/icons/trash-2";
+import { useRef, useState, type ReactNode, type RefObject } from "react";
+import { Button } from "../../components/buttons/Button.tsx";
+import { IconButton } from "../../components/buttons/IconButton.tsx";
+import { ErrorState, LoadingState } from "../../components/feedback/AsyncView.tsx";
+import { EmptyState } from "../../components/feedback/EmptyState.tsx";
+import { ProductFileTypeIcon } from "../../components/files/ProductFileTypeIcon.tsx";
+import { SearchField } from "../../components/forms/SearchField.tsx";
+import { FileTree, type FileTreeHandle, type FileTreeRow } from "../../components/lists/FileTree.tsx";
+import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuVirtualTrigger,
+} from "../../components/overlays/DropdownMenu.tsx";
+import { useQuery } from "../../data/useQuery.ts";
+import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
+import type { OpenWiki } from "../context.ts";
+import { wikiEntryTitle, wikiFolderText } from "../entries.ts";
+import { personalWikiIndexErrorKey } from "../errors.ts";
+import type { PersonalWikiEntry } from "../types.ts";
+import { useWikiTree } from "./useWikiTree.ts";
+
+export interface WikiEntryActions {
+  readonly open: (entry: PersonalWikiEntry, inNewTab: boolean) => void;
+  readonly createNote: (folder?: string) => void;
+  readonly createFolder: (folder?: string) => void;
+  readonly rename: (entry: PersonalWikiEntry) => void;
+  readonly openExternally: (entry: PersonalWikiEntry) => void;
+  readonly reveal: (entry: PersonalWikiEntry) => void;
+  readonly remove: (entries: readonly PersonalWikiEntry[]) => void;
+  readonly refresh: () => void;
+}
+
+interface WikiSidebarProps {
+  readonly repositoryMenu: ReactNode;
+  readonly statusLine: ReactNode;
+  readonly actions: WikiEntryActions;
+  readonly selectedPath: string | undefined;
+  readonly expandedPaths: readonly string[];
+  readonly onExpandedPathsChange: (paths: readonly string[]) => void;
+  /** While several entries are being chosen. */
+  readonly chosen: ReadonlyMap<string, PersonalWikiEntry> | undefined;
+  readonly onChosenChange: (chosen: ReadonlyMap<string, PersonalWikiEntry> | undefined) => void;
+  readonly searchField: RefObject<HTMLDivElement | null>;
+}
+
+const iconOf = ({ kind, name }: PersonalWikiEntry) =>
+  kind === "FILE" && <ProductFileTypeIcon filename={name} size={15} />;
+
+function useSearch({ repositoryId, revision, query }: OpenWiki, search: string) {
+  const text = search.trim();
+  return useQuery({
+    key: ["personalWiki", repositoryId, "search", text, revision],
+    enabled: text !== "",
+    keepPrevious: true,
+    load: () => query({ kind: "entries", search: text, pageSize: 100 }),
+  });
+}
+
+function EntryMenu({
+  entry,
+  at,
+  actions,
+  onClose,
+}: {
+  readonly entry: PersonalWikiEntry;
+  readonly at: { readonly x: number; readonly y: number };
+  readonly actions: WikiEntryActions;
+  readonly onClose: () => void;
+}) {
+  const t = useTranslate();
+  const isFolder = entry.kind === "DIRECTORY";
+  const folder = isFolder ? entry.path : entry.parentPath;
+  return (
+    <DropdownMenu open onOpenChange={(isOpen) => isOpen || onClose()}>
+      <DropdownMenuVirtualTrigger {...at} />
+      <DropdownMenuContent align="start">
+        {!isFolder && (
+          <DropdownMenuItem icon={PanelTop} onSelect={() => actions.open(entry, true)}>
+            {t("personalWiki.openInNewTab")}
+          </DropdownMenuItem>
+        )}
+        <DropdownMenuItem icon={FilePlus} onSelect={() => actions.createNote(folder)}>
+          {t("personalWiki.newNote")}
+        </DropdownMenuItem>
+        <DropdownMenuItem icon={FolderPlus} onSelect={() => actions.createFolder(folder)}>
+          {t("personalWiki.newFolder")}
+        </DropdownMenuItem>
+        <DropdownMenuSeparator />
+        <DropdownMenuItem icon={Pencil} onSelect={() => actions.rename(entry)}>
+          {t("common.rename")}
+        </DropdownMenuItem>
+        {!isFolder && (
+          <DropdownMenuItem icon={ExternalLink} onSelect={() => actions.openExternally(entry)}>
+            {t("personalWiki.openExternally")}
+          </DropdownMenuItem>
+        )}
+        <DropdownMenuItem icon={FolderSearch} onSelect={() => actions.reveal(entry)}>
+          {t("personalWiki.reveal")}
+        </DropdownMenuItem>
+        <DropdownMenuSeparator />
+        <DropdownMenuItem icon={Trash} dangerous onSelect={() => actions.remove([entry])}>
+          {t("common.delete")}
+        </DropdownMenuItem>
+      </DropdownMenuContent>
+    </DropdownMenu>
+  );
+}
+
+/** The folders and files of the open wiki, and the search for one by its name. */
+export function WikiSidebar(props: WikiSidebarProps & { readonly wiki: OpenWiki }) {
+  const { wiki, actions, selectedPath, expandedPaths, onExpandedPathsChange, chosen, onChosenChange } = props;
+  const [t, format] = [useTranslate(), useFormat()];
+  const [search, setSearch] = useState("");
+  const [menu, setMenu] = useState<{ entry: PersonalWikiEntry; at: { x: number; y: number } }>();
+  const list = useRef<FileTreeHandle>(null);
+  const tree = useWikiTree(wiki, expandedPaths);
+  const found = useSearch(wiki, search);
+  const isSearching = search.trim() !== "";
+
+  const entries = new Map<string, PersonalWikiEntry>();
+  const rows: FileTreeRow[] = [];
+  if (isSearching) {
+    for (const entry of found.data?.entries ?? []) {
+      entries.set(entry.path, entry);
+      rows.push({
+        id: entry.path,
+        name: wikiEntryTitle(entry),
+        depth: 0,
+        icon: iconOf(entry),
+        detail: wikiFolderText(entry.path),
+        title: entry.path,
+      });
+    }
+  } else {
+    const expanded = new Set(expandedPaths);
+    for (const item of tree.items ?? []) {
+      if ("hiddenIn" in item) {
+        const name = (
+          <span className="text-accent-ink">
+            {t("common.moreRows", { count: format.number(item.count) })}
+          </span>
+        );
+        rows.push({ id: `${item.hiddenIn}\0`, name, depth: item.depth });
+        continue;
+      }
+      const { entry, depth } = item;
+      entries.set(entry.path, entry);
+      rows.push({
+        id: entry.path,
+        name: wikiEntryTitle(entry),
+        depth,
+        isExpanded: entry.kind === "DIRECTORY" ? expanded.has(entry.path) : undefined,
+        icon: iconOf(entry),
+        title: entry.name,
+      });
+    }
+  }
+
+  function toggle(path: string): void {
+    const isOpen = expandedPaths.includes(path);
+    onExpandedPathsChange(isOpen ? expandedPaths.filter((each) => each !== path) : [...expandedPaths, path]);
+  }
+
+  function open(id: string, inNewTab: boolean): void {
+    if (id.endsWith("\0")) return tree.showMore(id.slice(0, -1));
+    const entry = entries.get(id);
+    if (!entry) return;
+    if (chosen) {
+      const next = new Map(chosen);
+      if (!next.delete(id)) next.set(id, entry);
+      onChosenChange(next);
+    } else if (entry.kind !== "DIRECTORY") actions.open(entry, inNewTab);
+    else if (isSearching) {
+      const parts = id.split("/");
+      const above = parts.map((_part, index) => parts.slice(0, index + 1).join("/"));
+      onExpandedPathsChange([...new Set([...expandedPaths, ...above])]);
+      setSearch("");
+    } else toggle(id);
+  }
+
+  const withEntry = (run: (entry: PersonalWikiEntry) => void) => (id: string) => {
+    const entry = entries.get(id);
+    if (entry) run(entry);
+  };
+
+  function content() {
+    if (!isSearching && !tree.items)
+      return tree.error === undefined ? (
+        <div className="px-3">
+          <LoadingState />
+        </div>
+      ) : (
+        <ErrorState
+          message={t(personalWikiIndexErrorKey(tree.error, "personalWiki.indexQueryFailed"))}
+          onRetry={actions.refresh}
+        />
+      );
+    if (rows.length === 0 && isSearching)
+      return found.isPending ? (
+        <div className="grow" />
+      ) : (
+        <p className="grow px-4 py-6 text-center text-muted">{t("common.noResults")}</p>
+      );
+    if (rows.length === 0)
+      return (
+        <EmptyState
+          icon={FilePlus}
+          title={t("personalWiki.emptyRepository")}
+          action={<Button onClick={() => actions.createNote("")}>{t("personalWiki.newNote")}</Button>}
+        />
+      );
+    return (
+      <FileTree
+        aria-label={t("personalWiki.files")}
+        handle={list}
+        rows={rows}
+        selectedId={selectedPath}
+        checkedIds={chosen && new Set(chosen.keys())}
+        onOpen={open}
+        onToggle={toggle}
+        onRename={withEntry(actions.rename)}
+        onDelete={withEntry((entry) => actions.remove(chosen?.size ? [...chosen.values()] : [entry]))}
+        onMenu={(id, at) => withEntry((entry) => setMenu({ entry, at }))(id)}
+      />
+    );
+  }
+
+  return (
+    <section aria-label={t("personalWiki.files")} className="flex min-h-0 grow flex-col">
+      <div className="flex h-11 shrink-0 items-center gap-0.5 border-b border-line px-2">
+        {props.repositoryMenu}
+        <span className="grow" />
+        <IconButton
+          size="compact"
+          icon={FilePlus}
+          label={t("personalWiki.newNote")}
+          aria-keyshortcuts="Alt+N"
+          onClick={() => actions.createNote()}
+        />
+        <ActionMenu>
+          <DropdownMenuItem icon={FolderPlus} onSelect={() => actions.createFolder()}>
+            {t("personalWiki.newFolder")}
+          </DropdownMenuItem>
+          <DropdownMenuItem icon={ListChecks} onSelect={() => onChosenChange(chosen ? undefined : new Map())}>
+            {t("personalWiki.selectSeveral")}
+          </DropdownMenuItem>
+          <DropdownMenuItem icon={RefreshCw} onSelect={actions.refresh}>
+            {t("common.refresh")}
+          </DropdownMenuItem>
+        </ActionMenu>
+      </div>
+      <div ref={props.searchField} className="shrink-0 p-2">
+        <SearchField
+          className="w-full"
+          placeholder={t("personalWiki.searchByName")}
+          aria-keyshortcuts="Control+P"
+          value={search}
+          onValueChange={setSearch}
+          onKeyDown={(event) => {
+            if (event.key === "ArrowDown") list.current?.focus();
+            else if (event.key === "Enter" && isSearching && rows[0]) open(rows[0].id, event.ctrlKey);
+            else return;
+            event.preventDefault();
+          }}
+        />
+      </div>
+      {content()}
+      {chosen && (
+        <div className="flex shrink-0 items-center gap-1.5 border-t border-line px-3 py-2">
+          <span className="grow text-sm text-muted">
+            {t("common.selectedCount", { count: format.number(chosen.size) })}
+          </span>
+          <Button size="compact" tone="ghost" onClick={() => onChosenChange(undefined)}>
+            {t("common.cancel")}
+          </Button>
+          <Button
+            size="compact"
+            tone="danger"
+            disabled={chosen.size === 0}
+            onClick={() => actions.remove([...chosen.values()])}
+          >
+            {t("common.delete")}
+          </Button>
+        </div>
+      )}
+      {props.statusLine}
+      {menu && <EntryMenu {...menu} actions={actions} onClose={() => setMenu(undefined)} />}
+    </section>
+  );
+}

@@ -1,0 +1,5 @@
+import { pageDomain } from "../routes/pageDomain.ts";
+
+export const personalWikiDomain = pageDomain({
+  pages: { wiki: async () => (await import("./DesktopPersonalWikiPage.tsx")).PersonalWikiTab },
+});

@@ -1,0 +1,348 @@
+import { failureText } from "@corvane/client-sdk/errors/failures.ts";
+import { parseRoute } from "@corvane/client-sdk/navigation/routes.ts";
+import { createTranslator, type Locale } from "@corvane/localization";
+import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
+import { isWikiPreviewableFile, renamedWikiPath } from "@corvane/product-ui/personalWiki/entries.ts";
+import { usePersonalWikiNavigation } from "@corvane/product-ui/personalWiki/navigation.ts";
+import type { PersonalWikiPageProps } from "@corvane/product-ui/personalWiki/screen.ts";
+import {
+  isExternalDocument,
+  type PersonalWikiEntry,
+  type PersonalWikiLocalSnapshot,
+} from "@corvane/product-ui/personalWiki/types.ts";
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
+import type { DesktopBridgeApi } from "../../bridge/api.ts";
+import { parentOfWikiPath } from "@corvane/client-sdk/personalWiki/paths.ts";
+import type {
+  ExternalMarkdownDocument,
+  PersonalWikiDocument,
+  PersonalWikiFilePreview,
+} from "../../shared/personalWiki/records.ts";
+import { personalWikiRenameErrorMessage, personalWikiRepositoryErrorMessage } from "./errors.ts";
+
+export interface DesktopPersonalWikiPageProps {
+  readonly actorId?: string | undefined;
+  readonly controller: DesktopBridgeApi["personalWiki"];
+  readonly locale: Locale;
+  readonly onNavigate: (route: string) => unknown;
+  readonly presentation?: PersonalWikiPageProps["presentation"];
+  readonly route: string;
+  readonly workspaceId: string;
+  readonly onUnsavedChange?: PersonalWikiPageProps["onUnsavedChange"];
+}
+
+const externalMarkdownSourceId = (path: string) => /^\/wiki\/external\/([0-9a-f-]{36})$/i.exec(path)?.[1];
+
+function previewResult({ kind, bytes, content, mediaType, contentOnly }: PersonalWikiFilePreview) {
+  // A viewer's address is a frame's.
+  const isViewer = (kind === "OFFICE" || kind === "SPREADSHEET") && /^https?:/.test(content ?? "");
+  return {
+    status: "ready" as const,
+    kind,
+    ...(contentOnly && { contentOnly }),
+    ...(isViewer && content && { frameUrl: content }),
+    content: bytes ? new Blob([bytes as Uint8Array<ArrayBuffer>], { type: mediaType }) : (content ?? ""),
+  };
+}
+
+const isInside = (path: string, { kind, path: entryPath }: PersonalWikiEntry) =>
+  path === entryPath || (kind === "DIRECTORY" && path.startsWith(`${entryPath}/`));
+
+/** Binds the wiki's screen to the host. Answers that come too late are dropped; the latest request wins. */
+export function usePersonalWikiPage({
+  actorId,
+  controller,
+  locale,
+  onNavigate,
+  presentation = "workspace",
+  route,
+  workspaceId,
+}: DesktopPersonalWikiPageProps) {
+  const t = useMemo(() => createTranslator(locale), [locale]);
+  const { pathname, searchParams } = parseRoute(route);
+  const sourceId = externalMarkdownSourceId(pathname);
+  const wantedRepository = searchParams.get("repository") ?? undefined;
+  const wantedPath = searchParams.get("path") ?? undefined;
+
+  /** Its identity stands for the actor, workspace and controller that answers belong to. */
+  // oxlint-disable-next-line react/exhaustive-deps -- a new object whenever one of them changes
+  const session = useMemo(() => ({}), [actorId, controller, workspaceId]);
+  const [owned, setOwned] = useState<{
+    readonly owner: object;
+    readonly snapshot: PersonalWikiLocalSnapshot;
+  }>();
+  const [document, setDocument] = useState<PersonalWikiDocument>();
+  const [externalDocument, setExternalDocument] = useState<ExternalMarkdownDocument>();
+  /** What the last finished read was for, with or without success. */
+  const [settledRead, setSettledRead] = useState<string>();
+  const snapshot = owned?.owner === session ? owned.snapshot : undefined;
+  const navigation = usePersonalWikiNavigation({
+    actorId,
+    workspaceId,
+    platform: "desktop",
+    snapshot,
+    preferredPath: wantedRepository === snapshot?.activeRepositoryId ? wantedPath : undefined,
+    enabled: presentation === "workspace",
+  });
+  const { selectedPath, setSelectedPath } = navigation;
+
+  const current = useRef({ session, activeRepositoryId: snapshot?.activeRepositoryId });
+  useEffect(() => {
+    current.current = { session, activeRepositoryId: snapshot?.activeRepositoryId };
+  });
+  const sequence = useRef(0);
+
+  const isCurrentSession = () => current.current.session === session;
+  const currentRepository = (repositoryId: string) =>
+    isCurrentSession() && current.current.activeRepositoryId === repositoryId;
+
+  function report(failure: unknown): void {
+    const isTooLarge = failureText(failure).includes("TOO_LARGE");
+    productToast.error(
+      isTooLarge ? t("personalWiki.fileTooLarge") : personalWikiRepositoryErrorMessage(failure, locale),
+    );
+  }
+
+  function replaceSnapshot(next: PersonalWikiLocalSnapshot): void {
+    if (!isCurrentSession()) return;
+    current.current = { session, activeRepositoryId: next.activeRepositoryId };
+    setOwned({ owner: session, snapshot: next });
+    setDocument((open) => {
+      const isKept =
+        open?.repositoryId === next.activeRepositoryId &&
+        (next.index || next.entries.some(({ path }) => path === open?.path));
+      return isKept ? open : undefined;
+    });
+  }
+
+  async function refresh(): Promise<void> {
+    const own = ++sequence.current;
+    const next = await controller.localSnapshot(workspaceId);
+    if (own === sequence.current) replaceSnapshot(next);
+  }
+
+  async function switchSnapshot(operation: () => Promise<PersonalWikiLocalSnapshot>): Promise<boolean> {
+    const own = ++sequence.current;
+    let next: PersonalWikiLocalSnapshot;
+    try {
+      next = await operation();
+    } catch (cause) {
+      throw new Error(personalWikiRepositoryErrorMessage(cause, locale), { cause });
+    }
+    // Something else has asked meanwhile, maybe before the host had switched.
+    if (own !== sequence.current) await refresh();
+    else if (next.openStatus !== "CANCELLED") replaceSnapshot(next);
+    return next.openStatus !== "CANCELLED";
+  }
+
+  const requestSnapshot = useEffectEvent(() =>
+    wantedRepository === undefined
+      ? controller.localSnapshot(workspaceId)
+      : controller.selectRepository(workspaceId, wantedRepository),
+  );
+  const onSnapshot = useEffectEvent(replaceSnapshot);
+  const onFailure = useEffectEvent(report);
+  useEffect(() => {
+    let isCancelled = false;
+    const own = ++sequence.current;
+    const isLate = () => isCancelled || own !== sequence.current;
+    requestSnapshot().then(
+      (answer) => isLate() || onSnapshot(answer),
+      (failure: unknown) => {
+        if (isLate()) return;
+        onFailure(failure);
+        const generatedAt = new Date().toISOString();
+        onSnapshot({ repositories: [], entries: [], graphNodes: [], graphEdges: [], generatedAt });
+      },
+    );
+    return () => void (isCancelled = true);
+  }, [session, wantedRepository, locale]);
+
+  const onChanged = useEffectEvent((changed: string) => {
+    if (changed === workspaceId) refresh().catch(report);
+  });
+  useEffect(() => controller.onRepositoryChanged((changed) => onChanged(changed)), [controller]);
+
+  const repositoryId = snapshot?.activeRepositoryId;
+  const isOpen = document?.repositoryId === repositoryId && document?.path === selectedPath;
+  const selectedRead = selectedPath === undefined ? undefined : `${repositoryId}\0${selectedPath}`;
+  const wantedRead = sourceId ?? selectedRead;
+  const readSelected = useEffectEvent(async (): Promise<PersonalWikiDocument | undefined> => {
+    if (!snapshot || repositoryId === undefined || selectedPath === undefined) return undefined;
+    const entry = snapshot.index
+      ? (await controller.queryRepository(workspaceId, repositoryId, { kind: "entry", path: selectedPath }))
+          .entries[0]
+      : snapshot.entries.find(({ path }) => path === selectedPath);
+    // What is no note is the screen's to show.
+    if (entry?.kind !== "MARKDOWN") return undefined;
+    return controller.readRepositoryDocument(workspaceId, repositoryId, selectedPath);
+  });
+  useEffect(() => {
+    if (sourceId !== undefined || isOpen) return;
+    let isCancelled = false;
+    readSelected()
+      .then(
+        (read) => isCancelled || setDocument(read),
+        (failure: unknown) => isCancelled || onFailure(failure),
+      )
+      .finally(() => isCancelled || setSettledRead(selectedRead));
+    return () => void (isCancelled = true);
+  }, [selectedRead, sourceId, isOpen]);
+
+  useEffect(() => {
+    if (sourceId === undefined) return;
+    let isCancelled = false;
+    controller
+      .readExternalMarkdown(sourceId)
+      .then(
+        (read) => isCancelled || setExternalDocument(read),
+        (failure: unknown) => isCancelled || onFailure(failure),
+      )
+      .finally(() => isCancelled || setSettledRead(sourceId));
+    return () => void (isCancelled = true);
+  }, [sourceId, controller, locale]);
+  const shownExternal =
+    externalDocument && externalDocument.sourceId.toLowerCase() === sourceId?.toLowerCase()
+      ? externalDocument
+      : undefined;
+
+  const errorCode = snapshot?.index?.errorCode;
+  const isDenied = errorCode === "DESKTOP_PERSONAL_WIKI_REPOSITORY_LOCATION_DENIED";
+  useEffect(() => {
+    if (isDenied) productToast.error(t("personalWiki.repositoryLocationDenied"));
+  }, [isDenied, t]);
+
+  /** The selected file is then read, or shown in a preview. */
+  async function show(path: string): Promise<void> {
+    setExternalDocument(undefined);
+    setDocument((open) => (open?.path === path ? open : undefined));
+    setSelectedPath(path);
+    if (sourceId !== undefined) await onNavigate("/wiki");
+  }
+
+  const actions: Omit<
+    PersonalWikiPageProps,
+    "snapshot" | "document" | "loadingDocument" | "selectedPath" | "expandedPaths" | "locale" | "presentation"
+  > = {
+    onQueryRepository: snapshot?.index
+      ? (repository, query) => controller.queryRepository(workspaceId, repository, query)
+      : undefined,
+    onSelectEntry(repository, entry) {
+      if (currentRepository(repository) && entry.kind === "MARKDOWN") void show(entry.path);
+    },
+    async onOpenFile(repository, entry) {
+      if (!currentRepository(repository)) return;
+      if (isWikiPreviewableFile(entry)) await show(entry.path);
+      else await controller.openRepositoryEntry(workspaceId, repository, entry.path);
+    },
+    onOpenFileExternally: (repository, { path }) =>
+      controller.openRepositoryEntry(workspaceId, repository, path),
+    onRevealEntry: (repository, { path, kind }) =>
+      controller.revealRepositoryEntry(workspaceId, repository, path, kind),
+    async onCreateEntry(repository, input) {
+      const created = await controller.createRepositoryEntry(workspaceId, repository, input);
+      if (!currentRepository(repository)) return created.path;
+      replaceSnapshot(created.snapshot);
+      if (input.kind === "MARKDOWN") await show(created.path);
+      return created.path;
+    },
+    async onDeleteEntry(repository, entry) {
+      const next = await controller.deleteRepositoryEntry(workspaceId, repository, entry.path, entry.kind);
+      if (!currentRepository(repository)) return;
+      replaceSnapshot(next);
+      if (selectedPath === undefined || !isInside(selectedPath, entry)) return;
+      setDocument(undefined);
+      setSelectedPath(undefined);
+    },
+    async onRenameEntry(repository, entry, name) {
+      let next: PersonalWikiLocalSnapshot;
+      try {
+        next = await controller.renameRepositoryEntry(workspaceId, repository, entry.path, entry.kind, name);
+      } catch (cause) {
+        throw new Error(personalWikiRenameErrorMessage(cause, locale), { cause });
+      }
+      if (!currentRepository(repository)) return;
+      const renamed = renamedWikiPath(entry, name);
+      const isKnown = next.index !== undefined || next.entries.some(({ path }) => path === renamed);
+      replaceSnapshot(next);
+      if (!isKnown || selectedPath === undefined || !isInside(selectedPath, entry)) return;
+      setDocument(undefined);
+      setSelectedPath(renamed + selectedPath.slice(entry.path.length));
+    },
+    async onSaveDocument(open, body) {
+      if (isExternalDocument(open)) {
+        const saved = await controller.saveExternalMarkdown(open.sourceId, body, open.modifiedAt);
+        if (isCurrentSession())
+          setExternalDocument((shown) => (shown?.sourceId === saved.sourceId ? saved : shown));
+        return saved;
+      }
+      const { repositoryId: repository, path, modifiedAt } = open;
+      const saved = await controller.saveRepositoryDocument(workspaceId, repository, path, body, modifiedAt);
+      if (currentRepository(repository)) {
+        setDocument((shown) => (shown?.path === path ? saved : shown));
+        refresh().catch(report);
+      }
+      return saved;
+    },
+    onReadDocument: (open) =>
+      isExternalDocument(open)
+        ? controller.readExternalMarkdown(open.sourceId)
+        : controller.readRepositoryDocument(workspaceId, open.repositoryId, open.path),
+    onSaveCopy: ({ repositoryId: repository, path, title }, bodyMarkdown) =>
+      controller.addReplyToRepository(workspaceId, repository, {
+        bodyMarkdown,
+        parentPath: parentOfWikiPath(path),
+        title: t("personalWiki.conflict.copyTitle", { title }),
+      }),
+    async onOpenDocumentLink(open, href) {
+      if (!isExternalDocument(open)) return;
+      try {
+        await controller.openExternalMarkdownLink(open.sourceId, href);
+      } catch (cause) {
+        const text = failureText(cause);
+        const key = text.includes("EXTERNAL_DOCUMENT_DENIED")
+          ? "personalWiki.documentLinkDenied"
+          : /ENOENT|ENOTDIR/.test(text)
+            ? "personalWiki.documentLinkNotFound"
+            : "personalWiki.documentLinkFailed";
+        throw new Error(t(key), { cause });
+      }
+    },
+    async onCreateRepository(name) {
+      await switchSnapshot(() => controller.createRepository(workspaceId, name));
+    },
+    onOpenRepository: () => switchSnapshot(() => controller.openRepository(workspaceId)),
+    async onSelectRepository(id) {
+      await switchSnapshot(() => controller.selectRepository(workspaceId, id));
+    },
+    async onRemoveRepository(id) {
+      await switchSnapshot(() => controller.removeRepository(workspaceId, id));
+    },
+    async onRefresh() {
+      if (snapshot?.index && repositoryId !== undefined)
+        await controller.queryRepository(workspaceId, repositoryId, { kind: "refresh" });
+      await refresh();
+    },
+    async onLoadFilePreview(repository, { path }, signal) {
+      const preview = await controller
+        .readRepositoryFilePreview(workspaceId, repository, path)
+        .catch((cause: unknown) => {
+          throw new Error(t("attachment.loadFailed"), { cause });
+        });
+      if (signal.aborted) throw new DOMException("The preview is no longer wanted", "AbortError");
+      return previewResult(preview);
+    },
+    onExpandedPathsChange: navigation.setExpandedPaths,
+  };
+
+  return {
+    snapshot,
+    document: shownExternal ?? document,
+    loadingDocument: wantedRead !== undefined && wantedRead !== settledRead,
+    selectedPath: shownExternal ? undefined : selectedPath,
+    expandedPaths: navigation.expandedPaths,
+    presentation,
+    locale,
+    ...actions,
+  };
+}
