@@ -18,4 +18,6 @@ export const markdownEditorMessages = defineMessages({
     "{count} 行は同じ",
     "변경 없는 {count}줄",
   ],
+  "markdownEditor.taskDone": ["已完成", "Done", "完了", "완료"],
+  "markdownEditor.taskOpen": ["未完成", "To do", "未完了", "할 일"],
 });

@@ -5,7 +5,16 @@ import Link from "lucide-react/icons/link-2";
 import Network from "lucide-react/icons/waypoints";
 import PanelLeft from "lucide-react/icons/panel-left";
 import Plus from "lucide-react/icons/plus";
-import { lazy, Suspense, useEffect, useLayoutEffect, useRef, useState, type ReactNode } from "react";
+import {
+  lazy,
+  Suspense,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type ReactNode,
+} from "react";
 import { Button } from "../components/buttons/Button.tsx";
 import { IconButton } from "../components/buttons/IconButton.tsx";
 import { LoadingState } from "../components/feedback/AsyncView.tsx";
@@ -14,6 +23,7 @@ import { SplitView } from "../components/layout/SplitView.tsx";
 import { useQuery } from "../data/useQuery.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { OpenWikiContext, type OpenWiki } from "./context.ts";
+import { foldersAbove } from "./entries.ts";
 import { LinksPanel } from "./graph/LinksPanel.tsx";
 import { NoteBar } from "./notes/NoteBar.tsx";
 import { NotePane, type NoteMode } from "./notes/NotePane.tsx";
@@ -84,6 +94,15 @@ export function WikiWorkspace(props: WikiWorkspaceProps) {
     enabled: path !== undefined && !session,
     load: async () => (await wiki.query({ kind: "entry", path: path ?? "" })).entries[0],
   });
+
+  // A note that was opened by a link or by the search is shown in its folder.
+  const reveal = useEffectEvent((shown: string) => {
+    const folders = foldersAbove(shown).filter((folder) => !props.expandedPaths.includes(folder));
+    if (folders.length > 0) props.onExpandedPathsChange([...props.expandedPaths, ...folders]);
+  });
+  useEffect(() => {
+    if (path !== undefined) reveal(path);
+  }, [path]);
 
   const isTreeBeside = width >= TREE_BESIDE_FROM;
   const areLinksShown = view === "file" && path !== undefined && (wantsLinks ?? width >= LINKS_BESIDE_FROM);

@@ -32,3 +32,10 @@ export const wikiFolderText = (path: string): string => parentOfWikiPath(path).r
 export function renamedWikiPath({ kind, parentPath }: PersonalWikiEntry, name: string): string {
   return joinWikiPath(parentPath, kind === "MARKDOWN" && !isMarkdownPath(name) ? `${name}.md` : name);
 }
+
+/** The outermost first. */
+export const foldersAbove = (path: string): readonly string[] =>
+  path
+    .split("/")
+    .slice(0, -1)
+    .map((_name, index, names) => names.slice(0, index + 1).join("/"));

@@ -1,5 +1,6 @@
 import { visibleFileName } from "@corvane/client-sdk/files/attachmentNames.ts";
 import type { AttachmentEvidenceTarget } from "@corvane/client-sdk/files/evidence.ts";
+import BookPlus from "lucide-react/icons/book-plus";
 import Download from "lucide-react/icons/download";
 import ExternalLink from "lucide-react/icons/external-link";
 import History from "lucide-react/icons/history";
@@ -12,6 +13,7 @@ import { ProductFileTypeIcon } from "../components/files/ProductFileTypeIcon.tsx
 import { Page, PageHeader } from "../components/layout/Page.tsx";
 import { useMutation } from "../data/useMutation.ts";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
+import { SaveToWikiDialog, type WikiSave } from "../personalWiki/dialogs/SaveToWikiDialog.tsx";
 import { CompareAddButton } from "../preview/documents/CompareAddButton.tsx";
 import { OfficeFrame } from "../preview/documents/OfficeFrame.tsx";
 import { AttachmentContent } from "./AttachmentContent.tsx";
@@ -35,15 +37,18 @@ interface ProductAttachmentPreviewPageProps {
   /** The editor was closed, and may have saved a new version. */
   readonly onEdited: () => void;
   readonly evidenceTarget?: AttachmentEvidenceTarget | undefined;
+  /** Saves a copy in the user's wiki. */
+  readonly wikiSave?: WikiSave | undefined;
 }
 
 /** One attachment in a tab of its own. Key it by the attachment. */
 export function ProductAttachmentPreviewPage(props: ProductAttachmentPreviewPageProps) {
-  const { filename, comparison, onEdit } = props;
+  const { filename, comparison, onEdit, wikiSave } = props;
   const [t, format] = [useTranslate(), useFormat()];
   const [edits, setEdits] = useState(0);
   const state = useAttachmentPreview(String(edits), props.loadPreview);
   const [isComparing, setComparing] = useState(false);
+  const [isSavingToWiki, setSavingToWiki] = useState(false);
   const [editorUrl, setEditorUrl] = useState<string>();
   const download = useMutation(props.onDownload);
   const openHtml = useMutation(props.onOpenHtml, { errors: { fallback: "attachment.downloadFailed" } });
@@ -95,6 +100,13 @@ export function ProductAttachmentPreviewPage(props: ProductAttachmentPreviewPage
           onClick={() => openHtml.mutate()}
         />
       )}
+      {wikiSave && (
+        <IconButton
+          icon={BookPlus}
+          label={t("personalWiki.addToWiki")}
+          onClick={() => setSavingToWiki(true)}
+        />
+      )}
       <IconButton
         icon={Download}
         label={downloadLabel}
@@ -141,6 +153,9 @@ export function ProductAttachmentPreviewPage(props: ProductAttachmentPreviewPage
           />
         )}
       </div>
+      {wikiSave && isSavingToWiki && (
+        <SaveToWikiDialog {...wikiSave} name={filename} onClose={() => setSavingToWiki(false)} />
+      )}
     </Page>
   );
 }

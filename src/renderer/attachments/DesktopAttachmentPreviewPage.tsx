@@ -23,7 +23,7 @@ import { useWorkAttachmentPort } from "./workAttachmentPort.ts";
 
 function AttachmentPage() {
   const t = useTranslate();
-  const { workItems } = useBridge();
+  const { workItems, personalWiki } = useBridge();
   const { id: workspaceId, tenantId, slug } = useWorkspace();
   const { actorId } = useAccount();
   const { route, segments, query, tabId } = useRoute();
@@ -78,6 +78,15 @@ function AttachmentPage() {
       onEdit={mayEdit && hasOfficeEditor ? () => port.openEditor(workItemId, file) : undefined}
       onEdited={() => void invalidate(["attachments"])}
       evidenceTarget={evidenceTarget}
+      wikiSave={
+        query.get("commentDraft") === "1"
+          ? undefined
+          : {
+              loadDestination: () => personalWiki.listWorkbenchWikiDirectories(workspaceId),
+              queryDirectories: (...wanted) => personalWiki.queryRepository(workspaceId, ...wanted),
+              save: (destination) => personalWiki.favorite(workspaceId, id, fileName, destination),
+            }
+      }
     />
   );
 }

@@ -1,5 +1,5 @@
 import X from "lucide-react/icons/x";
-import { useEffect, useRef, type KeyboardEvent } from "react";
+import { useEffect, useId, useRef, type KeyboardEvent } from "react";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { IconButton } from "../buttons/IconButton.tsx";
 import { decorativeIcon, type Icon } from "../icon.tsx";
@@ -23,6 +23,7 @@ interface DocumentTabsProps {
 /** Open documents side by side. Delete or the middle button closes one. */
 export function DocumentTabs({ "aria-label": label, tabs, activeId, onSelect, onClose }: DocumentTabsProps) {
   const t = useTranslate();
+  const prefix = useId();
   const list = useRef<HTMLDivElement>(null);
   useEffect(() => {
     list.current
@@ -44,21 +45,21 @@ export function DocumentTabs({ "aria-label": label, tabs, activeId, onSelect, on
   return (
     <div
       ref={list}
-      role="tablist"
-      aria-label={label}
       data-slot="document-tabs"
       className="flex h-full min-w-0 overflow-x-auto [scrollbar-width:none]"
     >
+      {/* The buttons that close tabs stand between them, and are none. */}
+      <span role="tablist" aria-label={label} aria-owns={tabs.map((tab) => prefix + tab.id).join(" ")} />
       {tabs.map(({ id, title, icon, isUnsaved = false }, index) => (
         <div
           key={id}
-          role="none"
           data-active={id === activeId || undefined}
           className="group/tab flex max-w-60 min-w-24 shrink items-center border-b-2 border-transparent pr-1 data-active:border-accent-ink"
         >
           <button
             type="button"
             role="tab"
+            id={prefix + id}
             aria-selected={id === activeId}
             tabIndex={id === activeId ? 0 : -1}
             title={title}

@@ -14,7 +14,7 @@ import { cn } from "../../components/cn.ts";
 import { RenderBoundary } from "../../components/feedback/RenderBoundary.tsx";
 import { Markdown } from "../../components/text/Markdown.tsx";
 import { createBlockSplitter, type MarkdownBlock } from "../../components/text/markdownBlocks.ts";
-import { useLocale } from "../../i18n/useTranslate.ts";
+import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { useOpenWiki } from "../context.ts";
 import { WikiInlineEmbed } from "./WikiInlineEmbed.tsx";
 import { readableWikiMarkdown, STYLE_SCHEME, wikiTarget } from "./wikiMarkdown.ts";
@@ -92,7 +92,21 @@ function Image({
   );
 }
 
-const components: Components = { a: Link, img: Image };
+function TaskBox({ checked = false }: { readonly checked?: boolean | undefined }) {
+  const t = useTranslate();
+  return (
+    <input
+      type="checkbox"
+      disabled
+      checked={checked}
+      readOnly
+      aria-label={t(checked ? "markdownEditor.taskDone" : "markdownEditor.taskOpen")}
+      className="mr-1.5 size-4 align-[-0.1875rem] accent-accent"
+    />
+  );
+}
+
+const components: Components = { a: Link, img: Image, input: TaskBox };
 const keepUrl = (url: string) => url;
 
 const Block = memo(function Block({ kind, source, continues, start }: MarkdownBlock) {

@@ -26,7 +26,7 @@ import {
 import { useQuery } from "../../data/useQuery.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import type { OpenWiki } from "../context.ts";
-import { wikiEntryTitle, wikiFolderText } from "../entries.ts";
+import { foldersAbove, wikiEntryTitle, wikiFolderText } from "../entries.ts";
 import { personalWikiIndexErrorKey } from "../errors.ts";
 import type { PersonalWikiEntry } from "../types.ts";
 import { useWikiTree } from "./useWikiTree.ts";
@@ -183,9 +183,7 @@ export function WikiSidebar(props: WikiSidebarProps & { readonly wiki: OpenWiki 
       onChosenChange(next);
     } else if (entry.kind !== "DIRECTORY") actions.open(entry, inNewTab);
     else if (isSearching) {
-      const parts = id.split("/");
-      const above = parts.map((_part, index) => parts.slice(0, index + 1).join("/"));
-      onExpandedPathsChange([...new Set([...expandedPaths, ...above])]);
+      onExpandedPathsChange([...new Set([...expandedPaths, ...foldersAbove(id), id])]);
       setSearch("");
     } else toggle(id);
   }

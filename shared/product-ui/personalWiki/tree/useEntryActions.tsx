@@ -4,7 +4,7 @@ import { useConfirm } from "../../components/overlays/useConfirm.tsx";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { parentOfWikiPath } from "@corvane/client-sdk/personalWiki/paths.ts";
 import { NameDialog } from "../dialogs/NameDialog.tsx";
-import { renamedWikiPath, wikiEntryTitle } from "../entries.ts";
+import { foldersAbove, renamedWikiPath, wikiEntryTitle } from "../entries.ts";
 import { wikiFailureText } from "../errors.ts";
 import type { WikiDocuments } from "../notes/useWikiDocuments.ts";
 import type { PersonalWikiPageProps } from "../screen.ts";
@@ -26,9 +26,8 @@ export function useEntryActions(props: PersonalWikiPageProps, documents: WikiDoc
   const closeDialog = () => setDialog(undefined);
 
   function expand(folder: string): void {
-    const parts = folder === "" ? [] : folder.split("/");
-    const folders = parts.map((_part, index) => parts.slice(0, index + 1).join("/"));
-    onExpandedPathsChange([...new Set([...expandedPaths, ...folders])]);
+    if (folder !== "")
+      onExpandedPathsChange([...new Set([...expandedPaths, ...foldersAbove(folder), folder])]);
   }
 
   function createWikiEntry(
