@@ -22,6 +22,7 @@ import {
   purgeOrchestration,
   renameOrchestration,
 } from "./definitions.ts";
+import { isAdministrator, workspacePolicy } from "./governance/policy.ts";
 import { listVariables } from "./governance/variables.ts";
 import { applyBatch, applyCommand } from "./graphEdits.ts";
 import { orchestrationLauncher } from "./services.ts";
@@ -161,6 +162,7 @@ export const orchestrations = controlPlaneModule({
       canEdit: canEdit(plane, caller),
       definitions: pageOrchestrations(plane, caller, {}),
       templates: pageTemplates(plane, caller, locale, { pageSize: String(LISTED_TEMPLATES) }).items,
+      ...(isAdministrator(caller) && { workspacePolicy: workspacePolicy(plane, caller) }),
     }),
     pageOrchestrationsV1: (caller, _tenant, _workspace, request) =>
       pageOrchestrations(plane, caller, request),

@@ -10,6 +10,7 @@ import type {
   OrchestrationViewport,
 } from "./graph.ts";
 import type { GraphIssue } from "./graphValidation.ts";
+import type { OrchestrationWorkspacePolicy } from "./governance/policy.ts";
 
 /** What the control plane tells the orchestration screens. Times are ISO 8601. */
 
@@ -188,6 +189,8 @@ export interface OrchestrationListData extends Partial<OrchestrationResources> {
   /** The latest, for the first view; `loadDefinitionPage` has them all. */
   readonly definitions: OrchestrationDefinitionPage;
   readonly templates: readonly OrchestrationTemplate[];
+  /** For administrators. */
+  readonly workspacePolicy?: OrchestrationWorkspacePolicy | undefined;
 }
 
 export interface OrchestrationVariable {

@@ -7,6 +7,7 @@ import {
 import type { ScopeIdentity } from "../identity/workspaceScope.ts";
 import { collectionOperations } from "./collection.ts";
 import { definitionOperations } from "./definitions.ts";
+import { governanceOperations } from "./governance.ts";
 import { lifecycleOperations } from "./lifecycle.ts";
 import { orchestrationScope, requireUuid } from "./scope.ts";
 import { templateOperations } from "./templates.ts";
@@ -44,6 +45,7 @@ export function createDesktopOrchestrationService(
     ...lifecycleOperations(scope),
     ...collectionOperations(scope),
     ...templateOperations(scope),
+    ...governanceOperations(scope),
     ...mcpToolOperations(discoverMcpTools),
   };
 }

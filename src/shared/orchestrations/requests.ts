@@ -43,6 +43,7 @@ import {
 } from "../ipc/contract.ts";
 import { readField, readString, refusePayload } from "../ipc/payload.ts";
 import { omitUndefinedGraphFields } from "./absentFields.ts";
+import { governanceRequests } from "./governanceRequests.ts";
 import { readDefinitionPageRequest, readTemplatePageRequest, readTransferRequest } from "./listFields.ts";
 import { readOrchestrationGraphCommand } from "./payloadFields.ts";
 
@@ -217,6 +218,7 @@ export const orchestrationsRequests = requestGroup("orchestrations", {
   editSystemTemplate: request(workspace, template, ...basics).returns<OrchestrationSummary>(),
   restoreSystemTemplate: request(workspace, template),
   loadWorkspaceAccess: request(workspace).returns<OrchestrationWorkspaceAccess>(),
+  ...governanceRequests,
   loadMcpToolPage: request(
     workspace,
     text("serverId"),

@@ -10,6 +10,7 @@ import type { WorkspaceBridgeApi } from "../../../bridge/api.ts";
 import { jsonRecordField, numberField, optionalText, requiredText } from "../commands/formFields.ts";
 import { applyDrafts, submitGraphForm, type GraphFormPorts } from "../commands/graphForms.ts";
 import { problemMessage } from "../commands/problemMessage.ts";
+import { governanceCommands, variableCommands } from "./governanceCommands.ts";
 import { orchestrationMutationError, type MutationFailure } from "./mutationError.ts";
 
 /** How a form went, with what the screen needs to go on. */
@@ -39,8 +40,8 @@ interface Submission extends MutationContext {
   readonly form: FormData;
 }
 
-type Command = (submission: Submission) => Promise<OrchestrationCommandResult>;
-type OwnCommand = (submission: Submission, id: string) => Promise<OrchestrationCommandResult>;
+export type Command = (submission: Submission) => Promise<OrchestrationCommandResult>;
+export type OwnCommand = (submission: Submission, id: string) => Promise<OrchestrationCommandResult>;
 
 const success = (
   message: string,
@@ -107,6 +108,7 @@ const AVAILABILITIES = ["AVAILABLE", "DISABLED", "HIDDEN"] as const;
 
 /** These need no orchestration, or read which by themselves. */
 const workspaceCommands: Readonly<Record<string, Command>> = {
+  ...governanceCommands,
   async create({ api, form, reload, t }) {
     const { id } = await api.create(requiredText(form, "name"), optionalText(form, "description"));
     await reload();
@@ -211,8 +213,7 @@ const workspaceCommands: Readonly<Record<string, Command>> = {
 const graphPorts = ({ api, locale, reload }: MutationContext, id: string): GraphFormPorts => ({
   apply: (command) => api.apply(id, command),
   loadVariableNames: async () => (await api.loadProductDetail(id, locale)).variables.map(({ name }) => name),
-  // Orchestrations have no variables here yet, so that none is reported as imported.
-  saveVariable: () => Promise.reject(new Error("DESKTOP_ORCHESTRATION_COMMAND_UNSUPPORTED")),
+  saveVariable: (variable) => api.saveVariable(id, variable, locale),
   reload,
 });
 
@@ -247,6 +248,7 @@ const versioned =
 
 /** Those about one orchestration. */
 const ownCommands: Readonly<Record<string, OwnCommand>> = {
+  ...variableCommands,
   async "activate-published-version"({ api, locale, form, reload, t }, id) {
     await api.activatePublishedVersion(id, requiredText(form, "snapshotId"), locale);
     await reload();

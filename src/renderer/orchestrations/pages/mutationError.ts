@@ -26,6 +26,11 @@ export interface MutationFailure {
   readonly batchEnableTraceId?: string;
   /** The right to edit may have gone. */
   readonly workspaceAccessRecheck?: true;
+  /** The trigger is gone already. */
+  readonly refreshTriggerPage?: true;
+  readonly workspacePolicyVersionConflict?: true;
+  readonly workspacePolicyAccessMemberInvalid?: true;
+  readonly workspacePolicyWebhookMemberInvalid?: true;
 }
 
 const PORT_DETAILS = [
@@ -78,6 +83,27 @@ function batchEnableFeedback(
   return { batchEnableFailures, ...(isString(traceId) && { batchEnableTraceId: traceId }) };
 }
 
+/** The sentence for one of the control plane's codes, which by themselves say nothing to people. */
+export function refusalText(refusal: OrchestrationApiError | undefined, t: Translate): string | undefined {
+  if (refusal === undefined || refusal.message !== refusal.code) return undefined;
+  const key = `orchestration.refusal.${refusal.code}`;
+  if (!isMessageKey(key, "en-US")) return t("orchestration.server.operationFailed");
+  const details = Object.entries(refusal.details ?? {}).filter(([, value]) => isString(value));
+  return t(key, { reason: "", name: "", engine: "", source: "", ...Object.fromEntries(details) } as never);
+}
+
+/** What the screen does about a refusal, besides telling of it. */
+function consequences(command: string, code: string | undefined): Partial<MutationFailure> {
+  const isPolicy = command === "save-workspace-policy";
+  if (command === "delete-trigger" && code === "ORCHESTRATION_TRIGGER_NOT_FOUND")
+    return { refreshTriggerPage: true };
+  if (isPolicy && code === "ORCHESTRATION_POLICY_VERSION_CONFLICT")
+    return { workspacePolicyVersionConflict: true };
+  if (isPolicy && code === "ORCHESTRATION_ACCESS_MEMBER_INVALID")
+    return { workspacePolicyAccessMemberInvalid: true };
+  return code === "ORCHESTRATION_WEBHOOK_MEMBER_INVALID" ? { workspacePolicyWebhookMemberInvalid: true } : {};
+}
+
 function messageOf(
   failure: unknown,
   refusal: OrchestrationApiError | undefined,
@@ -87,6 +113,10 @@ function messageOf(
   const { code, status, details = {} } = refusal ?? {};
   const command = optionalText(form, "command");
   if (code === "ORCHESTRATION_BATCH_ENABLE_BLOCKED") return t("orchestration.batch.failure.summary");
+  if (code === "ORCHESTRATION_WEBHOOK_CONFIGURATION_ACCESS_DENIED")
+    return t("orchestration.settings.webhookConfigurationDenied");
+  if (code === "ORCHESTRATION_WEBHOOK_MEMBER_INVALID")
+    return t("orchestration.settings.webhookMemberInvalid");
   if (command === "enable" && status === 400) {
     const name = form.has("orchestrationName")
       ? optionalText(form, "orchestrationName")
@@ -96,7 +126,7 @@ function messageOf(
   if (command === "enable-batch" && status === 400) return t("orchestration.batch.enableBlocked");
   if (code === "ORCHESTRATION_PORT_INCOMPATIBLE") return portMessage(details, t);
   if (code === "ORCHESTRATION_CONFIGURATION_INVALID") return configurationMessage(details, t);
-  return problemMessage(failure, t("orchestration.server.operationFailed"));
+  return refusalText(refusal, t) ?? problemMessage(failure, t("orchestration.server.operationFailed"));
 }
 
 /** What the page shows of a failed command, and does about it. */
@@ -109,6 +139,7 @@ export function orchestrationMutationError(failure: unknown, form: FormData, t: 
     message: messageOf(failure, refusal, form, t),
     ...(refusal?.code === "ORCHESTRATION_CONFIGURATION_INVALID" && { configurationFailure: refusal }),
     ...(refusal && batchEnableFeedback(refusal, t)),
+    ...consequences(optionalText(form, "command"), refusal?.code),
     ...(isDenied && { workspaceAccessRecheck: true }),
   };
 }

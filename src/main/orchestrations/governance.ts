@@ -1,0 +1,141 @@
+import type {
+  OrchestrationPolicyWrite,
+  OrchestrationUsageAccess,
+  PolicyAuditRequest,
+} from "@corvane/client-sdk/orchestrations/governance/policy.ts";
+import type {
+  DeliveryReplay,
+  OrchestrationTriggerChange,
+  OrchestrationTriggerDraft,
+  OrchestrationTriggerPageRequest,
+  TriggerDeliveryPageRequest,
+  TriggerRunAsBinding,
+} from "@corvane/client-sdk/orchestrations/governance/triggers.ts";
+import type {
+  OrchestrationVariableInput,
+  OrchestrationVariablePageRequest,
+} from "@corvane/client-sdk/orchestrations/governance/variables.ts";
+import type { Locale } from "@corvane/localization/locales.ts";
+import type { WorkspaceApiScope } from "../identity/workspaceScope.ts";
+import {
+  requireOrchestrationId,
+  strongVersion,
+  withEncodedErrors,
+  type OrchestrationScope,
+} from "./scope.ts";
+
+type Api = WorkspaceApiScope["api"];
+type VariableReference = Partial<Pick<OrchestrationVariableInput, "id" | "version" | "bindingName">>;
+
+/** The control plane decides who may do what; pages learn its codes. */
+export function governanceOperations({ context, manageContext }: OrchestrationScope) {
+  const send =
+    (scope: typeof context) =>
+    async <Result>(workspaceId: string, call: (api: Api) => Promise<Result>): Promise<Result> => {
+      const { api } = await scope(workspaceId);
+      return withEncodedErrors(() => call(api));
+    };
+  const asMember = send(context);
+  const asManager = send(manageContext);
+
+  return {
+    loadTriggerPage: (workspaceId: string, request: OrchestrationTriggerPageRequest, _locale: Locale) =>
+      asMember(workspaceId, (api) => api.pageOrchestrationTriggersV1(request)),
+    createTrigger: (workspaceId: string, draft: OrchestrationTriggerDraft, _locale: Locale) =>
+      asMember(workspaceId, (api) => api.createOrchestrationTriggerV1(draft)),
+    updateTrigger: (
+      workspaceId: string,
+      id: string,
+      version: number,
+      change: OrchestrationTriggerChange,
+      _locale: Locale,
+    ) => asMember(workspaceId, (api) => api.updateOrchestrationTriggerV1(id, strongVersion(version), change)),
+    deleteTrigger: (workspaceId: string, id: string, version: number, _locale: Locale) =>
+      asMember(workspaceId, (api) => api.deleteOrchestrationTriggerV1(id, strongVersion(version))),
+    bindTriggerRunAs: (
+      workspaceId: string,
+      id: string,
+      version: number,
+      binding: TriggerRunAsBinding,
+      _locale: Locale,
+    ) =>
+      asMember(workspaceId, (api) =>
+        api.bindOrchestrationTriggerRunAsV1(id, strongVersion(version), binding),
+      ),
+    rotateTriggerSecret: (workspaceId: string, id: string, version: number, _locale: Locale) =>
+      asMember(workspaceId, (api) => api.rotateOrchestrationWebhookSecretV1(id, strongVersion(version))),
+    loadTriggerDeliveries: (
+      workspaceId: string,
+      id: string,
+      request: TriggerDeliveryPageRequest,
+      _locale: Locale,
+    ) => asMember(workspaceId, (api) => api.pageOrchestrationTriggerDeliveriesV1(id, request)),
+    replayTriggerDelivery: (
+      workspaceId: string,
+      id: string,
+      deliveryId: string,
+      version: number,
+      command: DeliveryReplay,
+      _locale: Locale,
+    ) =>
+      asMember(workspaceId, (api) =>
+        api.replayOrchestrationTriggerDeliveryV1(id, deliveryId, strongVersion(version), command),
+      ),
+
+    updateWorkspacePolicy: (workspaceId: string, policy: OrchestrationPolicyWrite, _locale: Locale) =>
+      asMember(workspaceId, (api) => api.updateOrchestrationPolicyV1(policy)),
+    loadExecutionDetailDisplay: (workspaceId: string, _locale: Locale) =>
+      asMember(workspaceId, async (api) => (await api.getOrchestrationPolicyV1()).executionDetailDisplay),
+    loadWorkspacePolicyAuditPage: (workspaceId: string, request: PolicyAuditRequest, _locale: Locale) =>
+      asMember(workspaceId, (api) => api.pageOrchestrationPolicyAuditV1(request)),
+    cleanupExpiredData: (workspaceId: string, _locale: Locale) =>
+      asMember(workspaceId, (api) => api.cleanUpOrchestrationDataV1()),
+    async loadUsageAccess(workspaceId: string, orchestrationId: string, _locale: Locale) {
+      requireOrchestrationId(orchestrationId);
+      return asMember(workspaceId, (api) => api.getOrchestrationUsageAccessV1(orchestrationId));
+    },
+    async updateUsageAccess(
+      workspaceId: string,
+      orchestrationId: string,
+      request: Pick<OrchestrationUsageAccess, "scope" | "memberIds"> & { readonly expectedVersion: number },
+      _locale: Locale,
+    ) {
+      requireOrchestrationId(orchestrationId);
+      return asMember(workspaceId, (api) => api.updateOrchestrationUsageAccessV1(orchestrationId, request));
+    },
+
+    loadVariablePage: (workspaceId: string, request: OrchestrationVariablePageRequest, _locale: Locale) =>
+      asMember(workspaceId, (api) => api.pageOrchestrationVariablesV1(request)),
+    async saveVariable(
+      workspaceId: string,
+      orchestrationId: string,
+      variable: OrchestrationVariableInput,
+      _locale: Locale,
+    ): Promise<void> {
+      requireOrchestrationId(orchestrationId);
+      await asManager(workspaceId, (api) => api.saveOrchestrationVariableV1(orchestrationId, variable));
+    },
+    async deleteVariable(
+      workspaceId: string,
+      orchestrationId: string,
+      { id, version, bindingName }: VariableReference,
+      _locale: Locale,
+    ): Promise<void> {
+      requireOrchestrationId(orchestrationId);
+      if (!id || version === undefined) throw new Error("DESKTOP_ORCHESTRATION_VARIABLE_INVALID");
+      const variable = { id, version, ...(bindingName !== undefined && { bindingName }) };
+      await asManager(workspaceId, (api) => api.deleteOrchestrationVariableV1(orchestrationId, variable));
+    },
+    testDatabaseConnection: (
+      workspaceId: string,
+      connectionUri: string,
+      variableId: string | undefined,
+      _locale: Locale,
+    ): Promise<void> =>
+      asManager(workspaceId, (api) =>
+        api.testOrchestrationDatabaseV1({ connectionUri, ...(variableId && { variableId }) }),
+      ),
+    loadDatabaseSchema: (workspaceId: string, variableId: string, _locale: Locale) =>
+      asManager(workspaceId, (api) => api.getOrchestrationDatabaseSchemaV1(variableId)),
+  };
+}
