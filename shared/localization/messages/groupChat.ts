@@ -265,6 +265,7 @@ export const groupChatMessages = defineMessages({
   "groupChat.tab.DIRECT": ["单聊", "Direct", "ダイレクト", "1:1"],
   "groupChat.tab.GROUP": ["群聊", "Groups", "グループ", "그룹"],
   "groupChat.tab.WORKERS": ["智能体", "Agents", "エージェント", "에이전트"],
+  "groupChat.task.send": ["发到聊天", "Send to a chat", "チャットに送る", "채팅으로 보내기"],
   "groupChat.task.share": ["分享任务", "Share a task", "タスクを共有", "작업 공유"],
   "groupChat.task.shared": [
     "已分享到 {count} 个聊天",

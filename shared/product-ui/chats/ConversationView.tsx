@@ -1,3 +1,4 @@
+import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import ArrowDown from "lucide-react/icons/arrow-down";
 import {
   memo,
@@ -37,6 +38,7 @@ import { useChatScope, type ChatMessage } from "./types.ts";
 const SAME_SENDER_MS = 5 * 60_000;
 /** Of the height: where the first unread message stands when a chat opens. */
 const UNREAD_SHARE_ABOVE = 0.25;
+const GONE = /^(?:GROUPCHAT|CONVERSATION)_(?:NOT_FOUND|ACCESS_DENIED)$/;
 const ROW = "[data-workbench-message-sequence]";
 
 export interface ConversationHandle {
@@ -269,7 +271,10 @@ export function ConversationView(props: ConversationViewProps) {
   const { messages, loaded, failure, hasMoreBefore, hasMoreAfter, latestSequence } = snapshot;
   const below = loaded && (!isFollowing || hasMoreAfter) ? Math.max(0, latestSequence - seen) : 0;
   const message = failure && errorMessage(failure.error, chatErrors, t);
-  if (message && !loaded) return <ErrorState message={message} onRetry={() => void timeline.open()} />;
+  // Whoever has been taken out of a room reads nothing more of it.
+  const isGone = GONE.test(failureCode(failure?.error) ?? "");
+  if (message && (!loaded || isGone))
+    return <ErrorState message={message} onRetry={() => void timeline.open()} />;
   const last = messages.at(-1);
   return (
     <div data-slot="conversation" className="relative flex min-h-0 min-w-0 grow flex-col">

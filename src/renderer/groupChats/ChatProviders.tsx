@@ -5,11 +5,11 @@ import { RoomsScreenProvider, type RoomsScreen } from "@corvane/product-ui/chats
 import { ChatScopeProvider, type ChatScope } from "@corvane/product-ui/chats/types.ts";
 import { useStableCallback } from "@corvane/product-ui/data/useStableCallback.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
-import { useMemo, type ReactNode } from "react";
+import { use, useMemo, type ReactNode } from "react";
 import { useAccount, useBridge, useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 import { useDesktopSendBehavior } from "../productSettings/sendBehavior.ts";
 import { subscribeDesktopRealtime } from "../realtime/subscriptions.ts";
-import { useNavigation, useRoute } from "../shell/context.ts";
+import { RouteContext, useNavigation } from "../shell/context.ts";
 import { workbenchError } from "../workbench/errors.ts";
 import { draftPrefixOf, outboxesOf } from "./outboxes.ts";
 import { groupChatHref } from "./routes.ts";
@@ -27,7 +27,7 @@ export function ChatProviders({ openRoom, children }: ChatProvidersProps) {
   const { groupChats, workItems } = useWorkspaceBridge();
   const { actorId, displayName, avatar } = useAccount();
   const { id: workspaceId, slug, role } = useWorkspace();
-  const { route } = useRoute();
+  const route = use(RouteContext)?.route ?? "/group-chat";
   const { navigate, openNewTab } = useNavigation();
   const sendBehavior = useDesktopSendBehavior(bridge.productSettings, workspaceId);
   const directory = useMessageDirectory();

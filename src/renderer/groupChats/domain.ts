@@ -4,5 +4,5 @@ export const groupChatsDomain = pageDomain({
   pages: {
     groupChat: async () => (await import("./GroupChatPage.tsx")).GroupChatPage,
   },
-  slots: { services: async () => (await import("./UnreadMessages.ts")).UnreadMessages },
+  slots: { services: async () => (await import("./ChatServices.tsx")).ChatServices },
 });

@@ -148,7 +148,7 @@ export function RoomConversation({ ref, roomId, timeline, view, autoFocus }: Roo
               {t("common.cancel")}
             </Button>
           </div>
-        ) : (
+        ) : workspace.role === "VIEWER" ? undefined : (
           <ChatComposer
             ref={composer}
             draftKey={draftKeyOf(screen, roomId)}

@@ -106,30 +106,31 @@ export function useRoomCommands({ roomId, timeline, view, focusComposer }: RoomC
   });
 
   const { activeRoom, pinnedMessage } = view ?? {};
+  const canWrite = workspace.role !== "VIEWER";
   const takesPart = activeRoom?.currentRole !== undefined;
   const isManager = takesPart && activeRoom.currentRole !== "MEMBER";
   const pinnedId = pinnedMessage?.id;
   const [copyOne, pinOne, unpinOne, recallOne] = [copy.mutate, pin.mutate, unpin.mutate, recall.mutate];
   const commands = useMemo<MessageCommands>(
     () => ({
-      reply,
       copy: copyOne,
-      forward: setForwarded,
-      createTask,
-      ...(takesPart && {
-        pin: pinOne,
-        unpin: unpinOne,
-        pinnedId,
-        select: toggle,
-        recall: recallOne,
-        canRecall: ({ senderId }) => isManager || senderId === viewer.id,
-        remove: (messages) => void startRemoval(messages),
-      }),
+      ...(canWrite && { reply, forward: setForwarded, createTask }),
+      ...(canWrite &&
+        takesPart && {
+          pin: pinOne,
+          unpin: unpinOne,
+          pinnedId,
+          select: toggle,
+          recall: recallOne,
+          canRecall: ({ senderId }) => isManager || senderId === viewer.id,
+          remove: (messages) => void startRemoval(messages),
+        }),
     }),
     [
       reply,
       copyOne,
       createTask,
+      canWrite,
       takesPart,
       pinOne,
       unpinOne,

@@ -32,30 +32,33 @@ test("a long room opens at its first unread message, and never holds more than a
   const { timeline, shown } = openRoom(50_000, 20_000);
   await timeline.open();
   expect(timeline.getSnapshot().unread).toEqual({ firstSequence: 20_001, count: 30_000 });
-  expect(shown()).toEqual([19_941, 20_040, 100, true, true]);
+  expect(shown()).toEqual([19_976, 20_025, 50, true, true]);
   for (let page = 0; page < 5; page += 1) await timeline.loadNewer();
-  expect(shown()).toEqual([20_241, 20_540, 300, true, true]);
+  expect(shown()).toEqual([20_026, 20_175, 150, true, true]);
   for (let page = 0; page < 5; page += 1) await timeline.loadOlder();
-  expect(shown()).toEqual([19_741, 20_040, 300, true, true]);
+  expect(shown()).toEqual([19_896, 20_045, 150, true, true]);
   await timeline.reveal();
-  expect(shown()).toEqual([49_901, 50_000, 100, true, false]);
+  expect(shown()).toEqual([49_961, 50_000, 40, true, false]);
   expect(await timeline.locate("m49850")).toBe(49_850);
 });
 
 test("a refresh keeps unchanged messages, takes changes and drops what was deleted", async () => {
   const { stored, timeline, load, shown } = openRoom(250);
   await timeline.open();
-  await timeline.loadOlder();
+  for (let step = 0; step < 3; step += 1) await timeline.loadOlder();
+  expect(load).toHaveBeenCalledTimes(2);
   const before = timeline.getSnapshot().messages;
-  stored.set(60, message(60, "edited"));
+  stored.set(130, message(130, "edited"));
   stored.delete(200);
   stored.set(251, message(251));
   await Promise.all([timeline.refresh(), timeline.refresh(true), timeline.refresh()]);
   expect(load).toHaveBeenCalledTimes(4);
   const after = timeline.getSnapshot().messages;
-  expect(shown()).toEqual([51, 251, 200, true, false]);
-  expect(after.find(({ sequence }) => sequence === 60)?.content).toBe("edited");
-  expect(after.find(({ sequence }) => sequence === 61)).toBe(before.find(({ sequence }) => sequence === 61));
+  expect(shown()).toEqual([121, 251, 130, true, false]);
+  expect(after.find(({ sequence }) => sequence === 130)?.content).toBe("edited");
+  expect(after.find(({ sequence }) => sequence === 131)).toBe(
+    before.find(({ sequence }) => sequence === 131),
+  );
 });
 
 test("the own message takes its place at once, unless others came between", async () => {
@@ -74,7 +77,7 @@ test("after a long sleep what is shown stays, and the rest is below", async () =
   await timeline.open();
   for (let sequence = 121; sequence <= 400; sequence += 1) stored.set(sequence, message(sequence));
   await timeline.refresh();
-  expect(shown()).toEqual([21, 120, 100, true, true]);
+  expect(shown()).toEqual([81, 120, 40, true, true]);
   await timeline.loadNewer();
-  expect(shown()).toEqual([21, 220, 200, true, true]);
+  expect(shown()).toEqual([81, 150, 70, true, true]);
 });

@@ -33,11 +33,13 @@ export interface TimelineSnapshot<View = unknown> {
   readonly failure?: { readonly error: unknown } | undefined;
 }
 
-const PAGE_SIZE = 100;
+/** A page that is read holds more; drawing all of it at once would be felt. */
+const STEP = 30;
+const FIRST_STEP = 40;
 /** However long the conversation is, no more of it is on the page. */
-const MAX_MESSAGES = 300;
-/** How much is shown below a message that was looked for. */
-const CONTEXT_AFTER = 40;
+const MAX_MESSAGES = 150;
+/** How much is shown around a message that was looked for. */
+const CONTEXT = 25;
 const MAX_SEARCHED_PAGES = 20;
 const MAX_SEEN = 2000;
 
@@ -47,10 +49,19 @@ const keepIdentity = (previous: ChatMessage | undefined, next: ChatMessage) =>
 const firstOf = (messages: Messages): number => messages[0]?.sequence ?? 0;
 const lastOf = (messages: Messages): number => messages.at(-1)?.sequence ?? 0;
 
-const windowOf = <View>(
-  { view, messages, hasMoreBefore, latestSequence }: ChatPage<View>,
-  before = Infinity,
-) => ({ view, messages, hasMoreBefore, hasMoreAfter: before <= latestSequence, latestSequence });
+/** The page without what stands before a sequence. */
+function startingAt<View>(page: ChatPage<View>, first: number): ChatPage<View> {
+  const messages = page.messages.filter(({ sequence }) => sequence >= first);
+  const isCut = messages.length < page.messages.length;
+  return { ...page, messages, hasMoreBefore: page.hasMoreBefore || isCut };
+}
+
+/** What is drawn first: the end of the page, or the surroundings of one message. */
+function windowOf<View>(page: ChatPage<View>, before = Infinity, focused?: number) {
+  const first = focused === undefined ? page.messages.at(-FIRST_STEP)?.sequence : focused - CONTEXT;
+  const { view, messages, hasMoreBefore, latestSequence } = startingAt(page, first ?? 0);
+  return { view, messages, hasMoreBefore, hasMoreAfter: before <= latestSequence, latestSequence };
+}
 
 /** The part of one conversation that is on the page. Reads run one after another. */
 export class ChatTimeline<View = unknown> {
@@ -68,6 +79,8 @@ export class ChatTimeline<View = unknown> {
   #reads: Promise<void> = Promise.resolve();
   #queuedRefresh: "end" | "whole" | undefined;
   readonly #paging = new Set<string>();
+  /** Read and not shown yet: what stands before a sequence. */
+  #above: { readonly before: number; readonly page: ChatPage<View> } | undefined;
   /** Every message that was on the page, for quotations. */
   readonly #seen = new Map<string, ChatMessage>();
 
@@ -88,9 +101,12 @@ export class ChatTimeline<View = unknown> {
     return this.#read(async () => {
       const newest = await this.#load(beforeSequence);
       const { unread } = newest;
-      const isAbove = unread && newest.hasMoreBefore && unread.firstSequence < firstOf(newest.messages);
-      const before = isAbove ? unread.firstSequence + CONTEXT_AFTER : beforeSequence;
-      return { ...windowOf(isAbove ? await this.#load(before) : newest, before), unread };
+      const first = unread?.firstSequence;
+      // Seldom more than a screen away: then the end is shown with it.
+      if (first === undefined || first > (newest.messages.at(-FIRST_STEP)?.sequence ?? 0))
+        return { ...windowOf(newest, beforeSequence), unread };
+      const before = first + CONTEXT;
+      return { ...windowOf(await this.#load(before), before, first), unread };
     });
   }
 
@@ -104,6 +120,7 @@ export class ChatTimeline<View = unknown> {
     return this.#read(async () => {
       const readsWhole = this.#queuedRefresh === "whole";
       this.#queuedRefresh = undefined;
+      this.#above = undefined;
       if (!this.#current.loaded) {
         const page = await this.#load();
         return { ...windowOf(page), unread: page.unread };
@@ -115,14 +132,12 @@ export class ChatTimeline<View = unknown> {
       const isBehind =
         messages.length > 0 && page.hasMoreBefore && firstOf(page.messages) > lastOf(messages) + 1;
       if (isBehind) return { view, latestSequence, hasMoreAfter: true };
-      let change = this.#merge(page, shownEnd);
-      for (
-        let top = page;
-        readsWhole && top.hasMoreBefore && firstOf(top.messages) > firstOf(change.messages);
-      ) {
+      const first = firstOf(messages);
+      let change = this.#merge(startingAt(page, first), shownEnd);
+      for (let top = page; readsWhole && top.hasMoreBefore && firstOf(top.messages) > first;) {
         const before = firstOf(top.messages);
         top = await this.#load(before);
-        change = this.#merge(top, before, change.messages);
+        change = this.#merge(startingAt(top, first), before, change.messages);
       }
       return { view, latestSequence, ...change };
     });
@@ -132,7 +147,12 @@ export class ChatTimeline<View = unknown> {
     return this.#readOnce("older", async () => {
       const before = firstOf(this.#current.messages);
       if (!this.#current.hasMoreBefore || before === 0) return {};
-      const { messages, hasMoreBefore } = this.#merge(await this.#load(before), before);
+      const page = this.#above?.before === before ? this.#above.page : await this.#load(before);
+      const step = startingAt(page, page.messages.at(-STEP)?.sequence ?? 0);
+      const rest = page.messages.slice(0, -STEP);
+      this.#above =
+        rest.length > 0 ? { before: firstOf(step.messages), page: { ...page, messages: rest } } : undefined;
+      const { messages, hasMoreBefore } = this.#merge(step, before);
       const { hasMoreAfter } = this.#current;
       return {
         messages: messages.slice(0, MAX_MESSAGES),
@@ -145,8 +165,8 @@ export class ChatTimeline<View = unknown> {
   loadNewer(): Promise<void> {
     return this.#readOnce("newer", async () => {
       if (!this.#current.hasMoreAfter) return {};
-      const before = lastOf(this.#current.messages) + PAGE_SIZE + 1;
-      const page = await this.#load(before);
+      const before = lastOf(this.#current.messages) + STEP + 1;
+      const page = startingAt(await this.#load(before), firstOf(this.#current.messages));
       const { messages, hasMoreBefore } = this.#merge(page, before);
       return {
         view: page.view,
@@ -165,8 +185,8 @@ export class ChatTimeline<View = unknown> {
       const isThere =
         sequence === undefined ? !hasMoreAfter : messages.some((message) => message.sequence === sequence);
       if (isThere) return {};
-      const before = sequence && sequence + CONTEXT_AFTER;
-      return windowOf(await this.#load(before), before);
+      const before = sequence && sequence + CONTEXT;
+      return windowOf(await this.#load(before), before, sequence);
     });
   }
 
@@ -203,7 +223,7 @@ export class ChatTimeline<View = unknown> {
   /** For a reader who stays at the end all day. */
   trim(): void {
     const { messages } = this.#current;
-    if (messages.length > MAX_MESSAGES + PAGE_SIZE)
+    if (messages.length > MAX_MESSAGES + STEP)
       this.#publish({ messages: messages.slice(-MAX_MESSAGES), hasMoreBefore: true });
   }
 

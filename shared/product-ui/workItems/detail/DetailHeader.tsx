@@ -7,12 +7,14 @@ import BellOff from "lucide-react/icons/bell-off";
 import ChevronRight from "lucide-react/icons/chevron-right";
 import Copy from "lucide-react/icons/copy";
 import Hash from "lucide-react/icons/hash";
+import MessagesSquare from "lucide-react/icons/messages-square";
 import Maximize from "lucide-react/icons/maximize-2";
 import RotateCcw from "lucide-react/icons/rotate-ccw";
 import Square from "lucide-react/icons/square";
 import Trash from "lucide-react/icons/trash";
 import X from "lucide-react/icons/x";
 import type { ReactNode } from "react";
+import { requestTaskShare } from "../../chats/shareRequests.ts";
 import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { Badge } from "../../components/feedback/Badge.tsx";
@@ -160,6 +162,9 @@ export function DetailHeader({ item, parent, command, ...frame }: DetailHeaderPr
       <ActionMenu size="default" busy={act.isPending || stopAll.isPending}>
         <DropdownMenuItem icon={Hash} onSelect={() => void copyIdentifier()}>
           {t("work.detail.copyIdentifier")}
+        </DropdownMenuItem>
+        <DropdownMenuItem icon={MessagesSquare} onSelect={() => requestTaskShare(id)}>
+          {t("groupChat.task.send")}
         </DropdownMenuItem>
         {canUpdate && (
           <DropdownMenuItem

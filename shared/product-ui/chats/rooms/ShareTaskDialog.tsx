@@ -1,0 +1,52 @@
+import { useState } from "react";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import { RecipientDialog } from "./ForwardDialog.tsx";
+import { useRoomsScreen } from "./screen.ts";
+import { sharedTaskText } from "./ShareTask.tsx";
+
+interface ShareTaskDialogProps {
+  readonly taskId: string;
+  readonly onClose: () => void;
+}
+
+/** Sends the card of a work item to chats and people. */
+export function ShareTaskDialog({ taskId, onClose }: ShareTaskDialogProps) {
+  const t = useTranslate();
+  const { api, workspace } = useRoomsScreen();
+  // After a failure, another try sends nothing twice.
+  const [messageIds] = useState(() => new Map<string, string>());
+  const messageIdFor = (roomId: string) => {
+    const id = messageIds.get(roomId) ?? crypto.randomUUID();
+    messageIds.set(roomId, id);
+    return id;
+  };
+  return (
+    <RecipientDialog
+      title={t("groupChat.task.share")}
+      submitLabel={t("groupChat.composer.send")}
+      canMerge={false}
+      successMessage={(count) => t("groupChat.task.shared", { count })}
+      submit={async ({ roomIds, recipients }, { note }) => {
+        const opened = await Promise.all(
+          recipients.map((partner) =>
+            api.createRoom({
+              title: "-",
+              description: "",
+              visibility: "PRIVATE",
+              kind: "DIRECT",
+              participants: [partner],
+            }),
+          ),
+        );
+        const card = sharedTaskText(workspace.slug, taskId);
+        for (const roomId of new Set([...roomIds, ...opened.map(({ id }) => id)])) {
+          const id = messageIdFor(roomId);
+          await api.sendMessage(roomId, card, undefined, [], id, "SHARE");
+          if (note) await api.sendMessage(roomId, note, undefined, [], `${id}:note`, "SHARE");
+        }
+      }}
+      onDone={onClose}
+      onClose={onClose}
+    />
+  );
+}

@@ -1,0 +1,128 @@
+import type { ListedRoom } from "@corvane/client-sdk/groupChats/records.ts";
+import type { GroupChatWorkspaceView, ShownMessage } from "@corvane/client-sdk/groupChats/views.ts";
+import { expect, test, vi } from "vitest";
+import type { RealtimeSubscriptionRequest } from "../../shared/realtime/requests.ts";
+import { testSignedInState } from "../../shared/testing/authState.ts";
+import { fakeBridge } from "../testing/fakeBridge.ts";
+import { screen, show, user, waitFor } from "../testing/page.tsx";
+import { fakeShell } from "../testing/route.tsx";
+import { GroupChatPage } from "./GroupChatPage.tsx";
+import { groupChatHref, parseGroupChatRoute } from "./routes.ts";
+
+const account = testSignedInState(["design"]);
+
+const room = (id: string): ListedRoom => ({
+  id,
+  kind: "GROUP",
+  title: `Room ${id}`,
+  description: "",
+  visibility: "PRIVATE",
+  invocationPolicy: "EXPLICIT_MENTION",
+  unreadCount: 0,
+  version: 1,
+  preference: { muted: false, pinned: false, nickname: "" },
+  readSequence: 1,
+  latestSequence: 1,
+  mentioned: false,
+  currentRole: "OWNER",
+  participantCount: 2,
+  avatarTargets: [],
+  avatarObjectIds: [],
+});
+const message = (roomId: string, content: string): ShownMessage => ({
+  id: `${roomId}-1`,
+  senderId: "someone",
+  senderType: "MEMBER",
+  senderName: "Ben",
+  content,
+  sequence: 1,
+  createdAt: "2026-05-04T08:00:00Z",
+  attachments: [],
+  mentions: [],
+});
+const view = (roomId?: string, content = `Talk of ${roomId}`): GroupChatWorkspaceView => ({
+  currentActorId: account.actorId,
+  rooms: [room("a"), room("b")],
+  directory: [
+    { id: "ben", type: "MEMBER", label: "Ben" },
+    { id: "cai", type: "MEMBER", label: "Cai" },
+  ],
+  participants: [],
+  messages: roomId ? [message(roomId, content)] : [],
+  latestSequence: 1,
+  messageVisibilityVersion: 0,
+  collaborations: [],
+  externalBindings: [],
+  skills: [],
+  foundMessages: [],
+  ...(roomId && { activeRoom: room(roomId) }),
+});
+
+test("a late response never shows another room, and who has been removed reads nothing more", async () => {
+  const slow = Promise.withResolvers<GroupChatWorkspaceView>();
+  const load = vi.fn(async (_workspace: string, _locale: string, roomId?: string) =>
+    roomId === "a" ? slow.promise : view(roomId),
+  );
+  const subscribe = vi.fn(async (_request: RealtimeSubscriptionRequest) => {});
+  const { bridge, emit } = fakeBridge({
+    groupChats: { load, markRead: async () => {} },
+    realtime: { subscribe },
+  });
+  const shell = fakeShell();
+  await show(shell.at("/group-chat?room=a", <GroupChatPage />), { bridge, account });
+  await show(shell.at("/group-chat?room=b", <GroupChatPage />), { bridge, account });
+  await screen.findByText("Talk of b");
+  slow.resolve(view("a"));
+  await waitFor(() => expect(screen.queryByText("Talk of a")).toBeNull());
+
+  load.mockRejectedValue(new Error("GROUPCHAT_NOT_FOUND"));
+  const [{ subscriptionId } = { subscriptionId: "" }] = subscribe.mock.calls
+    .map(([request]) => request)
+    .filter(({ scope }) => scope.type === "group_chat" && scope.id === "b");
+  await emit(bridge.realtime.onMessage, { kind: "gap", subscriptionId } as never);
+  await screen.findByText("The chat is gone, or you are no longer in it.");
+  expect(screen.queryByText("Talk of b")).toBeNull();
+});
+
+test("a group whose second member couldn't be added goes on with them, and isn't made twice", async () => {
+  const createRoom = vi.fn(async () => room("new"));
+  const addParticipant = vi
+    .fn(async () => {})
+    .mockResolvedValueOnce(undefined)
+    .mockRejectedValueOnce(new Error("CONTROL_PLANE_UNREACHABLE"));
+  const { bridge } = fakeBridge({ groupChats: { load: () => view(), createRoom, addParticipant } });
+  const { at, navigation } = fakeShell();
+  await show(at("/group-chat", <GroupChatPage />), { bridge, account });
+  await user.click(await screen.findByRole("button", { name: "New group" }));
+  await user.type(screen.getByLabelText("Name"), " Launch ");
+  await user.click(screen.getByRole("combobox", { name: "Members" }));
+  for (const name of ["Ben", "Cai"]) await user.click(await screen.findByRole("option", { name }));
+  await user.keyboard("{Escape}");
+  await user.click(screen.getByRole("button", { name: "Create" }));
+  await waitFor(() => expect(addParticipant).toHaveBeenCalledTimes(2));
+  expect(navigation.navigate).not.toHaveBeenCalled();
+  await user.click(screen.getByRole("button", { name: "Create" }));
+  await waitFor(() => expect(navigation.navigate).toHaveBeenCalledWith("/group-chat?room=new"));
+  expect(createRoom).toHaveBeenCalledExactlyOnceWith(
+    expect.any(String),
+    expect.objectContaining({ title: "Launch", kind: "GROUP" }),
+  );
+  expect(addParticipant.mock.calls.map((values: unknown[]) => values[2])).toEqual(["ben", "cai", "cai"]);
+});
+
+test.each([
+  [
+    "room=%20r1%20&before=12&kind=direct",
+    { roomId: "r1", beforeSequence: 12, searchQuery: "", kind: "DIRECT" },
+  ],
+  ["before=0&kind=DIRECT", { searchQuery: "", kind: "GROUP" }],
+  [`before=abc&search=${"x".repeat(250)}`, { searchQuery: "x".repeat(200), kind: "GROUP" }],
+])("the query %s opens %j", (query, expected) => {
+  expect(parseGroupChatRoute(new URLSearchParams(query))).toEqual(expected);
+});
+
+test("a room's address holds what was looked for", () => {
+  expect(groupChatHref({ kind: "DIRECT", roomId: "r1", searchQuery: "a b" })).toBe(
+    "/group-chat?kind=direct&room=r1&search=a+b",
+  );
+});
