@@ -49,6 +49,8 @@ const promptFor = (
   instructions,
   delegates: [],
   participants: delegate.directReports ?? [],
+  // The user has opened their notes to their own agent only.
+  wikiFolder: undefined,
 });
 
 const evidenceOf = ({ conversation }: Session, context: string | undefined) =>

@@ -52,6 +52,8 @@ export interface Prompt {
   readonly goalObjective: string | undefined;
   /** How many nodes of a graph may work at once. */
   readonly maxParallelNodes: number;
+  /** The folder of the user's notes, which may be searched without asking. */
+  readonly wikiFolder: string | undefined;
   readonly turnId: string | undefined;
   readonly steers: boolean;
 }
@@ -115,6 +117,7 @@ export function readPrompt(params: ValueRecord): Prompt {
     control: readControl(extension.control),
     goalObjective: optionalText(extension.goalObjective),
     maxParallelNodes: readParallelism(valueAt(extension, "graph", "maxParallelNodes")),
+    wikiFolder: optionalText(extension.personalWikiSearchRoot),
     turnId: optionalText(extension.turnId),
     steers: extension.delivery === "steer",
   };

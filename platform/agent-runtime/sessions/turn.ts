@@ -54,6 +54,8 @@ export class Turn {
   answerId: string | undefined;
   /** Whom the agent may pass work on to; further messages add theirs. */
   roster: readonly AcpAgentDelegate[] = [];
+  /** Of the latest message that names one. */
+  wikiFolder: string | undefined;
   /** A delegate working in the agent's place. Returns whether it accepted a steering message. */
   steeringTarget: ((prompt: Prompt) => boolean) | undefined;
 
@@ -61,6 +63,7 @@ export class Turn {
     this.session = session;
     this.prompt = prompt;
     this.attachments = [...prompt.attachments];
+    this.wikiFolder = prompt.wikiFolder;
     this.locale = localeOf(prompt.requester.locale);
     this.#enlist(prompt);
   }
@@ -94,6 +97,7 @@ export class Turn {
     this.#enlist(prompt);
     this.#steering.push(prompt);
     this.attachments.push(...prompt.attachments);
+    this.wikiFolder = prompt.wikiFolder ?? this.wikiFolder;
     this.#steered.abort();
     return true;
   }

@@ -221,6 +221,26 @@ const texts = {
     "オートメーション「{title}」を削除",
     "자동화 “{title}” 삭제",
   ],
+  wikiList: ["查看 Wiki", "Look into the wiki", "Wiki を確認", "Wiki 살펴보기"],
+  wikiRead: ["读取笔记 {name}", "Read the note {name}", "ノート {name} を読む", "노트 {name} 읽기"],
+  wikiWrite: [
+    "将笔记“{title}”保存到 Wiki",
+    "Save the note “{title}” to the wiki",
+    "ノート「{title}」を Wiki に保存",
+    "노트 “{title}”을(를) Wiki에 저장",
+  ],
+  wikiImport: [
+    "将 {name} 保存到 Wiki",
+    "Save {name} to the wiki",
+    "{name} を Wiki に保存",
+    "{name}을(를) Wiki에 저장",
+  ],
+  wikiArchive: [
+    "将本次对话以“{title}”保存到 Wiki",
+    "Save this conversation to the wiki as “{title}”",
+    "この会話を「{title}」として Wiki に保存",
+    "이 대화를 “{title}”(으)로 Wiki에 저장",
+  ],
 
   allowOnce: ["允许本次", "Allow once", "今回だけ許可", "이번만 허용"],
   reject: ["拒绝", "Don't allow", "許可しない", "허용 안 함"],

@@ -22,6 +22,7 @@ import type { Tool } from "./tool.ts";
 import { toolSearch } from "./toolSearch.ts";
 import { updatePlan } from "./updatePlan.ts";
 import { webFetch, webSearch } from "./web/webTools.ts";
+import { wikiArchive, wikiFolders, wikiImport, wikiList, wikiRead, wikiWrite } from "./wiki/wikiTools.ts";
 
 interface ToolRow {
   /** A function for tools that are known only at run time. It is called before every step. */
@@ -83,6 +84,11 @@ const TOOL_TABLE: readonly ToolRow[] = [
   { tools: [createDigitalEmployee], capability: "digitalEmployeeControl" },
   { tools: [createAutomation], capability: "automationControl" },
   { tools: [listAutomations, changeAutomation], capability: "automationControl", version: 2 },
+  { tools: [wikiList], capability: "personalWikiList" },
+  { tools: [wikiRead], capability: "personalWikiRead" },
+  { tools: [wikiFolders, wikiWrite], capability: "personalWikiWrite" },
+  { tools: [wikiImport], capability: "personalWikiWrite", when: isLocal },
+  { tools: [wikiArchive], capability: "personalWikiConversationArchive" },
   { tools: [controlScreen], capability: "workbenchUi" },
   { tools: searchTools, when: hasConnectors },
   { tools: connectorTools, when: hasConnectors },

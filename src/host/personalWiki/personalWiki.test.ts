@@ -1,5 +1,6 @@
 import { chmod, mkdir, readdir, readFile, rm, stat, symlink, writeFile } from "node:fs/promises";
 import path from "node:path";
+import { WIKI_READ_CHUNK_CHARS } from "@corvane/client-sdk/personalWiki/agentTools.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createPersonalWikiService, type PersonalWikiOptions } from "../../main/personalWiki/service.ts";
 import { temporaryFolder } from "../testing/temporaryFolder.ts";
@@ -272,6 +273,41 @@ test("agents search the open wiki, or the cloud pages as files", async () => {
   expect(await readdir(path.join(folder, "vault/sources"))).toEqual([]);
   await open();
   expect(await wiki.resolve(workspaceId)).toBe(root);
+});
+
+test("an agent reads whole notes in parts, and never of two wikis or two versions", async () => {
+  const { wiki, at, open, chosen, folder } = await openWiki();
+  const id = await open();
+  const text = `${"x".repeat(WIKI_READ_CHUNK_CHARS - 5)}😀${"y".repeat(100)}`;
+  await writeFile(at("a.md"), text);
+  const read = (request: object = {}) =>
+    wiki.readWorkbenchWikiDocument(workspaceId, { path: "a.md", ...request });
+  const first = await read();
+  expect([first.content.length, first.nextOffset]).toEqual([WIKI_READ_CHUNK_CHARS - 5, first.content.length]);
+  const { nextOffset: offset = 0, version } = first;
+  const second = await read({ offset, version, repositoryId: id });
+  expect([first.content + second.content, second.complete]).toEqual([text, true]);
+  expect(await read({ offset: text.length })).toMatchObject({ content: "", complete: true });
+  await expect(read({ offset: text.length + 1 })).rejects.toThrow("WIKI_READ_INVALID");
+  await writeFile(at("a.md"), "changed");
+  await expect(read({ offset, version })).rejects.toThrow("WIKI_READ_VERSION_CHANGED");
+
+  await mkdir(at("plans"));
+  const list = (request: object = {}) => wiki.listWorkbenchWikiEntries(workspaceId, { path: "", ...request });
+  const { entries, complete } = await list();
+  expect([entries, complete]).toEqual([
+    [
+      { path: "plans", name: "plans", kind: "DIRECTORY" },
+      { path: "a.md", name: "a.md", kind: "MARKDOWN" },
+    ],
+    true,
+  ]);
+  await expect(list({ path: "a.md" })).rejects.toThrow("WIKI_LIST_NOT_DIRECTORY");
+  chosen.path = path.join(folder, "second");
+  await mkdir(chosen.path);
+  await open();
+  await expect(list({ repositoryId: id, page: 2 })).rejects.toThrow("WIKI_LIST_SCOPE_CHANGED");
+  await expect(read({ repositoryId: id })).rejects.toThrow("WIKI_READ_SCOPE_CHANGED");
 });
 
 test.each([

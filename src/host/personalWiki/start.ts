@@ -31,6 +31,7 @@ export const personalWiki: StartStep = {
     host.services.personalWiki = service;
     host.provide(personalWikiService, service);
     host.provide(workbenchPorts.personalWikiSearchRootResolver, service);
+    host.provide(workbenchPorts.personalWikiTool, service);
     host.identityFollowers.push({
       failureCode: "DESKTOP_PERSONAL_WIKI_INDEX_SCOPE_FAILED",
       reconcile(state) {

@@ -2,6 +2,7 @@ import type { WorkbenchUiCommand } from "@corvane/client-sdk/workbench/ui.ts";
 import type { AvailableCommand, RuntimeCapabilities } from "@corvane/client-sdk/workbench/agent.ts";
 import type { WorkbenchGoalControl } from "../../shared/workbench/inputs.ts";
 import type { WorkbenchApprovalPolicy, WorkbenchRunMode } from "@corvane/client-sdk/workbench/sessions.ts";
+import type { ConversationArchive } from "../workbench/queries/archive.ts";
 import type { AgentDelegate } from "./delegates.ts";
 import type { SessionUpdate } from "./sessionUpdate.ts";
 
@@ -78,8 +79,10 @@ export interface PromptTurnContext {
   ) => Promise<unknown>;
   /** Sends a screen command to the conversation's screen, and returns its result. */
   readonly workbenchUi?: (command: WorkbenchUiCommand, signal: AbortSignal) => Promise<unknown>;
-  readonly readConversationArchive?: () => Promise<unknown>;
+  readonly readConversationArchive?: () => Promise<ConversationArchive>;
   readonly companionMemorySource?: PromptSource;
+  /** The folder of notes in which the agent may read without asking. */
+  readonly personalWikiSearchRoot?: string | undefined;
 }
 
 export const promptStopReasons = [

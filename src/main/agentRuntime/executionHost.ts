@@ -5,6 +5,7 @@ import type { McpResolver } from "../connectors/ports.ts";
 import type { DesktopAutopilotsService } from "../automations/service.ts";
 import type { DesktopAgentsService } from "../agents/service.ts";
 import type { WorkspaceModelRequest } from "../modelProviders/gatewayResolver.ts";
+import type { WorkbenchWikiTools } from "../personalWiki/workbenchTools.ts";
 import type { DesktopSkillsService } from "../skills/service.ts";
 import type { WorkbenchSkillPort } from "../skills/workbenchPort.ts";
 import type { AgentDelegate } from "./delegates.ts";
@@ -132,7 +133,7 @@ export interface AgentExecutionHost {
   readonly digitalEmployeeCreator?: Partial<DigitalEmployeeCreator>;
   readonly automationCreator?: Partial<AutomationCreator>;
   readonly workMessageSender?: object;
-  readonly personalWikiTool?: Offers<"readWorkbenchWikiDocument" | "listWorkbenchWikiEntries">;
+  readonly personalWikiTool?: WorkbenchWikiTools;
   readonly companionMemoryTool?: Offers<
     "searchWorkbenchMemories" | "addWorkbenchMemory" | "deleteWorkbenchMemory"
   >;

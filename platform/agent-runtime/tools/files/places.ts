@@ -5,6 +5,7 @@ import path from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import { hasControlCharacter } from "@corvane/client-sdk/validation/values.ts";
 import type { Session } from "../../sessions/session.ts";
+import type { Turn } from "../../sessions/turn.ts";
 import type { WordKey } from "../../texts/messages.ts";
 import type { Concern } from "../permits.ts";
 import { isGitInternal } from "./gitDirectories.ts";
@@ -98,20 +99,28 @@ async function isGiven({ outputFolder, conversation }: Session, file: string): P
   return false;
 }
 
+async function isInWiki({ wikiFolder }: Turn, file: string): Promise<boolean> {
+  const root = wikiFolder && (await realpath(wikiFolder).catch(() => undefined));
+  return root !== undefined && root !== "" && isWithin(root, file);
+}
+
 /** Everybody who works in a folder has attachments there; a conversation may see only its own. */
 const ATTACHMENTS = /[\\/]\.corvane-agentic[\\/]attachments(?:[\\/]|$)/i;
 
 /** Finds a place and makes sure that the tool may do there what it is about to. */
 export async function authorizePath(
-  { turn: { session }, permits, translate }: ToolContext,
+  { turn, permits, translate }: ToolContext,
   given: string,
   purpose: Purpose,
   verb: WordKey,
 ): Promise<Place> {
+  const { session } = turn;
   const place = await findPlace(session.cwd, given, purpose);
-  const isOthers = ATTACHMENTS.test(place.path) && !(await isGiven(session, place.path));
-  if (isOthers) throw new ToolFailure("TOOL_ACCESS_DENIED", "These are attachments of other conversations.");
-  if (purpose === "read" && (!place.isOutside || (await isGiven(session, place.path)))) return place;
+  const isGivenFile = await isGiven(session, place.path);
+  if (ATTACHMENTS.test(place.path) && !isGivenFile)
+    throw new ToolFailure("TOOL_ACCESS_DENIED", "These are attachments of other conversations.");
+  const isOpen = !place.isOutside || isGivenFile || (await isInWiki(turn, place.path));
+  if (purpose === "read" && isOpen) return place;
   // Links may point elsewhere, so the user is asked about the resolved path.
   const concern = await concernOf(session.cwd, place, purpose);
   const remark = place.isOutside

@@ -5,6 +5,7 @@ import { analyzeMedia } from "./analyzeMedia.ts";
 import { automationTools } from "./automations.ts";
 import { deliverCloudAttachments } from "./deliverCloudAttachments.ts";
 import { generateMedia } from "./generateMedia.ts";
+import { personalWikiTools } from "./personalWiki.ts";
 import type { ReverseRequest } from "./request.ts";
 import { skillTools } from "./skills.ts";
 import { transcribeAudio } from "./transcribeAudio.ts";
@@ -23,6 +24,7 @@ export const reverseRequests: ReadonlyMap<string, ReverseRequest> = new Map(
     refreshDelegate,
     ...employeeTools,
     ...automationTools,
+    ...personalWikiTools,
     ...skillTools,
     ...unavailableTools,
   ].map((request) => [request.method, request]),

@@ -2,7 +2,6 @@ import { refuse } from "../readers.ts";
 import { errorAnswer, failsWith, type ErrorMapper } from "./failures.ts";
 import type { ReverseRequest } from "./request.ts";
 
-const WIKI = "WORKBENCH_PERSONAL_WIKI_WRITE_UNAVAILABLE";
 const MEMORY = "DIGITAL_COMPANION_MEMORY_UNAVAILABLE";
 const MEMORY_IMPORT = "DIGITAL_COMPANION_MEMORY_IMPORT_UNAVAILABLE";
 
@@ -16,16 +15,6 @@ const tools: readonly (readonly [method: string, code: string, message?: string]
     "WORKBENCH_WORK_MESSAGE_UNAVAILABLE",
     "WORKBENCH_WORK_MESSAGE_FAILED",
   ],
-  ["corvane/session/list_personal_wiki_directories", WIKI, "Wiki 目录读取失败"],
-  ["corvane/session/list_personal_wiki_entries", "WIKI_LIST_UNAVAILABLE"],
-  ["corvane/session/read_personal_wiki_document", "WIKI_READ_UNAVAILABLE"],
-  ["corvane/session/write_personal_wiki_note", WIKI, "Wiki 笔记写入失败"],
-  [
-    "corvane/session/archive_personal_wiki_conversation",
-    "WORKBENCH_WIKI_ARCHIVE_UNAVAILABLE",
-    "WORKBENCH_WIKI_ARCHIVE_FAILED",
-  ],
-  ["corvane/session/import_personal_wiki_file", WIKI, "Wiki 产物导入失败"],
   ["corvane/session/today_home_tool", "TODAY_HOME_TOOL_UNAVAILABLE", "TODAY_HOME_TOOL_UNAVAILABLE"],
   ["corvane/session/knowledge_tool", "KNOWLEDGE_QUERY_FAILED"],
 

@@ -71,6 +71,7 @@ export function promptParams(session: AcpSession, call: PromptCall, extension: E
         graph: mode === "GRAPH" ? { maxParallelNodes } : undefined,
         control: goalControl,
         goalObjective: mode === "GOAL" ? turnContext?.goalObjective : undefined,
+        personalWikiSearchRoot: turnContext?.personalWikiSearchRoot,
       },
     },
   };

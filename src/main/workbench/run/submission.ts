@@ -78,6 +78,8 @@ export interface Submission extends AcceptedRequest {
   readonly participants: readonly AgentDelegate[];
   readonly attachments: readonly ResolvedWorkbenchAttachment[];
   readonly requesterContext: WorkbenchRequesterContext | undefined;
+  /** Missing in the cloud, where it can't be reached. */
+  readonly personalWikiSearchRoot: string | undefined;
 }
 
 export const submittedMessageId = ({

@@ -242,11 +242,12 @@ async function prepareTurn(
   requireAcceptingSessions(engine, signal);
 
   const model = accepted.model ?? previous?.model;
+  const isInCloud = accepted.executionLocation === "cloud";
   return {
     ...accepted,
     executionPrompt: trustedDelegationExecutionPrompt(prompt, inferred),
-    trustedContext:
-      accepted.executionLocation === "cloud" ? withCloudSandboxExecutionContext(withWiki) : withWiki,
+    trustedContext: isInCloud ? withCloudSandboxExecutionContext(withWiki) : withWiki,
+    personalWikiSearchRoot: isInCloud ? undefined : wikiRoot,
     mcpServerIds: workbenchMcpIds(request.mcpServerIds ?? previous?.mcpServerIds),
     model,
     // An effort belongs to the model that it was chosen for.

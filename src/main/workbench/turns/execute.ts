@@ -72,9 +72,10 @@ export function promptOptions(
   engine: WorkbenchEngine,
   resident: WorkbenchResidentSession,
   { id: sessionId, model, approvalPolicy, goalObjective }: SessionHead,
-  { mode, delegates, participants, attachments, requesterContext, request }: Submission,
+  submission: Submission,
   source: { readonly displayPrompt: string; readonly sourceSequence: number | undefined },
 ): PromptOptions {
+  const { mode, delegates, participants, attachments, requesterContext, request } = submission;
   const { displayPrompt, sourceSequence } = source;
   return present({
     mode,
@@ -98,6 +99,7 @@ export function promptOptions(
         readConversationArchive(engine, sessionId, requesterContext?.locale),
       ),
       companionMemorySource: sourceSequence === undefined ? undefined : { sessionId, sourceSequence },
+      personalWikiSearchRoot: submission.personalWikiSearchRoot,
     }),
   });
 }

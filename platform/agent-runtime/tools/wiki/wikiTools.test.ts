@@ -1,0 +1,96 @@
+import { symlink, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { WIKI_METHODS } from "@corvane/client-sdk/personalWiki/agentTools.ts";
+import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { expect, test } from "vitest";
+import { permit, startConversation } from "../../testing/conversation.ts";
+import { temporaryFolder } from "../../testing/runtime.ts";
+
+test("notes are searched without asking, and nothing else outside the folder is", async () => {
+  const wiki = await temporaryFolder();
+  const other = await temporaryFolder();
+  const read = (file: string) => ({ tool: "read_file", input: { path: file } });
+  const { prompt, runtime, toolResults } = await startConversation(
+    [
+      [
+        { tool: "search_files", input: { query: "budget", path: wiki } },
+        read(path.join(wiki, "a.md")),
+        read(path.join(wiki, "out/b.md")),
+        { tool: "write_file", input: { path: path.join(wiki, "new.md"), content: "x" } },
+      ],
+      "Done.",
+      read(path.join(wiki, "a.md")),
+      "Done.",
+    ],
+    { answer: permit("reject_once") },
+  );
+  await writeFile(path.join(wiki, "a.md"), "The budget");
+  await writeFile(path.join(other, "b.md"), "secret");
+  await symlink(other, path.join(wiki, "out"));
+  const requester = { locale: "en-US" };
+  await prompt("What is the budget?", { personalWikiSearchRoot: wiki, requester });
+  expect(toolResults()).toEqual([
+    "a.md:1: The budget",
+    "1\tThe budget",
+    expect.stringContaining("didn't allow"),
+    expect.stringContaining("didn't allow"),
+  ]);
+  // The user has closed the wiki.
+  await prompt("And now?", { requester });
+  expect(runtime.requests.map(({ params }) => (params.toolCall as ValueRecord).title)).toEqual(
+    [`Read ${other}/b.md`, `Write ${wiki}/new.md`, `Read ${wiki}/a.md`].map(
+      (title) => `${title} (outside the task's folder)`,
+    ),
+  );
+});
+
+test("a list and a note go on from what they began with, and saving is asked for", async () => {
+  const id = "0193f6d2-0000-7000-8000-00000000000b";
+  const from = { repositoryId: id, repositoryName: "Notes", path: "a.md", complete: false };
+  const entries = [{ path: "plans", name: "plans", kind: "DIRECTORY" }];
+  const version = "a".repeat(64);
+  const answers: Readonly<Record<string, object>> = {
+    "session/request_permission": { outcome: { outcome: "selected", optionId: "allow_once" } },
+    [WIKI_METHODS.listEntries]: {
+      ...from,
+      ...{ entries, page: 1, pageSize: 100, total: 101, nextPage: 2, indexState: "READY", skipped: 1 },
+    },
+    [WIKI_METHODS.readDocument]: {
+      ...from,
+      ...{ content: "Half", offset: 0, totalCharacters: 8, version, nextOffset: 4 },
+    },
+    [WIKI_METHODS.writeNote]: from,
+  };
+  const { cwd, runtime, settings, toolResults } = await startConversation(
+    [
+      { tool: "wiki_list", input: {} },
+      { tool: "wiki_list", input: { page: 2 } },
+      { tool: "wiki_read", input: { path: "a.md" } },
+      { tool: "wiki_read", input: { path: "a.md", offset: 4 } },
+      { tool: "wiki_write", input: { title: "Plan", markdown: "Text" } },
+      "Done.",
+    ],
+    { answer: (method) => answers[method] },
+  );
+  const capabilities = ["List", "Read", "Write"].map((name) => [`personalWiki${name}`, { version: 1 }]);
+  const _meta = { corvane: Object.fromEntries(capabilities) };
+  await runtime.call("initialize", { clientCapabilities: { _meta } });
+  const sessionId = await runtime.open(cwd, settings);
+  await runtime.prompt(sessionId, "Look");
+  expect(toolResults().slice(2)).toEqual([
+    "Half\n(More follows: read on from offset 4.)",
+    expect.anything(),
+    "Saved in the wiki “Notes” as a.md.",
+  ]);
+  expect(toolResults()[0]).toMatch(/^plans\/\n\(101 in all: go on with page 2\.\)\n\(Some entries/);
+  expect(runtime.requests.map(({ method, params: { sessionId: _, ...params } }) => [method, params])).toEqual(
+    [
+      [WIKI_METHODS.listEntries, { path: "", page: 1, pageSize: 100 }],
+      [WIKI_METHODS.listEntries, { path: "", page: 2, pageSize: 100, repositoryId: id }],
+      [WIKI_METHODS.readDocument, { path: "a.md" }],
+      [WIKI_METHODS.readDocument, { path: "a.md", offset: 4, repositoryId: id, version }],
+      ["session/request_permission", expect.anything()],
+      [WIKI_METHODS.writeNote, { title: "Plan", bodyMarkdown: "Text", parentPath: "" }],
+    ],
+  );
+});

@@ -1,0 +1,159 @@
+import {
+  WIKI_METHODS,
+  workbenchWikiDirectoriesSchema,
+  workbenchWikiDocumentChunkSchema,
+  workbenchWikiListResultSchema,
+  workbenchWikiWrittenSchema,
+} from "@corvane/client-sdk/personalWiki/agentTools.ts";
+import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import type { Session } from "../../sessions/session.ts";
+import { callHost } from "../callHost.ts";
+import { visibleName } from "../files/visibleName.ts";
+import { count, optional, text } from "../input.ts";
+import { defineTool, type ToolContext } from "../tool.ts";
+
+const PAGE_SIZE = 100;
+const FOLDER = "The wiki's folder for it; without it the wiki itself.";
+
+/**
+ * What the first parts of a list or a note came from, by its method and path. Going on names it, so that the
+ * host refuses when the user has opened another wiki or the note was changed.
+ */
+const sources = new WeakMap<Session, Map<string, ValueRecord>>();
+
+function sourceOf({ turn: { session } }: ToolContext, key: string) {
+  const known = sources.get(session) ?? new Map<string, ValueRecord>();
+  sources.set(session, known);
+  return { known: known.get(key), remember: (source: ValueRecord) => void known.set(key, source) };
+}
+
+const incomplete = (isComplete: boolean | undefined) =>
+  isComplete === false ? ["(Some entries could not be read, so something may be missing.)"] : [];
+
+export const wikiList = defineTool({
+  name: "wiki_list",
+  kind: "read",
+  isReadOnly: true,
+  description:
+    "Lists a folder of the user's wiki: their notes and other files, folders with a slash at the end. Fails while they have no wiki open.",
+  fields: {
+    folder: optional(text("Its path in the wiki; without it the wiki itself.")),
+    search: optional(text("Only names that fit.")),
+    page: optional(count("From 1.")),
+  },
+  title: (_, translate) => translate("wikiList"),
+  async run({ folder: path = "", page = 1, ...input }, context) {
+    const source = sourceOf(context, `list:${path}`);
+    const params = { ...input, path, page, pageSize: PAGE_SIZE, ...(page > 1 && source.known) };
+    const found = await callHost(context, WIKI_METHODS.listEntries, params, workbenchWikiListResultSchema);
+    source.remember({ repositoryId: found.repositoryId });
+    const names = found.entries.map((entry) =>
+      visibleName(entry.kind === "DIRECTORY" ? `${entry.path}/` : entry.path),
+    );
+    const rest =
+      found.nextPage === undefined ? [] : [`(${found.total} in all: go on with page ${found.nextPage}.)`];
+    return { text: [...names, ...rest, ...incomplete(found.complete)].join("\n") || "(Nothing is there.)" };
+  },
+});
+
+export const wikiRead = defineTool({
+  name: "wiki_read",
+  kind: "read",
+  isReadOnly: true,
+  description: "Reads a note of the user's wiki. Long ones come in parts.",
+  fields: {
+    path: text("The note's path in the wiki."),
+    offset: optional(count("Where to go on, as the part before says.")),
+  },
+  title: ({ path: name }, translate) => translate("wikiRead", { name }),
+  async run({ path, offset }, context) {
+    const source = sourceOf(context, `read:${path}`);
+    const params = { path, ...(offset !== undefined && { offset, ...source.known }) };
+    const part = await callHost(context, WIKI_METHODS.readDocument, params, workbenchWikiDocumentChunkSchema);
+    source.remember({ repositoryId: part.repositoryId, version: part.version });
+    const rest = part.complete ? "" : `\n(More follows: read on from offset ${part.nextOffset}.)`;
+    return { text: (part.content || "(The note is empty.)") + rest };
+  },
+});
+
+export const wikiFolders = defineTool({
+  name: "wiki_folders",
+  kind: "read",
+  isReadOnly: true,
+  description: "Finds folders anywhere in the user's wiki, to save something there.",
+  fields: {
+    search: optional(text("Part of the name.")),
+    page: optional(count("From 1.")),
+  },
+  title: (_, translate) => translate("wikiList"),
+  async run(input, context) {
+    const found = await callHost(
+      context,
+      WIKI_METHODS.listDirectories,
+      { ...input, pageSize: PAGE_SIZE },
+      workbenchWikiDirectoriesSchema,
+    );
+    const folders = found.directories.filter(Boolean).map(visibleName);
+    const all = found.totalDirectoryCount - 1;
+    const remark = `(${all} folders in all, below the wiki “${visibleName(found.repositoryName)}” itself.)`;
+    return { text: [...folders, remark, ...incomplete(found.complete)].join("\n") };
+  },
+});
+
+/** Nothing gets into the user's notes without their consent. */
+async function save(context: ToolContext, method: string, params: ValueRecord) {
+  await context.permits.require("action");
+  const { path, repositoryName } = await callHost(context, method, params, workbenchWikiWrittenSchema);
+  return { text: `Saved in the wiki “${visibleName(repositoryName)}” as ${visibleName(path)}.`, shown: path };
+}
+
+export const wikiWrite = defineTool({
+  name: "wiki_write",
+  kind: "other",
+  isReadOnly: false,
+  description:
+    "Saves a new note in the user's wiki, when they want to keep something there. It changes no existing note. Files of the working folder whose paths stand in `code spans`, as in `./report.pdf`, are saved along and linked.",
+  fields: {
+    title: text("At most 180 characters; the file's name is made of it."),
+    markdown: text("The whole text."),
+    folder: optional(text(FOLDER)),
+  },
+  title: ({ title }, translate) => translate("wikiWrite", { title }),
+  run: ({ title, markdown, folder = "" }, context) =>
+    save(context, WIKI_METHODS.writeNote, { title, bodyMarkdown: markdown, parentPath: folder }),
+});
+
+export const wikiImport = defineTool({
+  name: "wiki_import",
+  kind: "other",
+  isReadOnly: false,
+  description:
+    "Copies a file of the working folder into the user's wiki. Word, Excel and PowerPoint files become notes, with the original beside them.",
+  fields: {
+    path: text("The file, from the working folder."),
+    name: optional(text("Another name for it.")),
+    folder: optional(text(FOLDER)),
+  },
+  title: ({ path: name }, translate) => translate("wikiImport", { name }),
+  run: ({ path, name, folder = "" }, context) =>
+    save(context, WIKI_METHODS.importFile, {
+      sourcePath: path,
+      parentPath: folder,
+      ...(name !== undefined && { fileName: name }),
+    }),
+});
+
+export const wikiArchive = defineTool({
+  name: "wiki_archive",
+  kind: "other",
+  isReadOnly: false,
+  description:
+    "Saves this whole conversation with its attachments as a note in the user's wiki, when they ask for it.",
+  fields: {
+    title: text("At most 180 characters."),
+    folder: optional(text(FOLDER)),
+  },
+  title: ({ title }, translate) => translate("wikiArchive", { title }),
+  run: ({ title, folder = "" }, context) =>
+    save(context, WIKI_METHODS.archiveConversation, { title, parentPath: folder }),
+});

@@ -1,0 +1,184 @@
+import {
+  parseWorkbenchWikiListRequest,
+  parseWorkbenchWikiReadRequest,
+  WIKI_METHODS,
+  workbenchWikiDirectoryQuerySchema,
+} from "@corvane/client-sdk/personalWiki/agentTools.ts";
+import { parse } from "@corvane/client-sdk/validation/parse.ts";
+import { hasControlCharacter, hasOnlyKeys } from "@corvane/client-sdk/validation/values.ts";
+import type { AgentExecutionHost } from "../../../main/agentRuntime/executionHost.ts";
+import type { WikiAsset } from "../../../main/personalWiki/ports.ts";
+import { preparePersonalWikiReferencedFiles } from "../../../main/personalWiki/referencedFiles.ts";
+import {
+  resolvePersonalWikiReferencedFile,
+  resolveWorkbenchResource,
+} from "../../workbench/files/resolveResource.ts";
+import { readProtocolBoolean, readProtocolString, refuse } from "../readers.ts";
+import { failsWith, failsWithCode } from "./failures.ts";
+import {
+  readPersonalWikiBody,
+  readPersonalWikiFileName,
+  readPersonalWikiParentPath,
+} from "./personalWikiFields.ts";
+import type { ReverseRequest, ToolCall } from "./request.ts";
+
+const MISMATCH = "WORKBENCH_ACP_SESSION_MISMATCH";
+const UNAVAILABLE = "WORKBENCH_PERSONAL_WIKI_WRITE_UNAVAILABLE";
+const LIST_INVALID = "WORKBENCH_ACP_PERSONAL_WIKI_LIST_INVALID";
+const WRITE_INVALID = "WORKBENCH_ACP_PERSONAL_WIKI_WRITE_INVALID";
+const IMPORT_INVALID = "WORKBENCH_ACP_PERSONAL_WIKI_IMPORT_INVALID";
+const ARCHIVE_INVALID = "WORKBENCH_WIKI_ARCHIVE_INVALID";
+const CANCELLED = "WORKBENCH_WIKI_ARCHIVE_CANCELLED";
+const MAX_TITLE_LENGTH = 180;
+
+type Wiki = NonNullable<AgentExecutionHost["personalWikiTool"]>;
+
+function requireWiki({ session }: ToolCall, code: string) {
+  const host = session.agentExecutionHost;
+  return host?.personalWikiTool ? { ...host, wiki: host.personalWikiTool } : refuse(code);
+}
+
+function requireKeys({ params }: ToolCall, ...keys: readonly string[]): void {
+  if (!hasOnlyKeys(params, ["sessionId", ...keys])) refuse(MISMATCH);
+}
+
+const listDirectories: ReverseRequest = {
+  method: WIKI_METHODS.listDirectories,
+  refusals: { invalid: LIST_INVALID, foreign: MISMATCH, late: MISMATCH },
+  serve(call) {
+    requireKeys(call, "search", "page", "pageSize");
+    const { workspaceId, wiki } = requireWiki(call, UNAVAILABLE);
+    const { sessionId: _, ...query } = call.params;
+    return wiki.listWorkbenchWikiDirectories(
+      workspaceId,
+      parse(workbenchWikiDirectoryQuerySchema, query, LIST_INVALID),
+    );
+  },
+  failure: failsWith("Wiki 目录读取失败"),
+};
+
+/** All parameters but the session are the request. Failures say no more than their code. */
+const reading = (
+  method: string,
+  family: "WIKI_LIST_" | "WIKI_READ_",
+  serve: (wiki: Wiki, workspaceId: string, request: unknown) => Promise<unknown>,
+): ReverseRequest => ({
+  method,
+  refusals: {
+    invalid: `${family}INVALID`,
+    foreign: `${family}UNAVAILABLE`,
+    late: `${family}SCOPE_CHANGED`,
+  },
+  serve(call) {
+    const { owner, wiki, workspaceId } = requireWiki(call, `${family}UNAVAILABLE`);
+    if (!owner) refuse(`${family}UNAVAILABLE`);
+    const { sessionId: _, ...request } = call.params;
+    return serve(wiki, workspaceId, request);
+  },
+  failure: failsWithCode([family], `${family}FAILED`),
+});
+
+const listEntries = reading(WIKI_METHODS.listEntries, "WIKI_LIST_", (wiki, workspaceId, request) =>
+  wiki.listWorkbenchWikiEntries(workspaceId, parseWorkbenchWikiListRequest(request)),
+);
+
+const readDocument = reading(WIKI_METHODS.readDocument, "WIKI_READ_", (wiki, workspaceId, request) =>
+  wiki.readWorkbenchWikiDocument(workspaceId, parseWorkbenchWikiReadRequest(request)),
+);
+
+interface Note {
+  readonly title: string;
+  readonly parentPath: string;
+  readonly bodyMarkdown: string;
+  readonly assets?: readonly WikiAsset[] | undefined;
+  readonly assetDirectory?: string | undefined;
+}
+
+/** The conversation's files that the text names become the note's attachments. */
+async function save(host: ReturnType<typeof requireWiki>, note: Note, requireCurrent: () => void) {
+  const { workspaceId, wiki, cwd } = host;
+  const { title, parentPath } = note;
+  const prepared = await preparePersonalWikiReferencedFiles(
+    note.bodyMarkdown,
+    (file) => resolvePersonalWikiReferencedFile(cwd, file),
+    note.assets,
+    note.assetDirectory,
+  );
+  requireCurrent();
+  const { bodyMarkdown, assets, assetDirectory } = prepared;
+  return assetDirectory !== undefined && assets.length > 0
+    ? wiki.writeWorkbenchWikiArchive(workspaceId, { title, parentPath, bodyMarkdown, assets, assetDirectory })
+    : wiki.writeWorkbenchWikiNote(workspaceId, { title, parentPath, bodyMarkdown });
+}
+
+const writeNote: ReverseRequest = {
+  method: WIKI_METHODS.writeNote,
+  refusals: { invalid: WRITE_INVALID, foreign: MISMATCH },
+  serve(call) {
+    requireKeys(call, "title", "bodyMarkdown", "parentPath");
+    const host = requireWiki(call, UNAVAILABLE);
+    const { session, turn, params } = call;
+    const title = readProtocolString(params["title"], MAX_TITLE_LENGTH, WRITE_INVALID).trim();
+    if (title === "" || /[\t\r\n]/.test(title)) refuse(WRITE_INVALID);
+    const bodyMarkdown = readPersonalWikiBody(params["bodyMarkdown"]);
+    const parentPath = readPersonalWikiParentPath(params["parentPath"]);
+    return save(host, { title, bodyMarkdown, parentPath }, () => {
+      if (session.turn !== turn) refuse(CANCELLED);
+    });
+  },
+  failure: failsWith("Wiki 笔记写入失败"),
+};
+
+const archiveConversation: ReverseRequest = {
+  method: WIKI_METHODS.archiveConversation,
+  refusals: { invalid: ARCHIVE_INVALID, foreign: MISMATCH },
+  async serve(call) {
+    requireKeys(call, "title", "parentPath", "includeProcess");
+    const { session, turn, params } = call;
+    const unavailable = "WORKBENCH_WIKI_ARCHIVE_UNAVAILABLE";
+    const host = requireWiki(call, unavailable);
+    const read = turn.context.readConversationArchive ?? refuse(unavailable);
+    const title = readProtocolString(params["title"], MAX_TITLE_LENGTH, ARCHIVE_INVALID).trim();
+    if (title === "" || hasControlCharacter(title)) refuse(ARCHIVE_INVALID);
+    const { includeProcess } = params;
+    if (includeProcess !== undefined) readProtocolBoolean(includeProcess, ARCHIVE_INVALID);
+    const parentPath = readPersonalWikiParentPath(params["parentPath"]);
+    // A cancel takes the reader away at once, before the turn has ended.
+    const requireCurrent = () => {
+      if (session.turn !== turn || !turn.context.readConversationArchive) refuse(CANCELLED);
+    };
+    const { bodyMarkdown, assets, assetDirectory, ...summary } = await read();
+    requireCurrent();
+    const note = { title, parentPath, bodyMarkdown, assets, assetDirectory };
+    return { ...(await save(host, note, requireCurrent)), ...summary };
+  },
+  failure: failsWith("WORKBENCH_WIKI_ARCHIVE_FAILED"),
+};
+
+const importFile: ReverseRequest = {
+  method: WIKI_METHODS.importFile,
+  refusals: { invalid: IMPORT_INVALID, foreign: MISMATCH },
+  async serve(call) {
+    requireKeys(call, "sourcePath", "fileName", "parentPath");
+    const { workspaceId, wiki, cwd } = requireWiki(call, UNAVAILABLE);
+    const { sourcePath, fileName, parentPath } = call.params;
+    const source = readProtocolString(sourcePath, 4096, IMPORT_INVALID).trim();
+    if (source === "" || /[\r\n]/.test(source)) refuse(IMPORT_INVALID);
+    const { path } = await resolveWorkbenchResource(cwd, source);
+    return wiki.importWorkbenchWikiFile(workspaceId, {
+      sourcePath: path,
+      ...(fileName !== undefined && { fileName: readPersonalWikiFileName(fileName) }),
+      parentPath: readPersonalWikiParentPath(parentPath),
+    });
+  },
+  failure: failsWith("Wiki 产物导入失败"),
+};
+
+export const personalWikiTools: readonly ReverseRequest[] = [
+  listDirectories,
+  listEntries,
+  readDocument,
+  writeNote,
+  archiveConversation,
+  importFile,
+];
