@@ -53,11 +53,21 @@ test("a list and a note go on from what they began with, and saving is asked for
     "session/request_permission": { outcome: { outcome: "selected", optionId: "allow_once" } },
     [WIKI_METHODS.listEntries]: {
       ...from,
-      ...{ entries, page: 1, pageSize: 100, total: 101, nextPage: 2, indexState: "READY", skipped: 1 },
+      entries,
+      page: 1,
+      pageSize: 100,
+      total: 101,
+      nextPage: 2,
+      indexState: "READY",
+      skipped: 1,
     },
     [WIKI_METHODS.readDocument]: {
       ...from,
-      ...{ content: "Half", offset: 0, totalCharacters: 8, version, nextOffset: 4 },
+      content: "Half",
+      offset: 0,
+      totalCharacters: 8,
+      version,
+      nextOffset: 4,
     },
     [WIKI_METHODS.writeNote]: from,
   };
@@ -83,7 +93,7 @@ test("a list and a note go on from what they began with, and saving is asked for
     "Saved in the wiki “Notes” as a.md.",
   ]);
   expect(toolResults()[0]).toMatch(/^plans\/\n\(101 in all: go on with page 2\.\)\n\(Some entries/);
-  expect(runtime.requests.map(({ method, params: { sessionId: _, ...params } }) => [method, params])).toEqual(
+  expect(runtime.requests.map(({ method, params }) => [method, { ...params, sessionId: undefined }])).toEqual(
     [
       [WIKI_METHODS.listEntries, { path: "", page: 1, pageSize: 100 }],
       [WIKI_METHODS.listEntries, { path: "", page: 2, pageSize: 100, repositoryId: id }],
