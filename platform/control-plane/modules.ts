@@ -42,6 +42,7 @@ export { notifications } from "./notifications/notifications.ts";
 export { onboarding } from "./onboarding/onboarding.ts";
 export { openPlatform } from "./productSettings/openPlatform.ts";
 export { orchestrationGovernance } from "./orchestrations/governance/governance.ts";
+export { orchestrationRuns } from "./orchestrations/runs/runs.ts";
 export { orchestrations } from "./orchestrations/orchestrations.ts";
 export { organizations } from "./organizations/organizations.ts";
 export { ownedSkills } from "./agents/ownedSkills.ts";

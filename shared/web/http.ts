@@ -10,11 +10,13 @@ export interface WebRequest {
   readonly url: URL;
   readonly method?: string;
   readonly headers: Readonly<Record<string, string>>;
-  readonly body?: string | undefined;
+  readonly body?: string | Uint8Array | undefined;
   /** Resolves the host for a direct connection. */
   readonly lookup?: LookupFunction;
   /** What comes beyond this is not read; 3 MB unless given. */
   readonly maxBytes?: number;
+  /** 45 seconds unless given. */
+  readonly timeoutMs?: number;
 }
 
 export interface WebResponse {
@@ -38,7 +40,7 @@ async function decoded(response: http.IncomingMessage): Promise<AsyncIterable<Bu
 
 /** One request. It follows no redirect. */
 export async function webRequest(
-  { url, method, headers, body, lookup, maxBytes = MAX_BYTES }: WebRequest,
+  { url, method, headers, body, lookup, maxBytes = MAX_BYTES, timeoutMs = TIMEOUT_MS }: WebRequest,
   signal: AbortSignal,
 ): Promise<WebResponse> {
   const { request, Agent } = url.protocol === "https:" ? await import("node:https") : http;
@@ -49,7 +51,7 @@ export async function webRequest(
         method,
         agent,
         headers: { "Accept-Encoding": "gzip", ...headers },
-        signal: AbortSignal.any([signal, AbortSignal.timeout(TIMEOUT_MS)]),
+        signal: AbortSignal.any([signal, AbortSignal.timeout(timeoutMs)]),
       };
       request(url, options, resolve).on("error", reject).end(body);
     });

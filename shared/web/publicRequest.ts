@@ -9,21 +9,49 @@ export interface PublicResponse extends WebResponse {
   readonly url: URL;
 }
 
-/** Reads from the public web. Every address is checked, also those that redirects name. */
+/** Other headers may hold credentials, which are only for the server that the caller has named. */
+const HARMLESS_HEADERS = ["accept", "accept-language", "content-type", "user-agent"];
+
+type Request = Omit<WebRequest, "lookup">;
+
+function redirected(
+  { method = "GET", body, headers, ...request }: Request,
+  url: URL,
+  status: number,
+): Request {
+  const isRead = method === "GET" || method === "HEAD";
+  const becomesRead = !isRead && (status === 303 || (method === "POST" && status < 303));
+  const isSameOrigin = url.origin === request.url.origin;
+  const kept = Object.entries(headers).filter(
+    ([name]) =>
+      (isSameOrigin || HARMLESS_HEADERS.includes(name.toLowerCase())) &&
+      !(becomesRead && name.toLowerCase().startsWith("content-")),
+  );
+  return {
+    ...request,
+    url,
+    method: becomesRead ? "GET" : method,
+    headers: Object.fromEntries(kept),
+    ...(!becomesRead && body !== undefined && { body }),
+  };
+}
+
+/** Talks to the public web. Every address is checked, also those that redirects name. */
 export async function requestPublic(
-  request: Omit<WebRequest, "lookup" | "method" | "body">,
+  request: Request,
   signal: AbortSignal,
   addressRules?: AddressRules,
 ): Promise<PublicResponse> {
-  let { url } = request;
+  let next = request;
   for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects += 1) {
+    const { url } = next;
     const lookup = await requirePublicAddress(url, addressRules);
-    const response = await webRequest({ ...request, url, lookup }, signal);
+    const response = await webRequest({ ...next, lookup }, signal);
     const { location } = response.headers;
-    const next =
+    const target =
       location !== undefined && /^30[12378]$/.test(`${response.status}`) && URL.parse(location, url);
-    if (!next) return { ...response, url };
-    url = next;
+    if (!target) return { ...response, url };
+    next = redirected(next, target, response.status);
   }
   throw new WebFailure("WEB_UNREACHABLE", "Too many redirects.");
 }

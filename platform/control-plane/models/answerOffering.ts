@@ -12,12 +12,14 @@ export async function answerOffering(
   offering: Offering,
   content: string | readonly object[],
   signal: AbortSignal = caller.signal,
+  /** Further members of the request, such as messages in the place of the content. */
+  options?: object,
 ): Promise<ChatAnswer> {
   const upstream = upstreamOf(plane, offering);
   const names = { provider: offering.configuration.provider, model: offering.name };
   requireModelAllowed(plane, caller, names, () => [{ role: "user", content }]);
   const meter = beginOfferingCall(plane, caller, offering, { source: "PLATFORM" });
-  const answer = await answerChat(upstream, content, signal);
+  const answer = await answerChat(upstream, content, signal, options);
   meter(countTokens(answer.usage, () => content, Buffer.byteLength(answer.text)));
   return answer;
 }

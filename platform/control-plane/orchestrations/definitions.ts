@@ -7,6 +7,7 @@ import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts"
 import { requireEditor, requirePresent } from "./access.ts";
 import { removeTriggersOf, renameTriggersOf } from "./governance/triggers.ts";
 import { graphFacts } from "./graphEdits.ts";
+import { deleteRunsOf } from "./runs/store.ts";
 import {
   deleteGraph,
   deleteHistory,
@@ -156,6 +157,7 @@ export function purgeOrchestration(
     deleteGraph(plane, id);
     deleteHistory(plane, id);
     removeTriggersOf(plane, caller, id);
+    deleteRunsOf(plane, caller, id);
     plane.sql.run`DELETE FROM orchestration_graphs
       WHERE workspace_id = ${caller.workspaceId} AND id >= ${`copies:${id}:`} AND id < ${`copies:${id};`}`;
     audit(plane, caller, "purged", record);

@@ -25,7 +25,7 @@ import {
 import { isAdministrator, workspacePolicy } from "./governance/policy.ts";
 import { listVariables } from "./governance/variables.ts";
 import { applyBatch, applyCommand } from "./graphEdits.ts";
-import { orchestrationLauncher } from "./services.ts";
+import { listRuns } from "./runs/views.ts";
 import { loadGraph, orchestrationMigrations, orchestrationTable, type StoredOrchestration } from "./store.ts";
 import {
   createFromTemplate,
@@ -149,10 +149,9 @@ export const orchestrations = controlPlaneModule({
       return validateGraph(plane, caller, { version, graph: loadGraph(plane, id), locale: caller.locale });
     },
     publishOrchestrationV1: (caller, _tenant, _workspace, id, tag) => publish(plane, caller, id, tag),
-    // Nothing runs orchestrations yet.
     listOrchestrationRunsV1(caller, _tenant, _workspace, id) {
       requirePresent(plane, caller, id);
-      return [];
+      return listRuns(plane, caller, id);
     },
 
     getOrchestrationAccessV1: (caller) => ({ canAccess: canEdit(plane, caller) }),
@@ -177,8 +176,7 @@ export const orchestrations = controlPlaneModule({
         variables: listVariables(plane, caller),
       };
     },
-    getOrchestrationEntryInputV1: (caller, _tenant, _workspace, id) =>
-      plane.services(orchestrationLauncher)[0]?.entryForm(caller, id) ?? entryForm(plane, caller, id),
+    getOrchestrationEntryInputV1: (caller, _tenant, _workspace, id) => entryForm(plane, caller, id),
 
     pageOrchestrationVersionsV1: (caller, _tenant, _workspace, id, request) =>
       pageVersions(plane, caller, id, request),

@@ -1,5 +1,7 @@
 import type { OrchestrationEntryInput } from "@corvane/client-sdk/messages/orchestrationInputs.ts";
 import type { OrchestrationEntryForm } from "@corvane/client-sdk/orchestrations/entryForm.ts";
+import type { OrchestrationRunSummary } from "@corvane/client-sdk/orchestrations/runRecords.ts";
+import type { Locale } from "@corvane/localization/locales.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { serviceKey } from "../services.ts";
 import type { WorkspaceScope } from "../storage/records.ts";
@@ -11,17 +13,20 @@ export interface OrchestrationStart {
   readonly fileIds: readonly string[];
   /** What asked for the run, such as a message in a chat. */
   readonly source: {
-    readonly type: "GROUP_CHAT" | "TASK_COMMENT" | "WORK_ITEM" | "TRIGGER_DELIVERY";
+    readonly type: "GROUP_CHAT" | "TASK_COMMENT" | "WORK_ITEM" | "TRIGGER_DELIVERY" | "API";
     readonly id: string;
   };
   /** What a webhook's caller sent, for the graph's entry. */
   readonly payload?: unknown;
+  /** The desktop that asked for it, where the run's agents then work. */
+  readonly runtimeId?: string | undefined;
 }
 
-/** How other domains start orchestrations. Both methods check whether the caller may. */
+/** How other domains start orchestrations. */
 export interface OrchestrationLauncher {
+  /** Throws unless the caller may start it. */
   entryForm(caller: WorkspaceCaller, orchestrationId: string): OrchestrationEntryForm;
-  /** Call it inside the transaction of the write that asks for the run. */
+  /** Call it inside the transaction of the write that asks for the run. Checks as `entryForm` does. */
   start(caller: WorkspaceCaller, start: OrchestrationStart): { readonly runId: string };
 }
 
@@ -39,6 +44,16 @@ export const orchestrationVariables =
 
 /** Provided by the module that runs orchestrations. */
 export const orchestrationLauncher = serviceKey<OrchestrationLauncher>("orchestration launcher");
+
+export interface FinishedRun extends OrchestrationRunSummary, WorkspaceScope {
+  /** Its starter's language. */
+  readonly locale: Locale;
+}
+
+/** Called in the transaction that ends a run. */
+export const orchestrationRunObservers = serviceKey<(run: FinishedRun) => void>(
+  "orchestration run observers",
+);
 
 export const orchestrationNotFound = () => new ApiError(422, "ORCHESTRATION_DEFINITION_NOT_FOUND");
 

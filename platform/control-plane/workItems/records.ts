@@ -1,5 +1,6 @@
 import type { ControlPlane } from "../module.ts";
 import { addEntry, announceChange, callerActor } from "./activity.ts";
+import { latestCommentText } from "./collaboration/commentStore.ts";
 import { presenter } from "./presenter.ts";
 import { startItem } from "./runs/start.ts";
 import type { WorkItemRecords } from "./services.ts";
@@ -18,5 +19,6 @@ export const createWorkItemRecords = (plane: ControlPlane): WorkItemRecords => (
       addEntry(plane, item, callerActor(plane, caller), type, summary);
       announceChange(plane, item);
     }),
+  latestComment: (item, authorId) => latestCommentText(plane, item.id, authorId),
   detail: (caller, item) => presenter(plane, caller).detail(item),
 });

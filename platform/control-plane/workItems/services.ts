@@ -92,6 +92,8 @@ export interface WorkItemRecords {
   start(caller: WorkspaceCaller, item: WorkItem, options?: WorkItemStart): ExecutionRecord[];
   /** Adds to the timeline and has open pages reload, as after a change to the item's files. */
   log(caller: WorkspaceCaller, item: WorkItem, type: WorkTimelineType, summary?: string): void;
+  /** What the member has last written under it; empty when they haven't. */
+  latestComment(item: WorkItem, authorId: string): string;
   /** The response to a request for it. */
   detail(caller: WorkspaceCaller, item: WorkItem): WorkItemDetail;
 }

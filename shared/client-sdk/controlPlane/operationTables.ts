@@ -34,6 +34,7 @@ export { notificationOperations } from "./operations/notifications.ts";
 export { onboardingOperations } from "./operations/onboarding.ts";
 export { openPlatformOperations } from "./operations/productSettings.ts";
 export { orchestrationGovernanceOperations } from "./operations/orchestrationGovernance.ts";
+export { orchestrationRunOperations } from "./operations/orchestrationRuns.ts";
 export { orchestrationOperations } from "./operations/orchestrations.ts";
 export { organizationOperations } from "./operations/organizations.ts";
 export { ownedSkillOperations } from "./operations/ownedSkills.ts";

@@ -147,6 +147,11 @@ function loopIssues(loop: GraphNode, { bodyOf }: GraphStructure): Found[] {
   return isFilledText(exit) && !hasExit ? [{ code: "LOOP_EXIT_INVALID", path: "exit_node_id" }] : [];
 }
 
+/** Only agents can call tools, which run where they do. */
+const hasTools = ({ id }: GraphNode, { byId, incoming }: GraphStructure) =>
+  incoming.get(id)?.some(({ sourceNodeId }) => byId.get(sourceNodeId)?.componentKey === "native.mcp-tools") ??
+  false;
+
 function nodeIssues(node: GraphNode, structure: GraphStructure, portsOf: PortsOf): GraphIssue[] {
   const component = findComponent(node.componentKey);
   const issues: Found[] = [
@@ -155,6 +160,9 @@ function nodeIssues(node: GraphNode, structure: GraphStructure, portsOf: PortsOf
     ...(component ? checkedConfiguration(node).issues : []),
     ...(component?.role === "step" ? referenceIssues(node, structure, portsOf) : []),
     ...(node.componentKey === "native.loop" ? loopIssues(node, structure) : []),
+    ...(node.componentKey === "native.llm" && hasTools(node, structure)
+      ? [{ code: "NOT_SUPPORTED" } as const]
+      : []),
     ...(node.componentKey === "native.join" && !structure.incoming.has(node.id)
       ? [{ code: "JOIN_INPUT_MISSING" } as const]
       : []),

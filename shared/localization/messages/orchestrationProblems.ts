@@ -62,6 +62,12 @@ export const orchestrationProblemMessages = defineMessages({
     "データベース接続を選ぶか、ホストとデータベースを入力してください。",
     "데이터베이스 연결을 선택하거나 호스트와 데이터베이스를 입력하세요.",
   ],
+  "orchestration.problem.NOT_SUPPORTED": [
+    "目前尚不支持此设置，流程无法运行。",
+    "This isn't supported yet, so the flow couldn't run.",
+    "この設定はまだ対応していないため、フローを実行できません。",
+    "아직 지원하지 않는 설정이므로 플로를 실행할 수 없습니다.",
+  ],
   "orchestration.problem.COMPONENT_UNKNOWN": [
     "此组件不可用，请替换或删除该节点。",
     "This component isn't available. Replace or delete the node.",

@@ -34,6 +34,13 @@ export function loadComment({ sql }: ControlPlane, id: string | undefined): Stor
   return row && parseRecord<StoredComment>(row);
 }
 
+export function latestCommentText({ sql }: ControlPlane, itemId: string, authorId: string): string {
+  const row = sql.get`SELECT record FROM work_comments
+    WHERE work_item_id = ${itemId} AND author_id = ${authorId} AND NOT record ->> 'deleted'
+    ORDER BY position DESC LIMIT 1`;
+  return row ? commentPlainText(parseRecord<StoredComment>(row).blocks) : "";
+}
+
 export function saveComment(
   plane: ControlPlane,
   item: WorkItem,

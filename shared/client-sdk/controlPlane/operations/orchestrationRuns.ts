@@ -18,7 +18,7 @@ import { originAssertionSchema } from "../../runtimeIdentity/records.ts";
 import { boundedJsonRecord } from "../../validation/boundedJson.ts";
 import { boundedString, count, integer, list, parsedBy, trimmed, uuid } from "../../validation/schemas.ts";
 import type { ValueRecord } from "../../validation/values.ts";
-import { body, operation, query } from "../operation.ts";
+import { body, header, operation, query } from "../operation.ts";
 
 const WORKSPACE = "/v1/tenants/{tenantId}/workspaces/{workspaceId}";
 const ORCHESTRATION = `${WORKSPACE}/orchestrations/{orchestrationId}`;
@@ -179,6 +179,14 @@ export const orchestrationRunOperations = {
     ...node,
     body(z.lazy(() => z.strictObject({ expiresInSeconds: integer(1, 86_400) }))),
   ).returns<OrchestrationCallback>(),
+  /** Called by outside systems, with the token that `issueOrchestrationCallbackV1` has given them. */
+  deliverOrchestrationCallbackV1: operation(
+    "POST /v1/orchestration-callbacks/{runId}/{nodeId}",
+    "runId",
+    "nodeId",
+    header("Authorization"),
+    body<unknown>(),
+  ).public(),
   /** What a member responds to the task of a node, which completes their work item. */
   answerOrchestrationTaskV1: operation(
     `POST ${WORKSPACE}/orchestration-tasks/{workItemId}:answer`,

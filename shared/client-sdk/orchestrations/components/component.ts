@@ -68,7 +68,9 @@ export type ConfigurationProblem =
   | "FIELD_TYPE_UNKNOWN"
   | "CONDITION_INCOMPLETE"
   | "JOIN_POLICY_CONFLICT"
-  | "CONNECTION_REQUIRED";
+  | "CONNECTION_REQUIRED"
+  /** No part of the platform could run it. */
+  | "NOT_SUPPORTED";
 
 export interface ConfigurationIssue {
   /** The field's name. */

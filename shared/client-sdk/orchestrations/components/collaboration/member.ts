@@ -1,3 +1,4 @@
+import { normalizeTaskParticipants } from "../../flow/participants.ts";
 import {
   dataOutput,
   errorMode,
@@ -63,5 +64,10 @@ export const member: OrchestrationComponent = {
     approval_rule: { type: "string", enum: ["ANY", "ALL"], visibleWhen: isApproval },
     errorMode,
   },
+  /** Agents and squads have nodes of their own. */
+  validate: ({ assignee_mode: mode, participants }) =>
+    mode === "PARTICIPANTS" && normalizeTaskParticipants(participants)?.some(({ type }) => type !== "MEMBER")
+      ? [{ path: "participants", code: "NOT_SUPPORTED" }]
+      : [],
   normalizationDefaults: { task_kind: "TASK", assignee_mode: "MEMBER", approval_rule: "ALL" },
 };

@@ -10,6 +10,11 @@ import {
   type OrchestrationComponent,
 } from "../component.ts";
 
+/** Other engines stay in the list for flows that were made for them. The last one only has addresses. */
+const SUPPORTED_ENGINES: readonly unknown[] = ["postgresql", "mysql", "jdbc"];
+/** Or a reference to a saved connection. */
+const SUPPORTED_ADDRESS = /^\s*(?:(?:jdbc:)?(?:postgres(?:ql)?|mysql|mariadb):|secret:|\{\{|\[)/i;
+
 const rows = { type: "array", items: { type: "object" } } as const;
 
 /** Connects by `connection_uri`, or else by the separate fields. */
@@ -52,8 +57,11 @@ export const sqlDatabase: OrchestrationComponent = {
     errorMode: { ...errorMode, default: "fail" },
   },
   aliases: errorAliases,
-  validate: ({ connection_uri: uri, engine, host, database }) =>
-    isFilledText(uri) || (engine !== "jdbc" && isFilledText(host) && isFilledText(database))
+  validate: ({ connection_uri: uri, engine, host, database }) => {
+    if (isFilledText(uri) ? !SUPPORTED_ADDRESS.test(uri) : !SUPPORTED_ENGINES.includes(engine))
+      return [{ path: isFilledText(uri) ? "connection_uri" : "engine", code: "NOT_SUPPORTED" }];
+    return isFilledText(uri) || (engine !== "jdbc" && isFilledText(host) && isFilledText(database))
       ? []
-      : [{ path: "connection_uri", code: "CONNECTION_REQUIRED" }],
+      : [{ path: "connection_uri", code: "CONNECTION_REQUIRED" }];
+  },
 };

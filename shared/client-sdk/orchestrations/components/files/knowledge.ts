@@ -31,4 +31,6 @@ export const knowledge: OrchestrationComponent = {
     metadata: { type: "object", default: {}, visibleWhen: writes },
     errorMode,
   },
+  /** There are no knowledge bases yet. */
+  validate: () => [{ path: "operation", code: "NOT_SUPPORTED" }],
 };

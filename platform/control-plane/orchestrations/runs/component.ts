@@ -1,0 +1,98 @@
+import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
+import type { ReadReference } from "@corvane/client-sdk/orchestrations/expressions/syntax.ts";
+import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
+import type { StoredRun } from "./store.ts";
+
+/** Ends the node with a code that pages translate. */
+export class NodeFailure extends Error {
+  /** For the "error" output, beside the code. It must hold no secret. */
+  readonly details: string;
+
+  constructor(code: string, details = "") {
+    super(code);
+    this.details = details;
+  }
+}
+
+/** What came to a node along one edge. */
+export interface Arrival {
+  readonly sourceNodeId: string;
+  readonly port: string;
+  readonly status: "COMPLETED" | "FAILED";
+  readonly value: unknown;
+  /** Those that the source gives beside it. */
+  readonly files: unknown;
+}
+
+export interface NodeContext {
+  readonly plane: ControlPlane;
+  readonly run: StoredRun;
+  /** Whoever started the run, with the rights that they have now. */
+  readonly caller: () => WorkspaceCaller;
+  readonly node: GraphNode;
+  readonly component: RunComponent | undefined;
+  readonly attempt: number;
+  /** With defaults, and with its references filled in. */
+  readonly config: ValueRecord;
+  /** The same before that, for what is more than text with references. */
+  readonly settings: ValueRecord;
+  /** What came in: a value, or one for each source's id when there are several. */
+  readonly input: unknown;
+  readonly arrivals: readonly Arrival[];
+  /** What the run was started with. */
+  readonly values: ValueRecord;
+  readonly read: ReadReference;
+  /** Fills in the references of a value. */
+  readonly resolve: (value: unknown) => unknown;
+  /** Configurations of the providers that are connected to the node. */
+  readonly providers: readonly GraphNode[];
+}
+
+export interface NodeResult {
+  readonly outputs: ValueRecord;
+  /** The branch to go on by. */
+  readonly outcome?: string;
+}
+
+export interface Waiting {
+  /** Shown while it waits. */
+  readonly outputs: ValueRecord;
+  readonly wait: ValueRecord;
+  /** In milliseconds. */
+  readonly dueAt?: number | undefined;
+}
+
+interface Common {
+  /** Whether running it may change something outside: debug runs then need consent. */
+  readonly acts?: (context: NodeContext) => boolean;
+  /** Fields that `config` leaves as they are. */
+  readonly rawFields?: readonly string[];
+}
+
+/** Takes part in the transaction that stores its result. */
+export interface ImmediateComponent extends Common {
+  readonly kind: "immediate";
+  readonly run: (context: NodeContext) => NodeResult;
+}
+
+/** After a kill nobody knows what has become of the call, so it isn't repeated unless that does no harm. */
+export interface CallComponent extends Common {
+  readonly kind: "call";
+  readonly run: (context: NodeContext, signal: AbortSignal) => Promise<NodeResult>;
+  readonly isRepeatable?: (context: NodeContext) => boolean;
+}
+
+/** Leaves the work to somebody who reports back; both steps take part in the transaction that stores the state. */
+export interface WaitingComponent extends Common {
+  readonly kind: "wait";
+  readonly begin: (context: NodeContext) => Waiting | NodeResult;
+  /** Called whenever something may have happened. Undefined while there is nothing new. */
+  readonly check: (context: NodeContext, wait: ValueRecord) => NodeResult | Waiting | undefined;
+  readonly timeOut?: (context: NodeContext, wait: ValueRecord) => NodeResult;
+  readonly cancel?: (context: NodeContext, wait: ValueRecord) => void;
+}
+
+export type RunComponent = ImmediateComponent | CallComponent | WaitingComponent;
+
+export const isWaiting = (step: NodeResult | Waiting): step is Waiting => "wait" in step;

@@ -1,0 +1,57 @@
+import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
+import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
+import { NodeFailure, type WaitingComponent } from "../component.ts";
+import { runOutputs } from "../outputs.ts";
+import { runScheduler } from "../scheduling.ts";
+import { startCalledRun } from "../start.ts";
+import { findRun } from "../store.ts";
+
+/** The desktop that has started the run asks for the call, makes it and delivers what the tool said. */
+export const mcpCall: WaitingComponent = {
+  kind: "wait",
+  acts: () => true,
+  begin({ config }) {
+    const { server, tool, arguments: given } = config;
+    const call = {
+      server: valueText(server),
+      tool: valueText(tool),
+      arguments: isRecord(given) ? given : {},
+    };
+    return { outputs: {}, wait: { call } };
+  },
+  check(_context, { result }) {
+    if (!isRecord(result)) return undefined;
+    const { out = null, is_error: isError, error } = result;
+    if (isError === true) {
+      const code = valueText(error);
+      throw new NodeFailure(/^[A-Z][A-Z0-9_]+$/.test(code) ? code : "ORCHESTRATION_TOOL_FAILED");
+    }
+    return { outputs: { out, result: result["result"] ?? null, is_error: false } };
+  },
+};
+
+export const subflow: WaitingComponent = {
+  kind: "wait",
+  acts: () => true,
+  begin(context) {
+    const { config, run, plane, input } = context;
+    const fields = isRecord(config["fields"]) ? config["fields"] : {};
+    const values = { input: valueText(config["input"]) || valueText(input), ...fields };
+    const child = startCalledRun(plane, context.caller(), run, valueText(config["orchestration_id"]), values);
+    return { outputs: { run_id: child.id, status: child.status }, wait: { childRunId: child.id } };
+  },
+  check({ plane }, { childRunId }) {
+    const child = isString(childRunId) ? findRun(plane, childRunId) : undefined;
+    if (!child) throw new NodeFailure("ORCHESTRATION_RUN_NOT_FOUND");
+    if (!isFinishedRunStatus(child.status)) return undefined;
+    if (child.status !== "COMPLETED")
+      throw new NodeFailure(child.errorMessage ?? "ORCHESTRATION_TASK_CANCELLED");
+    const outputs = runOutputs(plane, child);
+    return { outputs: { ...outputs, out: outputs, run_id: child.id, status: child.status } };
+  },
+  cancel({ plane }, { childRunId }) {
+    if (isString(childRunId))
+      plane.afterCommit(() => plane.service(runScheduler).cancel(childRunId, "ORCHESTRATION_RUN_ENDED"));
+  },
+};

@@ -1,0 +1,188 @@
+import { DEFAULT_BRANCH } from "@corvane/client-sdk/orchestrations/components/flow/condition.ts";
+import { joinPolicy } from "@corvane/client-sdk/orchestrations/flow/schemas.ts";
+import { parseValueInputText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { readOwnPath } from "@corvane/client-sdk/results/presentation.ts";
+import { isFilledText, isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { NodeFailure, type ImmediateComponent, type NodeContext } from "../component.ts";
+import { evaluate } from "../values.ts";
+import { memberProfile } from "./members.ts";
+
+const recordsIn = (value: unknown): ValueRecord[] => (Array.isArray(value) ? value.filter(isRecord) : []);
+
+/** By the names that somebody has given them. */
+const namedValues = (variables: unknown): ValueRecord =>
+  Object.fromEntries(
+    recordsIn(variables).flatMap(({ name, value }) =>
+      isFilledText(name) ? [[name.trim(), value ?? null]] : [],
+    ),
+  );
+
+export const start: ImmediateComponent = {
+  kind: "immediate",
+  run: ({ values }) => ({ outputs: { out: values } }),
+};
+
+export const webhook: ImmediateComponent = {
+  kind: "immediate",
+  run: ({ values }) => ({ outputs: { out: values["payload"] ?? values } }),
+};
+
+function fieldValue(context: NodeContext, field: ValueRecord, given: unknown): unknown {
+  const { type, memberOutput } = field;
+  const value = isString(given) && isString(type) ? parseValueInputText(given, type) : given;
+  if (memberOutput !== "object-v1") return value ?? null;
+  const profileOf = (id: unknown) => (isString(id) ? memberProfile(context, id, {}) : id);
+  return type === "members" && Array.isArray(value) ? value.map(profileOf) : profileOf(value);
+}
+
+/** Takes the fields by their names, also those that stand under `fields`. */
+export const userInput: ImmediateComponent = {
+  kind: "immediate",
+  rawFields: ["fields"],
+  run(context) {
+    const { values, config, settings } = context;
+    const given = { ...values, ...(isRecord(values["fields"]) && values["fields"]) };
+    const fields = recordsIn(settings["fields"]).flatMap((field) => {
+      const { name, defaultValue } = field;
+      if (!isFilledText(name)) return [];
+      const key = name.trim();
+      return [[key, fieldValue(context, field, Object.hasOwn(given, key) ? given[key] : defaultValue)]];
+    });
+    const files = Array.isArray(values["files"]) ? values["files"] : [];
+    const text = values["input"] ?? config["input_value"];
+    return { outputs: { out: valueText(text), fields: Object.fromEntries(fields), files } };
+  },
+};
+
+const numberOf = (value: unknown) =>
+  isFilledText(value) || typeof value === "number" ? Number(value) : Number.NaN;
+
+const isEmpty = (value: unknown) =>
+  value === null ||
+  value === undefined ||
+  value === "" ||
+  (typeof value === "object" && Object.keys(value).length === 0);
+
+export function compare(operator: unknown, left: unknown, right: unknown): boolean {
+  const numbers = [numberOf(left), numberOf(right)] as const;
+  const areNumbers = numbers.every(Number.isFinite);
+  const texts = [valueText(left), valueText(right)] as const;
+  const isSame = areNumbers ? numbers[0] === numbers[1] : texts[0] === texts[1];
+  const difference = areNumbers ? numbers[0] - numbers[1] : texts[0] < texts[1] ? -1 : isSame ? 0 : 1;
+  const contains = Array.isArray(left)
+    ? left.some((item) => valueText(item) === texts[1])
+    : texts[0].includes(texts[1]);
+  switch (operator) {
+    case "eq":
+      return isSame;
+    case "ne":
+      return !isSame;
+    case "gt":
+      return difference > 0;
+    case "gte":
+      return difference >= 0;
+    case "lt":
+      return difference < 0;
+    case "lte":
+      return difference <= 0;
+    case "contains":
+      return contains;
+    case "not_contains":
+      return !contains;
+    case "starts_with":
+      return texts[0].startsWith(texts[1]);
+    case "ends_with":
+      return texts[0].endsWith(texts[1]);
+    case "is_empty":
+      return isEmpty(left);
+    case "is_not_empty":
+      return !isEmpty(left);
+    default:
+      throw new NodeFailure("ORCHESTRATION_NODE_CONFIGURATION_INVALID", "operator");
+  }
+}
+
+function holdsStructured(rule: ValueRecord, context: NodeContext): boolean {
+  const inner = rule["conditions"];
+  if (Array.isArray(inner)) {
+    const rules = inner.filter(isRecord);
+    // The outermost group's logic has a field of its own.
+    const holds = (each: ValueRecord) => holdsStructured(each, context);
+    return (rule["groupLogic"] ?? rule["logic"]) === "or" ? rules.some(holds) : rules.every(holds);
+  }
+  const { field, operator, value } = rule;
+  const text = isString(field) ? field.trim() : "";
+  const left = text.includes("{{") ? context.resolve(text) : evaluate(text, context.read);
+  return compare(operator, left, context.resolve(value));
+}
+
+const holdsRule = (rule: ValueRecord, context: NodeContext): boolean =>
+  rule["conditionMode"] === "expression" && isFilledText(rule["expression"])
+    ? Boolean(evaluate(rule["expression"], context.read))
+    : holdsStructured(rule, context);
+
+export const condition: ImmediateComponent = {
+  kind: "immediate",
+  rawFields: ["conditions", "expression", "branches"],
+  run(context) {
+    const { settings, input } = context;
+    const outputs = { out: input ?? null };
+    if (settings["routingMode"] !== "branches")
+      return { outputs, outcome: String(holdsRule(settings, context)) };
+    const branch = recordsIn(settings["branches"]).find((rule) => holdsRule(rule, context));
+    return { outputs, outcome: isString(branch?.["id"]) ? branch["id"] : DEFAULT_BRANCH };
+  },
+};
+
+export const join: ImmediateComponent = {
+  kind: "immediate",
+  run({ node, arrivals }) {
+    const sourceOf = ({ sourceNodeId: nodeId, port, status }: (typeof arrivals)[number]) => ({
+      nodeId,
+      port,
+      status,
+    });
+    const [first] = arrivals.toSorted((one, other) => one.status.localeCompare(other.status));
+    if (joinPolicy(node).startsWith("ANY_") && first) {
+      const { value = null } = first;
+      return { outputs: { data: value, out: value, source: sourceOf(first) } };
+    }
+    const data = Object.fromEntries(arrivals.map(({ sourceNodeId, value }) => [sourceNodeId, value ?? null]));
+    const source = Object.fromEntries(arrivals.map((each) => [each.sourceNodeId, sourceOf(each)]));
+    return { outputs: { data, out: data, source } };
+  },
+};
+
+export const output: ImmediateComponent = {
+  kind: "immediate",
+  run({ config, input }) {
+    const { outputMode: mode, template, output_variables: variables, file_sources: sources } = config;
+    const data = namedValues(variables);
+    const only = Object.keys(data).length === 1 ? Object.values(data)[0] : undefined;
+    const body = [template, only, input].find((value) => !isEmpty(value));
+    const text = valueText(body);
+    const files = (Array.isArray(sources) ? sources : []).flat(2).filter((file) => !isEmpty(file));
+    const out = mode === "json" ? data : mode === "files" ? files : text;
+    return { outputs: { out, text, data, files, ...(mode === "json" && { text: JSON.stringify(data) }) } };
+  },
+};
+
+export const end: ImmediateComponent = {
+  kind: "immediate",
+  run({ config, input }) {
+    const data = namedValues(config["output_variables"]);
+    return { outputs: { out: Object.keys(data).length > 0 ? data : (input ?? null) } };
+  },
+};
+
+export const mockData: ImmediateComponent = {
+  kind: "immediate",
+  run({ config }) {
+    const { executionMode, data = null, lookupMatchField: field, lookupValue } = config;
+    if (executionMode !== "lookup") return { outputs: { out: data } };
+    const path = isString(field) ? field.split(".") : [];
+    const records = recordsIn(isRecord(data) ? data["records"] : undefined);
+    const found = records.find((record) => valueText(readOwnPath(record, path)) === valueText(lookupValue));
+    return { outputs: { out: found ?? null } };
+  },
+};

@@ -1,0 +1,237 @@
+import type { WorkItemHumanDecision } from "@corvane/client-sdk/workItems/records.ts";
+import { MAX_WORK_TITLE } from "@corvane/client-sdk/workItems/vocabulary.ts";
+import {
+  normalizeTaskParticipants,
+  type TaskParticipant,
+} from "@corvane/client-sdk/orchestrations/flow/participants.ts";
+import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import {
+  isFilledText,
+  isRecord,
+  isString,
+  isTextList,
+  type ValueRecord,
+} from "@corvane/client-sdk/validation/values.ts";
+import { findMember } from "../../../memberships/services.ts";
+import { findOrganization } from "../../../organizations/services.ts";
+import { notifier } from "../../../notifications/services.ts";
+import { workItemRecords, type WorkItem } from "../../../workItems/services.ts";
+import {
+  NodeFailure,
+  type ImmediateComponent,
+  type NodeContext,
+  type NodeResult,
+  type WaitingComponent,
+} from "../component.ts";
+
+export function memberProfile(
+  { plane, run }: NodeContext,
+  actorId: string,
+  { returnOrganization = true, returnSupervisor = true, returnAvatar = false }: ValueRecord,
+): ValueRecord {
+  const member = findMember(plane, run, actorId);
+  if (!member) throw new NodeFailure("ORCHESTRATION_MEMBER_NOT_FOUND");
+  const { displayName, employeeNumber = null, organizationId, directSupervisorActorId } = member;
+  const supervisor = directSupervisorActorId ? findMember(plane, run, directSupervisorActorId) : undefined;
+  const organization = organizationId ? findOrganization(plane, run, organizationId) : undefined;
+  return {
+    actorId,
+    displayName,
+    status: "ACTIVE",
+    employeeNumber,
+    ...(returnOrganization !== false && {
+      organization: organization ? { id: organization.id, name: organization.name } : null,
+    }),
+    ...(returnSupervisor !== false && {
+      directSupervisor: supervisor
+        ? { actorId: supervisor.actorId, displayName: supervisor.displayName }
+        : null,
+    }),
+    ...(returnAvatar === true && {
+      avatar: { objectId: member.avatarObjectId ?? null, preset: member.avatarPreset ?? null },
+    }),
+  };
+}
+
+export const memberInfo: ImmediateComponent = {
+  kind: "immediate",
+  run(context) {
+    const { member_id: id } = context.config;
+    const profile = memberProfile(context, isString(id) ? id : "", context.config);
+    return { outputs: { ...profile, out: profile } };
+  },
+};
+
+function participantsOf({ config }: NodeContext): TaskParticipant[] {
+  const { assignee_mode: mode, member_id: id, participants } = config;
+  const found = normalizeTaskParticipants(mode === "MEMBER" ? [id] : participants);
+  if (!found) throw new NodeFailure("ORCHESTRATION_NODE_CONFIGURATION_INVALID", "participants");
+  // Agents are given work by their own components: nobody else can answer for a person.
+  if (found.some(({ type }) => type !== "MEMBER"))
+    throw new NodeFailure("ORCHESTRATION_NODE_UNSUPPORTED", "participants");
+  return found;
+}
+
+const nameOf = ({ node, run }: NodeContext) =>
+  isFilledText(node.config["label"]) ? node.config["label"] : run.orchestrationName;
+
+const isApproval = ({ config }: NodeContext) => config["task_kind"] === "APPROVAL";
+
+function createTask(context: NodeContext, { id }: TaskParticipant, description: string): WorkItem {
+  const { plane, run, config } = context;
+  const caller = context.caller();
+  const title = `${run.orchestrationName}: ${nameOf(context)}`.slice(0, MAX_WORK_TITLE).toWellFormed();
+  const humanDecision: WorkItemHumanDecision = { status: "PENDING", prompt: description.slice(0, 4000) };
+  const item = plane.service(workItemRecords).create(caller, {
+    title,
+    description,
+    assignees: [{ type: "MEMBER", id }],
+    originType: "ORCHESTRATION_RUN",
+    originId: run.id,
+    ...(isApproval(context) && { humanDecision }),
+  });
+  // Assigning work to others notifies them by itself.
+  if (id === run.startedBy && config["notify"] !== false)
+    plane.service(notifier).notify({
+      workspaceId: run.workspaceId,
+      recipientIds: [id],
+      kind: "ASSIGNMENT",
+      source: "WORK_ITEM",
+      title,
+      body: description.slice(0, 500).toWellFormed(),
+      fallbackLocale: run.locale,
+      target: { type: "WORK_ITEM", id: item.id },
+      key: `orchestration-task:${item.id}`,
+    });
+  return item;
+}
+
+interface TaskAnswer {
+  readonly memberId: string;
+  readonly status: "PENDING" | "DONE" | "CANCELLED";
+  readonly decision?: string | undefined;
+  readonly comment: string;
+}
+
+function answersOf(context: NodeContext, { workItemIds, memberIds, responses }: ValueRecord): TaskAnswer[] {
+  const { plane } = context;
+  const records = plane.service(workItemRecords);
+  const given = typeof responses === "object" && responses ? (responses as ValueRecord) : {};
+  return (isTextList(workItemIds) ? workItemIds : []).map((id, index) => {
+    const memberId = isTextList(memberIds) ? (memberIds[index] ?? "") : "";
+    const item = records.find(context.caller(), id);
+    const decision = item?.humanDecision;
+    const isCancelled = !item || item.status === "CANCELLED";
+    const isDone = decision ? decision.status !== "PENDING" : item?.status === "DONE";
+    const comment = decision?.comment ?? given[id];
+    return {
+      memberId,
+      status: isCancelled ? "CANCELLED" : isDone ? "DONE" : "PENDING",
+      decision: decision?.status,
+      comment: isString(comment) ? comment : item && isDone ? records.latestComment(item, memberId) : "",
+    };
+  });
+}
+
+function resultOf(
+  context: NodeContext,
+  wait: ValueRecord,
+  answers: readonly TaskAnswer[],
+): NodeResult | undefined {
+  const { config } = context;
+  const done = answers.filter(({ status }) => status === "DONE");
+  const [taskId] = isTextList(wait["workItemIds"]) ? wait["workItemIds"] : [];
+  const common = {
+    task_id: taskId ?? "",
+    status: "DONE",
+    files: [],
+    member_id: done[0]?.memberId ?? "",
+    participants: answers.map(({ memberId }) => ({ type: "MEMBER", id: memberId })),
+  };
+  const comment = done
+    .map((each) => each.comment)
+    .filter(Boolean)
+    .join("\n\n");
+  if (!isApproval(context)) {
+    if (answers.some(({ status }) => status === "CANCELLED"))
+      throw new NodeFailure("ORCHESTRATION_TASK_CANCELLED");
+    return done.length === answers.length ? { outputs: { ...common, out: comment } } : undefined;
+  }
+  const needsAll = config["approval_rule"] !== "ANY";
+  const approvals = done.filter(({ decision }) => decision === "APPROVED").length;
+  const left = answers.filter(({ status }) => status === "PENDING").length;
+  const isApproved = approvals >= (needsAll ? answers.length : 1);
+  const canStillPass = needsAll ? approvals + left === answers.length : left > 0;
+  if (!isApproved && canStillPass) return undefined;
+  if (done.length === 0) throw new NodeFailure("ORCHESTRATION_TASK_CANCELLED");
+  return {
+    outcome: isApproved ? "approved" : "rejected",
+    outputs: {
+      ...common,
+      out: comment,
+      comment,
+      decision: isApproved ? "APPROVED" : "REJECTED",
+      approval_rule: needsAll ? "ALL" : "ANY",
+      approval_results: answers.map(({ memberId, decision = "PENDING", comment: said }) => ({
+        memberId,
+        decision,
+        comment: said,
+      })),
+    },
+  };
+}
+
+function closeTasks(context: NodeContext, { workItemIds }: ValueRecord): void {
+  const records = context.plane.service(workItemRecords);
+  const caller = context.caller();
+  for (const id of isTextList(workItemIds) ? workItemIds : []) {
+    const item = records.find(caller, id);
+    if (item && item.status !== "DONE" && item.status !== "CANCELLED")
+      records.update(caller, item, { status: "CANCELLED" });
+  }
+}
+
+/** Each participant gets a work item, which stands in their inbox until they have answered. */
+export const member: WaitingComponent = {
+  kind: "wait",
+  acts: () => true,
+  begin(context) {
+    const { config, input, plane } = context;
+    const instructions = [valueText(config["instructions"]), valueText(input)]
+      .filter(isFilledText)
+      .join("\n\n");
+    const participants = participantsOf(context);
+    const items = participants.map((each) => createTask(context, each, instructions.slice(0, 20_000)));
+    const workItemIds = items.map(({ id }) => id);
+    const outputs = { task_id: workItemIds[0] ?? "", status: "PENDING", out: "", files: [] };
+    if (config["pauseForResult"] === false && !isApproval(context)) return { outputs };
+    const seconds = Number(config["timeoutSeconds"]);
+    return {
+      outputs,
+      wait: { workItemIds, memberIds: participants.map(({ id }) => id) },
+      ...(seconds > 0 && { dueAt: plane.now() + seconds * 1000 }),
+    };
+  },
+  check(context, wait) {
+    const answer = wait["callback"];
+    if (answer !== undefined) {
+      closeTasks(context, wait);
+      const isApproved = isRecord(answer) && answer["decision"] === "APPROVED";
+      return {
+        outputs: { out: valueText(answer), status: "DONE", files: [] },
+        ...(isApproval(context) && { outcome: isApproved ? "approved" : "rejected" }),
+      };
+    }
+    const result = resultOf(context, wait, answersOf(context, wait));
+    // Nobody needs the others' answers any more.
+    if (result) closeTasks(context, wait);
+    return result;
+  },
+  timeOut(context) {
+    if (context.config["timeoutAction"] !== "continue") throw new NodeFailure("ORCHESTRATION_NODE_TIMED_OUT");
+    const outputs = { out: "", status: "TIMED_OUT", files: [] };
+    // Silence is no consent.
+    return isApproval(context) ? { outputs, outcome: "rejected" } : { outputs };
+  },
+  cancel: closeTasks,
+};

@@ -1,0 +1,336 @@
+import { lookup } from "node:dns/promises";
+import { setTimeout } from "node:timers/promises";
+import { httpAuthSettings } from "@corvane/client-sdk/orchestrations/http/settings.ts";
+import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import {
+  parseWebSearchResults,
+  webSearchRequest,
+} from "@corvane/client-sdk/modelProviders/webSearchProtocols.ts";
+import { readOwnPath } from "@corvane/client-sdk/results/presentation.ts";
+import {
+  isFilledText,
+  isRecord,
+  isTextList,
+  parseJson,
+  toPlainText,
+  type ValueRecord,
+} from "@corvane/client-sdk/validation/values.ts";
+import { WebFailure } from "@corvane/web/failure.ts";
+import { webRequest, type WebRequest } from "@corvane/web/http.ts";
+import { requestPublic, type PublicResponse } from "@corvane/web/publicRequest.ts";
+import { decodeEntities, decodeText, htmlToText } from "../../../documents/text/markup.ts";
+import { listConfigurations } from "../../../models/configurations.ts";
+import { workspacePolicy } from "../../governance/policy.ts";
+import { openSecret } from "../../../storage/sealedSecrets.ts";
+import { NodeFailure, type CallComponent, type NodeContext } from "../component.ts";
+
+/**
+ * Hosts of the local network that orchestrations may reach, each with its port unless that is the protocol's own,
+ * separated by commas. All others of this computer and its network are closed to them.
+ */
+export const LOCAL_HOSTS_VARIABLE = "CORVANE_ORCHESTRATION_LOCAL_HOSTS";
+
+const isNamedHost = ({ host }: URL) =>
+  (process.env[LOCAL_HOSTS_VARIABLE] ?? "").split(",").some((each) => each.trim().toLowerCase() === host);
+
+const MAX_RESPONSE_BYTES = 3 * 1024 * 1024;
+const USER_AGENT = "Mozilla/5.0 (compatible; Corvane)";
+
+export const timeoutOf = ({ timeoutSeconds }: ValueRecord): number =>
+  (Number(timeoutSeconds) > 0 ? Math.min(Number(timeoutSeconds), 3600) : 30) * 1000;
+
+/** To an address that a flow or its input has named. */
+export async function requestAddress(
+  { plane, run }: NodeContext,
+  request: Omit<WebRequest, "lookup" | "url"> & { readonly url: string },
+  signal: AbortSignal,
+): Promise<PublicResponse> {
+  const url = URL.parse(request.url.trim());
+  if (!url) throw new NodeFailure("ORCHESTRATION_NODE_CONFIGURATION_INVALID", "url");
+  const { allowExternalNetwork, externalHostAllowlist: hosts } = workspacePolicy(plane, run);
+  const isAllowed = (host: string) =>
+    allowExternalNetwork &&
+    (hosts.length === 0 ||
+      hosts.some((each) => host === each || host.endsWith(`.${each.replace(/^\*\./, "")}`)));
+  if (!isAllowed(url.hostname)) throw new NodeFailure("ORCHESTRATION_NETWORK_DENIED", url.hostname);
+  const limit = AbortSignal.timeout(request.timeoutMs ?? 30_000);
+  try {
+    const either = AbortSignal.any([signal, limit]);
+    return await requestPublic({ ...request, url }, either, {
+      isException: isNamedHost,
+      // Also for where redirects lead.
+      resolve: async (host) => (isAllowed(host) ? lookup(host, { all: true }) : []),
+    });
+  } catch (failure) {
+    signal.throwIfAborted();
+    if (limit.aborted) throw new NodeFailure("ORCHESTRATION_NODE_TIMED_OUT");
+    if (!(failure instanceof WebFailure)) throw failure;
+    throw new NodeFailure(
+      failure.code === "WEB_ADDRESS_DENIED"
+        ? "ORCHESTRATION_ADDRESS_DENIED"
+        : "ORCHESTRATION_ADDRESS_UNREACHABLE",
+      url.host,
+    );
+  }
+}
+
+const textsOf = (value: unknown): [string, string][] =>
+  Object.entries(isRecord(value) ? value : {}).map(([name, each]) => [name, valueText(each)]);
+
+function authorization(config: ValueRecord): Record<string, string> {
+  const { type, secret, username, headerName } = httpAuthSettings(config);
+  if (type === "bearer") return { Authorization: `Bearer ${secret}` };
+  if (type === "basic")
+    return { Authorization: `Basic ${Buffer.from(`${username}:${secret}`).toString("base64")}` };
+  return type === "api-key" ? { [headerName]: secret } : {};
+}
+
+async function bodyOf(config: ValueRecord): Promise<{ body?: string | Uint8Array; type?: string }> {
+  const { bodyMode: mode, body, bodyContentType: type } = config;
+  if (mode === "JSON") return { body: JSON.stringify(body ?? null), type: "application/json" };
+  if (mode === "raw") return { body: valueText(body), type: isFilledText(type) ? type : "text/plain" };
+  if (mode === "x-www-form-urlencoded")
+    return {
+      body: new URLSearchParams(textsOf(config["body_urlencoded"] ?? body)).toString(),
+      type: "application/x-www-form-urlencoded",
+    };
+  if (mode !== "form-data") return {};
+  const form = new FormData();
+  for (const [name, value] of textsOf(config["body_form_data"] ?? body)) form.append(name, value);
+  const encoded = new Response(form);
+  return {
+    body: new Uint8Array(await encoded.arrayBuffer()),
+    type: encoded.headers.get("content-type") ?? "multipart/form-data",
+  };
+}
+
+const isRead = ({ config }: NodeContext) => ["GET", "HEAD", "OPTIONS"].includes(valueText(config["method"]));
+
+export const httpRequest: CallComponent = {
+  kind: "call",
+  acts: (context) => !isRead(context),
+  async run(context, signal) {
+    const { config } = context;
+    const address = valueText(config["url"]).trim();
+    const url = URL.parse(/^[a-z][a-z\d+.-]*:/i.test(address) ? address : `https://${address}`);
+    if (!url) throw new NodeFailure("ORCHESTRATION_NODE_CONFIGURATION_INVALID", "url");
+    for (const [name, value] of textsOf(config["query"])) if (name) url.searchParams.append(name, value);
+    const { body, type } = await bodyOf(config);
+    const headers = new Headers({ "User-Agent": USER_AGENT });
+    try {
+      for (const [name, value] of [...textsOf(config["headers"]), ...textsOf(authorization(config))])
+        if (name.trim()) headers.set(name, value);
+    } catch {
+      throw new NodeFailure("ORCHESTRATION_NODE_CONFIGURATION_INVALID", "headers");
+    }
+    if (type) headers.set("Content-Type", type);
+    else headers.delete("Content-Type");
+    const response = await requestAddress(
+      context,
+      {
+        url: url.href,
+        method: valueText(config["method"]) || "GET",
+        headers: Object.fromEntries(headers),
+        body,
+        timeoutMs: timeoutOf(config),
+        maxBytes: MAX_RESPONSE_BYTES,
+      },
+      signal,
+    );
+    if (response.isCut) throw new NodeFailure("ORCHESTRATION_OUTPUT_TOO_LARGE");
+    const text = response.body.toString();
+    const isJson = /json/i.test(response.headers["content-type"] ?? "");
+    const value = (isJson ? parseJson(text) : undefined) ?? text;
+    const path = config["successBodyPath"];
+    const hasSucceeded =
+      response.status < 400 &&
+      (!isFilledText(path) ||
+        valueText(readOwnPath(value, path.split("."))) === valueText(config["successBodyValue"]));
+    if (!hasSucceeded) throw new NodeFailure("ORCHESTRATION_HTTP_STATUS_FAILED", `HTTP ${response.status}`);
+    const outputs = { out: value, body: value, status: response.status, headers: { ...response.headers } };
+    return { outputs };
+  },
+};
+
+interface Page {
+  readonly url: string;
+  readonly title: string;
+  readonly content: string;
+}
+
+const MAX_PAGE_TEXT = 100_000;
+const SIDE_CONTENT = /<(nav|header|footer|aside|form)\b.*?<\/\1\s*>/gis;
+
+function linksIn(html: string, base: URL): URL[] {
+  return [...html.matchAll(/<a\s[^<>]*?\bhref\s*=\s*(?:"([^"]*)"|'([^']*)')/gi)].flatMap(([, one, other]) => {
+    const url = URL.parse(decodeEntities(one ?? other ?? ""), base);
+    if (!url || !/^https?:$/.test(url.protocol)) return [];
+    url.hash = "";
+    return url;
+  });
+}
+
+/** The rules for all crawlers; most specific path first. */
+function disallowedPaths(robots: string): (path: string) => boolean {
+  const rules: { readonly path: string; readonly allows: boolean }[] = [];
+  let applies = false;
+  let isNaming = false;
+  for (const line of robots.split(/\r?\n/)) {
+    const [, key = "", value = ""] = /^\s*([a-z-]+)\s*:\s*([^#]*)/i.exec(line) ?? [];
+    const name = key.toLowerCase();
+    if (name === "user-agent") {
+      applies = (isNaming && applies) || value.trim() === "*";
+      isNaming = true;
+    } else if (name === "allow" || name === "disallow") {
+      isNaming = false;
+      if (applies && value.trim()) rules.push({ path: value.trim(), allows: name === "allow" });
+    }
+  }
+  const matches = (pattern: string, path: string) => {
+    const [first = "", ...rest] = pattern.replace(/\$$/, "").split("*");
+    if (!path.startsWith(first)) return false;
+    let from = first.length;
+    for (const part of rest) {
+      const found = path.indexOf(part, from);
+      if (found < 0) return false;
+      from = found + part.length;
+    }
+    return !pattern.endsWith("$") || from === path.length;
+  };
+  return (path) => {
+    const found = rules
+      .filter((rule) => matches(rule.path, path))
+      .toSorted(
+        (one, other) => other.path.length - one.path.length || Number(other.allows) - Number(one.allows),
+      );
+    return found[0]?.allows === false;
+  };
+}
+
+export const webCrawler: CallComponent = {
+  kind: "call",
+  async run(context, signal) {
+    const { config } = context;
+    const start = URL.parse(valueText(config["url"]).trim());
+    if (!start) throw new NodeFailure("ORCHESTRATION_NODE_CONFIGURATION_INVALID", "url");
+    const deadline = AbortSignal.timeout(timeoutOf(config));
+    const either = AbortSignal.any([signal, deadline]);
+    const pause = 1000 / Math.max(0.1, Number(config["requestsPerSecond"]) || 1);
+    const robots = new Map<string, (path: string) => boolean>();
+    const read = (url: URL) =>
+      requestAddress(
+        context,
+        { url: url.href, headers: { "User-Agent": USER_AGENT }, timeoutMs: 30_000 },
+        either,
+      );
+
+    async function isAllowed(url: URL): Promise<boolean> {
+      if (config["respectRobotsTxt"] === false) return true;
+      let isDisallowed = robots.get(url.origin);
+      if (!isDisallowed) {
+        const response = await read(new URL("/robots.txt", url)).catch(() => undefined);
+        isDisallowed = disallowedPaths(response?.status === 200 ? response.body.toString() : "");
+        robots.set(url.origin, isDisallowed);
+      }
+      return !isDisallowed(url.pathname + url.search);
+    }
+
+    const pages: Page[] = [];
+    const seen = new Set([start.href]);
+    let level = [start];
+    const maxPages = Math.min(500, Number(config["maxPages"]) || 10);
+    const maxDepth = Math.min(5, Number(config["depth"] ?? 1));
+    for (let depth = 0; depth <= maxDepth && level.length > 0; depth += 1) {
+      const next: URL[] = [];
+      for (const url of level) {
+        if (pages.length >= maxPages || deadline.aborted) break;
+        if (!(await isAllowed(url))) continue;
+        if (pages.length > 0) await setTimeout(pause, undefined, { signal: either }).catch(() => undefined);
+        signal.throwIfAborted();
+        const isFirst = url === start;
+        const response = await read(url).catch((failure: unknown) => {
+          // A dead link is no failure of the whole, but an address that can't be read at all is one.
+          if (isFirst) throw failure;
+          return undefined;
+        });
+        if (isFirst && response && response.status >= 400)
+          throw new NodeFailure("ORCHESTRATION_HTTP_STATUS_FAILED", `HTTP ${response.status}`);
+        const type = response?.headers["content-type"] ?? "text/html";
+        if (!response || response.status >= 400 || !/^text\/|xml|json/i.test(type)) continue;
+        const html = decodeText(response.body);
+        const isHtml = /html/i.test(type);
+        const content = isHtml
+          ? htmlToText(config["contentScope"] === "full" ? html : html.replace(SIDE_CONTENT, ""))
+          : html;
+        pages.push({
+          url: response.url.href,
+          title: decodeEntities(/<title[^<>]*>([^<]*)/i.exec(html)?.[1] ?? "").trim(),
+          content: toPlainText(content.replace(/\n{3,}/g, "\n\n").trim()).slice(0, MAX_PAGE_TEXT),
+        });
+        for (const link of isHtml ? linksIn(html, response.url) : []) {
+          const isNear = config["sameHostOnly"] === false || link.host === start.host;
+          if (!isNear || seen.has(link.href) || seen.size > 10_000) continue;
+          seen.add(link.href);
+          next.push(link);
+        }
+      }
+      level = next;
+    }
+    signal.throwIfAborted();
+    if (pages.length === 0 && deadline.aborted) throw new NodeFailure("ORCHESTRATION_NODE_TIMED_OUT");
+    return { outputs: { out: pages.map(({ content }) => content).join("\n\n---\n\n"), pages } };
+  },
+};
+
+const periods: Readonly<Record<string, string>> = {
+  day: "past 24 hours",
+  week: "past week",
+  month: "past month",
+  year: "past year",
+};
+
+/** By the search services of the workspace, in their order. */
+export const webSearch: CallComponent = {
+  kind: "call",
+  async run(context, signal) {
+    const { plane, run, config } = context;
+    const domains = isTextList(config["domains"]) ? config["domains"].filter(isFilledText) : [];
+    const period = periods[valueText(config["timeRange"])];
+    const query = [
+      valueText(config["query"]),
+      period ?? "",
+      domains.map((domain) => `site:${domain}`).join(" OR "),
+    ]
+      .filter(Boolean)
+      .join(" ");
+    const limit = Math.min(50, Number(config["limit"]) || 10);
+    if (!workspacePolicy(plane, run).allowExternalNetwork)
+      throw new NodeFailure("ORCHESTRATION_NETWORK_DENIED");
+    const services = listConfigurations(plane, run, "WEB_SEARCH")
+      .filter(({ enabled }) => enabled)
+      .flatMap(({ connections }) => connections.filter(({ enabled }) => enabled));
+    if (services.length === 0) throw new NodeFailure("ORCHESTRATION_SEARCH_NOT_CONFIGURED");
+    for (const connection of services) {
+      const { searchProtocol: protocol = "TAVILY", baseUrl, modelId } = connection;
+      const credential = openSecret(plane, connection.credentialReference, connection.sealedCredential);
+      const request = webSearchRequest({ protocol, baseUrl, modelId, credential }, query, limit);
+      const response = await webRequest({ ...request, timeoutMs: timeoutOf(config) }, signal).catch(
+        () => undefined,
+      );
+      signal.throwIfAborted();
+      const results =
+        response && response.status < 300
+          ? parseWebSearchResults(protocol, parseJson(response.body.toString()))
+          : undefined;
+      if (!results) continue;
+      const isWanted = ({ url }: { readonly url: string }) => {
+        const host = URL.parse(url)?.hostname ?? "";
+        return (
+          domains.length === 0 || domains.some((domain) => host === domain || host.endsWith(`.${domain}`))
+        );
+      };
+      return { outputs: { out: results.filter(isWanted).slice(0, limit) } };
+    }
+    throw new NodeFailure("ORCHESTRATION_SEARCH_FAILED");
+  },
+};

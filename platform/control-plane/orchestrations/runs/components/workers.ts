@@ -1,0 +1,165 @@
+import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
+import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import {
+  isFilledText,
+  isString,
+  isTextList,
+  type ValueRecord,
+} from "@corvane/client-sdk/validation/values.ts";
+import { agentDirectory } from "../../../agents/services.ts";
+import { listHumanRequests } from "../../../executions/humanRequests.ts";
+import { executionQueue, type ExecutionTask, type WorkerProfile } from "../../../executions/services.ts";
+import { workSquads } from "../../../workItems/services.ts";
+import {
+  NodeFailure,
+  type NodeContext,
+  type NodeResult,
+  type Waiting,
+  type WaitingComponent,
+} from "../component.ts";
+import { incomingFileIds, presentFile } from "./files.ts";
+import { resultIn, resultInstruction } from "./models.ts";
+
+/** The `source` of executions that a run's nodes have asked for; the id is the run's. */
+export const RUN_EXECUTION_SOURCE = "ORCHESTRATION_RUN";
+
+interface Assignment {
+  readonly profile: WorkerProfile;
+  readonly briefing?: string;
+  readonly waits?: boolean;
+}
+
+function taskOf(context: NodeContext, instructions: unknown): string {
+  const { input, config } = context;
+  const parts = [valueText(instructions), valueText(input), resultInstruction(config["result_schema"])];
+  const task = [...new Set(parts.filter(isFilledText))].join("\n\n");
+  if (!task) throw new NodeFailure("ORCHESTRATION_NODE_CONFIGURATION_INVALID", "instructions");
+  return task;
+}
+
+function enqueue(context: NodeContext, task: string, assignments: readonly Assignment[]): ExecutionRecord[] {
+  const { plane, run, providers } = context;
+  const caller = context.caller();
+  const servers = providers.flatMap(({ componentKey, config }) =>
+    componentKey === "native.mcp-tools" && isFilledText(config["server"]) ? [config["server"]] : [],
+  );
+  const executions: ExecutionRecord[] = [];
+  for (const { profile, briefing, waits } of assignments) {
+    const work: ExecutionTask = {
+      worker: { ...profile, mcpServerIds: [...new Set([...(profile.mcpServerIds ?? []), ...servers])] },
+      prompt: [task, briefing].filter(Boolean).join("\n\n"),
+      source: { type: RUN_EXECUTION_SOURCE, id: run.id },
+      orchestrationChild: true,
+      runtimeId: run.runtimeId,
+      inputFileIds: incomingFileIds(context),
+      after: waits ? executions.at(-1)?.id : undefined,
+    };
+    executions.push(plane.service(executionQueue).enqueue(caller, work));
+  }
+  return executions;
+}
+
+/** While the execution goes on, with what it waits for. */
+function progressOf({ plane }: NodeContext, execution: ExecutionRecord | undefined): ValueRecord {
+  if (!execution) return {};
+  const request = listHumanRequests(plane, execution.id).find(({ status }) => status === "PENDING");
+  return {
+    task_id: execution.id,
+    status: execution.state,
+    ...(request && { pending_input_request_id: request.requestId }),
+  };
+}
+
+const waitFor = (
+  context: NodeContext,
+  executions: readonly ExecutionRecord[],
+  outputs: ValueRecord,
+): Waiting => ({
+  outputs: { ...outputs, ...progressOf(context, executions[0]) },
+  wait: { attemptIds: executions.map(({ id }) => id), fixed: outputs },
+});
+
+/** A cancelled or failed execution fails the node by the execution's own code. */
+function check(
+  context: NodeContext,
+  { attemptIds, fixed, shown }: ValueRecord,
+): NodeResult | Waiting | undefined {
+  const queue = context.plane.service(executionQueue);
+  const ids = isTextList(attemptIds) ? attemptIds : [];
+  const executions = ids.flatMap((id) => queue.find(id) ?? []);
+  if (executions.length < ids.length) throw new NodeFailure("ORCHESTRATION_TASK_CANCELLED");
+  const common = (fixed ?? {}) as ValueRecord;
+  const broken = executions.find(({ state }) => isTerminalExecutionState(state) && state !== "SUCCEEDED");
+  if (broken) throw new NodeFailure(broken.failureCode ?? "ORCHESTRATION_TASK_CANCELLED");
+  const open = executions.find(({ state }) => !isTerminalExecutionState(state));
+  if (open) {
+    const progress = progressOf(context, open);
+    const text = JSON.stringify(progress);
+    if (text === shown) return undefined;
+    return { outputs: { ...common, ...progress }, wait: { attemptIds, fixed, shown: text } };
+  }
+  const results = executions.map(({ id }) => queue.result(id));
+  const out = results.map(({ response }) => response).filter(Boolean);
+  const last = executions.at(-1);
+  const outputs = {
+    ...common,
+    out: executions.length > 1 ? out.join("\n\n---\n\n") : (out[0] ?? ""),
+    files: results.flatMap(({ files }) => files.map(presentFile)),
+    status: "SUCCEEDED",
+    task_id: last?.id ?? "",
+  };
+  return {
+    outputs: context.config["result_schema"] ? { ...outputs, result: resultIn(outputs.out) } : outputs,
+  };
+}
+
+function cancel({ plane }: NodeContext, { attemptIds }: ValueRecord): void {
+  const queue = plane.service(executionQueue);
+  for (const id of isTextList(attemptIds) ? attemptIds : [])
+    if (queue.find(id)) queue.cancel(id, "ORCHESTRATION_RUN_ENDED");
+}
+
+const worker = (idField: string, taskField: string): WaitingComponent => ({
+  kind: "wait",
+  acts: () => true,
+  begin(context) {
+    const { plane, config } = context;
+    const id = config[idField];
+    const profile = plane.service(agentDirectory).profile(context.caller(), isString(id) ? id : "");
+    const executions = enqueue(context, taskOf(context, config[taskField]), [{ profile }]);
+    return waitFor(context, executions, { [idField]: profile.id });
+  },
+  check,
+  cancel,
+});
+
+export const aiWorker = worker("agent_id", "task_template");
+export const digitalEmployee = worker("employee_id", "instructions");
+
+export const squad: WaitingComponent = {
+  kind: "wait",
+  acts: () => true,
+  begin(context) {
+    const { plane, config } = context;
+    const [squadOf] = plane.services(workSquads);
+    const id = config["squad_id"];
+    if (!squadOf || !isString(id)) throw new NodeFailure("SQUAD_NOT_FOUND");
+    const caller = context.caller();
+    const task = taskOf(context, config["instructions"]);
+    const { instructions, members, inSequence } = squadOf(caller, id, task);
+    const directory = plane.service(agentDirectory);
+    const executions = enqueue(
+      context,
+      task,
+      members.map(({ workerId, role }) => ({
+        profile: directory.delegatedProfile(caller, workerId),
+        briefing: [instructions, role].filter(Boolean).join("\n\n"),
+        waits: inSequence,
+      })),
+    );
+    if (executions.length === 0) throw new NodeFailure("WORK_ASSIGNEE_UNAVAILABLE");
+    return waitFor(context, executions, { squad_id: id, leader_agent_id: members[0]?.workerId ?? "" });
+  },
+  check,
+  cancel,
+};

@@ -1,0 +1,127 @@
+import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
+import type { ReadReference } from "@corvane/client-sdk/orchestrations/expressions/syntax.ts";
+import { isUnsafeKey, readOwnPath } from "@corvane/client-sdk/results/presentation.ts";
+import { isUuidShaped, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { actAs } from "../../executions/queue.ts";
+import type { ControlPlane } from "../../module.ts";
+import { findAppearance } from "../../workspaces/membership.ts";
+import { orchestrationVariables } from "../services.ts";
+import type { Arrival, NodeContext, RunComponent } from "./component.ts";
+import type { RunPlan } from "./plan.ts";
+import type { FrameKey, NodeState, RunContent, StoredRun } from "./store.ts";
+import { resolveValue } from "./values.ts";
+
+/** The nodes of one turn of a loop, or those outside all loops. */
+export interface Frame {
+  readonly key: FrameKey;
+  /** By node, the latest attempt. */
+  readonly states: Map<string, NodeState>;
+  readonly turn?: {
+    readonly loop: GraphNode;
+    readonly attempt: number;
+    readonly iteration: number;
+    readonly parent: Frame;
+    /** `item`, `index`, `inputs` and `state`, and after the turn its `result`. */
+    readonly variables: ValueRecord;
+  };
+}
+
+export interface RunSituation {
+  readonly plane: ControlPlane;
+  readonly run: StoredRun;
+  readonly content: RunContent;
+  readonly plan: RunPlan;
+}
+
+function findState(frame: Frame | undefined, id: string): NodeState | undefined {
+  for (let each = frame; each; each = each.turn?.parent) {
+    const state = each.states.get(id);
+    if (state) return state;
+  }
+  return undefined;
+}
+
+function systemVariable({ plane, run }: RunSituation, name: string | undefined): unknown {
+  const time = new Date(plane.now()).toISOString();
+  if (name === "date") return time.slice(0, 10);
+  if (name === "time") return time.slice(11, 19);
+  if (name === "run_id") return run.id;
+  return name === "user_name"
+    ? (findAppearance(plane, run.workspaceId, run.startedBy)?.displayName ?? "")
+    : null;
+}
+
+function variable({ plane, run, content }: RunSituation, name: string): unknown {
+  const overrides = content.policy?.variableOverrides ?? {};
+  if (Object.hasOwn(overrides, name)) return overrides[name];
+  return plane.services(orchestrationVariables)[0]?.(run, run.orchestrationId, name)?.value;
+}
+
+/** What a node's expressions can read: earlier nodes, its input, its loop, and a few facts about the run. */
+export function referenceReader(
+  situation: RunSituation,
+  frame: Frame,
+  input: unknown,
+  loopVariables = frame.turn?.variables,
+): ReadReference {
+  function output(id: string, [kind = "", ...path]: readonly string[]): unknown {
+    const state = findState(frame, id.toLowerCase());
+    if (!state) return undefined;
+    if (kind === "inputs" || kind === "config") return readOwnPath(state.inputs, path);
+    const isNamed = kind === "outputs" && !Object.hasOwn(state.outputs, "outputs");
+    return readOwnPath(state.outputs, isNamed ? path : [kind, ...path]);
+  }
+  function read([first = "", ...path]: readonly string[]): unknown {
+    if (first === "input" || first === "in") return readOwnPath(input, path);
+    if (first === "loop") return readOwnPath(loopVariables, path);
+    if (first === "sys") return systemVariable(situation, path[0]);
+    if (first === "workspace") return readOwnPath(variable(situation, path[0] ?? ""), path.slice(1));
+    if (first === "upstream" || first === "nodes") return output(path[0] ?? "", path.slice(1));
+    return isUuidShaped(first) ? output(first, path) : undefined;
+  }
+  return (segments) => (segments.some(isUnsafeKey) ? null : (read(segments) ?? null));
+}
+
+const inputOf = (arrivals: readonly Arrival[]): unknown =>
+  arrivals.length <= 1
+    ? arrivals[0]?.value
+    : Object.fromEntries(arrivals.map(({ sourceNodeId, value }) => [sourceNodeId, value]));
+
+/** Made by the editor for itself; a run needs none of them. */
+const EDITOR_FIELDS = ["label", "requestParameters", "responseParameters", "previewInput", "loop_migration"];
+
+export function nodeContext(
+  situation: RunSituation,
+  frame: Frame,
+  node: GraphNode,
+  attempt: number,
+  component: RunComponent | undefined,
+  rawFields = component?.rawFields ?? [],
+): NodeContext {
+  const { plane, run, content, plan } = situation;
+  const { arrivals, hasSources } = plan.arrivals(node, frame.states);
+  const input = hasSources ? inputOf(arrivals) : (frame.turn?.variables["item"] ?? content.values);
+  const read = referenceReader(situation, frame, input);
+  const settings = plan.settingsOf(node);
+  const config = Object.fromEntries(
+    Object.entries(settings)
+      .filter(([field]) => !EDITOR_FIELDS.includes(field))
+      .map(([field, value]) => [field, rawFields.includes(field) ? value : resolveValue(value, read)]),
+  );
+  return {
+    plane,
+    run,
+    caller: () => actAs(plane, { actorId: run.startedBy, workspaceId: run.workspaceId, locale: run.locale }),
+    node,
+    component,
+    attempt,
+    config,
+    settings,
+    input,
+    arrivals,
+    values: content.values,
+    read,
+    resolve: (value) => resolveValue(value, read),
+    providers: plan.providersOf(node),
+  };
+}

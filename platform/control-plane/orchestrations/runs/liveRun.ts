@@ -1,0 +1,478 @@
+import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
+import type { OrchestrationWorkspacePolicy } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
+import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
+import type { NodeRunStatus } from "@corvane/client-sdk/orchestrations/runRecords.ts";
+import type { OrchestrationRunStatus } from "@corvane/client-sdk/orchestrations/records.ts";
+import { isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { ApiError, type ControlPlane } from "../../module.ts";
+import { isWaiting, NodeFailure, type NodeContext, type NodeResult, type Waiting } from "./component.ts";
+import { runComponent } from "./components/components.ts";
+import { nodeContext, type Frame, type RunSituation } from "./context.ts";
+import { workspacePolicy } from "../governance/policy.ts";
+import { hasRoom } from "./scheduling.ts";
+import { LOOP_RAW_FIELDS, LoopTurns } from "./loops.ts";
+import { RunPlan } from "./plan.ts";
+import {
+  addRunEvent,
+  loadNodes,
+  loadTurns,
+  runContent,
+  runGraph,
+  saveNode,
+  saveRun,
+  type NodeState,
+  type RunContent,
+  type StoredRun,
+} from "./store.ts";
+import { evaluate } from "./values.ts";
+
+const MAX_OUTPUT_LENGTH = 4_000_000;
+const UNKNOWN_OUTCOME = "ORCHESTRATION_EXTERNAL_OUTCOME_UNKNOWN";
+
+const ACTIVE: readonly NodeRunStatus[] = ["RUNNING", "WAITING", "PAUSED"];
+export const isActive = ({ status }: Pick<NodeState, "status">): boolean => ACTIVE.includes(status);
+/** A failed node of a debug run, about which its user has yet to decide. */
+export const isUndecided = ({ status, outcome }: NodeState): boolean =>
+  (status === "FAILED" || status === "TIMED_OUT") && outcome === undefined;
+
+export interface PendingCall {
+  readonly frame: Frame;
+  readonly state: NodeState;
+  readonly context: NodeContext;
+  readonly controller: AbortController;
+}
+
+/** Codes only: messages of other systems may quote what they were sent. */
+function failureOf(failure: unknown): { readonly code: string; readonly details: string } {
+  if (failure instanceof NodeFailure) return { code: failure.message, details: failure.details };
+  if (failure instanceof ApiError) return { code: failure.message, details: "" };
+  console.error("[control-plane] A node of an orchestration failed.", failure);
+  return { code: "ORCHESTRATION_NODE_FAILED", details: "" };
+}
+
+/**
+ * A run in memory, as its stored state has it. Every change happens in a transaction of the engine, which forgets
+ * the object when that fails: then the stored state holds.
+ */
+export class LiveRun implements RunSituation {
+  readonly plane: ControlPlane;
+  readonly plan: RunPlan;
+  readonly policy: OrchestrationWorkspacePolicy;
+  readonly frames = new Map<string, Frame>();
+  /** By node and attempt. */
+  readonly calls = new Map<string, PendingCall>();
+  readonly #attempts = new Map<string, number>();
+  readonly #finishedNodes = new Set<string>();
+  readonly #loops: LoopTurns;
+  readonly #startCall: (call: PendingCall) => void;
+  run: StoredRun;
+  content: RunContent;
+
+  constructor(plane: ControlPlane, run: StoredRun, startCall: (call: PendingCall) => void) {
+    this.plane = plane;
+    this.run = run;
+    this.content = runContent(plane, run);
+    this.policy = workspacePolicy(plane, run);
+    this.plan = new RunPlan(runGraph(plane, run));
+    this.#startCall = startCall;
+    this.#loops = new LoopTurns(this);
+    this.frames.set("", { key: "", states: new Map() });
+    this.#restore();
+  }
+
+  get top(): Frame {
+    return this.frames.get("") as Frame;
+  }
+
+  #restore(): void {
+    const { id } = this.run;
+    const turns = loadTurns(this.plane, id);
+    const ended = new Set(
+      turns
+        .filter((turn) => !isActive(turn))
+        .map((turn) => `${turn.nodeId}:${turn.attempt}:${turn.iteration}`),
+    );
+    const open = loadNodes(this.plane, id);
+    for (const { nodeId, attempt, status } of open) {
+      this.#attempts.set(nodeId, Math.max(attempt, this.#attempts.get(nodeId) ?? 0));
+      if (!ACTIVE.includes(status)) this.#finishedNodes.add(nodeId);
+    }
+    const byFrame = Map.groupBy(open, ({ frame }) => frame);
+    const fill = (frame: Frame) => {
+      const states = (byFrame.get(frame.key) ?? []).toSorted((one, other) => one.attempt - other.attempt);
+      for (const state of states) frame.states.set(state.nodeId, state);
+      for (const state of frame.states.values()) {
+        if (this.plan.byId.get(state.nodeId)?.componentKey !== "native.loop" || state.status !== "RUNNING")
+          continue;
+        const own = turns.filter(
+          ({ nodeId, attempt }) => nodeId === state.nodeId && attempt === state.attempt,
+        );
+        for (const inner of this.#loops.restore(frame, state, own)) if (!ended.has(inner.key)) fill(inner);
+      }
+    };
+    fill(this.top);
+  }
+
+  /** Calls that a kill has cut off: nobody knows what has become of them. */
+  recover(): void {
+    for (const { frame, state, node } of this.#states(({ status }) => status === "RUNNING")) {
+      const component = runComponent(node);
+      if (component?.kind !== "call" || this.calls.has(`${node.id}:${state.attempt}`)) continue;
+      try {
+        const context = nodeContext(this, frame, node, state.attempt, component);
+        if (component.isRepeatable?.(context)) this.#call(frame, state, context);
+        else this.fail(frame, node, state, new NodeFailure(UNKNOWN_OUTCOME));
+      } catch (failure) {
+        this.fail(frame, node, state, failure);
+      }
+      if (this.isFinished) return;
+    }
+  }
+
+  get isFinished(): boolean {
+    return isFinishedRunStatus(this.run.status);
+  }
+
+  #states(matches: (state: NodeState) => boolean) {
+    return [...this.frames.values()].flatMap((frame) =>
+      [...frame.states.values()].filter(matches).flatMap((state) => {
+        const node = this.plan.byId.get(state.nodeId);
+        return node ? [{ frame, state, node }] : [];
+      }),
+    );
+  }
+
+  setStatus(status: OrchestrationRunStatus, errorMessage?: string): void {
+    if (this.run.status === status) return;
+    const isFinal = isFinishedRunStatus(status);
+    const endedAt = isFinal ? new Date(this.plane.now()).toISOString() : undefined;
+    this.run = addRunEvent(
+      this.plane,
+      { ...this.run, status, ...(errorMessage && { errorMessage }), ...(endedAt && { endedAt }) },
+      { type: "RUN_STATUS_CHANGED", status, ...(errorMessage && { errorMessage }) },
+    );
+  }
+
+  save(frame: Frame, state: NodeState): NodeState {
+    frame.states.set(state.nodeId, state);
+    saveNode(this.plane, this.run.id, state);
+    if (!isActive(state)) this.#finishedNodes.add(state.nodeId);
+    const { nodeId, attempt, status, errorMessage } = state;
+    this.run = {
+      ...addRunEvent(this.plane, this.run, {
+        type: "NODE_STATUS_CHANGED",
+        nodeId,
+        attempt,
+        status,
+        ...(errorMessage && { errorMessage }),
+      }),
+      completedNodeCount: this.#finishedNodes.size,
+    };
+    return state;
+  }
+
+  /** Stores the run's own record, which every change touches. */
+  flush(): void {
+    saveRun(this.plane, this.run);
+  }
+
+  #now = () => new Date(this.plane.now()).toISOString();
+
+  #newState(frame: Frame, node: GraphNode): NodeState {
+    const attempt = (this.#attempts.get(node.id) ?? 0) + 1;
+    this.#attempts.set(node.id, attempt);
+    const startedAt = this.#now();
+    return {
+      nodeId: node.id,
+      attempt,
+      frame: frame.key,
+      status: "RUNNING",
+      startedAt,
+      inputs: {},
+      outputs: {},
+    };
+  }
+
+  /** Does what can be done at once, at most one node's work. Returns whether there may be more. */
+  advance(): boolean {
+    const { status } = this.run;
+    if (this.isFinished || status === "PAUSED") return false;
+    if (status === "QUEUED") {
+      if (hasRoom(this.plane, this.run)) this.setStatus("RUNNING");
+      return this.run.status === "RUNNING";
+    }
+    if (this.endsAt <= this.plane.now()) {
+      this.finish("TIMED_OUT", "ORCHESTRATION_RUN_TIMED_OUT");
+      return false;
+    }
+    if (status === "PAUSING") {
+      if (this.calls.size === 0) this.setStatus("PAUSED");
+      return false;
+    }
+    for (const frame of this.frames.values()) {
+      const moved = this.#advanceFrame(frame);
+      if (moved) return true;
+      if (this.run.status !== status) return this.run.status === "PAUSING";
+    }
+    const isAtWork =
+      this.calls.size > 0 || this.#states(({ status: each }) => each === "RUNNING").some(isCallState);
+    const waits = this.waiting.length > 0;
+    this.setStatus(!isAtWork && waits ? "WAITING" : "RUNNING");
+    return false;
+  }
+
+  #isEntry(node: GraphNode, frame: Frame): boolean {
+    if (frame.turn || this.run.onlyNodeId) return true;
+    const { componentKey } = node;
+    const isHook = componentKey === "native.webhook";
+    if (!isHook && componentKey !== "native.start" && componentKey !== "native.user-input") return false;
+    // Whoever starts a run by hand doesn't speak for the outside system, unless there is no other way in.
+    const others = this.plan
+      .steps(undefined)
+      .filter((each) => each.componentKey === "native.start" || each.componentKey === "native.user-input");
+    const hooks = this.plan.steps(undefined).some((each) => each.componentKey === "native.webhook");
+    const isTriggered = this.run.source === "TRIGGER_DELIVERY" && isRecord(this.content.values["payload"]);
+    return (isTriggered && hooks) || others.length === 0 ? isHook : !isHook;
+  }
+
+  stepsOf({ turn }: Frame): readonly GraphNode[] {
+    const { onlyNodeId } = this.run;
+    if (onlyNodeId && !turn) return [...this.plan.byId.values()].filter(({ id }) => id === onlyNodeId);
+    return this.plan.steps(turn?.loop.id);
+  }
+
+  #advanceFrame(frame: Frame): boolean {
+    let isComplete = true;
+    for (const node of this.stepsOf(frame)) {
+      const existing = frame.states.get(node.id);
+      if (existing && existing.status !== "PAUSED") {
+        if (existing.status !== "SKIPPED" && existing.outcome === undefined) isComplete = false;
+        continue;
+      }
+      const isOnly = node.id === this.run.onlyNodeId && !frame.turn;
+      const decision = isOnly ? "start" : this.plan.decide(node, frame.states, this.#isEntry(node, frame));
+      if (decision === "later") isComplete = false;
+      else if (decision === "skip") {
+        const state = this.#newState(frame, node);
+        this.save(frame, { ...state, status: "SKIPPED", endedAt: state.startedAt });
+      } else return this.#start(frame, node, existing);
+    }
+    if (!isComplete) return this.#loops.openTurns(frame);
+    if (frame.turn) this.#loops.endTurn(frame);
+    else this.finish("COMPLETED");
+    return !this.isFinished;
+  }
+
+  #breaksBefore(node: GraphNode, context: NodeContext): boolean {
+    const { policy } = this.content;
+    if (!policy?.enabled) return false;
+    return (
+      policy.breakBeforeNodeIds.includes(node.id) ||
+      policy.conditionalBreakpoints.some(
+        ({ nodeId, expression }) =>
+          nodeId === node.id && isString(expression) && Boolean(evaluate(expression, context.read)),
+      )
+    );
+  }
+
+  #start(frame: Frame, node: GraphNode, paused: NodeState | undefined): boolean {
+    const state = paused ?? this.#newState(frame, node);
+    const component = runComponent(node);
+    try {
+      const isLoop = node.componentKey === "native.loop";
+      const rawFields = isLoop ? LOOP_RAW_FIELDS : component?.rawFields;
+      const context = nodeContext(this, frame, node, state.attempt, component, rawFields);
+      if (this.run.steps === 0 || (!paused && this.#breaksBefore(node, context))) {
+        if (!paused) this.save(frame, { ...state, status: "PAUSED", inputs: context.config });
+        this.setStatus("PAUSING");
+        return true;
+      }
+      if (this.run.steps !== undefined) this.run = { ...this.run, steps: this.run.steps - 1 };
+      const begun = { ...state, status: "RUNNING", inputs: context.config } as const;
+      const mock = this.content.policy?.mockOutputs[node.id];
+      if (isRecord(mock)) this.complete(frame, begun, this.#mocked(node, mock));
+      else if (isLoop) this.#loops.begin(frame, begun, context);
+      else if (!component) throw new NodeFailure("ORCHESTRATION_NODE_UNSUPPORTED");
+      else if (this.content.policy?.allowSideEffects === false && component.acts?.(context))
+        throw new NodeFailure("ORCHESTRATION_MOCK_OUTPUT_REQUIRED");
+      else if (this.policy.denyDangerousNodes && component.acts?.(context))
+        throw new NodeFailure("ORCHESTRATION_NODE_DENIED");
+      else if (component.kind === "call") this.#call(frame, this.save(frame, begun), context);
+      else {
+        const step =
+          component.kind === "immediate"
+            ? component.run(context)
+            : this.plane.transaction(() => component.begin(context));
+        this.proceed(frame, begun, step);
+      }
+    } catch (failure) {
+      this.fail(frame, node, { ...state, status: "RUNNING" }, failure);
+    }
+    return true;
+  }
+
+  #mocked(node: GraphNode, mock: ValueRecord): NodeResult {
+    const { branches } = this.plan.portsOf(node);
+    const chosen = branches.find(({ name }) => name === mock["outcome"]) ?? branches[0];
+    return { outputs: mock, ...(chosen && { outcome: chosen.name }) };
+  }
+
+  #call(frame: Frame, state: NodeState, context: NodeContext): void {
+    const call: PendingCall = { frame, state, context, controller: new AbortController() };
+    this.calls.set(`${state.nodeId}:${state.attempt}`, call);
+    this.plane.afterCommit(() => this.#startCall(call));
+  }
+
+  proceed(frame: Frame, state: NodeState, step: NodeResult | Waiting): void {
+    if (isWaiting(step)) this.save(frame, { ...state, status: "WAITING", ...step });
+    else this.complete(frame, state, step);
+  }
+
+  complete(
+    frame: Frame,
+    { dueAt: _due, wait: _wait, ...state }: NodeState,
+    { outputs, outcome = "completed" }: NodeResult,
+  ) {
+    if (JSON.stringify(outputs).length > MAX_OUTPUT_LENGTH)
+      throw new NodeFailure("ORCHESTRATION_OUTPUT_TOO_LARGE");
+    this.save(frame, { ...state, status: "COMPLETED", outcome, outputs, endedAt: this.#now() });
+  }
+
+  /** By its own way on for errors, or else with its loop, or else with the run. */
+  fail(
+    frame: Frame,
+    node: GraphNode,
+    { dueAt: _due, wait: _wait, ...state }: NodeState,
+    failure: unknown,
+  ): void {
+    const { code, details } = failureOf(failure);
+    const isLate = code === "ORCHESTRATION_NODE_TIMED_OUT";
+    const outputs = { ...state.outputs, error: { code, message: details || code } };
+    const status = isLate ? "TIMED_OUT" : "FAILED";
+    const failed = { ...state, status, errorMessage: code, outputs, endedAt: this.#now() } as const;
+    const hasWayOn = this.plan.settingsOf(node)["errorMode"] === "branch";
+    if (!hasWayOn && this.content.policy?.enabled) {
+      this.save(frame, failed);
+      this.setStatus("PAUSING");
+      return;
+    }
+    this.save(frame, { ...failed, outcome: "error" });
+    if (!hasWayOn) this.#failAround(frame, code, isLate);
+  }
+
+  #failAround({ turn }: Frame, code: string, isLate: boolean): void {
+    const state = turn?.parent.states.get(turn.loop.id);
+    if (!turn || !state) return this.finish(isLate ? "TIMED_OUT" : "FAILED", code);
+    this.#loops.abandon(state);
+    this.fail(turn.parent, turn.loop, state, new NodeFailure(code));
+  }
+
+  /** What the user of a debug run has left undecided ends the run after all. */
+  failUndecided(): void {
+    for (const { frame, state } of this.undecided) {
+      if (this.isFinished) return;
+      this.save(frame, { ...state, outcome: "error" });
+      this.#failAround(
+        frame,
+        state.errorMessage ?? "ORCHESTRATION_NODE_FAILED",
+        state.status === "TIMED_OUT",
+      );
+    }
+  }
+
+  /** Stops whoever works on a node. */
+  cancelNode(frame: Frame, { dueAt: _due, wait, ...state }: NodeState): void {
+    const node = this.plan.byId.get(state.nodeId);
+    const key = `${state.nodeId}:${state.attempt}`;
+    const call = this.calls.get(key);
+    this.calls.delete(key);
+    if (call) this.plane.afterCommit(() => call.controller.abort());
+    const component = node && runComponent(node);
+    if (node && component?.kind === "wait" && wait)
+      try {
+        this.plane.transaction(() =>
+          component.cancel?.(nodeContext(this, frame, node, state.attempt, component), wait),
+        );
+      } catch (failure) {
+        console.error("[control-plane] A node's work was not cancelled.", failure);
+      }
+    this.save(frame, { ...state, status: "CANCELLED", endedAt: this.#now() });
+  }
+
+  finish(status: OrchestrationRunStatus, errorMessage?: string): void {
+    for (const { frame, state } of this.#states(isActive)) this.cancelNode(frame, state);
+    this.setStatus(status, errorMessage);
+  }
+
+  /** Asks those who work on waiting nodes what has become of them. */
+  poll(): void {
+    for (const { frame, state, node } of this.waiting) {
+      if (this.isFinished || frame.states.get(node.id) !== state) continue;
+      const component = runComponent(node);
+      if (component?.kind !== "wait") continue;
+      try {
+        const context = nodeContext(this, frame, node, state.attempt, component);
+        const wait = state.wait ?? {};
+        const step = component.check(context, wait);
+        if (step) this.proceed(frame, state, step);
+        else if (state.dueAt !== undefined && state.dueAt <= this.plane.now()) {
+          component.cancel?.(context, wait);
+          if (!component.timeOut) throw new NodeFailure("ORCHESTRATION_NODE_TIMED_OUT");
+          this.proceed(frame, state, component.timeOut(context, wait));
+        }
+      } catch (failure) {
+        this.fail(frame, node, state, failure);
+      }
+    }
+  }
+
+  /** What the workspace's policy grants a run. */
+  get endsAt(): number {
+    return Date.parse(this.run.startedAt) + this.policy.maxRunDurationSeconds * 1000;
+  }
+
+  /** When the next wait ends by itself. */
+  get nextDueAt(): number {
+    return Math.min(this.endsAt, ...this.#states(isActive).flatMap(({ state }) => state.dueAt ?? []));
+  }
+
+  find(nodeId: string, attempt?: number) {
+    return this.#states(
+      (state) => state.nodeId === nodeId && (attempt ?? state.attempt) === state.attempt,
+    ).at(-1);
+  }
+
+  /** Takes up a failed node again. It starts like one that had been stopped before, also after a kill. */
+  retry(frame: Frame, node: GraphNode): void {
+    this.save(frame, { ...this.#newState(frame, node), status: "PAUSED" });
+  }
+
+  /** The run goes on as if the node had given nothing. */
+  skip(frame: Frame, node: GraphNode, { errorMessage: _error, ...state }: NodeState): void {
+    const outcome = this.plan.portsOf(node).branches[0]?.name ?? "completed";
+    this.save(frame, { ...state, status: "SKIPPED", outcome, outputs: {}, endedAt: this.#now() });
+  }
+
+  /** Leaves a pause behind, for this many nodes or for good. */
+  goOn(steps: number | undefined): void {
+    const { steps: _before, ...run } = this.run;
+    this.run = { ...run, ...(steps !== undefined && { steps }) };
+    this.setStatus("RUNNING");
+  }
+
+  /** Changes what a waiting node remembers, which nobody sees. */
+  remember(frame: Frame, state: NodeState): void {
+    frame.states.set(state.nodeId, state);
+    saveNode(this.plane, this.run.id, state);
+  }
+
+  get waiting() {
+    return this.#states(({ status }) => status === "WAITING");
+  }
+
+  get undecided() {
+    return this.#states(isUndecided);
+  }
+}
+
+const isCallState = ({ node }: { readonly node: GraphNode }) => runComponent(node)?.kind === "call";

@@ -1,0 +1,244 @@
+import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
+import { loopSequentialFeature } from "@corvane/client-sdk/orchestrations/flow/loops.ts";
+import { loopResultMapping } from "@corvane/client-sdk/orchestrations/flow/schemas.ts";
+import { isFilledText, isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { NodeFailure, type NodeContext } from "./component.ts";
+import { referenceReader, type Frame } from "./context.ts";
+import type { LiveRun } from "./liveRun.ts";
+import { saveTurn, type NodeState, type TurnState } from "./store.ts";
+import { evaluate, resolveValue } from "./values.ts";
+
+/** Worked out in each turn. */
+export const LOOP_RAW_FIELDS = ["exit_expression", "state_mapping", "result_mapping"];
+const FINAL = ["COMPLETED", "FAILED", "CANCELLED"];
+
+interface Progress {
+  readonly frame: Frame;
+  readonly loop: GraphNode;
+  /** Absent for a loop that runs until its condition holds. */
+  readonly items: readonly unknown[] | undefined;
+  readonly inputs: unknown;
+  readonly results: unknown[];
+  /** When each open turn began. */
+  readonly starts: Map<number, string>;
+  state: ValueRecord;
+  next: number;
+  isOver: boolean;
+  endedAt: number;
+}
+
+const keyOf = ({ nodeId, attempt }: Pick<NodeState, "nodeId" | "attempt">) => `${nodeId}:${attempt}`;
+const numberIn = (settings: ValueRecord, field: string, otherwise: number) =>
+  Number.isFinite(Number(settings[field] ?? Number.NaN)) ? Number(settings[field]) : otherwise;
+
+/** The turns of a run's loops. */
+export class LoopTurns {
+  readonly #live: LiveRun;
+  readonly #progress = new Map<string, Progress>();
+
+  constructor(live: LiveRun) {
+    this.#live = live;
+  }
+
+  begin(frame: Frame, state: NodeState, context: NodeContext): void {
+    const { settings, input } = context;
+    const isCollection = settings["loop_mode"] !== "CONDITION";
+    const items = isCollection ? context.config["collection"] : undefined;
+    if (isCollection && !Array.isArray(items))
+      throw new NodeFailure("ORCHESTRATION_NODE_CONFIGURATION_INVALID", "collection");
+    if (Array.isArray(items) && items.length > this.#maxTurns(settings))
+      throw new NodeFailure("ORCHESTRATION_LOOP_LIMIT_REACHED");
+    const wait = { items, inputs: input, state: context.config["initial_state"] };
+    const { collection: _items, ...inputs } = state.inputs;
+    this.#live.save(frame, {
+      ...state,
+      inputs: { ...inputs, ...(isCollection && { collection: items }) },
+      wait,
+    });
+    this.#add(frame, context.node, { ...state, wait });
+  }
+
+  #maxTurns(settings: ValueRecord): number {
+    return Math.min(numberIn(settings, "max_iterations", 1000), this.#live.policy.maxLoopIterations);
+  }
+
+  #add(frame: Frame, loop: GraphNode, state: NodeState): Progress {
+    const { items, inputs, state: initial } = state.wait ?? {};
+    const progress: Progress = {
+      frame,
+      loop,
+      items: Array.isArray(items) ? items : undefined,
+      inputs,
+      results: [],
+      starts: new Map(),
+      state: isRecord(initial) ? initial : {},
+      next: 0,
+      isOver: false,
+      endedAt: 0,
+    };
+    this.#progress.set(keyOf(state), progress);
+    return progress;
+  }
+
+  /** Returns the turns that were under way. */
+  restore(frame: Frame, state: NodeState, turns: readonly TurnState[]): Frame[] {
+    const loop = this.#live.plan.byId.get(state.nodeId);
+    if (!loop) return [];
+    const progress = this.#add(frame, loop, state);
+    const open: Frame[] = [];
+    for (const turn of turns.toSorted((one, other) => one.iteration - other.iteration)) {
+      const { iteration, content, endedAt } = turn;
+      progress.next = iteration + 1;
+      if (FINAL.includes(turn.status)) {
+        progress.results[iteration] = content["result"];
+        if (isRecord(content["state"])) progress.state = content["state"];
+        progress.isOver ||= content["isLast"] === true;
+        progress.endedAt = Date.parse(endedAt ?? "") || 0;
+      } else {
+        progress.starts.set(iteration, turn.startedAt);
+        open.push(this.#openFrame(progress, state, iteration));
+      }
+    }
+    return open;
+  }
+
+  #openFrame(progress: Progress, state: NodeState, iteration: number): Frame {
+    const { items, inputs, frame: parent, loop } = progress;
+    const variables = { item: items?.[iteration], index: iteration, inputs, state: progress.state };
+    const turn = { loop, attempt: state.attempt, iteration, parent, variables };
+    const frame = { key: `${keyOf(state)}:${iteration}`, states: new Map(), turn };
+    this.#live.frames.set(frame.key, frame);
+    return frame;
+  }
+
+  /** Starts the turns that may run now, and ends loops that have none left. Returns whether it did anything. */
+  openTurns(frame: Frame): boolean {
+    for (const state of frame.states.values()) {
+      const progress = this.#progress.get(keyOf(state));
+      if (progress && state.status === "RUNNING" && this.#openNext(progress, state)) return true;
+    }
+    return false;
+  }
+
+  #openNext(progress: Progress, state: NodeState): boolean {
+    const { loop, items, frame } = progress;
+    const settings = this.#live.plan.settingsOf(loop);
+    const running = [...this.#live.frames.values()].filter(
+      ({ turn }) => turn?.loop.id === loop.id && turn.attempt === state.attempt,
+    ).length;
+    const isSequential = loopSequentialFeature(settings) !== undefined;
+    if (running >= (isSequential ? 1 : numberIn(settings, "parallelism", 1))) return false;
+    if (progress.isOver || (items && progress.next >= items.length)) {
+      if (running > 0) return false;
+      this.#end(progress, state);
+      return true;
+    }
+    if (progress.next >= this.#maxTurns(settings)) {
+      this.#live.fail(frame, loop, state, new NodeFailure("ORCHESTRATION_LOOP_LIMIT_REACHED"));
+      if (!this.#live.isFinished) this.#progress.delete(keyOf(state));
+      return true;
+    }
+    const { plane, run } = this.#live;
+    const dueAt = progress.endedAt + numberIn(settings, "interval_seconds", 0) * 1000;
+    if (progress.next > 0 && dueAt > plane.now()) {
+      if (state.dueAt !== dueAt) frame.states.set(state.nodeId, { ...state, dueAt });
+      return false;
+    }
+    const iteration = progress.next;
+    progress.next += 1;
+    this.#openFrame(progress, state, iteration);
+    const startedAt = new Date(plane.now()).toISOString();
+    progress.starts.set(iteration, startedAt);
+    const { nodeId, attempt } = state;
+    saveTurn(plane, run.id, { nodeId, attempt, iteration, status: "RUNNING", startedAt, content: {} });
+    return true;
+  }
+
+  #end({ loop, frame, results }: Progress, state: NodeState): void {
+    const settings = this.#live.plan.settingsOf(loop);
+    const last = results.at(-1) ?? null;
+    const mode = settings["result_mode"];
+    const givesLast = mode === "LAST" || (mode === "AUTO" && settings["loop_mode"] === "CONDITION");
+    const outputs = { out: givesLast ? last : results, items: results, last };
+    this.#progress.delete(keyOf(state));
+    try {
+      this.#live.complete(frame, state, { outputs });
+    } catch (failure) {
+      this.#live.fail(frame, loop, state, failure);
+    }
+  }
+
+  endTurn(frame: Frame): void {
+    const { turn } = frame;
+    const state = turn?.parent.states.get(turn.loop.id);
+    const progress = state && this.#progress.get(keyOf(state));
+    if (!turn || !state || !progress) return void this.#live.frames.delete(frame.key);
+    const { plan, plane, run } = this.#live;
+    try {
+      const settings = plan.settingsOf(turn.loop);
+      const reader = (variables: ValueRecord) =>
+        referenceReader(this.#live, frame, progress.inputs, variables);
+      const mapping = loopResultMapping(turn.loop, plan.graph);
+      const lastNode = [...frame.states.values()].findLast(({ status }) => status === "COMPLETED");
+      const result =
+        mapping === undefined
+          ? (lastNode?.outputs["out"] ?? null)
+          : resolveValue(mapping, reader(turn.variables));
+      const read = reader({ ...turn.variables, result });
+      const changes = resolveValue(settings["state_mapping"], read);
+      const next = { ...progress.state, ...(isRecord(changes) && changes) };
+      const exit = settings["exit_expression"];
+      const isLast =
+        isFilledText(exit) &&
+        Boolean(
+          evaluate(
+            exit.replace(/^\s*\{\{([^{}]*)\}\}\s*$/, "$1"),
+            reader({ ...turn.variables, result, state: next }),
+          ),
+        );
+      progress.state = next;
+      progress.results[turn.iteration] = result;
+      progress.isOver ||= isLast;
+      progress.endedAt = plane.now();
+      const endedAt = new Date(progress.endedAt).toISOString();
+      saveTurn(plane, run.id, {
+        nodeId: turn.loop.id,
+        attempt: turn.attempt,
+        iteration: turn.iteration,
+        status: "COMPLETED",
+        startedAt: progress.starts.get(turn.iteration) ?? endedAt,
+        endedAt,
+        content: { result, state: next, isLast },
+      });
+      progress.starts.delete(turn.iteration);
+      this.#live.frames.delete(frame.key);
+    } catch (failure) {
+      this.abandon(state);
+      this.#live.fail(turn.parent, turn.loop, state, failure);
+    }
+  }
+
+  /** Stops all that the loop still does. */
+  abandon(state: NodeState): void {
+    this.#progress.delete(keyOf(state));
+    for (const frame of this.#live.frames.values()) {
+      const { turn } = frame;
+      if (turn?.loop.id !== state.nodeId || turn.attempt !== state.attempt) continue;
+      for (const inner of frame.states.values()) {
+        if (this.#progress.has(keyOf(inner))) this.abandon(inner);
+        if (["RUNNING", "WAITING", "PAUSED"].includes(inner.status)) this.#live.cancelNode(frame, inner);
+      }
+      const time = new Date(this.#live.plane.now()).toISOString();
+      saveTurn(this.#live.plane, this.#live.run.id, {
+        nodeId: state.nodeId,
+        attempt: turn.attempt,
+        iteration: turn.iteration,
+        status: "CANCELLED",
+        startedAt: time,
+        endedAt: time,
+        content: {},
+      });
+      this.#live.frames.delete(frame.key);
+    }
+  }
+}

@@ -1,0 +1,41 @@
+import type { OrchestrationWorkspacePolicy } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
+import type { ControlPlane } from "../../module.ts";
+import { notifier } from "../../notifications/services.ts";
+import { listAdministrators, listMemberNames } from "../../workspaces/membership.ts";
+import { workspacePolicy } from "../governance/policy.ts";
+import type { FinishedRun } from "../services.ts";
+
+const outcomes = { COMPLETED: "completed", FAILED: "failed", TIMED_OUT: "timedOut" } as const;
+type Outcome = keyof typeof outcomes;
+
+const wants = (policy: OrchestrationWorkspacePolicy, outcome: Outcome) =>
+  ({ COMPLETED: policy.notifyOnSuccess, FAILED: policy.notifyOnFailure, TIMED_OUT: policy.notifyOnTimeout })[
+    outcome
+  ];
+
+/** As the workspace's policy wants it. Whoever tries a flow out sees how it ends. */
+export function notifyOfEnd(plane: ControlPlane, run: FinishedRun): void {
+  const { workspaceId, startedBy, status, source, parentRunId } = run;
+  if (!Object.hasOwn(outcomes, status) || parentRunId || source === "DEBUG" || source === "NODE") return;
+  const outcome = status as Outcome;
+  const policy = workspacePolicy(plane, run);
+  if (!wants(policy, outcome)) return;
+  const everybody = () => listMemberNames(plane, workspaceId).map(({ id }) => id);
+  const recipientIds = {
+    STARTER: () => [startedBy],
+    ADMINS: () => listAdministrators(plane, workspaceId),
+    ALL_MEMBERS: everybody,
+  }[policy.notificationRecipientScope]();
+  plane.service(notifier).notify({
+    workspaceId,
+    recipientIds,
+    kind: "EXECUTION",
+    source: "AUTOMATION",
+    title: (translate) =>
+      translate(`orchestration.runNotification.${outcomes[outcome]}`, { name: run.orchestrationName }),
+    fallbackLocale: run.locale,
+    target: { type: "ORCHESTRATION_RUN", id: run.id },
+    key: `orchestration-run:${run.id}`,
+    completed: true,
+  });
+}

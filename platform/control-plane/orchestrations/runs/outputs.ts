@@ -1,0 +1,26 @@
+import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import type { ControlPlane } from "../../module.ts";
+import { fragment } from "../../storage/fragments.ts";
+import { loadNodes, runGraph, type StoredRun } from "./store.ts";
+
+/** What the run gives to whoever has asked for it: `text`, the named variables and `files` of its output nodes. */
+export function runOutputs(plane: ControlPlane, run: StoredRun): ValueRecord {
+  const { nodes } = runGraph(plane, run);
+  const idsOf = (key: string) => nodes.filter(({ componentKey }) => componentKey === key).map(({ id }) => id);
+  const outputs = idsOf("native.output");
+  const ids = outputs.length > 0 ? outputs : idsOf("native.end");
+  const states = loadNodes(
+    plane,
+    run.id,
+    fragment`frame = '' AND node_id IN (SELECT value FROM json_each(${JSON.stringify(ids)}))`,
+  )
+    .filter(({ status }) => status === "COMPLETED")
+    .toSorted((one, other) => (one.endedAt ?? "").localeCompare(other.endedAt ?? ""));
+  return Object.assign(
+    {},
+    ...states.map(({ outputs: { text, data, files, out } }): ValueRecord => {
+      if (text !== undefined) return { text, files, ...(isRecord(data) && data) };
+      return isRecord(out) ? out : { text: out };
+    }),
+  ) as ValueRecord;
+}

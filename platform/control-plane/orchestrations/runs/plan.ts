@@ -1,0 +1,151 @@
+import type { EditableGraph } from "@corvane/client-sdk/orchestrations/applyGraphCommand.ts";
+import { findComponent } from "@corvane/client-sdk/orchestrations/components/registry.ts";
+import { effectiveConfiguration } from "@corvane/client-sdk/orchestrations/configuration.ts";
+import { migrateLoopConfiguration } from "@corvane/client-sdk/orchestrations/flow/loops.ts";
+import { joinPolicy } from "@corvane/client-sdk/orchestrations/flow/schemas.ts";
+import type { GraphEdge, GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
+import { graphStructure } from "@corvane/client-sdk/orchestrations/graphStructure.ts";
+import { edgeOutcome, nodePorts, type NodePorts } from "@corvane/client-sdk/orchestrations/ports.ts";
+import { readOwnPath } from "@corvane/client-sdk/results/presentation.ts";
+import { isFilledText, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import type { Arrival } from "./component.ts";
+import type { NodeState } from "./store.ts";
+
+/** What a run reads of its graph again and again. */
+
+const isStep = ({ componentKey }: GraphNode) => {
+  const role = findComponent(componentKey)?.role;
+  return role === "step" || role === "entry";
+};
+
+/** Each node after those that lead to it. Nodes on a cycle never come. */
+function inOrder(nodes: readonly GraphNode[], incoming: (id: string) => readonly GraphEdge[]): GraphNode[] {
+  const inside = new Set(nodes.map(({ id }) => id));
+  const outgoing = new Map<string, GraphNode[]>();
+  const open = new Map<string, number>();
+  for (const node of nodes) {
+    const sources = incoming(node.id).filter(({ sourceNodeId }) => inside.has(sourceNodeId));
+    open.set(node.id, sources.length);
+    for (const { sourceNodeId } of sources)
+      outgoing.set(sourceNodeId, [...(outgoing.get(sourceNodeId) ?? []), node]);
+  }
+  const sorted = nodes.filter(({ id }) => open.get(id) === 0);
+  for (const { id } of sorted)
+    for (const next of outgoing.get(id) ?? []) {
+      const left = (open.get(next.id) ?? 0) - 1;
+      open.set(next.id, left);
+      if (left === 0) sorted.push(next);
+    }
+  return sorted;
+}
+
+export type Decision = "later" | "start" | "skip";
+
+export class RunPlan {
+  readonly graph: EditableGraph;
+  readonly byId: ReadonlyMap<string, GraphNode>;
+  readonly #incoming: ReadonlyMap<string, readonly GraphEdge[]>;
+  readonly #providers = new Map<string, GraphNode[]>();
+  readonly #steps: ReadonlyMap<string | undefined, GraphNode[]>;
+  readonly #ports = new Map<string, NodePorts>();
+  readonly #settings = new Map<string, ValueRecord>();
+
+  constructor(graph: EditableGraph) {
+    this.graph = graph;
+    const { byId, loopsOf } = graphStructure(graph);
+    this.byId = byId;
+    const control: GraphEdge[] = [];
+    for (const edge of graph.edges) {
+      const source = byId.get(edge.sourceNodeId);
+      if (!source) continue;
+      if (isStep(source)) control.push(edge);
+      else
+        this.#providers.set(edge.targetNodeId, [...(this.#providers.get(edge.targetNodeId) ?? []), source]);
+    }
+    this.#incoming = Map.groupBy(control, ({ targetNodeId }) => targetNodeId);
+    const groups = Map.groupBy(graph.nodes.filter(isStep), (node) => loopsOf(node)[0]?.id);
+    this.#steps = new Map(
+      [...groups].map(([loop, nodes]) => [loop, inOrder(nodes, (id) => this.#incoming.get(id) ?? [])]),
+    );
+  }
+
+  /** Those in a loop's body, or those in none. */
+  steps(loopId: string | undefined): readonly GraphNode[] {
+    return this.#steps.get(loopId) ?? [];
+  }
+
+  providersOf = (node: GraphNode): readonly GraphNode[] => this.#providers.get(node.id) ?? [];
+
+  /** The configuration with its defaults. */
+  settingsOf({ id, componentKey, config }: GraphNode): ValueRecord {
+    const known = this.#settings.get(id);
+    if (known) return known;
+    const migrated = componentKey === "native.loop" ? migrateLoopConfiguration(config) : config;
+    const settings = effectiveConfiguration(componentKey, migrated);
+    this.#settings.set(id, settings);
+    return settings;
+  }
+
+  portsOf(node: GraphNode): NodePorts {
+    const known = this.#ports.get(node.id) ?? nodePorts(node);
+    this.#ports.set(node.id, known);
+    return known;
+  }
+
+  /** What has come to the node so far, and whether something may still come. */
+  arrivals(node: GraphNode, states: ReadonlyMap<string, NodeState>) {
+    const arrivals: Arrival[] = [];
+    const edges = this.#incoming.get(node.id) ?? [];
+    let isOpen = false;
+    for (const edge of edges) {
+      const source = this.byId.get(edge.sourceNodeId);
+      const state = states.get(edge.sourceNodeId);
+      if (!source || state?.outcome === undefined) {
+        if (state?.status !== "SKIPPED") isOpen = true;
+        continue;
+      }
+      const isTaken = edgeOutcome(this.portsOf(source), edge) === state.outcome;
+      const hasFailed = state.outcome === "error";
+      // A join may wait for the end of a branch, however that comes.
+      if (!isTaken && !(hasFailed && node.componentKey === "native.join")) continue;
+      arrivals.push({
+        sourceNodeId: edge.sourceNodeId,
+        port: edge.sourcePort,
+        status: hasFailed ? "FAILED" : "COMPLETED",
+        value: carried(edge, state.outputs),
+        files: state.outputs["files"],
+      });
+    }
+    return { arrivals, isOpen, hasSources: edges.length > 0 };
+  }
+
+  decide(node: GraphNode, states: ReadonlyMap<string, NodeState>, isEntry: boolean): Decision {
+    const { arrivals, isOpen, hasSources } = this.arrivals(node, states);
+    if (!hasSources) return isEntry ? "start" : "skip";
+    if (node.componentKey !== "native.join") return isOpen ? "later" : arrivals.length > 0 ? "start" : "skip";
+    const policy = joinPolicy(node);
+    const counted = policy.endsWith("_SUCCESS")
+      ? arrivals.filter(({ status }) => status === "COMPLETED")
+      : arrivals;
+    if (policy.startsWith("ANY_") && counted.length > 0) return "start";
+    if (isOpen) return "later";
+    return counted.length > 0 && counted.length === arrivals.length ? "start" : "skip";
+  }
+
+  traversed(edge: GraphEdge, state: NodeState | undefined): boolean {
+    const source = this.byId.get(edge.sourceNodeId);
+    return (
+      source !== undefined &&
+      state?.outcome !== undefined &&
+      edgeOutcome(this.portsOf(source), edge) === state.outcome
+    );
+  }
+}
+
+function carried({ sourcePort, mapping }: GraphEdge, outputs: ValueRecord): unknown {
+  const whole = Object.hasOwn(outputs, sourcePort) ? outputs[sourcePort] : outputs["out"];
+  const path = mapping?.["sourcePath"];
+  const value = isFilledText(path) ? readOwnPath(whole, path.split(".")) : whole;
+  return mapping?.["transform"] === "STRING" ? valueText(value) : value;
+}

@@ -1,0 +1,98 @@
+import type { EditableGraph } from "@corvane/client-sdk/orchestrations/applyGraphCommand.ts";
+import { withMaskedSecrets } from "@corvane/client-sdk/orchestrations/configurationSecrets.ts";
+import { referencedVariables } from "@corvane/client-sdk/orchestrations/governance/variables.ts";
+import { isUnsafeKey } from "@corvane/client-sdk/results/presentation.ts";
+import { MASKED_VALUE } from "@corvane/client-sdk/validation/boundedJson.ts";
+import { isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import type { ControlPlane } from "../../module.ts";
+import { orchestrationVariables } from "../services.ts";
+import type { StoredRun } from "./store.ts";
+
+/** Clients refuse whatever goes beyond their bounds, so long values are cut here. */
+const MAX_TEXT = 15_000;
+const MAX_ITEMS = 200;
+const MAX_DEPTH = 6;
+const MAX_LENGTH = 45_000;
+const MIN_SECRET_LENGTH = 4;
+
+function secretsOf(value: unknown, masked: unknown): string[] {
+  if (isString(value)) return masked === MASKED_VALUE && value !== masked ? [value] : [];
+  if (typeof value !== "object" || value === null) return [];
+  return Object.entries(value).flatMap(([key, inner]) =>
+    secretsOf(inner, (masked as ValueRecord | null)?.[key]),
+  );
+}
+
+/** Every secret that the graph's configurations and its variables hold: a server may send one back under any name. */
+function knownSecrets(plane: ControlPlane, run: StoredRun, { nodes }: EditableGraph): readonly string[] {
+  const names = new Set(nodes.flatMap(({ config }) => referencedVariables(config)));
+  const find = plane.services(orchestrationVariables)[0];
+  const variables = [...names].flatMap((name) => {
+    const variable = find?.(run, run.orchestrationId, name);
+    return variable?.isSecret && isString(variable.value) ? [variable.value] : [];
+  });
+  return [
+    ...new Set([
+      ...nodes.flatMap((node) => secretsOf(node.config, withMaskedSecrets(node).config)),
+      ...variables,
+    ]),
+  ]
+    .filter(({ length }) => length >= MIN_SECRET_LENGTH)
+    .toSorted((one, other) => other.length - one.length);
+}
+
+/** Turns what nodes took and gave into what pages may see. */
+export function createPresenter(plane: ControlPlane, run: StoredRun, graph: EditableGraph) {
+  let secrets: readonly string[] | undefined;
+  const withoutSecrets = (text: string) =>
+    (secrets ??= knownSecrets(plane, run, graph)).reduce(
+      (safe, secret) => safe.replaceAll(secret, MASKED_VALUE),
+      text,
+    );
+
+  function clip(value: unknown, depth: number, budget: { left: number }): unknown {
+    if (isString(value)) {
+      const text = withoutSecrets(value);
+      const room = Math.max(0, Math.min(MAX_TEXT, Math.floor(budget.left / 2)));
+      const cut = text.length > room ? `${text.slice(0, room).toWellFormed()}…` : text;
+      budget.left -= JSON.stringify(cut).length;
+      return cut;
+    }
+    if (typeof value !== "object" || value === null) {
+      budget.left -= 8;
+      return value === undefined || (typeof value === "number" && !Number.isFinite(value)) ? null : value;
+    }
+    if (depth >= MAX_DEPTH) return clip(JSON.stringify(value), depth, budget);
+    if (Array.isArray(value)) {
+      const items: unknown[] = [];
+      for (const item of value.slice(0, MAX_ITEMS)) {
+        if (budget.left <= 0) break;
+        items.push(clip(item, depth + 1, budget));
+      }
+      return items;
+    }
+    const entries: [string, unknown][] = [];
+    for (const [key, inner] of Object.entries(value).slice(0, MAX_ITEMS)) {
+      if (budget.left <= 0) break;
+      if (key === "" || key.length > 200 || isUnsafeKey(key)) continue;
+      budget.left -= key.length + 4;
+      entries.push([key, clip(inner, depth + 1, budget)]);
+    }
+    return Object.fromEntries(entries);
+  }
+
+  return (record: ValueRecord, componentKey = ""): ValueRecord => {
+    const node = {
+      id: "",
+      componentKey,
+      position: { x: 0, y: 0 },
+      config: record,
+      frozen: false,
+      minimized: false,
+    };
+    const shown = clip(withMaskedSecrets(node).config, 0, { left: MAX_LENGTH });
+    return isRecord(shown) ? shown : {};
+  };
+}
+
+export type Present = ReturnType<typeof createPresenter>;

@@ -1,0 +1,156 @@
+import { parseDebugNode, parseOrchestrationRun } from "@corvane/client-sdk/orchestrations/records.ts";
+import { expect, test } from "vitest";
+import { startTestWorkspace } from "../../testing/controlPlane.ts";
+import { createFlows, graphOf, nodeId, outputsOf, settled } from "./testing/flows.ts";
+
+async function setUp() {
+  const started = await startTestWorkspace();
+  const flows = createFlows(started.client, started.scope);
+  return {
+    ...started,
+    ...flows,
+    run: async (graph: ReturnType<typeof graphOf>, values = {}) => {
+      const { id } = await flows.start(await flows.draw(graph), values);
+      await settled(started.plane, id);
+      return flows.view(id);
+    },
+  };
+}
+
+const ref = (name: string, path = "out") => `{{upstream.${nodeId(name)}.outputs.${path}}}`;
+
+test("a run takes the branch that holds, waits at a join and gives what its output says", async () => {
+  const { run } = await setUp();
+  const view = await run(
+    graphOf(
+      {
+        begin: ["user-input"],
+        check: [
+          "condition",
+          { conditions: [{ field: `{{${nodeId("begin")}.out}}`, operator: "contains", value: "go" }] },
+        ],
+        yes: ["mock-data", { data: { answer: ref("begin"), n: 2 } }],
+        no: ["mock-data", { data: "never" }],
+        both: ["join"],
+        result: ["output", { template: `Said ${ref("yes", "out.answer")} ${ref("yes", "out.n")} times` }],
+      },
+      [
+        ["begin", "check"],
+        ["check.true", "yes"],
+        ["check.false", "no"],
+        ["yes", "both"],
+        ["no", "both"],
+        ["both", "result"],
+      ],
+    ),
+    { input: "let it go" },
+  );
+  expect(view.run).toMatchObject({ status: "COMPLETED", completedNodeCount: 6, nodeCount: 6 });
+  expect(view.run.outputs).toMatchObject({ text: "Said let it go 2 times" });
+  expect(view.nodes.find((node) => node.nodeId === nodeId("no"))?.status).toBe("SKIPPED");
+  expect(parseOrchestrationRun(view.run).traversedEdgeIds).toHaveLength(4);
+  for (const node of view.nodes) parseDebugNode({ endedAt: view.run.updatedAt, ...node });
+});
+
+test("a loop gives each turn's result, with its own state", async () => {
+  const { run, client, own, scope } = await setUp();
+  const view = await run(
+    graphOf(
+      {
+        begin: ["start"],
+        each: [
+          "loop",
+          {
+            collection: "{{input.list}}",
+            initial_state: { sum: "" },
+            state_mapping: { sum: "{{loop.state.sum}}{{loop.item}}" },
+            result_mapping: { text: `${ref("twice")}/{{loop.index}}/{{loop.state.sum}}` },
+          },
+        ],
+        twice: ["mock-data", { data: "{{loop.item}}{{loop.item}}" }, "each"],
+        result: ["output", { outputMode: "json", output_variables: [{ name: "all", value: ref("each") }] }],
+      },
+      [
+        ["begin", "each"],
+        ["each", "result"],
+      ],
+    ),
+    { list: ["a", "b", "c"] },
+  );
+  expect(view.run.status).toBe("COMPLETED");
+  expect(view.run.outputs?.["all"]).toEqual([{ text: "aa/0/" }, { text: "bb/1/a" }, { text: "cc/2/ab" }]);
+  const page = { page: 1, pageSize: 2 };
+  const turns = await client.pageOrchestrationLoopRunsV1(
+    ...own,
+    view.runId,
+    nodeId("each"),
+    page,
+    scope.accessToken,
+  );
+  expect(turns).toMatchObject({ total: 3, items: [{ iteration: 0, status: "COMPLETED" }, { iteration: 1 }] });
+  expect(turns.items[1]?.nodes).toMatchObject([{ outputs: { out: "bb" }, loop: { iteration: 1 } }]);
+});
+
+test("a failure goes its own way, or ends the run", async () => {
+  const { run } = await setUp();
+  const call = { url: "http://127.0.0.1:1/secret" };
+  const begin = ["start"] as const;
+  const mended = ["output", { template: ref("call", "error.code") }] as const;
+  const branching = graphOf({ begin, call: ["http-request", { ...call, errorMode: "branch" }], mended }, [
+    ["begin", "call"],
+    ["call.error", "mended"],
+  ]);
+  expect((await run(branching)).run).toMatchObject({
+    status: "COMPLETED",
+    outputs: { text: "ORCHESTRATION_ADDRESS_DENIED" },
+  });
+  const failing = graphOf({ begin, call: ["http-request", call] }, [["begin", "call"]]);
+  expect((await run(failing)).run).toMatchObject({
+    status: "FAILED",
+    errorMessage: "ORCHESTRATION_ADDRESS_DENIED",
+  });
+});
+
+test("a debug run stops, steps, skips, retries and takes mock data", async () => {
+  const { plane, client, own, scope, draw, debug, view } = await setUp();
+  const { accessToken } = scope;
+  const id = await draw(
+    graphOf(
+      {
+        begin: ["start"],
+        first: ["mock-data", { data: 1 }],
+        second: ["http-request", { url: "http://127.0.0.1:1" }],
+        third: ["output", { template: `${ref("first")}${ref("second")}` }],
+      },
+      [
+        ["begin", "first"],
+        ["first", "second"],
+        ["second", "third"],
+      ],
+    ),
+  );
+  const { id: runId } = await debug(id, { breakBeforeNodeIds: [nodeId("first")] });
+  const statusOf = async (name: string) => {
+    await settled(plane, runId, "PAUSED");
+    return (await view(runId)).nodes.findLast((node) => node.nodeId === nodeId(name))?.status;
+  };
+  expect(await statusOf("first")).toBe("PAUSED");
+  await client.stepOrchestrationRunV1(...own, runId, accessToken);
+  expect(await statusOf("first")).toBe("COMPLETED");
+  expect(await statusOf("second")).toBe("PAUSED");
+  await client.resumeOrchestrationRunV1(...own, runId, accessToken);
+  expect(await statusOf("second")).toBe("FAILED");
+  const policy = (await view(runId)).debugPolicy;
+  if (!policy) throw new Error("No policy.");
+  const { revision: expectedRevision, ...rest } = policy;
+  const mocked = { ...rest, expectedRevision, mockOutputs: { [nodeId("second")]: { out: "ok" } } };
+  await client.configureOrchestrationRunDebugV1(...own, runId, mocked, accessToken);
+  await expect(
+    client.configureOrchestrationRunDebugV1(...own, runId, mocked, accessToken),
+  ).rejects.toMatchObject({
+    status: 409,
+  });
+  await client.retryOrchestrationRunNodeV1(...own, runId, nodeId("second"), {}, accessToken);
+  expect(await settled(plane, runId)).toBe("COMPLETED");
+  expect(outputsOf(await view(runId), "third")).toMatchObject({ text: "1ok" });
+});

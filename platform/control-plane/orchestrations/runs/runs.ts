@@ -1,0 +1,123 @@
+import { orchestrationRunOperations } from "@corvane/client-sdk/controlPlane/operations/orchestrationRuns.ts";
+import type { DebugRunPolicy } from "@corvane/client-sdk/orchestrations/runRecords.ts";
+import { executionObservers } from "../../executions/services.ts";
+import { fileOwnerKinds } from "../../files/owners.ts";
+import { controlPlaneModule } from "../../module.ts";
+import { provide } from "../../services.ts";
+import { expiredDataCleanup } from "../governance/policy.ts";
+import { publishedVersionUse } from "../governance/versionRetention.ts";
+import { orchestrationLauncher, orchestrationRunObservers } from "../services.ts";
+import { entryForm } from "../versions.ts";
+import { evaluateAssertions, saveTestCase, testCaseTable } from "./assertions.ts";
+import { MAX_RUN_FILE_BYTES, RUN_FILE_OWNER } from "./components/files.ts";
+import { RUN_EXECUTION_SOURCE } from "./components/workers.ts";
+import { RunEngine, runEngine } from "./engine.ts";
+import { notifyOfEnd } from "./notifications.ts";
+import { deleteExpiredRuns } from "./retention.ts";
+import { runScheduler } from "./scheduling.ts";
+import { launch, requireRun, runOfRequest, startRequestedRun } from "./start.ts";
+import { createSteering } from "./steering.ts";
+import { runMigrations } from "./store.ts";
+import { debugView, listEvents, pageIterations, pageRuns, presentRun, presentStarted } from "./views.ts";
+
+export const orchestrationRuns = controlPlaneModule({
+  name: "orchestration-runs",
+  dependsOn: ["orchestrations", "executions", "work-items"],
+  operations: orchestrationRunOperations,
+  migrations: { ...runMigrations, "create-orchestration-test-cases": testCaseTable.createTable() },
+  provides: [
+    provide(runEngine, (plane) => new RunEngine(plane)),
+    provide(runScheduler, (plane) => plane.service(runEngine)),
+    provide(orchestrationLauncher, (plane) => ({
+      entryForm: (caller, id) => entryForm(plane, caller, id),
+      start: (caller, start) => ({ runId: launch(plane, caller, start).id }),
+    })),
+    provide(executionObservers, (plane) => ({ source: { type, id } }) => {
+      if (type === RUN_EXECUTION_SOURCE && id) plane.afterCommit(() => plane.service(runEngine).wake(id));
+    }),
+    provide(orchestrationRunObservers, (plane) => (run) => notifyOfEnd(plane, run)),
+    provide(expiredDataCleanup, (plane) => (scope, policy) => deleteExpiredRuns(plane, scope, policy)),
+    provide(
+      publishedVersionUse,
+      ({ sql }) =>
+        (_scope, snapshotId) =>
+          sql.get`SELECT 1 FROM orchestration_runs WHERE record ->> 'graphId' = ${snapshotId} LIMIT 1` !==
+          undefined,
+    ),
+    provide(fileOwnerKinds, () => ({
+      type: RUN_FILE_OWNER,
+      maxBytes: MAX_RUN_FILE_BYTES,
+      // Like the runs themselves.
+      canRead: () => true,
+    })),
+  ],
+  start: (plane) => plane.service(runEngine).start(),
+  handlers(plane) {
+    const steering = createSteering(plane, plane.service(runEngine));
+    return {
+      startOrchestrationRunV1: (caller, _tenant, _workspace, id, body) =>
+        presentStarted(plane, startRequestedRun(plane, caller, id, body)),
+      startOrchestrationNodeRunV1: (caller, _tenant, _workspace, id, nodeId, body) =>
+        presentStarted(plane, startRequestedRun(plane, caller, id, { ...body, nodeId })),
+      startOrchestrationDebugRunV1: (caller, _tenant, _workspace, id, body) =>
+        presentStarted(plane, startRequestedRun(plane, caller, id, body)),
+
+      pageOrchestrationRunsV1: (caller, _tenant, _workspace, request) => pageRuns(plane, caller, request),
+      getOrchestrationRunV1: (caller, _tenant, _workspace, runId) =>
+        presentRun(plane, requireRun(plane, caller, runId)),
+      findOrchestrationRunForRequestV1: (caller, _tenant, _workspace, { requestId = "" }) => {
+        const run = runOfRequest(plane, caller, requestId);
+        return run ? { runId: run.id } : {};
+      },
+      getOrchestrationRunSourceV1(caller, _tenant, _workspace, runId) {
+        const { source, sourceId } = requireRun(plane, caller, runId);
+        return { type: source, ...(sourceId && { id: sourceId }) };
+      },
+      listOrchestrationRunEventsV1: (caller, _tenant, _workspace, runId, request) =>
+        listEvents(plane, requireRun(plane, caller, runId), request),
+      getOrchestrationRunDebugV1(caller, _tenant, _workspace, runId, { knownRevision }) {
+        const run = requireRun(plane, caller, runId);
+        const revision = String(run.sequence);
+        if (knownRevision === revision) return { kind: "UNCHANGED", runId, revision };
+        return { kind: "SNAPSHOT", revision, debug: debugView(plane, run) };
+      },
+      debugOrchestrationRunV1(caller, _tenant, _workspace, runId) {
+        const { run, bindings, nodes } = debugView(plane, requireRun(plane, caller, runId));
+        return { run, bindings, nodes: nodes.map((node) => ({ endedAt: run.updatedAt, ...node })) };
+      },
+      pageOrchestrationLoopRunsV1: (caller, _tenant, _workspace, runId, nodeId, request) =>
+        pageIterations(plane, requireRun(plane, caller, runId), nodeId, request),
+
+      pauseOrchestrationRunV1: (caller, _tenant, _workspace, runId) =>
+        presentRun(plane, steering.pause(caller, runId)),
+      resumeOrchestrationRunV1: (caller, _tenant, _workspace, runId) =>
+        presentRun(plane, steering.resume(caller, runId)),
+      cancelOrchestrationRunV1: (caller, _tenant, _workspace, runId, { reason }) =>
+        presentRun(plane, steering.cancel(caller, runId, reason)),
+      stepOrchestrationRunV1: (caller, _tenant, _workspace, runId) =>
+        presentRun(plane, steering.step(caller, runId)),
+      skipOrchestrationRunNodeV1: (caller, _tenant, _workspace, runId, nodeId) =>
+        presentRun(plane, steering.skip(caller, runId, nodeId)),
+      retryOrchestrationRunNodeV1: (caller, _tenant, _workspace, runId, nodeId, { requestId }) =>
+        presentRun(plane, steering.retry(caller, runId, nodeId, requestId)),
+      configureOrchestrationRunDebugV1: (caller, _tenant, _workspace, runId, policy) =>
+        steering.configure(caller, runId, policy as DebugRunPolicy & typeof policy),
+      saveOrchestrationDebugTestCaseV1: (caller, _tenant, _workspace, id, draft) =>
+        saveTestCase(plane, caller, id, draft),
+      evaluateOrchestrationDebugAssertionsV1: (caller, _tenant, _workspace, runId, { assertions }) =>
+        evaluateAssertions(plane, requireRun(plane, caller, runId), assertions),
+
+      issueOrchestrationCallbackV1: (caller, _tenant, _workspace, runId, nodeId, { expiresInSeconds }) =>
+        steering.issueCallback(caller, runId, nodeId, expiresInSeconds),
+      deliverOrchestrationCallbackV1: (_caller, runId, nodeId, authorization, answer) =>
+        steering.receiveCallback(runId, nodeId, authorization, answer),
+      answerOrchestrationTaskV1: (caller, _tenant, _workspace, workItemId, { response }) =>
+        steering.answerTask(caller, workItemId, response),
+
+      listPendingLocalMcpCallsV1: (caller, _tenant, _workspace, runId) =>
+        steering.pendingCalls(caller, runId),
+      deliverLocalMcpResultV1: (caller, _tenant, _workspace, runId, result) =>
+        steering.deliver(caller, runId, result),
+    };
+  },
+});

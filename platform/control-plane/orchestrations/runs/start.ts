@@ -1,0 +1,340 @@
+import type { EditableGraph } from "@corvane/client-sdk/orchestrations/applyGraphCommand.ts";
+import { findComponent } from "@corvane/client-sdk/orchestrations/components/registry.ts";
+import { graphStructure } from "@corvane/client-sdk/orchestrations/graphStructure.ts";
+import { orchestrationRunIntent, type RunStartAction } from "@corvane/client-sdk/orchestrations/runIntent.ts";
+import type {
+  DebugRunPolicy,
+  OrchestrationRunSource,
+} from "@corvane/client-sdk/orchestrations/runRecords.ts";
+import type { OriginAssertion } from "@corvane/client-sdk/runtimeIdentity/records.ts";
+import { isFilledText, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { foldText } from "../../agents/services.ts";
+import { requireReadableFile } from "../../files/fileStore.ts";
+import { recordAudit, requireAllowed } from "../../governance/services.ts";
+import { newId } from "../../ids.ts";
+import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
+import { requestIntentDigest } from "../../runtimeIdentity/digests.ts";
+import { originAssertions } from "../../runtimeIdentity/services.ts";
+import { fragment } from "../../storage/fragments.ts";
+import { requireEditor, requirePresent } from "../access.ts";
+import { requireUsable } from "../governance/access.ts";
+import { isAdministrator, workspacePolicy } from "../governance/policy.ts";
+import type { OrchestrationStart } from "../services.ts";
+import { loadGraph, saveGraph, VERSION_CONFLICT, versionTable, type StoredOrchestration } from "../store.ts";
+import { graphErrors } from "../validation.ts";
+import { entryForm } from "../versions.ts";
+import { hasRoom, runScheduler } from "./scheduling.ts";
+import {
+  addRunEvent,
+  findRun,
+  insertRun,
+  loadNodes,
+  runContent,
+  runGraph,
+  saveNode,
+  saveRun,
+  selectRuns,
+  type StoredRun,
+} from "./store.ts";
+
+const MAX_DEPTH = 10;
+
+interface NewRun {
+  readonly graphId?: string;
+  readonly graph: EditableGraph;
+  readonly definitionVersion: number;
+  readonly values: ValueRecord;
+  readonly source: OrchestrationRunSource;
+  readonly sourceId?: string | undefined;
+  readonly onlyNodeId?: string;
+  readonly policy?: DebugRunPolicy | undefined;
+  readonly requestKey?: string;
+  readonly runtimeId?: string | undefined;
+  readonly parent?: StoredRun;
+}
+
+export const stepCount = ({ nodes }: Pick<EditableGraph, "nodes">) =>
+  nodes.filter(({ componentKey }) => ["step", "entry"].includes(findComponent(componentKey)?.role ?? ""))
+    .length;
+
+/** Takes part in the caller's transaction; the run begins once that has committed. */
+export function createRun(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  { id: orchestrationId, name }: Pick<StoredOrchestration, "id" | "name">,
+  { graph, values, policy, onlyNodeId, requestKey, parent, ...start }: NewRun,
+): StoredRun {
+  return plane.transaction(() => {
+    const id = newId();
+    requireAllowed(plane, caller, {
+      capability: "orchestration.run",
+      resourceType: "orchestration",
+      resourceId: orchestrationId,
+      runId: id,
+    });
+    const { maxNodeCount } = workspacePolicy(plane, caller);
+    if (stepCount(graph) > maxNodeCount)
+      throw new ApiError(422, "ORCHESTRATION_NODE_LIMIT", { maxNodeCount });
+    const startedAt = new Date(plane.now()).toISOString();
+    const { tenantId, workspaceId, actorId, locale } = caller;
+    const run: StoredRun = {
+      id,
+      tenantId,
+      workspaceId,
+      orchestrationId,
+      orchestrationName: name,
+      definitionVersion: start.definitionVersion,
+      mode: onlyNodeId ? "SINGLE_NODE" : "FULL",
+      source: start.source,
+      ...(start.sourceId && { sourceId: start.sourceId }),
+      startedBy: actorId,
+      // A called run would keep its caller waiting.
+      status: parent || hasRoom(plane, caller) ? "RUNNING" : "QUEUED",
+      nodeCount: onlyNodeId ? 1 : stepCount(graph),
+      completedNodeCount: 0,
+      ...(parent && { parentRunId: parent.id }),
+      startedAt,
+      updatedAt: startedAt,
+      graphId: start.graphId ?? id,
+      searchText: foldText(name),
+      locale,
+      ...(start.runtimeId && { runtimeId: start.runtimeId }),
+      ...(onlyNodeId && { onlyNodeId }),
+      depth: parent ? parent.depth + 1 : 0,
+      ...(policy && { policyRevision: 0 }),
+      sequence: 0,
+    };
+    if (!start.graphId) saveGraph(plane, caller, id, graph);
+    insertRun(plane, run, { values, policy }, requestKey);
+    const announced = addRunEvent(plane, run, { type: "RUN_STARTED", status: run.status });
+    saveRun(plane, announced);
+    recordAudit(plane, caller, {
+      action: "orchestration.run-started",
+      targetType: "orchestration",
+      targetId: orchestrationId,
+      targetDisplayName: name,
+      runId: id,
+      payload: { source: start.source },
+    });
+    plane.afterCommit(() => plane.service(runScheduler).wake(id));
+    return announced;
+  });
+}
+
+interface RequestedStart {
+  readonly inputs: { readonly values: ValueRecord };
+  readonly requestId: string;
+  readonly originAssertion?: OriginAssertion | undefined;
+  readonly expectedDefinitionVersion?: number | undefined;
+  readonly debugPolicy?: DebugRunPolicy;
+  readonly nodeId?: string;
+}
+
+export const requestKeyOf = ({ workspaceId, actorId }: WorkspaceCaller, requestId: string) =>
+  `${workspaceId}:${actorId}:${requestId}`;
+
+export const runOfRequest = (plane: ControlPlane, caller: WorkspaceCaller, requestId: string) =>
+  selectRuns(plane, fragment`request_key = ${requestKeyOf(caller, requestId)}`)[0];
+
+/** What is wrong is told now, instead of by a run that fails. */
+function requireRunnable(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  graph: EditableGraph,
+  nodeId?: string,
+) {
+  const errors = graphErrors(plane, caller, graph).filter((error) => !nodeId || error.nodeId === nodeId);
+  // A single node stands for itself: what it refers to comes from the one who starts it.
+  const serious = nodeId ? errors.filter(({ code }) => !code.startsWith("REFERENCE_")) : errors;
+  if (serious.length > 0) throw new ApiError(422, "ORCHESTRATION_VALIDATION_FAILED", { errors: serious });
+}
+
+const actions: Readonly<Record<"full" | "node" | "debug", RunStartAction>> = {
+  full: "ORCHESTRATION_RUN_START",
+  node: "ORCHESTRATION_NODE_RUN_START",
+  debug: "ORCHESTRATION_DEBUG_RUN_START",
+};
+
+/** Runs the graph as its editor shows it. */
+export function startRequestedRun(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  orchestrationId: string,
+  {
+    inputs: { values },
+    requestId,
+    originAssertion,
+    expectedDefinitionVersion,
+    debugPolicy,
+    nodeId,
+  }: RequestedStart,
+): StoredRun {
+  return plane.transaction(() => {
+    requireEditor(plane, caller);
+    const earlier = runOfRequest(plane, caller, requestId);
+    if (earlier && earlier.orchestrationId !== orchestrationId)
+      throw new ApiError(409, "ORCHESTRATION_REQUEST_ID_USED");
+    if (earlier) return earlier;
+    const record = requirePresent(plane, caller, orchestrationId);
+    requireUsable(plane, caller, record);
+    const policy = workspacePolicy(plane, caller);
+    const mayDebug = policy.debugVisibilityScope === "EDITORS" || isAdministrator(caller);
+    if (debugPolicy && !(policy.debugEnabled && mayDebug))
+      throw new ApiError(403, "ORCHESTRATION_DEBUG_DENIED");
+    if (!record.enabled) throw new ApiError(409, "ORCHESTRATION_DISABLED");
+    if (expectedDefinitionVersion !== undefined && expectedDefinitionVersion !== record.version)
+      throw new ApiError(409, VERSION_CONFLICT, { version: record.version });
+    const graph = loadGraph(plane, orchestrationId);
+    if (nodeId && !graph.nodes.some(({ id }) => id === nodeId))
+      throw new ApiError(404, "ORCHESTRATION_NODE_NOT_FOUND");
+    requireRunnable(plane, caller, graph, nodeId);
+    const action = actions[nodeId ? "node" : debugPolicy ? "debug" : "full"];
+    const intent = orchestrationRunIntent(
+      requestIntentDigest,
+      caller.workspaceId,
+      action,
+      orchestrationId,
+      nodeId,
+      values,
+    );
+    const desktop =
+      originAssertion && plane.service(originAssertions).consume(caller, originAssertion, intent);
+    const { activeVersion, graphVersion, publishedGraphVersion, version } = record;
+    const isPublished = activeVersion !== null && graphVersion === publishedGraphVersion;
+    return createRun(plane, caller, record, {
+      // Only the latest publication is known to hold the same graph.
+      ...(isPublished &&
+        activeVersion.number === record.publications && { graphId: activeVersion.snapshotId }),
+      graph,
+      definitionVersion: version,
+      values,
+      source: nodeId ? "NODE" : debugPolicy ? "DEBUG" : "MANUAL",
+      ...(nodeId && { onlyNodeId: nodeId }),
+      policy: debugPolicy,
+      requestKey: requestKeyOf(caller, requestId),
+      runtimeId: desktop?.logicalRuntimeId,
+    });
+  });
+}
+
+function entryValues(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  { orchestrationId, entryInput, fileIds, payload }: OrchestrationStart,
+): ValueRecord {
+  const form = entryForm(plane, caller, orchestrationId);
+  const { input, fields, bodyFileReferences } = entryInput;
+  const chosen = bodyFileReferences
+    ? bodyFileReferences.flatMap((reference) => fileIds[Number(reference.split(":")[1])] ?? [])
+    : fileIds;
+  const files = form.acceptFiles
+    ? chosen.map((id) => {
+        const { fileName: name, mediaType } = requireReadableFile(plane, caller, id);
+        return { id, name, mediaType };
+      })
+    : [];
+  const isMissing = (field: (typeof form.fields)[number]) =>
+    field["required"] === true && field.type !== "attachment" && !isFilledText(fields[field.name]);
+  const missing = form.fields.filter(isMissing).map(({ name }) => name);
+  if (form.showInput && form.inputRequired && !isFilledText(input)) missing.unshift("input");
+  // An outside system sends what it sends.
+  const isAsked = payload === undefined;
+  if (isAsked && missing.length > 0)
+    throw new ApiError(422, "ORCHESTRATION_INPUT_REQUIRED", { fields: missing });
+  if (isAsked && form.filesRequired && files.length === 0)
+    throw new ApiError(422, "WORK_ORCHESTRATION_ATTACHMENT_REQUIRED");
+  return { input, fields: { ...fields }, files, ...(payload !== undefined && { payload }) };
+}
+
+function startPublished(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  orchestrationId: string,
+  start: Pick<NewRun, "values" | "source" | "sourceId" | "runtimeId" | "parent">,
+  snapshotId = entryForm(plane, caller, orchestrationId).snapshotId,
+): StoredRun {
+  const version = versionTable.get(plane, caller, snapshotId);
+  if (version.orchestrationId !== orchestrationId) throw new ApiError(404, "ORCHESTRATION_VERSION_NOT_FOUND");
+  const graph = loadGraph(plane, snapshotId);
+  const record = requirePresent(plane, caller, orchestrationId);
+  const { definitionVersion } = version;
+  return createRun(plane, caller, record, { ...start, graphId: snapshotId, graph, definitionVersion });
+}
+
+export function launch(plane: ControlPlane, caller: WorkspaceCaller, start: OrchestrationStart): StoredRun {
+  requireEditor(plane, caller);
+  const { source, runtimeId } = start;
+  const values = entryValues(plane, caller, start);
+  const asked = { values, source: source.type, sourceId: source.id, runtimeId };
+  return startPublished(plane, caller, start.orchestrationId, asked, start.entryInput.snapshotId);
+}
+
+/** For a node that calls another orchestration. */
+export function startCalledRun(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  parent: StoredRun,
+  orchestrationId: string,
+  values: ValueRecord,
+): StoredRun {
+  if (parent.depth >= MAX_DEPTH) throw new ApiError(409, "ORCHESTRATION_CALL_TOO_DEEP");
+  const { runtimeId } = parent;
+  return startPublished(plane, caller, orchestrationId, {
+    values,
+    source: "API",
+    sourceId: parent.id,
+    runtimeId,
+    parent,
+  });
+}
+
+export function requireRun(
+  plane: ControlPlane,
+  { workspaceId }: Pick<WorkspaceCaller, "workspaceId">,
+  id: string,
+) {
+  const run = findRun(plane, id);
+  if (run?.workspaceId !== workspaceId) throw new ApiError(404, "ORCHESTRATION_RUN_NOT_FOUND");
+  return run;
+}
+
+/** Tries a node of a finished run again, in a new run that takes over what had worked before it. */
+export function startRetry(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  earlier: StoredRun,
+  nodeId: string,
+  requestId: string | undefined,
+): StoredRun {
+  return plane.transaction(() => {
+    const known = requestId === undefined ? undefined : runOfRequest(plane, caller, requestId);
+    if (known && known.sourceId !== earlier.id) throw new ApiError(409, "ORCHESTRATION_REQUEST_ID_USED");
+    if (known) return known;
+    const graph = runGraph(plane, earlier);
+    const { byId, loopsOf, downstreamOf } = graphStructure(graph);
+    const node = byId.get(nodeId);
+    if (!node) throw new ApiError(404, "ORCHESTRATION_NODE_NOT_FOUND");
+    // A turn can't be repeated without the others.
+    const again = loopsOf(node).at(-1)?.id ?? nodeId;
+    const dropped = new Set([again, ...downstreamOf([again])]);
+    const { values, policy } = runContent(plane, earlier);
+    const run = createRun(plane, caller, requirePresent(plane, caller, earlier.orchestrationId), {
+      graph,
+      definitionVersion: earlier.definitionVersion,
+      values,
+      policy,
+      source: "RETRY",
+      sourceId: earlier.id,
+      ...(earlier.onlyNodeId && { onlyNodeId: earlier.onlyNodeId }),
+      ...(requestId !== undefined && { requestKey: requestKeyOf(caller, requestId) }),
+      runtimeId: earlier.runtimeId,
+    });
+    const kept = loadNodes(plane, earlier.id, fragment`frame = ''`).filter(
+      (state) => !dropped.has(state.nodeId) && ["COMPLETED", "SKIPPED"].includes(state.status),
+    );
+    for (const state of kept) saveNode(plane, run.id, state);
+    const started = { ...run, completedNodeCount: kept.length };
+    saveRun(plane, started);
+    return started;
+  });
+}

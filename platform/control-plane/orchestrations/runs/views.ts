@@ -1,0 +1,277 @@
+import type {
+  OrchestrationLoopIteration,
+  OrchestrationNodeRun,
+  OrchestrationRunDebugView,
+  OrchestrationRunEvent,
+  OrchestrationRunEventPage,
+  OrchestrationRunPage,
+  OrchestrationRunRecord,
+  OrchestrationRunSummary,
+  StartedOrchestrationRun,
+} from "@corvane/client-sdk/orchestrations/runRecords.ts";
+import type { OrchestrationEdgeTrace } from "@corvane/client-sdk/orchestrations/records.ts";
+import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
+import { present } from "@corvane/client-sdk/validation/values.ts";
+import { foldText } from "../../agents/services.ts";
+import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
+import { allRows, fragment, joinFragments, type Fragment } from "../../storage/fragments.ts";
+import { parseCount, parsePageSize } from "../../storage/paging.ts";
+import { masked } from "../views.ts";
+import { requireInstant } from "../versions.ts";
+import { isActive } from "./liveRun.ts";
+import { runOutputs } from "./outputs.ts";
+import { RunPlan } from "./plan.ts";
+import { createPresenter, type Present } from "./presentation.ts";
+import {
+  loadNodes,
+  loadTurns,
+  runContent,
+  runGraph,
+  selectRuns,
+  type NodeState,
+  type StoredRun,
+} from "./store.ts";
+
+const MAX_LISTED = 1000;
+const EVENTS_PER_PAGE = 500;
+
+export function presentSummary(run: StoredRun): OrchestrationRunSummary {
+  const { id, orchestrationId, orchestrationName, definitionVersion, mode, source, sourceId, startedBy } =
+    run;
+  const { status, errorMessage, nodeCount, completedNodeCount, parentRunId, startedAt, updatedAt, endedAt } =
+    run;
+  return present({
+    id,
+    orchestrationId,
+    orchestrationName,
+    definitionVersion,
+    mode,
+    source,
+    sourceId,
+    startedBy,
+    status,
+    errorMessage,
+    nodeCount,
+    completedNodeCount,
+    parentRunId,
+    startedAt,
+    updatedAt,
+    endedAt,
+  });
+}
+
+const byAttempt = (one: NodeState, other: NodeState) => one.attempt - other.attempt;
+
+function traceOf(edgeId: string, target: NodeState): OrchestrationEdgeTrace {
+  const { nodeId: targetNodeId, attempt, status, startedAt, endedAt } = target;
+  const state = isActive(target)
+    ? "ACTIVE"
+    : status === "COMPLETED" || status === "SKIPPED"
+      ? status
+      : "FAILED";
+  return present({ edgeId, targetNodeId, attempt, status: state, startedAt, endedAt });
+}
+
+/** Which edges the run has followed, as its nodes' states have it. */
+function checkpointOf(
+  plan: RunPlan,
+  latest: ReadonlyMap<string, NodeState>,
+): OrchestrationRunRecord["checkpoint"] {
+  const traversed = plan.graph.edges.filter((edge) => plan.traversed(edge, latest.get(edge.sourceNodeId)));
+  return {
+    traversedEdgeIds: traversed.map(({ id }) => id),
+    edgeTraces: traversed.flatMap(({ id, targetNodeId }) => {
+      const target = latest.get(targetNodeId);
+      return target ? [traceOf(id, target)] : [];
+    }),
+  };
+}
+
+function look(plane: ControlPlane, run: StoredRun) {
+  const graph = runGraph(plane, run);
+  const states = loadNodes(plane, run.id).toSorted(byAttempt);
+  const latest = new Map(states.map((state) => [state.nodeId, state]));
+  const show = createPresenter(plane, run, graph);
+  const record: OrchestrationRunRecord = {
+    ...presentSummary(run),
+    safeCheckpoint: !states.some(({ status }) => status === "RUNNING"),
+    checkpoint: checkpointOf(new RunPlan(graph), latest),
+    ...(isFinishedRunStatus(run.status) && { outputs: show(runOutputs(plane, run)) }),
+  };
+  return { graph, latest, show, record };
+}
+
+export const presentRun = (plane: ControlPlane, run: StoredRun): OrchestrationRunRecord =>
+  look(plane, run).record;
+
+export function presentStarted(plane: ControlPlane, run: StoredRun): StartedOrchestrationRun {
+  const { graph, record } = look(plane, run);
+  const { nodes, edges, viewport } = masked(graph);
+  return { ...record, definitionSnapshot: { nodes, edges, viewport } };
+}
+
+function presentNode(state: NodeState, componentKey: string, show: Present): OrchestrationNodeRun {
+  const { nodeId, attempt, status, outcome, errorMessage, frame, startedAt, endedAt } = state;
+  const [loopId, , iteration] = frame.split(":");
+  return present({
+    nodeId,
+    componentKey,
+    attempt,
+    status,
+    inputs: show(state.inputs, componentKey),
+    outputs: show(state.outputs),
+    controlOutcome: outcome,
+    errorMessage,
+    loop: loopId ? { nodeId: loopId, iteration: Number(iteration) } : undefined,
+    startedAt,
+    endedAt,
+  });
+}
+
+export function debugView(plane: ControlPlane, run: StoredRun): OrchestrationRunDebugView {
+  const { graph, latest, show, record } = look(plane, run);
+  const { nodes, edges, viewport } = masked(graph);
+  const { values, policy } = runContent(plane, run);
+  return present({
+    runId: run.id,
+    revision: String(run.sequence),
+    run: record,
+    definitionSnapshot: { nodes, edges, viewport },
+    bindings: show(values),
+    nodes: graph.nodes.flatMap(({ id, componentKey }) => {
+      const state = latest.get(id);
+      return state ? [presentNode(state, componentKey, show)] : [];
+    }),
+    debugPolicy: policy && {
+      ...policy,
+      mockOutputs: show(policy.mockOutputs),
+      revision: run.policyRevision ?? 0,
+    },
+  });
+}
+
+/** Live runs first: clients look for the run that they steer in here. */
+export const listRuns = (plane: ControlPlane, { workspaceId }: WorkspaceCaller, orchestrationId: string) =>
+  selectRuns(
+    plane,
+    fragment`workspace_id = ${workspaceId} AND orchestration_id = ${orchestrationId}
+      ORDER BY is_live DESC, position DESC LIMIT ${MAX_LISTED}`,
+  ).map((run) => ({ ...presentSummary(run), safeCheckpoint: false }));
+
+interface PageRequest {
+  readonly page?: string | undefined;
+  readonly pageSize?: string | undefined;
+  readonly cursor?: string | undefined;
+  readonly query?: string | undefined;
+  readonly status?: string | undefined;
+  readonly actorId?: string | undefined;
+  readonly definitionId?: string | undefined;
+  readonly from?: string | undefined;
+  readonly to?: string | undefined;
+  readonly source?: string | undefined;
+  readonly mode?: string | undefined;
+}
+
+export function pageRuns(
+  plane: ControlPlane,
+  { workspaceId }: WorkspaceCaller,
+  request: PageRequest,
+): OrchestrationRunPage {
+  const { query, status, actorId, definitionId, from, to, source, mode, cursor } = request;
+  const page = parseCount(request.page, "page") || 1;
+  const pageSize = parsePageSize(request.pageSize);
+  const conditions: Fragment[] = [
+    fragment`workspace_id = ${workspaceId}`,
+    ...(definitionId ? [fragment`orchestration_id = ${definitionId}`] : []),
+    ...(status ? [fragment`status = ${status}`] : []),
+    ...(actorId ? [fragment`record ->> 'startedBy' = ${actorId}`] : []),
+    ...(source ? [fragment`record ->> 'source' = ${source}`] : []),
+    ...(mode ? [fragment`record ->> 'mode' = ${mode}`] : []),
+    ...(from ? [fragment`record ->> 'startedAt' >= ${requireInstant(from)}`] : []),
+    ...(to ? [fragment`record ->> 'startedAt' < ${requireInstant(to)}`] : []),
+    ...(query ? [fragment`(id = ${query} OR instr(record ->> 'searchText', ${foldText(query)}) > 0)`] : []),
+  ];
+  const matching = joinFragments(conditions, " AND ");
+  const [counted] = allRows(
+    plane,
+    fragment`SELECT count(*) AS total FROM orchestration_runs WHERE ${matching}`,
+  );
+  const before = cursor ? fragment`AND position < ${parseCount(cursor, "cursor")}` : fragment``;
+  const rows = allRows(
+    plane,
+    fragment`SELECT position, record FROM orchestration_runs WHERE ${matching} ${before}
+      ORDER BY position DESC LIMIT ${pageSize + 1} OFFSET ${cursor ? 0 : (page - 1) * pageSize}`,
+  );
+  const shown = rows.slice(0, pageSize);
+  return present({
+    items: shown.map((row) => presentSummary(JSON.parse(row["record"] as string) as StoredRun)),
+    total: Number(counted?.["total"]),
+    page,
+    pageSize,
+    nextCursor: rows.length > pageSize ? String(shown.at(-1)?.["position"]) : undefined,
+  });
+}
+
+export function listEvents(
+  plane: ControlPlane,
+  run: StoredRun,
+  {
+    afterSequence,
+    nodeId,
+    eventType,
+  }: { readonly [Key in "afterSequence" | "nodeId" | "eventType"]?: string },
+): OrchestrationRunEventPage {
+  const after = parseCount(afterSequence, "afterSequence");
+  const rows = allRows(
+    plane,
+    fragment`SELECT record FROM orchestration_run_events WHERE run_id = ${run.id} AND sequence > ${after}
+      AND ${nodeId ? fragment`record ->> 'nodeId' = ${nodeId}` : fragment`TRUE`}
+      AND ${eventType ? fragment`record ->> 'type' = ${eventType}` : fragment`TRUE`}
+      ORDER BY sequence LIMIT ${EVENTS_PER_PAGE + 1}`,
+  );
+  const events = rows
+    .slice(0, EVENTS_PER_PAGE)
+    .map((row) => JSON.parse(row["record"] as string) as OrchestrationRunEvent);
+  const hasMore = rows.length > EVENTS_PER_PAGE;
+  const last = events.at(-1)?.sequence ?? after;
+  return { events, nextSequence: hasMore ? last : Math.max(last, run.sequence), hasMore };
+}
+
+/** Of the loop's latest attempt. */
+export function pageIterations(
+  plane: ControlPlane,
+  run: StoredRun,
+  loopId: string,
+  request: { readonly page?: string; readonly pageSize?: string },
+) {
+  const page = parseCount(request.page, "page") || 1;
+  const pageSize = parsePageSize(request.pageSize);
+  const graph = runGraph(plane, run);
+  const show = createPresenter(plane, run, graph);
+  const keys = new Map(graph.nodes.map(({ id, componentKey }) => [id, componentKey]));
+  const latest = fragment`AND node_id = ${loopId} AND attempt = (
+    SELECT max(attempt) FROM orchestration_run_turns WHERE run_id = ${run.id} AND node_id = ${loopId})`;
+  const [counted] = allRows(
+    plane,
+    fragment`SELECT count(*) AS total FROM orchestration_run_turns WHERE run_id = ${run.id} ${latest}`,
+  );
+  const turns = loadTurns(
+    plane,
+    run.id,
+    fragment`${latest} ORDER BY iteration LIMIT ${pageSize} OFFSET ${(page - 1) * pageSize}`,
+  );
+  const items = turns.map(
+    ({ attempt, iteration, status, startedAt, endedAt }): OrchestrationLoopIteration => {
+      const frame = `${loopId}:${attempt}:${iteration}`;
+      const nodes = loadNodes(plane, run.id, fragment`frame = ${frame}`).toSorted(byAttempt);
+      return present({
+        iteration,
+        status,
+        startedAt,
+        endedAt,
+        nodes: nodes.map((state) => presentNode(state, keys.get(state.nodeId) ?? "", show)),
+      });
+    },
+  );
+  return { items, total: Number(counted?.["total"]), page, pageSize };
+}
