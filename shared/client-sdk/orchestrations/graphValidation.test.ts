@@ -49,15 +49,18 @@ test("a sound graph has no problems", () => {
     node(4, "end"),
     node(5, "mcp-tools", { server: "s", tools: ["t"] }),
     node(6, "note", { content: `{{${idOf(9)}.out}}` }),
+    node(7, "ai-worker", { agent_id: "a" }),
   ];
   const edges = [
     edge(0, 1),
+    edge(0, 7),
     edge(1, 2, "text"),
     edge(2, 3, "true"),
     edge(2, 4, "out", "in", { controlPort: "false" }),
-    edge(5, 1, "tools", "tools"),
+    edge(5, 7, "tools", "tools"),
   ];
   expect(problems(nodes, edges)).toEqual([]);
+  expect(problems(nodes, [...edges, edge(5, 1, "tools", "tools")])).toEqual(["1: NOT_SUPPORTED"]);
 });
 
 test.each<[string, GraphNode[], GraphEdge[], string[]]>([

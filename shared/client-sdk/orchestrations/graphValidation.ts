@@ -148,9 +148,8 @@ function loopIssues(loop: GraphNode, { bodyOf }: GraphStructure): Found[] {
 }
 
 /** Only agents can call tools, which run where they do. */
-const hasTools = ({ id }: GraphNode, { byId, incoming }: GraphStructure) =>
-  incoming.get(id)?.some(({ sourceNodeId }) => byId.get(sourceNodeId)?.componentKey === "native.mcp-tools") ??
-  false;
+const hasTools = ({ id }: GraphNode, { incoming }: GraphStructure) =>
+  incoming.get(id)?.some(({ targetPort }) => targetPort === "tools") ?? false;
 
 function nodeIssues(node: GraphNode, structure: GraphStructure, portsOf: PortsOf): GraphIssue[] {
   const component = findComponent(node.componentKey);
