@@ -7,6 +7,7 @@ export { builtinSkills } from "./skills/builtinSkills.ts";
 export { closing } from "./account/closing.ts";
 export { cloudSandbox } from "./cloud/sandbox/cloudSandbox.ts";
 export { cloudSessions } from "./cloud/sessions/cloudSessions.ts";
+export { companionMemory } from "./companionMemory/companionMemory.ts";
 export { conversationShares } from "./conversationShares/conversationShares.ts";
 export { conversations } from "./conversations/conversations.ts";
 export { desensitization } from "./desensitization/desensitization.ts";

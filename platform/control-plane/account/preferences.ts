@@ -30,8 +30,8 @@ function usualPreferences(locale: Locale): Omit<PersonalPreferencesRecord, "vers
     timeZone: DEVICE_TIME_ZONE,
     nativeNotifications: true,
     digitalPartnerAvatar: "aurora",
-    digitalPartnerIdentity: t("desktop.digitalCompanion.avatar.aurora"),
-    digitalPartnerMission: t("desktop.digitalCompanion.usualMission"),
+    digitalPartnerIdentity: t("desktop.digitalCompanion.defaultName"),
+    digitalPartnerMission: t("desktop.digitalCompanion.defaultMission"),
     digitalPartnerPersonality: "gentle",
     personalizationOnboardingState: "PENDING",
   };

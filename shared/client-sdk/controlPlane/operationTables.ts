@@ -5,6 +5,7 @@ export { automationOperations } from "./operations/automations.ts";
 export { builtinSkillOperations } from "./operations/builtinSkills.ts";
 export { cloudSandboxOperations } from "./operations/cloudSandbox.ts";
 export { cloudSessionOperations } from "./operations/cloudSessions.ts";
+export { companionMemoryOperations } from "./operations/companionMemory.ts";
 export { conversationOperations } from "./operations/conversations.ts";
 export { conversationShareOperations } from "./operations/conversationShares.ts";
 export { desensitizationOperations } from "./operations/desensitization.ts";

@@ -22,8 +22,9 @@ export const digitalCompanionMessages = defineMessages({
   "desktop.digitalCompanion.personality.rational": ["理性", "Rational", "理性的", "이성적인"],
   "desktop.digitalCompanion.personality.calm": ["沉稳", "Calm", "おだやか", "차분한"],
 
+  "desktop.digitalCompanion.defaultName": ["极光", "Aurora", "オーロラ", "오로라"],
   /** Until its human says what matters. */
-  "desktop.digitalCompanion.usualMission": [
+  "desktop.digitalCompanion.defaultMission": [
     "帮我理清每天的工作，把时间留给重要的事。",
     "Help me keep on top of each day's work, so that my time goes into what matters.",
     "毎日の仕事を整理して、大切なことに時間を使えるように手伝ってください。",

@@ -190,7 +190,10 @@ export const readWorkbenchPermissionDecision = (payload: unknown): WorkbenchPerm
   readTextRecord(payload, "sessionId", "requestId", "optionId");
 
 /** Each reference must name one of the request's attachments. */
-function readSpeechFileReferences(payload: unknown, key: string): WorkbenchSpeechFileReference[] {
+export function readWorkbenchSpeechFileReferences(
+  payload: unknown,
+  key: string,
+): WorkbenchSpeechFileReference[] {
   const references = readField(payload, key);
   const ids = Object.hasOwn(readRecord(payload), "attachmentIds") ? readWorkbenchAttachmentIds(payload) : [];
   if (!Array.isArray(references) || references.length > ids.length) return refusePayload();
@@ -214,7 +217,7 @@ const readRunFields = recordReader(
   optional(argument("approvalPolicy", readWorkbenchApprovalPolicy)),
   ...modelFields,
   optional(argument("attachmentIds", readWorkbenchAttachmentIds)),
-  optional(argument("speechFileReferences", readSpeechFileReferences)),
+  optional(argument("speechFileReferences", readWorkbenchSpeechFileReferences)),
   optional(parsed("mcpServerIds", workbenchMcpIds)),
   optional(argument("executionLocation", readWorkbenchExecutionLocation)),
   optional(argument("delivery", readWorkbenchMessageDelivery)),

@@ -1,0 +1,63 @@
+import type { DigitalCompanionMemory } from "./items.ts";
+import { digitalPartnerMemoryConfidence } from "./rules.ts";
+
+/**
+ * Which texts have to do with a query, which is often a whole prompt and in Chinese has no blanks: by its
+ * words, and by pairs of neighbouring characters.
+ */
+
+const MAX_TERMS = 200;
+const WORDS = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}ー]+|[\p{L}\p{N}]+/gu;
+/** Korean has blanks, but its words end in particles. */
+const IN_PAIRS = /^[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}ー]/u;
+
+/** Characters that stand in any sentence; a pair with one of them says nothing. */
+const COMMON_CHARACTERS = new Set(
+  "的了是在我你他她它们这那有和与就都也不没很吗呢吧啊把被给对从到让请帮为什么怎样个一下上中会能要可以用得地着过还再又说想个做写出来去のをにはがでとしたてるすまもかなよねへ은는이가을를에의도로와과해하고서나저그것줘세요",
+);
+const COMMON_WORDS = new Set(
+  "the and for are was were you your our with that this from have has had not but can could would should will please what when where which who how why about into them they then than there here also just make made write help need want like some any all its his her out use using get let may might does did".split(
+    " ",
+  ),
+);
+
+function termsOf(word: string): string[] {
+  if (!IN_PAIRS.test(word)) return word.length > 2 && !COMMON_WORDS.has(word) ? [word] : [];
+  const characters = Array.from(word);
+  return characters
+    .slice(1)
+    .map((character, index) => [characters[index] ?? "", character])
+    .filter((pair) => !pair.some((character) => COMMON_CHARACTERS.has(character)))
+    .map((pair) => pair.join(""));
+}
+
+/** The parts of a query that are looked for, in lower case and each once. */
+export const digitalPartnerTerms = (query: string): readonly string[] => [
+  ...new Set((query.normalize("NFKC").toLowerCase().match(WORDS) ?? []).flatMap(termsOf).slice(0, MAX_TERMS)),
+];
+
+const countIn = (text: string, terms: readonly string[]) =>
+  terms.filter((term) => text.includes(term)).length;
+
+export const digitalPartnerTextMatches = (text: string, query: string): boolean =>
+  countIn(text.toLowerCase(), digitalPartnerTerms(query)) > 0;
+
+/** From most to least relevant. Pinned and well-known facts win among equals. */
+export function rankDigitalPartnerMemories(
+  memories: readonly DigitalCompanionMemory[],
+  query: string,
+  now: Date,
+): DigitalCompanionMemory[] {
+  const terms = digitalPartnerTerms(query);
+  const scored = memories.map((memory) => {
+    const text = `${memory.summary}\n${memory.content}`.toLowerCase();
+    const relevance = terms.length === 0 ? 0 : countIn(text, terms) / terms.length;
+    const standing = (memory.pinned ? 0.2 : 0) + digitalPartnerMemoryConfidence(memory, now) / 10;
+    return { memory, score: relevance + (relevance > 0 ? 1 : 0) + standing };
+  });
+  return scored.toSorted((one, other) => other.score - one.score).map(({ memory }) => memory);
+}
+
+/** A fact as a Markdown file: what it is about, a blank line, and the fact itself. */
+export const digitalPartnerFactMarkdown = ({ kind, summary, content }: DigitalCompanionMemory): string =>
+  `# ${summary.replace(/[\r\n]+/g, " ")} (${kind})\n\n${content}\n`;

@@ -1,0 +1,332 @@
+import type { DigitalCompanionMemory, MemoryImportOrigin } from "./items.ts";
+import {
+  companionMatterIsOpen,
+  comparableMemoryContent,
+  defaultMemoryTtlDays,
+  digitalPartnerMemoryConfidence,
+  forgetMemory,
+  hasExpired,
+  isForgotten,
+  mayUpdateCompanionMatter,
+  memoryExpiry,
+  memoryTextOverlap,
+  memoryVisibleToScope,
+  type MemoryScope,
+} from "./rules.ts";
+import type { CompanionMatter, CompanionMemoryKind, CompanionMemoryReasonCode } from "./vocabulary.ts";
+
+/** How lists of facts change. Every function returns a new list and leaves the old one as it was. */
+
+type Memories = readonly DigitalCompanionMemory[];
+
+/** A fact that is to be remembered, before it is compared with those that are known. */
+export interface MemoryDraft
+  extends CompanionMatter, Partial<Pick<DigitalCompanionMemory, "category" | "topicKey" | "topicTitle">> {
+  readonly kind: CompanionMemoryKind;
+  readonly summary: string;
+  readonly content: string;
+  readonly confidence: number;
+  readonly reasonCode: CompanionMemoryReasonCode;
+  readonly memoryKey: string;
+  readonly source: DigitalCompanionMemory["source"];
+  readonly scope: "workspace";
+  readonly ttlDays?: number;
+  readonly supersedesMemoryIds: readonly string[];
+  /** The number of the message in its conversation, or of the entry in its file. */
+  readonly sourceSequence: number;
+  readonly pinned?: boolean;
+}
+
+export const MAX_ACTIVE_MEMORIES = 2000;
+export const MAX_INACTIVE_MEMORIES = 200;
+export const MAX_MEMORIES = MAX_ACTIVE_MEMORIES + MAX_INACTIVE_MEMORIES;
+const INACTIVE_RETENTION = 90 * 86_400_000;
+const CONFIDENCE_FLOOR = 0.2;
+const FORGET_OVERLAP = 0.35;
+const MAX_LEARNED_TURNS = 2000;
+
+const byNewest = (one: DigitalCompanionMemory, other: DigitalCompanionMemory) =>
+  Date.parse(other.updatedAt) - Date.parse(one.updatedAt);
+
+/** Deep equality of parsed JSON, whatever the order of members. */
+export function sameValue(one: unknown, other: unknown): boolean {
+  if (one === other) return true;
+  if (typeof one !== "object" || typeof other !== "object" || !one || !other) return false;
+  if (Array.isArray(one) !== Array.isArray(other)) return false;
+  const members = Object.entries(one);
+  return (
+    members.length === Object.keys(other).length &&
+    members.every(([key, value]) => Object.hasOwn(other, key) && sameValue(value, (other as never)[key]))
+  );
+}
+
+/** Each fact once: a list that two computers have merged may name one twice. */
+export const canonicalCompanionMemories = (memories: Memories): DigitalCompanionMemory[] => [
+  ...new Map(memories.map((memory) => [memory.id, memory])).values(),
+];
+
+export const sameMemoryScope = (
+  memory: DigitalCompanionMemory,
+  draft: Pick<MemoryDraft, "scope">,
+  { workspaceId }: MemoryScope,
+): boolean => memory.scope === draft.scope && memory.workspaceId === workspaceId;
+
+/** What the companion knows in this workspace: pinned first, then the newest. */
+export const visibleActiveMemories = (
+  { memories }: { readonly memories: Memories },
+  scope: MemoryScope,
+  now: Date,
+): DigitalCompanionMemory[] =>
+  memories
+    .filter(
+      (memory) =>
+        memory.status === "active" &&
+        !isForgotten(memory) &&
+        memoryVisibleToScope(memory, scope) &&
+        !hasExpired(memory, now) &&
+        (companionMatterIsOpen(memory) || digitalPartnerMemoryConfidence(memory, now) >= CONFIDENCE_FLOOR),
+    )
+    .sort((one, other) => Number(other.pinned) - Number(one.pinned) || byNewest(one, other));
+
+/** Forgets the topics that a query names; "*" is everything in this workspace. */
+export function forgetMatchingMemories(
+  memories: Memories,
+  queries: readonly string[],
+  scope: MemoryScope,
+  at: string,
+): DigitalCompanionMemory[] {
+  const forget = (applies: (memory: DigitalCompanionMemory) => boolean) =>
+    memories.map((memory) =>
+      memoryVisibleToScope(memory, scope) && applies(memory) ? forgetMemory(memory, at) : memory,
+    );
+  if (queries.includes("*")) return forget(() => true);
+  // An empty query would stand in every text.
+  const wanted = queries.map(comparableMemoryContent).filter((query) => query !== "");
+  if (wanted.length === 0) return [...memories];
+  const keys = new Set(
+    memories
+      .filter((memory) => memory.status === "active" && memoryVisibleToScope(memory, scope))
+      .filter(({ summary, content }) => {
+        const text = comparableMemoryContent(summary + content);
+        const fact = comparableMemoryContent(content);
+        return wanted.some(
+          (query) =>
+            text.includes(query) ||
+            (fact !== "" && query.includes(fact)) ||
+            memoryTextOverlap(query, text) >= FORGET_OVERLAP,
+        );
+      })
+      .map(({ memoryKey }) => memoryKey),
+  );
+  return forget(({ memoryKey }) => keys.has(memoryKey));
+}
+
+interface Merge {
+  readonly scope: MemoryScope;
+  readonly sessionId: string;
+  readonly now: Date;
+  readonly createId: () => string;
+}
+
+const matterOf = ({ matterRef, lifecycle }: CompanionMatter): CompanionMatter => ({
+  ...(matterRef !== undefined && { matterRef }),
+  ...(lifecycle && { lifecycle }),
+});
+
+const topicOf = ({ category, topicKey, topicTitle }: MemoryDraft) => ({
+  ...(category && { category }),
+  ...(topicKey !== undefined && { topicKey }),
+  ...(topicTitle !== undefined && { topicTitle }),
+});
+
+const expiryOf = (kind: CompanionMemoryKind, pinned: boolean, now: Date, days?: number) =>
+  pinned ? {} : { expiresAt: memoryExpiry(kind, now, days) };
+
+function newMemory(draft: MemoryDraft, { scope, sessionId, now, createId }: Merge): DigitalCompanionMemory {
+  const { kind, summary, content, memoryKey, confidence, reasonCode, source, sourceSequence } = draft;
+  const at = now.toISOString();
+  const pinned = draft.pinned ?? false;
+  return {
+    id: createId(),
+    kind,
+    status: "active",
+    scope: "workspace",
+    workspaceId: scope.workspaceId,
+    summary,
+    content,
+    memoryKey,
+    ...matterOf(draft),
+    ...topicOf(draft),
+    confidence,
+    reasonCode,
+    source,
+    pinned,
+    learnedAt: at,
+    updatedAt: at,
+    lastConfirmedAt: at,
+    recallCount: 0,
+    ...expiryOf(kind, pinned, now, draft.ttlDays),
+    sourceSessionId: sessionId,
+    sourceSequence,
+  };
+}
+
+const replace = (
+  memories: Memories,
+  old: DigitalCompanionMemory,
+  next: DigitalCompanionMemory,
+): DigitalCompanionMemory[] => memories.map((memory) => (memory === old ? next : memory));
+
+/** Returns the same list when the draft says nothing new or may not. */
+function mergeDraft(memories: Memories, draft: MemoryDraft, merge: Merge): Memories {
+  const { scope, sessionId, now } = merge;
+  const at = now.toISOString();
+  const inScope = memories.filter((memory) => sameMemoryScope(memory, draft, scope));
+  // Two facts without a reference have nothing in common yet.
+  const isSameMatter = ({ matterRef, memoryKey }: DigitalCompanionMemory) =>
+    memoryKey === draft.memoryKey || (matterRef !== undefined && matterRef === draft.matterRef);
+
+  const prior = inScope.find((memory) => memory.lifecycle && isSameMatter(memory));
+  if (prior) {
+    const isOld = prior.sourceSessionId === sessionId && prior.sourceSequence >= draft.sourceSequence;
+    if (!draft.lifecycle || !mayUpdateCompanionMatter(prior, draft) || isOld) return memories;
+  }
+  if (draft.lifecycle) {
+    const known = inScope.find(isSameMatter);
+    if (!mayUpdateCompanionMatter(known, draft)) return memories;
+    if (known) {
+      const { expiresAt: _, ...kept } = known;
+      return replace(memories, known, {
+        ...kept,
+        summary: draft.summary,
+        content: draft.content,
+        ...matterOf(draft),
+        status: "active",
+        lifecycle: { ...draft.lifecycle, updatedAt: at },
+        updatedAt: at,
+        lastConfirmedAt: at,
+        sourceSessionId: sessionId,
+        sourceSequence: draft.sourceSequence,
+      });
+    }
+  }
+
+  const content = comparableMemoryContent(draft.content);
+  const duplicate = inScope.find(
+    (memory) =>
+      memory.status === "active" &&
+      comparableMemoryContent(memory.content) === content &&
+      sameValue(memory.lifecycle, draft.lifecycle),
+  );
+  // What was forgotten stays so, whoever mentions it again, until the user asks to remember it.
+  if (duplicate && isForgotten(duplicate) && draft.source !== "explicit") return memories;
+  if (duplicate && !isForgotten(duplicate)) {
+    const { expiresAt: _, ...kept } = duplicate;
+    const days = draft.ttlDays ?? defaultMemoryTtlDays(duplicate.kind);
+    return replace(memories, duplicate, {
+      ...kept,
+      confidence: Math.max(duplicate.confidence, draft.confidence),
+      updatedAt: at,
+      lastConfirmedAt: at,
+      ...expiryOf(duplicate.kind, duplicate.pinned, now, days),
+    });
+  }
+
+  const added = newMemory(draft, merge);
+  const rest = memories.map((memory): DigitalCompanionMemory => {
+    if (memory.lifecycle && !mayUpdateCompanionMatter(memory, draft)) return memory;
+    const isReplaced =
+      (memory.status === "active" &&
+        memory.memoryKey === draft.memoryKey &&
+        sameMemoryScope(memory, draft, scope)) ||
+      draft.supersedesMemoryIds.includes(memory.id);
+    return isReplaced ? { ...memory, status: "superseded", supersededById: added.id, updatedAt: at } : memory;
+  });
+  return [added, ...rest];
+}
+
+/**
+ * Keeps the list within what its readers accept. Forgotten facts are kept before inactive ones, since each
+ * keeps something from coming back.
+ */
+export function boundedMemories(memories: Memories): DigitalCompanionMemory[] {
+  const matters = memories.filter(companionMatterIsOpen).slice(0, MAX_ACTIVE_MEMORIES);
+  const others = memories.filter((memory) => !companionMatterIsOpen(memory)).toSorted(byNewest);
+  const newest = (maximum: number, belongs: (memory: DigitalCompanionMemory) => boolean) =>
+    others.filter(belongs).slice(0, Math.max(0, maximum));
+  const active = newest(
+    MAX_ACTIVE_MEMORIES - matters.length,
+    (memory) => memory.status === "active" && !isForgotten(memory),
+  );
+  const room = MAX_MEMORIES - matters.length - active.length;
+  const forgotten = newest(room, isForgotten);
+  const inactive = newest(
+    Math.min(MAX_INACTIVE_MEMORIES, room - forgotten.length),
+    (memory) => memory.status !== "active" && !isForgotten(memory),
+  );
+  return [...matters, ...active, ...forgotten, ...inactive];
+}
+
+export function mergeMemoryDrafts(
+  memories: Memories,
+  drafts: readonly MemoryDraft[],
+  scope: MemoryScope,
+  sessionId: string,
+  now: Date,
+  createId: () => string,
+): DigitalCompanionMemory[] {
+  const merge = { scope, sessionId, now, createId };
+  return boundedMemories(
+    drafts.reduce<Memories>(
+      (merged, draft) => mergeDraft(merged, draft, merge),
+      canonicalCompanionMemories(memories),
+    ),
+  );
+}
+
+/** The plan of the import has already decided which drafts are new and fit. */
+export function appendImportedMemoryDrafts(
+  memories: Memories,
+  drafts: readonly MemoryDraft[],
+  scope: MemoryScope,
+  sourceSessionId: string,
+  now: Date,
+  createId: () => string,
+  importOrigin: MemoryImportOrigin,
+): DigitalCompanionMemory[] {
+  const merge = { scope, sessionId: sourceSessionId, now, createId };
+  return [...drafts.map((draft) => ({ ...newMemory(draft, merge), importOrigin })), ...memories];
+}
+
+/** Lets facts lapse, and drops inactive ones after 90 days; returns the same record if nothing changes. */
+export function applyMemoryRetention<
+  Record extends { readonly memories: Memories; readonly updatedAt: string },
+>(record: Record, now: Date): Record {
+  const at = now.toISOString();
+  const oldest = now.getTime() - INACTIVE_RETENTION;
+  let isChanged = false;
+  const memories = record.memories
+    .map((memory): DigitalCompanionMemory => {
+      if (memory.status !== "active" || !hasExpired(memory, now)) return memory;
+      isChanged = true;
+      return { ...memory, status: "expired", updatedAt: at };
+    })
+    .filter(
+      (memory) => isForgotten(memory) || memory.status === "active" || Date.parse(memory.updatedAt) > oldest,
+    );
+  return isChanged || memories.length < record.memories.length
+    ? { ...record, memories, updatedAt: at }
+    : record;
+}
+
+const markerOf = (sessionId: string, sequence: number, version = 3) => `v${version}:${sessionId}:${sequence}`;
+
+/** Whether a turn has been learned from, or must not be. */
+export const isLearnedTurn = (markers: readonly string[], sessionId: string, sequence: number): boolean =>
+  markers.includes(markerOf(sessionId, sequence)) || markers.includes(markerOf(sessionId, sequence, 2));
+
+export const markWorkbenchMemoryTurn = (
+  markers: readonly string[],
+  sessionId: string,
+  sequence: number,
+): string[] => [...new Set([...markers, markerOf(sessionId, sequence)])].slice(-MAX_LEARNED_TURNS);

@@ -1,0 +1,121 @@
+import type { DigitalCompanionMemory } from "./items.ts";
+import { normalizeMemoryKey } from "./keys.ts";
+import type { CompanionMatter, CompanionMemoryKind, CompanionMemoryReasonCode } from "./vocabulary.ts";
+
+/** What holds for a single fact. `merging.ts` has the rules for lists of them. */
+
+/** Where a memory operation works; facts of other workspaces stay out of it. */
+export interface MemoryScope {
+  readonly workspaceId: string;
+}
+
+const DAY = 86_400_000;
+
+const REASON_CODES: Partial<Record<CompanionMemoryKind, CompanionMemoryReasonCode>> = {
+  preference: "STABLE_PREFERENCE",
+  goal: "LONG_TERM_GOAL",
+};
+const TTL_DAYS: Partial<Record<CompanionMemoryKind, number>> = { preference: 730, goal: 365 };
+
+export const defaultReasonCode = (kind: CompanionMemoryKind): CompanionMemoryReasonCode =>
+  REASON_CODES[kind] ?? "REUSABLE_CONTEXT";
+
+export const defaultMemoryTtlDays = (kind: CompanionMemoryKind): number => TTL_DAYS[kind] ?? 180;
+
+export const memoryExpiry = (kind: CompanionMemoryKind, from: Date, days = defaultMemoryTtlDays(kind)) =>
+  new Date(from.getTime() + days * DAY).toISOString();
+
+/** What a request to remember says besides the fact itself. */
+const PHRASES = [
+  /(?:请你|请|麻烦你|帮我)?(?:记住|记得|记下|别忘|不要忘)/g,
+  /我更?(?:不再|不)?(?:喜欢|偏好|习惯|希望|通常|一直)|我的(?:偏好|习惯|目标|职责|岗位|项目|团队)/g,
+  /i\s+(?:do not\s+|don't\s+|no longer\s+)?(?:like|love|prefer|usually|always)|my\s+(?:preference|goal|role|project)/gi,
+];
+
+const MAX_TOPIC_LENGTH = 96;
+
+/** The first characters that fit, none of them cut in half. */
+function startOf(text: string, maximum: number): string {
+  const start = text.slice(0, maximum);
+  return /[\ud800-\udbff]$/.test(start) ? start.slice(0, -1) : start;
+}
+
+/** The topic of a fact that comes without one. */
+export function defaultMemoryKey(kind: CompanionMemoryKind, content: string): string {
+  const bare = PHRASES.reduce((text, phrase) => text.replace(phrase, ""), content.toLowerCase());
+  const topic = startOf(bare.replace(/[^\p{L}\p{N}]+/gu, "_").replace(/^_+|_+$/g, ""), MAX_TOPIC_LENGTH);
+  return normalizeMemoryKey(`${kind}:${topic}`) || `${kind}:general`;
+}
+
+const PUNCTUATION = /[\s，。！？、,.!?;；:："“”'‘’（）()]/g;
+
+/** Two texts with the same comparable form are the same fact. */
+export const comparableMemoryContent = (text: string): string => text.replace(PUNCTUATION, "").toLowerCase();
+
+/** How much of a query stands in a content, from 0 to 1; both in comparable form. */
+export function memoryTextOverlap(query: string, content: string): number {
+  if (content.includes(query) || query.includes(content)) return 1;
+  const characters = Array.from(query);
+  if (characters.length < 2) return 0;
+  const pairs = characters.slice(1).map((character, index) => characters[index] + character);
+  return pairs.filter((pair) => content.includes(pair)).length / pairs.length;
+}
+
+export const memoryVisibleToScope = (
+  memory: Pick<DigitalCompanionMemory, "scope" | "workspaceId">,
+  { workspaceId }: MemoryScope,
+): boolean => memory.scope === "account" || memory.workspaceId === workspaceId;
+
+export const isForgotten = ({ forgotten, lifecycle, profileOrigin }: DigitalCompanionMemory): boolean =>
+  (forgotten ?? lifecycle?.forgotten ?? profileOrigin?.forgotten) === true;
+
+export const companionMatterIsOpen = ({ lifecycle }: CompanionMatter): boolean =>
+  lifecycle?.state === "open" && !lifecycle.forgotten;
+
+/** Whether a newer statement may change what is known of a matter, or open it. */
+export function mayUpdateCompanionMatter(
+  memory: CompanionMatter | undefined,
+  draft: CompanionMatter,
+): boolean {
+  if (!memory?.lifecycle) return true;
+  const { forgotten, userControlled } = memory.lifecycle;
+  return !forgotten && (!userControlled || draft.lifecycle?.userControlled === true);
+}
+
+/** Forgets one fact. It stays in the list, so that no other source brings it back. */
+export function forgetMemory(memory: DigitalCompanionMemory, at: string): DigitalCompanionMemory {
+  const matter = memory.lifecycle ? forgetCompanionMatter(memory, at) : memory;
+  return forgetTodayBriefCompanionMemory(matter, at);
+}
+
+export const forgetCompanionMatter = (
+  memory: DigitalCompanionMemory,
+  at: string,
+): DigitalCompanionMemory => ({
+  ...memory,
+  lifecycle: { ...memory.lifecycle, state: "closed", updatedAt: at, forgotten: true },
+});
+
+/** Also marks where a fact of the profile came from, which may offer it again. */
+export const forgetTodayBriefCompanionMemory = (
+  { profileOrigin, ...memory }: DigitalCompanionMemory,
+  at: string,
+): DigitalCompanionMemory => ({
+  ...memory,
+  ...(profileOrigin && { profileOrigin: { ...profileOrigin, forgotten: true } }),
+  forgotten: true,
+  updatedAt: at,
+});
+
+/** What a model concluded loses half of its confidence over its kind's lifetime; what the user said stays. */
+export function digitalPartnerMemoryConfidence(memory: DigitalCompanionMemory, now: Date): number {
+  if (memory.source !== "model" || memory.pinned) return memory.confidence;
+  const age = Math.max(0, now.getTime() - Date.parse(memory.lastConfirmedAt));
+  return memory.confidence * 0.5 ** (age / (defaultMemoryTtlDays(memory.kind) * DAY));
+}
+
+export const hasExpired = ({ pinned, expiresAt, ...matter }: DigitalCompanionMemory, now: Date): boolean =>
+  !pinned &&
+  !companionMatterIsOpen(matter) &&
+  expiresAt !== undefined &&
+  Date.parse(expiresAt) <= now.getTime();

@@ -1,0 +1,30 @@
+import * as z from "zod/mini";
+import { parse } from "../validation/parse.ts";
+import { filled } from "../validation/schemas.ts";
+
+/** What a message to the companion is about on the home page. */
+
+export const todayMessageReferenceKinds = ["card", "todo", "moment"] as const;
+
+const referenceSchema = z.lazy(() =>
+  z.looseObject({
+    kind: z.enum(todayMessageReferenceKinds),
+    id: filled(500),
+    /** Of a moment: "work" has the companion do something about it, by one of its actions. */
+    intent: z.optional(filled(80)),
+    actionId: z.optional(filled(500)),
+  }),
+);
+
+export type TodayHomeMessageReference = z.infer<typeof referenceSchema>;
+
+export const parseTodayHomeMessageReference = (value: unknown): TodayHomeMessageReference =>
+  parse(referenceSchema, value, "TODAY_HOME_REFERENCE_INVALID");
+
+const sectionActionSchema = z.lazy(() => z.looseObject({ section: filled(80), action: filled(80) }));
+
+/** What the companion has done on the page itself. */
+export type TodayHomeCompletedSectionAction = z.infer<typeof sectionActionSchema>;
+
+export const parseTodayHomeCompletedSectionAction = (value: unknown): TodayHomeCompletedSectionAction =>
+  parse(sectionActionSchema, value, "TODAY_HOME_SECTION_ACTION_INVALID");

@@ -1,5 +1,0 @@
-import { bridgeExtension } from "../extension.ts";
-
-export const petDraggingBridge = bridgeExtension("digitalCompanion", ({ setPetDragging }) => ({
-  setPetDragging,
-}));

@@ -1,0 +1,77 @@
+import { spawn } from "node:child_process";
+import path from "node:path";
+import { digitalPartnerTerms } from "@corvane/client-sdk/digitalCompanion/memory/matching.ts";
+
+const TIMEOUT_MS = 10_000;
+const NO_MATCH = 1;
+
+/** The search needs nothing else of the user's environment. */
+const environment = () =>
+  Object.fromEntries(["PATH", "SystemRoot"].map((name) => [name, process.env[name]] as const));
+
+/**
+ * Runs a search for a query's terms. They go in on standard input or behind `-e`, so that none of them is
+ * taken for an option or a pattern. Fails with ENOENT when there is no such program.
+ */
+function run(executable: string, options: readonly string[], input?: string): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const child = spawn(executable, ["--no-config", "--fixed-strings", "--ignore-case", ...options], {
+      stdio: ["pipe", "pipe", "ignore"],
+      windowsHide: true,
+      timeout: TIMEOUT_MS,
+      env: environment(),
+    });
+    const parts: Buffer[] = [];
+    child.stdout.on("data", (part: Buffer) => parts.push(part));
+    child.on("error", reject);
+    child.on("close", (code) => {
+      if (code === 0 || code === NO_MATCH) resolve(Buffer.concat(parts).toString("utf8"));
+      else reject(new Error("DIGITAL_COMPANION_MEMORY_SEARCH_FAILED"));
+    });
+    // It may have ended before it has read everything.
+    child.stdin.on("error", () => undefined);
+    child.stdin.end(input);
+  });
+}
+
+const patterns = (query: string) => digitalPartnerTerms(query).flatMap((term) => ["-e", term]);
+
+/** The names of the mirror's files, of these layers, that match the query. */
+export async function matchingCompanionFiles(
+  executable: string,
+  directory: string,
+  query: string,
+  layers: readonly string[],
+): Promise<ReadonlySet<string>> {
+  const terms = patterns(query);
+  if (terms.length === 0) return new Set();
+  const globs = layers.flatMap((layer) => ["--glob", `${layer}-*.md`]);
+  const found = await run(executable, [
+    "--files-with-matches",
+    "--no-ignore",
+    ...globs,
+    ...terms,
+    "--",
+    directory,
+  ]);
+  return new Set(
+    found
+      .split("\n")
+      .filter(Boolean)
+      .map((file) => path.basename(file)),
+  );
+}
+
+/** The rows that match. Their texts stay off the disk. */
+export async function matchingCompanionTranscript<Row extends { readonly body: string }>(
+  executable: string,
+  query: string,
+  rows: readonly Row[],
+): Promise<readonly Row[]> {
+  const terms = patterns(query);
+  if (terms.length === 0) return [];
+  const input = rows.map(({ body }) => body.replace(/[\r\n]+/g, " ")).join("\n");
+  const found = await run(executable, ["--line-number", "--only-matching", ...terms, "--", "-"], input);
+  const lines = new Set(found.split("\n").map((line) => Number.parseInt(line, 10)));
+  return rows.filter((_row, index) => lines.has(index + 1));
+}

@@ -1,0 +1,97 @@
+import path from "node:path";
+import { TODAY_COMPANION_CHANGED_EVENT } from "@corvane/client-sdk/realtime/events.ts";
+import type { CompanionMemoryService } from "../../main/digitalCompanion/memoryRequests.ts";
+import type { DesktopDigitalCompanionService } from "../../main/digitalCompanion/service.ts";
+import { lazy, type Lazy } from "../../shared/async/lazy.ts";
+import { DESKTOP_DIGITAL_COMPANION_CHANGED_CHANNEL } from "../../shared/ipc/channels.ts";
+import { recordDesktopError } from "../diagnostics/log.ts";
+import { companionMemoryExport } from "../files/textExports.ts";
+import { desktopAuth } from "../identity/authRuntime.ts";
+import { serviceToken, type StartStep } from "../lifecycle/host.ts";
+import { hostRealtime, realtime } from "../realtime/start.ts";
+import { sendToLiveWindow } from "../window/sendToLiveWindow.ts";
+import { workbenchPorts } from "../workbench/ports.ts";
+import { workbenchRuntime } from "../workbench/tokens.ts";
+import { createMemoryRefresh } from "./memoryRefresh.ts";
+
+/** For the windows, the home page and the brief. */
+export const digitalCompanionService = serviceToken<Lazy<DesktopDigitalCompanionService>>(
+  "IPC_CAPABILITY_UNAVAILABLE",
+);
+export const companionMemoryService = serviceToken<Lazy<CompanionMemoryService>>(
+  "IPC_CAPABILITY_UNAVAILABLE",
+);
+
+export const digitalCompanion: StartStep = {
+  name: "digital companion",
+  after: [realtime],
+  run(host) {
+    const { client, service: identity, baseUrl } = host.use(desktopAuth);
+    const { userData } = host.shell.application.paths;
+
+    const memory = lazy(async () => {
+      const [{ createCompanionMemoryService }, { createCompanionMemoryEditQueue }] = await Promise.all([
+        import("../../main/digitalCompanion/memoryRequests.ts"),
+        import("./editQueue.ts"),
+      ]);
+      const queue = createCompanionMemoryEditQueue(path.join(userData, "private-memory", "pending-edits"));
+      return createCompanionMemoryService({ client, identity, baseUrl, fetchImpl: fetch, queue });
+    });
+
+    const companion = lazy(async () => {
+      const [{ createDesktopDigitalCompanionService }, { createDigitalCompanionStore }, settings] =
+        await Promise.all([
+          import("../../main/digitalCompanion/service.ts"),
+          import("./store.ts"),
+          host.services.productSettings?.load(),
+        ]);
+      if (!settings) throw new Error("IPC_CAPABILITY_UNAVAILABLE");
+      const service = createDesktopDigitalCompanionService({
+        identity,
+        workbench: () => host.use(workbenchRuntime).load(),
+        store: createDigitalCompanionStore(path.join(userData, "digital-companions")),
+        preferences: { ...settings, ...(await memory.load()) },
+        files: host.use(companionMemoryExport),
+        reportFailure: recordDesktopError,
+      });
+      host.quit.cleanup.push(
+        service.subscribe((snapshot) => {
+          for (const window of host.shell.windows())
+            sendToLiveWindow(window, DESKTOP_DIGITAL_COMPANION_CHANGED_CHANNEL, snapshot);
+        }),
+      );
+      return service;
+    });
+
+    host.services.companionMemory = memory;
+    host.services.digitalCompanion = companion;
+    host.provide(companionMemoryService, memory);
+    host.provide(digitalCompanionService, companion);
+    host.provide(workbenchPorts.digitalCompanion, companion);
+
+    const refresh = createMemoryRefresh({
+      status: () => identity.localStatus(),
+      reportFailure: (failure) => recordDesktopError("COMPANION_MEMORY_FILE_SYNC_FAILED", failure),
+      async refresh(workspaceId, actorId) {
+        await host.calm;
+        await (await memory.load()).drainCompanionMemoryEdits(workspaceId, actorId);
+        await (await companion.load()).refreshMemoryFiles(workspaceId);
+      },
+    });
+    const { interceptors, onlineListeners } = host.use(hostRealtime);
+    host.identityFollowers.push({
+      failureCode: "COMPANION_MEMORY_FILE_SYNC_FAILED",
+      reconcile: (state, routine) => (routine ? undefined : refresh.start(state)),
+    });
+    onlineListeners.push((workspaceId) => refresh.startFor(workspaceId));
+    interceptors.push((message) => {
+      const event = message.kind === "event" || message.kind === "gap" ? message.event : undefined;
+      if (
+        event?.eventType === TODAY_COMPANION_CHANGED_EVENT &&
+        (event.payload as { readonly area?: unknown } | null)?.area === "memory"
+      )
+        refresh.startFor(message.workspaceId, event.targetUserId);
+      return false;
+    });
+  },
+};

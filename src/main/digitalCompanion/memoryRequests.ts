@@ -1,0 +1,197 @@
+import { createHash } from "node:crypto";
+import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
+import { MAX_COMPANION_MEMORIES_LENGTH } from "@corvane/client-sdk/controlPlane/operations/companionMemory.ts";
+import {
+  parseCompanionMemoryDocumentUpload,
+  parseCompanionMemoryRequest,
+  type CompanionMemoryDocument,
+} from "@corvane/client-sdk/digitalCompanion/memory/requests.ts";
+import { failureField } from "@corvane/client-sdk/errors/failures.ts";
+import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import { strongVersion } from "@corvane/client-sdk/validation/entityTag.ts";
+import { isRecord, isUuid, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { prepareDesensitizationFile } from "../desensitization/gateway.ts";
+import { chatFileSteps, uploadFile } from "../files/upload.ts";
+import { canUseWorkbenchWorkspace, identityChanged } from "../identity/ownerAccess.ts";
+import { workspaceScope, type WorkspaceApiScope } from "../identity/workspaceScope.ts";
+import { SETTINGS_SCOPE } from "../productSettings/core.ts";
+import { memoryNetworkFailure, type CompanionMemoryQueue } from "./memoryQueue.ts";
+import type { CompanionIdentity, TodayCompanionFactDelta, TodayCompanionMemories } from "./ports.ts";
+import type { DesktopAuthService } from "../identity/auth/authService.ts";
+
+interface CompanionMemoryOptions {
+  readonly client: ControlPlaneClient;
+  readonly identity: CompanionIdentity & Pick<DesktopAuthService, "requireSession">;
+  readonly baseUrl: string;
+  readonly fetchImpl: typeof fetch;
+  readonly queue: CompanionMemoryQueue;
+}
+
+const MEMORIES_INVALID = "TODAY_COMPANION_MEMORIES_INVALID";
+const UPLOAD_FAILED = "COMPANION_MEMORY_UPLOAD_FAILED";
+
+const digestOf = (value: unknown) => createHash("sha256").update(JSON.stringify(value)).digest("hex");
+
+/**
+ * The only way on which a member's memory leaves this computer. Each call names the member for whom it is
+ * made, and fails if somebody else has signed in before or during it.
+ */
+export function createCompanionMemoryService(options: CompanionMemoryOptions) {
+  const { client, identity, baseUrl, fetchImpl, queue } = options;
+  const scopeOf = workspaceScope(identity, SETTINGS_SCOPE, client);
+
+  /** Nothing that was asked for one member is answered to another. */
+  async function asMember<Result>(
+    workspaceId: string,
+    expectedActorId: string | undefined,
+    call: (scope: WorkspaceApiScope) => Promise<Result>,
+  ): Promise<Result> {
+    const scope = await scopeOf(workspaceId);
+    if (expectedActorId !== undefined && scope.actorId !== expectedActorId) throw identityChanged();
+    const result = await call(scope);
+    await scope.verify();
+    return result;
+  }
+
+  /** Whose edits wait on this computer; works without the network. */
+  async function localEditScope(workspaceId: string, expectedActorId: string): Promise<WorkbenchOwnerScope> {
+    if (!isUuid(workspaceId)) throw new Error("DESKTOP_REPOSITORY_WORKSPACE_INVALID");
+    const login = await identity.localSessionIdentity();
+    const state = await identity.localStatus();
+    const workspace =
+      state.authenticated &&
+      login.actorId === expectedActorId &&
+      state.actorId === expectedActorId &&
+      canUseWorkbenchWorkspace(state, workspaceId) &&
+      state.workspaces.find(({ id }) => id === workspaceId);
+    const now = await identity.localSessionIdentity();
+    if (!workspace || now.sessionId !== login.sessionId || now.actorId !== login.actorId)
+      throw identityChanged();
+    return { actorId: expectedActorId, tenantId: workspace.tenantId, workspaceId };
+  }
+
+  const online = (workspaceId: string, expectedActorId: string, request: unknown): Promise<unknown> => {
+    const parsed = parseCompanionMemoryRequest(request);
+    return asMember(workspaceId, expectedActorId, ({ api }) => api.requestCompanionMemoryV1(parsed));
+  };
+
+  /** For a control plane that can only send the whole list. */
+  async function deltaOfWholeList(scope: WorkspaceApiScope, known: string): Promise<TodayCompanionFactDelta> {
+    const { memories, version } = await scope.api.getTodayCompanionMemoriesV1();
+    const revisions = JSON.parse(known) as ValueRecord;
+    const facts = (JSON.parse(memories) as ValueRecord[]).map((fact) => ({ fact, revision: digestOf(fact) }));
+    const idOf = ({ id }: ValueRecord) => id as string;
+    return {
+      manifest: JSON.stringify(Object.fromEntries(facts.map(({ fact, revision }) => [idOf(fact), revision]))),
+      changed: JSON.stringify(
+        facts.filter(({ fact, revision }) => revisions[idOf(fact)] !== revision).map(({ fact }) => fact),
+      ),
+      version,
+    };
+  }
+
+  return {
+    async companionMemoryRequest(
+      workspaceId: string,
+      expectedActorId: string,
+      value: unknown,
+    ): Promise<unknown> {
+      const request = parseCompanionMemoryRequest(value);
+      const editScope = () => localEditScope(workspaceId, expectedActorId);
+      if (request.operation === "discard-local-conflicts") {
+        await queue.discard(await editScope(), request.keys);
+        return {};
+      }
+      if (request.operation === "edit") {
+        const { forgotten } = await queue.status(await editScope());
+        if (request.edits.some(({ id }) => forgotten.includes(id)))
+          throw new Error("COMPANION_MEMORY_FORGET_PENDING");
+        try {
+          return await online(workspaceId, expectedActorId, request);
+        } catch (failure) {
+          if (!memoryNetworkFailure(failure)) throw failure;
+          return queue.stage(await editScope(), request);
+        }
+      }
+      const result = await online(workspaceId, expectedActorId, request);
+      if (request.operation !== "state" || !isRecord(result)) return result;
+      const { conflicts } = await queue.status(await editScope());
+      return { ...result, offlineEditConflicts: conflicts };
+    },
+
+    /** Sends the edits that were made offline. */
+    async drainCompanionMemoryEdits(workspaceId: string, actorId: string): Promise<void> {
+      const scope = await localEditScope(workspaceId, actorId);
+      await queue.drain(scope, async (edit) => {
+        const { tenantId } = await scopeOf(workspaceId);
+        if (tenantId !== scope.tenantId) throw identityChanged();
+        return online(workspaceId, actorId, edit);
+      });
+    },
+
+    async pendingCompanionMemoryFactIds(
+      workspaceId: string,
+      expectedActorId: string,
+    ): Promise<readonly string[]> {
+      return (await queue.status(await localEditScope(workspaceId, expectedActorId))).factIds;
+    },
+
+    getTodayCompanionMemories: (
+      workspaceId: string,
+      expectedActorId?: string,
+    ): Promise<TodayCompanionMemories> =>
+      asMember(workspaceId, expectedActorId, ({ api }) => api.getTodayCompanionMemoriesV1()),
+
+    async updateTodayCompanionMemories(
+      workspaceId: string,
+      memories: string,
+      version: number,
+      expectedActorId?: string,
+    ): Promise<TodayCompanionMemories> {
+      if (memories.length > MAX_COMPANION_MEMORIES_LENGTH || !Array.isArray(JSON.parse(memories)))
+        throw new Error(MEMORIES_INVALID);
+      const tag = strongVersion(version, MEMORIES_INVALID);
+      return asMember(workspaceId, expectedActorId, ({ api }) =>
+        api.updateTodayCompanionMemoriesV1(tag, { memories }),
+      );
+    },
+
+    syncTodayCompanionFacts: (
+      workspaceId: string,
+      expectedActorId: string,
+      known: string,
+    ): Promise<TodayCompanionFactDelta> =>
+      asMember(workspaceId, expectedActorId, async (scope) => {
+        try {
+          return await scope.api.syncTodayCompanionFactsV1({ known });
+        } catch (failure) {
+          const status = failureField(failure, "status");
+          if (status !== 404 && status !== 405) throw failure;
+          return deltaOfWholeList(scope, known);
+        }
+      }),
+
+    uploadCompanionMemoryDocument: (
+      workspaceId: string,
+      expectedActorId: string,
+      value: unknown,
+    ): Promise<CompanionMemoryDocument> =>
+      asMember(workspaceId, expectedActorId, async (scope) => {
+        const { name, ...document } = parseCompanionMemoryDocumentUpload(value);
+        const file = await prepareDesensitizationFile(workspaceId, { ...document, fileName: name });
+        await scope.verify();
+        const codes = { uriInvalid: UPLOAD_FAILED, uploadFailed: UPLOAD_FAILED };
+        const { commit } = chatFileSteps(client, scope);
+        const { id: fileId } = await uploadFile({ baseUrl, fetchImpl, codes }, file, {
+          authorize: (request, call) => scope.api.authorizeCompanionMemoryUploadV1(request, call),
+          async commit(...values) {
+            await scope.verify();
+            return commit(...values);
+          },
+        });
+        return scope.api.registerCompanionMemoryDocumentV1({ fileId });
+      }),
+  };
+}
+
+export type CompanionMemoryService = ReturnType<typeof createCompanionMemoryService>;

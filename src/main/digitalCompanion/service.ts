@@ -1,0 +1,209 @@
+import { isTransientReadFailure } from "@corvane/client-sdk/async/retry.ts";
+import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
+import type {
+  DigitalCompanionPreviewRequest,
+  DigitalCompanionSnapshot,
+  DigitalCompanionUpdate,
+} from "../../shared/digitalCompanion/types.ts";
+import type { WorkbenchByteFile } from "../../shared/workbench/files.ts";
+import { createCompanionFrame, personalPreferencesInput, type SnapshotListener } from "./companionFrame.ts";
+import type { CompanionFrame, CompanionLearning, CompanionRecall } from "./frame.ts";
+import type { CompanionPorts, CompanionScope } from "./ports.ts";
+import { normalizeUpdate } from "./profile.ts";
+import type { StoredDigitalCompanion } from "./record.ts";
+import { isCompanionSessionForScope, requireMemorySession, requireScopeIdentifier } from "./sessions.ts";
+
+/** The groups that a companion can be without: it then learns nothing, and adds nothing to prompts. */
+export interface CompanionParts {
+  readonly learning?: CompanionLearning;
+  readonly recall?: CompanionRecall;
+}
+
+const IDENTITY_FAILURES = new Set<unknown>([
+  "DESKTOP_AUTH_REQUIRED",
+  "DIGITAL_COMPANION_SCOPE_DENIED",
+  "DIGITAL_COMPANION_WORKSPACE_INVALID",
+  "WORKBENCH_IDENTITY_CHANGED",
+]);
+
+const isIdentityFailure = (failure: unknown) => IDENTITY_FAILURES.has(failureCode(failure));
+
+function profile(frame: CompanionFrame, { learning }: CompanionParts) {
+  const { preferences, knownSessions } = frame;
+
+  function rememberSessions(scope: CompanionScope, { sessions, homeSessions }: StoredDigitalCompanion): void {
+    for (const sessionId of [sessions[scope.workspaceId], homeSessions[scope.workspaceId]])
+      if (sessionId !== undefined) knownSessions.set(sessionId, scope);
+  }
+
+  /** What its last conversation says may not have been learned yet. */
+  async function learnFromCurrent(
+    scope: CompanionScope,
+    record: StoredDigitalCompanion,
+  ): Promise<StoredDigitalCompanion> {
+    const sessionId = record.sessions[scope.workspaceId];
+    if (sessionId === undefined || !learning) return record;
+    const { workbench } = await frame.workbench();
+    const session = await workbench.getSession(sessionId).catch(() => undefined);
+    if (!session || !isCompanionSessionForScope(session, scope)) return record;
+    await learning.learnFrom(scope, session);
+    return frame.load(scope);
+  }
+
+  async function persistProfile(workspaceId: string, update: DigitalCompanionUpdate): Promise<boolean> {
+    const current = await preferences.getPersonalPreferences(workspaceId);
+    await preferences.updatePersonalPreferences(workspaceId, {
+      ...personalPreferencesInput(current),
+      digitalPartnerAvatar: update.avatar,
+      digitalPartnerIdentity: update.name,
+      digitalPartnerMission: update.mission,
+      digitalPartnerPersonality: update.personality,
+    });
+    return current.personalizationOnboardingState === "PENDING";
+  }
+
+  return {
+    async load(workspaceId: string): Promise<DigitalCompanionSnapshot> {
+      const scope = await frame.scope(workspaceId);
+      const { record } = await frame.loadSynchronized(scope);
+      const learned = await learnFromCurrent(scope, record);
+      await frame.attachmentRequest(scope);
+      rememberSessions(scope, learned);
+      return frame.snapshot(scope, learned);
+    },
+
+    async update(workspaceId: string, input: DigitalCompanionUpdate): Promise<DigitalCompanionSnapshot> {
+      const scope = await frame.scope(workspaceId);
+      const update = normalizeUpdate(input);
+      const onboardingActivationPending = await persistProfile(workspaceId, update);
+      const record = await frame.mutate(scope, (current) => ({
+        ...current,
+        ...update,
+        onboardingActivationPending,
+        updatedAt: frame.now().toISOString(),
+      }));
+      const snapshot = frame.publish(frame.snapshot(scope, record));
+      try {
+        await frame.windows()?.reconcile(await frame.identity.status());
+      } catch (failure) {
+        // The profile is saved, and the next change of identity tries the windows again.
+        frame.reportFailure("DIGITAL_COMPANION_WINDOW_RECONCILE_FAILED", failure);
+      }
+      return snapshot;
+    },
+
+    async synchronizePersonalPreferences(workspaceId: string): Promise<DigitalCompanionSnapshot> {
+      const scope = await frame.scope(workspaceId);
+      const { record } = await frame.loadSynchronized(scope);
+      return frame.publish(frame.snapshot(scope, record));
+    },
+
+    refreshMemoryFiles: async (workspaceId: string): Promise<void> =>
+      frame.refreshMemoryFiles(await frame.scope(workspaceId)),
+
+    async pickAttachments(workspaceId: string) {
+      const request = await frame.attachmentRequest(await frame.scope(workspaceId));
+      return (await frame.workbench()).workbench.pickAttachments(request);
+    },
+
+    async stageAttachments(workspaceId: string, files: readonly WorkbenchByteFile[]) {
+      const request = await frame.attachmentRequest(await frame.scope(workspaceId));
+      return (await frame.workbench()).workbench.stageAttachments({ ...request, files });
+    },
+  };
+}
+
+/** What the companion does in the workbench's own conversations. */
+function workbenchShare(frame: CompanionFrame, { learning, recall }: CompanionParts) {
+  async function runtimeContext(scope: CompanionScope, query: string): Promise<string | undefined> {
+    if (!recall) return undefined;
+    try {
+      return await recall.runtimeContext(scope, await frame.loadSynchronized(scope), query);
+    } catch (failure) {
+      if (!isTransientReadFailure(failure)) throw failure;
+      // Offline, nobody can say whether a fact has been forgotten elsewhere.
+      return recall.personaContext(scope, await frame.load(scope));
+    }
+  }
+
+  return {
+    /** A damaged file or a refusal leaves the prompt without the persona, and never stops it. */
+    async workbenchRuntimeContext(workspaceId: string, query = ""): Promise<string | undefined> {
+      const scope = await frame.scope(workspaceId);
+      try {
+        return await runtimeContext(scope, query);
+      } catch (failure) {
+        if (isIdentityFailure(failure)) throw failure;
+        frame.reportFailure("DIGITAL_COMPANION_CONTEXT_FAILED", failure);
+        return undefined;
+      }
+    },
+
+    /** Returns before anything is learned, which waits for the control plane. */
+    async trackWorkbenchSession(workspaceId: string, sessionId: string): Promise<void> {
+      requireScopeIdentifier(sessionId, "DIGITAL_COMPANION_SESSION_INVALID");
+      const scope = await frame.scope(workspaceId);
+      const { workbench } = await frame.workbench();
+      const session = requireMemorySession(await workbench.getSession(sessionId), scope);
+      frame.knownSessions.set(sessionId, scope);
+      void learning?.learnFrom(scope, session);
+    },
+  };
+}
+
+function windowCommands(frame: CompanionFrame) {
+  let active: { readonly workspaceId: string; readonly request: DigitalCompanionPreviewRequest } | undefined;
+
+  function requireWindows() {
+    const windows = frame.windows();
+    if (!windows) throw new Error("DIGITAL_COMPANION_WINDOW_UNAVAILABLE");
+    return windows;
+  }
+
+  return {
+    /** Remembers what the preview window shows, for when it asks. */
+    setActivePreview(workspaceId: string, request: DigitalCompanionPreviewRequest): void {
+      active = { workspaceId, request };
+    },
+    async preview(workspaceId: string): Promise<DigitalCompanionPreviewRequest> {
+      const scope = await frame.scope(workspaceId);
+      if (active?.workspaceId !== scope.workspaceId) throw new Error("DIGITAL_COMPANION_PREVIEW_UNAVAILABLE");
+      return active.request;
+    },
+    closePreview(): void {
+      active = undefined;
+      frame.windows()?.closePreview();
+    },
+    movePet(workspaceId: string, { x, y }: { readonly x: number; readonly y: number }): void {
+      if (!Number.isFinite(x) || !Number.isFinite(y)) throw new Error("DIGITAL_COMPANION_POSITION_INVALID");
+      frame.windows()?.movePet(workspaceId, { x: Math.round(x), y: Math.round(y) });
+    },
+    openChat: async (workspaceId: string): Promise<void> => requireWindows().openChat(workspaceId),
+    chatWindowState: () => requireWindows().chatWindowState(),
+    minimizeChatWindow: () => requireWindows().minimizeChatWindow(),
+    toggleChatMaximize: () => requireWindows().toggleChatMaximize(),
+    openApplication: () => requireWindows().openApplication(),
+    closeChat: () => frame.windows()?.closeChat(),
+  };
+}
+
+/**
+ * The member's companion. Each group of its operations is a function of the frame; the service is all of
+ * them together.
+ */
+export function createDesktopDigitalCompanionService(ports: CompanionPorts) {
+  const frame = createCompanionFrame(ports);
+  const parts: CompanionParts = {};
+  return {
+    ...profile(frame, parts),
+    ...workbenchShare(frame, parts),
+    ...windowCommands(frame),
+    setWindowPort: frame.setWindowPort,
+    subscribe(listener: SnapshotListener): () => void {
+      frame.listeners.add(listener);
+      return () => frame.listeners.delete(listener);
+    },
+  };
+}
+
+export type DesktopDigitalCompanionService = ReturnType<typeof createDesktopDigitalCompanionService>;
