@@ -43,7 +43,17 @@ const idOf = ({ workspaceId = "", topicKey, memoryKey }: DigitalCompanionMemory)
     .digest("hex")
     .slice(0, 32);
 
-type Topic = Omit<MemoryLibraryItem, "folderId"> & { readonly folderId?: string };
+type Known =
+  | "id"
+  | "category"
+  | "title"
+  | "body"
+  | "updatedAt"
+  | "factCount"
+  | "sourceFactIds"
+  | "stale"
+  | "browseCategory";
+type Topic = Pick<MemoryLibraryItem, Known> & { readonly folderId?: string };
 
 function topicOf(id: string, facts: readonly DigitalCompanionMemory[], place?: string): Topic {
   const [first] = facts as readonly [DigitalCompanionMemory];
