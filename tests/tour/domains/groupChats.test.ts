@@ -19,6 +19,19 @@ tour("groupChats", async (app) => {
     },
     { name: "direct", route: `/group-chat?kind=direct&room=${direct.id}`, prepare: isShown },
     {
+      name: "collaboration",
+      route: `/group-chat?room=${budget.id}`,
+      async prepare(page) {
+        await isShown(page);
+        await page
+          .getByRole("button", { name: /^(更多操作|More actions)$/ })
+          .first()
+          .click();
+        await page.getByRole("menuitem", { name: /^(智能体协作|Agents work together)$/ }).click();
+        await page.getByRole("dialog").getByRole("combobox").first().waitFor();
+      },
+    },
+    {
       name: "forward",
       route: `/group-chat?room=${budget.id}`,
       async prepare(page) {

@@ -1,6 +1,7 @@
 import ArrowLeft from "lucide-react/icons/arrow-left";
 import BellOff from "lucide-react/icons/bell-off";
 import Bell from "lucide-react/icons/bell";
+import Handshake from "lucide-react/icons/handshake";
 import Megaphone from "lucide-react/icons/megaphone";
 import Pencil from "lucide-react/icons/pencil";
 import Pin from "lucide-react/icons/pin";
@@ -21,6 +22,7 @@ import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import type { ConversationHandle } from "../ConversationView.tsx";
 import { chatErrors } from "../errors.ts";
 import { quotedText } from "../messages/MessageRow.tsx";
+import { CollaborationDialog } from "./CollaborationDialog.tsx";
 import { MessageSearch } from "./MessageSearch.tsx";
 import { RoomConversation } from "./RoomConversation.tsx";
 import { RoomDetails } from "./RoomDetails.tsx";
@@ -41,12 +43,13 @@ export interface RoomViewProps {
 export function RoomView({ roomId, beforeSequence, focusedSequence }: RoomViewProps) {
   const t = useTranslate();
   const format = useFormat();
-  const { api, openRoom } = useRoomsScreen();
+  const { api, openRoom, workspace } = useRoomsScreen();
   const timeline = useRoomTimeline(roomId, beforeSequence);
   const view = useSyncExternalStore(timeline.subscribe, () => timeline.getSnapshot().view);
   const conversation = useRef<Pick<ConversationHandle, "reveal">>(null);
   const [panel, setPanel] = useState<"details" | "search">();
   const [isEditing, setEditing] = useState(false);
+  const [isCollaborating, setCollaborating] = useState(false);
   const confirmDeletion = useConfirmDeletion();
   const isLoaded = view !== undefined;
   useEffect(() => {
@@ -134,6 +137,11 @@ export function RoomView({ roomId, beforeSequence, focusedSequence }: RoomViewPr
                   >
                     {t(`groupChat.preference.${room.preference.pinned ? "unpin" : "pin"}`)}
                   </DropdownMenuItem>
+                  {isGroup && workspace.role !== "VIEWER" && (
+                    <DropdownMenuItem icon={Handshake} onSelect={() => setCollaborating(true)}>
+                      {t("groupChat.collaboration.title")}
+                    </DropdownMenuItem>
+                  )}
                   {isGroup && isManager && (
                     <DropdownMenuItem icon={Pencil} onSelect={() => setEditing(true)}>
                       {t("groupChat.room.edit")}
@@ -201,6 +209,9 @@ export function RoomView({ roomId, beforeSequence, focusedSequence }: RoomViewPr
             />
           )}
         </aside>
+      )}
+      {isCollaborating && view && (
+        <CollaborationDialog roomId={roomId} view={view} onClose={() => setCollaborating(false)} />
       )}
       {isEditing && room && <RoomDialog room={room} onSaved={refresh} onClose={() => setEditing(false)} />}
     </div>
