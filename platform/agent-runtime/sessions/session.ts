@@ -16,7 +16,12 @@ const CANCEL_GRACE_MS = 1_500;
 const CLOSE_GRACE_MS = 700;
 
 /** A sub-agent has its own skills, and neither the user's nor the screen. */
-const SUBAGENT_CAPABILITIES = ["mediaTools", "digitalEmployeeContext", "employeeReplyEvaluation"];
+const SUBAGENT_CAPABILITIES = [
+  "mediaTools",
+  "digitalEmployeeContext",
+  "employeeReplyEvaluation",
+  "workMessageControl",
+];
 
 /** A graph's node works for the user, with their skills, but doesn't control the screen. */
 const NODE_CAPABILITIES = ["mediaTools", "personalSkillLibrary"];

@@ -189,6 +189,12 @@ const texts = {
     "デジタル社員 {name}（{roleTitle}）を作成",
     "디지털 직원 {name}({roleTitle}) 만들기",
   ],
+  sendMessage: [
+    "发消息给 {recipient}",
+    "Message {recipient}",
+    "{recipient} にメッセージを送信",
+    "{recipient}에게 메시지 보내기",
+  ],
   createAutomation: [
     "创建自动化“{title}”（{schedule}）",
     "Set up the automation “{title}” ({schedule})",

@@ -16,6 +16,7 @@ import { writeFile } from "./files/writeFile.ts";
 import { finish } from "./finish.ts";
 import { analyzeMedia, localGenerationTools, transcribeAudio } from "./media/mediaTools.ts";
 import { searchHistory } from "./searchHistory.ts";
+import { sendMessage } from "./sendMessage.ts";
 import { skillHubSearch, skillInstall, skillManage } from "./skills/manageSkills.ts";
 import { hasSkills, skillList, skillMaterialize, skillRead } from "./skills/skillTools.ts";
 import type { Tool } from "./tool.ts";
@@ -89,6 +90,12 @@ const TOOL_TABLE: readonly ToolRow[] = [
   { tools: [wikiFolders, wikiWrite], capability: "personalWikiWrite" },
   { tools: [wikiImport], capability: "personalWikiWrite", when: isLocal },
   { tools: [wikiArchive], capability: "personalWikiConversationArchive" },
+  {
+    tools: [sendMessage],
+    capability: "workMessageControl",
+    // Somebody of the team has to write it.
+    when: ({ roster, session }) => roster.length > 0 || session.role !== undefined,
+  },
   { tools: [controlScreen], capability: "workbenchUi" },
   { tools: searchTools, when: hasConnectors },
   { tools: connectorTools, when: hasConnectors },

@@ -1,27 +1,23 @@
 import path from "node:path";
-import { setTimeout as sleep } from "node:timers/promises";
-import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
 import type { ExecutionOrigin } from "../../main/hostProgram/executionOrigin.ts";
 import type { GroupChatContext } from "../../main/groupChats/context.ts";
 import type { DesktopGroupChatService } from "../../main/groupChats/service.ts";
 import type { MessageWorkbench } from "../../main/messageWorkbench/messageWorkbench.ts";
-import type { DesktopAuthState } from "../../shared/identity/authState.ts";
 import { lazy, type Lazy } from "../../shared/async/lazy.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
 import { executionOrigin } from "../hostProgram/tokens.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
+import { currentOwner } from "../identity/currentOwner.ts";
 import { serviceToken, type DesktopHost, type StartStep } from "../lifecycle/host.ts";
+import { hostRealtime, realtime } from "../realtime/start.ts";
+import { workbenchPorts } from "../workbench/ports.ts";
 import { workbenchRuntime } from "../workbench/tokens.ts";
 
 export const groupChatService = serviceToken<Lazy<DesktopGroupChatService>>("IPC_CAPABILITY_UNAVAILABLE");
 
-function currentOwner(state: DesktopAuthState): WorkbenchOwnerScope | undefined {
-  if (!state.authenticated) return undefined;
-  const { actorId, currentWorkspaceId, workspaces } = state;
-  const workspace = workspaces.find(({ id }) => id === currentWorkspaceId);
-  return workspace && { tenantId: workspace.tenantId, workspaceId: workspace.id, actorId };
-}
+const RESUME_FAILED = "MESSAGE_WORKBENCH_RESUME_FAILED";
 
 /** Answers what a room's messages ask of agents, and delivers later what could not be delivered at once. */
 function messageWorkbench(host: DesktopHost, core: Lazy<GroupChatContext>): Lazy<MessageWorkbench> {
@@ -68,21 +64,25 @@ function messageWorkbench(host: DesktopHost, core: Lazy<GroupChatContext>): Lazy
     return created;
   });
 
-  let known: string | undefined;
+  let owner: WorkbenchOwnerScope | undefined;
+  async function resume(next: WorkbenchOwnerScope): Promise<void> {
+    await host.calm;
+    const { hasOpenMessages } = await import("./work/journals.ts");
+    if (host.quitRequested || next !== owner || !(await hasOpenMessages(root))) return;
+    await (await workbench.load()).resume(next);
+  }
   host.identityFollowers.push({
-    failureCode: "MESSAGE_WORKBENCH_RESUME_FAILED",
+    failureCode: RESUME_FAILED,
     async reconcile(state) {
-      const owner = currentOwner(state);
-      const key = owner && JSON.stringify(owner);
-      if (key === known) return;
-      known = key;
-      if (!owner) return;
-      await host.calm;
-      const { hasOpenMessages } = await import("./work/journals.ts");
-      if (host.quitRequested || key !== known || !(await hasOpenMessages(root))) return;
-      await sleep(0);
-      await (await workbench.load()).resume(owner);
+      const next = currentOwner(state);
+      if (next && owner && sameWorkbenchOwner(next, owner)) return;
+      owner = next;
+      if (next) await resume(next);
     },
+  });
+  host.use(hostRealtime).onlineListeners.push((workspaceId) => {
+    if (owner?.workspaceId === workspaceId)
+      resume(owner).catch((failure: unknown) => recordDesktopError(RESUME_FAILED, failure));
   });
   return workbench;
 }
@@ -90,6 +90,7 @@ function messageWorkbench(host: DesktopHost, core: Lazy<GroupChatContext>): Lazy
 /** Rooms, and conversations with single workers. */
 export const groupChats: StartStep = {
   name: "group chats",
+  after: [realtime],
   run(host) {
     const { client, service: identity, baseUrl, workspaceClient } = host.use(desktopAuth);
     // The host supervisor starts later.
@@ -112,10 +113,12 @@ export const groupChats: StartStep = {
       return new DesktopGroupChatService(await core.load());
     });
     host.services.groupChats = service;
-    host.services.groupChatWork = lazy(async () => {
+    const work = lazy(async () => {
       const { DesktopGroupChatWorkService } = await import("../../main/groupChats/work/service.ts");
       return new DesktopGroupChatWorkService(await core.load());
     });
+    host.services.groupChatWork = work;
+    host.provide(workbenchPorts.workMessageSender, work);
     host.provide(groupChatService, service);
     host.services.directChat = lazy(async () => {
       const { DesktopDirectChatService } = await import("../../main/directChat/service.ts");

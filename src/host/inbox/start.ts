@@ -1,20 +1,14 @@
 import path from "node:path";
 import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { lazy } from "../../shared/async/lazy.ts";
-import type { DesktopAuthState } from "../../shared/identity/authState.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
+import { currentOwner } from "../identity/currentOwner.ts";
 import type { StartStep } from "../lifecycle/host.ts";
 import { hostRealtime, realtime } from "../realtime/start.ts";
 import { workbenchPorts } from "../workbench/ports.ts";
 
 const FAILURE_CODE = "WORKBENCH_INBOX_EVENT_FAILED";
-
-function currentOwner(state: DesktopAuthState): WorkbenchOwnerScope | undefined {
-  if (!state.authenticated) return undefined;
-  const workspace = state.workspaces.find(({ id }) => id === state.currentWorkspaceId);
-  return workspace && { tenantId: workspace.tenantId, workspaceId: workspace.id, actorId: state.actorId };
-}
 
 export const inbox: StartStep = {
   name: "inbox",

@@ -1,3 +1,9 @@
+import type {
+  WorkMessageAttachmentReference,
+  WorkMessageSendRequest,
+  WorkMessageSendResult,
+} from "@corvane/client-sdk/messages/workMessageSends.ts";
+import type { MessageAttachment } from "../../shared/groupChats/attachments.ts";
 import type { ModelAccess } from "@corvane/client-sdk/agentRuntime/modelSettings.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { MediaGenerationOperation } from "@corvane/client-sdk/media/clients.ts";
@@ -115,6 +121,20 @@ export interface ModelGateway {
   ): Promise<ModelAccess & { close(): Promise<void> }>;
 }
 
+/** Writes to the chats for the workers of a conversation. */
+export interface WorkMessageSender {
+  uploadWorkMessageAttachment(
+    workspaceId: string,
+    owner: WorkbenchOwnerScope,
+    file: MessageAttachment,
+  ): Promise<WorkMessageAttachmentReference>;
+  sendWorkMessage(
+    workspaceId: string,
+    owner: WorkbenchOwnerScope,
+    request: WorkMessageSendRequest,
+  ): Promise<WorkMessageSendResult>;
+}
+
 /**
  * Whose work an agent's session does, where, and with which of the client's tools. A tool that isn't
  * there is neither offered to the agent nor served.
@@ -132,7 +152,7 @@ export interface AgentExecutionHost {
   readonly personalSkillInstaller?: PersonalSkillInstaller;
   readonly digitalEmployeeCreator?: Partial<DigitalEmployeeCreator>;
   readonly automationCreator?: Partial<AutomationCreator>;
-  readonly workMessageSender?: object;
+  readonly workMessageSender?: WorkMessageSender;
   readonly personalWikiTool?: WorkbenchWikiTools;
   readonly companionMemoryTool?: Offers<
     "searchWorkbenchMemories" | "addWorkbenchMemory" | "deleteWorkbenchMemory"

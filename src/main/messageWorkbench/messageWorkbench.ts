@@ -78,25 +78,30 @@ export class MessageWorkbench {
   async resume(given: WorkbenchOwnerScope): Promise<void> {
     const owner = ownerScope(given);
     const { files } = this.#setup;
+    const waiting = new Map<string, MessageJob>();
     for (const name of await files.list("queued")) {
       const job = (await files.read("queued", name)) as MessageJob | undefined;
       if (!job || !sameWorkbenchOwner(owner, job.owner) || this.#queued.has(job.execution.sourceMessageId))
         continue;
-      if (await this.#hasBegun(name)) {
-        await files.remove("queued", name);
-        continue;
-      }
-      this.#bindings.delete(job.execution.sourceMessageId);
-      this.#queued.set(job.execution.sourceMessageId, job);
-      this.#enqueue(job, Promise.resolve(true));
+      if (await this.#hasBegun(name)) await files.remove("queued", name);
+      else waiting.set(name, job);
     }
+    // Before any new turn begins, so that it isn't taken for theirs.
     for (const name of await files.list("active")) {
       const marker = (await files.read("active", name)) as Pick<MessageBinding, "owner"> | undefined;
-      if (!marker || !sameWorkbenchOwner(owner, marker.owner)) continue;
+      if (!marker || !sameWorkbenchOwner(owner, marker.owner) || waiting.has(name)) continue;
       const binding = await this.#restore(name);
       if (!binding || this.#queued.has(binding.sourceMessageId)) continue;
       if (isActiveBinding(binding)) this.#publisher.schedule(binding);
       else await files.remove("active", name);
+    }
+    const inOrder = [...waiting.values()].toSorted(
+      (one, other) => one.message.sequence - other.message.sequence,
+    );
+    for (const job of inOrder) {
+      this.#bindings.delete(job.execution.sourceMessageId);
+      this.#queued.set(job.execution.sourceMessageId, job);
+      this.#enqueue(job, Promise.resolve(true));
     }
   }
 

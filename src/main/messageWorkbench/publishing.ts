@@ -127,7 +127,7 @@ export class TurnPublisher {
     const id = binding.sourceMessageId;
     const previous = this.#retries.get(id);
     clearTimeout(previous?.timer);
-    const delay = Math.min((previous?.delay ?? 500) * 2, MAX_RETRY_MS);
+    const delay = Math.min((previous?.delay ?? 125) * 2, MAX_RETRY_MS);
     this.#retries.set(id, { delay, timer: setTimeout(() => this.schedule(binding), delay).unref() });
   }
 

@@ -18,6 +18,7 @@ import { postAsWorker, sendMessage } from "../messages.ts";
 import { findMessage, participantsOf } from "../store.ts";
 import { collaborationMigrations } from "./collaborationRecords.ts";
 import { cancelCollaboration, followCollaboration, startCollaboration } from "./collaborations.ts";
+import { sendEmployeeMessage } from "./employeeMessages.ts";
 import {
   executionView,
   findExecution,
@@ -148,6 +149,8 @@ export const groupChatWork = controlPlaneModule({
       startCollaboration(plane, caller, roomId, body),
     cancelGroupChatCollaborationV1: (caller, _tenant, _workspace, roomId, id) =>
       cancelCollaboration(plane, caller, roomId, id),
+
+    sendEmployeeMessageV1: (caller, _tenant, _workspace, body) => sendEmployeeMessage(plane, caller, body),
 
     suggestRoomTasksV1: (caller, _tenant, _workspace, roomId) => suggestTasks(plane, caller, roomId),
     ignoreTaskSuggestionV1: (caller, _tenant, _workspace, roomId, messageId) =>

@@ -12,6 +12,7 @@ import {
   type TaskShareResult,
   type TaskSuggestion,
 } from "../../groupChats/work.ts";
+import { workMessageSendSchema, type WorkMessageSendResult } from "../../messages/workMessageSends.ts";
 import { originAssertionSchema } from "../../runtimeIdentity/records.ts";
 import { count, integer, line, list, multiline, normalizedUuid, uniqueBy } from "../../validation/schemas.ts";
 import { body, operation } from "../operation.ts";
@@ -112,6 +113,12 @@ export const groupChatWorkOperations = {
     ...room,
     "collaborationId",
   ),
+  /** Written by one of the caller's workers, where the caller may write. A repeated key sends nothing more. */
+  sendEmployeeMessageV1: operation(
+    `POST ${WORKSPACE}/group-chats/digital-employee-messages`,
+    ...workspace,
+    body(workMessageSendSchema),
+  ).returns<WorkMessageSendResult>(),
   /** What the latest talk asks somebody to do. */
   suggestRoomTasksV1: operation(`POST ${SUGGESTIONS}`, ...room)
     .timeout(SUGGESTION_TIMEOUT_MS)

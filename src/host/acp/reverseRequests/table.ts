@@ -10,6 +10,7 @@ import type { ReverseRequest } from "./request.ts";
 import { skillTools } from "./skills.ts";
 import { transcribeAudio } from "./transcribeAudio.ts";
 import { unavailableTools } from "./unavailable.ts";
+import { sendWorkMessage } from "./workMessages.ts";
 import { workbenchUi } from "./workbenchUi.ts";
 
 /** Every request that an agent may send to the client, except permissions, which the user answers. */
@@ -26,6 +27,7 @@ export const reverseRequests: ReadonlyMap<string, ReverseRequest> = new Map(
     ...automationTools,
     ...personalWikiTools,
     ...skillTools,
+    sendWorkMessage,
     ...unavailableTools,
   ].map((request) => [request.method, request]),
 );

@@ -10,11 +10,6 @@ const MEMORY_IMPORT = "DIGITAL_COMPANION_MEMORY_IMPORT_UNAVAILABLE";
  * of the tool's failures where that isn't the code itself.
  */
 const tools: readonly (readonly [method: string, code: string, message?: string])[] = [
-  [
-    "corvane/session/send_work_message",
-    "WORKBENCH_WORK_MESSAGE_UNAVAILABLE",
-    "WORKBENCH_WORK_MESSAGE_FAILED",
-  ],
   ["corvane/session/today_home_tool", "TODAY_HOME_TOOL_UNAVAILABLE", "TODAY_HOME_TOOL_UNAVAILABLE"],
   ["corvane/session/knowledge_tool", "KNOWLEDGE_QUERY_FAILED"],
 

@@ -1,8 +1,8 @@
-import { mkdir, readdir, readFile, realpath, rm, stat } from "node:fs/promises";
+import { mkdir, readdir, readFile, rm } from "node:fs/promises";
 import path from "node:path";
-import { within } from "../../../main/directories/paths.ts";
 import type { JournalKind, MessageWorkbenchFiles } from "../../../main/messageWorkbench/ports.ts";
 import { writeFileAtomically } from "../../files/atomicWrite.ts";
+import { readWorkMessageAttachment } from "../workMessageFile.ts";
 
 const absentWhenMissing = (failure: NodeJS.ErrnoException): undefined => {
   if (failure.code !== "ENOENT") throw failure;
@@ -37,13 +37,9 @@ export function messageWorkbenchFiles(root: string): MessageWorkbenchFiles {
       await mkdir(directory, { recursive: true, mode: 0o700 });
       return directory;
     },
-    async readReplyFile(directory, given) {
-      const root = await realpath(directory);
-      const file = await realpath(path.resolve(root, given)).catch(absentWhenMissing);
-      if (file === undefined) return undefined;
-      if (file === root || !within(root, file)) throw new Error("WORKBENCH_RESOURCE_SCOPE_DENIED");
-      const { size } = await stat(file);
-      return size === 0 || !(await stat(file)).isFile() ? undefined : readFile(file);
+    async readReplyFile(directory, file) {
+      const attachment = await readWorkMessageAttachment(directory, file).catch(absentWhenMissing);
+      return attachment?.bytes.length ? attachment.bytes : undefined;
     },
   };
 }

@@ -14,11 +14,22 @@ import { createOperationClient } from "@corvane/client-sdk/controlPlane/client.t
 import { loadOrchestrationEntryInput } from "@corvane/client-sdk/orchestrations/client.ts";
 import type { OrchestrationEntryForm } from "@corvane/client-sdk/orchestrations/entryForm.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
+import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import {
+  parseWorkMessageSendRequest,
+  parseWorkMessageSendResult,
+  type WorkMessageAttachmentReference,
+  type WorkMessageSendRequest,
+  type WorkMessageSendResult,
+} from "@corvane/client-sdk/messages/workMessageSends.ts";
+import type { MessageAttachment } from "../../../shared/groupChats/attachments.ts";
 import type { MessageExecutionCommand } from "../../../shared/groupChats/executions.ts";
+import { prepareDesensitizationFiles } from "../../desensitization/gateway.ts";
 import { groupChatCode, requireId, type GroupChatContext } from "../context.ts";
+import { uploadAttachment } from "../files.ts";
 import type { GroupChatWorkService } from "../requests.ts";
 import { startCollaboration, type CollaborationInput } from "./collaborations.ts";
-import { desktopExecutionRequest } from "./transport.ts";
+import { desktopExecutionRequest, ownedContext } from "./transport.ts";
 
 const isAssigneeId = (id: unknown): id is string => isString(id) && /^[0-9a-f-]{36}$/i.test(id);
 
@@ -181,6 +192,34 @@ export class DesktopGroupChatWorkService implements GroupChatWorkService {
       state.workspaces.some(({ id, slug }) => id === workspaceId && slug === input.workspaceSlug);
     if (!isCurrent) throw new Error("WORK_MESSAGE_TASK_SCOPE_INVALID");
     return api.shareWorkItemTaskV1(input);
+  }
+
+  async uploadWorkMessageAttachment(
+    _workspaceId: string,
+    owner: WorkbenchOwnerScope,
+    file: MessageAttachment,
+  ): Promise<WorkMessageAttachmentReference> {
+    const scope = await ownedContext(this.#core, owner);
+    const [prepared] = await prepareDesensitizationFiles(scope.workspaceId, [file]);
+    if (!prepared) throw new Error("WORK_MESSAGE_ATTACHMENT_UPLOAD_FAILED");
+    const { id } = await uploadAttachment(this.#core, scope, prepared);
+    return { id, name: prepared.fileName };
+  }
+
+  async sendWorkMessage(
+    _workspaceId: string,
+    owner: WorkbenchOwnerScope,
+    given: WorkMessageSendRequest,
+  ): Promise<WorkMessageSendResult> {
+    const { api } = await ownedContext(this.#core, owner);
+    const { attachmentPaths = [], ...request } = parseWorkMessageSendRequest(given);
+    if (attachmentPaths.length > 0) throw new Error("WORK_MESSAGE_ATTACHMENT_UPLOAD_REQUIRED");
+    const result: unknown = await api.sendEmployeeMessageV1(request).catch((failure: unknown) => {
+      if (!(failure instanceof ControlPlaneFailure) || failure.status === undefined) throw failure;
+      const code = /^[A-Z0-9_]+$/.test(failure.code) ? failure.code : "WORK_MESSAGE_SEND_FAILED";
+      throw new Error(`${code}:${failure.status}`, { cause: failure });
+    });
+    return parseWorkMessageSendResult(result);
   }
 
   #messageContext(workspaceId: string, roomId: string, sourceMessageId: string) {

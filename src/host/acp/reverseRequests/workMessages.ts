@@ -1,0 +1,85 @@
+import { createHash } from "node:crypto";
+import { fileURLToPath } from "node:url";
+import {
+  CORVANE_SEND_WORK_MESSAGE_METHOD,
+  parseWorkMessageSendInput,
+  workMessageSendIdentity,
+  type WorkMessageAttachmentReference,
+} from "@corvane/client-sdk/messages/workMessageSends.ts";
+import { isSameId } from "@corvane/client-sdk/validation/values.ts";
+import type { AgentDelegate } from "../../../main/agentRuntime/delegates.ts";
+import { readWorkMessageAttachment } from "../../groupChats/workMessageFile.ts";
+import { refuse } from "../readers.ts";
+import type { AcpSession, AcpTurn } from "../state.ts";
+import { failsWith } from "./failures.ts";
+import type { ReverseRequest, ToolCall } from "./request.ts";
+
+const INVALID = "WORKBENCH_WORK_MESSAGE_INVALID";
+const MISMATCH = "WORKBENCH_ACP_SESSION_MISMATCH";
+const UNAVAILABLE = "WORKBENCH_WORK_MESSAGE_UNAVAILABLE";
+
+const sha256 = (...parts: readonly (string | Uint8Array)[]) =>
+  parts.reduce((hash, part) => hash.update(part), createHash("sha256")).digest("hex");
+
+/** Only somebody whom the user has brought into the turn writes messages. */
+function chooseSender({ promptDelegates }: AcpTurn, employeeId: string | undefined): AgentDelegate {
+  const candidates = promptDelegates.filter(({ participantType }) => participantType !== "SQUAD");
+  const ids = new Set(candidates.map(({ id }) => id.toLowerCase()));
+  const wanted = employeeId ?? (ids.size === 1 ? candidates[0]?.id : undefined);
+  const sender =
+    wanted === undefined ? undefined : candidates.find((candidate) => isSameId(candidate.id, wanted));
+  return sender ?? refuse("WORKBENCH_WORK_MESSAGE_EMPLOYEE_DENIED");
+}
+
+/** The uploads of a session: the same file is uploaded once. */
+const uploads = new WeakMap<AcpSession, Map<string, WorkMessageAttachmentReference>>();
+
+async function upload(
+  { session, signal }: ToolCall,
+  paths: readonly string[],
+): Promise<WorkMessageAttachmentReference[]> {
+  const host = session.agentExecutionHost;
+  const sender = host?.workMessageSender;
+  if (paths.length === 0) return [];
+  if (!host?.owner || !sender || !host.cwd) return refuse("WORK_MESSAGE_ATTACHMENT_UPLOAD_UNAVAILABLE");
+  const delivered = await host.cloudSandbox?.deliverAttachments?.(host.cwd, paths, signal);
+  const local = delivered?.map(({ uri }) => fileURLToPath(uri)) ?? paths;
+  const known = uploads.get(session) ?? new Map<string, WorkMessageAttachmentReference>();
+  uploads.set(session, known);
+  const references: WorkMessageAttachmentReference[] = [];
+  for (const path of local) {
+    const file = await readWorkMessageAttachment(host.cwd, path);
+    const key = sha256(file.bytes, file.fileName);
+    const reference =
+      known.get(key) ?? (await sender.uploadWorkMessageAttachment(host.workspaceId, host.owner, file));
+    known.set(key, reference);
+    references.push(reference);
+  }
+  return references;
+}
+
+/** A worker of the turn writes to a chat, in its own name and with the user's rights. */
+export const sendWorkMessage: ReverseRequest = {
+  method: CORVANE_SEND_WORK_MESSAGE_METHOD,
+  kind: "file",
+  refusals: { invalid: INVALID, foreign: MISMATCH },
+  async serve(call) {
+    const { session, turn, params } = call;
+    const host = session.agentExecutionHost;
+    if (turn.mode === "PLAN") return refuse(MISMATCH);
+    if (!host?.owner || !host.workMessageSender) return refuse(UNAVAILABLE);
+    const { attachmentPaths = [], ...input } = parseWorkMessageSendInput(params);
+    const { id: employeeId } = chooseSender(turn, input.employeeId);
+    const message = { ...input, employeeId, attachments: await upload(call, attachmentPaths) };
+    if (session.turn !== turn) return refuse(MISMATCH);
+    const source = turn.context.companionMemorySource;
+    const anchor = [source?.sessionId ?? session.sessionId, source?.sourceSequence ?? turn.id];
+    const identity = JSON.stringify([...anchor, workMessageSendIdentity(message)]);
+    const idempotencyKey = `work-message-${sha256(identity)}`;
+    return host.workMessageSender.sendWorkMessage(host.workspaceId, host.owner, {
+      ...message,
+      idempotencyKey,
+    });
+  },
+  failure: failsWith("WORKBENCH_WORK_MESSAGE_FAILED"),
+};
