@@ -1,0 +1,214 @@
+import { workspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
+import { groupChatCollaborationIntent } from "@corvane/client-sdk/groupChats/intents.ts";
+import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import { expect, test } from "vitest";
+import { startModel } from "../../../agent-runtime/testing/model.ts";
+import { testAgent } from "../../agents/testing/workers.ts";
+import { startTestRunner } from "../../executions/testing/runner.ts";
+import { connectTestModel } from "../../models/testing/connectTestModel.ts";
+import { requestIntentDigest } from "../../runtimeIdentity/digests.ts";
+
+async function start() {
+  const started = await startTestRunner();
+  const { client, scope, addMember } = started;
+  const apiOf = (member: typeof scope) => workspaceApi(client, { ...member, bearer: member.accessToken });
+  const ada = apiOf(scope);
+  const colleague = addMember("MEMBER");
+  const ben = apiOf(colleague);
+  const lead = await ada.createAgentV1(testAgent("Lead"));
+  const scout = await ada.createAgentV1(testAgent("Scout"));
+  const room = (change: object = {}) =>
+    ada.createGroupChatV1({
+      title: "Release",
+      description: "",
+      visibility: "PRIVATE",
+      invocationPolicy: "EXPLICIT_MENTION",
+      kind: "GROUP",
+      participants: [
+        { id: colleague.actorId, type: "MEMBER" },
+        { id: lead.id, type: "AGENT" },
+        { id: scout.id, type: "AGENT" },
+      ],
+      ...change,
+    });
+  let count = 0;
+  const message = (content: string, replyTo?: string) => ({
+    clientMessageId: `m${++count}`,
+    content,
+    fileIds: [],
+    orchestrationInputs: {},
+    ...(replyTo !== undefined && { replyTo }),
+  });
+  const lines = async (roomId: string) =>
+    (await ada.getGroupChatV1(roomId, "", "", "", "")).messages
+      .filter(({ senderType }) => senderType !== "SYSTEM")
+      .map(({ senderName, content }) => [senderName, content]);
+  return { ...started, colleague, ada, ben, lead, scout, room, message, lines };
+}
+
+test("who answers a message follows from whom it names, and from the room's coordinator", async () => {
+  const { ada, ben, lead, scout, colleague, room, message } = await start();
+  const asks = async (roomId: string, content: string, replyTo?: string) => {
+    const { receipt, execution } = await ada.registerMessageExecutionV1(roomId, message(content, replyTo));
+    expect(execution === null).toBe(receipt.agentTriggers.length === 0);
+    return receipt.agentTriggers.map(({ agentId }) => (agentId === lead.id ? "lead" : "scout"));
+  };
+  const scoutMention = mentionToken({ id: scout.id, name: "Scout", type: "AGENT" });
+  const colleagueMention = mentionToken({ id: colleague.actorId, name: "Ben", type: "MEMBER" });
+
+  const { id: quiet } = await room();
+  expect(await asks(quiet, "Hello")).toEqual([]);
+  expect(await asks(quiet, `${scoutMention} look`)).toEqual(["scout"]);
+  const coordinator = { id: lead.id, type: "AGENT" } as const;
+  const { id: active } = await room({ title: "A", invocationPolicy: "ACTIVE_RESPONSE", coordinator });
+  const said = await ben.sendGroupChatMessageV1(active, message("I think so"));
+  expect(await asks(active, "What next?")).toEqual(["lead"]);
+  expect(await asks(active, `${scoutMention} look`)).toEqual(["scout"]);
+  expect(await asks(active, `${colleagueMention} lunch?`)).toEqual([]);
+  expect(await asks(active, "Me too", said.message.id)).toEqual([]);
+  const { id: led } = await room({ title: "B", invocationPolicy: "COORDINATOR_ONLY", coordinator });
+  expect(await asks(led, `${scoutMention} look`)).toEqual(["lead"]);
+  const { id: direct } = await room({
+    title: "-",
+    kind: "DIRECT",
+    participants: [{ id: scout.id, type: "AGENT" }],
+  });
+  expect(await asks(direct, "Hello")).toEqual(["scout"]);
+});
+
+test("only a run's sender reports it, once for each revision, and in the names of those that were asked", async () => {
+  const { ada, ben, lead, scout, room, message, lines } = await start();
+  const { id } = await room();
+  const asked = message(`${mentionToken({ id: scout.id, name: "Scout", type: "AGENT" })} look`);
+  const { execution } = await ada.registerMessageExecutionV1(id, asked);
+  expect((await ada.registerMessageExecutionV1(id, asked)).execution).toEqual(execution);
+  const { sourceMessageId = "", executionKey } = execution ?? {};
+  const update = (revision: number, agentId: string) => ({
+    executionKey: executionKey ?? "",
+    revision,
+    state: "completed" as const,
+    snapshot: JSON.stringify({
+      session: {
+        directory: "/home/ada/secret",
+        history: [
+          {
+            kind: "tool",
+            sequence: 1,
+            at: 1,
+            toolCall: { id: "t", kind: "read", status: "completed", title: "/home" },
+          },
+        ],
+      },
+    }),
+    replies: [{ agentId, content: "Done", fileIds: [] }],
+  });
+  const denied = { code: "GROUPCHAT_EXECUTION_SCOPE_DENIED" };
+  await expect(ben.updateMessageExecutionV1(id, sourceMessageId, update(1, scout.id))).rejects.toMatchObject(
+    denied,
+  );
+  await expect(ada.updateMessageExecutionV1(id, sourceMessageId, update(1, lead.id))).rejects.toMatchObject(
+    denied,
+  );
+  await ada.updateMessageExecutionV1(id, sourceMessageId, update(1, scout.id));
+  await ada.updateMessageExecutionV1(id, sourceMessageId, update(2, scout.id));
+  expect(await lines(id)).toHaveLength(2);
+  const seen = await ben.getMessageExecutionV1(id, sourceMessageId);
+  expect(seen).toMatchObject({ state: "completed", executionKey: null });
+  expect(seen.snapshot).toContain('"read"');
+  expect(seen.snapshot).not.toContain("/home");
+});
+
+test("a coordinator leads the room's workers towards a goal, within its budget", async () => {
+  const { ada, ben, scope, identity, lead, scout, room, run, report, lines } = await start();
+  const { id } = await room();
+  const begin = (prompt: string, tokenBudget: number) => {
+    const body = {
+      clientMessageId: prompt,
+      prompt,
+      coordinatorId: lead.id,
+      coordinatorType: "AGENT" as const,
+      maxTurns: 3,
+      timeoutSeconds: 600,
+      tokenBudget,
+      allowWriteTools: false,
+      allowedSkillIds: [],
+    };
+    const intent = groupChatCollaborationIntent(requestIntentDigest, scope.workspaceId, id, body);
+    return identity.withOriginAssertion(scope.workspaceId, intent, (originAssertion) =>
+      ada.startGroupChatCollaborationV1(id, { ...body, ...(originAssertion && { originAssertion }) }),
+    );
+  };
+  const answer = async (response: string) => {
+    const lease = await run();
+    await report(lease, 1, { outcome: { type: "SUCCEEDED", response } });
+    return lease;
+  };
+  await begin("Plan the release", 100_000);
+  expect((await ben.getGroupChatV1(id, "", "", "", "")).collaborations).toMatchObject([
+    { prompt: "Plan the release" },
+  ]);
+  const first = await answer(`I ask Scout. {"workerId": "${scout.id}", "task": "List the risks"}`);
+  expect(first).toMatchObject({ approvalPolicy: "always" });
+  expect((await answer("Two risks")).prompt).toBe("List the risks");
+  expect((await answer("Here is the plan")).prompt).toContain("Two risks");
+  expect(await lines(id)).toEqual([
+    [expect.any(String), "Plan the release"],
+    ["Scout", "Two risks"],
+    ["Lead", "Here is the plan"],
+  ]);
+  const detail = await ben.getGroupChatV1(id, "", "", "", "");
+  expect(detail.collaborations).toEqual([]);
+  expect(detail.messages.find(({ content }) => content === "Plan the release")?.progress?.state).toBe(
+    "COMPLETED",
+  );
+});
+
+test("a worker writes to groups and people by name, only where its user may, and once", async () => {
+  const { ada, ben, scout, room, lines } = await start();
+  const { id } = await room();
+  const write = (recipient: string, idempotencyKey: string = recipient) =>
+    ada.sendEmployeeMessageV1({
+      employeeId: scout.id,
+      recipient,
+      content: "Hi",
+      attachments: [],
+      idempotencyKey,
+    });
+  expect(await write("release")).toMatchObject({ roomId: id, recipient: "Release" });
+  await write("release");
+  expect(await lines(id)).toEqual([["Scout", "Hi"]]);
+  const { roomId } = await write("member-2");
+  expect((await ben.getGroupChatV1(roomId, "", "", "", "")).messages).toMatchObject([
+    { senderName: "Scout" },
+  ]);
+  expect((await write("me")).roomId).not.toBe(roomId);
+  await ben.createGroupChatV1({
+    title: "Theirs",
+    description: "",
+    visibility: "PRIVATE",
+    invocationPolicy: "EXPLICIT_MENTION",
+    kind: "GROUP",
+  });
+  await expect(write("Theirs")).rejects.toMatchObject({ code: "WORK_MESSAGE_RECIPIENT_NOT_FOUND" });
+});
+
+test("tasks are suggested from the talk until somebody has taken them up", async () => {
+  const { plane, ada, ben, scope, room, message } = await start();
+  const suggestion = JSON.stringify({
+    tasks: [
+      { number: 2, title: "Book a room", description: "For ten" },
+      { number: 9, title: "?", description: "" },
+    ],
+  });
+  const model = await startModel([suggestion, suggestion, suggestion]);
+  const baseUrl = model.environment.CORVANE_WORKSPACE_MODEL_BASE_URL;
+  connectTestModel(plane, scope, { baseUrl, models: ["swift"] });
+  const { id } = await room();
+  await ada.sendGroupChatMessageV1(id, message("Hello"));
+  const { message: asked } = await ben.sendGroupChatMessageV1(id, message("Can you book a room for ten?"));
+  const expected = [{ roomId: id, sourceMessageId: asked.id, title: "Book a room", description: "For ten" }];
+  expect((await ada.suggestRoomTasksV1(id)).items).toEqual(expected);
+  await ada.ignoreTaskSuggestionV1(id, asked.id);
+  expect((await ada.suggestRoomTasksV1(id)).items).toEqual([]);
+  expect((await ben.suggestRoomTasksV1(id)).items).toEqual(expected);
+});
