@@ -371,6 +371,7 @@ export const orchestrationGovernanceMessages = defineMessages({
   "orchestration.variables.database": ["数据库", "Database", "データベース", "데이터베이스"],
   "orchestration.variables.username": ["用户名", "User name", "ユーザー名", "사용자 이름"],
   "orchestration.variables.password": ["密码", "Password", "パスワード", "비밀번호"],
+  "orchestration.variables.reveal": ["显示", "Show", "表示", "표시"],
   "orchestration.variables.url": ["连接地址", "Address", "接続アドレス", "연결 주소"],
   "orchestration.variables.unsupported": [
     "此服务器只能连接 PostgreSQL 和 MySQL。可以保存该连接，但步骤无法使用它。",

@@ -347,6 +347,13 @@ export const orchestrationPolicyMessages = defineMessages({
   ],
   "orchestration.policy.option.STEPS": ["步骤列表", "List of steps", "ステップの一覧", "단계 목록"],
   "orchestration.policy.option.CANVAS": ["流程图", "Graph", "フロー図", "흐름도"],
+  "orchestration.policy.option.DEFAULT": [
+    "工作区的默认模型",
+    "The workspace's default",
+    "ワークスペースの既定",
+    "워크스페이스 기본 모델",
+  ],
+  "orchestration.policy.option.CHOSEN": ["指定的模型", "Chosen models", "選んだモデル", "선택한 모델"],
   "orchestration.policy.noLimit": [
     "0 表示不限制。",
     "0 is no limit.",
@@ -361,6 +368,9 @@ export const orchestrationPolicyMessages = defineMessages({
   ],
   "orchestration.policy.on": ["开", "On", "オン", "켜짐"],
   "orchestration.policy.off": ["关", "Off", "オフ", "꺼짐"],
+
+  "orchestration.filter.from": ["开始日期", "From", "開始日", "시작일"],
+  "orchestration.filter.to": ["结束日期", "To", "終了日", "종료일"],
 
   "orchestration.audit.title": ["更改记录", "Who changed what", "変更の履歴", "변경 기록"],
   "orchestration.audit.empty": [

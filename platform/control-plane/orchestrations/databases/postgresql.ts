@@ -19,7 +19,6 @@ export async function connectPostgresql(
     ssl: tls === "off" ? false : { rejectUnauthorized: tls === "verify" },
     connectionTimeoutMillis: timeoutMs,
     statement_timeout: timeoutMs,
-    query_timeout: timeoutMs + 1000,
     application_name: "corvane",
     types: {
       getTypeParser: ((type: number, format: "text") =>
@@ -44,7 +43,13 @@ export async function connectPostgresql(
         await client.query("SELECT 1");
       }
       const rows: ValueRecord[] = [];
-      const columns = await new Promise<readonly string[]>((resolve, reject) => {
+      // The driver's own time limit would take the place of the query's events.
+      const lost = Promise.withResolvers<never>();
+      const timer = setTimeout(
+        () => lost.reject(new Error("The database doesn't answer.")),
+        timeoutMs + 1000,
+      );
+      const answer = new Promise<readonly string[]>((resolve, reject) => {
         // As a prepared statement it can only be one.
         const query = new pg.Query<ValueRecord>({
           text,
@@ -61,6 +66,7 @@ export async function connectPostgresql(
         query.on("error", reject);
         client.query(query);
       });
+      const columns = await Promise.race([answer, lost.promise]).finally(() => clearTimeout(timer));
       if (readOnly) await client.query("ROLLBACK");
       return { columns, rows };
     },

@@ -24,7 +24,16 @@ import { policyChangeTable, policyTable } from "./store.ts";
 /** What holds in a workspace now. A setting that came with a later version has its default. */
 export function workspacePolicy(plane: ControlPlane, scope: WorkspaceScope): OrchestrationWorkspacePolicy {
   const stored = policyTable.find(plane, scope, scope.workspaceId);
-  return stored ? { ...DEFAULT_ORCHESTRATION_POLICY, ...stored } : DEFAULT_ORCHESTRATION_POLICY;
+  if (!stored) return DEFAULT_ORCHESTRATION_POLICY;
+  const {
+    id: _id,
+    tenantId: _tenant,
+    workspaceId: _workspace,
+    createdAt: _created,
+    updatedAt: _updated,
+    ...policy
+  } = stored;
+  return { ...DEFAULT_ORCHESTRATION_POLICY, ...policy };
 }
 
 export const isAdministrator = ({ role }: Pick<WorkspaceCaller, "role">): boolean => hasRole(role, "ADMIN");

@@ -4,6 +4,7 @@ import type {
 } from "@corvane/client-sdk/orchestrations/productRecords.ts";
 import { Select } from "@corvane/product-ui/components/forms/Select.tsx";
 import { decorativeIcon } from "@corvane/product-ui/components/icon.tsx";
+import { Section } from "@corvane/product-ui/components/layout/Section.tsx";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import {
@@ -13,6 +14,8 @@ import {
 } from "@corvane/product-ui/productSettings/ProductSettingsPanel.tsx";
 import { useWorkspaceBridge } from "../../data/pageContext.ts";
 import { componentIcon } from "../componentIcons.ts";
+import { PolicyAudit } from "../governance/PolicyAudit.tsx";
+import { PolicySettings } from "../governance/PolicySettings.tsx";
 import { ORCHESTRATIONS, useOrchestrationCommand } from "./commands.ts";
 
 const AVAILABILITIES = [
@@ -55,27 +58,36 @@ function ComponentRow({ component }: { readonly component: OrchestrationCatalogC
   );
 }
 
-/** Which components the workspace's orchestrations can be made of. */
+/** The workspace's rules for orchestrations, and which components these can be made of. */
 export function OrchestrationSettings() {
   const t = useTranslate();
   const locale = useLocale();
   const { orchestrations: api } = useWorkspaceBridge();
-  const catalog = useQuery({
-    key: [ORCHESTRATIONS, "catalog", locale],
-    load: () => api.loadComponentCatalog(locale),
+  const settings = useQuery({
+    key: [ORCHESTRATIONS, "policy", locale],
+    load: () => api.loadProductList(locale),
   });
   return (
     <ProductSettingsPanel
-      title={t("orchestration.components.title")}
-      description={t("orchestration.components.description")}
+      title={t("orchestration.settings.title")}
+      description={t("orchestration.settings.description")}
     >
-      <SettingsLoadState query={catalog}>
-        {(components) => (
-          <SettingsList>
-            {components.map((component) => (
-              <ComponentRow key={component.key} component={component} />
-            ))}
-          </SettingsList>
+      <SettingsLoadState query={settings}>
+        {({ workspacePolicy, modelOptions = [], componentCatalog = [] }) => (
+          <>
+            {workspacePolicy && <PolicySettings policy={workspacePolicy} models={modelOptions} />}
+            <Section
+              title={t("orchestration.components.title")}
+              description={t("orchestration.components.description")}
+            >
+              <SettingsList>
+                {componentCatalog.map((component) => (
+                  <ComponentRow key={component.key} component={component} />
+                ))}
+              </SettingsList>
+            </Section>
+            {workspacePolicy && <PolicyAudit />}
+          </>
         )}
       </SettingsLoadState>
     </ProductSettingsPanel>

@@ -8,7 +8,7 @@ import { ORCHESTRATIONS } from "./commands.ts";
 import { ProductOrchestrationBuilderPage, TemplatePreviewPage } from "./ProductOrchestrationBuilderPage.tsx";
 import { ProductOrchestrationsPage, type OrchestrationsView } from "./ProductOrchestrationsPage.tsx";
 
-const VIEWS: readonly string[] = ["list", "templates", "trash"] satisfies OrchestrationsView[];
+const VIEWS: readonly string[] = ["list", "templates", "triggers", "trash"] satisfies OrchestrationsView[];
 
 const loadErrors = {
   ORCHESTRATION_DEFINITION_NOT_FOUND: "orchestration.builder.notFound",

@@ -4,20 +4,11 @@ import type {
 } from "@corvane/client-sdk/orchestrations/productRecords.ts";
 import { createWorkbenchInitializationResource } from "@corvane/client-sdk/workbench/initializationResource.ts";
 import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
-import { CopyButton } from "@corvane/product-ui/components/buttons/CopyButton.tsx";
 import { IconButton } from "@corvane/product-ui/components/buttons/IconButton.tsx";
 import { Badge } from "@corvane/product-ui/components/feedback/Badge.tsx";
 import { cn } from "@corvane/product-ui/components/cn.ts";
 import { decorativeIcon } from "@corvane/product-ui/components/icon.tsx";
 import { ActionMenu } from "@corvane/product-ui/components/overlays/ActionMenu.tsx";
-import {
-  Dialog,
-  DialogBody,
-  DialogContent,
-  DialogDescription,
-  DialogHeader,
-  DialogTitle,
-} from "@corvane/product-ui/components/overlays/Dialog.tsx";
 import {
   DropdownMenuItem,
   DropdownMenuSeparator,
@@ -27,11 +18,13 @@ import { useInvalidate } from "@corvane/product-ui/data/invalidation.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import ArrowLeft from "lucide-react/icons/arrow-left";
+import Braces from "lucide-react/icons/braces";
 import Check from "lucide-react/icons/check";
 import CircleAlert from "lucide-react/icons/circle-alert";
 import CloudOff from "lucide-react/icons/cloud-off";
 import History from "lucide-react/icons/history";
 import LoaderCircle from "lucide-react/icons/loader-circle";
+import Zap from "lucide-react/icons/zap";
 import { useCallback, useEffect, useEffectEvent, useMemo, useState } from "react";
 import { useAccount, useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
 import { onScopeEvents } from "../../realtime/invalidation.ts";
@@ -40,6 +33,9 @@ import { problemMessage } from "../commands/problemMessage.ts";
 import { OrchestrationEditor } from "../editor/OrchestrationEditor.tsx";
 import { GraphSession } from "../editor/session/session.ts";
 import { graphSession, retainGraphSession } from "../editor/session/sessions.ts";
+import { TriggersPanel } from "../governance/TriggersView.tsx";
+import { VariablesPanel } from "../governance/VariablesPanel.tsx";
+import { WebhookSecret } from "../governance/WebhookSecret.tsx";
 import { useGraphFileImport } from "../import/useGraphFileImport.tsx";
 import { resourceNames, useInspectorCatalogue } from "../inspector/useInspectorCatalogue.tsx";
 import { ORCHESTRATIONS, useOrchestrationCommand } from "./commands.ts";
@@ -99,26 +95,6 @@ function SaveState({
         {status === "idle" && isPublished && t("orchestration.save.unpublished")}
       </span>
     </span>
-  );
-}
-
-function WebhookSecret({ secret, onClose }: { readonly secret: string; readonly onClose: () => void }) {
-  const t = useTranslate();
-  return (
-    <Dialog open onOpenChange={onClose}>
-      <DialogContent>
-        <DialogHeader>
-          <DialogTitle>{t("orchestration.webhook.secretTitle")}</DialogTitle>
-          <DialogDescription>{t("orchestration.webhook.secretHint")}</DialogDescription>
-        </DialogHeader>
-        <DialogBody>
-          <div className="flex items-center gap-2 rounded-md border border-line bg-fill px-3 py-2">
-            <code className="min-w-0 grow font-mono text-sm break-all">{secret}</code>
-            <CopyButton text={secret} />
-          </div>
-        </DialogBody>
-      </DialogContent>
-    </Dialog>
   );
 }
 
@@ -198,8 +174,27 @@ export function ProductOrchestrationBuilderPage({ detail }: BuilderProps) {
   const session = useSharedSession(detail);
   const definition = useStore(session.store, (state) => state.definition);
   const resources = useResources(summary.id, workspaceId);
-  const [panel, setPanel] = useState<"problems" | "versions">();
   const [secret, setSecret] = useState<string>();
+  const memberName = (id: string) =>
+    id === actorId
+      ? t("orchestration.notice.yourself")
+      : resources.data?.members?.find((member) => member.id === id)?.name;
+  const orchestrationId = summary.id;
+  const panels = {
+    versions: {
+      title: t("orchestration.versions.title"),
+      content: <VersionsPanel {...{ orchestrationId, canEdit, memberName }} />,
+    },
+    triggers: {
+      title: t("orchestration.triggers.title"),
+      content: <TriggersPanel {...{ orchestrationId, canEdit }} />,
+    },
+    variables: {
+      title: t("orchestration.variables.title"),
+      content: <VariablesPanel orchestrationId={orchestrationId} />,
+    },
+  };
+  const [panel, setPanel] = useState<"problems" | keyof typeof panels>();
   const toList = () => void navigate("/orchestrations");
   const beside = session.writeBeside.bind(session);
   const actions = useSummaryActions({ ...summary, version: definition.version }, canEdit, {
@@ -216,10 +211,6 @@ export function ProductOrchestrationBuilderPage({ detail }: BuilderProps) {
     () => session.definition.nodes.length === 0,
     (backup) => graphImport.mutate({ command: "import-graph", orchestrationId: summary.id, backup }),
   );
-  const memberName = (id: string) =>
-    id === actorId
-      ? t("orchestration.notice.yourself")
-      : resources.data?.members?.find((member) => member.id === id)?.name;
   const isPublished = summary.activeVersion !== undefined;
   const hasChanges = summary.hasUnpublishedChanges || definition.version > summary.version;
   return (
@@ -238,6 +229,12 @@ export function ProductOrchestrationBuilderPage({ detail }: BuilderProps) {
           </DropdownMenuItem>
           <DropdownMenuItem icon={History} onSelect={() => setPanel("versions")}>
             {t("orchestration.versions.title")}
+          </DropdownMenuItem>
+          <DropdownMenuItem icon={Zap} onSelect={() => setPanel("triggers")}>
+            {t("orchestration.triggers.title")}
+          </DropdownMenuItem>
+          <DropdownMenuItem icon={Braces} onSelect={() => setPanel("variables")}>
+            {t("orchestration.variables.title")}
           </DropdownMenuItem>
           <DropdownMenuSeparator />
           {canEdit && fileImport.item}
@@ -264,16 +261,7 @@ export function ProductOrchestrationBuilderPage({ detail }: BuilderProps) {
         resourceName={(id) => resources.names.get(id)}
         memberName={memberName}
         problemText={(failure) => problemMessage(failure, t("orchestration.server.operationFailed"))}
-        panel={
-          panel === "versions"
-            ? {
-                title: t("orchestration.versions.title"),
-                content: (
-                  <VersionsPanel orchestrationId={summary.id} canEdit={canEdit} memberName={memberName} />
-                ),
-              }
-            : panel
-        }
+        panel={panel === undefined || panel === "problems" ? panel : panels[panel]}
         onPanelClose={() => setPanel(undefined)}
         onShowProblems={() => setPanel("problems")}
         templates={<StartTemplates session={session} />}

@@ -30,6 +30,7 @@ import { useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
 import { onWorkspaceEvents } from "../../realtime/invalidation.ts";
 import { useNavigation } from "../../shell/context.ts";
 import { componentIcon } from "../componentIcons.ts";
+import { TriggersView } from "../governance/TriggersView.tsx";
 import { ImportOrchestrationsDialog, type Transfer } from "../import/ImportOrchestrationsDialog.tsx";
 import { ORCHESTRATIONS, useOrchestrationCommand } from "./commands.ts";
 import { NewOrchestrationDialog } from "./NewOrchestrationDialog.tsx";
@@ -37,7 +38,7 @@ import { useExport, useSummaryActions } from "./SummaryMenu.tsx";
 import { TemplatesView } from "./TemplatesView.tsx";
 import { TrashView } from "./TrashView.tsx";
 
-export type OrchestrationsView = "list" | "templates" | "trash";
+export type OrchestrationsView = "list" | "templates" | "triggers" | "trash";
 
 const TONES: Readonly<Record<OrchestrationSummary["status"], BadgeTone>> = {
   DRAFT: "neutral",
@@ -329,13 +330,14 @@ export function ProductOrchestrationsPage({ view, onViewChange }: ProductOrchest
           tabs={[
             { value: "list", label: t("orchestration.list.title") },
             { value: "templates", label: t("orchestration.templates.title") },
+            { value: "triggers", label: t("orchestration.triggers.title") },
           ]}
         >
-          {view === "templates" ? (
+          {view === "templates" && (
             <TemplatesView canEdit={canEdit} onUse={(template) => setCreating({ template })} onOpen={open} />
-          ) : (
-            <ListView canEdit={canEdit} onCreate={() => setCreating({})} />
           )}
+          {view === "triggers" && <TriggersView canEdit={canEdit} />}
+          {view === "list" && <ListView canEdit={canEdit} onCreate={() => setCreating({})} />}
         </Tabs>
       )}
       {creating && (

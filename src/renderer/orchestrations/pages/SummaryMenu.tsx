@@ -17,8 +17,10 @@ import LayoutTemplate from "lucide-react/icons/layout-template";
 import Pencil from "lucide-react/icons/pencil";
 import Power from "lucide-react/icons/power";
 import Trash from "lucide-react/icons/trash-2";
+import Users from "lucide-react/icons/users";
 import { useState } from "react";
 import { useWorkspaceBridge } from "../../data/pageContext.ts";
+import { UsageAccessDialog } from "../governance/UsageAccessDialog.tsx";
 import { useOrchestrationCommand } from "./commands.ts";
 import type { OrchestrationCommandResult } from "./mutate.ts";
 
@@ -135,7 +137,7 @@ export function useSummaryActions(
 ) {
   const t = useTranslate();
   const confirm = useConfirm();
-  const [dialog, setDialog] = useState<"details" | "template">();
+  const [dialog, setDialog] = useState<"details" | "template" | "access">();
   const command = useOrchestrationCommand({ ...(beside && { beside }) });
   const deletion = useOrchestrationCommand({ onSuccess: () => onDeleted?.() });
   const exporting = useExport();
@@ -174,6 +176,9 @@ export function useSummaryActions(
         </DropdownMenuItem>
         {canEdit && (
           <>
+            <DropdownMenuItem icon={Users} onSelect={() => setDialog("access")}>
+              {t("orchestration.access.title")}
+            </DropdownMenuItem>
             {status !== "DRAFT" && (
               <DropdownMenuItem
                 icon={Power}
@@ -197,6 +202,7 @@ export function useSummaryActions(
     dialogs: (
       <>
         {dialog === "details" && <DetailsDialog summary={summary} beside={beside} onClose={close} />}
+        {dialog === "access" && <UsageAccessDialog orchestrationId={id} onClose={close} />}
         {dialog === "template" && <TemplateDialog summary={summary} beside={beside} onClose={close} />}
       </>
     ),

@@ -84,13 +84,20 @@ function batchEnableFeedback(
 }
 
 /** The sentence for one of the control plane's codes, which by themselves say nothing to people. */
-export function refusalText(refusal: OrchestrationApiError | undefined, t: Translate): string | undefined {
-  if (refusal === undefined || refusal.message !== refusal.code) return undefined;
-  const key = `orchestration.refusal.${refusal.code}`;
+export function codeText(code: string, t: Translate, details: ValueRecord = {}): string {
+  const key = `orchestration.refusal.${code}`;
   if (!isMessageKey(key, "en-US")) return t("orchestration.server.operationFailed");
-  const details = Object.entries(refusal.details ?? {}).filter(([, value]) => isString(value));
-  return t(key, { reason: "", name: "", engine: "", source: "", ...Object.fromEntries(details) } as never);
+  const values = Object.entries(details).filter((entry): entry is [string, string] => isString(entry[1]));
+  return t(key, Object.fromEntries(values));
 }
+
+const refusalText = (refusal: OrchestrationApiError | undefined, t: Translate) =>
+  refusal && refusal.message === refusal.code ? codeText(refusal.code, t, refusal.details) : undefined;
+
+/** For a request that no form has sent. */
+export const failureSentence = (failure: unknown, t: Translate): string =>
+  refusalText(deserializeOrchestrationApiError(failure), t) ??
+  problemMessage(failure, t("orchestration.server.operationFailed"));
 
 /** What the screen does about a refusal, besides telling of it. */
 function consequences(command: string, code: string | undefined): Partial<MutationFailure> {

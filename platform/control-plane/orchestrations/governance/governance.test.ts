@@ -1,0 +1,244 @@
+import { workspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
+import { newNodeConfiguration } from "@corvane/client-sdk/orchestrations/components/registry.ts";
+import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations/graph.ts";
+import {
+  DEFAULT_ORCHESTRATION_POLICY,
+  type OrchestrationPolicyWrite,
+} from "@corvane/client-sdk/orchestrations/governance/policy.ts";
+import type { PublishResult } from "@corvane/client-sdk/orchestrations/productRecords.ts";
+import { expect, test } from "vitest";
+import { controlPlaneModule, type WorkspaceCaller } from "../../module.ts";
+import * as modules from "../../modules.ts";
+import { provide } from "../../services.ts";
+import { startTestWorkspace } from "../../testing/controlPlane.ts";
+import { fireDueSchedules } from "../../triggers/schedules.ts";
+import { orchestrationLauncher, orchestrationVariables, type OrchestrationStart } from "../services.ts";
+import { entryForm } from "../versions.ts";
+
+const node = (component: string) => ({
+  id: crypto.randomUUID(),
+  componentKey: `native.${component}`,
+  position: { x: 0, y: 0 },
+  config: newNodeConfiguration(`native.${component}`),
+  frozen: false,
+  minimized: false,
+});
+
+/** Notes what would run. */
+async function setUp() {
+  const started: (OrchestrationStart & Pick<WorkspaceCaller, "actorId">)[] = [];
+  const launcher = controlPlaneModule({
+    name: "test-launcher",
+    provides: [
+      provide(orchestrationLauncher, (plane) => ({
+        entryForm: (caller, id) => entryForm(plane, caller, id),
+        start(caller, start) {
+          started.push({ ...start, actorId: caller.actorId });
+          return { runId: crypto.randomUUID() };
+        },
+      })),
+    ],
+  });
+  const others = Object.values(modules).filter(
+    ({ provides = [] }) => !provides.some(({ key }) => key === orchestrationLauncher),
+  );
+  const { client, scope, addMember, ...rest } = await startTestWorkspace([...others, launcher]);
+  const desktop = (member: typeof scope) => workspaceApi(client, { ...member, bearer: member.accessToken });
+  const owner = desktop(scope);
+
+  async function publishFlow(entry: string, api = owner) {
+    const { id } = (await api.createOrchestrationV1({
+      name: entry,
+      description: "",
+    })) as OrchestrationDefinition;
+    const [first, end] = [node(entry), node("end")];
+    const edge = { sourceNodeId: first.id, sourcePort: "out", targetNodeId: end.id, targetPort: "in" };
+    const edges = [{ id: crypto.randomUUID(), ...edge }];
+    const viewport = { x: 0, y: 0, zoom: 1 };
+    const commands = [{ type: "REPLACE_GRAPH" as const, nodes: [first, end], edges, viewport }];
+    const commandId = crypto.randomUUID();
+    const batch = { expectedVersion: 1, commandId, commands, atomicHistory: false };
+    await api.applyOrchestrationGraphBatchV1(id, batch);
+    return { id, ...((await api.publishOrchestrationV1(id, '"2"')) as PublishResult) };
+  }
+  async function changePolicy(change: Partial<OrchestrationPolicyWrite>) {
+    const { version } = await owner.getOrchestrationPolicyV1();
+    const { assistantAllowedModels: _models, ...settings } = DEFAULT_ORCHESTRATION_POLICY;
+    return owner.updateOrchestrationPolicyV1({ ...settings, ...change, version } as never);
+  }
+  return { ...rest, started, scope, owner, desktop, addMember, publishFlow, changePolicy };
+}
+
+test("publishing opens a webhook, which obeys the workspace's sources, rate and switch", async () => {
+  const { plane, owner, publishFlow, changePolicy, started, wait, scope } = await setUp();
+  const { id, webhook } = await publishFlow("webhook");
+  expect(webhook).toMatchObject({ created: true, secret: expect.any(String) as string });
+  const [trigger] = (await owner.pageOrchestrationTriggersV1({} as never)).items;
+  const call = async (secret = webhook?.secret) => {
+    const headers = { Authorization: `Bearer ${secret}`, "Content-Type": "application/json" };
+    const body = JSON.stringify({ order: 7 });
+    const response = await fetch(trigger?.webhookUrl ?? "", { method: "POST", headers, body });
+    return response.status;
+  };
+
+  expect(await call()).toBe(202);
+  expect(started).toMatchObject([
+    {
+      orchestrationId: id,
+      payload: { order: 7 },
+      actorId: scope.actorId,
+      source: { type: "TRIGGER_DELIVERY" },
+    },
+  ]);
+  await changePolicy({ webhookSourceCidrs: ["10.0.0.0/8"] });
+  expect(await call()).toBe(403);
+  await changePolicy({
+    webhookSourceCidrs: ["10.0.0.0/8", "127.0.0.0/8", "::1"],
+    webhookRateLimitPerMinute: 2,
+  });
+  expect([await call(), await call()]).toEqual([202, 429]);
+  wait(60_000);
+  expect(await call()).toBe(202);
+  await changePolicy({ webhooksEnabled: false });
+  expect(await call()).toBe(403);
+
+  await changePolicy({});
+  const version = `"${trigger?.version}"`;
+  const { secret } = await owner.rotateOrchestrationWebhookSecretV1(trigger?.id ?? "", version);
+  expect([await call(), await call(secret)]).toEqual([401, 202]);
+  const deliveries = await owner.pageOrchestrationTriggerDeliveriesV1(trigger?.id ?? "", {} as never);
+  expect(deliveries.total).toBe(4);
+  expect(JSON.stringify([deliveries, plane.sql.all`SELECT data FROM audit_records`])).not.toContain(secret);
+
+  const again = (await owner.publishOrchestrationV1(id, '"3"')) as PublishResult;
+  expect(again).toEqual({ webhook: { triggerId: trigger?.id, created: false } });
+});
+
+test("a schedule starts its orchestration by whoever set it up, and says why it couldn't", async () => {
+  const { plane, scope, signIn, desktop, addMember, publishFlow, started, wait, owner } = await setUp();
+  const member = addMember("MEMBER");
+  const { id } = await publishFlow("start");
+  const draft = {
+    definitionId: id,
+    type: "CRON" as const,
+    enabled: true,
+    configuration: { expression: "0 0 9 * * *" },
+    timezone: "UTC",
+    misfirePolicy: "CATCH_UP" as const,
+    maxCatchUp: 2,
+  };
+  const { trigger } = await desktop(member).createOrchestrationTriggerV1(draft);
+  expect(trigger.nextDueAt).toBe("2026-05-04T09:00:00.000Z");
+  await expect(
+    owner.createOrchestrationTriggerV1({ ...draft, configuration: { expression: "0 0 9 31 2 *" } }),
+  ).rejects.toMatchObject({ code: "TRIGGER_SCHEDULE_INVALID" });
+
+  // Three mornings pass while the server is down.
+  wait(3 * 24 * 60 * 60_000);
+  fireDueSchedules(plane);
+  expect(started.map(({ actorId, payload }) => [actorId, payload])).toEqual([
+    [member.actorId, { scheduledAt: "2026-05-05T09:00:00.000Z" }],
+    [member.actorId, { scheduledAt: "2026-05-06T09:00:00.000Z" }],
+  ]);
+
+  const later = () => desktop({ ...scope, accessToken: signIn("owner@example.com").accessToken });
+  const { version } = (await later().getOrchestrationV1(id)) as OrchestrationDefinition;
+  await later().disableOrchestrationV1(id, `"${version}"`);
+  wait(24 * 60 * 60_000);
+  fireDueSchedules(plane);
+  const [shown] = (await later().pageOrchestrationTriggersV1({ definitionId: id } as never)).items;
+  expect(shown).toMatchObject({ lastFailureCode: "ORCHESTRATION_DISABLED", version: trigger.version });
+  expect(started).toHaveLength(2);
+});
+
+test("administrators decide who works with orchestrations, and see who decided what", async () => {
+  const { owner, desktop, addMember, publishFlow, changePolicy, scope } = await setUp();
+  const member = addMember("MEMBER");
+  const colleague = desktop(member);
+  const { id } = await publishFlow("start");
+
+  await changePolicy({ accessScope: "SPECIFIED", accessMemberIds: [], publishManagersOnly: true });
+  expect(await colleague.getOrchestrationAccessV1()).toEqual({ canAccess: false });
+  await expect(colleague.createOrchestrationV1({ name: "x", description: "" })).rejects.toMatchObject({
+    code: "ORCHESTRATION_ACCESS_DENIED",
+  });
+  await changePolicy({
+    accessScope: "SPECIFIED",
+    accessMemberIds: [member.actorId],
+    publishManagersOnly: true,
+  });
+  await expect(publishFlow("start", colleague)).rejects.toMatchObject({
+    code: "ORCHESTRATION_PUBLISH_DENIED",
+  });
+
+  const usage = { scope: "PRIVATE" as const, memberIds: [], expectedVersion: 0 };
+  await expect(colleague.updateOrchestrationUsageAccessV1(id, usage)).rejects.toMatchObject({ status: 403 });
+  await owner.updateOrchestrationUsageAccessV1(id, usage);
+  await expect(colleague.getOrchestrationEntryInputV1(id)).rejects.toMatchObject({
+    code: "ORCHESTRATION_USAGE_DENIED",
+  });
+
+  await expect(changePolicy({ accessMemberIds: [crypto.randomUUID()] })).rejects.toMatchObject({
+    code: "ORCHESTRATION_ACCESS_MEMBER_INVALID",
+  });
+  const stale = { ...(await owner.getOrchestrationPolicyV1()), version: 0 };
+  await expect(owner.updateOrchestrationPolicyV1(stale as never)).rejects.toMatchObject({
+    code: "ORCHESTRATION_POLICY_VERSION_CONFLICT",
+  });
+  await expect(colleague.updateOrchestrationPolicyV1(stale as never)).rejects.toMatchObject({ status: 403 });
+
+  const request = { page: 1, pageSize: 10, category: "RELEASE", changeType: "CHANGED" } as const;
+  expect((await owner.pageOrchestrationPolicyAuditV1(request)).items).toMatchObject([
+    {
+      actorId: scope.actorId,
+      changes: [
+        { field: "accessScope", before: "WORKSPACE", after: "SPECIFIED" },
+        { field: "publishManagersOnly", before: false, after: true },
+      ],
+    },
+  ]);
+});
+
+test("only as many published versions stay as the policy keeps, besides the one in use", async () => {
+  const { owner, publishFlow, changePolicy } = await setUp();
+  const { id } = await publishFlow("start");
+  const [first] = (await owner.pageOrchestrationVersionsV1(id, { page: 1, pageSize: 10 })).items;
+  await changePolicy({ publishedVersionRetention: 2, autoActivatePublishedVersion: false });
+  for (let version = 3; version < 7; version += 1) await owner.publishOrchestrationV1(id, `"${version}"`);
+  const { items } = await owner.pageOrchestrationVersionsV1(id, { page: 1, pageSize: 10 });
+  expect(items.map(({ number, active }) => [number, active])).toEqual([
+    [5, false],
+    [4, false],
+    [1, true],
+  ]);
+  expect(items.at(-1)?.snapshotId).toBe(first?.snapshotId);
+});
+
+test("secrets are sealed, never come back, and stay where a page leaves them out", async () => {
+  const { plane, owner, desktop, addMember, publishFlow, scope } = await setUp();
+  const { id } = await publishFlow("start");
+  const variable = { name: "API_KEY", kind: "SECRET_REFERENCE" as const, description: "" };
+  await owner.saveOrchestrationVariableV1(id, { ...variable, storedValue: "s3cret-value" });
+  const read = () => plane.services(orchestrationVariables)[0]?.(scope, id, "API_KEY");
+  expect(read()).toEqual({ value: "s3cret-value", isSecret: true });
+
+  const [stored] = (await owner.getOrchestrationDetailV1(id)).variables;
+  expect(stored).not.toHaveProperty("value");
+  const change = { ...variable, id: stored?.id, version: stored?.version, description: "For the shop" };
+  await owner.saveOrchestrationVariableV1(id, { ...change, storedValue: "***" });
+  expect(read()?.value).toBe("s3cret-value");
+  await expect(
+    owner.saveOrchestrationVariableV1(id, { ...change, version: 2, kind: "VALUE", storedValue: "***" }),
+  ).rejects.toMatchObject({ code: "ORCHESTRATION_VARIABLE_VALUE_REQUIRED" });
+  await expect(
+    owner.saveOrchestrationVariableV1(id, { ...variable, storedValue: "other" }),
+  ).rejects.toMatchObject({ code: "ORCHESTRATION_VARIABLE_NAME_TAKEN" });
+
+  const rows = plane.sql.all`SELECT data FROM orchestration_variables UNION ALL SELECT envelope FROM events`;
+  expect(JSON.stringify(rows)).not.toContain("s3cret-value");
+  const colleague = desktop(addMember("MEMBER"));
+  expect((await colleague.pageOrchestrationVariablesV1({ page: 1, pageSize: 10 })).total).toBe(1);
+  await expect(
+    colleague.saveOrchestrationVariableV1(id, { ...variable, name: "B", storedValue: "x" }),
+  ).rejects.toMatchObject({ status: 403 });
+});

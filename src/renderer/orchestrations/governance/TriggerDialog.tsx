@@ -1,0 +1,176 @@
+import {
+  orchestrationTriggerFromDraft,
+  TRIGGER_MISFIRE_POLICIES,
+  TRIGGER_TYPES,
+  type OrchestrationTrigger,
+  type TriggerMisfirePolicy,
+} from "@corvane/client-sdk/orchestrations/governance/triggers.ts";
+import { Combobox } from "@corvane/product-ui/components/forms/Combobox.tsx";
+import { Field } from "@corvane/product-ui/components/forms/Field.tsx";
+import { Input } from "@corvane/product-ui/components/forms/Input.tsx";
+import { SegmentedControl } from "@corvane/product-ui/components/forms/SegmentedControl.tsx";
+import { Select } from "@corvane/product-ui/components/forms/Select.tsx";
+import { FormDialog } from "@corvane/product-ui/components/overlays/FormDialog.tsx";
+import {
+  comesDue,
+  localTimeZone,
+  ScheduleField,
+} from "@corvane/product-ui/components/schedules/ScheduleField.tsx";
+import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { useState } from "react";
+import { useWorkspaceBridge } from "../../data/pageContext.ts";
+import { ORCHESTRATIONS, useOrchestrationCommand } from "../pages/commands.ts";
+import { scheduleOf, triggerExpression } from "./schedule.ts";
+
+const DAILY = "0 9 * * *";
+
+function OrchestrationField({
+  value,
+  onValueChange,
+}: {
+  readonly value: string | undefined;
+  readonly onValueChange: (id: string) => void;
+}) {
+  const t = useTranslate();
+  const locale = useLocale();
+  const { orchestrations: api } = useWorkspaceBridge();
+  const [query, setQuery] = useState("");
+  const found = useQuery({
+    key: [ORCHESTRATIONS, "choices", query],
+    load: () => api.loadDefinitionPage({ page: 1, pageSize: 50, ...(query && { query }) }, locale),
+    keepPrevious: true,
+  });
+  const [chosen, setChosen] = useState<{ readonly value: string; readonly label: string }>();
+  const choices = (found.data?.items ?? []).map(({ id, name }) => ({ value: id, label: name }));
+  const isListed = choices.some((choice) => choice.value === chosen?.value);
+  return (
+    <Field label={t("orchestration.triggers.orchestration")}>
+      <Combobox
+        value={value}
+        loading={found.isPending}
+        choices={chosen && !isListed ? [chosen, ...choices] : choices}
+        onSearch={setQuery}
+        onValueChange={(id) => {
+          setChosen(choices.find((choice) => choice.value === id));
+          onValueChange(id);
+        }}
+      />
+    </Field>
+  );
+}
+
+interface TriggerDialogProps {
+  /** Without one, a new trigger is made. */
+  readonly trigger?: OrchestrationTrigger | undefined;
+  /** Without one, the user chooses it. */
+  readonly orchestrationId?: string | undefined;
+  readonly onSecret: (secret: string) => void;
+  readonly onClose: () => void;
+}
+
+export function TriggerDialog({ trigger, orchestrationId, onSecret, onClose }: TriggerDialogProps) {
+  const t = useTranslate();
+  const [definitionId, setDefinitionId] = useState(trigger?.definitionId ?? orchestrationId);
+  const [type, setType] = useState(trigger?.type ?? "CRON");
+  const [schedule, setSchedule] = useState(() => ({
+    schedule: trigger ? scheduleOf(trigger.configuration["expression"]) : DAILY,
+    timezone: trigger?.type === "CRON" ? trigger.timezone : localTimeZone(),
+  }));
+  const [misfirePolicy, setMisfirePolicy] = useState<TriggerMisfirePolicy>(
+    trigger?.misfirePolicy ?? "FIRE_ONCE",
+  );
+  const [maxCatchUp, setMaxCatchUp] = useState(String(trigger?.maxCatchUp ?? 10));
+  const saving = useOrchestrationCommand({
+    inlineError: true,
+    onSuccess({ createdTriggerSecret }) {
+      onClose();
+      if (createdTriggerSecret) onSecret(createdTriggerSecret);
+    },
+  });
+  const isCountValid =
+    /^\s*\d{1,3}\s*$/.test(maxCatchUp) && Number(maxCatchUp) >= 1 && Number(maxCatchUp) <= 100;
+  const isValid =
+    definitionId !== undefined &&
+    (type !== "CRON" || (comesDue(schedule) && (misfirePolicy !== "CATCH_UP" || isCountValid)));
+
+  function submit(): void {
+    const expression = triggerExpression(schedule.schedule);
+    const form = { definitionId: definitionId ?? "", type, expression, misfirePolicy, maxCatchUp };
+    const draft = orchestrationTriggerFromDraft({ ...form, timezone: schedule.timezone });
+    saving.mutate({
+      ...(trigger
+        ? {
+            command: "update-trigger",
+            triggerId: trigger.id,
+            version: trigger.version,
+            enabled: trigger.enabled,
+          }
+        : { command: "create-trigger", triggerType: type }),
+      definitionId: draft.definitionId,
+      configuration: JSON.stringify(draft.configuration),
+      timezone: draft.timezone,
+      misfirePolicy: draft.misfirePolicy,
+      maxCatchUp: draft.maxCatchUp,
+    });
+  }
+
+  return (
+    <FormDialog
+      title={t(trigger ? "orchestration.triggers.edit" : "orchestration.triggers.add")}
+      submitDisabled={!isValid}
+      busy={saving.isPending}
+      error={saving.errorText}
+      onSubmit={submit}
+      onClose={onClose}
+    >
+      {!trigger && !orchestrationId && (
+        <OrchestrationField value={definitionId} onValueChange={setDefinitionId} />
+      )}
+      {!trigger && (
+        <SegmentedControl
+          aria-label={t("orchestration.triggers.starts")}
+          className="mb-4"
+          value={type}
+          onValueChange={setType}
+          choices={TRIGGER_TYPES.map((value) => ({
+            value,
+            label: t(`orchestration.triggers.type.${value}`),
+          }))}
+        />
+      )}
+      {type === "WEBHOOK" ? (
+        <p className="mb-3 text-muted">{t("orchestration.triggers.webhookHint")}</p>
+      ) : (
+        <>
+          <ScheduleField
+            label={t("orchestration.triggers.times")}
+            value={schedule}
+            onValueChange={setSchedule}
+          />
+          <div className="flex gap-3">
+            <Field className="grow" label={t("orchestration.triggers.misfire")}>
+              <Select
+                value={misfirePolicy}
+                onValueChange={setMisfirePolicy}
+                choices={TRIGGER_MISFIRE_POLICIES.map((value) => ({
+                  value,
+                  label: t(`orchestration.triggers.misfire.${value}`),
+                }))}
+              />
+            </Field>
+            {misfirePolicy === "CATCH_UP" && (
+              <Field
+                className="w-36"
+                label={t("orchestration.triggers.maxCatchUp")}
+                error={isCountValid ? undefined : t("orchestration.settings.invalidValue")}
+              >
+                <Input inputMode="numeric" value={maxCatchUp} onValueChange={setMaxCatchUp} />
+              </Field>
+            )}
+          </div>
+        </>
+      )}
+    </FormDialog>
+  );
+}

@@ -1,0 +1,250 @@
+import {
+  TRIGGER_TYPES,
+  type OrchestrationTrigger,
+  type OrchestrationTriggerPageRequest,
+} from "@corvane/client-sdk/orchestrations/governance/triggers.ts";
+import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
+import { AsyncView } from "@corvane/product-ui/components/feedback/AsyncView.tsx";
+import { EmptyState } from "@corvane/product-ui/components/feedback/EmptyState.tsx";
+import { SearchField } from "@corvane/product-ui/components/forms/SearchField.tsx";
+import { SegmentedControl } from "@corvane/product-ui/components/forms/SegmentedControl.tsx";
+import { decorativeIcon } from "@corvane/product-ui/components/icon.tsx";
+import { PageBody, Toolbar } from "@corvane/product-ui/components/layout/Page.tsx";
+import type { Column } from "@corvane/product-ui/components/lists/DataTable.tsx";
+import { RelativeTime } from "@corvane/product-ui/components/text/RelativeTime.tsx";
+import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { PagedTable, usePagedView } from "@corvane/product-ui/memberships/PagedTable.tsx";
+import CalendarClock from "lucide-react/icons/calendar-clock";
+import Plus from "lucide-react/icons/plus";
+import Webhook from "lucide-react/icons/webhook";
+import Zap from "lucide-react/icons/zap";
+import { useState } from "react";
+import { useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
+import { onWorkspaceEvents } from "../../realtime/invalidation.ts";
+import { useNavigation } from "../../shell/context.ts";
+import { ORCHESTRATIONS } from "../pages/commands.ts";
+import { LastFiring, TriggerMenu, TriggerSwitch, TriggerTimes } from "./triggerActions.tsx";
+import { TriggerDialog } from "./TriggerDialog.tsx";
+import { WebhookSecret } from "./WebhookSecret.tsx";
+
+const TYPES = ["ALL", ...TRIGGER_TYPES] as const;
+const MAX_IN_PANEL = 100;
+
+function useTriggers(request: OrchestrationTriggerPageRequest) {
+  const locale = useLocale();
+  const { id: workspaceId } = useWorkspace();
+  const { orchestrations: api } = useWorkspaceBridge();
+  return useQuery({
+    key: [ORCHESTRATIONS, "triggers", request],
+    load: () => api.loadTriggerPage(request, locale),
+    keepPrevious: true,
+    invalidateOn: [onWorkspaceEvents(workspaceId, ["orchestration_trigger", "orchestration_trigger_state"])],
+  });
+}
+
+function useNewTrigger(orchestrationId?: string) {
+  const [isAdding, setAdding] = useState(false);
+  const [secret, setSecret] = useState<string>();
+  return {
+    add: () => setAdding(true),
+    dialogs: (
+      <>
+        {isAdding && (
+          <TriggerDialog
+            orchestrationId={orchestrationId}
+            onSecret={setSecret}
+            onClose={() => setAdding(false)}
+          />
+        )}
+        {secret && <WebhookSecret secret={secret} onClose={() => setSecret(undefined)} />}
+      </>
+    ),
+  };
+}
+
+function useColumns(canEdit: boolean): Column<OrchestrationTrigger>[] {
+  const t = useTranslate();
+  return [
+    {
+      id: "name",
+      header: t("orchestration.triggers.orchestration"),
+      className: "font-medium",
+      cell: ({ orchestrationName }) => orchestrationName,
+    },
+    {
+      id: "starts",
+      header: t("orchestration.triggers.starts"),
+      width: 240,
+      cell: (trigger) => (
+        <span className="flex items-center gap-2">
+          {decorativeIcon(trigger.type === "CRON" ? CalendarClock : Webhook, "text-muted")}
+          <span className="truncate">
+            <TriggerTimes trigger={trigger} />
+          </span>
+        </span>
+      ),
+    },
+    {
+      id: "next",
+      header: t("orchestration.triggers.next"),
+      width: 120,
+      secondary: true,
+      className: "text-muted",
+      cell: ({ nextDueAt }) => (nextDueAt ? <RelativeTime value={nextDueAt} /> : "—"),
+    },
+    {
+      id: "last",
+      header: t("orchestration.triggers.last"),
+      width: 180,
+      className: "text-muted",
+      cell: (trigger) => <LastFiring trigger={trigger} />,
+    },
+    {
+      id: "enabled",
+      header: t("orchestration.triggers.enabled"),
+      width: 72,
+      cell: (trigger) => <TriggerSwitch trigger={trigger} canEdit={canEdit} />,
+    },
+    {
+      id: "actions",
+      header: t("common.actions"),
+      hideHeader: true,
+      width: 52,
+      className: "px-1",
+      cell: (trigger) => <TriggerMenu trigger={trigger} canEdit={canEdit} />,
+    },
+  ];
+}
+
+/** What starts the workspace's orchestrations by itself. */
+export function TriggersView({ canEdit }: { readonly canEdit: boolean }) {
+  const t = useTranslate();
+  const { navigate } = useNavigation();
+  const [view, change] = usePagedView({ query: "", type: "ALL" as (typeof TYPES)[number] });
+  const { query, ...rest } = view;
+  const triggers = useTriggers({
+    ...rest,
+    ...(query && { query }),
+    status: "ALL",
+    sortBy: "updatedAt",
+    direction: "descending",
+  });
+  const addition = useNewTrigger();
+  const add = canEdit && (
+    <Button icon={Plus} onClick={addition.add}>
+      {t("orchestration.triggers.add")}
+    </Button>
+  );
+  return (
+    <>
+      <Toolbar end={add}>
+        <SearchField value={query} onValueChange={(next) => change({ query: next })} />
+        <SegmentedControl
+          aria-label={t("orchestration.triggers.starts")}
+          value={view.type}
+          onValueChange={(type) => change({ type })}
+          choices={TYPES.map((value) => ({
+            value,
+            label: value === "ALL" ? t("common.all") : t(`orchestration.triggers.type.${value}`),
+          }))}
+        />
+      </Toolbar>
+      <PageBody>
+        <PagedTable
+          aria-label={t("orchestration.triggers.title")}
+          query={triggers}
+          paging={view}
+          onPagingChange={change}
+          columns={useColumns(canEdit)}
+          rowKey={({ id }) => id}
+          onOpen={({ definitionId }) => void navigate(`/orchestrations/${definitionId}`)}
+          empty={
+            query || view.type !== "ALL" ? (
+              <EmptyState icon={Zap} title={t("common.noResults")} />
+            ) : (
+              <EmptyState
+                icon={Zap}
+                title={t("orchestration.triggers.empty")}
+                description={t("orchestration.triggers.emptyHint")}
+              />
+            )
+          }
+        />
+      </PageBody>
+      {addition.dialogs}
+    </>
+  );
+}
+
+/** Those of the orchestration that is open. */
+export function TriggersPanel({
+  orchestrationId,
+  canEdit,
+}: {
+  readonly orchestrationId: string;
+  readonly canEdit: boolean;
+}) {
+  const t = useTranslate();
+  const triggers = useTriggers({
+    definitionId: orchestrationId,
+    status: "ALL",
+    type: "ALL",
+    sortBy: "createdAt",
+    direction: "ascending",
+    page: 1,
+    pageSize: MAX_IN_PANEL,
+  });
+  const addition = useNewTrigger(orchestrationId);
+  const add = canEdit && (
+    <Button icon={Plus} onClick={addition.add}>
+      {t("orchestration.triggers.add")}
+    </Button>
+  );
+  return (
+    <>
+      <AsyncView query={triggers}>
+        {({ items }) =>
+          items.length === 0 ? (
+            <EmptyState
+              icon={Zap}
+              title={t("orchestration.triggers.empty")}
+              description={t("orchestration.triggers.emptyHint")}
+              action={add}
+            />
+          ) : (
+            <>
+              <ul className="min-h-0 grow divide-y divide-line overflow-y-auto px-4">
+                {items.map((trigger) => (
+                  <li key={trigger.id} className="flex min-h-14 items-center gap-2.5 py-2">
+                    {decorativeIcon(trigger.type === "CRON" ? CalendarClock : Webhook, "text-muted")}
+                    <span className="min-w-0 grow">
+                      <span className="block truncate font-medium">
+                        <TriggerTimes trigger={trigger} />
+                      </span>
+                      <span className="block truncate text-sm text-muted">
+                        {trigger.lastFailureCode || !trigger.nextDueAt ? (
+                          <>
+                            {t("orchestration.triggers.last")} <LastFiring trigger={trigger} />
+                          </>
+                        ) : (
+                          <>
+                            {t("orchestration.triggers.next")} <RelativeTime value={trigger.nextDueAt} />
+                          </>
+                        )}
+                      </span>
+                    </span>
+                    <TriggerSwitch trigger={trigger} canEdit={canEdit} />
+                    <TriggerMenu trigger={trigger} canEdit={canEdit} />
+                  </li>
+                ))}
+              </ul>
+              {add && <div className="shrink-0 border-t border-line p-3">{add}</div>}
+            </>
+          )
+        }
+      </AsyncView>
+      {addition.dialogs}
+    </>
+  );
+}

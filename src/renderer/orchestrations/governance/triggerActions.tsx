@@ -1,0 +1,151 @@
+import type { OrchestrationTrigger } from "@corvane/client-sdk/orchestrations/governance/triggers.ts";
+import { Switch } from "@corvane/product-ui/components/forms/Switch.tsx";
+import { ActionMenu } from "@corvane/product-ui/components/overlays/ActionMenu.tsx";
+import {
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+} from "@corvane/product-ui/components/overlays/DropdownMenu.tsx";
+import { useConfirm } from "@corvane/product-ui/components/overlays/useConfirm.tsx";
+import { scheduleText } from "@corvane/product-ui/components/schedules/scheduleText.ts";
+import { RelativeTime } from "@corvane/product-ui/components/text/RelativeTime.tsx";
+import { useInvalidate } from "@corvane/product-ui/data/invalidation.ts";
+import { useFormat, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import KeyRound from "lucide-react/icons/key-round";
+import Link from "lucide-react/icons/link";
+import Logs from "lucide-react/icons/logs";
+import Pencil from "lucide-react/icons/pencil";
+import Trash from "lucide-react/icons/trash-2";
+import { useState } from "react";
+import { CommandRefused, ORCHESTRATIONS, useOrchestrationCommand } from "../pages/commands.ts";
+import { codeText } from "../pages/mutationError.ts";
+import { DeliveriesSheet } from "./DeliveriesSheet.tsx";
+import { scheduleOf } from "./schedule.ts";
+import { TriggerDialog } from "./TriggerDialog.tsx";
+import { WebhookSecret } from "./WebhookSecret.tsx";
+
+interface TriggerProps {
+  readonly trigger: OrchestrationTrigger;
+  readonly canEdit: boolean;
+}
+
+/** "Weekdays at 9:00 AM", "When called". */
+export function TriggerTimes({ trigger: { type, configuration } }: Pick<TriggerProps, "trigger">) {
+  const t = useTranslate();
+  const format = useFormat();
+  return type === "CRON"
+    ? scheduleText(scheduleOf(configuration["expression"]), t, format)
+    : t("orchestration.triggers.onCall");
+}
+
+export function LastFiring({ trigger: { lastFiredAt, lastFailureCode } }: Pick<TriggerProps, "trigger">) {
+  const t = useTranslate();
+  if (!lastFiredAt) return "—";
+  if (!lastFailureCode) return <RelativeTime value={lastFiredAt} />;
+  const text = t("orchestration.triggers.failed", { reason: codeText(lastFailureCode, t) });
+  return (
+    <span className="text-danger-ink" title={text}>
+      {text}
+    </span>
+  );
+}
+
+export function TriggerSwitch({ trigger, canEdit }: TriggerProps) {
+  const t = useTranslate();
+  const command = useOrchestrationCommand();
+  const { id, version, enabled, configuration, timezone, misfirePolicy, maxCatchUp } = trigger;
+  return (
+    <Switch
+      size="compact"
+      aria-label={`${t("orchestration.triggers.enabled")}: ${trigger.orchestrationName}`}
+      checked={command.isPending ? !enabled : enabled}
+      disabled={!canEdit || command.isPending}
+      onClick={(event) => event.stopPropagation()}
+      onCheckedChange={(next) =>
+        command.mutate({
+          command: "update-trigger",
+          triggerId: id,
+          version,
+          enabled: next,
+          configuration: JSON.stringify(configuration),
+          timezone,
+          misfirePolicy,
+          maxCatchUp,
+        })
+      }
+    />
+  );
+}
+
+export function TriggerMenu({ trigger, canEdit }: TriggerProps) {
+  const t = useTranslate();
+  const confirm = useConfirm();
+  const invalidate = useInvalidate();
+  const [open, setOpen] = useState<"edit" | "deliveries">();
+  const [secret, setSecret] = useState<string>();
+  const rotation = useOrchestrationCommand({
+    onSuccess: ({ createdTriggerSecret }) => setSecret(createdTriggerSecret),
+  });
+  const refresh = () => void invalidate([ORCHESTRATIONS, "triggers"]);
+  const deletion = useOrchestrationCommand({
+    onSuccess: refresh,
+    onError: (error) => error instanceof CommandRefused && error.result.refreshTriggerPage && refresh(),
+  });
+  const { id: triggerId, version, type, webhookUrl, orchestrationName } = trigger;
+  const rotate = async () => {
+    const isSure = await confirm({
+      title: t("orchestration.triggers.rotate"),
+      description: t("orchestration.triggers.rotateHint"),
+      confirmLabel: t("orchestration.triggers.rotate"),
+    });
+    if (isSure) rotation.mutate({ command: "rotate-trigger-secret", triggerId, version });
+  };
+  const remove = async () => {
+    const isSure = await confirm({
+      title: t("orchestration.triggers.deleteTitle", { name: orchestrationName }),
+      description: t("orchestration.triggers.deleteHint"),
+      confirmLabel: t("common.delete"),
+      dangerous: true,
+    });
+    if (isSure) deletion.mutate({ command: "delete-trigger", triggerId, version });
+  };
+  const close = () => setOpen(undefined);
+  if (!canEdit && type === "CRON") return undefined;
+  return (
+    <>
+      <ActionMenu busy={rotation.isPending || deletion.isPending}>
+        {type === "WEBHOOK" && (
+          <>
+            <DropdownMenuItem icon={Logs} onSelect={() => setOpen("deliveries")}>
+              {t("orchestration.deliveries.title")}
+            </DropdownMenuItem>
+            {webhookUrl && (
+              <DropdownMenuItem icon={Link} onSelect={() => void navigator.clipboard.writeText(webhookUrl)}>
+                {t("orchestration.triggers.copyAddress")}
+              </DropdownMenuItem>
+            )}
+          </>
+        )}
+        {canEdit && (
+          <>
+            {type === "WEBHOOK" ? (
+              <DropdownMenuItem icon={KeyRound} onSelect={() => void rotate()}>
+                {t("orchestration.triggers.rotate")}
+              </DropdownMenuItem>
+            ) : (
+              <DropdownMenuItem icon={Pencil} onSelect={() => setOpen("edit")}>
+                {t("common.edit")}
+              </DropdownMenuItem>
+            )}
+            <DropdownMenuSeparator />
+            <DropdownMenuItem dangerous icon={Trash} onSelect={() => void remove()}>
+              {t("common.delete")}
+            </DropdownMenuItem>
+          </>
+        )}
+      </ActionMenu>
+      {open === "edit" && <TriggerDialog trigger={trigger} onSecret={setSecret} onClose={close} />}
+      {open === "deliveries" && <DeliveriesSheet trigger={trigger} canEdit={canEdit} onClose={close} />}
+      {secret && <WebhookSecret secret={secret} onClose={() => setSecret(undefined)} />}
+    </>
+  );
+}
