@@ -7,13 +7,11 @@ import {
 } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
 import type { PublishResult } from "@corvane/client-sdk/orchestrations/productRecords.ts";
 import { expect, test } from "vitest";
-import { controlPlaneModule, type WorkspaceCaller } from "../../module.ts";
-import * as modules from "../../modules.ts";
-import { provide } from "../../services.ts";
+import { fragment } from "../../storage/fragments.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
 import { fireDueSchedules } from "../../triggers/schedules.ts";
-import { orchestrationLauncher, orchestrationVariables, type OrchestrationStart } from "../services.ts";
-import { entryForm } from "../versions.ts";
+import { runContent, selectRuns } from "../runs/store.ts";
+import { orchestrationVariables } from "../services.ts";
 
 const node = (component: string) => ({
   id: crypto.randomUUID(),
@@ -24,25 +22,14 @@ const node = (component: string) => ({
   minimized: false,
 });
 
-/** Notes what would run. */
 async function setUp() {
-  const started: (OrchestrationStart & Pick<WorkspaceCaller, "actorId">)[] = [];
-  const launcher = controlPlaneModule({
-    name: "test-launcher",
-    provides: [
-      provide(orchestrationLauncher, (plane) => ({
-        entryForm: (caller, id) => entryForm(plane, caller, id),
-        start(caller, start) {
-          started.push({ ...start, actorId: caller.actorId });
-          return { runId: crypto.randomUUID() };
-        },
-      })),
-    ],
-  });
-  const others = Object.values(modules).filter(
-    ({ provides = [] }) => !provides.some(({ key }) => key === orchestrationLauncher),
-  );
-  const { client, scope, addMember, ...rest } = await startTestWorkspace([...others, launcher]);
+  const { client, plane, scope, addMember, ...rest } = await startTestWorkspace();
+  /** What has been started so far, by whom and with what. */
+  const started = () =>
+    selectRuns(plane, fragment`TRUE ORDER BY position`).map(({ id, orchestrationId, startedBy, source }) => {
+      const { payload } = runContent(plane, { id }).values;
+      return { orchestrationId, startedBy, source, payload };
+    });
   const desktop = (member: typeof scope) => workspaceApi(client, { ...member, bearer: member.accessToken });
   const owner = desktop(scope);
 
@@ -66,7 +53,7 @@ async function setUp() {
     const { assistantAllowedModels: _models, ...settings } = DEFAULT_ORCHESTRATION_POLICY;
     return owner.updateOrchestrationPolicyV1({ ...settings, ...change, version } as never);
   }
-  return { ...rest, started, scope, owner, desktop, addMember, publishFlow, changePolicy };
+  return { ...rest, plane, started, scope, owner, desktop, addMember, publishFlow, changePolicy };
 }
 
 test("publishing opens a webhook, which obeys the workspace's sources, rate and switch", async () => {
@@ -82,13 +69,8 @@ test("publishing opens a webhook, which obeys the workspace's sources, rate and 
   };
 
   expect(await call()).toBe(202);
-  expect(started).toMatchObject([
-    {
-      orchestrationId: id,
-      payload: { order: 7 },
-      actorId: scope.actorId,
-      source: { type: "TRIGGER_DELIVERY" },
-    },
+  expect(started()).toEqual([
+    { orchestrationId: id, startedBy: scope.actorId, source: "TRIGGER_DELIVERY", payload: { order: 7 } },
   ]);
   await changePolicy({ webhookSourceCidrs: ["10.0.0.0/8"] });
   expect(await call()).toBe(403);
@@ -136,7 +118,7 @@ test("a schedule starts its orchestration by whoever set it up, and says why it 
   // Three mornings pass while the server is down.
   wait(3 * 24 * 60 * 60_000);
   fireDueSchedules(plane);
-  expect(started.map(({ actorId, payload }) => [actorId, payload])).toEqual([
+  expect(started().map(({ startedBy, payload }) => [startedBy, payload])).toEqual([
     [member.actorId, { scheduledAt: "2026-05-05T09:00:00.000Z" }],
     [member.actorId, { scheduledAt: "2026-05-06T09:00:00.000Z" }],
   ]);
@@ -148,7 +130,7 @@ test("a schedule starts its orchestration by whoever set it up, and says why it 
   fireDueSchedules(plane);
   const [shown] = (await later().pageOrchestrationTriggersV1({ definitionId: id } as never)).items;
   expect(shown).toMatchObject({ lastFailureCode: "ORCHESTRATION_DISABLED", version: trigger.version });
-  expect(started).toHaveLength(2);
+  expect(started()).toHaveLength(2);
 });
 
 test("administrators decide who works with orchestrations, and see who decided what", async () => {
