@@ -1,9 +1,12 @@
-import { readFile, writeFile } from "node:fs/promises";
+import { readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { expect, vi } from "vitest";
+import { expect, onTestFinished, vi } from "vitest";
+import { startScriptedProvider, type Reply } from "../platform/agent-runtime/testing/scriptedProvider.ts";
 import type { PersonalWikiDocument, PersonalWikiLocalSnapshot } from "../src/shared/personalWiki/records.ts";
 import type { PersonalWikiIndexResult } from "../src/shared/personalWiki/wikiIndex.ts";
 import { journey } from "./support/journey.ts";
+import { connectProvider, openWorkbenchFolder, until } from "./support/workbench.ts";
+import { seedWiki } from "./tour/seeds/wiki.ts";
 
 journey("a new wiki keeps its notes as files, and shows what other programs write", async ({ app }) => {
   const workspaceId = app.workspace.id;
@@ -39,3 +42,52 @@ journey("a new wiki keeps its notes as files, and shows what other programs writ
     return found.backlinkCount === 1;
   });
 });
+
+journey(
+  "the agent searches notes without asking, and saves notes, files and its conversation",
+  async ({ app }) => {
+    const { parent, root } = await seedWiki(app);
+    onTestFinished(() => rm(parent, { recursive: true, force: true }));
+    const replies: Reply[] = [
+      [
+        { tool: "search_files", input: { query: "陈静", path: root } },
+        { tool: "read_file", input: { path: path.join(root, "常用联系人.md") } },
+        { tool: "wiki_list", input: { folder: "2027 规划" } },
+      ],
+      "陈静在财务部。",
+      [
+        { tool: "wiki_write", input: { title: "联系", markdown: "见 `./report.txt`", folder: "会议记录" } },
+        { tool: "wiki_import", input: { path: "report.txt" } },
+        { tool: "wiki_archive", input: { title: "对话" } },
+      ],
+      "已保存。",
+    ];
+    using provider = await startScriptedProvider(() => replies.shift() ?? "Done.");
+    await connectProvider(app, provider);
+    const { folder, run, untilState } = await openWorkbenchFolder(app);
+    await writeFile(path.join(folder.directory, "report.txt"), "42");
+    const { id } = await run("陈静在哪个部门？");
+    await untilState(id, "completed");
+    const results = provider.requests.at(-1)?.messages.filter(({ role }) => role === "tool") ?? [];
+    expect(results.map(({ content }) => content)).toEqual([
+      expect.stringContaining("常用联系人.md:3: 陈静，财务部。"),
+      expect.stringContaining("陈静，财务部。"),
+      "2027 规划/市场/\n2027 规划/人员编制.md",
+    ]);
+
+    await run("都保存下来", { resumeSessionId: id });
+    for (let asked = 0; asked < 3; asked += 1) {
+      const requestId = await until("it asks", async () => {
+        const [permission] = await app.invoke<{ requestId: string }[]>("workbench.permissions", id);
+        return permission?.requestId;
+      });
+      await app.invoke("workbench.resolvePermission", { sessionId: id, requestId, optionId: "allow_once" });
+    }
+    await untilState(id, "completed");
+    const note = await readFile(path.join(root, "会议记录/联系.md"), "utf8");
+    const asset = /\[report\.txt\]\(<(.+)>\)/.exec(note)?.[1] ?? "";
+    expect(await readFile(path.join(root, "会议记录", asset), "utf8")).toBe("42");
+    expect(await readFile(path.join(root, "report.txt"), "utf8")).toBe("42");
+    expect(await readFile(path.join(root, "对话.md"), "utf8")).toMatch(/陈静在哪个部门？[^]*陈静在财务部。/);
+  },
+);

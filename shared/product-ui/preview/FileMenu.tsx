@@ -1,12 +1,15 @@
 import BookOpen from "lucide-react/icons/book-open";
+import BookPlus from "lucide-react/icons/book-plus";
 import Copy from "lucide-react/icons/copy";
 import Download from "lucide-react/icons/download";
 import ExternalLink from "lucide-react/icons/external-link";
 import FolderOpen from "lucide-react/icons/folder-open";
+import { useState } from "react";
 import { productToast } from "../components/feedback/ProductToaster.tsx";
 import { ActionMenu } from "../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../components/overlays/DropdownMenu.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
+import { SaveToWikiDialog } from "../personalWiki/dialogs/SaveToWikiDialog.tsx";
 import { useResourceReport, useResources } from "./resourceScope.tsx";
 import type { FileTarget } from "./types.ts";
 
@@ -21,6 +24,7 @@ export function FileMenu({
   const t = useTranslate();
   const report = useResourceReport();
   const { actions, directory } = useResources();
+  const [isSavingToWiki, setSavingToWiki] = useState(false);
   if (!directory) return null;
   const {
     openResource,
@@ -28,6 +32,7 @@ export function FileMenu({
     revealResource,
     copyResource,
     saveResource,
+    wikiSave,
     resourceRevealTarget = "file-manager",
   } = actions;
   const items = [
@@ -57,15 +62,32 @@ export function FileMenu({
       label: t("desktop.workbench.preview.saveAs"),
       run: () => saveResource(directory, path),
     },
+    wikiSave && {
+      icon: BookPlus,
+      label: t("personalWiki.addToWiki"),
+      run: async () => setSavingToWiki(true),
+    },
   ].filter((item) => typeof item === "object");
   if (items.length === 0) return null;
   return (
-    <ActionMenu className={className}>
-      {items.map(({ icon, label, run }) => (
-        <DropdownMenuItem key={label} icon={icon} onSelect={() => report(run())}>
-          {label}
-        </DropdownMenuItem>
-      ))}
-    </ActionMenu>
+    <>
+      <ActionMenu className={className}>
+        {items.map(({ icon, label, run }) => (
+          <DropdownMenuItem key={label} icon={icon} onSelect={() => report(run())}>
+            {label}
+          </DropdownMenuItem>
+        ))}
+      </ActionMenu>
+      {wikiSave && isSavingToWiki && (
+        <SaveToWikiDialog
+          {...wikiSave}
+          name={attachment?.name ?? path.split(/[\\/]/).at(-1) ?? path}
+          save={(destination, name) =>
+            wikiSave.saveAttachment(directory, { path, attachment }, name, destination)
+          }
+          onClose={() => setSavingToWiki(false)}
+        />
+      )}
+    </>
   );
 }

@@ -1,6 +1,8 @@
 import type { ArtifactEditRequest } from "@corvane/client-sdk/messages/embeddedPayloads.ts";
 import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
+import type { WorkbenchMessageAttachment } from "@corvane/client-sdk/workbench/history.ts";
 import type { ReactNode } from "react";
+import type { WikiDestination, WikiSave } from "../personalWiki/dialogs/SaveToWikiDialog.tsx";
 import type { MarkTarget } from "./annotations/marks.ts";
 
 export interface AttachmentMetadata {
@@ -45,6 +47,25 @@ export type ResourcePreview =
   | { readonly status: "pending" | "failed" | "unsupported" }
   | null;
 
+/** Saves copies of what a conversation holds in the user's wiki. */
+export interface ConversationWikiSave extends Omit<WikiSave, "save"> {
+  readonly saveAttachment: (
+    directory: WorkbenchDirectory,
+    file: FileTarget,
+    name: string,
+    destination: WikiDestination,
+  ) => Promise<{ readonly path: string }>;
+  readonly saveReply: (
+    directory: WorkbenchDirectory | undefined,
+    reply: {
+      readonly title: string;
+      readonly bodyMarkdown: string;
+      readonly attachments: readonly WorkbenchMessageAttachment[];
+    },
+    destination: WikiDestination,
+  ) => Promise<{ readonly path: string }>;
+}
+
 type FileAction = (directory: WorkbenchDirectory, path: string) => Promise<unknown>;
 
 /** The file operations among the workbench's actions. A missing one hides its control. */
@@ -66,6 +87,7 @@ export interface ResourceActions {
   readonly copyResource?: FileAction | undefined;
   readonly revealResource?: FileAction | undefined;
   readonly resourceRevealTarget?: "finder" | "explorer" | "file-manager" | undefined;
+  readonly wikiSave?: ConversationWikiSave | undefined;
   readonly errorMessage?: ((error: unknown) => string) | undefined;
 }
 

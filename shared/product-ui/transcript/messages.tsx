@@ -10,6 +10,7 @@ import { TextButton } from "../components/buttons/TextButton.tsx";
 import { cn } from "../components/cn.ts";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import { AgentMarkdown, MentionChip } from "./AgentMarkdown.tsx";
+import { SaveReplyButton } from "./SaveReplyButton.tsx";
 import { useMaskedText } from "./useMaskedText.ts";
 
 const FOLDED_LENGTH = 1200;
@@ -23,11 +24,13 @@ function MessageFooter({
   at,
   hidden,
   className,
+  children,
 }: {
   readonly text: string;
   readonly at: number;
   readonly hidden?: boolean;
   readonly className: string;
+  readonly children?: ReactNode;
 }) {
   const format = useFormat();
   return (
@@ -38,6 +41,7 @@ function MessageFooter({
       )}
     >
       {!hidden && <CopyButton text={text} />}
+      {!hidden && children}
       {!hidden && <time>{format.dateTime(at)}</time>}
     </div>
   );
@@ -117,7 +121,9 @@ export const AgentMessage = memo(function AgentMessage({ message, streaming }: A
         className="mt-2"
       />
       {messagePhase !== "commentary" && (
-        <MessageFooter text={text} at={at} hidden={streaming} className="-mb-1.5 -ml-1.5" />
+        <MessageFooter text={text} at={at} hidden={streaming} className="-mb-1.5 -ml-1.5">
+          <SaveReplyButton text={text} attachments={attachments} />
+        </MessageFooter>
       )}
     </div>
   );

@@ -1,5 +1,7 @@
 import { useState } from "react";
 import type { WorkbenchWikiDirectoryListing } from "../../../../src/shared/personalWiki/records.ts";
+import { Field } from "../../components/forms/Field.tsx";
+import { Input } from "../../components/forms/Input.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
@@ -17,18 +19,21 @@ export interface WikiDestination {
 export interface WikiSave {
   readonly loadDestination: () => Promise<WorkbenchWikiDirectoryListing>;
   readonly queryDirectories: QueryWiki;
-  readonly save: (destination: WikiDestination) => Promise<{ readonly path: string }>;
+  readonly save: (destination: WikiDestination, name: string) => Promise<{ readonly path: string }>;
 }
 
 interface SaveToWikiDialogProps extends WikiSave {
   /** Names what is saved. */
   readonly name: string;
+  /** A new note, to which the user can give another name. */
+  readonly isNote?: boolean;
   readonly onClose: () => void;
 }
 
 /** Asks for the folder of the open wiki that a file goes to. */
 export function SaveToWikiDialog({
-  name,
+  name: initialName,
+  isNote = false,
   loadDestination,
   queryDirectories,
   save,
@@ -36,13 +41,14 @@ export function SaveToWikiDialog({
 }: SaveToWikiDialogProps) {
   const [t, locale] = [useTranslate(), useLocale()];
   const [parentPath, setParentPath] = useState("");
+  const [name, setName] = useState(initialName);
   const errors = {
     DESKTOP_PERSONAL_WIKI_REPOSITORY_NOT_FOUND: "personalWiki.noRepositoryDescription",
     fallback: "personalWiki.addToWikiFailed",
   } as const;
   const destination = useQuery({ key: ["personalWiki", "destination"], load: loadDestination });
   const saving = useMutation(
-    async () => save({ repositoryId: destination.data?.repositoryId ?? "", parentPath }),
+    async () => save({ repositoryId: destination.data?.repositoryId ?? "", parentPath }, name.trim()),
     {
       inlineError: true,
       errors,
@@ -55,14 +61,19 @@ export function SaveToWikiDialog({
   return (
     <FormDialog
       title={t("personalWiki.addToWiki")}
-      description={name}
+      description={isNote ? undefined : name}
       submitLabel={t(saving.isPending ? "personalWiki.addingToWiki" : "personalWiki.addToWiki")}
-      submitDisabled={!destination.data}
+      submitDisabled={!destination.data || name.trim() === ""}
       busy={saving.isPending}
       error={saving.errorText}
       onSubmit={() => saving.mutate()}
       onClose={onClose}
     >
+      {isNote && (
+        <Field label={t("common.name")}>
+          <Input autoFocus maxLength={180} value={name} onValueChange={setName} />
+        </Field>
+      )}
       <AsyncView query={destination} errors={errors}>
         {({ repositoryId, repositoryName }) => (
           <WikiDirectoryPicker

@@ -31,7 +31,7 @@ export function createFileActions({
   continuations,
   previews,
 }: ActionContext) {
-  const { workbench, directories, workItems } = bridge;
+  const { workbench, directories, personalWiki, workItems } = bridge;
   const platform: PlatformAttachments = {
     async loadPreview(...values) {
       const result = await loadDesktopAttachmentPreview(workItems, ...values);
@@ -131,12 +131,43 @@ export function createFileActions({
 
     previewResource: previews.create(workspaceId, workbench, platform, t),
     openResource: previews.createOpen(workspaceId, workbench, platform),
-    openMarkdownResource: (directory, path) =>
-      bridge.personalWiki.openWorkbenchMarkdown(resource(directory, path)),
+    openMarkdownResource: (directory, path) => personalWiki.openWorkbenchMarkdown(resource(directory, path)),
     copyResource: (directory, path) => workbench.copyResource(resource(directory, path)),
     revealResource: (directory, path) => workbench.revealResource(resource(directory, path)),
     resourceRevealTarget:
       desktopOs === "macos" ? "finder" : desktopOs === "windows" ? "explorer" : "file-manager",
+    wikiSave: {
+      loadDestination: () => personalWiki.listWorkbenchWikiDirectories(workspaceId),
+      queryDirectories: (...wanted) => personalWiki.queryRepository(workspaceId, ...wanted),
+      async saveAttachment(directory, { path, attachment }, name, destination) {
+        const copy = desktopRemoteWorkbenchAttachment(directory, path, attachment);
+        if (copy) return personalWiki.favorite(workspaceId, copy.id, name, destination);
+        const { repositoryId, parentPath } = destination;
+        return personalWiki.addFileToRepository(workspaceId, repositoryId, {
+          directory: directory.path,
+          directoryBookmark: directory.authorizationId,
+          path,
+          parentPath,
+          name,
+        });
+      },
+      saveReply: (directory, { attachments, ...note }, { repositoryId, parentPath }) =>
+        personalWiki.addReplyToRepository(workspaceId, repositoryId, {
+          ...note,
+          parentPath,
+          attachments: attachments.flatMap(({ mediaType, name, path }) =>
+            directory && path !== undefined
+              ? {
+                  directory: directory.path,
+                  directoryBookmark: directory.authorizationId,
+                  mediaType,
+                  name,
+                  path,
+                }
+              : [],
+          ),
+        }),
+    },
     async readResource(directory, path, signal) {
       const copy = desktopRemoteWorkbenchAttachment(directory, path);
       if (copy) {

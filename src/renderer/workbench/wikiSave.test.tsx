@@ -1,0 +1,85 @@
+import { createTranslator } from "@corvane/localization";
+import { FileMenu } from "@corvane/product-ui/preview/FileMenu.tsx";
+import { ResourceScope } from "@corvane/product-ui/preview/resourceScope.tsx";
+import { AgentMessage } from "@corvane/product-ui/transcript/messages.tsx";
+import { expect, test, vi } from "vitest";
+import { fakeBridge } from "../testing/fakeBridge.ts";
+import { screen, show, user, waitFor, within } from "../testing/page.tsx";
+import { createPageStores } from "./actions/context.ts";
+import { createFileActions } from "./actions/fileActions.ts";
+import { createDesktopWorkbenchInitialization } from "./initialization.ts";
+
+const id = crypto.randomUUID();
+const local = { path: "/work", authorizationId: "grant", binding: "project" } as const;
+const remote = { ...local, authorizationId: "cloud-workbench-remote:s" };
+const place = { directory: "/work", directoryBookmark: "grant" };
+
+async function save(name?: string) {
+  const dialog = within(await screen.findByRole("dialog"));
+  await dialog.findByRole("combobox");
+  if (name !== undefined) {
+    await user.clear(dialog.getByRole("textbox"));
+    await user.type(dialog.getByRole("textbox"), name);
+  }
+  await user.click(dialog.getByRole("button", { name: "Add to wiki" }));
+  await waitFor(() => expect(screen.queryByRole("dialog")).toBeNull());
+}
+
+test("answers become notes with their attachments, and files are copied from where they are", async () => {
+  const addReplyToRepository = vi.fn((..._values: unknown[]) => ({ path: "Plan.md" }));
+  const addFileToRepository = vi.fn((..._values: unknown[]) => ({ path: "r.md" }));
+  const favorite = vi.fn((..._values: unknown[]) => ({ path: "r.md" }));
+  const listWorkbenchWikiDirectories = () => ({ repositoryId: "notes", repositoryName: "Notes" });
+  const fake = fakeBridge({
+    personalWiki: {
+      addReplyToRepository,
+      addFileToRepository,
+      favorite,
+      listWorkbenchWikiDirectories,
+      queryRepository: () => ({ entries: [] }),
+    },
+  });
+  const actions = createFileActions({
+    ...createPageStores(),
+    bridge: fake.bridge,
+    workspaceId: "w",
+    actorId: "me",
+    desktopOs: "linux",
+    initialization: createDesktopWorkbenchInitialization(),
+    navigate: async () => {},
+    t: createTranslator("en-US"),
+  });
+  const attachment = { id, name: "r.docx", mediaType: "application/msword", size: 1, path: "out/r.docx" };
+  const text = `# Plan\n\nSee [the report](attachment://${id}).`;
+  await show(
+    <>
+      <ResourceScope actions={actions} directory={local}>
+        <AgentMessage
+          message={{ kind: "agent-message", sequence: 1, at: 1, text, attachments: [attachment] }}
+          streaming={false}
+        />
+        <FileMenu file={{ path: attachment.path, attachment }} />
+      </ResourceScope>
+      <ResourceScope actions={actions} directory={remote}>
+        <FileMenu file={{ path: "r.docx", attachment }} />
+      </ResourceScope>
+    </>,
+    fake,
+  );
+  await user.click(screen.getByRole("button", { name: "Add to wiki" }));
+  await save("Our plan");
+  const { name, mediaType, path } = attachment;
+  expect(addReplyToRepository).toHaveBeenCalledWith("w", "notes", {
+    title: "Our plan",
+    bodyMarkdown: "# Plan\n\nSee the report.",
+    parentPath: "",
+    attachments: [{ ...place, name, mediaType, path }],
+  });
+  for (const menu of screen.getAllByRole("button", { name: "More actions" })) {
+    await user.click(menu);
+    await user.click(await screen.findByRole("menuitem", { name: "Add to wiki" }));
+    await save();
+  }
+  expect(addFileToRepository.mock.calls).toEqual([["w", "notes", { ...place, name, path, parentPath: "" }]]);
+  expect(favorite.mock.calls).toEqual([["w", id, name, { repositoryId: "notes", parentPath: "" }]]);
+});
