@@ -47,8 +47,7 @@ export const subflow: WaitingComponent = {
     if (!isFinishedRunStatus(child.status)) return undefined;
     if (child.status !== "COMPLETED")
       throw new NodeFailure(child.errorMessage ?? "ORCHESTRATION_TASK_CANCELLED");
-    const outputs = runOutputs(plane, child);
-    return { outputs: { ...outputs, out: outputs, run_id: child.id, status: child.status } };
+    return { outputs: { out: runOutputs(plane, child), run_id: child.id, status: child.status } };
   },
   cancel({ plane }, { childRunId }) {
     if (isString(childRunId))

@@ -23,6 +23,7 @@ import {
   type NodeResult,
   type WaitingComponent,
 } from "../component.ts";
+import { instructionsOf } from "./instructions.ts";
 
 export function memberProfile(
   { plane, run }: NodeContext,
@@ -196,10 +197,8 @@ export const member: WaitingComponent = {
   kind: "wait",
   acts: () => true,
   begin(context) {
-    const { config, input, plane } = context;
-    const instructions = [valueText(config["instructions"]), valueText(input)]
-      .filter(isFilledText)
-      .join("\n\n");
+    const { config, plane } = context;
+    const instructions = instructionsOf(context, "instructions");
     const participants = participantsOf(context);
     const items = participants.map((each) => createTask(context, each, instructions.slice(0, 20_000)));
     const workItemIds = items.map(({ id }) => id);

@@ -1,5 +1,4 @@
 import { isTerminalExecutionState, type ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
-import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import {
   isFilledText,
   isString,
@@ -17,6 +16,7 @@ import {
   type Waiting,
   type WaitingComponent,
 } from "../component.ts";
+import { instructionsOf } from "./instructions.ts";
 import { incomingFileIds, presentFile } from "./files.ts";
 import { resultIn, resultInstruction } from "./models.ts";
 
@@ -29,12 +29,10 @@ interface Assignment {
   readonly waits?: boolean;
 }
 
-function taskOf(context: NodeContext, instructions: unknown): string {
-  const { input, config } = context;
-  const parts = [valueText(instructions), valueText(input), resultInstruction(config["result_schema"])];
-  const task = [...new Set(parts.filter(isFilledText))].join("\n\n");
-  if (!task) throw new NodeFailure("ORCHESTRATION_NODE_CONFIGURATION_INVALID", "instructions");
-  return task;
+function taskOf(context: NodeContext, field: string): string {
+  const task = instructionsOf(context, field);
+  if (!task) throw new NodeFailure("ORCHESTRATION_NODE_CONFIGURATION_INVALID", field);
+  return [task, resultInstruction(context.config["result_schema"])].filter(Boolean).join("\n\n");
 }
 
 function enqueue(context: NodeContext, task: string, assignments: readonly Assignment[]): ExecutionRecord[] {
@@ -126,7 +124,7 @@ const worker = (idField: string, taskField: string): WaitingComponent => ({
     const { plane, config } = context;
     const id = config[idField];
     const profile = plane.service(agentDirectory).profile(context.caller(), isString(id) ? id : "");
-    const executions = enqueue(context, taskOf(context, config[taskField]), [{ profile }]);
+    const executions = enqueue(context, taskOf(context, taskField), [{ profile }]);
     return waitFor(context, executions, { [idField]: profile.id });
   },
   check,
@@ -145,7 +143,7 @@ export const squad: WaitingComponent = {
     const id = config["squad_id"];
     if (!squadOf || !isString(id)) throw new NodeFailure("SQUAD_NOT_FOUND");
     const caller = context.caller();
-    const task = taskOf(context, config["instructions"]);
+    const task = taskOf(context, "instructions");
     const { instructions, members, inSequence } = squadOf(caller, id, task);
     const directory = plane.service(agentDirectory);
     const executions = enqueue(

@@ -111,18 +111,38 @@ export function createFlows(client: ControlPlaneClient, scope: Scope) {
 export const outputsOf = ({ nodes }: OrchestrationRunDebugView, name: string) =>
   nodes.find((node) => node.nodeId === nodeId(name))?.outputs;
 
-/** Resolves with the run's status once that is final or one of those given. */
-export function settled(plane: ControlPlane, runId: string, ...statuses: readonly string[]): Promise<string> {
-  const isReached = (status: unknown): status is string =>
-    typeof status === "string" && (isFinishedRunStatus(status) || statuses.includes(status));
+/** Looks now and after each event of the run, until there is something to see. */
+function watch<Seen>(plane: ControlPlane, runId: string, look: () => Seen | undefined): Promise<Seen> {
   return new Promise((resolve) => {
-    const look = () => {
-      const row = plane.sql.get`SELECT status FROM orchestration_runs WHERE id = ${runId}`;
-      if (!isReached(row?.["status"])) return;
+    const check = () => {
+      const seen = look();
+      if (seen === undefined) return;
       unsubscribe();
-      resolve(row["status"]);
+      resolve(seen);
     };
-    const unsubscribe = subscribeToEvents(plane, ({ envelope }) => envelope.aggregateId === runId && look());
-    look();
+    const unsubscribe = subscribeToEvents(plane, ({ envelope }) => envelope.aggregateId === runId && check());
+    check();
   });
 }
+
+/** Resolves with the run's status once that is final or one of those given. */
+export const settled = (
+  plane: ControlPlane,
+  runId: string,
+  ...statuses: readonly string[]
+): Promise<string> =>
+  watch(plane, runId, () => {
+    const status = String(
+      plane.sql.get`SELECT status FROM orchestration_runs WHERE id = ${runId}`?.["status"],
+    );
+    return isFinishedRunStatus(status) || statuses.includes(status) ? status : undefined;
+  });
+
+/** Resolves once the node has the status. */
+export const reached = (plane: ControlPlane, runId: string, name: string, status: string): Promise<unknown> =>
+  watch(
+    plane,
+    runId,
+    () => plane.sql.get`SELECT 1 FROM orchestration_node_runs
+      WHERE run_id = ${runId} AND node_id = ${nodeId(name)} AND record ->> 'status' = ${status}`,
+  );

@@ -1,0 +1,13 @@
+import { isExpression } from "@corvane/client-sdk/orchestrations/configuration.ts";
+import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { isFilledText } from "@corvane/client-sdk/validation/values.ts";
+import type { NodeContext } from "../component.ts";
+
+const isNothing = (value: unknown) =>
+  value === null || value === undefined || (typeof value === "object" && Object.keys(value).length === 0);
+
+/** What somebody is asked to do: the field's text, and what came in unless the text says itself what it needs. */
+export function instructionsOf({ config, settings, input }: NodeContext, field: string): string {
+  const given = isExpression(settings[field]) || isNothing(input) ? "" : valueText(input);
+  return [valueText(config[field]), given].filter(isFilledText).join("\n\n");
+}

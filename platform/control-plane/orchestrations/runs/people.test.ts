@@ -1,0 +1,195 @@
+import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
+import { expect, test } from "vitest";
+import { registerTestDesktop } from "../../../../src/host/runtimeIdentity/testing/registeredDesktop.ts";
+import { startModel } from "../../../agent-runtime/testing/model.ts";
+import { executionQueue } from "../../executions/services.ts";
+import { requireExecution } from "../../executions/store.ts";
+import { finish } from "../../executions/transitions.ts";
+import { connectTestModel } from "../../models/testing/connectTestModel.ts";
+import { startTestWorkspace } from "../../testing/controlPlane.ts";
+import { createWorkAgent } from "../../workItems/testing/agents.ts";
+import { orchestrationLauncher } from "../services.ts";
+import { actAs } from "../../executions/queue.ts";
+import { createFlows, graphOf, nodeId, outputsOf, reached, settled } from "./testing/flows.ts";
+
+const ref = (name: string, path = "out") => `{{upstream.${nodeId(name)}.outputs.${path}}}`;
+
+async function setUp() {
+  const started = await startTestWorkspace();
+  return { ...started, ...createFlows(started.client, started.scope) };
+}
+
+test("a member decides and answers in their inbox, or an outside system by its callback", async () => {
+  const { plane, client, own, scope, addMember, draw, start, view } = await setUp();
+  const bob = addMember("MEMBER");
+  const task = { member_id: bob.actorId, instructions: "Please check" };
+  const steps = {
+    begin: ["start"],
+    approve: ["member", { ...task, task_kind: "APPROVAL" }],
+    tell: ["member", task],
+    wait: ["member", task],
+    result: ["output", { template: `${ref("approve", "comment")}, ${ref("tell")}, ${ref("wait")}` }],
+  } as const;
+  const { id: runId } = await start(
+    await draw(
+      graphOf(steps, [
+        ["begin", "approve"],
+        ["approve.approved", "tell"],
+        ["tell", "wait"],
+        ["wait", "result"],
+      ]),
+    ),
+  );
+  const taskOf = async (name: string) => {
+    await reached(plane, runId, name, "WAITING");
+    return String(outputsOf(await view(runId), name)?.["task_id"]);
+  };
+
+  const mine = createControlPlaneClient({
+    baseUrl: plane.baseUrl(),
+    surface: "test",
+    workspaceId: scope.workspaceId,
+  });
+  const itemId = await taskOf("approve");
+  const { version, humanDecision } = await mine.getWorkItem(itemId, bob.accessToken);
+  expect(humanDecision).toMatchObject({ status: "PENDING", prompt: "Please check" });
+  const decision = { decision: "APPROVED", comment: "Fine" } as const;
+  await mine.decideWorkItemHumanDecision(itemId, String(version), decision, bob.accessToken);
+
+  const answer = { response: "Done it" };
+  const question = await taskOf("tell");
+  await expect(
+    client.answerOrchestrationTaskV1(...own, question, answer, scope.accessToken),
+  ).rejects.toMatchObject({ status: 403 });
+  await client.answerOrchestrationTaskV1(...own, question, answer, bob.accessToken);
+
+  const waiting = await taskOf("wait");
+  const time = { expiresInSeconds: 300 };
+  const callback = await client.issueOrchestrationCallbackV1(
+    ...own,
+    runId,
+    nodeId("wait"),
+    time,
+    scope.accessToken,
+  );
+  const call = (token: string) =>
+    fetch(callback.url, {
+      method: "POST",
+      headers: { Authorization: `Bearer ${token}`, "Content-Type": "application/json" },
+      body: JSON.stringify("From outside"),
+    });
+  expect((await call("wrong")).status).toBe(401);
+  expect((await call(callback.token)).ok).toBe(true);
+  expect(await settled(plane, runId)).toBe("COMPLETED");
+  expect((await view(runId)).run.outputs?.["text"]).toBe("Fine, Done it, From outside");
+  expect((await mine.getWorkItem(waiting, bob.accessToken)).status).toBe("CANCELLED");
+  expect((await call(callback.token)).status).toBe(401);
+});
+
+test("an agent works through the queue; a called flow and a local tool give their results", async () => {
+  const { plane, client, own, scope, draw, start, view } = await setUp();
+  await registerTestDesktop(plane, scope);
+  const agent = await createWorkAgent(client, scope, scope.accessToken, "Ada");
+  const inner = await draw(
+    graphOf({ ask: ["user-input"], say: ["output", { template: `Heard ${ref("ask")}` }] }, [["ask", "say"]]),
+  );
+  await client.publishOrchestrationV1(...own, inner, '"2"', scope.accessToken);
+  const outer = await draw(
+    graphOf(
+      {
+        begin: ["start"],
+        work: ["ai-worker", { agent_id: agent.id, task_template: "Sum up {{input.topic}}" }],
+        tool: [
+          "mcp-call",
+          { server: crypto.randomUUID(), tool: "look", arguments: { q: "{{input.topic}}" } },
+        ],
+        call: ["orchestration", { orchestration_id: inner, input: `${ref("tool")}!` }],
+        result: ["output", { template: ref("call", "out.text") }],
+      },
+      [
+        ["begin", "work"],
+        ["begin", "tool"],
+        ["tool", "call"],
+        ["call", "result"],
+      ],
+    ),
+  );
+  const { id: runId } = await start(outer, { topic: "tides" });
+  await reached(plane, runId, "tool", "WAITING");
+  const { pending } = await client.listPendingLocalMcpCallsV1(...own, runId, scope.accessToken);
+  expect(pending).toMatchObject([{ tool: "look", arguments: { q: "tides" }, attempt: 1 }]);
+  const output = { out: "high", result: { content: [] }, is_error: false, error: "" };
+  const delivery = { nodeId: nodeId("tool"), attempt: 1, output };
+  await client.deliverLocalMcpResultV1(...own, runId, delivery, scope.accessToken);
+  await expect(
+    client.deliverLocalMcpResultV1(...own, runId, delivery, scope.accessToken),
+  ).rejects.toMatchObject({ status: 409 });
+  await reached(plane, runId, "result", "COMPLETED");
+
+  const [execution, ...others] = plane.service(executionQueue).list({ workspaceId: scope.workspaceId });
+  expect(others).toEqual([]);
+  expect(execution).toMatchObject({
+    taskBrief: expect.stringMatching(/^Sum up tides/),
+    orchestrationChild: true,
+  });
+  plane.transaction(() => finish(plane, requireExecution(plane, execution?.id ?? ""), "SUCCEEDED"));
+  expect(await settled(plane, runId)).toBe("COMPLETED");
+  expect((await view(runId)).run.outputs?.["text"]).toBe("Heard high!");
+
+  const { id: second } = await start(outer, { topic: "waves" });
+  await reached(plane, second, "work", "WAITING");
+  await client.cancelOrchestrationRunV1(...own, second, { reason: "" }, scope.accessToken);
+  const states = plane.service(executionQueue).list({ workspaceId: scope.workspaceId });
+  expect(states.map(({ state }) => state)).toEqual(["CANCELLED", "SUCCEEDED"]);
+});
+
+test("a model answers, and what a chat gives to a flow is checked", async () => {
+  const { plane, client, own, scope, draw, view } = await setUp();
+  const model = await startModel(['{"mood": "calm"}']);
+  connectTestModel(plane, scope, {
+    baseUrl: model.environment.CORVANE_WORKSPACE_MODEL_BASE_URL,
+    models: ["swift"],
+  });
+  const flow = await draw(
+    graphOf(
+      {
+        ask: ["user-input", { inputRequired: true }],
+        think: [
+          "llm",
+          {
+            modelId: "swift",
+            system_prompt: "Judge",
+            structuredOutput: true,
+            outputSchema: { type: "object" },
+          },
+        ],
+        result: ["output", { template: ref("think", "structured_output.mood") }],
+      },
+      [
+        ["ask", "think"],
+        ["think", "result"],
+      ],
+    ),
+  );
+  const caller = actAs(plane, { ...scope, locale: "en-US" });
+  const launcher = plane.service(orchestrationLauncher);
+  expect(() => launcher.entryForm(caller, flow)).toThrow("ORCHESTRATION_NOT_PUBLISHED");
+  await client.publishOrchestrationV1(...own, flow, '"2"', scope.accessToken);
+  const { snapshotId } = launcher.entryForm(caller, flow);
+  const launch = (input: string) =>
+    launcher.start(caller, {
+      orchestrationId: flow,
+      entryInput: { snapshotId, input, fields: {} },
+      fileIds: [],
+      source: { type: "GROUP_CHAT", id: "message" },
+    });
+  expect(() => launch(" ")).toThrow("ORCHESTRATION_INPUT_REQUIRED");
+  const { runId } = launch("The sea is flat.");
+  expect(await settled(plane, runId)).toBe("COMPLETED");
+  expect((await view(runId)).run).toMatchObject({ outputs: { text: "calm" }, source: "GROUP_CHAT" });
+  expect(model.requests[0]?.messages).toMatchObject([
+    { role: "system" },
+    { content: "Judge" },
+    { content: "The sea is flat." },
+  ]);
+});
