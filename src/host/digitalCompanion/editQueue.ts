@@ -80,6 +80,18 @@ function merge(items: readonly QueuedEdit[], edit: CompanionMemoryEdit): readonl
     .filter(({ request }) => request.edits.length + request.forgetIds.length > 0);
 }
 
+const nextOf = (items: readonly QueuedEdit[]) => items.find(({ conflict }) => !conflict);
+
+/** Corrections that came too late are for the user to look at. What was to be forgotten must still be. */
+function refused(item: QueuedEdit): readonly QueuedEdit[] {
+  const { edits, forgetIds } = item.request;
+  if (edits.length === 0 || forgetIds.length === 0) return [{ ...item, conflict: true }];
+  return [
+    { ...item, conflict: true, request: { ...item.request, forgetIds: [] } },
+    { key: randomUUID(), conflict: false, request: { ...item.request, edits: [] } },
+  ];
+}
+
 export function createCompanionMemoryEditQueue(directory: string): CompanionMemoryQueue {
   const inOrder = createKeyedQueue();
 
@@ -124,18 +136,16 @@ export function createCompanionMemoryEditQueue(directory: string): CompanionMemo
     drain: (scope, submit) =>
       step(scope, async (items, save) => {
         let left = items;
-        for (const item of items.filter(({ conflict }) => !conflict)) {
-          let isRefused = false;
+        for (let item = nextOf(left); item; item = nextOf(left)) {
+          let rest: readonly QueuedEdit[] = [];
           try {
             await submit(item.request);
           } catch (failure) {
             if (!REFUSALS.includes(failureField(failure, "status"))) throw failure;
-            isRefused = true;
+            rest = refused(item);
           }
-          left = left.flatMap((each) => {
-            if (each !== item) return [each];
-            return isRefused ? [{ ...item, conflict: true }] : [];
-          });
+          const sent = item;
+          left = left.flatMap((each) => (each === sent ? rest : [each]));
           await save(left);
         }
       }),

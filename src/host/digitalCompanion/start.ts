@@ -81,7 +81,7 @@ export const digitalCompanion: StartStep = {
     const { interceptors, onlineListeners } = host.use(hostRealtime);
     host.identityFollowers.push({
       failureCode: "COMPANION_MEMORY_FILE_SYNC_FAILED",
-      reconcile: (state, routine) => (routine ? undefined : refresh.start(state)),
+      reconcile: refresh.start,
     });
     onlineListeners.push((workspaceId) => refresh.startFor(workspaceId));
     interceptors.push((message) => {

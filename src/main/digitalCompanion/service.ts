@@ -191,9 +191,8 @@ function windowCommands(frame: CompanionFrame) {
  * The member's companion. Each group of its operations is a function of the frame; the service is all of
  * them together.
  */
-export function createDesktopDigitalCompanionService(ports: CompanionPorts) {
+export function createDesktopDigitalCompanionService(ports: CompanionPorts, parts: CompanionParts = {}) {
   const frame = createCompanionFrame(ports);
-  const parts: CompanionParts = {};
   return {
     ...profile(frame, parts),
     ...workbenchShare(frame, parts),

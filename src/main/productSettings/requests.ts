@@ -18,7 +18,19 @@ declare module "../dependencies.ts" {
 
 export const firstRunGuideRows = requestRows(firstRunGuideRequests, "productSettings");
 export const productSettingsRows = [
-  ...requestRows(personalPreferencesRequests, "productSettings"),
+  ...requestRows(personalPreferencesRequests, "productSettings", {
+    updatePersonalPreferences:
+      (settings, { dependencies }) =>
+      async (workspaceId, input) => {
+        const saved = await settings.updatePersonalPreferences(workspaceId, input);
+        // The companion takes its name and face from them. They are saved, whether or not it can follow.
+        void dependencies.digitalCompanion
+          ?.load()
+          .then((companion) => companion.synchronizePersonalPreferences?.(workspaceId))
+          .catch(() => undefined);
+        return saved;
+      },
+  }),
   ...requestRows(workspaceSettingsRequests, "productSettings"),
   ...requestRows(generatedSettingsRequests, "generatedSettings"),
 ];

@@ -44,7 +44,7 @@ function startOf(text: string, maximum: number): string {
 export function defaultMemoryKey(kind: CompanionMemoryKind, content: string): string {
   const bare = PHRASES.reduce((text, phrase) => text.replace(phrase, ""), content.toLowerCase());
   const topic = startOf(bare.replace(/[^\p{L}\p{N}]+/gu, "_").replace(/^_+|_+$/g, ""), MAX_TOPIC_LENGTH);
-  return normalizeMemoryKey(`${kind}:${topic}`) || `${kind}:general`;
+  return normalizeMemoryKey(`${kind}:${topic || "general"}`) || `${kind}:general`;
 }
 
 const PUNCTUATION = /[\s，。！？、,.!?;；:："“”'‘’（）()]/g;
