@@ -82,7 +82,13 @@ subscribeToEvents(plane, () => {
 let kills = 0;
 const start = (name: string, factIds: readonly string[]) => {
   const job: EditorJob = {
-    ...{ baseUrl, name, workspaceId, tenantId, actorId, accessToken, factIds },
+    baseUrl,
+    name,
+    workspaceId,
+    tenantId,
+    actorId,
+    accessToken,
+    factIds,
     folder: path.join(folder.path, name),
     seed: below(1_000_000),
   };

@@ -63,7 +63,7 @@ const companion = createDesktopDigitalCompanionService({
   identity,
   store: createDigitalCompanionStore(path.join(folder, "companions")),
   preferences: memory,
-  reportFailure: (_code, failure) => console.error(failure),
+  reportFailure: (code: string, failure: unknown) => console.error(code, failure),
 } as unknown as CompanionPorts);
 
 async function refresh(): Promise<void> {
