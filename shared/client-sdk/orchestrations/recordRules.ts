@@ -20,6 +20,7 @@ import type { OrchestrationEdge, OrchestrationPoint, OrchestrationViewport } fro
 
 export const ORCHESTRATION_RESPONSE_INVALID = "DESKTOP_ORCHESTRATION_RESPONSE_INVALID";
 export const CONFIGURATION_DEPTH = 32;
+export const MAX_OPTIMIZED_PROMPT_LENGTH = 32_000;
 const MAX_IDS = 500;
 const MAX_COORDINATE = 1_000_000;
 

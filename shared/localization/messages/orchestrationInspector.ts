@@ -23,6 +23,24 @@ export const orchestrationInspectorMessages = defineMessages({
     "아직 사용할 수 있는 결과가 없습니다.",
   ],
   "orchestration.llm.insertVariable": ["插入变量", "Insert a value", "変数を挿入", "변수 삽입"],
+  "orchestration.llm.optimizePrompt": [
+    "优化提示词",
+    "Improve the prompt",
+    "プロンプトを改善",
+    "프롬프트 개선",
+  ],
+  "orchestration.llm.promptOptimizationFailed": [
+    "未能优化提示词，请重试。",
+    "Couldn't improve the prompt. Try again.",
+    "プロンプトを改善できませんでした。もう一度お試しください。",
+    "프롬프트를 개선하지 못했습니다. 다시 시도하세요.",
+  ],
+  "orchestration.llm.modelConfigurationRequired": [
+    "没有可用的模型。请在设置中配置 AI 模型。",
+    "No model is available. Set one up under AI models in the settings.",
+    "使えるモデルがありません。設定で AI モデルを構成してください。",
+    "사용할 수 있는 모델이 없습니다. 설정에서 AI 모델을 구성하세요.",
+  ],
   "orchestration.llm.promptVariableHelp": [
     "引用前面步骤的结果",
     "Use an earlier step's result here",

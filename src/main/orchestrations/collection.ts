@@ -91,6 +91,19 @@ export function collectionOperations({ context }: OrchestrationScope) {
       return withEncodedErrors(() => api.transferOrchestrationsV1(request));
     },
 
+    async optimizePrompt(
+      workspaceId: string,
+      prompt: string,
+      provider: string,
+      modelId: string,
+      _locale: Locale,
+    ): Promise<string> {
+      const { api } = await context(workspaceId);
+      return withEncodedErrors(
+        async () => (await api.optimizeOrchestrationPromptV1({ prompt, provider, modelId })).prompt,
+      );
+    },
+
     async loadWorkspaceAccess(workspaceId: string) {
       const { api } = await context(workspaceId);
       return withEncodedErrors(() => api.getOrchestrationAccessV1());

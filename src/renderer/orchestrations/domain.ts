@@ -6,5 +6,5 @@ export const orchestrationsDomain = pageDomain({
     "orchestration-settings": async () =>
       (await import("./pages/ComponentSettings.tsx")).OrchestrationSettings,
   },
-  slots: { services: async () => (await import("./clipboard/scope.ts")).OrchestrationClipboard },
+  slots: { services: async () => (await import("./services.ts")).OrchestrationServices },
 });

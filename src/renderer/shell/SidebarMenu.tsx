@@ -33,6 +33,9 @@ const SECTIONS: readonly Section[] = [
   { title: "nav.section.workspace", folds: true, routes: ["/members", "/my-issues", "/runtimes"] },
 ];
 
+/** Listed once the server has said that the member may use them. */
+const GUARDED_PAGES: readonly PageId[] = ["orchestrations"];
+
 const OPEN_SECTIONS_KEY = "corvane.sidebar.openSections";
 
 function readOpenSections(): readonly string[] {
@@ -55,7 +58,7 @@ export function SidebarMenu() {
   const t = useTranslate();
   const { role } = useWorkspace();
   const { pages } = use(RegistryContext);
-  const { activeRoute, badges } = useShellState();
+  const { activeRoute, badges, access } = useShellState();
   const { navigateWorkspaceMenu, openNewTab } = useNavigation();
   const shownPage = matchRoute(activeRoute ?? "", role)?.page;
   const activePage = shownPage && (PARENT_PAGES[shownPage] ?? shownPage);
@@ -72,6 +75,7 @@ export function SidebarMenu() {
   const isListed = (route: string) => {
     const match = matchRoute(route, role);
     const exists = match && !match.redirect && pages.has(match.page);
+    if (match && GUARDED_PAGES.includes(match.page) && !access[match.page]) return false;
     return exists && primaryDestinationOf(route, role) === "collaboration";
   };
 

@@ -50,6 +50,7 @@ export function WorkspaceShell({ frame, state, onState, registry = productRegist
   }, [loaded]);
 
   const [badges, setBadges] = useState<ShellState["badges"]>({});
+  const [access, setAccess] = useState<ShellState["access"]>({});
   const [firstRunGuideStep, setFirstRunGuideStep] = useState<number>();
   const actions = useMemo<ShellActions>(
     () => ({
@@ -62,6 +63,8 @@ export function WorkspaceShell({ frame, state, onState, registry = productRegist
       revisitOnboarding: () => store.isCurrent() && frame.change({ replayingPersonalization: true }),
       setBadge: (page, count) =>
         setBadges((known) => (known[page] === count ? known : { ...known, [page]: count })),
+      setAccess: (page, isAllowed) =>
+        setAccess((known) => (known[page] === isAllowed ? known : { ...known, [page]: isAllowed })),
     }),
     [applicationInfo, frame, onState, store],
   );
@@ -73,8 +76,8 @@ export function WorkspaceShell({ frame, state, onState, registry = productRegist
     setFeedbackOrigin(activeRoute);
   const { exiting, message } = tabs;
   const shellState = useMemo<ShellState>(
-    () => ({ activeRoute, destination, feedbackOrigin, exiting, badges, message, firstRunGuideStep }),
-    [activeRoute, destination, feedbackOrigin, exiting, badges, message, firstRunGuideStep],
+    () => ({ activeRoute, destination, feedbackOrigin, exiting, badges, access, message, firstRunGuideStep }),
+    [activeRoute, destination, feedbackOrigin, exiting, badges, access, message, firstRunGuideStep],
   );
 
   const content = registry.providers.reduceRight<ReactNode>(

@@ -33,6 +33,8 @@ export interface ShellActions extends Pick<
   readonly revisitOnboarding: () => void;
   /** Sets the count beside a page's navigation entry, such as the inbox's unread items. */
   readonly setBadge: (page: PageId, count: number) => void;
+  /** Whether the member may use a page of which only the server knows that. */
+  readonly setAccess: (page: PageId, isAllowed: boolean) => void;
   readonly setFirstRunGuideStep: (step: number | undefined) => void;
 }
 
@@ -45,6 +47,7 @@ export interface ShellState {
   /** The transition out of the full-window workbench is running. */
   readonly exiting: boolean;
   readonly badges: { readonly [Page in PageId]?: number };
+  readonly access: { readonly [Page in PageId]?: boolean };
   readonly message: string;
   /** The step of the first-run guide that is on screen. */
   readonly firstRunGuideStep?: number;

@@ -35,6 +35,7 @@ export function fakeShell(applicationInfo?: ShellActions["applicationInfo"]) {
       feedbackOrigin: "/inbox",
       exiting: false,
       badges: {},
+      access: {},
       message: "",
     };
     return (

@@ -217,6 +217,14 @@ export const orchestrationsRequests = requestGroup("orchestrations", {
   deleteTemplate: request(workspace, template, templateVersion),
   editSystemTemplate: request(workspace, template, ...basics).returns<OrchestrationSummary>(),
   restoreSystemTemplate: request(workspace, template),
+  /** Answers the rewritten prompt. */
+  optimizePrompt: request(
+    workspace,
+    text("prompt"),
+    text("provider"),
+    text("modelId"),
+    locale,
+  ).returns<string>(),
   loadWorkspaceAccess: request(workspace).returns<OrchestrationWorkspaceAccess>(),
   ...governanceRequests,
   loadMcpToolPage: request(

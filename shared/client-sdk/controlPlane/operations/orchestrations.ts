@@ -19,8 +19,12 @@ import type {
   TransferAnswer,
   TransferRequest,
 } from "../../orchestrations/productRecords.ts";
-import { orchestrationDescription, orchestrationName } from "../../orchestrations/recordRules.ts";
-import { count, list, parsedBy, trimmed, uuid } from "../../validation/schemas.ts";
+import {
+  MAX_OPTIMIZED_PROMPT_LENGTH,
+  orchestrationDescription,
+  orchestrationName,
+} from "../../orchestrations/recordRules.ts";
+import { boundedString, count, filled, list, parsedBy, trimmed, uuid } from "../../validation/schemas.ts";
 import { body, entityTag, operation, query } from "../operation.ts";
 
 const WORKSPACE = "/v1/tenants/{tenantId}/workspaces/{workspaceId}";
@@ -53,6 +57,16 @@ const templateInput = () => ({
   category: trimmed(60),
   visibleToWorkspace: z.boolean(),
 });
+
+const promptOptimization = z.lazy(() =>
+  z.strictObject({
+    prompt: filled(MAX_OPTIMIZED_PROMPT_LENGTH),
+    /** Empty for the workspace's own model. */
+    provider: boundedString(80),
+    modelId: boundedString(500),
+  }),
+);
+export type PromptOptimization = z.infer<typeof promptOptimization>;
 
 /** Editing also needs the workspace's consent, which each handler checks. */
 export const orchestrationOperations = {
@@ -95,6 +109,11 @@ export const orchestrationOperations = {
     `GET ${WORKSPACE}/orchestration-access`,
     ...workspace,
   ).returns<OrchestrationWorkspaceAccess>(),
+  optimizeOrchestrationPromptV1: operation(
+    `POST ${WORKSPACE}/orchestration-prompts:optimize`,
+    ...workspace,
+    body(promptOptimization),
+  ).returns<{ readonly prompt: string }>(),
   getOrchestrationListV1: operation(`GET ${WORKSPACE}/orchestration-list`, ...workspace, "locale").returns<
     Omit<OrchestrationListData, "members">
   >(),

@@ -39,6 +39,8 @@ export interface InspectorCatalogue {
   readonly loadInputs?: (orchestrationId: string) => Promise<OrchestrationCallContract["inputs"]>;
   /** Of the database that a node connects to. */
   readonly loadTables?: (configuration: ValueRecord) => Promise<readonly DatabaseTable[]>;
+  /** Rewrites a prompt with the given model, or else the workspace's own. */
+  readonly optimizePrompt?: (prompt: string, model: string) => Promise<string>;
   /** A dialog that makes a new one on the spot. */
   readonly renderCreation?: Partial<
     Record<

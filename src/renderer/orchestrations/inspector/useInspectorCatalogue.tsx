@@ -5,7 +5,7 @@ import type {
 } from "@corvane/client-sdk/orchestrations/productRecords.ts";
 import { ProductMemberAvatar } from "@corvane/product-ui/components/identity/ProductMemberAvatar.tsx";
 import { useLocale } from "@corvane/product-ui/i18n/useTranslate.ts";
-import { modelChoiceValue } from "@corvane/product-ui/models/modelChoices.tsx";
+import { modelChoiceValue, parseModelChoice } from "@corvane/product-ui/models/modelChoices.tsx";
 import { lazy, Suspense, useMemo } from "react";
 import { useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
 import type { InspectorCatalogue, ResourceChoice } from "./catalogue.ts";
@@ -115,6 +115,10 @@ export function useInspectorCatalogue(
       loadChoices,
       loadTools: (serverId) => orchestrations.discoverMcpTools(serverId),
       loadInputs: async (id) => (await orchestrations.loadCallContract(id, locale)).inputs,
+      optimizePrompt(prompt, choice) {
+        const { provider, model } = parseModelChoice(choice);
+        return orchestrations.optimizePrompt(prompt, model && provider, model, locale);
+      },
       ...(role !== "VIEWER" && { renderCreation: creation }),
     };
   }, [orchestrations, skills, scope, role, locale, loadResources, reloadResources]);

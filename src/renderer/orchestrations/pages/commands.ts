@@ -1,3 +1,4 @@
+import { announceOrchestrationAccessChange } from "@corvane/client-sdk/orchestrations/accessRefresh.ts";
 import { useInvalidate } from "@corvane/product-ui/data/invalidation.ts";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
 import { useMutation, type MutationOptions } from "@corvane/product-ui/data/useMutation.ts";
@@ -53,6 +54,7 @@ export function useOrchestrationCommand({ beside, onSuccess, ...options }: Comma
     async (fields: OrchestrationForm) => {
       const write = () => mutate({ api, locale, reload, t }, formData(fields));
       const result = await (beside ? beside(write) : write());
+      if (result.workspaceAccessRecheck) announceOrchestrationAccessChange(window);
       if (result.kind === "error") throw new CommandRefused(result);
       return result;
     },

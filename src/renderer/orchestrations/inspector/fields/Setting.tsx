@@ -9,7 +9,7 @@ import { PasswordInput } from "@corvane/product-ui/components/forms/PasswordInpu
 import { Select } from "@corvane/product-ui/components/forms/Select.tsx";
 import { Switch } from "@corvane/product-ui/components/forms/Switch.tsx";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
-import { useState } from "react";
+import { useState, type ReactNode } from "react";
 import { useInspector } from "../context.ts";
 import { InsertVariableButton, VariableText, type VariableTextProps } from "../text/VariableText.tsx";
 import { useSettingLabels } from "./labels.ts";
@@ -27,6 +27,8 @@ interface SettingProps extends Pick<
   readonly field: string;
   /** A name or another text in which references mean nothing. */
   readonly isPlain?: boolean;
+  /** Beside the button that inserts a reference. */
+  readonly action?: ReactNode;
 }
 
 function PlainTextSetting({ field, isLong }: { readonly field: string; readonly isLong: boolean }) {
@@ -73,7 +75,7 @@ function SecretSetting({ field, isShort }: { readonly field: string; readonly is
 }
 
 /** A text of a configuration; references can be put into it, unless it is a secret. */
-export function ConfigurationTextFieldInput({ field, ...rest }: SettingProps) {
+export function ConfigurationTextFieldInput({ field, action, ...rest }: SettingProps) {
   const { values, set, disabled } = useInspector();
   const { fieldLabel } = useSettingLabels();
   const [menuRequest, setMenuRequest] = useState(0);
@@ -81,7 +83,12 @@ export function ConfigurationTextFieldInput({ field, ...rest }: SettingProps) {
   return (
     <SettingRow
       field={field}
-      aside={<InsertVariableButton disabled={disabled} onClick={() => setMenuRequest(menuRequest + 1)} />}
+      aside={
+        <span className="flex items-center">
+          {action}
+          <InsertVariableButton disabled={disabled} onClick={() => setMenuRequest(menuRequest + 1)} />
+        </span>
+      }
     >
       <VariableText
         aria-label={fieldLabel(field)}

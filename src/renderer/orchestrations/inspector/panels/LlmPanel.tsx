@@ -8,6 +8,7 @@ import { AddRowButton, RemoveRowButton, removeAt, replaceAt } from "../fields/ro
 import { SchemaFields } from "../fields/SchemaFields.tsx";
 import { Setting } from "../fields/Setting.tsx";
 import { SettingRow } from "../fields/SettingRow.tsx";
+import { OptimizePromptButton } from "../text/OptimizePromptButton.tsx";
 import { VariableText } from "../text/VariableText.tsx";
 
 const ROLES = ["user", "assistant", "system"];
@@ -61,7 +62,12 @@ export function LlmPanel() {
   return (
     <>
       <Setting field="modelId" />
-      <Setting multiline field="system_prompt" className="min-h-40" />
+      <Setting
+        multiline
+        field="system_prompt"
+        className="min-h-40"
+        action={<OptimizePromptButton field="system_prompt" />}
+      />
       <Messages />
       <Setting field="structuredOutput" />
       {values["structuredOutput"] === true && <SchemaFields field="outputSchema" />}

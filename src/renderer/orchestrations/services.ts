@@ -1,0 +1,24 @@
+import { subscribeOrchestrationAccessRefresh } from "@corvane/client-sdk/orchestrations/accessRefresh.ts";
+import { retainOrchestrationClipboardScope } from "@corvane/client-sdk/orchestrations/clipboard/scope.ts";
+import { useEffect } from "react";
+import { useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
+import { useShell } from "../shell/context.ts";
+import { useClipboardScope } from "./clipboard/scope.ts";
+
+/** For as long as the workspace is open. */
+export function OrchestrationServices(): undefined {
+  /** What was copied keeps its secrets until the account or the workspace is left. */
+  const scope = useClipboardScope();
+  useEffect(() => retainOrchestrationClipboardScope(scope), [scope]);
+
+  const { loadWorkspaceAccess } = useWorkspaceBridge().orchestrations;
+  const { role } = useWorkspace();
+  const { setAccess } = useShell();
+  useEffect(
+    () =>
+      subscribeOrchestrationAccessRefresh(window, loadWorkspaceAccess, (canAccess) =>
+        setAccess("orchestrations", canAccess),
+      ),
+    [loadWorkspaceAccess, setAccess, role],
+  );
+}
