@@ -143,7 +143,7 @@ export const orchestrationEditorMessages = defineMessages({
   "orchestration.notice.somebody": ["其他人", "Somebody else", "他のユーザー", "다른 사람"],
   "orchestration.notice.changed": [
     "{name}刚刚修改了这个流程，你的修改也已保留。",
-    "{name} has just changed this flow. Your edits are kept too.",
+    "{name} just changed this flow. Your edits are kept too.",
     "{name}がこのフローを変更しました。あなたの変更も保持されています。",
     "{name}님이 이 흐름을 변경했습니다. 내 변경 사항도 유지됩니다.",
   ],

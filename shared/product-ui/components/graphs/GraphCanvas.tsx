@@ -132,7 +132,7 @@ export function GraphCanvas<NodeType extends Node = Node, EdgeType extends Edge 
       proOptions={{ hideAttribution: true }}
       {...flow}
     >
-      <Background gap={24} size={1.5} />
+      <Background gap={24} size={2} />
       <ZoomDetail />
       <Controls
         map={

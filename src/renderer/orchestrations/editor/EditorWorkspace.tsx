@@ -26,6 +26,8 @@ import { useTidy } from "./tidy.ts";
 import { SelectionBar, Toolbar } from "./Toolbar.tsx";
 
 const MOVE = { duration: 200 };
+/** It lies over the canvas. */
+const TOOLBAR_HEIGHT = 36;
 const FIRST_FIELD = ":is(input, textarea, [contenteditable=true], [role=combobox]):not(header *)";
 
 export function EditorWorkspace({
@@ -67,7 +69,10 @@ export function EditorWorkspace({
     const node = canvas.store.get().nodes.find(({ id }) => id === nodeId);
     if (!box || !node) return;
     const viewport = flow.getViewport();
-    const next = panIntoView(viewport, { ...node.position, ...(canvas.sizes[node.id] ?? NODE_SIZE) }, box);
+    const { x, y } = node.position;
+    const { width, height } = canvas.sizes[node.id] ?? NODE_SIZE;
+    const covered = TOOLBAR_HEIGHT / viewport.zoom;
+    const next = panIntoView(viewport, { x, y: y - covered, width, height: height + covered }, box);
     if (next.x !== viewport.x || next.y !== viewport.y) void flow.setViewport(next, MOVE);
   };
 
@@ -136,7 +141,7 @@ export function EditorWorkspace({
 
   return (
     <div className="flex min-h-0 grow">
-      <div className="flex min-w-0 grow flex-col">
+      <div className="relative flex min-w-0 grow flex-col">
         <Notices memberName={memberName} onShow={showNodes} problemText={problemText} />
         <div
           ref={root}

@@ -3,6 +3,7 @@ import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { useReactFlow } from "@xyflow/react";
 import type { ReactNode } from "react";
 import { componentIcon } from "../componentIcons.ts";
+import { NODE_WIDTH } from "./canvas/geometry.ts";
 import { useEditor } from "./context.ts";
 import { createEntryAndOutputNodeCommands } from "./firstNodes.ts";
 
@@ -14,14 +15,13 @@ export function EmptyGraph({ templates }: { readonly templates?: ReactNode }) {
   const { session, canvas } = useEditor();
   const { screenToFlowPosition } = useReactFlow();
   const begin = (componentKey: string, button: HTMLElement) => {
-    const { left, top } = button.closest("[data-slot=orchestration-canvas]")?.getBoundingClientRect() ?? {
-      left: 0,
-      top: 0,
-    };
-    const commands = createEntryAndOutputNodeCommands(
-      componentKey,
-      screenToFlowPosition({ x: left + 240, y: top + 96 }),
-    );
+    const {
+      left = 0,
+      top = 0,
+      width = 0,
+    } = button.closest("[data-slot=orchestration-canvas]")?.getBoundingClientRect() ?? {};
+    const { x, y } = screenToFlowPosition({ x: left + width / 2, y: top + 96 });
+    const commands = createEntryAndOutputNodeCommands(componentKey, { x: x - NODE_WIDTH / 2, y });
     session.edit(...commands);
     const [entry] = session.definition.nodes;
     if (entry) canvas.select([entry.id]);

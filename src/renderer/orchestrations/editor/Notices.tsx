@@ -58,7 +58,7 @@ function ColleagueNotice({
   return (
     <Alert
       tone={contested.length + deletedNodes.length > 0 ? "warning" : "info"}
-      className="mx-3 mt-3"
+      className="shadow-overlay"
       action={
         <span className="flex items-center gap-1">
           {present.length > 0 && (
@@ -95,7 +95,7 @@ function ColleagueNotice({
   );
 }
 
-/** Above the canvas: whatever the user has to know of the graph's state. */
+/** Over the canvas, which must not move under the pointer: whatever the user has to know of the graph's state. */
 export function Notices({ memberName, onShow, problemText }: NoticesProps) {
   const t = useTranslate();
   const { session } = useEditor();
@@ -103,11 +103,11 @@ export function Notices({ memberName, onShow, problemText }: NoticesProps) {
   const change = useStore(session.store, (state) => state.colleagueChange);
   const refused = useStore(session.store, (state) => state.refused);
   return (
-    <>
-      {status === "blocked" && <Alert className="mx-3 mt-3">{t("orchestration.notice.blocked")}</Alert>}
+    <div className="absolute bottom-16 left-3 z-20 mr-3 grid max-w-160 gap-2">
+      {status === "blocked" && <Alert className="shadow-overlay">{t("orchestration.notice.blocked")}</Alert>}
       {refused && (
         <Alert
-          className="mx-3 mt-3"
+          className="shadow-overlay"
           action={
             <span className="flex items-center gap-1">
               <Button size="compact" onClick={() => session.retryRefused()}>
@@ -126,6 +126,6 @@ export function Notices({ memberName, onShow, problemText }: NoticesProps) {
         </Alert>
       )}
       {change && <ColleagueNotice change={change} memberName={memberName} onShow={onShow} />}
-    </>
+    </div>
   );
 }

@@ -5,8 +5,9 @@ import { ReactFlowProvider, useReactFlow } from "@xyflow/react";
 import { useEffect, useMemo, useState, type ReactNode } from "react";
 import type { InspectorCatalogue } from "../inspector/catalogue.ts";
 import { useGraphAnalysis } from "./canvas/analysis.ts";
-import { NODE_SIZE } from "./canvas/geometry.ts";
+import { defaultNodeSize, NODE_SIZE } from "./canvas/geometry.ts";
 import { CanvasModel } from "./canvas/model.ts";
+import { findFreePositionNear } from "./canvas/placement.ts";
 import { EditorContext, type EditorTools, type EditorView } from "./context.ts";
 import { addNode, addNodeAfter, insertNodeOnEdge } from "./edits.ts";
 import { EditorWorkspace } from "./EditorWorkspace.tsx";
@@ -67,7 +68,17 @@ function EditorProvider({
         (edge && insertNodeOnEdge(definition, componentKey, edge, canvas.sizes)) ??
         (end && !position
           ? addNodeAfter(definition, componentKey, end, canvas.sizes)
-          : addNode(componentKey, position ?? middle(), end, groupId));
+          : addNode(
+              componentKey,
+              findFreePositionNear(
+                definition,
+                position ?? middle(),
+                defaultNodeSize({ componentKey, minimized: false }),
+                canvas.sizes,
+              ),
+              end,
+              groupId,
+            ));
       session.edit(...added.commands);
       canvas.select([added.nodeId]);
       view.set({ isInspecting: true, focusRequest: view.get().focusRequest + 1 });

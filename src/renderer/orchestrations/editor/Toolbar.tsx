@@ -27,9 +27,9 @@ interface ToolbarProps {
 export function Toolbar({ onAdd, onFind, onTidy, isTidying, onShowProblems }: ToolbarProps) {
   const t = useTranslate();
   const { session, canvas, isEditable } = useEditor();
-  const errors = useStore(
-    canvas.store,
-    (state) => state.issues.filter(({ severity }) => severity === "error").length,
+  // That an empty graph lacks its beginning is plain to see.
+  const errors = useStore(canvas.store, ({ nodes, issues }) =>
+    nodes.length === 0 ? 0 : issues.filter(({ severity }) => severity === "error").length,
   );
   const canUndo = useStore(session.store, (state) => state.canUndo && !state.isHistoryPending);
   const canRedo = useStore(session.store, (state) => state.canRedo && !state.isHistoryPending);

@@ -38,7 +38,7 @@ import { VariablesPanel } from "../governance/VariablesPanel.tsx";
 import { WebhookSecret } from "../governance/WebhookSecret.tsx";
 import { useGraphFileImport } from "../import/useGraphFileImport.tsx";
 import { resourceNames, useInspectorCatalogue } from "../inspector/useInspectorCatalogue.tsx";
-import { ORCHESTRATIONS, useOrchestrationCommand } from "./commands.ts";
+import { CommandRefused, ORCHESTRATIONS, useOrchestrationCommand } from "./commands.ts";
 import { NewOrchestrationDialog } from "./NewOrchestrationDialog.tsx";
 import { StatusBadge } from "./ProductOrchestrationsPage.tsx";
 import { StartTemplates } from "./StartTemplates.tsx";
@@ -175,10 +175,8 @@ export function ProductOrchestrationBuilderPage({ detail }: BuilderProps) {
   const definition = useStore(session.store, (state) => state.definition);
   const resources = useResources(summary.id, workspaceId);
   const [secret, setSecret] = useState<string>();
-  const memberName = (id: string) =>
-    id === actorId
-      ? t("orchestration.notice.yourself")
-      : resources.data?.members?.find((member) => member.id === id)?.name;
+  const memberName = (id: string, self = t("members.you")) =>
+    id === actorId ? self : resources.data?.members?.find((member) => member.id === id)?.name;
   const orchestrationId = summary.id;
   const panels = {
     versions: {
@@ -204,7 +202,8 @@ export function ProductOrchestrationBuilderPage({ detail }: BuilderProps) {
   const publication = useOrchestrationCommand({
     beside,
     onSuccess: ({ createdTriggerSecret }) => setSecret(createdTriggerSecret),
-    onError: () => setPanel("problems"),
+    onError: (error) =>
+      error instanceof CommandRefused && error.result.isGraphInvalid && setPanel("problems"),
   });
   const graphImport = useOrchestrationCommand({ beside });
   const fileImport = useGraphFileImport(
@@ -259,7 +258,7 @@ export function ProductOrchestrationBuilderPage({ detail }: BuilderProps) {
         inspector={resources.inspector}
         validation={useMemo(() => ({ squads: resources.data?.squads }), [resources.data])}
         resourceName={(id) => resources.names.get(id)}
-        memberName={memberName}
+        memberName={(id) => memberName(id, t("orchestration.notice.yourself"))}
         problemText={(failure) => problemMessage(failure, t("orchestration.server.operationFailed"))}
         panel={panel === undefined || panel === "problems" ? panel : panels[panel]}
         onPanelClose={() => setPanel(undefined)}

@@ -24,6 +24,8 @@ export interface MutationFailure {
   readonly configurationFailure?: Pick<OrchestrationApiError, "code" | "message" | "status" | "details">;
   readonly batchEnableFailures?: readonly BatchEnableFailure[];
   readonly batchEnableTraceId?: string;
+  /** Nothing was published, because of the problems that the editor lists. */
+  readonly isGraphInvalid?: true;
   /** The right to edit may have gone. */
   readonly workspaceAccessRecheck?: true;
   /** The trigger is gone already. */
@@ -111,6 +113,9 @@ function consequences(command: string, code: string | undefined): Partial<Mutati
   return code === "ORCHESTRATION_WEBHOOK_MEMBER_INVALID" ? { workspacePolicyWebhookMemberInvalid: true } : {};
 }
 
+const isInvalidGraph = (failure: unknown) =>
+  failure instanceof Error && failure.message.includes("ORCHESTRATION_VALIDATION_FAILED");
+
 function messageOf(
   failure: unknown,
   refusal: OrchestrationApiError | undefined,
@@ -133,6 +138,7 @@ function messageOf(
   if (command === "enable-batch" && status === 400) return t("orchestration.batch.enableBlocked");
   if (code === "ORCHESTRATION_PORT_INCOMPATIBLE") return portMessage(details, t);
   if (code === "ORCHESTRATION_CONFIGURATION_INVALID") return configurationMessage(details, t);
+  if (isInvalidGraph(failure)) return t("orchestration.server.validationFailed");
   return refusalText(refusal, t) ?? problemMessage(failure, t("orchestration.server.operationFailed"));
 }
 
@@ -147,6 +153,7 @@ export function orchestrationMutationError(failure: unknown, form: FormData, t: 
     ...(refusal?.code === "ORCHESTRATION_CONFIGURATION_INVALID" && { configurationFailure: refusal }),
     ...(refusal && batchEnableFeedback(refusal, t)),
     ...consequences(optionalText(form, "command"), refusal?.code),
+    ...(isInvalidGraph(failure) && { isGraphInvalid: true }),
     ...(isDenied && { workspaceAccessRecheck: true }),
   };
 }

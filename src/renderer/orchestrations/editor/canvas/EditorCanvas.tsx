@@ -5,6 +5,7 @@ import { useStore } from "@corvane/product-ui/data/store.ts";
 import { useStableCallback } from "@corvane/product-ui/data/useStableCallback.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import {
+  ConnectionLineType,
   SelectionMode,
   useReactFlow,
   type Connection as FlowConnection,
@@ -203,6 +204,7 @@ export function EditorCanvas({ viewportKey, isWaiting, onOpenNode, children }: E
         edgesFocusable={false}
         elevateNodesOnSelect={false}
         connectOnClick={false}
+        connectionLineType={ConnectionLineType.SmoothStep}
         deleteKeyCode={null}
         selectionMode={SelectionMode.Partial}
         multiSelectionKeyCode={ADDITION_KEYS}

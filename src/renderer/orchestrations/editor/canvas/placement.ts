@@ -62,6 +62,43 @@ export function selectNodesForCopy(
   };
 }
 
+const STEP = 24;
+const MOST_STEPS = 40;
+
+/** The wanted position, or the nearest at which a new node covers no other. Open frames are no obstacle. */
+export function findFreePositionNear(
+  { nodes }: Pick<Graph, "nodes">,
+  { x, y }: OrchestrationPoint,
+  { width, height }: Size,
+  sizes: MeasuredSizes = {},
+): OrchestrationPoint {
+  const others = nodes
+    .filter((node) => !isContainer(node) || node.minimized)
+    .map((node) => ({ ...node.position, ...(sizes[node.id] ?? defaultNodeSize(node)) }));
+  const isFree = (position: OrchestrationPoint) => {
+    const place = {
+      x: position.x - STEP / 2,
+      y: position.y - STEP / 2,
+      width: width + STEP,
+      height: height + STEP,
+    };
+    return !others.some((other) => overlaps(place, other));
+  };
+  for (let steps = 0; steps <= MOST_STEPS; steps += 1)
+    for (const [right, down] of [
+      [0, 1],
+      [1, 0],
+      [-1, 0],
+      [1, 1],
+      [-1, 1],
+      [0, -1],
+    ] as const) {
+      const position = { x: x + right * steps * STEP, y: y + down * steps * STEP };
+      if (isFree(position)) return position;
+    }
+  return { x, y };
+}
+
 /** Straight after the anchor if there is room, else at the nearest free place beside it. */
 export function findFreePositionAfterNode(
   { nodes }: Graph,
