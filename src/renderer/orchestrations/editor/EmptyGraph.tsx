@@ -28,7 +28,7 @@ export function EmptyGraph({ templates }: { readonly templates?: ReactNode }) {
   };
   return (
     <div className="pointer-events-none absolute inset-0 z-10 grid place-items-center p-6">
-      <div className="pointer-events-auto max-w-130 text-center">
+      <div className="pointer-events-auto max-w-170 text-center">
         <h2 className="text-lg font-semibold">{t("orchestration.empty.title")}</h2>
         <p className="mt-1 text-muted">{t("orchestration.empty.hint")}</p>
         <div className="mt-4 flex flex-wrap justify-center gap-2">

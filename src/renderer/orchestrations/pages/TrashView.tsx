@@ -31,12 +31,12 @@ export function TrashView({ canEdit }: { readonly canEdit: boolean }) {
   });
   const command = useOrchestrationCommand({ onSuccess: () => setKeys(new Set()) });
   const chosen = list.data?.items.filter(({ id }) => keys.has(id)) ?? [];
-  const send = (batchAction: "restore" | "purge") =>
+  const send = (batchAction: "restore" | "purge", items: readonly OrchestrationSummary[] = chosen) =>
     command.mutate({
       command: "purge-batch",
       batchAction,
-      orchestrationId: chosen.map(({ id }) => id),
-      version: chosen.map(({ version }) => version),
+      orchestrationId: items.map(({ id }) => id),
+      version: items.map(({ version }) => version),
     });
   const purge = async () => {
     const isSure = await confirm({
@@ -55,6 +55,18 @@ export function TrashView({ canEdit }: { readonly canEdit: boolean }) {
       width: 160,
       className: "text-muted",
       cell: ({ deletedAt, updatedAt }) => <RelativeTime value={deletedAt ?? updatedAt} />,
+    },
+    {
+      id: "restore",
+      header: t("common.actions"),
+      hideHeader: true,
+      width: 110,
+      cell: (summary) =>
+        canEdit && (
+          <Button size="compact" disabled={command.isPending} onClick={() => send("restore", [summary])}>
+            {t("orchestration.trash.restore")}
+          </Button>
+        ),
     },
   ];
   return (

@@ -13,7 +13,7 @@ import {
   type MiniMapProps,
   type ReactFlowInstance,
 } from "@xyflow/react";
-import { useMemo, useRef, type DragEvent, type ReactNode } from "react";
+import { useEffect, useEffectEvent, useMemo, useRef, type DragEvent, type ReactNode } from "react";
 import { connectionProblem, matchingInput, type Connection, type OpenEnd } from "../connections.ts";
 import { useEditor } from "../context.ts";
 import { draftEdge, moveToContainer } from "../edits.ts";
@@ -57,22 +57,33 @@ export function EditorCanvas({ viewportKey, isWaiting, onOpenNode, children }: E
   const { session, canvas, isEditable, openPalette, addComponent } = useEditor();
   const nodes = useStore(canvas.store, (state) => state.nodes);
   const edges = useStore(canvas.store, (state) => state.edges);
-  const { screenToFlowPosition } = useReactFlow();
+  const { screenToFlowPosition, setViewport } = useReactFlow();
   const container = useRef<HTMLDivElement>(null);
   const saved = useMemo(() => readSavedCanvasViewport(viewportKey), [viewportKey]);
 
   /** Shows the flow's first nodes in a readable size. */
-  const showBeginning = (instance: ReactFlowInstance<EditorNode, EditorEdge>) => {
+  const showBeginning = ({ setViewport }: Pick<ReactFlowInstance<EditorNode, EditorEdge>, "setViewport">) => {
     const { nodes: all } = session.definition;
     const { clientWidth: width = 0, clientHeight: height = 0 } = container.current ?? {};
     const content = boundsOf(all.map((node) => ({ ...node.position, ...defaultNodeSize(node) })));
-    if (saved || !content || width === 0) return;
+    if (!content || width === 0) return;
     const entry = findScopeEntryNode(all)?.position ?? content;
     const zoom = Math.max(0.85, Math.min(1, width / (content.width + 96), height / (content.height + 96)));
     const isNarrow = content.width * zoom < width - 48;
     const centre = isNarrow ? content.x + content.width / 2 : entry.x + NODE_WIDTH / 2;
-    void instance.setViewport({ x: width / 2 - centre * zoom, y: HEADROOM + 16 - content.y * zoom, zoom });
+    void setViewport({ x: width / 2 - centre * zoom, y: HEADROOM + 16 - content.y * zoom, zoom });
   };
+
+  // A template or a file has filled the empty canvas.
+  const showFilled = useEffectEvent(
+    () => session.definition.nodes.length > 1 && showBeginning({ setViewport }),
+  );
+  const isEmpty = nodes.length === 0;
+  const wasEmpty = useRef(isEmpty);
+  useEffect(() => {
+    if (wasEmpty.current && !isEmpty) showFilled();
+    wasEmpty.current = isEmpty;
+  }, [isEmpty]);
 
   const nodeOf = (id: string | null | undefined) => session.definition.nodes.find((node) => node.id === id);
 
@@ -194,7 +205,7 @@ export function EditorCanvas({ viewportKey, isWaiting, onOpenNode, children }: E
         nodeTypes={nodeTypes}
         edgeTypes={edgeTypes}
         {...(saved && { defaultViewport: saved })}
-        onInit={showBeginning}
+        onInit={(instance) => saved || showBeginning(instance)}
         onlyRenderVisibleElements
         snapToGrid
         snapGrid={SNAP}
