@@ -371,6 +371,12 @@ export const orchestrationGovernanceMessages = defineMessages({
   "orchestration.variables.database": ["数据库", "Database", "データベース", "데이터베이스"],
   "orchestration.variables.username": ["用户名", "User name", "ユーザー名", "사용자 이름"],
   "orchestration.variables.password": ["密码", "Password", "パスワード", "비밀번호"],
+  "orchestration.variables.workspace": [
+    "工作区变量",
+    "Workspace variables",
+    "ワークスペースの変数",
+    "워크스페이스 변수",
+  ],
   "orchestration.variables.reveal": ["显示", "Show", "表示", "표시"],
   "orchestration.variables.url": ["连接地址", "Address", "接続アドレス", "연결 주소"],
   "orchestration.variables.unsupported": [

@@ -112,6 +112,13 @@ export function buildDatabaseConnectionUrl(
   }
 }
 
+/** Also of a reference to a saved connection, and of an address that is masked. */
+const SUPPORTED_ADDRESS = /^\s*(?:(?:jdbc:)?(?:postgres(?:ql)?|mysql|mariadb):|secret:|\{\{|\[)/i;
+
+/** Whether the server has a driver. The engine "jdbc" only has addresses. */
+export const isDatabaseSupported = (engine: string, address: string): boolean =>
+  address.trim() === "" ? ["postgresql", "mysql", "jdbc"].includes(engine) : SUPPORTED_ADDRESS.test(address);
+
 export interface DatabaseSchema {
   readonly tables: readonly { readonly name: string; readonly columns: readonly string[] }[];
 }

@@ -177,6 +177,10 @@ export function describeVariable(
     const option = localizeVariableLabel(reference, { label: reference.split(".").at(-1) ?? "" }, t);
     return { group: label, chipPrefix: label, label: option.label };
   }
+  if (first === "workspace" && id) {
+    const group = t("orchestration.variables.workspace");
+    return { group, chipPrefix: "", label: id };
+  }
   if (first !== "upstream" || !id) return undefined;
   const source = nodes.find((node) => node.id.toLowerCase() === id);
   const group = source ? nodeDisplayName(source, t) : t("orchestration.variables.missingNode");

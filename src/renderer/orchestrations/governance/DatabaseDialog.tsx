@@ -1,6 +1,7 @@
 import {
   buildDatabaseConnectionUrl,
   describeDatabase,
+  isDatabaseSupported,
   KEPT_SECRET,
   readDatabaseVariableDescriptor,
   type DatabaseDescriptor,
@@ -38,11 +39,6 @@ const NEW: DatabaseDescriptor = {
   database: "",
   username: "",
 };
-
-const isSupported = (engine: string, url: string) =>
-  engine === "jdbc"
-    ? url.trim() === "" || /^(?:jdbc:)?(?:postgres(?:ql)?|mysql|mariadb):/i.test(url.trim())
-    : engine === "postgresql" || engine === "mysql";
 
 /** A connection is a secret variable: its address holds the password. */
 export function DatabaseDialog(props: VariableFormProps) {
@@ -135,7 +131,7 @@ export function DatabaseDialog(props: VariableFormProps) {
           choices={Object.entries(ENGINES).map(([value, { label }]) => ({ value: value as Engine, label }))}
         />
       </Field>
-      {!isSupported(engine, url) && (
+      {!isDatabaseSupported(engine, isJdbc ? url : "") && (
         <Alert tone="warning" className="mb-4">
           {t("orchestration.variables.unsupported")}
         </Alert>

@@ -1,7 +1,13 @@
 import type { ComponentResource } from "@corvane/client-sdk/orchestrations/components/component.ts";
-import type { OrchestrationCallContract } from "@corvane/client-sdk/orchestrations/productRecords.ts";
+import type {
+  OrchestrationCallContract,
+  OrchestrationVariable,
+} from "@corvane/client-sdk/orchestrations/productRecords.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { ReactNode } from "react";
+
+/** The first part of the keys under which the panels' choices are cached. */
+export const CHOICES = "orchestrationChoices";
 
 /** Something of the workspace that a node can name. */
 export interface ResourceChoice {
@@ -37,6 +43,8 @@ export interface InspectorCatalogue {
   readonly loadTools: (serverId: string) => Promise<readonly ToolDescription[]>;
   /** What an orchestration asks of whoever calls it. */
   readonly loadInputs?: (orchestrationId: string) => Promise<OrchestrationCallContract["inputs"]>;
+  /** The values and database connections that the workspace's orchestrations share. */
+  readonly loadVariables?: () => Promise<readonly OrchestrationVariable[]>;
   /** Of the database that a node connects to. */
   readonly loadTables?: (configuration: ValueRecord) => Promise<readonly DatabaseTable[]>;
   /** Rewrites a prompt with the given model, or else the workspace's own. */

@@ -1,14 +1,18 @@
 import type { ComponentResource } from "@corvane/client-sdk/orchestrations/components/component.ts";
+import { canManageWorkspace } from "@corvane/client-sdk/identity/workspaceRules.ts";
+import { referencedVariable } from "@corvane/client-sdk/orchestrations/governance/variables.ts";
 import type {
   OrchestrationActorOption,
   OrchestrationResources,
+  OrchestrationVariable,
 } from "@corvane/client-sdk/orchestrations/productRecords.ts";
+import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { ProductMemberAvatar } from "@corvane/product-ui/components/identity/ProductMemberAvatar.tsx";
 import { useLocale } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { modelChoiceValue, parseModelChoice } from "@corvane/product-ui/models/modelChoices.tsx";
 import { lazy, Suspense, useMemo } from "react";
 import { useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
-import type { InspectorCatalogue, ResourceChoice } from "./catalogue.ts";
+import type { DatabaseTable, InspectorCatalogue, ResourceChoice } from "./catalogue.ts";
 
 const WorkerCreation = lazy(async () => ({ default: (await import("./creation.tsx")).WorkerCreation }));
 const SquadCreation = lazy(async () => ({ default: (await import("./creation.tsx")).SquadCreation }));
@@ -78,6 +82,23 @@ export function useInspectorCatalogue(
       }
       return choices;
     }
+    async function loadVariables(): Promise<OrchestrationVariable[]> {
+      const variables: OrchestrationVariable[] = [];
+      for (let page = 1, total = 1; variables.length < total; page += 1) {
+        const found = await orchestrations.loadVariablePage({ page, pageSize: PAGE_SIZE }, locale);
+        variables.push(...found.items);
+        ({ total } = found);
+        if (found.items.length === 0) break;
+      }
+      return variables;
+    }
+    async function loadTables({ connection_uri: uri }: ValueRecord): Promise<readonly DatabaseTable[]> {
+      const name = referencedVariable(uri);
+      // Only administrators may look into the databases.
+      if (name === undefined || !canManageWorkspace(role)) return [];
+      const variable = (await loadVariables()).find((each) => each.name === name);
+      return variable ? (await orchestrations.loadDatabaseSchema(variable.id, locale)).tables : [];
+    }
     async function loadChoices(resource: ComponentResource): Promise<readonly ResourceChoice[] | undefined> {
       const choicesOf = choicesIn[resource];
       if (choicesOf) return choicesOf(await loadResources());
@@ -113,6 +134,8 @@ export function useInspectorCatalogue(
     return {
       scope,
       loadChoices,
+      loadVariables,
+      loadTables,
       loadTools: (serverId) => orchestrations.discoverMcpTools(serverId),
       loadInputs: async (id) => (await orchestrations.loadCallContract(id, locale)).inputs,
       optimizePrompt(prompt, choice) {

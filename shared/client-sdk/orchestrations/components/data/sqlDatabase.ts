@@ -1,4 +1,5 @@
-import { isFilledText } from "../../../validation/values.ts";
+import { isFilledText, isString } from "../../../validation/values.ts";
+import { isDatabaseSupported } from "../../governance/variables.ts";
 import {
   anyInput,
   dataOutput,
@@ -9,11 +10,6 @@ import {
   timeoutSeconds,
   type OrchestrationComponent,
 } from "../component.ts";
-
-/** Other engines stay in the list for flows that were made for them. The last one only has addresses. */
-const SUPPORTED_ENGINES: readonly unknown[] = ["postgresql", "mysql", "jdbc"];
-/** Or a reference to a saved connection. */
-const SUPPORTED_ADDRESS = /^\s*(?:(?:jdbc:)?(?:postgres(?:ql)?|mysql|mariadb):|secret:|\{\{|\[)/i;
 
 const rows = { type: "array", items: { type: "object" } } as const;
 
@@ -57,8 +53,8 @@ export const sqlDatabase: OrchestrationComponent = {
     errorMode: { ...errorMode, default: "fail" },
   },
   aliases: errorAliases,
-  validate: ({ connection_uri: uri, engine, host, database }) => {
-    if (isFilledText(uri) ? !SUPPORTED_ADDRESS.test(uri) : !SUPPORTED_ENGINES.includes(engine))
+  validate({ connection_uri: uri, engine, host, database }) {
+    if (!isDatabaseSupported(isString(engine) ? engine : "", isString(uri) ? uri : ""))
       return [{ path: isFilledText(uri) ? "connection_uri" : "engine", code: "NOT_SUPPORTED" }];
     return isFilledText(uri) || (engine !== "jdbc" && isFilledText(host) && isFilledText(database))
       ? []

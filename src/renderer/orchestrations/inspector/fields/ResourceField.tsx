@@ -11,13 +11,12 @@ import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import Plus from "lucide-react/icons/plus";
 import X from "lucide-react/icons/x";
 import { useState } from "react";
-import type { ResourceChoice } from "../catalogue.ts";
+import { CHOICES, type ResourceChoice } from "../catalogue.ts";
 import { useInspector } from "../context.ts";
 import { InsertVariableButton, VariableText } from "../text/VariableText.tsx";
 import { useSettingLabels } from "./labels.ts";
 import { SettingRow } from "./SettingRow.tsx";
 
-export const CHOICES = "orchestrationChoices";
 const CHOICES_STALE_MS = 30_000;
 
 export function useResourceChoices(resource: ComponentResource) {

@@ -1,9 +1,16 @@
+import {
+  readDatabaseVariableDescriptor,
+  referencedVariable,
+  variableReference,
+} from "@corvane/client-sdk/orchestrations/governance/variables.ts";
 import { sqlCompletionContext } from "@corvane/client-sdk/orchestrations/variables/sqlCompletion.ts";
+import { Field } from "@corvane/product-ui/components/forms/Field.tsx";
+import { Select } from "@corvane/product-ui/components/forms/Select.tsx";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { useCallback, useDeferredValue } from "react";
-import type { DatabaseTable } from "../catalogue.ts";
+import { CHOICES, type DatabaseTable } from "../catalogue.ts";
 import { useInspector } from "../context.ts";
-import { CHOICES } from "../fields/ResourceField.tsx";
 import { Setting } from "../fields/Setting.tsx";
 import type { Completions } from "../text/CompletionList.tsx";
 
@@ -34,6 +41,33 @@ export function completeSql(
 
 const CONNECTION = ["engine", "host", "port", "database", "username", "connection_uri"];
 
+/** A connection that the workspace has saved, or one of the node's own. */
+function SavedConnection({ chosen }: { readonly chosen: string | undefined }) {
+  const t = useTranslate();
+  const { set, disabled, catalogue } = useInspector();
+  const { loadVariables } = catalogue;
+  const { data: saved = [] } = useQuery({
+    key: [CHOICES, catalogue.scope, "connections"],
+    load: async () => (await loadVariables?.())?.filter(readDatabaseVariableDescriptor) ?? [],
+    enabled: loadVariables !== undefined,
+  });
+  const names = new Set([...saved.map(({ name }) => name), ...(chosen ? [chosen] : [])]);
+  if (names.size === 0) return undefined;
+  return (
+    <Field label={t("orchestration.variables.saved")}>
+      <Select
+        disabled={disabled}
+        value={chosen ?? ""}
+        onValueChange={(name) => set("connection_uri", name && variableReference(name))}
+        choices={[
+          { value: "", label: t("orchestration.variables.ownConnection") },
+          ...Array.from(names, (name) => ({ value: name, label: name })),
+        ]}
+      />
+    </Field>
+  );
+}
+
 export function SqlPanel() {
   const { node, values, catalogue } = useInspector();
   // Not at every key that is typed into the address.
@@ -50,11 +84,13 @@ export function SqlPanel() {
     [tables],
   );
   const isJdbc = values["engine"] === "jdbc";
+  const saved = referencedVariable(values["connection_uri"]);
   return (
     <>
       <Setting multiline field="query" className="min-h-32 font-mono text-sm" complete={complete} />
-      <Setting field="engine" />
-      {!isJdbc && (
+      <SavedConnection chosen={saved} />
+      {!saved && <Setting field="engine" />}
+      {!saved && !isJdbc && (
         <>
           <div className="grid grid-cols-[1fr_6rem] gap-x-2">
             <Setting isPlain field="host" />
@@ -67,7 +103,7 @@ export function SqlPanel() {
           </div>
         </>
       )}
-      <Setting field="connection_uri" />
+      {!saved && <Setting field="connection_uri" />}
     </>
   );
 }

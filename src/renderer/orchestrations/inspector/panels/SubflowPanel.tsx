@@ -4,8 +4,9 @@ import { isFilledText, isRecord } from "@corvane/client-sdk/validation/values.ts
 import { Field } from "@corvane/product-ui/components/forms/Field.tsx";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { CHOICES } from "../catalogue.ts";
 import { useInspector } from "../context.ts";
-import { CHOICES, ComponentCatalogFeedback } from "../fields/ResourceField.tsx";
+import { ComponentCatalogFeedback } from "../fields/ResourceField.tsx";
 import { Setting } from "../fields/Setting.tsx";
 import { TypedText } from "../fields/TypedText.tsx";
 

@@ -1,3 +1,4 @@
+import { variableReference } from "@corvane/client-sdk/orchestrations/governance/variables.ts";
 import { promptVariableOptions } from "@corvane/client-sdk/orchestrations/variables/options.ts";
 import type { VariableOption } from "@corvane/client-sdk/orchestrations/variables/options.ts";
 import { ChoiceList } from "@corvane/product-ui/components/forms/Combobox.tsx";
@@ -5,10 +6,12 @@ import { isComposing } from "@corvane/product-ui/components/forms/composition.ts
 import { decorativeIcon } from "@corvane/product-ui/components/icon.tsx";
 import { menuSurfaceClass } from "@corvane/product-ui/components/overlays/menuClasses.ts";
 import { cn } from "@corvane/product-ui/components/cn.ts";
+import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { useEffect, useEffectEvent, useMemo, useRef } from "react";
 import { createPortal } from "react-dom";
 import { componentIcon } from "../../componentIcons.ts";
+import { CHOICES } from "../catalogue.ts";
 import { useInspector } from "../context.ts";
 import { placeVariablePicker, variablePickerContainerBounds } from "./placement.ts";
 
@@ -25,18 +28,30 @@ interface VariablePickerProps {
 /** What a field can refer to, by the steps that it comes from. Worked out only when it opens. */
 export function VariablePicker({ field, anchor, filter, onPick, onClose }: VariablePickerProps) {
   const t = useTranslate();
-  const { graph, node } = useInspector();
+  const { graph, node, catalogue } = useInspector();
+  const { loadVariables } = catalogue;
+  const { data: shared } = useQuery({
+    key: [CHOICES, catalogue.scope, "variables"],
+    load: async () => (await loadVariables?.()) ?? [],
+    enabled: loadVariables !== undefined,
+  });
   const ref = useRef<HTMLDivElement>(null);
   const choices = useMemo(() => {
     const options = promptVariableOptions(graph, node, t);
-    return (filter?.(options) ?? options).map(({ value, group, label, type, componentKey }) => ({
+    const fromSteps = (filter?.(options) ?? options).map(({ value, group, label, type, componentKey }) => ({
       value,
       group,
       label,
       description: type,
       icon: componentKey && decorativeIcon(componentIcon(componentKey), "text-muted"),
     }));
-  }, [graph, node, t, filter]);
+    const fromWorkspace = (shared ?? []).map(({ name }) => ({
+      value: variableReference(name),
+      group: t("orchestration.variables.workspace"),
+      label: name,
+    }));
+    return [...fromSteps, ...fromWorkspace];
+  }, [graph, node, t, filter, shared]);
   const close = useEffectEvent(onClose);
   useEffect(() => {
     ref.current?.querySelector("input")?.focus();
