@@ -2,6 +2,7 @@ import { readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, onTestFinished, vi } from "vitest";
 import { startScriptedProvider, type Reply } from "../platform/agent-runtime/testing/scriptedProvider.ts";
+import { addPersonalWikiPage } from "../platform/control-plane/personalWiki/personalWiki.ts";
 import type { PersonalWikiDocument, PersonalWikiLocalSnapshot } from "../src/shared/personalWiki/records.ts";
 import type { PersonalWikiIndexResult } from "../src/shared/personalWiki/wikiIndex.ts";
 import { journey } from "./support/journey.ts";
@@ -91,3 +92,31 @@ journey(
     expect(await readFile(path.join(root, "对话.md"), "utf8")).toMatch(/陈静在哪个部门？[^]*陈静在财务部。/);
   },
 );
+
+journey("without a wiki, the agent searches the pages that the platform keeps", async ({ app }) => {
+  const { plane, actorId, workspace } = app;
+  const page = {
+    fileId: "",
+    title: "差旅标准",
+    summary: "",
+    bodyMarkdown: "高铁二等座",
+    sourceName: "差旅.docx",
+  };
+  addPersonalWikiPage(
+    plane,
+    { workspaceId: workspace.id, actorId },
+    { ...page, mediaType: "", status: "READY" },
+  );
+  using provider = await startScriptedProvider(({ messages }) => {
+    const result = messages.findLast(({ role }) => role === "tool");
+    if (result) return result.content;
+    const [, root = ""] = /检索根目录为：(".+")/.exec(messages.at(-1)?.content ?? "") ?? [];
+    return { tool: "search_files", input: { query: "二等座", path: JSON.parse(root) as string } };
+  });
+  await connectProvider(app, provider);
+  const { run, history, untilState } = await openWorkbenchFolder(app);
+  const { id } = await run("坐什么座位？");
+  await untilState(id, "completed");
+  const text = expect.stringMatching(/^sources\/差旅标准--.+: 高铁二等座$/);
+  expect(await history(id)).toContainEqual(expect.objectContaining({ kind: "agent-message", text }));
+});

@@ -8,6 +8,7 @@ import { DELEGATION_METHODS, MAX_DELEGATE_OUTPUT_LENGTH } from "@corvane/client-
 import { expect, test } from "vitest";
 import { startConversation } from "../testing/conversation.ts";
 import { END_OF_ANSWER, startModel, streamHeaders, words, type Reply } from "../testing/model.ts";
+import { temporaryFolder } from "../testing/runtime.ts";
 
 const LIMITS: DelegationLimits = {
   dispatchMode: "AUTO_LOW_RISK",
@@ -65,13 +66,19 @@ test("a sub-agent has its own connectors, and none of the context that the clien
     args: ["--input-type=module", "-e", program],
     _meta: { "corvane/autoApprove": ["find"] },
   };
-  const sales = await worker("sales", [{ tool: "mcp__crm__find", input: {} }, "Found."], {
-    mcpServers: [crm],
-  });
-  const { prompt, offeredTools } = await startConversation(["Hello.", "Bye."]);
+  const personalWikiSearchRoot = await temporaryFolder();
+  const note = path.join(personalWikiSearchRoot, "a.md");
+  await writeFile(note, "PRIVATE note");
+  const steps: Reply = [
+    { tool: "read_file", input: { path: note } },
+    { tool: "mcp__crm__find", input: {} },
+  ];
+  const sales = await worker("sales", [steps, "Found."], { mcpServers: [crm] });
+  const { prompt, offeredTools } = await startConversation(["Hello.", "Bye."], { answer });
   await prompt("PRIVATE Hi", { displayPrompt: "Hi" });
   await prompt("PRIVATE Look it up", {
     ...to(sales),
+    personalWikiSearchRoot,
     displayPrompt: "[@sales](mention://agent/sales) Look it up",
   });
   expect(sales.sent()).toMatch(/User: Hi.*Acme Ltd/);

@@ -1,6 +1,7 @@
-import { writeFile } from "node:fs/promises";
+import { rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { Page } from "playwright-core";
+import { onTestFinished } from "vitest";
 import {
   startScriptedProvider,
   type ChatRequest,
@@ -8,6 +9,7 @@ import {
 } from "../../../platform/agent-runtime/testing/scriptedProvider.ts";
 import type { WorkbenchRunInput } from "../../../src/shared/workbench/inputs.ts";
 import { connectProvider, openWorkbenchFolder, pickProjectFolder, until } from "../../support/workbench.ts";
+import { seedWiki } from "../seeds/wiki.ts";
 import { tour } from "../tour.ts";
 
 const SALES = "region,q2,q3\nEast,4120,4890\nNorth,3310,3205\nSouth,2780,3460\n";
@@ -60,6 +62,8 @@ const editor = (page: Page) => page.locator("[data-slot=message-editor] [role=te
 tour("workbench", async (app) => {
   using provider = await startScriptedProvider(script);
   await connectProvider(app, provider);
+  const { parent } = await seedWiki(app);
+  onTestFinished(() => rm(parent, { recursive: true, force: true }));
   const project = await pickProjectFolder(app, "quarterly-review");
   await writeFile(path.join(project.directory, "sales.csv"), SALES);
   const { run, untilState } = await openWorkbenchFolder(app);
@@ -82,6 +86,16 @@ tour("workbench", async (app) => {
       name: "report",
       route: `/work/${report.id}`,
       prepare: (page) => page.getByRole("log").getByRole("table").waitFor(),
+    },
+    {
+      name: "saveToWiki",
+      route: `/work/${report.id}`,
+      async prepare(page) {
+        const answer = page.locator("[data-slot=agent-message]").last();
+        await answer.hover();
+        await answer.locator("button:has(.lucide-book-plus)").click();
+        await page.getByRole("dialog").getByRole("combobox").waitFor();
+      },
     },
     {
       name: "outputs",
