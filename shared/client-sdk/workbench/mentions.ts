@@ -19,6 +19,12 @@ export function parseWorkbenchExecutableMentions(prompt: string): ParticipantTar
   return [...targets.values()];
 }
 
+const WHOLE_MENTION = /\[[^\]\n]{0,200}\]\(mention:\/\/(?:agent|digital_employee|squad)\/[^)]{1,128}\)/gi;
+
+/** What the user said, without whom they said it to. */
+export const workbenchPromptWithoutExecutableMentions = (prompt: string): string =>
+  prompt.replace(WHOLE_MENTION, " ").trim();
+
 export const participantTargetKey = ({ type, id }: ParticipantTarget): string =>
   `${type}:${id.toLowerCase()}`;
 

@@ -30,4 +30,8 @@ export const digitalCompanionMessages = defineMessages({
     "毎日の仕事を整理して、大切なことに時間を使えるように手伝ってください。",
     "매일의 업무를 정리해서 중요한 일에 시간을 쓸 수 있게 도와주세요.",
   ],
+
+  "desktop.digitalCompanion.memoryKind.preference": ["偏好", "Preferences", "好み", "선호"],
+  "desktop.digitalCompanion.memoryKind.goal": ["目标", "Goals", "目標", "목표"],
+  "desktop.digitalCompanion.memoryKind.context": ["工作背景", "Working context", "仕事の背景", "업무 배경"],
 });
