@@ -174,7 +174,8 @@ export function ConversationView(props: ConversationViewProps) {
   const current = useSyncExternalStore(timeline.subscribe, timeline.getSnapshot);
   // A hundred messages at once are drawn in slices, so that typing and scrolling go on.
   const snapshot = useDeferredValue(current);
-  const waiting = useSyncExternalStore(outbox.subscribe, outbox.getSnapshot);
+  // With the messages, so that the waiting copy goes when the stored one comes.
+  const waiting = useDeferredValue(useSyncExternalStore(outbox.subscribe, outbox.getSnapshot));
   const outgoing = useMemo(
     () => waiting.filter((message) => isOutgoing(message, conversationId, snapshot.messages)),
     [waiting, conversationId, snapshot.messages],
@@ -216,14 +217,14 @@ export function ConversationView(props: ConversationViewProps) {
 
   const lastOutgoing = outgoing.at(-1)?.clientMessageId;
   const known = useRef(lastOutgoing);
-  useLayoutEffect(() => {
-    if (lastOutgoing !== undefined && lastOutgoing !== known.current) {
-      scroller.follow();
-      void timeline.reveal();
-    }
-    known.current = lastOutgoing;
-    scroller.settle();
-  }, [scroller, timeline, lastOutgoing]);
+  const followOutgoing = useStableCallback((current: string | undefined) => {
+    const isNew = current !== undefined && current !== known.current;
+    // The stored message is lower or higher than the waiting one, which must not pass for scrolling away.
+    if (isNew || (current !== known.current && isFollowing)) scroller.follow();
+    if (isNew) void timeline.reveal();
+    known.current = current;
+  });
+  useLayoutEffect(() => followOutgoing(lastOutgoing), [followOutgoing, lastOutgoing]);
   useEffect(() => {
     if (isFollowing) timeline.trim();
   }, [isFollowing, timeline, snapshot.messages]);
@@ -245,9 +246,14 @@ export function ConversationView(props: ConversationViewProps) {
   const rows = () => [...(container.current?.querySelectorAll<HTMLElement>(ROW) ?? [])];
   useImperativeHandle(props.ref, () => ({ enter: () => rows().at(-1)?.focus(), reveal }));
 
+  /** A message keeps its controls while a menu or a list hangs on one of them. */
+  const change = (id: string | undefined) => {
+    const open = container.current?.querySelector(`${ROW} [aria-haspopup][aria-expanded=true]`);
+    if (!open) setActiveId(id);
+  };
   const activate = ({ target }: SyntheticEvent) => {
     const id = (target as Element).closest<HTMLElement>(ROW)?.dataset["messageId"];
-    if (id !== undefined) setActiveId(id);
+    if (id !== undefined) change(id);
   };
 
   function onKeyDown(event: KeyboardEvent) {
@@ -287,7 +293,7 @@ export function ConversationView(props: ConversationViewProps) {
         className="min-h-0 grow overflow-y-auto -outline-offset-2 [overflow-anchor:none]"
         onScroll={reportSeen}
         onPointerOver={activate}
-        onPointerLeave={() => setActiveId(undefined)}
+        onPointerLeave={() => change(undefined)}
         onFocus={activate}
         onKeyDown={onKeyDown}
       >

@@ -67,6 +67,8 @@ export class TranscriptScroller {
   }
 
   follow(): void {
+    // What has moved until now, as by a composer that got lower, is no scrolling away.
+    if (this.#container) this.#remember(this.#container);
     this.#setFollowing(true);
     this.#update(false);
   }
