@@ -76,10 +76,8 @@ test("a late response never shows another room, and who has been removed reads n
   await waitFor(() => expect(screen.queryByText("Talk of a")).toBeNull());
 
   load.mockRejectedValue(new Error("GROUPCHAT_NOT_FOUND"));
-  const [{ subscriptionId } = { subscriptionId: "" }] = subscribe.mock.calls
-    .map(([request]) => request)
-    .filter(({ scope }) => scope.type === "group_chat" && scope.id === "b");
-  await emit(bridge.realtime.onMessage, { kind: "gap", subscriptionId } as never);
+  for (const [{ scope, subscriptionId }] of subscribe.mock.calls)
+    if (scope.id === "b") await emit(bridge.realtime.onMessage, { kind: "gap", subscriptionId } as never);
   await screen.findByText("The chat is gone, or you are no longer in it.");
   expect(screen.queryByText("Talk of b")).toBeNull();
 });
