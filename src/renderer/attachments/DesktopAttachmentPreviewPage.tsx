@@ -82,6 +82,7 @@ function AttachmentPage() {
         query.get("commentDraft") === "1"
           ? undefined
           : {
+              openRepository: () => personalWiki.openRepository(workspaceId),
               loadDestination: () => personalWiki.listWorkbenchWikiDirectories(workspaceId),
               queryDirectories: (...wanted) => personalWiki.queryRepository(workspaceId, ...wanted),
               save: (destination) => personalWiki.favorite(workspaceId, id, fileName, destination),

@@ -29,13 +29,21 @@ test("answers become notes with their attachments, and files are copied from whe
   const addReplyToRepository = vi.fn((..._values: unknown[]) => ({ path: "Plan.md" }));
   const addFileToRepository = vi.fn((..._values: unknown[]) => ({ path: "r.md" }));
   const favorite = vi.fn((..._values: unknown[]) => ({ path: "r.md" }));
-  const listWorkbenchWikiDirectories = () => ({ repositoryId: "notes", repositoryName: "Notes" });
+  let isOpen = false;
+  const listWorkbenchWikiDirectories = async () => {
+    if (!isOpen) throw new Error("DESKTOP_PERSONAL_WIKI_REPOSITORY_NOT_FOUND");
+    return { repositoryId: "notes", repositoryName: "Notes" };
+  };
   const fake = fakeBridge({
     personalWiki: {
       addReplyToRepository,
       addFileToRepository,
       favorite,
       listWorkbenchWikiDirectories,
+      openRepository: () => {
+        isOpen = true;
+        return {};
+      },
       queryRepository: () => ({ entries: [] }),
     },
   });
@@ -67,6 +75,7 @@ test("answers become notes with their attachments, and files are copied from whe
     fake,
   );
   await user.click(screen.getByRole("button", { name: "Add to wiki" }));
+  await user.click(await screen.findByRole("button", { name: "Open a folder" }));
   await save("Our plan");
   const { name, mediaType, path } = attachment;
   expect(addReplyToRepository).toHaveBeenCalledWith("w", "notes", {

@@ -1,5 +1,8 @@
+import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
+import FolderOpen from "lucide-react/icons/folder-open";
 import { useState } from "react";
 import type { WorkbenchWikiDirectoryListing } from "../../../../src/shared/personalWiki/records.ts";
+import { Button } from "../../components/buttons/Button.tsx";
 import { Field } from "../../components/forms/Field.tsx";
 import { Input } from "../../components/forms/Input.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
@@ -8,6 +11,7 @@ import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
+import { PersonalWikiEmptyState } from "../PersonalWikiEmptyState.tsx";
 import type { QueryWiki } from "../types.ts";
 import { WikiDirectoryPicker } from "./WikiDirectoryPicker.tsx";
 
@@ -17,6 +21,8 @@ export interface WikiDestination {
 }
 
 export interface WikiSave {
+  /** Lets the user choose the folder of a wiki, for those who have none yet. */
+  readonly openRepository: () => Promise<unknown>;
   readonly loadDestination: () => Promise<WorkbenchWikiDirectoryListing>;
   readonly queryDirectories: QueryWiki;
   readonly save: (destination: WikiDestination, name: string) => Promise<{ readonly path: string }>;
@@ -34,6 +40,7 @@ interface SaveToWikiDialogProps extends WikiSave {
 export function SaveToWikiDialog({
   name: initialName,
   isNote = false,
+  openRepository,
   loadDestination,
   queryDirectories,
   save,
@@ -42,11 +49,13 @@ export function SaveToWikiDialog({
   const [t, locale] = [useTranslate(), useLocale()];
   const [parentPath, setParentPath] = useState("");
   const [name, setName] = useState(initialName);
-  const errors = {
-    DESKTOP_PERSONAL_WIKI_REPOSITORY_NOT_FOUND: "personalWiki.noRepositoryDescription",
-    fallback: "personalWiki.addToWikiFailed",
-  } as const;
+  const errors = { fallback: "personalWiki.addToWikiFailed" } as const;
   const destination = useQuery({ key: ["personalWiki", "destination"], load: loadDestination });
+  const hasNoWiki = failureCode(destination.error) === "DESKTOP_PERSONAL_WIKI_REPOSITORY_NOT_FOUND";
+  const opening = useMutation(openRepository, {
+    errors: { fallback: "personalWiki.actionFailed" },
+    onSuccess: destination.refetch,
+  });
   const saving = useMutation(
     async () => save({ repositoryId: destination.data?.repositoryId ?? "", parentPath }, name.trim()),
     {
@@ -69,23 +78,38 @@ export function SaveToWikiDialog({
       onSubmit={() => saving.mutate()}
       onClose={onClose}
     >
-      {isNote && (
-        <Field label={t("common.name")}>
-          <Input autoFocus maxLength={180} value={name} onValueChange={setName} />
-        </Field>
+      {hasNoWiki ? (
+        <PersonalWikiEmptyState
+          embedded
+          icon={FolderOpen}
+          message={t("personalWiki.noRepository")}
+          description={t("personalWiki.noRepositoryDescription")}
+        >
+          <Button busy={opening.isPending} onClick={() => opening.mutate()}>
+            {t("personalWiki.openFolder")}
+          </Button>
+        </PersonalWikiEmptyState>
+      ) : (
+        <>
+          {isNote && (
+            <Field label={t("common.name")}>
+              <Input autoFocus maxLength={180} value={name} onValueChange={setName} />
+            </Field>
+          )}
+          <AsyncView query={destination} errors={errors}>
+            {({ repositoryId, repositoryName }) => (
+              <WikiDirectoryPicker
+                query={queryDirectories}
+                repositoryId={repositoryId}
+                repositoryName={repositoryName}
+                locale={locale}
+                value={parentPath}
+                onValueChange={setParentPath}
+              />
+            )}
+          </AsyncView>
+        </>
       )}
-      <AsyncView query={destination} errors={errors}>
-        {({ repositoryId, repositoryName }) => (
-          <WikiDirectoryPicker
-            query={queryDirectories}
-            repositoryId={repositoryId}
-            repositoryName={repositoryName}
-            locale={locale}
-            value={parentPath}
-            onValueChange={setParentPath}
-          />
-        )}
-      </AsyncView>
     </FormDialog>
   );
 }

@@ -137,6 +137,7 @@ export function createFileActions({
     resourceRevealTarget:
       desktopOs === "macos" ? "finder" : desktopOs === "windows" ? "explorer" : "file-manager",
     wikiSave: {
+      openRepository: () => personalWiki.openRepository(workspaceId),
       loadDestination: () => personalWiki.listWorkbenchWikiDirectories(workspaceId),
       queryDirectories: (...wanted) => personalWiki.queryRepository(workspaceId, ...wanted),
       async saveAttachment(directory, { path, attachment }, name, destination) {
