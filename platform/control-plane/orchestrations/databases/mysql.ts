@@ -40,8 +40,9 @@ export async function connectMysql(
       const rows: ValueRecord[] = [];
       let columns: readonly string[] = [];
       await new Promise<void>((resolve, reject) => {
-        connection
-          .query({ sql, values: [...values], timeout: timeoutMs })
+        const statement = { sql, values: [...values], timeout: timeoutMs };
+        // The client itself would also fill in a `?` within a text, and so let a value become SQL.
+        (values.length > 0 ? connection.execute(statement) : connection.query(statement))
           .on("error", reject)
           .on("fields", (fields: readonly { readonly name: string }[] | undefined) => {
             columns = (fields ?? []).map(({ name }) => name);

@@ -13,6 +13,8 @@ import { findRun, selectRuns, type StoredRun } from "./store.ts";
 
 /** Timers take no longer delay. */
 const MAX_DELAY_MS = 2 ** 31 - 1;
+/** Whatever goes wrong with a due time must not keep the processor busy. */
+const MIN_DELAY_MS = 50;
 const RETRY_MS = 2000;
 const MAX_FAILURES = 5;
 
@@ -93,6 +95,8 @@ export class RunEngine implements RunScheduler {
         return { result };
       }).result;
     } catch (failure) {
+      // A refusal comes before any change.
+      if (failure instanceof ApiError && live.run === run) throw failure;
       for (const { controller } of live.calls.values()) controller.abort();
       this.#live.delete(run.id);
       throw failure;
@@ -153,7 +157,7 @@ export class RunEngine implements RunScheduler {
       this.#timers.delete(runId);
       this.wake(runId);
     };
-    this.#timers.set(runId, setTimeout(wake, Math.max(0, Math.min(delay, MAX_DELAY_MS))).unref());
+    this.#timers.set(runId, setTimeout(wake, Math.max(MIN_DELAY_MS, Math.min(delay, MAX_DELAY_MS))).unref());
   }
 
   #rest(runId: string): void {

@@ -3,7 +3,7 @@ import type { OrchestrationWorkspacePolicy } from "@corvane/client-sdk/orchestra
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import type { NodeRunStatus } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import type { OrchestrationRunStatus } from "@corvane/client-sdk/orchestrations/records.ts";
-import { isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, isString, valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { ApiError, type ControlPlane } from "../../module.ts";
 import { isWaiting, NodeFailure, type NodeContext, type NodeResult, type Waiting } from "./component.ts";
 import { runComponent } from "./components/components.ts";
@@ -45,7 +45,11 @@ export interface PendingCall {
 /** Codes only: messages of other systems may quote what they were sent. */
 function failureOf(failure: unknown): { readonly code: string; readonly details: string } {
   if (failure instanceof NodeFailure) return { code: failure.message, details: failure.details };
-  if (failure instanceof ApiError) return { code: failure.message, details: "" };
+  if (failure instanceof ApiError) {
+    // What a database says, say, without its secrets.
+    const reason = valueAt(failure.details, "reason");
+    return { code: failure.message, details: isString(reason) ? reason : "" };
+  }
   console.error("[control-plane] A node of an orchestration failed.", failure);
   return { code: "ORCHESTRATION_NODE_FAILED", details: "" };
 }
@@ -196,14 +200,15 @@ export class LiveRun implements RunSituation {
   /** Does what can be done at once, at most one node's work. Returns whether there may be more. */
   advance(): boolean {
     const { status } = this.run;
-    if (this.isFinished || status === "PAUSED") return false;
-    if (status === "QUEUED") {
-      if (hasRoom(this.plane, this.run)) this.setStatus("RUNNING");
-      return this.run.status === "RUNNING";
-    }
+    if (this.isFinished) return false;
     if (this.endsAt <= this.plane.now()) {
       this.finish("TIMED_OUT", "ORCHESTRATION_RUN_TIMED_OUT");
       return false;
+    }
+    if (status === "PAUSED") return false;
+    if (status === "QUEUED") {
+      if (hasRoom(this.plane, this.run)) this.setStatus("RUNNING");
+      return this.run.status === "RUNNING";
     }
     if (status === "PAUSING") {
       if (this.calls.size === 0) this.setStatus("PAUSED");
@@ -433,7 +438,8 @@ export class LiveRun implements RunSituation {
 
   /** When the next wait ends by itself. */
   get nextDueAt(): number {
-    return Math.min(this.endsAt, ...this.#states(isActive).flatMap(({ state }) => state.dueAt ?? []));
+    const loops = this.run.status === "PAUSED" ? Infinity : this.#loops.nextDueAt;
+    return Math.min(this.endsAt, loops, ...this.waiting.flatMap(({ state }) => state.dueAt ?? []));
   }
 
   find(nodeId: string, attempt?: number) {

@@ -24,6 +24,8 @@ interface Progress {
   state: ValueRecord;
   next: number;
   isOver: boolean;
+  /** When the next turn may begin, while that is what the loop waits for. */
+  dueAt: number | undefined;
   endedAt: number;
 }
 
@@ -38,6 +40,10 @@ export class LoopTurns {
 
   constructor(live: LiveRun) {
     this.#live = live;
+  }
+
+  get nextDueAt(): number {
+    return Math.min(...this.#progress.values().map(({ dueAt = Infinity }) => dueAt), Infinity);
   }
 
   begin(frame: Frame, state: NodeState, context: NodeContext): void {
@@ -74,6 +80,7 @@ export class LoopTurns {
       state: isRecord(initial) ? initial : {},
       next: 0,
       isOver: false,
+      dueAt: undefined,
       endedAt: 0,
     };
     this.#progress.set(keyOf(state), progress);
@@ -141,9 +148,10 @@ export class LoopTurns {
     const { plane, run } = this.#live;
     const dueAt = progress.endedAt + numberIn(settings, "interval_seconds", 0) * 1000;
     if (progress.next > 0 && dueAt > plane.now()) {
-      if (state.dueAt !== dueAt) frame.states.set(state.nodeId, { ...state, dueAt });
+      progress.dueAt = dueAt;
       return false;
     }
+    progress.dueAt = undefined;
     const iteration = progress.next;
     progress.next += 1;
     this.#openFrame(progress, state, iteration);

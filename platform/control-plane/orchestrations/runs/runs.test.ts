@@ -1,6 +1,17 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import { parseDebugNode, parseOrchestrationRun } from "@corvane/client-sdk/orchestrations/records.ts";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { serve } from "../../../../src/host/testing/httpServer.ts";
+import { startControlPlane } from "../../controlPlane.ts";
+import { createAccount } from "../../login/accounts.ts";
+import { openLoginSession } from "../../login/sessions.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
+import { LOCAL_HOSTS_VARIABLE } from "./components/web.ts";
+import { runOutputs } from "./outputs.ts";
+import { requireRun } from "./start.ts";
 import { createFlows, graphOf, nodeId, outputsOf, settled } from "./testing/flows.ts";
 
 async function setUp() {
@@ -153,4 +164,57 @@ test("a debug run stops, steps, skips, retries and takes mock data", async () =>
   await client.retryOrchestrationRunNodeV1(...own, runId, nodeId("second"), {}, accessToken);
   expect(await settled(plane, runId)).toBe("COMPLETED");
   expect(outputsOf(await view(runId), "third")).toMatchObject({ text: "1ok" });
+});
+
+test("after a restart a run goes on; a call that was cut off is reported and not repeated", async () => {
+  const calls: string[] = [];
+  const called = Promise.withResolvers<void>();
+  const outside = await serve(({ url = "" }) => {
+    calls.push(url);
+    called.resolve();
+  });
+  vi.stubEnv(LOCAL_HOSTS_VARIABLE, new URL(outside).host);
+  const dataRoot = mkdtempSync(path.join(tmpdir(), "corvane-runs-"));
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+    rmSync(dataRoot, { recursive: true, force: true });
+  });
+  const first = await startControlPlane({ dataRoot, passwordHashCost: 16 });
+  const { accessToken } = openLoginSession(first, createAccount(first, "ann@example.com").id);
+  const client = createControlPlaneClient({ baseUrl: first.baseUrl(), surface: "test" });
+  const names = { name: "Team", slug: "team", workItemPrefix: "TEAM", avatar: null };
+  const { id: workspaceId, tenantId } = await client.createWorkspaceV1(names, accessToken);
+  const flows = createFlows(client, { tenantId, workspaceId, accessToken });
+  const steps = {
+    begin: ["start"],
+    each: [
+      "loop",
+      { collection: "{{input.list}}", parallelism: 1, result_mapping: { code: ref("call", "error.code") } },
+    ],
+    call: [
+      "http-request",
+      { url: `${outside}/{{loop.item}}`, errorMode: "branch", timeoutSeconds: 1 },
+      "each",
+    ],
+    result: ["output", { outputMode: "json", output_variables: [{ name: "all", value: ref("each") }] }],
+  } as const;
+  const flow = await flows.draw(
+    graphOf(steps, [
+      ["begin", "each"],
+      ["each", "result"],
+    ]),
+  );
+  const { id } = await flows.start(flow, { list: ["a", "b"] });
+  await called.promise;
+  await first.close();
+
+  const second = await startControlPlane({ dataRoot, passwordHashCost: 16 });
+  onTestFinished(second.close);
+  expect(await settled(second, id)).toBe("COMPLETED");
+  const [unknown, late] = ["ORCHESTRATION_EXTERNAL_OUTCOME_UNKNOWN", "ORCHESTRATION_NODE_TIMED_OUT"];
+  expect(runOutputs(second, requireRun(second, { workspaceId }, id))["all"]).toEqual([
+    { code: unknown },
+    { code: late },
+  ]);
+  expect(calls).toEqual(["/a", "/b"]);
 });

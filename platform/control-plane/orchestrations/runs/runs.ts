@@ -2,7 +2,7 @@ import { orchestrationRunOperations } from "@corvane/client-sdk/controlPlane/ope
 import type { DebugRunPolicy } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import { executionObservers } from "../../executions/services.ts";
 import { fileOwnerKinds } from "../../files/owners.ts";
-import { controlPlaneModule } from "../../module.ts";
+import { controlPlaneModule, type WorkspaceCaller } from "../../module.ts";
 import { provide } from "../../services.ts";
 import { expiredDataCleanup } from "../governance/policy.ts";
 import { publishedVersionUse } from "../governance/versionRetention.ts";
@@ -15,7 +15,7 @@ import { RunEngine, runEngine } from "./engine.ts";
 import { notifyOfEnd } from "./notifications.ts";
 import { deleteExpiredRuns } from "./retention.ts";
 import { runScheduler } from "./scheduling.ts";
-import { launch, requireRun, runOfRequest, startRequestedRun } from "./start.ts";
+import { launch, requireDetails, requireRun, runOfRequest, startRequestedRun } from "./start.ts";
 import { createSteering } from "./steering.ts";
 import { runMigrations } from "./store.ts";
 import { debugView, listEvents, pageIterations, pageRuns, presentRun, presentStarted } from "./views.ts";
@@ -53,6 +53,7 @@ export const orchestrationRuns = controlPlaneModule({
   ],
   start: (plane) => plane.service(runEngine).start(),
   handlers(plane) {
+    const details = (caller: WorkspaceCaller, runId: string) => requireDetails(plane, caller, runId);
     const steering = createSteering(plane, plane.service(runEngine));
     return {
       startOrchestrationRunV1: (caller, _tenant, _workspace, id, body) =>
@@ -64,7 +65,7 @@ export const orchestrationRuns = controlPlaneModule({
 
       pageOrchestrationRunsV1: (caller, _tenant, _workspace, request) => pageRuns(plane, caller, request),
       getOrchestrationRunV1: (caller, _tenant, _workspace, runId) =>
-        presentRun(plane, requireRun(plane, caller, runId)),
+        presentRun(plane, details(caller, runId)),
       findOrchestrationRunForRequestV1: (caller, _tenant, _workspace, { requestId = "" }) => {
         const run = runOfRequest(plane, caller, requestId);
         return run ? { runId: run.id } : {};
@@ -74,19 +75,19 @@ export const orchestrationRuns = controlPlaneModule({
         return { type: source, ...(sourceId && { id: sourceId }) };
       },
       listOrchestrationRunEventsV1: (caller, _tenant, _workspace, runId, request) =>
-        listEvents(plane, requireRun(plane, caller, runId), request),
+        listEvents(plane, details(caller, runId), request),
       getOrchestrationRunDebugV1(caller, _tenant, _workspace, runId, { knownRevision }) {
-        const run = requireRun(plane, caller, runId);
+        const run = details(caller, runId);
         const revision = String(run.sequence);
         if (knownRevision === revision) return { kind: "UNCHANGED", runId, revision };
         return { kind: "SNAPSHOT", revision, debug: debugView(plane, run) };
       },
       debugOrchestrationRunV1(caller, _tenant, _workspace, runId) {
-        const { run, bindings, nodes } = debugView(plane, requireRun(plane, caller, runId));
+        const { run, bindings, nodes } = debugView(plane, details(caller, runId));
         return { run, bindings, nodes: nodes.map((node) => ({ endedAt: run.updatedAt, ...node })) };
       },
       pageOrchestrationLoopRunsV1: (caller, _tenant, _workspace, runId, nodeId, request) =>
-        pageIterations(plane, requireRun(plane, caller, runId), nodeId, request),
+        pageIterations(plane, details(caller, runId), nodeId, request),
 
       pauseOrchestrationRunV1: (caller, _tenant, _workspace, runId) =>
         presentRun(plane, steering.pause(caller, runId)),
@@ -105,7 +106,7 @@ export const orchestrationRuns = controlPlaneModule({
       saveOrchestrationDebugTestCaseV1: (caller, _tenant, _workspace, id, draft) =>
         saveTestCase(plane, caller, id, draft),
       evaluateOrchestrationDebugAssertionsV1: (caller, _tenant, _workspace, runId, { assertions }) =>
-        evaluateAssertions(plane, requireRun(plane, caller, runId), assertions),
+        evaluateAssertions(plane, details(caller, runId), assertions),
 
       issueOrchestrationCallbackV1: (caller, _tenant, _workspace, runId, nodeId, { expiresInSeconds }) =>
         steering.issueCallback(caller, runId, nodeId, expiresInSeconds),

@@ -16,7 +16,7 @@ import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.
 import { requestIntentDigest } from "../../runtimeIdentity/digests.ts";
 import { originAssertions } from "../../runtimeIdentity/services.ts";
 import { fragment } from "../../storage/fragments.ts";
-import { requireEditor, requirePresent } from "../access.ts";
+import { canEdit, requireEditor, requirePresent } from "../access.ts";
 import { requireUsable } from "../governance/access.ts";
 import { isAdministrator, workspacePolicy } from "../governance/policy.ts";
 import type { OrchestrationStart } from "../services.ts";
@@ -337,4 +337,15 @@ export function startRetry(
     saveRun(plane, started);
     return started;
   });
+}
+
+/** What nodes took and gave is for the run's starter, and for those whom the workspace's policy trusts with it. */
+export function requireDetails(plane: ControlPlane, caller: WorkspaceCaller, id: string): StoredRun {
+  const run = requireRun(plane, caller, id);
+  const isTrusted =
+    isAdministrator(caller) ||
+    (workspacePolicy(plane, caller).debugVisibilityScope === "EDITORS" && canEdit(plane, caller));
+  if (run.startedBy !== caller.actorId && !isTrusted)
+    throw new ApiError(403, "ORCHESTRATION_RUN_DETAILS_DENIED");
+  return run;
 }

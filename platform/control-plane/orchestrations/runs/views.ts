@@ -16,6 +16,7 @@ import { foldText } from "../../agents/services.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { allRows, fragment, joinFragments, type Fragment } from "../../storage/fragments.ts";
 import { parseCount, parsePageSize } from "../../storage/paging.ts";
+import { canEdit } from "../access.ts";
 import { masked } from "../views.ts";
 import { requireInstant } from "../versions.ts";
 import { isActive } from "./liveRun.ts";
@@ -174,14 +175,16 @@ interface PageRequest {
 
 export function pageRuns(
   plane: ControlPlane,
-  { workspaceId }: WorkspaceCaller,
+  caller: WorkspaceCaller,
   request: PageRequest,
 ): OrchestrationRunPage {
   const { query, status, actorId, definitionId, from, to, source, mode, cursor } = request;
   const page = parseCount(request.page, "page") || 1;
   const pageSize = parsePageSize(request.pageSize);
   const conditions: Fragment[] = [
-    fragment`workspace_id = ${workspaceId}`,
+    fragment`workspace_id = ${caller.workspaceId}`,
+    // Others see their own.
+    ...(canEdit(plane, caller) ? [] : [fragment`record ->> 'startedBy' = ${caller.actorId}`]),
     ...(definitionId ? [fragment`orchestration_id = ${definitionId}`] : []),
     ...(status ? [fragment`status = ${status}`] : []),
     ...(actorId ? [fragment`record ->> 'startedBy' = ${actorId}`] : []),
