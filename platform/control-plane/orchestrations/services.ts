@@ -1,6 +1,7 @@
 import type { OrchestrationEntryInput } from "@corvane/client-sdk/messages/orchestrationInputs.ts";
 import type { OrchestrationEntryForm } from "@corvane/client-sdk/orchestrations/entryForm.ts";
 import type { OrchestrationRunSummary } from "@corvane/client-sdk/orchestrations/runRecords.ts";
+import type { WorkOrchestrationRun } from "@corvane/client-sdk/workItems/collaboration.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { serviceKey } from "../services.ts";
@@ -44,6 +45,14 @@ export const orchestrationVariables =
 
 /** Provided by the module that runs orchestrations. */
 export const orchestrationLauncher = serviceKey<OrchestrationLauncher>("orchestration launcher");
+
+/**
+ * The runs that a work item, a comment or a message has asked for, the newest first. It checks no access: call it for
+ * what the caller may see.
+ */
+export const orchestrationRunsOfSource = serviceKey<
+  (scope: WorkspaceScope, sourceId: string) => readonly WorkOrchestrationRun[]
+>("orchestration runs of a source");
 
 export interface FinishedRun extends OrchestrationRunSummary, WorkspaceScope {
   /** Its starter's language. */

@@ -12,12 +12,16 @@ export interface ExtractionJob {
   readonly mediaType: string;
 }
 
-export type ExtractionResult =
-  | { readonly chunks: readonly KnowledgePassage[] }
+export interface ThreadJob extends ExtractionJob {
+  readonly gives: "chunks" | "text";
+}
+
+export type ExtractionResult<Found = { readonly chunks: readonly KnowledgePassage[] }> =
+  | Found
   | { readonly failure: "PROCESSING_TIMEOUT" | "UNREADABLE" | "TEXT_TOO_LARGE" | "TEXT_EMPTY" };
 
 /** Runs in a thread of its own, so that no document can stall the server or exhaust its memory. */
-export async function extractChunks(job: ExtractionJob, signal: AbortSignal): Promise<ExtractionResult> {
+async function extract<Found>(job: ThreadJob, signal: AbortSignal): Promise<ExtractionResult<Found>> {
   const entry = new URL(`./textExtraction.thread${path.extname(import.meta.filename)}`, import.meta.url);
   const worker = new Worker(entry, {
     workerData: job,
@@ -28,10 +32,19 @@ export async function extractChunks(job: ExtractionJob, signal: AbortSignal): Pr
   worker.on("error", () => undefined);
   try {
     const [result] = await once(worker, "message", { signal: AbortSignal.any([signal, timeout]) });
-    return result as ExtractionResult;
+    return result as ExtractionResult<Found>;
   } catch {
     return { failure: timeout.aborted ? "PROCESSING_TIMEOUT" : "UNREADABLE" };
   } finally {
     await worker.terminate();
   }
 }
+
+export const extractChunks = (job: ExtractionJob, signal: AbortSignal): Promise<ExtractionResult> =>
+  extract({ ...job, gives: "chunks" }, signal);
+
+/** The whole text as it stands, with its headings as Markdown has them. */
+export const extractDocument = (
+  job: ExtractionJob,
+  signal: AbortSignal,
+): Promise<ExtractionResult<{ readonly text: string }>> => extract({ ...job, gives: "text" }, signal);

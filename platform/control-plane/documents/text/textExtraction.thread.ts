@@ -1,17 +1,22 @@
 import { readFile } from "node:fs/promises";
 import { parentPort, workerData } from "node:worker_threads";
 import { splitIntoChunks } from "./chunking.ts";
-import type { ExtractionJob, ExtractionResult } from "./extraction.ts";
+import type { ExtractionResult, ThreadJob } from "./extraction.ts";
 import { extractText } from "./extractText.ts";
 
 const MAX_TEXT_LENGTH = 10_000_000;
 
-async function run({ content, mediaType }: ExtractionJob): Promise<ExtractionResult> {
+async function run({
+  content,
+  mediaType,
+  gives,
+}: ThreadJob): Promise<ExtractionResult | { readonly text: string }> {
   const text = await extractText(typeof content === "string" ? await readFile(content) : content, mediaType);
   if (text.length > MAX_TEXT_LENGTH) return { failure: "TEXT_TOO_LARGE" };
+  if (gives === "text" && text.trim() !== "") return { text };
   const chunks = splitIntoChunks(text);
   return chunks.length > 0 ? { chunks } : { failure: "TEXT_EMPTY" };
 }
 
 // oxlint-disable-next-line unicorn/require-post-message-target-origin
-parentPort?.postMessage(await run(workerData as ExtractionJob));
+parentPort?.postMessage(await run(workerData as ThreadJob));

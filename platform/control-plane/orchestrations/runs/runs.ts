@@ -6,7 +6,7 @@ import { controlPlaneModule, type WorkspaceCaller } from "../../module.ts";
 import { provide } from "../../services.ts";
 import { expiredDataCleanup } from "../governance/policy.ts";
 import { publishedVersionUse } from "../governance/versionRetention.ts";
-import { orchestrationLauncher, orchestrationRunObservers } from "../services.ts";
+import { orchestrationLauncher, orchestrationRunObservers, orchestrationRunsOfSource } from "../services.ts";
 import { entryForm } from "../versions.ts";
 import { evaluateAssertions, saveTestCase, testCaseTable } from "./assertions.ts";
 import { MAX_RUN_FILE_BYTES, RUN_FILE_OWNER } from "./components/files.ts";
@@ -15,6 +15,7 @@ import { RunEngine, runEngine } from "./engine.ts";
 import { notifyOfEnd } from "./notifications.ts";
 import { deleteExpiredRuns } from "./retention.ts";
 import { runScheduler } from "./scheduling.ts";
+import { runsOfSource } from "./sourceRuns.ts";
 import { launch, requireDetails, requireRun, runOfRequest, startRequestedRun } from "./start.ts";
 import { createSteering } from "./steering.ts";
 import { runMigrations } from "./store.ts";
@@ -35,6 +36,7 @@ export const orchestrationRuns = controlPlaneModule({
     provide(executionObservers, (plane) => ({ source: { type, id } }) => {
       if (type === RUN_EXECUTION_SOURCE && id) plane.afterCommit(() => plane.service(runEngine).wake(id));
     }),
+    provide(orchestrationRunsOfSource, (plane) => (scope, id) => runsOfSource(plane, scope, id)),
     provide(orchestrationRunObservers, (plane) => (run) => notifyOfEnd(plane, run)),
     provide(expiredDataCleanup, (plane) => (scope, policy) => deleteExpiredRuns(plane, scope, policy)),
     provide(

@@ -3,6 +3,7 @@ import type { CollaborationPage } from "@corvane/client-sdk/workItems/collaborat
 import { fileReferences } from "../../files/owners.ts";
 import { newId } from "../../ids.ts";
 import { controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
+import { orchestrationRunsOfSource } from "../../orchestrations/services.ts";
 import { recordResourceAccess } from "../../navigation/recent.ts";
 import { provide } from "../../services.ts";
 import { fragment, type Fragment } from "../../storage/fragments.ts";
@@ -140,11 +141,8 @@ export const workCollaboration = controlPlaneModule({
       );
     },
 
-    // This control plane runs no orchestrations.
-    listWorkItemOrchestrationRunsV1: (caller, id) => {
-      requireItem(plane, caller, id);
-      return [];
-    },
+    listWorkItemOrchestrationRunsV1: (caller, id) =>
+      plane.service(orchestrationRunsOfSource)(caller, requireItem(plane, caller, id).id),
 
     previewWorkItemCommentV1: (caller, id, body) => previewComment(plane, caller, id, body),
     createWorkItemCommentV1: (caller, id, body) => createComment(plane, caller, id, undefined, body),

@@ -8,7 +8,7 @@ import {
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
-import { extractChunks } from "../../../documents/text/extraction.ts";
+import { extractDocument } from "../../../documents/text/extraction.ts";
 import { contentPath } from "../../../files/contentStore.ts";
 import { requireReadableFile, storeFile } from "../../../files/fileStore.ts";
 import { askModel } from "../../../models/askModel.ts";
@@ -63,13 +63,13 @@ async function textOf(
 ): Promise<string> {
   const texts: string[] = [];
   for (const each of files) {
-    const result = await extractChunks(
+    const result = await extractDocument(
       { content: contentPath(plane, each.id), mediaType: mediaTypeOf(each) },
       signal,
     );
     signal.throwIfAborted();
     if ("failure" in result) throw new NodeFailure("ORCHESTRATION_FILE_UNREADABLE", each.fileName);
-    texts.push(result.chunks.map(({ content }) => content).join("\n\n"));
+    texts.push(result.text.trim());
   }
   return texts.join("\n\n---\n\n");
 }

@@ -18,7 +18,8 @@ import {
 import { WebFailure } from "@corvane/web/failure.ts";
 import { webRequest, type WebRequest } from "@corvane/web/http.ts";
 import { requestPublic, type PublicResponse } from "@corvane/web/publicRequest.ts";
-import { decodeEntities, decodeText, htmlToText } from "../../../documents/text/markup.ts";
+import { extractDocument } from "../../../documents/text/extraction.ts";
+import { decodeEntities, decodeText } from "../../../documents/text/markup.ts";
 import { listConfigurations } from "../../../models/configurations.ts";
 import { workspacePolicy } from "../../governance/policy.ts";
 import { openSecret } from "../../../storage/sealedSecrets.ts";
@@ -159,7 +160,27 @@ interface Page {
 }
 
 const MAX_PAGE_TEXT = 100_000;
-const SIDE_CONTENT = /<(nav|header|footer|aside|form)\b.*?<\/\1\s*>/gis;
+const SIDE_CONTENT = /<(\/?)(?:nav|header|footer|aside|form)\b[^<>]*>/gi;
+
+/** In one pass, whatever a hostile page holds. One whose elements don't match up stays whole. */
+function mainContent(html: string): string {
+  let depth = 0;
+  let end = 0;
+  let kept = "";
+  for (const { 0: tag, 1: closing, index } of html.matchAll(SIDE_CONTENT)) {
+    if (depth === 0) kept += html.slice(end, index);
+    depth += closing ? -1 : 1;
+    if (depth < 0) return html;
+    end = index + tag.length;
+  }
+  return depth === 0 ? kept + html.slice(end) : html;
+}
+
+/** In a thread of its own. */
+async function readableText(html: string, signal: AbortSignal): Promise<string> {
+  const result = await extractDocument({ content: Buffer.from(html), mediaType: "text/html" }, signal);
+  return "text" in result ? result.text : "";
+}
 
 function linksIn(html: string, base: URL): URL[] {
   return [...html.matchAll(/<a\s[^<>]*?\bhref\s*=\s*(?:"([^"]*)"|'([^']*)')/gi)].flatMap(([, one, other]) => {
@@ -259,13 +280,12 @@ export const webCrawler: CallComponent = {
         if (!response || response.status >= 400 || !/^text\/|xml|json/i.test(type)) continue;
         const html = decodeText(response.body);
         const isHtml = /html/i.test(type);
-        const content = isHtml
-          ? htmlToText(config["contentScope"] === "full" ? html : html.replace(SIDE_CONTENT, ""))
-          : html;
+        const shown = config["contentScope"] === "full" ? html : mainContent(html);
+        const content = isHtml ? await readableText(shown, either) : html;
         pages.push({
           url: response.url.href,
           title: decodeEntities(/<title[^<>]*>([^<]*)/i.exec(html)?.[1] ?? "").trim(),
-          content: toPlainText(content.replace(/\n{3,}/g, "\n\n").trim()).slice(0, MAX_PAGE_TEXT),
+          content: toPlainText(content.trim()).slice(0, MAX_PAGE_TEXT),
         });
         for (const link of isHtml ? linksIn(html, response.url) : []) {
           const isNear = config["sameHostOnly"] === false || link.host === start.host;

@@ -1,0 +1,63 @@
+import { findComponent } from "@corvane/client-sdk/orchestrations/components/registry.ts";
+import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
+import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { isFilledText, isString, present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import type { WorkOrchestrationRun } from "@corvane/client-sdk/workItems/collaboration.ts";
+import type { ControlPlane } from "../../module.ts";
+import { fragment } from "../../storage/fragments.ts";
+import type { WorkspaceScope } from "../../storage/records.ts";
+import { isActive } from "./liveRun.ts";
+import { runOutputs } from "./outputs.ts";
+import { createPresenter } from "./presentation.ts";
+import { loadNodes, runGraph, selectRuns, type StoredRun } from "./store.ts";
+
+const MAX_RUNS = 50;
+const MAX_NAME_LENGTH = 200;
+
+const textIn = ({ text, ...others }: ValueRecord): string =>
+  isFilledText(text) ? text : Object.keys(others).length > 0 ? JSON.stringify(others) : "";
+
+function presentSourceRun(plane: ControlPlane, run: StoredRun): WorkOrchestrationRun {
+  const { id, orchestrationId, status, errorMessage, nodeCount, completedNodeCount } = run;
+  const graph = runGraph(plane, run);
+  const states = new Map(
+    loadNodes(plane, id)
+      .toSorted((one, other) => one.attempt - other.attempt)
+      .map((state) => [state.nodeId, state]),
+  );
+  const asked = [...states.values()].find((state) => isActive(state) && state.wait?.["workItemIds"]);
+  const task = asked?.outputs["task_id"];
+  const show = createPresenter(plane, run, graph);
+  return present({
+    orchestrationId,
+    runId: id,
+    status,
+    errorMessage,
+    outputPayload: isFinishedRunStatus(status)
+      ? textIn(show(runOutputs(plane, run))) || undefined
+      : undefined,
+    pendingWorkItemId: isString(task) ? task : undefined,
+    nodeCount,
+    completedNodeCount,
+    nodes: graph.nodes.flatMap(({ id: nodeId, componentKey, config }) => {
+      const state = states.get(nodeId);
+      if (!state) return [];
+      const name = valueText(config["label"]) || findComponent(componentKey)?.name || componentKey;
+      return [
+        {
+          id: nodeId,
+          componentKey,
+          name: name.slice(0, MAX_NAME_LENGTH).toWellFormed(),
+          status: state.status,
+        },
+      ];
+    }),
+  });
+}
+
+/** The runs that a message, a work item or a delivery has asked for, the newest first. Checks no access to it. */
+export const runsOfSource = (plane: ControlPlane, { workspaceId }: WorkspaceScope, sourceId: string) =>
+  selectRuns(
+    plane,
+    fragment`source_id = ${sourceId} AND workspace_id = ${workspaceId} ORDER BY position DESC LIMIT ${MAX_RUNS}`,
+  ).map((run) => presentSourceRun(plane, run));
