@@ -1,0 +1,84 @@
+import { DEFAULT_ORCHESTRATION_POLICY } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { serve, type RequestHandler } from "../../../../src/host/testing/httpServer.ts";
+import { startTestWorkspace } from "../../testing/controlPlane.ts";
+import { LOCAL_HOSTS_VARIABLE } from "./components/web.ts";
+import { createFlows, graphOf, outputsOf, settled } from "./testing/flows.ts";
+
+async function setUp(handler: RequestHandler) {
+  const site = await serve(handler);
+  vi.stubEnv(LOCAL_HOSTS_VARIABLE, new URL(site).host);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const started = await startTestWorkspace();
+  const flows = createFlows(started.client, started.scope);
+  const draw = (component: string, config: object) =>
+    flows.draw(graphOf({ begin: ["start"], ask: [component, { ...config }] }, [["begin", "ask"]]));
+  return {
+    ...started,
+    ...flows,
+    site,
+    draw,
+    ask: async (component: string, config: object) => {
+      const { id } = await flows.start(await draw(component, config));
+      await settled(started.plane, id);
+      return flows.view(id);
+    },
+  };
+}
+
+test("a secret that a server sends back reaches the next node, but no page", async () => {
+  const { plane, site, ask } = await setUp(({ headers }, response) => {
+    response.setHeader("Content-Type", "application/json");
+    response.end(JSON.stringify({ said: headers.authorization }));
+  });
+  const auth = { authType: "bearer", authReference: "hush-hush" };
+  const view = await ask("http-request", { url: site, ...auth });
+  expect(outputsOf(view, "ask")).toMatchObject({ status: 200, out: { said: "Bearer [已脱敏]" } });
+  const stored = plane.sql.all`SELECT record, content FROM orchestration_node_runs`;
+  expect(JSON.stringify([view, stored])).not.toContain("hush-hush");
+});
+
+test("a redirect leads neither into the local network nor to a host that the policy leaves out", async () => {
+  const { client, own, scope, site, ask } = await setUp((_request, response) =>
+    response.writeHead(302, { location: "http://169.254.169.254/latest" }).end(),
+  );
+  for (const component of ["http-request", "web-crawler"])
+    expect((await ask(component, { url: site })).run.errorMessage).toBe("ORCHESTRATION_ADDRESS_DENIED");
+  const policy = { ...DEFAULT_ORCHESTRATION_POLICY, externalHostAllowlist: ["example.com"] };
+  await client.updateOrchestrationPolicyV1(...own, policy, scope.accessToken);
+  expect((await ask("http-request", { url: site })).run.errorMessage).toBe("ORCHESTRATION_NETWORK_DENIED");
+});
+
+test("a crawler follows links as far as robots.txt lets it", async () => {
+  const { site, ask } = await setUp(({ url }, response) => {
+    response.setHeader("Content-Type", "text/html");
+    if (url === "/robots.txt") return response.end("User-agent: *\nDisallow: /private");
+    return response.end(`<nav>Menu</nav><p>At ${url}</p><a href="/b">b</a><a href="/private/x">x</a>`);
+  });
+  const view = await ask("web-crawler", { url: `${site}/a`, requestsPerSecond: 10 });
+  expect(outputsOf(view, "ask")?.["pages"]).toMatchObject([
+    { url: `${site}/a`, content: expect.stringMatching(/^At \/a/) },
+    { url: `${site}/b` },
+  ]);
+});
+
+test("runs beyond the policy's number wait for their turn", async () => {
+  const waiting: (() => void)[] = [];
+  const asked = Promise.withResolvers<void>();
+  const { plane, client, own, scope, site, draw, start } = await setUp((_request, response) => {
+    waiting.push(() => response.end("{}"));
+    asked.resolve();
+  });
+  const policy = { ...DEFAULT_ORCHESTRATION_POLICY, maxConcurrentRuns: 1 };
+  await client.updateOrchestrationPolicyV1(...own, policy, scope.accessToken);
+  const flow = await draw("http-request", { url: site });
+  const first = await start(flow);
+  await asked.promise;
+  const second = await start(await draw("mock-data", {}));
+  expect(second.status).toBe("QUEUED");
+  waiting[0]?.();
+  expect(await Promise.all([settled(plane, first.id), settled(plane, second.id)])).toEqual([
+    "COMPLETED",
+    "COMPLETED",
+  ]);
+});
