@@ -34,6 +34,12 @@ import { listMemberNames } from "../workspaces/membership.ts";
 import { requireEditor, requirePresent } from "./access.ts";
 import { createOrchestration } from "./definitions.ts";
 import { loadGraph, orchestrationTable } from "./store.ts";
+import {
+  bundleVariables,
+  exportedVariables,
+  importVariables,
+  missingVariables,
+} from "./transferVariables.ts";
 
 const MAX_ITEMS = 100;
 const MAX_OPTIONS = 100;
@@ -60,6 +66,7 @@ const bundleSchema = z.lazy(() =>
   z.object({
     format: z.literal(TRANSFER_FORMAT),
     items: list(itemSchema, MAX_ITEMS, 1).check(uniqueBy(({ sourceId }) => sourceId)),
+    variables: z.optional(bundleVariables),
   }),
 );
 const requestSchema = z.lazy(() =>
@@ -175,7 +182,7 @@ function preview(plane: ControlPlane, caller: WorkspaceCaller, bundle: Orchestra
   const issues = bundle.items.flatMap(({ sourceId, ...graph }) =>
     validateOrchestrationGraph(graph).map((issue) => ({ ...issue, sourceId })),
   );
-  return { bundle, dependencies, issues };
+  return { bundle, dependencies, issues, missingVariables: missingVariables(plane, caller, bundle).left };
 }
 
 function importBundle(
@@ -205,15 +212,17 @@ function importBundle(
     return { ...node, config: { ...node.config, ...Object.fromEntries(bound) } };
   }
 
-  return plane.transaction(() => ({
-    created: bundle.items.map(({ sourceId, name, description, nodes, edges, viewport }) => {
+  return plane.transaction(() => {
+    importVariables(plane, caller, bundle);
+    const created = bundle.items.map(({ sourceId, name, description, nodes, edges, viewport }) => {
       const copy = copyOfGraph({ nodes: nodes.map((node) => bind(sourceId, node)), edges }, newId);
       const graph = { ...copy, viewport, selectedNodeIds: [] };
       const options = { id: newIds.get(sourceId) };
       const { id } = createOrchestration(plane, caller, { name, description }, graph, options);
       return { id, name, sourceId };
-    }),
-  }));
+    });
+    return { created };
+  });
 }
 
 function exportBundle(
@@ -221,24 +230,22 @@ function exportBundle(
   caller: WorkspaceCaller,
   ids: readonly string[],
 ): OrchestrationBundle {
-  return {
-    format: TRANSFER_FORMAT,
-    items: ids.map((id) => {
-      const { name, description } = requirePresent(plane, caller, id);
-      const { nodes, edges, viewport } = loadGraph(plane, id);
-      return {
-        sourceId: id,
-        name,
-        description,
-        nodes: nodes.map((node) => ({
-          ...node,
-          config: clipboardConfiguration(node.componentKey, node.config),
-        })),
-        edges,
-        viewport,
-      };
-    }),
-  };
+  const items = ids.map((id) => {
+    const { name, description } = requirePresent(plane, caller, id);
+    const { nodes, edges, viewport } = loadGraph(plane, id);
+    return {
+      sourceId: id,
+      name,
+      description,
+      nodes: nodes.map((node) => ({
+        ...node,
+        config: clipboardConfiguration(node.componentKey, node.config),
+      })),
+      edges,
+      viewport,
+    };
+  });
+  return { format: TRANSFER_FORMAT, items, variables: exportedVariables(plane, caller, items) };
 }
 
 export function transfer(plane: ControlPlane, caller: WorkspaceCaller, body: unknown) {

@@ -313,6 +313,13 @@ export interface OrchestrationBundle {
     readonly edges: readonly OrchestrationEdge[];
     readonly viewport: OrchestrationViewport;
   }[];
+  /** The workspace's variables that the items refer to. */
+  readonly variables?: readonly BundleVariable[] | undefined;
+}
+
+export interface BundleVariable extends Pick<OrchestrationVariable, "name" | "kind" | "description"> {
+  /** Never of a secret. */
+  readonly value?: string | undefined;
 }
 
 /** A reference of a node to something outside its orchestration. */
@@ -356,6 +363,8 @@ export interface TransferPreview {
   readonly dependencies: readonly BundleDependency[];
   /** What is wrong with the items, which can be imported all the same. */
   readonly issues: readonly (GraphIssue & { readonly sourceId: string })[];
+  /** The names of the variables that an administrator has to add here, since the import can't. */
+  readonly missingVariables: readonly string[];
 }
 
 export interface TransferResult {

@@ -10,7 +10,7 @@ export const orchestrationPolicyMessages = defineMessages({
   ],
   "orchestration.settings.description": [
     "谁可以使用编排，以及运行的限制、费用和保留时间。",
-    "Who may use orchestrations, and how far, how dear and how long runs may be kept.",
+    "Who may use orchestrations, and the limits, cost and retention of their runs.",
     "利用できる人、実行の上限、費用、保存期間を決めます。",
     "사용할 수 있는 사람과 실행 한도, 비용, 보관 기간을 정합니다.",
   ],

@@ -53,4 +53,10 @@ export const orchestrationTransferMessages = defineMessages({
   "orchestration.transfer.type.model": ["模型", "Model", "モデル", "모델"],
   "orchestration.transfer.type.mcp-server": ["MCP 服务器", "MCP server", "MCP サーバー", "MCP 서버"],
   "orchestration.transfer.type.knowledge-base": ["知识库", "Knowledge base", "ナレッジベース", "지식 베이스"],
+  "orchestration.transfer.missingVariables": [
+    "导入后请由管理员添加这些变量：{names}",
+    "An administrator has to add these variables here: {names}",
+    "管理者が次の変数を追加してください: {names}",
+    "관리자가 다음 변수를 추가해야 합니다: {names}",
+  ],
 });

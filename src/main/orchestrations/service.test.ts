@@ -1,5 +1,6 @@
 import { deserializeOrchestrationApiError } from "@corvane/client-sdk/orchestrations/apiErrors.ts";
 import { newNodeConfiguration } from "@corvane/client-sdk/orchestrations/components/registry.ts";
+import { DEFAULT_ORCHESTRATION_POLICY } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
 import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { expect, test } from "vitest";
 import { signedInTo } from "../../host/runtimeIdentity/testing/registeredDesktop.ts";
@@ -132,6 +133,50 @@ test("members without the right to edit change nothing, and only administrators 
   expect(list.members).toHaveLength(3);
 });
 
+test("rules, triggers and variables pass from a page to the control plane and back", async () => {
+  const { call, desktop, join } = await setUp();
+  const policy = {
+    ...DEFAULT_ORCHESTRATION_POLICY,
+    assistantAllowedModels: undefined,
+    executionDetailDisplay: undefined,
+  };
+  expect(await call("updateWorkspacePolicy", policy, "en-US")).toMatchObject({ version: 1 });
+  expect(await call("loadExecutionDetailDisplay", "en-US")).toBe("STEPS");
+  await expect(call("updateWorkspacePolicy", policy, "en-US")).rejects.toSatisfy(
+    (failure) => deserializeOrchestrationApiError(failure)?.code === "ORCHESTRATION_POLICY_VERSION_CONFLICT",
+  );
+
+  const { id } = await call("create", "Orders", "");
+  const draft = {
+    definitionId: id,
+    type: "CRON",
+    enabled: true,
+    configuration: { expression: "0 0 9 * * *" },
+    timezone: "Asia/Shanghai",
+    misfirePolicy: "SKIP",
+    maxCatchUp: 1,
+  };
+  const { trigger } = await call("createTrigger", draft, "en-US");
+  const { definitionId: _definition, type: _type, ...change } = draft;
+  const off = await call(
+    "updateTrigger",
+    trigger.id,
+    trigger.version,
+    { ...change, enabled: false },
+    "en-US",
+  );
+  expect([trigger.nextDueAt === undefined, off.nextDueAt]).toEqual([false, undefined]);
+
+  const variable = { name: "MAILBOX", kind: "VALUE", storedValue: "a@b.example", description: "" };
+  await call("saveVariable", id, variable, "en-US");
+  const { items } = await call("loadVariablePage", { page: 1, pageSize: 10 }, "en-US");
+  expect(items).toMatchObject([{ name: "MAILBOX", value: "a@b.example" }]);
+  const member = desktop(join("MEMBER", "member@example.com"), "MEMBER", "member@example.com");
+  await expect(member.call("testDatabaseConnection", "x", undefined, "en-US")).rejects.toThrow(
+    "DESKTOP_ORCHESTRATION_MANAGE_DENIED",
+  );
+});
+
 test("the tools of an MCP server are those that are switched on", async () => {
   const { call } = await setUp();
   expect(await call("discoverMcpTools", server)).toMatchObject([{ name: "read" }]);
@@ -152,6 +197,9 @@ test("malformed payloads are refused before anything is sent", async () => {
   const replace = { type: "REPLACE_GRAPH", nodes: [], edges: [] };
   const invalid = "IPC_PAYLOAD_INVALID";
   const filter = { page: 1, pageSize: 10 };
+  const inChinese = { workspaceId, locale: "zh-CN" };
+  const policy = DEFAULT_ORCHESTRATION_POLICY;
+  const { assistantAllowedModels: _models, ...withoutModels } = policy;
   const cases: readonly (readonly [Method, ValueRecord, string])[] = [
     ["applyBatch", { ...batch, ...options, commands: [] }, invalid],
     ["applyBatch", { ...batch, atomicHistory: false, commands: [undo] }, invalid],
@@ -190,6 +238,16 @@ test("malformed payloads are refused before anything is sent", async () => {
       "loadProductDetail",
       { workspaceId, orchestrationId, locale: "en-US", runId: newId(), coreOnly: true },
       invalid,
+    ],
+    ["updateWorkspacePolicy", { ...inChinese, policy: withoutModels }, invalid],
+    ["updateWorkspacePolicy", { ...inChinese, policy: { ...policy, accessScope: "CREATORS" } }, invalid],
+    ["loadVariablePage", { ...inChinese, request: { ...filter, kind: undefined } }, invalid],
+    ["loadVariablePage", { ...inChinese, request: { page: 1, pageSize: 30 } }, invalid],
+    ["loadTriggerDeliveries", { ...inChinese, triggerId: newId(), request: filter }, invalid],
+    [
+      "deleteVariable",
+      { ...inChinese, orchestrationId, id: null, version: null, bindingName: null },
+      "DESKTOP_ORCHESTRATION_VARIABLE_INVALID",
     ],
     ["load", { workspaceId: newId() }, "DESKTOP_ORCHESTRATION_WORKSPACE_SCOPE_DENIED"],
   ];

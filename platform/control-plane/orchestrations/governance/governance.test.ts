@@ -224,3 +224,29 @@ test("secrets are sealed, never come back, and stay where a page leaves them out
     colleague.saveOrchestrationVariableV1(id, { ...variable, name: "B", storedValue: "x" }),
   ).rejects.toMatchObject({ status: 403 });
 });
+
+test("a bundle brings plain variables along, and says which secrets are missing", async () => {
+  const { owner, desktop, addWorkspace, publishFlow } = await setUp();
+  const { id } = await publishFlow("start");
+  const save = (name: string, kind: "VALUE" | "SECRET_REFERENCE") =>
+    owner.saveOrchestrationVariableV1(id, { name, kind, storedValue: `${name} value`, description: "" });
+  await save("HOST", "VALUE");
+  await save("API_KEY", "SECRET_REFERENCE");
+  await save("UNUSED", "VALUE");
+  const url = "https://{{workspace.HOST}}/orders";
+  const headers = { Authorization: "{{workspace.API_KEY}}" };
+  const request = { ...node("http-request"), config: { ...node("http-request").config, url, headers } };
+  await owner.applyOrchestrationGraphV1(id, '"3"', { command: { type: "ADD_NODE", node: request } });
+
+  const bundle = {
+    ...((await owner.transferOrchestrationsV1({ operation: "EXPORT", ids: [id] })) as object),
+  };
+  expect(bundle).toMatchObject({ variables: [{ name: "API_KEY" }, { name: "HOST", value: "HOST value" }] });
+  expect(JSON.stringify(bundle)).not.toContain("API_KEY value");
+  const other = desktop(await addWorkspace("other"));
+  const preview = await other.transferOrchestrationsV1({ operation: "PREVIEW", bundle });
+  expect(preview).toMatchObject({ missingVariables: ["API_KEY"] });
+  await other.transferOrchestrationsV1({ operation: "IMPORT", bundle });
+  const { items } = await other.pageOrchestrationVariablesV1({ page: 1, pageSize: 10 });
+  expect(items).toMatchObject([{ name: "HOST", value: "HOST value" }]);
+});

@@ -166,7 +166,7 @@ export function DatabaseDialog(props: VariableFormProps) {
           <Field label={t("orchestration.variables.database")} error={required(database)}>
             <Input spellCheck={false} value={database} onValueChange={(next) => change({ database: next })} />
           </Field>
-          <div className="grid grid-cols-2 gap-x-3">
+          <div className="grid grid-cols-2 items-start gap-x-3">
             <Field label={t("orchestration.variables.username")}>
               <Input
                 spellCheck={false}

@@ -119,7 +119,7 @@ export function PolicyAudit() {
         />
         <Select
           aria-label={t("common.status")}
-          className="w-32"
+          className="w-36"
           value={view.changeType}
           onValueChange={(changeType) => change({ changeType })}
           choices={POLICY_CHANGE_TYPES.map((value) => ({

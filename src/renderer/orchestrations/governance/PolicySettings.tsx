@@ -169,6 +169,7 @@ export function PolicySettings({
   return (
     <form
       noValidate
+      className="relative flex shrink-0 flex-col gap-7"
       onSubmit={(event) => {
         event.preventDefault();
         setChecked(true);

@@ -37,10 +37,7 @@ type Category = (typeof VARIABLE_CATEGORIES)[number];
 function KindChip({ kind }: Pick<OrchestrationVariable, "kind">) {
   const t = useTranslate();
   return kind === "SECRET_REFERENCE" ? (
-    <Badge>
-      <Lock aria-hidden="true" className="size-3" />
-      {t("orchestration.variables.secretTab")}
-    </Badge>
+    <Badge icon={Lock}>{t("orchestration.variables.secretTab")}</Badge>
   ) : (
     <Badge>{t("orchestration.variables.regularTab")}</Badge>
   );

@@ -168,6 +168,13 @@ export function ImportOrchestrationsDialog({
         {preview && preview.issues.length > 0 && (
           <Alert tone="warning">{t("orchestration.transfer.issues", { count: preview.issues.length })}</Alert>
         )}
+        {preview && preview.missingVariables.length > 0 && (
+          <Alert tone="warning">
+            {t("orchestration.transfer.missingVariables", {
+              names: preview.missingVariables.join(t("orchestration.server.listSeparator")),
+            })}
+          </Alert>
+        )}
         {preview &&
           dependencies.map((dependency) => (
             <TargetField
