@@ -10,10 +10,9 @@ import {
   MAX_MEMORIES,
 } from "@corvane/client-sdk/digitalCompanion/memory/merging.ts";
 import { isForgotten, memoryVisibleToScope } from "@corvane/client-sdk/digitalCompanion/memory/rules.ts";
-import { TODAY_COMPANION_CHANGED_EVENT } from "@corvane/client-sdk/realtime/events.ts";
 import { parseJson } from "@corvane/client-sdk/validation/values.ts";
-import { appendEvent } from "../events/eventLog.ts";
-import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { ApiError, type ControlPlane } from "../module.ts";
+import { announceTodayChange, memberAudience, type TodayMember } from "../todayHome/changes.ts";
 
 /** Facts belong to a member in a tenant. Those of an account, without a workspace, stand in every list. */
 
@@ -39,7 +38,7 @@ export const factsMigration = `
     FOREIGN KEY (workspace_id, actor_id) REFERENCES memberships ON DELETE CASCADE
   ) STRICT`;
 
-export type Member = Pick<WorkspaceCaller, "tenantId" | "workspaceId" | "actorId">;
+export type Member = TodayMember;
 type Memories = readonly DigitalCompanionMemory[];
 
 export interface StoredFact {
@@ -75,18 +74,9 @@ export function readHead({ sql }: ControlPlane, { tenantId, actorId }: Member): 
 export const makeHead = ({ sql }: ControlPlane, { tenantId, actorId }: Member) =>
   sql.run`INSERT OR IGNORE INTO companion_memory (tenant_id, actor_id) VALUES (${tenantId}, ${actorId})`;
 
-export const announceMemoryChange = (plane: ControlPlane, { tenantId, actorId }: Member) =>
-  appendEvent(
-    plane,
-    { tenantId, targetUserId: actorId },
-    {
-      aggregateType: "today_home",
-      aggregateId: actorId,
-      aggregateVersion: 0,
-      eventType: TODAY_COMPANION_CHANGED_EVENT,
-      payload: { area: "memory" },
-    },
-  );
+/** For the workspace's desktops. In others, each use of the memory synchronises it first. */
+export const announceMemoryChange = (plane: ControlPlane, member: Member) =>
+  announceTodayChange(plane, memberAudience(member), "memory");
 
 function storedFacts({ sql }: ControlPlane, { tenantId, workspaceId, actorId }: Member): StoredFact[] {
   return sql.all`SELECT fact, changed_in FROM companion_facts

@@ -3,7 +3,7 @@ import { appendEvent, type EventAudience } from "../events/eventLog.ts";
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
 
 /** The parts of the home page that the member's other desktops read again after a change. */
-export type TodayArea = "briefs" | "folders" | "messages" | "reminders" | "settings";
+export type TodayArea = "briefs" | "folders" | "memory" | "messages" | "reminders" | "settings";
 
 export type TodayMember = Pick<WorkspaceCaller, "tenantId" | "workspaceId" | "actorId">;
 

@@ -1,0 +1,44 @@
+import { readdir, readFile, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { expect, vi } from "vitest";
+import type { DigitalCompanionSnapshot } from "../src/shared/digitalCompanion/types.ts";
+import { journey } from "./support/journey.ts";
+
+journey("the companion keeps its name, and what it has learned reaches this computer", async ({ app }) => {
+  const { id, tenantId } = app.workspace;
+  const load = () => app.invoke<DigitalCompanionSnapshot>("digitalCompanion.load", id);
+  const { enabled, name, mission, personality, avatar } = await load();
+  expect([enabled, avatar]).toEqual([false, "aurora"]);
+  await app.page.evaluate(
+    `corvaneDesktop.digitalCompanion.onChanged(({ name }) => (globalThis.companionName = name))`,
+  );
+  const update = { enabled, name: `${name}二号`, mission, personality, avatar };
+  await app.invoke("digitalCompanion.update", id, update);
+  expect(await app.page.evaluate("companionName")).toBe(update.name);
+  const preferences = await app.client.getPersonalProductPreferencesV1(id, app.accessToken());
+  expect(preferences.digitalPartnerIdentity).toBe(update.name);
+
+  // Another desktop has learned it.
+  const turns = [{ sourceSequence: 1, text: "请记住：我的周报用表格写" }];
+  const request = { operation: "learn", sourceSessionId: "session", turns } as const;
+  await app.client.requestCompanionMemoryV1(id, request, app.accessToken());
+  const companion = path.join(app.instance.userData, "digital-companions", tenantId, app.actorId);
+  const mirror = path.join(companion, "memory");
+  const mirrored = async () => {
+    const files = await readdir(mirror, { recursive: true }).catch(() => []);
+    return Promise.all(
+      files.filter((file) => file.endsWith(".md")).map((file) => readFile(path.join(mirror, file), "utf8")),
+    );
+  };
+  await vi.waitUntil(async () => (await mirrored()).some((text) => text.includes("周报用表格写")));
+
+  await app.restart();
+  expect(await load()).toMatchObject({ name: update.name, memories: [{ content: "我的周报用表格写" }] });
+  const file = path.join(companion, "companion.json");
+  const whole = await readFile(file, "utf8");
+  await writeFile(file, "{");
+  await expect(load()).rejects.toThrow();
+  expect(await readFile(file, "utf8")).toBe("{");
+  await writeFile(file, whole);
+  expect((await load()).memories).toHaveLength(1);
+});
