@@ -2,12 +2,12 @@ import { createHash, randomUUID } from "node:crypto";
 import { readFileSync, renameSync, rmSync, writeFileSync, type Dirent } from "node:fs";
 import { lstat, mkdir, readdir } from "node:fs/promises";
 import path from "node:path";
-import { setImmediate as nextTurn } from "node:timers/promises";
 import type { DigitalCompanionMemory } from "@corvane/client-sdk/digitalCompanion/memory/items.ts";
 import {
   digitalPartnerFactMarkdown,
   digitalPartnerTextMatches,
 } from "@corvane/client-sdk/digitalCompanion/memory/matching.ts";
+import { mapInTurns } from "../../main/digitalCompanion/inTurns.ts";
 import type { CompanionDocument, CompanionMarkdown } from "../../main/digitalCompanion/ports.ts";
 import { hasCode } from "../files/durable.ts";
 import { matchingCompanionFiles } from "./ripgrep.ts";
@@ -31,8 +31,6 @@ interface MirrorRequest {
 }
 
 const MIRROR_NAME = /^(?:L[234]-)?[a-f0-9]{64}\.md$/;
-/** Thousands of small files are read fastest one after the other, but other work must get its turn. */
-const STEP_MS = 8;
 
 const digest = (text: string) => createHash("sha256").update(text).digest("hex");
 
@@ -74,7 +72,7 @@ function replaceText(file: string, text: string): void {
   if (readFileSync(file, "utf8") !== text) throw new Error("DIGITAL_COMPANION_MEMORY_SYNC_INVALID");
 }
 
-/** Returns the text of each file that belongs in the directory. */
+/** Leaves exactly these files in the directory, beside those that aren't the mirror's. */
 async function updateFiles(
   directory: string,
   expected: ReadonlyMap<string, string>,
@@ -88,14 +86,11 @@ async function updateFiles(
     if (isLeftOver(entry)) rmSync(path.join(directory, entry.name), { force: true });
     else if (entry.isFile()) present.add(entry.name);
   }
-  let started = performance.now();
-  for (const [name, text] of expected) {
+  // Thousands of small files are read fastest one after the other.
+  await mapInTurns(expected, ([name, text]) => {
     const file = path.join(directory, name);
     if (!present.has(name) || readFileSync(file, "utf8") !== text) replaceText(file, text);
-    if (performance.now() - started < STEP_MS) continue;
-    await nextTurn();
-    started = performance.now();
-  }
+  });
 }
 
 /** Without the program nothing matches here; callers compare the texts themselves. */

@@ -61,7 +61,7 @@ async function setUp() {
 test("the mirror holds what is remembered now, whatever was done to its files", async () => {
   const { root, store, files } = await setUp();
   const [tea, tables] = [fact("a1", "Likes tea"), fact("b1", "Writes tables")];
-  await store.save(scope, recordOf([tea, tables]));
+  await store.save(scope, await recordOf([tea, tables]));
   const topic = {
     layer: "L3",
     id: "t",
@@ -84,14 +84,14 @@ test("the mirror holds what is remembered now, whatever was done to its files", 
   expect(await readFile(path.join(folder, first), "utf8")).toContain("\n\n");
 
   // Somebody has forgotten the fact since this caller read it.
-  await store.save(scope, recordOf([{ ...tea, forgotten: true }, tables]));
+  await store.save(scope, await recordOf([{ ...tea, forgotten: true }, tables]));
   expect((await store.readMarkdown(scope, "", [tea, tables], [topic])).facts).toEqual([tables]);
   expect((await files()).names).toHaveLength(2);
 });
 
 test("a record that a reader would refuse never replaces a good one", async () => {
   const { store, directory } = await setUp();
-  const good = recordOf([fact("a1", "Likes tea")]);
+  const good = await recordOf([fact("a1", "Likes tea")]);
   await store.save(scope, good);
   const tooMany = Array.from({ length: 2201 }, (_value, index) => fact(`a${index}`, "Fact"));
   await expect(store.save(scope, { ...good, memories: tooMany })).rejects.toThrow(
@@ -114,7 +114,12 @@ test("the first format is read, and what isn't understood of a newer one is drop
   const first = { id, kind, summary, content, learnedAt, sourceSessionId, sourceSequence };
   await writeFile(
     path.join(directory, "companion.json"),
-    JSON.stringify({ ...recordOf([]), schemaVersion: 1, memoryLearningEnabled: false, memories: [first] }),
+    JSON.stringify({
+      ...(await recordOf([])),
+      schemaVersion: 1,
+      memoryLearningEnabled: false,
+      memories: [first],
+    }),
   );
   expect(await store.load(scope)).toMatchObject({
     schemaVersion: 2,
@@ -126,7 +131,7 @@ test("the first format is read, and what isn't understood of a newer one is drop
 
   const references = { "s:1": { kind: "moment", id: "m" }, "s:01": { kind: "moment", id: "m" }, "s:2": 4 };
   const factCursor = { workspaceId: "w1", version: 1, records: { a: { revision: "0", fingerprint: "0" } } };
-  const record = recordOf([], {
+  const record = await recordOf([], {
     messageReferences: references,
     factCursor,
     archivedSessionIds: ["a", "b", "a"],
@@ -141,6 +146,6 @@ test.each([
   [{ mission: " " }, "DIGITAL_COMPANION_CONFIGURATION_INVALID"],
   [{ todoSessions: { "w:t:x": "s" } }, "DIGITAL_COMPANION_STORE_INVALID"],
   [{ learnedTurns: Array.from({ length: 2001 }, () => "v3:s:1") }, "DIGITAL_COMPANION_STORE_INVALID"],
-])("a record with %o is refused", (change, code) => {
-  expect(() => recordOf([], change)).toThrow(code);
+])("a record with %o is refused", async (change, code) => {
+  await expect(recordOf([], change)).rejects.toThrow(code);
 });

@@ -46,7 +46,7 @@ export function createDigitalCompanionStore(root: string, ripgrep = "rg"): Digit
       if (hasCode(failure, "ENOENT")) return undefined;
       throw failure;
     }
-    if (last?.text !== text) last = { text, record: parseStoredDigitalCompanion(JSON.parse(text)) };
+    if (last?.text !== text) last = { text, record: await parseStoredDigitalCompanion(JSON.parse(text)) };
     return last.record;
   }
 
@@ -57,7 +57,7 @@ export function createDigitalCompanionStore(root: string, ripgrep = "rg"): Digit
       serialize(scope, async (file) => {
         const text = JSON.stringify(record, null, 2);
         // What the reader would refuse must never replace what it can read.
-        const checked = parseStoredDigitalCompanion(JSON.parse(text));
+        const checked = await parseStoredDigitalCompanion(JSON.parse(text));
         await writeFileAtomically(file, text);
         last = { text, record: checked };
       }),

@@ -47,6 +47,7 @@ import {
   type DigitalCompanionUpdate,
   type MemoryImportOutcome,
 } from "../../shared/digitalCompanion/types.ts";
+import { mapInTurns } from "./inTurns.ts";
 import { normalizeUpdate } from "./profile.ts";
 
 /** The companion of one member in one tenant, as this computer stores it; workspaces share it. */
@@ -269,19 +270,24 @@ const frameSchema = z.lazy(() =>
   }),
 );
 
-/** Reads a record of either format; a field that breaks the format fails the whole. */
-export function parseStoredDigitalCompanion(value: unknown): StoredDigitalCompanion {
+function readFrame(value: unknown) {
   if (!isRecord(value)) throw invalid();
   const frame = parse(frameSchema, value, STORE_INVALID);
-  const isFirst = frame.schemaVersion === 1;
-  if (!isFirst && typeof frame.memoryLearningEnabled !== "boolean") throw invalid();
+  if (frame.schemaVersion === 2 && typeof frame.memoryLearningEnabled !== "boolean") throw invalid();
+  return { value, frame, profile: normalizeUpdate(value) };
+}
+
+function withMemories(
+  { value, frame, profile }: ReturnType<typeof readFrame>,
+  memories: readonly DigitalCompanionMemory[],
+): StoredDigitalCompanion {
   const receipts = value["memoryImportReceipts"];
   return present({
     schemaVersion: 2,
-    ...normalizeUpdate(value),
-    memoryLearningEnabled: isFirst || frame.memoryLearningEnabled === true,
+    ...profile,
+    memoryLearningEnabled: frame.schemaVersion === 1 || frame.memoryLearningEnabled === true,
     onboardingActivationPending: frame.onboardingActivationPending,
-    memories: frame.memories.map((memory) => parseMemory(memory, frame.updatedAt, frame.schemaVersion)),
+    memories,
     // It only saves a download.
     factCursor: tryParse(cursorSchema, value["factCursor"]),
     memoryImportReceipts: receipts === undefined ? undefined : parseMemoryImportReceipts(receipts),
@@ -296,6 +302,16 @@ export function parseStoredDigitalCompanion(value: unknown): StoredDigitalCompan
     learnedTurns: frame.learnedTurns,
     updatedAt: frame.updatedAt,
   }) as StoredDigitalCompanion;
+}
+
+/** Reads a record of either format; a field that breaks the format fails the whole. */
+export async function parseStoredDigitalCompanion(value: unknown): Promise<StoredDigitalCompanion> {
+  const parts = readFrame(value);
+  const { memories, updatedAt, schemaVersion } = parts.frame;
+  return withMemories(
+    parts,
+    await mapInTurns(memories, (memory) => parseMemory(memory, updatedAt, schemaVersion)),
+  );
 }
 
 /** Facts that the control plane has never seen belong to the workspace in which they are first read. */

@@ -11,6 +11,7 @@ import { memoryVisibleToScope, type MemoryScope } from "@corvane/client-sdk/digi
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import { isRecord } from "@corvane/client-sdk/validation/values.ts";
 import { factFingerprint } from "./fingerprint.ts";
+import { mapInTurns } from "./inTurns.ts";
 import type { CompanionPreferencesPort, CompanionScope } from "./ports.ts";
 import type { FactCursor, StoredDigitalCompanion } from "./record.ts";
 
@@ -29,10 +30,13 @@ const MAX_ATTEMPTS = 5;
 
 const invalid = () => new Error(SYNC_INVALID);
 
-export function parseSynchronizedMemories(text: string, scope: MemoryScope): DigitalCompanionMemory[] {
+export async function parseSynchronizedMemories(
+  text: string,
+  scope: MemoryScope,
+): Promise<DigitalCompanionMemory[]> {
   const items: unknown = JSON.parse(text);
   if (!Array.isArray(items) || items.length > MAX_MEMORIES) throw invalid();
-  const memories = items.map(parseDigitalCompanionMemory);
+  const memories = await mapInTurns(items, parseDigitalCompanionMemory);
   if (!memories.every((memory) => memoryVisibleToScope(memory, scope))) throw invalid();
   return canonicalCompanionMemories(memories);
 }
@@ -80,7 +84,7 @@ async function downloadFacts(
   const manifest: unknown = JSON.parse(delta.manifest);
   if (!isRecord(manifest) || !Number.isSafeInteger(delta.version)) throw invalid();
   const changed = new Map(
-    parseSynchronizedMemories(delta.changed, scope).map((memory) => [memory.id, memory]),
+    (await parseSynchronizedMemories(delta.changed, scope)).map((memory) => [memory.id, memory]),
   );
   const kept = new Map(local.map((memory) => [memory.id, memory]));
   const memories = Object.entries(manifest).map(([id, revision]) => {
@@ -169,7 +173,7 @@ export async function mergeIntoCloud(
   for (let attempt = 1; ; attempt += 1) {
     await scope.verify();
     const cloud = await port.getTodayCompanionMemories(workspaceId, actorId);
-    const list = parseSynchronizedMemories(cloud.memories, scope);
+    const list = await parseSynchronizedMemories(cloud.memories, scope);
     const byId = new Map(list.map((memory) => [memory.id, memory]));
     if (!touched.every((id) => sameValue(byId.get(id), old.get(id)))) throw new Error(VERSION_CONFLICT);
     const merged = [
@@ -180,7 +184,7 @@ export async function mergeIntoCloud(
     try {
       const text = JSON.stringify(merged);
       const saved = await port.updateTodayCompanionMemories(workspaceId, text, cloud.version, actorId);
-      const visible = parseSynchronizedMemories(saved.memories, scope);
+      const visible = await parseSynchronizedMemories(saved.memories, scope);
       return { ...result, memories: withVisibleMemories(result, scope, visible) };
     } catch (failure) {
       // Another desktop was faster, maybe with other facts.
