@@ -1,4 +1,4 @@
-import { readFile, rm, writeFile } from "node:fs/promises";
+import { readdir, readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, onTestFinished, vi } from "vitest";
 import { startScriptedProvider, type Reply } from "../platform/agent-runtime/testing/scriptedProvider.ts";
@@ -120,3 +120,56 @@ journey("without a wiki, the agent searches the pages that the platform keeps", 
   const text = expect.stringMatching(/^sources\/差旅标准--.+: 高铁二等座$/);
   expect(await history(id)).toContainEqual(expect.objectContaining({ kind: "agent-message", text }));
 });
+
+journey("a note is edited beside another program, and a conflict keeps both texts", async ({ app }) => {
+  const { parent, root } = await seedWiki(app);
+  onTestFinished(() => rm(parent, { recursive: true, force: true }));
+  const { page } = app;
+  await page.setViewportSize({ width: 1280, height: 820 });
+  const note = path.join(root, "常用联系人.md");
+  await app.open("/wiki");
+  await page.getByRole("treeitem", { name: "常用联系人" }).click();
+  const editor = page.getByRole("textbox", { name: "常用联系人" });
+  await editor.press("Control+End");
+  await page.keyboard.type("李明，法务部。");
+  await expect.poll(() => readFile(note, "utf8")).toContain("李明");
+
+  await writeFile(note, "王芳，采购部。\n");
+  await editor.getByText("王芳").waitFor();
+  await page.keyboard.type("我的补充");
+  await writeFile(note, "来自另一个程序\n");
+  await page.getByRole("button", { name: "比较两个版本" }).click();
+  expect(await readFile(note, "utf8")).toBe("来自另一个程序\n");
+  await page.getByRole("button", { name: "两个都留下" }).click();
+  await editor.getByText("来自另一个程序").waitFor();
+  const copies = (await readdir(root)).filter((name) => name.includes("我的版本"));
+  expect(copies.length).toBe(1);
+  expect(await readFile(path.join(root, copies[0] ?? ""), "utf8")).toContain("我的补充");
+});
+
+journey(
+  "a Markdown file from the system opens in a window that asks before text is lost",
+  async ({ app }) => {
+    const { parent, root } = await seedWiki(app);
+    onTestFinished(() => rm(parent, { recursive: true, force: true }));
+    const context = app.page.context();
+    const file = path.join(root, "Onboarding checklist.md");
+    const opening = context.waitForEvent("page");
+    app.instance.start(file);
+    const page = await opening;
+    // Without a listener the test driver would answer for the shell.
+    page.on("dialog", () => undefined);
+    const editor = page.getByRole("textbox", { name: "Onboarding checklist" });
+    await editor.press("Control+End");
+    await page.keyboard.type("- [ ] Badge");
+    app.instance.start(path.join(root, "常用联系人.md"));
+    await page.getByRole("tab", { name: "常用联系人" }).waitFor();
+    expect(await readFile(file, "utf8")).not.toContain("Badge");
+
+    // The shell asks the host whether the window closes, as for the button of its frame.
+    await page.close({ runBeforeUnload: true });
+    await page.getByRole("alertdialog").getByRole("button", { name: "保存" }).click();
+    await expect.poll(() => page.isClosed()).toBe(true);
+    expect(await readFile(file, "utf8")).toContain("- [ ] Badge");
+  },
+);

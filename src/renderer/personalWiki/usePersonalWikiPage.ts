@@ -12,7 +12,7 @@ import {
 } from "@corvane/product-ui/personalWiki/types.ts";
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
-import { parentOfWikiPath } from "@corvane/client-sdk/personalWiki/paths.ts";
+import { isMarkdownPath, parentOfWikiPath } from "@corvane/client-sdk/personalWiki/paths.ts";
 import type {
   ExternalMarkdownDocument,
   PersonalWikiDocument,
@@ -169,13 +169,18 @@ export function usePersonalWikiPage({
   const wantedRead = sourceId ?? selectedRead;
   const readSelected = useEffectEvent(async (): Promise<PersonalWikiDocument | undefined> => {
     if (!snapshot || repositoryId === undefined || selectedPath === undefined) return undefined;
-    const entry = snapshot.index
-      ? (await controller.queryRepository(workspaceId, repositoryId, { kind: "entry", path: selectedPath }))
-          .entries[0]
-      : snapshot.entries.find(({ path }) => path === selectedPath);
+    const read = () => controller.readRepositoryDocument(workspaceId, repositoryId, selectedPath);
+    if (!snapshot.index)
+      return snapshot.entries.find(({ path }) => path === selectedPath)?.kind === "MARKDOWN"
+        ? read()
+        : undefined;
+    // A note is read at once, without waiting for what the index knows of it.
+    const reading = isMarkdownPath(selectedPath) ? read() : undefined;
+    reading?.catch(() => undefined);
+    const query = { kind: "entry", path: selectedPath } as const;
+    const [entry] = (await controller.queryRepository(workspaceId, repositoryId, query)).entries;
     // What is no note is the screen's to show.
-    if (entry?.kind !== "MARKDOWN") return undefined;
-    return controller.readRepositoryDocument(workspaceId, repositoryId, selectedPath);
+    return entry?.kind === "MARKDOWN" ? reading : undefined;
   });
   useEffect(() => {
     if (sourceId !== undefined || isOpen) return;

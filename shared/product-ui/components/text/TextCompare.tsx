@@ -56,7 +56,7 @@ export function TextCompare({ before, after }: TextCompareProps) {
     return () => view.destroy();
   }, [beforeText, afterText, beforeLabel, afterLabel, t]);
   return (
-    <div className="flex min-h-0 flex-col overflow-hidden rounded-lg border border-line">
+    <div className="flex min-h-0 grow flex-col overflow-hidden rounded-lg border border-line">
       <div className="grid shrink-0 grid-cols-2 border-b border-line bg-canvas text-sm font-medium">
         <span className="px-3 py-1.5">{beforeLabel}</span>
         <span className="border-l border-line px-3 py-1.5">{afterLabel}</span>

@@ -11,6 +11,9 @@ import { NoteSession, type NotePort } from "./noteSession.ts";
 
 const draftSchema = z.object({ body: z.string(), modifiedAt: z.string() });
 
+/** Of notes that are no longer open, the last ones still have their history. */
+const MAX_SESSIONS = 30;
+
 export const noteKey = (repositoryId: string, path: string): string => `${repositoryId}\0${path}`;
 
 /** A file outside the wiki gets another id with each start of the application. */
@@ -75,6 +78,10 @@ export function useNoteSessions(options: NoteSessionOptions): NoteSessions {
             ),
           readDraft(draftKey(document), draftSchema),
         );
+        for (const [oldKey, old] of sessions) {
+          if (sessions.size < MAX_SESSIONS) break;
+          if (!old.isUnsaved) sessions.delete(oldKey);
+        }
         sessions.set(key, session);
         return session;
       },

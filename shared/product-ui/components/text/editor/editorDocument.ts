@@ -13,6 +13,9 @@ function difference(before: string, after: string) {
   return { from: start, to: before.length - end, insert: after.slice(start, after.length - end) };
 }
 
+/** Creating a view takes longer than showing another text in one. */
+let spareView: EditorView | undefined;
+
 /** A text that is being edited. It outlives the views that show it, with its history and its place. */
 export class EditorDocument {
   readonly #lineBreak: string;
@@ -42,21 +45,25 @@ export class EditorDocument {
 
   /** As it is written into the file, with the line breaks that it came with. */
   get text(): string {
-    return this.#state.doc.sliceString(0, this.#state.doc.length, this.#lineBreak);
+    // Faster than a slice, which is put together from its lines only when it is sent.
+    return this.#state.doc.toJSON().join(this.#lineBreak);
   }
 
   attach(parent: Element): () => void {
-    const view = new EditorView({
-      state: this.#state,
-      parent,
-      ...(this.#scroll && { scrollTo: this.#scroll }),
-    });
+    const view = spareView ?? new EditorView();
+    spareView = undefined;
+    parent.append(view.dom);
+    view.setState(this.#state);
+    if (this.#scroll) view.dispatch({ effects: this.#scroll });
     this.#view = view;
     return () => {
       this.#place = this.place;
       this.#scroll = view.scrollSnapshot();
       this.#view = undefined;
-      view.destroy();
+      view.dom.remove();
+      if (spareView) return view.destroy();
+      view.setState(EditorState.create());
+      spareView = view;
     };
   }
 
