@@ -19,6 +19,8 @@ export interface OrchestrationStart {
   };
   /** What a webhook's caller sent, for the graph's entry. */
   readonly payload?: unknown;
+  /** The run begins at the graph's webhook, if it has one. */
+  readonly isWebhook?: boolean;
   /** The desktop that asked for it, where the run's agents then work. */
   readonly runtimeId?: string | undefined;
 }

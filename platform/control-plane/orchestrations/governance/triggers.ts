@@ -379,6 +379,7 @@ function start(plane: ControlPlane, trigger: StoredTrigger, occasion: Occasion):
       id: occasion.kind === "WEBHOOK" ? occasion.deliveryId : trigger.id,
     },
     payload: payloadOf(occasion),
+    isWebhook: occasion.kind === "WEBHOOK",
   });
   return runId;
 }

@@ -64,9 +64,14 @@ export function referenceReader(
   input: unknown,
   loopVariables = frame.turn?.variables,
 ): ReadReference {
+  function given(id: string, path: readonly string[]): unknown {
+    const outputs = readOwnPath(situation.content.values, [id.toLowerCase()]);
+    return readOwnPath(outputs, path[0] === "outputs" ? path.slice(1) : path);
+  }
   function output(id: string, [kind = "", ...path]: readonly string[]): unknown {
     const state = findState(frame, id.toLowerCase());
-    if (!state) return undefined;
+    // A node that runs alone is given what earlier ones would have, by their ids.
+    if (!state) return situation.run.onlyNodeId && given(id, [kind, ...path]);
     if (kind === "inputs" || kind === "config") return readOwnPath(state.inputs, path);
     const isNamed = kind === "outputs" && !Object.hasOwn(state.outputs, "outputs");
     return readOwnPath(state.outputs, isNamed ? path : [kind, ...path]);

@@ -236,8 +236,7 @@ export class LiveRun implements RunSituation {
       .steps(undefined)
       .filter((each) => each.componentKey === "native.start" || each.componentKey === "native.user-input");
     const hooks = this.plan.steps(undefined).some((each) => each.componentKey === "native.webhook");
-    const isTriggered = this.run.source === "TRIGGER_DELIVERY" && isRecord(this.content.values["payload"]);
-    return (isTriggered && hooks) || others.length === 0 ? isHook : !isHook;
+    return (this.run.isWebhook && hooks) || others.length === 0 ? isHook : !isHook;
   }
 
   stepsOf({ turn }: Frame): readonly GraphNode[] {
@@ -281,19 +280,20 @@ export class LiveRun implements RunSituation {
   }
 
   #start(frame: Frame, node: GraphNode, paused: NodeState | undefined): boolean {
-    const state = paused ?? this.#newState(frame, node);
+    let state = paused ?? this.#newState(frame, node);
     const component = runComponent(node);
     try {
       const isLoop = node.componentKey === "native.loop";
       const rawFields = isLoop ? LOOP_RAW_FIELDS : component?.rawFields;
       const context = nodeContext(this, frame, node, state.attempt, component, rawFields);
+      state = { ...state, inputs: context.config };
       if (this.run.steps === 0 || (!paused && this.#breaksBefore(node, context))) {
-        if (!paused) this.save(frame, { ...state, status: "PAUSED", inputs: context.config });
+        if (!paused) this.save(frame, { ...state, status: "PAUSED" });
         this.setStatus("PAUSING");
         return true;
       }
       if (this.run.steps !== undefined) this.run = { ...this.run, steps: this.run.steps - 1 };
-      const begun = { ...state, status: "RUNNING", inputs: context.config } as const;
+      const begun = { ...state, status: "RUNNING" } as const;
       const mock = this.content.policy?.mockOutputs[node.id];
       if (isRecord(mock)) this.complete(frame, begun, this.#mocked(node, mock));
       else if (isLoop) this.#loops.begin(frame, begun, context);

@@ -218,3 +218,26 @@ test("after a restart a run goes on; a call that was cut off is reported and not
   ]);
   expect(calls).toEqual(["/a", "/b"]);
 });
+
+test("a node runs alone with what it is given", async () => {
+  const { plane, client, own, scope, draw, view } = await setUp();
+  const steps = {
+    begin: ["start"],
+    first: ["mock-data"],
+    last: ["mock-data", { data: ref("first", "out.name") }],
+  } as const;
+  const flow = await draw(
+    graphOf(steps, [
+      ["begin", "first"],
+      ["first", "last"],
+    ]),
+  );
+  const values = { [nodeId("first")]: { out: { name: "Ada" } } };
+  const body = { inputs: { values }, requestId: crypto.randomUUID() };
+  const start = () =>
+    client.startOrchestrationNodeRunV1(...own, flow, nodeId("last"), body, scope.accessToken);
+  const { id } = await start();
+  expect((await start()).id).toBe(id);
+  expect(await settled(plane, id)).toBe("COMPLETED");
+  expect((await view(id)).nodes).toMatchObject([{ nodeId: nodeId("last"), outputs: { out: "Ada" } }]);
+});

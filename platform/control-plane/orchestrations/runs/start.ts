@@ -50,6 +50,7 @@ interface NewRun {
   readonly policy?: DebugRunPolicy | undefined;
   readonly requestKey?: string;
   readonly runtimeId?: string | undefined;
+  readonly isWebhook?: boolean | undefined;
   readonly parent?: StoredRun;
 }
 
@@ -99,6 +100,7 @@ export function createRun(
       searchText: foldText(name),
       locale,
       ...(start.runtimeId && { runtimeId: start.runtimeId }),
+      ...(start.isWebhook && { isWebhook: true }),
       ...(onlyNodeId && { onlyNodeId }),
       depth: parent ? parent.depth + 1 : 0,
       ...(policy && { policyRevision: 0 }),
@@ -250,7 +252,7 @@ function startPublished(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   orchestrationId: string,
-  start: Pick<NewRun, "values" | "source" | "sourceId" | "runtimeId" | "parent">,
+  start: Pick<NewRun, "values" | "source" | "sourceId" | "runtimeId" | "isWebhook" | "parent">,
   snapshotId = entryForm(plane, caller, orchestrationId).snapshotId,
 ): StoredRun {
   const version = versionTable.get(plane, caller, snapshotId);
@@ -263,9 +265,9 @@ function startPublished(
 
 export function launch(plane: ControlPlane, caller: WorkspaceCaller, start: OrchestrationStart): StoredRun {
   requireEditor(plane, caller);
-  const { source, runtimeId } = start;
+  const { source, runtimeId, isWebhook } = start;
   const values = entryValues(plane, caller, start);
-  const asked = { values, source: source.type, sourceId: source.id, runtimeId };
+  const asked = { values, source: source.type, sourceId: source.id, runtimeId, isWebhook };
   return startPublished(plane, caller, start.orchestrationId, asked, start.entryInput.snapshotId);
 }
 

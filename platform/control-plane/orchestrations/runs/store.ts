@@ -28,6 +28,8 @@ export interface StoredRun extends WorkspaceScope, OrchestrationRunSummary {
   readonly locale: Locale;
   /** The desktop that asked for it, where its agents work. */
   readonly runtimeId?: string | undefined;
+  /** An outside system has called: the run begins at the webhook. */
+  readonly isWebhook?: boolean | undefined;
   /** Of a run of one node. */
   readonly onlyNodeId?: string | undefined;
   /** How many runs call each other down to this one. */

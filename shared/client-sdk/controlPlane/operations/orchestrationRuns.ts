@@ -62,6 +62,7 @@ export const orchestrationRunOperations = {
     ...orchestration,
     body(z.lazy(() => z.strictObject({ ...start(), expectedDefinitionVersion: z.optional(count) }))),
   ).returns<StartedOrchestrationRun>(),
+  /** Its values also hold the outputs of the nodes that it refers to, by their ids. */
   startOrchestrationNodeRunV1: operation(
     `POST ${ORCHESTRATION}/nodes/{nodeId}/runs`,
     ...orchestration,
