@@ -145,6 +145,8 @@ export function purgeOrchestration(
     requireEditor(plane, caller);
     const record = orchestrationTable.get(plane, caller, id);
     if (record.deletedAt === null) throw new ApiError(409, "ORCHESTRATION_NOT_DELETED");
+    // Those that still work need their graphs to end.
+    deleteRunsOf(plane, caller, id);
     orchestrationTable.remove(plane, caller, { id, tag, eventType: "OrchestrationPurged" });
     for (const version of versionTable.list(plane, caller, { where: { orchestrationId: id } })) {
       versionTable.remove(plane, caller, {
@@ -157,7 +159,6 @@ export function purgeOrchestration(
     deleteGraph(plane, id);
     deleteHistory(plane, id);
     removeTriggersOf(plane, caller, id);
-    deleteRunsOf(plane, caller, id);
     plane.sql.run`DELETE FROM orchestration_graphs
       WHERE workspace_id = ${caller.workspaceId} AND id >= ${`copies:${id}:`} AND id < ${`copies:${id};`}`;
     audit(plane, caller, "purged", record);

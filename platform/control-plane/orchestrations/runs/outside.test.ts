@@ -3,7 +3,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { serve, type RequestHandler } from "../../../../src/host/testing/httpServer.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
 import { LOCAL_HOSTS_VARIABLE } from "./components/web.ts";
-import { createFlows, graphOf, outputsOf, settled } from "./testing/flows.ts";
+import { createFlows, graphOf, nodeId, outputsOf, settled } from "./testing/flows.ts";
 
 async function setUp(handler: RequestHandler) {
   const site = await serve(handler);
@@ -81,4 +81,32 @@ test("runs beyond the policy's number wait for their turn", async () => {
     "COMPLETED",
     "COMPLETED",
   ]);
+});
+
+test("a finished run's failed node is tried again in a new run, which repeats nothing else", async () => {
+  const asked: string[] = [];
+  const { plane, client, own, scope, site, start, view } = await setUp(({ url = "" }, response) => {
+    asked.push(url);
+    response.writeHead(url === "/second" && asked.length < 3 ? 500 : 200).end("{}");
+  });
+  const call = (path: string) => ["http-request", { url: site + path }] as const;
+  const graph = graphOf({ begin: ["start"], first: call("/first"), second: call("/second") }, [
+    ["begin", "first"],
+    ["first", "second"],
+  ]);
+  const failed = await start(await createFlows(client, scope).draw(graph));
+  expect(await settled(plane, failed.id)).toBe("FAILED");
+  const retry = () =>
+    client.retryOrchestrationRunNodeV1(
+      ...own,
+      failed.id,
+      nodeId("second"),
+      { requestId: "again" },
+      scope.accessToken,
+    );
+  const { id } = await retry();
+  expect((await retry()).id).toBe(id);
+  expect(await settled(plane, id)).toBe("COMPLETED");
+  expect((await view(id)).run).toMatchObject({ source: "RETRY", sourceId: failed.id, completedNodeCount: 3 });
+  expect(asked).toEqual(["/first", "/second", "/second"]);
 });

@@ -139,8 +139,13 @@ test("an agent works through the queue; a called flow and a local tool give thei
   const { id: second } = await start(outer, { topic: "waves" });
   await reached(plane, second, "work", "WAITING");
   await client.cancelOrchestrationRunV1(...own, second, { reason: "" }, scope.accessToken);
+  const { id: third } = await start(outer, { topic: "winds" });
+  await reached(plane, third, "work", "WAITING");
+  const { accessToken } = scope;
+  await client.deleteOrchestrationV1(...own, outer, '"2"', accessToken);
+  await client.purgeOrchestrationV1(...own, outer, '"3"', accessToken);
   const states = plane.service(executionQueue).list({ workspaceId: scope.workspaceId });
-  expect(states.map(({ state }) => state)).toEqual(["CANCELLED", "SUCCEEDED"]);
+  expect(states.map(({ state }) => state)).toEqual(["CANCELLED", "CANCELLED", "SUCCEEDED"]);
 });
 
 test("a model answers, and what a chat gives to a flow is checked", async () => {

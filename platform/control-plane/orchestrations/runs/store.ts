@@ -14,6 +14,7 @@ import { allRows, fragment, type Fragment, type Row } from "../../storage/fragme
 import type { WorkspaceScope } from "../../storage/records.ts";
 import { openSecret, sealSecret } from "../../storage/sealedSecrets.ts";
 import { loadGraph } from "../store.ts";
+import { runScheduler } from "./scheduling.ts";
 
 /**
  * All that a run needs to go on after a kill. Whatever may hold a secret is sealed: its inputs, and what its nodes
@@ -229,9 +230,12 @@ export function addRunEvent(
   return { ...run, sequence, updatedAt: occurredAt };
 }
 
-/** With their runs goes all that belongs to them. */
+/** With the runs goes all that belongs to them, and whoever works for them stops. */
 export function deleteRunsOf(plane: ControlPlane, scope: WorkspaceScope, orchestrationId: string): void {
   const { workspaceId } = scope;
+  const live = fragment`workspace_id = ${workspaceId} AND orchestration_id = ${orchestrationId} AND is_live = 1`;
+  for (const { id } of selectRuns(plane, live))
+    plane.service(runScheduler).cancel(id, "ORCHESTRATION_DELETED");
   plane.sql.run`DELETE FROM orchestration_graphs WHERE id IN (
     SELECT id FROM orchestration_runs WHERE workspace_id = ${workspaceId} AND orchestration_id = ${orchestrationId})`;
   plane.sql.run`DELETE FROM orchestration_runs
