@@ -24,5 +24,31 @@ export const groupChatWorkMessages = defineMessages({
     "送信者の確認待ち",
     "보낸 사람의 확인 대기 중",
   ],
+  "groupChat.tasks.create": [
+    "将“{title}”创建为任务",
+    "Create the task “{title}”",
+    "「{title}」をタスクにする",
+    "‘{title}’ 작업 만들기",
+  ],
+  "groupChat.tasks.failed": [
+    "没能读出任务，请检查模型设置后重试。",
+    "No tasks could be read. Check the model settings and try again.",
+    "タスクを読み取れませんでした。モデル設定を確認して、もう一度お試しください。",
+    "작업을 읽지 못했습니다. 모델 설정을 확인하고 다시 시도하세요.",
+  ],
+  "groupChat.tasks.find": [
+    "从最近的消息中找",
+    "Look in the latest messages",
+    "最近のメッセージから探す",
+    "최근 메시지에서 찾기",
+  ],
+  "groupChat.tasks.ignore": ["忽略“{title}”", "Dismiss “{title}”", "「{title}」を無視", "‘{title}’ 무시"],
+  "groupChat.tasks.none": [
+    "没有发现新任务",
+    "No new tasks",
+    "新しいタスクはありません",
+    "새 작업이 없습니다",
+  ],
+  "groupChat.tasks.title": ["待办建议", "Suggested tasks", "タスクの提案", "제안된 작업"],
   "groupChat.processing": ["正在处理", "Working on it", "対応中", "처리 중"],
 });

@@ -24,10 +24,11 @@ import {
 } from "./binding.ts";
 import type { MessageWorkbenchSetup } from "./ports.ts";
 import { codeOf, snapshotSession, TurnPublisher } from "./publishing.ts";
-import { compactHistory, executionState, isSettledSession } from "./turns.ts";
+import { compactHistory, executionState, executionView, isSettledSession } from "./turns.ts";
 
 const MAX_ANSWER_LENGTH = 20_000;
 const SESSION_POLL_MS = 2000;
+const HEARTBEAT_MS = 30 * 60_000;
 const MAX_RETRY_MS = 60_000;
 const MAX_SNAPSHOTS_KEPT = 32;
 const SESSION_NOT_FOUND = "WORKBENCH_SESSION_NOT_FOUND";
@@ -49,6 +50,7 @@ export class MessageWorkbench {
   /** The last start or recovery of each room. */
   readonly #starts = new Map<string, Promise<void>>();
   readonly #waiting = new Map<string, () => void>();
+  readonly #heartbeat: NodeJS.Timeout;
   readonly #snapshots = new Map<string, Promise<MessageExecutionRecord>>();
 
   constructor(setup: MessageWorkbenchSetup) {
@@ -56,6 +58,7 @@ export class MessageWorkbench {
     this.#publisher = new TurnPublisher(setup);
     setup.host.subscribeChanges(({ sessionId }) => this.#changed(sessionId));
     setup.host.subscribeHistoryDeltas(({ sessionId }) => this.#changed(sessionId));
+    this.#heartbeat = setInterval(() => this.#reportAll(), HEARTBEAT_MS).unref();
   }
 
   /** Settles when the message is in the journal; its turn begins once the room's earlier ones have ended. */
@@ -106,6 +109,7 @@ export class MessageWorkbench {
   }
 
   dispose(): void {
+    clearInterval(this.#heartbeat);
     this.#publisher.dispose();
   }
 
@@ -299,6 +303,15 @@ export class MessageWorkbench {
     }
   }
 
+  /** A run that is silent for long would be taken for one whose desktop is gone. */
+  #reportAll(): void {
+    for (const binding of this.#bindings.values()) {
+      if (!isActiveBinding(binding) || this.#initializing.has(binding.sourceMessageId)) continue;
+      binding.snapshotHash = undefined;
+      this.#publisher.schedule(binding);
+    }
+  }
+
   async #nextChange(sessionId: string): Promise<void> {
     const { promise, resolve } = Promise.withResolvers<void>();
     const timer = setTimeout(resolve, SESSION_POLL_MS).unref();
@@ -334,7 +347,9 @@ export class MessageWorkbench {
     const latestOwn = records.find(({ actorId }) => actorId === owner.actorId);
     return Promise.all(
       records.map(async (record) => {
-        const base = baseView(record);
+        const base = executionView(record);
+        if (record.actorId === owner.actorId && this.#queued.has(record.sourceMessageId))
+          return { ...base, state: "starting" };
         if (!isSettledExecution(record.state)) return this.#liveView(owner, roomId, record);
         const mayRecover = record === latestOwn && record.state === "failed";
         return mayRecover ? { ...base, recoverable: await this.#isRecoverable(owner, roomId, record) } : base;
@@ -348,8 +363,7 @@ export class MessageWorkbench {
     record: MessageExecutionRecord,
   ): Promise<MessageExecutionView> {
     const { sourceMessageId, actorId } = record;
-    const base = baseView(record);
-    if (actorId === owner.actorId && this.#queued.has(sourceMessageId)) return base;
+    const base = executionView(record);
     const binding = actorId === owner.actorId ? await this.#find(owner, roomId, sourceMessageId) : undefined;
     if (!binding) return record.revision === 0 ? base : this.#snapshotView(owner, roomId, record);
     if (this.#initializing.has(sourceMessageId)) return { ...base, state: "starting" };
@@ -383,7 +397,7 @@ export class MessageWorkbench {
       this.#snapshots.delete(key);
       throw failure;
     });
-    const base = baseView(record);
+    const base = executionView(record);
     if (record.actorId !== owner.actorId)
       return present({ ...base, observerExecution: parseGroupChatObserverExecution(snapshot) });
     return { ...base, ...readSnapshot(snapshot) };
@@ -548,13 +562,6 @@ export class MessageWorkbench {
     });
   }
 }
-
-const baseView = ({
-  sourceMessageId,
-  actorId,
-  revision,
-  state,
-}: MessageExecutionRecord): MessageExecutionView => ({ sourceMessageId, actorId, revision, state });
 
 function readSnapshot(text: string): Pick<MessageExecutionView, "session" | "history"> {
   const snapshot = parseJson(text);

@@ -177,6 +177,8 @@ export class TurnPublisher {
     const replies = isQuiet ? [] : await this.#deliver(binding, drafts, session);
     const previous = binding.state;
     await this.send(binding, state, snapshot, replies);
+    if (binding.state === "cancelled" && state !== "cancelled" && !binding.ended)
+      await this.#setup.host.stop(binding.sessionId);
     binding.snapshotHash = hash;
     binding.lastSequence = lastSequence;
     binding.deliveryError = undefined;
@@ -202,7 +204,9 @@ export class TurnPublisher {
         replies,
       });
       binding.revision = stored.revision;
-      if (stored.state === "completed" || (stored.revision === revision && stored.state === state)) {
+      // What has been answered, or stopped from another desktop, stays so.
+      const isFinal = stored.state === "completed" || stored.state === "cancelled";
+      if (isFinal || (stored.revision === revision && stored.state === state)) {
         binding.state = stored.state;
         return;
       }

@@ -1,4 +1,5 @@
 import type {
+  MessageExecutionRecord,
   MessageExecutionReply,
   MessageExecutionState,
 } from "@corvane/client-sdk/groupChats/executions.ts";
@@ -8,6 +9,7 @@ import type {
   WorkbenchSessionState,
 } from "@corvane/client-sdk/workbench/sessions.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
+import type { MessageExecutionView } from "../../shared/groupChats/executions.ts";
 import type { MessageBinding } from "./binding.ts";
 
 type History = readonly StructuredHistoryEntry[];
@@ -103,3 +105,11 @@ function compactEntry(entry: StructuredHistoryEntry): StructuredHistoryEntry {
 
 /** What a room shows of a turn, several times a second while it runs. */
 export const compactHistory = (history: History): History => history.slice(-MAX_ENTRIES).map(compactEntry);
+
+/** What lists tell of every run. */
+export const executionView = ({
+  sourceMessageId,
+  actorId,
+  revision,
+  state,
+}: MessageExecutionRecord): MessageExecutionView => ({ sourceMessageId, actorId, revision, state });

@@ -124,7 +124,7 @@ export function executionView(
   const { sourceMessageId, actorId, executionKey, revision, state, updatedAt } = execution;
   const isOwn = actorId === viewerId;
   const isLost =
-    !isOwn && state !== "waiting_input" && !isSettledExecution(state) && updatedAt < plane.now() - SILENCE_MS;
+    state !== "waiting_input" && !isSettledExecution(state) && updatedAt < plane.now() - SILENCE_MS;
   return {
     sourceMessageId,
     actorId,

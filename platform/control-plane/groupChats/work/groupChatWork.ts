@@ -91,7 +91,8 @@ function update(
     const execution = requireExecution(plane, room.id, sourceMessageId);
     if (execution.actorId !== caller.actorId || execution.executionKey !== change.executionKey)
       throw new ApiError(403, "GROUPCHAT_EXECUTION_SCOPE_DENIED");
-    const isLate = change.revision <= execution.revision || execution.state === "completed";
+    const isLate =
+      change.revision <= execution.revision || ["completed", "cancelled"].includes(execution.state);
     if (isLate) return executionView(plane, execution, caller.actorId);
     for (const { agentId, content, fileIds } of change.state === "completed" ? change.replies : []) {
       const trigger = execution.triggers.find((each) => each.agentId === agentId);

@@ -60,7 +60,7 @@ export function RoomConversation({ ref, roomId, timeline, view, autoFocus }: Roo
   const t = useTranslate();
   const screen = useRoomsScreen();
   const { outbox, viewer, workspace, sendBehavior } = screen;
-  const { renderBelow } = useRoomRuns(roomId, () => void timeline.refresh());
+  const { renderBelow } = useRoomRuns(roomId, timeline);
   const composer = useRef<ChatComposerHandle>(null);
   const conversation = useRef<ConversationHandle>(null);
   const [isSharingTask, setSharingTask] = useState(false);

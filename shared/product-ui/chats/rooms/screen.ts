@@ -15,7 +15,15 @@ export const CHATS = "chats";
 
 export type RoomsApi = InWorkspace<typeof groupChatsRequests> &
   InWorkspace<typeof groupChatClipboardRequests> &
-  Pick<InWorkspace<typeof groupChatWorkRequests>, "execution" | "summarizeUnread" | "startCollaboration">;
+  Pick<
+    InWorkspace<typeof groupChatWorkRequests>,
+    | "execution"
+    | "ignoreTaskSuggestion"
+    | "markTaskCreated"
+    | "startCollaboration"
+    | "suggestTasks"
+    | "summarizeUnread"
+  >;
 
 export interface TaskChoice {
   readonly id: string;

@@ -1,4 +1,5 @@
 import { isSettledExecution } from "@corvane/client-sdk/groupChats/executions.ts";
+import type { MessageProgress } from "@corvane/client-sdk/groupChats/records.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import ChevronRight from "lucide-react/icons/chevron-right";
 import { useCallback, useMemo, useState, useSyncExternalStore } from "react";
@@ -6,6 +7,7 @@ import type { MessageExecutionView } from "../../../../src/shared/groupChats/exe
 import { Button } from "../../components/buttons/Button.tsx";
 import { cn } from "../../components/cn.ts";
 import { Alert } from "../../components/feedback/Alert.tsx";
+import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import { Spinner } from "../../components/feedback/Spinner.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
@@ -101,6 +103,10 @@ function Run({ runs, view }: { readonly runs: RoomRuns; readonly view: MessageEx
   const command = useMutation((next: RunCommand) => runs.command(sourceMessageId, next), {
     errors: workError,
   });
+  const act = (next: RunCommand) =>
+    runs
+      .command(sourceMessageId, next)
+      .catch((failure: unknown) => void productToast.error(workError(failure)));
   const [request] = permissions;
   const steps = stepsOf(view);
   const question =
@@ -172,9 +178,9 @@ function Run({ runs, view }: { readonly runs: RoomRuns; readonly view: MessageEx
           onDecide={(option) => {
             setResolving(option.id);
             const { requestId } = request;
-            void runs
-              .command(sourceMessageId, { action: "permission", requestId, optionId: option.id })
-              .finally(() => setResolving(undefined));
+            void act({ action: "permission", requestId, optionId: option.id }).finally(() =>
+              setResolving(undefined),
+            );
           }}
         />
       )}
@@ -182,9 +188,31 @@ function Run({ runs, view }: { readonly runs: RoomRuns; readonly view: MessageEx
         <QuestionCard
           key={question.sequence}
           entry={question}
-          onAnswer={(text) => runs.command(sourceMessageId, { action: "answer", text })}
+          onAnswer={(text) => act({ action: "answer", text })}
         />
       )}
     </div>
+  );
+}
+
+/** Below the message that has set several agents a goal: the control plane runs them. */
+export function MessageProgressLine({ state }: Pick<MessageProgress, "state">) {
+  const t = useTranslate();
+  if (state === "COMPLETED") return undefined;
+  const isRunning = state === "STREAMING";
+  return (
+    <p
+      className={cn(
+        "mt-1 flex items-center gap-2 text-sm text-muted",
+        state === "FAILED" && "text-danger-ink",
+      )}
+    >
+      {isRunning && <Spinner />}
+      {t(
+        isRunning
+          ? "groupChat.processing"
+          : `groupChat.execution.${state === "FAILED" ? "failed" : "cancelled"}`,
+      )}
+    </p>
   );
 }

@@ -14,6 +14,7 @@ import { createOperationClient } from "@corvane/client-sdk/controlPlane/client.t
 import { loadOrchestrationEntryInput } from "@corvane/client-sdk/orchestrations/client.ts";
 import type { OrchestrationEntryForm } from "@corvane/client-sdk/orchestrations/entryForm.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
+import { isSettledExecution } from "@corvane/client-sdk/groupChats/executions.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import {
   parseWorkMessageSendRequest,
@@ -25,6 +26,7 @@ import {
 import type { MessageAttachment } from "../../../shared/groupChats/attachments.ts";
 import type { MessageExecutionCommand } from "../../../shared/groupChats/executions.ts";
 import { prepareDesensitizationFiles } from "../../desensitization/gateway.ts";
+import { executionView } from "../../messageWorkbench/turns.ts";
 import { groupChatCode, requireId, type GroupChatContext } from "../context.ts";
 import { uploadAttachment } from "../files.ts";
 import type { GroupChatWorkService } from "../requests.ts";
@@ -73,7 +75,12 @@ export class DesktopGroupChatWorkService implements GroupChatWorkService {
     const records = await desktopExecutionRequest(api.listMessageExecutionsV1(roomId));
     const owner = { tenantId, workspaceId, actorId };
     if (command.action === "list") {
-      if (records.length === 0) return { executions: [] };
+      // Without anything to follow, the agent runtime needn't be loaded.
+      const isQuiet = records.every(
+        (record) =>
+          isSettledExecution(record.state) && !(record.actorId === actorId && record.state === "failed"),
+      );
+      if (isQuiet) return { executions: records.map(executionView) };
       return { executions: await (await messageWorkbench.load()).views(owner, roomId, records) };
     }
     const record = records.find(({ sourceMessageId }) => sourceMessageId === command.sourceMessageId);
