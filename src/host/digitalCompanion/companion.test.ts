@@ -129,6 +129,18 @@ test("an edit that got no answer waits, holds back its fact, and is made once", 
   expect(await memory.pendingCompanionMemoryFactIds(id, actorId)).toEqual([]);
   expect(await contents()).toEqual(["Likes coffee"]);
   expect((await memory.getTodayCompanionMemories(id)).version).toBe(version + 1);
+
+  network.isDown = true;
+  const forget = { operation: "edit", version: version + 1, edits: [], forgetIds: [fact?.id] };
+  expect(await memory.companionMemoryRequest(id, actorId, forget)).toEqual({ offlineEdit: "queued" });
+  const correction = { ...request, version: version + 1 };
+  await expect(memory.companionMemoryRequest(id, actorId, correction)).rejects.toThrow(
+    "COMPANION_MEMORY_FORGET_PENDING",
+  );
+  await expect(memory.drainCompanionMemoryEdits(id, actorId)).rejects.toThrow("CONTROL_PLANE_UNREACHABLE");
+  network.isDown = false;
+  await memory.drainCompanionMemoryEdits(id, actorId);
+  expect(await contents()).toEqual([]);
 });
 
 test("a damaged file stops no prompt, and stays as it is", async () => {

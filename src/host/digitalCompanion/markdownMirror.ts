@@ -134,7 +134,7 @@ export async function readCompanionMarkdown(request: MirrorRequest): Promise<Com
   await makeDirectory(root);
   await makeDirectory(directory);
   const expected = new Map([
-    ...facts.map((fact) => [factName(fact), digitalPartnerFactMarkdown(fact)] as const),
+    ...(await mapInTurns(facts, (fact) => [factName(fact), digitalPartnerFactMarkdown(fact)] as const)),
     ...documents.map((document) => [documentName(document), documentMarkdown(document)] as const),
   ]);
   await updateFiles(directory, expected, new Set(retained.map(factName)));

@@ -1,5 +1,6 @@
 import { mkdir, readFile, realpath } from "node:fs/promises";
 import path from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { sameValue } from "@corvane/client-sdk/digitalCompanion/memory/merging.ts";
 import { digitalPartnerTextMatches } from "@corvane/client-sdk/digitalCompanion/memory/matching.ts";
 import { isForgotten, memoryVisibleToScope } from "@corvane/client-sdk/digitalCompanion/memory/rules.ts";
@@ -56,6 +57,7 @@ export function createDigitalCompanionStore(root: string, ripgrep = "rg"): Digit
     save: (scope, record) =>
       serialize(scope, async (file) => {
         const text = JSON.stringify(record, null, 2);
+        await nextTurn();
         // What the reader would refuse must never replace what it can read.
         const checked = await parseStoredDigitalCompanion(JSON.parse(text));
         await writeFileAtomically(file, text);

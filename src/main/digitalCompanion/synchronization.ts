@@ -73,12 +73,11 @@ async function downloadFacts(
 ): Promise<CloudFacts> {
   const { workspaceId, actorId } = scope;
   const records = cursor?.workspaceId === workspaceId ? cursor.records : {};
-  const known = new Map(
-    local.flatMap((memory): [string, string][] => {
-      const stored = Object.hasOwn(records, memory.id) ? records[memory.id] : undefined;
-      return stored?.fingerprint === factFingerprint(memory) ? [[memory.id, stored.revision]] : [];
-    }),
-  );
+  const known = new Map<string, string>();
+  await mapInTurns(local, (memory) => {
+    const stored = Object.hasOwn(records, memory.id) ? records[memory.id] : undefined;
+    if (stored?.fingerprint === factFingerprint(memory)) known.set(memory.id, stored.revision);
+  });
   const text = JSON.stringify(Object.fromEntries(known));
   const delta = await port.syncTodayCompanionFacts(workspaceId, actorId, text);
   const manifest: unknown = JSON.parse(delta.manifest);
@@ -87,21 +86,18 @@ async function downloadFacts(
     (await parseSynchronizedMemories(delta.changed, scope)).map((memory) => [memory.id, memory]),
   );
   const kept = new Map(local.map((memory) => [memory.id, memory]));
-  const memories = Object.entries(manifest).map(([id, revision]) => {
+  const facts = await mapInTurns(Object.entries(manifest), ([id, revision]) => {
     const memory = changed.get(id) ?? (known.get(id) === revision ? kept.get(id) : undefined);
     if (!memory || typeof revision !== "string" || !REVISION.test(revision)) throw invalid();
-    return { memory, revision };
+    return { memory, revision, fingerprint: factFingerprint(memory) };
   });
   return {
-    memories: memories.map(({ memory }) => memory),
+    memories: facts.map(({ memory }) => memory),
     cursor: {
       workspaceId,
       version: delta.version,
       records: Object.fromEntries(
-        memories.map(({ memory, revision }) => [
-          memory.id,
-          { revision, fingerprint: factFingerprint(memory) },
-        ]),
+        facts.map(({ memory, revision, fingerprint }) => [memory.id, { revision, fingerprint }]),
       ),
     },
   };
