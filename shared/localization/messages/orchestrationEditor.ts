@@ -85,6 +85,12 @@ export const orchestrationEditorMessages = defineMessages({
     "フローの開始方法",
     "흐름을 어떻게 시작할까요?",
   ],
+  "orchestration.empty.readOnly": [
+    "这个流程还没有步骤。",
+    "This flow has no steps yet.",
+    "このフローにはまだステップがありません。",
+    "이 흐름에는 아직 단계가 없습니다.",
+  ],
   "orchestration.empty.hint": [
     "选择一种开始方式，或按 A 添加任意组件。",
     "Choose how it starts, or press A to add any component.",

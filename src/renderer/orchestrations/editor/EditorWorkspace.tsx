@@ -178,7 +178,14 @@ export function EditorWorkspace({
               />
             </div>
           )}
-          {isEmpty && isEditable && <EmptyGraph templates={templates} />}
+          {isEmpty &&
+            (isEditable ? (
+              <EmptyGraph templates={templates} />
+            ) : (
+              <p className="pointer-events-none absolute inset-0 grid place-items-center text-muted">
+                {t("orchestration.empty.readOnly")}
+              </p>
+            ))}
         </div>
       </div>
       {hasPanel && (

@@ -1,6 +1,6 @@
 import { graphOfFlow, type FlowVariable } from "@corvane/client-sdk/orchestrations/flowFile.ts";
 import type { OrchestrationGraphCommand } from "@corvane/client-sdk/orchestrations/graphCommands.ts";
-import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, parseJson, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Translate } from "@corvane/localization";
 
 const MAX_FILE_BYTES = 2_000_000;
@@ -28,7 +28,7 @@ function flowGraph(value: ValueRecord, t: Translate): ImportedGraph {
 export async function importedGraph(file: unknown, t: Translate): Promise<ImportedGraph> {
   if (!(file instanceof Blob) || file.size < 1 || file.size > MAX_FILE_BYTES)
     throw new Error(t("orchestration.server.importFileInvalid"));
-  const value: unknown = JSON.parse(await file.text());
+  const value = parseJson(await file.text());
   if (!isRecord(value)) throw new Error(t("orchestration.server.invalidImportJson"));
   const { nodes, edges, viewport } = value;
   if (!Array.isArray(nodes) || !Array.isArray(edges)) return flowGraph(value, t);

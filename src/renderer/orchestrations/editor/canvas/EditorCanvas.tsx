@@ -13,11 +13,21 @@ import {
   type MiniMapProps,
   type ReactFlowInstance,
 } from "@xyflow/react";
-import { useEffect, useEffectEvent, useMemo, useRef, type DragEvent, type ReactNode } from "react";
+import {
+  startTransition,
+  useEffect,
+  useEffectEvent,
+  useMemo,
+  useRef,
+  useState,
+  type DragEvent,
+  type ReactNode,
+} from "react";
 import { connectionProblem, matchingInput, type Connection, type OpenEnd } from "../connections.ts";
 import { useEditor } from "../context.ts";
 import { draftEdge, moveToContainer } from "../edits.ts";
 import "./canvas.css";
+import { BLOCKS_ZOOM, BlocksContext } from "./blocks.ts";
 import { FlowEdge } from "./FlowEdge.tsx";
 import { findScopeEntryNode, portOfHandle, type EditorEdge, type EditorNode } from "./flow.ts";
 import { NodeIcons } from "./icons.tsx";
@@ -60,6 +70,11 @@ export function EditorCanvas({ viewportKey, isWaiting, onOpenNode, children }: E
   const { screenToFlowPosition, setViewport } = useReactFlow();
   const container = useRef<HTMLDivElement>(null);
   const saved = useMemo(() => readSavedCanvasViewport(viewportKey), [viewportKey]);
+
+  const [hasBlocks, setBlocks] = useState(saved !== undefined && saved.zoom < BLOCKS_ZOOM);
+  const fillNearby = (zoom: number) => {
+    if (hasBlocks && zoom >= BLOCKS_ZOOM) startTransition(() => setBlocks(false));
+  };
 
   /** Shows the flow's first nodes in a readable size. */
   const showBeginning = ({ setViewport }: Pick<ReactFlowInstance<EditorNode, EditorEdge>, "setViewport">) => {
@@ -196,52 +211,58 @@ export function EditorCanvas({ viewportKey, isWaiting, onOpenNode, children }: E
   const canEdit = isEditable && !isWaiting;
   return (
     <div ref={container} className="relative size-full">
-      <GraphCanvas<EditorNode, EditorEdge>
-        label={t("orchestration.canvas.label")}
-        map={map}
-        data-waiting={isWaiting || undefined}
-        nodes={nodes}
-        edges={edges}
-        nodeTypes={nodeTypes}
-        edgeTypes={edgeTypes}
-        {...(saved && { defaultViewport: saved })}
-        onInit={(instance) => saved || showBeginning(instance)}
-        onlyRenderVisibleElements
-        snapToGrid
-        snapGrid={SNAP}
-        nodesDraggable={canEdit}
-        nodesConnectable={canEdit}
-        nodesFocusable={false}
-        edgesFocusable={false}
-        elevateNodesOnSelect={false}
-        connectOnClick={false}
-        connectionLineType={ConnectionLineType.SmoothStep}
-        deleteKeyCode={null}
-        selectionMode={SelectionMode.Partial}
-        multiSelectionKeyCode={ADDITION_KEYS}
-        panOnScroll
-        zoomOnDoubleClick={false}
-        connectionRadius={28}
-        nodeDragThreshold={3}
-        onNodesChange={useStableCallback((changes) => canvas.changeNodes(changes))}
-        onEdgesChange={useStableCallback((changes) => canvas.changeEdges(changes))}
-        onConnect={(connection) => connect(connectionOf(connection))}
-        onConnectEnd={endConnection}
-        onNodeDragStop={endDrag}
-        onSelectionDragStop={(event, dragged) => dragged[0] && endDrag(event, dragged[0], dragged)}
-        onNodeClick={openNode}
-        // Each edge gets these, and would be drawn again with every new function.
-        onEdgeMouseEnter={useStableCallback((_event, { id }) => canvas.hoverEdge(id))}
-        onEdgeMouseLeave={useStableCallback(() => canvas.hoverEdge(undefined))}
-        onMoveEnd={(_event, viewport) => saveCanvasViewport(viewportKey, viewport)}
-        onDragOver={(event) => {
-          if (event.dataTransfer.types.includes(COMPONENT_DRAG_TYPE)) event.preventDefault();
-        }}
-        onDrop={dropComponent}
-      >
-        {children}
-        <NodeIcons />
-      </GraphCanvas>
+      <BlocksContext value={hasBlocks}>
+        <GraphCanvas<EditorNode, EditorEdge>
+          label={t("orchestration.canvas.label")}
+          map={map}
+          data-waiting={isWaiting || undefined}
+          nodes={nodes}
+          edges={edges}
+          nodeTypes={nodeTypes}
+          edgeTypes={edgeTypes}
+          {...(saved && { defaultViewport: saved })}
+          onInit={(instance) => saved || showBeginning(instance)}
+          onlyRenderVisibleElements
+          snapToGrid
+          snapGrid={SNAP}
+          nodesDraggable={canEdit}
+          nodesConnectable={canEdit}
+          nodesFocusable={false}
+          edgesFocusable={false}
+          elevateNodesOnSelect={false}
+          connectOnClick={false}
+          connectionLineType={ConnectionLineType.SmoothStep}
+          deleteKeyCode={null}
+          selectionMode={SelectionMode.Partial}
+          multiSelectionKeyCode={ADDITION_KEYS}
+          panOnScroll
+          zoomOnDoubleClick={false}
+          connectionRadius={28}
+          nodeDragThreshold={3}
+          onNodesChange={useStableCallback((changes) => canvas.changeNodes(changes))}
+          onEdgesChange={useStableCallback((changes) => canvas.changeEdges(changes))}
+          onConnect={(connection) => connect(connectionOf(connection))}
+          onConnectEnd={endConnection}
+          onNodeDragStop={endDrag}
+          onSelectionDragStop={(event, dragged) => dragged[0] && endDrag(event, dragged[0], dragged)}
+          onNodeClick={openNode}
+          // Each edge gets these, and would be drawn again with every new function.
+          onEdgeMouseEnter={useStableCallback((_event, { id }) => canvas.hoverEdge(id))}
+          onEdgeMouseLeave={useStableCallback(() => canvas.hoverEdge(undefined))}
+          onMove={(_event, { zoom }) => fillNearby(zoom)}
+          onMoveEnd={(_event, viewport) => {
+            fillNearby(viewport.zoom);
+            saveCanvasViewport(viewportKey, viewport);
+          }}
+          onDragOver={(event) => {
+            if (event.dataTransfer.types.includes(COMPONENT_DRAG_TYPE)) event.preventDefault();
+          }}
+          onDrop={dropComponent}
+        >
+          {children}
+          <NodeIcons />
+        </GraphCanvas>
+      </BlocksContext>
     </div>
   );
 }

@@ -2,9 +2,10 @@ import type { OrchestrationPoint } from "@corvane/client-sdk/orchestrations/grap
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { BaseEdge, EdgeLabelRenderer, getSmoothStepPath, type EdgeProps } from "@xyflow/react";
 import Plus from "lucide-react/icons/plus";
-import { memo } from "react";
+import { memo, use } from "react";
 import { useEditor } from "../context.ts";
 import { orchestrationConnectionLabel } from "../validation/labels.ts";
+import { BlocksContext } from "./blocks.ts";
 import { edgePath } from "./edgePath.ts";
 import type { EditorEdge, EditorEdgeData } from "./flow.ts";
 
@@ -56,6 +57,7 @@ function EdgeLabel({ id, data, at, canInsert }: EdgeLabelProps) {
 
 export const FlowEdge = memo(function FlowEdge(props: EdgeProps<EditorEdge>) {
   const { id, data, selected, sourceX, sourceY, targetX, targetY, sourcePosition, targetPosition } = props;
+  const isAmongBlocks = use(BlocksContext);
   if (!data) return undefined;
   const ends = { source: { x: sourceX, y: sourceY }, target: { x: targetX, y: targetY } };
   let shape = edgePath(ends, data.direction, data.route);
@@ -74,7 +76,12 @@ export const FlowEdge = memo(function FlowEdge(props: EdgeProps<EditorEdge>) {
   const canInsert = selected === true || data.isActive;
   return (
     <>
-      <BaseEdge id={id} path={shape.path} interactionWidth={16} {...(data.hasIssue && { style: ISSUE })} />
+      <BaseEdge
+        id={id}
+        path={shape.path}
+        interactionWidth={isAmongBlocks ? 0 : 16}
+        {...(data.hasIssue && { style: ISSUE })}
+      />
       {(data.labelledBy || canInsert) && (
         <EdgeLabel id={id} data={data} at={shape.label} canInsert={canInsert} />
       )}

@@ -1,7 +1,7 @@
 import type { Translate } from "@corvane/localization/translator.ts";
 import { cn } from "@corvane/product-ui/components/cn.ts";
-import { Handle, Position } from "@xyflow/react";
-import type { MouseEvent } from "react";
+import { Handle, Position, useUpdateNodeInternals } from "@xyflow/react";
+import { useLayoutEffect, type MouseEvent } from "react";
 import type { EditorTools } from "../context.ts";
 import { orchestrationConnectionLabel } from "../validation/labels.ts";
 import { BRANCH_SOURCE, branchHandle, MAIN_SOURCE, MAIN_TARGET, type EditorNodeData } from "./flow.ts";
@@ -14,6 +14,16 @@ interface PortsProps extends EditorNodeData {
   readonly t: Translate;
 }
 
+/** Edges can be drawn only from and to ports that have been measured, which happens to the first ones by itself. */
+function LaterPorts({ nodeId }: { readonly nodeId: string }) {
+  const measure = useUpdateNodeInternals();
+  useLayoutEffect(() => {
+    measure(nodeId);
+    return () => measure(nodeId);
+  }, [measure, nodeId]);
+  return undefined;
+}
+
 /**
  * The points at which edges arrive and leave. All outputs share one, since an edge says by itself what it carries; a
  * node that decides has one more for each way on, which is named below it until an edge takes it.
@@ -23,7 +33,6 @@ export function Ports({ node, direction, openPorts, sideInputs, selected, editor
   const { inputs, outputs, branches } = cachedPorts(node);
   const [before, after] =
     direction === "DOWN" ? [Position.Top, Position.Bottom] : [Position.Left, Position.Right];
-  const beside = direction === "DOWN" ? Position.Left : Position.Top;
   const chooseNext = (port: string) => (event: MouseEvent) => {
     event.stopPropagation();
     const { left, bottom } = event.currentTarget.getBoundingClientRect();
@@ -32,6 +41,8 @@ export function Ports({ node, direction, openPorts, sideInputs, selected, editor
   const main = outputs.find(({ name }) => name !== "error")?.name;
   const canFail = outputs.some(({ name }) => name === "error");
   const named = branches.filter(({ name }) => selected || openPorts.includes(name));
+  const beside = inputs.filter(({ name }) => name !== MAIN_TARGET && (selected || sideInputs.includes(name)));
+  const later = [...named, ...beside].map(({ name }) => name).join(" ");
   return (
     <>
       <Handle
@@ -41,21 +52,18 @@ export function Ports({ node, direction, openPorts, sideInputs, selected, editor
         isConnectable={isEditable && inputs.length > 0}
         className={cn(inputs.length === 0 && "invisible")}
       />
-      {inputs.flatMap(({ name }) =>
-        name === MAIN_TARGET || !(selected || sideInputs.includes(name))
-          ? []
-          : [
-              <Handle
-                key={name}
-                id={name}
-                type="target"
-                position={beside}
-                isConnectable={isEditable}
-                className="side-handle"
-                title={name}
-              />,
-            ],
-      )}
+      {later && <LaterPorts key={later} nodeId={node.id} />}
+      {beside.map(({ name }) => (
+        <Handle
+          key={name}
+          id={name}
+          type="target"
+          position={direction === "DOWN" ? Position.Left : Position.Top}
+          isConnectable={isEditable}
+          className="side-handle"
+          title={name}
+        />
+      ))}
       {branches.length > 0 ? (
         <Handle
           id={BRANCH_SOURCE}

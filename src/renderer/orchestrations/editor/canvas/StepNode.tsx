@@ -5,27 +5,45 @@ import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import type { NodeProps } from "@xyflow/react";
 import CircleAlert from "lucide-react/icons/circle-alert";
 import Lock from "lucide-react/icons/lock";
-import { memo } from "react";
+import { memo, use } from "react";
 import { useEditor } from "../context.ts";
 import { nodeName } from "../validation/labels.ts";
-import type { EditorNode } from "./flow.ts";
+import { BlocksContext } from "./blocks.ts";
+import type { EditorNode, EditorNodeData } from "./flow.ts";
 import { NodeIcon } from "./icons.tsx";
 import { nodeSummary } from "./nodeSummary.ts";
 import { Ports } from "./Ports.tsx";
 import { SubflowPreview, SubflowToggle } from "./Subflow.tsx";
 
-/** Icon, name and most telling setting; further out only the name, then only a block. */
-export const StepNode = memo(function StepNode({ data, selected }: NodeProps<EditorNode>) {
+function StepContent({ node, hiddenCount }: Pick<EditorNodeData, "node" | "hiddenCount">) {
   const t = useTranslate();
-  const editor = useEditor();
-  const { resourceName } = editor;
-  const { node, issue, openPorts, hiddenCount } = data;
-  const isCall = node.componentKey === "native.orchestration";
+  const { resourceName } = useEditor();
   const stored = nodeSummary(node);
   const summary =
     hiddenCount > 0
       ? t("orchestration.canvas.hidden", { count: hiddenCount })
       : (resourceName(stored) ?? (isUuid(stored) ? "" : stored));
+  return (
+    <>
+      <span className="step-node-icon">
+        <NodeIcon componentKey={node.componentKey} />
+      </span>
+      <span className="min-w-0 grow">
+        <span className="step-node-name">{nodeName(node, t)}</span>
+        {summary && <span className="step-node-summary">{summary}</span>}
+      </span>
+      {node.frozen && decorativeIcon(Lock, "size-3.5 self-start text-muted")}
+    </>
+  );
+}
+
+/** Icon, name and most telling setting; further out only the name, then only a block. */
+export const StepNode = memo(function StepNode({ data, selected }: NodeProps<EditorNode>) {
+  const t = useTranslate();
+  const editor = useEditor();
+  const isBlock = use(BlocksContext);
+  const { node, issue, openPorts, hiddenCount } = data;
+  const isCall = !isBlock && node.componentKey === "native.orchestration";
   return (
     <div
       data-slot="orchestration-node"
@@ -35,21 +53,14 @@ export const StepNode = memo(function StepNode({ data, selected }: NodeProps<Edi
       className="step-node"
     >
       <div className="step-node-body">
-        <span className="step-node-icon">
-          <NodeIcon componentKey={node.componentKey} />
-        </span>
-        <span className="min-w-0 grow">
-          <span className="step-node-name">{nodeName(node, t)}</span>
-          {summary && <span className="step-node-summary">{summary}</span>}
-        </span>
-        {node.frozen && decorativeIcon(Lock, "size-3.5 self-start text-muted")}
+        {!isBlock && <StepContent node={node} hiddenCount={hiddenCount} />}
         {isCall && <SubflowToggle node={node} path={[node.id]} />}
       </div>
       {isCall && <SubflowPreview node={node} path={[node.id]} />}
       {issue && (
         <p className="step-node-issue" title={issue.message}>
-          {decorativeIcon(CircleAlert, "size-3.5")}
-          <span className="truncate">{issue.message}</span>
+          {!isBlock && decorativeIcon(CircleAlert, "size-3.5")}
+          {!isBlock && <span className="truncate">{issue.message}</span>}
         </p>
       )}
       <Ports {...data} selected={selected} editor={editor} t={t} />

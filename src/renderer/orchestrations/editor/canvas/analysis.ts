@@ -13,6 +13,12 @@ import type { CanvasModel, GraphAnalysis } from "./model.ts";
 
 const QUIET_MS = 120;
 const CLEARANCE = 24;
+const MOST_IDLE_WAIT_MS = 1000;
+
+function whenIdle(work: () => void): void {
+  if (typeof requestIdleCallback === "function") requestIdleCallback(work, { timeout: MOST_IDLE_WAIT_MS });
+  else work();
+}
 
 interface EarlierAnalysis {
   readonly definition: OrchestrationDefinition;
@@ -66,6 +72,7 @@ export function useGraphAnalysis(
   });
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined;
+    let isStopped = false;
     let analysed: OrchestrationDefinition | undefined;
     const schedule = () => {
       const { definition } = session;
@@ -74,13 +81,15 @@ export function useGraphAnalysis(
       clearTimeout(timer);
       timer = setTimeout(() => {
         timer = undefined;
-        analyse();
+        // The first picture of a large graph comes before what is wrong with it.
+        whenIdle(() => isStopped || analyse());
       }, QUIET_MS);
     };
     schedule();
     const stop = session.store.subscribe(schedule);
     return () => {
       stop();
+      isStopped = true;
       clearTimeout(timer);
     };
   }, [session, canvas, context.squads, t]);
