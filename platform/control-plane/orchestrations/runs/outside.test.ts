@@ -1,3 +1,4 @@
+import { hash } from "node:crypto";
 import { DEFAULT_ORCHESTRATION_POLICY } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { serve, type RequestHandler } from "../../../../src/host/testing/httpServer.ts";
@@ -109,4 +110,26 @@ test("a finished run's failed node is tried again in a new run, which repeats no
   expect(await settled(plane, id)).toBe("COMPLETED");
   expect((await view(id)).run).toMatchObject({ source: "RETRY", sourceId: failed.id, completedNodeCount: 3 });
   expect(asked).toEqual(["/first", "/second", "/second"]);
+});
+
+test("an uploaded file is read by the run that names it, and goes with its flow", async () => {
+  const { plane, client, own, scope, start, view } = await setUp(() => undefined);
+  const { accessToken } = scope;
+  const flow = await createFlows(client, scope).draw(
+    graphOf({ begin: ["user-input", { acceptFiles: true }], ask: ["document-extractor"] }, [
+      ["begin", "ask"],
+    ]),
+  );
+  const content = "# Plan\n\nTea";
+  const sha256 = hash("sha256", content);
+  const request = { fileName: "plan.md", mediaType: "text/markdown", length: content.length, sha256 };
+  const grant = await client.authorizeOrchestrationFileUploadV1(...own, flow, request, accessToken);
+  await fetch(new URL(grant.uploadUri, plane.baseUrl()), { method: "PUT", body: content });
+  const { id } = await client.commitWorkItemFileUploadV1(...own, grant.uploadId, { sha256 }, accessToken);
+  const run = await start(flow, { files: [{ id }] });
+  expect(await settled(plane, run.id)).toBe("COMPLETED");
+  expect(outputsOf(await view(run.id), "ask")).toEqual({ out: content });
+  await client.deleteOrchestrationV1(...own, flow, '"2"', accessToken);
+  await client.purgeOrchestrationV1(...own, flow, '"3"', accessToken);
+  expect(plane.sql.all`SELECT id FROM files`).toEqual([]);
 });

@@ -1,15 +1,18 @@
 import { orchestrationRunOperations } from "@corvane/client-sdk/controlPlane/operations/orchestrationRuns.ts";
 import type { DebugRunPolicy } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import { executionObservers } from "../../executions/services.ts";
+import { authorizeUpload } from "../../files/fileStore.ts";
 import { fileOwnerKinds } from "../../files/owners.ts";
 import { controlPlaneModule, type WorkspaceCaller } from "../../module.ts";
 import { provide } from "../../services.ts";
+import { requirePresent } from "../access.ts";
+import { requireUsable } from "../governance/access.ts";
 import { expiredDataCleanup } from "../governance/policy.ts";
 import { publishedVersionUse } from "../governance/versionRetention.ts";
 import { orchestrationLauncher, orchestrationRunObservers, orchestrationRunsOfSource } from "../services.ts";
 import { entryForm } from "../versions.ts";
 import { evaluateAssertions, saveTestCase, testCaseTable } from "./assertions.ts";
-import { MAX_RUN_FILE_BYTES, RUN_FILE_OWNER } from "./components/files.ts";
+import { MAX_RUN_FILE_BYTES } from "./components/files.ts";
 import { RUN_EXECUTION_SOURCE } from "./components/workers.ts";
 import { RunEngine, runEngine } from "./engine.ts";
 import { notifyOfEnd } from "./notifications.ts";
@@ -18,7 +21,7 @@ import { runScheduler } from "./scheduling.ts";
 import { runsOfSource } from "./sourceRuns.ts";
 import { launch, requireDetails, requireRun, runOfRequest, startRequestedRun } from "./start.ts";
 import { createSteering } from "./steering.ts";
-import { runMigrations } from "./store.ts";
+import { RUN_FILE_OWNER, runMigrations } from "./store.ts";
 import { debugView, listEvents, pageIterations, pageRuns, presentRun, presentStarted } from "./views.ts";
 
 export const orchestrationRuns = controlPlaneModule({
@@ -58,6 +61,10 @@ export const orchestrationRuns = controlPlaneModule({
     const details = (caller: WorkspaceCaller, runId: string) => requireDetails(plane, caller, runId);
     const steering = createSteering(plane, plane.service(runEngine));
     return {
+      authorizeOrchestrationFileUploadV1(caller, _tenant, _workspace, id, request) {
+        requireUsable(plane, caller, requirePresent(plane, caller, id));
+        return authorizeUpload(plane, caller, { type: RUN_FILE_OWNER, id }, request);
+      },
       startOrchestrationRunV1: (caller, _tenant, _workspace, id, body) =>
         presentStarted(plane, startRequestedRun(plane, caller, id, body)),
       startOrchestrationNodeRunV1: (caller, _tenant, _workspace, id, nodeId, body) =>

@@ -9,6 +9,7 @@ import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInput
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { appendEvent } from "../../events/eventLog.ts";
+import { deleteFilesOf } from "../../files/fileStore.ts";
 import type { ControlPlane } from "../../module.ts";
 import { allRows, fragment, type Fragment, type Row } from "../../storage/fragments.ts";
 import type { WorkspaceScope } from "../../storage/records.ts";
@@ -20,6 +21,9 @@ import { runScheduler } from "./scheduling.ts";
  * All that a run needs to go on after a kill. Whatever may hold a secret is sealed: its inputs, and what its nodes
  * have taken and given.
  */
+
+/** The owner of the files that runs take and fetch; its id is the orchestration's. */
+export const RUN_FILE_OWNER = "ORCHESTRATION";
 
 export interface StoredRun extends WorkspaceScope, OrchestrationRunSummary {
   /** Of a published version, or of the run itself. */
@@ -238,6 +242,7 @@ export function deleteRunsOf(plane: ControlPlane, scope: WorkspaceScope, orchest
     plane.service(runScheduler).cancel(id, "ORCHESTRATION_DELETED");
   plane.sql.run`DELETE FROM orchestration_graphs WHERE id IN (
     SELECT id FROM orchestration_runs WHERE workspace_id = ${workspaceId} AND orchestration_id = ${orchestrationId})`;
+  deleteFilesOf(plane, scope, { type: RUN_FILE_OWNER, id: orchestrationId });
   plane.sql.run`DELETE FROM orchestration_runs
     WHERE workspace_id = ${workspaceId} AND orchestration_id = ${orchestrationId}`;
 }

@@ -19,6 +19,7 @@ import { boundedJsonRecord } from "../../validation/boundedJson.ts";
 import { boundedString, count, integer, list, parsedBy, trimmed, uuid } from "../../validation/schemas.ts";
 import type { ValueRecord } from "../../validation/values.ts";
 import { body, header, operation, query } from "../operation.ts";
+import { uploadRequest, type UploadGrant } from "./files.ts";
 
 const WORKSPACE = "/v1/tenants/{tenantId}/workspaces/{workspaceId}";
 const ORCHESTRATION = `${WORKSPACE}/orchestrations/{orchestrationId}`;
@@ -56,6 +57,12 @@ const policy = () => ({
 const assertions = () => list(json, 200);
 
 export const orchestrationRunOperations = {
+  /** For a file that a run takes. Commit it as any other upload, and name its id in the run's `files`. */
+  authorizeOrchestrationFileUploadV1: operation(
+    `POST ${ORCHESTRATION}/uploads:authorize`,
+    ...orchestration,
+    body(uploadRequest),
+  ).returns<UploadGrant>(),
   /** Runs the definition as it is, not what is published. */
   startOrchestrationRunV1: operation(
     `POST ${ORCHESTRATION}/runs`,

@@ -10,6 +10,7 @@ test.each([
   ["loop.index >= 3 && !(loop.state.done || false)", true],
   [`${id}.out[0].name != null`, true],
   ["a == -1.5e3", true],
+  ["2e60bcd1-346b-4347-8a6a-1f29a93e4a68.out == 2e6", true],
   ["a ==", false],
   ["a = b", false],
   ["(a", false],

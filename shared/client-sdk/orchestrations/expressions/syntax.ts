@@ -40,6 +40,9 @@ const TOKEN = new RegExp(
   "uy",
 );
 
+/** An id may begin like a number, as in 2e60bcd1-…. */
+const LITERAL = /^(?:"|-?\d+(?:\.\d+)?(?:[eE][+-]?\d+)?$)/;
+
 const MAX_LENGTH = 20_000;
 const MAX_DEPTH = 100;
 
@@ -90,7 +93,7 @@ export function parseExpression(text: string): Expression | undefined {
     next += 1;
     if (literals.has(token)) return { type: "literal", value: literals.get(token) };
     const bare = token.startsWith("{{") ? token.slice(2, -2).trim() : token;
-    if (!token.startsWith("{{") && /^(?:"|-?\d+(?:$|[.eE]))/.test(token)) {
+    if (!token.startsWith("{{") && LITERAL.test(token)) {
       const value = parseJson(token);
       return value === undefined ? undefined : { type: "literal", value };
     }

@@ -12,12 +12,11 @@ import { extractDocument } from "../../../documents/text/extraction.ts";
 import { contentPath } from "../../../files/contentStore.ts";
 import { requireReadableFile, storeFile } from "../../../files/fileStore.ts";
 import { askModel } from "../../../models/askModel.ts";
+import { RUN_FILE_OWNER } from "../store.ts";
 import { jsonObject, offeringOf } from "./models.ts";
 import { NodeFailure, type CallComponent, type NodeContext } from "../component.ts";
 import { requestAddress } from "./web.ts";
 
-/** The owner of the files that runs take and fetch; its id is the orchestration's. */
-export const RUN_FILE_OWNER = "ORCHESTRATION";
 export const MAX_RUN_FILE_BYTES = 25 * 1024 * 1024;
 const MAX_FILES = 50;
 const MAX_ASKED_LENGTH = 200_000;
