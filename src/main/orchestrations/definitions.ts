@@ -192,7 +192,9 @@ export function definitionOperations({ context, accessContext, current }: Orches
       );
       if (!verdict.valid || verdict.definitionVersion !== version)
         throw new Error("DESKTOP_ORCHESTRATION_VALIDATION_FAILED");
-      return readPublication(await scope.api.publishOrchestrationV1(orchestrationId, strongVersion(version)));
+      return withEncodedErrors(async () =>
+        readPublication(await scope.api.publishOrchestrationV1(orchestrationId, strongVersion(version))),
+      );
     },
   };
 }

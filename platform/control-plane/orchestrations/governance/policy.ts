@@ -10,7 +10,11 @@ import {
   type PolicyChange,
   type PolicyValue,
 } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
+import { findComponent } from "@corvane/client-sdk/orchestrations/components/registry.ts";
+import { componentNameKey } from "@corvane/client-sdk/orchestrations/components/texts.ts";
 import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
+import { supportedLocales } from "@corvane/localization/locales.ts";
+import { createTranslator, isMessageKey } from "@corvane/localization/translator.ts";
 import { foldText } from "../../agents/services.ts";
 import { recordAudit } from "../../governance/services.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
@@ -99,6 +103,13 @@ const toValue = (value: OrchestrationPolicySettings[Setting]): PolicyValue =>
     ? value.map((item) => (typeof item === "string" ? item : `${item.provider}/${item.model}`))
     : value;
 
+/** Administrators search in their own language. */
+function settingNames(name: string): string[] {
+  const component = findComponent(name);
+  const key = component ? componentNameKey(component) : `orchestration.policy.${name}`;
+  return supportedLocales.map((locale) => (isMessageKey(key, locale) ? createTranslator(locale)(key) : name));
+}
+
 /** Call it inside the transaction of the write that it reports. */
 export function recordPolicyChange(
   plane: ControlPlane,
@@ -109,7 +120,7 @@ export function recordPolicyChange(
   policyChangeTable.create(plane, caller, "OrchestrationPolicyChangeRecorded", {
     actorId: caller.actorId,
     actorName,
-    searchText: foldText([actorName, ...changes.map((change) => change.field)].join("\n")),
+    searchText: foldText([actorName, ...changes.flatMap(({ field: name }) => settingNames(name))].join("\n")),
     categories: [...new Set(changes.map(({ category }) => category))],
     changes,
   });

@@ -35,6 +35,11 @@ export function pruneVersions(
   scope: WorkspaceScope,
   policy: OrchestrationWorkspacePolicy,
 ): void {
-  for (const orchestration of orchestrationTable.list(plane, scope))
-    plane.transaction(() => pruneVersionsOf(plane, scope, orchestration, policy));
+  const crowded = plane.sql.all`SELECT data ->> '$.orchestrationId' AS id FROM orchestration_versions
+    WHERE workspace_id = ${scope.workspaceId}
+    GROUP BY data ->> '$.orchestrationId' HAVING count(*) > ${policy.publishedVersionRetention}`;
+  for (const { id } of crowded) {
+    const orchestration = orchestrationTable.find(plane, scope, id as string);
+    if (orchestration) plane.transaction(() => pruneVersionsOf(plane, scope, orchestration, policy));
+  }
 }

@@ -82,11 +82,9 @@ function ReplayDialog({
 /** What outside systems have sent to a webhook. */
 export function DeliveriesSheet({
   trigger,
-  canEdit,
   onClose,
 }: {
   readonly trigger: OrchestrationTrigger;
-  readonly canEdit: boolean;
   readonly onClose: () => void;
 }) {
   const t = useTranslate();
@@ -142,11 +140,9 @@ export function DeliveriesSheet({
                           </code>
                         )}
                       </div>
-                      {canEdit && (
-                        <Button size="compact" onClick={() => setSelected(delivery)}>
-                          {t("orchestration.deliveries.replay")}
-                        </Button>
-                      )}
+                      <Button size="compact" onClick={() => setSelected(delivery)}>
+                        {t("orchestration.deliveries.replay")}
+                      </Button>
                     </li>
                   );
                 })}

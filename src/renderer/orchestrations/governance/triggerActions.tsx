@@ -109,7 +109,7 @@ export function TriggerMenu({ trigger, canEdit }: TriggerProps) {
     if (isSure) deletion.mutate({ command: "delete-trigger", triggerId, version });
   };
   const close = () => setOpen(undefined);
-  if (!canEdit && type === "CRON") return undefined;
+  if (!canEdit) return undefined;
   return (
     <>
       <ActionMenu busy={rotation.isPending || deletion.isPending}>
@@ -125,26 +125,22 @@ export function TriggerMenu({ trigger, canEdit }: TriggerProps) {
             )}
           </>
         )}
-        {canEdit && (
-          <>
-            {type === "WEBHOOK" ? (
-              <DropdownMenuItem icon={KeyRound} onSelect={() => void rotate()}>
-                {t("orchestration.triggers.rotate")}
-              </DropdownMenuItem>
-            ) : (
-              <DropdownMenuItem icon={Pencil} onSelect={() => setOpen("edit")}>
-                {t("common.edit")}
-              </DropdownMenuItem>
-            )}
-            <DropdownMenuSeparator />
-            <DropdownMenuItem dangerous icon={Trash} onSelect={() => void remove()}>
-              {t("common.delete")}
-            </DropdownMenuItem>
-          </>
+        {type === "WEBHOOK" ? (
+          <DropdownMenuItem icon={KeyRound} onSelect={() => void rotate()}>
+            {t("orchestration.triggers.rotate")}
+          </DropdownMenuItem>
+        ) : (
+          <DropdownMenuItem icon={Pencil} onSelect={() => setOpen("edit")}>
+            {t("common.edit")}
+          </DropdownMenuItem>
         )}
+        <DropdownMenuSeparator />
+        <DropdownMenuItem dangerous icon={Trash} onSelect={() => void remove()}>
+          {t("common.delete")}
+        </DropdownMenuItem>
       </ActionMenu>
       {open === "edit" && <TriggerDialog trigger={trigger} onSecret={setSecret} onClose={close} />}
-      {open === "deliveries" && <DeliveriesSheet trigger={trigger} canEdit={canEdit} onClose={close} />}
+      {open === "deliveries" && <DeliveriesSheet trigger={trigger} onClose={close} />}
       {secret && <WebhookSecret secret={secret} onClose={() => setSecret(undefined)} />}
     </>
   );

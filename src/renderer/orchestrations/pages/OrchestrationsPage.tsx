@@ -1,7 +1,9 @@
+import { canManageWorkspace } from "@corvane/client-sdk/identity/workspaceRules.ts";
 import { AsyncView } from "@corvane/product-ui/components/feedback/AsyncView.tsx";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useLocale } from "@corvane/product-ui/i18n/useTranslate.ts";
-import { useWorkspaceBridge } from "../../data/pageContext.ts";
+import { lazy, Suspense } from "react";
+import { useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
 import { useRouteState, withRouteState } from "../../routes/useRouteState.ts";
 import { pageRoute, useRoute, useTabTitle } from "../../shell/context.ts";
 import { ORCHESTRATIONS } from "./commands.ts";
@@ -60,7 +62,15 @@ function TemplateOrBuilder({
   );
 }
 
+const OrchestrationSettings = lazy(async () => ({
+  default: (await import("./ComponentSettings.tsx")).OrchestrationSettings,
+}));
+
+/** Older links lead to the settings by these. */
+const SETTINGS_VIEWS = ["settings", "components"];
+
 export function OrchestrationsPage() {
+  const { role } = useWorkspace();
   const { tabId } = useRoute();
   const [route, changeRoute] = useRouteState();
   const { segments, query } = pageRoute(route, tabId);
@@ -73,6 +83,12 @@ export function OrchestrationsPage() {
       <Builder orchestrationId={orchestrationId} />
     );
   const view = query.get("view") ?? "list";
+  if (SETTINGS_VIEWS.includes(view) && canManageWorkspace(role))
+    return (
+      <Suspense>
+        <OrchestrationSettings />
+      </Suspense>
+    );
   return (
     <ProductOrchestrationsPage
       view={VIEWS.includes(view) ? (view as OrchestrationsView) : "list"}

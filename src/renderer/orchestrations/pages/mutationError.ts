@@ -2,6 +2,7 @@ import {
   deserializeOrchestrationApiError,
   type OrchestrationApiError,
 } from "@corvane/client-sdk/orchestrations/apiErrors.ts";
+import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import { isFilledText, isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Translate } from "@corvane/localization";
 import { isMessageKey } from "@corvane/localization/translator.ts";
@@ -93,13 +94,16 @@ export function codeText(code: string, t: Translate, details: ValueRecord = {}):
   return t(key, Object.fromEntries(values));
 }
 
-const refusalText = (refusal: OrchestrationApiError | undefined, t: Translate) =>
-  refusal && refusal.message === refusal.code ? codeText(refusal.code, t, refusal.details) : undefined;
-
-/** For a request that no form has sent. */
-export const failureSentence = (failure: unknown, t: Translate): string =>
-  refusalText(deserializeOrchestrationApiError(failure), t) ??
-  problemMessage(failure, t("orchestration.server.operationFailed"));
+/** The line to show for a failed request. Of some refusals only the code has crossed the bridge. */
+export function failureSentence(failure: unknown, t: Translate): string {
+  const fallback = t("orchestration.server.operationFailed");
+  const refusal = deserializeOrchestrationApiError(failure);
+  if (refusal && refusal.message !== refusal.code) return problemMessage(failure, fallback);
+  const code = refusal?.code ?? failureCode(failure) ?? "";
+  return /^(?:ORCHESTRATION|GOVERNANCE|TRIGGER|WORKSPACE)_/.test(code)
+    ? codeText(code, t, refusal?.details)
+    : problemMessage(failure, fallback);
+}
 
 /** What the screen does about a refusal, besides telling of it. */
 function consequences(command: string, code: string | undefined): Partial<MutationFailure> {
@@ -139,7 +143,7 @@ function messageOf(
   if (code === "ORCHESTRATION_PORT_INCOMPATIBLE") return portMessage(details, t);
   if (code === "ORCHESTRATION_CONFIGURATION_INVALID") return configurationMessage(details, t);
   if (isInvalidGraph(failure)) return t("orchestration.server.validationFailed");
-  return refusalText(refusal, t) ?? problemMessage(failure, t("orchestration.server.operationFailed"));
+  return failureSentence(failure, t);
 }
 
 /** What the page shows of a failed command, and does about it. */

@@ -1,5 +1,6 @@
 import { cn } from "@corvane/product-ui/components/cn.ts";
 import { menuItemClass, menuSurfaceClass } from "@corvane/product-ui/components/overlays/menuClasses.ts";
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { createPortal } from "react-dom";
 
 export interface Completion {
@@ -25,9 +26,11 @@ export function CompletionList({
   readonly anchor: { readonly left: number; readonly bottom: number };
   readonly onPick: (completion: Completion) => void;
 }) {
+  const t = useTranslate();
   return createPortal(
     <div
       role="listbox"
+      aria-label={t("common.select")}
       className={cn(menuSurfaceClass, "fixed max-h-56 w-64 font-mono text-sm")}
       style={{
         left: Math.max(8, Math.min(anchor.left, innerWidth - 264)),
