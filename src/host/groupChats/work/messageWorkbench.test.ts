@@ -99,7 +99,7 @@ async function start() {
   const delivered = () =>
     vi.waitFor(async () => expect(await readdir(path.join(root, "active"))).toEqual([]));
   const say = (text: string) => ada.chat.sendMessage(workspaceId, roomId, `${mention} ${text}`);
-  return { ...team, root, ada, ben, run, roomId, answers, list, say, delivered };
+  return { ...team, root, ada, ben, agentId, run, roomId, answers, list, say, delivered };
 }
 
 const updates = /\/desktop-executions\/[^/]+$/;
@@ -209,4 +209,34 @@ test("after a crash no message stays under way: one has failed, and the next beg
   await delivered();
   // Only the conversation's last turn can be run again.
   expect((await list(restarted)).some(({ recoverable }) => recoverable)).toBe(false);
+});
+
+test("a failed run is run again by its sender, and a coordinator may find that nothing is to be answered", async () => {
+  const { ada, workspaceId, roomId, agentId, answers, list, say, delivered } = await start();
+  await say("one");
+  (await ada.prompts.next()).fail(new Error("MODEL_PROVIDER_UNAVAILABLE"));
+  await vi.waitFor(async () =>
+    expect((await list(ada))[0]).toMatchObject({ state: "failed", recoverable: true }),
+  );
+  const [{ sourceMessageId } = { sourceMessageId: "" }] = await list(ada);
+  await ada.work.execution(workspaceId, roomId, { action: "recover", sourceMessageId });
+  const again = await ada.prompts.next();
+  again.agent.emit({ kind: "agent-message", messageId: "m1", text: "Answer" });
+  again.end();
+  await vi.waitFor(async () => expect(await answers()).toEqual([["Answer"]]));
+  await delivered();
+
+  const coordinator = { id: agentId, type: "AGENT" } as const;
+  const rules = { description: "", visibility: "PRIVATE", invocationPolicy: "ACTIVE_RESPONSE" } as const;
+  await ada.chat.updateRoom(workspaceId, roomId, { title: "Release", ...rules, coordinator });
+  await ada.chat.sendMessage(workspaceId, roomId, "Good morning");
+  const unasked = await ada.prompts.next();
+  expect(unasked.text).toContain("NO_ANSWER_NEEDED");
+  unasked.agent.emit({ kind: "agent-message", messageId: "m2", text: "NO_ANSWER_NEEDED" });
+  unasked.end();
+  await vi.waitFor(async () =>
+    expect((await list(ada)).map(({ state }) => state)).toEqual(["completed", "completed"]),
+  );
+  expect(await answers()).toEqual([["Answer"]]);
+  await delivered();
 });
