@@ -71,7 +71,9 @@ function desktopOf({ actorId, accessToken }: typeof ada, role: string) {
     requireSession: async () => ({ actorId, accessToken, sessionId: "session" }),
   } as unknown as ScopeIdentity;
   const client = createControlPlaneClient({ baseUrl, surface: "test", fetch: unreliableFetch });
-  const service = createDesktopOrchestrationService(client, identity);
+  const service = createDesktopOrchestrationService(client, identity, {
+    files: { client, baseUrl, fetchImpl: unreliableFetch },
+  });
   let draft: object | undefined;
 
   const load = async (id: string) =>

@@ -19,6 +19,35 @@ export function pendingRunInputNodes<Node extends RunNode>(
   );
 }
 
+/** Whether an agent of this run waits for just this answer. */
+export function orchestrationHumanInputMatches(
+  view: Parameters<typeof pendingRunInputNodes>[0],
+  request: { readonly requestId: string; readonly attemptId: string; readonly status: string },
+  attemptId: string,
+  requestId: string,
+): boolean {
+  const isPending =
+    request.requestId === requestId && request.attemptId === attemptId && request.status === "PENDING";
+  return (
+    isPending &&
+    pendingRunInputNodes(view).some(
+      ({ outputs }) => outputs["task_id"] === attemptId && outputs["pending_input_request_id"] === requestId,
+    )
+  );
+}
+
+/** A file that a page gives to a run. */
+export interface ManualRunAttachment {
+  /** The entry's value that the file belongs to: "files", or a field's name. */
+  readonly key: string;
+  readonly fileName: string;
+  readonly mediaType: string;
+  readonly bytes: Uint8Array<ArrayBuffer>;
+}
+
+export const MAX_RUN_ATTACHMENTS = 5;
+export const MAX_RUN_ATTACHMENT_BYTES = 25 * 1024 * 1024;
+
 interface RunInput {
   readonly runId?: string | undefined;
   readonly inputSummary?: unknown;

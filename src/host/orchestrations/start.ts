@@ -1,18 +1,45 @@
+import path from "node:path";
+import type { OrchestrationRunPorts } from "../../main/orchestrations/service.ts";
 import { lazy } from "../../shared/async/lazy.ts";
-import { connectorsService } from "../connectors/tokens.ts";
+import { connectorsService, orchestrationLocalMcp } from "../connectors/tokens.ts";
+import { executionOrigin } from "../hostProgram/tokens.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import type { StartStep } from "../lifecycle/host.ts";
+import { hostRealtime } from "../realtime/start.ts";
 
 export const orchestrations: StartStep = {
   name: "orchestrations",
   run(host) {
-    const { client, service } = host.use(desktopAuth);
+    const { client, service, baseUrl } = host.use(desktopAuth);
+    const receipts = lazy(async () => {
+      const { OrchestrationMcpReceipts } = await import("./mcpReceipts.ts");
+      const { userData } = host.shell.application.paths;
+      return OrchestrationMcpReceipts.open(path.join(userData, "orchestration-mcp-receipts"));
+    });
+    const runs: OrchestrationRunPorts = {
+      files: { client, baseUrl, fetchImpl: fetch },
+      // The host supervisor starts later.
+      executionOrigin: {
+        withOriginAssertion: async (...values) => host.use(executionOrigin).withOriginAssertion(...values),
+      },
+      localMcp: {
+        endpoint: baseUrl,
+        receipts: () => receipts.load(),
+        invoker: () => host.use(orchestrationLocalMcp).load(),
+        observe: async (...run) => (await host.use(hostRealtime).hub.load()).observeOrchestration(...run),
+      },
+    };
     host.services.orchestrations = lazy(async () => {
       const { createDesktopOrchestrationService } = await import("../../main/orchestrations/service.ts");
-      return createDesktopOrchestrationService(client, service, async (workspaceId, serverId, paging) => {
-        const connectors = await host.use(connectorsService).load();
-        return connectors.discoverMcpTools(workspaceId, serverId, undefined, paging);
-      });
+      return createDesktopOrchestrationService(
+        client,
+        service,
+        runs,
+        async (workspaceId, serverId, paging) => {
+          const connectors = await host.use(connectorsService).load();
+          return connectors.discoverMcpTools(workspaceId, serverId, undefined, paging);
+        },
+      );
     });
   },
 };

@@ -31,12 +31,18 @@ async function setUp() {
       status: async () => ({ ...state, workspaces: state.workspaces.map((each) => ({ ...each, role })) }),
       requireSession: async () => ({ ...team.signIn(email), sessionId: "session" }),
     } as unknown as ScopeIdentity;
+    const runs = { files: { client: member.client, baseUrl: "", fetchImpl: fetch } };
     const tools = ["read", "write"].map((name) => ({ name, title: name, description: "", inputSchema: {} }));
-    const service = createDesktopOrchestrationService(member.client, identity, async (_workspace, id) => ({
-      status: "ready",
-      tools: id === server ? tools : [],
-      disabledTools: ["write"],
-    }));
+    const service = createDesktopOrchestrationService(
+      member.client,
+      identity,
+      runs,
+      async (_workspace, id) => ({
+        status: "ready",
+        tools: id === server ? tools : [],
+        disabledTools: ["write"],
+      }),
+    );
     const context = {
       dependencies: { orchestrations: lazy(async () => service) },
       serializeWorkspaceLifecycle: createSerialQueue(),

@@ -9,6 +9,9 @@ import { collectionOperations } from "./collection.ts";
 import { definitionOperations } from "./definitions.ts";
 import { governanceOperations } from "./governance.ts";
 import { lifecycleOperations } from "./lifecycle.ts";
+import { runFollowing } from "./runs/following.ts";
+import { localMcpRuns, type LocalMcpPorts } from "./runs/localMcp.ts";
+import { runStarts, type RunStartPorts } from "./runs/starts.ts";
 import { orchestrationScope, requireUuid } from "./scope.ts";
 import { templateOperations } from "./templates.ts";
 
@@ -33,19 +36,27 @@ function mcpToolOperations(discover: DiscoverMcpTools | undefined) {
   };
 }
 
-/** Orchestrations as pages edit and keep them. It holds no data of its own: the control plane has it all. */
+export interface OrchestrationRunPorts extends RunStartPorts {
+  readonly localMcp?: LocalMcpPorts | undefined;
+}
+
+/** Orchestrations as pages edit, keep and run them. It holds no data of its own: the control plane has it all. */
 export function createDesktopOrchestrationService(
   client: ControlPlaneClient,
   identity: ScopeIdentity,
+  runs: OrchestrationRunPorts,
   discoverMcpTools?: DiscoverMcpTools,
 ) {
   const scope = orchestrationScope(client, identity);
+  const localRuns = localMcpRuns(scope.context, runs.localMcp);
   return {
     ...definitionOperations(scope),
     ...lifecycleOperations(scope),
     ...collectionOperations(scope),
     ...templateOperations(scope),
     ...governanceOperations(scope),
+    ...runStarts(scope, runs, localRuns),
+    ...runFollowing(scope, localRuns),
     ...mcpToolOperations(discoverMcpTools),
   };
 }

@@ -90,12 +90,12 @@ const uuids = (most: number) => (payload: unknown, key: string) => {
 };
 
 const PAGE_SIZES = [10, 20, 50, 100];
-const page = argument("page", from(1));
-const pageSize = argument("pageSize", (payload, key) => {
+export const page = argument("page", from(1));
+export const pageSize = argument("pageSize", (payload, key) => {
   const size = readNumber(payload, key);
   return PAGE_SIZES.includes(size) ? size : refusePayload();
 });
-const bounded = <const Key extends string>(key: Key, most: number) =>
+export const bounded = <const Key extends string>(key: Key, most: number) =>
   argument(key, (payload, name) => {
     const value = readString(payload, name);
     return value.length <= most ? value : refusePayload();

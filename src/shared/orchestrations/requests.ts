@@ -46,6 +46,7 @@ import { omitUndefinedGraphFields } from "./absentFields.ts";
 import { governanceRequests } from "./governanceRequests.ts";
 import { readDefinitionPageRequest, readTemplatePageRequest, readTransferRequest } from "./listFields.ts";
 import { readOrchestrationGraphCommand } from "./payloadFields.ts";
+import { runRequests } from "./runRequests.ts";
 
 export interface OrchestrationListSnapshot {
   readonly actorId: string;
@@ -227,6 +228,7 @@ export const orchestrationsRequests = requestGroup("orchestrations", {
   ).returns<string>(),
   loadWorkspaceAccess: request(workspace).returns<OrchestrationWorkspaceAccess>(),
   ...governanceRequests,
+  ...runRequests,
   loadMcpToolPage: request(
     workspace,
     text("serverId"),

@@ -1,0 +1,93 @@
+import { createHash } from "node:crypto";
+import { mkdir, open, readFile, rename, rm, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { failureText } from "@corvane/client-sdk/errors/failures.ts";
+import type { LocalMcpCallOutput } from "../../main/connectors/ports.ts";
+import type { LocalMcpReceipts } from "../../main/orchestrations/runs/localMcp.ts";
+import { ApplicationDesensitizationSecureStorage } from "../files/sealedStorage.ts";
+
+const outcomeUnknown: LocalMcpCallOutput = {
+  out: null,
+  result: { content: [] },
+  is_error: true,
+  error: "ORCHESTRATION_EXTERNAL_OUTCOME_UNKNOWN",
+};
+
+type Receipt =
+  | { readonly state: "NEW" | "STARTED" }
+  | { readonly state: "COMPLETED"; readonly output: LocalMcpCallOutput };
+
+/** A name lasts only once its directory is flushed. Windows cannot do that, and does not need to. */
+async function flushDirectory(directory: string): Promise<void> {
+  try {
+    await using handle = await open(directory, "r");
+    await handle.sync();
+  } catch {
+    // See above.
+  }
+}
+
+/**
+ * An empty file says that a call has begun, a sealed one how it ended. What began and never ended may have had
+ * its effect, so it is told as unknown and not made again.
+ */
+export class OrchestrationMcpReceipts implements LocalMcpReceipts {
+  readonly #directory: string;
+  readonly #storage: Pick<ApplicationDesensitizationSecureStorage, "encrypt" | "decrypt" | "isAvailable">;
+
+  private constructor(directory: string, storage: ApplicationDesensitizationSecureStorage) {
+    this.#directory = directory;
+    this.#storage = storage;
+  }
+
+  static async open(directory: string): Promise<OrchestrationMcpReceipts> {
+    const storage = await ApplicationDesensitizationSecureStorage.open(path.join(directory, "keys"));
+    return new OrchestrationMcpReceipts(directory, storage);
+  }
+
+  async invoke(key: string, call: () => Promise<LocalMcpCallOutput>): Promise<LocalMcpCallOutput> {
+    try {
+      const receipt = await this.begin(key);
+      if (receipt.state === "COMPLETED") return receipt.output;
+      if (receipt.state === "STARTED") return outcomeUnknown;
+      const output = await call();
+      await this.complete(key, output);
+      return output;
+    } catch (failure) {
+      // Only codes: a message from elsewhere could quote arguments.
+      const code = /^[A-Z][A-Z0-9_]+$/.exec(failureText(failure))?.[0] ?? "UNKNOWN";
+      console.warn("ORCHESTRATION_LOCAL_MCP_CALL_FAILED", code);
+      return outcomeUnknown;
+    }
+  }
+
+  async begin(key: string): Promise<Receipt> {
+    if (!this.#storage.isAvailable()) throw new Error("ORCHESTRATION_MCP_RECEIPT_STORAGE_UNAVAILABLE");
+    await mkdir(this.#directory, { recursive: true, mode: 0o700 });
+    const file = this.#file(key);
+    try {
+      await writeFile(file, "", { mode: 0o600, flag: "wx", flush: true });
+    } catch (failure) {
+      if ((failure as NodeJS.ErrnoException).code !== "EEXIST") throw failure;
+      const sealed = await readFile(file);
+      if (sealed.length === 0) return { state: "STARTED" };
+      const output = JSON.parse(this.#storage.decrypt(sealed)) as LocalMcpCallOutput;
+      return { state: "COMPLETED", output };
+    }
+    await flushDirectory(this.#directory);
+    return { state: "NEW" };
+  }
+
+  async complete(key: string, output: LocalMcpCallOutput): Promise<void> {
+    const file = this.#file(key);
+    const temporary = `${file}.receipt`;
+    await writeFile(temporary, this.#storage.encrypt(JSON.stringify(output)), { mode: 0o600, flush: true });
+    await rename(temporary, file);
+  }
+
+  acknowledge = (key: string): Promise<void> => rm(this.#file(key), { force: true });
+
+  #file(key: string): string {
+    return path.join(this.#directory, createHash("sha256").update(key).digest("hex"));
+  }
+}

@@ -1,0 +1,319 @@
+import { orchestrationHumanInputMatches } from "@corvane/client-sdk/orchestrations/runInputs.ts";
+import type {
+  OrchestrationRunDebugUpdate,
+  OrchestrationRunDebugView,
+} from "@corvane/client-sdk/orchestrations/runRecords.ts";
+import {
+  invalidResponse,
+  parseDebugNode,
+  parseOrchestrationRun,
+  type OrchestrationRun,
+  type OrchestrationRunStatus,
+} from "@corvane/client-sdk/orchestrations/records.ts";
+import { ORCHESTRATION_RESPONSE_INVALID } from "@corvane/client-sdk/orchestrations/recordRules.ts";
+import { boundedJsonRecord } from "@corvane/client-sdk/validation/boundedJson.ts";
+import { isCount, isRecord, isUuid, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import type { Locale } from "@corvane/localization/locales.ts";
+import type {
+  DebugControl,
+  DebugTestCaseDraft,
+  LoopRunQuery,
+  OrchestrationDebugSnapshot,
+  WorkspaceRunPageRequest,
+} from "../../../shared/orchestrations/runRequests.ts";
+import type { WorkspaceApiScope } from "../../identity/workspaceScope.ts";
+import { requireOrchestrationId, requireUuid, withEncodedErrors, type OrchestrationScope } from "../scope.ts";
+import type { LocalMcpRuns } from "./localMcp.ts";
+import { parseDebugRunPolicy, runOf } from "./starts.ts";
+
+const MAX_DEBUG_NODES = 2000;
+const MAX_ANSWER_LENGTH = 5000;
+const MAX_REASON_LENGTH = 2000;
+const CALLBACK_SECONDS = 300;
+
+const requireRunId = (id: string) => requireUuid(id, "DESKTOP_ORCHESTRATION_RUN_ID_INVALID");
+const requireIds = (...ids: readonly string[]) => {
+  if (!ids.every(isUuid)) throw new Error("IPC_PAYLOAD_INVALID");
+};
+
+function trimmedWithin(text: string, maximum: number, code: string): string {
+  const trimmed = text.trim();
+  if (trimmed === "" || trimmed.length > maximum) throw new Error(code);
+  return trimmed;
+}
+
+export function runFollowing({ context, current }: OrchestrationScope, { reconnectLocalMcp }: LocalMcpRuns) {
+  /** The caller's context, once it is sure that the run is one of the orchestration's. */
+  async function ownRun(workspaceId: string, orchestrationId: string, runId: string) {
+    requireOrchestrationId(orchestrationId);
+    requireRunId(runId);
+    const scope = await context(workspaceId);
+    const query = { page: 1, pageSize: 1, query: runId, definitionId: orchestrationId };
+    const { items } = await scope.api.pageOrchestrationRunsV1(query);
+    if (!items.some((run) => run.id === runId && run.orchestrationId === orchestrationId))
+      throw new Error("DESKTOP_ORCHESTRATION_RUN_SCOPE_DENIED");
+    return scope;
+  }
+
+  const changeRun =
+    (operation: "pauseOrchestrationRunV1" | "resumeOrchestrationRunV1") =>
+    async (workspaceId: string, orchestrationId: string, runId: string): Promise<OrchestrationRun> => {
+      const { api } = await ownRun(workspaceId, orchestrationId, runId);
+      return sameRun(runId, runOf(orchestrationId, await api[operation](runId)));
+    };
+
+  function sameRun(runId: string, run: OrchestrationRun): OrchestrationRun {
+    if (run.id !== runId) throw invalidResponse();
+    return run;
+  }
+
+  async function debugUpdate(
+    scope: WorkspaceApiScope,
+    runId: string,
+    knownRevision?: string,
+  ): Promise<OrchestrationRunDebugUpdate> {
+    const update = await withEncodedErrors(() =>
+      scope.api.getOrchestrationRunDebugV1(runId, knownRevision ? { knownRevision } : {}),
+    );
+    if (update.kind === "SNAPSHOT") reconnectLocalMcp(scope, update.debug);
+    return update;
+  }
+
+  async function debugView(scope: WorkspaceApiScope, runId: string): Promise<OrchestrationRunDebugView> {
+    const update = await debugUpdate(scope, runId);
+    if (update.kind !== "SNAPSHOT") throw invalidResponse();
+    return update.debug;
+  }
+
+  /** An approval is the attempt's own, and the attempt one of the run's. */
+  async function nodeApproval(workspaceId: string, runId: string, attemptId: string, approvalId: string) {
+    requireIds(runId, attemptId, approvalId);
+    const scope = await context(workspaceId);
+    const [view, approval] = await Promise.all([
+      debugView(scope, runId),
+      scope.api.getExecutionApprovalV1(approvalId),
+    ]);
+    const isBound =
+      approval.attemptId === attemptId && view.nodes.some(({ outputs }) => outputs["task_id"] === attemptId);
+    if (!isBound) throw new Error("ORCHESTRATION_APPROVAL_BINDING_MISMATCH");
+    return { ...scope, approval };
+  }
+
+  return {
+    async loadProductRunPage(
+      workspaceId: string,
+      orchestrationId: string,
+      page: number,
+      pageSize: number,
+      query: string | undefined,
+      status: OrchestrationRunStatus | undefined,
+      _locale: Locale,
+    ) {
+      requireOrchestrationId(orchestrationId);
+      const { api } = await context(workspaceId);
+      return api.pageOrchestrationRunsV1({
+        definitionId: orchestrationId,
+        page,
+        pageSize,
+        ...(query && { query }),
+        ...(status && { status }),
+      });
+    },
+
+    async loadProductWorkspaceRunPage(
+      workspaceId: string,
+      { limit, ...request }: WorkspaceRunPageRequest,
+      _locale: Locale,
+    ) {
+      const { api } = await context(workspaceId);
+      return api.pageOrchestrationRunsV1({ ...request, pageSize: limit });
+    },
+
+    async loadLoopRuns(
+      workspaceId: string,
+      { runId, nodeId, page, pageSize }: LoopRunQuery,
+      _locale: Locale,
+    ) {
+      const { api } = await context(workspaceId);
+      return api.pageOrchestrationLoopRunsV1(runId, nodeId, { page, pageSize });
+    },
+
+    async loadRunEvents(
+      workspaceId: string,
+      runId: string,
+      afterSequence: number,
+      nodeId: string | undefined,
+      eventType: string | undefined,
+      _locale: Locale,
+    ) {
+      requireIds(workspaceId, runId, ...(nodeId ? [nodeId] : []));
+      if (!isCount(afterSequence)) throw new Error("IPC_PAYLOAD_INVALID");
+      const { api } = await context(workspaceId);
+      return api.listOrchestrationRunEventsV1(runId, {
+        afterSequence,
+        ...(nodeId && { nodeId }),
+        ...(eventType && { eventType }),
+      });
+    },
+
+    async loadProductRunDebugUpdate(
+      workspaceId: string,
+      runId: string,
+      _locale: Locale,
+      knownRevision?: string,
+    ) {
+      requireRunId(runId);
+      return debugUpdate(await context(workspaceId), runId, knownRevision);
+    },
+
+    loadProductRunDebug: async (workspaceId: string, runId: string, _locale: Locale) =>
+      debugView(await context(workspaceId), runId),
+
+    async debug(
+      workspaceId: string,
+      orchestrationId: string,
+      runId: string,
+    ): Promise<OrchestrationDebugSnapshot> {
+      const { api } = await ownRun(workspaceId, orchestrationId, runId);
+      const answer: unknown = await api.debugOrchestrationRunV1(runId);
+      if (!isRecord(answer)) throw invalidResponse();
+      const { run, bindings, nodes } = answer;
+      if (!Array.isArray(nodes) || nodes.length > MAX_DEBUG_NODES) throw invalidResponse();
+      return {
+        run: sameRun(runId, runOf(orchestrationId, run)),
+        bindings: boundedJsonRecord(bindings, ORCHESTRATION_RESPONSE_INVALID, { mask: true }),
+        nodes: nodes.map(parseDebugNode),
+      };
+    },
+
+    pauseRun: changeRun("pauseOrchestrationRunV1"),
+    resumeRun: changeRun("resumeOrchestrationRunV1"),
+    async cancelRun(workspaceId: string, orchestrationId: string, runId: string, reason = "") {
+      const { api } = await ownRun(workspaceId, orchestrationId, runId);
+      return sameRun(runId, runOf(orchestrationId, await api.cancelOrchestrationRunV1(runId, { reason })));
+    },
+
+    async controlDebugRun(
+      workspaceId: string,
+      orchestrationId: string,
+      runId: string,
+      command: DebugControl,
+      nodeId: string,
+      _locale: Locale,
+      requestId?: string,
+    ): Promise<OrchestrationRun> {
+      requireOrchestrationId(orchestrationId);
+      requireRunId(runId);
+      if (command !== "step") requireUuid(nodeId, "DESKTOP_ORCHESTRATION_NODE_ID_INVALID");
+      const { api } = await ownRun(workspaceId, orchestrationId, runId);
+      const answer = {
+        step: () => api.stepOrchestrationRunV1(runId),
+        "skip-node": () => api.skipOrchestrationRunNodeV1(runId, nodeId),
+        "retry-node": () => api.retryOrchestrationRunNodeV1(runId, nodeId, requestId ? { requestId } : {}),
+      }[command];
+      return parseOrchestrationRun(await answer());
+    },
+
+    async updateDebugPolicy(
+      workspaceId: string,
+      orchestrationId: string,
+      runId: string,
+      policy: ValueRecord,
+      _locale: Locale,
+    ): Promise<void> {
+      const { api } = await ownRun(workspaceId, orchestrationId, runId);
+      const { expectedRevision } = policy;
+      if (!isCount(expectedRevision)) throw new Error("DESKTOP_ORCHESTRATION_VERSION_INVALID");
+      const { breakBeforeNodeIds, conditionalBreakpoints, ...rest } = parseDebugRunPolicy(policy);
+      await api.configureOrchestrationRunDebugV1(runId, {
+        ...rest,
+        breakBeforeNodeIds: [...breakBeforeNodeIds],
+        conditionalBreakpoints: [...conditionalBreakpoints],
+        expectedRevision,
+      });
+    },
+
+    async saveDebugTestCase(
+      workspaceId: string,
+      orchestrationId: string,
+      { assertions, ...draft }: DebugTestCaseDraft,
+      _locale: Locale,
+    ): Promise<void> {
+      requireOrchestrationId(orchestrationId);
+      const scope = await context(workspaceId);
+      await current(scope, orchestrationId);
+      await scope.api.saveOrchestrationDebugTestCaseV1(orchestrationId, {
+        ...draft,
+        assertions: [...assertions],
+      });
+    },
+
+    async evaluateDebugAssertions(
+      workspaceId: string,
+      orchestrationId: string,
+      runId: string,
+      assertions: readonly ValueRecord[],
+      _locale: Locale,
+    ) {
+      const { api } = await ownRun(workspaceId, orchestrationId, runId);
+      return api.evaluateOrchestrationDebugAssertionsV1(runId, { assertions: [...assertions] });
+    },
+
+    loadNodeApproval: async (
+      workspaceId: string,
+      runId: string,
+      attemptId: string,
+      approvalId: string,
+      _locale: Locale,
+    ) => (await nodeApproval(workspaceId, runId, attemptId, approvalId)).approval,
+
+    async approveNodeExecution(
+      workspaceId: string,
+      runId: string,
+      attemptId: string,
+      approvalId: string,
+      _locale: Locale,
+    ): Promise<void> {
+      const { api } = await nodeApproval(workspaceId, runId, attemptId, approvalId);
+      await api.approveExecutionV1(approvalId);
+    },
+
+    async denyNodeExecution(
+      workspaceId: string,
+      runId: string,
+      attemptId: string,
+      approvalId: string,
+      untrimmedReason: string,
+      _locale: Locale,
+    ): Promise<void> {
+      requireIds(runId, attemptId, approvalId);
+      const reason = trimmedWithin(untrimmedReason, MAX_REASON_LENGTH, "EXECUTION_APPROVAL_REASON_REQUIRED");
+      const { api } = await nodeApproval(workspaceId, runId, attemptId, approvalId);
+      await api.denyExecutionV1(approvalId, { reason });
+    },
+
+    async resolveNodeInput(
+      workspaceId: string,
+      runId: string,
+      attemptId: string,
+      requestId: string,
+      answer: string,
+      _locale: Locale,
+    ): Promise<void> {
+      requireIds(runId, attemptId, requestId);
+      const response = trimmedWithin(answer, MAX_ANSWER_LENGTH, "EXECUTION_HUMAN_RESPONSE_INVALID");
+      const scope = await context(workspaceId);
+      const view = await debugView(scope, runId);
+      const request = await scope.api.getExecutionHumanRequestV1(requestId);
+      if (!orchestrationHumanInputMatches(view, request, attemptId, requestId))
+        throw new Error("ORCHESTRATION_HUMAN_REQUEST_BINDING_MISMATCH");
+      await scope.api.resolveExecutionHumanRequestV1(requestId, { response });
+    },
+
+    async issueCallback(workspaceId: string, runId: string, nodeId: string, _locale: Locale) {
+      requireIds(runId, nodeId);
+      const { api } = await context(workspaceId);
+      return api.issueOrchestrationCallbackV1(runId, nodeId, { expiresInSeconds: CALLBACK_SECONDS });
+    },
+  };
+}

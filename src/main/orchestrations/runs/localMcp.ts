@@ -1,0 +1,227 @@
+import { failureText } from "@corvane/client-sdk/errors/failures.ts";
+import { ControlPlaneFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
+import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
+import type { OrchestrationRunDebugView } from "@corvane/client-sdk/orchestrations/runRecords.ts";
+import {
+  isOneOf,
+  isRecord,
+  isString,
+  valueAt,
+  type ValueRecord,
+} from "@corvane/client-sdk/validation/values.ts";
+import type { LocalMcpCallOutput, OrchestrationLocalMcpPort } from "../../connectors/ports.ts";
+import type { WorkspaceApiScope } from "../../identity/workspaceScope.ts";
+import type { OrchestrationChanged } from "../../realtime/orchestrationObserver.ts";
+
+const EVENTS_UNAVAILABLE = "ORCHESTRATION_LOCAL_MCP_EVENTS_UNAVAILABLE";
+const RETRY_MS = 1500;
+const REQUEST_TIMEOUT_MS = 20_000;
+
+/** The tools that a graph calls on the desktop of whoever starts it. */
+export const LOCAL_MCP_COMPONENT = "native.mcp-call";
+
+export const hasLocalMcpNode = (graph: unknown): boolean => {
+  const nodes = valueAt(graph, "nodes");
+  return Array.isArray(nodes) && nodes.some((node) => valueAt(node, "componentKey") === LOCAL_MCP_COMPONENT);
+};
+
+/** Remembers on disk which calls have begun, so that none is made twice. */
+export interface LocalMcpReceipts {
+  /** Never fails: an outcome that can't be known is an output too. */
+  invoke(key: string, call: () => Promise<LocalMcpCallOutput>): Promise<LocalMcpCallOutput>;
+  acknowledge(key: string): Promise<void>;
+}
+
+export interface LocalMcpPorts {
+  /** Names the control plane in the receipts. */
+  readonly endpoint: string;
+  readonly receipts: () => Promise<LocalMcpReceipts>;
+  /** Nothing without a script runtime. */
+  readonly invoker: () => Promise<OrchestrationLocalMcpPort | undefined>;
+  /** Resolves with the function that ends the subscription. */
+  readonly observe: (
+    workspaceId: string,
+    runId: string,
+    changed: OrchestrationChanged,
+  ) => Promise<() => void>;
+}
+
+interface Delivery {
+  readonly nodeId: string;
+  readonly attempt: number;
+  readonly output: LocalMcpCallOutput;
+  readonly receiptKey: string;
+}
+
+interface PendingCall {
+  readonly nodeId: string;
+  readonly attempt: number;
+  readonly server: string;
+  readonly tool: string;
+  readonly arguments: ValueRecord;
+}
+
+const unavailable: LocalMcpCallOutput = {
+  out: null,
+  result: { content: [] },
+  is_error: true,
+  error: "ORCHESTRATION_LOCAL_MCP_UNAVAILABLE",
+};
+
+const isPendingCall = (call: unknown): call is PendingCall =>
+  isRecord(call) &&
+  isString(call["nodeId"]) &&
+  Number.isSafeInteger(call["attempt"]) &&
+  isString(call["server"]) &&
+  isString(call["tool"]) &&
+  isRecord(call["arguments"]);
+
+/** The member has signed out, switched the workspace or lost it. Anything else may pass. */
+const isIdentityLost = (failure: unknown) =>
+  isOneOf(failureText(failure), [
+    "DESKTOP_AUTH_REQUIRED",
+    "DESKTOP_ORCHESTRATION_WORKSPACE_SCOPE_DENIED",
+    "WORKBENCH_IDENTITY_CHANGED",
+  ]);
+
+const statusOf = (failure: unknown) => (failure instanceof ControlPlaneFailure ? failure.status : undefined);
+const endsLoop = (failure: unknown) => [401, 403, 404].includes(statusOf(failure) ?? 0);
+
+/** Makes the calls of runs that wait for this desktop, one loop for each run. */
+export function localMcpRuns(
+  context: (workspaceId: string) => Promise<WorkspaceApiScope>,
+  ports: LocalMcpPorts | undefined,
+) {
+  const running = new Set<string>();
+
+  async function invoke(scope: WorkspaceApiScope, call: PendingCall, receiptKey: string) {
+    const [receipts, invoker] = await Promise.all([ports?.receipts(), ports?.invoker()]);
+    if (!receipts || !invoker) return unavailable;
+    return receipts.invoke(receiptKey, () =>
+      invoker.call(scope.workspaceId, call.server, call.tool, call.arguments),
+    );
+  }
+
+  async function drive(initial: WorkspaceApiScope, runId: string): Promise<void> {
+    if (!ports) throw new Error(EVENTS_UNAVAILABLE);
+    const { endpoint, observe, receipts } = ports;
+    const { tenantId, workspaceId, actorId } = initial;
+    const invoked = new Set<string>();
+    const outbox = new Map<string, Delivery>();
+    const state = { isEnded: false, changes: 0, needsRefresh: true };
+    let timer: NodeJS.Timeout | undefined;
+    let wake = () => {};
+    const signal = () => {
+      state.changes += 1;
+      wake();
+    };
+    const retryLater = () => {
+      timer ??= setTimeout(() => {
+        timer = undefined;
+        signal();
+      }, RETRY_MS);
+    };
+
+    /** False once the run needs this desktop no more. */
+    async function callPending(scope: WorkspaceApiScope): Promise<boolean> {
+      state.needsRefresh = false;
+      let answer: unknown;
+      try {
+        answer = await scope.api.listPendingLocalMcpCallsV1(runId, {
+          signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
+        });
+      } catch (failure) {
+        if (endsLoop(failure)) return false;
+        // The run may wait for this very call, and then no event would ever tell.
+        state.needsRefresh = true;
+        retryLater();
+        return true;
+      }
+      const [status, pending] = [valueAt(answer, "status"), valueAt(answer, "pending")];
+      if (!isString(status) || !Array.isArray(pending)) return true;
+      if (isFinishedRunStatus(status)) return false;
+      for (const call of pending.filter(isPendingCall)) {
+        const { nodeId, attempt } = call;
+        const key = `${nodeId}:${attempt}`;
+        if (invoked.has(key)) continue;
+        invoked.add(key);
+        const receiptKey = JSON.stringify([endpoint, tenantId, workspaceId, actorId, runId, key]);
+        outbox.set(key, { nodeId, attempt, output: await invoke(scope, call, receiptKey), receiptKey });
+      }
+      return true;
+    }
+
+    async function deliver({ api }: WorkspaceApiScope): Promise<boolean> {
+      for (const [key, { receiptKey, ...result }] of outbox) {
+        try {
+          await api.deliverLocalMcpResultV1(
+            runId,
+            { ...result, output: { ...result.output } },
+            { signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS) },
+          );
+          outbox.delete(key);
+          await (await receipts()).acknowledge(receiptKey).catch(() => undefined);
+        } catch (failure) {
+          if (endsLoop(failure)) return false;
+          if (statusOf(failure) === 409) outbox.delete(key);
+        }
+      }
+      if (outbox.size > 0) retryLater();
+      return true;
+    }
+
+    /** False when the loop is over. */
+    async function pass(): Promise<boolean> {
+      let scope: WorkspaceApiScope;
+      try {
+        scope = await context(workspaceId);
+      } catch (failure) {
+        if (isIdentityLost(failure)) return false;
+        retryLater();
+        return true;
+      }
+      if (scope.actorId !== actorId || scope.tenantId !== tenantId) return false;
+      return (!state.needsRefresh || (await callPending(scope))) && (await deliver(scope));
+    }
+
+    const stop = await observe(workspaceId, runId, (ended = false) => {
+      state.isEnded = ended;
+      state.needsRefresh = true;
+      signal();
+    });
+    try {
+      while (!state.isEnded) {
+        const seen = state.changes;
+        if (!(await pass())) return;
+        if (state.changes === seen) await new Promise<void>((resolve) => (wake = resolve));
+      }
+    } finally {
+      clearTimeout(timer);
+      stop();
+    }
+  }
+
+  /** In the background; a run that has a loop gets no second one. */
+  const startLocalMcpLoop = (scope: WorkspaceApiScope, runId: string): void => {
+    if (running.has(runId)) return;
+    running.add(runId);
+    void drive(scope, runId)
+      .catch(() => console.warn(EVENTS_UNAVAILABLE))
+      .finally(() => running.delete(runId));
+  };
+
+  return {
+    startLocalMcpLoop,
+    /** After a restart of the desktop, for a run that may still wait for it. */
+    reconnectLocalMcp: (
+      scope: WorkspaceApiScope,
+      { runId, run, definitionSnapshot }: OrchestrationRunDebugView,
+    ): void => {
+      const isLive = isOneOf(run.status, ["WAITING", "PAUSED", "RUNNING"]);
+      if (ports && isLive && run.startedBy === scope.actorId && hasLocalMcpNode(definitionSnapshot))
+        startLocalMcpLoop(scope, runId);
+    },
+  };
+}
+
+export type LocalMcpRuns = ReturnType<typeof localMcpRuns>;
