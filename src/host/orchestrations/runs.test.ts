@@ -53,7 +53,7 @@ test("a call is made once, also after a restart; what was cut off is told as unk
 
 async function setUp() {
   const team = await startTeam();
-  const { plane, workspaceId, owner } = team;
+  const { plane, owner } = team;
   const flows = createFlows(owner.client, owner);
   const { identity, executionOrigin } = owner.core;
   const folder = temporaryFolder();
