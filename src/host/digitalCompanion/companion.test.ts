@@ -63,7 +63,7 @@ async function setUp() {
       frame,
       scope,
       reportFailure,
-      service: createDesktopDigitalCompanionService(ports, { recall }),
+      service: createDesktopDigitalCompanionService(ports, () => ({ recall })),
       file: path.join(folder, "companions", scope.tenantId, scope.actorId, "companion.json"),
       remember: (content: string) =>
         frame.mutate(scope, (record) => ({

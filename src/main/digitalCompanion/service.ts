@@ -191,8 +191,12 @@ function windowCommands(frame: CompanionFrame) {
  * The member's companion. Each group of its operations is a function of the frame; the service is all of
  * them together.
  */
-export function createDesktopDigitalCompanionService(ports: CompanionPorts, parts: CompanionParts = {}) {
+export function createDesktopDigitalCompanionService(
+  ports: CompanionPorts,
+  createParts: (frame: CompanionFrame) => CompanionParts = () => ({}),
+) {
   const frame = createCompanionFrame(ports);
+  const parts = createParts(frame);
   return {
     ...profile(frame, parts),
     ...workbenchShare(frame, parts),
