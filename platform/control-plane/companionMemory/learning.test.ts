@@ -41,7 +41,7 @@ async function setUp(...replies: Reply[]) {
       const { memories } = await client.getTodayCompanionMemoriesV1(workspaceId, accessToken);
       return (JSON.parse(memories) as { content: string }[]).map(({ content }) => content);
     },
-    async upload(text: string) {
+    upload: async (text: string) => {
       const bytes = new TextEncoder().encode(text);
       const sha256 = createHash("sha256").update(bytes).digest("hex");
       const file = { fileName: "about.md", mediaType: "text/markdown", length: bytes.length, sha256 };
