@@ -43,6 +43,8 @@ export function NoteModeControl({
   );
 }
 
+const always = () => true;
+
 interface OpenDocumentProps extends PersonalWikiPageProps {
   readonly session: NoteSession;
   readonly documents: WikiDocuments;
@@ -88,7 +90,7 @@ function OpenDocument({ session, documents, onAddDocumentToWiki, onUnsavedChange
       <NotePane
         session={session}
         mode={mode}
-        autoFocus
+        takesFocus={always}
         onFollow={documents.followLink}
         onSaveCopy={undefined}
       />

@@ -144,6 +144,7 @@ export function WikiWorkspace(props: WikiWorkspaceProps) {
             key={`${session.document.repositoryId}:${session.document.path}`}
             session={session}
             mode={mode}
+            takesFocus={documents.takesFocus}
             onFollow={documents.followLink}
             onSaveCopy={isExternal ? undefined : props.onSaveCopy}
           />

@@ -94,7 +94,7 @@ function Notices({ session, onSaveCopy }: Pick<NotePaneProps, "session" | "onSav
 interface NotePaneProps {
   readonly session: NoteSession;
   readonly mode: NoteMode;
-  readonly autoFocus?: boolean;
+  readonly takesFocus?: () => boolean;
   readonly onFollow: (target: string, document: WikiDocument) => void;
   readonly onSaveCopy: ((document: WikiDocument, body: string) => Promise<unknown>) | undefined;
 }
@@ -120,7 +120,7 @@ export function NotePane(props: NotePaneProps) {
       <Notices {...props} />
       {/* Both begin with the paragraph that was at the top. */}
       {props.mode === "edit" ? (
-        <MarkdownEditor document={props.session.editor} autoFocus={props.autoFocus} />
+        <MarkdownEditor document={props.session.editor} takesFocus={props.takesFocus} />
       ) : (
         <NoteReader {...props} />
       )}

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import type { WikiName } from "../../components/text/editor/wikiLinks.ts";
 import { useConfirm } from "../../components/overlays/useConfirm.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
@@ -41,6 +41,7 @@ export function useWikiDocuments(props: PersonalWikiPageProps, wiki: OpenWiki | 
   const repositoryId = snapshot.activeRepositoryId;
   const [state, setState] = useState(initialWikiTabs);
   const [view, setView] = useState<"file" | "graph">("file");
+  const focusesNext = useRef(false);
   const [list, setList] = useState<{ readonly paths: readonly string[]; readonly position: number }>({
     paths: [],
     position: -1,
@@ -165,6 +166,22 @@ export function useWikiDocuments(props: PersonalWikiPageProps, wiki: OpenWiki | 
     if (closed.neighbour) activateDocumentTab(closed.neighbour);
   }
 
+  /** After a rename, or without a new path a deletion. */
+  function moved(from: string, to?: string): void {
+    if (repositoryId === undefined) return;
+    setState((last) => moveInTabs(last, repositoryId, from, to));
+    const isInside = (path: string) => path === from || path.startsWith(`${from}/`);
+    setList(({ paths, position }) => {
+      if (to !== undefined)
+        return {
+          paths: paths.map((path) => (isInside(path) ? to + path.slice(from.length) : path)),
+          position,
+        };
+      const gone = paths.slice(0, position + 1).filter(isInside).length;
+      return { paths: paths.filter((path) => !isInside(path)), position: position - gone };
+    });
+  }
+
   return {
     tabs: state.tabs,
     activeTab: state.tabs.find(({ id }) => id === state.activeId),
@@ -182,8 +199,14 @@ export function useWikiDocuments(props: PersonalWikiPageProps, wiki: OpenWiki | 
     activateDocumentTab,
     closeDocumentTab: (id: string) => void closeDocumentTab(id),
     openNewTab: () => setState(addWikiTab),
-    moved: (from: string, to?: string) =>
-      repositoryId !== undefined && setState((last) => moveInTabs(last, repositoryId, from, to)),
+    moved,
+    /** The text of the next note that is shown can be typed into at once. */
+    requestFocus: () => void (focusesNext.current = true),
+    takesFocus: () => {
+      const isWanted = focusesNext.current;
+      focusesNext.current = false;
+      return isWanted;
+    },
     back: list.position > 0 ? () => void openListedPath(list.position - 1) : undefined,
     forward: list.position < list.paths.length - 1 ? () => void openListedPath(list.position + 1) : undefined,
   };

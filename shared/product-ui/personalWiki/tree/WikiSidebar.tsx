@@ -33,6 +33,8 @@ import { useWikiTree } from "./useWikiTree.ts";
 
 export interface WikiEntryActions {
   readonly open: (entry: PersonalWikiEntry, inNewTab: boolean) => void;
+  /** What is opened next is to be typed into. */
+  readonly focusText: () => void;
   readonly createNote: (folder?: string) => void;
   readonly createFolder: (folder?: string) => void;
   readonly rename: (entry: PersonalWikiEntry) => void;
@@ -268,8 +270,11 @@ export function WikiSidebar(props: WikiSidebarProps & { readonly wiki: OpenWiki 
           onValueChange={setSearch}
           onKeyDown={(event) => {
             if (event.key === "ArrowDown") list.current?.focus();
-            else if (event.key === "Enter" && isSearching && rows[0]) open(rows[0].id, event.ctrlKey);
-            else return;
+            else if (event.key === "Enter" && isSearching && rows[0]) {
+              actions.focusText();
+              open(rows[0].id, event.ctrlKey);
+              setSearch("");
+            } else return;
             event.preventDefault();
           }}
         />

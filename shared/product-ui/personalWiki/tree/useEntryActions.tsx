@@ -52,6 +52,7 @@ export function useEntryActions(props: PersonalWikiPageProps, documents: WikiDoc
     }
     void guard(async () => {
       const name = t("personalWiki.untitledNote");
+      documents.requestFocus();
       // The page selects the new note, which then takes the active tab's place.
       await props.onCreateEntry(repositoryId, { kind, name, parentPath });
       expand(parentPath);
@@ -122,6 +123,7 @@ export function useEntryActions(props: PersonalWikiPageProps, documents: WikiDoc
 
   const actions: WikiEntryActions = {
     open: documents.openEntry,
+    focusText: documents.requestFocus,
     createNote: (folder) => createWikiEntry("MARKDOWN", folder),
     createFolder: (folder) => createWikiEntry("DIRECTORY", folder),
     rename,

@@ -1,21 +1,22 @@
-import { useLayoutEffect, useRef } from "react";
+import { useEffectEvent, useLayoutEffect, useRef } from "react";
 import { cn } from "../../cn.ts";
 import type { EditorDocument } from "./editorDocument.ts";
 
 interface MarkdownEditorProps {
   readonly document: EditorDocument;
-  readonly autoFocus?: boolean | undefined;
+  /** Asked each time a text is shown. */
+  readonly takesFocus?: (() => boolean) | undefined;
   readonly className?: string;
 }
 
 /** Fills its container, and scrolls by itself. */
-export function MarkdownEditor({ document, autoFocus = false, className }: MarkdownEditorProps) {
+export function MarkdownEditor({ document, takesFocus, className }: MarkdownEditorProps) {
   const host = useRef<HTMLDivElement>(null);
-  const focusesFirst = useRef(autoFocus);
+  const asksForFocus = useEffectEvent(() => takesFocus?.() ?? false);
   useLayoutEffect(() => {
     if (!host.current) return;
     const detach = document.attach(host.current);
-    if (focusesFirst.current) document.focus();
+    if (asksForFocus()) document.focus();
     return detach;
   }, [document]);
   return (

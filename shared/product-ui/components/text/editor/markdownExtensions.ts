@@ -47,7 +47,7 @@ export function markdownExtensions(label: string, t: Translate, links?: WikiLink
     markdownStyle,
     taskBoxes,
     links ? [wikiLinkMarks, followLinks(links)] : [],
-    autocompletion({ override: links ? [completeWikiNames(links)] : [], icons: false }),
+    autocompletion({ override: links ? [completeWikiNames(links)] : [], icons: false, interactionDelay: 0 }),
     keymap.of([
       ...closeBracketsKeymap,
       ...completionKeymap,

@@ -1,0 +1,90 @@
+import { act } from "@testing-library/react";
+import { beforeEach, expect, test } from "vitest";
+import type { PersonalWikiQuery } from "../../shared/personalWiki/wikiIndex.ts";
+import { fakeBridge } from "../testing/fakeBridge.ts";
+import { screen, show } from "../testing/page.tsx";
+import { DesktopPersonalWikiPage } from "./DesktopPersonalWikiPage.tsx";
+
+const status = { state: "READY", discovered: 1, processed: 1, skipped: 0, revision: 1 } as const;
+const entry = (path: string) => ({
+  kind: "MARKDOWN" as const,
+  mediaType: "text/markdown",
+  modifiedAt: "2027-01-01T00:00:00.000Z",
+  name: path,
+  parentPath: "",
+  path,
+  size: 4,
+});
+
+const snapshot = (activeRepositoryId: string) => ({
+  activeRepositoryId,
+  repositories: ["one", "two"].map((id) => ({ id, name: `Wiki ${id}`, path: `/${id}`, createdAt: "" })),
+  entries: [],
+  graphNodes: [],
+  graphEdges: [],
+  generatedAt: "2027-01-01T00:00:00.000Z",
+  index: status,
+});
+
+function start() {
+  const files = ["Plan.md"];
+  let answerFirst = () => {};
+  const { bridge } = fakeBridge({
+    personalWiki: {
+      localSnapshot: (workspaceId) =>
+        workspaceId === "slow"
+          ? new Promise((resolve) => (answerFirst = () => resolve(snapshot("one"))))
+          : snapshot("two"),
+      selectRepository: (_workspaceId, id) => snapshot(id),
+      queryRepository(_workspaceId, _repositoryId, { kind, path = "" }: PersonalWikiQuery) {
+        const found = files.filter((file) => kind === "entries" || file === path).map(entry);
+        return {
+          entries: found,
+          page: 1,
+          total: found.length,
+          index: status,
+          graphNodes: [],
+          graphEdges: [],
+        };
+      },
+      readRepositoryDocument: (_workspaceId, repositoryId, path) => ({
+        ...entry(path),
+        repositoryId,
+        title: path,
+        bodyMarkdown: `text of ${path}`,
+      }),
+    },
+  });
+  const open = (workspaceId: string, route = "/wiki") =>
+    show(
+      <DesktopPersonalWikiPage
+        controller={bridge.personalWiki}
+        locale="en-US"
+        onNavigate={() => undefined}
+        route={route}
+        workspaceId={workspaceId}
+      />,
+      { bridge },
+    );
+  return { open, answerFirst: () => act(async () => answerFirst()) };
+}
+
+beforeEach(() => localStorage.clear());
+
+test("an answer for the workspace that was left is dropped", async () => {
+  const { open, answerFirst } = start();
+  await open("slow");
+  expect(screen.getByRole("status").textContent).toBe("Loading…");
+  await open("fast");
+  await screen.findByRole("button", { name: "Wiki two" });
+  await answerFirst();
+  expect(screen.queryByRole("button", { name: "Wiki one" })).toBeNull();
+});
+
+test("a route names the wiki and the note to open", async () => {
+  const { open } = start();
+  await open("fast", "/wiki?repository=one&path=Plan.md");
+  await screen.findByRole("textbox", { name: "Plan.md" });
+  expect(screen.getByRole("button", { name: "Wiki one" })).toBeTruthy();
+  expect(screen.getByRole("tab").textContent).toBe("Plan");
+});
