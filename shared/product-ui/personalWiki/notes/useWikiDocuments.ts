@@ -41,7 +41,7 @@ export function useWikiDocuments(props: PersonalWikiPageProps, wiki: OpenWiki | 
   const repositoryId = snapshot.activeRepositoryId;
   const [state, setState] = useState(initialWikiTabs);
   const [view, setView] = useState<"file" | "graph">("file");
-  const focusesNext = useRef(false);
+  const takesFocus = useRef(false);
   const [list, setList] = useState<{ readonly paths: readonly string[]; readonly position: number }>({
     paths: [],
     position: -1,
@@ -189,6 +189,7 @@ export function useWikiDocuments(props: PersonalWikiPageProps, wiki: OpenWiki | 
     setView,
     sessions,
     openEntry: (entry: PersonalWikiEntry, inNewTab: boolean) => {
+      takesFocus.current = false;
       const isShown = state.tabs.some(({ path }) => path === entry.path);
       const isShowable = entry.kind === "MARKDOWN" || isWikiPreviewableFile(entry);
       if (inNewTab && isShowable && !isShown) setState(addWikiTab);
@@ -200,13 +201,9 @@ export function useWikiDocuments(props: PersonalWikiPageProps, wiki: OpenWiki | 
     closeDocumentTab: (id: string) => void closeDocumentTab(id),
     openNewTab: () => setState(addWikiTab),
     moved,
-    /** The text of the next note that is shown can be typed into at once. */
-    requestFocus: () => void (focusesNext.current = true),
-    takesFocus: () => {
-      const isWanted = focusesNext.current;
-      focusesNext.current = false;
-      return isWanted;
-    },
+    /** Until an entry is chosen in the tree, which then keeps the focus, notes can be typed into at once. */
+    requestFocus: () => void (takesFocus.current = true),
+    takesFocus: () => takesFocus.current,
     back: list.position > 0 ? () => void openListedPath(list.position - 1) : undefined,
     forward: list.position < list.paths.length - 1 ? () => void openListedPath(list.position + 1) : undefined,
   };

@@ -33,7 +33,7 @@ import { useWikiTree } from "./useWikiTree.ts";
 
 export interface WikiEntryActions {
   readonly open: (entry: PersonalWikiEntry, inNewTab: boolean) => void;
-  /** What is opened next is to be typed into. */
+  /** The note that is being opened is to be typed into. */
   readonly focusText: () => void;
   readonly createNote: (folder?: string) => void;
   readonly createFolder: (folder?: string) => void;
@@ -271,8 +271,8 @@ export function WikiSidebar(props: WikiSidebarProps & { readonly wiki: OpenWiki 
           onKeyDown={(event) => {
             if (event.key === "ArrowDown") list.current?.focus();
             else if (event.key === "Enter" && isSearching && rows[0]) {
-              actions.focusText();
               open(rows[0].id, event.ctrlKey);
+              actions.focusText();
               setSearch("");
             } else return;
             event.preventDefault();
