@@ -42,4 +42,16 @@ journey("a flow is drawn, undone and kept, also when it changes elsewhere meanwh
   await saved.waitFor();
   await page.reload();
   await expect.poll(() => nodes.count()).toBe(3);
+
+  // This port shows only with the selection.
+  await nodes.filter({ hasText: "LLM" }).click();
+  const port = await page.locator(".side-handle").boundingBox();
+  if (!port) throw new Error("The port isn't on screen");
+  await page.mouse.move(port.x + port.width / 2, port.y + port.height / 2);
+  await page.mouse.down();
+  await page.mouse.move(port.x - 120, port.y + 60, { steps: 5 });
+  await page.mouse.up();
+  await page.getByRole("option").waitFor();
+  await page.keyboard.press("Enter");
+  await expect.poll(() => page.locator(".react-flow__edge").count()).toBe(3);
 });

@@ -3,8 +3,10 @@ import {
   MiniMap,
   Panel,
   ReactFlow,
+  getViewportForBounds,
   useOnViewportChange,
   useReactFlow,
+  useReactFlowStoreApi,
   useViewport,
   type Edge,
   type MiniMapProps,
@@ -23,7 +25,9 @@ import { cn } from "../cn.ts";
 import "./graphCanvas.css";
 
 const MOVE = { duration: 160 };
-const FIT = { padding: 0.08, maxZoom: 1, ...MOVE };
+const MIN_ZOOM = 0.05;
+/** Keeps the nodes clear of the tools on the canvas. */
+const FIT_PADDING = { top: "72px", x: "48px", bottom: "48px" } as const;
 
 /** How much of a node can be read: nothing, its name, or all of it. */
 const detailAt = (zoom: number) => {
@@ -62,9 +66,23 @@ function ZoomLevel() {
   );
 }
 
+/** Zooms out to the whole graph. The canvas's own way to fit it leaves out what hasn't been on screen yet. */
+export function useShowAll(): () => void {
+  const { getNodes, getNodesBounds, setViewport } = useReactFlow();
+  const { viewportStore } = useReactFlowStoreApi();
+  return () => {
+    const nodes = getNodes().filter(({ hidden }) => !hidden);
+    if (nodes.length === 0) return;
+    const { width, height } = viewportStore.getState();
+    const viewport = getViewportForBounds(getNodesBounds(nodes), width, height, MIN_ZOOM, 1, FIT_PADDING);
+    void setViewport(viewport, MOVE);
+  };
+}
+
 function Controls({ map }: { readonly map: ReactNode }) {
   const t = useTranslate();
-  const { zoomIn, zoomOut, fitView } = useReactFlow();
+  const { zoomIn, zoomOut } = useReactFlow();
+  const showAll = useShowAll();
   const [isMapShown, setMapShown] = useState(false);
   return (
     <>
@@ -90,12 +108,7 @@ function Controls({ map }: { readonly map: ReactNode }) {
         />
         <ZoomLevel />
         <IconButton size="compact" icon={Plus} label={t("graph.zoomIn")} onClick={() => void zoomIn(MOVE)} />
-        <IconButton
-          size="compact"
-          icon={Maximize}
-          label={t("graph.showAll")}
-          onClick={() => void fitView(FIT)}
-        />
+        <IconButton size="compact" icon={Maximize} label={t("graph.showAll")} onClick={showAll} />
       </Panel>
     </>
   );
@@ -127,7 +140,7 @@ export function GraphCanvas<NodeType extends Node = Node, EdgeType extends Edge 
       data-slot="graph-canvas"
       aria-label={label}
       className={cn("graph-canvas", className)}
-      minZoom={0.05}
+      minZoom={MIN_ZOOM}
       maxZoom={2}
       proOptions={{ hideAttribution: true }}
       {...flow}

@@ -1,4 +1,5 @@
 import { IconButton } from "@corvane/product-ui/components/buttons/IconButton.tsx";
+import { useShowAll } from "@corvane/product-ui/components/graphs/GraphCanvas.tsx";
 import { useStore } from "@corvane/product-ui/data/store.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { useReactFlow } from "@xyflow/react";
@@ -43,6 +44,7 @@ export function EditorWorkspace({
 }: OrchestrationEditorProps) {
   const t = useTranslate();
   const flow = useReactFlow();
+  const showAll = useShowAll();
   const { session, canvas, view, isEditable, openPalette, addComponent } = useEditor();
   const root = useRef<HTMLDivElement>(null);
   const panelContent = useRef<HTMLDivElement>(null);
@@ -125,7 +127,7 @@ export function EditorWorkspace({
     undo: () => isEditable && session.undo(),
     redo: () => isEditable && session.redo(),
     selectAll: () => canvas.select(session.definition.nodes.map(({ id }) => id)),
-    showAll: () => void flow.fitView({ padding: 0.08, maxZoom: 1, ...MOVE }),
+    showAll,
     open: () => selectedId !== undefined && inspect(),
     escape: () => {
       if (inspectedId === undefined) canvas.select([]);

@@ -100,6 +100,12 @@ const asNode = ({ key }: OrchestrationComponent): PortNode => ({
 export function componentFits(component: OrchestrationComponent, end: OpenEnd | undefined): boolean {
   if (!end) return true;
   const added = asNode(component);
+  // An output of any type could go there, but only tools are of use.
+  const isForTools = nodePorts(end.node).inputs.some(
+    ({ name, types }) => name === end.port && types.includes("Tool"),
+  );
+  if (end.side === "before" && isForTools)
+    return nodePorts(added).outputs.some(({ types }) => types.includes("Tool"));
   return end.side === "after"
     ? matchingInput(end.node, end.port, added) !== undefined
     : matchingOutput(added, end.node, end.port) !== undefined;

@@ -1,14 +1,11 @@
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
+import { useShowAll } from "@corvane/product-ui/components/graphs/GraphCanvas.tsx";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
-import { useReactFlow } from "@xyflow/react";
 import { useEffect, useRef, useState } from "react";
 import { OrchestrationLayoutError, tidyGraph } from "../layout/tidyGraph.ts";
 import { waitForStableLayoutMeasurements } from "./canvas/measurements.ts";
 import { useEditor } from "./context.ts";
 import { flowDirection } from "./edits.ts";
-
-/** Keeps the first node clear of the toolbar. */
-const FIT_PADDING = { top: "72px", x: "48px", bottom: "48px" } as const;
 
 const nextFrame = () => new Promise<void>((resolve) => requestAnimationFrame(() => resolve()));
 
@@ -16,7 +13,7 @@ const nextFrame = () => new Promise<void>((resolve) => requestAnimationFrame(() 
 export function useTidy() {
   const t = useTranslate();
   const { session, canvas, isEditable } = useEditor();
-  const { fitView } = useReactFlow();
+  const showAll = useShowAll();
   const running = useRef<AbortController>(undefined);
   const [isTidying, setTidying] = useState(false);
   useEffect(() => () => running.current?.abort(), []);
@@ -64,7 +61,7 @@ export function useTidy() {
       // The canvas draws the new places in the first frame, and knows them from the second on.
       await nextFrame();
       await nextFrame();
-      if (selectedNodeIds.length <= 1) void fitView({ padding: FIT_PADDING, maxZoom: 1, duration: 240 });
+      if (selectedNodeIds.length <= 1) showAll();
     } catch (failure) {
       if (controller.signal.aborted) return;
       if (failure instanceof OrchestrationLayoutError) {

@@ -41,6 +41,7 @@ export function Ports({ node, direction, openPorts, sideInputs, selected, editor
   const main = outputs.find(({ name }) => name !== "error")?.name;
   const canFail = outputs.some(({ name }) => name === "error");
   const named = branches.filter(({ name }) => selected || openPorts.includes(name));
+  const hasTaken = branches.some(({ name }) => !openPorts.includes(name));
   const beside = inputs.filter(({ name }) => name !== MAIN_TARGET && (selected || sideInputs.includes(name)));
   const later = [...named, ...beside].map(({ name }) => name).join(" ");
   return (
@@ -103,7 +104,8 @@ export function Ports({ node, direction, openPorts, sideInputs, selected, editor
           className={cn(
             "absolute z-10 flex gap-1 in-data-[detail=blocks]:hidden in-data-[detail=names]:hidden",
             direction === "DOWN"
-              ? "top-full left-1/2 mt-2 -translate-x-1/2"
+              ? // Beside the names of the ways that are taken.
+                cn("top-full left-1/2 mt-2", hasTaken ? "ml-7" : "-translate-x-1/2")
               : "top-1/2 left-full ml-2 -translate-y-1/2 flex-col",
           )}
         >
