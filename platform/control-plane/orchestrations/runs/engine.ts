@@ -15,6 +15,7 @@ import { findRun, selectRuns, type StoredRun } from "./store.ts";
 const MAX_DELAY_MS = 2 ** 31 - 1;
 /** Whatever goes wrong with a due time must not keep the processor busy. */
 const MIN_DELAY_MS = 50;
+const SLICE_MS = 5;
 const RETRY_MS = 2000;
 const MAX_FAILURES = 5;
 
@@ -103,6 +104,16 @@ export class RunEngine implements RunScheduler {
     }
   }
 
+  /** Nodes that are done at once share a transaction, as long as other work needn't wait for them. */
+  #advance(live: LiveRun): boolean {
+    const end = performance.now() + SLICE_MS;
+    return this.#write(live, () => {
+      let isMoving = live.advance();
+      while (isMoving && performance.now() < end) isMoving = live.advance();
+      return isMoving;
+    });
+  }
+
   /** The next run that waits for its turn gets it. */
   #makeRoom({ workspaceId }: StoredRun): void {
     const next = this.#plane.sql.get`SELECT id FROM orchestration_runs
@@ -131,7 +142,7 @@ export class RunEngine implements RunScheduler {
         const live = this.#load(runId);
         if (!live || live.isFinished) break;
         this.#write(live, () => live.poll());
-        while (this.#isRunning && this.#write(live, () => live.advance())) await setImmediate();
+        while (this.#isRunning && this.#advance(live)) await setImmediate();
         this.#failures.delete(runId);
       }
     } catch (failure) {
