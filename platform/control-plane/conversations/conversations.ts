@@ -98,6 +98,14 @@ function conversationView(plane: ControlPlane, conversation: StoredConversation)
   });
 }
 
+function unreadCount({ sql }: ControlPlane, { workspaceId, actorId }: WorkspaceCaller): number {
+  const counted = sql.get`SELECT count(*) AS unread FROM conversations
+    JOIN conversation_messages ON conversation_id = conversations.id AND sequence > read_sequence
+    WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId} AND muted = 0 AND latest_sequence > read_sequence
+      AND role = 'ASSISTANT'`;
+  return Number(counted?.["unread"]);
+}
+
 function pendingAnswer(plane: ControlPlane, { attemptId }: StoredConversation): PendingAnswer | undefined {
   const execution = attemptId === null ? undefined : plane.service(executionQueue).find(attemptId);
   if (!execution) return undefined;
@@ -253,14 +261,20 @@ export const conversations = controlPlaneModule({
         fragment`${isOwn(caller)} AND (updated_at, id) < (${before}, ${cursorId}) ORDER BY updated_at DESC, id DESC
           LIMIT ${size}`,
       );
-      return { items: found.map((each) => conversationView(plane, each)) };
+      return {
+        items: found.map((each) => conversationView(plane, each)),
+        unreadCount: unreadCount(plane, caller),
+      };
     },
     findWorkerConversationV1(caller, _workspace, workerId) {
       const found = selectConversations(
         plane,
         fragment`${isOwn(caller)} AND worker_id = ${workerId.toLowerCase()} ORDER BY updated_at DESC LIMIT 1`,
       );
-      return { items: found.map((each) => conversationView(plane, each)) };
+      return {
+        items: found.map((each) => conversationView(plane, each)),
+        unreadCount: unreadCount(plane, caller),
+      };
     },
     getConversationV1: (caller, _workspace, id, before, limit, after, search) =>
       readConversation(plane, requireConversation(plane, caller, id), { before, limit, after, search }),

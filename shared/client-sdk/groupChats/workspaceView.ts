@@ -131,7 +131,7 @@ export function messageReceipt(
   return { read, unread };
 }
 
-const byImportance = (one: ListedRoom, other: ListedRoom) =>
+export const byImportance = (one: ListedRoom, other: ListedRoom) =>
   Number(other.preference.pinned) - Number(one.preference.pinned) ||
   (other.updatedAt ?? "").localeCompare(one.updatedAt ?? "") ||
   other.id.localeCompare(one.id);

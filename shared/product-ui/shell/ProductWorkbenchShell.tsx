@@ -50,14 +50,16 @@ export function ProductWorkbenchShell(props: ProductWorkbenchShellProps) {
         <div className="flex min-h-0 grow flex-col gap-4 overflow-y-auto px-2 pt-1 pb-3">{props.sidebar}</div>
         <div className="shrink-0 p-2 empty:hidden">{props.sidebarFooter}</div>
       </nav>
-      <div className={cn("flex min-w-0 grow gap-2 pr-2 pb-2", canvasOnly ? "pt-2" : "pt-11")}>
-        <div
-          data-slot="product-canvas"
-          className="relative min-w-0 grow overflow-clip rounded-lg border border-line bg-surface shadow-raised"
-        >
-          {props.children}
+      <div className={cn("flex min-w-0 grow pr-2 pb-2", canvasOnly ? "pt-2" : "pt-11")}>
+        <div className="relative flex min-w-0 grow gap-2">
+          <div
+            data-slot="product-canvas"
+            className="relative min-w-0 grow overflow-clip rounded-lg border border-line bg-surface shadow-raised"
+          >
+            {props.children}
+          </div>
+          {props.assistant}
         </div>
-        {props.assistant}
       </div>
     </div>
   );

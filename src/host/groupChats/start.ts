@@ -6,6 +6,7 @@ import type { GroupChatContext } from "../../main/groupChats/context.ts";
 import type { DesktopGroupChatService } from "../../main/groupChats/service.ts";
 import type { MessageWorkbench } from "../../main/messageWorkbench/messageWorkbench.ts";
 import { lazy, type Lazy } from "../../shared/async/lazy.ts";
+import { agentsService } from "../agents/start.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
 import { executionOrigin } from "../hostProgram/tokens.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
@@ -120,6 +121,19 @@ export const groupChats: StartStep = {
     host.services.groupChatWork = work;
     host.provide(workbenchPorts.workMessageSender, work);
     host.provide(groupChatService, service);
+    host.services.assistant = lazy(async () => {
+      const [{ DesktopAssistantService }, shared] = await Promise.all([
+        import("../../main/assistant/service.ts"),
+        core.load(),
+      ]);
+      return new DesktopAssistantService({
+        ...shared,
+        executionOrigin: origin,
+        // Counting unread messages must not load it.
+        refreshStatuses: async (...values) =>
+          (await host.use(agentsService).load()).refreshStatuses(...values),
+      });
+    });
     host.services.directChat = lazy(async () => {
       const { DesktopDirectChatService } = await import("../../main/directChat/service.ts");
       return new DesktopDirectChatService({ workspaceClient, identity, executionOrigin: origin });

@@ -28,10 +28,16 @@ export function requireId(id: unknown, reason: string): void {
 }
 
 /** Trimmed; tabs and line breaks are its only control characters. */
-export function requireText(value: unknown, max: number, reason: string, min = 1): string {
+export function requireText(
+  value: unknown,
+  max: number,
+  reason: string,
+  min = 1,
+  code = groupChatCode,
+): string {
   const text = isString(value) ? value.trim() : undefined;
   if (text === undefined || text.length < min || text.length > max || !isPlainText(text))
-    throw new Error(groupChatCode(reason));
+    throw new Error(code(reason));
   return text;
 }
 

@@ -25,29 +25,33 @@ export interface UploadedFile {
 
 const uploadedSchema = z.lazy(() => z.object({ id: responseId, version: count }));
 
+type UploadContext = Pick<GroupChatContext, "client" | "baseUrl" | "fetchImpl">;
+
 export function uploadAttachment(
-  { client, baseUrl, fetchImpl }: GroupChatContext,
+  { client, baseUrl, fetchImpl }: UploadContext,
   scope: WorkspaceApiScope,
   file: MessageAttachment,
+  code = groupChatCode,
 ): Promise<UploadedFile> {
   const { bytes } = file;
-  if (!(bytes instanceof Uint8Array) || bytes.length === 0)
-    throw new Error(groupChatCode("ATTACHMENT_SIZE_INVALID"));
-  const fileName = requireText(file.fileName, 255, "ATTACHMENT_INVALID");
+  if (!(bytes instanceof Uint8Array) || bytes.length === 0) throw new Error(code("ATTACHMENT_SIZE_INVALID"));
+  const fileName = requireText(file.fileName, 255, "ATTACHMENT_INVALID", 1, code);
   const mediaType = requireText(
     attachmentUploadMediaType(fileName, file.mediaType || undefined),
     255,
     "ATTACHMENT_INVALID",
+    1,
+    code,
   );
   const codes = {
-    uriInvalid: groupChatCode("ATTACHMENT_UPLOAD_URI_INVALID"),
-    uploadFailed: groupChatCode("ATTACHMENT_UPLOAD_FAILED"),
+    uriInvalid: code("ATTACHMENT_UPLOAD_URI_INVALID"),
+    uploadFailed: code("ATTACHMENT_UPLOAD_FAILED"),
   };
   return uploadFile(
     { baseUrl, fetchImpl, codes },
     { fileName, mediaType, bytes },
     chatFileSteps(client, scope),
-  ).then((stored) => parse(uploadedSchema, stored, groupChatCode("ATTACHMENT_RESPONSE_INVALID")));
+  ).then((stored) => parse(uploadedSchema, stored, code("ATTACHMENT_RESPONSE_INVALID")));
 }
 
 const deleteUploads = ({ api }: WorkspaceApiScope, uploads: readonly UploadedFile[]) =>
@@ -63,13 +67,16 @@ const wasRefused = (failure: unknown) =>
  * message really holds: a repeated message keeps its first files. What stays unused is deleted.
  */
 export async function withUploads<Result>(
-  core: GroupChatContext,
+  core: UploadContext,
   scope: WorkspaceApiScope,
   files: readonly MessageAttachment[],
   send: (fileIds: string[]) => Promise<{ readonly result: Result; readonly usedIds?: readonly string[] }>,
+  code = groupChatCode,
 ): Promise<Result> {
   const prepared = await prepareDesensitizationFiles(scope.workspaceId, files);
-  const settled = await Promise.allSettled(prepared.map(async (file) => uploadAttachment(core, scope, file)));
+  const settled = await Promise.allSettled(
+    prepared.map(async (file) => uploadAttachment(core, scope, file, code)),
+  );
   const uploads = settled.flatMap((each) => (each.status === "fulfilled" ? each.value : []));
   const failed = settled.find((each) => each.status === "rejected");
   try {

@@ -1,10 +1,10 @@
-import { unreadIn } from "@corvane/product-ui/chats/rooms/unread.ts";
+import { unreadByTab } from "@corvane/product-ui/chats/drawer/recentChats.ts";
 import { onWindowEvent } from "@corvane/product-ui/data/signal.ts";
 import { useEffect } from "react";
 import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
 import { useShell } from "../shell/context.ts";
 import { outboxesOf } from "./outboxes.ts";
-import { useRooms } from "./useRooms.ts";
+import { useRecentChats } from "./useRecentChats.ts";
 
 /** Counts unread messages beside the page's entry, and sends what was written before the last restart. */
 export function UnreadMessages(): undefined {
@@ -12,7 +12,7 @@ export function UnreadMessages(): undefined {
   const { actorId } = useAccount();
   const { id: workspaceId } = useWorkspace();
   const { setBadge } = useShell();
-  const unread = unreadIn(useRooms().data);
+  const unread = Object.values(unreadByTab(useRecentChats().data)).reduce((sum, count) => sum + count, 0);
   useEffect(() => setBadge("groupChat", unread), [setBadge, unread]);
   useEffect(() => {
     const { rooms } = outboxesOf(bridge, actorId, workspaceId);

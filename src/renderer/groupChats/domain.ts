@@ -4,5 +4,9 @@ export const groupChatsDomain = pageDomain({
   pages: {
     groupChat: async () => (await import("./GroupChatPage.tsx")).GroupChatPage,
   },
-  slots: { services: async () => (await import("./ChatServices.tsx")).ChatServices },
+  slots: {
+    railTools: async () => (await import("./drawer/ChatDrawerButton.tsx")).ChatDrawerButton,
+    assistant: async () => (await import("./drawer/ChatDrawer.tsx")).ChatDrawer,
+    services: async () => (await import("./ChatServices.tsx")).ChatServices,
+  },
 });

@@ -5,7 +5,7 @@ import { useLocale } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 import { onWorkspaceEvents } from "../realtime/invalidation.ts";
 
-const ROOM_EVENTS = ["group_chat", "work_message", "work_message_directory"];
+export const ROOM_EVENTS = ["group_chat", "work_message", "work_message_directory"];
 
 /** The caller's rooms with their last messages, shared by the page and the count beside its entry. */
 export function useRooms(searchQuery = ""): Query<GroupChatWorkspaceView> {

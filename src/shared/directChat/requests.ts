@@ -9,7 +9,7 @@ import { assertRequiredAndOptionalKeys, readBoolean, readRecord } from "../ipc/p
 const workspaceId = text("workspaceId");
 const conversationId = text("conversationId");
 
-function readPatch(value: unknown): Partial<ConversationPreference> {
+export function readConversationPatch(value: unknown): Partial<ConversationPreference> {
   const patch = readRecord(value);
   assertRequiredAndOptionalKeys(patch, [], ["muted"]);
   return Object.hasOwn(patch, "muted") ? { muted: readBoolean(patch, "muted") } : {};
@@ -39,6 +39,6 @@ export const directChatRequests = requestGroup("directChat", {
   updatePreference: request(
     workspaceId,
     conversationId,
-    parsed("patch", readPatch),
+    parsed("patch", readConversationPatch),
   ).returns<ConversationPreference>(),
 });

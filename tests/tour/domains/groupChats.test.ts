@@ -43,5 +43,23 @@ tour("groupChats", async (app) => {
         await page.getByRole("dialog").getByRole("option").first().waitFor();
       },
     },
+    {
+      name: "drawer",
+      route: "/inbox",
+      async prepare(page) {
+        const drawer = page.getByRole("complementary", { name: /^(工作消息|Messages)$/ });
+        if (!(await drawer.isVisible())) await page.getByRole("button", { name: /^(聊天|Chats)$/ }).click();
+        await drawer.getByRole("listitem").first().waitFor();
+      },
+    },
+    {
+      name: "drawer-room",
+      route: "/projects",
+      async prepare(page) {
+        const drawer = page.getByRole("complementary", { name: /^(工作消息|Messages)$/ });
+        await drawer.getByText(budget.title).click();
+        await drawer.getByRole("article").last().waitFor();
+      },
+    },
   ];
 });

@@ -33,6 +33,8 @@ export type ConversationSend = z.infer<typeof sendSchema>;
 
 export interface ConversationPage {
   readonly items: readonly Conversation[];
+  /** Of all the conversations that the caller has not muted. */
+  readonly unreadCount: number;
 }
 
 /** Conversations with workers, each of one member. */

@@ -15,7 +15,6 @@ import { RoomDialog, useDirectoryChoices } from "./RoomDialog.tsx";
 import { RoomList } from "./RoomList.tsx";
 import { RoomView } from "./RoomView.tsx";
 import { participantKey, useRoomsScreen } from "./screen.ts";
-import { unreadIn } from "./unread.ts";
 import { useOpenDirectChat } from "./useOpenDirectChat.ts";
 
 /** What the page's route says. */
@@ -29,6 +28,8 @@ export interface GroupChatRoute {
 interface ProductGroupChatPageProps {
   readonly route: GroupChatRoute;
   readonly rooms: AsyncState<GroupChatWorkspaceView>;
+  /** Unread messages by tab. */
+  readonly counts: Partial<Record<MessagesTab, number>>;
   readonly onSearch: (query: string) => void;
   readonly onTabChange: (tab: MessagesTab) => void;
 }
@@ -63,7 +64,8 @@ function NewDirectChat() {
 }
 
 /** A day's talk in one place: groups, people, and workers on a tab of their own. */
-export function ProductGroupChatPage({ route, rooms, onSearch, onTabChange }: ProductGroupChatPageProps) {
+export function ProductGroupChatPage(props: ProductGroupChatPageProps) {
+  const { route, rooms, counts, onSearch, onTabChange } = props;
   const t = useTranslate();
   const { openRoom, workspace } = useRoomsScreen();
   const { roomId, beforeSequence, searchQuery, kind } = route;
@@ -76,7 +78,7 @@ export function ProductGroupChatPage({ route, rooms, onSearch, onTabChange }: Pr
     <MessagesFrame
       tab={kind}
       onTabChange={onTabChange}
-      counts={{ GROUP: unreadIn(rooms.data, "GROUP"), DIRECT: unreadIn(rooms.data, "DIRECT") }}
+      counts={counts}
       isOpen={roomId !== undefined}
       action={
         canWrite &&

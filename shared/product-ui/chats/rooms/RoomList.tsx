@@ -31,7 +31,7 @@ export function lastLineOf({ kind, latestMessage }: ListedRoom, viewerId: string
 
 const ROW_HEIGHT = 52;
 
-const placeholder = Array.from({ length: 8 }, (_, index) => (
+export const chatPlaceholder = Array.from({ length: 8 }, (_, index) => (
   <div key={index} className="flex h-13 items-center gap-2.5 px-2.5">
     <Skeleton className="size-8 rounded-md" />
     <div className="grid grow gap-2">
@@ -74,7 +74,7 @@ export function RoomList(props: RoomListProps) {
         <AsyncView
           query={rooms}
           errors={chatErrors}
-          skeleton={placeholder}
+          skeleton={chatPlaceholder}
           isEmpty={() => listed.length === 0 && found.length === 0}
           empty={
             isSearching ? (

@@ -6,6 +6,7 @@ import { useEffect, useMemo } from "react";
 import { useStableCallback } from "../../data/useStableCallback.ts";
 import { useLocale } from "../../i18n/useTranslate.ts";
 import { ChatTimeline, type ChatPage } from "../timeline/chatTimeline.ts";
+import { withoutDeleted } from "../drawer/listPreferences.ts";
 import { useRoomsScreen } from "./screen.ts";
 
 export type RoomTimeline = ChatTimeline<GroupChatWorkspaceView>;
@@ -39,10 +40,14 @@ function followEvent(timeline: RoomTimeline, event: EventEnvelopeV1): void {
 
 /** The messages of a room, kept current while it is on screen. */
 export function useRoomTimeline(roomId: string, beforeSequence?: number): RoomTimeline {
-  const { api, outbox, followRoom } = useRoomsScreen();
+  const { api, outbox, draftPrefix, followRoom } = useRoomsScreen();
   const locale = useLocale();
   const load = useStableCallback(async (before?: number) =>
-    roomPage(await api.load(locale, roomId, before, undefined, "GROUP", false, true)),
+    withoutDeleted(
+      roomPage(await api.load(locale, roomId, before, undefined, "GROUP", false, true)),
+      draftPrefix,
+      { channel: "GROUP", id: roomId },
+    ),
   );
   // Another room gets a timeline of its own, so that a late response can't show the wrong one.
   // oxlint-disable-next-line react/exhaustive-deps

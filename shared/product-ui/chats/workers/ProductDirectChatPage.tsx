@@ -198,7 +198,7 @@ interface ProductDirectChatPageProps {
   readonly conversations: AsyncState<DirectChatPageData>;
   readonly conversationId: string | undefined;
   readonly beforeSequence: number | undefined;
-  /** Unread messages of the other tabs. */
+  /** Unread messages by tab. */
   readonly counts: Partial<Record<MessagesTab, number>>;
   readonly onTabChange: (tab: MessagesTab) => void;
 }
@@ -212,17 +212,13 @@ export function ProductDirectChatPage(props: ProductDirectChatPageProps) {
   const [isCreating, setCreating] = useState(false);
   const { sessions = [], agents = [] } = conversations.data ?? {};
   const calm = useCalmOrder(sessions);
-  const unread = sessions.reduce(
-    (sum, { unreadCount, preference }) => sum + (preference.muted ? 0 : unreadCount),
-    0,
-  );
   const canWrite = rooms.workspace.role !== "VIEWER";
   const start = () => setCreating(true);
   return (
     <MessagesFrame
       tab="WORKERS"
       onTabChange={onTabChange}
-      counts={{ ...counts, WORKERS: unread }}
+      counts={counts}
       isOpen={conversationId !== undefined}
       action={canWrite && <IconButton icon={SquarePen} label={t("chat.create.title")} onClick={start} />}
       list={

@@ -23,6 +23,7 @@ import { useNow } from "../../components/text/useNow.ts";
 import { requestProductQuickCreate } from "../../quickActions/quickCreateRequests.ts";
 import { ChatComposer, type ChatComposerHandle } from "../composer/ChatComposer.tsx";
 import { ConversationView, type ConversationHandle } from "../ConversationView.tsx";
+import { withoutDeleted } from "../drawer/listPreferences.ts";
 import { chatErrors } from "../errors.ts";
 import type { MessageCommands } from "../messages/MessageActions.tsx";
 import { previewText } from "../messages/content.ts";
@@ -38,10 +39,13 @@ type WorkerTimeline = ChatTimeline<DirectChatPageData>;
 /** The messages of a conversation with a worker, kept current while it is on screen. */
 export function useWorkerTimeline(conversationId: string, beforeSequence?: number): WorkerTimeline {
   const t = useTranslate();
-  const { viewer } = useRoomsScreen();
+  const { viewer, draftPrefix } = useRoomsScreen();
   const { api, outbox, followConversations } = useWorkersScreen();
   const load = useStableCallback(async (before?: number) =>
-    workerPage(await api.load(conversationId, before), viewer, t),
+    withoutDeleted(workerPage(await api.load(conversationId, before), viewer, t), draftPrefix, {
+      channel: "DIRECT",
+      id: conversationId,
+    }),
   );
   // oxlint-disable-next-line react/exhaustive-deps -- another conversation gets a timeline of its own
   const timeline = useMemo(() => new ChatTimeline(load), [conversationId, load]);

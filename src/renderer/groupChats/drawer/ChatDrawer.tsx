@@ -1,0 +1,45 @@
+import { subscribeProductWorkMessageOpen } from "@corvane/product-ui/workMessages/openRequest.ts";
+import { chatErrors } from "@corvane/product-ui/chats/errors.ts";
+import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
+import { useStableCallback } from "@corvane/product-ui/data/useStableCallback.ts";
+import { useEffect } from "react";
+import { lazyScreen } from "../../app/lazyScreen.tsx";
+import { useWorkspaceBridge } from "../../data/pageContext.ts";
+import { useRecentChats } from "../useRecentChats.ts";
+import { useChatDrawer } from "./drawerState.ts";
+
+const Panel = lazyScreen(async () => (await import("./ChatDrawerPanel.tsx")).ChatDrawerPanel, null);
+
+/** The messages drawer. Notices and people's names open a chat in it. */
+export function ChatDrawer() {
+  const { groupChats } = useWorkspaceBridge();
+  const [{ isOpen }, change] = useChatDrawer();
+  const recent = useRecentChats();
+  const show = (id: string) => {
+    // The answers of a worker come under the id of their conversation.
+    const isConversation = recent.data?.conversations.some((each) => each.id === id);
+    change({ isOpen: true, place: { channel: isConversation ? "DIRECT" : "GROUP", id } });
+  };
+  const write = useMutation(
+    ({ id, label }: { readonly id: string; readonly label: string }) =>
+      groupChats.createRoom({
+        title: label,
+        description: "",
+        visibility: "PRIVATE",
+        kind: "DIRECT",
+        participants: [{ id, type: "MEMBER" }],
+      }),
+    {
+      errors: { ...chatErrors, fallback: "groupChat.action.directOpenFailed" },
+      onSuccess: ({ id }) => show(id),
+    },
+  );
+  const open = useStableCallback<Parameters<Parameters<typeof subscribeProductWorkMessageOpen>[0]>, void>(
+    (request) =>
+      "memberId" in request
+        ? write.mutate({ id: request.memberId, label: request.memberName })
+        : show(request.roomId),
+  );
+  useEffect(() => subscribeProductWorkMessageOpen(open), [open]);
+  return isOpen && <Panel />;
+}

@@ -1,0 +1,38 @@
+import type { AssistantRecentData } from "@corvane/client-sdk/conversations/assistant.ts";
+import { CHATS } from "@corvane/product-ui/chats/rooms/screen.ts";
+import { useQuery, type Query } from "@corvane/product-ui/data/useQuery.ts";
+import { useLocale } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { useEffect, useState } from "react";
+import { useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
+import { onWorkspaceEvents } from "../realtime/invalidation.ts";
+import { isRealtimeLive, subscribeDesktopWorkspace } from "../realtime/subscriptions.ts";
+import { ROOM_EVENTS } from "./useRooms.ts";
+
+const FALLBACK_READ_MS = 30_000;
+
+function useIsLive(workspaceId: string): boolean {
+  const [isLive, setLive] = useState(true);
+  useEffect(
+    () =>
+      subscribeDesktopWorkspace({
+        workspaceId,
+        onEvent: () => undefined,
+        onState: (state) => setLive(isRealtimeLive(state)),
+      }),
+    [workspaceId],
+  );
+  return isLive;
+}
+
+/** The newest chats of all kinds, from which every unread count is taken. */
+export function useRecentChats(): Query<AssistantRecentData> {
+  const { assistant } = useWorkspaceBridge();
+  const { id } = useWorkspace();
+  const locale = useLocale();
+  return useQuery({
+    key: [CHATS, "recent"],
+    load: () => assistant.loadRecent(locale),
+    invalidateOn: [onWorkspaceEvents(id, [...ROOM_EVENTS, "conversation"])],
+    pollMs: !useIsLive(id) && FALLBACK_READ_MS,
+  });
+}
