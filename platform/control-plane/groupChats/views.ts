@@ -38,6 +38,26 @@ export const attachmentsOf = (plane: ControlPlane, roomId: string, sequence: num
     return present({ id, fileName: visibleFileName(file.fileName), mediaType, length, version, picture });
   });
 
+function quotedPreview(
+  plane: ControlPlane,
+  { actorId }: Member,
+  { roomId, replyTo, recalledAt }: StoredMessage,
+  appearance: Appearances,
+): RoomMessagePreview | undefined {
+  if (replyTo === null || recalledAt !== null) return undefined;
+  const [quoted] = selectMessages(
+    plane,
+    fragment`room_id = ${roomId} AND id = ${replyTo} AND ${isShownTo(actorId)}`,
+  );
+  if (!quoted) return undefined;
+  const files = quoted.recalledAt === null ? attachmentsOf(plane, roomId, quoted.sequence) : [];
+  return previewOf(
+    quoted,
+    files.map(({ fileName }) => fileName),
+    appearance,
+  );
+}
+
 export function messageView(
   plane: ControlPlane,
   reader: Member,
@@ -58,6 +78,7 @@ export function messageView(
     content,
     sequence,
     replyTo: replyTo ?? undefined,
+    quoted: quotedPreview(plane, reader, message, appearance),
     createdAt: isoTime(createdAt),
     recalledAt: recalledAt === null ? undefined : isoTime(recalledAt),
     attachments: recalledAt === null ? attachmentsOf(plane, message.roomId, sequence) : [],

@@ -155,6 +155,8 @@ export interface MessageProgress {
 
 /** A message with everything that a conversation shows of it. */
 export interface RoomMessage extends GroupChatMessage {
+  /** Of the message that it answers, unless the reader has deleted that. */
+  readonly quoted?: RoomMessagePreview | undefined;
   /** The sender's own id for it, by which a waiting copy on the sender's desktops is recognised. */
   readonly clientMessageId?: string | undefined;
   readonly senderName: string;

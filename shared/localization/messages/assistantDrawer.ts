@@ -1,6 +1,19 @@
 import { defineMessages } from "./define.ts";
 
 export const assistantDrawerMessages = defineMessages({
+  "assistantDrawer.suggestion.action": ["建议回复", "Suggest a reply", "返信を提案", "답장 제안"],
+  "assistantDrawer.suggestion.none": [
+    "现在没有需要回复的内容",
+    "Nothing needs to be said right now",
+    "今は返信の必要はありません",
+    "지금은 답할 내용이 없습니다",
+  ],
+  "assistantDrawer.suggestion.failed": [
+    "无法生成建议回复",
+    "No reply could be suggested",
+    "返信を提案できませんでした",
+    "답장을 제안할 수 없습니다",
+  ],
   "assistantDrawer.title": ["聊天", "Chats", "チャット", "채팅"],
   "assistantDrawer.search": [
     "搜索聊天、消息和人",

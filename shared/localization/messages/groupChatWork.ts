@@ -24,12 +24,6 @@ export const groupChatWorkMessages = defineMessages({
     "送信者の確認待ち",
     "보낸 사람의 확인 대기 중",
   ],
-  "groupChat.tasks.create": [
-    "将“{title}”创建为任务",
-    "Create the task “{title}”",
-    "「{title}」をタスクにする",
-    "‘{title}’ 작업 만들기",
-  ],
   "groupChat.tasks.failed": [
     "没能读出任务，请检查模型设置后重试。",
     "No tasks could be read. Check the model settings and try again.",
@@ -42,6 +36,12 @@ export const groupChatWorkMessages = defineMessages({
     "最近のメッセージから探す",
     "최근 메시지에서 찾기",
   ],
+  "groupChat.tasks.found": [
+    "找到 {count} 项任务，显示在对应消息下方",
+    "{count, plural, one {# task} other {# tasks}} found, below their messages",
+    "{count} 件のタスクをメッセージの下に表示しました",
+    "작업 {count}개를 해당 메시지 아래에 표시했습니다",
+  ],
   "groupChat.tasks.ignore": ["忽略“{title}”", "Dismiss “{title}”", "「{title}」を無視", "‘{title}’ 무시"],
   "groupChat.tasks.none": [
     "没有发现新任务",
@@ -49,6 +49,5 @@ export const groupChatWorkMessages = defineMessages({
     "新しいタスクはありません",
     "새 작업이 없습니다",
   ],
-  "groupChat.tasks.title": ["待办建议", "Suggested tasks", "タスクの提案", "제안된 작업"],
   "groupChat.processing": ["正在处理", "Working on it", "対応中", "처리 중"],
 });

@@ -156,7 +156,7 @@ const Rows = memo(function Rows(props: RowsProps) {
           }
           active={id === activeId}
           selected={selection?.has(id)}
-          quoted={replyTo === undefined ? undefined : timeline.findSeen(replyTo)}
+          quoted={replyTo === undefined ? undefined : (timeline.findSeen(replyTo) ?? message.quoted)}
         />
       </div>
     );

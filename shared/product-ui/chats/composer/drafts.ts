@@ -14,8 +14,10 @@ const EMPTY: ChatDraft = { text: "", fileNames: [] };
 
 export const useChatDraft = (key: string): ChatDraft => useDraft(key, draftSchema) ?? EMPTY;
 
+export const readChatDraft = (key: string): ChatDraft => readDraft(key, draftSchema) ?? EMPTY;
+
 export function changeChatDraft(key: string, change: Partial<ChatDraft>): void {
-  const draft = { ...(readDraft(key, draftSchema) ?? EMPTY), ...change };
+  const draft = { ...readChatDraft(key), ...change };
   const isEmpty = draft.text === "" && draft.fileNames.length === 0 && draft.replyTo === undefined;
   writeDraft(key, isEmpty ? undefined : draft);
 }

@@ -110,12 +110,7 @@ export function ProductAssistantDrawer(props: ProductAssistantDrawerProps) {
   const buttons = (
     <>
       <IconButton icon={Maximize2} label={t("assistantDrawer.expand")} onClick={() => onExpand(place)} />
-      {chat && (
-        <ChatMenu chat={chat} api={api}
-          size="default"
-          onHidden={back}
-        />
-      )}
+      {chat && <ChatMenu chat={chat} api={api} size="default" onHidden={back} />}
       <IconButton icon={X} label={t("common.close")} onClick={onClose} />
     </>
   );

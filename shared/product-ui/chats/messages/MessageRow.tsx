@@ -44,17 +44,16 @@ export function SenderAvatar({
   );
 }
 
-export const quotedText = (
-  { senderName, content, attachments, recalledAt }: ChatMessage,
-  t: Translate,
-): string =>
-  recalledAt
-    ? t("groupChat.message.recalled", { name: senderName })
-    : `${senderName}: ${previewText(
-        content,
-        t,
-        attachments.map(({ fileName }) => fileName),
-      )}`;
+type Quoted = Pick<ChatMessage, "senderName" | "content" | "recalledAt"> &
+  ({ readonly attachments: ChatMessage["attachments"] } | { readonly attachmentNames: readonly string[] });
+
+export function quotedText(message: Quoted, t: Translate): string {
+  const { senderName, content, recalledAt } = message;
+  if (recalledAt) return t("groupChat.message.recalled", { name: senderName });
+  const names =
+    "attachments" in message ? message.attachments.map(({ fileName }) => fileName) : message.attachmentNames;
+  return `${senderName}: ${previewText(content, t, names)}`;
+}
 
 function Body({ message }: { readonly message: ChatMessage }) {
   const { content, mentions, senderType } = message;
@@ -75,7 +74,7 @@ interface MessageRowProps {
   /** Undefined unless messages are being selected. */
   readonly selected: boolean | undefined;
   /** The message that it answers, once known. */
-  readonly quoted: ChatMessage | undefined;
+  readonly quoted: Quoted | undefined;
   readonly commands: MessageCommands;
   readonly onToggle: (message: ChatMessage) => void;
   readonly onOpenQuoted: (messageId: string) => void;

@@ -35,7 +35,12 @@ function PlainText({ text }: { readonly text: string }) {
       <span key={index}>
         {plain(before)}
         {url && (
-          <a href={url} target="_blank" rel="noreferrer" className="text-accent-ink hover:underline">
+          <a
+            href={url}
+            target="_blank"
+            rel="noreferrer"
+            className="text-accent-ink underline decoration-accent-ink/40 underline-offset-2 hover:decoration-current"
+          >
             {url}
           </a>
         )}

@@ -2,21 +2,30 @@ import { MAX_ROOM_MESSAGE_LENGTH } from "@corvane/client-sdk/groupChats/records.
 import type { GroupChatWorkspaceView } from "@corvane/client-sdk/groupChats/views.ts";
 import Forward from "lucide-react/icons/forward";
 import ListTodo from "lucide-react/icons/list-todo";
+import ListChecks from "lucide-react/icons/list-checks";
 import MessagesSquare from "lucide-react/icons/messages-square";
+import Sparkles from "lucide-react/icons/sparkles";
 import Trash2 from "lucide-react/icons/trash-2";
-import { useEffect, useImperativeHandle, useMemo, useRef, useState, type Ref } from "react";
+import { useCallback, useEffect, useImperativeHandle, useMemo, useRef, useState, type Ref } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
+import { productToast } from "../../components/feedback/ProductToaster.tsx";
+import { Spinner } from "../../components/feedback/Spinner.tsx";
 import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
 import { FileDropZone } from "../../composer/FileDropZone.tsx";
+import { useMutation } from "../../data/useMutation.ts";
 import { useStableCallback } from "../../data/useStableCallback.ts";
-import { useTranslate } from "../../i18n/useTranslate.ts";
+import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { ChatComposer, type ChatComposerHandle, type ComposedMessage } from "../composer/ChatComposer.tsx";
+import { readChatDraft } from "../composer/drafts.ts";
 import { ConversationView, type ConversationHandle } from "../ConversationView.tsx";
+import { chatErrors } from "../errors.ts";
 import { quotedText } from "../messages/MessageRow.tsx";
 import { ForwardDialog } from "./ForwardDialog.tsx";
 import { roomMentionGroups, withEverybodyMention } from "./roster.ts";
 import { useRoomRuns } from "../work/useRoomRuns.tsx";
+import { useTaskSuggestions } from "../work/useTaskSuggestions.tsx";
+import type { ChatMessage } from "../types.ts";
 import { draftKeyOf, useRoomsScreen } from "./screen.ts";
 import { sharedTaskText, TaskDialog } from "./ShareTask.tsx";
 import { UnreadSummary } from "./UnreadSummary.tsx";
@@ -57,10 +66,20 @@ export interface RoomConversationProps {
 
 /** The messages of a room and where one writes, without the frame around them. */
 export function RoomConversation({ ref, roomId, timeline, view, autoFocus }: RoomConversationProps) {
-  const t = useTranslate();
+  const [t, locale] = [useTranslate(), useLocale()];
   const screen = useRoomsScreen();
   const { outbox, viewer, workspace, sendBehavior } = screen;
-  const { renderBelow } = useRoomRuns(roomId, timeline);
+  const { renderBelow: renderRun } = useRoomRuns(roomId, timeline);
+  const { renderSuggestion, findTasks, isSearching } = useTaskSuggestions(roomId);
+  const renderBelow = useCallback(
+    (message: ChatMessage) => (
+      <>
+        {renderRun(message)}
+        {renderSuggestion(message)}
+      </>
+    ),
+    [renderRun, renderSuggestion],
+  );
   const composer = useRef<ChatComposerHandle>(null);
   const conversation = useRef<ConversationHandle>(null);
   const [isSharingTask, setSharingTask] = useState(false);
@@ -89,6 +108,27 @@ export function RoomConversation({ ref, roomId, timeline, view, autoFocus }: Roo
   );
   const send = ({ content, replyTo, files }: ComposedMessage) =>
     outbox.add({ conversationId: roomId, content: withEverybodyMention(content), replyTo }, files);
+  const draftKey = draftKeyOf(screen, roomId);
+  const suggestion = useMutation(
+    () => {
+      const { text } = readChatDraft(draftKey);
+      return screen.api.suggestPrompt({
+        channel: "GROUP",
+        conversationId: roomId,
+        locale,
+        ...(text.trim() && { draft: text }),
+      });
+    },
+    {
+      errors: { ...chatErrors, fallback: "assistantDrawer.suggestion.failed" },
+      onSuccess(text) {
+        const { text: draft } = readChatDraft(draftKey);
+        if (text === null) productToast.info(t("assistantDrawer.suggestion.none"));
+        // What was written meanwhile stays.
+        else composer.current?.insert(text.startsWith(draft) ? text.slice(draft.length) : text);
+      },
+    },
+  );
   const selected = () => timeline.getSnapshot().messages.filter(({ id }) => selection?.has(id));
 
   return (
@@ -151,7 +191,7 @@ export function RoomConversation({ ref, roomId, timeline, view, autoFocus }: Roo
         ) : workspace.role === "VIEWER" ? undefined : (
           <ChatComposer
             ref={composer}
-            draftKey={draftKeyOf(screen, roomId)}
+            draftKey={draftKey}
             placeholder={t("groupChat.composer.placeholder", { name: title })}
             sendBehavior={sendBehavior}
             maxLength={MAX_ROOM_MESSAGE_LENGTH}
@@ -162,10 +202,27 @@ export function RoomConversation({ ref, roomId, timeline, view, autoFocus }: Roo
               return quoted ? quotedText(quoted, t) : t("groupChat.message.earlier");
             }}
             menuItems={
-              <DropdownMenuItem icon={ListTodo} onSelect={() => setSharingTask(true)}>
-                {t("groupChat.task.share")}
-              </DropdownMenuItem>
+              <>
+                <DropdownMenuItem icon={ListTodo} onSelect={() => setSharingTask(true)}>
+                  {t("groupChat.task.share")}
+                </DropdownMenuItem>
+                {activeRoom?.currentRole && (
+                  <>
+                    <DropdownMenuItem icon={ListChecks} disabled={isSearching} onSelect={() => findTasks()}>
+                      {t("groupChat.tasks.find")}
+                    </DropdownMenuItem>
+                    <DropdownMenuItem
+                      icon={Sparkles}
+                      disabled={suggestion.isPending}
+                      onSelect={() => suggestion.mutate()}
+                    >
+                      {t("assistantDrawer.suggestion.action")}
+                    </DropdownMenuItem>
+                  </>
+                )}
+              </>
             }
+            actions={(isSearching || suggestion.isPending) && <Spinner className="mx-1 text-muted" />}
             onSend={send}
             onEnterMessages={() => conversation.current?.enter()}
           />

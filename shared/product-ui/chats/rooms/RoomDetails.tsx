@@ -11,7 +11,6 @@ import { chatErrors } from "../errors.ts";
 import { MessageFiles } from "../messages/MessageFiles.tsx";
 import { MessageText } from "../messages/MessageText.tsx";
 import { AnnouncementDialog } from "./AnnouncementDialog.tsx";
-import { TaskSuggestions } from "../work/TaskSuggestions.tsx";
 import { DetailsSection } from "./DetailsSection.tsx";
 import { OutsideChats } from "./OutsideChats.tsx";
 import { RoomMembers } from "./RoomMembers.tsx";
@@ -94,7 +93,6 @@ export function RoomDetails({ view, timeline, onClose }: RoomDetailsProps) {
           </DetailsSection>
         )}
         <RoomMembers view={view} roomId={room.id} onSaved={refresh} />
-        {room.currentRole !== undefined && <TaskSuggestions roomId={room.id} />}
         <DetailsSection title={t("groupChat.room.answers")}>
           <p>{t(`groupChat.policy.${room.invocationPolicy}`)}</p>
           {coordinator && <p className="text-sm text-muted">{coordinator}</p>}

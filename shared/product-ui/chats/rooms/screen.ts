@@ -15,14 +15,9 @@ export const CHATS = "chats";
 
 export type RoomsApi = InWorkspace<typeof groupChatsRequests> &
   InWorkspace<typeof groupChatClipboardRequests> &
-  Pick<
+  Omit<
     InWorkspace<typeof groupChatWorkRequests>,
-    | "execution"
-    | "ignoreTaskSuggestion"
-    | "markTaskCreated"
-    | "startCollaboration"
-    | "suggestTasks"
-    | "summarizeUnread"
+    "loadOrchestrationEntryInput" | "shareTask" | "taskShareRecipients"
   >;
 
 export interface TaskChoice {

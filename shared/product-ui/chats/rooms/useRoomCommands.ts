@@ -11,7 +11,7 @@ import { changeChatDraft } from "../composer/drafts.ts";
 import { chatErrors } from "../errors.ts";
 import type { MessageCommands } from "../messages/MessageActions.tsx";
 import { previewText, readableText } from "../messages/content.ts";
-import { copiedMessage } from "../messages/copying.ts";
+import { useCopyMessage } from "../messages/useCopyMessage.ts";
 import type { ChatMessage } from "../types.ts";
 import { draftKeyOf, useRoomsScreen } from "./screen.ts";
 import type { RoomTimeline } from "./useRoomTimeline.ts";
@@ -33,17 +33,7 @@ export function useRoomCommands({ roomId, timeline, view, focusComposer }: RoomC
   const confirm = useConfirm();
   const refresh = () => void timeline.refresh(true);
 
-  const copy = useMutation(
-    async (message: ChatMessage) => {
-      const row = document.querySelector(`[data-message-id="${message.id}"]`);
-      return api.copyMessage(copiedMessage(message, row, workspace.id, t));
-    },
-    {
-      errors: { fallback: "common.copyFailed" },
-      onSuccess: (result) =>
-        productToast.success(t(result === "complete" ? "common.copied" : "groupChat.copy.withoutFiles")),
-    },
-  );
+  const copy = useCopyMessage();
   const pin = useMutation((message: ChatMessage) => api.pinMessage(roomId, message.id), {
     errors: { ...chatErrors, fallback: "groupChat.pin.failed" },
     successMessage: t("groupChat.pin.succeeded"),
@@ -110,10 +100,10 @@ export function useRoomCommands({ roomId, timeline, view, focusComposer }: RoomC
   const takesPart = activeRoom?.currentRole !== undefined;
   const isManager = takesPart && activeRoom.currentRole !== "MEMBER";
   const pinnedId = pinnedMessage?.id;
-  const [copyOne, pinOne, unpinOne, recallOne] = [copy.mutate, pin.mutate, unpin.mutate, recall.mutate];
+  const [pinOne, unpinOne, recallOne] = [pin.mutate, unpin.mutate, recall.mutate];
   const commands = useMemo<MessageCommands>(
     () => ({
-      copy: copyOne,
+      copy,
       ...(canWrite && { reply, forward: setForwarded, createTask }),
       ...(canWrite &&
         takesPart && {
@@ -128,7 +118,7 @@ export function useRoomCommands({ roomId, timeline, view, focusComposer }: RoomC
     }),
     [
       reply,
-      copyOne,
+      copy,
       createTask,
       canWrite,
       takesPart,

@@ -35,7 +35,7 @@ test("a long room opens at its first unread message, and never holds more than a
   expect(shown()).toEqual([19_976, 20_025, 50, true, true]);
   for (let page = 0; page < 5; page += 1) await timeline.loadNewer();
   expect(shown()).toEqual([20_026, 20_175, 150, true, true]);
-  for (let page = 0; page < 5; page += 1) await timeline.loadOlder();
+  for (let step = 0; step < 13; step += 1) await timeline.loadOlder();
   expect(shown()).toEqual([19_896, 20_045, 150, true, true]);
   await timeline.reveal();
   expect(shown()).toEqual([49_961, 50_000, 40, true, false]);
@@ -45,7 +45,7 @@ test("a long room opens at its first unread message, and never holds more than a
 test("a refresh keeps unchanged messages, takes changes and drops what was deleted", async () => {
   const { stored, timeline, load, shown } = openRoom(250);
   await timeline.open();
-  for (let step = 0; step < 3; step += 1) await timeline.loadOlder();
+  for (let step = 0; step < 9; step += 1) await timeline.loadOlder();
   expect(load).toHaveBeenCalledTimes(2);
   const before = timeline.getSnapshot().messages;
   stored.set(130, message(130, "edited"));

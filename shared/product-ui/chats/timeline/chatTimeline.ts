@@ -35,6 +35,8 @@ export interface TimelineSnapshot<View = unknown> {
 
 /** A page that is read holds more; drawing all of it at once would be felt. */
 const STEP = 30;
+/** Scrolling up draws in smaller steps, which are read already. */
+const OLDER_STEP = 10;
 const FIRST_STEP = 40;
 /** However long the conversation is, no more of it is on the page. */
 const MAX_MESSAGES = 150;
@@ -148,8 +150,8 @@ export class ChatTimeline<View = unknown> {
       const before = firstOf(this.#current.messages);
       if (!this.#current.hasMoreBefore || before === 0) return {};
       const page = this.#above?.before === before ? this.#above.page : await this.#load(before);
-      const step = startingAt(page, page.messages.at(-STEP)?.sequence ?? 0);
-      const rest = page.messages.slice(0, -STEP);
+      const step = startingAt(page, page.messages.at(-OLDER_STEP)?.sequence ?? 0);
+      const rest = page.messages.slice(0, -OLDER_STEP);
       this.#above =
         rest.length > 0 ? { before: firstOf(step.messages), page: { ...page, messages: rest } } : undefined;
       const { messages, hasMoreBefore } = this.#merge(step, before);
@@ -192,7 +194,9 @@ export class ChatTimeline<View = unknown> {
 
   /** The sequence of a message that lies further up. */
   async locate(messageId: string): Promise<number | undefined> {
-    const seen = this.#seen.get(messageId);
+    const seen =
+      this.#seen.get(messageId) ??
+      this.#current.messages.find(({ quoted }) => quoted?.id === messageId)?.quoted;
     if (seen) return seen.sequence;
     let before = firstOf(this.#current.messages);
     for (let count = 0; count < MAX_SEARCHED_PAGES && before > 1; count += 1) {

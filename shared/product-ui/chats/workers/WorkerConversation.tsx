@@ -10,7 +10,6 @@ import Square from "lucide-react/icons/square";
 import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
-import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import { RemovableChip } from "../../components/feedback/RemovableChip.tsx";
 import { Spinner } from "../../components/feedback/Spinner.tsx";
 import { ChoiceList } from "../../components/forms/Combobox.tsx";
@@ -27,7 +26,7 @@ import { withoutDeleted } from "../drawer/listPreferences.ts";
 import { chatErrors } from "../errors.ts";
 import type { MessageCommands } from "../messages/MessageActions.tsx";
 import { previewText } from "../messages/content.ts";
-import { copiedMessage } from "../messages/copying.ts";
+import { useCopyMessage } from "../messages/useCopyMessage.ts";
 import { ForwardDialog } from "../rooms/ForwardDialog.tsx";
 import { draftKeyOf, useRoomsScreen } from "../rooms/screen.ts";
 import { ChatTimeline } from "../timeline/chatTimeline.ts";
@@ -129,7 +128,7 @@ interface WorkerConversationProps {
 export function WorkerConversation({ conversationId, timeline, autoFocus }: WorkerConversationProps) {
   const t = useTranslate();
   const rooms = useRoomsScreen();
-  const { viewer, workspace, sendBehavior } = rooms;
+  const { viewer, sendBehavior } = rooms;
   const { api, outbox } = useWorkersScreen();
   const data = useSyncExternalStore(timeline.subscribe, () => timeline.getSnapshot().view);
   const composer = useRef<ChatComposerHandle>(null);
@@ -139,17 +138,7 @@ export function WorkerConversation({ conversationId, timeline, autoFocus }: Work
   const pending = data?.pending;
   const name = (data && workerOf(data)?.name) ?? "";
 
-  const copy = useMutation(
-    async (message: ChatMessage) => {
-      const row = document.querySelector(`[data-message-id="${message.id}"]`);
-      return rooms.api.copyMessage(copiedMessage(message, row, workspace.id, t));
-    },
-    {
-      errors: { fallback: "common.copyFailed" },
-      onSuccess: (result) =>
-        productToast.success(t(result === "complete" ? "common.copied" : "groupChat.copy.withoutFiles")),
-    },
-  );
+  const copy = useCopyMessage();
   const remove = useMutation(
     (messages: readonly ChatMessage[]) =>
       rooms.api.deleteMessages({
@@ -167,16 +156,16 @@ export function WorkerConversation({ conversationId, timeline, autoFocus }: Work
     successMessage: t("chat.notice.stopped"),
     onSuccess: () => void timeline.refresh(),
   });
-  const [copyOne, removeAll] = [copy.mutate, remove.mutate];
+  const removeAll = remove.mutate;
   const commands = useMemo<MessageCommands>(
     () => ({
-      copy: copyOne,
+      copy,
       forward: setForwarded,
       remove: removeAll,
       createTask: ({ content }) =>
         requestProductQuickCreate({ title: previewText(content, t).slice(0, 200), description: content }),
     }),
-    [copyOne, removeAll, t],
+    [copy, removeAll, t],
   );
   const sender = useMemo(
     () => ({ senderId: viewer.id, senderName: viewer.name, senderAvatarObjectId: viewer.avatarObjectId }),
