@@ -13,7 +13,9 @@ export function UnreadMessages(): undefined {
   const { id: workspaceId } = useWorkspace();
   const { setBadge } = useShell();
   const unread = Object.values(unreadByTab(useRecentChats().data)).reduce((sum, count) => sum + count, 0);
-  useEffect(() => setBadge("groupChat", unread), [setBadge, unread]);
+  useEffect(() => {
+    setBadge("groupChat", unread);
+  }, [setBadge, unread]);
   useEffect(() => {
     const { rooms } = outboxesOf(bridge, actorId, workspaceId);
     rooms.resume();

@@ -48,7 +48,9 @@ tour("groupChats", async (app) => {
       route: "/inbox",
       async prepare(page) {
         const drawer = page.getByRole("complementary", { name: /^(工作消息|Messages)$/ });
-        if (!(await drawer.isVisible())) await page.getByRole("button", { name: /^(聊天|Chats)$/ }).click();
+        // Its name begins with the count.
+        const button = page.getByRole("navigation").getByRole("button", { name: /(聊天|Chats)$/ });
+        if (!(await drawer.isVisible())) await button.click();
         await drawer.getByRole("listitem").first().waitFor();
       },
     },
