@@ -31,10 +31,10 @@ export const groupChatWorkMessages = defineMessages({
     "작업을 읽지 못했습니다. 모델 설정을 확인하고 다시 시도하세요.",
   ],
   "groupChat.tasks.find": [
-    "从最近的消息中找",
-    "Look in the latest messages",
-    "最近のメッセージから探す",
-    "최근 메시지에서 찾기",
+    "从聊天中找出任务",
+    "Find tasks in this chat",
+    "チャットからタスクを探す",
+    "채팅에서 작업 찾기",
   ],
   "groupChat.tasks.found": [
     "找到 {count} 项任务，显示在对应消息下方",
