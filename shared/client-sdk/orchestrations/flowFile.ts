@@ -1,4 +1,5 @@
 import { findComponent, orchestrationComponents } from "./components/registry.ts";
+import { readFlowTemplateField } from "./flowTemplateField.ts";
 import type {
   OrchestrationEdge,
   OrchestrationNode,
@@ -54,9 +55,10 @@ const componentKeyOfClass = (className: unknown): string | undefined =>
 /** A field of a form holds its value beside how it is shown. */
 const templateValues = (template: ValueRecord): ValueRecord =>
   Object.fromEntries(
-    Object.entries(template).flatMap(([name, field]) =>
-      isRecord(field) && "value" in field ? [[name, field["value"]]] : [],
-    ),
+    Object.entries(template).flatMap(([name, field]) => {
+      const input = isRecord(field) ? readFlowTemplateField(name, field) : undefined;
+      return input && "value" in input ? [[name, input.value]] : [];
+    }),
   );
 
 /** The settings as the canvas keeps them, or as an older file or a form has them. */
