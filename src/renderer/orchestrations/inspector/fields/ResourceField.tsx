@@ -122,6 +122,8 @@ export function ResourceField({ field, resource }: ResourceFieldProps) {
       ) : (
         <>
           <Combobox
+            // Its list closes when the dialog opens.
+            key={isCreating ? "creating" : "choosing"}
             aria-label={label}
             disabled={disabled}
             loading={query.isPending}
