@@ -7,6 +7,7 @@ export { digitalCompanionBridge } from "./digitalCompanion/digitalCompanion.ts";
 export { draftHtmlBridge } from "./documents/draftHtml.ts";
 export { identityBridge } from "./identity/identity.ts";
 export { knowledgeUploadBridge } from "./knowledgeCenter/upload.ts";
+export { meetingWindowBridge } from "./meetings/meetingWindow.ts";
 export { personalWikiBridge } from "./personalWiki/personalWiki.ts";
 export { realtimeBridge } from "./realtime/realtime.ts";
 export { runtimeIdentityBridge } from "./runtimeIdentity/runtimeIdentity.ts";

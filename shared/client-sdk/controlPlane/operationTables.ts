@@ -27,6 +27,7 @@ export { loginOperations } from "./operations/login.ts";
 export { mcpConnectorOperations } from "./operations/mcpConnectors.ts";
 export { mcpServerOperations } from "./operations/mcpServers.ts";
 export { mediaOperations } from "./operations/media.ts";
+export { meetingOperations } from "./operations/meetings.ts";
 export { memberAccountOperations } from "./operations/memberAccounts.ts";
 export { modelOperations } from "./operations/models.ts";
 export { modelProviderOperations } from "./operations/modelProviders.ts";
