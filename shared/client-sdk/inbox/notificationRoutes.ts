@@ -5,6 +5,7 @@ const TARGET_ROUTES = {
   INBOX_ITEM: (id: string) => `/notifications?selected=${id}`,
   WORK_ITEM: (id: string) => `/inbox?workItem=${id}`,
   WORKBENCH_SESSION: (id: string) => `/work/${id}`,
+  ORCHESTRATION_RUN: (id: string) => `/orchestrations?runId=${id}`,
   KNOWLEDGE_DOCUMENT: (id: string) => `/knowledge/documents/${id}?collaboration=1`,
   GOVERNANCE_APPROVAL: () => "/settings?tab=guardrails",
   EXTERNAL_TODO: () => "/external-todos",
@@ -29,7 +30,13 @@ export function notificationRoute(item: InboxNotification): string | undefined {
   if (targetId && targetType === "WORK_ITEM" && isUuid(commentId))
     return `${notificationTargetRoute(targetType, targetId)}&commentId=${commentId}`;
   return targetId &&
-    isOneOf(targetType, ["WORK_ITEM", "KNOWLEDGE_DOCUMENT", "EXTERNAL_TODO", "GOVERNANCE_APPROVAL"])
+    isOneOf(targetType, [
+      "WORK_ITEM",
+      "ORCHESTRATION_RUN",
+      "KNOWLEDGE_DOCUMENT",
+      "EXTERNAL_TODO",
+      "GOVERNANCE_APPROVAL",
+    ])
     ? notificationTargetRoute(targetType, targetId)
     : undefined;
 }

@@ -94,6 +94,7 @@ export * from "./orchestrationOutputs.ts";
 export * from "./orchestrationPolicy.ts";
 export * from "./orchestrationProblems.ts";
 export * from "./orchestrationResults.ts";
+export * from "./orchestrationRunViews.ts";
 export * from "./orchestrationRuns.ts";
 export * from "./orchestrationServer.ts";
 export * from "./orchestrationSettings.ts";

@@ -4,7 +4,7 @@ import type {
   OrchestrationNode,
 } from "@corvane/client-sdk/orchestrations/graph.ts";
 import type { SignedInApplication } from "../../support/signedInApplication.ts";
-import { callOf, contractReview, shortFlow } from "../seeds/contractReview.ts";
+import { callOf, contractReview, runnableReview, shortFlow } from "../seeds/contractReview.ts";
 import { tour } from "../tour.ts";
 
 async function createOrchestration(
@@ -50,7 +50,50 @@ tour("orchestrations", async (app) => {
   const called = await createOrchestration(app, "通知相关同事", "", shortFlow);
   await app.invoke("orchestrations.publish", app.workspace.id, called);
   const caller = await createOrchestration(app, "季度盘点", "", callOf(called));
+  const ran = await createOrchestration(app, "合同风险登记", "", runnableReview);
+  const run = await app.invoke<{ id: string }>(
+    "orchestrations.startRun",
+    app.workspace.id,
+    ran,
+    { fields: { supplier: "Acme" } },
+    2,
+    crypto.randomUUID(),
+  );
   return [
+    {
+      name: "run",
+      route: `/orchestrations/${ran}?runId=${run.id}`,
+      async prepare(page) {
+        await page
+          .getByRole("region")
+          .getByText(/^(运行失败|Failed)$/)
+          .first()
+          .waitFor();
+        await page.getByRole("application").getByText("找出风险条款").click();
+        await page.getByRole("cell", { name: /自动续约/ }).waitFor();
+      },
+    },
+    {
+      name: "run-steps",
+      route: `/orchestrations/${ran}?runId=${run.id}`,
+      async prepare(page) {
+        await page.getByRole("button", { name: /^(步骤与历史|Steps and history)$/ }).click();
+        await page.getByRole("complementary").getByText("写入合同台账").waitFor();
+      },
+    },
+    {
+      name: "run-input",
+      route: `/orchestrations/${ran}?runId=${run.id}`,
+      async prepare(page) {
+        await page.getByRole("button", { name: /^(运行|Run)$/ }).click();
+        await page.getByLabel(/供应商/).waitFor();
+      },
+    },
+    {
+      name: "runs",
+      route: "/orchestrations?view=runs",
+      prepare: (page) => page.getByRole("row").nth(1).waitFor(),
+    },
     { name: "list", route: "/orchestrations", prepare: (page) => page.getByText("新员工入职").waitFor() },
     {
       name: "new",

@@ -96,3 +96,47 @@ export const callOf = (orchestrationId: string) =>
     step(31, "orchestration", 0, 132, { label: "通知相关同事", orchestration_id: orchestrationId }),
     step(32, "end", 0, 264, { label: "完成" }),
   );
+
+const ran = (index: number, component: string, x: number, y: number, config: object) => ({
+  ...step(index, component, x, y, config),
+  id: idOf(3, index),
+});
+
+/** Runs without a model: a member is asked, and another system refuses. */
+export const runnableReview = {
+  nodes: [
+    ran(0, "user-input", 216, 0, {
+      label: "供应商提交合同",
+      inputRequired: false,
+      fields: [{ name: "supplier", label: "供应商", type: "string" }],
+    }),
+    ran(1, "mock-data", 60, 132, { label: "提取合同正文", data: "本合同自动续约三年。" }),
+    ran(2, "mock-data", 372, 132, {
+      label: "找出风险条款",
+      data: [
+        { level: "高", clause: "8.2 自动续约", reason: "未提前 90 天书面通知即续约 3 年" },
+        { level: "中", clause: "11.4 违约责任", reason: "我方违约金无上限" },
+      ],
+    }),
+    ran(3, "http-request", 60, 264, {
+      label: "写入合同台账",
+      method: "POST",
+      url: "http://127.0.0.1/contracts",
+    }),
+    ran(4, "output", 60, 396, { label: "审核结论", template: "完成" }),
+  ],
+  edges: (
+    [
+      [0, 1],
+      [0, 2],
+      [1, 3],
+      [3, 4],
+    ] as const
+  ).map(([from, to], index) => ({
+    id: idOf(4, index),
+    sourceNodeId: idOf(3, from),
+    sourcePort: "out",
+    targetNodeId: idOf(3, to),
+    targetPort: "in",
+  })),
+};

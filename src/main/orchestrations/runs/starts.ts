@@ -122,7 +122,9 @@ export function runStarts(
       if (attachments.length > 0) {
         const { runId } = await scope.api.findOrchestrationRunForRequestV1({ kind: "MANUAL", requestId });
         if (runId) return runOf(orchestrationId, await scope.api.getOrchestrationRunV1(runId));
-        values = inputsOf(await uploadManualRunAttachments(files, scope, values, attachments));
+        values = inputsOf(
+          await uploadManualRunAttachments(files, scope, orchestrationId, values, attachments),
+        );
       }
       const answer = await withEncodedErrors(() =>
         sendWithOrigin(workspaceId, "ORCHESTRATION_RUN_START", orchestrationId, undefined, values, (origin) =>

@@ -4,7 +4,8 @@ import { useStore } from "@corvane/product-ui/data/store.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { useReactFlow } from "@xyflow/react";
 import X from "lucide-react/icons/x";
-import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
+import { use, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
+import { RunsContext } from "../runs/context.ts";
 import { EditorCanvas } from "./canvas/EditorCanvas.tsx";
 import { cachedPorts } from "./canvas/projection.ts";
 import { boundsOf, isContainer, NODE_SIZE } from "./canvas/geometry.ts";
@@ -41,6 +42,7 @@ export function EditorWorkspace({
   onPanelClose,
   onShowProblems,
   templates,
+  footer,
 }: OrchestrationEditorProps) {
   const t = useTranslate();
   const flow = useReactFlow();
@@ -58,6 +60,7 @@ export function EditorWorkspace({
   const selectedId = selected.length === 1 ? selected[0] : undefined;
   const inspectedId = isInspecting ? selectedId : undefined;
   const hasPanel = inspectedId !== undefined || panel !== undefined;
+  const runs = use(RunsContext);
   const actions = useNodeActions();
   const clipboard = useGraphClipboard();
   const { isTidying, tidy } = useTidy();
@@ -117,6 +120,9 @@ export function EditorWorkspace({
   const inspect = () => view.set({ isInspecting: true, focusRequest: focusRequest + 1 });
   const keys = {
     ...actions,
+    run: () => runs?.run(),
+    runNode: () => selectedId !== undefined && runs?.runNode(selectedId),
+    breakpoint: () => selectedId !== undefined && runs?.monitor.toggleBreakpoint(selectedId),
     tidy,
     add: () => {
       const drawn = root.current?.querySelector(`.react-flow__node[data-id="${selectedId}"]`);
@@ -189,6 +195,7 @@ export function EditorWorkspace({
               </p>
             ))}
         </div>
+        {footer}
       </div>
       {hasPanel && (
         <SidePanel label={t("orchestration.panel.title")}>

@@ -37,6 +37,8 @@ export interface OrchestrationEditorProps {
   readonly onShowProblems: () => void;
   /** In an empty graph, beside the ways to begin one. */
   readonly templates?: ReactNode;
+  /** Below the canvas. */
+  readonly footer?: ReactNode;
 }
 
 function EditorProvider({

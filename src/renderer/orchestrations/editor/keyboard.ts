@@ -16,13 +16,18 @@ export interface CanvasKeys extends NodeActions {
   readonly escape: () => void;
   readonly nudge: (x: number, y: number) => void;
   readonly walk: (key: ArrowKey) => void;
+  readonly run: () => void;
+  readonly runNode: () => void;
+  readonly breakpoint: () => void;
 }
 
 /** By the key, after "ctrl+" (or Command) and "shift+". */
 const shortcuts: Readonly<Record<string, Exclude<keyof CanvasKeys, "nudge" | "walk">>> = {
   a: "add",
+  b: "breakpoint",
   "ctrl+a": "selectAll",
   "ctrl+d": "duplicate",
+  "ctrl+enter": "run",
   "ctrl+f": "find",
   "ctrl+g": "group",
   "ctrl+shift+g": "ungroup",
@@ -31,6 +36,7 @@ const shortcuts: Readonly<Record<string, Exclude<keyof CanvasKeys, "nudge" | "wa
   "ctrl+shift+z": "redo",
   "shift+l": "tidy",
   "shift+digit1": "showAll",
+  "shift+enter": "runNode",
   backspace: "remove",
   delete: "remove",
   enter: "open",

@@ -10,14 +10,26 @@ import { ORCHESTRATIONS } from "./commands.ts";
 import { ProductOrchestrationBuilderPage, TemplatePreviewPage } from "./ProductOrchestrationBuilderPage.tsx";
 import { ProductOrchestrationsPage, type OrchestrationsView } from "./ProductOrchestrationsPage.tsx";
 
-const VIEWS: readonly string[] = ["list", "templates", "triggers", "trash"] satisfies OrchestrationsView[];
+const VIEWS: readonly string[] = [
+  "list",
+  "templates",
+  "runs",
+  "triggers",
+  "trash",
+] satisfies OrchestrationsView[];
 
 const loadErrors = {
   ORCHESTRATION_DEFINITION_NOT_FOUND: "orchestration.builder.notFound",
   fallback: "orchestration.server.loadFailed",
 } as const;
 
-function Builder({ orchestrationId }: { readonly orchestrationId: string }) {
+function Builder({
+  orchestrationId,
+  runId,
+}: {
+  readonly orchestrationId: string;
+  readonly runId?: string | undefined;
+}) {
   const locale = useLocale();
   const { orchestrations: api } = useWorkspaceBridge();
   const detail = useQuery({
@@ -27,7 +39,7 @@ function Builder({ orchestrationId }: { readonly orchestrationId: string }) {
   useTabTitle(detail.data?.definition.name);
   return (
     <AsyncView query={detail} errors={loadErrors}>
-      {(data) => <ProductOrchestrationBuilderPage key={orchestrationId} detail={data} />}
+      {(data) => <ProductOrchestrationBuilderPage key={orchestrationId} detail={data} initialRunId={runId} />}
     </AsyncView>
   );
 }
@@ -69,18 +81,39 @@ const OrchestrationSettings = lazy(async () => ({
 /** Older links lead to the settings by these. */
 const SETTINGS_VIEWS = ["settings", "components"];
 
+/** Notices know only the run. */
+function RunOpener({ runId }: { readonly runId: string }) {
+  const locale = useLocale();
+  const { orchestrations: api } = useWorkspaceBridge();
+  const found = useQuery({
+    key: [ORCHESTRATIONS, "run", runId],
+    load: async () => {
+      const { items } = await api.loadProductWorkspaceRunPage({ limit: 1, query: runId }, locale);
+      if (!items[0]) throw new Error("ORCHESTRATION_DEFINITION_NOT_FOUND");
+      return items[0].orchestrationId;
+    },
+  });
+  return (
+    <AsyncView query={found} errors={loadErrors}>
+      {(orchestrationId) => <Builder orchestrationId={orchestrationId} runId={runId} />}
+    </AsyncView>
+  );
+}
+
 export function OrchestrationsPage() {
   const { role } = useWorkspace();
   const { tabId } = useRoute();
   const [route, changeRoute] = useRouteState();
   const { segments, query } = pageRoute(route, tabId);
-  const [root, orchestrationId] = segments;
+  const [root, orchestrationId, part, pathRunId] = segments;
   const templateId = query.get("templateId");
+  const runId = query.get("runId") ?? (part === "runs" ? pathRunId : undefined);
+  if (root === "orchestrations" && !orchestrationId && runId) return <RunOpener runId={runId} />;
   if (root === "orchestrations" && orchestrationId)
     return templateId ? (
       <TemplateOrBuilder templateId={templateId} orchestrationId={orchestrationId} />
     ) : (
-      <Builder orchestrationId={orchestrationId} />
+      <Builder orchestrationId={orchestrationId} runId={runId} />
     );
   const view = query.get("view") ?? "list";
   if (SETTINGS_VIEWS.includes(view) && canManageWorkspace(role))

@@ -24,6 +24,7 @@ import CircleAlert from "lucide-react/icons/circle-alert";
 import CloudOff from "lucide-react/icons/cloud-off";
 import History from "lucide-react/icons/history";
 import LoaderCircle from "lucide-react/icons/loader-circle";
+import Play from "lucide-react/icons/play";
 import Zap from "lucide-react/icons/zap";
 import { useCallback, useEffect, useEffectEvent, useMemo, useState } from "react";
 import { useAccount, useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
@@ -38,6 +39,11 @@ import { VariablesPanel } from "../governance/VariablesPanel.tsx";
 import { WebhookSecret } from "../governance/WebhookSecret.tsx";
 import { useGraphFileImport } from "../import/useGraphFileImport.tsx";
 import { resourceNames, useInspectorCatalogue } from "../inspector/useInspectorCatalogue.tsx";
+import { RunsContext } from "../runs/context.ts";
+import { RunBar } from "../runs/RunBar.tsx";
+import { RunButton } from "../runs/RunButton.tsx";
+import { RunPanel } from "../runs/RunPanel.tsx";
+import { useRuns } from "../runs/useRuns.ts";
 import { CommandRefused, ORCHESTRATIONS, useOrchestrationCommand } from "./commands.ts";
 import { NewOrchestrationDialog } from "./NewOrchestrationDialog.tsx";
 import { StatusBadge } from "./ProductOrchestrationsPage.tsx";
@@ -161,10 +167,12 @@ function useSharedSession(detail: OrchestrationDetailData): GraphSession {
 
 interface BuilderProps {
   readonly detail: OrchestrationDetailData;
+  /** Otherwise the latest run shows while it goes on. */
+  readonly initialRunId?: string | undefined;
 }
 
 /** Draws, configures, publishes and keeps one orchestration. */
-export function ProductOrchestrationBuilderPage({ detail }: BuilderProps) {
+export function ProductOrchestrationBuilderPage({ detail, initialRunId }: BuilderProps) {
   const t = useTranslate();
   const { navigate } = useNavigation();
   const invalidate = useInvalidate();
@@ -178,7 +186,18 @@ export function ProductOrchestrationBuilderPage({ detail }: BuilderProps) {
   const memberName = (id: string, self = t("members.you")) =>
     id === actorId ? self : resources.data?.members?.find((member) => member.id === id)?.name;
   const orchestrationId = summary.id;
+  const runs = useRuns({
+    session,
+    initialRunId,
+    canRun: canEdit,
+    onGraphInvalid: () => setPanel("problems"),
+  });
+  const { monitor } = runs.tools;
   const panels = {
+    runs: {
+      title: t("nav.runs"),
+      content: <RunPanel {...{ orchestrationId, monitor }} />,
+    },
     versions: {
       title: t("orchestration.versions.title"),
       content: <VersionsPanel {...{ orchestrationId, canEdit, memberName }} />,
@@ -226,6 +245,9 @@ export function ProductOrchestrationBuilderPage({ detail }: BuilderProps) {
           <DropdownMenuItem icon={CircleAlert} onSelect={() => setPanel("problems")}>
             {t("orchestration.problems.title")}
           </DropdownMenuItem>
+          <DropdownMenuItem icon={Play} onSelect={() => setPanel("runs")}>
+            {t("nav.runs")}
+          </DropdownMenuItem>
           <DropdownMenuItem icon={History} onSelect={() => setPanel("versions")}>
             {t("orchestration.versions.title")}
           </DropdownMenuItem>
@@ -241,7 +263,6 @@ export function ProductOrchestrationBuilderPage({ detail }: BuilderProps) {
         </ActionMenu>
         {canEdit && (
           <Button
-            tone="primary"
             busy={publication.isPending}
             disabled={isPublished && !hasChanges}
             onClick={() => publication.mutate({ command: "publish", orchestrationId: summary.id })}
@@ -249,22 +270,26 @@ export function ProductOrchestrationBuilderPage({ detail }: BuilderProps) {
             {t("orchestration.publish")}
           </Button>
         )}
+        {canEdit && <RunButton runs={runs} />}
       </header>
-      <OrchestrationEditor
-        session={session}
-        viewportKey={`${workspaceId}:${summary.id}`}
-        isEditable={canEdit}
-        catalog={resources.data?.componentCatalog}
-        inspector={resources.inspector}
-        validation={useMemo(() => ({ squads: resources.data?.squads }), [resources.data])}
-        resourceName={(id) => resources.names.get(id)}
-        memberName={(id) => memberName(id, t("orchestration.notice.yourself"))}
-        problemText={(failure) => problemMessage(failure, t("orchestration.server.operationFailed"))}
-        panel={panel === undefined || panel === "problems" ? panel : panels[panel]}
-        onPanelClose={() => setPanel(undefined)}
-        onShowProblems={() => setPanel("problems")}
-        templates={<StartTemplates session={session} />}
-      />
+      <RunsContext value={runs.tools}>
+        <OrchestrationEditor
+          session={session}
+          viewportKey={`${workspaceId}:${summary.id}`}
+          isEditable={canEdit}
+          catalog={resources.data?.componentCatalog}
+          inspector={resources.inspector}
+          validation={useMemo(() => ({ squads: resources.data?.squads }), [resources.data])}
+          resourceName={(id) => resources.names.get(id)}
+          memberName={(id) => memberName(id, t("orchestration.notice.yourself"))}
+          problemText={(failure) => problemMessage(failure, t("orchestration.server.operationFailed"))}
+          panel={panel === undefined || panel === "problems" ? panel : panels[panel]}
+          onPanelClose={() => setPanel(undefined)}
+          onShowProblems={() => setPanel("problems")}
+          templates={<StartTemplates session={session} />}
+          footer={<RunBar tools={runs.tools} canSteer={canEdit} onShowSteps={() => setPanel("runs")} />}
+        />
+      </RunsContext>
       {actions.dialogs}
       {fileImport.field}
       {secret && (

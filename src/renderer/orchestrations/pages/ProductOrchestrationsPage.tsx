@@ -32,13 +32,14 @@ import { useNavigation } from "../../shell/context.ts";
 import { componentIcon } from "../componentIcons.ts";
 import { TriggersView } from "../governance/TriggersView.tsx";
 import { ImportOrchestrationsDialog, type Transfer } from "../import/ImportOrchestrationsDialog.tsx";
+import { RunsView } from "../runs/RunsView.tsx";
 import { ORCHESTRATIONS, useOrchestrationCommand } from "./commands.ts";
 import { NewOrchestrationDialog } from "./NewOrchestrationDialog.tsx";
 import { useExport, useSummaryActions } from "./SummaryMenu.tsx";
 import { TemplatesView } from "./TemplatesView.tsx";
 import { TrashView } from "./TrashView.tsx";
 
-export type OrchestrationsView = "list" | "templates" | "triggers" | "trash";
+export type OrchestrationsView = "list" | "templates" | "runs" | "triggers" | "trash";
 
 const TONES: Readonly<Record<OrchestrationSummary["status"], BadgeTone>> = {
   DRAFT: "neutral",
@@ -330,12 +331,14 @@ export function ProductOrchestrationsPage({ view, onViewChange }: ProductOrchest
           tabs={[
             { value: "list", label: t("orchestration.list.title") },
             { value: "templates", label: t("orchestration.templates.title") },
+            { value: "runs", label: t("nav.runs") },
             { value: "triggers", label: t("orchestration.triggers.title") },
           ]}
         >
           {view === "templates" && (
             <TemplatesView canEdit={canEdit} onUse={(template) => setCreating({ template })} onOpen={open} />
           )}
+          {view === "runs" && <RunsView />}
           {view === "triggers" && <TriggersView canEdit={canEdit} />}
           {view === "list" && <ListView canEdit={canEdit} onCreate={() => setCreating({})} />}
         </Tabs>

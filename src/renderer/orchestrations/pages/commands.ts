@@ -43,10 +43,12 @@ interface CommandOptions extends Omit<
 > {
   /** Around the write, for a graph that is open. */
   readonly beside?: (write: () => Promise<OrchestrationCommandResult>) => Promise<OrchestrationCommandResult>;
+  /** The screen itself shows that it went well. */
+  readonly isQuiet?: boolean;
 }
 
 /** Sends a form and says how it went; the lists on screen reload meanwhile. */
-export function useOrchestrationCommand({ beside, onSuccess, ...options }: CommandOptions = {}) {
+export function useOrchestrationCommand({ beside, isQuiet, onSuccess, ...options }: CommandOptions = {}) {
   const { orchestrations: api } = useWorkspaceBridge();
   const [t, locale, invalidate] = [useTranslate(), useLocale(), useInvalidate()];
   const reload = () => invalidate([ORCHESTRATIONS]);
@@ -62,7 +64,7 @@ export function useOrchestrationCommand({ beside, onSuccess, ...options }: Comma
       ...options,
       errors: (error) => commandErrorText(error, t("orchestration.server.operationFailed")),
       onSuccess(result, fields) {
-        if (result.message) productToast.success(result.message);
+        if (result.message && !isQuiet) productToast.success(result.message);
         onSuccess?.(result, fields);
       },
     },

@@ -3,7 +3,11 @@ import type {
   OrchestrationSummary,
   PublishResult,
 } from "@corvane/client-sdk/orchestrations/productRecords.ts";
-import type { OrchestrationValidation } from "@corvane/client-sdk/orchestrations/records.ts";
+import type { OrchestrationAssertionReport } from "@corvane/client-sdk/orchestrations/runRecords.ts";
+import type {
+  OrchestrationRunStatus,
+  OrchestrationValidation,
+} from "@corvane/client-sdk/orchestrations/records.ts";
 import { isCount, isOneOf, isString } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale, Translate } from "@corvane/localization";
 import type { WorkspaceBridgeApi } from "../../../bridge/api.ts";
@@ -12,6 +16,7 @@ import { applyDrafts, submitGraphForm, type GraphFormPorts } from "../commands/g
 import { problemMessage } from "../commands/problemMessage.ts";
 import { governanceCommands, variableCommands } from "./governanceCommands.ts";
 import { orchestrationMutationError, type MutationFailure } from "./mutationError.ts";
+import { runCommands } from "./runCommands.ts";
 
 /** How a form went, with what the screen needs to go on. */
 export interface OrchestrationCommandResult extends Partial<MutationFailure> {
@@ -26,6 +31,11 @@ export interface OrchestrationCommandResult extends Partial<MutationFailure> {
   readonly createdTriggerId?: string;
   /** The webhook's signing secret, which is told only this once. */
   readonly createdTriggerSecret?: string;
+  readonly runId?: string;
+  readonly runStatus?: OrchestrationRunStatus;
+  /** The node that runs alone. */
+  readonly nodeRunNodeId?: string;
+  readonly assertionReport?: OrchestrationAssertionReport;
 }
 
 export interface MutationContext {
@@ -248,6 +258,7 @@ const versioned =
 
 /** Those about one orchestration. */
 const ownCommands: Readonly<Record<string, OwnCommand>> = {
+  ...runCommands,
   ...variableCommands,
   async "activate-published-version"({ api, locale, form, reload, t }, id) {
     await api.activatePublishedVersion(id, requiredText(form, "snapshotId"), locale);

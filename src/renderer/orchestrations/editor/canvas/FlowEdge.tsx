@@ -3,6 +3,7 @@ import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { BaseEdge, EdgeLabelRenderer, getSmoothStepPath, type EdgeProps } from "@xyflow/react";
 import Plus from "lucide-react/icons/plus";
 import { memo, use } from "react";
+import { useIsEdgeTaken } from "../../runs/useEdgeRun.ts";
 import { useEditor } from "../context.ts";
 import { orchestrationConnectionLabel } from "../validation/labels.ts";
 import { BlocksContext } from "./blocks.ts";
@@ -10,6 +11,7 @@ import { edgePath } from "./edgePath.ts";
 import type { EditorEdge, EditorEdgeData } from "./flow.ts";
 
 const ISSUE = { stroke: "var(--color-danger-ink)" };
+const TAKEN = { stroke: "var(--color-success-ink)" };
 
 interface EdgeLabelProps {
   readonly id: string;
@@ -58,6 +60,7 @@ function EdgeLabel({ id, data, at, canInsert }: EdgeLabelProps) {
 export const FlowEdge = memo(function FlowEdge(props: EdgeProps<EditorEdge>) {
   const { id, data, selected, sourceX, sourceY, targetX, targetY, sourcePosition, targetPosition } = props;
   const isAmongBlocks = use(BlocksContext);
+  const isTaken = useIsEdgeTaken(id);
   if (!data) return undefined;
   const ends = { source: { x: sourceX, y: sourceY }, target: { x: targetX, y: targetY } };
   let shape = edgePath(ends, data.direction, data.route);
@@ -80,7 +83,7 @@ export const FlowEdge = memo(function FlowEdge(props: EdgeProps<EditorEdge>) {
         id={id}
         path={shape.path}
         interactionWidth={isAmongBlocks ? 0 : 16}
-        {...(data.hasIssue && { style: ISSUE })}
+        {...((isTaken || data.hasIssue) && { style: isTaken ? TAKEN : ISSUE })}
       />
       {(data.labelledBy || canInsert) && (
         <EdgeLabel id={id} data={data} at={shape.label} canInsert={canInsert} />

@@ -6,6 +6,7 @@ import type { NodeProps } from "@xyflow/react";
 import CircleAlert from "lucide-react/icons/circle-alert";
 import Lock from "lucide-react/icons/lock";
 import { memo, use } from "react";
+import { NodeRunFailure, NodeRunMark } from "../../runs/NodeRunMark.tsx";
 import { useEditor } from "../context.ts";
 import { nodeName } from "../validation/labels.ts";
 import { BlocksContext } from "./blocks.ts";
@@ -54,6 +55,7 @@ export const StepNode = memo(function StepNode({ data, selected }: NodeProps<Edi
     >
       <div className="step-node-body">
         {!isBlock && <StepContent node={node} hiddenCount={hiddenCount} />}
+        <NodeRunMark nodeId={node.id} />
         {isCall && <SubflowToggle node={node} path={[node.id]} />}
       </div>
       {isCall && <SubflowPreview node={node} path={[node.id]} />}
@@ -63,6 +65,7 @@ export const StepNode = memo(function StepNode({ data, selected }: NodeProps<Edi
           {!isBlock && <span className="truncate">{issue.message}</span>}
         </p>
       )}
+      <NodeRunFailure nodeId={node.id} />
       <Ports {...data} selected={selected} editor={editor} t={t} />
     </div>
   );
@@ -85,6 +88,7 @@ export const ContainerNode = memo(function ContainerNode({ data, selected }: Nod
         <span className="truncate">{nodeName(node, t)}</span>
         {node.frozen && decorativeIcon(Lock, "size-3.5 text-muted")}
         {issue && decorativeIcon(CircleAlert, "size-3.5 text-warning-ink")}
+        {isStep && <NodeRunMark nodeId={node.id} />}
       </div>
       {isStep && <Ports {...data} selected={selected} editor={editor} t={t} />}
     </div>

@@ -20,6 +20,8 @@ import type { InspectorCatalogue } from "../../inspector/catalogue.ts";
 import { NodeInspector } from "../../inspector/NodeInspector.tsx";
 import { isContainer } from "../canvas/geometry.ts";
 import type { GraphClipboard } from "../clipboard.ts";
+import { NodeResult } from "../../runs/NodeResult.tsx";
+import { RunNodeButton } from "../../runs/RunNodeButton.tsx";
 import { useEditor } from "../context.ts";
 import type { NodeActions } from "../nodeActions.ts";
 import type { NodeIssue } from "../validation/nodeIssues.ts";
@@ -69,6 +71,7 @@ export function NodePanel({
         onChange={(commands) => session.edit(...commands)}
         actions={
           <>
+            <RunNodeButton node={node} />
             {isEditable && (
               <ActionMenu>
                 <DropdownMenuItem icon={Copy} onSelect={actions.duplicate}>
@@ -111,6 +114,7 @@ export function NodePanel({
           </>
         }
       />
+      <NodeResult key={`result:${nodeId}`} node={node} />
       {isPasting && (
         <SettingsPasteDialog
           targetId={nodeId}

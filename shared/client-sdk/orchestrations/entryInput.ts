@@ -1,0 +1,63 @@
+import { isFilledText, isRecord, isString, type ValueRecord } from "../validation/values.ts";
+import type { OrchestrationNode } from "./graph.ts";
+
+/** What a flow asks of whoever starts it. A published version's entry form says the same. */
+export interface EntryInputDescription {
+  readonly collectInput: boolean;
+  readonly showInput: boolean;
+  readonly inputRequired: boolean;
+  readonly acceptFiles: boolean;
+  readonly filesRequired?: boolean | undefined;
+  readonly defaultInput: string;
+  /** Each with a name, a type, and what its type needs. */
+  readonly fields: readonly ValueRecord[];
+}
+
+export const nameOfField = ({ name }: ValueRecord): string => (isString(name) ? name.trim() : "");
+
+export function describeEntryInput(
+  nodes: readonly Pick<OrchestrationNode, "componentKey" | "config">[],
+): EntryInputDescription {
+  const entry = nodes.find(({ componentKey }) => componentKey === "native.user-input");
+  if (!entry)
+    return {
+      collectInput: false,
+      showInput: false,
+      inputRequired: false,
+      acceptFiles: false,
+      defaultInput: "",
+      fields: [],
+    };
+  const { showInput, inputRequired, acceptFiles, filesRequired, input_value: input, fields } = entry.config;
+  const isShown = showInput !== false;
+  return {
+    collectInput: true,
+    showInput: isShown,
+    inputRequired: isShown && inputRequired !== false,
+    acceptFiles: acceptFiles !== false,
+    ...(typeof filesRequired === "boolean" && { filesRequired }),
+    defaultInput: isShown && isString(input) ? input : "",
+    fields: Array.isArray(fields)
+      ? fields.filter((field): field is ValueRecord => isRecord(field) && isFilledText(field["name"]))
+      : [],
+  };
+}
+
+/** Nothing that must be given is missing. Files name the field that they belong to, or "files". */
+export function isEntryInputComplete(
+  { showInput, inputRequired, filesRequired, fields }: EntryInputDescription,
+  input: string,
+  values: Readonly<Record<string, string>>,
+  files: readonly { readonly key: string }[] = [],
+): boolean {
+  const hasFiles = (key: string) => files.some((file) => file.key === key);
+  const isGiven = (field: ValueRecord) => {
+    const name = nameOfField(field);
+    return field["type"] === "attachment" ? hasFiles(name) : isFilledText(values[name]);
+  };
+  return (
+    (!(showInput && inputRequired) || isFilledText(input)) &&
+    (filesRequired !== true || hasFiles("files")) &&
+    fields.every((field) => field["required"] !== true || isGiven(field))
+  );
+}

@@ -1,0 +1,255 @@
+import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
+import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
+import type { OrchestrationNodeRun } from "@corvane/client-sdk/orchestrations/runRecords.ts";
+import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
+import { isRecord, isUuid, parseJson } from "@corvane/client-sdk/validation/values.ts";
+import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
+import { CopyButton } from "@corvane/product-ui/components/buttons/CopyButton.tsx";
+import { IconButton } from "@corvane/product-ui/components/buttons/IconButton.tsx";
+import { Alert } from "@corvane/product-ui/components/feedback/Alert.tsx";
+import { AsyncView } from "@corvane/product-ui/components/feedback/AsyncView.tsx";
+import { FieldMessage } from "@corvane/product-ui/components/forms/Field.tsx";
+import { Textarea } from "@corvane/product-ui/components/forms/Input.tsx";
+import { SegmentedControl } from "@corvane/product-ui/components/forms/SegmentedControl.tsx";
+import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
+import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { useStore } from "@corvane/product-ui/data/store.ts";
+import { ResultValueView } from "@corvane/product-ui/executions/ResultValueView.tsx";
+import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import Pin from "lucide-react/icons/pin";
+import PinOff from "lucide-react/icons/pin-off";
+import { use, useState } from "react";
+import { PendingInput } from "../../agents/PendingInput.tsx";
+import { useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
+import { onScopeEvents } from "../../realtime/invalidation.ts";
+import { useNavigation } from "../../shell/context.ts";
+import { RunsContext, type RunTools } from "./context.ts";
+import { nodeRunTone, presentOutputs } from "./nodeRuns.ts";
+import { OrchestrationTiming } from "./OrchestrationTiming.tsx";
+import { nodeTimelineStatusText, playgroundLogLines, runFailureText } from "./texts.ts";
+
+const VIEWS = ["output", "input", "log", "mock"] as const;
+const TURNS = 20;
+
+function ValueView({ value }: { readonly value: unknown }) {
+  const t = useTranslate();
+  if (value === undefined || value === null || value === "")
+    return <p className="text-muted">{t("orchestration.run.noValue")}</p>;
+  return typeof value === "object" ? (
+    <ResultValueView mode="json" value={JSON.stringify(value)} />
+  ) : (
+    <ResultValueView value={valueText(value)} />
+  );
+}
+
+/** What an agent asks, to be answered here. */
+function AgentAsks({ attemptId }: { readonly attemptId: string }) {
+  const { id: workspaceId } = useWorkspace();
+  const { runs } = useWorkspaceBridge();
+  const detail = useQuery({
+    key: ["runs", "detail", attemptId],
+    load: () => runs.detail(attemptId),
+    invalidateOn: [onScopeEvents(workspaceId, { type: "execution", id: attemptId })],
+  });
+  return (
+    <AsyncView query={detail}>
+      {({ messages, execution }) => (
+        <PendingInput messages={messages} workItemId={execution.workItemId ?? undefined} />
+      )}
+    </AsyncView>
+  );
+}
+
+/** A member's task, or an outside system that may answer in their place. */
+function MemberTask({ runId, node }: { readonly runId: string; readonly node: OrchestrationNodeRun }) {
+  const [t, locale] = [useTranslate(), useLocale()];
+  const { navigate } = useNavigation();
+  const { orchestrations: api } = useWorkspaceBridge();
+  const [callback, setCallback] = useState<Awaited<ReturnType<typeof api.issueCallback>>>();
+  const issue = useMutation(() => api.issueCallback(runId, node.nodeId, locale), { onSuccess: setCallback });
+  const taskId = node.outputs["task_id"];
+  return (
+    <div className="grid gap-2">
+      <div className="flex flex-wrap gap-2">
+        {isUuid(taskId) && (
+          <Button size="compact" tone="primary" onClick={() => void navigate(`/issues/${taskId}`)}>
+            {t("orchestration.run.openTask")}
+          </Button>
+        )}
+        <Button size="compact" busy={issue.isPending} onClick={() => issue.mutate()}>
+          {t("orchestration.run.issueCallback")}
+        </Button>
+      </div>
+      {callback && (
+        <dl className="grid grid-cols-[auto_minmax(0,1fr)_auto] items-center gap-x-3 text-sm">
+          <dt className="text-muted">POST</dt>
+          <dd className="truncate font-mono">{callback.url}</dd>
+          <CopyButton text={callback.url} />
+          <dt className="text-muted">Bearer</dt>
+          <dd className="truncate font-mono">••••••••</dd>
+          <CopyButton text={callback.token} />
+        </dl>
+      )}
+    </div>
+  );
+}
+
+function Waiting({ runId, node }: { readonly runId: string; readonly node: OrchestrationNodeRun }) {
+  const { task_id: taskId } = node.outputs;
+  if (node.componentKey === "native.member") return <MemberTask runId={runId} node={node} />;
+  return nodeRunTone(node, "").waitingFor && isUuid(taskId) ? <AgentAsks attemptId={taskId} /> : undefined;
+}
+
+/** Each turn of a loop, of which the canvas shows only the last. */
+function LoopTurns({ runId, nodeId }: { readonly runId: string; readonly nodeId: string }) {
+  const [t, locale] = [useTranslate(), useLocale()];
+  const { orchestrations: api } = useWorkspaceBridge();
+  const [count, setCount] = useState(TURNS);
+  const turns = useQuery({
+    key: ["orchestrationRuns", "turns", runId, nodeId, count],
+    load: () => api.loadLoopRuns({ runId, nodeId, page: 1, pageSize: count }, locale),
+    keepPrevious: true,
+  });
+  return (
+    <AsyncView query={turns}>
+      {({ items, total }) => (
+        <>
+          <ol className="divide-y divide-line">
+            {items.map((turn) => (
+              <li key={turn.iteration} className="flex h-9 items-center gap-3">
+                <span className="grow">{t("orchestration.run.turn", { number: turn.iteration + 1 })}</span>
+                <span className="text-sm text-muted">
+                  {nodeTimelineStatusText(nodeRunTone({ ...turn, outputs: {} }, "").tone, t)}
+                </span>
+                <OrchestrationTiming value={turn} />
+              </li>
+            ))}
+          </ol>
+          {items.length < total && count < 100 && (
+            <Button size="compact" tone="ghost" busy={turns.isFetching} onClick={() => setCount(100)}>
+              {t("common.loadMore")}
+            </Button>
+          )}
+        </>
+      )}
+    </AsyncView>
+  );
+}
+
+function Output({ runId, node }: { readonly runId: string; readonly node: OrchestrationNodeRun }) {
+  const t = useTranslate();
+  const { primary, technical } = presentOutputs(node.outputs, node.componentKey);
+  const hasFailed = node.errorMessage !== undefined && node.status !== "COMPLETED";
+  const rest = Object.entries(technical).filter(([name]) => !hasFailed || name !== "error");
+  return (
+    <div className="grid gap-3">
+      {hasFailed && <Alert>{runFailureText(node.errorMessage, t, node.outputs)}</Alert>}
+      {node.status === "WAITING" && <Waiting runId={runId} node={node} />}
+      {(primary !== undefined || (!hasFailed && node.status === "COMPLETED")) && (
+        <ValueView value={primary} />
+      )}
+      {node.componentKey === "native.loop" && <LoopTurns runId={runId} nodeId={node.nodeId} />}
+      {rest.length > 0 && (
+        <details>
+          <summary className="cursor-pointer text-sm text-muted">{t("orchestration.run.moreFields")}</summary>
+          <ValueView value={Object.fromEntries(rest)} />
+        </details>
+      )}
+    </div>
+  );
+}
+
+/** Outputs that debug runs take in place of running the node. */
+function MockOutputs({ monitor, nodeId }: Pick<RunTools, "monitor"> & { readonly nodeId: string }) {
+  const t = useTranslate();
+  const stored = useStore(monitor.store, ({ mockOutputs }) => mockOutputs[nodeId]);
+  const [text, setText] = useState(() => (stored === undefined ? "" : JSON.stringify(stored, undefined, 2)));
+  const isInvalid = text.trim() !== "" && !isRecord(parseJson(text));
+  return (
+    <>
+      <Textarea
+        autoGrow
+        spellCheck={false}
+        aria-label={t("orchestration.run.view.mock")}
+        aria-invalid={isInvalid}
+        placeholder={'{ "out": "…" }'}
+        className="font-mono text-sm"
+        value={text}
+        onValueChange={(next) => {
+          setText(next);
+          const outputs = parseJson(next);
+          if (next.trim() === "" || isRecord(outputs)) monitor.setMockOutputs(nodeId, outputs);
+        }}
+      />
+      <FieldMessage invalid={isInvalid}>
+        {t(isInvalid ? "orchestration.value.jsonInvalid" : "orchestration.run.mockHint")}
+      </FieldMessage>
+    </>
+  );
+}
+
+function Result({ tools: { monitor }, nodeId }: { readonly tools: RunTools; readonly nodeId: string }) {
+  const t = useTranslate();
+  const [view, setView] = useState<(typeof VIEWS)[number]>("output");
+  const node = useStore(monitor.store, ({ nodes }) => nodes.get(nodeId));
+  const runId = useStore(monitor.store, (state) => state.runId);
+  const runStatus = useStore(monitor.store, (state) => state.view?.run.status ?? "");
+  const isPinned = useStore(monitor.store, ({ mockOutputs }) => mockOutputs[nodeId] !== undefined);
+  if ((!node || !runId) && !isPinned) return undefined;
+  const { tone } = nodeRunTone(node, runStatus);
+  const shown = node && runId ? view : "mock";
+  const canPin = isPinned || node?.status === "COMPLETED";
+  const end = node?.endedAt ?? (isFinishedRunStatus(runStatus) ? node?.startedAt : undefined);
+  return (
+    <section
+      data-slot="node-result"
+      aria-label={t("orchestration.run.result")}
+      className="flex max-h-[55%] grow-0! flex-col border-t border-line"
+    >
+      <header className="flex shrink-0 items-center gap-2 px-4 pt-2 pb-1.5">
+        <SegmentedControl
+          aria-label={t("orchestration.run.result")}
+          value={shown}
+          onValueChange={setView}
+          choices={VIEWS.map((value) => ({
+            value,
+            label: t(`orchestration.run.view.${value}`),
+            disabled: value !== "mock" && !node,
+          }))}
+        />
+        <span className="min-w-0 grow truncate text-sm text-muted">
+          {node && nodeTimelineStatusText(tone, t)}
+        </span>
+        {canPin && (
+          <IconButton
+            size="compact"
+            icon={isPinned ? PinOff : Pin}
+            label={t(isPinned ? "orchestration.run.unpin" : "orchestration.run.pin")}
+            onClick={() => monitor.setMockOutputs(nodeId, isPinned ? undefined : node?.outputs)}
+          />
+        )}
+        {node && (
+          <CopyButton
+            text={() => JSON.stringify(shown === "input" ? node.inputs : node.outputs, undefined, 2)}
+          />
+        )}
+      </header>
+      <div tabIndex={0} className="min-h-0 grow overflow-y-auto px-4 pt-1 pb-4">
+        {shown === "mock" && <MockOutputs key={String(isPinned)} monitor={monitor} nodeId={nodeId} />}
+        {node && runId && shown === "output" && <Output runId={runId} node={node} />}
+        {node && shown === "input" && <ValueView value={node.inputs} />}
+        {node && shown === "log" && (
+          <pre className="font-mono text-sm whitespace-pre-wrap">
+            {playgroundLogLines(end ? { ...node, endedAt: end } : undefined, t)}
+          </pre>
+        )}
+      </div>
+    </section>
+  );
+}
+
+/** Below a node's settings: what it took and gave last, so that a change can be tried at once. */
+export function NodeResult({ node }: { readonly node: OrchestrationNode }) {
+  const tools = use(RunsContext);
+  return tools && <Result tools={tools} nodeId={node.id} />;
+}

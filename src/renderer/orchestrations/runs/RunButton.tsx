@@ -1,0 +1,108 @@
+import { isEntryInputComplete } from "@corvane/client-sdk/orchestrations/entryInput.ts";
+import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
+import { Checkbox } from "@corvane/product-ui/components/forms/Checkbox.tsx";
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuTrigger,
+} from "@corvane/product-ui/components/overlays/DropdownMenu.tsx";
+import { Popover, PopoverAnchor, PopoverContent } from "@corvane/product-ui/components/overlays/Popover.tsx";
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import Bug from "lucide-react/icons/bug";
+import ChevronDown from "lucide-react/icons/chevron-down";
+import Play from "lucide-react/icons/play";
+import { useState } from "react";
+import { EntryInputFields } from "./EntryInputFields.tsx";
+import type { RunQuestion, Runs } from "./useRuns.ts";
+
+function StartForm({
+  question,
+  onStart,
+}: {
+  readonly question: RunQuestion;
+  readonly onStart: Runs["answer"];
+}) {
+  const t = useTranslate();
+  const { entry, isDebug } = question;
+  const [value, setValue] = useState(question.value);
+  const [isChecked, setChecked] = useState(false);
+  const [allowsEffects, setAllowsEffects] = useState(true);
+  // A debug run takes the files of the run before it.
+  const asked = isDebug
+    ? {
+        ...entry,
+        acceptFiles: false,
+        filesRequired: false,
+        fields: entry.fields.filter(({ type }) => type !== "attachment"),
+      }
+    : entry;
+  return (
+    <form
+      noValidate
+      onSubmit={(event) => {
+        event.preventDefault();
+        setChecked(true);
+        if (isEntryInputComplete(asked, value.input, value.fields, value.files))
+          onStart(value, allowsEffects);
+      }}
+    >
+      <EntryInputFields entry={asked} value={value} onChange={setValue} isChecked={isChecked} />
+      {isDebug && (
+        <div className="mb-4">
+          <p className="mb-2 text-sm text-muted">{t("orchestration.run.debugHint")}</p>
+          <Checkbox checked={allowsEffects} onCheckedChange={setAllowsEffects}>
+            {t("orchestration.run.allowSideEffects")}
+          </Checkbox>
+        </div>
+      )}
+      <Button type="submit" tone="primary" icon={isDebug ? Bug : Play} className="w-full">
+        {t(isDebug ? "orchestration.run.debug" : "orchestration.run.start")}
+      </Button>
+    </form>
+  );
+}
+
+/** Starts the flow, after asking for what it wants to know. */
+export function RunButton({ runs }: { readonly runs: Runs }) {
+  const t = useTranslate();
+  const { question, isPending, tools, dismiss, askForDebug, answer } = runs;
+  return (
+    <Popover open={question !== undefined} onOpenChange={(isOpen) => !isOpen && dismiss()}>
+      <PopoverAnchor asChild>
+        <div className="flex">
+          <Button
+            tone="primary"
+            icon={Play}
+            busy={isPending}
+            title={`${t("orchestration.run.start")} (Ctrl+Enter)`}
+            className="rounded-r-none"
+            onClick={tools.run}
+          >
+            {t("orchestration.run.start")}
+          </Button>
+          <DropdownMenu>
+            <DropdownMenuTrigger
+              variant="primary"
+              icon={ChevronDown}
+              aria-label={t("common.moreActions")}
+              className="rounded-l-none border-l border-on-accent/30 px-1.5"
+            />
+            <DropdownMenuContent align="end">
+              <DropdownMenuItem icon={Bug} onSelect={askForDebug}>
+                {t("orchestration.run.debug")}
+              </DropdownMenuItem>
+            </DropdownMenuContent>
+          </DropdownMenu>
+        </div>
+      </PopoverAnchor>
+      <PopoverContent
+        align="end"
+        className="w-88 overflow-y-auto p-4"
+        aria-label={t("orchestration.run.start")}
+      >
+        {question && <StartForm question={question} onStart={answer} />}
+      </PopoverContent>
+    </Popover>
+  );
+}

@@ -1,0 +1,189 @@
+import type { OrchestrationEventSubscriber } from "@corvane/client-sdk/orchestrations/events.ts";
+import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
+import type {
+  DebugRunPolicy,
+  OrchestrationNodeRun,
+  OrchestrationRunDebugUpdate,
+  OrchestrationRunDebugView,
+  OrchestrationRunEventPage,
+} from "@corvane/client-sdk/orchestrations/runRecords.ts";
+import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { createStore } from "@corvane/product-ui/data/store.ts";
+import { replaceEqualDeep } from "@tanstack/react-query";
+import { subscribeDesktopRunEvents } from "../runEvents.ts";
+
+export interface RunMonitorState {
+  readonly runId: string | undefined;
+  /** Undefined until it has loaded. */
+  readonly view: OrchestrationRunDebugView | undefined;
+  /** Unchanged ones stay the same objects, so that only what has changed is drawn again. */
+  readonly nodes: ReadonlyMap<string, OrchestrationNodeRun>;
+  readonly edgeIds: ReadonlySet<string>;
+  readonly failure: unknown;
+  /** For debug runs: where they stop, and what takes the place of running a node. */
+  readonly breakpoints: ReadonlySet<string>;
+  readonly mockOutputs: Readonly<Record<string, unknown>>;
+}
+
+export interface RunMonitorPorts {
+  readonly load: (runId: string, knownRevision: string | undefined) => Promise<OrchestrationRunDebugUpdate>;
+  readonly subscribe: OrchestrationEventSubscriber;
+  readonly loadEvents: (runId: string, afterSequence: number) => Promise<OrchestrationRunEventPage>;
+  readonly configure: (
+    runId: string,
+    policy: DebugRunPolicy & { readonly expectedRevision: number },
+  ) => Promise<unknown>;
+}
+
+const NO_NODES: ReadonlyMap<string, OrchestrationNodeRun> = new Map();
+const NO_IDS: ReadonlySet<string> = new Set();
+
+/** Follows one run of an orchestration, for everything on screen that shows it. */
+export class RunMonitor {
+  readonly store = createStore<RunMonitorState>({
+    runId: undefined,
+    view: undefined,
+    nodes: NO_NODES,
+    edgeIds: NO_IDS,
+    failure: undefined,
+    breakpoints: NO_IDS,
+    mockOutputs: {},
+  });
+  readonly #ports: RunMonitorPorts;
+  #unfollow = () => {};
+  #isLoading = false;
+  #isStale = false;
+  #configured: Promise<unknown> = Promise.resolve();
+
+  constructor(ports: RunMonitorPorts) {
+    this.#ports = ports;
+  }
+
+  follow(runId: string): void {
+    if (runId !== this.store.get().runId) {
+      this.leave();
+      this.store.set({ runId });
+      this.#subscribe(runId);
+    }
+    void this.refresh();
+  }
+
+  leave(): void {
+    this.#unfollow();
+    this.#unfollow = () => {};
+    this.store.set({
+      runId: undefined,
+      view: undefined,
+      nodes: NO_NODES,
+      edgeIds: NO_IDS,
+      failure: undefined,
+    });
+  }
+
+  /** One read at a time; what changes during it leads to another. */
+  async refresh(): Promise<void> {
+    this.#isStale = true;
+    if (this.#isLoading) return;
+    this.#isLoading = true;
+    while (this.#isStale) {
+      this.#isStale = false;
+      const { runId, view } = this.store.get();
+      if (runId === undefined) break;
+      try {
+        const update = await this.#ports.load(runId, view?.revision);
+        if (this.store.get().runId !== runId) this.#isStale = true;
+        else if (update.kind === "SNAPSHOT") this.#show(update.debug);
+      } catch (failure) {
+        if (this.store.get().runId === runId) this.store.set({ failure });
+        else this.#isStale = true;
+      }
+    }
+    this.#isLoading = false;
+  }
+
+  toggleBreakpoint(nodeId: string): void {
+    const breakpoints = new Set(this.store.get().breakpoints);
+    if (!breakpoints.delete(nodeId)) breakpoints.add(nodeId);
+    this.#configure({ breakpoints });
+  }
+
+  /** Without outputs, the node runs again by itself. */
+  setMockOutputs(nodeId: string, outputs: unknown): void {
+    const { [nodeId]: _former, ...others } = this.store.get().mockOutputs;
+    this.#configure({ mockOutputs: outputs === undefined ? others : { ...others, [nodeId]: outputs } });
+  }
+
+  #configure(change: Partial<Pick<RunMonitorState, "breakpoints" | "mockOutputs">>): void {
+    this.store.set(change);
+    this.#configured = this.#configured.then(async () => {
+      const { runId, view, breakpoints, mockOutputs } = this.store.get();
+      if (!runId || !view?.debugPolicy || isFinishedRunStatus(view.run.status)) return;
+      const { revision: expectedRevision, ...policy } = view.debugPolicy;
+      const breakBeforeNodeIds = [...breakpoints];
+      await this.#ports
+        .configure(runId, {
+          ...policy,
+          breakBeforeNodeIds,
+          mockOutputs: { ...mockOutputs },
+          expectedRevision,
+        })
+        .catch(() => undefined);
+      await this.refresh();
+    });
+  }
+
+  #subscribe(runId: string): void {
+    let stopPolling: (() => void) | undefined;
+    const endPolling = () => {
+      stopPolling?.();
+      stopPolling = undefined;
+    };
+    const unsubscribe = this.#ports.subscribe(
+      { type: "orchestration_run", id: runId },
+      () => {
+        endPolling();
+        void this.refresh();
+      },
+      () => {
+        stopPolling ??= subscribeDesktopRunEvents(
+          (afterSequence) => this.#ports.loadEvents(runId, afterSequence),
+          () => void this.refresh(),
+        );
+      },
+    );
+    this.#unfollow = () => {
+      endPolling();
+      unsubscribe();
+    };
+  }
+
+  #show(loaded: OrchestrationRunDebugView): void {
+    const { view: former, nodes: known } = this.store.get();
+    const view = former ? replaceEqualDeep(former, loaded) : loaded;
+    const nodes = new Map(
+      view.nodes.map((node) => {
+        const before = known.get(node.nodeId);
+        return [node.nodeId, before ? replaceEqualDeep(before, node) : node];
+      }),
+    );
+    const edgeIds = new Set(view.run.checkpoint.traversedEdgeIds);
+    this.store.set({ view, nodes, edgeIds, failure: undefined });
+    // Nothing of it changes any more.
+    if (isFinishedRunStatus(view.run.status)) {
+      this.#unfollow();
+      this.#unfollow = () => {};
+    }
+  }
+}
+
+/** What a node that runs alone refers to: what earlier nodes gave last, or what stands in for them. */
+export const knownOutputs = (
+  { nodes, mockOutputs }: RunMonitorState,
+  nodeIds: readonly string[],
+): ValueRecord =>
+  Object.fromEntries(
+    nodeIds.flatMap((id) => {
+      const outputs = mockOutputs[id] ?? nodes.get(id)?.outputs;
+      return outputs === undefined ? [] : [[id, outputs]];
+    }),
+  );

@@ -1,0 +1,128 @@
+import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
+import type { OrchestrationNodeRun } from "@corvane/client-sdk/orchestrations/runRecords.ts";
+import { isRecord, isString, parseJson, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+
+const TONES = {
+  RUNNING: "active",
+  DISPATCHED: "active",
+  RETRY_WAIT: "waiting",
+  WAITING: "waiting",
+  PAUSED: "waiting",
+  COMPLETED: "done",
+  SUCCEEDED: "done",
+  FAILED: "failed",
+  TIMED_OUT: "timed_out",
+  CANCELLED: "cancelled",
+  SKIPPED: "skipped",
+} as const;
+
+export type NodeTone = (typeof TONES)[keyof typeof TONES] | "muted";
+
+export interface NodeRunTone {
+  readonly tone: NodeTone;
+  readonly waitingFor?: "input" | "approval";
+}
+
+const FINISHED: readonly string[] = ["done", "failed", "timed_out", "cancelled", "skipped"];
+
+/** How a node stands in a run, and what it waits for from a person. */
+export function nodeRunTone(
+  node: Pick<OrchestrationNodeRun, "status" | "outputs"> | undefined,
+  runStatus: string,
+): NodeRunTone {
+  if (!node) return { tone: "muted" };
+  const status = node.status.toUpperCase();
+  const tone = Object.hasOwn(TONES, status) ? TONES[status as keyof typeof TONES] : "muted";
+  // Agents report the state of their execution.
+  const { status: state, pending_input_request_id: question } = node.outputs;
+  if (FINISHED.includes(tone) || isFinishedRunStatus(runStatus)) return { tone };
+  if (state === "AWAITING_INPUT" || isString(question)) return { tone: "waiting", waitingFor: "input" };
+  return state === "AWAITING_APPROVAL" ? { tone: "waiting", waitingFor: "approval" } : { tone };
+}
+
+const COUNTERS = {
+  COMPLETED: "completed",
+  SUCCEEDED: "completed",
+  FAILED: "failed",
+  SKIPPED: "skipped",
+  RUNNING: "running",
+  DISPATCHED: "running",
+  PENDING: "waiting",
+  READY: "waiting",
+  RETRY_WAIT: "waiting",
+  WAITING: "waiting",
+  PAUSED: "waiting",
+  CANCELLED: "cancelled",
+  TIMED_OUT: "timedOut",
+} as const;
+
+export type NodeRunStatusCounts = Readonly<
+  Record<(typeof COUNTERS)[keyof typeof COUNTERS] | "unknown", number>
+>;
+
+export function countNodeRunStatuses(nodes: readonly { readonly status: string }[]): NodeRunStatusCounts {
+  const counts = {
+    completed: 0,
+    failed: 0,
+    skipped: 0,
+    running: 0,
+    waiting: 0,
+    cancelled: 0,
+    timedOut: 0,
+    unknown: 0,
+  };
+  for (const { status } of nodes)
+    counts[Object.hasOwn(COUNTERS, status) ? COUNTERS[status as keyof typeof COUNTERS] : "unknown"] += 1;
+  return counts;
+}
+
+const HIDDEN_FIELDS: Readonly<Record<string, readonly string[]>> = {
+  "native.ai-worker": ["status", "task_id", "agent_id"],
+  "native.digital-employee": ["status", "task_id", "employee_id"],
+  "native.squad": ["status", "task_id", "squad_id", "leader_agent_id"],
+  "native.member": ["status", "task_id", "member_id"],
+};
+
+/** The outputs that people look for first. */
+const PRIMARY_FIELDS = ["out", "text", "result", "data"];
+
+const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
+
+/** The body that a server sent, apart from what only helps to find a fault. */
+export function shapeHttpRequestResult(
+  output: unknown,
+  componentKey: string,
+): { readonly output: unknown; readonly diagnostics?: ValueRecord } {
+  if (componentKey !== "native.http-request" || !isRecord(output)) return { output };
+  const given = "body" in output ? output["body"] : output["out"];
+  const body = isString(given) ? (parseJson(given) ?? given) : given;
+  const rest = Object.entries(output).filter(
+    ([name, value]) =>
+      name !== "actual_request" &&
+      name !== "body" &&
+      !(name === "out" && (isSame(value, given) || isSame(value, body))),
+  );
+  return { output: body, ...(rest.length > 0 && { diagnostics: Object.fromEntries(rest) }) };
+}
+
+/** What a node gave, as people read it: its main value, and the rest. */
+export function presentOutputs(
+  outputs: ValueRecord,
+  componentKey: string,
+): { readonly primary: unknown; readonly technical: ValueRecord } {
+  const { output, diagnostics } = shapeHttpRequestResult(outputs, componentKey);
+  if (componentKey === "native.http-request") return { primary: output, technical: diagnostics ?? {} };
+  const name = PRIMARY_FIELDS.find((field) => Object.hasOwn(outputs, field));
+  const primary = name === undefined ? undefined : outputs[name];
+  return { primary, technical: technicalOutputFields(outputs, componentKey, primary) };
+}
+
+function technicalOutputFields(outputs: ValueRecord, componentKey: string, primary: unknown): ValueRecord {
+  const hidden = Object.hasOwn(HIDDEN_FIELDS, componentKey) ? HIDDEN_FIELDS[componentKey] : [];
+  return Object.fromEntries(
+    Object.entries(outputs).filter(
+      ([name, value]) =>
+        !hidden?.includes(name) && name !== "pending_input_request_id" && !isSame(value, primary),
+    ),
+  );
+}

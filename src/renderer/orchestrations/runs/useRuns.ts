@@ -1,0 +1,168 @@
+import {
+  describeEntryInput,
+  type EntryInputDescription,
+} from "@corvane/client-sdk/orchestrations/entryInput.ts";
+import { collectUpstreamReferences } from "@corvane/client-sdk/orchestrations/references.ts";
+import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
+import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { useStableCallback } from "@corvane/product-ui/data/useStableCallback.ts";
+import { useLocale } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { useEffect, useMemo, useRef, useState } from "react";
+import { useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
+import type { GraphSession } from "../editor/session/session.ts";
+import { CommandRefused, useOrchestrationCommand, type OrchestrationForm } from "../pages/commands.ts";
+import { desktopOrchestrationEvents } from "../runEvents.ts";
+import type { RunTools, SteeringCommand } from "./context.ts";
+import { initialEntryInput, type EntryInputValue } from "./EntryInputFields.tsx";
+import { knownOutputs, RunMonitor } from "./monitor.ts";
+
+/** What is being asked before a run starts. */
+export interface RunQuestion {
+  readonly isDebug: boolean;
+  readonly entry: EntryInputDescription;
+  /** With what was given last. */
+  readonly value: EntryInputValue;
+}
+
+interface RunsOptions {
+  readonly session: GraphSession;
+  /** The route's. Otherwise the latest run is shown if it is still going on. */
+  readonly initialRunId: string | undefined;
+  readonly canRun: boolean;
+  readonly onGraphInvalid: () => void;
+}
+
+/** Runs the orchestration that is open, and follows the run. */
+export function useRuns({ session, initialRunId, canRun, onGraphInvalid }: RunsOptions) {
+  const locale = useLocale();
+  const { id: workspaceId } = useWorkspace();
+  const { orchestrations: api } = useWorkspaceBridge();
+  const orchestrationId = session.definition.id;
+  const [monitor] = useState(
+    () =>
+      new RunMonitor({
+        load: (runId, knownRevision) => api.loadProductRunDebugUpdate(runId, locale, knownRevision),
+        subscribe: desktopOrchestrationEvents(workspaceId),
+        loadEvents: (runId, afterSequence) =>
+          api.loadRunEvents(runId, afterSequence, undefined, undefined, locale),
+        configure: (runId, policy) => api.updateDebugPolicy(orchestrationId, runId, { ...policy }, locale),
+      }),
+  );
+  useEffect(() => {
+    if (initialRunId) monitor.follow(initialRunId);
+    else
+      void api.loadProductRunPage(orchestrationId, 1, 10, undefined, undefined, locale).then(
+        ({ items: [latest] }) => {
+          const isFree = monitor.store.get().runId === undefined;
+          if (latest && isFree && !isFinishedRunStatus(latest.status)) monitor.follow(latest.id);
+        },
+        () => undefined,
+      );
+    return () => monitor.leave();
+  }, [monitor, initialRunId, api, orchestrationId, locale]);
+
+  const [question, setQuestion] = useState<RunQuestion>();
+  const lastInput = useRef<EntryInputValue>(undefined);
+  /** A start whose response was lost is repeated under the same id. */
+  const attempt = useRef<{ readonly content: string; readonly requestId: string }>(undefined);
+  const command = useOrchestrationCommand({
+    isQuiet: true,
+    onSuccess({ runId }) {
+      attempt.current = undefined;
+      if (runId) monitor.follow(runId);
+    },
+    onError(error) {
+      if (!(error instanceof CommandRefused)) return;
+      const { runId, isGraphInvalid } = error.result;
+      if (runId) monitor.follow(runId);
+      if (isGraphInvalid) onGraphInvalid();
+    },
+  });
+
+  const send = (form: OrchestrationForm) => {
+    const content = JSON.stringify(form, (_key, value: unknown) =>
+      value instanceof File ? [value.name, value.size, value.lastModified] : value,
+    );
+    const requestId = attempt.current?.content === content ? attempt.current.requestId : crypto.randomUUID();
+    attempt.current = { content, requestId };
+    return command.run({ ...form, requestId });
+  };
+
+  /** The graph runs as the user sees it. */
+  const acceptedVersion = async () => {
+    await session.queue.flush();
+    return session.queue.acceptedVersion;
+  };
+
+  const start = async (isDebug: boolean, value: EntryInputValue, allowSideEffects = true) => {
+    lastInput.current = value;
+    const { nodes } = session.definition;
+    const webhook = nodes.find(({ componentKey }) => componentKey === "native.webhook");
+    const { collectInput } = describeEntryInput(nodes);
+    const values: ValueRecord = collectInput
+      ? { input: value.input, fields: value.fields }
+      : webhook
+        ? { payload: webhook.config["payload"] ?? {} }
+        : {};
+    const version = await acceptedVersion();
+    if (!isDebug)
+      return send({
+        command: "manual-run",
+        orchestrationId,
+        inputs: JSON.stringify(values),
+        expectedDefinitionVersion: version,
+        attachmentKeys: JSON.stringify(value.files.map(({ key }) => key)),
+        attachments: value.files.map(({ file }) => file),
+      });
+    const { breakpoints, mockOutputs, view } = monitor.store.get();
+    const files = view?.bindings["files"];
+    return send({
+      command: "run",
+      orchestrationId,
+      version,
+      // Only a full run uploads files; this one takes those of the run that is shown.
+      inputs: JSON.stringify({ ...values, ...(Array.isArray(files) && { files }) }),
+      breakBeforeNodeIds: JSON.stringify([...breakpoints]),
+      conditionalBreakpoints: "[]",
+      mockOutputs: JSON.stringify(mockOutputs),
+      variableOverrides: "{}",
+      allowSideEffects,
+    });
+  };
+
+  const ask = (isDebug: boolean) => {
+    if (!canRun || command.isPending) return;
+    const entry = describeEntryInput(session.definition.nodes);
+    const value = lastInput.current ?? initialEntryInput(entry);
+    if (isDebug || entry.collectInput) setQuestion({ isDebug, entry, value });
+    else void start(false, value);
+  };
+
+  const run = useStableCallback(() => ask(false));
+  const runNode = useStableCallback((nodeId: string) => {
+    const node = session.definition.nodes.find(({ id }) => id === nodeId);
+    if (!canRun || !node || command.isPending) return;
+    const sources = collectUpstreamReferences(node.config).map(({ sourceNodeId }) => sourceNodeId);
+    const inputs = JSON.stringify(knownOutputs(monitor.store.get(), sources));
+    void acceptedVersion().then(() => send({ command: "run-node", orchestrationId, nodeId, inputs }));
+  });
+  const steer = useStableCallback(({ command: name, nodeId = "" }: SteeringCommand) => {
+    const { runId } = monitor.store.get();
+    const form = { command: name, orchestrationId, runId: runId ?? "", nodeId };
+    if (runId) void (name === "retry-node" ? send(form) : command.run(form)).then(() => monitor.refresh());
+  });
+  const tools = useMemo((): RunTools => ({ monitor, run, runNode, steer }), [monitor, run, runNode, steer]);
+  return {
+    tools,
+    question,
+    isPending: command.isPending,
+    askForDebug: () => ask(true),
+    dismiss: () => setQuestion(undefined),
+    answer: (value: EntryInputValue, allowSideEffects: boolean) => {
+      setQuestion(undefined);
+      void start(question?.isDebug ?? false, value, allowSideEffects);
+    },
+  };
+}
+
+export type Runs = ReturnType<typeof useRuns>;
