@@ -223,6 +223,8 @@ export interface ShellWindow extends Events<WindowEvents> {
   readonly closeCancellable: boolean;
   /** The work area of the window's display, or of all the displays that it spans. */
   workArea(): Promise<Rectangle>;
+  /** Those of all displays, the main one first. */
+  workAreas(): Promise<readonly Rectangle[]>;
   show(): void;
   hide(): void;
   focus(): void;

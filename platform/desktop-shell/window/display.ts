@@ -7,7 +7,7 @@ export interface Display {
   readonly pixelRatio: number;
 }
 
-async function readDisplays(session: DevToolsSession): Promise<readonly [Display, ...Display[]]> {
+export async function readDisplays(session: DevToolsSession): Promise<readonly [Display, ...Display[]]> {
   const { screenInfos } = await session.send("Emulation.getScreenInfos");
   const [first, ...others]: Display[] = screenInfos.map((screen: DevToolsRecord) => ({
     area: {

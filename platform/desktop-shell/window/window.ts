@@ -2,7 +2,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { DevToolsSession } from "../browser/devtools.ts";
 import { Emitter } from "../events.ts";
 import type { Rectangle, ShellWindow, ShellWindowOptions, WindowEvents } from "../interface.ts";
-import { displayAt, workAreaAt } from "./display.ts";
+import { displayAt, readDisplays, workAreaAt } from "./display.ts";
 import type { Overlay } from "./overlay/overlay.ts";
 import type { WebPage } from "./webPage.ts";
 
@@ -95,6 +95,10 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
   async workArea(): Promise<Rectangle> {
     await this.settled();
     return workAreaAt(this.page.session, this.bounds);
+  }
+
+  async workAreas(): Promise<readonly Rectangle[]> {
+    return (await readDisplays(this.page.session)).map(({ area }) => area);
   }
 
   show(): void {

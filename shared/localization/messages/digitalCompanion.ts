@@ -31,6 +31,20 @@ export const digitalCompanionMessages = defineMessages({
     "매일의 업무를 정리해서 중요한 일에 시간을 쓸 수 있게 도와주세요.",
   ],
 
+  "desktop.digitalCompanion.openChat": ["打开对话", "Open the chat", "チャットを開く", "대화 열기"],
+  "desktop.digitalCompanion.openChatWith": [
+    "和{name}聊聊",
+    "Chat with {name}",
+    "{name}と話す",
+    "{name}와 대화하기",
+  ],
+  "desktop.digitalCompanion.disableDesktopDisplay": [
+    "不在桌面显示",
+    "Hide from desktop",
+    "デスクトップに出さない",
+    "바탕화면에서 숨기기",
+  ],
+
   "desktop.digitalCompanion.memoryKind.preference": ["偏好", "Preferences", "好み", "선호"],
   "desktop.digitalCompanion.memoryKind.goal": ["目标", "Goals", "目標", "목표"],
   "desktop.digitalCompanion.memoryKind.context": ["工作背景", "Working context", "仕事の背景", "업무 배경"],

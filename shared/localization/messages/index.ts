@@ -22,6 +22,7 @@ export * from "./chart.ts";
 export * from "./chat.ts";
 export * from "./cloudSandbox.ts";
 export * from "./common.ts";
+export * from "./companionChat.ts";
 export * from "./connectors.ts";
 export * from "./connectorsCatalog.ts";
 export * from "./connectorsManaged.ts";

@@ -3,13 +3,19 @@ import { TODAY_COMPANION_CHANGED_EVENT } from "@corvane/client-sdk/realtime/even
 import type { CompanionMemoryService } from "../../main/digitalCompanion/memoryRequests.ts";
 import type { DesktopDigitalCompanionService } from "../../main/digitalCompanion/service.ts";
 import { lazy, type Lazy } from "../../shared/async/lazy.ts";
-import { DESKTOP_DIGITAL_COMPANION_CHANGED_CHANNEL } from "../../shared/ipc/channels.ts";
+import type { DesktopAuthState } from "../../shared/identity/authState.ts";
+import {
+  DESKTOP_DIGITAL_COMPANION_CHANGED_CHANNEL,
+  DESKTOP_DIGITAL_COMPANION_PET_DRAG_CHANNEL,
+} from "../../shared/ipc/channels.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
 import { companionMemoryExport } from "../files/textExports.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import { serviceToken, type StartStep } from "../lifecycle/host.ts";
 import { hostRealtime, realtime } from "../realtime/start.ts";
+import { showDesktopWindow } from "../window/desktopWindow.ts";
 import { sendToLiveWindow } from "../window/sendToLiveWindow.ts";
+import { surfaceWindows } from "../window/surfaceWindow.ts";
 import { workbenchPorts } from "../workbench/ports.ts";
 import { workbenchRuntime } from "../workbench/tokens.ts";
 import { createMemoryRefresh } from "./memoryRefresh.ts";
@@ -61,6 +67,37 @@ export const digitalCompanion: StartStep = {
         }),
       );
       return service;
+    });
+
+    const windows = lazy(async () => {
+      const [service, { ShellDigitalCompanionWindowManager }] = await Promise.all([
+        companion.load(),
+        import("./windows/manager.ts"),
+      ]);
+      const manager = new ShellDigitalCompanionWindowManager({
+        companion: service,
+        open: (options) => host.use(surfaceWindows).open(options),
+        menus: host.shell.menus,
+        mainWindow: () => host.mainWindow,
+        openApplication: () => showDesktopWindow(host),
+      });
+      service.setWindowPort(manager);
+      return manager;
+    });
+    host.shell.requests.on(DESKTOP_DIGITAL_COMPANION_PET_DRAG_CHANNEL, (_dragging, { window }) => {
+      windows.current?.petDragged(window);
+      return true;
+    });
+    let newest: DesktopAuthState | undefined;
+    host.identityFollowers.push({
+      failureCode: "DIGITAL_COMPANION_WINDOW_RECONCILE_FAILED",
+      async reconcile(state) {
+        newest = state;
+        if (!state.authenticated) return windows.ifLoaded((manager) => manager.reconcile(state));
+        await host.calm;
+        const manager = await windows.load();
+        return newest === state ? manager.reconcile(state) : undefined;
+      },
     });
 
     host.services.companionMemory = memory;

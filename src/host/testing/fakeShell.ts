@@ -70,6 +70,7 @@ export function fakeWindow({
     closeCancellable: true,
     bounds: { x, y, width, height },
     workArea: () => Promise.resolve({ x: 0, y: 0, width: 1920, height: 1080 }),
+    workAreas: () => Promise.resolve([{ x: 0, y: 0, width: 1920, height: 1080 }]),
     show: () => void (window.visible = true),
     hide: () => void (window.visible = false),
     focus: () => void (window.focused = true),

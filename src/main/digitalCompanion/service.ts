@@ -9,6 +9,7 @@ import type { WorkbenchByteFile } from "../../shared/workbench/files.ts";
 import { createCompanionFrame, personalPreferencesInput, type SnapshotListener } from "./companionFrame.ts";
 import type { CompanionFrame, CompanionLearning, CompanionRecall } from "./frame.ts";
 import type { CompanionPorts, CompanionScope } from "./ports.ts";
+import { normalizePreviewRequest } from "./previewRequest.ts";
 import { normalizeUpdate } from "./profile.ts";
 import type { StoredDigitalCompanion } from "./record.ts";
 import { isCompanionSessionForScope, requireMemorySession, requireScopeIdentifier } from "./sessions.ts";
@@ -162,8 +163,12 @@ function windowCommands(frame: CompanionFrame) {
 
   return {
     /** Remembers what the preview window shows, for when it asks. */
-    setActivePreview(workspaceId: string, request: DigitalCompanionPreviewRequest): void {
-      active = { workspaceId, request };
+    async openPreview(workspaceId: string, input: DigitalCompanionPreviewRequest): Promise<void> {
+      const scope = await frame.scope(workspaceId);
+      const windows = requireWindows();
+      const request = normalizePreviewRequest(input);
+      active = { workspaceId: scope.workspaceId, request };
+      await windows.openPreview(scope.workspaceId, request);
     },
     async preview(workspaceId: string): Promise<DigitalCompanionPreviewRequest> {
       const scope = await frame.scope(workspaceId);

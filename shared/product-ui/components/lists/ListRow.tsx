@@ -11,6 +11,8 @@ interface ListRowProps {
   /** Controls, shown on hover and focus. */
   readonly actions?: ReactNode;
   readonly active?: boolean;
+  /** What a click does, where the title doesn't say it. */
+  readonly label?: string | undefined;
   /** Without it the row only shows. */
   readonly onOpen: (() => void) | undefined;
   readonly className?: string;
@@ -24,6 +26,7 @@ export function ListRow({
   meta,
   actions,
   active = false,
+  label,
   onOpen,
   className,
 }: ListRowProps) {
@@ -39,6 +42,8 @@ export function ListRow({
       <button
         type="button"
         disabled={!onOpen}
+        aria-label={label}
+        title={label}
         aria-current={active || undefined}
         className="flex min-h-9 min-w-0 grow items-center gap-2.5 rounded-md px-2.5 py-1.5 text-left focus-visible:-outline-offset-2"
         onClick={onOpen}

@@ -1,0 +1,101 @@
+import { defineMessages } from "./define.ts";
+
+/** The companion's chat window. */
+export const companionChatMessages = defineMessages({
+  "desktop.digitalCompanion.chatGreeting": [
+    "我是{name}，有什么可以帮你？",
+    "I'm {name}. What can I do for you?",
+    "{name}です。何をお手伝いしましょうか？",
+    "{name}예요. 무엇을 도와드릴까요?",
+  ],
+  "desktop.digitalCompanion.chatEmptyHint": [
+    "聊聊今天的事，交代一件小任务，或者说一句“记住……”。",
+    "Talk over your day, hand me a small task, or say “remember that…”.",
+    "今日のことを話したり、ちょっとした仕事を頼んだり、「覚えておいて…」と言ってみてください。",
+    "오늘 일을 이야기하거나 작은 일을 맡기거나 “기억해 줘…”라고 말해 보세요.",
+  ],
+  "desktop.digitalCompanion.chatLoadFailed": [
+    "暂时打不开对话",
+    "The chat can't be opened right now",
+    "チャットを開けません",
+    "지금은 대화를 열 수 없습니다",
+  ],
+  "desktop.digitalCompanion.working": ["正在处理…", "Working on it…", "対応しています…", "처리하는 중…"],
+  "desktop.digitalCompanion.newConversation": ["新对话", "New chat", "新しいチャット", "새 대화"],
+  "desktop.digitalCompanion.newConversationFailed": [
+    "没能开始新对话，请重试",
+    "A new chat couldn't be started. Try again.",
+    "新しいチャットを始められませんでした。もう一度お試しください",
+    "새 대화를 시작하지 못했습니다. 다시 시도하세요",
+  ],
+  "desktop.digitalCompanion.history": ["对话记录", "Past chats", "これまでのチャット", "지난 대화"],
+  "desktop.digitalCompanion.historyDescription": [
+    "选一段接着聊",
+    "Pick one to carry on",
+    "選んで続きを話せます",
+    "골라서 이어가세요",
+  ],
+  "desktop.digitalCompanion.historyEmpty": [
+    "还没有对话",
+    "No chats yet",
+    "チャットはまだありません",
+    "아직 대화가 없습니다",
+  ],
+  "desktop.digitalCompanion.historyOpenFailed": [
+    "没能打开这段对话，请重试",
+    "This chat couldn't be opened. Try again.",
+    "このチャットを開けませんでした。もう一度お試しください",
+    "이 대화를 열지 못했습니다. 다시 시도하세요",
+  ],
+  "desktop.digitalCompanion.showHistory": ["对话记录", "Past chats", "これまでのチャット", "지난 대화"],
+  "desktop.digitalCompanion.archivedHistory": [
+    "已归档的对话",
+    "Archived chats",
+    "アーカイブしたチャット",
+    "보관한 대화",
+  ],
+  "desktop.digitalCompanion.archivedHistoryDescription": [
+    "点一段，把它放回对话记录",
+    "Select one to put it back with the others",
+    "選ぶと一覧に戻ります",
+    "고르면 목록으로 돌아갑니다",
+  ],
+  "desktop.digitalCompanion.archivedHistoryEmpty": [
+    "没有归档的对话",
+    "No archived chats",
+    "アーカイブしたチャットはありません",
+    "보관한 대화가 없습니다",
+  ],
+  "desktop.digitalCompanion.showArchivedHistory": ["已归档", "Archived", "アーカイブ", "보관함"],
+  "desktop.digitalCompanion.archiveConversation": [
+    "归档“{name}”",
+    "Archive “{name}”",
+    "「{name}」をアーカイブ",
+    "“{name}” 보관",
+  ],
+  "desktop.digitalCompanion.conversationArchived": [
+    "已归档",
+    "Archived",
+    "アーカイブしました",
+    "보관했습니다",
+  ],
+  "desktop.digitalCompanion.conversationArchiveFailed": [
+    "没能归档，请重试",
+    "The chat couldn't be archived. Try again.",
+    "アーカイブできませんでした。もう一度お試しください",
+    "보관하지 못했습니다. 다시 시도하세요",
+  ],
+  "desktop.digitalCompanion.restoreConversation": [
+    "恢复“{name}”",
+    "Restore “{name}”",
+    "「{name}」を戻す",
+    "“{name}” 되돌리기",
+  ],
+  "desktop.digitalCompanion.conversationRestored": ["已恢复", "Restored", "元に戻しました", "되돌렸습니다"],
+  "desktop.digitalCompanion.conversationRestoreFailed": [
+    "没能恢复，请重试",
+    "The chat couldn't be restored. Try again.",
+    "元に戻せませんでした。もう一度お試しください",
+    "되돌리지 못했습니다. 다시 시도하세요",
+  ],
+});

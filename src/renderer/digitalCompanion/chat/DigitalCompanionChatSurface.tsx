@@ -1,0 +1,100 @@
+import { availableWorkbenchModelOptions } from "@corvane/client-sdk/modelProviders/options.ts";
+import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
+import { LoadingState } from "@corvane/product-ui/components/feedback/AsyncView.tsx";
+import { EmptyState } from "@corvane/product-ui/components/feedback/EmptyState.tsx";
+import { ProductToaster } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
+import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import CircleAlert from "lucide-react/icons/circle-alert";
+import { use, useCallback, useState } from "react";
+import type { CompanionConversationSummary } from "../../../shared/digitalCompanion/types.ts";
+import { currentWorkspace } from "../../../shared/identity/authState.ts";
+import { AccountContext, useBridge, useWorkspace } from "../../data/pageContext.ts";
+import { useCompanion } from "../useCompanion.ts";
+import { DigitalCompanionWorkbench } from "./DigitalCompanionWorkbench.tsx";
+
+interface Selection {
+  readonly sessionId: string | undefined;
+  /** Rises whenever the conversation's screen starts anew. */
+  readonly generation: number;
+}
+
+function Chat() {
+  const t = useTranslate();
+  const { app, digitalCompanion, modelProviders } = useBridge();
+  const { id } = useWorkspace();
+  const companion = useCompanion();
+  const start = useQuery({
+    key: ["digitalCompanion", "chat"],
+    staleMs: Infinity,
+    async load() {
+      const [conversation, providers, conversations, { os }] = await Promise.all([
+        digitalCompanion.conversation(id),
+        modelProviders.available(id),
+        digitalCompanion.listConversations(id),
+        app.info(),
+      ]);
+      const models = availableWorkbenchModelOptions(providers);
+      return { sessionId: conversation.sessionId, models, conversations, os };
+    },
+  });
+  const [conversations, setConversations] = useState<readonly CompanionConversationSummary[]>();
+  const [selection, setSelection] = useState<Selection>();
+  const onSelect = useCallback((sessionId: string | undefined, fresh: boolean) => {
+    setSelection((last) => ({ sessionId, generation: (last?.generation ?? 0) + (fresh ? 1 : 0) }));
+  }, []);
+  const refresh = useCallback(async () => {
+    const listed = await digitalCompanion.listConversations(id);
+    setConversations(listed);
+    return listed;
+  }, [digitalCompanion, id]);
+
+  if (companion.data && start.data) {
+    const { sessionId, generation } = selection ?? { sessionId: start.data.sessionId, generation: 0 };
+    return (
+      <DigitalCompanionWorkbench
+        key={generation}
+        companion={companion.data}
+        os={start.data.os}
+        models={start.data.models}
+        conversations={conversations ?? start.data.conversations}
+        refresh={refresh}
+        sessionId={sessionId}
+        onSelect={onSelect}
+      />
+    );
+  }
+  if (companion.error === undefined && start.error === undefined) return <LoadingState />;
+  return (
+    <EmptyState
+      role="alert"
+      icon={CircleAlert}
+      title={t("desktop.digitalCompanion.chatLoadFailed")}
+      action={
+        <div className="flex gap-2">
+          <Button onClick={() => void digitalCompanion.closeChat()}>{t("common.close")}</Button>
+          <Button
+            tone="primary"
+            busy={companion.isFetching || start.isFetching}
+            onClick={() => {
+              companion.refetch();
+              start.refetch();
+            }}
+          >
+            {t("common.retry")}
+          </Button>
+        </div>
+      }
+    />
+  );
+}
+
+/** The page of the companion's chat window. */
+export function DigitalCompanionChatSurface() {
+  return (
+    <>
+      {currentWorkspace(use(AccountContext)) ? <Chat /> : <LoadingState />}
+      <ProductToaster />
+    </>
+  );
+}

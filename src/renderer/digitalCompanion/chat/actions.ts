@@ -1,0 +1,161 @@
+import { desensitizationFileBatchLifecycle } from "@corvane/client-sdk/desensitization/fileBatch.ts";
+import { validateDesensitizationFiles } from "@corvane/client-sdk/desensitization/files.ts";
+import { present } from "@corvane/client-sdk/validation/values.ts";
+import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
+import type { LocalWorkbenchSession, WorkbenchActions } from "@corvane/product-ui/workbench/types.ts";
+import type {
+  CompanionConversationSummary,
+  DigitalCompanionSnapshot,
+} from "../../../shared/digitalCompanion/types.ts";
+import type { ActionContext } from "../../workbench/actions/context.ts";
+import { isOwnNotification } from "../../workbench/actions/subscriptions.ts";
+import { createWorkbenchActions } from "../../workbench/actions/workbenchActions.ts";
+import { stageDesktopWorkbenchAttachments } from "../../workbench/attachments/staging.ts";
+import { mapHistoryEntry, mapWorkbenchSession, toDirectory } from "../../workbench/mapping.ts";
+
+export const companionDirectory = ({
+  runtimeDirectory,
+  runtimeDirectoryBookmark,
+}: Pick<DigitalCompanionSnapshot, "runtimeDirectory" | "runtimeDirectoryBookmark">): WorkbenchDirectory =>
+  toDirectory({ path: runtimeDirectory, bookmark: runtimeDirectoryBookmark }, "conversation");
+
+/** A conversation of the companion's as the workbench's screen shows sessions. */
+export const mapCompanionSummary = (
+  { archived: _archived, preview: _preview, ...summary }: CompanionConversationSummary,
+  directory: WorkbenchDirectory,
+): LocalWorkbenchSession => ({
+  ...summary,
+  titleStatus: "generated",
+  mcpServerIds: summary.mcpServerIds ?? [],
+  sessionContext: null,
+  executionLocation: "local",
+  directory,
+});
+
+export interface CompanionChatContext extends ActionContext {
+  readonly directory: WorkbenchDirectory;
+  /** Reads the conversations again, for the list over the chat too. */
+  readonly refresh: () => Promise<readonly CompanionConversationSummary[]>;
+  /** This window's sessions. Those of the companion's other places, such as the home page, are none of them. */
+  readonly known: Set<string>;
+  readonly onSent: (sessionId: string) => void;
+}
+
+/** The workbench's own actions, except that the companion chooses the conversation and its directory. */
+export function createCompanionActions(context: CompanionChatContext): WorkbenchActions {
+  const { bridge, workspaceId, directory, known, onSent } = context;
+  const { digitalCompanion, workbench, productSettings } = bridge;
+  const own = createWorkbenchActions(context);
+  const refresh = async () => {
+    const listed = await context.refresh();
+    for (const { id } of listed) known.add(id);
+    return listed;
+  };
+  const toSession = (summary: CompanionConversationSummary) => mapCompanionSummary(summary, directory);
+
+  return {
+    errorMessage: own.errorMessage,
+    outputs: own.outputs,
+    permissions: own.permissions,
+    resolvePermission: own.resolvePermission,
+    controlGoal: own.controlGoal,
+    updateApprovalPolicy: own.updateApprovalPolicy,
+    detect: own.detect,
+    commands: own.commands,
+    capabilities: own.capabilities,
+    suggestPrompt: own.suggestPrompt,
+    mcpConnectors: own.mcpConnectors,
+    sharing: own.sharing,
+    previewResource: own.previewResource,
+    openResource: own.openResource,
+    openMarkdownResource: own.openMarkdownResource,
+    saveResource: own.saveResource,
+    copyResource: own.copyResource,
+    revealResource: own.revealResource,
+    resourceRevealTarget: own.resourceRevealTarget,
+
+    list: async () => (await refresh()).map(toSession),
+    history: async (sessionId) => (await workbench.history(sessionId)).map(mapHistoryEntry),
+
+    async run({ resumeSessionId: sessionId, ...request }) {
+      const { prompt, model, mode, approvalPolicy, reasoningEffort, mcpServerIds } = request;
+      const sent = await digitalCompanion.send(
+        workspaceId,
+        prompt,
+        model,
+        present({
+          mode,
+          approvalPolicy,
+          attachmentIds: request.attachmentIds,
+          mcpServerIds,
+          reasoningEffort,
+          sessionId,
+          delivery: request.delivery,
+          speechFileReferences: request.speechFileReferences?.slice(),
+          desensitizationEnabled: request.desensitizationEnabled,
+          desensitizationContextId: request.desensitizationContextId,
+          sensitivePromptConfirmed: request.sensitivePromptConfirmed,
+        }),
+      );
+      if (sent.sessionId === undefined) throw new Error("DIGITAL_COMPANION_SESSION_INVALID");
+      known.add(sent.sessionId);
+      onSent(sent.sessionId);
+      // The turn has begun, whether or not the list can be read at the same time.
+      const listed = await refresh().catch(() => []);
+      const summary = listed.find(({ id }) => id === sent.sessionId);
+      const now = Date.now();
+      return toSession(
+        summary ??
+          present({
+            id: sent.sessionId,
+            archived: false,
+            title: "",
+            preview: "",
+            prompt,
+            mode,
+            approvalPolicy,
+            state: sent.state ?? "starting",
+            model,
+            mcpServerIds,
+            reasoningEffort,
+            createdAt: now,
+            updatedAt: now,
+          }),
+      );
+    },
+    /** The workspace's current conversation, whichever this window still shows. */
+    stop: () => digitalCompanion.stop(workspaceId),
+    recover: async (sessionId) =>
+      mapWorkbenchSession(
+        await workbench.recover({
+          sessionId,
+          directory: directory.path,
+          directoryBookmark: directory.authorizationId,
+        }),
+      ),
+
+    pickDirectory: async () => directory,
+    pickAttachments: () => digitalCompanion.pickAttachments(workspaceId),
+    validateAttachments: async (_directory, files) => validateDesensitizationFiles(files),
+    stageAttachments: (_directory, files) =>
+      stageDesktopWorkbenchAttachments(
+        files,
+        workbench.sourcePath,
+        (byteFiles, batchId) => digitalCompanion.stageAttachments(workspaceId, byteFiles, batchId),
+        desensitizationFileBatchLifecycle(productSettings.desensitization, workspaceId, "prepare"),
+      ),
+
+    subscribe: (listener) =>
+      workbench.onChanged((change) => {
+        const { sessionId, areas, historyRevision } = change;
+        if (!isOwnNotification(change, context) || !known.has(sessionId)) return;
+        listener(present({ sessionId, areas, historyRevision }));
+      }),
+    subscribeHistoryDeltas: (listener) =>
+      workbench.onHistoryDelta((delta) => {
+        const { sessionId, historyRevision, entry } = delta;
+        if (!isOwnNotification(delta, context) || !known.has(sessionId)) return;
+        listener({ sessionId, historyRevision, entry: mapHistoryEntry(entry) });
+      }),
+  };
+}
