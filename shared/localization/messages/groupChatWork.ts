@@ -24,6 +24,7 @@ export const groupChatWorkMessages = defineMessages({
     "送信者の確認待ち",
     "보낸 사람의 확인 대기 중",
   ],
+  "groupChat.execution.details": ["查看过程", "Show the run", "実行を表示", "실행 보기"],
   "groupChat.tasks.failed": [
     "没能读出任务，请检查模型设置后重试。",
     "No tasks could be read. Check the model settings and try again.",

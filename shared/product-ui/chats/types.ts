@@ -1,6 +1,8 @@
 import type { ConversationContext } from "@corvane/client-sdk/conversations/records.ts";
 import type { RoomAttachment } from "@corvane/client-sdk/groupChats/records.ts";
 import type { ShownMessage } from "@corvane/client-sdk/groupChats/views.ts";
+import type { WorkItemHumanDecision } from "@corvane/client-sdk/workItems/records.ts";
+import type { HumanDecision } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import { createContext, use } from "react";
 
 /** A message of a room, or of a conversation with a worker. */
@@ -18,6 +20,9 @@ export interface SharedTask {
   readonly status: string;
   readonly assigneeName?: string | undefined;
   readonly dueDate?: string | undefined;
+  /** What the item waits for, when its reader is the one who decides. */
+  readonly decision?: WorkItemHumanDecision | undefined;
+  readonly version: number;
 }
 
 /** What the messages of a chat need of the application around them. Keep it stable. */
@@ -30,6 +35,14 @@ export interface ChatScope {
   readonly openFile: (file: RoomAttachment) => void;
   readonly loadTask: (taskId: string) => Promise<SharedTask>;
   readonly openTask: (taskId: string) => void;
+  readonly decideTask: (
+    taskId: string,
+    version: number,
+    decision: HumanDecision,
+    comment: string,
+  ) => Promise<unknown>;
+  /** Shows the steps of a run, its questions and its approvals. */
+  readonly openRun: (attemptId: string) => void;
 }
 
 const ChatScopeContext = createContext<ChatScope | undefined>(undefined);

@@ -55,10 +55,22 @@ export function ChatProviders({ openRoom, children }: ChatProvidersProps) {
       downloadHref: ({ id, fileName }) => downloadContentUrl(workspaceId, id, fileName),
       openFile,
       async loadTask(taskId) {
-        const { identifier, title, status, assignees, dueDate } = await workItems.get(taskId);
-        return { identifier, title, status, assigneeName: assignees?.[0]?.displayName ?? undefined, dueDate };
+        const item = await workItems.get(taskId);
+        const { identifier, title, status, assignees, dueDate, version, humanDecision } = item;
+        const mayDecide = humanDecision?.status === "PENDING" && item.allowedActions.includes("DECIDE");
+        return {
+          identifier,
+          title,
+          status,
+          assigneeName: assignees?.[0]?.displayName ?? undefined,
+          dueDate,
+          version,
+          decision: mayDecide ? humanDecision : undefined,
+        };
       },
       openTask: (taskId) => void openNewTab(`/issues/${taskId}`),
+      decideTask: workItems.decideHumanDecision,
+      openRun: (attemptId) => void openNewTab(`/runs/${attemptId}`),
     }),
     [actorId, avatarHref, workspaceId, openFile, workItems, openNewTab],
   );

@@ -13,6 +13,7 @@ import { Skeleton } from "../../components/feedback/Skeleton.tsx";
 import { useQuery } from "../../data/useQuery.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { WorkStatusIcon } from "../../workItems/fields/glyphs.tsx";
+import { HumanDecisionCard } from "../../workItems/detail/HumanDecisionCard.tsx";
 import { workStatusLabel } from "../../workItems/fields/labels.ts";
 import { useChatScope } from "../types.ts";
 import { previewText, readContent, withMentionTokens } from "./content.ts";
@@ -23,7 +24,7 @@ const CARD =
 
 export function TaskCard({ taskId }: { readonly taskId: string }) {
   const [t, format] = [useTranslate(), useFormat()];
-  const { loadTask, openTask } = useChatScope();
+  const { loadTask, openTask, decideTask } = useChatScope();
   const task = useQuery({ key: ["chats", "task", taskId], load: () => loadTask(taskId), staleMs: 30_000 });
   if (task.error !== undefined && !task.data) {
     return (
@@ -41,18 +42,32 @@ export function TaskCard({ taskId }: { readonly taskId: string }) {
       </div>
     );
   }
-  const { identifier, title, status, assigneeName, dueDate } = task.data;
+  const { identifier, title, status, assigneeName, dueDate, decision, version } = task.data;
   const facts = [identifier, workStatusLabel(status, t), assigneeName, dueDate && format.date(dueDate)];
   return (
-    <button type="button" className={`${CARD} hover:border-edge`} onClick={() => openTask(taskId)}>
-      <span className="flex items-center gap-2.5">
-        <WorkStatusIcon status={status} />
-        <span className="min-w-0">
-          <span className="block truncate font-medium">{title}</span>
-          <span className="block truncate text-sm text-muted">{facts.filter(Boolean).join(" · ")}</span>
+    <>
+      <button type="button" className={`${CARD} hover:border-edge`} onClick={() => openTask(taskId)}>
+        <span className="flex items-center gap-2.5">
+          <WorkStatusIcon status={status} />
+          <span className="min-w-0">
+            <span className="block truncate font-medium">{title}</span>
+            <span className="block truncate text-sm text-muted">{facts.filter(Boolean).join(" · ")}</span>
+          </span>
         </span>
-      </span>
-    </button>
+      </button>
+      {decision && (
+        <div className="mt-1 max-w-100">
+          <HumanDecisionCard
+            canDecide
+            decision={decision}
+            onDecide={async (choice, comment) => {
+              // Somebody else may have changed the item: then the card shows how it stands now.
+              await decideTask(taskId, version, choice, comment).finally(task.refetch);
+            }}
+          />
+        </div>
+      )}
+    </>
   );
 }
 

@@ -20,6 +20,7 @@ import { openQuestion } from "../../workbench/conversation/openQuestion.ts";
 import { PermissionRequestCard } from "../../workbench/conversation/PermissionCard.tsx";
 import { QuestionCard } from "../../workbench/conversation/QuestionCard.tsx";
 import { CHATS, useRoomsScreen } from "../rooms/screen.ts";
+import { useChatScope } from "../types.ts";
 import type { RoomRuns, RunCommand } from "./roomRuns.ts";
 
 interface MessageRunProps {
@@ -196,8 +197,13 @@ function Run({ runs, view }: { readonly runs: RoomRuns; readonly view: MessageEx
 }
 
 /** Below the message that has set several agents a goal: the control plane runs them. */
-export function MessageProgressLine({ state }: Pick<MessageProgress, "state">) {
+export function MessageProgressLine({
+  state,
+  attemptId,
+  isOwn,
+}: Pick<MessageProgress, "state" | "attemptId"> & { readonly isOwn: boolean }) {
   const t = useTranslate();
+  const { openRun } = useChatScope();
   if (state === "COMPLETED") return undefined;
   const isRunning = state === "STREAMING";
   return (
@@ -212,6 +218,12 @@ export function MessageProgressLine({ state }: Pick<MessageProgress, "state">) {
         isRunning
           ? "groupChat.processing"
           : `groupChat.execution.${state === "FAILED" ? "failed" : "cancelled"}`,
+      )}
+      {/* Others may not read it. */}
+      {isOwn && attemptId && (
+        <Button tone="ghost" size="compact" onClick={() => openRun(attemptId)}>
+          {t("groupChat.execution.details")}
+        </Button>
       )}
     </p>
   );

@@ -11,7 +11,7 @@ export function useRoomRuns(
   roomId: string,
   timeline: RoomTimeline,
 ): { readonly renderBelow: (message: ChatMessage) => ReactNode } {
-  const { api } = useRoomsScreen();
+  const { api, viewer } = useRoomsScreen();
   const completed = useStableCallback(() => void timeline.refresh());
   // Another room gets runs of its own, so that a late response can't show those of the wrong one.
   const runs = useMemo(
@@ -22,10 +22,14 @@ export function useRoomRuns(
   // A run begins with a message. From then on it is read until it has ended.
   useEffect(() => timeline.subscribe(runs.invalidate), [timeline, runs]);
   const renderBelow = useCallback(
-    ({ id, senderType, progress }: ChatMessage) =>
+    ({ id, senderType, senderId, progress }: ChatMessage) =>
       senderType === "MEMBER" &&
-      (progress ? <MessageProgressLine state={progress.state} /> : <MessageRun runs={runs} messageId={id} />),
-    [runs],
+      (progress ? (
+        <MessageProgressLine {...progress} isOwn={senderId === viewer.id} />
+      ) : (
+        <MessageRun runs={runs} messageId={id} />
+      )),
+    [runs, viewer.id],
   );
   return { renderBelow };
 }

@@ -6,24 +6,21 @@ import { Alert } from "../../components/feedback/Alert.tsx";
 import { Textarea } from "../../components/forms/Input.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import type { ItemCommand } from "./useItemCommand.ts";
 
 interface HumanDecisionCardProps {
   readonly decision: WorkItemHumanDecision;
   readonly canDecide: boolean;
-  readonly command: ItemCommand;
+  readonly onDecide: (decision: HumanDecision, comment: string) => Promise<unknown>;
 }
 
 export function HumanDecisionCard({
   decision: { status, prompt, comment },
   canDecide,
-  command,
+  onDecide,
 }: HumanDecisionCardProps) {
   const t = useTranslate();
   const [text, setText] = useState("");
-  const decide = useMutation((decision: HumanDecision) =>
-    command({ command: "decideHumanTask", decision, comment: text }),
-  );
+  const decide = useMutation((decision: HumanDecision) => onDecide(decision, text));
   if (status !== "PENDING") {
     const approved = status === "APPROVED";
     return (

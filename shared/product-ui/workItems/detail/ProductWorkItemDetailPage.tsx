@@ -162,7 +162,9 @@ export function ProductWorkItemDetailPage(props: DetailPageProps) {
                 <HumanDecisionCard
                   decision={item.humanDecision}
                   canDecide={allowedActions.includes("DECIDE")}
-                  command={command}
+                  onDecide={async (decision, comment) =>
+                    command({ command: "decideHumanTask", decision, comment })
+                  }
                 />
               )}
               {props.preparation}
