@@ -38,6 +38,7 @@ import { useChatScope, type ChatMessage } from "./types.ts";
 const SAME_SENDER_MS = 5 * 60_000;
 /** Of the height: where the first unread message stands when a chat opens. */
 const UNREAD_SHARE_ABOVE = 0.25;
+const SCROLL_REST_MS = 120;
 const GONE = /^(?:GROUPCHAT|CONVERSATION)_(?:NOT_FOUND|ACCESS_DENIED)$/;
 const ROW = "[data-workbench-message-sequence]";
 
@@ -137,7 +138,7 @@ const Rows = memo(function Rows(props: RowsProps) {
         tabIndex={-1}
         aria-label={senderName}
         role="article"
-        className="-outline-offset-2"
+        className="-outline-offset-2 [contain:layout_style]"
       >
         {isNewDay && <Divider>{dayLabel(message.createdAt, locale, t)}</Divider>}
         {isFirstUnread && (
@@ -246,14 +247,22 @@ export function ConversationView(props: ConversationViewProps) {
   const rows = () => [...(container.current?.querySelectorAll<HTMLElement>(ROW) ?? [])];
   useImperativeHandle(props.ref, () => ({ enter: () => rows().at(-1)?.focus(), reveal }));
 
+  // What passes below the pointer while scrolling needs no controls.
+  const scrolledAt = useRef(-Infinity);
+  const pointed = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(pointed.current), []);
   /** A message keeps its controls while a menu or a list hangs on one of them. */
   const change = (id: string | undefined) => {
     const open = container.current?.querySelector(`${ROW} [aria-haspopup][aria-expanded=true]`);
     if (!open) setActiveId(id);
   };
-  const activate = ({ target }: SyntheticEvent) => {
+  const activate = ({ target, type }: SyntheticEvent) => {
     const id = (target as Element).closest<HTMLElement>(ROW)?.dataset["messageId"];
-    if (id !== undefined) change(id);
+    clearTimeout(pointed.current);
+    if (id === undefined) return;
+    const rest = type === "pointerover" ? scrolledAt.current + SCROLL_REST_MS - performance.now() : 0;
+    if (rest > 0) pointed.current = setTimeout(() => change(id), rest);
+    else change(id);
   };
 
   function onKeyDown(event: KeyboardEvent) {
@@ -290,10 +299,16 @@ export function ConversationView(props: ConversationViewProps) {
         aria-live="off"
         aria-label={label}
         tabIndex={0}
-        className="min-h-0 grow overflow-y-auto -outline-offset-2 [overflow-anchor:none]"
-        onScroll={reportSeen}
+        className="min-h-0 grow basis-0 overflow-y-auto -outline-offset-2 [contain:size_layout] [overflow-anchor:none] [scrollbar-gutter:stable]"
+        onScroll={() => {
+          scrolledAt.current = performance.now();
+          reportSeen();
+        }}
         onPointerOver={activate}
-        onPointerLeave={() => change(undefined)}
+        onPointerLeave={() => {
+          clearTimeout(pointed.current);
+          change(undefined);
+        }}
         onFocus={activate}
         onKeyDown={onKeyDown}
       >
@@ -303,18 +318,21 @@ export function ConversationView(props: ConversationViewProps) {
           {loaded && messages.length === 0 && outgoing.length === 0 && props.empty}
           {/* A short conversation stands above the composer. */}
           <div className="grow" />
-          <Rows
-            snapshot={snapshot}
-            timeline={timeline}
-            commands={commands}
-            selection={selection}
-            unreadAction={props.unreadAction}
-            renderBelow={props.renderBelow}
-            activeId={activeId}
-            onToggle={toggle}
-            onOpenQuoted={openQuoted}
-            onCommit={onCommit}
-          />
+          {/* In a block of their own, so that new ones don't lay out all of them again. */}
+          <div>
+            <Rows
+              snapshot={snapshot}
+              timeline={timeline}
+              commands={commands}
+              selection={selection}
+              unreadAction={props.unreadAction}
+              renderBelow={props.renderBelow}
+              activeId={activeId}
+              onToggle={toggle}
+              onOpenQuoted={openQuoted}
+              onCommit={onCommit}
+            />
+          </div>
           {!hasMoreAfter &&
             outgoing.map((each, index) => (
               <OutgoingRow

@@ -38,14 +38,14 @@ test("a long room opens at its first unread message, and never holds more than a
   for (let step = 0; step < 13; step += 1) await timeline.loadOlder();
   expect(shown()).toEqual([19_896, 20_045, 150, true, true]);
   await timeline.reveal();
-  expect(shown()).toEqual([49_961, 50_000, 40, true, false]);
+  expect(shown()).toEqual([49_976, 50_000, 25, true, false]);
   expect(await timeline.locate("m49850")).toBe(49_850);
 });
 
 test("a refresh keeps unchanged messages, takes changes and drops what was deleted", async () => {
   const { stored, timeline, load, shown } = openRoom(250);
   await timeline.open();
-  for (let step = 0; step < 9; step += 1) await timeline.loadOlder();
+  for (let step = 0; step < 10; step += 1) await timeline.loadOlder();
   expect(load).toHaveBeenCalledTimes(2);
   const before = timeline.getSnapshot().messages;
   stored.set(130, message(130, "edited"));
@@ -54,7 +54,7 @@ test("a refresh keeps unchanged messages, takes changes and drops what was delet
   await Promise.all([timeline.refresh(), timeline.refresh(true), timeline.refresh()]);
   expect(load).toHaveBeenCalledTimes(4);
   const after = timeline.getSnapshot().messages;
-  expect(shown()).toEqual([121, 251, 130, true, false]);
+  expect(shown()).toEqual([126, 251, 125, true, false]);
   expect(after.find(({ sequence }) => sequence === 130)?.content).toBe("edited");
   expect(after.find(({ sequence }) => sequence === 131)).toBe(
     before.find(({ sequence }) => sequence === 131),
@@ -77,7 +77,7 @@ test("after a long sleep what is shown stays, and the rest is below", async () =
   await timeline.open();
   for (let sequence = 121; sequence <= 400; sequence += 1) stored.set(sequence, message(sequence));
   await timeline.refresh();
-  expect(shown()).toEqual([81, 120, 40, true, true]);
+  expect(shown()).toEqual([96, 120, 25, true, true]);
   await timeline.loadNewer();
-  expect(shown()).toEqual([81, 150, 70, true, true]);
+  expect(shown()).toEqual([96, 150, 55, true, true]);
 });

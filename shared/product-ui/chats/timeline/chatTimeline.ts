@@ -37,7 +37,7 @@ export interface TimelineSnapshot<View = unknown> {
 const STEP = 30;
 /** Scrolling up draws in smaller steps, which are read already. */
 const OLDER_STEP = 10;
-const FIRST_STEP = 40;
+const FIRST_STEP = 25;
 /** However long the conversation is, no more of it is on the page. */
 const MAX_MESSAGES = 150;
 /** How much is shown around a message that was looked for. */
