@@ -1,6 +1,7 @@
 import type { AttachmentStreams } from "../../main/workItems/attachments/streams.ts";
 import type { Lazy } from "../../shared/async/lazy.ts";
 import { serviceToken, type StartStep } from "../lifecycle/host.ts";
+import { meetingsService } from "../meetings/tokens.ts";
 import { schemeHandlers } from "../network/schemes.ts";
 import { handleAttachmentProtocol, notFound, type KnowledgeImages } from "./attachmentProtocol.ts";
 
@@ -17,9 +18,10 @@ export const fileScheme: StartStep = {
   name: "file scheme",
   run(host) {
     host.provide(schemeHandlers["cvn-file"], async (request) => {
-      if (URL.parse(request.url)?.hostname === "draft-html") {
-        return host.find(draftHtmlResponder)?.(request) ?? notFound();
-      }
+      const hostname = URL.parse(request.url)?.hostname;
+      if (hostname === "draft-html") return host.find(draftHtmlResponder)?.(request) ?? notFound();
+      if (hostname === "meeting-audio")
+        return (await host.find(meetingsService)?.load())?.audio(request) ?? notFound();
       const streams = await host.find(attachmentStreams)?.load();
       return streams ? handleAttachmentProtocol(streams, request, host.find(knowledgeImages)) : notFound();
     });

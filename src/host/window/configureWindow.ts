@@ -7,6 +7,7 @@ import { recordDesktopError } from "../diagnostics/log.ts";
 import { attachmentFrames, draftHtmlPreview } from "../documents/tokens.ts";
 import { syncDesktopUpdateProgress } from "../updates/progress.ts";
 import { serviceToken, type DesktopHost } from "../lifecycle/host.ts";
+import { bindMeetingPage, meetingsService } from "../meetings/tokens.ts";
 import { diagnosticsPage } from "../network/diagnostics/start.ts";
 import { installWindowsTray } from "./tray.ts";
 import { workbenchFiles } from "../workbench/files/start.ts";
@@ -28,6 +29,7 @@ const trustedPreviews: readonly ((host: DesktopHost, url: string) => boolean)[] 
   (host, url) => host.find(attachmentFrames)?.current?.allows(url) ?? false,
   (host, url) => host.services.feedback?.current?.isOfficeFrameUrl(url) ?? false,
   (host, url) => host.services.skills?.current?.isOfficeFrameUrl(url) ?? false,
+  (host, url) => host.find(meetingsService)?.current?.isOfficeFrameUrl(url) ?? false,
 ];
 
 /** The cloud sandbox's predicate for its desktops, which forbid frames by default. It is asked for every load. */
@@ -102,6 +104,7 @@ const bindings: readonly ((host: DesktopHost, window: ShellWindow) => void)[] = 
   showUpdateProgress,
   nativeShell,
   closeHiddenSurfaces,
+  (host, window) => host.find(bindMeetingPage)?.(window.page),
   (host, window) => host.find(diagnosticsPage)?.attach(window.page),
 ];
 

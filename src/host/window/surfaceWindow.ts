@@ -8,6 +8,8 @@ import { mainWindowOptions, ownPage } from "./windowRuntime.ts";
 export interface SurfaceOptions extends Omit<ShellWindowOptions, "page" | "bridge" | "icon" | "theme"> {
   /** Names the window's page in `src/renderer/surfaces.ts`. */
   readonly surface: string;
+  /** Called before the page loads, for requests that it may send at once. */
+  readonly created?: (window: ShellWindow) => void;
 }
 
 /** The application's windows beside the main one. */
@@ -23,7 +25,7 @@ export class SurfaceWindows {
    * Resolves once the page is loaded. The window opens no other, stays on its page and has no frames, unless
    * it gets another navigation policy; it closes when its page is lost.
    */
-  async open({ surface, query, ...options }: SurfaceOptions): Promise<ShellWindow> {
+  async open({ surface, query, created, ...options }: SurfaceOptions): Promise<ShellWindow> {
     const { shell } = this.#host;
     const window = await shell.createWindow({
       ...options,
@@ -34,6 +36,7 @@ export class SurfaceWindows {
       }),
     });
     this.#windows.add(window);
+    created?.(window);
     const loaded = Promise.withResolvers<void>();
     const fail = () => loaded.reject(new Error("DESKTOP_WINDOW_UNAVAILABLE"));
     window.once("closed", () => {

@@ -1,0 +1,271 @@
+import { createHash, randomUUID } from "node:crypto";
+import { MEETING_LIVE_PATH } from "@corvane/client-sdk/controlPlane/operations/meetings.ts";
+import {
+  meetingCaptureRecordSchema,
+  type MeetingCapabilities,
+  type MeetingCaptureRecord,
+} from "@corvane/client-sdk/meetings/records.ts";
+import { parse } from "@corvane/client-sdk/validation/parse.ts";
+import { isString, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import type { DesktopAuthState } from "../../shared/identity/authState.ts";
+import type { MeetingCaptureCommand, MeetingCaptureResults } from "../../shared/meetings/capture.ts";
+import { DesktopMeetingCapture } from "./capture.ts";
+import { parseCaptureCommand, requireLocale } from "./captureCommands.ts";
+import type { CaptureJournal } from "./journalPort.ts";
+import type { MeetingApi } from "./meetingApi.ts";
+import {
+  accessDenied,
+  accessKey,
+  authorizeMeetings,
+  isAccessDenied,
+  meetingAccess,
+  type AuthorizedAccess,
+  type MeetingAccess,
+  type MeetingIdentity,
+} from "./scope.ts";
+import type { SlowAcknowledgement } from "./uploadQueue.ts";
+
+const conflict = () => new Error("MEETING_STATE_CONFLICT");
+
+interface Slot {
+  /** Names the account and workspace that started it. */
+  readonly scope: string;
+  readonly workspaceId: string;
+  readonly actorId: string;
+  token: string;
+  /** Of the login that started it; only with a journal. */
+  readonly sessionId: string | undefined;
+  readonly capture: DesktopMeetingCapture;
+}
+
+export interface CaptureSlotOptions {
+  readonly api: MeetingApi;
+  readonly identity: MeetingIdentity;
+  /** Of the directory with this name. Without it, what can't be sent at once is lost. */
+  readonly openJournal?: ((name: string) => CaptureJournal) | undefined;
+  readonly createSocket: (url: string) => Promise<WebSocket>;
+  readonly reportSlow: (event: SlowAcknowledgement) => void;
+}
+
+type Results = MeetingCaptureResults[keyof MeetingCaptureResults];
+type StartCommand = Extract<MeetingCaptureCommand, { action: "start" | "finishSaved" }>;
+
+/** Holds the one live recording of this computer, for the account that started it. */
+export class MeetingCaptureSlot {
+  readonly #options: CaptureSlotOptions;
+  #slot: Slot | undefined;
+  #starting = false;
+
+  constructor(options: CaptureSlotOptions) {
+    this.#options = options;
+  }
+
+  async run(workspaceId: string, input: unknown): Promise<Results> {
+    const command = parseCaptureCommand(input);
+    const direct = await this.#runDirectly(workspaceId, command);
+    if (direct) return direct.result;
+
+    const access = await this.#access(workspaceId, command);
+    const scope = accessKey(access);
+    if (this.#slot && (this.#slot.scope !== scope || !this.#slot.capture.active)) this.release();
+    const journal = this.#options.openJournal?.(
+      createHash("sha256").update(`${this.#options.api.url}:${scope}`).digest("hex"),
+    );
+    if (command.action === "status") return this.#status(journal);
+    if (command.action === "start" || command.action === "finishSaved")
+      return this.#begin(command, access, journal);
+
+    const slot = this.#slot;
+    if (slot?.scope !== scope) throw accessDenied();
+    slot.token = (access as AuthorizedAccess).token;
+    const { capture } = slot;
+    if (command.action === "audio") return capture.audio(command.audio);
+    if (command.action === "pause") return capture.setPaused(true);
+    if (command.action === "resume") return capture.setPaused(false, command.epoch);
+    if (command.action === "finish" && journal) return finishLater(capture);
+    await (command.action === "recover" ? capture.recover() : this.#stop(slot, command.action === "finish"));
+    return undefined;
+  }
+
+  /** Gives the recording up here. What is saved of it can be continued. */
+  release(): void {
+    this.#slot?.capture.dispose();
+    this.#slot = undefined;
+  }
+
+  /** Nobody else gets anything of a recording, and nobody who has signed out goes on with one. */
+  reconcile(state: DesktopAuthState): void {
+    const { actorId } = this.#slot ?? {};
+    if (actorId !== undefined && !(state.authenticated && state.actorId === actorId)) this.release();
+  }
+
+  /** Sound comes twice a second, so it makes no request of its own: the server checks each upload itself. */
+  async #runDirectly(
+    workspaceId: string,
+    command: MeetingCaptureCommand,
+  ): Promise<{ readonly result: Results } | undefined> {
+    const slot = this.#slot;
+    if (slot?.workspaceId !== workspaceId || !slot.capture.active) return undefined;
+    const isStillHeld = () => {
+      if (this.#slot !== slot) throw accessDenied();
+    };
+    const orRelease = async <Value>(read: Promise<Value>): Promise<Value> => {
+      try {
+        return await read;
+      } catch (failure) {
+        if (this.#slot === slot) this.release();
+        throw failure;
+      }
+    };
+    if (slot.sessionId !== undefined && (command.action === "audio" || command.action === "finish")) {
+      const login = await orRelease(this.#options.identity.localSessionIdentity());
+      isStillHeld();
+      if (login.actorId !== slot.actorId || login.sessionId !== slot.sessionId) {
+        this.release();
+        throw accessDenied();
+      }
+      return {
+        result: await (command.action === "audio"
+          ? slot.capture.audio(command.audio)
+          : finishLater(slot.capture)),
+      };
+    }
+    if (command.action !== "audio") return undefined;
+    const token = await orRelease(this.#options.identity.loadAccessToken());
+    isStillHeld();
+    return token === slot.token ? { result: await slot.capture.audio(command.audio) } : undefined;
+  }
+
+  /** What is saved here can be named without a connection. */
+  async #access(
+    workspaceId: string,
+    { action }: MeetingCaptureCommand,
+  ): Promise<MeetingAccess | AuthorizedAccess> {
+    const { identity } = this.#options;
+    try {
+      return action === "status"
+        ? meetingAccess(await identity.localStatus(), workspaceId)
+        : await authorizeMeetings(identity, workspaceId);
+    } catch (failure) {
+      if (isAccessDenied(failure)) this.release();
+      throw failure;
+    }
+  }
+
+  async #status(journal: CaptureJournal | undefined): Promise<MeetingCaptureResults["status"]> {
+    const id = (await journal?.checkpoint())?.id;
+    if (id !== undefined && (await journal?.finishing(id))) return { syncingMeetingId: id };
+    return this.#slot || this.#starting ? undefined : id;
+  }
+
+  async #begin(
+    command: StartCommand,
+    access: MeetingAccess,
+    journal: CaptureJournal | undefined,
+  ): Promise<MeetingCaptureResults["start"] | undefined> {
+    if (this.#starting) throw conflict();
+    // Taken before the first wait, so that a second press doesn't start a second recording.
+    this.#starting = true;
+    try {
+      const id = (await journal?.checkpoint())?.id;
+      const pendingFinish = id !== undefined && (await journal?.finishing(id)) ? id : undefined;
+      if (command.action === "start" && (this.#slot || pendingFinish !== undefined)) throw conflict();
+      const slot = this.#slot;
+      if (!slot) return await this.#start(command, access, journal);
+      if (pendingFinish === undefined || command.meetingId !== pendingFinish) throw conflict();
+      await this.#stop(slot, true);
+      return undefined;
+    } finally {
+      this.#starting = false;
+    }
+  }
+
+  async #start(
+    command: StartCommand,
+    access: MeetingAccess,
+    journal: CaptureJournal | undefined,
+  ): Promise<MeetingCaptureResults["start"] | undefined> {
+    const { api, identity } = this.#options;
+    const locale = command.action === "start" ? requireLocale(command.locale) : undefined;
+    const captureKey = (await journal?.ownerKey()) ?? randomUUID();
+    const capabilities = (await api.request(access.workspaceId, {
+      action: "capabilities",
+    })) as MeetingCapabilities;
+    if (locale !== undefined && !capabilities.available) throw new Error("MEETING_UNAVAILABLE");
+    const capture = this.#createCapture(access, captureKey, capabilities, journal);
+    try {
+      if (locale === undefined) {
+        await capture.finishSaved(command.meetingId);
+        return undefined;
+      }
+      const login = journal && (await identity.localSessionIdentity());
+      if (login && login.actorId !== access.actorId) throw accessDenied();
+      const session = await capture.start(locale, command.meetingId);
+      const now = await authorizeMeetings(identity, access.workspaceId);
+      if (accessKey(now) !== accessKey(access)) throw accessDenied();
+      this.#slot = {
+        scope: accessKey(access),
+        workspaceId: access.workspaceId,
+        actorId: access.actorId,
+        token: now.token,
+        sessionId: login?.sessionId,
+        capture,
+      };
+      return { session, capabilities, localBuffer: journal !== undefined };
+    } catch (failure) {
+      capture.dispose();
+      throw failure;
+    }
+  }
+
+  #createCapture(
+    access: MeetingAccess,
+    captureKey: string,
+    { queueBytes }: MeetingCapabilities,
+    journal: CaptureJournal | undefined,
+  ): DesktopMeetingCapture {
+    const { api, identity, createSocket, reportSlow } = this.#options;
+    const send = async (path: string, body?: object, idempotencyKey?: string): Promise<unknown> => {
+      const now = await authorizeMeetings(identity, access.workspaceId);
+      if (accessKey(now) !== accessKey(access)) throw accessDenied();
+      return api.send(now, {
+        method: body ? "POST" : "GET",
+        path,
+        ...(body && { body: JSON.stringify({ ...body, captureKey }) }),
+        ...(idempotencyKey !== undefined && { idempotencyKey }),
+      });
+    };
+    const record = async (answer: Promise<unknown>): Promise<MeetingCaptureRecord> =>
+      parse(meetingCaptureRecordSchema, await answer, "MEETING_RESPONSE_INVALID");
+    const endpoint = new URL(MEETING_LIVE_PATH, api.url);
+    endpoint.protocol = endpoint.protocol === "https:" ? "wss:" : "ws:";
+    return new DesktopMeetingCapture({
+      request: (...request) => record(send(...request)),
+      async issueTicket(path, body) {
+        const ticket = valueAt(await send(path, body), "ticket");
+        if (!isString(ticket)) throw new Error("MEETING_RESPONSE_INVALID");
+        return ticket;
+      },
+      read: (meetingId) => record(send(`/${encodeURIComponent(meetingId)}`)),
+      endpoint: endpoint.href,
+      createSocket,
+      workspaceId: access.workspaceId,
+      journal,
+      queueBytes,
+      reportSlow,
+    });
+  }
+
+  async #stop(slot: Slot, finish: boolean): Promise<void> {
+    try {
+      await slot.capture.stop(finish);
+    } finally {
+      if (this.#slot === slot) this.#slot = undefined;
+    }
+  }
+}
+
+async function finishLater(capture: DesktopMeetingCapture): Promise<MeetingCaptureResults["finish"]> {
+  const syncingMeetingId = await capture.markFinishing();
+  return syncingMeetingId === undefined ? undefined : { syncingMeetingId };
+}
