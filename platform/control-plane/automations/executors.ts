@@ -16,8 +16,10 @@ export function requireExecutor(
   id: string,
 ): AutomationExecutor {
   if (kind === "ORCHESTRATION") {
-    requireLauncher(plane).entryForm(caller, id);
-    return { kind, id, source: kind, name: "" };
+    const launcher = requireLauncher(plane);
+    launcher.entryForm(caller, id);
+    const name = launcher.list(caller).find((each) => each.id === id)?.name ?? "";
+    return { kind, id, source: kind, name };
   }
   if (kind === "SQUAD") {
     const [squadOf] = plane.services(workSquads);
@@ -45,6 +47,10 @@ export function presentExecutor(
         .services(squadAccess)[0]
         ?.list(caller)
         .find((squad) => squad.id === id)?.name;
+    if (source === "ORCHESTRATION")
+      return requireLauncher(plane)
+        .list(caller)
+        .find((each) => each.id === id)?.name;
     if (source !== "AGENT" && source !== "DIGITAL_EMPLOYEE") return undefined;
     const worker = plane.service(agentDirectory).find(caller, id);
     return worker?.allowedActions.includes("VIEW") ? worker.name : undefined;

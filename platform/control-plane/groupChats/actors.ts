@@ -68,8 +68,10 @@ export function requireCandidate(
       if (!squad) throw participantNotFound();
       return { type, id, name: squad.name };
     }
-    case "ORCHESTRATION":
-      requireLauncher(plane).entryForm(caller, id);
-      return { type, id, name: "" };
+    case "ORCHESTRATION": {
+      const launcher = requireLauncher(plane);
+      launcher.entryForm(caller, id);
+      return { type, id, name: launcher.list(caller).find((each) => each.id === id)?.name ?? "" };
+    }
   }
 }

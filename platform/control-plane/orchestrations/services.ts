@@ -1,6 +1,12 @@
-import type { OrchestrationEntryInput } from "@corvane/client-sdk/messages/orchestrationInputs.ts";
+import type {
+  OrchestrationEntryInput,
+  OrchestrationEntryInputs,
+} from "@corvane/client-sdk/messages/orchestrationInputs.ts";
 import type { OrchestrationEntryForm } from "@corvane/client-sdk/orchestrations/entryForm.ts";
-import type { OrchestrationRunSummary } from "@corvane/client-sdk/orchestrations/runRecords.ts";
+import type {
+  ExecutableOrchestration,
+  OrchestrationRunSummary,
+} from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import type { WorkOrchestrationRun } from "@corvane/client-sdk/workItems/collaboration.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
@@ -27,10 +33,41 @@ export interface OrchestrationStart {
 
 /** How other domains start orchestrations. */
 export interface OrchestrationLauncher {
+  /** Those that the caller may start now, by name. */
+  list(caller: WorkspaceCaller): readonly ExecutableOrchestration[];
   /** Throws unless the caller may start it. */
   entryForm(caller: WorkspaceCaller, orchestrationId: string): OrchestrationEntryForm;
   /** Call it inside the transaction of the write that asks for the run. Checks as `entryForm` does. */
   start(caller: WorkspaceCaller, start: OrchestrationStart): { readonly runId: string };
+  /** Ends the runs that a source has asked for, or those of one orchestration. */
+  cancel(scope: WorkspaceScope, sourceId: string, orchestrationId?: string): void;
+}
+
+/** What a text asks of the orchestrations that it mentions: each takes its own input, or else the text. */
+export function startMentioned(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  orchestrationIds: readonly string[],
+  {
+    text,
+    inputs = {},
+    ...start
+  }: Omit<OrchestrationStart, "orchestrationId" | "entryInput"> & {
+    readonly text: string;
+    readonly inputs?: OrchestrationEntryInputs | undefined;
+  },
+): { readonly runId: string; readonly orchestrationId: string }[] {
+  if (orchestrationIds.length === 0) return [];
+  const launcher = requireLauncher(plane);
+  return orchestrationIds.map((orchestrationId) => {
+    const given = Object.hasOwn(inputs, orchestrationId) ? inputs[orchestrationId] : undefined;
+    const entryInput = given ?? {
+      snapshotId: launcher.entryForm(caller, orchestrationId).snapshotId,
+      input: text,
+      fields: {},
+    };
+    return { ...launcher.start(caller, { ...start, orchestrationId, entryInput }), orchestrationId };
+  });
 }
 
 export interface VariableValue {

@@ -1,4 +1,5 @@
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
+import type { QuickCreateOrchestrationEntryInput } from "@corvane/client-sdk/quickCreate/records.ts";
 import type { WorkTimelineType } from "@corvane/client-sdk/workItems/collaboration.ts";
 import type { WorkItemDetail, WorkItemHumanDecision } from "@corvane/client-sdk/workItems/records.ts";
 import type { TaskCollaborationOptions } from "@corvane/client-sdk/workItems/taskCollaboration.ts";
@@ -69,6 +70,8 @@ export interface WorkItemStart {
   /** What the agents are asked first, in place of the item's description. */
   readonly instruction?: string;
   readonly location?: WorkExecutionLocationOverride | undefined;
+  /** What an assigned orchestration is started with, in place of the item's texts. */
+  readonly orchestrationEntryInput?: QuickCreateOrchestrationEntryInput | undefined;
   /** Changes each agent's task before it is enqueued, such as its limits. */
   readonly adapt?: (task: ExecutionTask) => ExecutionTask;
 }

@@ -11,6 +11,7 @@ import {
 import type { TaskCompletionNotice } from "@corvane/client-sdk/workItems/records.ts";
 import { executionObservers, executionRestrictions } from "../executions/services.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { orchestrationRunObservers } from "../orchestrations/services.ts";
 import { searchSources } from "../navigation/sources.ts";
 import { workInboxSource } from "../notifications/services.ts";
 import { realtimeAccessRules, type RealtimeAccessRules, type RealtimeReader } from "../realtime/access.ts";
@@ -29,6 +30,7 @@ import { presenter } from "./presenter.ts";
 import { createWorkItemRecords } from "./records.ts";
 import { dependenciesOf, labelsOf, setDependency, setLabel } from "./relations.ts";
 import { clearCompletions } from "./runs/completions.ts";
+import { followRun } from "./runs/flows.ts";
 import { observeExecutions } from "./runs/observer.ts";
 import { workItemRecords, type WorkItem } from "./services.ts";
 import {
@@ -68,6 +70,7 @@ export const workItems = controlPlaneModule({
   provides: [
     provide(workItemRecords, createWorkItemRecords),
     provide(executionObservers, observeExecutions),
+    provide(orchestrationRunObservers, (plane) => (run) => followRun(plane, run)),
     provide(
       executionRestrictions,
       () => (actorId) =>

@@ -13,7 +13,7 @@ import { recordAudit, type NewAuditRecord } from "../governance/services.ts";
 import { newId } from "../ids.ts";
 import { workspaceRedaction } from "../desensitization/services.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
-import { orchestrationNotFound } from "../orchestrations/services.ts";
+import { requireLauncher } from "../orchestrations/services.ts";
 import { requireNotArchived, requireProject } from "../projects/services.ts";
 import { fragment } from "../storage/fragments.ts";
 import { findAppearance } from "../workspaces/membership.ts";
@@ -54,7 +54,11 @@ export function requireAssignable(
   caller: WorkspaceCaller,
   { type, id }: WorkActor,
 ): WorkItem["assignees"][number] {
-  if (type === "ORCHESTRATION") throw orchestrationNotFound();
+  if (type === "ORCHESTRATION") {
+    const launcher = requireLauncher(plane);
+    launcher.entryForm(caller, id);
+    return { type, id, name: launcher.list(caller).find((each) => each.id === id)?.name ?? "" };
+  }
   if (type === "SQUAD") return { type, id, name: requireSquad(plane, caller, id).name };
   if (type !== "MEMBER") {
     const { workerKind, name } = plane.service(agentDirectory).require(caller, id, "USE");
@@ -248,6 +252,8 @@ function auditChange(
 function stopDismissedAgents(plane: ControlPlane, previous: WorkItem, item: WorkItem): void {
   const dismissed = previous.assignees.filter(({ id }) => !item.assignees.some((each) => each.id === id));
   const isCancelled = item.status === "CANCELLED" && previous.status !== "CANCELLED";
+  for (const { type, id } of isCancelled ? previous.assignees : dismissed)
+    if (type === "ORCHESTRATION") requireLauncher(plane).cancel(item, item.id, id);
   const lostSquad = dismissed.some(({ type }) => type === "SQUAD");
   if (!isCancelled && dismissed.length === 0) return;
   for (const { id, workerId, source } of unfinishedExecutions(plane, item)) {

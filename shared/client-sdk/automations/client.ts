@@ -59,7 +59,11 @@ export async function loadAutopilotDetailWithClient(
 }
 
 async function loadExecutors(api: WorkspaceApi): Promise<AutomationExecutorOption[]> {
-  const [workers, squads] = await Promise.all([api.listWorkerSummariesV1(), api.listSquadsV1()]);
+  const [workers, squads, orchestrations] = await Promise.all([
+    api.listWorkerSummariesV1(),
+    api.listSquadsV1(),
+    api.listExecutableOrchestrationsV1(),
+  ]);
   return [
     ...workers
       .filter(({ allowedActions }) => allowedActions.includes("USE"))
@@ -73,6 +77,12 @@ async function loadExecutors(api: WorkspaceApi): Promise<AutomationExecutorOptio
     ...squads
       .filter(({ allowedActions }) => allowedActions.includes("USE"))
       .map(({ id, name }) => ({ kind: "SQUAD" as const, id, source: "SQUAD" as const, name })),
+    ...orchestrations.map(({ id, name }) => ({
+      kind: "ORCHESTRATION" as const,
+      id,
+      source: "ORCHESTRATION" as const,
+      name,
+    })),
   ];
 }
 

@@ -12,6 +12,12 @@ import type { OrchestrationEdgeTrace, OrchestrationRunStatus } from "./records.t
 
 export type OrchestrationRunSource = (typeof ORCHESTRATION_RUN_SOURCES)[number];
 
+/** Published, switched on, and open to whoever asks. */
+export interface ExecutableOrchestration {
+  readonly id: string;
+  readonly name: string;
+}
+
 export interface OrchestrationRunSummary {
   readonly id: string;
   readonly orchestrationId: string;

@@ -3,6 +3,7 @@ import type { ControlPlaneClient } from "../controlPlane/client.ts";
 import type { MemberRecord } from "../controlPlane/operations/workspaces.ts";
 import { failureField } from "../errors/failures.ts";
 import { inlineContentUrl } from "../files/fileAddresses.ts";
+import { nameMatchesQuery } from "@corvane/localization/nameSearch.ts";
 import { isOneOf, isUuid, present } from "../validation/values.ts";
 import { collectWorkItemPages } from "../workItems/relations.ts";
 import { WORK_ACTOR_TYPES } from "../workItems/vocabulary.ts";
@@ -149,8 +150,17 @@ export async function loadQuickCreateActorPage(
         () => client.listSquadsV1(tenantId, workspaceId, bearer),
         toWorker,
       );
-    case "ORCHESTRATION":
-      return { items: [], total: 0, page, pageSize };
+    case "ORCHESTRATION": {
+      const all = await client.listExecutableOrchestrationsV1(tenantId, workspaceId, bearer);
+      const found = all.filter(({ name }) => nameMatchesQuery(name.toLowerCase(), query.toLowerCase()));
+      const first = (page - 1) * pageSize;
+      return {
+        items: found.slice(first, first + pageSize).map(({ id, name }) => ({ type, id, name })),
+        total: found.length,
+        page,
+        pageSize,
+      };
+    }
   }
 }
 

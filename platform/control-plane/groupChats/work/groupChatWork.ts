@@ -10,11 +10,13 @@ import { groupChatMessageIntent } from "@corvane/client-sdk/groupChats/intents.t
 import { executionObservers } from "../../executions/services.ts";
 import { newId } from "../../ids.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
+import { orchestrationRunObservers } from "../../orchestrations/services.ts";
 import { requestIntentDigest } from "../../runtimeIdentity/digests.ts";
 import { originAssertions } from "../../runtimeIdentity/services.ts";
 import { provide } from "../../services.ts";
 import { announceRoom, requireParticipation, requireReadable } from "../access.ts";
 import { postAsWorker, sendMessage } from "../messages.ts";
+import { roomMessageObservers } from "../services.ts";
 import { findMessage, participantsOf } from "../store.ts";
 import { collaborationMigrations } from "./collaborationRecords.ts";
 import { cancelCollaboration, followCollaboration, startCollaboration } from "./collaborations.ts";
@@ -29,6 +31,7 @@ import {
   saveExecution,
   snapshotOf,
 } from "./executionStore.ts";
+import { answerWithRun, startOrchestrations } from "./orchestrations.ts";
 import {
   markSuggestion,
   proposeTask,
@@ -125,6 +128,11 @@ export const groupChatWork = controlPlaneModule({
   operations: groupChatWorkOperations,
   migrations: { ...messageExecutionMigrations, ...talkMigrations, ...collaborationMigrations },
   provides: [
+    provide(roomMessageObservers, (plane) => (caller, _room, message, body) => ({
+      agentTriggers: [],
+      orchestrationRuns: startOrchestrations(plane, caller, message, body),
+    })),
+    provide(orchestrationRunObservers, (plane) => (run) => answerWithRun(plane, run)),
     provide(executionObservers, (plane) => (execution, previous) => {
       if (previous !== undefined) followCollaboration(plane, execution);
     }),

@@ -12,18 +12,26 @@ const OPEN = { scope: "WORKSPACE", memberIds: [], version: 0 } as const;
 const canManage = (caller: WorkspaceCaller, { createdBy }: StoredOrchestration) =>
   isAdministrator(caller) || (createdBy === caller.actorId && caller.role !== "VIEWER");
 
+export function isUsable(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  orchestration: StoredOrchestration,
+): boolean {
+  if (canManage(caller, orchestration)) return true;
+  const { scope, memberIds } = usageAccessTable.find(plane, caller, orchestration.id) ?? OPEN;
+  return (
+    scope === "WORKSPACE" ||
+    (scope === "SPECIFIED" && (memberIds as readonly string[]).includes(caller.actorId))
+  );
+}
+
 /** Every start of an orchestration, and every call of it by another, begins with it. */
 export function requireUsable(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   orchestration: StoredOrchestration,
 ): void {
-  if (canManage(caller, orchestration)) return;
-  const { scope, memberIds } = usageAccessTable.find(plane, caller, orchestration.id) ?? OPEN;
-  const isOpen =
-    scope === "WORKSPACE" ||
-    (scope === "SPECIFIED" && (memberIds as readonly string[]).includes(caller.actorId));
-  if (!isOpen) throw new ApiError(403, "ORCHESTRATION_USAGE_DENIED");
+  if (!isUsable(plane, caller, orchestration)) throw new ApiError(403, "ORCHESTRATION_USAGE_DENIED");
 }
 
 export function usageAccess(

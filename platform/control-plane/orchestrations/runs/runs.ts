@@ -5,6 +5,7 @@ import { authorizeUpload } from "../../files/fileStore.ts";
 import { fileOwnerKinds } from "../../files/owners.ts";
 import { controlPlaneModule, type WorkspaceCaller } from "../../module.ts";
 import { provide } from "../../services.ts";
+import { fragment } from "../../storage/fragments.ts";
 import { requirePresent } from "../access.ts";
 import { requireUsable } from "../governance/access.ts";
 import { expiredDataCleanup } from "../governance/policy.ts";
@@ -19,9 +20,16 @@ import { notifyOfEnd } from "./notifications.ts";
 import { deleteExpiredRuns } from "./retention.ts";
 import { runScheduler } from "./scheduling.ts";
 import { runsOfSource } from "./sourceRuns.ts";
-import { launch, requireDetails, requireRun, runOfRequest, startRequestedRun } from "./start.ts";
+import {
+  launch,
+  listExecutable,
+  requireDetails,
+  requireRun,
+  runOfRequest,
+  startRequestedRun,
+} from "./start.ts";
 import { createSteering } from "./steering.ts";
-import { RUN_FILE_OWNER, runMigrations } from "./store.ts";
+import { RUN_FILE_OWNER, runMigrations, selectRuns } from "./store.ts";
 import { debugView, listEvents, pageIterations, pageRuns, presentRun, presentStarted } from "./views.ts";
 
 export const orchestrationRuns = controlPlaneModule({
@@ -33,8 +41,18 @@ export const orchestrationRuns = controlPlaneModule({
     provide(runEngine, (plane) => new RunEngine(plane)),
     provide(runScheduler, (plane) => plane.service(runEngine)),
     provide(orchestrationLauncher, (plane) => ({
+      list: (caller) => listExecutable(plane, caller),
       entryForm: (caller, id) => entryForm(plane, caller, id),
       start: (caller, start) => ({ runId: launch(plane, caller, start).id }),
+      cancel({ workspaceId }, sourceId, orchestrationId) {
+        const runs = selectRuns(
+          plane,
+          fragment`source_id = ${sourceId} AND workspace_id = ${workspaceId} AND record ->> 'endedAt' IS NULL`,
+        );
+        for (const run of runs)
+          if (orchestrationId === undefined || run.orchestrationId === orchestrationId)
+            plane.service(runEngine).cancel(run.id, "");
+      },
     })),
     provide(executionObservers, (plane) => ({ source: { type, id } }) => {
       if (type === RUN_EXECUTION_SOURCE && id) plane.afterCommit(() => plane.service(runEngine).wake(id));
@@ -61,6 +79,7 @@ export const orchestrationRuns = controlPlaneModule({
     const details = (caller: WorkspaceCaller, runId: string) => requireDetails(plane, caller, runId);
     const steering = createSteering(plane, plane.service(runEngine));
     return {
+      listExecutableOrchestrationsV1: (caller) => listExecutable(plane, caller),
       authorizeOrchestrationFileUploadV1(caller, _tenant, _workspace, id, request) {
         requireUsable(plane, caller, requirePresent(plane, caller, id));
         return authorizeUpload(plane, caller, { type: RUN_FILE_OWNER, id }, request);

@@ -4,6 +4,7 @@ import { graphStructure } from "@corvane/client-sdk/orchestrations/graphStructur
 import { orchestrationRunIntent, type RunStartAction } from "@corvane/client-sdk/orchestrations/runIntent.ts";
 import type {
   DebugRunPolicy,
+  ExecutableOrchestration,
   OrchestrationRunSource,
 } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import type { OriginAssertion } from "@corvane/client-sdk/runtimeIdentity/records.ts";
@@ -16,11 +17,19 @@ import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.
 import { requestIntentDigest } from "../../runtimeIdentity/digests.ts";
 import { originAssertions } from "../../runtimeIdentity/services.ts";
 import { fragment } from "../../storage/fragments.ts";
+import { field } from "../../storage/records.ts";
 import { canEdit, requireEditor, requirePresent } from "../access.ts";
-import { requireUsable } from "../governance/access.ts";
+import { isUsable, requireUsable } from "../governance/access.ts";
 import { isAdministrator, workspacePolicy } from "../governance/policy.ts";
 import type { OrchestrationStart } from "../services.ts";
-import { loadGraph, saveGraph, VERSION_CONFLICT, versionTable, type StoredOrchestration } from "../store.ts";
+import {
+  loadGraph,
+  orchestrationTable,
+  saveGraph,
+  VERSION_CONFLICT,
+  versionTable,
+  type StoredOrchestration,
+} from "../store.ts";
 import { graphErrors } from "../validation.ts";
 import { entryForm } from "../versions.ts";
 import { hasRoom, runScheduler } from "./scheduling.ts";
@@ -261,6 +270,20 @@ function startPublished(
   const record = requirePresent(plane, caller, orchestrationId);
   const { definitionVersion } = version;
   return createRun(plane, caller, record, { ...start, graphId: snapshotId, graph, definitionVersion });
+}
+
+const MAX_LISTED = 500;
+
+export function listExecutable(plane: ControlPlane, caller: WorkspaceCaller): ExecutableOrchestration[] {
+  if (!canEdit(plane, caller)) return [];
+  const query = {
+    where: { deletedAt: null, enabled: true },
+    filter: fragment`${field("activeVersion")} IS NOT NULL`,
+    orderBy: "name",
+  } as const;
+  return [...orchestrationTable.list(plane, caller, query, MAX_LISTED)]
+    .filter((orchestration) => isUsable(plane, caller, orchestration))
+    .map(({ id, name }) => ({ id, name }));
 }
 
 export function launch(plane: ControlPlane, caller: WorkspaceCaller, start: OrchestrationStart): StoredRun {

@@ -10,12 +10,13 @@ import { findFile, listFiles } from "../../files/fileStore.ts";
 import type { FileReferences } from "../../files/owners.ts";
 import { newId } from "../../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
+import { orchestrationRunsOfSource } from "../../orchestrations/services.ts";
 import { fragment } from "../../storage/fragments.ts";
 import { hasRole } from "../../workspaces/membership.ts";
 import { addEntry, announceCollaboration } from "../activity.ts";
 import type { NamedActor, Presenter } from "../presenter.ts";
 import { WORK_ITEM_FILE_OWNER, type WorkItem } from "../services.ts";
-import { currentTime, parseRecord, visibleItems } from "../store.ts";
+import { currentTime, loadItem, parseRecord, visibleItems } from "../store.ts";
 
 export interface StoredComment extends Omit<
   WorkComment,
@@ -122,7 +123,10 @@ export function toCommentItem(
     WHERE comment_id = ${stored.id} GROUP BY code`;
   const started = plane.sql
     .all`SELECT worker_id AS agentId, id AS attemptId FROM executions WHERE source_id = ${stored.id}`;
+  const hasAskedFlows = stored.mentions.some(({ type }) => type === "ORCHESTRATION");
+  const item = hasAskedFlows ? loadItem(plane, stored.workItemId) : undefined;
   return {
+    ...(item && { orchestrationRuns: plane.service(orchestrationRunsOfSource)(item, stored.id) }),
     ...(started.length > 0 && { executionRequests: started as { agentId: string; attemptId: string }[] }),
     comment: toComment(plane, present, stored),
     resolution: stored.resolution,

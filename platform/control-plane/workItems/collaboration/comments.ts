@@ -13,6 +13,7 @@ import { commentIntent } from "@corvane/client-sdk/workItems/intents.ts";
 import { agentDirectory } from "../../agents/services.ts";
 import { requireReadableFile } from "../../files/fileStore.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
+import { startMentioned } from "../../orchestrations/services.ts";
 import { requestIntentDigest } from "../../runtimeIdentity/digests.ts";
 import { originAssertions } from "../../runtimeIdentity/services.ts";
 import { idempotent } from "../../storage/idempotency.ts";
@@ -157,6 +158,18 @@ function create(
     requester: { actorId, locale },
     runtimeId: sandbox ?? desktop?.logicalRuntimeId,
   };
+  startMentioned(
+    plane,
+    caller,
+    comment.mentions.flatMap(({ type, targetId }) => (type === "ORCHESTRATION" ? targetId : [])),
+    {
+      text: commentPlainText(comment.blocks),
+      inputs: body.orchestrationInputs,
+      fileIds: body.attachmentIds,
+      source: { type: "TASK_COMMENT", id: comment.id },
+      runtimeId: desktop?.logicalRuntimeId,
+    },
+  );
   return {
     comment: toComment(plane, presenter(plane, caller), comment),
     agentTriggers: workers.map((worker) => triggerWorker(plane, item, { ...request, worker })),

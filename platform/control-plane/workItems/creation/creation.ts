@@ -14,7 +14,6 @@ import { CREATION_KEY_PATTERN } from "@corvane/client-sdk/quickCreate/preparatio
 import { isInactiveWorkStatus, type WorkActor } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import { newId } from "../../ids.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
-import { orchestrationNotFound } from "../../orchestrations/services.ts";
 import { requestIntentDigest } from "../../runtimeIdentity/digests.ts";
 import { originAssertions } from "../../runtimeIdentity/services.ts";
 import { idempotent } from "../../storage/idempotency.ts";
@@ -67,7 +66,6 @@ function create(
     ...fields
   } = request;
   const records = plane.service(workItemRecords);
-  if (orchestrationEntryInput) throw orchestrationNotFound();
   // The package is one of the item's files, and a new item has none.
   if (development) throw developmentInvalid();
   const digest = workItemCreateIntent(requestIntentDigest, caller.workspaceId, request);
@@ -94,7 +92,7 @@ function create(
       isCollaboration: !deferredExecution,
     });
   } else if (!isInactiveWorkStatus(item.status) && (desktop || location === "CLOUD_SANDBOX")) {
-    records.start(caller, item, { runtimeId: desktop?.logicalRuntimeId, location });
+    records.start(caller, item, { runtimeId: desktop?.logicalRuntimeId, location, orchestrationEntryInput });
   }
   return item;
 }
@@ -111,6 +109,7 @@ function finalize(
     development,
     originAssertion,
     executionLocationOverride: location,
+    orchestrationEntryInput,
   } = request;
   const records = plane.service(workItemRecords);
   const found = records.getForWrite(caller, id);
@@ -124,7 +123,6 @@ function finalize(
   const attachmentGenerationDigest = attachmentDigest(plane, current);
   if ((request.attachmentGenerationDigest ?? attachmentGenerationDigest) !== attachmentGenerationDigest)
     throw intentConflict();
-  if (request.orchestrationEntryInput) throw orchestrationNotFound();
   if (development && !ownFiles(plane, current).some((file) => file.id === development.inputFileId))
     throw developmentInvalid();
   const starts = !isInactiveWorkStatus(current.status);
@@ -140,7 +138,8 @@ function finalize(
       assignment(caller, [assignee, ...others], request.conversationExecution)),
     taskCollaboration: taskCollaboration && { ...taskCollaboration, attachmentsPending: false },
   });
-  if (starts) records.start(caller, item, { runtimeId: desktop?.logicalRuntimeId, location });
+  if (starts)
+    records.start(caller, item, { runtimeId: desktop?.logicalRuntimeId, location, orchestrationEntryInput });
   const result = { workItemId: item.id, executionEntryFactId: newId(), attachmentGenerationDigest };
   savePreparation(plane, item, { ...preparation, development, result });
   return result;

@@ -1,15 +1,17 @@
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import type { WorkExecutionLocationOverride } from "@corvane/client-sdk/workItems/vocabulary.ts";
+import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import { agentDirectory } from "../../agents/services.ts";
 import { SANDBOX_RUNTIME_ID } from "../../executions/sandboxRuntime.ts";
 import { executionQueue, type ExecutionTask } from "../../executions/services.ts";
 import { newId } from "../../ids.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
+import { orchestrationRunsOfSource, startMentioned } from "../../orchestrations/services.ts";
 import { listCurrentFiles } from "../files/versions.ts";
 import { isWorker } from "../presenter.ts";
 import type { WorkItem, WorkItemStart } from "../services.ts";
 import { findItem, urgencyOf } from "../store.ts";
-import { requireSquad, unfinishedExecutions } from "../writes.ts";
+import { followExecution, requireSquad, unfinishedExecutions } from "../writes.ts";
 import { delegationTable, type Delegation } from "./delegationStore.ts";
 import { workPrompt } from "./prompt.ts";
 
@@ -56,6 +58,37 @@ export function enqueueWork(
     priority: urgencyOf(item.priority),
   };
   return plane.service(executionQueue).enqueue(caller, adapt(task));
+}
+
+/** The orchestrations that the item is assigned to, unless they are at it already. */
+function startFlows(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  item: WorkItem,
+  { instruction, runtimeId, orchestrationEntryInput: entry }: WorkItemStart,
+): void {
+  const ids = item.assignees.flatMap(({ type, id }) => (type === "ORCHESTRATION" ? id : []));
+  if (ids.length === 0) return;
+  const isAtIt = (id: string) =>
+    plane
+      .service(orchestrationRunsOfSource)(item, item.id)
+      .some((run) => run.orchestrationId === id && !isFinishedRunStatus(run.status));
+  const started = startMentioned(
+    plane,
+    caller,
+    ids.filter((id) => !isAtIt(id)),
+    {
+      text: instruction ?? [item.title, item.description].filter(Boolean).join("\n\n"),
+      ...(entry && { inputs: { [entry.orchestrationId]: entry } }),
+      fileIds: listCurrentFiles(plane, caller, item)
+        .slice(-MAX_INPUT_FILES)
+        .map(({ id }) => id),
+      source: { type: "WORK_ITEM", id: item.id },
+      runtimeId,
+    },
+  );
+  const flow = item.assignees.find(({ id }) => id === started[0]?.orchestrationId);
+  if (flow && item.status === "TODO") followExecution(plane, item, flow, "IN_PROGRESS");
 }
 
 export function startItem(
@@ -106,6 +139,7 @@ export function startItem(
       ? { workItemId: parent.id, childWorkItemId: item.id, task: item.title }
       : undefined;
   for (const assignee of assignees.filter(isWorker)) start(assignee, fromParent);
+  startFlows(plane, caller, item, options);
   for (const { id } of assignees.filter(({ type }) => type === "SQUAD")) {
     const request = options.instruction ?? item.title;
     const { name, instructions, members, inSequence } = requireSquad(

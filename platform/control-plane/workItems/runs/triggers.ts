@@ -6,7 +6,6 @@ import { actAs } from "../../executions/queue.ts";
 import type { Requester } from "../../executions/services.ts";
 import { newId } from "../../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
-import { orchestrationNotFound } from "../../orchestrations/services.ts";
 import { addEntry, announceCollaboration, type StoredEntry } from "../activity.ts";
 import { loadComment, type StoredComment } from "../collaboration/commentStore.ts";
 import { isWorker } from "../presenter.ts";
@@ -48,8 +47,8 @@ export function addressedWorkers(
     ];
   };
   const mentioned = mentions.flatMap(({ type, targetId }): AddressedWorker[] => {
-    if (type === "ORCHESTRATION") throw orchestrationNotFound();
-    if (type !== "SQUAD") return type === "MEMBER" ? [] : [{ id: targetId }];
+    if (type === "MEMBER" || type === "ORCHESTRATION") return [];
+    if (type !== "SQUAD") return [{ id: targetId }];
     const { members, inSequence } = requireSquad(plane, caller, targetId, item.title);
     return members.map(({ workerId }, index) => ({
       id: workerId,

@@ -25,11 +25,12 @@ export async function loadMentionRoster(
   workspaceId: string,
 ): Promise<MentionRoster> {
   const { tenantId, bearer } = await context(workspaceId);
-  const [members, agents, employees, squads] = await Promise.all([
+  const [members, agents, employees, squads, orchestrations] = await Promise.all([
     orNone(client.listWorkspaceMembersV1(workspaceId, bearer)),
     orNone(client.listAgentsV1(tenantId, workspaceId, "false", bearer)),
     orNone(loadDigitalEmployeeDirectoryValues(client, bearer, tenantId, workspaceId)),
     orNone(client.listSquadsV1(tenantId, workspaceId, bearer)),
+    orNone(client.listExecutableOrchestrationsV1(tenantId, workspaceId, bearer)),
   ]);
   const workers = [...new Map([...agents, ...employees].map((worker) => [worker.id, worker])).values()]
     .map(parseAgent)
@@ -39,6 +40,6 @@ export async function loadMentionRoster(
     agents: toEntries(workers.filter(({ workerKind }) => workerKind !== "DIGITAL_EMPLOYEE")),
     digitalEmployees: toEntries(workers.filter(({ workerKind }) => workerKind === "DIGITAL_EMPLOYEE")),
     squads: toEntries(squads.filter(({ allowedActions }) => allowedActions.includes("USE"))),
-    orchestrations: [],
+    orchestrations: toEntries(orchestrations),
   };
 }

@@ -1,0 +1,76 @@
+import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import { expect, test } from "vitest";
+import {
+  createFlows,
+  graphOf,
+  nodeId,
+  settled,
+} from "../../../platform/control-plane/orchestrations/runs/testing/flows.ts";
+import { startTeam } from "../workItems/testing/team.ts";
+
+const echo = graphOf(
+  {
+    ask: ["user-input", { inputRequired: false }],
+    say: ["output", { template: `Heard {{upstream.${nodeId("ask")}.outputs.out}}` }],
+  },
+  [["ask", "say"]],
+);
+
+async function setUp() {
+  const team = await startTeam();
+  const { owner } = team;
+  await owner.runtime();
+  const flows = createFlows(owner.client, owner);
+  const id = await flows.draw(echo);
+  await owner.client.publishOrchestrationV1(...flows.own, id, '"2"', owner.accessToken);
+  return { ...team, flows, flow: { id, name: "Flow", type: "ORCHESTRATION" } as const };
+}
+
+test("a comment and an assignment start a flow, whose result the item shows", async () => {
+  const { plane, owner, workspaceId, flow } = await setUp();
+  const { items } = owner;
+  expect((await items.loadMentionRoster(workspaceId)).orchestrations).toEqual([
+    { id: flow.id, name: "Flow" },
+  ]);
+  const { id } = owner.create("Quarterly report", { assignees: [{ type: "MEMBER", id: owner.actorId }] });
+  const blocks = [{ kind: "PARAGRAPH", text: `${mentionToken(flow)} look at this` }] as const;
+  await items.collaborate(workspaceId, id, { command: "create", blocks: [...blocks] });
+  const asked = async () =>
+    (await items.loadCollaboration(workspaceId, id)).comments.items[0]?.orchestrationRuns;
+  const runId = (await asked())?.[0]?.runId ?? "";
+  expect(await settled(plane, runId)).toBe("COMPLETED");
+  expect(await asked()).toMatchObject([
+    { status: "COMPLETED", outputPayload: expect.stringMatching(/^Heard .*look at this$/) },
+  ]);
+
+  await items.update(workspaceId, id, 0, { assignee: { type: flow.type, id: flow.id } });
+  const [run] = (await items.loadCollaboration(workspaceId, id)).orchestrationRuns;
+  await settled(plane, run?.runId ?? "");
+  expect(await items.get(workspaceId, id)).toMatchObject({ status: "IN_REVIEW" });
+});
+
+test("a flow in a chat answers the message that mentions it", async () => {
+  const { plane, owner, flows, flow } = await setUp();
+  const { client, accessToken, actorId } = owner;
+  const room = await client.createGroupChatV1(
+    ...flows.own,
+    {
+      title: "Ops",
+      description: "",
+      visibility: "PRIVATE",
+      invocationPolicy: "EXPLICIT_MENTION",
+      kind: "GROUP",
+      participants: [{ id: flow.id, type: flow.type }],
+    },
+    accessToken,
+  );
+  const content = `${mentionToken(flow)} hello`;
+  const body = { clientMessageId: "1", content, fileIds: [], orchestrationInputs: {} };
+  const sent = await client.sendGroupChatMessageV1(...flows.own, room.id, body, accessToken);
+  const [run] = sent.orchestrationRuns;
+  expect(run).toMatchObject({ orchestrationId: flow.id });
+  await settled(plane, run?.runId ?? "");
+  const read = await client.getGroupChatV1(...flows.own, room.id, "", "", "", "", accessToken);
+  expect(read.messages.at(-1)).toMatchObject({ content: "Heard hello", replyTo: sent.message.id });
+  expect(read.messages[0]?.senderId).toBe(actorId);
+});
