@@ -43,7 +43,9 @@ test("a comment and an assignment start a flow, whose result the item shows", as
     { status: "COMPLETED", outputPayload: expect.stringMatching(/^Heard .*look at this$/) },
   ]);
 
-  await items.update(workspaceId, id, 0, { assignee: { type: flow.type, id: flow.id } });
+  await items.update(workspaceId, id, 0, {
+    assignee: { type: flow.type, id: flow.id } as never,
+  });
   const [run] = (await items.loadCollaboration(workspaceId, id)).orchestrationRuns;
   await settled(plane, run?.runId ?? "");
   expect(await items.get(workspaceId, id)).toMatchObject({ status: "IN_REVIEW" });
