@@ -52,7 +52,11 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
           <bdi className={cn("min-w-0 grow truncate", unreadCount > 0 && !muted && "font-medium")}>
             {title}
           </bdi>
-          {time && <span className="shrink-0 text-xs text-muted">{chatTimeLabel(time, locale, t)}</span>}
+          {time && (
+            <span className="shrink-0 text-xs text-muted group-focus-within/row:invisible group-hover/row:invisible">
+              {chatTimeLabel(time, locale, t)}
+            </span>
+          )}
         </span>
         <span className="flex h-5 items-center gap-1.5 text-sm text-muted has-[>:only-child:empty]:hidden">
           <span className="min-w-0 grow truncate">

@@ -34,8 +34,8 @@ export function Destination({ name }: { readonly name: PrimaryDestination }) {
   const { openDestination } = useNavigation();
   if (name !== "collaboration" && name !== "workbench" && !pages.has(name)) return undefined;
   const active = activeRoute !== undefined && destination === name;
-  // In the collaboration space the sidebar shows these counts itself.
-  const unread = active ? 0 : (badges.inbox ?? 0) + (badges.groupChat ?? 0);
+  // In the collaboration space the sidebar shows it itself. Unread messages stand at the chats' own button.
+  const unread = active ? 0 : (badges.inbox ?? 0);
   return (
     <RailButton
       data-destination={name}

@@ -2,12 +2,13 @@ import type { AssistantRecentData } from "@corvane/client-sdk/conversations/assi
 import ArrowLeft from "lucide-react/icons/arrow-left";
 import Maximize2 from "lucide-react/icons/maximize-2";
 import X from "lucide-react/icons/x";
-import { useCallback, useState, useSyncExternalStore, type ReactNode } from "react";
+import { useCallback, useEffect, useRef, useState, useSyncExternalStore, type ReactNode } from "react";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { cn } from "../../components/cn.ts";
 import type { AsyncState } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { unreadText } from "../ChatRow.tsx";
+import type { ConversationHandle } from "../ConversationView.tsx";
 import { DirectoryAvatar, RoomAvatar } from "../rooms/avatars.tsx";
 import { RoomConversation } from "../rooms/RoomConversation.tsx";
 import { useRoomsScreen } from "../rooms/screen.ts";
@@ -19,16 +20,20 @@ import { useListPreferences, type ChatPlace } from "./listPreferences.ts";
 import { allChats, unreadByTab } from "./recentChats.ts";
 import { RecentList } from "./RecentList.tsx";
 
-interface OpenChatProps {
-  readonly id: string;
+interface OpenChatProps extends Pick<ChatPlace, "id" | "sequence"> {
   readonly autoFocus: boolean;
   readonly header: (avatar: ReactNode, title: string, participantCount?: number) => ReactNode;
 }
 
-function OpenRoom({ id, autoFocus, header }: OpenChatProps) {
+function OpenRoom({ id, sequence, autoFocus, header }: OpenChatProps) {
   const timeline = useRoomTimeline(id);
+  const conversation = useRef<Pick<ConversationHandle, "reveal">>(null);
   const view = useSyncExternalStore(timeline.subscribe, () => timeline.getSnapshot().view);
   const room = view?.activeRoom;
+  const isLoaded = view !== undefined;
+  useEffect(() => {
+    if (isLoaded && sequence !== undefined) conversation.current?.reveal(sequence);
+  }, [isLoaded, sequence]);
   return (
     <>
       {header(
@@ -36,7 +41,13 @@ function OpenRoom({ id, autoFocus, header }: OpenChatProps) {
         room?.title ?? "",
         room?.kind === "GROUP" ? room.participantCount : undefined,
       )}
-      <RoomConversation roomId={id} timeline={timeline} view={view} autoFocus={autoFocus} />
+      <RoomConversation
+        ref={conversation}
+        roomId={id}
+        timeline={timeline}
+        view={view}
+        autoFocus={autoFocus}
+      />
     </>
   );
 }
@@ -140,7 +151,7 @@ export function ProductAssistantDrawer(props: ProductAssistantDrawerProps) {
       {buttons}
     </header>
   );
-  const open = place && { id: place.id, autoFocus, header };
+  const open = place && { id: place.id, sequence: place.sequence, autoFocus, header };
   return (
     <aside
       ref={attach}

@@ -57,7 +57,7 @@ function Row({ chat, api, onOpen }: Pick<RecentListProps, "api" | "onOpen"> & { 
         active={false}
         onOpen={() => onOpen({ channel, id })}
       />
-      <div className="absolute top-1 right-1.5 rounded-md bg-surface opacity-0 group-hover/row:opacity-100 focus-within:opacity-100 has-aria-expanded:opacity-100">
+      <div className="absolute top-1 right-1.5 rounded-md opacity-0 group-focus-within/row:opacity-100 group-hover/row:opacity-100 has-aria-expanded:opacity-100">
         <ChatMenu chat={chat} api={api} />
       </div>
     </div>
@@ -98,12 +98,17 @@ export function RecentList({ api, recent, query, onSearch, onOpen }: RecentListP
   );
   const calm = useCalmOrder(chats);
   const needle = words.toLocaleLowerCase(locale);
+  // Their chat is listed already.
+  const partners = new Set(
+    chats.flatMap(({ room }) => (room?.kind === "DIRECT" ? room.avatarTargets.map(({ id }) => id) : [])),
+  );
   const people =
     isSearching && workspace.role !== "VIEWER"
       ? (directory.data?.directory ?? [])
           .filter(
             ({ id, type, label }) =>
               id !== viewer.id &&
+              !partners.has(id) &&
               type !== "ORCHESTRATION" &&
               label.toLocaleLowerCase(locale).includes(needle),
           )
@@ -174,7 +179,9 @@ export function RecentList({ api, recent, query, onSearch, onOpen }: RecentListP
                         withRoom
                         messages={messages}
                         query={words}
-                        onOpen={({ roomId }) => onOpen({ channel: "GROUP", id: roomId })}
+                        onOpen={({ roomId, message }) =>
+                          onOpen({ channel: "GROUP", id: roomId, sequence: message.sequence })
+                        }
                       />
                     </>
                   )}

@@ -6,6 +6,8 @@ import type { ChatPage } from "../timeline/chatTimeline.ts";
 export interface ChatPlace {
   readonly channel: "GROUP" | "DIRECT";
   readonly id: string;
+  /** A message that was looked for. */
+  readonly sequence?: number | undefined;
 }
 
 const preferencesSchema = z.record(
@@ -25,7 +27,7 @@ export type ListPreference = ListPreferences[string];
 
 const keyOf = (draftPrefix: string) => `${draftPrefix}:list`;
 
-export const chatKey = ({ channel, id }: ChatPlace): string => `${channel}:${id}`;
+export const chatKey = ({ channel, id }: Pick<ChatPlace, "channel" | "id">): string => `${channel}:${id}`;
 
 /** How the reader has arranged the list of chats on this computer, by `chatKey`. */
 export const useListPreferences = (draftPrefix: string): ListPreferences =>
