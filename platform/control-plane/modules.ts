@@ -42,6 +42,7 @@ export { navigation } from "./navigation/navigation.ts";
 export { notifications } from "./notifications/notifications.ts";
 export { onboarding } from "./onboarding/onboarding.ts";
 export { openPlatform } from "./productSettings/openPlatform.ts";
+export { orchestrationAssistant } from "./orchestrations/assistant/assistant.ts";
 export { orchestrationGovernance } from "./orchestrations/governance/governance.ts";
 export { orchestrationRuns } from "./orchestrations/runs/runs.ts";
 export { orchestrations } from "./orchestrations/orchestrations.ts";

@@ -18,6 +18,8 @@ export interface ModelQuestion<Value> {
   readonly schema: Schema<Value>;
   /** The workspace's utility model unless given. */
   readonly model?: Offering;
+  /** How many answers it may give until one is valid. */
+  readonly attempts?: number;
 }
 
 function utilityModel(plane: ControlPlane, caller: WorkspaceCaller): Offering {
@@ -44,17 +46,17 @@ function correctionOf(prompt: string, response: string, mistakes: string): strin
 }
 
 /**
- * Asks a model for data. An answer that the schema rejects is sent back once to be corrected. Throws
+ * Asks a model for data. An answer that the schema rejects is sent back to be corrected. Throws
  * MODEL_REQUIRED if the caller has no model to ask, MODEL_PROVIDER_OUTPUT_TRUNCATED if the model can't say all in
  * one answer, and MODEL_ANSWER_INVALID if the correction is no better.
  */
 export async function askModel<Value>(
   plane: ControlPlane,
   caller: WorkspaceCaller,
-  { prompt, schema, model = utilityModel(plane, caller) }: ModelQuestion<Value>,
+  { prompt, schema, model = utilityModel(plane, caller), attempts = 2 }: ModelQuestion<Value>,
 ): Promise<Value> {
   let question = prompt;
-  for (let attempt = 1; attempt <= 2; attempt += 1) {
+  for (let attempt = 1; attempt <= attempts; attempt += 1) {
     const { text: response, isCutOff } = await answerOffering(plane, caller, model, question);
     const json = jsonIn(response);
     const result = schema.safeParse(json);

@@ -8,6 +8,7 @@ import { requireEditor, requirePresent } from "./access.ts";
 import { removeTriggersOf, renameTriggersOf } from "./governance/triggers.ts";
 import { graphFacts } from "./graphEdits.ts";
 import { deleteRunsOf } from "./runs/store.ts";
+import { orchestrationRemovalObservers } from "./services.ts";
 import {
   deleteGraph,
   deleteHistory,
@@ -159,6 +160,7 @@ export function purgeOrchestration(
     deleteGraph(plane, id);
     deleteHistory(plane, id);
     removeTriggersOf(plane, caller, id);
+    for (const removed of plane.services(orchestrationRemovalObservers)) removed(caller, id);
     plane.sql.run`DELETE FROM orchestration_graphs
       WHERE workspace_id = ${caller.workspaceId} AND id >= ${`copies:${id}:`} AND id < ${`copies:${id};`}`;
     audit(plane, caller, "purged", record);

@@ -103,6 +103,11 @@ export const orchestrationRunObservers = serviceKey<(run: FinishedRun) => void>(
   "orchestration run observers",
 );
 
+/** Called in the transaction that removes an orchestration for good. */
+export const orchestrationRemovalObservers = serviceKey<
+  (scope: WorkspaceScope, orchestrationId: string) => void
+>("orchestration removal observers");
+
 export const orchestrationNotFound = () => new ApiError(422, "ORCHESTRATION_DEFINITION_NOT_FOUND");
 
 /** Without a module that runs orchestrations there are none to be found. */

@@ -11,7 +11,6 @@ import {
   TRANSFER_FORMAT,
   type BundleDependency,
   type OrchestrationBundle,
-  type TransferOption,
   type TransferPreview,
   type TransferRequest,
   type TransferResult,
@@ -26,14 +25,13 @@ import { isFilledText, isRecord, isString, valueAt } from "@corvane/client-sdk/v
 import type { Locale } from "@corvane/localization/locales.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
 import * as z from "zod/mini";
-import { agentDirectory, foldText, squadAccess } from "../agents/services.ts";
+import { foldText } from "../agents/services.ts";
 import { newId } from "../ids.ts";
-import { listOwnServers } from "../mcpServers/services.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
-import { listMemberNames } from "../workspaces/membership.ts";
 import { requireEditor, requirePresent } from "./access.ts";
 import { createOrchestration } from "./definitions.ts";
-import { loadGraph, orchestrationTable } from "./store.ts";
+import { optionsFor } from "./resources.ts";
+import { loadGraph } from "./store.ts";
 import {
   bundleVariables,
   exportedVariables,
@@ -118,34 +116,6 @@ function readLegacyFile(file: unknown, locale: Locale): OrchestrationBundle {
     description: isString(description) ? description : "",
   };
   return readBundle({ format: TRANSFER_FORMAT, items: [{ ...item, nodes, edges, viewport }] });
-}
-
-/** What the value of a field with a resource can be; undefined where values mean the same everywhere, as models do. */
-function optionsFor(
-  plane: ControlPlane,
-  caller: WorkspaceCaller,
-  type: string,
-): TransferOption[] | undefined {
-  const usable = (actors: readonly { readonly id: string; readonly name: string }[]) =>
-    actors.map(({ id, name }) => ({ id, name }));
-  switch (type) {
-    case "agent":
-      return usable(plane.service(agentDirectory).list(caller, "AGENT"));
-    case "digital-employee":
-      return usable(plane.service(agentDirectory).list(caller, "DIGITAL_EMPLOYEE"));
-    case "squad":
-      return usable(plane.services(squadAccess).flatMap((squads) => squads.list(caller)));
-    case "member":
-      return usable(listMemberNames(plane, caller.workspaceId));
-    case "orchestration":
-      return usable(orchestrationTable.list(plane, caller, { where: { deletedAt: null } }));
-    case "mcp-server":
-      return usable(listOwnServers(plane, caller));
-    case "knowledge-base":
-      return [];
-    default:
-      return undefined;
-  }
 }
 
 /** Each list is read once for a whole bundle. */

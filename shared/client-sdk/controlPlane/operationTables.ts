@@ -35,6 +35,7 @@ export { navigationOperations } from "./operations/navigation.ts";
 export { notificationOperations } from "./operations/notifications.ts";
 export { onboardingOperations } from "./operations/onboarding.ts";
 export { openPlatformOperations } from "./operations/productSettings.ts";
+export { orchestrationAssistantOperations } from "./operations/orchestrationAssistant.ts";
 export { orchestrationGovernanceOperations } from "./operations/orchestrationGovernance.ts";
 export { orchestrationOperations } from "./operations/orchestrations.ts";
 export { orchestrationRunOperations } from "./operations/orchestrationRuns.ts";

@@ -5,6 +5,7 @@ import {
   type McpToolPaging,
 } from "@corvane/client-sdk/connectors/records.ts";
 import type { ScopeIdentity } from "../identity/workspaceScope.ts";
+import { assistantOperations } from "./assistant.ts";
 import { collectionOperations } from "./collection.ts";
 import { definitionOperations } from "./definitions.ts";
 import { governanceOperations } from "./governance.ts";
@@ -55,6 +56,7 @@ export function createDesktopOrchestrationService(
     ...collectionOperations(scope),
     ...templateOperations(scope),
     ...governanceOperations(scope),
+    ...assistantOperations(scope, runs.executionOrigin),
     ...runStarts(scope, runs, localRuns),
     ...runFollowing(scope, localRuns),
     ...mcpToolOperations(discoverMcpTools),

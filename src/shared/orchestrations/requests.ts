@@ -43,6 +43,7 @@ import {
 } from "../ipc/contract.ts";
 import { readField, readString, refusePayload } from "../ipc/payload.ts";
 import { omitUndefinedGraphFields } from "./absentFields.ts";
+import { assistantRequests } from "./assistantRequests.ts";
 import { governanceRequests } from "./governanceRequests.ts";
 import { readDefinitionPageRequest, readTemplatePageRequest, readTransferRequest } from "./listFields.ts";
 import { readOrchestrationGraphCommand } from "./payloadFields.ts";
@@ -227,6 +228,7 @@ export const orchestrationsRequests = requestGroup("orchestrations", {
     locale,
   ).returns<string>(),
   loadWorkspaceAccess: request(workspace).returns<OrchestrationWorkspaceAccess>(),
+  ...assistantRequests,
   ...governanceRequests,
   ...runRequests,
   loadMcpToolPage: request(

@@ -65,7 +65,7 @@ export interface Waiting {
 
 interface Common {
   /** Whether running it may change something outside: debug runs then need consent. */
-  readonly acts?: (context: NodeContext) => boolean;
+  readonly acts?: (context: Pick<NodeContext, "config">) => boolean;
   /** Fields that `config` leaves as they are. */
   readonly rawFields?: readonly string[];
 }
