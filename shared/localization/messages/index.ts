@@ -82,6 +82,7 @@ export * from "./native.ts";
 export * from "./nav.ts";
 export * from "./notificationCenter.ts";
 export * from "./onboarding.ts";
+export * from "./orchestrationAssistant.ts";
 export * from "./orchestrationClipboard.ts";
 export * from "./orchestrationComponents.ts";
 export * from "./orchestrationEditor.ts";

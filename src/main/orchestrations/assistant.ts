@@ -1,4 +1,7 @@
-import { encodeOrchestrationApiError, OrchestrationApiError } from "@corvane/client-sdk/orchestrations/apiErrors.ts";
+import {
+  encodeOrchestrationApiError,
+  OrchestrationApiError,
+} from "@corvane/client-sdk/orchestrations/apiErrors.ts";
 import {
   validateOrchestrationAssistantWorkspace,
   validateOrchestrationBuildBindings,
@@ -42,7 +45,8 @@ export async function orchestrationAssistantRequest<Result>(call: () => Promise<
   try {
     return await call();
   } catch (failure) {
-    const code = failure instanceof Error && /^ORCHESTRATION_[A-Z_]+$/.test(failure.message) ? failure.message : "";
+    const code =
+      failure instanceof Error && /^ORCHESTRATION_[A-Z_]+$/.test(failure.message) ? failure.message : "";
     const status = /STALE|VERSION_CONFLICT/.test(code) ? 409 : 422;
     const message =
       encodeOrchestrationApiError(failure) ??
@@ -52,7 +56,11 @@ export async function orchestrationAssistantRequest<Result>(call: () => Promise<
 }
 
 function requireRequest(
-  { expectedVersion, nodeIds, prompt }: Pick<GraphDiffRequest, "expectedVersion" | "nodeIds"> & { readonly prompt?: string },
+  {
+    expectedVersion,
+    nodeIds,
+    prompt,
+  }: Pick<GraphDiffRequest, "expectedVersion" | "nodeIds"> & { readonly prompt?: string },
   [minimum, maximum]: readonly [number, number],
 ): void {
   const isValid =
@@ -104,7 +112,9 @@ export function assistantOperations(
       requireRequest({ expectedVersion, nodeIds }, [0, 100]);
       const { api } = await accessContext(workspaceId);
       const request = { expectedVersion, nodeIds, progressOnly };
-      return orchestrationAssistantRequest(() => api.resumeOrchestrationAssistantV1(orchestrationId, request));
+      return orchestrationAssistantRequest(() =>
+        api.resumeOrchestrationAssistantV1(orchestrationId, request),
+      );
     },
     async buildAssistant(
       workspaceId: string,

@@ -43,20 +43,27 @@ export function requireAssistant(plane: ControlPlane, caller: WorkspaceCaller): 
 }
 
 /** The first that the workspace allows the assistant, or else its own choice. */
-export function assistantModel(plane: ControlPlane, caller: WorkspaceCaller): Offering {
+export function findAssistantModel(plane: ControlPlane, caller: WorkspaceCaller): Offering | undefined {
   const { assistantAllowedModels: allowed } = workspacePolicy(plane, caller);
   if (allowed.length === 0) {
     try {
       return resolvePurpose(plane, caller, "WORKSPACE_UTILITY");
     } catch (failure) {
-      throw failure instanceof ApiError ? new ApiError(409, MODEL_REQUIRED) : failure;
+      if (failure instanceof ApiError) return undefined;
+      throw failure;
     }
   }
   for (const { provider, model } of allowed) {
     const offering = findOffering(plane, caller, "CHAT", provider, model);
     if (offering && mayUse(offering, caller)) return offering;
   }
-  throw new ApiError(409, MODEL_REQUIRED);
+  return undefined;
+}
+
+export function assistantModel(plane: ControlPlane, caller: WorkspaceCaller): Offering {
+  const model = findAssistantModel(plane, caller);
+  if (!model) throw new ApiError(409, MODEL_REQUIRED);
+  return model;
 }
 
 function requireVersion(plane: ControlPlane, caller: WorkspaceCaller, id: string, expected: number): void {
@@ -147,13 +154,18 @@ export class AssistantBuilds {
     const id = ownId(caller, orchestrationId);
     const former = buildTable.find(plane, caller, id);
     const isRetry = request.action === "RETRY_RECOVERY";
-    if (former && former.request.clientRequestId === request.clientRequestId && !this.#needsStart(former, isRetry))
+    if (
+      former &&
+      former.request.clientRequestId === request.clientRequestId &&
+      !this.#needsStart(former, isRetry)
+    )
       return this.#result(caller, id);
     if (isRetry && former?.request.clientRequestId !== request.clientRequestId)
       throw new ApiError(404, "ORCHESTRATION_BUILD_NOT_FOUND");
     requireVersion(plane, caller, orchestrationId, request.expectedVersion);
     assistantModel(plane, caller);
-    if (isRetry && former) return this.#start(caller, { ...former, expectedVersion: request.expectedVersion });
+    if (isRetry && former)
+      return this.#start(caller, { ...former, expectedVersion: request.expectedVersion });
 
     const { sources = [], ...asked } = request;
     const questions = former?.response.status === "CLARIFYING" ? former.response.questions : [];
@@ -166,7 +178,9 @@ export class AssistantBuilds {
     }
     deleteOldSources(plane, caller);
     const uploaded = await storeSources(plane, caller, sources);
-    const sourceIds = [...new Set([...(former?.sourceIds ?? []), ...uploaded.map(({ id: source }) => source)])];
+    const sourceIds = [
+      ...new Set([...(former?.sourceIds ?? []), ...uploaded.map(({ id: source }) => source)]),
+    ];
     return this.#start(caller, {
       orchestrationId,
       request: asked,
@@ -409,7 +423,11 @@ export class AssistantBuilds {
   }
 
   /** Never rejects: the record says how it went. */
-  async #generate(caller: WorkspaceCaller, stored: StoredBuild, former: StoredBuild | undefined): Promise<void> {
+  async #generate(
+    caller: WorkspaceCaller,
+    stored: StoredBuild,
+    former: StoredBuild | undefined,
+  ): Promise<void> {
     const plane = this.#plane;
     const { id, orchestrationId, request, sourceIds, remark } = stored;
     const save = (change: Partial<OrchestrationBuildResponse>, exchanges?: StoredBuild["exchanges"]) => {
@@ -428,7 +446,9 @@ export class AssistantBuilds {
           command.type === "ADD_NODE" && context.graph.nodes.some((node) => node.id === command.node.id),
       );
       const accepts =
-        request.planId !== null && former?.response.planId === request.planId && former.response.status === "PLAN_REVIEW";
+        request.planId !== null &&
+        former?.response.planId === request.planId &&
+        former.response.status === "PLAN_REVIEW";
       const material = {
         locale: request.locale,
         request: asked,
@@ -450,7 +470,11 @@ export class AssistantBuilds {
             return { id: `plan.${key}`, kind: "NODE", text };
           });
           const first = summary ? [{ id: "plan.summary", kind: "SUMMARY", text: summary }] : [];
-          save({ generationProgress: { steps: [{ stage: "MODEL", items: [...first, ...items] }, { stage: "VALIDATION" }] } });
+          save({
+            generationProgress: {
+              steps: [{ stage: "MODEL", items: [...first, ...items] }, { stage: "VALIDATION" }],
+            },
+          });
         }),
       });
       const exchanges = [...stored.exchanges, { asked, answered: answer }].slice(-MAX_EXCHANGES);
@@ -458,12 +482,16 @@ export class AssistantBuilds {
     } catch (failure) {
       if (caller.signal.aborted) return;
       const code = failureCode(failure);
-      if (code === "ORCHESTRATION_BUILD_FAILED") console.error("[control-plane] A build has failed.", failure);
+      if (code === "ORCHESTRATION_BUILD_FAILED")
+        console.error("[control-plane] A build has failed.", failure);
       save({ status: "FAILED", failure: code, generationProgress: undefined });
     }
   }
 
-  #askedText({ prompt, answers = [] }: StoredBuild["request"], questions: readonly ClarificationQuestion[]): string {
+  #askedText(
+    { prompt, answers = [] }: StoredBuild["request"],
+    questions: readonly ClarificationQuestion[],
+  ): string {
     const told = answers.map(({ questionId, optionId, text }) => {
       const question = questions.find(({ id }) => id === questionId);
       const option = question?.options.find(({ id }) => id === optionId);

@@ -7,7 +7,14 @@ import { componentNameKey } from "@corvane/client-sdk/orchestrations/components/
 
 const english = createTranslator("en-US");
 
-const describeField = ({ type, enum: choices, mandatory, items, resource, default: value }: ConfigurationField) =>
+const describeField = ({
+  type,
+  enum: choices,
+  mandatory,
+  items,
+  resource,
+  default: value,
+}: ConfigurationField) =>
   [
     choices?.join("|") ?? type ?? "any",
     items?.required && `of {${items.required.join(", ")}}`,
@@ -89,7 +96,9 @@ export const diffInstruction = (components: string, isConfigurationOnly: boolean
     isConfigurationOnly
       ? '{"summary": string, "change": [{"key": "n1", "settings": only those that change}]}'
       : `{"summary": string, ${CHANGE}}`,
-    isConfigurationOnly ? "Change only the steps in `focus`." : "Steps in `focus` are those that the user speaks of.",
+    isConfigurationOnly
+      ? "Change only the steps in `focus`."
+      : "Steps in `focus` are those that the user speaks of.",
     RULES,
     `The components:\n${components}`,
     DATA,

@@ -18,7 +18,8 @@ export function placeNodes(
 ): Record<string, OrchestrationPoint> {
   const isRight = viewport.layoutDirection === "RIGHT";
   /** Everything is placed as if the flow ran down. */
-  const turn = ({ x, y }: OrchestrationPoint): OrchestrationPoint => (isRight ? { x: y * 2, y: x / 2 } : { x, y });
+  const turn = ({ x, y }: OrchestrationPoint): OrchestrationPoint =>
+    isRight ? { x: y * 2, y: x / 2 } : { x, y };
   const turnBack = ({ x, y }: OrchestrationPoint): OrchestrationPoint =>
     isRight ? { x: Math.round(y * 2), y: Math.round(x / 2) } : { x: Math.round(x), y: Math.round(y) };
 

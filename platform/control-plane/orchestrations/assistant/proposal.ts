@@ -32,7 +32,12 @@ const MAX_LINKS = 300;
 const key = () => z.string().check(z.regex(/^[ns]\d{1,4}$/));
 const settings = () => z.record(z.string(), z.unknown());
 const link = () =>
-  z.object({ from: key(), to: key(), port: z.optional(boundedString(100)), into: z.optional(boundedString(100)) });
+  z.object({
+    from: key(),
+    to: key(),
+    port: z.optional(boundedString(100)),
+    into: z.optional(boundedString(100)),
+  });
 
 /** A change of a graph as the model describes it: "n1" is a node that exists, "s1" a new step. */
 export const changeFields = () => ({
@@ -72,7 +77,8 @@ export interface Proposal {
 const keyOfIndex = (index: number) => `n${index + 1}`;
 
 const NODE_REFERENCE = /\{\{\s*(?:upstream\.)?([ns]\d{1,4})(?:\.outputs)?\.([^{}]+?)\s*\}\}/g;
-const ID_REFERENCE = /\{\{\s*(?:upstream\.|nodes\.)?([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})(?:\.outputs)?\./gi;
+const ID_REFERENCE =
+  /\{\{\s*(?:upstream\.|nodes\.)?([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})(?:\.outputs)?\./gi;
 
 function mapTexts(value: unknown, change: (text: string) => string): unknown {
   if (isString(value)) return change(value);
@@ -93,7 +99,10 @@ export function describeGraph(
   const describe = (text: string) =>
     refs.get(text) ??
     keys.get(text) ??
-    text.replace(ID_REFERENCE, (whole, id: string) => `{{${keys.get(id.toLowerCase()) ?? whole.slice(2, -1)}.`);
+    text.replace(
+      ID_REFERENCE,
+      (whole, id: string) => `{{${keys.get(id.toLowerCase()) ?? whole.slice(2, -1)}.`,
+    );
   let room = maxSettingsLength;
   const described = nodes.map((node) => {
     const shown = mapTexts(withMaskedSecrets(node).config, describe);
@@ -180,8 +189,14 @@ export function proposalOf(
       });
     }) as ValueRecord;
     const config = withoutMasks(
-      withMaskedSecrets({ id: "", componentKey, position: { x: 0, y: 0 }, config: texts, frozen: false, minimized: false })
-        .config,
+      withMaskedSecrets({
+        id: "",
+        componentKey,
+        position: { x: 0, y: 0 },
+        config: texts,
+        frozen: false,
+        minimized: false,
+      }).config,
     ) as ValueRecord;
     const formerVariables = new Set(referencedVariables(former));
     for (const name of referencedVariables(config))
@@ -201,29 +216,31 @@ export function proposalOf(
   }
 
   const restricted = restrictedComponents(plane, caller);
-  const added = add.flatMap(({ key: name, component, settings: given, in: container }): OrchestrationNode[] => {
-    const known = findComponent(component);
-    if (!known || restricted.has(component)) {
-      problems.push(`There is no component ${component}.`);
-      return [];
-    }
-    const config: ValueRecord = { ...newNodeConfiguration(component), ...readSettings(component, given) };
-    for (const [path, field] of Object.entries(known.fields))
-      if (field.resource === "model" && field.mandatory === true && !config[path] && defaultModel)
-        config[path] = defaultModel;
-    const groupId = container === undefined ? undefined : idOf(container);
-    return [
-      {
-        id: ids.get(name) ?? newId(),
-        componentKey: component,
-        position: { x: 0, y: 0 },
-        config,
-        ...(groupId !== undefined && { groupId }),
-        frozen: false,
-        minimized: false,
-      },
-    ];
-  });
+  const added = add.flatMap(
+    ({ key: name, component, settings: given, in: container }): OrchestrationNode[] => {
+      const known = findComponent(component);
+      if (!known || restricted.has(component)) {
+        problems.push(`There is no component ${component}.`);
+        return [];
+      }
+      const config: ValueRecord = { ...newNodeConfiguration(component), ...readSettings(component, given) };
+      for (const [path, field] of Object.entries(known.fields))
+        if (field.resource === "model" && field.mandatory === true && !config[path] && defaultModel)
+          config[path] = defaultModel;
+      const groupId = container === undefined ? undefined : idOf(container);
+      return [
+        {
+          id: ids.get(name) ?? newId(),
+          componentKey: component,
+          position: { x: 0, y: 0 },
+          config,
+          ...(groupId !== undefined && { groupId }),
+          frozen: false,
+          minimized: false,
+        },
+      ];
+    },
+  );
 
   const changed = change.flatMap(({ key: name, settings: given }) => {
     const id = idOf(name);
@@ -310,7 +327,10 @@ export function proposalOf(
   const commands = [
     ...edits.map((command) =>
       command.type === "ADD_NODE"
-        ? { ...command, node: { ...command.node, position: places[command.node.id] ?? command.node.position } }
+        ? {
+            ...command,
+            node: { ...command.node, position: places[command.node.id] ?? command.node.position },
+          }
         : command,
     ),
     ...(Object.keys(moved).length > 0 ? [{ type: "MOVE_NODES", positions: moved } as const] : []),

@@ -25,7 +25,10 @@ const types = [
 
 /** What a proposal may refer to: only what the member may use themselves, and no secret. */
 export function assistantResources(plane: ControlPlane, caller: WorkspaceCaller, orchestrationId: string) {
-  const named = (type: ComponentResource, options: readonly { readonly id: string; readonly name: string }[]) =>
+  const named = (
+    type: ComponentResource,
+    options: readonly { readonly id: string; readonly name: string }[],
+  ) =>
     options
       .filter(({ id }) => id !== orchestrationId)
       .slice(0, MAX_OPTIONS)

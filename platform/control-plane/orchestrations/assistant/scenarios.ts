@@ -37,7 +37,12 @@ export function pageScenarios(
   return { ...found, items: found.items.map(presentScenario) };
 }
 
-function audit(plane: ControlPlane, caller: WorkspaceCaller, change: string, { id, title }: Pick<StoredScenario, "id" | "title">) {
+function audit(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  change: string,
+  { id, title }: Pick<StoredScenario, "id" | "title">,
+) {
   recordAudit(plane, caller, {
     action: `orchestration.scenario-${change}`,
     targetType: "orchestration-scenario",
@@ -55,7 +60,11 @@ export const saveScenario = (
     const fields = { title, prompt, searchText: foldText(`${title}\n${prompt}`) };
     if (id !== undefined) {
       if (version === undefined) throw new ApiError(422, "ORCHESTRATION_SCENARIO_VERSION_INVALID");
-      const write = { id, tag: strongVersion(version, "REQUEST_INVALID"), eventType: "OrchestrationScenarioSaved" };
+      const write = {
+        id,
+        tag: strongVersion(version, "REQUEST_INVALID"),
+        eventType: "OrchestrationScenarioSaved",
+      };
       const saved = scenarioTable.update(plane, caller, write, fields);
       audit(plane, caller, "saved", saved);
       return presentScenario(saved);
@@ -82,12 +91,18 @@ export const changeCatalog = (
     const moved = scenarioTable.get(plane, caller, scenarioId);
     const eventType = "OrchestrationScenarioCatalogChanged";
     if (command.type === "SET_VISIBLE")
-      scenarioTable.update(plane, caller, { id: scenarioId, tag: null, eventType }, { visible: command.visible });
+      scenarioTable.update(
+        plane,
+        caller,
+        { id: scenarioId, tag: null, eventType },
+        { visible: command.visible },
+      );
     else {
       const others = scenarioTable
         .list(plane, caller, { orderBy: "rank" })
         .filter(({ id }) => id !== scenarioId);
-      const index = command.before === null ? others.length : others.findIndex(({ id }) => id === command.before);
+      const index =
+        command.before === null ? others.length : others.findIndex(({ id }) => id === command.before);
       if (index < 0) throw new ApiError(404, "ORCHESTRATION_SCENARIO_NOT_FOUND");
       for (const [place, { id, rank }] of others.toSpliced(index, 0, moved).entries())
         if (rank !== place + 1)

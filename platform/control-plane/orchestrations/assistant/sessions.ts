@@ -9,6 +9,7 @@ import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.
 import { requireEditor, requirePresent } from "../access.ts";
 import { workspacePolicy } from "../governance/policy.ts";
 import { orchestrationTable } from "../store.ts";
+import { findAssistantModel } from "./builds.ts";
 import { ownId, sessionTable } from "./store.ts";
 
 const MAX_HISTORY = 100;
@@ -18,7 +19,9 @@ const MAX_TITLE_LENGTH = 80;
 function titleOf(state: Readonly<Record<string, unknown>>): string {
   const [first] = Array.isArray(state["turns"]) ? state["turns"] : [];
   const prompt = isRecord(first) ? first["prompt"] : undefined;
-  return isFilledText(prompt) ? prompt.trim().replace(/\s+/g, " ").slice(0, MAX_TITLE_LENGTH).toWellFormed() : "";
+  return isFilledText(prompt)
+    ? prompt.trim().replace(/\s+/g, " ").slice(0, MAX_TITLE_LENGTH).toWellFormed()
+    : "";
 }
 
 export function operateSession(
@@ -45,7 +48,12 @@ export function operateSession(
       title: isClear || !request.state ? "" : title || titleOf(request.state),
     };
     if (stored)
-      sessionTable.update(plane, caller, { id, tag: null, eventType: "OrchestrationAssistantSessionSaved" }, fields);
+      sessionTable.update(
+        plane,
+        caller,
+        { id, tag: null, eventType: "OrchestrationAssistantSessionSaved" },
+        fields,
+      );
     else sessionTable.create(plane, caller, "OrchestrationAssistantSessionSaved", fields, id);
     if (isClear) onClear();
     return { revision: fields.revision, state: fields.state };
@@ -68,7 +76,15 @@ export function operateWorkspace(
     const orchestration = orchestrationTable.find(plane, caller, session.orchestrationId);
     if (!orchestration || orchestration.deletedAt !== null || session.state === null) return [];
     const { orchestrationId, title, updatedAt } = session;
-    return [{ orchestrationId, orchestrationName: orchestration.name, title: title || orchestration.name, updatedAt }];
+    return [
+      {
+        orchestrationId,
+        orchestrationName: orchestration.name,
+        title: title || orchestration.name,
+        updatedAt,
+      },
+    ];
   });
-  return { history, isEnabled: workspacePolicy(plane, caller).assistantEnabled };
+  const isEnabled = workspacePolicy(plane, caller).assistantEnabled;
+  return { history, isEnabled, hasModel: findAssistantModel(plane, caller) !== undefined };
 }

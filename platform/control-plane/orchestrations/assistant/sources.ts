@@ -26,7 +26,8 @@ export async function storeSources(
     }
     const { name, mediaType, content } = source;
     const bytes = Buffer.from(content, "base64");
-    if (bytes.length > ORCHESTRATION_SOURCE_MAX_BYTES) throw new ApiError(413, "ORCHESTRATION_SOURCE_TOO_LARGE");
+    if (bytes.length > ORCHESTRATION_SOURCE_MAX_BYTES)
+      throw new ApiError(413, "ORCHESTRATION_SOURCE_TOO_LARGE");
     const result = await extractDocument({ content: bytes, mediaType }, caller.signal);
     if ("failure" in result) throw new ApiError(422, "ORCHESTRATION_SOURCE_UNREADABLE", { name });
     const text = result.text.trim().slice(0, MAX_TEXT_LENGTH);

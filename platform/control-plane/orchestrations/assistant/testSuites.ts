@@ -68,7 +68,12 @@ export function deleteSuitesOf(plane: ControlPlane, scope: WorkspaceScope, orche
     suiteTable.remove(plane, scope, { id, tag: null, eventType: "OrchestrationPurged" });
 }
 
-const summaryOf = ({ id, cases, definitionVersion, createdAt }: StoredSuite): OrchestrationTestSuiteSummary => ({
+const summaryOf = ({
+  id,
+  cases,
+  definitionVersion,
+  createdAt,
+}: StoredSuite): OrchestrationTestSuiteSummary => ({
   id,
   name: cases[0]?.name ?? "",
   caseCount: cases.length,
@@ -104,16 +109,24 @@ function check(
 }
 
 /** What is known of a case now. */
-function resultOf(plane: ControlPlane, { assertions }: OrchestrationTestCase, stored: StoredResult): StoredResult {
+function resultOf(
+  plane: ControlPlane,
+  { assertions }: OrchestrationTestCase,
+  stored: StoredResult,
+): StoredResult {
   if (stored.status !== undefined || stored.runId === undefined) return stored;
   const run = findRun(plane, stored.runId);
   if (!run) return { ...stored, status: "EXPIRED" };
   if (run.endedAt === undefined) return stored;
   const checks = assertions.map((assertion) => check(plane, run, assertion));
-  const expects = (status: string) => assertions.some(({ type, value }) => type === "RUN_STATUS" && value === status);
+  const expects = (status: string) =>
+    assertions.some(({ type, value }) => type === "RUN_STATUS" && value === status);
   const passed = checks.every((each) => each.passed);
   // What the case says nothing about must not have failed.
-  const isExpected = run.status === "COMPLETED" || expects(run.status) || assertions.some(({ type }) => type === "ERROR_CONTAINS");
+  const isExpected =
+    run.status === "COMPLETED" ||
+    expects(run.status) ||
+    assertions.some(({ type }) => type === "ERROR_CONTAINS");
   const status =
     run.status === "CANCELLED"
       ? "CANCELLED"
@@ -125,10 +138,19 @@ function resultOf(plane: ControlPlane, { assertions }: OrchestrationTestCase, st
   return { ...stored, checks, status };
 }
 
-function presentSuite(plane: ControlPlane, caller: WorkspaceCaller, suite: StoredSuite): OrchestrationTestSuiteRun {
+function presentSuite(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  suite: StoredSuite,
+): OrchestrationTestSuiteRun {
   const results = suite.cases.map((testCase, index) => resultOf(plane, testCase, suite.results[index] ?? {}));
   if (results.some((result, index) => result !== suite.results[index] && result.status !== undefined))
-    suiteTable.update(plane, caller, { id: suite.id, tag: null, eventType: "OrchestrationTestsChecked" }, { results });
+    suiteTable.update(
+      plane,
+      caller,
+      { id: suite.id, tag: null, eventType: "OrchestrationTestsChecked" },
+      { results },
+    );
   return {
     suite: { ...summaryOf(suite), cancelled: suite.cancelled, contractDigest: suite.contractDigest },
     results: results.map(({ runId, status, checks = [] }, index) => ({
@@ -214,7 +236,12 @@ async function generate(
 ): Promise<TestSuiteProposal> {
   requireAssistant(plane, caller);
   const graph = loadGraph(plane, orchestrationId);
-  const workflow = describeGraph(graph, assistantResources(plane, caller, orchestrationId), MAX_SETTINGS_LENGTH, []);
+  const workflow = describeGraph(
+    graph,
+    assistantResources(plane, caller, orchestrationId),
+    MAX_SETTINGS_LENGTH,
+    [],
+  );
   const acting = graph.nodes.flatMap((node, index) =>
     runComponent(node)?.acts?.(node) ? [`n${index + 1}`] : [],
   );
@@ -242,7 +269,8 @@ export async function operateTestSuite(
     throw new ApiError(409, VERSION_CONFLICT, { version });
   const suiteOf = (id: string) => {
     const suite = suiteTable.get(plane, caller, id);
-    if (suite.orchestrationId !== orchestrationId) throw new ApiError(404, "ORCHESTRATION_TEST_SUITE_NOT_FOUND");
+    if (suite.orchestrationId !== orchestrationId)
+      throw new ApiError(404, "ORCHESTRATION_TEST_SUITE_NOT_FOUND");
     return suite;
   };
   const change = (id: string, fields: Partial<StoredSuite>) =>
@@ -274,7 +302,15 @@ export async function operateTestSuite(
       if (suiteTable.count(plane, caller, { where: { orchestrationId } }) >= MAX_SUITES)
         throw new ApiError(409, "ORCHESTRATION_TEST_SUITE_LIMIT");
       const { actorId: createdBy } = caller;
-      const fields = { orchestrationId, cases, results: [], contractDigest, cancelled: false, round: 1, createdBy };
+      const fields = {
+        orchestrationId,
+        cases,
+        results: [],
+        contractDigest,
+        cancelled: false,
+        round: 1,
+        createdBy,
+      };
       const created = suiteTable.create(
         plane,
         caller,
@@ -335,7 +371,11 @@ export async function operateTestSuite(
     case "DELETE": {
       const suite = suiteOf(operation.suiteId);
       cancelRuns(suite);
-      suiteTable.remove(plane, caller, { id: suite.id, tag: null, eventType: "OrchestrationTestSuiteDeleted" });
+      suiteTable.remove(plane, caller, {
+        id: suite.id,
+        tag: null,
+        eventType: "OrchestrationTestSuiteDeleted",
+      });
       return {};
     }
   }
@@ -356,6 +396,12 @@ function savedCase({
     value,
   }));
   const always = { type: "RUN_STATUS", value: "COMPLETED" };
-  const given = { name, inputs, mockOutputs, assertions: read.length > 0 ? read : [always], allowSideEffects };
+  const given = {
+    name,
+    inputs,
+    mockOutputs,
+    assertions: read.length > 0 ? read : [always],
+    allowSideEffects,
+  };
   return tryParse(testCases, [given]) ?? [];
 }

@@ -49,7 +49,11 @@ export const orchestrationAssistantOperations = {
   resumeOrchestrationAssistantV1: operation(
     `POST ${ASSISTANT}:resume`,
     ...orchestration,
-    body(z.lazy(() => z.strictObject({ expectedVersion: count, nodeIds: list(uuid, 100), progressOnly: z.boolean() }))),
+    body(
+      z.lazy(() =>
+        z.strictObject({ expectedVersion: count, nodeIds: list(uuid, 100), progressOnly: z.boolean() }),
+      ),
+    ),
   ).returns<OrchestrationBuildResponse | undefined>(),
   repairOrchestrationAssistantV1: operation(`POST ${ASSISTANT}:repair`, ...orchestration, body(buildRepair))
     .timeout(GENERATION_TIMEOUT_MS)

@@ -23,7 +23,11 @@ export const ORCHESTRATION_CONTRACT_DIGEST = "orchestration-contract-1";
 export const BUILD_ACTIONS = ["DESCRIBE", "RETRY_RECOVERY"] as const;
 
 const answer = () =>
-  z.strictObject({ questionId: boundedString(100, 1), optionId: boundedString(100), text: boundedString(500) });
+  z.strictObject({
+    questionId: boundedString(100, 1),
+    optionId: boundedString(100),
+    text: boundedString(500),
+  });
 
 const source = () =>
   z.union([
@@ -227,4 +231,6 @@ export interface AssistantWorkspace {
   /** The latest first. */
   readonly history: readonly AssistantHistoryEntry[];
   readonly isEnabled: boolean;
+  /** The member has a model that the assistant may ask. */
+  readonly hasModel: boolean;
 }

@@ -60,7 +60,9 @@ export interface BuildProgress {
   readonly steps: readonly {
     /** "MODEL" while the model plans. */
     readonly stage: string;
-    readonly items?: readonly { readonly id: string; readonly kind: string; readonly text: string }[] | undefined;
+    readonly items?:
+      | readonly { readonly id: string; readonly kind: string; readonly text: string }[]
+      | undefined;
     readonly preview?: string | undefined;
   }[];
 }

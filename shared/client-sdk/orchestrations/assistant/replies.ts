@@ -24,7 +24,15 @@ const NODE_RULE = "rule.";
 export interface AssistantTurn {
   readonly id: string;
   readonly prompt: string;
-  readonly status: "generating" | "clarifying" | "planned" | "ready" | "applied" | "discarded" | "answered" | "failed";
+  readonly status:
+    | "generating"
+    | "clarifying"
+    | "planned"
+    | "ready"
+    | "applied"
+    | "discarded"
+    | "answered"
+    | "failed";
   readonly questions: readonly ClarificationQuestion[];
   readonly clarificationAnswers: readonly ClarificationAnswer[];
   /** It proposes changes of the graph. */
@@ -74,12 +82,17 @@ export function mergeBindingBlocks(
       !block.id.startsWith(GENERATED_BINDING) && !block.id.startsWith(NODE_RULE) && !isSuperseded(block),
   );
   const ruleBlocks = Object.entries(rules).flatMap(([nodeId, texts]) =>
-    texts.map((text, index) => ({ id: `${NODE_RULE}${nodeId}.${index}`, kind: "RULE", nodeId, text }) as const),
+    texts.map(
+      (text, index) => ({ id: `${NODE_RULE}${nodeId}.${index}`, kind: "RULE", nodeId, text }) as const,
+    ),
   );
   return { ...reply, blocks: [...kept, ...bindings, ...ruleBlocks] };
 }
 
-export const nodeLabel = ({ componentKey, config }: Pick<OrchestrationNode, "componentKey" | "config">, t: Translate) =>
+export const nodeLabel = (
+  { componentKey, config }: Pick<OrchestrationNode, "componentKey" | "config">,
+  t: Translate,
+) =>
   isString(config["label"]) && config["label"].trim()
     ? config["label"]
     : componentDisplayLabel(componentKey, t);
@@ -95,8 +108,9 @@ export function bindingBlocks(
     const missing = validateOrchestrationConfiguration(node.componentKey, node.config)
       .filter(({ severity }) => severity === "error")
       .map(({ path }) => path);
-    const chosen = Object.entries(findComponent(node.componentKey)?.fields ?? {}).flatMap(([path, { resource }]) =>
-      resource && isString(node.config[path]) && node.config[path] !== "" ? [path] : [],
+    const chosen = Object.entries(findComponent(node.componentKey)?.fields ?? {}).flatMap(
+      ([path, { resource }]) =>
+        resource && isString(node.config[path]) && node.config[path] !== "" ? [path] : [],
     );
     const asked = required.flatMap(({ nodeId, path }) => (nodeId === node.id ? [path] : []));
     const fields = [...new Set(missing.length > 0 ? missing : [...chosen, ...asked])];
@@ -188,7 +202,7 @@ export function formatDiffValue(value: unknown, t: Translate, locale: string): s
       .map(([key, inner]) => `${key}: ${format(inner)}`)
       .join(", ");
   }
-  return value === null || value === undefined ? t("orchestration.diff.unset") : String(value);
+  return isString(value) ? value : t("orchestration.diff.unset");
 }
 
 export function componentDisplayLabel(componentKey: string, t: Translate): string {

@@ -43,6 +43,7 @@ export function EditorWorkspace({
   onShowProblems,
   templates,
   footer,
+  overlay,
 }: OrchestrationEditorProps) {
   const t = useTranslate();
   const flow = useReactFlow();
@@ -186,6 +187,7 @@ export function EditorWorkspace({
               />
             </div>
           )}
+          {overlay}
           {isEmpty &&
             (isEditable ? (
               <EmptyGraph templates={templates} />

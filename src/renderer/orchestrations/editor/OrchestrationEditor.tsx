@@ -2,7 +2,7 @@ import type { OrchestrationComponentCatalog } from "@corvane/client-sdk/orchestr
 import { createStore } from "@corvane/product-ui/data/store.ts";
 import { useStableCallback } from "@corvane/product-ui/data/useStableCallback.ts";
 import { ReactFlowProvider, useReactFlow } from "@xyflow/react";
-import { useEffect, useMemo, useState, type ReactNode } from "react";
+import { useEffect, useImperativeHandle, useMemo, useState, type ReactNode, type Ref } from "react";
 import type { InspectorCatalogue } from "../inspector/catalogue.ts";
 import { useGraphAnalysis } from "./canvas/analysis.ts";
 import { defaultNodeSize, NODE_SIZE } from "./canvas/geometry.ts";
@@ -39,6 +39,10 @@ export interface OrchestrationEditorProps {
   readonly templates?: ReactNode;
   /** Below the canvas. */
   readonly footer?: ReactNode;
+  /** Over the canvas. */
+  readonly overlay?: ReactNode;
+  /** For what stands beside the editor. */
+  readonly tools?: Ref<EditorTools | undefined>;
 }
 
 function EditorProvider({
@@ -98,6 +102,7 @@ function EditorProvider({
     }),
     [session, canvas, view, isEditable, addComponent, resourceName],
   );
+  useImperativeHandle(props.tools, () => tools, [tools]);
   return <EditorContext value={tools}>{children}</EditorContext>;
 }
 

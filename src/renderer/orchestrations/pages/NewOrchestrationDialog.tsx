@@ -1,8 +1,9 @@
+import { MAX_BUILD_PROMPT_LENGTH } from "@corvane/client-sdk/orchestrations/assistant/build.ts";
 import type { OrchestrationTemplate } from "@corvane/client-sdk/orchestrations/productRecords.ts";
 import { Alert } from "@corvane/product-ui/components/feedback/Alert.tsx";
 import { cn } from "@corvane/product-ui/components/cn.ts";
 import { Field } from "@corvane/product-ui/components/forms/Field.tsx";
-import { Input } from "@corvane/product-ui/components/forms/Input.tsx";
+import { Input, Textarea } from "@corvane/product-ui/components/forms/Input.tsx";
 import { decorativeIcon } from "@corvane/product-ui/components/icon.tsx";
 import { FormDialog } from "@corvane/product-ui/components/overlays/FormDialog.tsx";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
@@ -11,6 +12,7 @@ import FilePlus from "lucide-react/icons/file-plus-2";
 import LayoutTemplate from "lucide-react/icons/layout-template";
 import { useState } from "react";
 import { useWorkspaceBridge } from "../../data/pageContext.ts";
+import { describeOrchestration } from "../assistant/description.ts";
 import { templatePreflightWarnings } from "../editor/validation/templatePreflight.ts";
 import { ORCHESTRATIONS, useOrchestrationCommand } from "./commands.ts";
 
@@ -29,6 +31,7 @@ export function NewOrchestrationDialog({ template, onCreated, onClose }: NewOrch
   const { orchestrations: api } = useWorkspaceBridge();
   const [chosen, setChosen] = useState(template);
   const [name, setName] = useState(template?.name ?? "");
+  const [description, setDescription] = useState("");
   const templates = useQuery({
     key: [ORCHESTRATIONS, "templates", "new", locale],
     load: () => api.loadTemplatePage({ page: 1, pageSize: MAX_SHOWN }, locale),
@@ -42,6 +45,7 @@ export function NewOrchestrationDialog({ template, onCreated, onClose }: NewOrch
     inlineError: true,
     onSuccess({ createdOrchestrationId: id }) {
       onClose();
+      if (id && !chosen && description.trim() !== "") describeOrchestration(id, description.trim());
       if (id) onCreated(id);
     },
   });
@@ -104,6 +108,17 @@ export function NewOrchestrationDialog({ template, onCreated, onClose }: NewOrch
             {templates.data?.items.map(option)}
           </div>
         </fieldset>
+      )}
+      {!chosen && (
+        <Field className="mt-4" label={t("orchestration.new.describe")}>
+          <Textarea
+            rows={3}
+            maxLength={MAX_BUILD_PROMPT_LENGTH}
+            placeholder={t("orchestration.assistant.describePlaceholder")}
+            value={description}
+            onValueChange={setDescription}
+          />
+        </Field>
       )}
       {warnings.length > 0 && (
         <Alert tone="warning" className="mt-4">

@@ -22,6 +22,7 @@ import Braces from "lucide-react/icons/braces";
 import Check from "lucide-react/icons/check";
 import CircleAlert from "lucide-react/icons/circle-alert";
 import CloudOff from "lucide-react/icons/cloud-off";
+import FlaskConical from "lucide-react/icons/flask-conical";
 import History from "lucide-react/icons/history";
 import LoaderCircle from "lucide-react/icons/loader-circle";
 import Play from "lucide-react/icons/play";
@@ -30,6 +31,7 @@ import { useCallback, useEffect, useEffectEvent, useMemo, useState } from "react
 import { useAccount, useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
 import { onScopeEvents } from "../../realtime/invalidation.ts";
 import { useNavigation } from "../../shell/context.ts";
+import { AssistedEditor } from "../assistant/AssistedEditor.tsx";
 import { problemMessage } from "../commands/problemMessage.ts";
 import { OrchestrationEditor } from "../editor/OrchestrationEditor.tsx";
 import { GraphSession } from "../editor/session/session.ts";
@@ -44,6 +46,7 @@ import { RunBar } from "../runs/RunBar.tsx";
 import { RunButton } from "../runs/RunButton.tsx";
 import { RunPanel } from "../runs/RunPanel.tsx";
 import { useRuns } from "../runs/useRuns.ts";
+import { TestsPanel } from "../tests/TestsPanel.tsx";
 import { CommandRefused, ORCHESTRATIONS, useOrchestrationCommand } from "./commands.ts";
 import { NewOrchestrationDialog } from "./NewOrchestrationDialog.tsx";
 import { StatusBadge } from "./ProductOrchestrationsPage.tsx";
@@ -210,6 +213,10 @@ export function ProductOrchestrationBuilderPage({ detail, initialRunId }: Builde
       title: t("orchestration.variables.title"),
       content: <VariablesPanel orchestrationId={orchestrationId} />,
     },
+    tests: {
+      title: t("orchestration.suite.title"),
+      content: <TestsPanel {...{ definition, canEdit }} />,
+    },
   };
   const [panel, setPanel] = useState<"problems" | keyof typeof panels>();
   const toList = () => void navigate("/orchestrations");
@@ -257,6 +264,11 @@ export function ProductOrchestrationBuilderPage({ detail, initialRunId }: Builde
           <DropdownMenuItem icon={Braces} onSelect={() => setPanel("variables")}>
             {t("orchestration.variables.title")}
           </DropdownMenuItem>
+          {canEdit && (
+            <DropdownMenuItem icon={FlaskConical} onSelect={() => setPanel("tests")}>
+              {t("orchestration.suite.title")}
+            </DropdownMenuItem>
+          )}
           <DropdownMenuSeparator />
           {canEdit && fileImport.item}
           {actions.items}
@@ -273,7 +285,8 @@ export function ProductOrchestrationBuilderPage({ detail, initialRunId }: Builde
         {canEdit && <RunButton runs={runs} />}
       </header>
       <RunsContext value={runs.tools}>
-        <OrchestrationEditor
+        <AssistedEditor
+          resources={resources.data}
           session={session}
           viewportKey={`${workspaceId}:${summary.id}`}
           isEditable={canEdit}

@@ -105,7 +105,8 @@ async function bodyOf(config: ValueRecord): Promise<{ body?: string | Uint8Array
   };
 }
 
-const isRead = ({ config }: Pick<NodeContext, "config">) => ["GET", "HEAD", "OPTIONS"].includes(valueText(config["method"]));
+const isRead = ({ config }: Pick<NodeContext, "config">) =>
+  ["GET", "HEAD", "OPTIONS"].includes(valueText(config["method"]));
 
 export const httpRequest: CallComponent = {
   kind: "call",

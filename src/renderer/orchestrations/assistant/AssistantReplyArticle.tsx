@@ -1,0 +1,73 @@
+import type { AssistantReply } from "@corvane/client-sdk/orchestrations/assistant/clarifications.ts";
+import { decorativeIcon } from "@corvane/product-ui/components/icon.tsx";
+import { Markdown } from "@corvane/product-ui/components/text/Markdown.tsx";
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import CircleCheck from "lucide-react/icons/circle-check";
+import CircleDashed from "lucide-react/icons/circle-dashed";
+import type { ReactNode } from "react";
+
+export function AssistantReplyArticle({
+  phase,
+  state,
+  children,
+}: Pick<AssistantReply, "phase" | "state"> & { readonly children: ReactNode }) {
+  const t = useTranslate();
+  return (
+    <article aria-label={t("orchestration.assistant.title")} data-phase={phase} data-state={state}>
+      <div className="space-y-3">{children}</div>
+    </article>
+  );
+}
+
+/** The steps of a proposal stand in it already. */
+export function ReplyBlocks({
+  reply: { blocks },
+  withSteps,
+  onShow,
+}: {
+  readonly reply: AssistantReply;
+  readonly withSteps: boolean;
+  readonly onShow: (nodeId: string) => void;
+}) {
+  const t = useTranslate();
+  const steps = withSteps ? blocks.filter(({ kind }) => kind === "STEP") : [];
+  const bindings = blocks.filter(({ kind }) => kind === "PENDING" || kind === "CONFIGURED");
+  return (
+    <>
+      {blocks.map(
+        ({ id, kind, text }) =>
+          (kind === "SUMMARY" || kind === "RULE" || kind === "CONFIGURING") && (
+            <Markdown key={id} text={text} />
+          ),
+      )}
+      {steps.length > 0 && (
+        <ol className="list-decimal space-y-1 pl-5 marker:text-muted">
+          {steps.map(({ id, text }) => (
+            <li key={id}>{text}</li>
+          ))}
+        </ol>
+      )}
+      {bindings.length > 0 && (
+        <ul className="-mx-1.5">
+          {bindings.map(({ id, kind, text, nodeId }) => (
+            <li key={id}>
+              <button
+                type="button"
+                className="flex min-h-8 w-full items-center gap-2 rounded-md px-1.5 text-left hover:bg-fill"
+                onClick={() => nodeId !== undefined && onShow(nodeId)}
+              >
+                {kind === "PENDING"
+                  ? decorativeIcon(CircleDashed, "size-3.5 text-warning-ink")
+                  : decorativeIcon(CircleCheck, "size-3.5 text-success-ink")}
+                <span className="min-w-0 grow truncate">{text}</span>
+                <span className="text-sm text-muted">
+                  {t(kind === "PENDING" ? "orchestration.build.pending" : "orchestration.build.configured")}
+                </span>
+              </button>
+            </li>
+          ))}
+        </ul>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,67 @@
+import type { OrchestrationResources } from "@corvane/client-sdk/orchestrations/productRecords.ts";
+import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
+import { useStore } from "@corvane/product-ui/data/store.ts";
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import WandSparkles from "lucide-react/icons/wand-sparkles";
+import { useEffect } from "react";
+import { OrchestrationEditor, type OrchestrationEditorProps } from "../editor/OrchestrationEditor.tsx";
+import { AssistantLauncher } from "./AssistantLauncher.tsx";
+import { AssistantPanel } from "./AssistantPanel.tsx";
+import { takeDescription } from "./description.ts";
+import { ProposalMarks } from "./ProposalMarks.tsx";
+import { useBuildAssistant } from "./useBuildAssistant.ts";
+
+interface AssistedEditorProps extends OrchestrationEditorProps {
+  /** What a proposal's open places can be filled with; undefined while it loads. */
+  readonly resources: Partial<OrchestrationResources> | undefined;
+}
+
+/** The editor with the build assistant beside it. While there is a proposal, the canvas shows that. */
+function EditorWithAssistant({ resources, ...editor }: AssistedEditorProps) {
+  const t = useTranslate();
+  const assistant = useBuildAssistant(editor.session);
+  const { conversation, isOpen, setOpen, preview, shown, tools } = assistant;
+  const definition = useStore(editor.session.store, (state) => state.definition);
+  const hasProposal = useStore(conversation.store, (state) => state.proposal !== undefined);
+  useEffect(() => {
+    const prompt = takeDescription(editor.session.definition.id);
+    if (prompt === undefined) return;
+    setOpen(true);
+    void conversation.ask({ prompt });
+  }, [editor.session, conversation, setOpen]);
+  return (
+    <div className="flex min-h-0 grow">
+      <div className="flex min-h-0 min-w-0 grow">
+        {preview && <ProposalMarks {...preview} />}
+        <OrchestrationEditor
+          key={shown.key}
+          {...editor}
+          session={shown.session}
+          tools={tools}
+          isEditable={!preview}
+          viewportKey={preview ? `${editor.viewportKey}:${shown.key}` : editor.viewportKey}
+          overlay={!isOpen && <AssistantLauncher hasNews={hasProposal} onOpen={() => setOpen(true)} />}
+          templates={
+            <>
+              <p className="mt-4">
+                <Button tone="primary" icon={WandSparkles} onClick={() => setOpen(true)}>
+                  {t("orchestration.assistant.describe")}
+                </Button>
+              </p>
+              {editor.templates}
+            </>
+          }
+        />
+      </div>
+      {isOpen && <AssistantPanel assistant={assistant} definition={definition} resources={resources} />}
+    </div>
+  );
+}
+
+/** Nobody proposes changes to those who can't make them. */
+export const AssistedEditor = ({ resources, ...editor }: AssistedEditorProps) =>
+  editor.isEditable ? (
+    <EditorWithAssistant resources={resources} {...editor} />
+  ) : (
+    <OrchestrationEditor {...editor} />
+  );

@@ -1,0 +1,66 @@
+import { useStore } from "@corvane/product-ui/data/store.ts";
+import { useStableCallback } from "@corvane/product-ui/data/useStableCallback.ts";
+import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { useMemo, useRef, useState } from "react";
+import { useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
+import type { EditorTools } from "../editor/context.ts";
+import { GraphSession } from "../editor/session/session.ts";
+import { AssistantConversation, type AssistantPorts } from "./conversation.ts";
+import { assistantFeed } from "./feed.ts";
+import { previewProposal } from "./preview.ts";
+
+const never = () => new Promise<never>(() => undefined);
+
+/** The assistant of an open orchestration, and the graph that the canvas shows: its own, or a proposal. */
+export function useBuildAssistant(session: GraphSession) {
+  const t = useTranslate();
+  const locale = useLocale();
+  const { orchestrations: api } = useWorkspaceBridge();
+  const { id: workspaceId } = useWorkspace();
+  const { id } = session.definition;
+  const [isOpen, setOpen] = useState(false);
+  /** Of the editor on screen. */
+  const tools = useRef<EditorTools>(undefined);
+  const [feed] = useState(() => assistantFeed(workspaceId, id));
+  const ports = useStableCallback((): AssistantPorts => ({
+    build: (request) => api.buildAssistant(id, request, locale),
+    resume: (version) => api.resumeAssistant(id, version, [], locale),
+    repair: (request) => api.repairAssistant(id, request, locale),
+    bind: (request) => api.bindAssistant(id, request, locale),
+    store: (request) => api.assistantSession(id, request, locale),
+    feed,
+    t,
+    locale,
+  }));
+  const [conversation] = useState(() => new AssistantConversation(session, ports));
+  const proposal = useStore(conversation.store, (state) => state.proposal);
+  const definition = useStore(session.store, (state) => state.definition);
+  const commands = proposal?.response.commands;
+  const preview = useMemo(() => {
+    if (!isOpen || !commands || commands.length === 0) return undefined;
+    const changes = previewProposal(definition, commands);
+    return { ...changes, session: new GraphSession(changes.definition, { send: never, loadLatest: never }) };
+  }, [isOpen, commands, definition]);
+
+  const showNode = (nodeId: string) => {
+    const { canvas, view } = tools.current ?? {};
+    canvas?.select([nodeId]);
+    view?.set({ isInspecting: true, focusRequest: view.get().focusRequest + 1 });
+  };
+  return {
+    conversation,
+    isOpen,
+    setOpen,
+    preview,
+    tools,
+    showNode,
+    selectedNodeIds: () => tools.current?.canvas.store.get().selectedNodeIds ?? [],
+    /** For the editor: another session needs another one. */
+    shown: {
+      key: preview ? `proposal:${proposal?.response.planId}:${proposal?.response.proposalRevision}` : "graph",
+      session: preview?.session ?? session,
+    },
+  };
+}
+
+export type BuildAssistant = ReturnType<typeof useBuildAssistant>;
