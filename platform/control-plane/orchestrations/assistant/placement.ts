@@ -57,7 +57,10 @@ export function placeNodes(
       const siblings = sources.length === 1 ? (after.get(first.id) ?? []) : [];
       const index = siblings.findIndex(({ targetNodeId }) => targetNodeId === next.id);
       const offset = siblings.length > 1 ? (index - (siblings.length - 1) / 2) * ACROSS : 0;
-      const middle = sources.reduce((sum, { x }) => sum + x, 0) / sources.length;
+      const top = Math.min(...sources.map(({ y }) => y));
+      const highest = sources.filter(({ y }) => y === top);
+      // A branch without steps leads straight down to where the others join it.
+      const middle = highest.reduce((sum, { x }) => sum + x, 0) / highest.length;
       place = { x: middle + offset, y: Math.max(...sources.map(({ y }) => y)) + ALONG };
     }
     // Inserted between two nodes, it takes the place of the second.

@@ -199,10 +199,9 @@ export function AssistantPanel({ assistant, definition, resources }: AssistantPa
     load: () => api.assistantWorkspace({ type: "HISTORY" }, locale),
   });
   const last = turns.at(-1);
-  useLayoutEffect(
-    () => void end.current?.scrollIntoView({ block: "end" }),
-    [last?.id, last?.status, isLoading],
-  );
+  useLayoutEffect(() => {
+    end.current?.scrollIntoView({ block: "end" });
+  }, [last?.id, last?.status, isLoading]);
   useEffect(() => field.current?.focus({ preventScroll: true }), [isLoading]);
   const hasObstacle = workspace.data !== undefined && !(workspace.data.isEnabled && workspace.data.hasModel);
   const isChange = last?.status === "ready" || last?.status === "planned";

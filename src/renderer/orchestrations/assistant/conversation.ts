@@ -26,12 +26,15 @@ import {
   type AssistantTurn,
 } from "@corvane/client-sdk/orchestrations/assistant/replies.ts";
 import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations/graph.ts";
+import type { OrchestrationGraphCommand } from "@corvane/client-sdk/orchestrations/graphCommands.ts";
 import { isRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Translate } from "@corvane/localization/translator.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { createStore, type Store } from "@corvane/product-ui/data/store.ts";
 import { classifyFailure } from "../editor/session/failures.ts";
 import type { GraphSession } from "../editor/session/session.ts";
+import { layoutProposal } from "./layout.ts";
+import { previewProposal } from "./preview.ts";
 
 export interface AssistantPorts {
   readonly build: (request: OrchestrationBuildRequest) => Promise<OrchestrationBuildResponse>;
@@ -48,6 +51,8 @@ interface Proposal {
   readonly response: OrchestrationBuildResponse;
   /** The graph that it was made on. */
   readonly snapshot: string;
+  /** Puts a graph that begins with it in order. */
+  readonly layout: readonly OrchestrationGraphCommand[];
 }
 
 export interface ConversationState {
@@ -263,7 +268,7 @@ export class AssistantConversation {
       queue.enqueueTransaction({
         expectedVersion: queue.version,
         commandId: crypto.randomUUID(),
-        commands: response.commands,
+        commands: [...response.commands, ...proposal.layout],
         atomicHistory: true,
         assistantProposalId: response.planId,
         assistantProposalRevision: response.proposalRevision,
@@ -423,10 +428,20 @@ export class AssistantConversation {
         ? consultationReply(consultation, bindingBlocks(nodes, [], t), t)
         : { phase: isBuild ? "CONFIGURATION" : "PLAN", state: "READY", blocks },
     });
-    if (isBuild || status === "PLAN_REVIEW")
-      this.store.set({
-        proposal: { response, snapshot: isCurrent ? serialize(this.#session.definition) : "" },
-      });
+    if (isBuild || status === "PLAN_REVIEW") this.#propose(response, isCurrent);
+  }
+
+  #propose(response: OrchestrationBuildResponse, isCurrent: boolean): void {
+    const { definition } = this.#session;
+    const snapshot = isCurrent ? serialize(definition) : "";
+    this.store.set({ proposal: { response, snapshot, layout: [] } });
+    if (definition.nodes.length > 0 || response.commands.length === 0) return;
+    // Nothing has a place of its own yet.
+    void layoutProposal(previewProposal(definition, response.commands).definition).then((layout) => {
+      const { proposal } = this.store.get();
+      if (proposal?.response.planId === response.planId)
+        this.store.set({ proposal: { ...proposal, layout } });
+    });
   }
 
   #change(id: string, change: Partial<AssistantTurn>): void {

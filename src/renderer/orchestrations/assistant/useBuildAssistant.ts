@@ -35,7 +35,7 @@ export function useBuildAssistant(session: GraphSession) {
   const [conversation] = useState(() => new AssistantConversation(session, ports));
   const proposal = useStore(conversation.store, (state) => state.proposal);
   const definition = useStore(session.store, (state) => state.definition);
-  const commands = proposal?.response.commands;
+  const commands = useMemo(() => proposal && [...proposal.response.commands, ...proposal.layout], [proposal]);
   const preview = useMemo(() => {
     if (!isOpen || !commands || commands.length === 0) return undefined;
     const changes = previewProposal(definition, commands);
@@ -57,7 +57,9 @@ export function useBuildAssistant(session: GraphSession) {
     selectedNodeIds: () => tools.current?.canvas.store.get().selectedNodeIds ?? [],
     /** For the editor: another session needs another one. */
     shown: {
-      key: preview ? `proposal:${proposal?.response.planId}:${proposal?.response.proposalRevision}` : "graph",
+      key: preview
+        ? `proposal:${proposal?.response.planId}:${proposal?.response.proposalRevision}:${proposal?.layout.length}`
+        : "graph",
       session: preview?.session ?? session,
     },
   };
