@@ -44,6 +44,7 @@ export { onboarding } from "./onboarding/onboarding.ts";
 export { openPlatform } from "./productSettings/openPlatform.ts";
 export { orchestrationAssistant } from "./orchestrations/assistant/assistant.ts";
 export { orchestrationGovernance } from "./orchestrations/governance/governance.ts";
+export { orchestrationLaunches } from "./orchestrations/launches/launches.ts";
 export { orchestrationRuns } from "./orchestrations/runs/runs.ts";
 export { orchestrations } from "./orchestrations/orchestrations.ts";
 export { organizations } from "./organizations/organizations.ts";

@@ -4,6 +4,7 @@ import { MAX_AGENT_PROMPT_LENGTH, MAX_EMPLOYEE_BRIEF_LENGTH } from "@corvane/cli
 import { readEmployeeReplyEvaluation } from "@corvane/client-sdk/agents/replyEvaluation.ts";
 import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { delegateWorkerId, DELEGATION_METHODS } from "@corvane/client-sdk/workbench/delegates.ts";
+import { employeeOrchestrationMethod } from "@corvane/client-sdk/workbench/employeeOrchestrations.ts";
 import type { Turn } from "../sessions/turn.ts";
 import { callHost } from "../tools/callHost.ts";
 import { text } from "../tools/input.ts";
@@ -58,6 +59,32 @@ export async function evaluateReply(
   const { failedReasons, failedDimensions = [] } = readEmployeeReplyEvaluation(replyEvaluation) ?? {};
   return (failedReasons ?? failedDimensions).join("; ");
 }
+
+const orchestrationSchema = z.lazy(() => z.object({ status: z.string(), result: z.string() }));
+
+export const startOrchestration = defineTool({
+  name: "start_orchestration",
+  kind: "other",
+  isReadOnly: false,
+  description:
+    "Has a digital employee run one of the workspace's orchestrations, and returns its result. Both must be mentioned in the user's message; their ids stand in the mentions.",
+  fields: {
+    employeeId: text("The digital employee's id."),
+    orchestrationId: text("The orchestration's id."),
+    input: text("What the orchestration is given to work on."),
+  },
+  title: (_input, translate) => translate("startOrchestration"),
+  async run(request, context) {
+    await context.permits.require("action");
+    const { status, result } = await callHost(
+      context,
+      employeeOrchestrationMethod,
+      request,
+      orchestrationSchema,
+    );
+    return { text: `${status}\n${result}`, shown: result };
+  },
+});
 
 export const createDigitalEmployee = defineTool({
   name: "create_digital_employee",

@@ -189,6 +189,12 @@ const texts = {
     "デジタル社員 {name}（{roleTitle}）を作成",
     "디지털 직원 {name}({roleTitle}) 만들기",
   ],
+  startOrchestration: [
+    "运行编排",
+    "Run an orchestration",
+    "オーケストレーションを実行",
+    "오케스트레이션 실행",
+  ],
   sendMessage: [
     "发消息给 {recipient}",
     "Message {recipient}",

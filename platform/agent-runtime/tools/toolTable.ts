@@ -1,5 +1,5 @@
 import { delegationTools } from "../delegation/delegationTools.ts";
-import { createDigitalEmployee } from "../delegation/employees.ts";
+import { createDigitalEmployee, startOrchestration } from "../delegation/employees.ts";
 import { runGraph } from "../graph/runGraph.ts";
 import type { Turn } from "../sessions/turn.ts";
 import { askUser } from "./askUser.ts";
@@ -83,6 +83,11 @@ const TOOL_TABLE: readonly ToolRow[] = [
   { tools: localGenerationTools, capability: "mediaTools", when: isLocal },
   { tools: async (turn) => delegationTools(turn), when: ({ roster }) => roster.length > 0 },
   { tools: [createDigitalEmployee], capability: "digitalEmployeeControl" },
+  {
+    tools: [startOrchestration],
+    capability: "digitalEmployeeControl",
+    when: ({ roster }) => roster.some(({ workerKind }) => workerKind === "DIGITAL_EMPLOYEE"),
+  },
   { tools: [createAutomation], capability: "automationControl" },
   { tools: [listAutomations, changeAutomation], capability: "automationControl", version: 2 },
   { tools: [wikiList], capability: "personalWikiList" },

@@ -20,7 +20,7 @@ export interface OrchestrationStart {
   readonly fileIds: readonly string[];
   /** What asked for the run, such as a message in a chat. */
   readonly source: {
-    readonly type: "GROUP_CHAT" | "TASK_COMMENT" | "WORK_ITEM" | "TRIGGER_DELIVERY" | "API";
+    readonly type: "GROUP_CHAT" | "TASK_COMMENT" | "WORK_ITEM" | "TRIGGER_DELIVERY" | "API" | "MANUAL";
     readonly id: string;
   };
   /** What a webhook's caller sent, for the graph's entry. */
@@ -29,6 +29,8 @@ export interface OrchestrationStart {
   readonly isWebhook?: boolean;
   /** The desktop that asked for it, where the run's agents then work. */
   readonly runtimeId?: string | undefined;
+  /** The conversation that asked for it, which follows its runs. */
+  readonly workbenchSessionId?: string | undefined;
 }
 
 /** How other domains start orchestrations. */
@@ -39,8 +41,8 @@ export interface OrchestrationLauncher {
   entryForm(caller: WorkspaceCaller, orchestrationId: string): OrchestrationEntryForm;
   /** Call it inside the transaction of the write that asks for the run. Checks as `entryForm` does. */
   start(caller: WorkspaceCaller, start: OrchestrationStart): { readonly runId: string };
-  /** Ends the runs that a source has asked for, or those of one orchestration. */
-  cancel(scope: WorkspaceScope, sourceId: string, orchestrationId?: string): void;
+  /** Ends the runs that a source has asked for, or those of one orchestration, or one of them. */
+  cancel(scope: WorkspaceScope, sourceId: string, orchestrationId?: string, runId?: string): void;
 }
 
 /** What a text asks of the orchestrations that it mentions: each takes its own input, or else the text. */

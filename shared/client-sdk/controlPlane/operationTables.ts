@@ -37,6 +37,7 @@ export { onboardingOperations } from "./operations/onboarding.ts";
 export { openPlatformOperations } from "./operations/productSettings.ts";
 export { orchestrationAssistantOperations } from "./operations/orchestrationAssistant.ts";
 export { orchestrationGovernanceOperations } from "./operations/orchestrationGovernance.ts";
+export { orchestrationLaunchOperations } from "./operations/orchestrationLaunches.ts";
 export { orchestrationOperations } from "./operations/orchestrations.ts";
 export { orchestrationRunOperations } from "./operations/orchestrationRuns.ts";
 export { organizationOperations } from "./operations/organizations.ts";

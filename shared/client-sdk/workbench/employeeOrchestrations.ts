@@ -1,4 +1,5 @@
 import * as z from "zod/mini";
+import type { DesktopRequestIntent } from "../runtimeIdentity/canonical.ts";
 import { parse } from "../validation/parse.ts";
 import { boundedString, uuid } from "../validation/schemas.ts";
 
@@ -12,6 +13,35 @@ const inputSchema = z.lazy(() =>
     fields: z.optional(z.record(z.string(), z.string())),
   }),
 );
+
+interface EmployeeOrchestration {
+  readonly employeeId: string;
+  readonly orchestrationId: string;
+  readonly sessionId: string;
+  readonly messageId: string;
+  readonly input: string;
+  readonly fields?: Readonly<Record<string, string>> | undefined;
+}
+
+/** What the origin assertion of such a start covers. */
+export function employeeOrchestrationIntent(
+  digest: (values: DesktopRequestIntent) => string,
+  workspaceId: string,
+  { employeeId, orchestrationId, sessionId, messageId, input, fields = {} }: EmployeeOrchestration,
+): string {
+  const given = Object.entries(fields).toSorted(([one], [other]) => (one < other ? -1 : 1));
+  return digest([
+    workspaceId,
+    "EMPLOYEE_ORCHESTRATION",
+    employeeId,
+    orchestrationId,
+    sessionId,
+    messageId,
+    input,
+    given.length,
+    ...given.flat(),
+  ]);
+}
 
 export const parseEmployeeOrchestrationInput = (value: unknown) =>
   parse(inputSchema, value, "WORKBENCH_EMPLOYEE_ORCHESTRATION_INVALID");

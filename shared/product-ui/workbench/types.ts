@@ -32,6 +32,7 @@ import type { MentionRoster } from "../composer/suggestions.ts";
 import type { DictationController } from "../dictation/controller.ts";
 import type { PreviewPaneProps, PreviewTarget, ResourceActions } from "../preview/types.ts";
 import type { HistoryActions } from "../transcript/types.ts";
+import type { WorkbenchOrchestrations } from "./orchestrations.ts";
 
 export interface LocalWorkbenchSession extends Pick<
   StoredWorkbenchSession,
@@ -233,6 +234,7 @@ export interface WorkbenchActions extends HistoryActions, ResourceActions {
     readonly openPersonal: () => void;
   };
   readonly sharing?: ConversationSharing;
+  readonly orchestrations?: WorkbenchOrchestrations;
   readonly ui?: {
     readonly pending: (sessionId: string) => Promise<readonly WorkbenchUiRequest[]>;
     readonly resolve: (sessionId: string, requestId: string, result: WorkbenchUiResult) => Promise<unknown>;

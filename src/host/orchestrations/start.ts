@@ -6,6 +6,8 @@ import { executionOrigin } from "../hostProgram/tokens.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import type { StartStep } from "../lifecycle/host.ts";
 import { hostRealtime } from "../realtime/start.ts";
+import { workbenchPorts } from "../workbench/ports.ts";
+import { workbenchRuntime } from "../workbench/tokens.ts";
 
 export const orchestrations: StartStep = {
   name: "orchestrations",
@@ -21,6 +23,17 @@ export const orchestrations: StartStep = {
       // The host supervisor starts later.
       executionOrigin: {
         withOriginAssertion: async (...values) => host.use(executionOrigin).withOriginAssertion(...values),
+      },
+      async stageAttachments(workspaceId, { workspaceDirectory: directory, ...selection }) {
+        const { workbench } = await host.use(workbenchRuntime).load();
+        const files = await workbench.prepareOrchestrationAttachments({
+          workspaceId,
+          directory,
+          ...selection,
+        });
+        const uploader = await host.use(workbenchPorts.attachmentUploader).load();
+        if (!uploader.uploadWorkbenchAttachments) throw new Error("WORKBENCH_ATTACHMENT_SCOPE_DENIED");
+        return uploader.uploadWorkbenchAttachments(workspaceId, files);
       },
       localMcp: {
         endpoint: baseUrl,

@@ -11,6 +11,7 @@ import { definitionOperations } from "./definitions.ts";
 import { governanceOperations } from "./governance.ts";
 import { lifecycleOperations } from "./lifecycle.ts";
 import { runFollowing } from "./runs/following.ts";
+import { workbenchLaunches, type LaunchPorts } from "./runs/launches.ts";
 import { localMcpRuns, type LocalMcpPorts } from "./runs/localMcp.ts";
 import { runStarts, type RunStartPorts } from "./runs/starts.ts";
 import { orchestrationScope, requireUuid } from "./scope.ts";
@@ -37,7 +38,7 @@ function mcpToolOperations(discover: DiscoverMcpTools | undefined) {
   };
 }
 
-export interface OrchestrationRunPorts extends RunStartPorts {
+export interface OrchestrationRunPorts extends RunStartPorts, LaunchPorts {
   readonly localMcp?: LocalMcpPorts | undefined;
 }
 
@@ -59,6 +60,7 @@ export function createDesktopOrchestrationService(
     ...assistantOperations(scope, runs.executionOrigin),
     ...runStarts(scope, runs, localRuns),
     ...runFollowing(scope, localRuns),
+    ...workbenchLaunches(scope, runs, localRuns),
     ...mcpToolOperations(discoverMcpTools),
   };
 }

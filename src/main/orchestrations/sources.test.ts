@@ -6,6 +6,8 @@ import {
   nodeId,
   settled,
 } from "../../../platform/control-plane/orchestrations/runs/testing/flows.ts";
+import { createWorkAgent } from "../../../platform/control-plane/workItems/testing/agents.ts";
+import { createDesktopOrchestrationService } from "./service.ts";
 import { startTeam } from "../workItems/testing/team.ts";
 
 const echo = graphOf(
@@ -15,6 +17,12 @@ const echo = graphOf(
   },
   [["ask", "say"]],
 );
+
+function desktopOf({ core, client }: Awaited<ReturnType<typeof startTeam>>["owner"]) {
+  const { identity, executionOrigin } = core;
+  const files = { client, baseUrl: "", fetchImpl: fetch };
+  return createDesktopOrchestrationService(client, identity, { files, executionOrigin });
+}
 
 async function setUp() {
   const team = await startTeam();
@@ -75,4 +83,50 @@ test("a flow in a chat answers the message that mentions it", async () => {
   const read = await client.getGroupChatV1(...flows.own, room.id, "", "", "", "", accessToken);
   expect(read.messages.at(-1)).toMatchObject({ content: "Heard hello", replyTo: sent.message.id });
   expect(read.messages[0]?.senderId).toBe(actorId);
+});
+
+test("a conversation starts flows once for each message, and only its member follows them", async () => {
+  const { plane, owner, workspaceId, flows, flow, join } = await setUp();
+  const desktop = desktopOf(owner);
+  const { snapshotId } = await desktop.loadWorkbenchOrchestrationEntryInput(workspaceId, flow.id);
+  const sessionId = crypto.randomUUID();
+  const target = { id: flow.id, snapshotId, input: "the news", fields: {} };
+  const message = {
+    messageId: crypto.randomUUID(),
+    prompt: "the news",
+    origin: "DESKTOP",
+    dedicated: false,
+    attachmentIds: [],
+    targets: [target],
+  };
+  const send = (change = {}) =>
+    desktop.sendWorkbenchOrchestration(workspaceId, sessionId, { ...message, ...change });
+  for (const change of [
+    { targets: [] },
+    { targets: Array.from({ length: 5 }, () => target) },
+    { targets: [{ ...target, bodyFileReferences: [crypto.randomUUID()] }] },
+  ])
+    await expect(send(change)).rejects.toThrow("IPC_PAYLOAD_INVALID");
+  const receipt = await send();
+  expect(await send()).toEqual(receipt);
+  const runId = receipt.launches[0]?.runId ?? "";
+  await settled(plane, runId);
+  const { items, total } = await desktop.loadWorkbenchOrchestrations(workspaceId, sessionId, 1, 10);
+  expect([total, items[0]]).toMatchObject([1, { runId, run: { outputPayload: "Heard the news" } }]);
+  const history = await desktop.loadWorkbenchOrchestrationHistory(workspaceId, sessionId, {
+    beforeSequence: items[0]?.sequence,
+    includeNavigation: true,
+  });
+  expect(history).toMatchObject({ items: [], navigation: [{ prompt: "the news" }] });
+  expect(await desktop.loadWorkbenchOrchestrationSummaries(workspaceId, [sessionId])).toEqual({
+    [sessionId]: { total: 1, running: 0, latestStatus: "COMPLETED" },
+  });
+  const colleague = desktopOf(join("MEMBER", "ben@example.com"));
+  expect(await colleague.loadWorkbenchOrchestrationSummaries(workspaceId, [sessionId])).toEqual({});
+
+  const { id: employeeId } = await createWorkAgent(owner.client, owner, owner.accessToken, "Ada");
+  const anchor = { orchestrationId: flow.id, sessionId, messageId: "1", input: "a task" };
+  const start = () =>
+    owner.client.startEmployeeOrchestrationV1(...flows.own, employeeId, anchor, owner.accessToken);
+  expect(await start()).toEqual(await start());
 });

@@ -45,6 +45,7 @@ import { readField, readString, refusePayload } from "../ipc/payload.ts";
 import { omitUndefinedGraphFields } from "./absentFields.ts";
 import { assistantRequests } from "./assistantRequests.ts";
 import { governanceRequests } from "./governanceRequests.ts";
+import { launchRequests } from "./launchRequests.ts";
 import { readDefinitionPageRequest, readTemplatePageRequest, readTransferRequest } from "./listFields.ts";
 import { readOrchestrationGraphCommand } from "./payloadFields.ts";
 import { runRequests } from "./runRequests.ts";
@@ -231,6 +232,7 @@ export const orchestrationsRequests = requestGroup("orchestrations", {
   ...assistantRequests,
   ...governanceRequests,
   ...runRequests,
+  ...launchRequests,
   loadMcpToolPage: request(
     workspace,
     text("serverId"),

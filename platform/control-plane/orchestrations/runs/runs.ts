@@ -44,13 +44,16 @@ export const orchestrationRuns = controlPlaneModule({
       list: (caller) => listExecutable(plane, caller),
       entryForm: (caller, id) => entryForm(plane, caller, id),
       start: (caller, start) => ({ runId: launch(plane, caller, start).id }),
-      cancel({ workspaceId }, sourceId, orchestrationId) {
+      cancel({ workspaceId }, sourceId, orchestrationId, runId) {
         const runs = selectRuns(
           plane,
           fragment`source_id = ${sourceId} AND workspace_id = ${workspaceId} AND record ->> 'endedAt' IS NULL`,
         );
         for (const run of runs)
-          if (orchestrationId === undefined || run.orchestrationId === orchestrationId)
+          if (
+            (orchestrationId ?? run.orchestrationId) === run.orchestrationId &&
+            (runId ?? run.id) === run.id
+          )
             plane.service(runEngine).cancel(run.id, "");
       },
     })),

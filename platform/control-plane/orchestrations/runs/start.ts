@@ -61,6 +61,7 @@ interface NewRun {
   readonly runtimeId?: string | undefined;
   readonly isWebhook?: boolean | undefined;
   readonly parent?: StoredRun;
+  readonly workbenchSessionId?: string | undefined;
 }
 
 export const stepCount = ({ nodes }: Pick<EditableGraph, "nodes">) =>
@@ -109,6 +110,7 @@ export function createRun(
       searchText: foldText(name),
       locale,
       ...(start.runtimeId && { runtimeId: start.runtimeId }),
+      ...(start.workbenchSessionId && { workbenchSessionId: start.workbenchSessionId }),
       ...(start.isWebhook && { isWebhook: true }),
       ...(onlyNodeId && { onlyNodeId }),
       depth: parent ? parent.depth + 1 : 0,
@@ -261,7 +263,10 @@ function startPublished(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   orchestrationId: string,
-  start: Pick<NewRun, "values" | "source" | "sourceId" | "runtimeId" | "isWebhook" | "parent">,
+  start: Pick<
+    NewRun,
+    "values" | "source" | "sourceId" | "runtimeId" | "isWebhook" | "workbenchSessionId" | "parent"
+  >,
   snapshotId = entryForm(plane, caller, orchestrationId).snapshotId,
 ): StoredRun {
   const version = versionTable.get(plane, caller, snapshotId);
@@ -288,9 +293,10 @@ export function listExecutable(plane: ControlPlane, caller: WorkspaceCaller): Ex
 
 export function launch(plane: ControlPlane, caller: WorkspaceCaller, start: OrchestrationStart): StoredRun {
   requireEditor(plane, caller);
-  const { source, runtimeId, isWebhook } = start;
+  const { source, runtimeId, isWebhook, workbenchSessionId } = start;
   const values = entryValues(plane, caller, start);
-  const asked = { values, source: source.type, sourceId: source.id, runtimeId, isWebhook };
+  const sourceId = source.id;
+  const asked = { values, source: source.type, sourceId, runtimeId, isWebhook, workbenchSessionId };
   return startPublished(plane, caller, start.orchestrationId, asked, start.entryInput.snapshotId);
 }
 

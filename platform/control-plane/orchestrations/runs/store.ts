@@ -33,6 +33,7 @@ export interface StoredRun extends WorkspaceScope, OrchestrationRunSummary {
   readonly locale: Locale;
   /** The desktop that asked for it, where its agents work. */
   readonly runtimeId?: string | undefined;
+  readonly workbenchSessionId?: string | undefined;
   /** An outside system has called: the run begins at the webhook. */
   readonly isWebhook?: boolean | undefined;
   /** Of a run of one node. */
@@ -220,8 +221,14 @@ export function addRunEvent(
   const occurredAt = new Date(plane.now()).toISOString();
   plane.sql.run`INSERT INTO orchestration_run_events
     VALUES (${run.id}, ${sequence}, ${JSON.stringify({ sequence, ...event, occurredAt })})`;
-  const { id, tenantId, workspaceId, orchestrationId, status } = run;
-  const payload = { runId: id, orchestrationId, status, ...(event.nodeId && { nodeId: event.nodeId }) };
+  const { id, tenantId, workspaceId, orchestrationId, status, workbenchSessionId } = run;
+  const payload = {
+    runId: id,
+    orchestrationId,
+    status,
+    ...(event.nodeId && { nodeId: event.nodeId }),
+    ...(workbenchSessionId && { workbenchSessionId }),
+  };
   const common = { aggregateVersion: sequence, eventType: event.type, payload };
   const scope = { tenantId, workspaceId };
   appendEvent(plane, scope, { aggregateType: "orchestration_run", aggregateId: id, ...common });

@@ -7,6 +7,7 @@ import { answerOverrides, goOn, send } from "../state/sending.ts";
 import { isActive, isHeldElsewhere } from "../state/sessions.ts";
 import { GoalBar, PlanBar } from "./GoalBar.tsx";
 import { MessageQueue } from "./MessageQueue.tsx";
+import { OrchestrationLaunches } from "./OrchestrationLaunches.tsx";
 import { PermissionCard } from "./PermissionCard.tsx";
 import { QuestionCard } from "./QuestionCard.tsx";
 
@@ -54,6 +55,7 @@ export function TurnControls({ question }: { readonly question: ToolEntry | unde
           {t("desktop.workbench.waiting")}
         </Alert>
       )}
+      <OrchestrationLaunches />
       <MessageQueue />
     </>
   );

@@ -6,6 +6,7 @@ import type { ToolEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import type { LocalWorkbenchSession, RecoverySettings, WorkbenchRunRequest } from "../types.ts";
+import { launchOrchestrations } from "./launching.ts";
 import { NEW_TASK_DRAFT, without, type Message } from "./memory.ts";
 import { rememberProject } from "./projects.ts";
 import { redactionOf } from "./redaction.ts";
@@ -197,7 +198,11 @@ export async function submitDraft(screen: Screen, overrides?: Overrides): Promis
   const session = selectedSession(state);
   const message = { text, attachments };
   screen.changeDraft(key, { text: "", attachments: [] });
-  if (isActiveHere(session) || screen.sending.has(key)) {
+  const prompt = upgradePlainMentions(text.trim(), screen.props.roster?.mentionGroups ?? []);
+  const isLaunched = await launchOrchestrations(screen, session, prompt, message);
+  if (isLaunched !== undefined) {
+    if (!isLaunched) restoreMessage(screen, key, message);
+  } else if (isActiveHere(session) || screen.sending.has(key)) {
     const staged = [...steering, { ...message, id: crypto.randomUUID() }];
     screen.changeDraft(key, { steering: staged, autoSteering: autoSteering || steering.length === 0 });
   } else if (!(await send(screen, session, message, overrides))) restoreMessage(screen, key, message);

@@ -4,10 +4,19 @@ import type { AgentMutation } from "@corvane/client-sdk/agents/inputs.ts";
 import { MAX_EMPLOYEE_BRIEF_LENGTH, MAX_EMPLOYEE_CONTEXT_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
 import type { AgentEditorOptions, AgentSurface } from "@corvane/client-sdk/agents/pageData.ts";
 import type { InvocationContext } from "@corvane/client-sdk/agents/workers.ts";
+import type { EmployeeOrchestrationResult } from "@corvane/client-sdk/orchestrations/launches.ts";
+import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
+import type { OriginAssertion } from "@corvane/client-sdk/runtimeIdentity/records.ts";
+import { isFilledText } from "@corvane/client-sdk/validation/values.ts";
+import { employeeOrchestrationIntent } from "@corvane/client-sdk/workbench/employeeOrchestrations.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import { filled } from "@corvane/client-sdk/validation/schemas.ts";
 import * as z from "zod/mini";
+import { sleep } from "../../../shared/async/sleep.ts";
+import { desktopRequestIntentDigest } from "../../runtimeIdentity/digests.ts";
 import { requireUuid, type AgentsContext } from "../context.ts";
+
+const FOLLOW_INTERVAL_MS = 1000;
 
 export type EmployeeJob = Readonly<
   Record<"name" | "roleTitle" | "responsibilities" | "instructions", string>
@@ -58,7 +67,10 @@ function firstUniqueModel({ modelProviders }: AgentEditorOptions): string {
 }
 
 /** What a workbench turn needs of digital employees. */
-export const employeeCollaboration = ({ client, target }: AgentsContext, workers: Workers) => ({
+export const employeeCollaboration = (
+  { client, target, runtimeIdentity }: AgentsContext,
+  workers: Workers,
+) => ({
   /** Retrieved anew for each delegation, so a revoked source never survives and no member sees another's. */
   async prepareDigitalEmployeeContext(
     workspaceId: string,
@@ -101,14 +113,38 @@ export const employeeCollaboration = ({ client, target }: AgentsContext, workers
     };
   },
 
-  /** The control plane has no orchestrations. */
+  /** Resolves once the run has ended. Only the start holds up the host's other work. */
   async startEmployeeOrchestrationFromWorkbench(
     workspaceId: string,
-    request: EmployeeOrchestrationRequest,
-    _signal?: AbortSignal,
-  ): Promise<never> {
-    await target(workspaceId, request.employeeId);
-    throw new Error("WORKBENCH_EMPLOYEE_ORCHESTRATION_FAILED");
+    { employeeId, ...request }: EmployeeOrchestrationRequest,
+    signal?: AbortSignal,
+  ): Promise<EmployeeOrchestrationResult> {
+    const { path, bearer } = await target(workspaceId, employeeId);
+    const start = (originAssertion?: OriginAssertion) =>
+      client.startEmployeeOrchestrationV1(
+        ...path,
+        { ...request, ...(originAssertion && { originAssertion }) },
+        bearer,
+        signal && { signal },
+      );
+    const intent = employeeOrchestrationIntent(desktopRequestIntentDigest, workspaceId, {
+      ...request,
+      employeeId,
+    });
+    const { runId } = await (runtimeIdentity
+      ? runtimeIdentity.withOriginAssertion(workspaceId, intent, start)
+      : start());
+    for (;;) {
+      await sleep(FOLLOW_INTERVAL_MS, signal);
+      // A run can outlast an access token.
+      const current = await target(workspaceId, employeeId);
+      const run = await client.getOrchestrationRunV1(current.tenantId, workspaceId, runId, current.bearer);
+      const { status, errorMessage, outputs = {} } = run;
+      if (!isFinishedRunStatus(status)) continue;
+      const { text } = outputs;
+      const result = isFilledText(text) ? text : JSON.stringify(outputs);
+      return { runId, status, result: status === "COMPLETED" ? result : (errorMessage ?? "") };
+    }
   },
 
   /** The workbench's model supplies only the job; everything else is the host's choice. */

@@ -4,10 +4,15 @@ import {
   type WorkCollaborationInput,
 } from "@corvane/client-sdk/workItems/collaboration.ts";
 import { parseCommentBlocks } from "@corvane/client-sdk/workItems/commentBlocks.ts";
-import { parseCommentAttachmentIds } from "@corvane/client-sdk/workItems/comments.ts";
+import {
+  commentPlainText,
+  extractCommentMentions,
+  parseCommentAttachmentIds,
+} from "@corvane/client-sdk/workItems/comments.ts";
 import { parseWorkExecutionLocationOverride } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import type { MessageKey } from "@corvane/localization";
 import type { WorkActionResult } from "@corvane/product-ui/workItems/detail/ports.ts";
+import { askEntryInputs } from "../../orchestrations/runs/entryInputs.ts";
 import { readableCollaborationError } from "../errorMessages.ts";
 import { runDesktopCollaborationMutation } from "../mutationRunners.ts";
 import { reportFailure, type ActionContext } from "./actionContext.ts";
@@ -65,6 +70,17 @@ function collaborationInput(form: FormData): WorkCollaborationInput {
   });
 }
 
+/** Undefined when the user gives up what the mentioned orchestrations want to know. */
+async function withEntryInputs(input: WorkCollaborationInput): Promise<WorkCollaborationInput | undefined> {
+  const { command, blocks = [], orchestrationInputs } = input;
+  const ids = extractCommentMentions(blocks).flatMap(({ type, targetId }) =>
+    type === "ORCHESTRATION" ? targetId : [],
+  );
+  if ((command !== "create" && command !== "reply") || orchestrationInputs || ids.length === 0) return input;
+  const asked = await askEntryInputs(ids, commentPlainText(blocks));
+  return asked && { ...input, orchestrationInputs: asked };
+}
+
 /** Every command about comments and subscriptions. */
 export async function collaborationAction(page: ActionContext, form: FormData): Promise<WorkActionResult> {
   const { controller, workspaceId, workItemId, t } = page;
@@ -77,7 +93,8 @@ export async function collaborationAction(page: ActionContext, form: FormData): 
     page.showItem(item);
   }
   try {
-    const input = collaborationInput(form);
+    const input = await withEntryInputs(collaborationInput(form));
+    if (!input) return { kind: "error", message: "" };
     const send = () => controller.collaborate(workspaceId, workItemId, input);
     const result = await (input.command === "preview"
       ? send()

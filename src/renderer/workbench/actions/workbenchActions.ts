@@ -7,6 +7,8 @@ import type { WorkbenchActions } from "@corvane/product-ui/workbench/types.ts";
 import { useMemo, useState } from "react";
 import { useAccount, useBridge, useWorkspace } from "../../data/pageContext.ts";
 import { useNavigation, useShell } from "../../shell/context.ts";
+import { desktopOrchestrationEvents } from "../../orchestrations/runEvents.ts";
+import { askEntryInputs } from "../../orchestrations/runs/entryInputs.ts";
 import { workbenchError } from "../errors.ts";
 import { useWorkbenchInitialization } from "../initialization.ts";
 import {
@@ -28,9 +30,14 @@ import {
 } from "./run.ts";
 import { createSubscriptions } from "./subscriptions.ts";
 
+const launchDirectory = ({ path, authorizationId }: WorkbenchDirectory) => ({
+  workspaceDirectory: path,
+  directoryBookmark: authorizationId,
+});
+
 export function createWorkbenchActions(context: ActionContext): WorkbenchActions {
   const { bridge, workspaceId, initialization, continuations, remoteSessionVersions, t } = context;
-  const { directories, skills, workbench } = bridge;
+  const { directories, orchestrations, skills, workbench } = bridge;
   const inDirectory = (directory: WorkbenchDirectory) => directoryRequest(workspaceId, directory);
   // The built-in skills are there even when the catalog cannot be read.
   async function catalogCommands() {
@@ -126,6 +133,34 @@ export function createWorkbenchActions(context: ActionContext): WorkbenchActions
       openPersonal: () => void context.navigate("/skills?tab=personal"),
     },
     sharing: workbench.shares,
+    orchestrations: {
+      ask: askEntryInputs,
+      prepareAttachments: async (directory, attachmentIds, desensitizationEnabled) =>
+        attachmentIds.length === 0
+          ? []
+          : orchestrations.prepareWorkbenchOrchestrationAttachments(workspaceId, {
+              ...launchDirectory(
+                await desktopWorkbenchContinuationDirectory(directories, continuations, directory),
+              ),
+              attachmentIds: [...attachmentIds],
+              ...(desensitizationEnabled !== undefined && { desensitizationEnabled }),
+            }),
+      send: (sessionId, message) =>
+        orchestrations.sendWorkbenchOrchestration(workspaceId, sessionId, message),
+      load: async (sessionId) =>
+        (await orchestrations.loadWorkbenchOrchestrations(workspaceId, sessionId, 1, 10)).items,
+      cancel: (sessionId, runId) =>
+        orchestrations.cancelWorkbenchOrchestration(workspaceId, sessionId, runId),
+      subscribe: (sessionId, changed) =>
+        desktopOrchestrationEvents(workspaceId)(
+          { type: "orchestration_run_collection", id: workspaceId },
+          changed,
+          undefined,
+          sessionId,
+        ),
+      open: (orchestrationId, runId) =>
+        void context.navigate(`/orchestrations/${orchestrationId}?runId=${runId}`),
+    },
     ui: workbench.ui,
   };
 }

@@ -1,0 +1,102 @@
+import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
+import type { WorkbenchOrchestrationLaunch } from "@corvane/client-sdk/orchestrations/launches.ts";
+import Square from "lucide-react/icons/square";
+import SquareArrowOutUpRight from "lucide-react/icons/square-arrow-out-up-right";
+import Workflow from "lucide-react/icons/workflow";
+import { IconButton } from "../../components/buttons/IconButton.tsx";
+import { useMutation } from "../../data/useMutation.ts";
+import { useQuery } from "../../data/useQuery.ts";
+import { ExecutionStateBadge } from "../../executions/ExecutionStateBadge.tsx";
+import { ResultValueView } from "../../executions/ResultValueView.tsx";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import type { WorkbenchOrchestrations } from "../orchestrations.ts";
+import { useScreen, useScreenState } from "../state/screen.ts";
+
+const SHOWN = 3;
+
+const AS_EXECUTION_STATE: Readonly<Record<string, string>> = {
+  COMPLETED: "SUCCEEDED",
+  TIMED_OUT: "EXPIRED",
+  WAITING: "AWAITING_INPUT",
+};
+
+interface LaunchProps {
+  readonly launch: WorkbenchOrchestrationLaunch;
+  readonly sessionId: string;
+  readonly orchestrations: WorkbenchOrchestrations;
+}
+
+function Launch({ launch, sessionId, orchestrations }: LaunchProps) {
+  const t = useTranslate();
+  const { orchestrationId, orchestrationName, runId, run } = launch;
+  const cancel = useMutation(() => orchestrations.cancel(sessionId, runId));
+  const result = run?.outputPayload;
+  return (
+    <li className="rounded-lg border border-line bg-surface px-3 py-1.5">
+      <details>
+        <summary className="flex min-h-7 cursor-pointer items-center gap-2">
+          <Workflow aria-hidden="true" className="size-4 shrink-0 text-muted" />
+          <span className="min-w-0 grow truncate">{orchestrationName}</span>
+          {run && (
+            <>
+              <span className="text-sm text-muted tabular-nums">
+                {run.completedNodeCount}/{run.nodeCount}
+              </span>
+              <ExecutionStateBadge state={AS_EXECUTION_STATE[run.status] ?? run.status} />
+            </>
+          )}
+          {run && !isFinishedRunStatus(run.status) && (
+            <IconButton
+              size="compact"
+              icon={Square}
+              label={t("common.cancel")}
+              busy={cancel.isPending}
+              onClick={() => cancel.mutate()}
+            />
+          )}
+          <IconButton
+            size="compact"
+            icon={SquareArrowOutUpRight}
+            label={t("common.open")}
+            onClick={() => orchestrations.open(orchestrationId, runId)}
+          />
+        </summary>
+        <div className="max-h-64 overflow-y-auto py-1.5 empty:hidden" tabIndex={0}>
+          {result && <ResultValueView value={result} />}
+        </div>
+      </details>
+    </li>
+  );
+}
+
+function Launches({
+  sessionId,
+  orchestrations,
+}: {
+  readonly sessionId: string;
+  readonly orchestrations: WorkbenchOrchestrations;
+}) {
+  const t = useTranslate();
+  const launches = useQuery({
+    key: ["workbench", "orchestrations", sessionId],
+    load: () => orchestrations.load(sessionId),
+    invalidateOn: [(invalidate) => orchestrations.subscribe(sessionId, invalidate)],
+  });
+  if (!launches.data?.length) return undefined;
+  return (
+    <ul aria-label={t("quickActions.orchestrations")} className="grid gap-1.5">
+      {launches.data.slice(0, SHOWN).map((launch) => (
+        <Launch key={launch.runId} {...{ launch, sessionId, orchestrations }} />
+      ))}
+    </ul>
+  );
+}
+
+/** The orchestrations that the conversation has started last. */
+export function OrchestrationLaunches() {
+  const { orchestrations } = useScreen().props.actions;
+  const sessionId = useScreenState((state) => state.selectedId);
+  return orchestrations && sessionId ? (
+    <Launches key={sessionId} sessionId={sessionId} orchestrations={orchestrations} />
+  ) : undefined;
+}

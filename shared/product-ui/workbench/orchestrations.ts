@@ -1,0 +1,45 @@
+import type { OrchestrationEntryInputs } from "@corvane/client-sdk/messages/orchestrationInputs.ts";
+import { MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import type {
+  WorkbenchOrchestrationLaunch,
+  WorkbenchOrchestrationMessage,
+  WorkbenchOrchestrationReceipt,
+} from "@corvane/client-sdk/orchestrations/launches.ts";
+import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
+
+/** How a conversation starts orchestrations and follows them. */
+export interface WorkbenchOrchestrations {
+  /** Asks for what the forms want to know beside the text; undefined when the user gives up. */
+  readonly ask: (
+    orchestrationIds: readonly string[],
+    text: string,
+  ) => Promise<OrchestrationEntryInputs | undefined>;
+  /** The ids of the uploaded copies. */
+  readonly prepareAttachments: (
+    directory: WorkbenchDirectory,
+    attachmentIds: readonly string[],
+    desensitizationEnabled?: boolean,
+  ) => Promise<readonly string[]>;
+  readonly send: (
+    sessionId: string,
+    message: WorkbenchOrchestrationMessage,
+  ) => Promise<WorkbenchOrchestrationReceipt>;
+  /** The latest first. */
+  readonly load: (sessionId: string) => Promise<readonly WorkbenchOrchestrationLaunch[]>;
+  readonly cancel: (sessionId: string, runId: string) => Promise<unknown>;
+  readonly subscribe: (sessionId: string, changed: () => void) => () => void;
+  readonly open: (orchestrationId: string, runId: string) => void;
+}
+
+/** What a message is for, if it mentions orchestrations and nobody else. */
+export function addressedOrchestrations(prompt: string): readonly string[] {
+  const mentions = [...prompt.matchAll(MENTION_TOKEN)].map(([, , type = "", id = ""]) => ({
+    type: type.toUpperCase(),
+    id: id.toLowerCase(),
+  }));
+  return mentions.every(({ type }) => type === "ORCHESTRATION")
+    ? [...new Set(mentions.map(({ id }) => id))]
+    : [];
+}
+
+export const withoutMentions = (prompt: string): string => prompt.replaceAll(MENTION_TOKEN, "").trim();

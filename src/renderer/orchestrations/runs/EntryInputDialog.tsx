@@ -1,0 +1,99 @@
+import { isEntryInputComplete } from "@corvane/client-sdk/orchestrations/entryInput.ts";
+import type { OrchestrationEntryForm } from "@corvane/client-sdk/orchestrations/entryForm.ts";
+import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
+import { FormDialog } from "@corvane/product-ui/components/overlays/FormDialog.tsx";
+import { useStore } from "@corvane/product-ui/data/store.ts";
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { useEffect, useEffectEvent, useState } from "react";
+import { useWorkspaceBridge } from "../../data/pageContext.ts";
+import { failureSentence } from "../pages/mutationError.ts";
+import { EntryInputFields, initialEntryInput, type EntryInputValue } from "./EntryInputFields.tsx";
+import { entryQuestion, type EntryQuestion } from "./entryInputs.ts";
+
+type Forms = readonly (readonly [id: string, form: OrchestrationEntryForm])[];
+
+/** Files go with the message. */
+const askedOf = (form: OrchestrationEntryForm) => ({
+  ...form,
+  showInput: false,
+  inputRequired: false,
+  acceptFiles: false,
+  filesRequired: false,
+  fields: form.fields.filter(({ type }) => type !== "attachment"),
+});
+
+function Questions({ question, forms }: { readonly question: EntryQuestion; readonly forms: Forms }) {
+  const t = useTranslate();
+  const [values, setValues] = useState<Readonly<Record<string, EntryInputValue>>>(() =>
+    Object.fromEntries(forms.map(([id, form]) => [id, initialEntryInput(askedOf(form))])),
+  );
+  const [isChecked, setChecked] = useState(false);
+  const valueOf = (id: string, form: OrchestrationEntryForm) =>
+    values[id] ?? initialEntryInput(askedOf(form));
+  const submit = () => {
+    setChecked(true);
+    const isComplete = forms.every(([id, form]) =>
+      isEntryInputComplete(askedOf(form), "", valueOf(id, form).fields),
+    );
+    if (!isComplete) return;
+    question.answer(
+      Object.fromEntries(
+        forms.map(([id, form]) => [
+          id,
+          { snapshotId: form.snapshotId, input: question.text, fields: valueOf(id, form).fields },
+        ]),
+      ),
+    );
+  };
+  return (
+    <FormDialog
+      title={t("orchestration.run.input")}
+      submitLabel={t("orchestration.run.start")}
+      onSubmit={submit}
+      onClose={() => question.answer(undefined)}
+    >
+      {forms.map(([id, form]) => (
+        <EntryInputFields
+          key={id}
+          entry={askedOf(form)}
+          value={valueOf(id, form)}
+          onChange={(value) => setValues((earlier) => ({ ...earlier, [id]: value }))}
+          isChecked={isChecked}
+        />
+      ))}
+    </FormDialog>
+  );
+}
+
+function Asking({ question }: { readonly question: EntryQuestion }) {
+  const t = useTranslate();
+  const { orchestrations: api } = useWorkspaceBridge();
+  const { orchestrationIds, text: input } = question;
+  const { data: forms, error } = useQuery({
+    key: ["orchestrationRuns", "entry", orchestrationIds],
+    load: () =>
+      Promise.all(
+        orchestrationIds.map(async (id) => [id, await api.loadWorkbenchOrchestrationEntryInput(id)] as const),
+      ),
+  });
+  const isPlain = forms?.every(([, form]) => askedOf(form).fields.length === 0);
+  const answer = useEffectEvent(() => {
+    if (error) productToast.error(failureSentence(error, t));
+    question.answer(
+      error || !forms
+        ? undefined
+        : Object.fromEntries(forms.map(([id, { snapshotId }]) => [id, { snapshotId, input, fields: {} }])),
+    );
+  });
+  useEffect(() => {
+    if (isPlain || error) answer();
+  }, [isPlain, error]);
+  return forms && !isPlain && <Questions question={question} forms={forms} />;
+}
+
+/** Shows what `askEntryInputs` wants to know. */
+export function EntryInputDialog() {
+  const question = useStore(entryQuestion, ({ current }) => current);
+  return question && <Asking key={question.orchestrationIds.join()} question={question} />;
+}

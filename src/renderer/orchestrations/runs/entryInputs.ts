@@ -1,0 +1,36 @@
+import type { OrchestrationEntryInputs } from "@corvane/client-sdk/messages/orchestrationInputs.ts";
+import { createStore } from "@corvane/product-ui/data/store.ts";
+
+export interface EntryQuestion {
+  readonly orchestrationIds: readonly string[];
+  /** What has been written goes to each of them. */
+  readonly text: string;
+  readonly answer: (inputs: OrchestrationEntryInputs | undefined) => void;
+}
+
+/** One at a time: a message waits for its question. */
+export const entryQuestion = createStore<{ readonly current: EntryQuestion | undefined }>({
+  current: undefined,
+});
+
+/**
+ * What the orchestrations that a text mentions want to know beside it. Resolves with undefined when the user gives
+ * up. The workspace's services show the question.
+ */
+export const askEntryInputs = (
+  orchestrationIds: readonly string[],
+  text: string,
+): Promise<OrchestrationEntryInputs | undefined> =>
+  new Promise((resolve) => {
+    entryQuestion.get().current?.answer(undefined);
+    entryQuestion.set({
+      current: {
+        orchestrationIds,
+        text,
+        answer(inputs) {
+          entryQuestion.set({ current: undefined });
+          resolve(inputs);
+        },
+      },
+    });
+  });
