@@ -4,6 +4,7 @@ export { attachmentsDomain } from "./attachments/domain.ts";
 export { automationsDomain } from "./automations/domain.ts";
 export { connectorsDomain } from "./connectors/domain.ts";
 export { desensitizationDomain } from "./desensitization/domain.ts";
+export { digitalCompanionDomain } from "./digitalCompanion/domain.ts";
 export { directChatDomain } from "./directChat/domain.ts";
 export { feedbackDomain } from "./feedback/domain.ts";
 export { governanceDomain } from "./governance/domain.ts";

@@ -6,6 +6,8 @@ export const surfaces: Readonly<Record<string, () => Promise<FunctionComponent>>
     (await import("./digitalCompanion/chat/DigitalCompanionChatSurface.tsx")).DigitalCompanionChatSurface,
   "digital-companion-pet": async () =>
     (await import("./digitalCompanion/DigitalCompanionPetSurface.tsx")).DigitalCompanionPetSurface,
+  "digital-companion-preview": async () =>
+    (await import("./digitalCompanion/DigitalCompanionPreviewSurface.tsx")).DigitalCompanionPreviewSurface,
   "external-markdown": async () =>
     (await import("./personalWiki/DesktopExternalMarkdownWindow.tsx")).DesktopExternalMarkdownWindow,
 };

@@ -19,7 +19,7 @@ const dreamingProfile = z.lazy(() =>
 );
 
 /** The profile that the companion's memory has concluded from confirmed facts. */
-function readDreamingProfile(text: string | null | undefined): MemoryProfile | undefined {
+export function readDreamingProfile(text: string | null | undefined): MemoryProfile | undefined {
   const profile = tryParse(dreamingProfile, parseJson(text ?? ""));
   return (
     profile && {

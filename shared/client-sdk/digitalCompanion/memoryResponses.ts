@@ -110,6 +110,7 @@ const pageSchema = z.lazy(() =>
     version: z.int(),
     memoryVersion: z.optional(z.int()),
     pageSize: z.literal([10, 20, 50, 100]),
+    folders: z.optional(z.array(z.looseObject({ id: filled(500), name: filled(200) }))),
   }),
 );
 
@@ -123,6 +124,8 @@ export interface MemoryLibraryPage {
   readonly pageSize: 10 | 20 | 50 | 100;
   readonly version: number;
   readonly memoryVersion?: number | undefined;
+  /** The categories that the user has made. */
+  readonly folders?: readonly { readonly id: string; readonly name: string }[] | undefined;
 }
 
 const readItem = (item: unknown) =>

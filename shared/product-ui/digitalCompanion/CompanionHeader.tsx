@@ -21,14 +21,20 @@ export const CompanionHeader = ({ avatar, name, says, isLarge, toolbar }: Compan
     <Landscape className="absolute inset-0 size-full" />
     <DigitalCompanionAvatar
       avatar={avatar}
-      className={cn("absolute bottom-1", isLarge ? "right-10 size-28" : "right-6 size-13")}
+      className={cn("absolute bottom-1", isLarge ? "right-7 size-28" : "right-6 size-13")}
     />
-    <div ref={toolbar} className="absolute top-1.5 right-1.5 flex" />
-    <div className={cn("absolute bottom-3 left-4", isLarge ? "max-w-56" : "right-24")}>
-      <h1 className="truncate text-base font-semibold">{name}</h1>
-      <p className={cn("text-sm text-ink/80", isLarge ? "line-clamp-3" : "truncate")} title={says}>
-        {says}
-      </p>
+    <div className="relative flex h-11 items-center gap-2 pr-1.5 pl-4">
+      <h1 className="min-w-0 grow truncate text-base font-semibold">{name}</h1>
+      <div ref={toolbar} className="flex shrink-0" />
     </div>
+    <p
+      title={says}
+      className={cn(
+        "relative pl-4",
+        isLarge ? "line-clamp-4 max-w-64 pt-2" : "truncate pr-24 text-sm text-muted",
+      )}
+    >
+      {says}
+    </p>
   </header>
 );

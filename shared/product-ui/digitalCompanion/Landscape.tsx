@@ -1,24 +1,21 @@
 import { cn } from "../components/cn.ts";
 
-/** Quiet hills behind the companion, in the theme's colours. */
+const HILLS = [
+  "M150 96 C200 84 240 74 285 58 S360 36 420 34 V96 Z",
+  "M90 96 C170 88 230 86 290 72 S380 58 420 62 V96 Z",
+  "M0 96 C110 90 220 92 300 84 S390 78 420 80 V96 Z",
+];
+
+/** Quiet hills in the theme's colours. They rise on the right, where the companion stands; texts are on the left. */
 export const Landscape = ({ className }: { readonly className?: string }) => (
   <svg
     aria-hidden="true"
-    viewBox="0 0 420 168"
-    preserveAspectRatio="xMidYMax slice"
+    viewBox="0 0 420 96"
+    preserveAspectRatio="none"
     className={cn("pointer-events-none bg-accent-soft text-accent", className)}
   >
-    <circle cx="246" cy="58" r="13" className="text-warning" fill="currentColor" opacity="0.35" />
-    <path
-      d="M0 128 C50 104 84 96 128 112 S214 76 262 84 S352 118 420 92 V168 H0 Z"
-      fill="currentColor"
-      opacity="0.12"
-    />
-    <path
-      d="M0 146 C62 126 118 134 172 140 S284 108 334 118 S392 138 420 130 V168 H0 Z"
-      fill="currentColor"
-      opacity="0.2"
-    />
-    <path d="M0 160 C86 148 160 158 232 154 S352 140 420 150 V168 H0 Z" fill="currentColor" opacity="0.28" />
+    {HILLS.map((hill, index) => (
+      <path key={hill} d={hill} fill="currentColor" opacity={0.14 + index * 0.08} />
+    ))}
   </svg>
 );

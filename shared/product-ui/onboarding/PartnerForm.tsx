@@ -1,17 +1,12 @@
 import { digitalPartnerPersonalities } from "@corvane/client-sdk/agents/digitalPartner.ts";
 import type { Translate } from "@corvane/localization";
 import ArrowLeft from "lucide-react/icons/arrow-left";
-import Brain from "lucide-react/icons/brain";
-import Heart from "lucide-react/icons/heart";
-import Sun from "lucide-react/icons/sun";
-import Waves from "lucide-react/icons/waves";
 import { Button } from "../components/buttons/Button.tsx";
 import { Field } from "../components/forms/Field.tsx";
 import { Input, Textarea } from "../components/forms/Input.tsx";
+import { personalityIcons } from "../digitalCompanion/personalityIcons.ts";
 import { ChoiceField } from "./ChoiceField.tsx";
 import { MAX_PARTNER_NAME_LENGTH, MAX_TEXT_LENGTH, type DraftStepProps } from "./personalization.ts";
-
-const icons = { gentle: Heart, cheerful: Sun, rational: Brain, calm: Waves };
 
 interface PartnerFormProps extends DraftStepProps {
   readonly finishing: boolean;
@@ -40,7 +35,7 @@ export function PartnerForm({ draft, onEdit, finishing, onBack, onFinish, transl
         label={t("personalization.partner.personality")}
         value={draft.digitalPartnerPersonality}
         choices={digitalPartnerPersonalities.map((personality) => {
-          const Icon = icons[personality];
+          const Icon = personalityIcons[personality];
           return {
             value: personality,
             label: t(`desktop.digitalCompanion.personality.${personality}`),

@@ -4,6 +4,8 @@ import { useTranslate } from "../i18n/useTranslate.ts";
 
 interface SaveBarProps {
   readonly label: string;
+  /** Says at the start of the bar whether there is anything to save. */
+  readonly status?: string;
   readonly dirty: boolean;
   readonly busy: boolean;
   readonly invalid: boolean;
@@ -11,10 +13,15 @@ interface SaveBarProps {
 }
 
 /** Ends a settings form, and stays in view while there is something to save. */
-export function SaveBar({ label, dirty, busy, invalid, onDiscard }: SaveBarProps) {
+export function SaveBar({ label, status, dirty, busy, invalid, onDiscard }: SaveBarProps) {
   const t = useTranslate();
   return (
     <div className={cn("-mb-3 flex justify-end gap-2 py-3", dirty && "sticky -bottom-4 bg-surface")}>
+      {status && (
+        <p role="status" className="mr-auto self-center text-sm text-muted">
+          {status}
+        </p>
+      )}
       {dirty && (
         <Button tone="ghost" disabled={busy} onClick={onDiscard}>
           {t("settings.discard")}

@@ -13,7 +13,10 @@ import { companionMemoryExport } from "../files/textExports.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import { serviceToken, type StartStep } from "../lifecycle/host.ts";
 import { hostRealtime, realtime } from "../realtime/start.ts";
+import { navigationRules } from "../window/configureWindow.ts";
+import { installContextMenu } from "../window/contextMenu.ts";
 import { showDesktopWindow } from "../window/desktopWindow.ts";
+import { installExternalNavigation } from "../window/navigation.ts";
 import { sendToLiveWindow } from "../window/sendToLiveWindow.ts";
 import { surfaceWindows } from "../window/surfaceWindow.ts";
 import { workbenchPorts } from "../workbench/ports.ts";
@@ -80,6 +83,13 @@ export const digitalCompanion: StartStep = {
         menus: host.shell.menus,
         mainWindow: () => host.mainWindow,
         openApplication: () => showDesktopWindow(host),
+        configure(window, t) {
+          const rules = navigationRules(host);
+          installExternalNavigation(window, rules);
+          installContextMenu(host.shell, window, t, (url) => {
+            rules.externalUrls.openExternal(url).catch(() => undefined);
+          });
+        },
       });
       service.setWindowPort(manager);
       return manager;

@@ -13,6 +13,7 @@ import { installWindowsTray } from "./tray.ts";
 import { workbenchFiles } from "../workbench/files/start.ts";
 import { installWindowsCloseToTray } from "./closeToTray.ts";
 import { createExternalUrlPolicy } from "./externalOpener.ts";
+import type { NavigationRules } from "./navigation.ts";
 import { installNativeShell, type NativeShellController } from "./nativeShell.ts";
 import { sendToLiveWindow } from "./sendToLiveWindow.ts";
 import { closeHiddenSurfaces } from "./surfaceWindow.ts";
@@ -73,18 +74,21 @@ function sendWindowState(_host: DesktopHost, window: ShellWindow): void {
   window.on("unmaximize", notify(false));
 }
 
+/** For windows with conversations and previews: frames show only what the host has issued. */
+export const navigationRules = (host: DesktopHost): NavigationRules => ({
+  externalUrls: createExternalUrlPolicy(host.shell),
+  controlPlaneUrl: host.use(applicationEndpoints).apiUrl,
+  isTrustedPreview: (url) => trustedPreviews.some((isTrusted) => isTrusted(host, url)),
+  isTrustedDesktopUrl: (url) => host.find(trustedDesktopUrls)?.(url) ?? false,
+  authorization: {
+    accepts: isSafeMcpAuthorizationUrl,
+    open: async (url) => (await host.use(managedAuthorization).load()).open(url),
+  },
+  openContact: (url) => host.shell.opener.openUrl(url),
+});
+
 function nativeShell(host: DesktopHost, window: ShellWindow): void {
-  const controller = installNativeShell(host.shell, window, {
-    externalUrls: createExternalUrlPolicy(host.shell),
-    controlPlaneUrl: host.use(applicationEndpoints).apiUrl,
-    isTrustedPreview: (url) => trustedPreviews.some((isTrusted) => isTrusted(host, url)),
-    isTrustedDesktopUrl: (url) => host.find(trustedDesktopUrls)?.(url) ?? false,
-    authorization: {
-      accepts: isSafeMcpAuthorizationUrl,
-      open: async (url) => (await host.use(managedAuthorization).load()).open(url),
-    },
-    openContact: (url) => host.shell.opener.openUrl(url),
-  });
+  const controller = installNativeShell(host.shell, window, navigationRules(host));
   host.provide(nativeShellController, controller);
 }
 

@@ -14,7 +14,6 @@ import {
   trimmed,
   uniqueBy,
 } from "../../validation/schemas.ts";
-import { memoryBrowseCategories } from "../memoryResponses.ts";
 import { matterFields, MEMORY_SUMMARY_LENGTH } from "./items.ts";
 import { companionMemoryKinds } from "./vocabulary.ts";
 
@@ -73,7 +72,8 @@ const requestSchema = z.lazy(() =>
       query: z.strictObject({
         page: integer(1, 1_000_000),
         pageSize: z.literal([10, 20, 50, 100]),
-        category: z.enum(["all", ...memoryBrowseCategories]),
+        /** All, one of the categories, or the id of a folder that the user has made. */
+        category: filled(500),
         search: z.string().check(z.maxLength(200)),
         sort: z.enum(["updated_desc", "updated_asc", "title_asc"]),
       }),

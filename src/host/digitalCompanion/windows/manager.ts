@@ -1,3 +1,4 @@
+import type { Translate } from "@corvane/localization";
 import { createTranslator } from "@corvane/localization/translator.ts";
 import type {
   ContextMenuRequest,
@@ -39,6 +40,8 @@ export interface CompanionWindowsOptions {
   /** The display that it is on is the one that the user works on. */
   readonly mainWindow: () => ShellWindow | undefined;
   readonly openApplication: () => void;
+  /** Gives a window with a conversation or a preview what such windows can do. */
+  readonly configure: (window: ShellWindow, t: Translate) => void;
 }
 
 const MIDDLE: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
@@ -109,6 +112,7 @@ export class ShellDigitalCompanionWindowManager implements DigitalCompanionWindo
         minimumHeight: CHAT_MINIMUM.height,
       },
       (created) => {
+        this.#configure(created);
         created.on("maximize", () => this.#publishChatState());
         created.on("unmaximize", () => {
           this.#placeChat();
@@ -147,14 +151,17 @@ export class ShellDigitalCompanionWindowManager implements DigitalCompanionWindo
     await this.#readAreas();
     const place = previewBounds(this.#areas, this.#pet.current?.bounds ?? this.#userBounds());
     const isNew = !this.#preview.isOpen;
-    const window = await this.#preview.open({
-      surface: "digital-companion-preview",
-      title: request.kind === "file" ? request.name : request.title,
-      ...PREVIEW_SIZE,
-      ...place,
-      minimumWidth: PREVIEW_MINIMUM.width,
-      minimumHeight: PREVIEW_MINIMUM.height,
-    });
+    const window = await this.#preview.open(
+      {
+        surface: "digital-companion-preview",
+        title: request.kind === "file" ? request.name : request.title,
+        ...PREVIEW_SIZE,
+        ...place,
+        minimumWidth: PREVIEW_MINIMUM.width,
+        minimumHeight: PREVIEW_MINIMUM.height,
+      },
+      (created) => this.#configure(created),
+    );
     if (window.destroyed) return;
     // A page that was still loading has read the service's last request, or an earlier one.
     sendToLiveWindow(window, DESKTOP_DIGITAL_COMPANION_PREVIEW_CHANGED_CHANNEL, request);
@@ -204,7 +211,7 @@ export class ShellDigitalCompanionWindowManager implements DigitalCompanionWindo
   #showMenu(window: ShellWindow, { x, y }: ContextMenuRequest): void {
     const workspaceId = workspaceOf(this.#state);
     if (workspaceId === undefined) return;
-    const t = createTranslator(this.#state.authenticated ? this.#state.locale : "zh-CN");
+    const t = this.#translate();
     // Nobody waits for what a menu does.
     const inBackground = (action: () => Promise<unknown>) => () => void action().catch(() => undefined);
     const items: MenuItem[] = [
@@ -221,6 +228,10 @@ export class ShellDigitalCompanionWindowManager implements DigitalCompanionWindo
     ];
     this.#options.menus.popup(window, items, { x, y });
   }
+
+  #translate = (): Translate => createTranslator(this.#state.authenticated ? this.#state.locale : "zh-CN");
+
+  #configure = (window: ShellWindow): void => this.#options.configure(window, this.#translate());
 
   async #disable(workspaceId: string): Promise<void> {
     const { companion } = this.#options;

@@ -24,10 +24,9 @@ import type {
 import type { DesktopOs } from "../../../shared/shell/desktopOs.ts";
 import { useAccount, useBridge, useWorkspace } from "../../data/pageContext.ts";
 import { useDesktopSendBehavior } from "../../productSettings/sendBehavior.ts";
-import { createPageStores } from "../../workbench/actions/context.ts";
-import { createDesktopWorkbenchInitialization } from "../../workbench/initialization.ts";
 import { useDesktopWorkbenchMentions } from "../../workbench/mentions.ts";
 import { createDesktopWorkbenchDictationController } from "../../workbench/models.ts";
+import { useCompanionWorkbench } from "../useCompanionWorkbench.ts";
 import { companionDirectory, createCompanionActions } from "./actions.ts";
 import { useChatWindow } from "./useChatWindow.ts";
 
@@ -55,10 +54,9 @@ export function DigitalCompanionWorkbench({
   onSelect,
 }: DigitalCompanionWorkbenchProps) {
   const t = useTranslate();
-  const bridge = useBridge();
   const { actorId } = useAccount();
   const { id: workspaceId, slug } = useWorkspace();
-  const { digitalCompanion, modelProviders, productSettings, workbench } = bridge;
+  const { digitalCompanion, modelProviders, productSettings, workbench } = useBridge();
   const chatWindow = useChatWindow();
   const sendBehavior = useDesktopSendBehavior(productSettings, workspaceId);
   const roster = useDesktopWorkbenchMentions();
@@ -66,11 +64,8 @@ export function DigitalCompanionWorkbench({
   const [historyOpen, setHistoryOpen] = useState(false);
   const [openingId, setOpeningId] = useState<string>();
   const [starting, setStarting] = useState(false);
-  const [stores] = useState(() => ({
-    ...createPageStores(),
-    initialization: createDesktopWorkbenchInitialization(),
-    known: new Set(conversations.map(({ id }) => id)),
-  }));
+  const [known] = useState(() => new Set(conversations.map(({ id }) => id)));
+  const context = useCompanionWorkbench(os);
 
   const current = conversations.find(({ id }) => id === sessionId);
   const active = current !== undefined && ACTIVE_COMPANION_STATES.includes(current.state);
@@ -82,25 +77,20 @@ export function DigitalCompanionWorkbench({
   const actions = useMemo(
     () =>
       createCompanionActions({
-        ...stores,
-        bridge,
-        workspaceId,
-        actorId,
-        desktopOs: os,
-        navigate: () => digitalCompanion.openApplication(),
-        t,
+        ...context,
+        known,
         directory,
         refresh,
         onSent: (id) => onSelect(id, false),
       }),
-    [stores, bridge, workspaceId, actorId, os, digitalCompanion, t, directory, refresh, onSelect],
+    [context, known, directory, refresh, onSelect],
   );
   useEffect(
     () =>
       workbench.onChanged(({ areas, sessionId: changed }) => {
-        if (areas.includes("session") && stores.known.has(changed)) void refresh().catch(() => undefined);
+        if (areas.includes("session") && known.has(changed)) void refresh().catch(() => undefined);
       }),
-    [workbench, refresh, stores],
+    [workbench, refresh, known],
   );
   const dictation = useMemo(
     () => createDesktopWorkbenchDictationController(modelProviders, workspaceId, slug),
@@ -196,7 +186,8 @@ export function DigitalCompanionWorkbench({
   const { name, avatar } = companion;
   const says = active
     ? t("desktop.digitalCompanion.working")
-    : (current?.title ?? t("desktop.digitalCompanion.chatEmptyHint"));
+    : (current?.title ??
+      `${t("desktop.digitalCompanion.chatGreeting", { name })} ${t("desktop.digitalCompanion.chatEmptyHint")}`);
   return (
     <main
       aria-label={name}
@@ -205,7 +196,7 @@ export function DigitalCompanionWorkbench({
     >
       <CompanionHeader
         avatar={avatar}
-        name={sessionId === undefined ? t("desktop.digitalCompanion.chatGreeting", { name }) : name}
+        name={name}
         says={says}
         isLarge={sessionId === undefined && !historyOpen}
         toolbar={setToolbar}

@@ -1,0 +1,137 @@
+import type { DigitalCompanionMemory } from "@corvane/client-sdk/digitalCompanion/memory/items.ts";
+import type { CompanionMemoryEdit } from "@corvane/client-sdk/digitalCompanion/memory/requests.ts";
+import PenLine from "lucide-react/icons/pen-line";
+import Pin from "lucide-react/icons/pin";
+import PinOff from "lucide-react/icons/pin-off";
+import Trash2 from "lucide-react/icons/trash-2";
+import { useState } from "react";
+import { Button } from "../../components/buttons/Button.tsx";
+import { Textarea } from "../../components/forms/Input.tsx";
+import { useConfirm } from "../../components/overlays/useConfirm.tsx";
+import { RelativeTime } from "../../components/text/RelativeTime.tsx";
+import { SourceQuotes } from "../../components/text/SourceQuotes.tsx";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import { useMemorySave, useMemorySource } from "./memoryPort.ts";
+
+const MAX_CONTENT = 1000;
+const MAX_SUMMARY = 100;
+
+const summaryOf = (content: string) =>
+  content.replace(/\s+/g, " ").slice(0, MAX_SUMMARY).toWellFormed().trim();
+
+interface MemoryFactProps {
+  readonly fact: DigitalCompanionMemory;
+  /** Of the memory that is on screen. */
+  readonly memoryVersion: number;
+  /** The fact's text already stands above. */
+  readonly withoutText?: boolean;
+}
+
+/** One thing that the companion knows, the words it rests on, and what the member can do about it. */
+export function MemoryFact({ fact, memoryVersion, withoutText = false }: MemoryFactProps) {
+  const t = useTranslate();
+  const confirm = useConfirm();
+  const { request } = useMemorySource();
+  const save = useMemorySave();
+  const [draft, setDraft] = useState<string>();
+  const { id, content, pinned, source, learnedAt, profileEvidence = [] } = fact;
+
+  const send = (
+    change: { readonly edits?: CompanionMemoryEdit["edits"]; readonly forgetIds?: string[] },
+    message: string,
+  ) =>
+    save.run({
+      message,
+      perform: () =>
+        request({ operation: "edit", version: memoryVersion, edits: [], forgetIds: [], ...change }),
+    });
+
+  async function correct(text: string): Promise<void> {
+    const edit = { id, content: text.trim(), summary: summaryOf(text) };
+    if (text.trim() === content || (await send({ edits: [edit] }, t("memoryHub.saved")))) setDraft(undefined);
+  }
+
+  async function forget(): Promise<void> {
+    const confirmed = await confirm({
+      title: t("memoryHub.forgetQuestion"),
+      description: `${content}\n${t("memoryHub.forgetDescription")}`,
+      confirmLabel: t("memoryHub.forget"),
+      dangerous: true,
+    });
+    if (confirmed) await send({ forgetIds: [id] }, t("memoryHub.forgotten"));
+  }
+
+  if (draft !== undefined)
+    return (
+      <form
+        className="grid gap-2"
+        onSubmit={(event) => {
+          event.preventDefault();
+          event.stopPropagation();
+          void correct(draft);
+        }}
+        onKeyDown={({ key }) => key === "Escape" && setDraft(undefined)}
+      >
+        <Textarea
+          aria-label={t("memoryHub.correctLabel")}
+          autoFocus
+          rows={3}
+          maxLength={MAX_CONTENT}
+          value={draft}
+          onValueChange={setDraft}
+        />
+        <div className="flex justify-end gap-2">
+          <Button size="compact" onClick={() => setDraft(undefined)}>
+            {t("common.cancel")}
+          </Button>
+          <Button
+            type="submit"
+            size="compact"
+            tone="primary"
+            busy={save.isPending}
+            disabled={draft.trim() === ""}
+          >
+            {t("common.save")}
+          </Button>
+        </div>
+      </form>
+    );
+  return (
+    <div className="grid gap-2">
+      {!withoutText && <p className="wrap-anywhere whitespace-pre-wrap">{content}</p>}
+      <SourceQuotes quotes={profileEvidence.map(({ quote }) => quote)} />
+      <div className="flex flex-wrap items-center gap-1">
+        <span className="mr-auto text-sm text-muted">
+          {t(`memoryHub.source.${source}`)} · <RelativeTime value={learnedAt} />
+        </span>
+        <Button
+          size="compact"
+          tone="ghost"
+          icon={pinned ? PinOff : Pin}
+          disabled={save.isPending}
+          onClick={() => void send({ edits: [{ id, pinned: !pinned }] }, t("memoryHub.saved"))}
+        >
+          {t(`memoryHub.${pinned ? "unpin" : "pin"}`)}
+        </Button>
+        <Button
+          size="compact"
+          tone="ghost"
+          icon={PenLine}
+          disabled={save.isPending}
+          onClick={() => setDraft(content)}
+        >
+          {t("memoryHub.correct")}
+        </Button>
+        <Button
+          size="compact"
+          tone="ghost"
+          icon={Trash2}
+          disabled={save.isPending}
+          onClick={() => void forget()}
+        >
+          {t("memoryHub.forget")}
+        </Button>
+      </div>
+    </div>
+  );
+}

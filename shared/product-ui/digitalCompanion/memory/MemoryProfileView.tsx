@@ -1,0 +1,57 @@
+import { readDreamingProfile } from "@corvane/client-sdk/digitalCompanion/briefMemoryContext.ts";
+import type { CompanionMemoryState } from "@corvane/client-sdk/digitalCompanion/memoryResponses.ts";
+import { selectGroundedProfileEntries } from "@corvane/client-sdk/digitalCompanion/profile/grounding.ts";
+import { profileCategories } from "@corvane/client-sdk/digitalCompanion/profile/profile.ts";
+import { neutralizeLeadWording } from "@corvane/client-sdk/digitalCompanion/profile/wording.ts";
+import Sparkles from "lucide-react/icons/sparkles";
+import { useMemo, useState } from "react";
+import { EmptyState } from "../../components/feedback/EmptyState.tsx";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import { Disclosure } from "./Disclosure.tsx";
+import { MemoryFact } from "./MemoryFact.tsx";
+import { useMemorySource } from "./memoryPort.ts";
+
+const FACT_PREFIX = "memory:";
+
+/** What the companion has concluded about the member, under five headings. */
+export function MemoryProfileView({ state }: { readonly state: CompanionMemoryState }) {
+  const t = useTranslate();
+  const { facts } = useMemorySource();
+  const [openKey, setOpenKey] = useState<string>();
+  const { dreamingProfile, memoryVersion } = state;
+  const entries = useMemo(() => {
+    const profile = readDreamingProfile(dreamingProfile);
+    return profile ? selectGroundedProfileEntries(profile) : [];
+  }, [dreamingProfile]);
+  if (entries.length === 0)
+    return <EmptyState icon={Sparkles} title={t("memoryHub.empty")} description={t("memoryHub.emptyHint")} />;
+  return (
+    <div className="grid gap-5 pt-3">
+      {profileCategories.map((category) => {
+        const shown = entries.filter((entry) => entry.category === category);
+        return (
+          shown.length > 0 && (
+            <section key={category} aria-label={t(`memoryHub.category.${category}`)}>
+              <h3 className="mb-1.5 text-sm font-medium text-muted">{t(`memoryHub.category.${category}`)}</h3>
+              <ul className="divide-y divide-line rounded-lg border border-line">
+                {shown.map(({ key, text }) => {
+                  const fact = facts.find(({ id }) => `${FACT_PREFIX}${id}` === key);
+                  return (
+                    <Disclosure
+                      key={key}
+                      title={neutralizeLeadWording(text)}
+                      open={openKey === key}
+                      onToggle={() => setOpenKey(openKey === key ? undefined : key)}
+                    >
+                      {fact && <MemoryFact fact={fact} memoryVersion={memoryVersion} withoutText />}
+                    </Disclosure>
+                  );
+                })}
+              </ul>
+            </section>
+          )
+        );
+      })}
+    </div>
+  );
+}

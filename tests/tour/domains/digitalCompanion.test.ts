@@ -1,0 +1,40 @@
+import type { DigitalCompanionSnapshot } from "../../../src/shared/digitalCompanion/types.ts";
+import { seedCompanionMemory } from "../seeds/companionMemory.ts";
+import { tour } from "../tour.ts";
+
+const route = "/settings?tab=digital-companion";
+
+tour("digitalCompanion", async (app) => {
+  const { id } = app.workspace;
+  await seedCompanionMemory(app);
+  const { avatar: _, ...companion } = await app.invoke<DigitalCompanionSnapshot>("digitalCompanion.load", id);
+  const { enabled, name, mission, personality } = companion;
+  const update = { enabled, name, mission, personality, avatar: "coralspark" };
+  await app.invoke("digitalCompanion.update", id, update);
+  return [
+    {
+      name: "settings",
+      route,
+      prepare: (page) => page.locator("[data-slot=choice-card]").first().waitFor(),
+    },
+    {
+      name: "about",
+      route,
+      async prepare(page) {
+        const statement = page.locator("li button[aria-expanded]").first();
+        await statement.click();
+        await page.locator("[data-slot=tabs]").scrollIntoViewIfNeeded();
+        await page.locator("li time").first().scrollIntoViewIfNeeded();
+      },
+    },
+    {
+      name: "library",
+      route,
+      async prepare(page) {
+        await page.locator("[data-slot=tabs] [role=tab]").nth(1).click();
+        await page.locator("li button[aria-expanded]").first().click();
+        await page.locator("[data-slot=numbered-pagination], li time").last().scrollIntoViewIfNeeded();
+      },
+    },
+  ];
+});
