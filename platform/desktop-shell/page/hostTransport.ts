@@ -1,4 +1,4 @@
-import { decode, encode, encodeRequest, type Encoded } from "../transport/codec.ts";
+import { decode, encode, encodeRequest, longStrings, type Encoded } from "../transport/codec.ts";
 import {
   ADMISSION,
   readMessage,
@@ -29,6 +29,7 @@ const sendRequest = pristine(XMLHttpRequest, "send");
 
 interface PendingRequest {
   readonly channel: string;
+  readonly longStrings: readonly string[];
   readonly resolve: (value: unknown) => void;
   readonly reject: (error: unknown) => void;
 }
@@ -62,7 +63,7 @@ export class HostTransport {
       if (this.#hostGone) throw hostGone(channel);
       const encoded = encodeRequest(payload);
       const id = String(++this.#lastId);
-      this.#requests.set(id, { channel, resolve, reject });
+      this.#requests.set(id, { channel, longStrings: longStrings(payload), resolve, reject });
       this.#post("request", id, channel, encoded);
     });
   }
@@ -151,7 +152,7 @@ export class HostTransport {
     }
     const decoded = decode(body);
     const parts = decoded.sizes.length === 0 ? [] : await receiveParts(this.#key, id, decoded.sizes);
-    const value = decoded.finish(parts);
+    const value = decoded.finish(parts, this.#requests.get(id)?.longStrings);
     if (kind === "response") this.#take(id)?.resolve(value);
     else this.#emit(`${kind} ${name}`, value);
   }

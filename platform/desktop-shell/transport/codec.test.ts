@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from "node:util";
 import { expect, test } from "vitest";
-import { decode, encode, encodeRequest } from "./codec.ts";
+import { decode, encode, encodeAnswer, encodeRequest, longStrings } from "./codec.ts";
 
 const large = new Uint8Array(100_000).fill(3);
 
@@ -32,6 +32,15 @@ test("only a request with very much text sends its long strings beside the messa
   expect(isDeepStrictEqual(decode(text).finish(parts.map((part) => new Uint8Array(part))), upload)).toBe(
     true,
   );
+});
+
+test("an answer does not send back the long texts of its request", () => {
+  const [title, body] = ["x".repeat(40_000), "\ud800页".repeat(50_000)];
+  const request = { id: 1, title, body };
+  const answer = { saved: { body, modified: undefined }, other: "y".repeat(40_000) };
+  const { text } = encodeAnswer(answer, longStrings(structuredClone(request)));
+  expect(text.length).toBeLessThan(41_000);
+  expect(decode(text).finish([], longStrings(request))).toStrictEqual(answer);
 });
 
 test("fields of any object arrive as a plain record's", () => {

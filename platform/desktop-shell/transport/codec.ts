@@ -17,11 +17,17 @@ type Correction = readonly [kind: string, data: Key | null, ...path: Key[]];
 /** Smaller buffers are cheaper inline than on a separate socket. */
 const INLINE_BYTES = 32 * 1024;
 
-/** Above this total length of long strings, parsing the message would block the host. */
-const MAX_INLINE_TEXT_LENGTH = 8 * 1024 * 1024;
+/** Above this total length of long strings, a message would hold up the page that writes it. */
+const MAX_INLINE_TEXT_LENGTH = 512 * 1024;
 
-const textEncoder = new TextEncoder();
-const textDecoder = new TextDecoder("utf-8", { ignoreBOM: true });
+const textDecoder = new TextDecoder("utf-16le", { ignoreBOM: true });
+
+/** Browsers take 20 times as long to write a text as UTF-8, unless it is all Latin. */
+function textBytes(text: string): Uint8Array {
+  const units = new Uint16Array(text.length);
+  for (let index = 0; index < text.length; index += 1) units[index] = text.charCodeAt(index);
+  return new Uint8Array(units.buffer);
+}
 const { isArray } = Array;
 const { getPrototypeOf, prototype: plain } = Object;
 const { parse, stringify } = JSON;
@@ -32,17 +38,27 @@ function refuse(value: unknown): never {
   throw new DOMException(`${typeName(value)} could not be cloned.`, "DataCloneError");
 }
 
+/** The long texts of a request. An answer that repeats one, as after saving it, doesn't send it back. */
+export function longStrings(payload: unknown): readonly string[] {
+  if (typeof payload !== "object" || payload === null || ArrayBuffer.isView(payload)) return [];
+  return Object.values(payload).filter(
+    (value): value is string => typeof value === "string" && value.length > INLINE_BYTES,
+  );
+}
+
 class Encoder {
   readonly corrections: Correction[] = [];
   readonly parts: Uint8Array[] = [];
   longStringLength = 0;
   readonly #inlineBytes: number;
   readonly #extractsLongStrings: boolean;
+  readonly #known: readonly string[];
   readonly #path: Key[] = [];
 
-  constructor(inlineBytes: number, extractsLongStrings = false) {
+  constructor(inlineBytes: number, extractsLongStrings = false, known: readonly string[] = []) {
     this.#inlineBytes = inlineBytes;
     this.#extractsLongStrings = extractsLongStrings;
+    this.#known = known;
   }
 
   /** The value itself if JSON represents it exactly, otherwise a JSON-safe copy. */
@@ -109,10 +125,12 @@ class Encoder {
   }
 
   #longString(text: string): string | null {
+    const known = this.#known.indexOf(text);
+    if (known >= 0) return this.#correct("known", known);
     this.longStringLength += text.length;
-    // UTF-8 has no form for half a surrogate pair.
+    // Half a surrogate pair would be replaced on arrival.
     if (!this.#extractsLongStrings || !text.isWellFormed()) return text;
-    return this.#correct("text", this.parts.push(textEncoder.encode(text)) - 1);
+    return this.#correct("text", this.parts.push(textBytes(text)) - 1);
   }
 
   #bytes(kind: string, bytes: Uint8Array): null {
@@ -125,13 +143,22 @@ class Encoder {
 export const encode = (value: unknown, inlineBytes = INLINE_BYTES): Encoded =>
   encodeWithin(value, inlineBytes, Infinity);
 
+/** `known`: the request's long strings, which the page still has. */
+export const encodeAnswer = (value: unknown, known: readonly string[]): Encoded =>
+  encodeWithin(value, INLINE_BYTES, Infinity, known);
+
 /** Very much text, such as an upload in base64, travels like large buffers, and may be overtaken like them. */
 export const encodeRequest = (value: unknown): Encoded =>
   encodeWithin(value, INLINE_BYTES, MAX_INLINE_TEXT_LENGTH);
 
-function encodeWithin(value: unknown, inlineBytes: number, inlineTextLength: number): Encoded {
+function encodeWithin(
+  value: unknown,
+  inlineBytes: number,
+  inlineTextLength: number,
+  known?: readonly string[],
+): Encoded {
   if (value === undefined) return { text: "", parts: [] };
-  let encoder = new Encoder(inlineBytes);
+  let encoder = new Encoder(inlineBytes, false, known);
   let text: string;
   try {
     let simple = encoder.simplify(value);
@@ -155,13 +182,22 @@ function encodeWithin(value: unknown, inlineBytes: number, inlineTextLength: num
 export interface Decoded {
   readonly sizes: readonly number[];
   /** Returns the value, which takes ownership of the parts' memory. */
-  finish(parts: readonly Uint8Array<ArrayBuffer>[]): unknown;
+  finish(parts: readonly Uint8Array<ArrayBuffer>[], known?: readonly string[]): unknown;
 }
 
-function corrected([kind, data]: Correction, parts: readonly Uint8Array<ArrayBuffer>[]): unknown {
+function corrected(
+  [kind, data]: Correction,
+  parts: readonly Uint8Array<ArrayBuffer>[],
+  known: readonly string[],
+): unknown {
   if (kind === "absent") return undefined;
   if (kind === "number") return Number(data);
   if (kind === "date") return new Date(data ?? Number.NaN);
+  if (kind === "known") {
+    const text = known[Number(data)];
+    if (text === undefined) throw new TypeError("A text is missing");
+    return text;
+  }
   const bytes = typeof data === "string" ? Uint8Array.fromBase64(data) : parts[data ?? -1];
   if (!bytes) throw new TypeError("A buffer is missing");
   if (kind === "text") return textDecoder.decode(bytes);
@@ -186,14 +222,14 @@ export function decode(text: string): Decoded {
   const [sizes, corrections] = parse(text.slice(1, end)) as [number[], Correction[]];
   return {
     sizes,
-    finish: (parts) => {
+    finish: (parts, known = []) => {
       const root = { value: parse(text.slice(end + 1)) as unknown };
       for (const correction of corrections) {
         const path: Key[] = ["value", ...(correction.slice(2) as Key[])];
         const last = path.pop() as Key;
         const holder = path.reduce(step, root as unknown);
         step(holder, last);
-        (holder as Record<Key, unknown>)[last] = corrected(correction, parts);
+        (holder as Record<Key, unknown>)[last] = corrected(correction, parts, known);
       }
       return root.value;
     },

@@ -1,5 +1,5 @@
 import type { WebSocket } from "ws";
-import { decode, encode } from "./codec.ts";
+import { decode, encode, encodeAnswer, longStrings, type Encoded } from "./codec.ts";
 import { LargeBuffers } from "./largeBuffers.ts";
 import { readMessage, writeMessage, type MessageKind } from "./message.ts";
 import type { PageRequests } from "./pageRequests.ts";
@@ -39,15 +39,14 @@ export class PageConnection {
   }
 
   send(kind: "send" | "shell", name: string, value: unknown): void {
-    this.#post(kind, `push${++this.#lastPush}`, name, value);
+    this.#post(kind, `push${++this.#lastPush}`, name, encode(value));
   }
 
   close(): void {
     this.#socket.terminate();
   }
 
-  #post(kind: MessageKind, id: string, name: string, value: unknown): void {
-    const { text, parts } = encode(value);
+  #post(kind: MessageKind, id: string, name: string, { text, parts }: Encoded): void {
     this.buffers.stage(id, parts);
     this.#socket.send(writeMessage(kind, id, name, text));
   }
@@ -65,8 +64,11 @@ export class PageConnection {
   }
 
   async #respond(id: string, channel: string, payload: unknown): Promise<void> {
+    // Read first, as the handler owns the payload.
+    const known = longStrings(payload);
     try {
-      this.#post("response", id, "", await this.#requests.dispatch(channel, payload, this.target));
+      const answer = await this.#requests.dispatch(channel, payload, this.target);
+      this.#post("response", id, "", encodeAnswer(answer, known));
     } catch (error) {
       this.#socket.send(writeMessage("failure", id, channel, messageOf(error)));
     }

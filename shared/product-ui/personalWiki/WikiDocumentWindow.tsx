@@ -50,7 +50,8 @@ interface OpenDocumentProps extends PersonalWikiPageProps {
   readonly documents: WikiDocuments;
 }
 
-function OpenDocument({ session, documents, onAddDocumentToWiki, onUnsavedChange }: OpenDocumentProps) {
+function OpenDocument(props: OpenDocumentProps) {
+  const { session, documents, onAddDocumentToWiki, onUnsavedChange, onSaveCopy } = props;
   const t = useTranslate();
   const guard = useGuardedAction();
   const [mode, setMode] = useState<NoteMode>("edit");
@@ -92,7 +93,7 @@ function OpenDocument({ session, documents, onAddDocumentToWiki, onUnsavedChange
         mode={mode}
         takesFocus={always}
         onFollow={documents.followLink}
-        onSaveCopy={undefined}
+        onSaveCopy={onSaveCopy}
       />
     </>
   );

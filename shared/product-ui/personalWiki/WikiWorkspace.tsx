@@ -146,7 +146,7 @@ export function WikiWorkspace(props: WikiWorkspaceProps) {
             mode={mode}
             takesFocus={documents.takesFocus}
             onFollow={documents.followLink}
-            onSaveCopy={isExternal ? undefined : props.onSaveCopy}
+            onSaveCopy={props.onSaveCopy}
           />
         </>
       );

@@ -4,10 +4,11 @@ import path from "node:path";
 import { markdownDocumentLinkPath } from "@corvane/client-sdk/text/markdownLinks.ts";
 import { localMarkdown, requireDateTime, requireUuid } from "../../main/personalWiki/inputs.ts";
 import type { ExternalMarkdownDocuments } from "../../main/personalWiki/ports.ts";
-import { isMarkdownPath } from "../../shared/personalWiki/paths.ts";
+import { isMarkdownPath } from "@corvane/client-sdk/personalWiki/paths.ts";
 import type { ExternalMarkdownDocument } from "../../shared/personalWiki/records.ts";
 import { isInside } from "../files/containment.ts";
 import type { ShellExternalMarkdownWindowManager } from "./externalMarkdownWindow.ts";
+import { writeNote } from "./repository/notes.ts";
 import { readMarkdownFile, saveMarkdownFile, type MarkdownFile } from "./markdownFiles.ts";
 
 const INVALID = "DESKTOP_PERSONAL_WIKI_EXTERNAL_DOCUMENT_INVALID";
@@ -88,6 +89,16 @@ export function createExternalMarkdownDocuments(
         requireDateTime(expectedModifiedAt),
       );
       return describe(sourceId, file, saved);
+    },
+
+    async saveCopy(sourceId, title, bodyMarkdown) {
+      requireUuid(sourceId);
+      const source = sources.get(sourceId);
+      const folder = path.dirname(source?.path ?? "");
+      // The file itself may be gone.
+      if (!source || (await realpath(folder)) !== folder) throw new Error(DENIED);
+      const name = await writeNote(folder, { title, bodyMarkdown: localMarkdown(bodyMarkdown) });
+      return register(path.join(folder, name), [...source.roots]);
     },
 
     async show(sourceId) {

@@ -3,7 +3,7 @@ import { constants, lstatSync, renameSync, type Stats } from "node:fs";
 import { chmod, lstat, open, readdir, rm, stat, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import { stemOfWikiName } from "../../shared/personalWiki/paths.ts";
+import { stemOfWikiName } from "@corvane/client-sdk/personalWiki/paths.ts";
 import { isSharingFailure, SHARING_RETRY_DELAYS_MS } from "../files/atomicWrite.ts";
 
 /** Reading and saving Markdown files that other programs may write at the same time. */

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { isWorkbenchAudioAttachment } from "@corvane/client-sdk/workbench/mediaTools.ts";
 import type { GroupService } from "../../shared/ipc/contract.ts";
-import { joinWikiPath, parentOfWikiPath } from "../../shared/personalWiki/paths.ts";
+import { joinWikiPath, parentOfWikiPath } from "@corvane/client-sdk/personalWiki/paths.ts";
 import type {
   personalWikiRequests,
   PersonalWikiReplyAttachment,

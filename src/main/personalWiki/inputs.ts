@@ -1,6 +1,6 @@
 import { isBareFileName, relativeFilePath } from "@corvane/client-sdk/files/paths.ts";
 import { hasControlCharacter, isOneOf, isUuid } from "@corvane/client-sdk/validation/values.ts";
-import { isMarkdownPath } from "../../shared/personalWiki/paths.ts";
+import { isMarkdownPath } from "@corvane/client-sdk/personalWiki/paths.ts";
 import type { PersonalWikiEntryKind } from "../../shared/personalWiki/wikiIndex.ts";
 
 /** The rules for what pages and agents name; each answers the text to use. */

@@ -120,6 +120,8 @@ export interface ExternalMarkdownDocuments {
   authorizeLink(sourceId: string, href: string): Promise<string>;
   read(sourceId: string): Promise<ExternalMarkdownDocument>;
   save(sourceId: string, bodyMarkdown: string, expectedModifiedAt: string): Promise<ExternalMarkdownDocument>;
+  /** Writes a text as a new file beside the document. */
+  saveCopy(sourceId: string, title: string, bodyMarkdown: string): Promise<string>;
   /** Opens or focuses the window that shows it. */
   show(sourceId: string): Promise<void>;
   /** Whether the window would lose text if it closed now. */

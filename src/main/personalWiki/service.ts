@@ -10,6 +10,7 @@ import type {
   PersonalWikiRepositoryPort,
   PersonalWikiRepositoryStore,
 } from "./ports.ts";
+import { localReplyTitle } from "./inputs.ts";
 import { personalWikiRepositories } from "./repositories.ts";
 import { workbenchWikiTools } from "./workbenchTools.ts";
 
@@ -54,6 +55,8 @@ export function createPersonalWikiService(options: PersonalWikiOptions) {
       external.show(await external.authorizeLink(sourceId, href)),
     saveExternalMarkdown: (sourceId, bodyMarkdown, expectedModifiedAt) =>
       external.save(sourceId, bodyMarkdown, expectedModifiedAt),
+    saveExternalMarkdownCopy: async (sourceId, title, bodyMarkdown) =>
+      external.show(await external.saveCopy(sourceId, localReplyTitle(title), bodyMarkdown)),
     reportUnsavedExternalMarkdown: (hasUnsavedText) => external.reportUnsavedText(hasUnsavedText),
     /** Takes a Markdown file that the system hands over; answers the id under which windows know it. */
     authorizeExternalMarkdown: (file: string) => external.authorize(file),

@@ -293,12 +293,17 @@ export function usePersonalWikiPage({
       isExternalDocument(open)
         ? controller.readExternalMarkdown(open.sourceId)
         : controller.readRepositoryDocument(workspaceId, open.repositoryId, open.path),
-    onSaveCopy: ({ repositoryId: repository, path, title }, bodyMarkdown) =>
-      controller.addReplyToRepository(workspaceId, repository, {
-        bodyMarkdown,
-        parentPath: parentOfWikiPath(path),
-        title: t("personalWiki.conflict.copyTitle", { title }),
-      }),
+    onSaveCopy(open, bodyMarkdown) {
+      // A heading may be longer than a title.
+      const title = t("personalWiki.conflict.copyTitle", { title: open.title.slice(0, 100).trim() });
+      return isExternalDocument(open)
+        ? controller.saveExternalMarkdownCopy(open.sourceId, title, bodyMarkdown)
+        : controller.addReplyToRepository(workspaceId, open.repositoryId, {
+            bodyMarkdown,
+            parentPath: parentOfWikiPath(open.path),
+            title,
+          });
+    },
     async onOpenDocumentLink(open, href) {
       if (!isExternalDocument(open)) return;
       try {

@@ -128,6 +128,8 @@ export const personalWikiRequests = requestGroup("personalWiki", {
     text("bodyMarkdown"),
     text("expectedModifiedAt"),
   ).returns<ExternalMarkdownDocument>(),
+  /** Writes a text beside the file, as a new one, and shows it. */
+  saveExternalMarkdownCopy: request(text("sourceId"), text("title"), text("bodyMarkdown")),
   /** While there is some, closing the window asks its page first. */
   reportUnsavedExternalMarkdown: request(flag("hasUnsavedText")),
   addReplyToRepository: request(

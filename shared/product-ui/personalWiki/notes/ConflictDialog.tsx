@@ -18,8 +18,8 @@ import type { NoteSession } from "./noteSession.ts";
 interface ConflictDialogProps {
   readonly session: NoteSession;
   readonly theirs: WikiDocument;
-  /** Saves the user's text as a note of its own. Absent where there is no place for one. */
-  readonly onSaveCopy: ((document: WikiDocument, body: string) => Promise<unknown>) | undefined;
+  /** Saves the user's text as a note of its own. */
+  readonly onSaveCopy: (document: WikiDocument, body: string) => Promise<unknown>;
   readonly onClose: () => void;
 }
 
@@ -31,7 +31,7 @@ export function ConflictDialog({ session, theirs, onSaveCopy, onClose }: Conflic
   const keepMine = useMutation(() => session.resolve("mine"), options);
   const takeTheirs = useMutation(() => session.resolve("theirs"), options);
   const keepBoth = useMutation(async () => {
-    await onSaveCopy?.(session.document, mine);
+    await onSaveCopy(session.document, mine);
     await session.resolve("theirs");
   }, options);
   const isBusy = keepMine.isPending || keepBoth.isPending;
@@ -55,11 +55,9 @@ export function ConflictDialog({ session, theirs, onSaveCopy, onClose }: Conflic
           <Button disabled={isBusy} onClick={() => keepMine.mutate()}>
             {t("personalWiki.conflict.keepMine")}
           </Button>
-          {onSaveCopy && (
-            <Button tone="primary" busy={keepBoth.isPending} onClick={() => keepBoth.mutate()}>
-              {t("personalWiki.conflict.keepBoth")}
-            </Button>
-          )}
+          <Button tone="primary" busy={keepBoth.isPending} onClick={() => keepBoth.mutate()}>
+            {t("personalWiki.conflict.keepBoth")}
+          </Button>
         </DialogFooter>
       </DialogContent>
     </Dialog>

@@ -36,7 +36,7 @@ function Notices({ session, onSaveCopy }: Pick<NotePaneProps, "session" | "onSav
   const { phase, theirs, isMissing } = useNoteStatus(session);
   const [isComparing, setComparing] = useState(false);
   const retry = useMutation(() => session.save());
-  const copy = useMutation(async () => onSaveCopy?.(session.document, session.editor.text), {
+  const copy = useMutation(async () => onSaveCopy(session.document, session.editor.text), {
     errors: { fallback: "personalWiki.saveFailed" },
   });
   if (theirs)
@@ -66,11 +66,9 @@ function Notices({ session, onSaveCopy }: Pick<NotePaneProps, "session" | "onSav
         tone="warning"
         className="m-3 mb-1"
         action={
-          onSaveCopy && (
-            <Button busy={copy.isPending} onClick={() => copy.mutate()}>
-              {t("personalWiki.saveAsNewNote")}
-            </Button>
-          )
+          <Button busy={copy.isPending} onClick={() => copy.mutate()}>
+            {t("personalWiki.saveAsNewNote")}
+          </Button>
         }
       >
         {t("personalWiki.fileMissing")}
@@ -96,7 +94,7 @@ interface NotePaneProps {
   readonly mode: NoteMode;
   readonly takesFocus?: () => boolean;
   readonly onFollow: (target: string, document: WikiDocument) => void;
-  readonly onSaveCopy: ((document: WikiDocument, body: string) => Promise<unknown>) | undefined;
+  readonly onSaveCopy: (document: WikiDocument, body: string) => Promise<unknown>;
 }
 
 function NoteReader({ session, onFollow }: Pick<NotePaneProps, "session" | "onFollow">) {

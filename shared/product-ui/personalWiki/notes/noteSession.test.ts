@@ -114,6 +114,17 @@ test("what a crash has left unsaved comes back, as a conflict if the file has go
   ]);
 });
 
+test("text is kept before the page goes, and forgotten once the file has it", async () => {
+  const { session, state, type } = open("one");
+  type("two");
+  session.leave();
+  expect(state.drafts).toEqual(["two"]);
+  const { modifiedAt } = session.document;
+  const next = open("two", { draft: { body: "two", modifiedAt } });
+  await vi.advanceTimersByTimeAsync(0);
+  expect([next.state.drafts, next.session.getStatus()]).toEqual([[undefined], { phase: "saved" }]);
+});
+
 test("a document outside the wiki is saved only when asked to", async () => {
   const { session, state, type } = open("one", { savesByItself: false });
   type("two");

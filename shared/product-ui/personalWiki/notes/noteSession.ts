@@ -52,7 +52,12 @@ export class NoteSession {
     this.#port = port;
     this.editor = createEditor(document.bodyMarkdown, () => this.#onChange());
     this.#saved = this.editor.content;
-    if (!draft || draft.body === document.bodyMarkdown) return;
+    if (!draft) return;
+    if (draft.body === document.bodyMarkdown) {
+      // It was saved, and only the answer was lost. Later it would look like an edit of its own.
+      queueMicrotask(() => port.keepDraft(document, undefined));
+      return;
+    }
     this.editor.replaceText(draft.body, true);
     this.#status = {
       phase: "unsaved",
@@ -116,6 +121,13 @@ export class NoteSession {
       if (this.#status.phase === "failed") break;
     }
     return !this.isUnsaved;
+  }
+
+  /** For a page that may not live to see the answer. */
+  leave(): void {
+    if (!this.isUnsaved) return;
+    this.#keepDraft();
+    if (this.#port.savesByItself) void this.save();
   }
 
   async #write(): Promise<void> {

@@ -73,7 +73,7 @@ export function useNoteSessions(options: NoteSessionOptions): NoteSessions {
           (text, onChange) =>
             new EditorDocument(
               text,
-              markdownExtensions(document.title, translate as typeof t, links),
+              markdownExtensions(text, document.title, translate as typeof t, links),
               onChange,
             ),
           readDraft(draftKey(document), draftSchema),
@@ -103,7 +103,7 @@ export function useNoteSessions(options: NoteSessionOptions): NoteSessions {
   // Also when the tab is hidden or closed: what was just typed waits for no timer.
   useEffect(() => {
     const saveAll = () => {
-      for (const session of sessions.values()) if (!isExternalDocument(session.document)) void session.save();
+      for (const session of sessions.values()) session.leave();
     };
     const onHide = () => document.visibilityState === "hidden" && saveAll();
     document.addEventListener("visibilitychange", onHide);

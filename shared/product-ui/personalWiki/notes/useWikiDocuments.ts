@@ -1,3 +1,4 @@
+import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import { useRef, useState } from "react";
 import type { WikiName } from "../../components/text/editor/wikiLinks.ts";
 import { useConfirm } from "../../components/overlays/useConfirm.tsx";
@@ -51,8 +52,13 @@ export function useWikiDocuments(props: PersonalWikiPageProps, wiki: OpenWiki | 
     save: props.onSaveDocument,
     async readChanged(document) {
       if (isExternalDocument(document) || !wiki || document.repositoryId !== wiki.repositoryId) {
-        const found = await props.onReadDocument(document);
-        return found.modifiedAt === document.modifiedAt ? undefined : found;
+        try {
+          const found = await props.onReadDocument(document);
+          return found.modifiedAt === document.modifiedAt ? undefined : found;
+        } catch (failure) {
+          if (/\b(?:ENOENT|ENOTDIR)\b|ENTRY_UNAVAILABLE/.test(failureText(failure))) return null;
+          throw failure;
+        }
       }
       const [entry] = (await wiki.query({ kind: "entry", path: document.path })).entries;
       if (!entry) return null;

@@ -17,7 +17,7 @@ import { createBlockSplitter, type MarkdownBlock } from "../../components/text/m
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { useOpenWiki } from "../context.ts";
 import { WikiInlineEmbed } from "./WikiInlineEmbed.tsx";
-import { readableWikiMarkdown, STYLE_SCHEME, wikiTarget } from "./wikiMarkdown.ts";
+import { readableWikiMarkdown, STYLE_SCHEME, wikiTarget, withDefinitions } from "./wikiMarkdown.ts";
 
 /** Longer notes lay out only the paragraphs on screen. */
 const MAX_EAGER_LENGTH = 30_000;
@@ -37,6 +37,7 @@ const TONES: Readonly<Record<string, string>> = {
   warning: "text-warning-ink",
   primary: "text-accent-ink",
   success: "text-success-ink",
+  note: "align-super text-xs text-muted",
 };
 
 /** Only web and mail addresses become an `href`; what else is no file of the wiki stays text. */
@@ -132,7 +133,7 @@ function readBlocks(text: string): readonly MarkdownBlock[] {
   const isWhole = text.length <= MAX_EAGER_LENGTH && DEFINITION.test(body);
   const blocks = isWhole
     ? [{ kind: "text" as const, start: 0, source: body, continues: false }]
-    : createBlockSplitter()(body);
+    : withDefinitions(createBlockSplitter()(body));
   const shifted = blocks.map((block) => ({ ...block, start: block.start + properties.length }));
   if (!properties) return shifted;
   const yaml = properties.replace(/^---\r?\n|---[ \t]*\n?$/g, "");

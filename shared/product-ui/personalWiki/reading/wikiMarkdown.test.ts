@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { applyWikiStyleColours, readableWikiMarkdown } from "./wikiMarkdown.ts";
+import { createBlockSplitter } from "../../components/text/markdownBlocks.ts";
+import { applyWikiStyleColours, readableWikiMarkdown, withDefinitions } from "./wikiMarkdown.ts";
 
 test.each([
   ['<span style="color: red">a[b]</span>', "[a\\[b\\]](wiki-style://danger)"],
@@ -17,3 +18,20 @@ test.each([
   ["`[[code]]` [[Ünï]]", "`[[code]]` [Ünï](wiki-link:%C3%9Cn%C3%AF)"],
   ["[[1]](a.md)", "[[1]](a.md)"],
 ])("links: %s", (text, expected) => expect(readableWikiMarkdown(text)).toBe(expected));
+
+test("blocks that are parsed one by one know the note's named links and footnotes", () => {
+  const note = [
+    "See [the plan][Plan] and why[^b], `[^b]`.",
+    "Later[^a], again[^b], not [this].",
+    "```\n[^a]: code\n```",
+    "[plan]: plan.md",
+    "[^a]: First\n[^b]: Second",
+  ].join("\n\n");
+  expect(withDefinitions(createBlockSplitter()(note)).map(({ source }) => source.trim())).toEqual([
+    "See [the plan][Plan] and why[1](wiki-style://note), `[^b]`.\n\n\n\n[plan]: plan.md",
+    "Later[2](wiki-style://note), again[1](wiki-style://note), not [this].",
+    "```\n[^a]: code\n```",
+    "[plan]: plan.md",
+    "2\\. First\n\n1\\. Second",
+  ]);
+});

@@ -1,4 +1,5 @@
 import { markdownInlineLinkEnds } from "../../components/text/inlineLinks.ts";
+import type { MarkdownBlock } from "../../components/text/markdownBlocks.ts";
 
 const CODE = /(``[^\n]*?``|`[^`\n]+`)/;
 const COLOURED =
@@ -51,6 +52,53 @@ function wikiLinksIn(text: string): string {
 /** What notes have beyond Markdown, written as ordinary links and images. */
 export const readableWikiMarkdown = (text: string): string =>
   outsideCode(applyWikiStyleColours(text), wikiLinksIn);
+
+const DEFINITION = /^ {0,3}\[([^\]\n]+)\]:[ \t]*\S.*$/gm;
+const LABEL = /\[([^[\]\n]+)\]/g;
+const labelKey = (label: string) => label.trim().replaceAll(/\s+/g, " ").toLowerCase();
+
+/**
+ * Named links and footnotes reach across a note. Here each block gets what it needs of them, so that it can be
+ * parsed by itself: the definitions of its links, and its footnotes' numbers.
+ */
+export function withDefinitions(blocks: readonly MarkdownBlock[]): readonly MarkdownBlock[] {
+  const links = new Map<string, string>();
+  const notes = new Map<string, number>();
+  const texts = blocks.filter(({ kind }) => kind !== "code");
+  for (const { source } of texts) {
+    for (const [definition, label = ""] of source.matchAll(DEFINITION))
+      if (label.startsWith("^")) notes.set(labelKey(label), 0);
+      else if (!links.has(labelKey(label))) links.set(labelKey(label), definition);
+  }
+  if (links.size + notes.size === 0) return blocks;
+  // They count in the order in which the text refers to them.
+  let count = 0;
+  for (const { source } of texts)
+    for (const { 1: label = "", index, 0: written } of source.matchAll(LABEL))
+      if (notes.get(labelKey(label)) === 0 && source[index + written.length] !== ":")
+        notes.set(labelKey(label), (count += 1));
+
+  const numbered = (text: string) =>
+    text.replace(
+      /^ {0,3}\[(\^[^\]\n]+)\]:|\[(\^[^\]\n]+)\]/gm,
+      (written, defined?: string, named?: string) => {
+        const number = notes.get(labelKey(defined ?? named ?? ""));
+        if (!number) return written;
+        return defined === undefined ? `[${number}](${STYLE_SCHEME}note)` : `\n${number}\\.`;
+      },
+    );
+  return blocks.map((block) => {
+    const { kind, source } = block;
+    if (kind === "code") return block;
+    const used = new Set(
+      Array.from(source.matchAll(LABEL), ([, label = ""]) => links.get(labelKey(label)) ?? ""),
+    );
+    const isNote = /^ {0,3}\[\^/.test(source);
+    const text = outsideCode(isNote ? source.replaceAll(/^(?: {4}|\t)/gm, "") : source, numbered);
+    const definitions = [...used].filter((definition) => definition !== "" && !source.includes(definition));
+    return { ...block, source: [text, ...definitions].join(definitions.length > 0 ? "\n\n" : "") };
+  });
+}
 
 /** The target as the note has it; undefined for what leads out of the wiki. */
 export function wikiTarget(href: string): string | undefined {

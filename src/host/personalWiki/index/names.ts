@@ -1,6 +1,6 @@
 import path from "node:path";
 import { hasUrlScheme } from "../../../shared/personalWiki/links.ts";
-import { nameOfWikiPath, parentOfWikiPath, stemOfWikiName } from "../../../shared/personalWiki/paths.ts";
+import { nameOfWikiPath, parentOfWikiPath, stemOfWikiName } from "@corvane/client-sdk/personalWiki/paths.ts";
 
 /** Texts that users take for the same name have the same key. */
 export const keyOf = (text: string): string => text.normalize("NFKC").toLocaleLowerCase("en-US");

@@ -20,7 +20,7 @@ import {
   joinWikiPath,
   nameOfWikiPath,
   parentOfWikiPath,
-} from "../../../shared/personalWiki/paths.ts";
+} from "@corvane/client-sdk/personalWiki/paths.ts";
 import type {
   PersonalWikiEntryKind,
   PersonalWikiIndexStatus,

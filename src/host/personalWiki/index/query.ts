@@ -5,7 +5,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { isSupportedLocale } from "@corvane/localization/locales.ts";
 import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import { personalWikiMediaType } from "../../../shared/personalWiki/mediaTypes.ts";
-import { nameOfWikiPath, parentOfWikiPath, stemOfWikiName } from "../../../shared/personalWiki/paths.ts";
+import { nameOfWikiPath, parentOfWikiPath, stemOfWikiName } from "@corvane/client-sdk/personalWiki/paths.ts";
 import {
   PERSONAL_WIKI_PAGE_SIZES,
   type PersonalWikiEntry,

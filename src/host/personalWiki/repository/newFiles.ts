@@ -1,7 +1,7 @@
 import { constants } from "node:fs";
 import { copyFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { stemOfWikiName } from "../../../shared/personalWiki/paths.ts";
+import { stemOfWikiName } from "@corvane/client-sdk/personalWiki/paths.ts";
 import { publishNewFile } from "../../files/atomicWrite.ts";
 import { hasCode } from "../../files/durable.ts";
 import { temporaryWikiName } from "../markdownFiles.ts";

@@ -3,7 +3,7 @@ import { copyFile, mkdir, readFile, realpath, rm, rmdir, stat } from "node:fs/pr
 import path from "node:path";
 import { createTranslator } from "@corvane/localization";
 import type { NewWikiArchive, NewWikiFile, NewWikiNote } from "../../../main/personalWiki/ports.ts";
-import { isMarkdownPath, stemOfWikiName } from "../../../shared/personalWiki/paths.ts";
+import { isMarkdownPath, stemOfWikiName } from "@corvane/client-sdk/personalWiki/paths.ts";
 import { decodePersonalWikiMarkdown } from "../markdownFiles.ts";
 import type { convertPersonalWikiOfficeFile, OfficeConversion } from "../officeConversion.ts";
 import { requireInside } from "./entries.ts";
@@ -35,8 +35,10 @@ export function noteFileStem(title: string): string {
   return WINDOWS_DEVICE.test(stem) ? `${stem}-笔记` : stem;
 }
 
+type NoteContent = Pick<NewWikiNote, "title" | "bodyMarkdown">;
+
 /** The note's heading is its title, whatever heading the body began with. */
-export function noteText({ title, bodyMarkdown }: Pick<NewWikiNote, "title" | "bodyMarkdown">): string {
+export function noteText({ title, bodyMarkdown }: NoteContent): string {
   const body = bodyMarkdown
     .replaceAll(/\r\n?/g, "\n")
     .replace(/^\s*#[ \t]+[^\n]*(?:\n+|$)/, "")
@@ -44,7 +46,7 @@ export function noteText({ title, bodyMarkdown }: Pick<NewWikiNote, "title" | "b
   return body === "" ? `# ${title}\n` : `# ${title}\n\n${body}\n`;
 }
 
-export const writeNote = (folder: string, note: NewWikiNote): Promise<string> =>
+export const writeNote = (folder: string, note: NoteContent): Promise<string> =>
   createTextFile(folder, `${noteFileStem(note.title)}.md`, noteText(note));
 
 async function requireSourceFile(source: string): Promise<string> {

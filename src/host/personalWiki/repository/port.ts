@@ -11,7 +11,7 @@ import type {
   ScopedWikiRepository,
 } from "../../../main/personalWiki/ports.ts";
 import { createSerialQueue } from "../../../shared/async/serialQueue.ts";
-import { isMarkdownPath, joinWikiPath, stemOfWikiName } from "../../../shared/personalWiki/paths.ts";
+import { isMarkdownPath, joinWikiPath, stemOfWikiName } from "@corvane/client-sdk/personalWiki/paths.ts";
 import type { PersonalWikiDocument, PersonalWikiFilePreview } from "../../../shared/personalWiki/records.ts";
 import { personalWikiMediaType } from "../../../shared/personalWiki/mediaTypes.ts";
 import { hasCode } from "../../files/durable.ts";

@@ -8,7 +8,7 @@ import { defaultKeymap, history, historyKeymap, indentWithTab } from "@codemirro
 import { markdown, markdownLanguage } from "@codemirror/lang-markdown";
 import { yamlFrontmatter } from "@codemirror/lang-yaml";
 import { search, searchKeymap } from "@codemirror/search";
-import { EditorState, Prec, type Extension } from "@codemirror/state";
+import { Compartment, EditorState, Prec, type Extension, type Text } from "@codemirror/state";
 import { drawSelection, dropCursor, EditorView, keymap } from "@codemirror/view";
 import type { Translate } from "@corvane/localization";
 import { completeWikiNames, followLinks, wikiLinkMarks, type WikiLinkPort } from "./wikiLinks.ts";
@@ -29,8 +29,29 @@ const searchPhrases = (t: Translate) => ({
   close: t("common.close"),
 });
 
+const body = markdown({ base: markdownLanguage, completeHTMLTags: false });
+const withProperties = yamlFrontmatter({ content: body });
+const hasProperties = (text: Text) => text.line(1).text.startsWith("---");
+
+/** A note's properties may stand above its text. To look for them takes three times as long at every key. */
+function language(text: string): Extension {
+  const current = new Compartment();
+  return [
+    current.of(text.startsWith("---") ? withProperties : body),
+    EditorState.transactionExtender.of(({ docChanged, startState, newDoc }) => {
+      if (!docChanged || hasProperties(startState.doc) === hasProperties(newDoc)) return null;
+      return { effects: current.reconfigure(hasProperties(newDoc) ? withProperties : body) };
+    }),
+  ];
+}
+
 /** Everything that a Markdown text is edited with; with a port also links between notes. */
-export function markdownExtensions(label: string, t: Translate, links?: WikiLinkPort): Extension {
+export function markdownExtensions(
+  text: string,
+  label: string,
+  t: Translate,
+  links?: WikiLinkPort,
+): Extension {
   return [
     history(),
     drawSelection(),
@@ -38,8 +59,7 @@ export function markdownExtensions(label: string, t: Translate, links?: WikiLink
     EditorView.lineWrapping,
     EditorView.contentAttributes.of({ "aria-label": label, spellcheck: "true" }),
     EditorState.phrases.of(searchPhrases(t)),
-    // A note's properties stand above its text.
-    yamlFrontmatter({ content: markdown({ base: markdownLanguage, completeHTMLTags: false }) }),
+    language(text),
     // Quotes and parentheses close by themselves in programs, not in prose.
     Prec.high(EditorState.languageData.of(() => [{ closeBrackets: { brackets: ["["] } }])),
     closeBrackets(),

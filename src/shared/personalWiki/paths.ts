@@ -1,1 +1,0 @@
-export * from "@corvane/client-sdk/personalWiki/paths.ts";
