@@ -33,6 +33,7 @@ export { login } from "./login/login.ts";
 export { mcpConnectors } from "./mcpServers/mcpConnectors.ts";
 export { mcpServers } from "./mcpServers/mcpServers.ts";
 export { media } from "./media/media.ts";
+export { meetings } from "./meetings/meetings.ts";
 export { memberAccounts } from "./account/memberAccounts.ts";
 export { memberAdministration } from "./memberships/administration.ts";
 export { members } from "./memberships/members.ts";

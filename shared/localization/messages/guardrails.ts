@@ -119,6 +119,7 @@ export const guardrailsMessages = defineMessages({
     "オートメーションを実行する",
     "자동화 실행",
   ],
+  "guardrails.capability.meeting.record": ["录制会议", "Record a meeting", "会議を録音する", "회의 녹음"],
   "guardrails.capability.value-flow.publish": [
     "发布价值流",
     "Publish a value flow",

@@ -73,6 +73,7 @@ export * from "./jsonRender.ts";
 export * from "./knowledgeCenter.ts";
 export * from "./login.ts";
 export * from "./markdownEditor.ts";
+export * from "./meetingDocument.ts";
 export * from "./memberProfile.ts";
 export * from "./members.ts";
 export * from "./membershipScope.ts";

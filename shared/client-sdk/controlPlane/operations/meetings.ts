@@ -43,6 +43,8 @@ const captureKey = z.lazy(() => uuid);
 
 const control = z.lazy(() => z.object({ captureKey, epoch: count, lastSeq: z.int().check(z.gte(-1)) }));
 
+export type CaptureControlBody = z.infer<typeof control>;
+
 export const meetingOperations = {
   getMeetingCapabilitiesV2: operation(
     `GET ${MEETINGS_PATH}/capabilities`,

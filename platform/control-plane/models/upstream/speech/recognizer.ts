@@ -14,6 +14,7 @@ import {
 } from "../http.ts";
 import { paceAudio } from "./pacedAudio.ts";
 import { listenUrl, streamProtocol } from "./streamProtocols.ts";
+import { waveHeader } from "./waveHeader.ts";
 
 export interface SpeechUpstream extends Upstream {
   readonly mode: SpeechMode;
@@ -86,21 +87,11 @@ export async function transcribeFile(
   return isString(text) ? text : unexpectedResponse();
 }
 
-function waveFile(chunks: readonly Buffer[], length: number, sampleRate: number): AudioFile {
-  const header = Buffer.alloc(44);
-  header.write("RIFF....WAVEfmt ");
-  header.writeUInt32LE(36 + length, 4);
-  header.writeUInt32LE(16, 16);
-  header.writeUInt16LE(1, 20); // PCM
-  header.writeUInt16LE(1, 22); // Mono
-  header.writeUInt32LE(sampleRate, 24);
-  header.writeUInt32LE(sampleRate * 2, 28);
-  header.writeUInt16LE(2, 32);
-  header.writeUInt16LE(16, 34);
-  header.write("data", 36);
-  header.writeUInt32LE(length, 40);
-  return { fileName: "dictation.wav", mediaType: "audio/wav", content: Buffer.concat([header, ...chunks]) };
-}
+const waveFile = (chunks: readonly Buffer[], length: number, sampleRate: number): AudioFile => ({
+  fileName: "dictation.wav",
+  mediaType: "audio/wav",
+  content: Buffer.concat([waveHeader(length, sampleRate), ...chunks]),
+});
 
 function batchRecognizer(upstream: SpeechUpstream, sampleRate: number, signal: AbortSignal): Recognizer {
   const chunks: Buffer[] = [];

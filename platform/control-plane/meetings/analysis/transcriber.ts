@@ -1,0 +1,258 @@
+import { setTimeout as delay } from "node:timers/promises";
+import { MEETING_SAMPLE_RATE, type MeetingUtterance } from "@corvane/client-sdk/meetings/records.ts";
+import { beginMediaCall } from "../../models/metering.ts";
+import { mayUse } from "../../models/offerings.ts";
+import { listSpeechOfferings, speechUpstreamOf, type SpeechOffering } from "../../models/speechOfferings.ts";
+import { openRecognizer, type Recognizer } from "../../models/upstream/speech/recognizer.ts";
+import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
+import {
+  announceMeeting,
+  getMeeting,
+  meetingSounds,
+  soundOf,
+  toMs,
+  updateMeeting,
+  type StoredMeeting,
+} from "../store.ts";
+import { minutesWriter } from "./minutes.ts";
+import { callerFor } from "./owner.ts";
+import type { Transcriptions } from "./services.ts";
+import { SpeechSegmenter, type SpeechPart } from "./speechSegments.ts";
+
+const STEP_SAMPLES = MEETING_SAMPLE_RATE / 2;
+/** Further behind, whole passages are quicker than a stream in real time. */
+const BEHIND_SAMPLES = 20 * MEETING_SAMPLE_RATE;
+/** Without more sound for this long, nobody goes on with the sentence. */
+const QUIET_MS = 3000;
+const PARTIAL_INTERVAL_MS = 500;
+/** How much silence is remembered to hold nothing at once. */
+const SILENCE_SAMPLES = 60 * MEETING_SAMPLE_RATE;
+const RETRY_DELAYS_MS = [1000, 5000, 20_000];
+/** Until a workspace without a speech provider, or with a failing one, is looked at again. */
+const PAUSE_MS = 15_000;
+const PREVIEW_LENGTH = 300;
+
+interface Run {
+  readonly meeting: StoredMeeting;
+  readonly stop: AbortController;
+  more: PromiseWithResolvers<void>;
+  partial?: { readonly startMs: number; readonly text: string };
+}
+
+interface Passage {
+  readonly startSample: number;
+  readonly recognizer: Recognizer;
+  readonly count: () => void;
+  readonly end: AbortController;
+}
+
+/** Turns recordings into text as they arrive, passage by passage, from where it stopped the last time. */
+export class Transcriber implements Transcriptions {
+  readonly #plane: ControlPlane;
+  readonly #runs = new Map<string, Run>();
+  readonly #pausedUntil = new Map<string, number>();
+  readonly #ending = new Set<Promise<void>>();
+
+  constructor(plane: ControlPlane) {
+    this.#plane = plane;
+  }
+
+  partial(meetingId: string): Run["partial"] {
+    return this.#runs.get(meetingId)?.partial;
+  }
+
+  wake(meeting: StoredMeeting, isAsked = false): void {
+    const running = this.#runs.get(meeting.id);
+    if (running) {
+      running.more.resolve();
+      return;
+    }
+    if (
+      !isAsked &&
+      (this.#pausedUntil.get(meeting.id) ?? 0) > performance.now() &&
+      meeting.captureState !== "STOPPED"
+    )
+      return;
+    this.#pausedUntil.delete(meeting.id);
+    const run: Run = { meeting, stop: new AbortController(), more: Promise.withResolvers() };
+    this.#runs.set(meeting.id, run);
+    const done = this.#work(run).finally(() => {
+      this.#runs.delete(meeting.id);
+      this.#ending.delete(done);
+    });
+    this.#ending.add(done);
+  }
+
+  async close(): Promise<void> {
+    for (const { stop, more } of this.#runs.values()) {
+      stop.abort();
+      more.resolve();
+    }
+    await Promise.all(this.#ending);
+  }
+
+  async #work(run: Run): Promise<void> {
+    const { signal } = run.stop;
+    for (const retryDelay of [...RETRY_DELAYS_MS, undefined]) {
+      try {
+        const isComplete = await this.#transcribe(run);
+        if (isComplete)
+          this.#plane.service(minutesWriter).wake(getMeeting(this.#plane, run.meeting, run.meeting.id));
+        else this.#pausedUntil.set(run.meeting.id, performance.now() + PAUSE_MS);
+        return;
+      } catch (failure) {
+        if (signal.aborted) return;
+        const isGone = failure instanceof ApiError && failure.status === 404;
+        if (isGone) return;
+        if (!(failure instanceof ApiError)) console.error("[control-plane] A transcript failed.", failure);
+        if (retryDelay === undefined) this.#fail(run, failure);
+        else await delay(retryDelay, undefined, { signal, ref: false }).catch(() => undefined);
+      }
+    }
+  }
+
+  #fail({ meeting }: Run, failure: unknown): void {
+    this.#pausedUntil.set(meeting.id, performance.now() + PAUSE_MS);
+    const transcriptFailure = failure instanceof ApiError ? failure.message : "MEETING_TRANSCRIPT_FAILED";
+    try {
+      updateMeeting(this.#plane, meeting, meeting.id, { transcriptFailure });
+    } catch (gone) {
+      if (!(gone instanceof ApiError)) throw gone;
+    }
+  }
+
+  /** False when the workspace has no speech provider for its owner. */
+  async #transcribe(run: Run): Promise<boolean> {
+    const plane = this.#plane;
+    const { id } = run.meeting;
+    const { signal } = run.stop;
+    const caller = callerFor(plane, run.meeting, signal);
+    const offeringFor = (behind: number) => chooseOffering(plane, caller, behind > BEHIND_SAMPLES);
+    if (!offeringFor(0)) return false;
+    const sound = plane.service(meetingSounds).of(id);
+    let meeting = getMeeting(plane, caller, id);
+    let position = meeting.transcribedSamples;
+    const segmenter = new SpeechSegmenter(position);
+    let passage: Passage | undefined;
+
+    const take = async (part: SpeechPart) => {
+      if (part.type === "end") {
+        const ended = passage;
+        passage = undefined;
+        if (ended) await this.#store(run, caller, ended, part.endSample);
+        return;
+      }
+      if (!passage) {
+        const offering = offeringFor(soundOf(plane, meeting).samples - position);
+        if (!offering) throw new ApiError(409, "MODEL_PROVIDER_NOT_CONFIGURED");
+        passage = await this.#open(caller, offering, part.startSample, signal);
+      }
+      this.#hear(run, passage, passage.recognizer.write(part.audio));
+    };
+
+    try {
+      while (!signal.aborted) {
+        run.more = Promise.withResolvers();
+        meeting = getMeeting(plane, caller, id);
+        const { samples } = soundOf(plane, meeting);
+        if (position < samples) {
+          const audio = await sound.read(position, STEP_SAMPLES);
+          position += audio.length / 2;
+          for (const part of segmenter.push(audio)) await take(part);
+          if (
+            !segmenter.isSpeaking &&
+            position - getMeeting(plane, caller, id).transcribedSamples > SILENCE_SAMPLES
+          )
+            updateMeeting(plane, caller, id, { transcribedSamples: position });
+          continue;
+        }
+        if (meeting.captureState === "STOPPED") {
+          for (const part of segmenter.end()) await take(part);
+          updateMeeting(plane, caller, id, { transcribedSamples: samples, transcriptFailure: null });
+          return true;
+        }
+        const quiet = delay(QUIET_MS, "quiet" as const, { signal, ref: false }).catch(() => undefined);
+        const event = await Promise.race([run.more.promise, segmenter.isSpeaking ? quiet : run.more.promise]);
+        if (event === "quiet") for (const part of segmenter.end()) await take(part);
+      }
+      throw new Error("MEETING_TRANSCRIPT_STOPPED");
+    } finally {
+      passage?.end.abort();
+      delete run.partial;
+    }
+  }
+
+  async #open(
+    caller: WorkspaceCaller,
+    offering: SpeechOffering,
+    startSample: number,
+    signal: AbortSignal,
+  ): Promise<Passage> {
+    const count = beginMediaCall(this.#plane, caller, offering);
+    const end = new AbortController();
+    const upstream = speechUpstreamOf(this.#plane, offering, caller.locale);
+    const recognizer = await openRecognizer(
+      upstream,
+      MEETING_SAMPLE_RATE,
+      AbortSignal.any([signal, end.signal]),
+    );
+    return { startSample, recognizer, count, end };
+  }
+
+  #lastPartialAt = new WeakMap<Run, number>();
+
+  #hear(run: Run, { startSample }: Passage, text: string): void {
+    const heard = text.trim();
+    if (heard === "" || heard === run.partial?.text) return;
+    run.partial = { startMs: toMs(startSample), text: heard };
+    const now = performance.now();
+    if (now - (this.#lastPartialAt.get(run) ?? -Infinity) < PARTIAL_INTERVAL_MS) return;
+    this.#lastPartialAt.set(run, now);
+    announceMeeting(this.#plane, run.meeting, "transcript.changed");
+  }
+
+  /** Text and position are stored together, so that nothing is written twice after a crash. */
+  async #store(
+    run: Run,
+    caller: WorkspaceCaller,
+    { startSample, recognizer, count, end }: Passage,
+    endSample: number,
+  ): Promise<void> {
+    const plane = this.#plane;
+    const { id } = run.meeting;
+    const text = (await recognizer.finish()).replace(/\s+/g, " ").trim();
+    end.abort();
+    count();
+    delete run.partial;
+    plane.transaction(() => {
+      const { utteranceCount, epoch } = getMeeting(plane, caller, id);
+      const seq = utteranceCount + 1;
+      if (text !== "") {
+        const utterance: MeetingUtterance = {
+          seq,
+          startMs: toMs(startSample),
+          endMs: toMs(endSample),
+          text,
+          jobId: String(epoch),
+        };
+        plane.sql
+          .run`INSERT INTO meeting_utterances VALUES (${id}, ${seq}, ${text}, ${JSON.stringify(utterance)})`;
+      }
+      const heard = text !== "" && {
+        utteranceCount: seq,
+        previewText: text.slice(-PREVIEW_LENGTH).toWellFormed(),
+      };
+      const change = { transcribedSamples: endSample, transcriptFailure: null, ...heard };
+      updateMeeting(plane, caller, id, change, { kind: "transcript.changed" });
+    });
+  }
+}
+
+function chooseOffering(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  isBehind: boolean,
+): SpeechOffering | undefined {
+  const usable = listSpeechOfferings(plane, caller).filter((each) => mayUse(each, caller));
+  return (isBehind ? usable.find(({ mode }) => mode === "BATCH") : undefined) ?? usable[0];
+}

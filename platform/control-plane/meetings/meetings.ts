@@ -1,0 +1,315 @@
+import { readdir } from "node:fs/promises";
+import {
+  MEETING_LIVE_PATH,
+  meetingOperations,
+} from "@corvane/client-sdk/controlPlane/operations/meetings.ts";
+import type { MeetingMinutes, MeetingTranscript } from "@corvane/client-sdk/meetings/records.ts";
+import { createTranslator } from "@corvane/localization/translator.ts";
+import type { WebSocket } from "ws";
+import { documentSources } from "../documents/services.ts";
+import { recordAudit, requireAllowed } from "../governance/services.ts";
+import { newId } from "../ids.ts";
+import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { provide } from "../services.ts";
+import { fragment } from "../storage/fragments.ts";
+import { pageByNumber, parseCount } from "../storage/paging.ts";
+import { field } from "../storage/records.ts";
+import { hasRole } from "../workspaces/membership.ts";
+import { MinutesWriter, minutesWriter } from "./analysis/minutes.ts";
+import { ask, findMinutes, questionsOf, runningAnswers } from "./analysis/questions.ts";
+import { transcriptions } from "./analysis/services.ts";
+import { Transcriber } from "./analysis/transcriber.ts";
+import {
+  DOCUMENTS_PATH,
+  exportMeeting,
+  previewMeeting,
+  sendDocument,
+  summaryPictures,
+  wordDocument,
+} from "./exports/exports.ts";
+import { placesLike, placesNear } from "./places.ts";
+import { controlCapture, requireCapture } from "./recording/control.ts";
+import { LiveRecordings, liveRecordings } from "./recording/liveRecordings.ts";
+import { playMeeting } from "./recording/playback.ts";
+import { MeetingSounds, soundFolder } from "./recording/sound.ts";
+import {
+  createMeeting,
+  findMeeting,
+  getMeeting,
+  hashKey,
+  meetingSounds,
+  meetingsInState,
+  migrations,
+  missingRequirements,
+  pageMeetings,
+  removeMeeting,
+  toMeeting,
+  toNote,
+  updateMeeting,
+  utterancesOf,
+  type StoredMeeting,
+} from "./store.ts";
+
+/** Ten seconds. */
+const DELAYED_BYTES = 320_000;
+const MAX_UTTERANCES = 500;
+
+const NO_MINUTES: MeetingMinutes = {
+  resultVersion: 0,
+  summary: "",
+  discussion: { title: { text: "" }, topics: [] },
+  decisions: [],
+  tasks: [],
+};
+
+const viewFor = (plane: ControlPlane, caller: WorkspaceCaller, meeting: StoredMeeting) =>
+  toMeeting(plane, meeting, missingRequirements(plane, caller));
+
+function contains(q: string) {
+  const wanted = q.toLowerCase();
+  return fragment`instr(lower(${field("title")}), ${wanted}) > 0
+    OR EXISTS (SELECT 1 FROM meeting_notes WHERE meeting_id = meetings.id AND instr(lower(text), ${wanted}) > 0)
+    OR EXISTS (SELECT 1 FROM meeting_utterances WHERE meeting_id = meetings.id AND instr(lower(text), ${wanted}) > 0)`;
+}
+
+function readTranscript(
+  plane: ControlPlane,
+  meeting: StoredMeeting,
+  after: string,
+  limit: string,
+): MeetingTranscript {
+  const size = Math.min(parseCount(limit, "limit") || MAX_UTTERANCES, MAX_UTTERANCES);
+  const items = utterancesOf(plane, meeting.id, parseCount(after, "after"), size);
+  const last = items.at(-1)?.seq;
+  const partial = plane.service(transcriptions).partial(meeting.id);
+  return {
+    items,
+    total: meeting.utteranceCount,
+    ...(last !== undefined && last < meeting.utteranceCount && { next: last }),
+    ...(partial && { partial }),
+  };
+}
+
+/** Bytes of meetings that went with their workspace or account. */
+async function removeForgottenSounds(plane: ControlPlane): Promise<void> {
+  for (const name of await readdir(soundFolder(plane)).catch(() => []))
+    if (!findMeeting(plane, name.replace(/\.pcm$/, "")))
+      await plane.service(meetingSounds).remove(name.replace(/\.pcm$/, ""));
+}
+
+/** Recordings with their text, minutes and answers. Each belongs to the member who made it. */
+export const meetings = controlPlaneModule({
+  name: "meetings",
+  dependsOn: ["models", "documents", "governance"],
+  operations: meetingOperations,
+  migrations,
+  audits: {
+    createMeetingV2: { action: "meeting.recorded", targetType: "meeting" },
+    deleteMeetingV2: { action: "meeting.deleted", targetType: "meeting", target: "meetingId" },
+  },
+  provides: [
+    provide(meetingSounds, (plane) => new MeetingSounds(plane)),
+    provide(liveRecordings, (plane) => new LiveRecordings(plane)),
+    provide(transcriptions, (plane) => new Transcriber(plane)),
+    provide(minutesWriter, (plane) => new MinutesWriter(plane)),
+    provide(runningAnswers, () => new Map()),
+    provide(documentSources, (plane) => (id) => wordDocument(plane, id)),
+  ],
+  webSockets: (plane) => ({
+    [MEETING_LIVE_PATH]: (socket: WebSocket) => plane.service(liveRecordings).serve(socket),
+  }),
+  rawRoutes: (plane) => ({ [`GET ${DOCUMENTS_PATH}`]: sendDocument(plane) }),
+  start(plane) {
+    for (const meeting of meetingsInState(plane, "RECORDING")) plane.service(liveRecordings).watch(meeting);
+    for (const meeting of unfinishedTranscripts(plane)) plane.service(transcriptions).wake(meeting);
+    removeForgottenSounds(plane).catch((failure: unknown) =>
+      console.error("[control-plane] Old recordings were not removed.", failure),
+    );
+    return async () => {
+      plane.service(liveRecordings).close();
+      for (const answer of plane.service(runningAnswers).values()) answer.abort();
+      await plane.service(transcriptions).close();
+      await plane.service(minutesWriter).close();
+      await plane.service(meetingSounds).close();
+    };
+  },
+  handlers: (plane) => ({
+    getMeetingCapabilitiesV2: (caller) => ({
+      available: hasRole(caller.role, "MEMBER"),
+      queueBytes: DELAYED_BYTES,
+      missing: missingRequirements(plane, caller),
+    }),
+    listMeetingsV2(caller, _tenant, _workspace, page, pageSize, q) {
+      const missing = missingRequirements(plane, caller);
+      const found = pageMeetings(
+        plane,
+        caller,
+        { page, pageSize },
+        {
+          where: { actorId: caller.actorId },
+          // One whose creation was answered to nobody never began.
+          filter: fragment`${field("epoch")} > 0 AND (${q.trim() === "" ? fragment`1` : contains(q.trim())})`,
+          descending: true,
+        },
+      );
+      return { ...found, items: found.items.map((meeting) => toMeeting(plane, meeting, missing)) };
+    },
+    getMeetingV2(caller, _tenant, _workspace, id) {
+      const meeting = getMeeting(plane, caller, id);
+      const view = viewFor(plane, caller, meeting);
+      // A provider may have been set up only after the meeting.
+      if (view.captureState === "STOPPED" && view.analysisState === "FINALIZING")
+        plane.service(transcriptions).wake(meeting);
+      if (view.analysisState === "COMPLETED" && view.minutesState === "WAITING")
+        plane.service(minutesWriter).wake(meeting);
+      return view;
+    },
+    renameMeetingV2: (caller, _tenant, _workspace, id, { title }) =>
+      viewFor(plane, caller, updateMeeting(plane, caller, id, { title, isTitled: true })),
+    deleteMeetingV2(caller, _tenant, _workspace, id) {
+      const { captureState, epoch } = getMeeting(plane, caller, id);
+      // Its computer may still have sound that would have nowhere to go.
+      if (captureState !== "STOPPED" && epoch > 0) throw new ApiError(409, "MEETING_STATE_CONFLICT");
+      removeMeeting(plane, caller, id);
+      plane.afterCommit(() => void plane.service(meetingSounds).remove(id).catch(console.error));
+    },
+
+    createMeetingV2(caller, _tenant, _workspace, _key, { captureKey, locale }) {
+      requireAllowed(plane, caller, {
+        capability: "meeting.record",
+        resourceType: "meeting",
+        resourceId: "live",
+      });
+      const time = new Intl.DateTimeFormat(locale, { dateStyle: "medium", timeStyle: "short" }).format(
+        plane.now(),
+      );
+      const created = createMeeting(plane, caller, {
+        actorId: caller.actorId,
+        captureKeyHash: hashKey(captureKey),
+        title: createTranslator(locale)("meetingDocument.defaultTitle", { time }),
+        isTitled: false,
+        locale,
+        epoch: 0,
+        captureState: "PAUSED",
+        transcribedSamples: 0,
+        utteranceCount: 0,
+        noteCount: 0,
+        resultVersion: 0,
+      });
+      return viewFor(plane, caller, created);
+    },
+    connectMeetingV2: (caller, _tenant, _workspace, id, _key, body) =>
+      viewFor(plane, caller, controlCapture(plane, caller, id, "connect", body)),
+    resumeMeetingV2: (caller, _tenant, _workspace, id, _key, body) =>
+      viewFor(plane, caller, controlCapture(plane, caller, id, "resume", body)),
+    pauseMeetingV2: (caller, _tenant, _workspace, id, _key, body) =>
+      viewFor(plane, caller, controlCapture(plane, caller, id, "pause", body)),
+    finishMeetingV2: (caller, _tenant, _workspace, id, _key, body) =>
+      viewFor(plane, caller, controlCapture(plane, caller, id, "finish", body)),
+    interruptMeetingV2: (caller, _tenant, _workspace, id, _key, body) =>
+      viewFor(plane, caller, controlCapture(plane, caller, id, "interrupt", body)),
+    issueMeetingTicketV2: (caller, _tenant, _workspace, id, body) => ({
+      ticket: plane.service(liveRecordings).issueTicket(caller, requireCapture(plane, caller, id, body)),
+    }),
+    requestMeetingStopV2(caller, _tenant, _workspace, id, { stop }) {
+      const change = ({ captureState, requestedStop }: StoredMeeting) => {
+        if (captureState === "STOPPED" || captureState === "STOPPING")
+          throw new ApiError(409, "MEETING_STATE_CONFLICT");
+        return { requestedStop: requestedStop === "finish" ? "finish" : stop } as const;
+      };
+      const changed = updateMeeting(plane, caller, id, change, { kind: "capture.stop.requested", stop });
+      plane.service(liveRecordings).requestStop(id, stop);
+      return viewFor(plane, caller, changed);
+    },
+
+    getMeetingAudioV2: (caller, _tenant, _workspace, id, range) =>
+      playMeeting(plane, getMeeting(plane, caller, id), range),
+    getMeetingTranscriptV2: (caller, _tenant, _workspace, id, after, limit) =>
+      readTranscript(plane, getMeeting(plane, caller, id), after, limit),
+    nameMeetingSpeakerV2(caller, _tenant, _workspace, id, speakerId, { label }) {
+      plane.transaction(() => {
+        updateMeeting(plane, caller, id, {}, { kind: "transcript.changed" });
+        plane.sql.run`UPDATE meeting_utterances SET data = json_set(data, '$.speakerLabel', ${label})
+          WHERE meeting_id = ${id} AND data ->> '$.speakerId' = ${speakerId}`;
+      });
+    },
+    getMeetingMinutesV2: (caller, _tenant, _workspace, id) =>
+      findMinutes(plane, getMeeting(plane, caller, id).id) ?? NO_MINUTES,
+    analyzeMeetingV2(caller, _tenant, _workspace, id) {
+      const missing = missingRequirements(plane, caller);
+      const meeting = updateMeeting(plane, caller, id, {
+        transcriptFailure: null,
+        minutesFailure: null,
+        minutesState: null,
+      });
+      if (missing.includes("speech") && meeting.utteranceCount > 0)
+        plane.service(minutesWriter).wake(meeting);
+      else plane.service(transcriptions).wake(meeting, true);
+      return toMeeting(plane, meeting, missing);
+    },
+
+    listMeetingNotesV2(caller, _tenant, _workspace, id, page, pageSize) {
+      const { id: meetingId } = getMeeting(plane, caller, id);
+      const notes = fragment`SELECT * FROM meeting_notes WHERE meeting_id = ${meetingId} ORDER BY position`;
+      const found = pageByNumber(plane, notes, { page, pageSize });
+      return { ...found, items: found.items.map(toNote) };
+    },
+    addMeetingNoteV2: (caller, _tenant, _workspace, id, _key, { text, atMs }) =>
+      plane.transaction(() => {
+        updateMeeting(plane, caller, id, ({ noteCount }) => ({ noteCount: noteCount + 1 }), {
+          kind: "note.created",
+        });
+        const noteId = newId();
+        plane.sql.run`INSERT INTO meeting_notes (meeting_id, id, text, at_ms, created_at)
+          VALUES (${id}, ${noteId}, ${text}, ${atMs}, ${plane.now()})`;
+        return toNote({ id: noteId, text, at_ms: atMs, created_at: plane.now() });
+      }),
+    deleteMeetingNoteV2: (caller, _tenant, _workspace, id, noteId) =>
+      plane.transaction(() => {
+        getMeeting(plane, caller, id);
+        const { changes } = plane.sql
+          .run`DELETE FROM meeting_notes WHERE meeting_id = ${id} AND id = ${noteId}`;
+        if (changes === 0) return;
+        updateMeeting(plane, caller, id, ({ noteCount }) => ({ noteCount: noteCount - 1 }), {
+          kind: "note.deleted",
+        });
+      }),
+
+    listMeetingQuestionsV2: (caller, _tenant, _workspace, id) => ({
+      items: questionsOf(plane, getMeeting(plane, caller, id).id),
+    }),
+    askMeetingV2: (caller, _tenant, _workspace, id, _key, { question }) => ask(plane, caller, id, question),
+
+    async exportMeetingV2(caller, _tenant, _workspace, id, kind, version) {
+      const exported = await exportMeeting(plane, getMeeting(plane, caller, id), kind, version);
+      recordAudit(plane, caller, {
+        action: "meeting.exported",
+        targetType: "meeting",
+        targetId: id,
+        payload: { kind },
+      });
+      return exported;
+    },
+    previewMeetingV2: (caller, _tenant, _workspace, id, kind, version) =>
+      previewMeeting(plane, getMeeting(plane, caller, id), kind, version),
+    getMeetingArtifactV2: (caller, _tenant, _workspace, id, kind, version) =>
+      summaryPictures(plane, getMeeting(plane, caller, id), kind, version),
+
+    setMeetingLocationV2: (caller, _tenant, _workspace, id, { location }) =>
+      viewFor(plane, caller, updateMeeting(plane, caller, id, { location })),
+    listMeetingPlacesV2(caller, _tenant, _workspace, latitude, longitude, q) {
+      const position = { latitude: Number(latitude), longitude: Number(longitude) };
+      const isNear = latitude !== "" && longitude !== "" && Object.values(position).every(Number.isFinite);
+      return { locations: isNear ? placesNear(plane, caller, position) : placesLike(plane, caller, q) };
+    },
+  }),
+});
+
+/** Those that ended, or were interrupted, before all was turned into text. */
+const unfinishedTranscripts = (plane: ControlPlane): StoredMeeting[] =>
+  meetingsInState(plane, "STOPPED").filter(
+    ({ sound, transcribedSamples, transcriptFailure, minutesState }) =>
+      !transcriptFailure &&
+      transcribedSamples > 0 &&
+      ((sound?.samples ?? 0) > transcribedSamples || minutesState === "RUNNING"),
+  );

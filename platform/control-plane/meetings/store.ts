@@ -1,0 +1,279 @@
+import { hash } from "node:crypto";
+import { MEETING_CHANGED_EVENT, type MeetingChange } from "@corvane/client-sdk/meetings/client.ts";
+import {
+  MEETING_SAMPLE_RATE,
+  type Meeting,
+  type MeetingCaptureRecord,
+  type MeetingLocation,
+  type MeetingNote,
+  type MeetingRequirement,
+  type MeetingStopRequest,
+  type MeetingUtterance,
+} from "@corvane/client-sdk/meetings/records.ts";
+import type { Locale } from "@corvane/localization/locales.ts";
+import { appendEvent } from "../events/eventLog.ts";
+import { listSpeechOfferings } from "../models/speechOfferings.ts";
+import { mayUse } from "../models/offerings.ts";
+import { resolvePurpose } from "../models/purposes.ts";
+import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { serviceKey } from "../services.ts";
+import {
+  recordTable,
+  type RecordChange,
+  type StoredRecord,
+  type WorkspaceScope,
+} from "../storage/records.ts";
+import type { MeetingSounds, StoredSound } from "./recording/sound.ts";
+
+export interface MeetingFields {
+  readonly actorId: string;
+  readonly captureKeyHash: string;
+  readonly title: string;
+  /** Whether somebody chose the title, which minutes then leave alone. */
+  readonly isTitled: boolean;
+  readonly locale: Locale;
+  readonly epoch: number;
+  readonly captureState: MeetingCaptureRecord["captureState"];
+  readonly stopSeq?: number | null;
+  readonly requestedStop?: MeetingStopRequest | null;
+  readonly endedAt?: string;
+  /** Of a recording that is over; until then the sound itself knows. */
+  readonly sound?: StoredSound;
+  /** Up to where the sound has been turned into text. */
+  readonly transcribedSamples: number;
+  readonly utteranceCount: number;
+  readonly noteCount: number;
+  readonly transcriptFailure?: string | null;
+  readonly minutesState?: Meeting["minutesState"] | null;
+  readonly minutesFailure?: string | null;
+  readonly previewText?: string;
+  readonly previewKind?: Meeting["previewKind"];
+  readonly resultVersion: number;
+  readonly location?: MeetingLocation | null;
+}
+
+export type StoredMeeting = StoredRecord<MeetingFields>;
+
+export const MEETING_NOT_FOUND = "MEETING_NOT_FOUND";
+
+const meetingTable = recordTable<MeetingFields>({
+  name: "meetings",
+  aggregateType: "meeting",
+  notFoundCode: MEETING_NOT_FOUND,
+  // Nobody but its owner learns that there is such a meeting.
+  event: ({ actorId }) => ({ targetUserId: actorId }),
+});
+
+export const migrations = {
+  "create-meetings": meetingTable.createTable(),
+  "index-owner": meetingTable.createIndex("actorId"),
+  "create-contents": `
+    CREATE TABLE meeting_utterances (
+      meeting_id TEXT NOT NULL,
+      seq INTEGER NOT NULL,
+      text TEXT NOT NULL,
+      data TEXT NOT NULL,
+      PRIMARY KEY (meeting_id, seq)
+    ) STRICT, WITHOUT ROWID;
+    CREATE TABLE meeting_notes (
+      position INTEGER PRIMARY KEY,
+      meeting_id TEXT NOT NULL,
+      id TEXT NOT NULL UNIQUE,
+      text TEXT NOT NULL,
+      at_ms INTEGER NOT NULL,
+      created_at INTEGER NOT NULL
+    ) STRICT;
+    CREATE INDEX meeting_notes_of_meeting ON meeting_notes (meeting_id, position);
+    CREATE TABLE meeting_minutes (meeting_id TEXT PRIMARY KEY, data TEXT NOT NULL) STRICT;
+    CREATE TABLE meeting_questions (
+      position INTEGER PRIMARY KEY,
+      meeting_id TEXT NOT NULL,
+      id TEXT NOT NULL UNIQUE,
+      data TEXT NOT NULL
+    ) STRICT;
+    CREATE INDEX meeting_questions_of_meeting ON meeting_questions (meeting_id, position);
+    CREATE TRIGGER delete_meeting_contents AFTER DELETE ON meetings BEGIN
+      DELETE FROM meeting_utterances WHERE meeting_id = old.id;
+      DELETE FROM meeting_notes WHERE meeting_id = old.id;
+      DELETE FROM meeting_minutes WHERE meeting_id = old.id;
+      DELETE FROM meeting_questions WHERE meeting_id = old.id;
+    END`,
+};
+
+export const meetingSounds = serviceKey<MeetingSounds>("meeting sounds");
+
+export const hashKey = (captureKey: string): string => hash("sha256", captureKey.toLowerCase());
+
+export const createMeeting = (
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  fields: MeetingFields,
+): StoredMeeting => meetingTable.create(plane, caller, MEETING_CHANGED_EVENT, fields);
+
+type Owner = WorkspaceScope & Pick<WorkspaceCaller, "actorId">;
+
+/** To everybody but its owner a meeting doesn't exist. */
+export function getMeeting(plane: ControlPlane, owner: Owner, id: string): StoredMeeting {
+  const meeting = meetingTable.get(plane, owner, id);
+  if (meeting.actorId !== owner.actorId) throw new ApiError(404, MEETING_NOT_FOUND);
+  return meeting;
+}
+
+export function updateMeeting(
+  plane: ControlPlane,
+  owner: Owner,
+  id: string,
+  change: RecordChange<MeetingFields> | ((current: StoredMeeting) => RecordChange<MeetingFields>),
+  { kind = "meeting.changed", stop }: Pick<MeetingChange, "kind" | "stop"> = {},
+): StoredMeeting {
+  getMeeting(plane, owner, id);
+  const payload = { kind, ...(stop && { stop }) };
+  return meetingTable.update(
+    plane,
+    owner,
+    { id, tag: null, eventType: MEETING_CHANGED_EVENT, payload },
+    change,
+  );
+}
+
+export function removeMeeting(plane: ControlPlane, owner: Owner, id: string): void {
+  getMeeting(plane, owner, id);
+  const payload = { kind: "meeting.deleted" };
+  meetingTable.remove(plane, owner, { id, tag: null, eventType: MEETING_CHANGED_EVENT, payload });
+}
+
+/** Tells the owner of something that no record holds, such as words that may still change. */
+export function announceMeeting(
+  plane: ControlPlane,
+  meeting: StoredMeeting,
+  kind: MeetingChange["kind"],
+): void {
+  const {
+    tenantId,
+    workspaceId,
+    actorId: targetUserId,
+    id: aggregateId,
+    version: aggregateVersion,
+  } = meeting;
+  appendEvent(
+    plane,
+    { tenantId, workspaceId, targetUserId },
+    {
+      aggregateType: "meeting",
+      aggregateId,
+      aggregateVersion,
+      eventType: MEETING_CHANGED_EVENT,
+      payload: { kind },
+    },
+  );
+}
+
+export const pageMeetings = meetingTable.pageByNumber;
+
+/** Of all workspaces, for what the control plane does by itself. */
+export const meetingsInState = (
+  { sql }: ControlPlane,
+  ...states: MeetingFields["captureState"][]
+): StoredMeeting[] =>
+  sql.all`SELECT data FROM meetings WHERE data ->> '$.captureState' IN (SELECT value FROM json_each(${JSON.stringify(states)}))`.map(
+    (row) => JSON.parse(row["data"] as string) as StoredMeeting,
+  );
+
+/** How much sound the server has for good. */
+export const soundOf = (plane: ControlPlane, { id, sound }: StoredMeeting): StoredSound =>
+  sound ?? plane.service(meetingSounds).of(id).stored;
+
+/** A recording that is over: its sound no longer grows. */
+export const stopped = (plane: ControlPlane, meeting: StoredMeeting): Partial<MeetingFields> => ({
+  captureState: "STOPPED",
+  requestedStop: null,
+  endedAt: new Date(plane.now()).toISOString(),
+  sound: soundOf(plane, meeting),
+});
+
+export const toMs = (samples: number): number => Math.floor((samples * 1000) / MEETING_SAMPLE_RATE);
+
+/** What the caller's workspace lacks for a transcript, and for minutes and answers. */
+export function missingRequirements(plane: ControlPlane, caller: WorkspaceCaller): MeetingRequirement[] {
+  const missing: MeetingRequirement[] = [];
+  if (!listSpeechOfferings(plane, caller).some((each) => mayUse(each, caller))) missing.push("speech");
+  try {
+    resolvePurpose(plane, caller, "WORKSPACE_UTILITY");
+  } catch (failure) {
+    if (!(failure instanceof ApiError)) throw failure;
+    missing.push("model");
+  }
+  return missing;
+}
+
+function analysisStateOf(
+  { captureState, transcribedSamples, transcriptFailure, utteranceCount }: StoredMeeting,
+  samples: number,
+  missing: readonly MeetingRequirement[],
+): Meeting["analysisState"] {
+  if (transcriptFailure) return "FAILED";
+  if (missing.includes("speech") && utteranceCount === 0) return undefined;
+  if (captureState !== "STOPPED") return captureState === "STOPPING" ? "FINALIZING" : "RUNNING";
+  return transcribedSamples >= samples ? "COMPLETED" : "FINALIZING";
+}
+
+export function toMeeting(
+  plane: ControlPlane,
+  stored: StoredMeeting,
+  missing: readonly MeetingRequirement[],
+): Meeting {
+  const { lastSeq, samples } = soundOf(plane, stored);
+  const analysisState = analysisStateOf(stored, samples, missing);
+  const minutesState =
+    stored.minutesState ?? (missing.includes("model") || !analysisState ? undefined : "WAITING");
+  const failureCode = stored.transcriptFailure ?? stored.minutesFailure;
+  const { stopSeq, requestedStop, endedAt, previewText, previewKind, location } = stored;
+  return {
+    id: stored.id,
+    epoch: stored.epoch,
+    captureState: stored.captureState,
+    lastCommittedSeq: lastSeq,
+    samples,
+    eventSeq: stored.version,
+    ...(typeof stopSeq === "number" && { stopSeq }),
+    ...(requestedStop && { requestedStop }),
+    title: stored.title,
+    locale: stored.locale,
+    createdAt: stored.createdAt,
+    updatedAt: stored.updatedAt,
+    ...(endedAt !== undefined && { endedAt }),
+    durationMs: toMs(samples),
+    ...(analysisState && { analysisState }),
+    ...(minutesState && { minutesState }),
+    ...(failureCode && { failureCode }),
+    missing,
+    utteranceCount: stored.utteranceCount,
+    noteCount: stored.noteCount,
+    ...(previewText && { previewText, previewKind: previewKind ?? "TRANSCRIPT" }),
+    resultVersion: stored.resultVersion,
+    ...(location && { location }),
+  };
+}
+
+export const utterancesOf = (
+  { sql }: ControlPlane,
+  meetingId: string,
+  after = 0,
+  limit = -1,
+): MeetingUtterance[] =>
+  sql.all`SELECT data FROM meeting_utterances WHERE meeting_id = ${meetingId} AND seq > ${after} ORDER BY seq LIMIT ${limit}`.map(
+    (row) => JSON.parse(row["data"] as string) as MeetingUtterance,
+  );
+
+export const toNote = (row: Record<string, unknown>): MeetingNote => ({
+  id: row["id"] as string,
+  text: row["text"] as string,
+  atMs: row["at_ms"] as number,
+  createdAt: new Date(row["created_at"] as number).toISOString(),
+});
+
+/** Checks no access: for addresses that the server itself has signed. */
+export const findMeeting = ({ sql }: ControlPlane, id: string): StoredMeeting | undefined => {
+  const row = sql.get`SELECT data FROM meetings WHERE id = ${id}`;
+  return row && (JSON.parse(row["data"] as string) as StoredMeeting);
+};
