@@ -64,7 +64,7 @@ function inParts(utterances: readonly MeetingUtterance[]): MeetingUtterance[][] 
   let length = 0;
   for (const utterance of utterances) {
     length += utterance.text.length;
-    if (length > PART_LENGTH) {
+    if (length > PART_LENGTH && parts.at(-1)?.length !== 0) {
       parts.push([]);
       length = utterance.text.length;
     }

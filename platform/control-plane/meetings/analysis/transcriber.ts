@@ -1,5 +1,6 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { MEETING_SAMPLE_RATE, type MeetingUtterance } from "@corvane/client-sdk/meetings/records.ts";
+import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { beginMediaCall } from "../../models/metering.ts";
 import { mayUse } from "../../models/offerings.ts";
 import { listSpeechOfferings, speechUpstreamOf, type SpeechOffering } from "../../models/speechOfferings.ts";
@@ -31,6 +32,8 @@ const RETRY_DELAYS_MS = [1000, 5000, 20_000];
 /** Until a workspace without a speech provider, or with a failing one, is looked at again. */
 const PAUSE_MS = 15_000;
 const PREVIEW_LENGTH = 300;
+
+const toLine = (text: string) => toPlainText(text).replace(/\s+/g, " ").trim();
 
 interface Run {
   readonly meeting: StoredMeeting;
@@ -202,7 +205,7 @@ export class Transcriber implements Transcriptions {
   #lastPartialAt = new WeakMap<Run, number>();
 
   #hear(run: Run, { startSample }: Passage, text: string): void {
-    const heard = text.trim();
+    const heard = toLine(text);
     if (heard === "" || heard === run.partial?.text) return;
     run.partial = { startMs: toMs(startSample), text: heard };
     const now = performance.now();
@@ -220,7 +223,7 @@ export class Transcriber implements Transcriptions {
   ): Promise<void> {
     const plane = this.#plane;
     const { id } = run.meeting;
-    const text = (await recognizer.finish()).replace(/\s+/g, " ").trim();
+    const text = toLine(await recognizer.finish());
     end.abort();
     count();
     delete run.partial;

@@ -1,0 +1,247 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { readdir, readFile, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { startModel } from "../../../platform/agent-runtime/testing/model.ts";
+import { connectTestModel } from "../../../platform/control-plane/models/testing/connectTestModel.ts";
+import {
+  startProviderServer,
+  TEST_PROVIDER_KEY,
+} from "../../../platform/control-plane/models/testing/providerServer.ts";
+import { startTestWorkspace } from "../../../platform/control-plane/testing/controlPlane.ts";
+import { MeetingCaptureJournal } from "./captureJournal.ts";
+import { countedSamples, meetingDesktop } from "./testing/desktop.ts";
+
+const CHUNK_SAMPLES = 8192;
+
+function temporaryFolder() {
+  const folder = mkdtempSync(path.join(tmpdir(), "corvane-meetings-"));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  return folder;
+}
+
+async function start() {
+  const started = await startTestWorkspace();
+  const folder = temporaryFolder();
+  const desktopOf = (scope = started.scope, options = {}) =>
+    meetingDesktop(started.plane.baseUrl(), scope, folder, options);
+  return { ...started, folder, desktopOf };
+}
+
+type Desktop = ReturnType<typeof meetingDesktop>;
+
+async function speak({ capture }: Desktop, from: number, chunks: number): Promise<void> {
+  for (let at = 0; at < chunks; at += 1) {
+    const audio = countedSamples((from + at) * CHUNK_SAMPLES, CHUNK_SAMPLES).toString("base64");
+    await capture({ action: "audio", audio });
+  }
+}
+
+async function soundOf({ service, login }: Desktop, id: string, range?: string): Promise<Response> {
+  const url = `cvn-file://meeting-audio/${login.workspaceId}/${login.actorId}/${id}`;
+  return service.audio(new Request(url, range ? { headers: { Range: range } } : {}));
+}
+
+test("a recording arrives whole, plays from anywhere, and is its owner's alone", async () => {
+  const { desktopOf, addMember, scope } = await start();
+  const desktop = desktopOf();
+  const { session, localBuffer } = (await desktop.capture({ action: "start", locale: "en-US" }))!;
+  expect(localBuffer).toBe(true);
+  await expect(desktop.capture({ action: "start", locale: "en-US" })).rejects.toThrow(
+    "MEETING_STATE_CONFLICT",
+  );
+  await speak(desktop, 0, 5);
+  await desktop.capture({ action: "pause" });
+  await expect(speak(desktop, 5, 1)).rejects.toThrow("MEETING_STATE_CONFLICT");
+  expect(await desktop.capture({ action: "resume", epoch: 0 })).toBe("ignored");
+  await desktop.capture({ action: "resume" });
+  await speak(desktop, 5, 3);
+  expect(await desktop.capture({ action: "finish" })).toEqual({ syncingMeetingId: session.id });
+  expect(await desktop.capture({ action: "status" })).toEqual({ syncingMeetingId: session.id });
+  await desktop.capture({ action: "finishSaved", meetingId: session.id });
+  expect(await desktop.capture({ action: "status" })).toBeUndefined();
+
+  const meeting = await desktop.ask<"read">({ action: "read", id: session.id });
+  expect(meeting).toMatchObject({
+    captureState: "STOPPED",
+    samples: 8 * CHUNK_SAMPLES,
+    missing: ["speech", "model"],
+  });
+  expect(meeting).not.toHaveProperty("analysisState");
+  const sound = Buffer.from(await (await soundOf(desktop, session.id)).arrayBuffer());
+  expect(sound.subarray(44).equals(countedSamples(0, 8 * CHUNK_SAMPLES))).toBe(true);
+  const part = await soundOf(desktop, session.id, "bytes=101-70000");
+  expect([part.status, part.headers.get("Content-Range")]).toEqual([206, `bytes 101-70000/${sound.length}`]);
+  expect(Buffer.from(await part.arrayBuffer()).equals(sound.subarray(101, 70_001))).toBe(true);
+
+  const other = desktopOf({ ...scope, ...addMember("ADMIN") });
+  await expect(other.ask<"read">({ action: "read", id: session.id })).rejects.toThrow("MEETING_NOT_FOUND");
+  expect((await other.ask<"list">({ action: "list", page: 1, pageSize: 10 })).total).toBe(0);
+  expect((await soundOf(other, session.id)).status).toBe(403);
+  expect((await desktop.ask<"list">({ action: "list", page: 1, pageSize: 10 })).total).toBe(1);
+});
+
+test("what was recorded without a server, and before a crash, is continued and finished later", async () => {
+  const { plane, desktopOf, folder } = await start();
+  let isOffline = false;
+  const fetchImpl: typeof fetch = async (...request) => {
+    if (isOffline) throw new TypeError("fetch failed");
+    return fetch(...request);
+  };
+  const sockets: WebSocket[] = [];
+  const createSocket = async (url: string) => {
+    const socket = new WebSocket(url);
+    sockets.push(socket);
+    return socket;
+  };
+  const before = desktopOf(undefined, { fetchImpl, createSocket });
+  const { session } = (await before.capture({ action: "start", locale: "zh-CN" }))!;
+  await speak(before, 0, 2);
+  isOffline = true;
+  for (const socket of sockets) socket.close();
+  await speak(before, 2, 20);
+  expect(
+    await before.capture({
+      action: "audio",
+      audio: countedSamples(22 * CHUNK_SAMPLES, 2).toString("base64"),
+    }),
+  ).toMatchObject({ delayed: true });
+
+  // The next account on this computer gets nothing of it.
+  const [name = ""] = await readdir(folder);
+  expect(await readdir(path.join(folder, name))).toContain(`${session.id}.21.json`);
+  before.login.isSignedIn = false;
+  await expect(speak(before, 22, 1)).rejects.toThrow("DESKTOP_AUTH_REQUIRED");
+
+  const after = desktopOf();
+  expect(await after.capture({ action: "status" })).toBe(session.id);
+  const continued = (await after.capture({ action: "start", locale: "zh-CN", meetingId: session.id }))!;
+  expect(continued.session).toMatchObject({ id: session.id, samples: 22 * CHUNK_SAMPLES + 2 });
+  after.service.releaseCapture();
+
+  const last = desktopOf();
+  await last.capture({ action: "finishSaved", meetingId: session.id });
+  const sound = Buffer.from(await (await soundOf(last, session.id)).arrayBuffer());
+  expect(sound.subarray(44).equals(countedSamples(0, 22 * CHUNK_SAMPLES + 2))).toBe(true);
+  expect(await readdir(path.join(folder, name))).toEqual(["capture-owner.json"]);
+  expect(plane.baseUrl()).toBeTruthy();
+});
+
+test("speech becomes text while it is recorded; a model writes the minutes and answers questions", async () => {
+  const { plane, scope, desktopOf } = await start();
+  const provider = await startProviderServer();
+  onTestFinished(() => provider[Symbol.dispose]());
+  connectTestModel(plane, scope, {
+    baseUrl: provider.speechStreamUrl,
+    models: ["swift"],
+    apiKey: TEST_PROVIDER_KEY,
+    provider: "DEEPGRAM",
+    capability: "SPEECH",
+    settings: { speechMode: "STREAMING" },
+  });
+  const desktop = desktopOf();
+  const { session } = (await desktop.capture({ action: "start", locale: "en-US" }))!;
+  // The provider spells the bytes that it gets.
+  const words = Buffer.from("We ship on Friday. ".repeat(1600).slice(0, 6000));
+  const silence = Buffer.alloc(16_000);
+  for (const sound of [silence, words, words, silence, silence, silence, words, silence, silence, silence])
+    await desktop.capture({ action: "audio", audio: sound.toString("base64") });
+  const read = () => desktop.ask<"transcript">({ action: "transcript", id: session.id });
+  await vi.waitFor(async () => expect((await read()).total).toBe(2), 20_000);
+  const { items } = await read();
+  expect(items[0]?.text).toContain("We ship on Friday.");
+  expect(items[0]?.startMs).toBeGreaterThan(200);
+  expect(items[1]?.startMs).toBeGreaterThan(items[0]?.endMs ?? Infinity);
+  const id = session.id;
+  await desktop.capture({ action: "finish" });
+  await desktop.capture({ action: "finishSaved", meetingId: id });
+  const meeting = () => desktop.ask<"read">({ action: "read", id });
+  await vi.waitFor(async () =>
+    expect(await meeting()).toMatchObject({ analysisState: "COMPLETED", missing: ["model"] }),
+  );
+
+  // A model that is connected later still gets to write the minutes.
+  const minutes = {
+    title: "Release",
+    summary: "The release ships on Friday.",
+    topics: [{ group: "Date", heading: null, text: "Friday suits everybody.", line: 1 }],
+    decisions: [{ text: "Ship on Friday", line: 2 }],
+    tasks: [{ text: "Write the notes", owner: "Ada", due: null, line: null }],
+    speakers: [{ line: 1, name: "Ada" }],
+  };
+  const model = await startModel([
+    JSON.stringify(minutes),
+    JSON.stringify({ answer: "On Friday.", lines: [2] }),
+  ]);
+  connectTestModel(plane, scope, {
+    baseUrl: `${model.environment.CORVANE_WORKSPACE_MODEL_BASE_URL}/chat/completions`,
+    models: ["swift"],
+  });
+  await vi.waitFor(async () =>
+    expect(await meeting()).toMatchObject({ minutesState: "READY", title: "Release" }),
+  );
+  expect(await desktop.ask<"minutes">({ action: "minutes", id })).toMatchObject({
+    resultVersion: 1,
+    decisions: [{ text: "Ship on Friday", startMs: items[1]?.startMs }],
+  });
+  expect((await read()).items[1]).toMatchObject({ speakerLabel: "Ada" });
+  await desktop.ask<"ask">({ action: "ask", id, key: crypto.randomUUID(), question: "When do we ship?" });
+  await vi.waitFor(async () =>
+    expect((await desktop.ask<"questions">({ action: "questions", id })).items).toMatchObject([
+      { state: "ANSWERED", answer: "On Friday.", citations: [{ seq: 2 }] },
+    ]),
+  );
+
+  for (const [kind, beginning] of [
+    ["pdf", "%PDF"],
+    ["word", "PK"],
+    ["image", "\u0089PNG"],
+  ] as const) {
+    const { files } = await desktop.ask<"export">({ action: "export", id, resultVersion: 1, kind });
+    expect(atob(files[0]?.base64 ?? "").startsWith(beginning)).toBe(true);
+  }
+  const { files } = await desktop.ask<"export">({ action: "export", id, resultVersion: 1, kind: "text" });
+  expect(files).toMatchObject([
+    { name: "Release.txt", text: expect.stringContaining("Write the notes · Ada") },
+  ]);
+  await expect(
+    desktop.ask<"export">({ action: "export", id, resultVersion: 0, kind: "text" }),
+  ).rejects.toThrow("MEETING_SUMMARY_VERSION_CONFLICT");
+  expect(
+    await desktop.ask<"preview">({ action: "preview", id, resultVersion: 1, kind: "text" }),
+  ).toMatchObject({
+    content: expect.stringContaining("The release ships on Friday."),
+  });
+});
+
+test("the journal names only its own chunks, in order, and refuses what it can't have written", async () => {
+  const folder = path.join(temporaryFolder(), "journal");
+  const journal = new MeetingCaptureJournal(folder);
+  const id = crypto.randomUUID();
+  const [key, again] = await Promise.all([journal.ownerKey(), new MeetingCaptureJournal(folder).ownerKey()]);
+  expect(again).toBe(key);
+  const chunk = (seq: number) => ({ seq, sampleStart: 0, bytes: 2, audio: "AAA=", sha256: "" });
+  for (const seq of [10, 9]) await journal.append(id, chunk(seq));
+  for (const name of [`${id}.7.json.tmp`, `${id}.x.json`, `${id}x.7.json`])
+    await writeFile(path.join(folder, name), "");
+  expect((await journal.chunks(id, true)).map(({ seq, audio }) => [seq, audio])).toEqual([
+    [9, ""],
+    [10, ""],
+  ]);
+  const pending = { action: "pause", lastSeq: -1, key: id };
+  for (const wrong of [
+    { epoch: -1 },
+    { pending: { ...pending, action: "stop" } },
+    { pending: { ...pending, lastSeq: -2 } },
+  ]) {
+    await writeFile(path.join(folder, "session.json"), JSON.stringify({ id, epoch: 1, pending, ...wrong }));
+    await expect(journal.checkpoint()).rejects.toThrow("MEETING_PROTOCOL_INVALID");
+  }
+  await journal.markFinishing(id);
+  await journal.clear(id);
+  expect((await readdir(folder)).toSorted()).toEqual(
+    ["capture-owner.json", `${id}.x.json`, `${id}x.7.json`].toSorted(),
+  );
+  expect(JSON.parse(await readFile(path.join(folder, "capture-owner.json"), "utf8"))).toEqual({ key });
+});
