@@ -171,7 +171,12 @@ export const orchestrationAssistantMessages = defineMessages({
     "캔버스에 적용했습니다.",
   ],
   "orchestration.build.discarded": ["未采用。", "Not used.", "採用しませんでした。", "사용하지 않았습니다."],
-  "orchestration.build.choose": ["“{name}”交给谁", "Who does “{name}”", "「{name}」の担当", "“{name}” 담당"],
+  "orchestration.build.choose": [
+    "“{name}”交给谁",
+    "Who takes care of “{name}”?",
+    "「{name}」の担当",
+    "“{name}” 담당",
+  ],
   "orchestration.build.setUpLater": [
     "应用后请在步骤设置中补全：{names}",
     "To be set up in the steps' settings once applied: {names}",
@@ -179,6 +184,12 @@ export const orchestrationAssistantMessages = defineMessages({
     "적용 후 단계 설정에서 입력: {names}",
   ],
   "orchestration.build.separator": ["、", ", ", "、", ", "],
+  "orchestration.build.setUpNext": [
+    "设置下一步",
+    "Set up the next step",
+    "次のステップを設定",
+    "다음 단계 설정",
+  ],
   "orchestration.build.pending": ["待设置", "To set up", "未設定", "설정 필요"],
   "orchestration.build.configured": ["已设置", "Set up", "設定済み", "설정됨"],
   "orchestration.build.stale": [

@@ -262,3 +262,37 @@ test("malformed payloads are refused before anything is sent", async () => {
     expect([method, isRecord(failure) && failure["message"]]).toEqual([method, message]);
   }
 });
+
+test("the assistant's requests are checked before they are sent, and refusals keep their code", async () => {
+  const { desktop, join, ...owner } = await setUp();
+  const member = desktop(join("MEMBER", "member@example.com"), "MEMBER", "member@example.com");
+  const { id } = await owner.call("create", "Flow", "");
+  const diff = (nodeIds: readonly string[], prompt = "x", expectedVersion = 1) =>
+    owner.call("generateConfigurationDiff", id, { expectedVersion, nodeIds, prompt }, "en-US");
+  await expect(diff([])).rejects.toThrow("IPC_PAYLOAD_INVALID");
+  await expect(diff(Array.from({ length: 21 }, newId))).rejects.toThrow("IPC_PAYLOAD_INVALID");
+  await expect(diff([newId()], " ")).rejects.toThrow("DESKTOP_ORCHESTRATION_COMMAND_INVALID");
+  await expect(diff([newId()], "x".repeat(4001))).rejects.toThrow("DESKTOP_ORCHESTRATION_COMMAND_INVALID");
+  await expect(diff([newId()], "x", -1)).rejects.toThrow("DESKTOP_ORCHESTRATION_COMMAND_INVALID");
+
+  const bound = owner.call(
+    "bindAssistant",
+    id,
+    { planId: newId(), proposalRevision: 1, choices: [{ slotId: `${newId()}.x`, value: "" }] },
+    "en-US",
+  );
+  const refusal = deserializeOrchestrationApiError(await bound.catch((failure: unknown) => failure));
+  expect(refusal).toMatchObject({ code: "ORCHESTRATION_BUILD_NOT_FOUND", status: 404 });
+
+  const scenario = { title: "Review", prompt: "Review contracts", locale: "en-US" };
+  await expect(member.call("saveScenario", scenario)).rejects.toThrow("DESKTOP_ORCHESTRATION_MANAGE_DENIED");
+  const saved = await owner.call("saveScenario", scenario);
+  expect(await member.call("loadScenarioPage", { page: 1, pageSize: 10 }, "en-US")).toMatchObject({
+    items: [saved],
+  });
+  const encoded = btoa("Contracts are checked by legal.");
+  const sources = [{ name: "process.txt", mediaType: "text/plain", content: encoded }];
+  expect(await owner.call("uploadAssistantAttachments", undefined, sources, "en-US")).toMatchObject([
+    { name: "process.txt" },
+  ]);
+});

@@ -1,8 +1,9 @@
+import { ORCHESTRATION_CONTRACT_DIGEST } from "@corvane/client-sdk/orchestrations/assistant/build.ts";
 import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { onTestFinished } from "vitest";
 import { startScriptedProvider } from "../../../platform/agent-runtime/testing/scriptedProvider.ts";
 import { connectTestModel } from "../../../platform/control-plane/models/testing/connectTestModel.ts";
-import { contractReview } from "../seeds/contractReview.ts";
+import { contractReview, shortFlow } from "../seeds/contractReview.ts";
 import { tour } from "../tour.ts";
 
 /** What the model says to each request, by a word in it. */
@@ -37,6 +38,17 @@ const answers = {
       { from: "s5", to: "s6" },
     ],
   },
+  台账: {
+    summary: "写入台账前先去重，并去掉给采购经理的通知。",
+    add: [{ key: "s1", component: "native.mock-data", settings: { label: "按合同编号去重" } }],
+    change: [{ key: "n2", settings: { label: "提取全文" } }],
+    remove: ["n7"],
+    disconnect: [{ from: "n6", to: "n8" }],
+    connect: [
+      { from: "n6", to: "s1" },
+      { from: "s1", to: "n8" },
+    ],
+  },
   发票: {
     questions: [
       { text: "发票从哪里来？", options: ["员工上传", "邮箱附件", "ERP 接口"], allowCustom: true },
@@ -49,9 +61,7 @@ tour("orchestrationAssistant", async ({ invoke, workspace, plane, page }) => {
   const provider = await startScriptedProvider(({ messages }) => {
     const text = JSON.stringify(messages);
     const [, answer = answers.合同] =
-      Object.entries(answers).find(([word]) => text.includes(`\\"request\\\\\\":\\\\\\"${word}`)) ??
-      Object.entries(answers).find(([word]) => text.includes(`请处理${word}`)) ??
-      [];
+      Object.entries(answers).find(([word]) => text.includes(`请处理${word}`)) ?? [];
     return JSON.stringify(answer);
   });
   onTestFinished(provider[Symbol.dispose]);
@@ -67,6 +77,36 @@ tour("orchestrationAssistant", async ({ invoke, workspace, plane, page }) => {
     await create("报销"),
     await create("合同台账"),
   ];
+  const { id: checked } = await create("问候");
+  await invoke("orchestrations.apply", workspace.id, checked, {
+    type: "REPLACE_GRAPH",
+    viewport: contractReview.viewport,
+    ...shortFlow,
+  });
+  const results = [
+    { name: "付款期原样返回", input: "付款期 90 天", value: "90" },
+    { name: "Names the supplier", input: "华东精密制造有限公司", value: "East Precision" },
+  ];
+  await invoke(
+    "orchestrations.testSuite",
+    workspace.id,
+    checked,
+    {
+      type: "CREATE",
+      id: crypto.randomUUID(),
+      expectedVersion: 2,
+      contractDigest: ORCHESTRATION_CONTRACT_DIGEST,
+      cases: results.map(({ name, input, value }) => ({
+        name,
+        inputs: { input },
+        assertions: [
+          { type: "CONTAINS", nodeId: shortFlow.nodes[1]?.id, path: "text", value },
+          { type: "RUN_STATUS", value: "COMPLETED" },
+        ],
+      })),
+    },
+    "zh-CN",
+  );
   const { viewport } = contractReview;
   await invoke("orchestrations.apply", workspace.id, tested.id, {
     type: "REPLACE_GRAPH",
@@ -110,6 +150,26 @@ tour("orchestrationAssistant", async ({ invoke, workspace, plane, page }) => {
       name: "proposal",
       route: `/orchestrations/${described.id}`,
       prepare: () => open("请处理合同：找出风险条款，高风险的交法务复核", "审核结论"),
+    },
+    {
+      name: "change",
+      route: `/orchestrations/${tested.id}`,
+      prepare: () => open("请处理台账：写入前去重，不再通知采购经理", "按合同编号去重"),
+    },
+    {
+      name: "tests",
+      route: `/orchestrations/${checked}`,
+      async prepare() {
+        await page
+          .getByRole("button", { name: /^(更多操作|More actions)$/ })
+          .first()
+          .click();
+        await page.getByRole("menuitem", { name: /^(测试|Tests)$/ }).click();
+        await page.getByText("付款期原样返回").click();
+        await page.getByRole("button", { name: /^(全部运行|Run all)$/ }).click();
+        await page.getByText(/^(1\/2 通过|1 of 2 passed)$/).waitFor();
+        await page.getByText(/^(未通过|Failed)$/).waitFor();
+      },
     },
   ];
 });

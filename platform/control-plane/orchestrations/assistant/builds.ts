@@ -297,6 +297,12 @@ export class AssistantBuilds {
     return { baseVersion: expectedVersion, summary: answer.summary, nodes };
   }
 
+  cancel(caller: WorkspaceCaller, orchestrationId: string, clientRequestId: string): void {
+    const id = ownId(caller, orchestrationId);
+    const stored = buildTable.find(this.#plane, caller, id);
+    if (stored?.request.clientRequestId === clientRequestId) this.#jobs.get(id)?.controller.abort();
+  }
+
   forget(caller: WorkspaceCaller, orchestrationId: string): void {
     const id = ownId(caller, orchestrationId);
     this.#jobs.get(id)?.controller.abort();

@@ -9,7 +9,7 @@ import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.
 import { requireEditor, requirePresent } from "../access.ts";
 import { workspacePolicy } from "../governance/policy.ts";
 import { orchestrationTable } from "../store.ts";
-import { findAssistantModel } from "./builds.ts";
+import { assistantBuilds, findAssistantModel } from "./builds.ts";
 import { ownId, sessionTable } from "./store.ts";
 
 const MAX_HISTORY = 100;
@@ -66,6 +66,8 @@ export function operateWorkspace(
   request: AssistantWorkspaceRequest,
 ): AssistantWorkspace {
   requireEditor(plane, caller);
+  if (request.type === "STOP")
+    plane.service(assistantBuilds).cancel(caller, request.orchestrationId, request.clientRequestId);
   if (request.type === "RENAME") {
     const id = ownId(caller, request.orchestrationId);
     const write = { id, tag: null, eventType: "OrchestrationAssistantSessionRenamed" };

@@ -215,6 +215,8 @@ export const assistantWorkspaceRequest = /* @__PURE__ */ z.lazy(() =>
       orchestrationId: uuid,
       title: trimmed(MAX_HISTORY_TITLE_LENGTH),
     }),
+    /** Ends a build that nobody waits for any more. */
+    z.strictObject({ type: z.literal("STOP"), orchestrationId: uuid, clientRequestId: uuid }),
   ]),
 );
 export type AssistantWorkspaceRequest = Readonly<z.output<typeof assistantWorkspaceRequest>>;

@@ -1,6 +1,6 @@
 import type { MessageKey, Translate } from "@corvane/localization/translator.ts";
 import { failureField } from "../../errors/failures.ts";
-import { isRecord, isString } from "../../validation/values.ts";
+import { isFilledText, isRecord, isString } from "../../validation/values.ts";
 import { deserializeOrchestrationApiError } from "../apiErrors.ts";
 import { componentNameKey } from "../components/texts.ts";
 import type { OrchestrationComponent } from "../components/component.ts";
@@ -89,13 +89,16 @@ export function mergeBindingBlocks(
   return { ...reply, blocks: [...kept, ...bindings, ...ruleBlocks] };
 }
 
-export const nodeLabel = (
+/** The user's own name for it, else what it is. */
+export function nodeLabel(
   { componentKey, config }: Pick<OrchestrationNode, "componentKey" | "config">,
   t: Translate,
-) =>
-  isString(config["label"]) && config["label"].trim()
-    ? config["label"]
-    : componentDisplayLabel(componentKey, t);
+): string {
+  const { label } = config;
+  // A new node's label is its component's Chinese name.
+  if (isFilledText(label) && label !== findComponent(componentKey)?.name) return label;
+  return componentDisplayLabel(componentKey, t);
+}
 
 /** What each node still lacks, or that it has all it needs where something had to be chosen. */
 export function bindingBlocks(

@@ -43,9 +43,12 @@ export function launcherPositionAt(
 /** Opens the assistant. It can be dragged out of the way. */
 export function AssistantLauncher({
   hasNews,
+  takesFocus,
   onOpen,
 }: {
   readonly hasNews: boolean;
+  /** The assistant has just been closed. */
+  readonly takesFocus: boolean;
   readonly onOpen: () => void;
 }) {
   const t = useTranslate();
@@ -76,6 +79,7 @@ export function AssistantLauncher({
   return (
     <Button
       icon={WandSparkles}
+      autoFocus={takesFocus}
       className={cn(
         "absolute z-10 -translate-y-1/2 touch-none rounded-full bg-surface text-accent-ink shadow-raised",
         position.side === "left" ? "left-3" : "right-3",

@@ -1,6 +1,9 @@
 import { canManageWorkspace } from "@corvane/client-sdk/identity/workspaceRules.ts";
 import type { AssistantWorkspace } from "@corvane/client-sdk/orchestrations/assistant/build.ts";
-import type { AssistantTurn } from "@corvane/client-sdk/orchestrations/assistant/replies.ts";
+import {
+  refreshAppliedBindingBlocks,
+  type AssistantTurn,
+} from "@corvane/client-sdk/orchestrations/assistant/replies.ts";
 import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations/graph.ts";
 import type { OrchestrationResources } from "@corvane/client-sdk/orchestrations/productRecords.ts";
 import { settingsTabRoute } from "@corvane/client-sdk/productSettings/tabs.ts";
@@ -16,7 +19,7 @@ import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.t
 import { isMessageKey } from "@corvane/localization/translator.ts";
 import SquarePen from "lucide-react/icons/square-pen";
 import X from "lucide-react/icons/x";
-import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
 import { useNavigation } from "../../shell/context.ts";
 import { PanelHeader } from "../editor/panel/SidePanel.tsx";
@@ -81,10 +84,20 @@ interface TurnProps {
 function Turn({ turn, isLast, assistant, definition, resources, onChange }: TurnProps) {
   const t = useTranslate();
   const { conversation, preview, showNode } = assistant;
-  const { status, prompt, reply, questions, clarificationAnswers, sourceNames = [] } = turn;
+  const { status, prompt, questions, clarificationAnswers, sourceNames = [] } = turn;
   const draft = useStore(conversation.store, (state) => state.draft);
   const proposal = useStore(conversation.store, (state) => state.proposal);
   const isApplying = useStore(conversation.store, (state) => state.isApplying);
+  const isStale = useMemo(
+    () => isLast && proposal !== undefined && conversation.isStaleFor(definition),
+    [isLast, proposal, conversation, definition],
+  );
+  // As the graph is now, so that what has been set up since is ticked off.
+  const [reply] = useMemo(
+    () => (isLast ? refreshAppliedBindingBlocks([turn], definition, t) : [turn]).map((each) => each.reply),
+    [isLast, turn, definition, t],
+  );
+  const open = reply?.blocks.find(({ kind, nodeId }) => kind === "PENDING" && nodeId !== undefined);
   const isOpenProposal = isLast && proposal !== undefined && (status === "ready" || status === "planned");
   const isAsking = isLast && status === "clarifying" && clarificationAnswers.length === 0;
   const answers = questions.flatMap(({ id, text, options }) => {
@@ -144,8 +157,9 @@ function Turn({ turn, isLast, assistant, definition, resources, onChange }: Turn
             <Proposal
               response={proposal.response}
               resources={resources}
+              formerNodes={definition.nodes}
               nodes={preview?.definition.nodes ?? definition.nodes}
-              isStale={conversation.isStale}
+              isStale={isStale}
               isApplying={isApplying}
               onShow={showNode}
               onBind={({ slotId }, value) => void conversation.bind(slotId, value)}
@@ -159,6 +173,9 @@ function Turn({ turn, isLast, assistant, definition, resources, onChange }: Turn
             <p className="text-sm text-muted">
               {t(status === "applied" ? "orchestration.build.applied" : "orchestration.build.discarded")}
             </p>
+          )}
+          {status === "applied" && open?.nodeId !== undefined && (
+            <Button onClick={() => showNode(open.nodeId ?? "")}>{t("orchestration.build.setUpNext")}</Button>
           )}
         </AssistantReplyArticle>
       )}

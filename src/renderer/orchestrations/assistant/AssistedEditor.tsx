@@ -3,7 +3,7 @@ import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
 import { useStore } from "@corvane/product-ui/data/store.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import WandSparkles from "lucide-react/icons/wand-sparkles";
-import { useEffect } from "react";
+import { useEffect, useState } from "react";
 import { OrchestrationEditor, type OrchestrationEditorProps } from "../editor/OrchestrationEditor.tsx";
 import { AssistantLauncher } from "./AssistantLauncher.tsx";
 import { AssistantPanel } from "./AssistantPanel.tsx";
@@ -21,6 +21,7 @@ function EditorWithAssistant({ resources, ...editor }: AssistedEditorProps) {
   const t = useTranslate();
   const assistant = useBuildAssistant(editor.session);
   const { conversation, isOpen, setOpen, preview, shown, tools } = assistant;
+  const [wasOpen, setWasOpen] = useState(false);
   const definition = useStore(editor.session.store, (state) => state.definition);
   const hasProposal = useStore(conversation.store, (state) => state.proposal !== undefined);
   useEffect(() => {
@@ -40,7 +41,18 @@ function EditorWithAssistant({ resources, ...editor }: AssistedEditorProps) {
           tools={tools}
           isEditable={!preview}
           viewportKey={preview ? `${editor.viewportKey}:${shown.key}` : editor.viewportKey}
-          overlay={!isOpen && <AssistantLauncher hasNews={hasProposal} onOpen={() => setOpen(true)} />}
+          overlay={
+            !isOpen && (
+              <AssistantLauncher
+                hasNews={hasProposal}
+                takesFocus={wasOpen}
+                onOpen={() => {
+                  setOpen(true);
+                  setWasOpen(true);
+                }}
+              />
+            )
+          }
           templates={
             <>
               <p className="mt-4">

@@ -3,7 +3,12 @@ import type {
   OrchestrationBuildResponse,
 } from "@corvane/client-sdk/orchestrations/assistant/build.ts";
 import { identifyPlanNodes } from "@corvane/client-sdk/orchestrations/assistant/generation.ts";
-import { componentDisplayLabel, nodeLabel } from "@corvane/client-sdk/orchestrations/assistant/replies.ts";
+import {
+  componentDisplayLabel,
+  formatDiffValue,
+  nodeLabel,
+} from "@corvane/client-sdk/orchestrations/assistant/replies.ts";
+import { withMaskedSecrets } from "@corvane/client-sdk/orchestrations/configurationSecrets.ts";
 import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import type { OrchestrationResources } from "@corvane/client-sdk/orchestrations/productRecords.ts";
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
@@ -13,12 +18,16 @@ import { cn } from "@corvane/product-ui/components/cn.ts";
 import { Combobox } from "@corvane/product-ui/components/forms/Combobox.tsx";
 import { Field } from "@corvane/product-ui/components/forms/Field.tsx";
 import { decorativeIcon } from "@corvane/product-ui/components/icon.tsx";
-import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { componentIcon } from "../componentIcons.ts";
+import { listValueDifferences } from "../editor/validation/valueDifferences.ts";
+import { settingLabel } from "../inspector/fields/labels.ts";
 
 interface ProposalProps {
   readonly response: OrchestrationBuildResponse;
   readonly resources: Partial<OrchestrationResources> | undefined;
+  /** Of the graph as it is. */
+  readonly formerNodes: readonly OrchestrationNode[];
   /** Of the graph as it would be. */
   readonly nodes: readonly OrchestrationNode[];
   readonly isStale: boolean;
@@ -52,10 +61,41 @@ const marks = {
   REMOVE: "bg-muted",
 } as const;
 
+const MAX_DIFFERENCES = 12;
+
+/** What becomes of a node's settings: an address, say, that a text from elsewhere has talked the model into. */
+function Differences({
+  before,
+  after,
+}: {
+  readonly before: OrchestrationNode;
+  readonly after: OrchestrationNode;
+}) {
+  const t = useTranslate();
+  const locale = useLocale();
+  const differences = listValueDifferences(withMaskedSecrets(before).config, after.config);
+  return (
+    <dl className="mb-2 space-y-1 pl-7.5 text-sm">
+      {differences.slice(0, MAX_DIFFERENCES).map(({ label, current, compared }) => (
+        <div key={label}>
+          <dt className="text-muted">
+            {settingLabel(t, locale, after.componentKey, /^[^.[]*/.exec(label)?.[0] ?? label)}
+          </dt>
+          <dd className="wrap-anywhere">
+            <del className="line-clamp-2 text-muted">{formatDiffValue(current, t, locale)}</del>
+            <ins className="line-clamp-6 no-underline">{formatDiffValue(compared, t, locale)}</ins>
+          </dd>
+        </div>
+      ))}
+    </dl>
+  );
+}
+
 /** The changes that the canvas shows, with what the user can do about them. */
 export function Proposal({
   response,
   resources,
+  formerNodes,
   nodes,
   isStale,
   isApplying,
@@ -69,7 +109,12 @@ export function Proposal({
   const t = useTranslate();
   const { plan, requiredBindings, status } = response;
   const byId = new Map(nodes.map((node) => [node.id, node]));
-  const planned = identifyPlanNodes(response);
+  const identified = identifyPlanNodes(response);
+  const nodeIds = plan.nodes.map(({ action, label, existingNodeId }) => {
+    const [next] = identified;
+    const isNext = next?.action === action && next.label === label && next.existingNodeId === existingNodeId;
+    return isNext ? identified.shift()?.nodeId : undefined;
+  });
   const isPlan = status === "PLAN_REVIEW";
   const open = requiredBindings.flatMap((slot) => {
     const node = byId.get(slot.nodeId);
@@ -82,9 +127,9 @@ export function Proposal({
       {!isPlan && (
         <ul className="-mx-1.5">
           {plan.nodes.map((node, index) => {
-            const nodeId = planned.find(
-              ({ label, action }) => label === node.label && action === node.action,
-            )?.nodeId;
+            const nodeId = nodeIds[index];
+            const before = node.action === "CHANGE" && formerNodes.find(({ id }) => id === nodeId);
+            const after = nodeId === undefined ? undefined : byId.get(nodeId);
             return (
               // Two steps may have the same name.
               // oxlint-disable-next-line react/no-array-index-key
@@ -109,6 +154,7 @@ export function Proposal({
                     {t(`orchestration.build.${node.action}`)}
                   </span>
                 </button>
+                {before && after && <Differences before={before} after={after} />}
               </li>
             );
           })}

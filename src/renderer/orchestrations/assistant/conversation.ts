@@ -22,7 +22,6 @@ import {
   assistantStorageErrorMessage,
   bindingBlocks,
   consultationReply,
-  refreshAppliedBindingBlocks,
   type AssistantTurn,
 } from "@corvane/client-sdk/orchestrations/assistant/replies.ts";
 import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations/graph.ts";
@@ -41,6 +40,7 @@ export interface AssistantPorts {
   readonly resume: (expectedVersion: number) => Promise<OrchestrationBuildResponse | undefined>;
   readonly repair: (request: OrchestrationBuildRepair) => Promise<OrchestrationBuildResponse>;
   readonly bind: (request: OrchestrationBuildBindings) => Promise<OrchestrationBuildResponse>;
+  readonly stop: (clientRequestId: string) => Promise<unknown>;
   readonly store: (request: AssistantSessionRequest) => Promise<AssistantSession>;
   readonly feed: BuildChangeFeed;
   readonly t: Translate;
@@ -183,7 +183,7 @@ export class AssistantConversation {
     void this.#follow(turn.id, () =>
       this.#ports().build({
         action: "RETRY_RECOVERY",
-        expectedVersion: this.#session.definition.version,
+        expectedVersion: this.#session.queue.version,
         clientRequestId: turn.id,
         nodeIds: [],
         prompt: "",
@@ -222,7 +222,13 @@ export class AssistantConversation {
   stop(): void {
     const turn = this.store.get().turns.at(-1);
     this.#currentId = undefined;
-    if (turn?.status === "generating") this.#change(turn.id, { status: "discarded" });
+    if (turn?.status === "generating") {
+      this.#change(turn.id, { status: "discarded" });
+      // It only saves the model some work.
+      void this.#ports()
+        .stop(turn.id)
+        .catch(() => undefined);
+    }
     this.store.set({ draft: undefined });
     this.#save();
   }
@@ -242,9 +248,10 @@ export class AssistantConversation {
     }
   }
 
-  get isStale(): boolean {
+  /** The graph has changed since the proposal was made. */
+  isStaleFor(definition: OrchestrationDefinition): boolean {
     const { proposal } = this.store.get();
-    return proposal !== undefined && proposal.snapshot !== serialize(this.#session.definition);
+    return proposal !== undefined && proposal.snapshot !== serialize(definition);
   }
 
   /** Makes the proposed changes, as one step of the undo history. */
@@ -254,7 +261,7 @@ export class AssistantConversation {
     const { queue } = this.#session;
     const turn = turns.at(-1);
     if (!proposal || !turn || isApplying || this.isBusy || queue.hasPendingChanges) return;
-    if (this.isStale) {
+    if (this.isStaleFor(this.#session.definition)) {
       this.store.set({ error: t("orchestration.build.stale") });
       return;
     }
@@ -280,7 +287,6 @@ export class AssistantConversation {
       }
       this.#change(turn.id, { status: "applied" });
       this.store.set({ proposal: undefined });
-      this.refreshBindings();
       this.#save();
     } catch {
       this.store.set({ error: t("orchestration.build.stale") });
@@ -296,15 +302,10 @@ export class AssistantConversation {
     this.#save();
   }
 
-  /** What the last applied build still lacks. */
-  refreshBindings(): void {
-    const { turns } = this.store.get();
-    this.store.set({ turns: refreshAppliedBindingBlocks(turns, this.#session.definition, this.#ports().t) });
-  }
-
   async clear(): Promise<void> {
     await this.#saving;
-    if (this.#revision > 0 || this.#savedState !== undefined) {
+    // What is on screen may be stored by another window only.
+    if (this.#revision > 0 || this.store.get().turns.length > 0) {
       try {
         const { revision } = await this.#ports().store({
           type: "CLEAR",
@@ -334,7 +335,7 @@ export class AssistantConversation {
       const { store, resume } = this.#ports();
       const [{ revision, state }, response] = await Promise.all([
         store({ type: "LOAD", revision: 0, state: null }),
-        resume(this.#session.definition.version),
+        resume(this.#session.queue.version),
       ]);
       this.#revision = revision;
       const turns = readTurns(state);
@@ -350,7 +351,7 @@ export class AssistantConversation {
         return;
       }
       if (response.status !== "GENERATING") {
-        this.#receive(response, response.baseVersion === this.#session.definition.version);
+        this.#receive(response, response.baseVersion === this.#session.queue.version);
         return;
       }
       void this.#follow(last.id, () => Promise.reject(new Error("ORCHESTRATION_BUILD_UNDER_WAY")));
@@ -371,7 +372,7 @@ export class AssistantConversation {
     const show = ({ generationProgress }: OrchestrationBuildResponse) =>
       this.store.set({ draft: draftPlanReplyFromProgress(generationProgress, "PLAN") });
     const { feed, resume } = this.#ports();
-    const read = () => resume(this.#session.definition.version);
+    const read = () => resume(this.#session.queue.version);
     // The answer may take minutes: what is known of it is shown meanwhile.
     const watching = new AbortController();
     const watch = async () => {

@@ -25,6 +25,8 @@ export function useBuildAssistant(session: GraphSession) {
   const ports = useStableCallback((): AssistantPorts => ({
     build: (request) => api.buildAssistant(id, request, locale),
     resume: (version) => api.resumeAssistant(id, version, [], locale),
+    stop: (clientRequestId) =>
+      api.assistantWorkspace({ type: "STOP", orchestrationId: id, clientRequestId }, locale),
     repair: (request) => api.repairAssistant(id, request, locale),
     bind: (request) => api.bindAssistant(id, request, locale),
     store: (request) => api.assistantSession(id, request, locale),

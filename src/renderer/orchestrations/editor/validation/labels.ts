@@ -1,23 +1,14 @@
+import { nodeLabel } from "@corvane/client-sdk/orchestrations/assistant/replies.ts";
 import { findComponent } from "@corvane/client-sdk/orchestrations/components/registry.ts";
-import {
-  componentDescriptionKey,
-  componentNameKey,
-} from "@corvane/client-sdk/orchestrations/components/texts.ts";
+import { componentDescriptionKey } from "@corvane/client-sdk/orchestrations/components/texts.ts";
 import type { OrchestrationEdge, OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { edgeOutcome, nodePorts } from "@corvane/client-sdk/orchestrations/ports.ts";
-import { isFilledText, isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Translate } from "@corvane/localization/translator.ts";
 
 type LabelledNode = Pick<OrchestrationNode, "componentKey" | "config">;
 
-/** The user's own name for it, else what it is. */
-export function nodeName({ componentKey, config }: LabelledNode, t: Translate): string {
-  const component = findComponent(componentKey);
-  const { label } = config;
-  // A new node's label is its component's Chinese name.
-  if (isFilledText(label) && label !== component?.name) return label;
-  return component ? t(componentNameKey(component)) : componentKey;
-}
+export const nodeName = nodeLabel;
 
 export function orchestrationComponentDescription(componentKey: string, t?: Translate): string {
   const component = findComponent(componentKey);
