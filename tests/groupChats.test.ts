@@ -68,3 +68,48 @@ journey(
     await expect.poll(read).toBe(0);
   },
 );
+
+journey("a message is answered from another page, and counts as read everywhere", async ({ app }) => {
+  const { page, plane, workspace } = app;
+  const { callerOf } = openWorkItems(app);
+  const colleague = createAccount(plane, `${crypto.randomUUID()}@example.com`).id;
+  joinWorkspace(plane, workspace.id, colleague, "MEMBER");
+  const { id } = await app.invoke<ListedRoom>("groupChats.createRoom", workspace.id, {
+    title: "Drawer",
+    description: "",
+    visibility: "PRIVATE",
+    participants: [{ id: colleague, type: "MEMBER" }],
+  });
+  await app.open("/projects");
+  const button = page.getByRole("navigation").getByRole("button", { name: /聊天$/ });
+  const entry = page.getByRole("navigation").getByRole("button", { name: "工作消息" });
+  const shown = async () => {
+    const texts = await Promise.all([button, entry].map(async (each) => each.textContent()));
+    return texts.map((text) => Number(text?.replace(/\D/g, "")));
+  };
+  await button.waitFor();
+  const before = await shown();
+  plane.service(groupChatRooms).send(callerOf(colleague), id, {
+    clientMessageId: crypto.randomUUID(),
+    content: "能确认吗？",
+    fileIds: [],
+    orchestrationInputs: {},
+  });
+  await expect.poll(shown).toEqual(before.map((count) => count + 1));
+
+  await page.bringToFront();
+  await button.click();
+  const drawer = page.getByRole("complementary", { name: "工作消息" });
+  await drawer.getByText("Drawer").click();
+  await drawer.getByRole("article").getByText("能确认吗？").waitFor();
+  await expect.poll(shown).toEqual(before);
+  await drawer.getByRole("textbox").fill("可以");
+  await drawer.getByRole("textbox").press("Enter");
+  const latest = async () =>
+    (
+      await app.invoke<{ messages: { content: string }[] }>("groupChats.getRoom", workspace.id, id)
+    ).messages.at(-1);
+  await expect.poll(latest).toMatchObject({ content: "可以" });
+  await drawer.getByRole("button", { name: "关闭" }).click();
+  await drawer.waitFor({ state: "hidden" });
+});

@@ -1,6 +1,8 @@
 import { defineMessages } from "./define.ts";
 
 export const assistantDrawerMessages = defineMessages({
+  "assistantDrawer.draft.image": ["[图片]", "[Picture]", "[画像]", "[사진]"],
+  "assistantDrawer.draft.video": ["[视频]", "[Video]", "[動画]", "[동영상]"],
   "assistantDrawer.suggestion.action": ["建议回复", "Suggest a reply", "返信を提案", "답장 제안"],
   "assistantDrawer.suggestion.none": [
     "现在没有需要回复的内容",

@@ -4,7 +4,7 @@ import { memo, type ReactNode } from "react";
 import { cn } from "../components/cn.ts";
 import { useLocale, useTranslate } from "../i18n/useTranslate.ts";
 import { useChatDraft } from "./composer/drafts.ts";
-import { previewText } from "./messages/content.ts";
+import { draftAttachmentSummary, previewText } from "./messages/content.ts";
 import { chatTimeLabel } from "./messages/timeLabel.ts";
 
 const MAX_SHOWN_COUNT = 99;
@@ -34,7 +34,9 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
   const { chatId, avatar, title, time, lastLine, draftKey, unreadCount, muted, active } = props;
   const [t, locale] = [useTranslate(), useLocale()];
   const draft = useChatDraft(draftKey);
-  const unsent = active ? "" : previewText(draft.text, t, draft.fileNames);
+  const unsent = active
+    ? ""
+    : [previewText(draft.text, t), draftAttachmentSummary(draft.fileNames, t)].filter(Boolean).join(" ");
   return (
     <button
       type="button"

@@ -110,15 +110,13 @@ interface RowsProps extends Pick<
   readonly activeId: string | undefined;
   readonly onToggle: (message: ChatMessage) => void;
   readonly onOpenQuoted: (messageId: string) => void;
-  readonly onCommit: () => void;
 }
 
 const Rows = memo(function Rows(props: RowsProps) {
-  const { snapshot, timeline, activeId, selection, unreadAction, onCommit, ...rowProps } = props;
+  const { snapshot, timeline, activeId, selection, unreadAction, ...rowProps } = props;
   const { messages, unread } = snapshot;
   const [t, locale] = [useTranslate(), useLocale()];
   const { viewerId } = useChatScope();
-  useLayoutEffect(onCommit, [onCommit, messages, snapshot.loaded]);
   const firstUnread =
     unread &&
     messages.find(
@@ -209,6 +207,8 @@ export function ConversationView(props: ConversationViewProps) {
     scroller.settle();
     reportSeen();
   });
+  // Here rather than in the rows, whose effects run before the callback knows the new messages.
+  useLayoutEffect(onCommit, [onCommit, snapshot.messages, snapshot.loaded]);
 
   useEffect(() => {
     const events = ["focus", "visibilitychange"] as const;
@@ -330,7 +330,6 @@ export function ConversationView(props: ConversationViewProps) {
               activeId={activeId}
               onToggle={toggle}
               onOpenQuoted={openQuoted}
-              onCommit={onCommit}
             />
           </div>
           {!hasMoreAfter &&

@@ -58,6 +58,18 @@ export function previewText(content: string, t: Translate, fileNames: readonly s
   );
 }
 
+const IMAGE = /\.(?:png|jpe?g|gif|webp|avif|svg|bmp|hei[cf]|tiff?|ico)$/i;
+const VIDEO = /\.(?:mp4|webm|mov|mkv|avi|m4v|wmv|flv|mpe?g|3gp|ogv)$/i;
+
+/** The files of a draft in one line: pictures and videos by their kind, others by name. */
+export const draftAttachmentSummary = (fileNames: readonly string[], t: Translate): string =>
+  fileNames
+    .map((name) => {
+      if (IMAGE.test(name)) return t("assistantDrawer.draft.image");
+      return VIDEO.test(name) ? t("assistantDrawer.draft.video") : name;
+    })
+    .join(" ");
+
 /** What people copy and quote: the text as they read it, with its line breaks and its Markdown. */
 export function readableText(
   content: string,
