@@ -233,6 +233,15 @@ const texts = {
     "オートメーション「{title}」を削除",
     "자동화 “{title}” 삭제",
   ],
+  memorySearch: ["回想", "Look into the memory", "記憶を確認", "기억 살펴보기"],
+  memorySave: ["记住", "Remember it", "記憶する", "기억하기"],
+  memoryForget: ["忘记", "Forget it", "忘れる", "잊기"],
+  memoryImport: [
+    "将 {name} 导入记忆",
+    "Import {name} into the memory",
+    "{name} を記憶に取り込む",
+    "{name}을(를) 기억으로 가져오기",
+  ],
   wikiList: ["查看 Wiki", "Look into the wiki", "Wiki を確認", "Wiki 살펴보기"],
   wikiRead: ["读取笔记 {name}", "Read the note {name}", "ノート {name} を読む", "노트 {name} 읽기"],
   wikiWrite: [

@@ -15,6 +15,7 @@ import { searchFiles } from "./files/searchFiles.ts";
 import { writeFile } from "./files/writeFile.ts";
 import { finish } from "./finish.ts";
 import { analyzeMedia, localGenerationTools, transcribeAudio } from "./media/mediaTools.ts";
+import { memoryForget, memoryImport, memorySave, memorySearch } from "./memory/memoryTools.ts";
 import { searchHistory } from "./searchHistory.ts";
 import { sendMessage } from "./sendMessage.ts";
 import { skillHubSearch, skillInstall, skillManage } from "./skills/manageSkills.ts";
@@ -90,6 +91,17 @@ const TOOL_TABLE: readonly ToolRow[] = [
   },
   { tools: [createAutomation], capability: "automationControl" },
   { tools: [listAutomations, changeAutomation], capability: "automationControl", version: 2 },
+  // Whoever works for the agent has no business with what the user's companion knows.
+  {
+    tools: [memorySearch, memorySave, memoryForget],
+    capability: "companionMemory",
+    when: ({ session }) => !session.parent,
+  },
+  {
+    tools: [memoryImport],
+    capability: "companionMemoryImport",
+    when: (turn) => isLocal(turn) && !turn.session.parent,
+  },
   { tools: [wikiList], capability: "personalWikiList" },
   { tools: [wikiRead], capability: "personalWikiRead" },
   { tools: [wikiFolders, wikiWrite], capability: "personalWikiWrite" },

@@ -45,6 +45,24 @@ export const digitalCompanionMessages = defineMessages({
     "바탕화면에서 숨기기",
   ],
 
+  /** For a conversation that began with neither text nor files. */
+  "desktop.digitalCompanion.untitledConversation": [
+    "未命名对话",
+    "Untitled conversation",
+    "無題の会話",
+    "제목 없는 대화",
+  ],
+  /** The heading of the file that the memories are exported to, and the end of its name. */
+  "desktop.digitalCompanion.memoryExportTitle": [
+    "{name}的记忆",
+    "What {name} remembers",
+    "{name} の記憶",
+    "{name}의 기억",
+  ],
+  "desktop.digitalCompanion.memoryFileSuffix": ["记忆", "memories", "記憶", "기억"],
+  /** In place of what looks like a credential. */
+  "desktop.digitalCompanion.redactedValue": ["已隐藏", "hidden", "非表示", "숨김"],
+
   "desktop.digitalCompanion.memoryKind.preference": ["偏好", "Preferences", "好み", "선호"],
   "desktop.digitalCompanion.memoryKind.goal": ["目标", "Goals", "目標", "목표"],
   "desktop.digitalCompanion.memoryKind.context": ["工作背景", "Working context", "仕事の背景", "업무 배경"],

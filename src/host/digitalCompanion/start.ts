@@ -8,7 +8,7 @@ import {
   DESKTOP_DIGITAL_COMPANION_CHANGED_CHANNEL,
   DESKTOP_DIGITAL_COMPANION_PET_DRAG_CHANNEL,
 } from "../../shared/ipc/channels.ts";
-import { recordDesktopError } from "../diagnostics/log.ts";
+import { recordDesktopError, recordDesktopFileSelection } from "../diagnostics/log.ts";
 import { companionMemoryExport } from "../files/textExports.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import { serviceToken, type StartStep } from "../lifecycle/host.ts";
@@ -48,19 +48,36 @@ export const digitalCompanion: StartStep = {
     });
 
     const companion = lazy(async () => {
-      const [{ createDesktopDigitalCompanionService }, { createDigitalCompanionStore }, settings] =
-        await Promise.all([
-          import("../../main/digitalCompanion/service.ts"),
-          import("./store.ts"),
-          host.services.productSettings?.load(),
-        ]);
+      const [
+        { createDesktopDigitalCompanionService },
+        { createDigitalCompanionStore },
+        { createMemoryFilePicker },
+        settings,
+      ] = await Promise.all([
+        import("../../main/digitalCompanion/service.ts"),
+        import("./store.ts"),
+        import("./memoryPicker.ts"),
+        host.services.productSettings?.load(),
+      ]);
       if (!settings) throw new Error("IPC_CAPABILITY_UNAVAILABLE");
+      const { application, dialogs } = host.shell;
       const service = createDesktopDigitalCompanionService({
         identity,
         workbench: () => host.use(workbenchRuntime).load(),
         store: createDigitalCompanionStore(path.join(userData, "digital-companions")),
         preferences: { ...settings, ...(await memory.load()) },
-        files: host.use(companionMemoryExport),
+        files: {
+          ...host.use(companionMemoryExport),
+          pick: createMemoryFilePicker({
+            homeDirectory: application.paths.home,
+            platform: process.platform,
+            async showDialog(dialog) {
+              const parent = host.mainWindow?.destroyed ? undefined : host.mainWindow;
+              return (await dialogs.open({ ...dialog, parent, select: "file" }))[0];
+            },
+          }),
+          reportSelection: recordDesktopFileSelection,
+        },
         reportFailure: recordDesktopError,
       });
       host.quit.cleanup.push(
@@ -114,6 +131,7 @@ export const digitalCompanion: StartStep = {
     host.services.digitalCompanion = companion;
     host.provide(companionMemoryService, memory);
     host.provide(digitalCompanionService, companion);
+    host.provide(workbenchPorts.companionMemoryTool, companion);
     host.provide(workbenchPorts.digitalCompanion, companion);
 
     const refresh = createMemoryRefresh({

@@ -10,6 +10,7 @@ import type { MediaGenerationOperation } from "@corvane/client-sdk/media/clients
 import type { McpResolver } from "../connectors/ports.ts";
 import type { DesktopAutopilotsService } from "../automations/service.ts";
 import type { DesktopAgentsService } from "../agents/service.ts";
+import type { DesktopDigitalCompanionService } from "../digitalCompanion/service.ts";
 import type { WorkspaceModelRequest } from "../modelProviders/gatewayResolver.ts";
 import type { WorkbenchWikiTools } from "../personalWiki/workbenchTools.ts";
 import type { DesktopSkillsService } from "../skills/service.ts";
@@ -85,6 +86,16 @@ export interface TodayHomeTool {
   ): Promise<string>;
 }
 
+/** What agents may do with what the user's companion remembers. */
+export type CompanionMemoryTool = Pick<
+  DesktopDigitalCompanionService,
+  | "searchWorkbenchMemories"
+  | "addWorkbenchMemory"
+  | "deleteWorkbenchMemory"
+  | "previewWorkbenchMemoryImport"
+  | "importWorkbenchMemory"
+>;
+
 export type PersonalSkillInstaller = Partial<
   WorkbenchSkillPort & Pick<DesktopSkillsService, "importUploaded" | "importUrl">
 >;
@@ -154,9 +165,7 @@ export interface AgentExecutionHost {
   readonly automationCreator?: Partial<AutomationCreator>;
   readonly workMessageSender?: WorkMessageSender;
   readonly personalWikiTool?: WorkbenchWikiTools;
-  readonly companionMemoryTool?: Offers<
-    "searchWorkbenchMemories" | "addWorkbenchMemory" | "deleteWorkbenchMemory"
-  >;
+  readonly companionMemoryTool?: CompanionMemoryTool;
   readonly knowledgeTool?: object;
   readonly mediaGenerationTool?: MediaGenerationTool;
   readonly keltTool?: Offers<"invoke" | "importProfile">;

@@ -12,6 +12,9 @@ export interface SynchronizedCompanion {
   readonly policy: CompanionMemoryState;
 }
 
+/** Without the memory's state, topics can't be told from outdated ones and stay out of prompts. */
+export type RecalledCompanion = Pick<SynchronizedCompanion, "record"> & Partial<SynchronizedCompanion>;
+
 /**
  * What every group of the companion's operations works with. All changes of the record go through
  * `mutate`, one after the other for each account; inside it, none of the functions that wait for the same
@@ -47,7 +50,10 @@ export interface CompanionFrame extends Required<CompanionPorts> {
   windows(): DigitalCompanionWindowPort | undefined;
 }
 
-/** Learns from finished turns. It never fails its caller: a refusal must not lock the member out. */
+/**
+ * Learns from finished turns. It never fails its caller, nor holds it up for long: neither a refusal nor a slow
+ * model may lock the member out.
+ */
 export interface CompanionLearning {
   learnFrom(scope: CompanionScope, session: StoredWorkbenchSession): Promise<void>;
 }
@@ -55,7 +61,12 @@ export interface CompanionLearning {
 /** Builds the trusted context of a conversation. */
 export interface CompanionRecall {
   /** The persona with what is remembered about the query. */
-  runtimeContext(scope: CompanionScope, companion: SynchronizedCompanion, query: string): Promise<string>;
+  runtimeContext(
+    scope: CompanionScope,
+    companion: RecalledCompanion,
+    query: string,
+    maxCharacters?: number,
+  ): Promise<string>;
   /** The persona alone, for when nothing can be confirmed. */
   personaContext(scope: CompanionScope, record: StoredDigitalCompanion): string;
 }

@@ -1,18 +1,35 @@
 import { isTransientReadFailure } from "@corvane/client-sdk/async/retry.ts";
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
+import { sameWorkbenchOwner } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type {
   DigitalCompanionPreviewRequest,
   DigitalCompanionSnapshot,
   DigitalCompanionUpdate,
 } from "../../shared/digitalCompanion/types.ts";
 import type { WorkbenchByteFile } from "../../shared/workbench/files.ts";
+import type { WorkbenchChangeNotification } from "../../shared/workbench/notifications.ts";
 import { createCompanionFrame, personalPreferencesInput, type SnapshotListener } from "./companionFrame.ts";
 import type { CompanionFrame, CompanionLearning, CompanionRecall } from "./frame.ts";
+import { companionConversations } from "./conversations.ts";
+import { memoryEditing } from "./editing.ts";
+import type { HomePorts, HomeTurnTools, MomentWorkPort } from "./homePorts.ts";
+import { createHomeTurns } from "./homeTurns.ts";
+import { createCompanionLearning } from "./learning.ts";
+import { memoryFiles } from "./memoryFiles.ts";
+import { memoryTools } from "./memoryTools.ts";
+import { momentWork } from "./momentWork.ts";
 import type { CompanionPorts, CompanionScope } from "./ports.ts";
 import { normalizePreviewRequest } from "./previewRequest.ts";
 import { normalizeUpdate } from "./profile.ts";
 import type { StoredDigitalCompanion } from "./record.ts";
-import { isCompanionSessionForScope, requireMemorySession, requireScopeIdentifier } from "./sessions.ts";
+import { createCompanionRecall } from "./recall.ts";
+import {
+  isCompanionSessionForScope,
+  requireMemorySession,
+  requireScopeIdentifier,
+  TERMINAL_SESSION_STATES,
+} from "./sessions.ts";
+import { companionTurns } from "./turn.ts";
 
 /** The groups that a companion can be without: it then learns nothing, and adds nothing to prompts. */
 export interface CompanionParts {
@@ -192,21 +209,73 @@ function windowCommands(frame: CompanionFrame) {
   };
 }
 
+const createAllParts = (frame: CompanionFrame): CompanionParts => ({
+  learning: createCompanionLearning(frame),
+  recall: createCompanionRecall(frame),
+});
+
 /**
  * The member's companion. Each group of its operations is a function of the frame; the service is all of
  * them together.
  */
 export function createDesktopDigitalCompanionService(
   ports: CompanionPorts,
-  createParts: (frame: CompanionFrame) => CompanionParts = () => ({}),
+  createParts: (frame: CompanionFrame) => CompanionParts = createAllParts,
 ) {
-  const frame = createCompanionFrame(ports);
+  let isFollowing = false;
+  const frame = createCompanionFrame({
+    ...ports,
+    /** Whatever the companion takes part in goes through the workbench, so following it can begin here. */
+    async workbench() {
+      const loaded = await ports.workbench();
+      if (!isFollowing) loaded.workbench.subscribeChanges(follow);
+      isFollowing = true;
+      return loaded;
+    },
+  });
   const parts = createParts(frame);
+  const { learning, recall } = parts;
+  const home: HomePorts = {};
+  const homeTurns = createHomeTurns(home);
+  const moments = momentWork(frame, home);
+
+  /** A conversation has come to rest: its tools are no longer needed, and there may be something to learn. */
+  async function settle(known: CompanionScope, sessionId: string): Promise<void> {
+    const { workbench } = await frame.workbench();
+    const session = await workbench.getSession(sessionId);
+    if (session.queuedMessages?.length || !TERMINAL_SESSION_STATES.has(session.state)) return;
+    if (homeTurns.hasTurns(sessionId)) homeTurns.release(session, await workbench.history(sessionId));
+    // The member may have signed in anew since the conversation was used.
+    const scope = await frame.scope(known.workspaceId);
+    if (!sameWorkbenchOwner(scope, known)) return;
+    await learning?.learnFrom(scope, requireMemorySession(session, scope));
+  }
+
+  function follow({ sessionId, sessionState }: WorkbenchChangeNotification): void {
+    moments.sessionChanged(sessionId);
+    const scope = frame.knownSessions.get(sessionId);
+    if (!scope || (sessionState && !TERMINAL_SESSION_STATES.has(sessionState))) return;
+    // The next turn or the next look at the conversation makes up for a failure.
+    settle(scope, sessionId).catch(() => undefined);
+  }
+
   return {
     ...profile(frame, parts),
     ...workbenchShare(frame, parts),
+    ...companionConversations(frame, learning),
+    ...companionTurns(frame, { learning, recall, home, homeTurns, moments }),
+    ...memoryEditing(frame),
+    ...memoryFiles(frame),
+    ...memoryTools(frame),
     ...windowCommands(frame),
+    readMomentWorkRecord: moments.readMomentWorkRecord,
     setWindowPort: frame.setWindowPort,
+    setTodayHomeTool(tools: HomeTurnTools): void {
+      home.tools = tools;
+    },
+    setMomentWorkPort(port: MomentWorkPort): void {
+      home.moments = port;
+    },
     subscribe(listener: SnapshotListener): () => void {
       frame.listeners.add(listener);
       return () => frame.listeners.delete(listener);

@@ -4,6 +4,7 @@ import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/mode
 import {
   TRANSIENT_WORKBENCH_SESSION_STATES,
   type StoredWorkbenchSession,
+  type WorkbenchSessionState,
 } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { normalizeSingleLine } from "./profile.ts";
@@ -54,6 +55,16 @@ export function requireMemorySession(
     throw new Error("DIGITAL_COMPANION_SESSION_SCOPE_DENIED");
   return session;
 }
+
+/** Nothing of the session goes on by itself. */
+export const TERMINAL_SESSION_STATES: ReadonlySet<WorkbenchSessionState> = new Set([
+  "completed",
+  "completed_degraded",
+  "failed",
+  "cancelled",
+  "usage_limited",
+  "budget_limited",
+]);
 
 export const isActiveCompanionSession = ({ state }: StoredWorkbenchSession): boolean =>
   TRANSIENT_WORKBENCH_SESSION_STATES.has(state);

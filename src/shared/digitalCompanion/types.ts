@@ -9,6 +9,10 @@ import type {
   CompanionMatter,
   CompanionMemoryKind,
 } from "@corvane/client-sdk/digitalCompanion/memory/vocabulary.ts";
+import type {
+  TodayHomeCompletedSectionAction,
+  TodayHomeMessageReference,
+} from "@corvane/client-sdk/todayHome/messageReferences.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type {
   WorkbenchContextUsage,
@@ -58,6 +62,15 @@ export interface DigitalCompanionSnapshot extends DigitalCompanionUpdate {
   readonly updatedAt: string;
 }
 
+/** What a message of the user was about on the home page. */
+export interface CompanionMessageContext {
+  readonly todayReference?: TodayHomeMessageReference;
+  readonly todayReferences?: readonly TodayHomeMessageReference[];
+  readonly todayPageAction?: TodayHomeCompletedSectionAction;
+}
+
+export type CompanionHistoryEntry = StructuredHistoryEntry & CompanionMessageContext;
+
 /** Without a session it is empty. */
 export interface DigitalCompanionConversation {
   readonly sessionId?: string;
@@ -66,7 +79,7 @@ export interface DigitalCompanionConversation {
   readonly model?: WorkbenchModelSelection;
   readonly mcpServerIds?: readonly string[];
   readonly reasoningEffort?: WorkbenchReasoningEffort;
-  readonly history: readonly StructuredHistoryEntry[];
+  readonly history: readonly CompanionHistoryEntry[];
   readonly hasMoreBefore?: boolean;
 }
 

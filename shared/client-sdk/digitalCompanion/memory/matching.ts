@@ -39,23 +39,40 @@ export const digitalPartnerTerms = (query: string): readonly string[] => [
 const countIn = (text: string, terms: readonly string[]) =>
   terms.filter((term) => text.includes(term)).length;
 
-export const digitalPartnerTextMatches = (text: string, query: string): boolean =>
-  countIn(text.toLowerCase(), digitalPartnerTerms(query)) > 0;
+/** How many of the query's terms stand in a text, for a query that is put to many texts. */
+export function digitalPartnerTextSearch(query: string): (text: string) => number {
+  const terms = digitalPartnerTerms(query);
+  return (text) => countIn(text.toLowerCase(), terms);
+}
 
-/** From most to least relevant. Pinned and well-known facts win among equals. */
+export const digitalPartnerTextMatches = (text: string, query: string): boolean =>
+  digitalPartnerTextSearch(query)(text) > 0;
+
+/** Relevance comes first. Pinned and well-known facts win among equals. */
+export function digitalPartnerMemoryScore(
+  query: string,
+  now: Date,
+): (memory: DigitalCompanionMemory) => number {
+  const total = digitalPartnerTerms(query).length;
+  const search = digitalPartnerTextSearch(query);
+  return (memory) => {
+    const relevance = total === 0 ? 0 : search(`${memory.summary}\n${memory.content}`) / total;
+    const standing = (memory.pinned ? 0.2 : 0) + digitalPartnerMemoryConfidence(memory, now) / 10;
+    return relevance + (relevance > 0 ? 1 : 0) + standing;
+  };
+}
+
+/** From most to least relevant. */
 export function rankDigitalPartnerMemories(
   memories: readonly DigitalCompanionMemory[],
   query: string,
   now: Date,
 ): DigitalCompanionMemory[] {
-  const terms = digitalPartnerTerms(query);
-  const scored = memories.map((memory) => {
-    const text = `${memory.summary}\n${memory.content}`.toLowerCase();
-    const relevance = terms.length === 0 ? 0 : countIn(text, terms) / terms.length;
-    const standing = (memory.pinned ? 0.2 : 0) + digitalPartnerMemoryConfidence(memory, now) / 10;
-    return { memory, score: relevance + (relevance > 0 ? 1 : 0) + standing };
-  });
-  return scored.toSorted((one, other) => other.score - one.score).map(({ memory }) => memory);
+  const scoreOf = digitalPartnerMemoryScore(query, now);
+  return memories
+    .map((memory) => ({ memory, score: scoreOf(memory) }))
+    .toSorted((one, other) => other.score - one.score)
+    .map(({ memory }) => memory);
 }
 
 /** A fact as a Markdown file: what it is about, a blank line, and the fact itself. */

@@ -31,16 +31,14 @@ export function clientCapabilities(host: Partial<AgentExecutionHost>, platform: 
     workMessageControl: when(host.workMessageSender && owner),
     personalWikiWrite: when(wiki),
     personalWikiConversationArchive: when(wiki),
-    personalWikiRead: when(wiki?.readWorkbenchWikiDocument),
-    personalWikiList: when(wiki?.listWorkbenchWikiEntries),
+    personalWikiRead: when(wiki),
+    personalWikiList: when(wiki),
     todayHomeTools: when(host.todayHomeTool),
     mediaTools: when(host.mediaGenerationTool && owner),
     knowledgeTools: when(host.knowledgeTool),
     employeeScreenshot: when(platform === "darwin" && !host.cloudSandbox),
     keltTools: keltTool && { version: 1, localProfileImport: keltTool.importProfile ? 1 : undefined },
     companionMemoryImport: when(memories),
-    companionMemory: when(
-      memories?.searchWorkbenchMemories && memories.addWorkbenchMemory && memories.deleteWorkbenchMemory,
-    ),
+    companionMemory: when(memories),
   };
 }

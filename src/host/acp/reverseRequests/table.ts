@@ -3,6 +3,7 @@ import { refreshDelegate } from "../delegation/refreshDelegate.ts";
 import { runAgent } from "../delegation/runAgent.ts";
 import { analyzeMedia } from "./analyzeMedia.ts";
 import { automationTools } from "./automations.ts";
+import { companionMemoryTools } from "./companionMemory.ts";
 import { deliverCloudAttachments } from "./deliverCloudAttachments.ts";
 import { generateMedia } from "./generateMedia.ts";
 import { personalWikiTools } from "./personalWiki.ts";
@@ -25,6 +26,7 @@ export const reverseRequests: ReadonlyMap<string, ReverseRequest> = new Map(
     refreshDelegate,
     ...employeeTools,
     ...automationTools,
+    ...companionMemoryTools,
     ...personalWikiTools,
     ...skillTools,
     sendWorkMessage,

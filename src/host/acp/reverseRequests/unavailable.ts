@@ -2,9 +2,6 @@ import { refuse } from "../readers.ts";
 import { errorAnswer, failsWith, type ErrorMapper } from "./failures.ts";
 import type { ReverseRequest } from "./request.ts";
 
-const MEMORY = "DIGITAL_COMPANION_MEMORY_UNAVAILABLE";
-const MEMORY_IMPORT = "DIGITAL_COMPANION_MEMORY_IMPORT_UNAVAILABLE";
-
 /**
  * The tools whose services this client doesn't have: the method, the code that says so, and the message
  * of the tool's failures where that isn't the code itself.
@@ -16,11 +13,6 @@ const tools: readonly (readonly [method: string, code: string, message?: string]
   ["corvane/session/kelt_tool", "OSTREL_KELT_REQUEST_FAILED"],
   ["corvane/session/kelt_profile_import", "OSTREL_KELT_SCOPE_INVALID"],
   ["corvane/session/employee_screenshot", "EMPLOYEE_SCREEN_UNAVAILABLE"],
-  ["corvane/session/preview_companion_memory", MEMORY_IMPORT],
-  ["corvane/session/import_companion_memory", MEMORY_IMPORT],
-  ["corvane/session/search_companion_memory", MEMORY],
-  ["corvane/session/add_companion_memory", MEMORY],
-  ["corvane/session/delete_companion_memory", MEMORY],
 ];
 
 const unavailable = (method: string, code: string, failure: ErrorMapper): ReverseRequest => ({

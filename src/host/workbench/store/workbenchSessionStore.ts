@@ -1,8 +1,11 @@
 import { readdir, stat } from "node:fs/promises";
+import type { CompanionTranscriptRow } from "@corvane/client-sdk/digitalCompanion/memory/transcript.ts";
 import { workbenchOwnerKey, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { workbenchOwnerDirectory } from "../../../main/identity/ownerAccess.ts";
 import type {
   LocalProjectSelection,
+  WorkbenchMemorySource,
+  WorkbenchMemorySourcePage,
   WorkbenchSessionPage,
   WorkbenchSessionStore,
 } from "../../../main/workbench/sessionStore.ts";
@@ -149,6 +152,53 @@ export class SqliteJsonlWorkbenchSessionStore implements WorkbenchSessionStore {
   ): Promise<LocalProjectSelection | null> {
     const isMac = this.#platform === "darwin";
     return this.#read("findLocalProjectSelection", isMac, owner, directory, legacyRoot);
+  }
+
+  /** In pages, so that thousands of conversations hold up neither the thread nor the host. */
+  async memoryTranscript(
+    workspaceId: string,
+    owner: WorkbenchOwnerScope,
+    excluded: ReadonlyMap<string, ReadonlySet<number>> = new Map(),
+    hidden: ReadonlySet<string> = new Set(),
+  ): Promise<readonly CompanionTranscriptRow[]> {
+    if (owner.workspaceId !== workspaceId) return [];
+    const rows: CompanionTranscriptRow[] = [];
+    let page = await this.#read("memoryTranscriptPage", owner, excluded, hidden);
+    for (; ; page = await this.#read("memoryTranscriptPage", owner, excluded, hidden, page.next)) {
+      for (const row of page.rows) rows.push(row);
+      if (!page.next) return rows;
+    }
+  }
+
+  async memorySourcesPage(
+    workspaceId: string,
+    page: number,
+    pageSize: number,
+    owner: WorkbenchOwnerScope,
+  ): Promise<WorkbenchMemorySourcePage> {
+    await this.#ensureInitialized();
+    return this.#write("memorySourcesPage", workspaceId, page, pageSize, owner);
+  }
+
+  markMemorySource(
+    workspaceId: string,
+    source: WorkbenchMemorySource,
+    status: "completed" | "failed",
+    errorCode: string | undefined,
+    owner: WorkbenchOwnerScope,
+  ): Promise<void> {
+    const { text: _, ...id } = source;
+    return this.#queue(() =>
+      this.#write("markMemorySource", workspaceId, id, status, errorCode ?? "", owner),
+    );
+  }
+
+  retryMemorySources(workspaceId: string, owner: WorkbenchOwnerScope): Promise<void> {
+    return this.#queue(() => this.#write("retryMemorySources", workspaceId, owner));
+  }
+
+  skipMemorySources(workspaceId: string, owner: WorkbenchOwnerScope): Promise<void> {
+    return this.#queue(() => this.#write("skipMemorySources", workspaceId, owner));
   }
 
   /** Takes the owner's share of what older releases kept for all owners in one folder. */

@@ -2,6 +2,7 @@ import type { SessionFolder } from "../folder.ts";
 import { loadSummary } from "../index/summaries.ts";
 import { historyPage } from "./historyPage.ts";
 import { list } from "./listing.ts";
+import { memoryTranscriptPage } from "./memoryTranscript.ts";
 import { findLocalProjectSelection } from "./projectSelection.ts";
 import { search } from "./search.ts";
 import { listWorkbenchPage } from "./sessionPage.ts";
@@ -19,6 +20,7 @@ export const reads = {
   loadOutputs,
   loadSummary,
   loadWorkingSession,
+  memoryTranscriptPage,
   search,
 } satisfies Record<string, (folder: SessionFolder, ...values: never[]) => unknown>;
 

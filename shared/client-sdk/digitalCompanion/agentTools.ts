@@ -1,0 +1,50 @@
+import * as z from "zod/mini";
+import { count, list } from "../validation/schemas.ts";
+import { companionMemoryKinds } from "./memory/vocabulary.ts";
+
+/** What an agent asks its client to do with what the user's companion remembers, and the results. */
+
+export const COMPANION_MEMORY_METHODS = {
+  search: "corvane/session/search_companion_memory",
+  add: "corvane/session/add_companion_memory",
+  delete: "corvane/session/delete_companion_memory",
+  preview: "corvane/session/preview_companion_memory",
+  import: "corvane/session/import_companion_memory",
+} as const;
+
+const entry = () =>
+  z.looseObject({ id: z.string(), kind: z.enum(companionMemoryKinds), content: z.string() });
+
+export const memorySearchResultSchema = z.lazy(() =>
+  z.looseObject({ memories: list(entry()), totalCount: count }),
+);
+
+export const memoryAddedSchema = z.lazy(() =>
+  z.looseObject({ memory: entry(), status: z.enum(["added", "updated", "duplicate"]) }),
+);
+
+export const memoryDeletedSchema = z.lazy(() =>
+  z.looseObject({ deleted: z.boolean(), memory: z.optional(entry()) }),
+);
+
+const candidate = () =>
+  z.looseObject({
+    index: count,
+    status: z.string(),
+    reason: z.optional(z.string()),
+    content: z.optional(z.string()),
+  });
+
+const counts = () => ({
+  totalCount: count,
+  duplicateCount: count,
+  blockedCount: count,
+  capacitySkippedCount: count,
+  candidates: list(candidate()),
+});
+
+export const memoryImportPreviewSchema = z.lazy(() =>
+  z.looseObject({ importId: z.string(), importableCount: count, ...counts() }),
+);
+
+export const memoryImportedSchema = z.lazy(() => z.looseObject({ importedCount: count, ...counts() }));

@@ -1,0 +1,53 @@
+import type { StructuredHistoryEntry } from "../../workbench/history.ts";
+
+/** One answered turn of an earlier conversation, as recall searches it. */
+export interface CompanionTranscriptRow {
+  readonly sessionId: string;
+  /** Of the turn's first message. */
+  readonly sequence: number;
+  /** What the member said, a line break, and what was answered. */
+  readonly body: string;
+  readonly saidLength: number;
+  /** Changes with the conversation. */
+  readonly version: string;
+}
+
+interface OpenTurn {
+  readonly sequence: number;
+  readonly said: string[];
+  readonly answers: string[];
+  isExcluded: boolean;
+}
+
+/** The answered turns of a conversation, without those that hold an excluded message. */
+export function companionTranscriptRows(
+  sessionId: string,
+  entries: readonly StructuredHistoryEntry[],
+  excluded: ReadonlySet<number>,
+  version: string,
+): CompanionTranscriptRow[] {
+  const rows: CompanionTranscriptRow[] = [];
+  let turn: OpenTurn | undefined;
+  const close = () => {
+    if (turn && !turn.isExcluded && turn.answers.length > 0) {
+      const said = turn.said.join("\n");
+      const body = [said, ...turn.answers].join("\n");
+      rows.push({ sessionId, sequence: turn.sequence, body, saidLength: said.length, version });
+    }
+    turn = undefined;
+  };
+  for (const entry of entries) {
+    if (entry.kind === "user-message") {
+      if (!turn || turn.answers.length > 0) {
+        close();
+        turn = { sequence: entry.sequence, said: [], answers: [], isExcluded: false };
+      }
+      turn.said.push(entry.text);
+      turn.isExcluded ||= excluded.has(entry.sequence);
+    } else if (entry.kind === "agent-message") {
+      if ((entry.messagePhase ?? "final_answer") === "final_answer") turn?.answers.push(entry.text);
+    } else if (entry.kind === "user-stopped" || entry.kind === "error") close();
+  }
+  close();
+  return rows;
+}

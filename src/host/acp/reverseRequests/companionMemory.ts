@@ -1,0 +1,138 @@
+import { stat } from "node:fs/promises";
+import path from "node:path";
+import { COMPANION_MEMORY_METHODS } from "@corvane/client-sdk/digitalCompanion/agentTools.ts";
+import { hasOnlyKeys } from "@corvane/client-sdk/validation/values.ts";
+import type { MemoryFileSelection } from "../../../main/digitalCompanion/ports.ts";
+import { readDesktopDigitalCompanionMemoryFile } from "../../digitalCompanion/memoryFile.ts";
+import { resolveWorkbenchResource } from "../../workbench/files/resolveResource.ts";
+import { protocolInteger, readProtocolIdentifier, readProtocolString, refuse } from "../readers.ts";
+import { errorAnswer, type ErrorMapper } from "./failures.ts";
+import type { ReverseRequest, ToolCall } from "./request.ts";
+
+const MISMATCH = "WORKBENCH_ACP_SESSION_MISMATCH";
+const REQUEST_INVALID = "DIGITAL_COMPANION_MEMORY_REQUEST_INVALID";
+const IMPORT_INVALID = "DIGITAL_COMPANION_MEMORY_IMPORT_INVALID";
+
+/** Neither a path nor anything else of a failure reaches the agent. */
+const codeOr =
+  (otherwise: string): ErrorMapper =>
+  (failure) => {
+    const message = failure instanceof Error ? failure.message : "";
+    return errorAnswer(/^(?:DIGITAL_COMPANION_|WORKBENCH_)[A-Z_]+$/.test(message) ? message : otherwise);
+  };
+
+function requireMemory({ session, params }: ToolCall, keys: readonly string[], unavailable: string) {
+  if (!hasOnlyKeys(params, ["sessionId", ...keys])) refuse(MISMATCH);
+  const host = session.agentExecutionHost;
+  return host?.companionMemoryTool
+    ? { workspaceId: host.workspaceId, cwd: host.cwd, memory: host.companionMemoryTool }
+    : refuse(unavailable);
+}
+
+const access = (
+  method: string,
+  keys: readonly string[],
+  serve: (call: ToolCall, host: ReturnType<typeof requireMemory>) => unknown,
+): ReverseRequest => ({
+  method,
+  refusals: { invalid: REQUEST_INVALID, foreign: MISMATCH },
+  serve: (call) => serve(call, requireMemory(call, keys, "DIGITAL_COMPANION_MEMORY_UNAVAILABLE")),
+  failure: codeOr("DIGITAL_COMPANION_MEMORY_FAILED"),
+});
+
+/** The user's message that a change belongs to; planning changes nothing. */
+const writingSource = ({ turn }: ToolCall) =>
+  (turn.mode === "PLAN" ? undefined : turn.context.companionMemorySource) ??
+  refuse("DIGITAL_COMPANION_MEMORY_WRITE_DENIED");
+
+const search = access(
+  COMPANION_MEMORY_METHODS.search,
+  ["query", "limit"],
+  ({ params: { query, limit } }, { workspaceId, memory }) =>
+    memory.searchWorkbenchMemories(workspaceId, {
+      ...(limit !== undefined && { limit: protocolInteger(limit, 1, 100, REQUEST_INVALID) }),
+      ...(query !== undefined && { query: readProtocolString(query, 4000, REQUEST_INVALID) }),
+    }),
+);
+
+const add = access(COMPANION_MEMORY_METHODS.add, ["content"], (call, { workspaceId, memory }) => {
+  const { sessionId, sourceSequence } = writingSource(call);
+  const content = readProtocolString(call.params["content"], 1000, REQUEST_INVALID).trim();
+  return memory.addWorkbenchMemory(workspaceId, { content }, sessionId, sourceSequence);
+});
+
+const remove = access(COMPANION_MEMORY_METHODS.delete, ["id"], (call, { workspaceId, memory }) => {
+  const { sessionId, sourceSequence } = writingSource(call);
+  const id = readProtocolIdentifier(call.params["id"], 128, REQUEST_INVALID);
+  return memory.deleteWorkbenchMemory(workspaceId, { id }, sessionId, sourceSequence);
+});
+
+const importing = (
+  method: string,
+  keys: readonly string[],
+  serve: (call: ToolCall, host: ReturnType<typeof requireMemory>) => unknown,
+): ReverseRequest => ({
+  method,
+  refusals: { invalid: IMPORT_INVALID, foreign: MISMATCH },
+  serve: (call) => serve(call, requireMemory(call, keys, "DIGITAL_COMPANION_MEMORY_IMPORT_UNAVAILABLE")),
+  failure: codeOr("DIGITAL_COMPANION_MEMORY_IMPORT_READ_FAILED"),
+});
+
+/** A file that is swapped between being found and being read is not imported. */
+async function selectFile(
+  cwd: string,
+  input: string,
+  attachment?: { readonly name: string; readonly size: number },
+) {
+  const found = await resolveWorkbenchResource(cwd, input);
+  if (path.extname(found.name).toLowerCase() !== ".md") refuse(IMPORT_INVALID);
+  const selection: MemoryFileSelection = {
+    fileName: attachment?.name ?? found.name,
+    read: () =>
+      readDesktopDigitalCompanionMemoryFile(found.path, async (opened) => {
+        const again = await resolveWorkbenchResource(cwd, input);
+        const there = await stat(again.path);
+        const isSame =
+          again.path === found.path &&
+          there.dev === opened.dev &&
+          there.ino === opened.ino &&
+          (!attachment || attachment.size === opened.size);
+        if (!isSame) refuse("WORKBENCH_RESOURCE_SCOPE_DENIED");
+      }),
+  };
+  return selection;
+}
+
+const preview = importing(
+  COMPANION_MEMORY_METHODS.preview,
+  ["attachmentId", "sourcePath"],
+  async ({ session, params }, { workspaceId, cwd, memory }) => {
+    const { attachmentId, sourcePath } = params;
+    if ((attachmentId === undefined) === (sourcePath === undefined)) refuse(IMPORT_INVALID);
+    const attachment =
+      attachmentId === undefined
+        ? undefined
+        : (session.sessionAuthorizedAttachments.get(
+            readProtocolIdentifier(attachmentId, 128, IMPORT_INVALID),
+          ) ?? refuse("WORKBENCH_ATTACHMENT_SCOPE_DENIED"));
+    const input = attachment?.uri ?? readProtocolString(sourcePath, 4096, IMPORT_INVALID);
+    const selection = await selectFile(cwd, input, attachment);
+    return memory.previewWorkbenchMemoryImport(
+      workspaceId,
+      selection,
+      session.personalSkillMaterializationScopeId,
+    );
+  },
+);
+
+const commit = importing(
+  COMPANION_MEMORY_METHODS.import,
+  ["importId"],
+  ({ session, turn, params }, { workspaceId, memory }) => {
+    if (!turn.companionMemoryImportAuthorized) refuse("DIGITAL_COMPANION_MEMORY_IMPORT_NOT_REQUESTED");
+    const importId = readProtocolIdentifier(params["importId"], 128, IMPORT_INVALID);
+    return memory.importWorkbenchMemory(workspaceId, importId, session.personalSkillMaterializationScopeId);
+  },
+);
+
+export const companionMemoryTools: readonly ReverseRequest[] = [search, add, remove, preview, commit];

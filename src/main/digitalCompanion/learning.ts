@@ -1,0 +1,88 @@
+import { setTimeout as delay } from "node:timers/promises";
+import { companionMemoryLearningText } from "@corvane/client-sdk/digitalCompanion/memory/admission.ts";
+import {
+  isLearnedTurn,
+  markWorkbenchMemoryTurn,
+} from "@corvane/client-sdk/digitalCompanion/memory/merging.ts";
+import type { StructuredHistoryEntry, UserMessageEntry } from "@corvane/client-sdk/workbench/history.ts";
+import { workbenchPromptWithoutExecutableMentions } from "@corvane/client-sdk/workbench/mentions.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
+import { createKeyedQueue } from "../../shared/async/keyedQueue.ts";
+import type { CompanionFrame, CompanionLearning } from "./frame.ts";
+import type { CompanionScope } from "./ports.ts";
+
+const BATCH = 20;
+/** Learning asks a model, which may take its time. */
+const MAX_WAIT_MS = 3000;
+
+/** The user's messages that were answered. A message that replaces an unanswered one takes its answer. */
+export function completedUserTurns(history: readonly StructuredHistoryEntry[]): UserMessageEntry[] {
+  const turns: UserMessageEntry[] = [];
+  let open: UserMessageEntry | undefined;
+  for (const entry of history) {
+    if (entry.kind === "user-message") open = entry;
+    else if (entry.kind === "user-stopped" || entry.kind === "error") open = undefined;
+    else if (entry.kind === "agent-message" && (entry.messagePhase ?? "final_answer") === "final_answer") {
+      if (open) turns.push(open);
+      open = undefined;
+    }
+  }
+  return turns;
+}
+
+export function createCompanionLearning(frame: CompanionFrame): CompanionLearning {
+  const inOrder = createKeyedQueue();
+
+  async function learn(scope: CompanionScope, session: StoredWorkbenchSession): Promise<void> {
+    const { id } = session;
+    if (session.state !== "completed" && session.state !== "completed_degraded") return;
+    const { workbench } = await frame.workbench();
+    const turns = completedUserTurns(await workbench.history(id));
+    if (turns.length === 0) return;
+    const { learnedTurns } = await frame.load(scope);
+    const pending = turns
+      .filter(({ sequence }) => !isLearnedTurn(learnedTurns, id, sequence))
+      .map(({ sequence, text }) => ({
+        sourceSequence: sequence,
+        text: companionMemoryLearningText(workbenchPromptWithoutExecutableMentions(text)),
+      }));
+    if (pending.length === 0) return;
+
+    // A message of nothing but code or files says nothing, and would be refused with its whole batch.
+    const telling = pending.filter(({ text }) => text !== "");
+    for (let start = 0; start < telling.length; start += BATCH) {
+      await scope.verify();
+      await frame.preferences.companionMemoryRequest(scope.workspaceId, scope.actorId, {
+        operation: "learn",
+        sourceSessionId: id,
+        turns: telling.slice(start, start + BATCH),
+      });
+    }
+    await frame.mutate(scope, (record) => ({
+      ...record,
+      learnedTurns: pending.reduce<readonly string[]>(
+        (markers, { sourceSequence }) => markWorkbenchMemoryTurn(markers, id, sourceSequence),
+        record.learnedTurns,
+      ),
+      updatedAt: frame.now().toISOString(),
+    }));
+    if (telling.length === 0) return;
+    const { record } = await frame.loadSynchronized(scope);
+    frame.publish(frame.snapshot(scope, record));
+  }
+
+  return {
+    async learnFrom(scope, session) {
+      const run = inOrder(`${scope.tenantId}:${scope.actorId}`, () => learn(scope, session)).catch(
+        // The turns stay pending, and the next run learns them.
+        (failure: unknown) => frame.reportFailure("DIGITAL_COMPANION_LEARNING_FAILED", failure),
+      );
+      const waiting = new AbortController();
+      await Promise.race([
+        run,
+        delay(MAX_WAIT_MS, undefined, { signal: waiting.signal, ref: false }).catch(() => undefined),
+      ]);
+      waiting.abort();
+    },
+  };
+}

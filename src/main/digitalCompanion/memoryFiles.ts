@@ -1,0 +1,329 @@
+import { createHash, randomUUID } from "node:crypto";
+import type { MemoryImportOrigin } from "@corvane/client-sdk/digitalCompanion/memory/items.ts";
+import {
+  formatCompanionMemoryMarkdown,
+  parseDesktopDigitalCompanionMemoryImport,
+} from "@corvane/client-sdk/digitalCompanion/memory/markdownFile.ts";
+import {
+  appendImportedMemoryDrafts,
+  visibleActiveMemories,
+  type MemoryDraft,
+} from "@corvane/client-sdk/digitalCompanion/memory/merging.ts";
+import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
+import { sameWorkbenchOwner } from "@corvane/client-sdk/identity/sessionScope.ts";
+import { createTranslator } from "@corvane/localization/translator.ts";
+import {
+  DIGITAL_COMPANION_MEMORY_IMPORT_LIMIT,
+  type MemoryImportCandidate,
+  type MemoryImportOutcome,
+  type MemoryImportPreview,
+  type MemoryImportResult,
+} from "../../shared/digitalCompanion/types.ts";
+import { beginFileSelectionPhase, type FileSelectionDiagnostic } from "../../shared/files/fileSelection.ts";
+import { assertWorkbenchAuthentication, currentWorkbenchAccess } from "../identity/ownerAccess.ts";
+import type { CompanionFrame } from "./frame.ts";
+import { importedDraft, planMemoryImport, resolveImportCandidates } from "./memoryImport.ts";
+import type { CompanionScope, MemoryFileSelection } from "./ports.ts";
+import { normalizeSingleLine } from "./profile.ts";
+import {
+  bindCompanionMemoriesToWorkspace,
+  MAX_IMPORT_RECEIPTS,
+  type StoredDigitalCompanion,
+} from "./record.ts";
+import { requireScopeIdentifier, safeFileName } from "./sessions.ts";
+
+const INVALID = "DIGITAL_COMPANION_MEMORY_IMPORT_INVALID";
+const IDENTITY_CHANGED = "DIGITAL_COMPANION_MEMORY_IMPORT_IDENTITY_CHANGED";
+const PREVIEW_MS = 15 * 60_000;
+const MAX_PENDING = 20;
+const SETTINGS = "settings";
+
+/** A file that has been read, until the user decides about it. */
+interface PendingMemoryImport {
+  readonly scope: CompanionScope;
+  readonly drafts: readonly MemoryDraft[];
+  readonly blockedCount: number;
+  readonly expiresAt: number;
+  /** Who may commit it: the settings, or one agent session. */
+  readonly binding: string;
+  readonly authSessionId: string;
+  readonly origin: MemoryImportOrigin;
+  readonly candidates: readonly MemoryImportCandidate[];
+}
+
+const identityChanged = () => new Error(IDENTITY_CHANGED);
+
+function readExclusions(indexes: readonly number[]): ReadonlySet<number> {
+  const excluded = new Set(indexes);
+  const isIndex = (index: number) =>
+    Number.isSafeInteger(index) && index >= 1 && index <= DIGITAL_COMPANION_MEMORY_IMPORT_LIMIT;
+  if (excluded.size !== indexes.length || !indexes.every(isIndex)) throw new Error(INVALID);
+  return excluded;
+}
+
+/** The memory as a file that the member keeps, and files that they bring. */
+export function memoryFiles(frame: CompanionFrame) {
+  const { files, identity, store } = frame;
+  const pending = new Map<string, PendingMemoryImport>();
+
+  async function assertSame(scope: CompanionScope): Promise<void> {
+    const current = await frame.scope(scope.workspaceId);
+    await scope.verify().catch(() => {
+      throw identityChanged();
+    });
+    if (current.actorId !== scope.actorId || current.tenantId !== scope.tenantId) throw identityChanged();
+  }
+
+  /** For calls of an agent, which work for the owner of its session. */
+  async function workbenchScope(workspaceId: string, bindingId: string): Promise<CompanionScope> {
+    requireScopeIdentifier(bindingId, INVALID);
+    const scope = await frame.scope(workspaceId);
+    const login = await identity.localSessionIdentity();
+    assertWorkbenchAuthentication(login.actorId, login.sessionId);
+    const owner = currentWorkbenchAccess()?.owner;
+    if (owner && !sameWorkbenchOwner(owner, scope)) throw identityChanged();
+    return scope;
+  }
+
+  function keep(importId: string, item: PendingMemoryImport): void {
+    const now = frame.now().getTime();
+    for (const [id, { expiresAt }] of pending) if (expiresAt <= now) pending.delete(id);
+    for (const id of pending.keys()) {
+      if (pending.size < MAX_PENDING) break;
+      pending.delete(id);
+    }
+    pending.set(importId, item);
+  }
+
+  async function prepare(
+    scope: CompanionScope,
+    name: string,
+    text: string,
+    binding: string,
+  ): Promise<MemoryImportPreview> {
+    const { items, totalCount, blockedCount, candidates } = parseDesktopDigitalCompanionMemoryImport(text);
+    const drafts = items.map(importedDraft);
+    const stored = await store.load(scope);
+    const memories = stored ? bindCompanionMemoriesToWorkspace(stored, scope.workspaceId).memories : [];
+    const plan = planMemoryImport(memories, drafts, scope, frame.now());
+    const importId = randomUUID();
+    const fileName = normalizeSingleLine(name, 300, INVALID);
+    const login = await identity.localSessionIdentity();
+    if (login.actorId !== scope.actorId) throw identityChanged();
+    keep(importId, {
+      scope,
+      drafts,
+      blockedCount,
+      expiresAt: frame.now().getTime() + PREVIEW_MS,
+      binding,
+      authSessionId: login.sessionId,
+      origin: {
+        fileName,
+        sha256: createHash("sha256").update(text).digest("hex"),
+        source: binding === SETTINGS ? "settings" : "workbench",
+      },
+      candidates,
+    });
+    const importableCount = plan.importable.length;
+    return {
+      importId,
+      fileName,
+      totalCount,
+      blockedCount,
+      importableCount,
+      duplicateCount: plan.duplicateCount,
+      capacitySkippedCount: plan.capacitySkippedCount,
+      accountCount: 0,
+      workspaceCount: importableCount,
+      candidates: resolveImportCandidates(candidates, plan),
+    };
+  }
+
+  async function commit(
+    workspaceId: string,
+    importId: string,
+    excludedIndexes: readonly number[],
+    binding: string,
+  ): Promise<MemoryImportResult> {
+    requireScopeIdentifier(importId, INVALID);
+    const excluded = readExclusions(excludedIndexes);
+    const scope = await frame.scope(workspaceId);
+    const item = pending.get(importId);
+    const selection = [...excluded].sort((one, other) => one - other).join(",");
+    // Another desktop may have imported the same file. Where it can't be asked, the import itself fails later.
+    await frame.loadSynchronized(scope).catch(() => undefined);
+
+    let outcome: MemoryImportOutcome | undefined;
+    let isReplay = false;
+    const importInto = async (record: StoredDigitalCompanion) => {
+      await assertSame(scope);
+      const now = frame.now();
+      const login = await identity.localSessionIdentity();
+      const receipts = record.memoryImportReceipts ?? [];
+      const receipt = receipts.find((one) => one.outcome.importId === importId);
+      if (receipt) {
+        const isSame =
+          receipt.binding === binding &&
+          receipt.workspaceId === workspaceId &&
+          receipt.authSessionId === login.sessionId &&
+          receipt.expiresAt > now.getTime() &&
+          receipt.selection === selection;
+        if (!isSame) throw new Error(INVALID);
+        isReplay = true;
+        ({ outcome } = receipt);
+        return record;
+      }
+      const isUsable =
+        item !== undefined &&
+        item.expiresAt > now.getTime() &&
+        item.binding === binding &&
+        item.authSessionId === login.sessionId &&
+        sameWorkbenchOwner(item.scope, scope) &&
+        [...excluded].every((index) => item.drafts.some(({ sourceSequence }) => sourceSequence === index));
+      if (!isUsable) throw new Error(INVALID);
+      const drafts = item.drafts.filter(({ sourceSequence }) => !excluded.has(sourceSequence));
+      const plan = planMemoryImport(record.memories, drafts, scope, now);
+      outcome = {
+        importId,
+        fileName: item.origin.fileName,
+        totalCount: item.candidates.length,
+        importedCount: plan.importable.length,
+        duplicateCount: plan.duplicateCount,
+        blockedCount: item.blockedCount,
+        capacitySkippedCount: plan.capacitySkippedCount,
+        excludedCount: excluded.size,
+        candidates: resolveImportCandidates(item.candidates, plan, excluded).map((candidate) =>
+          candidate.status === "ready" ? { ...candidate, status: "imported" } : candidate,
+        ),
+      };
+      const { expiresAt, authSessionId } = item;
+      return {
+        ...record,
+        memories:
+          plan.importable.length === 0
+            ? record.memories
+            : appendImportedMemoryDrafts(
+                record.memories,
+                plan.importable,
+                scope,
+                `memory-import:${importId}`,
+                now,
+                frame.createId,
+                item.origin,
+              ),
+        memoryImportReceipts: [
+          ...receipts.filter((one) => one.expiresAt > now.getTime()).slice(1 - MAX_IMPORT_RECEIPTS),
+          { workspaceId, binding, authSessionId, expiresAt, selection, outcome },
+        ],
+        updatedAt: now.toISOString(),
+      };
+    };
+    const record = await frame.mutate(scope, importInto, true);
+    pending.delete(importId);
+    if (!outcome) throw new Error(INVALID);
+    const snapshot = frame.snapshot(scope, record);
+    if (!isReplay && outcome.importedCount > 0) frame.publish(snapshot);
+    const { importedCount, duplicateCount, blockedCount, capacitySkippedCount } = outcome;
+    return { snapshot, importedCount, duplicateCount, blockedCount, capacitySkippedCount, outcome };
+  }
+
+  async function readSelection(selection: MemoryFileSelection): Promise<string> {
+    try {
+      return await selection.read();
+    } catch (failure) {
+      if (failureCode(failure) === INVALID) throw failure;
+      throw new Error("DIGITAL_COMPANION_MEMORY_IMPORT_READ_FAILED", { cause: failure });
+    }
+  }
+
+  return {
+    async exportMemory(workspaceId: string): Promise<boolean> {
+      const scope = await frame.scope(workspaceId);
+      const { record } = await frame.loadSynchronized(scope);
+      const t = createTranslator(scope.locale);
+      const title = t("desktop.digitalCompanion.memoryExportTitle", { name: record.name });
+      const suffix = t("desktop.digitalCompanion.memoryFileSuffix");
+      return files.save({
+        content: formatCompanionMemoryMarkdown(
+          visibleActiveMemories(record, scope, frame.now()),
+          title,
+          scope.locale,
+        ),
+        suggestedFileName: `${safeFileName(record.name)}-${suffix}.md`,
+      });
+    },
+
+    async pickMemoryImport(workspaceId: string): Promise<MemoryImportPreview | undefined> {
+      const pick = files.pick?.bind(files);
+      if (!pick) throw new Error("DIGITAL_COMPANION_MEMORY_IMPORT_UNAVAILABLE");
+      requireScopeIdentifier(workspaceId, "DIGITAL_COMPANION_WORKSPACE_INVALID");
+      const operationId = randomUUID();
+
+      async function phase<Result>(
+        name: FileSelectionDiagnostic["phase"],
+        work: () => Promise<Result>,
+      ): Promise<Result> {
+        const report = files.reportSelection?.bind(files);
+        const end = beginFileSelectionPhase(report, operationId, "companion-memory", name);
+        try {
+          const result = await work();
+          end(result === undefined ? "canceled" : "completed");
+          return result;
+        } catch (failure) {
+          end("failed");
+          throw failure;
+        }
+      }
+
+      const login = await phase("local-session", () => identity.localSessionIdentity());
+      const assertLogin = async () => {
+        const current = await identity.localSessionIdentity();
+        if (current.actorId !== login.actorId || current.sessionId !== login.sessionId)
+          throw identityChanged();
+      };
+      const selection = await phase("dialog", () =>
+        pick().catch((failure: unknown) => {
+          throw new Error("DIGITAL_COMPANION_MEMORY_IMPORT_PICK_FAILED", { cause: failure });
+        }),
+      );
+      if (!selection) return undefined;
+      const scope = await phase("authorization", async () => {
+        await assertLogin();
+        const resolved = await frame.scope(workspaceId);
+        await assertLogin();
+        if (resolved.actorId !== login.actorId) throw identityChanged();
+        return resolved;
+      });
+      const text = await phase("read", () => readSelection(selection));
+      return phase("preview", async () => {
+        await assertLogin();
+        const preview = await prepare(scope, selection.fileName, text, SETTINGS);
+        await assertLogin();
+        return preview;
+      });
+    },
+
+    importMemory: (workspaceId: string, importId: string, excludedIndexes: readonly number[] = []) =>
+      commit(workspaceId, importId, excludedIndexes, SETTINGS),
+
+    async previewWorkbenchMemoryImport(
+      workspaceId: string,
+      selection: MemoryFileSelection,
+      bindingId: string,
+    ): Promise<MemoryImportPreview> {
+      const scope = await workbenchScope(workspaceId, bindingId);
+      const text = await selection.read();
+      await assertSame(scope);
+      return prepare(scope, selection.fileName, text, `workbench:${bindingId}`);
+    },
+
+    async importWorkbenchMemory(
+      workspaceId: string,
+      importId: string,
+      bindingId: string,
+    ): Promise<MemoryImportOutcome> {
+      await workbenchScope(workspaceId, bindingId);
+      return (await commit(workspaceId, importId, [], `workbench:${bindingId}`)).outcome;
+    },
+  };
+}

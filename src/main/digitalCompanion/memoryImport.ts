@@ -1,0 +1,102 @@
+import type { DigitalCompanionMemory } from "@corvane/client-sdk/digitalCompanion/memory/items.ts";
+import type { MemoryDraft } from "@corvane/client-sdk/digitalCompanion/memory/merging.ts";
+import type { MemoryImportItem } from "@corvane/client-sdk/digitalCompanion/memory/markdownFile.ts";
+import {
+  defaultMemoryKey,
+  defaultMemoryTtlDays,
+  hasExpired,
+  isForgotten,
+  memoryVisibleToScope,
+  type MemoryScope,
+} from "@corvane/client-sdk/digitalCompanion/memory/rules.ts";
+import {
+  DIGITAL_COMPANION_MEMORY_LIMIT,
+  type MemoryImportCandidate,
+} from "../../shared/digitalCompanion/types.ts";
+import { MAX_COMPANION_MEMORIES } from "./record.ts";
+
+/** Which entries of a file are new. */
+
+type Decision = Pick<MemoryImportCandidate, "status" | "reason" | "duplicateMemoryId">;
+
+export interface MemoryImportPlan {
+  readonly importable: readonly MemoryDraft[];
+  readonly duplicateCount: number;
+  readonly capacitySkippedCount: number;
+  /** By the entry's index. */
+  readonly decisions: ReadonlyMap<number, Decision>;
+}
+
+export const importedDraft = ({ index, kind, summary, content, pinned }: MemoryImportItem): MemoryDraft => ({
+  kind,
+  summary,
+  content,
+  confidence: 1,
+  reasonCode: "EXPLICIT_REQUEST",
+  memoryKey: defaultMemoryKey(kind, content),
+  scope: "workspace",
+  ttlDays: defaultMemoryTtlDays(kind),
+  supersedesMemoryIds: [],
+  source: "user-edited",
+  sourceSequence: index,
+  pinned,
+});
+
+const identityOf = ({ scope, content }: Pick<DigitalCompanionMemory, "scope" | "content">) =>
+  `${scope}:${content.replace(/\r\n?/g, "\n").trim()}`;
+
+/** A fact that was forgotten, has lapsed or was replaced counts as known: a file doesn't bring it back. */
+export function planMemoryImport(
+  memories: readonly DigitalCompanionMemory[],
+  drafts: readonly MemoryDraft[],
+  scope: MemoryScope,
+  now: Date,
+): MemoryImportPlan {
+  const known = new Map(
+    memories
+      .filter((memory) => memoryVisibleToScope(memory, scope))
+      // Account facts hold in this workspace as well.
+      .map((memory) => [identityOf({ scope: "workspace", content: memory.content }), memory]),
+  );
+  const active = memories.filter((memory) => memory.status === "active" && !isForgotten(memory)).length;
+  const slots = Math.max(
+    0,
+    Math.min(DIGITAL_COMPANION_MEMORY_LIMIT - active, MAX_COMPANION_MEMORIES - memories.length),
+  );
+  const seen = new Set<string>();
+  const importable: MemoryDraft[] = [];
+  const decisions = new Map<number, Decision>();
+  let [duplicateCount, capacitySkippedCount] = [0, 0];
+  for (const draft of drafts) {
+    const identity = identityOf(draft);
+    const stored = known.get(identity);
+    if (stored || seen.has(identity)) {
+      const isPast = stored && (stored.status !== "active" || isForgotten(stored) || hasExpired(stored, now));
+      duplicateCount += 1;
+      decisions.set(draft.sourceSequence, {
+        status: "duplicate",
+        reason: isPast ? "historical" : "duplicate",
+        ...(stored && { duplicateMemoryId: stored.id }),
+      });
+    } else if (importable.length < slots) {
+      importable.push(draft);
+      decisions.set(draft.sourceSequence, { status: "ready" });
+    } else {
+      capacitySkippedCount += 1;
+      decisions.set(draft.sourceSequence, { status: "capacity", reason: "capacity" });
+    }
+    seen.add(identity);
+  }
+  return { importable, duplicateCount, capacitySkippedCount, decisions };
+}
+
+export const resolveImportCandidates = (
+  candidates: readonly MemoryImportCandidate[],
+  { decisions }: MemoryImportPlan,
+  excluded: ReadonlySet<number> = new Set(),
+): MemoryImportCandidate[] =>
+  candidates.map((candidate) => {
+    if (candidate.status === "blocked") return candidate;
+    if (excluded.has(candidate.index)) return { ...candidate, status: "excluded", reason: "excluded" };
+    return { ...candidate, ...decisions.get(candidate.index) };
+  });

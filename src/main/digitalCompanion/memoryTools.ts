@@ -1,0 +1,222 @@
+import { admitDesktopDigitalCompanionMemory } from "@corvane/client-sdk/digitalCompanion/memory/admission.ts";
+import type { DigitalCompanionMemory } from "@corvane/client-sdk/digitalCompanion/memory/items.ts";
+import {
+  desktopDigitalCompanionMemoryContentAllowed,
+  desktopDigitalCompanionMemoryImportTextAllowed,
+} from "@corvane/client-sdk/digitalCompanion/memory/markdownFile.ts";
+import {
+  digitalPartnerMemoryScore,
+  digitalPartnerTextSearch,
+} from "@corvane/client-sdk/digitalCompanion/memory/matching.ts";
+import {
+  markWorkbenchMemoryTurn,
+  mergeMemoryDrafts,
+  visibleActiveMemories,
+  type MemoryDraft,
+} from "@corvane/client-sdk/digitalCompanion/memory/merging.ts";
+import {
+  comparableMemoryContent,
+  defaultMemoryKey,
+  defaultMemoryTtlDays,
+  forgetMemory,
+  isForgotten,
+  memoryTextOverlap,
+  memoryVisibleToScope,
+} from "@corvane/client-sdk/digitalCompanion/memory/rules.ts";
+import type { CompanionMemoryKind } from "@corvane/client-sdk/digitalCompanion/memory/vocabulary.ts";
+import { sameWorkbenchOwner } from "@corvane/client-sdk/identity/sessionScope.ts";
+import { isIdentifier, isPlainText } from "@corvane/client-sdk/validation/values.ts";
+import { DIGITAL_COMPANION_MEMORY_LIMIT } from "../../shared/digitalCompanion/types.ts";
+import { assertMemoryScope } from "./access.ts";
+import type { CompanionFrame } from "./frame.ts";
+import { mapInTurns } from "./inTurns.ts";
+import type { CompanionScope } from "./ports.ts";
+import { requireMemorySession, requireScopeIdentifier } from "./sessions.ts";
+
+/** A fact as agents see it. */
+export interface CompanionMemoryToolEntry {
+  readonly id: string;
+  readonly scope: "workspace";
+  readonly kind: CompanionMemoryKind;
+  readonly summary: string;
+  readonly content: string;
+  readonly createdAt: string;
+}
+
+const INVALID = "DIGITAL_COMPANION_MEMORY_INVALID";
+const TURN_INVALID = "DIGITAL_COMPANION_MEMORY_TURN_INVALID";
+const MAX_QUERY_LENGTH = 4000;
+const MAX_CONTENT_LENGTH = 1000;
+const DEFAULT_LIMIT = 10;
+
+const companionMemoryToolEntry = (memory: DigitalCompanionMemory): CompanionMemoryToolEntry => ({
+  id: memory.id,
+  scope: "workspace",
+  kind: memory.kind,
+  summary: memory.summary,
+  content: memory.content,
+  createdAt: memory.learnedAt,
+});
+
+const WEB_ADDRESS = /(?<![A-Za-z0-9_])https?:\/\/[^\s<>"'`]*/gi;
+
+/** Addresses may be remembered, unless they hold a login. */
+function workbenchMemoryContentAllowed(content: string): boolean {
+  const text = content.normalize("NFKC");
+  const isPlainAddress = (address: string) => {
+    const url = URL.parse(address);
+    return url !== null && url.username === "" && url.password === "";
+  };
+  return (
+    desktopDigitalCompanionMemoryContentAllowed(text) &&
+    (text.match(WEB_ADDRESS) ?? []).every(isPlainAddress) &&
+    desktopDigitalCompanionMemoryImportTextAllowed(text.replace(/https?:\/\//gi, "https//"))
+  );
+}
+
+function draftOf(text: string, sourceSequence: number): MemoryDraft {
+  const isText = text.length <= MAX_CONTENT_LENGTH && isPlainText(text);
+  const content = text.trim();
+  const admission =
+    isText && workbenchMemoryContentAllowed(content)
+      ? admitDesktopDigitalCompanionMemory(`请记住：${content}`)
+      : undefined;
+  if (admission?.decision !== "explicit") throw new Error(INVALID);
+  const { kind, summary } = admission;
+  return {
+    kind,
+    summary,
+    content,
+    confidence: 1,
+    reasonCode: "EXPLICIT_REQUEST",
+    memoryKey: defaultMemoryKey(kind, content),
+    scope: "workspace",
+    ttlDays: defaultMemoryTtlDays(kind),
+    supersedesMemoryIds: [],
+    source: "explicit",
+    sourceSequence,
+  };
+}
+
+/** What agents may do with the memory. A write belongs to the user's message that the agent is answering. */
+export function memoryTools(frame: CompanionFrame) {
+  async function assertTurn(scope: CompanionScope, sessionId: string, sequence: number): Promise<void> {
+    requireScopeIdentifier(sessionId, "DIGITAL_COMPANION_SESSION_INVALID");
+    if (!Number.isSafeInteger(sequence) || sequence < 1) throw new Error(TURN_INVALID);
+    await assertMemoryScope(frame, scope);
+    const { workbench } = await frame.workbench();
+    const session = requireMemorySession(await workbench.getSession(sessionId), scope);
+    if (session.id !== sessionId || (session.ownerScope && !sameWorkbenchOwner(session.ownerScope, scope)))
+      throw new Error("DIGITAL_COMPANION_SESSION_SCOPE_DENIED");
+    const history = await workbench.history(sessionId);
+    if (!history.some((entry) => entry.kind === "user-message" && entry.sequence === sequence))
+      throw new Error(TURN_INVALID);
+    await assertMemoryScope(frame, scope);
+  }
+
+  return {
+    async searchWorkbenchMemories(
+      workspaceId: string,
+      input: { readonly query?: string | undefined; readonly limit?: number | undefined },
+    ) {
+      const scope = await frame.scope(workspaceId);
+      await assertMemoryScope(frame, scope);
+      const query = input.query?.trim() ?? "";
+      const { limit = DEFAULT_LIMIT } = input;
+      if (query.length > MAX_QUERY_LENGTH || !Number.isSafeInteger(limit) || limit < 1 || limit > 100)
+        throw new Error("DIGITAL_COMPANION_MEMORY_QUERY_INVALID");
+      const { record } = await frame.loadSynchronized(scope);
+      const candidates = await frame.recallableFacts(scope, record);
+      const { facts, exactIds } = await frame.store.readMarkdown(scope, query, candidates, []);
+      const exact = new Set(exactIds);
+      const search = digitalPartnerTextSearch(query);
+      const comparable = comparableMemoryContent(query);
+      const isMatch = ({ id, summary, content }: DigitalCompanionMemory) =>
+        comparable === "" ||
+        id === query ||
+        exact.has(id) ||
+        search(`${summary} ${content}`) > 0 ||
+        memoryTextOverlap(comparable, comparableMemoryContent(summary + content)) > 0;
+      const scoreOf = digitalPartnerMemoryScore(query, frame.now());
+      const scored = await mapInTurns(facts, (fact) =>
+        isMatch(fact) ? [{ fact, score: scoreOf(fact) }] : [],
+      );
+      const matching = scored.flat().sort((one, other) => other.score - one.score);
+      await assertMemoryScope(frame, scope);
+      return {
+        memories: matching.slice(0, limit).map(({ fact }) => companionMemoryToolEntry(fact)),
+        totalCount: matching.length,
+      };
+    },
+
+    async addWorkbenchMemory(
+      workspaceId: string,
+      input: { readonly content: string },
+      sessionId: string,
+      sourceSequence: number,
+    ) {
+      const draft = draftOf(input.content, sourceSequence);
+      const scope = await frame.scope(workspaceId);
+      await assertTurn(scope, sessionId, sourceSequence);
+      const content = comparableMemoryContent(draft.content);
+      const isSame = (memory: DigitalCompanionMemory) => comparableMemoryContent(memory.content) === content;
+      const isKnown = (memory: DigitalCompanionMemory) =>
+        memory.status === "active" && !isForgotten(memory) && memoryVisibleToScope(memory, scope);
+      let saved: DigitalCompanionMemory | undefined;
+      let status: "added" | "updated" | "duplicate" = "added";
+      const record = await frame.mutate(scope, async (current) => {
+        await assertTurn(scope, sessionId, sourceSequence);
+        const known = current.memories.filter(isKnown);
+        if (known.some(isSame)) status = "duplicate";
+        else if (known.some(({ memoryKey }) => memoryKey === draft.memoryKey)) status = "updated";
+        else status = "added";
+        const active = current.memories.filter(
+          (memory) => memory.status === "active" && !isForgotten(memory),
+        ).length;
+        if (status === "added" && active >= DIGITAL_COMPANION_MEMORY_LIMIT)
+          throw new Error("DIGITAL_COMPANION_MEMORY_CAPACITY");
+        const now = frame.now();
+        const memories = mergeMemoryDrafts(current.memories, [draft], scope, sessionId, now, frame.createId);
+        saved = memories.find((memory) => isKnown(memory) && isSame(memory));
+        if (!saved) throw new Error(INVALID);
+        const learnedTurns = markWorkbenchMemoryTurn(current.learnedTurns, sessionId, sourceSequence);
+        return { ...current, memories, learnedTurns, updatedAt: now.toISOString() };
+      });
+      await assertMemoryScope(frame, scope);
+      frame.publish(frame.snapshot(scope, record));
+      if (!saved) throw new Error(INVALID);
+      return { memory: companionMemoryToolEntry(saved), memorySaved: true as const, status };
+    },
+
+    /** The fact stays as a forgotten one: else an old conversation, a file or another desktop would bring it back. */
+    async deleteWorkbenchMemory(
+      workspaceId: string,
+      { id }: { readonly id: string },
+      sessionId: string,
+      sourceSequence: number,
+    ) {
+      if (!isIdentifier(id)) throw new Error(INVALID);
+      const scope = await frame.scope(workspaceId);
+      await assertTurn(scope, sessionId, sourceSequence);
+      let deleted: DigitalCompanionMemory | undefined;
+      const record = await frame.mutate(scope, async (current) => {
+        await assertTurn(scope, sessionId, sourceSequence);
+        const now = frame.now();
+        const target = visibleActiveMemories(current, scope, now).find((memory) => memory.id === id);
+        if (!target) return current;
+        deleted = target;
+        const at = now.toISOString();
+        return {
+          ...current,
+          memories: current.memories.map((memory) => (memory === target ? forgetMemory(memory, at) : memory)),
+          learnedTurns: markWorkbenchMemoryTurn(current.learnedTurns, sessionId, sourceSequence),
+          updatedAt: at,
+        };
+      });
+      await assertMemoryScope(frame, scope);
+      if (!deleted) return { deleted: false as const };
+      frame.publish(frame.snapshot(scope, record));
+      return { memory: companionMemoryToolEntry(deleted), deleted: true as const };
+    },
+  };
+}

@@ -1,0 +1,243 @@
+import { constants } from "node:fs";
+import { open } from "node:fs/promises";
+import path from "node:path";
+import { attachmentUploadMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
+import { sameWorkbenchOwner } from "@corvane/client-sdk/identity/sessionScope.ts";
+import type { TodayHomeMessageReference } from "@corvane/client-sdk/todayHome/messageReferences.ts";
+import { present } from "@corvane/client-sdk/validation/values.ts";
+import type { WorkbenchOutputFile } from "@corvane/client-sdk/workbench/outputs.ts";
+import type { WorkbenchSessionState } from "@corvane/client-sdk/workbench/sessions.ts";
+import {
+  bindWorkbenchAccess,
+  currentWorkbenchAccess,
+  identityChanged,
+  type WorkbenchAccessContext,
+} from "../identity/ownerAccess.ts";
+import type { CompanionFrame } from "./frame.ts";
+import type { HomePorts } from "./homePorts.ts";
+import type { StoredDigitalCompanion } from "./record.ts";
+import { requireCompanionSession, TERMINAL_SESSION_STATES } from "./sessions.ts";
+
+/** The work on a moment of the home page: one conversation with a single message, whose results are collected. */
+
+/** Whose work it is, and in which login it was asked for. */
+export type MomentWorkScope = WorkbenchAccessContext;
+
+export interface MomentWorkFileContent {
+  readonly fileName: string;
+  readonly mediaType: string;
+  readonly bytes: Uint8Array<ArrayBuffer>;
+}
+
+/** It never leaves the host. */
+export interface MomentWorkRecord {
+  readonly scope: MomentWorkScope;
+  readonly postId: string;
+  readonly actionId: string;
+  readonly sessionId: string;
+  readonly turnSequence: number;
+  readonly state: WorkbenchSessionState;
+  readonly files: readonly WorkbenchOutputFile[];
+  readonly completedAt?: string;
+  readonly desensitizationEnabled?: boolean;
+  readonly desensitizationContextId?: string;
+  readFile(file: WorkbenchOutputFile): Promise<MomentWorkFileContent>;
+}
+
+const RECORD_INVALID = "TODAY_MOMENTS_WORK_RECORD_INVALID";
+const HOST_UNAVAILABLE = "TODAY_MOMENTS_WORK_HOST_UNAVAILABLE";
+const SCOPE_DENIED = "TODAY_MOMENTS_WORK_SCOPE_DENIED";
+const OUTPUT_CHANGED = "TODAY_MOMENTS_WORK_OUTPUT_CHANGED";
+const MAX_FILE_BYTES = 25 * 1024 * 1024;
+const MESSAGE_KEY = /^(?<sessionId>[A-Za-z0-9_-]{1,128}):(?<sequence>[1-9]\d{0,9})$/;
+
+export interface MomentAction extends TodayHomeMessageReference {
+  readonly actionId: string;
+}
+
+export const isMomentAction = (reference: TodayHomeMessageReference | undefined): reference is MomentAction =>
+  reference?.kind === "moment" && reference.intent === "work" && reference.actionId !== undefined;
+
+export const sameMomentScope = (one: MomentWorkScope, other: MomentWorkScope): boolean =>
+  one.loginSessionId === other.loginSessionId && sameWorkbenchOwner(one.owner, other.owner);
+
+/** The message that has started an action. */
+export function momentReferenceEntry(
+  { messageReferences }: StoredDigitalCompanion,
+  postId: string,
+  actionId: string,
+) {
+  const found = Object.entries(messageReferences).filter(
+    ([, reference]) =>
+      isMomentAction(reference) && reference.id === postId && reference.actionId === actionId,
+  );
+  if (found.length > 1) throw new Error(RECORD_INVALID);
+  const key = found[0]?.[0];
+  if (key === undefined) return undefined;
+  const { sessionId, sequence } = MESSAGE_KEY.exec(key)?.groups ?? {};
+  if (sessionId === undefined) throw new Error(RECORD_INVALID);
+  return { key, sessionId, sequence: Number(sequence) };
+}
+
+/** Reads a file that must not change meanwhile, nor have changed since the work ended. */
+async function readOutput(file: string, completedAt: number): Promise<Uint8Array<ArrayBuffer>> {
+  const handle = await open(file, constants.O_RDONLY | constants.O_NOFOLLOW);
+  try {
+    const before = await handle.stat();
+    const isAsLeft =
+      before.isFile() &&
+      before.size >= 1 &&
+      before.size <= MAX_FILE_BYTES &&
+      Math.trunc(before.mtimeMs) <= completedAt;
+    if (!isAsLeft) throw new Error(OUTPUT_CHANGED);
+    const bytes = new Uint8Array(before.size + 1);
+    let length = 0;
+    while (length < bytes.length) {
+      const { bytesRead } = await handle.read(bytes, length, bytes.length - length, length);
+      if (bytesRead === 0) break;
+      length += bytesRead;
+    }
+    const after = await handle.stat();
+    if (length !== before.size || after.size !== before.size || after.mtimeMs !== before.mtimeMs)
+      throw new Error(OUTPUT_CHANGED);
+    return bytes.slice(0, length);
+  } finally {
+    await handle.close();
+  }
+}
+
+export function momentWork(frame: CompanionFrame, home: HomePorts) {
+  const { identity } = frame;
+  /** By conversation: brings the state and the results of its work to the moment. */
+  const callbacks = new Map<string, () => void>();
+
+  async function currentMomentScope(workspaceId: string): Promise<MomentWorkScope> {
+    const login = await identity.localSessionIdentity().catch((failure: unknown) => {
+      throw new Error(HOST_UNAVAILABLE, { cause: failure });
+    });
+    const state = await identity.status();
+    const workspace =
+      state.authenticated && state.currentWorkspaceId === workspaceId && state.actorId === login.actorId
+        ? state.workspaces.find(({ id }) => id === workspaceId)
+        : undefined;
+    if (!workspace) throw new Error(SCOPE_DENIED);
+    const now = await identity.localSessionIdentity();
+    if (now.actorId !== login.actorId || now.sessionId !== login.sessionId) throw identityChanged();
+    const scope = {
+      owner: { actorId: login.actorId, tenantId: workspace.tenantId, workspaceId },
+      loginSessionId: login.sessionId,
+    };
+    const bound = currentWorkbenchAccess();
+    if (bound && !sameMomentScope(bound, scope)) throw identityChanged();
+    return scope;
+  }
+
+  async function assertMomentScope(expected: MomentWorkScope): Promise<void> {
+    const current = await currentMomentScope(expected.owner.workspaceId);
+    if (!sameMomentScope(current, expected)) throw identityChanged();
+  }
+
+  return {
+    currentMomentScope,
+    assertMomentScope,
+    /** Runs whenever the conversation changes. */
+    sessionChanged: (sessionId: string) => callbacks.get(sessionId)?.(),
+
+    async connectMomentWork(
+      { owner: { workspaceId } }: MomentWorkScope,
+      reference: TodayHomeMessageReference,
+      sessionId: string,
+      turnSequence: number,
+    ): Promise<void> {
+      const { moments } = home;
+      if (!isMomentAction(reference) || !moments) throw new Error(RECORD_INVALID);
+      const { id, actionId } = reference;
+      const binding = { origin: "desktop", executionRef: sessionId, turnSequence } as const;
+      await moments.bind(workspaceId, id, actionId, binding);
+      const callback = bindWorkbenchAccess(() => {
+        moments.sync(workspaceId, id, actionId).catch((failure: unknown) => {
+          const code = failure instanceof Error ? failure.message : "";
+          const isCode = /^[A-Z][A-Z0-9_]{0,99}$/.test(code);
+          moments.reportFailure(isCode ? code : "TODAY_MOMENTS_WORK_RESULT_SYNC_FAILED");
+        });
+      });
+      callbacks.set(sessionId, callback);
+      callback();
+    },
+
+    readMomentWorkRecord: async (
+      expected: MomentWorkScope,
+      postId: string,
+      actionId: string,
+    ): Promise<MomentWorkRecord> => {
+      await assertMomentScope(expected);
+      const { workspaceId } = expected.owner;
+      const scope = await frame.scope(workspaceId);
+      const record = await frame.store.load(scope);
+      const entry = record && momentReferenceEntry(record, postId, actionId);
+      if (!entry || record.momentWorkLogins[entry.key] !== expected.loginSessionId)
+        throw new Error("TODAY_MOMENTS_WORK_RECORD_NOT_FOUND");
+      const { sessionId, sequence } = entry;
+      const { workbench } = await frame.workbench();
+      const session = requireCompanionSession(await workbench.getSession(sessionId), scope);
+      if (!sameWorkbenchOwner(expected.owner, session.ownerScope) || session.remoteRecord)
+        throw new Error(SCOPE_DENIED);
+
+      const history = await workbench.history(sessionId);
+      const messages = history.filter(({ kind }) => kind === "user-message");
+      const [message] = messages;
+      if (messages.length !== 1 || message?.sequence !== sequence)
+        throw new Error("TODAY_MOMENTS_WORK_TURN_CHANGED");
+      const isTerminal = TERMINAL_SESSION_STATES.has(session.state);
+      const closing = history.findLast(
+        ({ kind, sequence: place }) => place > sequence && ["status", "error", "user-stopped"].includes(kind),
+      );
+      if (isTerminal && !Number.isFinite(closing?.at))
+        throw new Error("TODAY_MOMENTS_WORK_TERMINAL_UNAVAILABLE");
+      const completed = isTerminal ? closing?.at : undefined;
+
+      const outputs = await workbench.outputs(sessionId);
+      const files = (outputs?.files ?? []).filter(
+        ({ change, historySequence, updatedAt }) =>
+          change !== "deleted" &&
+          change !== "unknown" &&
+          (historySequence === undefined ? updatedAt >= message.at : historySequence >= sequence),
+      );
+      const isListed = (file: WorkbenchOutputFile) =>
+        files.some(
+          ({ id, path: place, historySequence, updatedAt }) =>
+            id === file.id &&
+            place === file.path &&
+            historySequence === file.historySequence &&
+            updatedAt === file.updatedAt,
+        );
+      const { directory, directoryBookmark, desensitizationEnabled } = session;
+      return {
+        scope: expected,
+        postId,
+        actionId,
+        sessionId,
+        turnSequence: sequence,
+        state: session.state,
+        files,
+        ...present({
+          completedAt: completed === undefined ? undefined : new Date(completed).toISOString(),
+          desensitizationEnabled,
+        }),
+        async readFile(file) {
+          if (completed === undefined || !isListed(file))
+            throw new Error("TODAY_MOMENTS_WORK_OUTPUT_UNAVAILABLE");
+          await assertMomentScope(expected);
+          const request = { workspaceId, directory, directoryBookmark, path: file.path };
+          const resolved = await workbench.resolveResourcePath(request);
+          const bytes = await readOutput(resolved, completed);
+          await assertMomentScope(expected);
+          const fileName = path.basename(resolved);
+          return { fileName, mediaType: attachmentUploadMediaType(fileName), bytes };
+        },
+      };
+    },
+  };
+}
+
+export type MomentWork = ReturnType<typeof momentWork>;
