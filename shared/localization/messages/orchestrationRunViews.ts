@@ -200,6 +200,12 @@ export const orchestrationRunViewMessages = defineMessages({
   "orchestration.run.moreFields": ["其他字段", "Other fields", "その他の項目", "기타 필드"],
   "orchestration.run.turn": ["第 {number} 次", "Turn {number}", "{number} 回目", "{number}번째"],
   "orchestration.run.openTask": ["打开任务", "Open task", "タスクを開く", "작업 열기"],
+  "orchestration.run.taskQuestion": [
+    "流程正在等待你的回复",
+    "A flow is waiting for your answer",
+    "フローがあなたの返答を待っています",
+    "플로가 답변을 기다리고 있습니다",
+  ],
   "orchestration.run.issueCallback": [
     "由外部系统回复",
     "Let a system answer",

@@ -47,7 +47,7 @@ import { newDraft, planCreation, type QuickCreateDraft, type QuickCreatePlan } f
 import { ACCEPTANCE_FIELD, QuickCreateOptions } from "./QuickCreateOptions.tsx";
 import { useSubmission, type CreatedItem, type QuickCreatePort } from "./useSubmission.ts";
 
-const WORKER_TYPES = ["AGENT", "DIGITAL_EMPLOYEE", "SQUAD"] as const;
+const WORKER_TYPES = ["AGENT", "DIGITAL_EMPLOYEE", "SQUAD", "ORCHESTRATION"] as const;
 
 /** Whether this computer can run an agent now. */
 interface ProductQuickCreateDialogProps {

@@ -1,3 +1,5 @@
+import type { QuickCreateInput } from "@corvane/client-sdk/quickCreate/records.ts";
+import { askEntryInputs } from "../orchestrations/runs/entryInputs.ts";
 import type { ActorOption } from "@corvane/client-sdk/quickCreate/actorPage.ts";
 import {
   EMPTY_QUICK_CREATE_DATA,
@@ -37,6 +39,21 @@ import {
 import { useActorSource } from "./useActorSource.ts";
 import { useDraftAttachments } from "./useDraftAttachments.ts";
 import { useLocalExecution } from "./useLocalExecution.ts";
+
+/** An orchestration may want to know more than the task says. */
+async function withEntryInput(input: QuickCreateInput): Promise<QuickCreateInput> {
+  const { assignees = [], deferAssignee, prompt, title, description } = input;
+  const flow = assignees.find(({ type }) => type === "ORCHESTRATION");
+  if (!flow || deferAssignee) return input;
+  const text = prompt || [title, description].filter(Boolean).join("\n\n");
+  const entry = (await askEntryInputs([flow.id], text))?.[flow.id];
+  if (!entry) return input;
+  const { snapshotId, fields } = entry;
+  return {
+    ...input,
+    orchestrationEntryInput: { orchestrationId: flow.id, snapshotId, input: entry.input, fields },
+  };
+}
 
 interface DesktopQuickCreateDialogProps {
   readonly preset: QuickCreatePreset;
@@ -101,7 +118,7 @@ export default function DesktopQuickCreateDialog({ preset, onClose }: DesktopQui
   }
 
   const port: QuickCreatePort = {
-    create: (input) => quickCreate.create(workspaceId, input),
+    create: async (input) => quickCreate.create(workspaceId, await withEntryInput(input)),
     attachments: useDraftAttachments(),
     finalizeAssignment: (
       { id, version },

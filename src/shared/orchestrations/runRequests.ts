@@ -226,6 +226,8 @@ export const runRequests = {
     bounded("response", 5000),
     locale,
   ),
+  /** What a node has asked the member, which completes their work item. */
+  answerTask: request(workspace, text("workItemId"), bounded("response", 5000)),
   /** The token is told only this once. */
   issueCallback: request(workspace, run, node, locale).returns<OrchestrationCallback>(),
 };

@@ -1,5 +1,6 @@
 import type { WorkbenchMentionGroup } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import type { WorkCollaborationSnapshot } from "@corvane/client-sdk/workItems/collaboration.ts";
+import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import { workItemLastActivityAt } from "@corvane/client-sdk/workItems/collaborationView.ts";
 import type { WorkItemDetail } from "@corvane/client-sdk/workItems/records.ts";
 import type { WorkItemResources } from "@corvane/client-sdk/workItems/relations.ts";
@@ -28,6 +29,7 @@ import { useWorkItemPorts } from "./ports.ts";
 import { Properties } from "./Properties.tsx";
 import { Relations } from "./relations/Relations.tsx";
 import { DetailScopeContext } from "./scope.ts";
+import { TaskQuestionCard } from "./TaskQuestionCard.tsx";
 import { useItemCommand } from "./useItemCommand.ts";
 
 interface DetailPageProps extends FrameActions {
@@ -96,6 +98,11 @@ export function ProductWorkItemDetailPage(props: DetailPageProps) {
     () => ({ ...live, workItemId: id, viewerId, canComment, canModerate, location, mentionGroups }),
     [live, id, viewerId, canComment, canModerate, location, mentionGroups],
   );
+  const asksViewer =
+    item.originType === "ORCHESTRATION_RUN" &&
+    !item.humanDecision &&
+    !isOneOf(item.status, ["DONE", "CANCELLED"]) &&
+    item.assignees?.some((assignee) => assignee.id === viewerId);
   const text = { version, command, editable: allowedActions.includes("UPDATE") };
   return (
     <DetailScopeContext value={scope}>
@@ -167,6 +174,7 @@ export function ProductWorkItemDetailPage(props: DetailPageProps) {
                   }
                 />
               )}
+              {asksViewer && <TaskQuestionCard onAnswer={ports.answerTask} />}
               {props.preparation}
               <EditableText
                 {...text}

@@ -131,6 +131,8 @@ export interface WorkItemPorts {
   readonly cloudPreparation: CloudPreparationPort;
   readonly actors: ActorSource;
   readonly subscribeOrchestrationEvents: OrchestrationEventSubscriber;
+  /** Answers the orchestration that has created the item. */
+  readonly answerTask: (response: string) => Promise<unknown>;
   readonly loadProjects: (
     query: string,
   ) => Promise<readonly { readonly id: string; readonly name: string }[]>;

@@ -310,6 +310,13 @@ export function runFollowing({ context, current }: OrchestrationScope, { reconne
       await scope.api.resolveExecutionHumanRequestV1(requestId, { response });
     },
 
+    async answerTask(workspaceId: string, workItemId: string, answer: string): Promise<void> {
+      requireIds(workItemId);
+      const response = trimmedWithin(answer, MAX_ANSWER_LENGTH, "EXECUTION_HUMAN_RESPONSE_INVALID");
+      const { api } = await context(workspaceId);
+      await withEncodedErrors(() => api.answerOrchestrationTaskV1(workItemId, { response }));
+    },
+
     async issueCallback(workspaceId: string, runId: string, nodeId: string, _locale: Locale) {
       requireIds(runId, nodeId);
       const { api } = await context(workspaceId);

@@ -108,7 +108,7 @@ function Detail(props: DesktopWorkItemDetailPageProps & { readonly workItemId: s
   const loadPage = useStableCallback(actors.loadPage);
   const loadOrganizations = useStableCallback(async () => (await actors.loadOrganizations?.()) ?? []);
   const ports = useMemo((): WorkItemPorts => {
-    const { workItems, projects, workbench } = bridge;
+    const { workItems, orchestrations, projects, workbench } = bridge;
     const page = {
       ...target,
       reload,
@@ -124,6 +124,10 @@ function Detail(props: DesktopWorkItemDetailPageProps & { readonly workItemId: s
       cloudPreparation: cloudPreparationPort(workbench, workspaceId),
       actors: { loadPage, loadOrganizations },
       subscribeOrchestrationEvents: desktopOrchestrationEvents(workspaceId),
+      answerTask: async (response) => {
+        await orchestrations.answerTask(workspaceId, workItemId, response);
+        reload();
+      },
       loadProjects: async (q) =>
         (await projects.listPage(workspaceId, { q, pageSize: MAX_PROJECT_CHOICES })).items,
       loadRelationCandidates: async (q) =>

@@ -1,0 +1,40 @@
+import { useState } from "react";
+import { Button } from "../../components/buttons/Button.tsx";
+import { Alert } from "../../components/feedback/Alert.tsx";
+import { Textarea } from "../../components/forms/Input.tsx";
+import { useMutation } from "../../data/useMutation.ts";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+
+const MAX_ANSWER = 5000;
+
+/** An orchestration waits for the assignee's answer, which also completes the item. */
+export function TaskQuestionCard({
+  onAnswer,
+}: {
+  readonly onAnswer: (response: string) => Promise<unknown>;
+}) {
+  const t = useTranslate();
+  const [text, setText] = useState("");
+  const answer = useMutation(() => onAnswer(text.trim()), {
+    errors: () => t("work.humanRequest.submitFailed"),
+    successMessage: t("work.humanRequest.submitted"),
+  });
+  const submit = () => text.trim() !== "" && answer.mutate();
+  return (
+    <Alert tone="info" title={t("orchestration.run.taskQuestion")}>
+      <div className="mt-2 flex items-end gap-2">
+        <Textarea
+          autoGrow
+          maxLength={MAX_ANSWER}
+          aria-label={t("work.humanRequest.answer")}
+          placeholder={t("work.humanRequest.answer")}
+          value={text}
+          onValueChange={setText}
+        />
+        <Button tone="primary" busy={answer.isPending} disabled={text.trim() === ""} onClick={submit}>
+          {t("work.humanRequest.submit")}
+        </Button>
+      </div>
+    </Alert>
+  );
+}

@@ -1,0 +1,43 @@
+import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations/graph.ts";
+import { expect } from "vitest";
+import { graphOf, nodeId } from "../platform/control-plane/orchestrations/runs/testing/flows.ts";
+import { journey } from "./support/journey.ts";
+
+journey("a flow runs on the canvas and waits for a member, who answers in the task", async ({ app }) => {
+  const { page, workspace } = app;
+  const { actorId } = await app.invoke<{ actorId: string }>("orchestrations.load", workspace.id);
+  const graph = graphOf(
+    {
+      ask: ["user-input", { label: "申请" }],
+      check: [
+        "member",
+        { label: "复核", member_id: actorId, assignee_mode: "MEMBER", instructions: "请复核" },
+      ],
+      say: ["output", { label: "结论", template: `结论：{{upstream.${nodeId("check")}.outputs.out}}` }],
+    },
+    [
+      ["ask", "check"],
+      ["check", "say"],
+    ],
+  );
+  const { id } = await app.invoke<OrchestrationDefinition>("orchestrations.create", workspace.id, "复核", "");
+  await app.invoke("orchestrations.apply", workspace.id, id, { type: "REPLACE_GRAPH", ...graph });
+
+  await app.open(`/orchestrations/${id}`);
+  await page.getByRole("button", { name: "运行", exact: true }).click();
+  await page.getByLabel("输入内容").fill("买一台电脑");
+  await page.keyboard.press("Tab");
+  await page.getByRole("dialog").getByRole("button", { name: "运行", exact: true }).click();
+  await page.getByText("“复核”需要有人回复。").click();
+  await page.getByRole("button", { name: "打开任务" }).click();
+  await page.getByText("流程正在等待你的回复").waitFor();
+  await page.getByRole("textbox", { name: "你的回答" }).last().fill("同意");
+  await page.getByRole("button", { name: "发送回答" }).click();
+
+  await app.open(`/orchestrations/${id}?view=again`);
+  await page.getByRole("button", { name: "更多操作" }).first().click();
+  await page.getByRole("menuitem", { name: "运行记录" }).click();
+  await page.getByText(/^完整流程/).click();
+  await page.getByText("结论：同意").waitFor();
+  expect(await page.locator('.node-run[data-tone="done"]').count()).toBe(3);
+});
