@@ -61,7 +61,7 @@ const lightUndici = {
 const forNode = {
   platform: "node",
   // The PDF renderer loads its character maps, fonts and native canvas from its own package.
-  external: [/^node:(?!http$)/, /^pdfjs-dist\//],
+  external: [/^node:(?!http$)/, /^pdfjs-dist\//, "@napi-rs/canvas"],
   plugins: [lightHttp, nodeMessageTables],
 } satisfies InputOptions;
 
