@@ -152,6 +152,16 @@ tour("orchestrationAssistant", async ({ invoke, workspace, plane, page }) => {
       prepare: () => open("请处理合同：找出风险条款，高风险的交法务复核", "审核结论"),
     },
     {
+      name: "applied",
+      route: `/orchestrations/${described.id}`,
+      async prepare() {
+        await open("请处理合同：找出风险条款，高风险的交法务复核", "审核结论");
+        const apply = column.getByRole("button", { name: /^(应用|Apply)$/ });
+        if (await apply.isVisible()) await apply.click();
+        await column.getByText(/^(已应用到画布。|Applied to the canvas.)$/).waitFor();
+      },
+    },
+    {
       name: "change",
       route: `/orchestrations/${tested.id}`,
       prepare: () => open("请处理台账：写入前去重，不再通知采购经理", "按合同编号去重"),

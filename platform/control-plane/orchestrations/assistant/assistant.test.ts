@@ -194,7 +194,7 @@ test("says what keeps it from working, and can be tried again after a restart", 
     prompt: "",
   });
   expect(retried).toMatchObject({ status: "FAILED", failure: "MODEL_ANSWER_INVALID" });
-  expect(model.requests.length).toBeGreaterThan(1);
+  expect(model.requests.at(-1)?.messages[0]?.content).toContain("Summarise texts");
 
   const policy = await client.getOrchestrationPolicyV1(...own, scope.accessToken);
   await client.updateOrchestrationPolicyV1(...own, { ...policy, assistantEnabled: false }, scope.accessToken);

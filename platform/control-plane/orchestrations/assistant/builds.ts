@@ -124,6 +124,19 @@ const outcomeSchema = (
     }),
   );
 
+/** The user's words, with the questions that they answer. */
+function askedText(
+  { prompt, answers = [] }: Pick<OrchestrationBuildRequest, "prompt" | "answers">,
+  questions: readonly ClarificationQuestion[],
+): string {
+  const told = answers.map(({ questionId, optionId, text }) => {
+    const question = questions.find(({ id }) => id === questionId);
+    const option = question?.options.find(({ id }) => id === optionId);
+    return `${question?.text ?? ""} ${option?.text ?? text}`;
+  });
+  return [...told, prompt.trim()].filter(Boolean).join("\n");
+}
+
 interface Job {
   readonly controller: AbortController;
   readonly done: Promise<void>;
@@ -165,7 +178,10 @@ export class AssistantBuilds {
     requireVersion(plane, caller, orchestrationId, request.expectedVersion);
     assistantModel(plane, caller);
     if (isRetry && former)
-      return this.#start(caller, { ...former, expectedVersion: request.expectedVersion });
+      return this.#start(caller, {
+        ...former,
+        request: { ...former.request, expectedVersion: request.expectedVersion },
+      });
 
     const { sources = [], ...asked } = request;
     const questions = former?.response.status === "CLARIFYING" ? former.response.questions : [];
@@ -178,6 +194,8 @@ export class AssistantBuilds {
     }
     deleteOldSources(plane, caller);
     const uploaded = await storeSources(plane, caller, sources);
+    // Reading the files takes its time.
+    requireVersion(plane, caller, orchestrationId, request.expectedVersion);
     const sourceIds = [
       ...new Set([...(former?.sourceIds ?? []), ...uploaded.map(({ id: source }) => source)]),
     ];
@@ -186,8 +204,10 @@ export class AssistantBuilds {
       request: asked,
       sourceIds: sourceIds.slice(-10),
       exchanges: former?.exchanges ?? [],
-      remark: "",
-      expectedVersion: request.expectedVersion,
+      told: {
+        request: askedText(asked, questions),
+        ...(former && this.#aboutFormer(former, asked.planId)),
+      },
     });
   }
 
@@ -204,8 +224,10 @@ export class AssistantBuilds {
     return this.#start(caller, {
       ...former,
       request: { ...former.request, clientRequestId, locale, expectedVersion },
-      remark: `Your last proposal couldn't be applied to the workflow as it is now. Make it anew. ${reason}`,
-      expectedVersion,
+      told: {
+        ...former.told,
+        remark: `Your last proposal couldn't be applied to the workflow as it is now. Make it anew. ${reason}`,
+      },
     });
   }
 
@@ -383,6 +405,19 @@ export class AssistantBuilds {
     return { answer, proposal };
   }
 
+  /** What has become of the last proposal, which the model can't see in the workflow. */
+  #aboutFormer({ orchestrationId, response }: StoredBuild, planId: string | null): StoredBuild["told"] {
+    const { commands, status, plan } = response;
+    const { nodes } = loadGraph(this.#plane, orchestrationId);
+    const isApplied = commands.some(
+      (command) => command.type === "ADD_NODE" && nodes.some(({ id }) => id === command.node.id),
+    );
+    return {
+      ...(commands.length > 0 && { lastProposalWas: isApplied ? "applied" : "not applied" }),
+      ...(status === "PLAN_REVIEW" && planId === response.planId && { agreedPlan: plan.steps }),
+    };
+  }
+
   #start(
     caller: WorkspaceCaller,
     {
@@ -390,11 +425,8 @@ export class AssistantBuilds {
       request,
       sourceIds,
       exchanges,
-      remark,
-      expectedVersion,
-    }: Pick<StoredBuild, "orchestrationId" | "request" | "sourceIds" | "exchanges" | "remark"> & {
-      readonly expectedVersion: number;
-    },
+      told,
+    }: Pick<StoredBuild, "orchestrationId" | "request" | "sourceIds" | "exchanges" | "told">,
   ): Promise<OrchestrationBuildResponse> {
     const plane = this.#plane;
     const id = ownId(caller, orchestrationId);
@@ -404,7 +436,7 @@ export class AssistantBuilds {
       clientRequestId: request.clientRequestId,
       generationProgress: { steps: [{ stage: "MODEL" }] },
       planId: newId(),
-      baseVersion: expectedVersion,
+      baseVersion: request.expectedVersion,
       contractDigest: ORCHESTRATION_CONTRACT_DIGEST,
       proposalRevision: 1,
       summary: "",
@@ -414,14 +446,14 @@ export class AssistantBuilds {
       requiredBindings: [],
     };
     const { actorId } = caller;
-    const fields = { orchestrationId, actorId, request, sourceIds, exchanges, remark, response };
+    const fields = { orchestrationId, actorId, request, sourceIds, exchanges, told, response };
     const stored = former
       ? buildTable.update(plane, caller, { id, tag: null, eventType: "OrchestrationBuildStarted" }, fields)
       : buildTable.create(plane, caller, "OrchestrationBuildStarted", fields, id);
 
     this.#jobs.get(id)?.controller.abort();
     const controller = new AbortController();
-    const done = this.#generate({ ...caller, signal: controller.signal }, stored, former).finally(() => {
+    const done = this.#generate({ ...caller, signal: controller.signal }, stored).finally(() => {
       if (this.#jobs.get(id)?.controller === controller) this.#jobs.delete(id);
     });
     this.#jobs.set(id, { controller, done });
@@ -429,39 +461,23 @@ export class AssistantBuilds {
   }
 
   /** Never rejects: the record says how it went. */
-  async #generate(
-    caller: WorkspaceCaller,
-    stored: StoredBuild,
-    former: StoredBuild | undefined,
-  ): Promise<void> {
+  async #generate(caller: WorkspaceCaller, stored: StoredBuild): Promise<void> {
     const plane = this.#plane;
-    const { id, orchestrationId, request, sourceIds, remark } = stored;
-    const save = (change: Partial<OrchestrationBuildResponse>, exchanges?: StoredBuild["exchanges"]) => {
+    const { id, orchestrationId, request, sourceIds, told, exchanges } = stored;
+    const save = (change: Partial<OrchestrationBuildResponse>, next?: StoredBuild["exchanges"]) => {
       if (caller.signal.aborted) return;
       const write = { id, tag: null, eventType: "OrchestrationBuildChanged" };
       buildTable.update(plane, caller, write, (current) => ({
         response: { ...current.response, ...change },
-        exchanges,
+        exchanges: next,
       }));
     };
     try {
       const context = this.#context(caller, orchestrationId);
-      const asked = this.#askedText(request, former?.response.questions ?? []);
-      const isApplied = former?.response.commands.some(
-        (command) =>
-          command.type === "ADD_NODE" && context.graph.nodes.some((node) => node.id === command.node.id),
-      );
-      const accepts =
-        request.planId !== null &&
-        former?.response.planId === request.planId &&
-        former.response.status === "PLAN_REVIEW";
       const material = {
         locale: request.locale,
-        request: asked,
-        ...(accepts && { agreedPlan: former.response.plan.steps }),
-        ...(remark && { remark }),
-        conversation: stored.exchanges,
-        ...(former?.response.commands.length && { lastProposalWas: isApplied ? "applied" : "not applied" }),
+        ...told,
+        conversation: exchanges,
         files: textsOfSources(plane, caller, sourceIds),
         ...this.#material(context, request.nodeIds),
       };
@@ -483,8 +499,11 @@ export class AssistantBuilds {
           });
         }),
       });
-      const exchanges = [...stored.exchanges, { asked, answered: answer }].slice(-MAX_EXCHANGES);
-      save({ generationProgress: undefined, ...this.#told(answer, proposal) }, exchanges);
+      const exchange = { asked: told.request ?? "", answered: answer };
+      save(
+        { generationProgress: undefined, ...this.#told(answer, proposal) },
+        [...exchanges, exchange].slice(-MAX_EXCHANGES),
+      );
     } catch (failure) {
       if (caller.signal.aborted) return;
       const code = failureCode(failure);
@@ -492,18 +511,6 @@ export class AssistantBuilds {
         console.error("[control-plane] A build has failed.", failure);
       save({ status: "FAILED", failure: code, generationProgress: undefined });
     }
-  }
-
-  #askedText(
-    { prompt, answers = [] }: StoredBuild["request"],
-    questions: readonly ClarificationQuestion[],
-  ): string {
-    const told = answers.map(({ questionId, optionId, text }) => {
-      const question = questions.find(({ id }) => id === questionId);
-      const option = question?.options.find(({ id }) => id === optionId);
-      return `${question?.text ?? ""} ${option?.text ?? text}`;
-    });
-    return [...told, prompt.trim()].filter(Boolean).join("\n");
   }
 
   #told(answer: Answer, proposal: Proposal | undefined): Partial<OrchestrationBuildResponse> {

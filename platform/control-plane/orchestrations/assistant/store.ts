@@ -29,8 +29,13 @@ export const buildTable = recordTable<
     readonly sourceIds: readonly string[];
     readonly response: OrchestrationBuildResponse;
     readonly exchanges: readonly Exchange[];
-    /** Asked besides what the user has written, for a repair. */
-    readonly remark: string;
+    /** To the model: what the user wants now, and what has become of the last proposal. */
+    readonly told: {
+      readonly request?: string;
+      readonly remark?: string;
+      readonly lastProposalWas?: string;
+      readonly agreedPlan?: readonly string[];
+    };
   }
 >({
   name: "orchestration_builds",

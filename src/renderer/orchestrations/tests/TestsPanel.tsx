@@ -5,6 +5,7 @@ import type {
 } from "@corvane/client-sdk/orchestrations/assistant/testSuites.ts";
 import { formatDiffValue, nodeLabel } from "@corvane/client-sdk/orchestrations/assistant/replies.ts";
 import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations/graph.ts";
+import type { OrchestrationRunStatus } from "@corvane/client-sdk/orchestrations/records.ts";
 import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
 import { IconButton } from "@corvane/product-ui/components/buttons/IconButton.tsx";
 import { Alert } from "@corvane/product-ui/components/feedback/Alert.tsx";
@@ -29,6 +30,7 @@ import Trash from "lucide-react/icons/trash-2";
 import { useState } from "react";
 import { useWorkspaceBridge } from "../../data/pageContext.ts";
 import { ORCHESTRATIONS } from "../pages/commands.ts";
+import { runStatusText } from "../runs/texts.ts";
 import { SuiteEditor } from "./SuiteEditor.tsx";
 import { useSuiteRun } from "./useSuiteRun.ts";
 
@@ -57,7 +59,10 @@ function useExpectation({ nodes }: Pick<OrchestrationDefinition, "nodes">) {
     return t(`orchestration.suite.assertion.${type}`, {
       name,
       path,
-      value: formatDiffValue(value, t, locale),
+      value:
+        type === "RUN_STATUS"
+          ? runStatusText(value as OrchestrationRunStatus, t)
+          : formatDiffValue(value, t, locale),
     });
   };
 }
