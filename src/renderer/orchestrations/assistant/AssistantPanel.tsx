@@ -22,6 +22,7 @@ import X from "lucide-react/icons/x";
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
 import { useNavigation } from "../../shell/context.ts";
+import type { GraphSession } from "../editor/session/session.ts";
 import { PanelHeader } from "../editor/panel/SidePanel.tsx";
 import { ASSISTANT_WORKSPACE, AssistantHistory } from "./AssistantHistory.tsx";
 import { AssistantReplyArticle, ReplyBlocks } from "./AssistantReplyArticle.tsx";
@@ -197,11 +198,12 @@ function useConversation(conversation: AssistantConversation) {
 
 interface AssistantPanelProps {
   readonly assistant: BuildAssistant;
-  readonly definition: OrchestrationDefinition;
+  readonly session: GraphSession;
   readonly resources: Partial<OrchestrationResources> | undefined;
 }
 
-export function AssistantPanel({ assistant, definition, resources }: AssistantPanelProps) {
+export function AssistantPanel({ assistant, session, resources }: AssistantPanelProps) {
+  const definition = useStore(session.store, (state) => state.definition);
   const t = useTranslate();
   const locale = useLocale();
   const confirm = useConfirm();

@@ -22,7 +22,6 @@ function EditorWithAssistant({ resources, ...editor }: AssistedEditorProps) {
   const assistant = useBuildAssistant(editor.session);
   const { conversation, isOpen, setOpen, preview, shown, tools } = assistant;
   const [wasOpen, setWasOpen] = useState(false);
-  const definition = useStore(editor.session.store, (state) => state.definition);
   const hasProposal = useStore(conversation.store, (state) => state.proposal !== undefined);
   useEffect(() => {
     const prompt = takeDescription(editor.session.definition.id);
@@ -40,7 +39,7 @@ function EditorWithAssistant({ resources, ...editor }: AssistedEditorProps) {
           session={shown.session}
           tools={tools}
           isEditable={!preview}
-          viewportKey={preview ? `${editor.viewportKey}:${shown.key}` : editor.viewportKey}
+          viewportKey={editor.viewportKey + (shown.viewport ?? "")}
           overlay={
             !isOpen && (
               <AssistantLauncher
@@ -65,7 +64,7 @@ function EditorWithAssistant({ resources, ...editor }: AssistedEditorProps) {
           }
         />
       </div>
-      {isOpen && <AssistantPanel assistant={assistant} definition={definition} resources={resources} />}
+      {isOpen && <AssistantPanel assistant={assistant} session={editor.session} resources={resources} />}
     </div>
   );
 }

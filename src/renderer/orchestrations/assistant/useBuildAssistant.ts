@@ -36,13 +36,19 @@ export function useBuildAssistant(session: GraphSession) {
   }));
   const [conversation] = useState(() => new AssistantConversation(session, ports));
   const proposal = useStore(conversation.store, (state) => state.proposal);
-  const definition = useStore(session.store, (state) => state.definition);
   const commands = useMemo(() => proposal && [...proposal.response.commands, ...proposal.layout], [proposal]);
+  // The editor isn't drawn again for each edit unless a proposal stands on it.
+  const isPreviewing = isOpen && commands !== undefined && commands.length > 0;
+  const definition = useStore(session.store, (state) => (isPreviewing ? state.definition : undefined));
   const preview = useMemo(() => {
-    if (!isOpen || !commands || commands.length === 0) return undefined;
+    if (!definition || !commands) return undefined;
     const changes = previewProposal(definition, commands);
-    return { ...changes, session: new GraphSession(changes.definition, { send: never, loadLatest: never }) };
-  }, [isOpen, commands, definition]);
+    return {
+      ...changes,
+      id: crypto.randomUUID(),
+      session: new GraphSession(changes.definition, { send: never, loadLatest: never }),
+    };
+  }, [commands, definition]);
 
   const showNode = (nodeId: string) => {
     const { canvas, view } = tools.current ?? {};
@@ -57,12 +63,12 @@ export function useBuildAssistant(session: GraphSession) {
     tools,
     showNode,
     selectedNodeIds: () => tools.current?.canvas.store.get().selectedNodeIds ?? [],
-    /** For the editor: another session needs another one. */
     shown: {
-      key: preview
-        ? `proposal:${proposal?.response.planId}:${proposal?.response.proposalRevision}:${proposal?.layout.length}`
-        : "graph",
+      /** Another session needs another editor. */
+      key: preview?.id ?? "graph",
       session: preview?.session ?? session,
+      /** Where somebody has looked at the proposal. */
+      viewport: preview && `:proposal:${proposal?.response.planId}:${proposal?.layout.length}`,
     },
   };
 }
