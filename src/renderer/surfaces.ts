@@ -10,4 +10,5 @@ export const surfaces: Readonly<Record<string, () => Promise<FunctionComponent>>
     (await import("./digitalCompanion/DigitalCompanionPreviewSurface.tsx")).DigitalCompanionPreviewSurface,
   "external-markdown": async () =>
     (await import("./personalWiki/DesktopExternalMarkdownWindow.tsx")).DesktopExternalMarkdownWindow,
+  "meeting-window": async () => (await import("./meetings/DesktopMeetingWindow.tsx")).DesktopMeetingWindow,
 };

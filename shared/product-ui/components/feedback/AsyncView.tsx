@@ -1,6 +1,6 @@
 import CircleAlert from "lucide-react/icons/circle-alert";
 import type { ReactNode } from "react";
-import { errorMessage, type ErrorTable } from "../../data/errorMessage.ts";
+import { errorMessage, type ErrorTexts } from "../../data/errorMessage.ts";
 import type { AsyncState } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { Button } from "../buttons/Button.tsx";
@@ -43,7 +43,7 @@ export function LoadingState({ children }: { readonly children?: ReactNode }) {
 
 interface AsyncViewProps<Data> {
   readonly query: AsyncState<Data>;
-  readonly errors?: ErrorTable;
+  readonly errors?: ErrorTexts;
   /** Placeholders in the final layout; rows by default. */
   readonly skeleton?: ReactNode;
   /** Usually an `EmptyState`. Without it, empty data is passed to `children` too. */

@@ -1,0 +1,123 @@
+import { defineMessages } from "./define.ts";
+
+/** What a recording says while it runs, and after it was interrupted. */
+export const meetingRecordingMessages = defineMessages({
+  "meetingClient.record": ["录音", "Record", "録音", "녹음"],
+  "meetingClient.pause": ["暂停", "Pause", "一時停止", "일시 중지"],
+  "meetingClient.resume": ["继续录音", "Go on", "録音を再開", "녹음 계속"],
+  "meetingClient.finish": ["结束", "Finish", "終了", "종료"],
+  "meetingClient.continue": ["继续录音", "Continue", "続ける", "계속"],
+  "meetingClient.level.heard": [
+    "麦克风有声音",
+    "The microphone hears you",
+    "マイクは音を拾っています",
+    "마이크가 소리를 듣고 있습니다",
+  ],
+  "meetingClient.level.silent": [
+    "麦克风没有声音",
+    "The microphone hears nothing",
+    "マイクは音を拾っていません",
+    "마이크에 소리가 들리지 않습니다",
+  ],
+  "meetingClient.state.paused": ["已暂停", "Paused", "一時停止中", "일시 중지됨"],
+  "meetingClient.state.syncing": [
+    "录音已结束，正在保存余下的部分…",
+    "The recording is over. Saving the rest of it…",
+    "録音は終了しました。残りを保存しています…",
+    "녹음이 끝났습니다. 나머지를 저장하고 있습니다…",
+  ],
+  "meetingClient.captureState.RECORDING": ["录音中", "Recording", "録音中", "녹음 중"],
+  "meetingClient.captureState.PAUSED": ["已暂停", "Paused", "一時停止中", "일시 중지됨"],
+  "meetingClient.captureState.INTERRUPTED": ["已中断", "Interrupted", "中断", "중단됨"],
+  "meetingClient.captureState.STOPPING": ["正在保存", "Saving", "保存中", "저장 중"],
+  "meetingClient.remote.RECORDING": [
+    "另一台电脑正在录音。",
+    "Another computer is recording.",
+    "別のコンピューターで録音しています。",
+    "다른 컴퓨터에서 녹음하고 있습니다.",
+  ],
+  "meetingClient.remote.PAUSED": [
+    "另一台电脑暂停了录音。",
+    "The recording is paused on another computer.",
+    "別のコンピューターで録音を一時停止しています。",
+    "다른 컴퓨터에서 녹음이 일시 중지되었습니다.",
+  ],
+  "meetingClient.remote.INTERRUPTED": [
+    "录音中断了，可以在开始录音的电脑上继续。",
+    "The recording was interrupted. It can go on at the computer that began it.",
+    "録音が中断されました。録音を始めたコンピューターで続けられます。",
+    "녹음이 중단되었습니다. 녹음을 시작한 컴퓨터에서 계속할 수 있습니다.",
+  ],
+  "meetingClient.remote.requested": [
+    "已通知录音的电脑…",
+    "The recording computer has been asked…",
+    "録音中のコンピューターに伝えました…",
+    "녹음 중인 컴퓨터에 요청했습니다…",
+  ],
+  "meetingClient.recovery.title": [
+    "上次的录音还没结束",
+    "Your last recording was interrupted",
+    "前回の録音が中断されています",
+    "지난 녹음이 중단되었습니다",
+  ],
+  "meetingClient.recovery.hint": [
+    "录下的内容都在。要继续录，还是就此结束？",
+    "Nothing is lost. Do you want to go on recording, or finish it?",
+    "録音した内容は残っています。続けますか、終了しますか？",
+    "녹음된 내용은 모두 남아 있습니다. 계속할까요, 종료할까요?",
+  ],
+  "meetingClient.recovery.description": [
+    "录音在 {time} 中断，录下的内容都在。",
+    "The recording was interrupted at {time}. Nothing is lost.",
+    "録音は {time} で中断されました。内容は残っています。",
+    "녹음이 {time}에서 중단되었습니다. 내용은 모두 남아 있습니다.",
+  ],
+  "meetingClient.windowRecordingContinues": [
+    "会议窗口已收起，录音仍在继续。",
+    "The meeting’s window is hidden. The recording goes on.",
+    "会議のウィンドウを閉じました。録音は続いています。",
+    "회의 창을 숨겼습니다. 녹음은 계속됩니다.",
+  ],
+  "meetingClient.captureFailed": [
+    "录音操作没有成功。",
+    "That didn’t work for this recording.",
+    "録音の操作に失敗しました。",
+    "녹음 작업을 수행하지 못했습니다.",
+  ],
+  "meetingClient.delayed": [
+    "连接不稳定，录音先保存在这台电脑上，稍后自动上传。",
+    "The connection is slow. The recording is kept on this computer and sent later.",
+    "接続が不安定です。録音はこのコンピューターに保存し、後で送信します。",
+    "연결이 불안정합니다. 녹음을 이 컴퓨터에 저장했다가 나중에 전송합니다.",
+  ],
+  "meetingClient.held": [
+    "有 {duration} 的录音还没能存盘。请不要关闭窗口，并检查磁盘空间和网络。",
+    "{duration} of sound can’t be saved yet. Keep this window open, and check disk space and connection.",
+    "{duration}分の録音をまだ保存できていません。ウィンドウを閉じずに、ディスクの空き容量と接続を確認してください。",
+    "{duration} 분량의 녹음을 아직 저장하지 못했습니다. 창을 닫지 말고 디스크 공간과 연결을 확인해 주세요.",
+  ],
+  "meetingClient.problem.microphoneLost": [
+    "麦克风断开了，录音已暂停。接好后请继续。",
+    "The microphone is gone, so the recording is paused. Connect one and go on.",
+    "マイクが切断されたため、録音を一時停止しました。接続して再開してください。",
+    "마이크 연결이 끊겨 녹음을 일시 중지했습니다. 연결한 후 계속해 주세요.",
+  ],
+  "meetingClient.problem.microphoneDenied": [
+    "没有麦克风权限。请在系统设置中允许后再试。",
+    "The microphone may not be used. Allow it in the system settings and try again.",
+    "マイクの使用が許可されていません。システム設定で許可してください。",
+    "마이크 사용 권한이 없습니다. 시스템 설정에서 허용한 후 다시 시도해 주세요.",
+  ],
+  "meetingClient.problem.microphoneMissing": [
+    "没有可用的麦克风。接好后再试。",
+    "No microphone was found. Connect one and try again.",
+    "使用できるマイクがありません。接続してもう一度お試しください。",
+    "사용할 수 있는 마이크가 없습니다. 연결한 후 다시 시도해 주세요.",
+  ],
+  "meetingClient.problem.interrupted": [
+    "录音中断了，录下的内容都在，可以继续。",
+    "The recording was interrupted. Nothing is lost, and it can go on.",
+    "録音が中断されました。内容は残っており、続けられます。",
+    "녹음이 중단되었습니다. 내용은 남아 있으며 계속할 수 있습니다.",
+  ],
+});

@@ -1,0 +1,133 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { MeetingCaptureCommand } from "../../../../src/shared/meetings/capture.ts";
+import { MeetingCapture } from "./capture.ts";
+
+const MEETING = "0b7c1c1e-6f1c-4a3e-9c55-5b0f5b1f3c11";
+/** 512 ms. */
+const CHUNK = 8192;
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+/** A host that keeps what it is given, and a microphone whose samples count up. */
+function setUp() {
+  const commands: string[] = [];
+  const saved: number[] = [];
+  const microphones: { speak: (samples: number) => void; lose: () => void; isOpen: boolean }[] = [];
+  let spoken = 0;
+  const refuse = vi.fn<(action: string) => string | undefined>(() => undefined);
+  const capture = new MeetingCapture({
+    locale: () => "zh-CN",
+    onStarted: () => undefined,
+    onFailed: () => undefined,
+    async port(command: MeetingCaptureCommand) {
+      const refusal = refuse(command.action);
+      if (command.action !== "audio" || refusal) commands.push(command.action + (refusal ? "!" : ""));
+      if (refusal) throw new Error(refusal);
+      if (command.action === "audio") {
+        const { buffer } = Uint8Array.fromBase64(command.audio);
+        saved.push(...new Int16Array(buffer));
+        return { delayed: false } as never;
+      }
+      if (command.action === "start") return { session: { id: MEETING, samples: 0 } } as never;
+      return (command.action === "finish" ? { syncingMeetingId: MEETING } : undefined) as never;
+    },
+    async openMicrophone(onSamples, onLost) {
+      const microphone = {
+        isOpen: true,
+        lose: onLost,
+        speak(samples: number) {
+          // Counts up and back to 0, in steps that survive the conversion to 16 bit.
+          onSamples(Float32Array.from({ length: samples }, () => (spoken++ % 30_000) / 0x7fff));
+        },
+      };
+      microphones.push(microphone);
+      return () => void (microphone.isOpen = false);
+    },
+  });
+  const expectAllSaved = () => {
+    expect(saved.length).toBe(spoken);
+    const gap = saved.findIndex((sample, index) => Math.abs(sample - (index % 30_000)) > 1);
+    expect(gap).toBe(-1);
+  };
+  return { capture, commands, refuse, microphones, expectAllSaved };
+}
+
+test("a full disk, a host that lets go and a pause without a connection lose no sample", async () => {
+  const { capture, commands, refuse, microphones, expectAllSaved } = setUp();
+  await capture.start();
+  const speak = (samples: number) => microphones.at(-1)?.speak(samples);
+  speak(CHUNK);
+  refuse.mockImplementation((action) => (action === "audio" ? "MEETING_AUDIO_SAVE_FAILED" : undefined));
+  speak(3 * CHUNK);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(capture.get().heldMs).toBe(3 * 512);
+  refuse.mockReset();
+  speak(100);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(capture.get().heldMs).toBe(0);
+
+  refuse.mockImplementationOnce(() => "MEETING_ACCESS_DENIED");
+  speak(CHUNK);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(commands.slice(-2)).toEqual(["audio!", "start"]);
+
+  await capture.setCapturePaused(true);
+  await vi.advanceTimersByTimeAsync(0);
+  expectAllSaved();
+  refuse.mockImplementation((action) => (action === "resume" ? "CONTROL_PLANE_UNREACHABLE" : undefined));
+  await capture.setCapturePaused(false);
+  speak(2 * CHUNK);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(capture.get()).toMatchObject({ paused: false, heldMs: 2 * 512 });
+  refuse.mockReset();
+  speak(50);
+  await vi.advanceTimersByTimeAsync(30_000);
+  await capture.stop();
+  expectAllSaved();
+});
+
+test("a microphone that vanishes pauses the recording, which goes on with another one", async () => {
+  const { capture, commands, microphones, expectAllSaved } = setUp();
+  await capture.start();
+  microphones[0]?.speak(500);
+  microphones[0]?.lose();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(capture.get()).toMatchObject({ active: true, paused: true, problem: "microphoneLost" });
+  expect(commands).toEqual(["start", "pause"]);
+  await capture.setCapturePaused(false);
+  microphones[1]?.speak(500);
+  await capture.setCapturePaused(true);
+  await vi.advanceTimersByTimeAsync(0);
+  expectAllSaved();
+  expect(microphones.map(({ isOpen }) => isOpen)).toEqual([false, false]);
+});
+
+test("a finished recording is sent until the server has it, also after a restart", async () => {
+  const { capture, commands, refuse, microphones } = setUp();
+  await capture.start();
+  microphones[0]?.speak(CHUNK + 1);
+  refuse.mockImplementation((action) => (action === "finishSaved" ? "MEETING_STREAM_CLOSED" : undefined));
+  await capture.stop();
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(capture.get()).toMatchObject({ active: false, syncingMeetingId: MEETING });
+  expect(await capture.start()).toBe(false);
+  refuse.mockReset();
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(capture.get()).toMatchObject({ syncingMeetingId: undefined, finishedMeetingId: MEETING });
+  expect(commands.at(-1)).toBe("finishSaved");
+});
+
+test("a recording that the host lets go of for good can be continued with what the page still held", async () => {
+  const { capture, refuse, microphones } = setUp();
+  await capture.start();
+  refuse.mockReturnValue("MEETING_ACCESS_DENIED");
+  microphones[0]?.speak(CHUNK);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(capture.get()).toMatchObject({ active: false, problem: "interrupted", recoveryId: MEETING });
+  expect(microphones[0]?.isOpen).toBe(false);
+  refuse.mockReset();
+  await capture.start();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(capture.get()).toMatchObject({ active: true, meetingId: MEETING, heldMs: 0 });
+});

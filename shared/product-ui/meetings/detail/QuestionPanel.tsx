@@ -1,0 +1,166 @@
+import type { Meeting, MeetingQuestion } from "@corvane/client-sdk/meetings/records.ts";
+import ArrowUp from "lucide-react/icons/arrow-up";
+import { useState } from "react";
+import * as z from "zod/mini";
+import { Button } from "../../components/buttons/Button.tsx";
+import { IconButton } from "../../components/buttons/IconButton.tsx";
+import { AsyncView } from "../../components/feedback/AsyncView.tsx";
+import { EmptyState } from "../../components/feedback/EmptyState.tsx";
+import { Skeleton } from "../../components/feedback/Skeleton.tsx";
+import { Textarea } from "../../components/forms/Input.tsx";
+import { clockTime } from "../../components/media/clockTime.ts";
+import { Markdown } from "../../components/text/Markdown.tsx";
+import { useDraft, writeDraft } from "../../data/drafts.ts";
+import { useMutation } from "../../data/useMutation.ts";
+import { DictationButton } from "../../dictation/DictationButton.tsx";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import { useMeetings } from "../context.ts";
+import { MEETINGS, meetingErrorText, useQuestions } from "../queries.ts";
+import { Missing } from "./Missing.tsx";
+import { Panel } from "./Panel.tsx";
+
+const draftSchema = z.object({ text: z.string() });
+const MAX_QUESTION_LENGTH = 2000;
+
+export const questionDraftKey = (cacheKey: string, meetingId: string) =>
+  `meetings.question:${cacheKey}:${meetingId}`;
+
+interface AnswerProps {
+  readonly question: MeetingQuestion;
+  readonly onPlay: (atMs: number) => void;
+  readonly onAskAgain: (question: string) => void;
+}
+
+function Answer({ question: { question, state, answer, citations }, onPlay, onAskAgain }: AnswerProps) {
+  const t = useTranslate();
+  return (
+    <li className="border-b border-line py-4 last:border-0">
+      <p className="font-medium break-words whitespace-pre-wrap">{question}</p>
+      {state === "RUNNING" && (
+        <div role="status" aria-label={t("meetingClient.question.running")} className="mt-3 space-y-2">
+          <Skeleton className="w-4/5" />
+          <Skeleton className="w-1/2" />
+        </div>
+      )}
+      {state === "FAILED" && (
+        <p className="mt-1 text-danger-ink">
+          {t("meetingClient.question.failed")}{" "}
+          <Button size="compact" tone="ghost" onClick={() => onAskAgain(question)}>
+            {t("common.retry")}
+          </Button>
+        </p>
+      )}
+      {answer && (
+        <div className="mt-1">
+          <Markdown text={answer} />
+        </div>
+      )}
+      {citations.length > 0 && (
+        <ul aria-label={t("meetingClient.question.citations")} className="mt-2 space-y-0.5">
+          {citations.map(({ seq, startMs, text, speakerLabel }) => (
+            <li key={seq}>
+              <button
+                type="button"
+                className="flex w-full gap-2 rounded-sm px-1 py-0.5 text-left text-sm text-muted hover:bg-fill hover:text-ink"
+                onClick={() => onPlay(startMs)}
+              >
+                <span className="shrink-0 tabular-nums">{clockTime(startMs)}</span>
+                <span className="truncate">
+                  {speakerLabel && `${speakerLabel}: `}
+                  {text}
+                </span>
+              </button>
+            </li>
+          ))}
+        </ul>
+      )}
+    </li>
+  );
+}
+
+interface QuestionPanelProps {
+  readonly meeting: Meeting;
+  readonly open: boolean;
+  readonly onPlay: (atMs: number) => void;
+  readonly onClose: () => void;
+}
+
+/** Answers about the meeting. What is typed stays when the panel closes. */
+export function QuestionPanel({ meeting, open, onPlay, onClose }: QuestionPanelProps) {
+  const t = useTranslate();
+  const { client, dictation } = useMeetings();
+  const draftKey = questionDraftKey(client.cacheKey, meeting.id);
+  const text = useDraft(draftKey, draftSchema)?.text ?? "";
+  const setText = (next: string) => writeDraft(draftKey, next === "" ? undefined : { text: next });
+  const questions = useQuestions(client, meeting.id);
+  const [sent, setSent] = useState<{ readonly question: string; readonly key: string }>();
+  const ask = useMutation(
+    (question: string) => {
+      // The same question again, as after a lost answer, is not asked twice.
+      const key = sent?.question === question ? sent.key : crypto.randomUUID();
+      setSent({ question, key });
+      return client.ask(meeting.id, question, key);
+    },
+    {
+      errors: meetingErrorText,
+      invalidates: [[MEETINGS, "questions", meeting.id]],
+      onSuccess(_asked, question) {
+        setSent(undefined);
+        if (text.trim() === question) setText("");
+      },
+    },
+  );
+  const submit = () => text.trim() !== "" && ask.mutate(text.trim());
+  const cannotAnswer = meeting.missing.includes("model");
+
+  return (
+    <Panel title={t("meetingClient.question.title", { title: meeting.title })} open={open} onClose={onClose}>
+      <div className="flex min-h-0 grow flex-col overflow-y-auto px-5">
+        {cannotAnswer ? (
+          <Missing requirement="model" />
+        ) : (
+          <AsyncView
+            query={questions}
+            errors={meetingErrorText}
+            empty={<EmptyState title={t("meetingClient.question.empty")} />}
+          >
+            {(items) => (
+              <ol>
+                {items.map((question) => (
+                  <Answer key={question.id} question={question} onPlay={onPlay} onAskAgain={ask.mutate} />
+                ))}
+              </ol>
+            )}
+          </AsyncView>
+        )}
+      </div>
+      <div className="flex shrink-0 items-end gap-1 px-5 pt-2 pb-4">
+        <Textarea
+          autoGrow
+          rows={1}
+          maxLength={MAX_QUESTION_LENGTH}
+          aria-label={t("meetingClient.question.field")}
+          placeholder={t("meetingClient.question.field")}
+          value={text}
+          disabled={cannotAnswer}
+          onValueChange={setText}
+          onEnter={submit}
+        />
+        {dictation && (
+          <DictationButton
+            controller={dictation}
+            onText={(heard) => setText(`${text}${text && " "}${heard}`.slice(0, MAX_QUESTION_LENGTH))}
+          />
+        )}
+        <IconButton
+          icon={ArrowUp}
+          tone="primary"
+          label={t("meetingClient.question.send")}
+          busy={ask.isPending}
+          disabled={text.trim() === "" || cannotAnswer}
+          onClick={submit}
+        />
+      </div>
+    </Panel>
+  );
+}

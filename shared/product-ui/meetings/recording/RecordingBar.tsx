@@ -1,0 +1,176 @@
+import type { Meeting } from "@corvane/client-sdk/meetings/records.ts";
+import Check from "lucide-react/icons/check";
+import Mic from "lucide-react/icons/mic";
+import Pause from "lucide-react/icons/pause";
+import { type ReactNode } from "react";
+import { Button } from "../../components/buttons/Button.tsx";
+import { Alert } from "../../components/feedback/Alert.tsx";
+import { ProgressLine } from "../../components/feedback/ProgressLine.tsx";
+import { clockTime } from "../../components/media/clockTime.ts";
+import { useMutation } from "../../data/useMutation.ts";
+import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
+import type { MeetingCaptureView } from "../capture/view.ts";
+import { useCapture, useMeetings } from "../context.ts";
+import { MEETINGS, meetingErrorText } from "../queries.ts";
+import { LevelMeter } from "./LevelMeter.tsx";
+import { NoteField } from "./NoteField.tsx";
+
+const Bar = ({ children }: { readonly children: ReactNode }) => (
+  <div className="flex min-h-16 shrink-0 flex-wrap items-center gap-x-4 gap-y-2 border-t border-line bg-canvas px-5 py-2.5">
+    {children}
+  </div>
+);
+
+/** What a recording's owner must know: the microphone is gone, or sound can't be saved yet. */
+export function CaptureNotices({ capture }: { readonly capture: MeetingCaptureView }) {
+  const t = useTranslate();
+  const format = useFormat();
+  const problem = useCapture(capture, (snapshot) => snapshot.problem);
+  const heldSeconds = useCapture(capture, ({ heldMs }) => Math.ceil(heldMs / 1000));
+  const isDelayed = useCapture(capture, (snapshot) => snapshot.delayed);
+  return (
+    <>
+      {problem && (
+        <Alert tone="danger" className="mx-5 mb-2">
+          {t(`meetingClient.problem.${problem}`)}
+        </Alert>
+      )}
+      {heldSeconds > 0 ? (
+        <Alert tone="danger" className="mx-5 mb-2">
+          {t("meetingClient.held", { duration: format.duration(heldSeconds * 1000) })}
+        </Alert>
+      ) : (
+        isDelayed && (
+          <Alert tone="warning" className="mx-5 mb-2">
+            {t("meetingClient.delayed")}
+          </Alert>
+        )
+      )}
+    </>
+  );
+}
+
+function OwnRecording({
+  meeting,
+  capture,
+}: {
+  readonly meeting: Meeting;
+  readonly capture: MeetingCaptureView;
+}) {
+  const t = useTranslate();
+  const isPaused = useCapture(capture, (snapshot) => snapshot.paused);
+  const busy = useCapture(capture, (snapshot) => snapshot.busy);
+  const seconds = useCapture(capture, ({ recordedMs }) => Math.floor(recordedMs / 1000));
+  return (
+    <Bar>
+      {isPaused ? (
+        <span role="status" className="w-36 font-medium text-muted">
+          {t("meetingClient.state.paused")}
+        </span>
+      ) : (
+        <LevelMeter capture={capture} />
+      )}
+      <span role="timer" className="w-14 shrink-0 text-lg font-medium tabular-nums">
+        {clockTime(seconds * 1000)}
+      </span>
+      <NoteField meetingId={meeting.id} atMs={() => capture.get().recordedMs} />
+      <div className="ml-auto flex gap-2">
+        <Button
+          icon={isPaused ? Mic : Pause}
+          busy={busy === "resume"}
+          onClick={() => void capture.setCapturePaused(!isPaused)}
+        >
+          {t(isPaused ? "meetingClient.resume" : "meetingClient.pause")}
+        </Button>
+        <Button tone="primary" icon={Check} busy={busy === "finish"} onClick={() => void capture.stop()}>
+          {t("meetingClient.finish")}
+        </Button>
+      </div>
+    </Bar>
+  );
+}
+
+export function SavedRecordingActions({ capture }: { readonly capture: MeetingCaptureView }) {
+  const t = useTranslate();
+  const busy = useCapture(capture, (snapshot) => snapshot.busy);
+  return (
+    <>
+      <Button size="compact" busy={busy === "finishRecovery"} onClick={() => void capture.finishRecovery()}>
+        {t("meetingClient.finish")}
+      </Button>
+      <Button
+        size="compact"
+        tone="primary"
+        icon={Mic}
+        busy={busy === "start"}
+        onClick={() => void capture.start()}
+      >
+        {t("meetingClient.continue")}
+      </Button>
+    </>
+  );
+}
+
+type RemoteState = Exclude<Meeting["captureState"], "STOPPING" | "STOPPED">;
+
+/** Another computer of the member records: it is asked. */
+function RemoteRecording({ meeting, state }: { readonly meeting: Meeting; readonly state: RemoteState }) {
+  const t = useTranslate();
+  const { client } = useMeetings();
+  const ask = useMutation((stop: "pause" | "finish") => client.requestStop(meeting.id, stop), {
+    errors: meetingErrorText,
+    invalidates: [[MEETINGS, "detail", meeting.id]],
+  });
+  return (
+    <Bar>
+      <span className="min-w-0 grow text-muted">
+        {t(meeting.requestedStop ? "meetingClient.remote.requested" : `meetingClient.remote.${state}`)}
+      </span>
+      {state === "RECORDING" && (
+        <Button icon={Pause} busy={ask.pendingInputs.includes("pause")} onClick={() => ask.mutate("pause")}>
+          {t("meetingClient.pause")}
+        </Button>
+      )}
+      {state !== "INTERRUPTED" && (
+        <Button icon={Check} busy={ask.pendingInputs.includes("finish")} onClick={() => ask.mutate("finish")}>
+          {t("meetingClient.finish")}
+        </Button>
+      )}
+    </Bar>
+  );
+}
+
+/** The foot of a meeting whose recording isn't over: who records, and what can be done about it. */
+export function RecordingBar({ meeting }: { readonly meeting: Meeting }) {
+  const t = useTranslate();
+  const { capture } = useMeetings();
+  const role = useCapture(capture, ({ active, meetingId, recoveryId, syncingMeetingId }) => {
+    if (syncingMeetingId === meeting.id) return "syncing";
+    if (active && meetingId === meeting.id) return "recording";
+    return !active && recoveryId === meeting.id ? "saved" : undefined;
+  });
+  const { captureState } = meeting;
+  if (role === "syncing" || captureState === "STOPPING" || captureState === "STOPPED")
+    return (
+      <div role="status">
+        <ProgressLine />
+        <Bar>{t("meetingClient.state.syncing")}</Bar>
+      </div>
+    );
+  if (!capture || !role) return <RemoteRecording meeting={meeting} state={captureState} />;
+  return (
+    <>
+      <CaptureNotices capture={capture} />
+      {role === "recording" ? (
+        <OwnRecording meeting={meeting} capture={capture} />
+      ) : (
+        <Bar>
+          <span className="min-w-0 grow">
+            {t("meetingClient.recovery.description", { time: clockTime(meeting.durationMs) })}
+          </span>
+          <SavedRecordingActions capture={capture} />
+        </Bar>
+      )}
+    </>
+  );
+}

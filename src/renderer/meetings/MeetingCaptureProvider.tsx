@@ -1,0 +1,131 @@
+import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
+import { useTranslate, useLocale } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { MeetingCapture } from "@corvane/product-ui/meetings/capture/capture.ts";
+import type { CaptureSnapshot } from "@corvane/product-ui/meetings/capture/view.ts";
+import { useCapture, type Meetings } from "@corvane/product-ui/meetings/context.ts";
+import { meetingErrorText } from "@corvane/product-ui/meetings/queries.ts";
+import { useStableCallback } from "@corvane/product-ui/data/useStableCallback.ts";
+import { useEffect, useEffectEvent, useState } from "react";
+import type { MeetingCapturePort } from "../../shared/meetings/capture.ts";
+import type { MeetingWindowCommand, MeetingWindowContext } from "../../shared/meetings/meetingWindow.ts";
+import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
+import { useNavigation } from "../shell/context.ts";
+import { createDesktopMeetingClient } from "./meetingClient.ts";
+import { useMeetingsHolder } from "./MeetingsProvider.tsx";
+
+/** Levels change 15 times a second, which is more than a meter in another window needs. */
+const PUBLISH_INTERVAL_MS = 120;
+
+const withoutLevels = ({ levels: _levels, recordedMs, ...rest }: CaptureSnapshot) =>
+  JSON.stringify({ ...rest, seconds: Math.floor(recordedMs / 1000) });
+
+const RECOVERY_TOAST = "meeting-recovery";
+
+/** Holds the window's one recording, and keeps the meeting's own window informed of it. */
+export function DesktopMeetingCapture() {
+  const t = useTranslate();
+  const locale = useLocale();
+  const bridge = useBridge();
+  const { actorId, appearance } = useAccount();
+  const { id: workspaceId, tenantId } = useWorkspace();
+  const { openRecordingDetail } = useNavigation();
+  const { provide } = useMeetingsHolder();
+  const { meetingWindow } = bridge;
+
+  const context = useStableCallback((): MeetingWindowContext => ({
+    scope: { tenantId, workspaceId, actorId },
+    locale,
+    appearance,
+  }));
+  const openLive = useStableCallback((id: string): void => {
+    meetingWindow
+      .request({ action: "open", id, title: t("meetingClient.title"), context: context() })
+      .catch(() => {
+        productToast.error(t("meetingClient.operationFailed"));
+        openRecordingDetail(id);
+      });
+  });
+  const showFailure = useStableCallback((error: unknown) => {
+    productToast.error(t("meetingClient.captureFailed"), { description: meetingErrorText(error, t) });
+  });
+  const currentLocale = useStableCallback(() => locale);
+  const [{ capture, meetings }] = useState(() => {
+    const capture = new MeetingCapture({
+      port: ((command) => bridge.meetings.capture(workspaceId, command)) as MeetingCapturePort,
+      locale: currentLocale,
+      onStarted: openLive,
+      onFailed: showFailure,
+    });
+    const client = createDesktopMeetingClient(bridge.meetings, workspaceId, actorId);
+    return { capture, meetings: { client, capture, openLive } satisfies Meetings };
+  });
+
+  useEffect(() => {
+    provide(meetings);
+    capture.load().catch(() => undefined);
+    const stopListening = meetings.client.subscribeChanges(({ kind, meetingId, stop }) => {
+      if (kind === "capture.stop.requested" && meetingId === capture.get().meetingId) capture.request(stop);
+    });
+    return () => {
+      stopListening();
+      capture.dispose();
+    };
+  }, [capture, meetings, provide]);
+
+  const publish = useEffectEvent((snapshot: CaptureSnapshot) => {
+    meetingWindow
+      .request({ action: "update", context: { ...context(), capture: snapshot } })
+      .catch(() => undefined);
+  });
+  useEffect(() => {
+    let published = { at: 0, state: "" };
+    const update = () => {
+      const snapshot = capture.get();
+      const [now, state] = [performance.now(), withoutLevels(snapshot)];
+      if (state === published.state && now - published.at < PUBLISH_INTERVAL_MS) return;
+      published = { at: now, state };
+      publish(snapshot);
+    };
+    update();
+    return capture.subscribe(update);
+  }, [capture, locale, appearance]);
+
+  const carryOut = useEffectEvent((id: string, command: MeetingWindowCommand) => {
+    const { active, meetingId, recoveryId } = capture.get();
+    if (id !== (active ? meetingId : recoveryId)) return;
+    if (command === "finish") void capture.stop();
+    else if (command === "recover") void capture.start();
+    else if (command === "finishRecovery") void capture.finishRecovery();
+    else void capture.setCapturePaused(command === "pause");
+  });
+  const tellItGoesOn = useEffectEvent(() => productToast.info(t("meetingClient.windowRecordingContinues")));
+  useEffect(() => {
+    let hasTold = false;
+    return meetingWindow.onEvent((event) => {
+      if (event.type === "command") carryOut(event.id, event.action);
+      if (event.type !== "hidden" || hasTold || event.id !== capture.get().meetingId) return;
+      hasTold = true;
+      tellItGoesOn();
+    });
+  }, [meetingWindow, capture]);
+
+  const problem = useCapture(capture, (snapshot) => snapshot.problem);
+  useEffect(() => {
+    if (problem) productToast.error(t(`meetingClient.problem.${problem}`));
+  }, [problem, t]);
+
+  const recoveryId = useCapture(capture, (snapshot) => snapshot.recoveryId);
+  useEffect(() => {
+    if (recoveryId === undefined) return;
+    productToast.warning(t("meetingClient.recovery.title"), {
+      id: RECOVERY_TOAST,
+      description: t("meetingClient.recovery.hint"),
+      duration: Infinity,
+      closeButton: true,
+      action: { label: t("meetingClient.continue"), onClick: () => void capture.start() },
+      cancel: { label: t("meetingClient.finish"), onClick: () => void capture.finishRecovery() },
+    });
+    return () => void productToast.dismiss(RECOVERY_TOAST);
+  }, [recoveryId, capture, t]);
+  return undefined;
+}

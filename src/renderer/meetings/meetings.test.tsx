@@ -1,0 +1,140 @@
+import type { DesktopRealtimeMessage } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
+import { act } from "react";
+import { expect, test, vi } from "vitest";
+import type { MeetingWindowRequest, MeetingWindowState } from "../../shared/meetings/meetingWindow.ts";
+import { fakeBridge } from "../testing/fakeBridge.ts";
+import { pageText, press, screen, show, user, waitFor } from "../testing/page.tsx";
+import { fakeShell } from "../testing/route.tsx";
+import { DesktopMeetingsPage } from "./DesktopMeetingsPage.tsx";
+import { DesktopMeetingWindow } from "./DesktopMeetingWindow.tsx";
+import { DesktopMeetingCapture } from "./MeetingCaptureProvider.tsx";
+import { createDesktopMeetingClient } from "./meetingClient.ts";
+import { MeetingsProvider } from "./MeetingsProvider.tsx";
+
+const ID = "0b7c1c1e-6f1c-4a3e-9c55-5b0f5b1f3c11";
+const meeting = {
+  id: ID,
+  title: "渠道评审",
+  createdAt: "2026-12-24T06:02:00Z",
+  captureState: "RECORDING",
+  durationMs: 5000,
+  samples: 80_000,
+  missing: [],
+  utteranceCount: 1,
+  noteCount: 0,
+  resultVersion: 0,
+};
+
+/** The meetings API with one meeting whose text grows. */
+function setUp(capture: (command: { readonly action: string }) => unknown = () => undefined) {
+  const said = ["大家好。"];
+  const requests: MeetingWindowRequest[] = [];
+  const answers: Record<string, (command: { readonly after?: number }) => unknown> = {
+    capabilities: () => ({ available: true, queueBytes: 1, missing: [] }),
+    list: () => ({ items: [meeting], total: 1, page: 1, pageSize: 10 }),
+    read: () => meeting,
+    notes: () => ({ items: [], total: 0, page: 1, pageSize: 10 }),
+    questions: () => ({ items: [] }),
+    suggestLocations: () => ({ locations: [] }),
+    transcript: ({ after = -1 }) => ({
+      total: said.length,
+      items: said
+        .map((text, seq) => ({ seq, text, startMs: seq * 1000, endMs: seq * 1000 + 900, jobId: "j" }))
+        .filter(({ seq }) => seq > after),
+    }),
+  };
+  const request = vi.fn<(workspaceId: string, command: { readonly action: string }) => unknown>(
+    (_workspaceId, command) => answers[command.action]?.(command),
+  );
+  const windowState: MeetingWindowState = {
+    id: ID,
+    scope: { tenantId: "t", workspaceId: "design", actorId: "a" },
+    locale: "en-US",
+    appearance: "light",
+  };
+  const { bridge, emit } = fakeBridge({
+    meetings: {
+      request: request as never,
+      capture: ((_workspaceId: string, command: { readonly action: string }) => capture(command)) as never,
+    },
+    meetingWindow: {
+      request(sent) {
+        requests.push(sent);
+        return sent.action === "read" ? windowState : undefined;
+      },
+    },
+    realtime: { subscribe: () => undefined, unsubscribe: () => undefined },
+    modelProviders: { available: () => [] as never },
+  });
+  return { bridge, emit, said, request, requests, windowState };
+}
+
+test("callers that want the newest meetings at the same moment share one request", async () => {
+  const { bridge, request } = setUp();
+  const client = createDesktopMeetingClient(bridge.meetings, "design", "a");
+  const first = { page: 1, pageSize: 10 };
+  await Promise.all([client.list(first), client.list(first), client.list({ ...first, q: "x" })]);
+  expect(request).toHaveBeenCalledTimes(2);
+  await client.list(first);
+  expect(request).toHaveBeenCalledTimes(3);
+});
+
+test("a meeting's window shows new text with one request, and sends its commands to the main window", async () => {
+  const { bridge, emit, said, request, requests, windowState } = setUp();
+  await show(<DesktopMeetingWindow />, { bridge });
+  await screen.findByText("大家好。");
+  const state = { ...windowState, capture: { active: true, meetingId: ID, levels: [0.5] } };
+  await emit(bridge.meetingWindow.onEvent, { type: "state", state });
+
+  const watch = requests.find(({ action }) => action === "watch") as { readonly subscriptionId: string };
+  said.push("我们开始吧。");
+  request.mockClear();
+  await emit(bridge.realtime.onMessage, {
+    kind: "event",
+    subscriptionId: watch.subscriptionId,
+    event: {
+      eventType: "MeetingChanged",
+      aggregateId: ID,
+      payload: { workspaceId: "design", kind: "transcript.changed" },
+    },
+  } as unknown as DesktopRealtimeMessage);
+  await screen.findByText("我们开始吧。");
+  expect(request.mock.calls.map(([, command]) => command)).toEqual([
+    { action: "transcript", id: ID, after: 0 },
+  ]);
+
+  await press("Pause");
+  expect(requests.at(-1)).toEqual({ action: "control", command: "pause" });
+});
+
+test("an earlier run's recording is offered first, and the window's commands are carried out", async () => {
+  const commands: string[] = [];
+  const { bridge, emit, requests } = setUp(({ action }) => {
+    commands.push(action);
+    return action === "status" ? ID : undefined;
+  });
+  const { at, navigation } = fakeShell();
+  await show(
+    <MeetingsProvider>
+      {at(
+        "/meetings",
+        <>
+          <DesktopMeetingCapture />
+          <DesktopMeetingsPage />
+        </>,
+      )}
+    </MeetingsProvider>,
+    { bridge },
+  );
+  await screen.findByText("Your last recording was interrupted");
+  await user.click(await screen.findByRole("button", { name: /渠道评审/ }));
+  expect(navigation.navigate).toHaveBeenCalledWith(`/meetings?meeting=${ID}`);
+  await emit(bridge.meetingWindow.onEvent, { type: "command", id: "other", action: "finishRecovery" });
+  expect(commands).toEqual(["status"]);
+  await emit(bridge.meetingWindow.onEvent, { type: "command", id: ID, action: "finishRecovery" });
+  await waitFor(() => expect(commands).toEqual(["status", "finishSaved"]));
+  await act(async () => undefined);
+  expect(pageText()).not.toContain("Your last recording was interrupted");
+  const update = requests.findLast(({ action }) => action === "update");
+  expect(update).toMatchObject({ context: { capture: { finishedMeetingId: ID, recoveryId: undefined } } });
+});
