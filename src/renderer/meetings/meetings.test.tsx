@@ -44,7 +44,7 @@ function setUp(capture: (command: { readonly action: string }) => unknown = () =
     }),
   };
   const request = vi.fn<(workspaceId: string, command: { readonly action: string }) => unknown>(
-    (_workspaceId, command) => answers[command.action]?.(command),
+    (_workspaceId, command) => answers[command.action]?.(command as { readonly after?: number }),
   );
   const windowState: MeetingWindowState = {
     id: ID,

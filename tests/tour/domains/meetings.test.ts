@@ -10,6 +10,8 @@ tour("meetings", async (app) => {
       name: "meeting",
       route: meeting,
       async prepare(page) {
+        // The page is too narrow for both.
+        await page.getByRole("radio").nth(1).click();
         await page.getByRole("button", { name: /那就定两场/ }).click();
         await page.locator("button[aria-current]", { hasText: "那就定两场" }).waitFor();
         await page
@@ -39,7 +41,10 @@ tour("meetings", async (app) => {
       route: meeting,
       async prepare(page) {
         await page.getByRole("button", { name: /^(笔记|Notes) 2$/ }).click();
-        await page.getByRole("button", { name: /问法务/ }).first().waitFor();
+        await page
+          .getByRole("button", { name: /问法务/ })
+          .first()
+          .waitFor();
       },
     },
     {

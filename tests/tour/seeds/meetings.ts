@@ -1,6 +1,14 @@
-import type { MeetingMinutes, MeetingQuestion, MeetingUtterance } from "@corvane/client-sdk/meetings/records.ts";
+import type {
+  MeetingMinutes,
+  MeetingQuestion,
+  MeetingUtterance,
+} from "@corvane/client-sdk/meetings/records.ts";
 import { MEETING_SAMPLE_RATE } from "@corvane/client-sdk/meetings/records.ts";
-import { createMeeting, meetingSounds, type MeetingFields } from "../../../platform/control-plane/meetings/store.ts";
+import {
+  createMeeting,
+  meetingSounds,
+  type MeetingFields,
+} from "../../../platform/control-plane/meetings/store.ts";
 import type { WorkspaceCaller } from "../../../platform/control-plane/module.ts";
 import type { SignedInApplication } from "../../support/signedInApplication.ts";
 
@@ -16,11 +24,7 @@ const LINES: readonly Line[] = [
     "Maya Okafor",
     "Agreed. For the overseas partners the Suzhou fair is the only time we meet them in person. I would rather cut the two smaller ones.",
   ],
-  [
-    53,
-    "陈静",
-    "那就定两场，苏州和广州。省下来的 80 万全部转到线上投放。",
-  ],
+  [53, "陈静", "那就定两场，苏州和广州。省下来的 80 万全部转到线上投放。"],
   [61, "陈静", "抖音本地生活我还没有算进去，下周三之前给大家一个测算。", ["本地生活为什么要单独测算？"]],
   [72, "李雷", "好，测算出来先发给我，我和财务对一下口径。"],
   [80, "发言人 4", "不好意思，刚才声音断了。我补充一句 Northwind 的事，他们的法务昨天回了邮件。"],
@@ -33,16 +37,18 @@ const LINES: readonly Line[] = [
   [109, "李雷", "法务 1 月 8 日前答复，我同步给 Maya。"],
 ];
 
-const utterances: readonly MeetingUtterance[] = LINES.map(([seconds, speaker, text, relatedQuestions], index) => ({
-  seq: index + 1,
-  startMs: seconds * 1000,
-  endMs: (LINES[index + 1]?.[0] ?? seconds + 8) * 1000 - 400,
-  text,
-  jobId: "1",
-  speakerId: speaker,
-  speakerLabel: speaker,
-  ...(relatedQuestions && { relatedQuestions }),
-}));
+const utterances: readonly MeetingUtterance[] = LINES.map(
+  ([seconds, speaker, text, relatedQuestions], index) => ({
+    seq: index + 1,
+    startMs: seconds * 1000,
+    endMs: (LINES[index + 1]?.[0] ?? seconds + 8) * 1000 - 400,
+    text,
+    jobId: "1",
+    speakerId: speaker,
+    speakerLabel: speaker,
+    ...(relatedQuestions && { relatedQuestions }),
+  }),
+);
 
 const minutes: MeetingMinutes = {
   resultVersion: 1,
@@ -51,16 +57,36 @@ const minutes: MeetingMinutes = {
   discussion: {
     title: { text: "讨论" },
     topics: [
-      { groupTitle: "渠道预算", heading: "结论", text: "线上投放从 240 万提高到 320 万，差额由展会预算调出。", startMs: 9000 },
-      { groupTitle: "渠道预算", heading: "依据", text: "Q4 线上获客成本 186 元，比展会低 41%。", startMs: 19_000 },
-      { groupTitle: "渠道预算", heading: "未定", text: "抖音本地生活是否单列，等陈静的测算。", startMs: 61_000 },
+      {
+        groupTitle: "渠道预算",
+        heading: "结论",
+        text: "线上投放从 240 万提高到 320 万，差额由展会预算调出。",
+        startMs: 9000,
+      },
+      {
+        groupTitle: "渠道预算",
+        heading: "依据",
+        text: "Q4 线上获客成本 186 元，比展会低 41%。",
+        startMs: 19_000,
+      },
+      {
+        groupTitle: "渠道预算",
+        heading: "未定",
+        text: "抖音本地生活是否单列，等陈静的测算。",
+        startMs: 61_000,
+      },
       {
         groupTitle: "Northwind 续约",
         heading: "Pricing",
         text: "Northwind accepts a 3% rise if payment terms stay at 60 days.",
         startMs: 91_000,
       },
-      { groupTitle: "Northwind 续约", heading: "分歧", text: "第 7 条的赔偿上限，对方要求两倍合同额。", startMs: 103_000 },
+      {
+        groupTitle: "Northwind 续约",
+        heading: "分歧",
+        text: "第 7 条的赔偿上限，对方要求两倍合同额。",
+        startMs: 103_000,
+      },
     ],
   },
   decisions: [{ text: "展会只保留苏州和广州两场", startMs: 53_000 }],
@@ -125,7 +151,9 @@ export async function seedMeetings({ plane, workspace, actorId }: SignedInApplic
       .append([{ seq: 0, content: speech(seconds) }]);
     return id;
   }
-  await add("供应商电话会", 34, { location: { name: "静安办公室 3F", address: "上海市静安区南京西路 1266 号" } });
+  await add("供应商电话会", 34, {
+    location: { name: "静安办公室 3F", address: "上海市静安区南京西路 1266 号" },
+  });
   const plain = await add("Weekly design sync with the Northwind team about the new onboarding", 42);
   await add("一对一：陈静", 18);
   const full = await add("华东区 Q1 渠道策略与 Northwind 续约评审", 118, {
@@ -138,9 +166,11 @@ export async function seedMeetings({ plane, workspace, actorId }: SignedInApplic
   });
   plane.transaction(() => {
     for (const utterance of utterances)
-      plane.sql.run`INSERT INTO meeting_utterances VALUES (${full}, ${utterance.seq}, ${utterance.text}, ${JSON.stringify(utterance)})`;
+      plane.sql
+        .run`INSERT INTO meeting_utterances VALUES (${full}, ${utterance.seq}, ${utterance.text}, ${JSON.stringify(utterance)})`;
     plane.sql.run`INSERT INTO meeting_minutes VALUES (${full}, ${JSON.stringify(minutes)})`;
-    plane.sql.run`INSERT INTO meeting_questions (meeting_id, id, data) VALUES (${full}, ${question.id}, ${JSON.stringify(question)})`;
+    plane.sql
+      .run`INSERT INTO meeting_questions (meeting_id, id, data) VALUES (${full}, ${question.id}, ${JSON.stringify(question)})`;
     for (const [atMs, text] of [
       [58_000, "保留苏州和广州，其余展会取消"],
       [105_000, "问法务：一倍是不是底线？"],
