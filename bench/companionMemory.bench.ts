@@ -1,6 +1,6 @@
 /**
- * What the companion's 2,000 facts add to a prompt before anything is recalled: their synchronisation, the
- * record and the mirrored files, against the same requests sent bare and one synchronous read of the files.
+ * What the companion adds to a prompt when it knows 2,000 facts and all of them match, against the same requests
+ * sent bare and one synchronous read of its record and of the mirrored files.
  */
 import { spawn } from "node:child_process";
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
@@ -15,9 +15,11 @@ import { createDigitalCompanionStore } from "../src/host/digitalCompanion/store.
 import { createCompanionFrame } from "../src/main/digitalCompanion/companionFrame.ts";
 import { createCompanionMemoryService } from "../src/main/digitalCompanion/memoryRequests.ts";
 import type { CompanionPorts } from "../src/main/digitalCompanion/ports.ts";
+import { createCompanionRecall } from "../src/main/digitalCompanion/recall.ts";
 import { createDesktopProductSettingsService } from "../src/main/productSettings/service.ts";
 import { testSignedInState, testWorkspace } from "../src/shared/testing/authState.ts";
 import { median, report } from "./report.ts";
+import { longestTurn, timed } from "./support/longestTurn.ts";
 
 const FACTS = 2000;
 const ROUNDS = 15;
@@ -97,11 +99,11 @@ const frame = createCompanionFrame({
   },
   reportFailure: (code: string, failure: unknown) => console.error(code, failure),
 } as unknown as CompanionPorts);
+const recall = createCompanionRecall(frame);
 const scope = await frame.scope(workspaceId);
 
 async function prepare(): Promise<void> {
-  const { record } = await frame.loadSynchronized(scope);
-  await store.readMarkdown(scope, "", await frame.recallableFacts(scope, record), []);
+  await recall.runtimeContext(scope, await frame.loadSynchronized(scope), "How does the team work?");
 }
 
 const directory = path.join(root, tenantId, actorId);
@@ -115,36 +117,12 @@ async function bare(): Promise<void> {
   await client.syncTodayCompanionFactsV1(workspaceId, { known }, accessToken);
   await client.requestCompanionMemoryV1(workspaceId, { operation: "state", locale: "zh-CN" }, accessToken);
   await client.getPersonalProductPreferencesV1(workspaceId, accessToken);
+  const query = { page: 1, pageSize: 100, category: "all", search: "", sort: "updated_desc" } as const;
+  const library = { operation: "library-page", locale: "zh-CN", query } as const;
+  await client.requestCompanionMemoryV1(workspaceId, library, accessToken);
   const mirror = path.join(directory, "memory");
   for (const name of readdirSync(mirror, { recursive: true, withFileTypes: true }))
     if (name.isFile()) readFileSync(path.join(name.parentPath, name.name), "utf8");
-}
-
-async function timed(work: () => Promise<void>): Promise<number> {
-  const start = performance.now();
-  await work();
-  return performance.now() - start;
-}
-
-/** The longest turn of the event loop, in the thread's own time: other programs may hold it up as well. */
-async function longestTurn(work: () => Promise<void>): Promise<number> {
-  const spent = () => {
-    const { user, system } = process.threadCpuUsage();
-    return (user + system) / 1000;
-  };
-  let isOver = false;
-  let longest = 0;
-  let last = spent();
-  const watch = () => {
-    const now = spent();
-    longest = Math.max(longest, now - last);
-    last = now;
-    if (!isOver) setImmediate(watch);
-  };
-  setImmediate(watch);
-  await work();
-  isOver = true;
-  return longest;
 }
 
 await prepare();

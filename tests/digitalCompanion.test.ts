@@ -1,8 +1,13 @@
 import { readdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, vi } from "vitest";
-import type { DigitalCompanionSnapshot } from "../src/shared/digitalCompanion/types.ts";
+import { startScriptedProvider, type Reply } from "../platform/agent-runtime/testing/scriptedProvider.ts";
+import type {
+  DigitalCompanionConversation,
+  DigitalCompanionSnapshot,
+} from "../src/shared/digitalCompanion/types.ts";
 import { journey } from "./support/journey.ts";
+import { connectProvider, openWorkbenchFolder, SCRIPTED_MODEL } from "./support/workbench.ts";
 
 journey("the companion keeps its name, and what it has learned reaches this computer", async ({ app }) => {
   const { id, tenantId } = app.workspace;
@@ -41,4 +46,24 @@ journey("the companion keeps its name, and what it has learned reaches this comp
   expect(await readFile(file, "utf8")).toBe("{");
   await writeFile(file, whole);
   expect((await load()).memories).toHaveLength(1);
+});
+
+journey("what the companion is told to remember, the agent of the workbench knows", async ({ app }) => {
+  const { id } = app.workspace;
+  const replies: Reply[] = [{ tool: "memory_save", input: { content: "周报都用表格写" } }, "记住了。"];
+  using provider = await startScriptedProvider(() => replies.shift() ?? "好的。");
+  await connectProvider(app, provider);
+  const prompt = "以后周报都用表格写";
+  await app.invoke<DigitalCompanionConversation>("digitalCompanion.send", id, prompt, SCRIPTED_MODEL);
+  await vi.waitUntil(async () => {
+    const { state } = await app.invoke<DigitalCompanionConversation>("digitalCompanion.conversation", id);
+    return state === "completed";
+  });
+  const results = provider.requests.at(-1)?.messages.filter(({ role }) => role === "tool") ?? [];
+  expect(results).toMatchObject([{ content: "It is remembered." }]);
+
+  const { run, untilState } = await openWorkbenchFolder(app);
+  const session = await run("写本周的周报");
+  await untilState(session.id, "completed");
+  expect(JSON.stringify(provider.requests.at(-1)?.messages)).toContain("周报都用表格写");
 });

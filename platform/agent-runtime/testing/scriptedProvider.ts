@@ -59,6 +59,7 @@ type Script = (request: ChatRequest) => Reply | Promise<Reply>;
 
 /** Requests that the application makes on its own, at times that no test controls; keyed by prompt prefix. */
 const BACKGROUND_PROMPTS = {
+  learning: "You keep the long-term memory of a personal work partner",
   title: "Write a title for the task",
   suggestion: "Below is a conversation between a user and an agent",
 } as const;
@@ -71,19 +72,24 @@ const backgroundKind = ({ stream, messages }: ChatRequest) =>
   );
 
 /**
- * A chat-completions server that replies from a script and records its requests. Requests for a title or a
- * suggestion race with the turns, so they have their own scripts and are not recorded.
+ * A chat-completions server that replies from a script and records its requests. Requests for a title, a
+ * suggestion or what the companion may learn race with the turns, so they have their own scripts and are not
+ * recorded.
  */
 export async function startScriptedProvider(
   script: Script,
-  { title = () => "", suggestion = () => "NONE" }: Partial<Record<BackgroundKind, Script>> = {},
+  {
+    learning = () => '{"facts": []}',
+    title = () => "",
+    suggestion = () => "NONE",
+  }: Partial<Record<BackgroundKind, Script>> = {},
 ) {
   const requests: ChatRequest[] = [];
   async function respond(request: IncomingMessage, response: ServerResponse): Promise<unknown> {
     const chat = (await json(request)) as ChatRequest;
     const kind = backgroundKind(chat);
     if (!kind) requests.push(chat);
-    const reply = await (kind ? { title, suggestion }[kind] : script)(chat);
+    const reply = await (kind ? { learning, title, suggestion }[kind] : script)(chat);
     if (typeof reply === "function") return reply(response, request);
     if (chat.stream !== false) return streamReply(response, reply);
     const choices = [{ message: { role: "assistant", content: reply }, finish_reason: "stop" }];

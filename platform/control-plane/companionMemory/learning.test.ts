@@ -1,8 +1,12 @@
 import type { CompanionMemoryRequest } from "@corvane/client-sdk/digitalCompanion/memory/requests.ts";
 import { parseMemorySourceSyncState } from "@corvane/client-sdk/digitalCompanion/memoryResponses.ts";
 import { createHash } from "node:crypto";
-import { expect, test } from "vitest";
-import { startModel, type Reply } from "../../agent-runtime/testing/model.ts";
+import { expect, onTestFinished, test } from "vitest";
+import {
+  startScriptedProvider,
+  type ChatRequest,
+  type Reply,
+} from "../../agent-runtime/testing/scriptedProvider.ts";
 import { connectTestModel } from "../models/testing/connectTestModel.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
 
@@ -23,13 +27,18 @@ const answer = (...facts: object[]) => JSON.stringify({ facts });
 async function setUp(...replies: Reply[]) {
   const { plane, client, scope } = await startTestWorkspace();
   const { workspaceId, tenantId, accessToken } = scope;
-  const model = await startModel(replies);
-  const baseUrl = model.environment.CORVANE_WORKSPACE_MODEL_BASE_URL;
-  connectTestModel(plane, scope, { baseUrl, models: ["swift"] });
+  const requests: ChatRequest[] = [];
+  const learning = (request: ChatRequest) => {
+    requests.push(request);
+    return replies.shift() ?? "(nothing more)";
+  };
+  const model = await startScriptedProvider(learning, { learning });
+  onTestFinished(model[Symbol.dispose]);
+  connectTestModel(plane, scope, { baseUrl: model.baseUrl, models: ["swift"] });
   const ask = (request: CompanionMemoryRequest) =>
     client.requestCompanionMemoryV1(workspaceId, request as never, accessToken);
   return {
-    requests: model.requests,
+    requests,
     ask,
     learn: (...texts: string[]) =>
       ask({

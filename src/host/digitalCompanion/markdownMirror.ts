@@ -5,7 +5,7 @@ import path from "node:path";
 import type { DigitalCompanionMemory } from "@corvane/client-sdk/digitalCompanion/memory/items.ts";
 import {
   digitalPartnerFactMarkdown,
-  digitalPartnerTextMatches,
+  digitalPartnerTextSearch,
 } from "@corvane/client-sdk/digitalCompanion/memory/matching.ts";
 import { mapInTurns } from "../../main/digitalCompanion/inTurns.ts";
 import type { CompanionDocument, CompanionMarkdown } from "../../main/digitalCompanion/ports.ts";
@@ -114,6 +114,7 @@ async function matchingNames(request: MirrorRequest, directory: string): Promise
   const query = request.query.trim();
   const found =
     documents.length > 0 ? await search(ripgrep, directory, query, ["L3", "L4"]) : new Set<string>();
+  const matches = digitalPartnerTextSearch(query);
   const hasTopic = documents.some(
     (document) =>
       document.layer === "L3" &&
@@ -121,7 +122,7 @@ async function matchingNames(request: MirrorRequest, directory: string): Promise
       document.sourceFactIds.length > 0 &&
       (document.id === query ||
         found.has(documentName(document)) ||
-        digitalPartnerTextMatches(`${document.title} ${document.body}`, query)),
+        matches(`${document.title} ${document.body}`) > 0),
   );
   if (hasTopic || facts.length === 0) return found;
   return new Set([...found, ...(await search(ripgrep, directory, query, ["L2"]))]);

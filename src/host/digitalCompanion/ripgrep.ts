@@ -1,6 +1,9 @@
 import { spawn } from "node:child_process";
 import path from "node:path";
+import { pipeline } from "node:stream/promises";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { digitalPartnerTerms } from "@corvane/client-sdk/digitalCompanion/memory/matching.ts";
+import { mapInTurns } from "../../main/digitalCompanion/inTurns.ts";
 
 const TIMEOUT_MS = 10_000;
 const NO_MATCH = 1;
@@ -13,7 +16,11 @@ const environment = () =>
  * Runs a search for a query's terms. They go in on standard input or behind `-e`, so that none of them is
  * taken for an option or a pattern. Fails with ENOENT when there is no such program.
  */
-function run(executable: string, options: readonly string[], input?: string): Promise<string> {
+function run(
+  executable: string,
+  options: readonly string[],
+  input: Iterable<string> | AsyncIterable<string> = [],
+): Promise<string> {
   return new Promise((resolve, reject) => {
     const child = spawn(executable, ["--no-config", "--fixed-strings", "--ignore-case", ...options], {
       stdio: ["pipe", "pipe", "ignore"],
@@ -29,8 +36,7 @@ function run(executable: string, options: readonly string[], input?: string): Pr
       else reject(new Error("DIGITAL_COMPANION_MEMORY_SEARCH_FAILED"));
     });
     // It may have ended before it has read everything.
-    child.stdin.on("error", () => undefined);
-    child.stdin.end(input);
+    pipeline(input, child.stdin).catch(() => undefined);
   });
 }
 
@@ -62,6 +68,21 @@ export async function matchingCompanionFiles(
   );
 }
 
+const PIECE_CHARACTERS = 64 * 1024;
+
+/** A row a line, in pieces: the host does other work while the search takes them in. */
+async function* linesOf(rows: readonly { readonly body: string }[]): AsyncGenerator<string> {
+  let piece = "";
+  for (const { body } of rows) {
+    piece += `${body.replace(/[\r\n]+/g, " ")}\n`;
+    if (piece.length < PIECE_CHARACTERS) continue;
+    yield piece;
+    piece = "";
+    await nextTurn();
+  }
+  yield piece;
+}
+
 /** The rows that match. Their texts stay off the disk. */
 export async function matchingCompanionTranscript<Row extends { readonly body: string }>(
   executable: string,
@@ -70,8 +91,8 @@ export async function matchingCompanionTranscript<Row extends { readonly body: s
 ): Promise<readonly Row[]> {
   const terms = patterns(query);
   if (terms.length === 0) return [];
-  const input = rows.map(({ body }) => body.replace(/[\r\n]+/g, " ")).join("\n");
-  const found = await run(executable, ["--line-number", "--only-matching", ...terms, "--", "-"], input);
-  const lines = new Set(found.split("\n").map((line) => Number.parseInt(line, 10)));
+  const options = ["--line-number", "--only-matching", ...terms, "--", "-"];
+  const found = await run(executable, options, linesOf(rows));
+  const lines = new Set(await mapInTurns(found.matchAll(/^\d+/gm), ([line]) => Number(line)));
   return rows.filter((_row, index) => lines.has(index + 1));
 }

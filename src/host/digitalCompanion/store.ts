@@ -2,9 +2,10 @@ import { mkdir, readFile, realpath } from "node:fs/promises";
 import path from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { sameValue } from "@corvane/client-sdk/digitalCompanion/memory/merging.ts";
-import { digitalPartnerTextMatches } from "@corvane/client-sdk/digitalCompanion/memory/matching.ts";
+import { digitalPartnerTextSearch } from "@corvane/client-sdk/digitalCompanion/memory/matching.ts";
 import { isForgotten, memoryVisibleToScope } from "@corvane/client-sdk/digitalCompanion/memory/rules.ts";
 import { isIdentifier } from "@corvane/client-sdk/validation/values.ts";
+import { mapInTurns } from "../../main/digitalCompanion/inTurns.ts";
 import type { DigitalCompanionStore } from "../../main/digitalCompanion/ports.ts";
 import {
   parseStoredDigitalCompanion,
@@ -97,7 +98,8 @@ export function createDigitalCompanionStore(root: string, ripgrep = "rg"): Digit
         return await matchingCompanionTranscript(ripgrep, query, rows);
       } catch (failure) {
         if (!hasCode(failure, "ENOENT")) throw failure;
-        return rows.filter(({ body }) => digitalPartnerTextMatches(body, query));
+        const search = digitalPartnerTextSearch(query);
+        return (await mapInTurns(rows, (row) => (search(row.body) > 0 ? [row] : []))).flat();
       }
     },
 
