@@ -36,14 +36,3 @@ export async function loadOrchestrationEntryInput(
   );
   return parse(entryFormSchema, form, "ORCHESTRATION_RESPONSE_INVALID");
 }
-
-/** Through it a workbench conversation gets at the orchestrations that it starts. */
-export const createWorkbenchOrchestrationApi = (
-  tenantId: string,
-  workspaceId: string,
-  configuration: Omit<OrchestrationClientConfiguration, "locale">,
-  origin: "DESKTOP",
-) => ({
-  loadEntryInput: (orchestrationId: string) =>
-    loadOrchestrationEntryInput(tenantId, workspaceId, orchestrationId, configuration, origin),
-});

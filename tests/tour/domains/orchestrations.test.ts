@@ -4,7 +4,7 @@ import type {
   OrchestrationNode,
 } from "@corvane/client-sdk/orchestrations/graph.ts";
 import type { SignedInApplication } from "../../support/signedInApplication.ts";
-import { callOf, contractReview, runnableReview, shortFlow } from "../seeds/contractReview.ts";
+import { askingReview, callOf, contractReview, runnableReview, shortFlow } from "../seeds/contractReview.ts";
 import { tour } from "../tour.ts";
 
 async function createOrchestration(
@@ -59,6 +59,16 @@ tour("orchestrations", async (app) => {
     2,
     crypto.randomUUID(),
   );
+  const { actorId } = await app.invoke<{ actorId: string }>("orchestrations.load", app.workspace.id);
+  const asking = await createOrchestration(app, "合同复核", "", askingReview(actorId));
+  const waiting = await app.invoke<{ id: string }>(
+    "orchestrations.startRun",
+    app.workspace.id,
+    asking,
+    {},
+    2,
+    crypto.randomUUID(),
+  );
   return [
     {
       name: "run",
@@ -71,6 +81,18 @@ tour("orchestrations", async (app) => {
           .waitFor();
         await page.getByRole("application").getByText("找出风险条款").click();
         await page.getByRole("cell", { name: /自动续约/ }).waitFor();
+      },
+    },
+    {
+      name: "run-waiting",
+      route: `/orchestrations/${asking}?runId=${waiting.id}`,
+      async prepare(page) {
+        await page
+          .getByRole("region")
+          .getByText(/法务复核/)
+          .first()
+          .click();
+        await page.getByRole("button", { name: /^(打开任务|Open task)$/ }).waitFor();
       },
     },
     {

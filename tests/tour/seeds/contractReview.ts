@@ -140,3 +140,23 @@ export const runnableReview = {
     targetPort: "in",
   })),
 };
+
+export const askingReview = (memberId: string) => ({
+  nodes: [
+    ran(0, "start", 216, 0, { label: "收到合同" }),
+    ran(1, "member", 216, 132, {
+      label: "法务复核",
+      assignee_mode: "MEMBER",
+      member_id: memberId,
+      instructions: "请复核标出的条款。",
+    }),
+    ran(2, "output", 216, 264, { label: "审核结论", template: "完成" }),
+  ],
+  edges: [0, 1].map((from) => ({
+    id: idOf(5, from),
+    sourceNodeId: idOf(3, from),
+    sourcePort: "out",
+    targetNodeId: idOf(3, from + 1),
+    targetPort: "in",
+  })),
+});

@@ -136,18 +136,21 @@ function LoopTurns({ runId, nodeId }: { readonly runId: string; readonly nodeId:
   );
 }
 
+const isNothing = (value: unknown) =>
+  value === undefined || value === null || value === "" || (Array.isArray(value) && value.length === 0);
+
 function Output({ runId, node }: { readonly runId: string; readonly node: OrchestrationNodeRun }) {
   const t = useTranslate();
   const { primary, technical } = presentOutputs(node.outputs, node.componentKey);
   const hasFailed = node.errorMessage !== undefined && node.status !== "COMPLETED";
-  const rest = Object.entries(technical).filter(([name]) => !hasFailed || name !== "error");
+  const rest = Object.entries(technical).filter(
+    ([name, value]) => !isNothing(value) && (!hasFailed || name !== "error"),
+  );
   return (
     <div className="grid gap-3">
       {hasFailed && <Alert>{runFailureText(node.errorMessage, t, node.outputs)}</Alert>}
       {node.status === "WAITING" && <Waiting runId={runId} node={node} />}
-      {(primary !== undefined || (!hasFailed && node.status === "COMPLETED")) && (
-        <ValueView value={primary} />
-      )}
+      {(!isNothing(primary) || (!hasFailed && node.status === "COMPLETED")) && <ValueView value={primary} />}
       {node.componentKey === "native.loop" && <LoopTurns runId={runId} nodeId={node.nodeId} />}
       {rest.length > 0 && (
         <details>

@@ -1,0 +1,101 @@
+import { describeEntryInput, isEntryInputComplete } from "@corvane/client-sdk/orchestrations/entryInput.ts";
+import type { OrchestrationRunDebugView } from "@corvane/client-sdk/orchestrations/runRecords.ts";
+import type { Translate } from "@corvane/localization";
+import { expect, test, vi } from "vitest";
+import { knownOutputs, RunMonitor } from "./monitor.ts";
+import { countNodeRunStatuses, nodeRunTone, shapeHttpRequestResult } from "./nodeRuns.ts";
+import { formatOrchestrationRunDuration, formatRunElapsed, pickSummaryText } from "./texts.ts";
+
+const t = ((key: string, values: object = {}) =>
+  [key.split(".").at(-1), ...Object.values(values)].join(" ")) as Translate;
+
+test("durations are told to the second while a run goes on, and exactly afterwards", () => {
+  const startedAt = "2026-01-01T00:00:00.000Z";
+  const at = (ms: number) => Date.parse(startedAt) + ms;
+  const running = { status: "RUNNING", startedAt };
+  expect(formatRunElapsed(running, "en-US", t, at(59_900))).toBe("durationSeconds 59");
+  expect(formatRunElapsed(running, "en-US", t, at(60_000))).toBe("durationMinutesSeconds 1 0");
+  expect(formatRunElapsed({ status: " failed ", startedAt }, "en-US", t)).toBe("—");
+  expect(formatOrchestrationRunDuration(119_600, "en-US", t)).toBe("durationMinutesSeconds 2 0");
+  expect(formatOrchestrationRunDuration(4_249, "en-US", t)).toBe("durationSeconds 4.2");
+});
+
+test("a node waits for people only while neither it nor its run has ended", () => {
+  const outputs = { pending_input_request_id: "1" };
+  expect(nodeRunTone({ status: "WAITING", outputs }, "WAITING")).toEqual({
+    tone: "waiting",
+    waitingFor: "input",
+  });
+  expect(nodeRunTone({ status: "SUCCEEDED", outputs }, "RUNNING")).toEqual({ tone: "done" });
+  expect(nodeRunTone({ status: "WAITING", outputs }, "CANCELLED").waitingFor).toBeUndefined();
+  expect(countNodeRunStatuses([{ status: "completed" }, { status: "READY" }])).toMatchObject({
+    unknown: 1,
+    waiting: 1,
+  });
+});
+
+test.each([
+  ['{"summary":" done "}', "done"],
+  [JSON.stringify('{"summary":"done"}'), "done"],
+  ["[1,2]", "[1,2]"],
+  ["  ", undefined],
+])("the summary of %j is %j", (given, expected) => expect(pickSummaryText(given)).toBe(expected));
+
+test("an HTTP body that is JSON is shown as data, apart from the request", () => {
+  const output = { body: '{"id":1}', out: '{"id":1}', actual_request: {}, status: 200 };
+  expect(shapeHttpRequestResult(output, "native.http-request")).toEqual({
+    output: { id: 1 },
+    diagnostics: { status: 200 },
+  });
+});
+
+test("a start form is complete once everything required is there", () => {
+  const fields = [
+    { name: " to ", type: "string", required: true },
+    { name: "cv", type: "attachment", required: true },
+  ];
+  const entry = describeEntryInput([
+    { componentKey: "native.user-input", config: { fields, inputRequired: false } },
+  ]);
+  expect(isEntryInputComplete(entry, "", { to: "Ann" })).toBe(false);
+  expect(isEntryInputComplete(entry, "", { to: "Ann" }, [{ key: "cv" }])).toBe(true);
+});
+
+test("what changes during a read is read again, and another run's late answer is dropped", async () => {
+  const answers: ((status: string) => void)[] = [];
+  const unsubscribe = vi.fn();
+  let changed = () => {};
+  const load = vi.fn(
+    (runId: string) =>
+      new Promise<never>((resolve) => {
+        answers.push((status) => {
+          const run = { id: runId, status, checkpoint: { traversedEdgeIds: [] } };
+          const nodes = [{ nodeId: "a", outputs: { out: runId } }];
+          const debug = { runId, revision: status, run, nodes } as unknown as OrchestrationRunDebugView;
+          resolve({ kind: "SNAPSHOT", revision: status, debug } as never);
+        });
+      }),
+  );
+  const monitor = new RunMonitor({
+    load,
+    subscribe: (_scope, onChange) => {
+      changed = () => onChange(false);
+      return unsubscribe;
+    },
+    loadEvents: () => new Promise(() => undefined),
+    configure: async () => undefined,
+  });
+  monitor.follow("one");
+  changed();
+  changed();
+  expect(load).toHaveBeenCalledTimes(1);
+  monitor.follow("two");
+  answers[0]?.("RUNNING");
+  await vi.waitFor(() => expect(load).toHaveBeenLastCalledWith("two", undefined));
+  expect(monitor.store.get().view).toBeUndefined();
+  answers[1]?.("COMPLETED");
+  await vi.waitFor(() => expect(monitor.store.get().view?.runId).toBe("two"));
+  expect(unsubscribe).toHaveBeenCalledTimes(2);
+  monitor.setMockOutputs("a", { out: "pinned" });
+  expect(knownOutputs(monitor.store.get(), ["a", "b"])).toEqual({ a: { out: "pinned" } });
+});
