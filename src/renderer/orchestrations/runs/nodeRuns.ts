@@ -27,7 +27,7 @@ const FINISHED: readonly string[] = ["done", "failed", "timed_out", "cancelled",
 
 /** How a node stands in a run, and what it waits for from a person. */
 export function nodeRunTone(
-  node: Pick<OrchestrationNodeRun, "status" | "outputs"> | undefined,
+  node: (Pick<OrchestrationNodeRun, "outputs"> & { readonly status: string }) | undefined,
   runStatus: string,
 ): NodeRunTone {
   if (!node) return { tone: "muted" };
