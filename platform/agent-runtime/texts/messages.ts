@@ -195,6 +195,7 @@ const texts = {
     "オーケストレーションを実行",
     "오케스트레이션 실행",
   ],
+  lookAtScreen: ["查看屏幕", "Look at the screen", "画面を見る", "화면 보기"],
   sendMessage: [
     "发消息给 {recipient}",
     "Message {recipient}",

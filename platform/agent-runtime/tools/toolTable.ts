@@ -16,6 +16,7 @@ import { writeFile } from "./files/writeFile.ts";
 import { finish } from "./finish.ts";
 import { analyzeMedia, localGenerationTools, transcribeAudio } from "./media/mediaTools.ts";
 import { memoryForget, memoryImport, memorySave, memorySearch } from "./memory/memoryTools.ts";
+import { lookAtScreen } from "./lookAtScreen.ts";
 import { searchHistory } from "./searchHistory.ts";
 import { sendMessage } from "./sendMessage.ts";
 import { skillHubSearch, skillInstall, skillManage } from "./skills/manageSkills.ts";
@@ -114,6 +115,11 @@ const TOOL_TABLE: readonly ToolRow[] = [
     when: ({ roster, session }) => roster.length > 0 || session.role !== undefined,
   },
   { tools: [controlScreen], capability: "workbenchUi" },
+  {
+    tools: [lookAtScreen],
+    capability: "employeeScreenshot",
+    when: ({ session }) => session.role?.delegate.workerKind === "DIGITAL_EMPLOYEE",
+  },
   { tools: searchTools, when: hasConnectors },
   { tools: connectorTools, when: hasConnectors },
 ];

@@ -21,7 +21,7 @@ test("a session is opened with its settings, and what it says before it has a na
     protocolVersion: 1,
     clientCapabilities: {
       sessionCapabilities: { configOptions: {} },
-      _meta: { corvane: { workbenchUi: { version: 1 }, employeeScreenshot: { version: 1 } } },
+      _meta: { corvane: { workbenchUi: { version: 1 } } },
     },
     clientInfo: { name: "Corvane Desktop", version: "1.2.3" },
   });

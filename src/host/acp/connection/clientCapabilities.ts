@@ -1,4 +1,5 @@
 import type { AgentExecutionHost, PersonalSkillInstaller } from "../../../main/agentRuntime/executionHost.ts";
+import { canCaptureScreen } from "../../digitalCompanion/employeeScreenshot.ts";
 
 const when = (isOffered: unknown, version = 1) => (isOffered ? { version } : undefined);
 
@@ -36,7 +37,7 @@ export function clientCapabilities(host: Partial<AgentExecutionHost>, platform: 
     todayHomeTools: when(host.todayHomeTool),
     mediaTools: when(host.mediaGenerationTool && owner),
     knowledgeTools: when(host.knowledgeTool),
-    employeeScreenshot: when(platform === "darwin" && !host.cloudSandbox),
+    employeeScreenshot: when(platform === "darwin" && canCaptureScreen() && !host.cloudSandbox),
     keltTools: keltTool && { version: 1, localProfileImport: keltTool.importProfile ? 1 : undefined },
     companionMemoryImport: when(memories),
     companionMemory: when(memories),

@@ -19,7 +19,7 @@ const MISMATCH = "WORKBENCH_ACP_SESSION_MISMATCH";
 
 const asText = (value: unknown) => (isString(value) ? value : "");
 
-function requireEmployee(
+export function requireEmployee(
   { turn, params }: ToolCall,
   invalid: string,
   denied: string,

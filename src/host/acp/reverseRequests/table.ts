@@ -5,6 +5,7 @@ import { analyzeMedia } from "./analyzeMedia.ts";
 import { automationTools } from "./automations.ts";
 import { companionMemoryTools } from "./companionMemory.ts";
 import { deliverCloudAttachments } from "./deliverCloudAttachments.ts";
+import { employeeScreenshot } from "./employeeScreenshot.ts";
 import { generateMedia } from "./generateMedia.ts";
 import { personalWikiTools } from "./personalWiki.ts";
 import type { ReverseRequest } from "./request.ts";
@@ -30,6 +31,7 @@ export const reverseRequests: ReadonlyMap<string, ReverseRequest> = new Map(
     ...personalWikiTools,
     ...skillTools,
     sendWorkMessage,
+    employeeScreenshot,
     ...unavailableTools,
   ].map((request) => [request.method, request]),
 );

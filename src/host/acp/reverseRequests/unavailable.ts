@@ -12,7 +12,6 @@ const tools: readonly (readonly [method: string, code: string, message?: string]
 
   ["corvane/session/kelt_tool", "OSTREL_KELT_REQUEST_FAILED"],
   ["corvane/session/kelt_profile_import", "OSTREL_KELT_SCOPE_INVALID"],
-  ["corvane/session/employee_screenshot", "EMPLOYEE_SCREEN_UNAVAILABLE"],
 ];
 
 const unavailable = (method: string, code: string, failure: ErrorMapper): ReverseRequest => ({
