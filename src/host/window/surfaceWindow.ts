@@ -8,7 +8,7 @@ import { mainWindowOptions, ownPage } from "./windowRuntime.ts";
 export interface SurfaceOptions extends Omit<ShellWindowOptions, "page" | "bridge" | "icon" | "theme"> {
   /** Names the window's page in `src/renderer/surfaces.ts`. */
   readonly surface: string;
-  /** Called before the page loads, for requests that it may send at once. */
+  /** Called before the page loads, for requests that it may send at once and for another navigation policy. */
   readonly created?: (window: ShellWindow) => void;
 }
 
@@ -36,7 +36,6 @@ export class SurfaceWindows {
       }),
     });
     this.#windows.add(window);
-    created?.(window);
     const loaded = Promise.withResolvers<void>();
     const fail = () => loaded.reject(new Error("DESKTOP_WINDOW_UNAVAILABLE"));
     window.once("closed", () => {
@@ -44,6 +43,7 @@ export class SurfaceWindows {
       fail();
     });
     window.page.setNavigationPolicy({ newWindow() {}, leave() {}, frame: () => false });
+    created?.(window);
     window.page.on("process-gone", () => window.destroy());
     window.page.on("load-failed", ({ mainFrame }) => mainFrame && fail());
     window.page.once("loaded", loaded.resolve);

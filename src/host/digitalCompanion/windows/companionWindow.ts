@@ -1,4 +1,4 @@
-import type { Rectangle, ShellWindow } from "../../../../platform/desktop-shell/index.ts";
+import type { ShellWindow } from "../../../../platform/desktop-shell/index.ts";
 import type { SurfaceOptions, SurfaceWindows } from "../../window/surfaceWindow.ts";
 
 export type OpenWindow = Pick<SurfaceWindows, "open">["open"];
@@ -22,11 +22,8 @@ export class CompanionWindow {
     return this.#opening !== undefined;
   }
 
-  /** Whoever asks while it opens gets the same window; `created` is told only of a new one. */
-  open(
-    options: SurfaceOptions & Partial<Rectangle>,
-    created: (window: ShellWindow) => void = () => undefined,
-  ): Promise<ShellWindow> {
+  /** Whoever asks while it opens gets the same window. */
+  open(options: SurfaceOptions): Promise<ShellWindow> {
     if (this.#opening) return this.#opening;
     const forget = () => {
       if (this.#opening !== opening) return;
@@ -41,7 +38,6 @@ export class CompanionWindow {
         }
         this.#window = window;
         window.once("closed", forget);
-        created(window);
         return window;
       },
       (failure: unknown) => {

@@ -25,6 +25,7 @@ import {
   CHAT_MINIMUM,
   CHAT_SIZE,
   chatBounds,
+  isWithin,
   movedPetBounds,
   newPetBounds,
   PET_SIZE,
@@ -70,6 +71,8 @@ export class ShellDigitalCompanionWindowManager implements DigitalCompanionWindo
   #snapshot: DigitalCompanionSnapshot | undefined;
   /** Of all displays, as they were when the windows were last placed. */
   #areas: readonly Rectangle[] = [];
+  /** Which the chat takes again when it is no longer maximised. */
+  #chatSize: Pick<Rectangle, "width" | "height"> = CHAT_SIZE;
   #reconciliation = 0;
 
   constructor(options: CompanionWindowsOptions) {
@@ -102,24 +105,18 @@ export class ShellDigitalCompanionWindowManager implements DigitalCompanionWindo
     await this.#readAreas();
     const isNew = !this.#chat.isOpen;
     const place = chatBounds(this.#areas, this.#petBounds(), CHAT_SIZE);
-    const window = await this.#chat.open(
-      {
-        surface: "digital-companion-chat",
-        title: snapshot.name,
-        ...CHAT_SIZE,
-        ...place,
-        minimumWidth: CHAT_MINIMUM.width,
-        minimumHeight: CHAT_MINIMUM.height,
+    const window = await this.#chat.open({
+      surface: "digital-companion-chat",
+      title: snapshot.name,
+      ...CHAT_SIZE,
+      ...place,
+      minimumWidth: CHAT_MINIMUM.width,
+      minimumHeight: CHAT_MINIMUM.height,
+      created: (chat) => {
+        this.#configure(chat);
+        this.#followChat(chat);
       },
-      (created) => {
-        this.#configure(created);
-        created.on("maximize", () => this.#publishChatState());
-        created.on("unmaximize", () => {
-          this.#placeChat();
-          this.#publishChatState();
-        });
-      },
-    );
+    });
     if (window.destroyed) return;
     if (!isNew) this.#placeChat();
     bringForward(window);
@@ -151,17 +148,15 @@ export class ShellDigitalCompanionWindowManager implements DigitalCompanionWindo
     await this.#readAreas();
     const place = previewBounds(this.#areas, this.#pet.current?.bounds ?? this.#userBounds());
     const isNew = !this.#preview.isOpen;
-    const window = await this.#preview.open(
-      {
-        surface: "digital-companion-preview",
-        title: request.kind === "file" ? request.name : request.title,
-        ...PREVIEW_SIZE,
-        ...place,
-        minimumWidth: PREVIEW_MINIMUM.width,
-        minimumHeight: PREVIEW_MINIMUM.height,
-      },
-      (created) => this.#configure(created),
-    );
+    const window = await this.#preview.open({
+      surface: "digital-companion-preview",
+      title: request.kind === "file" ? request.name : request.title,
+      ...PREVIEW_SIZE,
+      ...place,
+      minimumWidth: PREVIEW_MINIMUM.width,
+      minimumHeight: PREVIEW_MINIMUM.height,
+      created: this.#configure,
+    });
     if (window.destroyed) return;
     // A page that was still loading has read the service's last request, or an earlier one.
     sendToLiveWindow(window, DESKTOP_DIGITAL_COMPANION_PREVIEW_CHANGED_CHANNEL, request);
@@ -196,16 +191,14 @@ export class ShellDigitalCompanionWindowManager implements DigitalCompanionWindo
       return;
     }
     await this.#readAreas();
-    await this.#pet.open(
-      {
-        surface: "digital-companion-pet",
-        title: name,
-        ...PET_SIZE,
-        ...newPetBounds(this.#areas, this.#userBounds()),
-        frameless: { alwaysOnTop: true },
-      },
-      (window) => window.page.on("context-menu", (request) => this.#showMenu(window, request)),
-    );
+    await this.#pet.open({
+      surface: "digital-companion-pet",
+      title: name,
+      ...PET_SIZE,
+      ...newPetBounds(this.#areas, this.#userBounds()),
+      frameless: { alwaysOnTop: true },
+      created: (window) => void window.page.on("context-menu", (request) => this.#showMenu(window, request)),
+    });
   }
 
   #showMenu(window: ShellWindow, { x, y }: ContextMenuRequest): void {
@@ -268,10 +261,24 @@ export class ShellDigitalCompanionWindowManager implements DigitalCompanionWindo
       );
   }
 
+  #followChat(chat: ShellWindow): void {
+    this.#chatSize = CHAT_SIZE;
+    chat.on("bounds", (bounds) => {
+      // On its way from and to its largest size, a window may already or still count as a normal one.
+      const fits = this.#areas.some((area) => isWithin(area, bounds));
+      if (fits && !chat.maximized) this.#chatSize = bounds;
+    });
+    chat.on("maximize", () => this.#publishChatState());
+    chat.on("unmaximize", () => {
+      this.#placeChat();
+      this.#publishChatState();
+    });
+  }
+
   #placeChat(): void {
     const chat = this.#chat.current;
     if (!chat || chat.maximized || chat.fullScreen) return;
-    const place = chatBounds(this.#areas, this.#petBounds(), chat.bounds);
+    const place = chatBounds(this.#areas, this.#petBounds(), this.#chatSize);
     if (place) chat.setBounds(place);
   }
 

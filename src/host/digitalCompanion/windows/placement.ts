@@ -57,6 +57,10 @@ export function movedPetBounds(areas: readonly Rectangle[], to: Point): Rectangl
   return area ? within(area, bounds, PET_SIZE) : bounds;
 }
 
+/** Whether a chat of this size leaves room around it. */
+export const isWithin = (area: Rectangle, { width, height }: Size): boolean =>
+  width <= area.width - 2 * EDGE_GAP && height <= area.height - 2 * EDGE_GAP;
+
 /** Left of the figure, level with it. Where there is no room, the chat covers the figure. */
 export function chatBounds(areas: readonly Rectangle[], pet: Rectangle, wanted: Size): Rectangle | undefined {
   const area = areaOf(areas, pet);

@@ -184,6 +184,9 @@ export function DigitalCompanionWorkbench({
     </>
   );
   const { name, avatar } = companion;
+  useEffect(() => {
+    document.title = name;
+  }, [name]);
   const says = active
     ? t("desktop.digitalCompanion.working")
     : (current?.title ??

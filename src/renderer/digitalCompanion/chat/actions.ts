@@ -2,6 +2,8 @@ import { desensitizationFileBatchLifecycle } from "@corvane/client-sdk/desensiti
 import { validateDesensitizationFiles } from "@corvane/client-sdk/desensitization/files.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
+import { redactCompanionProcessEntry } from "@corvane/product-ui/digitalCompanion/processRedaction.ts";
 import type { LocalWorkbenchSession, WorkbenchActions } from "@corvane/product-ui/workbench/types.ts";
 import type {
   CompanionConversationSummary,
@@ -46,6 +48,9 @@ export function createCompanionActions(context: CompanionChatContext): Workbench
   const { bridge, workspaceId, directory, known, onSent } = context;
   const { digitalCompanion, workbench, productSettings } = bridge;
   const own = createWorkbenchActions(context);
+  const redacted = context.t("desktop.digitalCompanion.redactedValue");
+  const toEntry = (entry: StructuredHistoryEntry) =>
+    redactCompanionProcessEntry(mapHistoryEntry(entry), redacted);
   const refresh = async () => {
     const listed = await context.refresh();
     for (const { id } of listed) known.add(id);
@@ -75,7 +80,7 @@ export function createCompanionActions(context: CompanionChatContext): Workbench
     resourceRevealTarget: own.resourceRevealTarget,
 
     list: async () => (await refresh()).map(toSession),
-    history: async (sessionId) => (await workbench.history(sessionId)).map(mapHistoryEntry),
+    history: async (sessionId) => (await workbench.history(sessionId)).map(toEntry),
 
     async run({ resumeSessionId: sessionId, ...request }) {
       const { prompt, model, mode, approvalPolicy, reasoningEffort, mcpServerIds } = request;
@@ -155,7 +160,7 @@ export function createCompanionActions(context: CompanionChatContext): Workbench
       workbench.onHistoryDelta((delta) => {
         const { sessionId, historyRevision, entry } = delta;
         if (!isOwnNotification(delta, context) || !known.has(sessionId)) return;
-        listener({ sessionId, historyRevision, entry: mapHistoryEntry(entry) });
+        listener({ sessionId, historyRevision, entry: toEntry(entry) });
       }),
   };
 }
