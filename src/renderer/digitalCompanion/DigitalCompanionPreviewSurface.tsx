@@ -60,7 +60,12 @@ function Preview() {
 
   if (companion.data && request.data)
     return <CompanionPreview companion={companion.data} request={request.data} />;
-  if (companion.error === undefined && request.error === undefined) return <LoadingState />;
+  if (companion.error === undefined && request.error === undefined)
+    return (
+      <div className="p-6">
+        <LoadingState />
+      </div>
+    );
   return (
     <ErrorState
       message={t("desktop.workbench.preview.missing")}

@@ -64,7 +64,12 @@ function Chat() {
       />
     );
   }
-  if (companion.error === undefined && start.error === undefined) return <LoadingState />;
+  if (companion.error === undefined && start.error === undefined)
+    return (
+      <div className="p-6">
+        <LoadingState />
+      </div>
+    );
   return (
     <EmptyState
       role="alert"
