@@ -167,6 +167,19 @@ tour("orchestrationAssistant", async ({ invoke, workspace, plane, page }) => {
       prepare: () => open("请处理台账：写入前去重，不再通知采购经理", "按合同编号去重"),
     },
     {
+      name: "newTests",
+      route: `/orchestrations/${asked.id}`,
+      async prepare() {
+        await page
+          .getByRole("button", { name: /^(更多操作|More actions)$/ })
+          .first()
+          .click();
+        await page.getByRole("menuitem", { name: /^(测试|Tests)$/ }).click();
+        await page.getByRole("button", { name: /^(新建测试|New tests)$/ }).click();
+        await page.getByRole("dialog").getByRole("textbox").nth(1).waitFor();
+      },
+    },
+    {
       name: "tests",
       route: `/orchestrations/${checked}`,
       async prepare() {
