@@ -315,3 +315,15 @@ test("a new task's files are redacted from the draft on, and one that can't be s
   });
   expect(calls.at(-1)).toEqual([request?.desensitizationContextId, true]);
 });
+
+test("a message that asks for a recording starts one, whose meeting the conversation then knows", async () => {
+  const start = vi.fn(async () => "meeting-1");
+  const stop = vi.fn(async () => true);
+  const { run } = await setUp([], { meetingRecording: { start, stop } });
+  await submit("帮我开始会议录音。");
+  expect([start.mock.calls.length, run.mock.calls.length]).toEqual([1, 0]);
+  await submit("Record the meeting notes of Monday in a file");
+  expect(run.mock.lastCall?.[0]).toMatchObject({ meetingId: "meeting-1" });
+  const sessionId = run.mock.lastCall?.[0].sessionId;
+  await vi.waitFor(() => expect(rows().map((row) => row.dataset["sessionId"])).toEqual([sessionId]));
+});

@@ -235,6 +235,12 @@ export interface WorkbenchActions extends HistoryActions, ResourceActions {
   };
   readonly sharing?: ConversationSharing;
   readonly orchestrations?: WorkbenchOrchestrations;
+  /** The window's one recording. Both answer false when nothing came of it. */
+  readonly meetingRecording?: {
+    /** Answers the meeting's id. */
+    readonly start: () => Promise<string | false>;
+    readonly stop: () => Promise<boolean>;
+  };
   readonly ui?: {
     readonly pending: (sessionId: string) => Promise<readonly WorkbenchUiRequest[]>;
     readonly resolve: (sessionId: string, requestId: string, result: WorkbenchUiResult) => Promise<unknown>;

@@ -1,13 +1,13 @@
-import { requireMembership } from "../../workspaces/membership.ts";
+import { actAs } from "../../executions/queue.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import type { StoredMeeting } from "../store.ts";
 
 /** For models that work on a meeting after its owner's request has ended. Throws when they have left the workspace. */
-export function callerFor(
+export const callerFor = (
   plane: ControlPlane,
-  { workspaceId, actorId, locale }: StoredMeeting,
+  meeting: StoredMeeting,
   signal: AbortSignal,
-): WorkspaceCaller {
-  const { role, tenantId } = requireMembership(plane, { actorId }, workspaceId);
-  return { actorId, sessionId: "", workspaceId, tenantId, role, locale, signal };
-}
+): WorkspaceCaller => ({
+  ...actAs(plane, meeting),
+  signal,
+});

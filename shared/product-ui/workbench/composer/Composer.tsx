@@ -120,7 +120,7 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
   const hasPlaceMenus = isNew && props.layout !== "conversation";
   function submit() {
     editor.current?.focus();
-    void submitDraft(screen, answerOverrides(screen, question));
+    void submitDraft(screen, answerOverrides(screen, question), question !== undefined);
   }
 
   return (

@@ -21,6 +21,8 @@ export interface Draft extends Message {
   readonly directory?: Pick<WorkbenchDirectory, "path" | "binding"> | undefined;
   /** Of a task that has not begun, while its files are redacted. */
   readonly redactionId?: string | undefined;
+  /** The latest meeting that was recorded from here. */
+  readonly meetingId?: string | undefined;
 }
 
 export const NEW_TASK_DRAFT = "new";
@@ -73,6 +75,7 @@ const storedDraftsSchema = z.lazy(() => {
       steering: withFallback(z.array(message), []),
       directory: maybe(z.object({ path: z.string(), binding: z.enum(["project", "conversation"]) })),
       redactionId: maybe(z.string()),
+      meetingId: maybe(z.string()),
     }),
   );
 });
@@ -85,8 +88,8 @@ export interface ScreenMemory {
   readonly saveDrafts: () => void;
 }
 
-const isEmpty = ({ text, attachments, steering, redactionId }: Draft) =>
-  text === "" && attachments.length + steering.length === 0 && redactionId === undefined;
+const isEmpty = ({ text, attachments, steering, redactionId, meetingId }: Draft) =>
+  text === "" && attachments.length + steering.length === 0 && (redactionId ?? meetingId) === undefined;
 
 const SAVE_DELAY_MS = 300;
 

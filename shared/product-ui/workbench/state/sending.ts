@@ -7,6 +7,7 @@ import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/mode
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import type { LocalWorkbenchSession, RecoverySettings, WorkbenchRunRequest } from "../types.ts";
 import { launchOrchestrations } from "./launching.ts";
+import { isRecordingRequest, recordInstead } from "./meetingRecording.ts";
 import { NEW_TASK_DRAFT, without, type Message } from "./memory.ts";
 import { rememberProject } from "./projects.ts";
 import { redactionOf } from "./redaction.ts";
@@ -91,6 +92,7 @@ export async function send(
     const redaction = redactionOf(screen, sessionId);
     if (!session && redaction.enabled && redaction.contextId)
       await screen.actions.saveRedaction?.(redaction.contextId, true);
+    const { meetingId } = screen.draft(session?.id ?? NEW_TASK_DRAFT);
     const result = await screen.actions.run({
       ...models,
       directory,
@@ -103,11 +105,15 @@ export async function send(
       desensitizationEnabled: redaction.enabled,
       desensitizationContextId: redaction.contextId,
       sensitivePromptConfirmed: sensitive,
+      ...(meetingId !== undefined && { meetingId }),
       ...(session ? { resumeSessionId: sessionId } : { sessionId }),
       ...overrides,
     });
     screen.storeSession(result, true);
-    if (!session) screen.changeDraft(NEW_TASK_DRAFT, { redactionId: undefined });
+    if (!session) {
+      screen.changeDraft(NEW_TASK_DRAFT, { redactionId: undefined, meetingId: undefined });
+      if (meetingId !== undefined) screen.changeDraft(result.id, { meetingId });
+    }
     reveal(screen, result);
     // A conversation's own directory serves that conversation only.
     if (!props.fixedSessionId && directory.binding === "conversation" && screen.state.directory === directory)
@@ -188,13 +194,14 @@ function moveDraft(screen: Screen, from: string, to: string): void {
 }
 
 /** The composer's send key. While a turn runs, the message is staged instead. */
-export async function submitDraft(screen: Screen, overrides?: Overrides): Promise<void> {
+export async function submitDraft(screen: Screen, overrides?: Overrides, isAnswer = false): Promise<void> {
   const { state } = screen;
   const key = draftKeyOf(state);
   const { text, attachments, steering, autoSteering } = screen.draft(key);
   if ((text.trim() === "" && attachments.length === 0) || state.attaching === key || state.busy) return;
   if (state.pendingFiles.some((file) => file.key === key))
     return void productToast.warning(screen.t("desensitization.file.removeFailed"));
+  if (!isAnswer && isRecordingRequest(screen, key)) return recordInstead(screen, key);
   const session = selectedSession(state);
   const message = { text, attachments };
   screen.changeDraft(key, { text: "", attachments: [] });

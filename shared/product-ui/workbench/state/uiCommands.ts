@@ -1,5 +1,6 @@
 /** The agent can open and close parts of the screen. */
 import type { WorkbenchUiCommand } from "@corvane/client-sdk/workbench/ui.ts";
+import { startRecording } from "./meetingRecording.ts";
 import { draftKeyOf, type Screen } from "./screen.ts";
 
 const PANELS = {
@@ -9,9 +10,15 @@ const PANELS = {
   share: "shareOpen",
 } as const;
 
-function executeUiCommand({ store, state, props }: Screen, { action, target }: WorkbenchUiCommand): boolean {
+function executeUiCommand(
+  screen: Screen,
+  { action, target }: WorkbenchUiCommand,
+): boolean | undefined | Promise<boolean | undefined> {
+  const { store, state, props } = screen;
   const open = action === "open";
-  if (target === "home" || target === "meeting_recording") return false;
+  if (target === "home") return false;
+  if (target === "meeting_recording")
+    return open ? startRecording(screen) : props.actions.meetingRecording?.stop();
   if (target === "archived" || target === "conversation" || target === "assistant") {
     if (!open || (target === "assistant" && !props.sections?.assistant)) return false;
     store.set({ view: target === "conversation" ? "task" : target });
@@ -29,7 +36,7 @@ export async function handleUiCommands(screen: Screen, sessionId: string): Promi
   if (!ui || draftKeyOf(screen.state) !== sessionId) return;
   for (const { id, command, expiresAt } of await ui.pending(sessionId)) {
     const isCurrent = draftKeyOf(screen.state) === sessionId && Date.now() < expiresAt;
-    const status = isCurrent && executeUiCommand(screen, command) ? "applied" : "unavailable";
+    const status = isCurrent && (await executeUiCommand(screen, command)) ? "applied" : "unavailable";
     const components = (["sidebar", "outputs", "preview", "share"] as const).map((target) => ({
       target,
       open: screen.state[PANELS[target]],
