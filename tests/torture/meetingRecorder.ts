@@ -46,8 +46,8 @@ async function createSocket(url: string): Promise<WebSocket> {
     send(data);
     if (isLast(data)) setTimeout(() => socket.close(), below(3));
   };
-  socket.addEventListener("message", ({ data }: MessageEvent<unknown>) => {
-    if (isLast(data)) socket.close();
+  socket.addEventListener("message", ({ data }) => {
+    if (isLast(data as unknown)) socket.close();
   });
   return socket;
 }

@@ -32,14 +32,14 @@ console.log(`${recordings} recordings, seed ${seed}`);
 const { below } = createRandom(seed);
 
 let server: ChildProcess | undefined;
-let smallDisk: string | undefined;
-/** Also when an assertion fails. */
-process.on("exit", () => {
-  server?.kill("SIGKILL");
-  if (smallDisk) spawnSync("umount", ["-l", smallDisk]);
-});
+const recorders = new Set<ChildProcess>();
 
 using folder = mkdtempDisposableSync(path.join(tmpdir(), "corvane-torture-"));
+/** Also when an assertion fails. */
+using ending = new DisposableStack();
+ending.defer(() => {
+  for (const each of [server, ...recorders]) each?.kill("SIGKILL");
+});
 const dataRoot = path.join(folder.path, "server");
 const first = createControlPlane({ dataRoot });
 await first.listen(0);
@@ -65,14 +65,12 @@ async function stop(signal: NodeJS.Signals): Promise<void> {
 }
 
 async function isServing(): Promise<void> {
-  while (
-    !isOver &&
-    !(await fetch(baseUrl).then(
+  const answers = () =>
+    fetch(baseUrl).then(
       () => true,
       () => false,
-    ))
-  )
-    await delay(50);
+    );
+  while (!isOver && !(await answers())) await delay(50);
 }
 
 async function killServer(): Promise<void> {
@@ -99,7 +97,9 @@ function mountSmallDisk(): string | undefined {
     "tmpfs",
     sounds,
   ]);
-  return status === 0 ? sounds : undefined;
+  if (status !== 0) return undefined;
+  ending.defer(() => void spawnSync("umount", ["-l", sounds]));
+  return sounds;
 }
 
 async function fillDisk(sounds: string): Promise<void> {
@@ -141,6 +141,8 @@ async function record(index: number): Promise<void> {
   for (let start = 0; !progress.finished; start += 1) {
     const given = JSON.stringify({ ...recording, seed: seed + index * 100 + start });
     const recorder = spawn(process.execPath, [RECORDER, given], { stdio: ["ignore", "pipe", "pipe"] });
+    recorders.add(recorder);
+    recorder.once("exit", () => recorders.delete(recorder));
     let complaint = "";
     recorder.stderr.on("data", (text: Buffer) => (complaint += text.toString()));
     const followed = follow(recorder.stdout, progress);
@@ -177,7 +179,7 @@ async function record(index: number): Promise<void> {
   }
 }
 
-smallDisk = mountSmallDisk();
+const smallDisk = mountSmallDisk();
 server = serve();
 if (!smallDisk) console.log("The server's disk is never full: that needs the right to mount one.");
 const killing = Promise.all([killServer(), smallDisk && fillDisk(smallDisk)]);
@@ -190,6 +192,4 @@ await Promise.all(
 isOver = true;
 await killing;
 await stop("SIGTERM");
-if (smallDisk) spawnSync("umount", [smallDisk]);
-smallDisk = undefined;
 console.log(`Every sample is there once, in order; the control plane was killed ${kills} times.`);

@@ -100,8 +100,12 @@ export class MeetingLiveStream {
   async send(type: string, reply: OutstandingFrame["reply"], payload: object, seq?: number): Promise<number> {
     if (this.failure) throw this.failure;
     const socket = this.#socket;
-    if (socket?.readyState !== WebSocket.OPEN || this.#outstanding.size >= this.window)
-      throw new Error("MEETING_STATE_CONFLICT");
+    if (!socket || this.#outstanding.size >= this.window) throw new Error("MEETING_STATE_CONFLICT");
+    // It is closing, and its event is still to come.
+    if (socket.readyState !== WebSocket.OPEN) {
+      this.fail(new Error("MEETING_STREAM_CLOSED"));
+      throw this.failure ?? new Error("MEETING_STREAM_CLOSED");
+    }
     const requestId = randomUUID();
     const done = Promise.withResolvers<number>();
     const timer = setTimeout(() => this.fail(new Error("MEETING_STREAM_TIMEOUT")), TIMEOUT_MS);

@@ -18,3 +18,6 @@ export function MeetingsProvider({ children }: { readonly children: ReactNode })
 
 export const useMeetingsHolder = (): MeetingsHolder =>
   required(use(HolderContext), "MEETING_CLIENT_UNAVAILABLE");
+
+/** The window's one recording, once its code has loaded. */
+export const useMeetingRecording = () => use(HolderContext)?.meetings?.capture;

@@ -1,4 +1,5 @@
 import type { Translate } from "@corvane/localization";
+import type { MeetingCaptureView } from "@corvane/product-ui/meetings/capture/view.ts";
 import type { DesktopBridgeApi } from "../../../bridge/api.ts";
 import type { DesktopOs } from "../../../shared/shell/desktopOs.ts";
 import { DesktopWorkbenchAttachmentPreviews } from "../attachments/previews.ts";
@@ -18,6 +19,7 @@ export interface ActionContext extends ReturnType<typeof createPageStores> {
   readonly actorId: string;
   readonly desktopOs: DesktopOs | undefined;
   readonly initialization: WorkbenchInitialization;
+  readonly recording?: MeetingCaptureView | undefined;
   readonly navigate: (route: string) => Promise<void>;
   readonly t: Translate;
 }

@@ -6,6 +6,7 @@ import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import type { WorkbenchActions } from "@corvane/product-ui/workbench/types.ts";
 import { useMemo, useState } from "react";
 import { useAccount, useBridge, useWorkspace } from "../../data/pageContext.ts";
+import { useMeetingRecording } from "../../meetings/MeetingsProvider.tsx";
 import { useNavigation, useShell } from "../../shell/context.ts";
 import { desktopOrchestrationEvents } from "../../orchestrations/runEvents.ts";
 import { askEntryInputs } from "../../orchestrations/runs/entryInputs.ts";
@@ -36,7 +37,7 @@ const launchDirectory = ({ path, authorizationId }: WorkbenchDirectory) => ({
 });
 
 export function createWorkbenchActions(context: ActionContext): WorkbenchActions {
-  const { bridge, workspaceId, initialization, continuations, remoteSessionVersions, t } = context;
+  const { bridge, workspaceId, initialization, continuations, recording, remoteSessionVersions, t } = context;
   const { directories, orchestrations, skills, workbench } = bridge;
   const inDirectory = (directory: WorkbenchDirectory) => directoryRequest(workspaceId, directory);
   // The built-in skills are there even when the catalog cannot be read.
@@ -161,6 +162,9 @@ export function createWorkbenchActions(context: ActionContext): WorkbenchActions
       open: (orchestrationId, runId) =>
         void context.navigate(`/orchestrations/${orchestrationId}?runId=${runId}`),
     },
+    ...(recording && {
+      meetingRecording: { start: () => recording.start(), stop: () => recording.stop() },
+    }),
     ui: workbench.ui,
   };
 }
@@ -173,6 +177,7 @@ export function useWorkbenchActions() {
   const { id: workspaceId } = useWorkspace();
   const desktopOs = useShell().applicationInfo?.os;
   const initialization = useWorkbenchInitialization();
+  const recording = useMeetingRecording();
   const { navigate } = useNavigation();
   const [stores] = useState(createPageStores);
   const actions = useMemo(
@@ -184,10 +189,11 @@ export function useWorkbenchActions() {
         actorId,
         desktopOs,
         initialization,
+        recording,
         navigate,
         t,
       }),
-    [stores, bridge, workspaceId, actorId, desktopOs, initialization, navigate, t],
+    [stores, bridge, workspaceId, actorId, desktopOs, initialization, recording, navigate, t],
   );
   return { actions, projectMemoryScope: desktopWorkbenchApprovalPolicyScope(actorId, workspaceId) };
 }
