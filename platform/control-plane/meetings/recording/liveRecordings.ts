@@ -133,7 +133,7 @@ export class LiveRecordings {
       if (connection.epoch !== meeting.epoch) connection.socket.close();
     }
     this.watch(meeting);
-    if (meeting.captureState === "STOPPED") this.#plane.service(transcriptions).wake(meeting);
+    if (meeting.captureState === "STOPPED") this.#ended(meeting);
   }
 
   /** Call it at the start for what was being recorded. */
@@ -231,8 +231,9 @@ export class LiveRecordings {
     if (sound.stored.lastSeq < seq) throw new Error("MEETING_STORAGE_UNAVAILABLE");
     const uploadQueuedMs = toMs(sound.received.samples - sound.stored.samples);
     send({ type: "ack", requestId: frame.requestId, payload: { seq }, uploadQueuedMs });
-    const current = this.#finishWhenComplete(connection, sound.stored.lastSeq) ?? meeting;
-    this.#plane.service(transcriptions).wake(current);
+    const ended = this.#finishWhenComplete(connection, sound.stored.lastSeq);
+    if (ended) this.#ended(ended);
+    else this.#plane.service(transcriptions).wake(meeting);
   }
 
   /** The last of the sound may come after the order to finish. */
@@ -242,6 +243,14 @@ export class LiveRecordings {
     return captureState === "STOPPING" && storedSeq >= (stopSeq ?? Infinity)
       ? updateMeeting(this.#plane, owner, meetingId, (meeting) => stopped(this.#plane, meeting))
       : undefined;
+  }
+
+  #ended(meeting: StoredMeeting): void {
+    this.#plane
+      .service(meetingSounds)
+      .release(meeting.id)
+      .catch((failure: unknown) => console.error("[control-plane] A recording was not closed.", failure));
+    this.#plane.service(transcriptions).wake(meeting);
   }
 
   #closed(connection: Connection): void {

@@ -120,13 +120,15 @@ export class MeetingSound {
   }
 
   async read(fromSample: number, samples: number): Promise<Buffer> {
-    const handle = await this.#open();
+    // Nobody says when a player has had enough.
+    await using handle = await open(this.#file, "r");
     const length = Math.max(0, Math.min(samples, this.#slot.samples - fromSample)) * SAMPLE_BYTES;
     const bytes = Buffer.alloc(length);
     let read = 0;
-    for (let more = 1; more > 0 && read < length; read += more)
-      more = (await handle.read(bytes, read, length - read, DATA_START + fromSample * SAMPLE_BYTES + read))
-        .bytesRead;
+    for (let more = 1; more > 0 && read < length; read += more) {
+      const position = DATA_START + fromSample * SAMPLE_BYTES + read;
+      more = (await handle.read(bytes, read, length - read, position)).bytesRead;
+    }
     return bytes.subarray(0, read);
   }
 
