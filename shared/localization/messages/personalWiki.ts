@@ -316,6 +316,18 @@ export const personalWikiMessages = defineMessages({
     "このファイルはここにありません",
     "이 파일은 더 이상 여기에 없습니다",
   ],
+  "personalWiki.documentUnreadable": [
+    "这篇笔记无法在这里打开",
+    "This note can't be opened here",
+    "このノートはここでは開けません",
+    "이 노트는 여기서 열 수 없습니다",
+  ],
+  "personalWiki.documentUnreadableReason": [
+    "它可能大于 16 MB，或不是 UTF-8 文本。",
+    "It may be larger than 16 MB, or not be UTF-8 text.",
+    "16 MB を超えているか、UTF-8 のテキストではない可能性があります。",
+    "16MB보다 크거나 UTF-8 텍스트가 아닐 수 있습니다.",
+  ],
   "personalWiki.documentLinkNotFound": [
     "找不到这个链接指向的文件",
     "The linked file was not found",

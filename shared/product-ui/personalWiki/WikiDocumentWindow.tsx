@@ -3,7 +3,7 @@ import BookPlus from "lucide-react/icons/book-plus";
 import FileX from "lucide-react/icons/file-x";
 import Pencil from "lucide-react/icons/pencil";
 import Save from "lucide-react/icons/save";
-import { useEffect, useEffectEvent, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { Button } from "../components/buttons/Button.tsx";
 import { LoadingState } from "../components/feedback/AsyncView.tsx";
 import { SegmentedControl } from "../components/forms/SegmentedControl.tsx";
@@ -58,9 +58,25 @@ function OpenDocument(props: OpenDocumentProps) {
   const { phase, theirs } = useNoteStatus(session);
   const isUnsaved = phase !== "saved";
   const report = useEffectEvent(() =>
-    onUnsavedChange?.({ isUnsaved, save: () => session.save(), discard: () => session.discard() }),
+    onUnsavedChange?.({
+      isUnsaved: session.getStatus().phase !== "saved",
+      save: () => session.save(),
+      discard: () => session.discard(),
+    }),
   );
-  useEffect(() => report(), [isUnsaved]);
+  const isWatched = useRef(false);
+  useEffect(() => {
+    report();
+    if (isWatched.current) return;
+    isWatched.current = true;
+    // For as long as the session lives: a hidden tab has no effects, but its text may still be settled.
+    let last = isUnsaved;
+    session.subscribe(() => {
+      const next = session.getStatus().phase !== "saved";
+      if (next !== last) report();
+      last = next;
+    });
+  }, [isUnsaved, session]);
 
   const save = () => void guard(() => session.save());
   useShortcuts({ "mod+s": save, "mod+e": () => setMode(mode === "edit" ? "read" : "edit") });

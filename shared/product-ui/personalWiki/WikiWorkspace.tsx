@@ -178,7 +178,17 @@ export function WikiWorkspace(props: WikiWorkspaceProps) {
           <LoadingState />
         </div>
       );
-    return <PersonalWikiEmptyState icon={FileQuestion} message={t("personalWiki.documentUnavailable")} />;
+    if (!entry)
+      return <PersonalWikiEmptyState icon={FileQuestion} message={t("personalWiki.documentUnavailable")} />;
+    return (
+      <PersonalWikiEmptyState
+        icon={FileQuestion}
+        message={t("personalWiki.documentUnreadable")}
+        description={t("personalWiki.documentUnreadableReason")}
+      >
+        <Button onClick={() => actions.openExternally(entry)}>{t("personalWiki.openExternally")}</Button>
+      </PersonalWikiEmptyState>
+    );
   }
 
   const sidebar = (

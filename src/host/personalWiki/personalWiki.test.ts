@@ -257,6 +257,10 @@ test("outside documents lead no further than the folder that was opened", async 
   await rm(at("notes/a.md"));
   await symlink(at("other.md"), at("notes/a.md"));
   await expect(wiki.readExternalMarkdown(id)).rejects.toThrow("DENIED");
+
+  await wiki.saveExternalMarkdownCopy(id, "../a (mine)", "mine");
+  expect(shown.mock.lastCall).toEqual([expect.any(String), "..-a (mine).md"]);
+  expect(await readFile(at("notes/..-a (mine).md"), "utf8")).toBe("# ../a (mine)\n\nmine\n");
 });
 
 test("agents search the open wiki, or the cloud pages as files", async () => {

@@ -130,6 +130,13 @@ export function WikiSidebar(props: WikiSidebarProps & { readonly wiki: OpenWiki 
   const tree = useWikiTree(wiki, expandedPaths);
   const found = useSearch(wiki, search);
   const isSearching = search.trim() !== "";
+  // A new note, or one that a link has opened, is shown in its folder.
+  const [shownPath, setShownPath] = useState(selectedPath);
+  if (shownPath !== selectedPath) {
+    setShownPath(selectedPath);
+    const isFound = found.data?.entries.some(({ path }) => path === selectedPath);
+    if (isSearching && selectedPath !== undefined && !isFound) setSearch("");
+  }
 
   const entries = new Map<string, PersonalWikiEntry>();
   const rows: FileTreeRow[] = [];

@@ -26,8 +26,12 @@ export class EditorDocument {
 
   constructor(text: string, extensions: Extension, onChange: () => void) {
     this.#lineBreak = text.includes("\r\n") ? "\r\n" : "\n";
+    const doc = normalized(text);
+    // In a new note, which is a heading alone, the text goes below it.
+    const anchor = /^# [^\n]*\n+$/.test(doc) ? doc.length : 0;
     this.#state = EditorState.create({
-      doc: normalized(text),
+      doc,
+      selection: { anchor },
       extensions: [
         extensions,
         EditorView.updateListener.of(({ docChanged, state }) => {
