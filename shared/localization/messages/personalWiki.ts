@@ -388,6 +388,12 @@ export const personalWikiMessages = defineMessages({
     "フォルダーが移動・削除されたか、ディスクが接続されていません。",
     "폴더가 이동 또는 삭제되었거나 디스크가 연결되지 않았습니다.",
   ],
+  "personalWiki.nameInvalid": [
+    "名称里不能有 / 或 \\。",
+    "A name can't contain / or \\.",
+    "名前に / や \\ は使えません。",
+    "이름에 / 또는 \\를 쓸 수 없습니다.",
+  ],
   "personalWiki.repositoryNameInvalid": [
     "这个名称不能用作文件夹名。",
     "A folder can't have this name.",

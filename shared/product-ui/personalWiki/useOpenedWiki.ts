@@ -22,7 +22,9 @@ export function useOpenedWiki({
       : querySnapshot(snapshot, wanted, locale),
   );
   const polled = useQuery({
-    key: ["personalWiki", repositoryId, "status"],
+    // What the page itself has changed shows at once.
+    key: ["personalWiki", repositoryId, "status", snapshot.generatedAt],
+    keepPrevious: true,
     enabled: repositoryId !== undefined && onQueryRepository !== undefined,
     pollMs: STATUS_INTERVAL_MS,
     load: async () => (await query({ kind: "status" })).index,

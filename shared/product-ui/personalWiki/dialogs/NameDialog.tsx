@@ -18,6 +18,7 @@ interface NameDialogProps {
 export function NameDialog({ title, initialName = "", submitLabel, onSubmit, onClose }: NameDialogProps) {
   const t = useTranslate();
   const [name, setName] = useState(initialName);
+  const isInvalid = /[\\/]/.test(name);
   const submit = useMutation(() => onSubmit(name.trim()), {
     inlineError: true,
     errors: (failure, translate) => wikiFailureText(failure, translate("personalWiki.actionFailed")),
@@ -28,12 +29,12 @@ export function NameDialog({ title, initialName = "", submitLabel, onSubmit, onC
       title={title}
       size="small"
       submitLabel={submitLabel}
-      submitDisabled={name.trim() === ""}
+      submitDisabled={name.trim() === "" || isInvalid}
       busy={submit.isPending}
       onSubmit={() => submit.mutate()}
       onClose={onClose}
     >
-      <Field label={t("common.name")} error={submit.errorText}>
+      <Field label={t("common.name")} error={isInvalid ? t("personalWiki.nameInvalid") : submit.errorText}>
         <Input
           autoFocus
           maxLength={120}

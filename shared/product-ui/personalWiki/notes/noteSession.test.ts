@@ -94,7 +94,8 @@ test("a failed save and a deleted file leave the text, and say so", async () => 
     "two",
   ]);
   state.isLocked = false;
-  expect(await session.save()).toBe(true);
+  await session.check();
+  expect([state.file?.bodyMarkdown, session.getStatus().phase]).toEqual(["two", "saved"]);
   state.file = undefined;
   await session.check();
   expect([session.getStatus().isMissing, session.editor.text]).toEqual([true, "two"]);

@@ -146,6 +146,9 @@ export class NoteSession {
     if (this.#saving || this.#isChecking) return;
     this.#isChecking = true;
     await this.#read().finally(() => (this.#isChecking = false));
+    // The disk may be back, or have room again.
+    const { phase, isMissing } = this.#status;
+    if (phase === "failed" && !isMissing && this.#port.savesByItself) await this.save();
   }
 
   async #read(): Promise<void> {
