@@ -52,7 +52,8 @@ await first.close();
 
 const serve = () =>
   spawn(process.execPath, [SERVER, "--data", dataRoot, "--port", new URL(baseUrl).port], {
-    stdio: ["pipe", "ignore", "inherit"],
+    // It complains of its full disk.
+    stdio: ["pipe", "ignore", "ignore"],
   });
 let isOver = false;
 let kills = 0;

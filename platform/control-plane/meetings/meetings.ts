@@ -65,11 +65,12 @@ const NO_MINUTES: MeetingMinutes = {
 const viewFor = (plane: ControlPlane, caller: WorkspaceCaller, meeting: StoredMeeting) =>
   toMeeting(plane, meeting, missingRequirements(plane, caller));
 
+/** What was said is stored in lower case for this. */
 function contains(q: string) {
   const wanted = q.toLowerCase();
   return fragment`instr(lower(${field("title")}), ${wanted}) > 0
     OR EXISTS (SELECT 1 FROM meeting_notes WHERE meeting_id = meetings.id AND instr(lower(text), ${wanted}) > 0)
-    OR EXISTS (SELECT 1 FROM meeting_utterances WHERE meeting_id = meetings.id AND instr(lower(text), ${wanted}) > 0)`;
+    OR EXISTS (SELECT 1 FROM meeting_utterances WHERE meeting_id = meetings.id AND instr(text, ${wanted}) > 0)`;
 }
 
 function readTranscript(

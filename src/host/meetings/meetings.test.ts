@@ -154,6 +154,9 @@ test("speech becomes text while it is recorded; a model writes the minutes and a
   expect(items[0]?.startMs).toBeGreaterThan(200);
   expect(items[1]?.startMs).toBeGreaterThan(items[0]?.endMs ?? Infinity);
   const id = session.id;
+  const found = async (q: string) =>
+    (await desktop.ask<"list">({ action: "list", page: 1, pageSize: 10, q })).total;
+  expect([await found("SHIP on friday"), await found("monday")]).toEqual([1, 0]);
   await desktop.capture({ action: "finish" });
   await desktop.capture({ action: "finishSaved", meetingId: id });
   const meeting = () => desktop.ask<"read">({ action: "read", id });

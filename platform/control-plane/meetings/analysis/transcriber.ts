@@ -239,7 +239,7 @@ export class Transcriber implements Transcriptions {
           jobId: String(epoch),
         };
         plane.sql
-          .run`INSERT INTO meeting_utterances VALUES (${id}, ${seq}, ${text}, ${JSON.stringify(utterance)})`;
+          .run`INSERT INTO meeting_utterances VALUES (${id}, ${seq}, ${text.toLowerCase()}, ${JSON.stringify(utterance)})`;
       }
       const heard = text !== "" && {
         utteranceCount: seq,
