@@ -13,7 +13,7 @@ import type { CompanionScope } from "./ports.ts";
 
 const BATCH = 20;
 /** Learning asks a model, which may take its time. */
-const MAX_WAIT_MS = 3000;
+const MAX_WAIT_MS = 1000;
 
 /** The user's messages that were answered. A message that replaces an unanswered one takes its answer. */
 export function completedUserTurns(history: readonly StructuredHistoryEntry[]): UserMessageEntry[] {
