@@ -58,12 +58,15 @@ async function bare(): Promise<void> {
 }
 
 await recall();
+await recall();
+// Before the yardstick runs: the host would clean up after it.
+const turns: number[] = [];
+for (let round = 0; round < ROUNDS; round += 1) turns.push(await longestTurn(recall));
 await bare();
-const [product, yardstick, turns]: [number[], number[], number[]] = [[], [], []];
+const [product, yardstick]: [number[], number[]] = [[], []];
 for (let round = 0; round < ROUNDS; round += 1) {
   product.push(await timed(recall));
   yardstick.push(await timed(bare));
-  turns.push(await longestTurn(recall));
 }
 report("a search of 10,000 conversations", median(product), "ms", 2 * median(yardstick));
 report("the host held up by it", Math.max(...turns), "ms", MAX_BLOCKED_MS);
