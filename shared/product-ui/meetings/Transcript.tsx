@@ -61,19 +61,22 @@ const Block = memo(
             {segments.map(({ id, startMs, text }) => (
               <Fragment key={id}>
                 {onPlay ? (
-                  <button
-                    type="button"
-                    ref={id === activeId ? (activeRef as RefObject<HTMLButtonElement | null>) : undefined}
+                  // A button would not break into lines like the text that it stands in.
+                  <span
+                    role="button"
+                    tabIndex={0}
+                    ref={id === activeId ? activeRef : undefined}
                     aria-current={id === activeId || undefined}
                     className={cn(
-                      "inline rounded-sm text-left select-text hover:bg-fill",
+                      "cursor-pointer rounded-sm hover:bg-fill",
                       id === activeId && "bg-accent-soft text-accent-ink hover:bg-accent-soft",
                     )}
                     // A selection is for copying.
                     onClick={() => getSelection()?.isCollapsed !== false && onPlay(startMs)}
+                    onKeyDown={({ key }) => key === "Enter" && onPlay(startMs)}
                   >
                     {text}
-                  </button>
+                  </span>
                 ) : (
                   text
                 )}{" "}

@@ -13,7 +13,7 @@ tour("meetings", async (app) => {
         // The page is too narrow for both.
         await page.getByRole("radio").nth(1).click();
         await page.getByRole("button", { name: /那就定两场/ }).click();
-        await page.locator("button[aria-current]", { hasText: "那就定两场" }).waitFor();
+        await page.locator("[role=button][aria-current]", { hasText: "那就定两场" }).waitFor();
         await page
           .getByRole("group")
           .getByRole("button", { name: /^(暂停|Pause)$/ })

@@ -154,6 +154,7 @@ export async function seedMeetings({ plane, workspace, actorId }: SignedInApplic
   await add("供应商电话会", 34, {
     location: { name: "静安办公室 3F", address: "上海市静安区南京西路 1266 号" },
   });
+  const live = await add("产品例会", 5, { captureState: "PAUSED", utteranceCount: 1 });
   const plain = await add("Weekly design sync with the Northwind team about the new onboarding", 42);
   await add("一对一：陈静", 18);
   const full = await add("华东区 Q1 渠道策略与 Northwind 续约评审", 118, {
@@ -165,6 +166,9 @@ export async function seedMeetings({ plane, workspace, actorId }: SignedInApplic
     previewText: minutes.summary,
   });
   plane.transaction(() => {
+    const greeting = { seq: 1, startMs: 0, endMs: 2000, text: "大家好，我们开始吧。", jobId: "1" };
+    plane.sql
+      .run`INSERT INTO meeting_utterances VALUES (${live}, 1, ${greeting.text}, ${JSON.stringify(greeting)})`;
     for (const utterance of utterances)
       plane.sql
         .run`INSERT INTO meeting_utterances VALUES (${full}, ${utterance.seq}, ${utterance.text}, ${JSON.stringify(utterance)})`;
@@ -178,5 +182,5 @@ export async function seedMeetings({ plane, workspace, actorId }: SignedInApplic
       plane.sql.run`INSERT INTO meeting_notes (meeting_id, id, text, at_ms, created_at)
         VALUES (${full}, ${crypto.randomUUID()}, ${text}, ${atMs}, ${Date.now()})`;
   });
-  return { full, plain };
+  return { full, plain, live };
 }

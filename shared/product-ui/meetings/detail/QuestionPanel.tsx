@@ -116,23 +116,20 @@ export function QuestionPanel({ meeting, open, onPlay, onClose }: QuestionPanelP
   return (
     <Panel title={t("meetingClient.question.title", { title: meeting.title })} open={open} onClose={onClose}>
       <div className="flex min-h-0 grow flex-col overflow-y-auto px-5">
-        {cannotAnswer ? (
-          <Missing requirement="model" />
-        ) : (
-          <AsyncView
-            query={questions}
-            errors={meetingErrorText}
-            empty={<EmptyState title={t("meetingClient.question.empty")} />}
-          >
-            {(items) => (
-              <ol>
-                {items.map((question) => (
-                  <Answer key={question.id} question={question} onPlay={onPlay} onAskAgain={ask.mutate} />
-                ))}
-              </ol>
-            )}
-          </AsyncView>
-        )}
+        {cannotAnswer && <Missing requirement="model" />}
+        <AsyncView
+          query={questions}
+          errors={meetingErrorText}
+          empty={!cannotAnswer && <EmptyState title={t("meetingClient.question.empty")} />}
+        >
+          {(items) => (
+            <ol>
+              {items.map((question) => (
+                <Answer key={question.id} question={question} onPlay={onPlay} onAskAgain={ask.mutate} />
+              ))}
+            </ol>
+          )}
+        </AsyncView>
       </div>
       <div className="flex shrink-0 items-end gap-1 px-5 pt-2 pb-4">
         <Textarea
