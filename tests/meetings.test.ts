@@ -48,10 +48,10 @@ test("a recording is heard, read and finished in its window, and survives a cras
       `--use-file-for-fake-audio-capture=${speechFile(folder)}`,
     ],
   });
-  const { workspace, plane, actorId } = app;
+  const { workspace, plane } = app;
   connectTestModel(
     plane,
-    { workspaceId: workspace.id, tenantId: workspace.tenantId, actorId },
+    { workspaceId: workspace.id, tenantId: workspace.tenantId },
     {
       baseUrl: provider.baseUrl,
       models: ["swift"],
