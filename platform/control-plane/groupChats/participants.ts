@@ -75,7 +75,7 @@ function announceInvitation(
     name: inviter.name,
     names: invitation.invitedNames.join(", "),
   });
-  const announced = type === "MEMBER" ? { invitedMemberId: id } : {};
+  const announced = { invitation: true, ...(type === "MEMBER" && { invitedMemberId: id }) };
   if (!isJoint) {
     const system = { senderType: "SYSTEM", senderId: caller.actorId, senderName: inviter.name } as const;
     appendMessage(plane, caller, room, { ...system, content, details: { invitation } }, announced);

@@ -91,6 +91,8 @@ export interface WorkspaceViewRequest {
   readonly roomId?: string | undefined;
   readonly beforeSequence?: number | undefined;
   readonly searchQuery?: string | undefined;
+  /** Off when only the room itself is wanted, which is then the only one listed. */
+  readonly listsRooms?: boolean;
   /** Undefined when only the conversation is wanted: the directory then stays empty. */
   readonly loadReferenceData?: (() => Promise<GroupChatReferenceData>) | undefined;
   readonly loadParticipants: (roomId: string) => Promise<readonly ParticipantRecord[]>;
@@ -145,7 +147,7 @@ export async function loadGroupChatWorkspaceWithClient(
   const path = [tenantId, workspaceId] as const;
   const before = request.beforeSequence ?? NEWEST_SEQUENCE;
   const [rooms, detail, participantRecords, reference, foundMessages] = await Promise.all([
-    client.listGroupChatsV1(...path, searchQuery, bearer),
+    request.listsRooms === false ? undefined : client.listGroupChatsV1(...path, searchQuery, bearer),
     roomId === undefined
       ? undefined
       : client.getGroupChatV1(...path, roomId, before, ROOM_MESSAGE_PAGE_SIZE, 0, "", bearer),
@@ -170,7 +172,7 @@ export async function loadGroupChatWorkspaceWithClient(
     currentActorAvatarObjectId: own?.avatarObjectId ?? ownParticipation?.avatarObjectId,
     currentActorAvatarPreset: own?.avatarPreset ?? undefined,
     currentActorGender: own?.gender,
-    rooms: rooms.toSorted(byImportance),
+    rooms: (rooms ?? (detail ? [detail.group] : [])).toSorted(byImportance),
     directory: reference?.directory ?? [],
     activeRoom: detail?.group,
     currentRole: detail?.group.currentRole,

@@ -219,6 +219,12 @@ export const desktopWorkbenchMessages = defineMessages({
     "このリクエストは無効になりました。",
     "이 요청은 더 이상 유효하지 않습니다.",
   ],
+  "desktop.workbench.clarification.skipPrompt": [
+    "请根据现有信息继续。",
+    "Please go on with what you have.",
+    "今ある情報で進めてください。",
+    "지금 있는 정보로 계속 진행해 주세요.",
+  ],
   "desktop.workbench.question.title": [
     "智能体有问题要问你",
     "The agent has a question",

@@ -1,6 +1,19 @@
 import { defineMessages } from "./define.ts";
 
 export const groupChatWorkMessages = defineMessages({
+  "groupChat.execution.answer": ["回答{name}", "Answer {name}", "{name}に答える", "{name}에게 답변"],
+  "groupChat.execution.answerAgent": [
+    "回答智能体",
+    "Answer the agent",
+    "エージェントに答える",
+    "에이전트에게 답변",
+  ],
+  "groupChat.execution.answerHint": [
+    "写下回答，或补充说明",
+    "Write your answer",
+    "回答や補足を入力",
+    "답변이나 추가 설명 입력",
+  ],
   "groupChat.execution.asking": ["等待你的答复", "Waiting for you", "あなたの返答待ち", "내 답변 대기 중"],
   "groupChat.execution.cancelled": ["已停止", "Stopped", "停止しました", "중지됨"],
   "groupChat.execution.delivering": [
@@ -23,6 +36,12 @@ export const groupChatWorkMessages = defineMessages({
     "Waiting for the sender",
     "送信者の確認待ち",
     "보낸 사람의 확인 대기 중",
+  ],
+  "groupChat.execution.writeToRoom": [
+    "改为发到聊天",
+    "Write to the chat instead",
+    "チャットに書く",
+    "대신 채팅에 쓰기",
   ],
   "groupChat.execution.details": ["查看过程", "Show the run", "実行を表示", "실행 보기"],
   "groupChat.tasks.failed": [

@@ -61,8 +61,12 @@ export class DesktopGroupChatService {
     if (beforeSequence !== undefined) requireCursor(beforeSequence);
     const scope = await this.#core.context(workspaceId);
     const needsReferenceData = !conversationOnly || (roomId === undefined && requestedKind === "GROUP");
+    // What events have told of them must not come from the cache.
+    if (refreshReferenceData && roomId !== undefined) this.#forgetParticipants(scope, roomId);
     const view = await loadGroupChatWorkspaceWithClient(this.#core.client, {
       ...scope,
+      // Every new message reads its room again, and people have hundreds of them.
+      listsRooms: !conversationOnly || roomId === undefined,
       roomId,
       beforeSequence,
       searchQuery,

@@ -21,6 +21,9 @@ interface ChatProvidersProps {
   readonly children: ReactNode;
 }
 
+const toPreview: RoomsScreen["toPreview"] = async (preview) =>
+  (await import("../workbench/attachments/previews.ts")).toReadyPreview(preview);
+
 /** Binds everything that shows conversations to the bridge, the window and realtime events. */
 export function ChatProviders({ openRoom, children }: ChatProvidersProps) {
   const bridge = useBridge();
@@ -97,6 +100,7 @@ export function ChatProviders({ openRoom, children }: ChatProvidersProps) {
     openRoom: open,
     followRoom,
     workError,
+    toPreview,
     searchTasks: async (q) => (await workItems.search({ ...defaultWorkMonitorQuery, q })).items,
   };
   return (

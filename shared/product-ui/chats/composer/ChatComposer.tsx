@@ -69,9 +69,11 @@ export function ChatComposer(props: ChatComposerProps) {
   const { text, replyTo } = useChatDraft(draftKey);
   const files = useKeptFiles(draftKey);
   const { autoFocus = true } = props;
+  // Another draft has an editor of its own, which takes over the focus and never takes it from elsewhere.
+  const hasFocus = useRef(autoFocus);
   useEffect(() => {
-    if (autoFocus) editor.current?.focus();
-  }, [autoFocus, draftKey]);
+    if (hasFocus.current) editor.current?.focus();
+  }, [draftKey]);
 
   function changeFiles(next: readonly File[]) {
     void keepFiles(draftKey, next);
@@ -106,6 +108,8 @@ export function ChatComposer(props: ChatComposerProps) {
   return (
     <div
       data-slot="chat-composer"
+      onFocus={() => (hasFocus.current = true)}
+      onBlur={() => (hasFocus.current = false)}
       className="shrink-0 rounded-xl border border-edge/50 bg-raised shadow-raised transition-colors has-[[role=textbox]:focus]:border-accent-ink"
     >
       {replyTo !== undefined && (

@@ -24,6 +24,7 @@ import { quotedText } from "../messages/MessageRow.tsx";
 import { ForwardDialog } from "./ForwardDialog.tsx";
 import { roomMentionGroups, withEverybodyMention } from "./roster.ts";
 import { useRoomRuns } from "../work/useRoomRuns.tsx";
+import { useRunComposer } from "../work/useRunComposer.tsx";
 import { useTaskSuggestions } from "../work/useTaskSuggestions.tsx";
 import type { ChatMessage } from "../types.ts";
 import { draftKeyOf, useRoomsScreen } from "./screen.ts";
@@ -69,7 +70,7 @@ export function RoomConversation({ ref, roomId, timeline, view, autoFocus }: Roo
   const [t, locale] = [useTranslate(), useLocale()];
   const screen = useRoomsScreen();
   const { outbox, viewer, workspace, sendBehavior } = screen;
-  const { renderBelow: renderRun } = useRoomRuns(roomId, timeline);
+  const { runs, renderBelow: renderRun } = useRoomRuns(roomId, timeline);
   const { renderSuggestion, findTasks, isSearching } = useTaskSuggestions(roomId);
   const renderBelow = useCallback(
     (message: ChatMessage) => (
@@ -109,6 +110,7 @@ export function RoomConversation({ ref, roomId, timeline, view, autoFocus }: Roo
   const send = ({ content, replyTo, files }: ComposedMessage) =>
     outbox.add({ conversationId: roomId, content: withEverybodyMention(content), replyTo }, files);
   const draftKey = draftKeyOf(screen, roomId);
+  const { answer, stopButton } = useRunComposer(runs, draftKey);
   const suggestion = useMutation(
     () => {
       const { text } = readChatDraft(draftKey);
@@ -133,6 +135,7 @@ export function RoomConversation({ ref, roomId, timeline, view, autoFocus }: Roo
 
   return (
     <FileDropZone
+      data-open-room={roomId}
       className="flex min-h-0 grow flex-col"
       onFiles={(dropped) => void dropped.then((files) => composer.current?.addFiles(files))}
       onKeyDown={(event) => {
@@ -191,39 +194,47 @@ export function RoomConversation({ ref, roomId, timeline, view, autoFocus }: Roo
         ) : workspace.role === "VIEWER" ? undefined : (
           <ChatComposer
             ref={composer}
-            draftKey={draftKey}
-            placeholder={t("groupChat.composer.placeholder", { name: title })}
+            draftKey={answer?.draftKey ?? draftKey}
+            placeholder={answer?.placeholder ?? t("groupChat.composer.placeholder", { name: title })}
+            context={answer?.context}
             sendBehavior={sendBehavior}
             maxLength={MAX_ROOM_MESSAGE_LENGTH}
-            roster={activeRoom?.kind === "DIRECT" ? undefined : roster}
+            roster={answer || activeRoom?.kind === "DIRECT" ? undefined : roster}
             autoFocus={autoFocus}
             quote={(id) => {
               const quoted = timeline.findSeen(id);
               return quoted ? quotedText(quoted, t) : t("groupChat.message.earlier");
             }}
             menuItems={
+              answer ? undefined : (
+                <>
+                  <DropdownMenuItem icon={ListTodo} onSelect={() => setSharingTask(true)}>
+                    {t("groupChat.task.share")}
+                  </DropdownMenuItem>
+                  {activeRoom?.currentRole && (
+                    <>
+                      <DropdownMenuItem icon={ListChecks} disabled={isSearching} onSelect={() => findTasks()}>
+                        {t("groupChat.tasks.find")}
+                      </DropdownMenuItem>
+                      <DropdownMenuItem
+                        icon={Sparkles}
+                        disabled={suggestion.isPending}
+                        onSelect={() => suggestion.mutate()}
+                      >
+                        {t("assistantDrawer.suggestion.action")}
+                      </DropdownMenuItem>
+                    </>
+                  )}
+                </>
+              )
+            }
+            actions={
               <>
-                <DropdownMenuItem icon={ListTodo} onSelect={() => setSharingTask(true)}>
-                  {t("groupChat.task.share")}
-                </DropdownMenuItem>
-                {activeRoom?.currentRole && (
-                  <>
-                    <DropdownMenuItem icon={ListChecks} disabled={isSearching} onSelect={() => findTasks()}>
-                      {t("groupChat.tasks.find")}
-                    </DropdownMenuItem>
-                    <DropdownMenuItem
-                      icon={Sparkles}
-                      disabled={suggestion.isPending}
-                      onSelect={() => suggestion.mutate()}
-                    >
-                      {t("assistantDrawer.suggestion.action")}
-                    </DropdownMenuItem>
-                  </>
-                )}
+                {(isSearching || suggestion.isPending) && <Spinner className="mx-1 text-muted" />}
+                {stopButton}
               </>
             }
-            actions={(isSearching || suggestion.isPending) && <Spinner className="mx-1 text-muted" />}
-            onSend={send}
+            onSend={answer?.send ?? send}
             onEnterMessages={() => conversation.current?.enter()}
           />
         )}

@@ -6,8 +6,10 @@ import type { groupChatClipboardRequests } from "../../../../src/shared/groupCha
 import type { groupChatsRequests } from "../../../../src/shared/groupChats/requests.ts";
 import type { groupChatWorkRequests } from "../../../../src/shared/groupChats/workRequests.ts";
 import type { InWorkspace } from "../../../../src/shared/ipc/contract.ts";
+import type { WorkbenchResourcePreview } from "../../../../src/shared/workbench/files.ts";
 import type { SendBehavior } from "../../composer/MessageEditor.tsx";
 import type { Query } from "../../data/useQuery.ts";
+import type { ResourcePreview } from "../../preview/types.ts";
 import type { Outbox } from "../composer/outbox.ts";
 
 /** The prefix of every query of these screens. */
@@ -50,6 +52,8 @@ export interface RoomsScreen {
     roomId: string,
     listener: { readonly onEvent: (event: EventEnvelopeV1) => void; readonly onGap: () => void },
   ) => () => void;
+  /** What the host has read of a run's file, as previews show it. */
+  readonly toPreview: (preview: WorkbenchResourcePreview) => Promise<ResourcePreview>;
   /** Words a failure of an agent's work. */
   readonly workError: (error: unknown) => string;
 }

@@ -2,7 +2,7 @@ import type { GroupChatWorkspaceView } from "@corvane/client-sdk/groupChats/view
 import { payloadString } from "@corvane/client-sdk/realtime/events.ts";
 import type { EventEnvelopeV1 } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
 import { isCount } from "@corvane/client-sdk/validation/values.ts";
-import { useEffect, useMemo } from "react";
+import { useEffect, useMemo, useRef } from "react";
 import { useStableCallback } from "../../data/useStableCallback.ts";
 import { useLocale } from "../../i18n/useTranslate.ts";
 import { ChatTimeline, type ChatPage } from "../timeline/chatTimeline.ts";
@@ -28,6 +28,9 @@ export function roomPage(view: GroupChatWorkspaceView): ChatPage<GroupChatWorksp
 const TOUCHES_OLDER =
   /^GROUPCHAT_(?:MESSAGE_RECALLED|MESSAGE_PROGRESS_UPDATED|ORCHESTRATION_PROGRESS_UPDATED)$/;
 
+/** Changes of who is in the room, how they are called and what they have read. */
+const TOUCHES_PARTICIPANTS = /^GROUPCHAT_(?:READ|PARTICIPANTS|PREFERENCE)_UPDATED$/;
+
 function followEvent(timeline: RoomTimeline, event: EventEnvelopeV1): void {
   const deleted = event.payload?.["sequences"];
   if (event.eventType === "GROUPCHAT_MESSAGES_DELETED" && Array.isArray(deleted))
@@ -40,15 +43,15 @@ function followEvent(timeline: RoomTimeline, event: EventEnvelopeV1): void {
 
 /** The messages of a room, kept current while it is on screen. */
 export function useRoomTimeline(roomId: string, beforeSequence?: number): RoomTimeline {
-  const { api, outbox, draftPrefix, followRoom } = useRoomsScreen();
+  const { api, outbox, draftPrefix, followRoom, viewer } = useRoomsScreen();
   const locale = useLocale();
-  const load = useStableCallback(async (before?: number) =>
-    withoutDeleted(
-      roomPage(await api.load(locale, roomId, before, undefined, "GROUP", false, true)),
-      draftPrefix,
-      { channel: "GROUP", id: roomId },
-    ),
-  );
+  const hasNewParticipants = useRef(false);
+  const load = useStableCallback(async (before?: number) => {
+    const readsParticipants = hasNewParticipants.current;
+    hasNewParticipants.current = false;
+    const view = await api.load(locale, roomId, before, undefined, "GROUP", readsParticipants, true);
+    return withoutDeleted(roomPage(view), draftPrefix, { channel: "GROUP", id: roomId });
+  });
   // Another room gets a timeline of its own, so that a late response can't show the wrong one.
   // oxlint-disable-next-line react/exhaustive-deps
   const timeline = useMemo(() => new ChatTimeline(load), [roomId, load]);
@@ -56,10 +59,16 @@ export function useRoomTimeline(roomId: string, beforeSequence?: number): RoomTi
   useEffect(
     () =>
       followRoom(roomId, {
-        onEvent: (event) => followEvent(timeline, event),
+        onEvent(event) {
+          const { eventType, payload } = event;
+          if (eventType === "GROUPCHAT_READ_UPDATED" && payload?.["readerId"] === viewer.id) return;
+          if (TOUCHES_PARTICIPANTS.test(eventType) || payload?.["invitation"] === true)
+            hasNewParticipants.current = true;
+          followEvent(timeline, event);
+        },
         onGap: () => void timeline.refresh(true),
       }),
-    [followRoom, roomId, timeline],
+    [followRoom, roomId, timeline, viewer.id],
   );
   useEffect(
     () =>

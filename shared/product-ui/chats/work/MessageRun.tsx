@@ -1,19 +1,21 @@
 import { isSettledExecution } from "@corvane/client-sdk/groupChats/executions.ts";
 import type { MessageProgress } from "@corvane/client-sdk/groupChats/records.ts";
-import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import ChevronRight from "lucide-react/icons/chevron-right";
-import { useCallback, useMemo, useState, useSyncExternalStore } from "react";
+import { lazy, Suspense, useCallback, useMemo, useState, useSyncExternalStore } from "react";
 import type { MessageExecutionView } from "../../../../src/shared/groupChats/executions.ts";
+import type { WorkbenchResourcePreview } from "../../../../src/shared/workbench/files.ts";
 import { Button } from "../../components/buttons/Button.tsx";
 import { cn } from "../../components/cn.ts";
 import { Alert } from "../../components/feedback/Alert.tsx";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
+import { LoadingState } from "../../components/feedback/AsyncView.tsx";
 import { Spinner } from "../../components/feedback/Spinner.tsx";
+import { Dialog, DialogContent, DialogTitle } from "../../components/overlays/Dialog.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { ResourceScope } from "../../preview/resourceScope.tsx";
-import type { ResourceActions } from "../../preview/types.ts";
+import type { PreviewTarget, ResourceActions } from "../../preview/types.ts";
 import { WorkingNotice } from "../../transcript/notices.tsx";
 import { Segment } from "../../transcript/Segment.tsx";
 import { openQuestion } from "../../workbench/conversation/openQuestion.ts";
@@ -21,7 +23,12 @@ import { PermissionRequestCard } from "../../workbench/conversation/PermissionCa
 import { QuestionCard } from "../../workbench/conversation/QuestionCard.tsx";
 import { CHATS, useRoomsScreen } from "../rooms/screen.ts";
 import { useChatScope } from "../types.ts";
-import type { RoomRuns, RunCommand } from "./roomRuns.ts";
+import { stepsOf, type RoomRuns, type RunCommand } from "./roomRuns.ts";
+
+const PreviewPane = lazy(async () => {
+  const pane = await import("../../preview/PreviewPane.tsx");
+  return { default: pane.PreviewPane };
+});
 
 interface MessageRunProps {
   readonly runs: RoomRuns;
@@ -37,13 +44,9 @@ export function MessageRun({ runs, messageId }: MessageRunProps) {
   return view && <Run runs={runs} view={view} />;
 }
 
-/** The message itself stands above, with what it was told about the chat. */
-const stepsOf = ({ history, observerExecution }: MessageExecutionView): readonly StructuredHistoryEntry[] =>
-  (history ?? observerExecution?.entries ?? []).filter(({ kind }) => kind !== "user-message");
-
 /** The files of the run lie in a folder that only the host knows. */
 function useRunResources(runs: RoomRuns, view: MessageExecutionView) {
-  const { workError, viewer } = useRoomsScreen();
+  const { workError, viewer, toPreview } = useRoomsScreen();
   const { sourceMessageId, actorId, session } = view;
   const isOwn = actorId === viewer.id;
   const path = session?.directory;
@@ -51,14 +54,23 @@ function useRunResources(runs: RoomRuns, view: MessageExecutionView) {
     const run = (action: "open" | "save") => (_directory: unknown, file: string) =>
       runs.command(sourceMessageId, { action, path: file });
     const actions: ResourceActions = isOwn
-      ? { openResource: run("open"), saveResource: run("save"), errorMessage: workError }
+      ? {
+          openResource: run("open"),
+          saveResource: run("save"),
+          async previewResource(_directory, file) {
+            const result = await runs.command(sourceMessageId, { action: "preview", path: file });
+            const { preview } = result as { readonly preview?: WorkbenchResourcePreview | null };
+            return preview ? toPreview(preview) : null;
+          },
+          errorMessage: workError,
+        }
       : {};
     const directory =
       isOwn && path !== undefined
         ? { path, authorizationId: sourceMessageId, binding: "conversation" as const }
         : undefined;
     return { actions, directory };
-  }, [runs, sourceMessageId, isOwn, path, workError]);
+  }, [runs, sourceMessageId, isOwn, path, workError, toPreview]);
 }
 
 function Steps({ runs, view }: { readonly runs: RoomRuns; readonly view: MessageExecutionView }) {
@@ -73,12 +85,13 @@ function Steps({ runs, view }: { readonly runs: RoomRuns; readonly view: Message
   const whole = isSettled ? shown.data : view;
   const entries = useMemo(() => (whole ? stepsOf(whole) : []), [whole]);
   const resources = useRunResources(runs, whole ?? view);
+  const [previewed, setPreviewed] = useState<PreviewTarget>();
   if (isSettled && shown.error !== undefined && !shown.data)
     return <p className="text-sm text-muted">{workError(shown.error)}</p>;
   if (!whole) return <Spinner className="my-1 text-muted" />;
   if (entries.length === 0) return <p className="text-sm text-muted">{t("common.noResults")}</p>;
   return (
-    <ResourceScope {...resources}>
+    <ResourceScope {...resources} onPreview={setPreviewed}>
       <div className="border-l-2 border-line pl-3">
         <Segment
           entries={entries}
@@ -88,6 +101,18 @@ function Steps({ runs, view }: { readonly runs: RoomRuns; readonly view: Message
           focusedSequence={undefined}
         />
       </div>
+      {previewed && (
+        <Dialog open onOpenChange={() => setPreviewed(undefined)}>
+          <DialogContent size="full" aria-describedby={undefined} className="overflow-hidden">
+            <DialogTitle className="sr-only">
+              {"url" in previewed ? previewed.url : previewed.path}
+            </DialogTitle>
+            <Suspense fallback={<LoadingState />}>
+              <PreviewPane target={previewed} {...resources} onClose={() => setPreviewed(undefined)} />
+            </Suspense>
+          </DialogContent>
+        </Dialog>
+      )}
     </ResourceScope>
   );
 }
@@ -117,6 +142,9 @@ function Run({ runs, view }: { readonly runs: RoomRuns; readonly view: MessageEx
   const [resolving, setResolving] = useState<string>();
   const since = view.history?.[0]?.at ?? steps[0]?.at;
   const isWaiting = state === "waiting_input" || question !== undefined;
+  // The only run at work is stopped beside the send button.
+  const steered = useSyncExternalStore(runs.subscribe, runs.steered);
+  const isStoppedBelow = steered?.sourceMessageId === sourceMessageId && !steered.asks;
 
   return (
     <div data-slot="message-run" data-state={state} className="mt-1 flex max-w-180 flex-col gap-1.5">
@@ -151,7 +179,7 @@ function Run({ runs, view }: { readonly runs: RoomRuns; readonly view: MessageEx
             />
           </button>
         )}
-        {isOwn && !isSettled && (
+        {isOwn && !isSettled && !isStoppedBelow && (
           <Button size="compact" tone="ghost" onClick={() => command.mutate({ action: "stop" })}>
             {t("groupChat.execution.stop")}
           </Button>

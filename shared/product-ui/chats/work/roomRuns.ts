@@ -1,9 +1,11 @@
 import { isSettledExecution } from "@corvane/client-sdk/groupChats/executions.ts";
 import { SnapshotRefresher } from "@corvane/client-sdk/groupChats/snapshotRefresher.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type {
   MessageExecutionCommand,
   MessageExecutionView,
 } from "../../../../src/shared/groupChats/executions.ts";
+import { openQuestion } from "../../workbench/conversation/openQuestion.ts";
 
 const RUNNING_MS = 400;
 const IDLE_MS = 15_000;
@@ -16,7 +18,16 @@ export type RunCommand = Command extends infer Each
     : never
   : never;
 
+/** A run that the composer answers or stops. */
+export interface SteeredRun {
+  readonly sourceMessageId: string;
+  readonly asks: boolean;
+  /** Who asks, when the run has told. */
+  readonly name: string | undefined;
+}
+
 export interface RoomRunsOptions {
+  readonly viewerId: string;
   readonly execute: (command: MessageExecutionCommand) => Promise<unknown>;
   readonly onCompleted: () => void;
 }
@@ -27,6 +38,32 @@ const isSame = (one: MessageExecutionView, other: MessageExecutionView): boolean
   one.state === other.state &&
   one.recoverable === other.recoverable;
 
+/** The message itself stands above, with what it was told about the chat. */
+export const stepsOf = ({
+  history,
+  observerExecution,
+}: MessageExecutionView): readonly StructuredHistoryEntry[] =>
+  (history ?? observerExecution?.entries ?? []).filter(({ kind }) => kind !== "user-message");
+
+const ENDED = /^(?:completed|completed_degraded|cancelled|failed)$/;
+
+function findSteered(active: readonly MessageExecutionView[], viewerId: string): SteeredRun | undefined {
+  const own = active.filter(
+    ({ actorId, session }) => actorId === viewerId && session && !ENDED.test(session.state),
+  );
+  const asking = own.filter(
+    ({ session, permissions }) => session?.state === "waiting_input" && !permissions?.length,
+  );
+  const [only, ...others] = asking.length > 0 ? asking : own;
+  if (!only || others.length > 0) return undefined;
+  const question = openQuestion({ entries: stepsOf(only), hasMoreAfter: false });
+  return {
+    sourceMessageId: only.sourceMessageId,
+    asks: asking.length > 0,
+    name: asking.length > 0 ? question?.actor?.name : undefined,
+  };
+}
+
 /** The runs that a room's messages have started. Those that haven't changed keep their identity. */
 export class RoomRuns {
   readonly #options: RoomRunsOptions;
@@ -34,6 +71,7 @@ export class RoomRuns {
   readonly #listeners = new Set<() => void>();
   #views: ReadonlyMap<string, MessageExecutionView> = new Map();
   #active: readonly MessageExecutionView[] = [];
+  #steered: SteeredRun | undefined;
 
   constructor(options: RoomRunsOptions) {
     this.#options = options;
@@ -62,6 +100,9 @@ export class RoomRuns {
   }
 
   readonly active = (): readonly MessageExecutionView[] => this.#active;
+
+  /** The only run of the viewer's that waits for an answer or, while none does, the only one at work. */
+  readonly steered = (): SteeredRun | undefined => this.#steered;
 
   readonly invalidate = (): void => this.#refresher.invalidate();
 
@@ -109,6 +150,8 @@ export class RoomRuns {
       );
     this.#views = next;
     this.#active = [...next.values()].filter(({ state }) => !isSettledExecution(state));
+    const steered = findSteered(this.#active, this.#options.viewerId);
+    if (JSON.stringify(steered) !== JSON.stringify(this.#steered)) this.#steered = steered;
     for (const listener of this.#listeners) listener();
     if (hasCompleted) this.#options.onCompleted();
   }

@@ -10,13 +10,18 @@ import { RoomRuns } from "./roomRuns.ts";
 export function useRoomRuns(
   roomId: string,
   timeline: RoomTimeline,
-): { readonly renderBelow: (message: ChatMessage) => ReactNode } {
+): { readonly runs: RoomRuns; readonly renderBelow: (message: ChatMessage) => ReactNode } {
   const { api, viewer } = useRoomsScreen();
   const completed = useStableCallback(() => void timeline.refresh());
   // Another room gets runs of its own, so that a late response can't show those of the wrong one.
   const runs = useMemo(
-    () => new RoomRuns({ execute: (command) => api.execution(roomId, command), onCompleted: completed }),
-    [api, roomId, completed],
+    () =>
+      new RoomRuns({
+        viewerId: viewer.id,
+        execute: (command) => api.execution(roomId, command),
+        onCompleted: completed,
+      }),
+    [api, roomId, completed, viewer.id],
   );
   useEffect(() => runs.start(), [runs]);
   // A run begins with a message. From then on it is read until it has ended.
@@ -31,5 +36,5 @@ export function useRoomRuns(
       )),
     [runs, viewer.id],
   );
-  return { renderBelow };
+  return { runs, renderBelow };
 }

@@ -1,4 +1,5 @@
 import type { EventEnvelopeV1 } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
+import { isSameId } from "@corvane/client-sdk/validation/values.ts";
 import { showActionToast } from "@corvane/product-ui/components/feedback/toasts.tsx";
 import { requestProductWorkMessageOpen } from "@corvane/product-ui/workMessages/openRequest.ts";
 import { fitNotificationText } from "../../../shared/notifications/types.ts";
@@ -12,6 +13,13 @@ import {
 import { ignore, showNotice, type NoticeContext } from "./context.ts";
 
 const MAX_REMEMBERED_MESSAGES = 512;
+
+/** Whoever has the chat before them sees the message arrive there. */
+const isBeingRead = (roomId: string): boolean =>
+  document.hasFocus() &&
+  [...document.querySelectorAll<HTMLElement>("[data-open-room]")].some(
+    (room) => isSameId(room.dataset["openRoom"], roomId) && room.checkVisibility(),
+  );
 
 /** Returns the handler of the workspace's events that announces chat messages, each of them once. */
 export function createChatNotices(
@@ -72,7 +80,7 @@ export function createChatNotices(
 
   async function handleGroupMessageEvent(event: EventEnvelopeV1): Promise<void> {
     const reference = desktopGroupMessageEventReference(event, workspaceId, startedAt);
-    if (!reference || event.payload?.["invitedMemberId"] === actorId) return;
+    if (!reference || isBeingRead(reference.roomId) || event.payload?.["invitedMemberId"] === actorId) return;
     const room = await loadRoom(reference.roomId);
     const message = desktopWorkMessageFromGroupData(reference, room, actorId, current().locale);
     if (message) await showWorkMessageNotification(message);

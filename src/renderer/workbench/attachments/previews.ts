@@ -32,7 +32,7 @@ interface Location {
 
 export const bytesPart = (bytes: Uint8Array) => bytes as Uint8Array<ArrayBuffer>;
 
-function toReadyPreview(preview: WorkbenchResourcePreview): ReadyResourcePreview {
+export function toReadyPreview(preview: WorkbenchResourcePreview): ReadyResourcePreview {
   const { kind, content, mediaType } = preview;
   const source = "annotationSource" in preview ? preview.annotationSource : undefined;
   return present({

@@ -1,0 +1,128 @@
+import { attachmentUploadMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
+import CornerUpLeft from "lucide-react/icons/corner-up-left";
+import Square from "lucide-react/icons/square";
+import { useState, useSyncExternalStore, type ReactNode } from "react";
+import { IconButton } from "../../components/buttons/IconButton.tsx";
+import { productToast } from "../../components/feedback/ProductToaster.tsx";
+import { RemovableChip } from "../../components/feedback/RemovableChip.tsx";
+import { useMutation } from "../../data/useMutation.ts";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import type { ComposedMessage } from "../composer/ChatComposer.tsx";
+import { changeChatDraft, readChatDraft, useChatDraft, type ChatDraft } from "../composer/drafts.ts";
+import { keepFiles, readKeptFiles } from "../composer/keptFiles.ts";
+import { useRoomsScreen } from "../rooms/screen.ts";
+import type { RoomRuns, SteeredRun } from "./roomRuns.ts";
+
+const isEmpty = ({ text, replyTo, fileNames }: ChatDraft) =>
+  text.trim() === "" && replyTo === undefined && fileNames.length === 0;
+
+interface RunComposer {
+  /** Set while what is written answers an agent. */
+  readonly answer:
+    | {
+        readonly draftKey: string;
+        readonly placeholder: string;
+        readonly context: ReactNode;
+        readonly send: (message: ComposedMessage) => void;
+      }
+    | undefined;
+  /** Stops the only run at work. */
+  readonly stopButton: ReactNode;
+}
+
+/**
+ * While one agent asks, the composer answers it. What somebody was writing to the room when the question
+ * came goes to the room, and an answer has a draft of its own, so that neither ends up with the other.
+ */
+export function useRunComposer(runs: RoomRuns, roomDraftKey: string): RunComposer {
+  const t = useTranslate();
+  const { workError } = useRoomsScreen();
+  const steered = useSyncExternalStore(runs.subscribe, runs.steered);
+  const asking = steered?.asks ? steered : undefined;
+  const [answered, setAnswered] = useState<SteeredRun>();
+  const [decidedId, setDecidedId] = useState<string>();
+  const draftKey = `${roomDraftKey}:answer:${answered?.sourceMessageId ?? ""}`;
+  const hasAnswer = !isEmpty(useChatDraft(draftKey));
+  if (asking?.sourceMessageId !== decidedId) {
+    setDecidedId(asking?.sourceMessageId);
+    // An answer that comes too late stays until its writer has seen that.
+    if (!hasAnswer) setAnswered(asking && isEmpty(readChatDraft(roomDraftKey)) ? asking : undefined);
+  } else if (answered && !asking && !hasAnswer) setAnswered(undefined);
+
+  const stop = useMutation((sourceMessageId: string) => runs.command(sourceMessageId, { action: "stop" }), {
+    errors: workError,
+  });
+
+  async function deliver(sourceMessageId: string, { content, files }: ComposedMessage): Promise<void> {
+    const staged =
+      files.length === 0
+        ? undefined
+        : await runs.command(sourceMessageId, {
+            action: "stageAttachments",
+            files: await Promise.all(
+              files.map(async (file) => ({
+                name: file.name,
+                mediaType: attachmentUploadMediaType(file.name, file.type || undefined),
+                bytes: new Uint8Array(await file.arrayBuffer()),
+              })),
+            ),
+          });
+    const { attachments = [] } = (staged ?? {}) as { attachments?: readonly { readonly id: string }[] };
+    await runs.command(sourceMessageId, {
+      action: "answer",
+      text: content || t("desktop.workbench.clarification.skipPrompt"),
+      attachmentIds: attachments.map(({ id }) => id),
+    });
+  }
+
+  function send(run: SteeredRun, message: ComposedMessage): void {
+    deliver(run.sourceMessageId, message).catch((failure: unknown) => {
+      productToast.error(workError(failure));
+      if (!isEmpty(readChatDraft(draftKey))) return;
+      void keepFiles(draftKey, message.files);
+      changeChatDraft(draftKey, { text: message.content, fileNames: message.files.map(({ name }) => name) });
+      setAnswered(run);
+    });
+  }
+
+  /** What is written already goes along. */
+  async function writeToRoom(): Promise<void> {
+    const { text, fileNames } = readChatDraft(draftKey);
+    await keepFiles(roomDraftKey, await readKeptFiles(draftKey));
+    changeChatDraft(roomDraftKey, { text, fileNames });
+    await keepFiles(draftKey, []);
+    changeChatDraft(draftKey, { text: "", fileNames: [] });
+    setAnswered(undefined);
+  }
+
+  return {
+    answer: answered && {
+      draftKey,
+      placeholder: t("groupChat.execution.answerHint"),
+      context: (
+        <div className="px-3 pt-3">
+          <RemovableChip
+            removeLabel={t("groupChat.execution.writeToRoom")}
+            onRemove={() => void writeToRoom()}
+          >
+            <CornerUpLeft aria-hidden="true" className="size-3.5 shrink-0 text-muted" />
+            <span className="truncate">
+              {answered.name === undefined
+                ? t("groupChat.execution.answerAgent")
+                : t("groupChat.execution.answer", { name: answered.name })}
+            </span>
+          </RemovableChip>
+        </div>
+      ),
+      send: (message) => send(answered, message),
+    },
+    stopButton: steered && !steered.asks && (
+      <IconButton
+        icon={Square}
+        label={t("groupChat.execution.stop")}
+        disabled={stop.isPending}
+        onClick={() => stop.mutate(steered.sourceMessageId)}
+      />
+    ),
+  };
+}
