@@ -13,6 +13,7 @@ import {
 } from "@corvane/client-sdk/groupChats/records.ts";
 import { inWrittenOrder } from "@corvane/client-sdk/text/writtenOrder.ts";
 import { isCount, present } from "@corvane/client-sdk/validation/values.ts";
+import { executionQueue } from "../executions/services.ts";
 import { deleteUnusedUploads } from "../files/fileStore.ts";
 import { recordAudit } from "../governance/services.ts";
 import { newId } from "../ids.ts";
@@ -40,7 +41,7 @@ import {
   selectRooms,
   type Room,
 } from "./store.ts";
-import { listCollaborations } from "./work/collaborationRecords.ts";
+import { listCollaborations, selectCollaborations } from "./work/collaborationRecords.ts";
 import { attachmentsOf, messageView, previewOf, roomView, roomViews } from "./views.ts";
 
 const VERSION_CONFLICT = "GROUPCHAT_VERSION_CONFLICT";
@@ -269,7 +270,10 @@ export function deleteRoom(plane: ControlPlane, caller: WorkspaceCaller, roomId:
     requireVersion(tag, room.version, VERSION_CONFLICT);
     const members = participantsOf(plane, room).filter(({ type }) => type === "MEMBER");
     const files = plane.sql.all`SELECT DISTINCT file_id FROM chat_files WHERE room_id = ${room.id}`;
+    const collaborations = selectCollaborations(plane, fragment`room_id = ${room.id}`);
     plane.sql.run`DELETE FROM chat_rooms WHERE id = ${room.id}`;
+    for (const { attemptId } of collaborations)
+      if (attemptId !== null) plane.service(executionQueue).cancel(attemptId, "USER_CANCELLED");
     deleteUnusedUploads(
       plane,
       files.map((row) => row["file_id"] as string),

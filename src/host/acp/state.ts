@@ -55,6 +55,13 @@ export interface ActiveRequest {
 }
 
 /** One prompt from its sending to its end. What is begun for a turn compares the record after waiting. */
+export interface PreparedReplyGate {
+  readonly gate: EmployeeReplyGate;
+  readonly employeeId: string;
+  /** What the employee last based an answer on. */
+  evidence: string;
+}
+
 export interface AcpTurn {
   readonly id: string;
   readonly mode: WorkbenchRunMode;
@@ -71,7 +78,7 @@ export interface AcpTurn {
   promptAttachments: readonly PromptAttachment[];
   readonly promptCoordinationLeases: Set<CoordinationLease>;
   readonly finalAnswerEchoes: FinalAnswerEchoes;
-  readonly replyEvaluationGates: Map<string, EmployeeReplyGate>;
+  readonly replyEvaluationGates: Map<string, PreparedReplyGate>;
 }
 
 /** Everything that is known of one session; the functions of this folder work on it. */

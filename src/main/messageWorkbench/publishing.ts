@@ -119,7 +119,10 @@ export class TurnPublisher {
       // The room is gone, or its sender has left it: nobody there waits for the answer.
       this.#setup.report("MESSAGE_WORKBENCH_DELIVERY_REFUSED", failure);
       binding.state = "failed";
-      return this.save(binding);
+      await this.save(binding);
+      // Its sender couldn't stop it any more.
+      if (!binding.ended) await this.#setup.host.stop(binding.sessionId).catch(() => undefined);
+      return;
     }
     if (!isNetworkConnectionFailure(failure))
       this.#setup.report("MESSAGE_WORKBENCH_DELIVERY_FAILED", failure);

@@ -1,5 +1,7 @@
 import { downloadContentUrl, inlineContentUrl } from "@corvane/client-sdk/files/fileAddresses.ts";
 import { withRouteParameters, workspaceHref } from "@corvane/client-sdk/navigation/routes.ts";
+import { payloadString } from "@corvane/client-sdk/realtime/events.ts";
+import { isSameId } from "@corvane/client-sdk/validation/values.ts";
 import { defaultWorkMonitorQuery } from "@corvane/client-sdk/workItems/monitorQuery.ts";
 import { RoomsScreenProvider, type RoomsScreen } from "@corvane/product-ui/chats/rooms/screen.ts";
 import { ChatScopeProvider, type ChatScope } from "@corvane/product-ui/chats/types.ts";
@@ -8,7 +10,7 @@ import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { use, useMemo, type ReactNode } from "react";
 import { useAccount, useBridge, useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 import { useDesktopSendBehavior } from "../productSettings/sendBehavior.ts";
-import { subscribeDesktopRealtime } from "../realtime/subscriptions.ts";
+import { subscribeDesktopRealtime, subscribeDesktopWorkspace } from "../realtime/subscriptions.ts";
 import { RouteContext, useNavigation } from "../shell/context.ts";
 import { workbenchError } from "../workbench/errors.ts";
 import { draftPrefixOf, outboxesOf } from "./outboxes.ts";
@@ -82,8 +84,25 @@ export function ChatProviders({ openRoom, children }: ChatProvidersProps) {
     [actorId, displayName, avatar?.objectId],
   );
   const followRoom = useMemo<RoomsScreen["followRoom"]>(
-    () => (id, listener) =>
-      subscribeDesktopRealtime({ workspaceId, scope: { type: "group_chat", id }, ...listener }),
+    () => (id, listener) => {
+      const leaveRoom = subscribeDesktopRealtime({
+        workspaceId,
+        scope: { type: "group_chat", id },
+        ...listener,
+      });
+      // Whoever is taken out of a room hears nothing more of it there.
+      const leaveWorkspace = subscribeDesktopWorkspace({
+        workspaceId,
+        onEvent(event) {
+          const concernsAccess = event.eventType === "WORK_MESSAGE_VISIBILITY_CHANGED";
+          if (concernsAccess && isSameId(payloadString(event, "groupId"), id)) listener.onGap();
+        },
+      });
+      return () => {
+        leaveRoom();
+        leaveWorkspace();
+      };
+    },
     [workspaceId],
   );
   const t = useTranslate();

@@ -108,6 +108,55 @@ test("a group whose second member couldn't be added goes on with them, and isn't
   expect(addParticipant.mock.calls.map((values: unknown[]) => values[2])).toEqual(["ben", "cai", "cai"]);
 });
 
+test("what was begun for the room goes there, and an answer to the agent that asks", async () => {
+  // An outbox belongs to its account for as long as the window is there.
+  const writer = { ...account, actorId: crypto.randomUUID() };
+  const run = (state: string) => ({
+    sourceMessageId: "a-1",
+    actorId: writer.actorId,
+    revision: 1,
+    state,
+    session: { state },
+    history: [{ kind: "agent-message", sequence: 1, at: 1, text: "Let me see" }],
+  });
+  let current = run("running");
+  const execution = vi.fn(async (_workspace: string, _room: string, command: { readonly action: string }) => {
+    if (command.action === "answer") current = run("running");
+    return { executions: [current] };
+  });
+  const sendMessage = vi.fn(async (..._values: unknown[]) => ({}));
+  const { bridge } = fakeBridge({
+    groupChats: { load: async () => view("a"), markRead: async () => {}, execution, sendMessage },
+  });
+  await show(fakeShell().at("/group-chat?room=a", <GroupChatPage />), { bridge, account: writer });
+  const composer = () => screen.getByRole("textbox", { name: /^(?:Message|Write your answer)/ });
+  await screen.findByRole("button", { name: "Stop" });
+
+  await user.type(composer(), "For all");
+  current = run("waiting_input");
+  await screen.findByText("Waiting for you");
+  await user.click(screen.getByRole("button", { name: "Send" }));
+  await waitFor(() => expect(sendMessage.mock.calls[0]?.[2]).toBe("For all"));
+  expect(composer().getAttribute("aria-label")).toMatch(/^Message/);
+
+  current = run("running");
+  await waitFor(() => expect(screen.queryByText("Waiting for you")).toBeNull());
+  current = run("waiting_input");
+  await screen.findByText("Answer the agent");
+  await user.type(composer(), "Customers");
+  await user.click(screen.getByRole("button", { name: "Send" }));
+  await waitFor(() =>
+    expect(execution).toHaveBeenCalledWith(expect.any(String), "a", {
+      action: "answer",
+      sourceMessageId: "a-1",
+      text: "Customers",
+      attachmentIds: [],
+    }),
+  );
+  await waitFor(() => expect(composer().getAttribute("aria-label")).toMatch(/^Message/));
+  expect(sendMessage).toHaveBeenCalledOnce();
+});
+
 test.each([
   [
     "room=%20r1%20&before=12&kind=direct",

@@ -65,6 +65,13 @@ function Body({ message }: { readonly message: ChatMessage }) {
   return text === "" ? undefined : <MessageText text={text} isAgent={senderType === "AGENT"} />;
 }
 
+/** In the reader's language, whoever has caused it. */
+function noticeText({ invitation, content }: ChatMessage, t: Translate): string {
+  if (!invitation) return content;
+  const { inviterName: name, invitedNames } = invitation;
+  return t("groupInvitation.added", { name, names: invitedNames.join(", ") });
+}
+
 interface MessageRowProps {
   readonly message: ChatMessage;
   /** The same sender goes on: name and avatar stand above. */
@@ -89,7 +96,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
     props;
   const [t, locale] = [useTranslate(), useLocale()];
   const { id, senderType, senderName, createdAt, recalledAt, replyTo, receipt, attachments } = message;
-  if (senderType === "SYSTEM") return <p className={NOTICE}>{message.content}</p>;
+  if (senderType === "SYSTEM") return <p className={NOTICE}>{noticeText(message, t)}</p>;
   const time = messageTimeLabel(createdAt, locale, t);
   const isSelecting = selected !== undefined;
   return (

@@ -120,7 +120,8 @@ export function useRunComposer(runs: RoomRuns, roomDraftKey: string): RunCompose
       <IconButton
         icon={Square}
         label={t("groupChat.execution.stop")}
-        disabled={stop.isPending}
+        busy={stop.isPending}
+        className="[&>svg]:size-3 [&>svg]:fill-current"
         onClick={() => stop.mutate(steered.sourceMessageId)}
       />
     ),

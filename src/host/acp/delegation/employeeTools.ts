@@ -42,17 +42,19 @@ async function prepareGate(call: ToolCall) {
   const gate = await host.executor.createEmployeeReplyGate(host.workspaceId, input, invocationOf(delegate));
   if (session.turn !== turn) gate.cancel();
   const gateId = randomUUID();
-  turn.replyEvaluationGates.set(gateId, gate);
+  turn.replyEvaluationGates.set(gateId, { gate, employeeId, evidence: "" });
   return { gateId };
 }
 
 async function verifyReply({ turn, params }: ToolCall) {
   const { gateId, answer, evidence, provider, model, purpose } = params;
-  const gate = turn.replyEvaluationGates.get(readProtocolIdentifier(gateId, 36, evaluation("INVALID")));
-  if (!gate) return refuse(evaluation("SCOPE_DENIED"));
+  const prepared = turn.replyEvaluationGates.get(readProtocolIdentifier(gateId, 36, evaluation("INVALID")));
+  if (!prepared) return refuse(evaluation("SCOPE_DENIED"));
+  const { gate } = prepared;
+  prepared.evidence = asText(evidence);
   if (purpose !== undefined && !isOneOf(purpose, REPLY_PURPOSES)) return refuse(evaluation("INVALID"));
   const used = { provider: asText(provider), model: asText(model) };
-  if (await gate.verify(asText(answer), asText(evidence), used, purpose)) return { passed: true };
+  if (await gate.verify(asText(answer), prepared.evidence, used, purpose)) return { passed: true };
   // The employee revises its answer by the reasons.
   return {
     passed: false,

@@ -58,6 +58,18 @@ async function upload(
   return references;
 }
 
+/** Under the gate that was last prepared for the sender. A message goes out whatever the evaluation says. */
+async function evaluate({ replyEvaluationGates }: AcpTurn, senderId: string, content: string) {
+  const prepared = [...replyEvaluationGates.values()].findLast(({ employeeId }) =>
+    isSameId(employeeId, senderId),
+  );
+  const used = { provider: "", model: "" };
+  const receipt = await prepared?.gate
+    .verify(content, prepared.evidence, used, "MESSAGE_DELIVERY")
+    .catch(() => undefined);
+  return receipt && { evaluationId: receipt.id };
+}
+
 /** A worker of the turn writes to a chat, in its own name and with the user's rights. */
 export const sendWorkMessage: ReverseRequest = {
   method: CORVANE_SEND_WORK_MESSAGE_METHOD,
@@ -71,6 +83,7 @@ export const sendWorkMessage: ReverseRequest = {
     const { attachmentPaths = [], ...input } = parseWorkMessageSendInput(params);
     const { id: employeeId } = chooseSender(turn, input.employeeId);
     const message = { ...input, employeeId, attachments: await upload(call, attachmentPaths) };
+    const evaluation = await evaluate(turn, employeeId, message.content);
     if (session.turn !== turn) return refuse(MISMATCH);
     const source = turn.context.companionMemorySource;
     const anchor = [source?.sessionId ?? session.sessionId, source?.sourceSequence ?? turn.id];
@@ -78,6 +91,7 @@ export const sendWorkMessage: ReverseRequest = {
     const idempotencyKey = `work-message-${sha256(identity)}`;
     return host.workMessageSender.sendWorkMessage(host.workspaceId, host.owner, {
       ...message,
+      ...evaluation,
       idempotencyKey,
     });
   },

@@ -89,7 +89,7 @@ async function endTurn(session: AcpSession, turn: AcpTurn, isWaitingForUser: boo
   if (!isWaitingForUser) endTodayHomeTurn(session);
   session.turn = undefined;
   abortTurnRequests(session);
-  for (const gate of turn.replyEvaluationGates.values()) gate.cancel();
+  for (const { gate } of turn.replyEvaluationGates.values()) gate.cancel();
   // The connection stays, so the cancelling of this turn must not end it later.
   clearTimeout(session.cancelWatchdog);
   session.cancelWatchdog = undefined;

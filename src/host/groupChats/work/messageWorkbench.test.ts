@@ -240,3 +240,13 @@ test("a failed run is run again by its sender, and a coordinator may find that n
   expect(await answers()).toEqual([["Answer"]]);
   await delivered();
 });
+
+test("a run ends with its room, where nobody could stop it any more", async () => {
+  const { ada, workspaceId, roomId, say, delivered } = await start();
+  await say("one");
+  const { agent } = await ada.prompts.next();
+  await ada.chat.deleteRoom(workspaceId, roomId);
+  agent.emit({ kind: "agent-message", messageId: "m1", text: "I look", messagePhase: "commentary" });
+  await vi.waitFor(() => expect([...ada.saved.values()]).toMatchObject([{ state: "cancelled" }]));
+  await delivered();
+});

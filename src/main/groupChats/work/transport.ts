@@ -47,7 +47,10 @@ export const createMessageTransport = (core: GroupChatContext): MessageTransport
       api.listGroupChatParticipantsV1(roomId),
     ]);
     const names = new Map(participants.map(({ target, name }) => [target.id.toLowerCase(), name]));
-    const earlier = messages.filter(({ sequence, recalledAt }) => sequence < message.sequence && !recalledAt);
+    const earlier = messages.filter(
+      ({ sequence, recalledAt, senderType }) =>
+        sequence < message.sequence && !recalledAt && senderType !== "SYSTEM",
+    );
     const mentions = messages.find(({ id }) => id === execution.sourceMessageId)?.mentions ?? [];
     const { prompt, ...targets } = workMessageWorkbenchRequest(
       { content: message.content, mentions },
