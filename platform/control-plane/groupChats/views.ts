@@ -104,6 +104,7 @@ export function previewOf(
     attachmentNames,
     createdAt: isoTime(createdAt),
     recalledAt: recalledAt === null ? undefined : isoTime(recalledAt),
+    invitation: message.details.invitation,
   });
 }
 

@@ -68,6 +68,7 @@ export interface RoomMessagePreview {
   readonly attachmentNames: readonly string[];
   readonly createdAt: string;
   readonly recalledAt?: string | undefined;
+  readonly invitation?: RoomMessage["invitation"];
 }
 
 export interface GroupChatRoom {

@@ -1,4 +1,3 @@
-import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import ArrowDown from "lucide-react/icons/arrow-down";
 import {
   memo,
@@ -39,7 +38,6 @@ const SAME_SENDER_MS = 5 * 60_000;
 /** Of the height: where the first unread message stands when a chat opens. */
 const UNREAD_SHARE_ABOVE = 0.25;
 const SCROLL_REST_MS = 120;
-const GONE = /^(?:GROUPCHAT|CONVERSATION)_(?:NOT_FOUND|ACCESS_DENIED)$/;
 const ROW = "[data-workbench-message-sequence]";
 
 export interface ConversationHandle {
@@ -286,10 +284,7 @@ export function ConversationView(props: ConversationViewProps) {
   const { messages, loaded, failure, hasMoreBefore, hasMoreAfter, latestSequence } = snapshot;
   const below = loaded && (!isFollowing || hasMoreAfter) ? Math.max(0, latestSequence - seen) : 0;
   const message = failure && errorMessage(failure.error, chatErrors, t);
-  // Whoever has been taken out of a room reads nothing more of it.
-  const isGone = GONE.test(failureCode(failure?.error) ?? "");
-  if (message && (!loaded || isGone))
-    return <ErrorState message={message} onRetry={() => void timeline.open()} />;
+  if (message && !loaded) return <ErrorState message={message} onRetry={() => void timeline.open()} />;
   const last = messages.at(-1);
   return (
     <div data-slot="conversation" className="relative flex min-h-0 min-w-0 grow flex-col">

@@ -1,4 +1,10 @@
+import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import type { ErrorTable } from "../data/errorMessage.ts";
+
+const GONE = /^(?:GROUPCHAT|CONVERSATION)_(?:NOT_FOUND|ACCESS_DENIED)$/;
+
+/** The conversation has been deleted, or the reader has been taken out of it. */
+export const isChatGone = (error: unknown): boolean => GONE.test(failureCode(error) ?? "");
 
 /** What people are told when something in a chat has failed. */
 export const chatErrors: ErrorTable = {

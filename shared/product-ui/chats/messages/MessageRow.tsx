@@ -9,7 +9,7 @@ import { ProductMemberAvatar } from "../../components/identity/ProductMemberAvat
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { useChatScope, type ChatMessage } from "../types.ts";
 import { AnnouncementCard, RecordCard, TaskCard } from "./cards.tsx";
-import { previewText, readContent, withMentionTokens } from "./content.ts";
+import { noticeText, previewText, readContent, withMentionTokens } from "./content.ts";
 import { MessageActions, type MessageCommands } from "./MessageActions.tsx";
 import { MessageFiles } from "./MessageFiles.tsx";
 import { MessageText } from "./MessageText.tsx";
@@ -63,13 +63,6 @@ function Body({ message }: { readonly message: ChatMessage }) {
   const text = withMentionTokens(parsed.text, mentions);
   if (parsed.kind === "announcement") return <AnnouncementCard text={text} />;
   return text === "" ? undefined : <MessageText text={text} isAgent={senderType === "AGENT"} />;
-}
-
-/** In the reader's language, whoever has caused it. */
-function noticeText({ invitation, content }: ChatMessage, t: Translate): string {
-  if (!invitation) return content;
-  const { inviterName: name, invitedNames } = invitation;
-  return t("groupInvitation.added", { name, names: invitedNames.join(", ") });
 }
 
 interface MessageRowProps {

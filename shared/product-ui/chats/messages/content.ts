@@ -1,4 +1,4 @@
-import type { RoomMention } from "@corvane/client-sdk/groupChats/records.ts";
+import type { RoomMention, RoomMessage } from "@corvane/client-sdk/groupChats/records.ts";
 import { parseForwardedRecord, type ForwardedRecord } from "@corvane/client-sdk/messages/forwardedRecord.ts";
 import { PROTOCOL_MENTION } from "@corvane/client-sdk/messages/groupMentions.ts";
 import {
@@ -89,4 +89,14 @@ export function readableText(
     (_token, name: string, type: string) =>
       type.toLowerCase() === "all" ? `@${t("groupChat.mention.allMembers")}` : `@${name}`,
   );
+}
+
+/** What a room says by itself, in the reader's language whoever has caused it. */
+export function noticeText(
+  { invitation, content }: Pick<RoomMessage, "invitation" | "content">,
+  t: Translate,
+): string {
+  if (!invitation) return content;
+  const { inviterName: name, invitedNames } = invitation;
+  return t("groupInvitation.added", { name, names: invitedNames.join(", ") });
 }

@@ -6,7 +6,16 @@ import ListChecks from "lucide-react/icons/list-checks";
 import MessagesSquare from "lucide-react/icons/messages-square";
 import Sparkles from "lucide-react/icons/sparkles";
 import Trash2 from "lucide-react/icons/trash-2";
-import { useCallback, useEffect, useImperativeHandle, useMemo, useRef, useState, type Ref } from "react";
+import {
+  useCallback,
+  useEffect,
+  useImperativeHandle,
+  useMemo,
+  useRef,
+  useState,
+  useSyncExternalStore,
+  type Ref,
+} from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
@@ -19,7 +28,7 @@ import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { ChatComposer, type ChatComposerHandle, type ComposedMessage } from "../composer/ChatComposer.tsx";
 import { readChatDraft } from "../composer/drafts.ts";
 import { ConversationView, type ConversationHandle } from "../ConversationView.tsx";
-import { chatErrors } from "../errors.ts";
+import { chatErrors, isChatGone } from "../errors.ts";
 import { quotedText } from "../messages/MessageRow.tsx";
 import { ForwardDialog } from "./ForwardDialog.tsx";
 import { roomMentionGroups, withEverybodyMention } from "./roster.ts";
@@ -88,6 +97,9 @@ export function RoomConversation({ ref, roomId, timeline, view, autoFocus }: Roo
   const marks = useReadMarks(roomId);
   const room = useRoomCommands({ roomId, timeline, view, focusComposer });
   const { commands, selection, forwarded } = room;
+  const isGone = useSyncExternalStore(timeline.subscribe, () =>
+    isChatGone(timeline.getSnapshot().failure?.error),
+  );
   useImperativeHandle(ref, () => ({ reveal: (sequence) => conversation.current?.reveal(sequence) }));
 
   const { participants, messages = [], activeRoom } = view ?? {};
@@ -191,7 +203,7 @@ export function RoomConversation({ ref, roomId, timeline, view, autoFocus }: Roo
               {t("common.cancel")}
             </Button>
           </div>
-        ) : workspace.role === "VIEWER" ? undefined : (
+        ) : workspace.role === "VIEWER" || isGone ? undefined : (
           <ChatComposer
             ref={composer}
             draftKey={answer?.draftKey ?? draftKey}

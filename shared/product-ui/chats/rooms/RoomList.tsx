@@ -12,7 +12,7 @@ import type { AsyncState } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { ChatRow } from "../ChatRow.tsx";
 import { chatErrors } from "../errors.ts";
-import { previewText } from "../messages/content.ts";
+import { noticeText, previewText } from "../messages/content.ts";
 import { useCalmOrder } from "../useCalmOrder.ts";
 import { RoomAvatar } from "./avatars.tsx";
 import { FoundMessages } from "./MessageSearch.tsx";
@@ -24,8 +24,9 @@ export function lastLineOf({ kind, latestMessage }: ListedRoom, viewerId: string
   const isOwn = senderId === viewerId;
   if (recalledAt)
     return t("groupChat.message.recalled", { name: isOwn ? t("groupChat.list.you") : senderName });
+  if (senderType === "SYSTEM") return noticeText(latestMessage, t);
   const text = previewText(content, t, attachmentNames);
-  if (senderType === "SYSTEM" || (kind === "DIRECT" && !isOwn)) return text;
+  if (kind === "DIRECT" && !isOwn) return text;
   return `${isOwn ? t("groupChat.list.you") : senderName}: ${text}`;
 }
 

@@ -1,4 +1,5 @@
 import { createSignal, type Subscribe } from "../../data/signal.ts";
+import { isChatGone } from "../errors.ts";
 import type { ChatMessage } from "../types.ts";
 
 type Messages = readonly ChatMessage[];
@@ -259,7 +260,13 @@ export class ChatTimeline<View = unknown> {
         this.#publish({ ...(await read()), loaded: true, failure: undefined });
       } catch (error) {
         this.#queuedRefresh = undefined;
-        this.#publish({ failure: { error } });
+        // Whoever has been taken out of a room reads nothing more of it.
+        const isGone = isChatGone(error);
+        if (isGone) this.#seen.clear();
+        this.#publish({
+          ...(isGone && { view: undefined, messages: [], loaded: false }),
+          failure: { error },
+        });
       }
     }));
   }

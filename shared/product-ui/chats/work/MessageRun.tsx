@@ -103,7 +103,12 @@ function Steps({ runs, view }: { readonly runs: RoomRuns; readonly view: Message
       </div>
       {previewed && (
         <Dialog open onOpenChange={() => setPreviewed(undefined)}>
-          <DialogContent size="full" aria-describedby={undefined} className="overflow-hidden">
+          {/* The pane has a button of its own to close it. */}
+          <DialogContent
+            size="full"
+            aria-describedby={undefined}
+            className="overflow-hidden [&>button]:hidden"
+          >
             <DialogTitle className="sr-only">
               {"url" in previewed ? previewed.url : previewed.path}
             </DialogTitle>
