@@ -67,3 +67,26 @@ journey("what the companion is told to remember, the agent of the workbench know
   await untilState(session.id, "completed");
   expect(JSON.stringify(provider.requests.at(-1)?.messages)).toContain("周报都用表格写");
 });
+
+journey("a click on the figure opens its chat, and hiding it closes both", async ({ app }) => {
+  const { id } = app.workspace;
+  const load = () => app.invoke<DigitalCompanionSnapshot>("digitalCompanion.load", id);
+  const { name, mission, personality, avatar } = await load();
+  const show = (enabled: boolean) =>
+    app.invoke("digitalCompanion.update", id, { enabled, name, mission, personality, avatar });
+  const windows = app.page.context();
+  const windowOf = (surface: string) => windows.pages().find((page) => page.url().includes(surface));
+  await show(true);
+  const figure = await vi.waitUntil(() => windowOf("digital-companion-pet"));
+  await figure.getByRole("button").click();
+
+  const chat = await vi.waitUntil(() => windowOf("digital-companion-chat"));
+  await chat.getByRole("textbox").fill("请记住：我的周报用表格写");
+  await chat.getByRole("textbox").press("Enter");
+  await chat.getByRole("button", { name: "对话记录" }).click();
+  await chat.getByRole("listitem").filter({ hasText: "周报用表格写" }).waitFor();
+  await vi.waitUntil(async () => (await load()).memories.some(({ content }) => content.includes("周报")));
+
+  await show(false);
+  await vi.waitUntil(() => !windowOf("digital-companion-"));
+});

@@ -1,0 +1,136 @@
+import { fireEvent } from "@testing-library/react";
+import { expect, test, vi } from "vitest";
+import type {
+  DigitalCompanionSnapshot,
+  DigitalCompanionUpdate,
+} from "../../shared/digitalCompanion/types.ts";
+import { fakeBridge } from "../testing/fakeBridge.ts";
+import { button, pageText, press, screen, show, user, waitFor } from "../testing/page.tsx";
+import { CompanionSettingsSection } from "./CompanionSettingsSection.tsx";
+import { DigitalCompanionPetSurface } from "./DigitalCompanionPetSurface.tsx";
+
+const fact = {
+  id: "fact-1",
+  content: "I write weekly reports as tables",
+  source: "explicit",
+  pinned: false,
+  learnedAt: "2026-12-27T06:00:00.000Z",
+  updatedAt: "2026-12-27T06:00:00.000Z",
+  profileEvidence: [{ quote: "please use tables" }],
+};
+
+function openCompanion(request = vi.fn<(...values: unknown[]) => unknown>()) {
+  let saved = {
+    workspaceId: "design",
+    enabled: true,
+    name: "Aurora",
+    mission: "Help me",
+    personality: "calm",
+    avatar: "aurora",
+    memories: [fact],
+  } as unknown as DigitalCompanionSnapshot;
+  const state = {
+    learningEnabled: true,
+    version: 3,
+    memoryVersion: 7,
+    profile: "",
+    dreamingProfile: JSON.stringify({
+      entries: [{ factId: fact.id, text: fact.content, confidence: "explicit", category: "work" }],
+    }),
+  };
+  const update = vi.fn<(id: string, update: DigitalCompanionUpdate) => DigitalCompanionSnapshot>(
+    (_id, changes) => (saved = { ...saved, ...changes }),
+  );
+  const calls: Record<string, ReturnType<typeof vi.fn>> = {};
+  for (const name of ["movePet", "openChat", "openApplication", "setPetDragging"]) calls[name] = vi.fn();
+  const { bridge, emit } = fakeBridge({
+    digitalCompanion: {
+      load: () => saved,
+      update,
+      ...calls,
+    },
+    productSettings: {
+      companionMemoryRequest: (_id: string, _actor: string, sent: { operation: string }) =>
+        request(sent) ?? state,
+    },
+  } as never);
+  const change = (changes: Partial<DigitalCompanionSnapshot>) =>
+    emit(bridge.digitalCompanion.onChanged, (saved = { ...saved, ...changes }));
+  return { bridge, update, calls, change };
+}
+
+test("the figure tells a drag from a click, and follows a new name", async () => {
+  const { bridge, calls, change } = openCompanion();
+  await show(<DigitalCompanionPetSurface />, { bridge });
+  const figure = await screen.findByRole("button", { name: /Aurora/ });
+  Object.assign(figure, {
+    setPointerCapture() {},
+    releasePointerCapture() {},
+    hasPointerCapture: () => true,
+  });
+  const at = (x: number) => ({
+    button: 0,
+    buttons: 1,
+    pointerId: 1,
+    clientX: 40,
+    clientY: 50,
+    screenX: x,
+    screenY: 250,
+  });
+
+  fireEvent.pointerDown(figure, at(240));
+  fireEvent.pointerMove(figure, at(243));
+  expect(calls["movePet"]).not.toHaveBeenCalled();
+  fireEvent.pointerMove(figure, at(300));
+  fireEvent.pointerUp(figure, at(320));
+  fireEvent.click(figure, { detail: 1 });
+  expect(calls["movePet"]!.mock.lastCall).toEqual(["design", { x: 280, y: 200 }]);
+  expect(calls["setPetDragging"]!.mock.calls).toEqual([[true], [false]]);
+
+  fireEvent.pointerDown(figure, at(240));
+  fireEvent.pointerUp(figure, at(240));
+  fireEvent.click(figure, { detail: 1 });
+  await waitFor(() => expect(calls["openChat"]).toHaveBeenCalledOnce());
+  await change({ workspaceId: "sales", name: "Somebody" });
+  expect(screen.queryByText("Somebody")).toBeNull();
+  await change({ workspaceId: "design", name: "Nova" });
+  expect(screen.getByText("Nova")).toBeTruthy();
+});
+
+test("the switch saves itself alone, and an edit outlasts what other windows change", async () => {
+  const { bridge, update, change } = openCompanion();
+  await show(<CompanionSettingsSection />, { bridge, toasts: true });
+  const name = await screen.findByLabelText("Name");
+  await user.type(name, " II");
+  await user.click(screen.getByRole("switch", { name: "Show on desktop" }));
+  expect(update.mock.lastCall?.[1]).toMatchObject({ enabled: false, name: "Aurora" });
+  expect((name as HTMLInputElement).value).toBe("Aurora II");
+  expect(pageText()).toContain("Unsaved changes");
+
+  // Hidden from its own menu: saving the name must not bring it back.
+  await change({ enabled: true });
+  await change({ enabled: false });
+  await press("Save changes");
+  expect(update.mock.lastCall?.[1]).toMatchObject({ enabled: false, name: "Aurora II" });
+  await user.clear(name);
+  expect(pageText()).toContain("Enter a name");
+  expect((button("Save changes") as HTMLButtonElement).disabled).toBe(true);
+});
+
+test("a statement shows its words, and a correction waits for the connection", async () => {
+  const request = vi.fn<(...values: unknown[]) => unknown>((sent) =>
+    (sent as { operation: string }).operation === "edit" ? { offlineEdit: "queued" } : undefined,
+  );
+  const { bridge } = openCompanion(request);
+  await show(<CompanionSettingsSection />, { bridge, toasts: true });
+  await user.click(await screen.findByRole("button", { name: fact.content }));
+  expect(pageText()).toContain("please use tables");
+  await press("Correct");
+  const text = screen.getByLabelText("What it should say");
+  await user.clear(text);
+  await user.type(text, "I write them as lists");
+  await press("Save");
+  const edits = [{ id: fact.id, content: "I write them as lists", summary: "I write them as lists" }];
+  expect(request).toHaveBeenCalledWith({ operation: "edit", version: 7, edits, forgetIds: [] });
+  await screen.findByText(/once you're online/);
+});
