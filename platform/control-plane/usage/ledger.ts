@@ -3,7 +3,13 @@ import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts"
 import { executionQueue } from "../executions/services.ts";
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
 import { workItemRecords } from "../workItems/services.ts";
-import { modelCallObservers, modelCallWorkers, type CallTokens, type ModelCall } from "./services.ts";
+import {
+  modelCallObservers,
+  modelCallWorkers,
+  modelCostObservers,
+  type CallTokens,
+  type ModelCall,
+} from "./services.ts";
 
 /** Who used which model for what. Each combination is stored once, which keeps a call short. */
 export const SUBJECT_COLUMNS = [
@@ -144,6 +150,7 @@ export const beginCall =
           usedAt: endedAt,
           elapsedMillis: Math.max(0, endedAt - startedAt),
         });
+        for (const observe of plane.services(modelCostObservers)) observe(caller, cost);
         if (!run) return;
         const call = {
           ...run,

@@ -56,6 +56,10 @@ export const modelCallWorkers =
 export const modelCallObservers =
   serviceKey<(caller: WorkspaceCaller, call: RecordedCall) => void>("modelCallObservers");
 
+/** Called in the transaction that records any call, with its cost in US dollars. */
+export const modelCostObservers =
+  serviceKey<(caller: WorkspaceCaller, cost: number) => void>("modelCostObservers");
+
 /** What a worker or a runtime has used, as a table for a FROM clause. Times are in milliseconds. */
 export const callsOf = (
   owner: "worker" | "runtime",

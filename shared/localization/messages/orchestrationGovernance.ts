@@ -4,6 +4,84 @@ import { defineMessages } from "./define.ts";
 export const orchestrationGovernanceMessages = defineMessages({
   "orchestration.operationCompleted": ["操作已完成。", "Done.", "完了しました。", "완료했습니다."],
 
+  "orchestration.refusal.ORCHESTRATION_COST_LIMIT_REACHED": [
+    "本月编排费用已达到工作区上限，不再开始新的运行。",
+    "Orchestrations have reached the workspace's cost limit of this month, so no run starts.",
+    "今月の費用上限に達したため、新しい実行は開始できません。",
+    "이번 달 비용 한도에 도달하여 새 실행을 시작할 수 없습니다.",
+  ],
+  "orchestration.refusal.ORCHESTRATION_RUN_NOT_FOUND": [
+    "这次运行已不存在。",
+    "The run is no longer there.",
+    "この実行はもうありません。",
+    "이 실행은 더 이상 없습니다.",
+  ],
+  "orchestration.refusal.ORCHESTRATION_RUN_FINISHED": [
+    "这次运行已经结束。",
+    "The run has already ended.",
+    "この実行は終了しています。",
+    "이 실행은 이미 끝났습니다.",
+  ],
+  "orchestration.refusal.ORCHESTRATION_RUN_NOT_PAUSED": [
+    "这次运行没有暂停。",
+    "The run isn't paused.",
+    "この実行は一時停止していません。",
+    "이 실행은 일시 중지되지 않았습니다.",
+  ],
+  "orchestration.refusal.ORCHESTRATION_RUN_DETAILS_DENIED": [
+    "只有启动者和管理员可以查看这次运行的内容。",
+    "Only its starter and administrators may see what this run has worked on.",
+    "この実行の内容は、開始した人と管理者だけが見られます。",
+    "이 실행의 내용은 시작한 사람과 관리자만 볼 수 있습니다.",
+  ],
+  "orchestration.refusal.ORCHESTRATION_RUN_EXPIRED": [
+    "这次运行的步骤结果已过保留期，请重新运行整个流程。",
+    "What the steps of this run gave is no longer kept. Run the whole flow again.",
+    "この実行のステップの結果は保存期間を過ぎました。フロー全体を実行してください。",
+    "이 실행의 단계 결과는 보관 기간이 지났습니다. 전체 플로를 다시 실행하세요.",
+  ],
+  "orchestration.refusal.ORCHESTRATION_NODE_UNDECIDED": [
+    "请先重试或跳过失败的步骤。",
+    "Retry or skip the failed step first.",
+    "失敗したステップを再試行するか、スキップしてください。",
+    "먼저 실패한 단계를 다시 시도하거나 건너뛰세요.",
+  ],
+  "orchestration.refusal.ORCHESTRATION_NODE_NOT_WAITING": [
+    "该步骤已不再等待回复。",
+    "The step no longer waits for an answer.",
+    "このステップはもう回答を待っていません。",
+    "이 단계는 더 이상 응답을 기다리지 않습니다.",
+  ],
+  "orchestration.refusal.ORCHESTRATION_NODE_LIMIT": [
+    "流程的步骤数超过了工作区上限。",
+    "The flow has more steps than the workspace allows.",
+    "ステップ数がワークスペースの上限を超えています。",
+    "단계 수가 워크스페이스 한도를 넘었습니다.",
+  ],
+  "orchestration.refusal.ORCHESTRATION_INPUT_REQUIRED": [
+    "请填写编排所需的输入。",
+    "Enter the orchestration's input.",
+    "オーケストレーションの入力が必要です。",
+    "오케스트레이션 입력이 필요합니다.",
+  ],
+  "orchestration.refusal.WORK_ORCHESTRATION_ATTACHMENT_REQUIRED": [
+    "请先添加文件。",
+    "Add a file first.",
+    "先にファイルを追加してください。",
+    "먼저 파일을 추가하세요.",
+  ],
+  "orchestration.refusal.ORCHESTRATION_DEBUG_DENIED": [
+    "工作区不允许你进行调试运行。",
+    "The workspace doesn't let you debug runs.",
+    "デバッグ実行は許可されていません。",
+    "디버그 실행이 허용되지 않습니다.",
+  ],
+  "orchestration.refusal.ORCHESTRATION_ASSISTANT_DISABLED": [
+    "工作区已关闭构建助手。",
+    "The workspace has switched the build assistant off.",
+    "構築アシスタントは無効になっています。",
+    "빌드 도우미가 꺼져 있습니다.",
+  ],
   "orchestration.refusal.ORCHESTRATION_ACCESS_DENIED": [
     "你没有权限使用编排。",
     "You may not work with orchestrations.",

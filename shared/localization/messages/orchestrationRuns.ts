@@ -56,6 +56,12 @@ export const orchestrationRunMessages = defineMessages({
     "ワークスペースのポリシーにより、このノードは実行できません。",
     "워크스페이스 정책에 따라 이 노드를 실행할 수 없습니다.",
   ],
+  "orchestration.runFailure.ORCHESTRATION_COST_LIMIT_REACHED": [
+    "已达到工作区的费用上限。",
+    "The workspace's cost limit has been reached.",
+    "ワークスペースの費用上限に達しました。",
+    "워크스페이스의 비용 한도에 도달했습니다.",
+  ],
   "orchestration.runFailure.ORCHESTRATION_NODE_FAILED": [
     "节点运行失败。",
     "The node failed.",

@@ -16,14 +16,24 @@ import {
 import { appendEvent } from "../../events/eventLog.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { allRows, fragment } from "../../storage/fragments.ts";
-import { deleteTranscript, readContext, stagingKey, writeTranscript } from "./transcripts.ts";
+import {
+  deleteTranscript,
+  readContext,
+  stagingKey,
+  writeTranscript,
+  type SessionOwner,
+} from "./transcripts.ts";
 
 const MAX_DELETED_IDS = 500;
 
 const toRecord = (json: unknown) => JSON.parse(json as string) as CloudSessionRecord;
 
 /** Without a record, the session was deleted. */
-function findSession({ sql }: ControlPlane, { workspaceId, actorId }: WorkspaceCaller, sessionId: string) {
+export function findSession(
+  { sql }: ControlPlane,
+  { workspaceId, actorId }: SessionOwner,
+  sessionId: string,
+) {
   const row = sql.get`SELECT key, record FROM cloud_sessions
     WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId} AND id = ${sessionId.toLowerCase()}`;
   return row && { key: row["key"] as number, record: row["record"] ? toRecord(row["record"]) : undefined };
@@ -55,7 +65,7 @@ function nextVersion(current: CloudSessionRecord | undefined, write: CloudSessio
 
 export function writeSession(
   plane: ControlPlane,
-  caller: WorkspaceCaller,
+  caller: SessionOwner,
   sessionId: string,
   write: CloudSessionWriteRequest,
 ): CloudSessionRecord {

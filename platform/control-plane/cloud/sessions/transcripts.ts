@@ -24,8 +24,10 @@ const toEntry = (row: Record<string, unknown>) =>
 const searchText = ({ role, text }: CloudTranscriptEntry) =>
   role === "EVENT" ? null : normalizeWorkbenchSearchText(text);
 
+export type SessionOwner = Pick<WorkspaceCaller, "tenantId" | "workspaceId" | "actorId">;
+
 /** The prefix of all uploads to one session. */
-export const stagingKey = ({ workspaceId, actorId }: WorkspaceCaller, sessionId: string) =>
+export const stagingKey = ({ workspaceId, actorId }: SessionOwner, sessionId: string) =>
   `${workspaceId}/${actorId}/${sessionId.toLowerCase()}/`;
 
 export function stageEntries(plane: ControlPlane, upload: string, entries: readonly CloudTranscriptEntry[]) {

@@ -14,9 +14,16 @@ import { agentDirectory } from "../../agents/services.ts";
 import { controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { requestIntentDigest } from "../../runtimeIdentity/digests.ts";
 import { originAssertions } from "../../runtimeIdentity/services.ts";
+import { provide } from "../../services.ts";
 import { allRows, fragment, type Fragment } from "../../storage/fragments.ts";
 import { idempotent } from "../../storage/idempotency.ts";
-import { orchestrationRunsOfSource, requireLauncher } from "../services.ts";
+import {
+  orchestrationRunObservers,
+  orchestrationRunsOfSource,
+  requireLauncher,
+  type FinishedRun,
+} from "../services.ts";
+import { recordLaunch, recordResult } from "./conversation.ts";
 
 const DEFAULT_LIMIT = 20;
 const MAX_LIMIT = 100;
@@ -74,6 +81,8 @@ function launch(
       );
   const launcher = requireLauncher(plane);
   const names = new Map(launcher.list(caller).map(({ id, name }) => [id, name]));
+  const addressed = targets.map(({ id }) => names.get(id) ?? "");
+  recordLaunch(plane, caller, sessionId, message, addressed);
   return targets.map(({ id: orchestrationId, bodyFileReferences, ...entry }) => {
     const { runId } = launcher.start(caller, {
       orchestrationId,
@@ -150,10 +159,22 @@ function summarize(plane: ControlPlane, caller: WorkspaceCaller, sessionIds: rea
   );
 }
 
+function answer(
+  plane: ControlPlane,
+  { id, tenantId, workspaceId, startedBy, sourceId = "" }: FinishedRun,
+): void {
+  const sessionId = plane.sql.get`SELECT session_id FROM orchestration_launches
+    WHERE run_id = ${id}`?.["session_id"] as string | undefined;
+  if (sessionId === undefined) return;
+  const runs = plane.service(orchestrationRunsOfSource)({ tenantId, workspaceId }, sourceId);
+  const text = runs.find(({ runId }) => runId === id)?.outputPayload;
+  if (text) recordResult(plane, { tenantId, workspaceId, actorId: startedBy }, sessionId, text);
+}
+
 /** What workbench conversations start, each for the member whose conversation it is. */
 export const orchestrationLaunches = controlPlaneModule({
   name: "orchestration-launches",
-  dependsOn: ["orchestration-runs"],
+  dependsOn: ["orchestration-runs", "cloudSessions"],
   operations: orchestrationLaunchOperations,
   migrations: {
     "create-orchestration-launches": `
@@ -168,7 +189,10 @@ export const orchestrationLaunches = controlPlaneModule({
       ) STRICT;
       CREATE INDEX orchestration_launches_of_session
         ON orchestration_launches (workspace_id, actor_id, session_id, sequence)`,
+    "index-orchestration-launches":
+      "CREATE INDEX orchestration_launches_of_run ON orchestration_launches (run_id)",
   },
+  provides: [provide(orchestrationRunObservers, (plane) => (run) => answer(plane, run))],
   handlers: (plane) => ({
     launchWorkbenchOrchestrationsV1: (caller, _tenant, _workspace, sessionId, message) =>
       plane.transaction(() => ({ launches: launch(plane, caller, sessionId, message) })),

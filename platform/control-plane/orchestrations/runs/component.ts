@@ -4,6 +4,9 @@ import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import type { StoredRun } from "./store.ts";
 
+/** The `source` of executions that a run's nodes have asked for; the id is the run's. */
+export const RUN_EXECUTION_SOURCE = "ORCHESTRATION_RUN";
+
 /** Ends the node with a code that pages translate. */
 export class NodeFailure extends Error {
   /** For the "error" output, beside the code. It must hold no secret. */
@@ -66,6 +69,8 @@ export interface Waiting {
 interface Common {
   /** Whether running it may change something outside: debug runs then need consent. */
   readonly acts?: (context: Pick<NodeContext, "config">) => boolean;
+  /** Whether it has models work, which costs money. */
+  readonly spends?: (context: Pick<NodeContext, "config">) => boolean;
   /** Fields that `config` leaves as they are. */
   readonly rawFields?: readonly string[];
 }

@@ -116,7 +116,11 @@ export function nodeContext(
   return {
     plane,
     run,
-    caller: () => actAs(plane, { actorId: run.startedBy, workspaceId: run.workspaceId, locale: run.locale }),
+    // The costs of its models are put down to the run by its session.
+    caller: () => ({
+      ...actAs(plane, { actorId: run.startedBy, workspaceId: run.workspaceId, locale: run.locale }),
+      sessionId: run.id,
+    }),
     node,
     component,
     attempt,

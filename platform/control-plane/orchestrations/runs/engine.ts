@@ -1,4 +1,5 @@
 import { setImmediate } from "node:timers/promises";
+import type { OrchestrationWorkspacePolicy } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
 import { isTextList } from "@corvane/client-sdk/validation/values.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import { subscribeToEvents } from "../../events/eventLog.ts";
@@ -6,6 +7,7 @@ import { ApiError, type ControlPlane } from "../../module.ts";
 import { serviceKey } from "../../services.ts";
 import { fragment } from "../../storage/fragments.ts";
 import { orchestrationRunObservers } from "../services.ts";
+import { callWithinLimits } from "./callLimits.ts";
 import { NodeFailure, type NodeResult } from "./component.ts";
 import { LiveRun, type PendingCall } from "./liveRun.ts";
 import type { RunScheduler } from "./scheduling.ts";
@@ -78,7 +80,7 @@ export class RunEngine implements RunScheduler {
     if (known) return known;
     const stored = findRun(this.#plane, runId);
     if (!stored || isFinishedRunStatus(stored.status)) return undefined;
-    const live = new LiveRun(this.#plane, stored, (call) => void this.#call(runId, call));
+    const live = new LiveRun(this.#plane, stored, (call) => void this.#call(runId, call, live.policy));
     this.#live.set(runId, live);
     if (stored.status !== "PAUSED") this.#write(live, () => live.recover());
     return live;
@@ -189,12 +191,17 @@ export class RunEngine implements RunScheduler {
     if (live.calls.size === 0) this.#live.delete(runId);
   }
 
-  async #call(runId: string, { frame, state, context, controller }: PendingCall): Promise<void> {
+  async #call(
+    runId: string,
+    { frame, state, context, controller }: PendingCall,
+    policy: OrchestrationWorkspacePolicy,
+  ): Promise<void> {
     const { component } = context;
     let settled: { readonly result: NodeResult } | { readonly failure: unknown };
     try {
       if (component?.kind !== "call") throw new NodeFailure("ORCHESTRATION_NODE_UNSUPPORTED");
-      settled = { result: await component.run(context, controller.signal) };
+      const { signal } = controller;
+      settled = { result: await callWithinLimits(context, component, signal, policy) };
     } catch (failure) {
       settled = { failure };
     }

@@ -5,10 +5,18 @@ import type { NodeRunStatus } from "@corvane/client-sdk/orchestrations/runRecord
 import type { OrchestrationRunStatus } from "@corvane/client-sdk/orchestrations/records.ts";
 import { isRecord, isString, valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { ApiError, type ControlPlane } from "../../module.ts";
-import { isWaiting, NodeFailure, type NodeContext, type NodeResult, type Waiting } from "./component.ts";
+import {
+  isWaiting,
+  NodeFailure,
+  type NodeContext,
+  type NodeResult,
+  type RunComponent,
+  type Waiting,
+} from "./component.ts";
 import { runComponent } from "./components/components.ts";
 import { nodeContext, type Frame, type RunSituation } from "./context.ts";
 import { workspacePolicy } from "../governance/policy.ts";
+import { COST_LIMIT_REACHED, isMonthSpent, isRunSpent } from "./costs.ts";
 import { hasRoom } from "./scheduling.ts";
 import { LOOP_RAW_FIELDS, LoopTurns } from "./loops.ts";
 import { RunPlan } from "./plan.ts";
@@ -205,6 +213,10 @@ export class LiveRun implements RunSituation {
       this.finish("TIMED_OUT", "ORCHESTRATION_RUN_TIMED_OUT");
       return false;
     }
+    if (this.policy.costLimitAction === "STOP_ACTIVE" && isMonthSpent(this.plane, this.run, this.policy)) {
+      this.finish("FAILED", COST_LIMIT_REACHED);
+      return false;
+    }
     if (status === "PAUSED") return false;
     if (status === "QUEUED") {
       if (hasRoom(this.plane, this.run)) this.setStatus("RUNNING");
@@ -267,14 +279,15 @@ export class LiveRun implements RunSituation {
     return !this.isFinished;
   }
 
-  #breaksBefore(node: GraphNode, context: NodeContext): boolean {
+  #stopsBefore(node: GraphNode, component: RunComponent | undefined, context: NodeContext): boolean {
     const { policy } = this.content;
+    // Somebody has to let the run go on.
+    if (this.policy.requireDangerousNodeApproval && component?.acts?.(context)) return true;
     if (!policy?.enabled) return false;
     return (
       policy.breakBeforeNodeIds.includes(node.id) ||
       policy.conditionalBreakpoints.some(
-        ({ nodeId, expression }) =>
-          nodeId === node.id && isString(expression) && Boolean(evaluate(expression, context.read)),
+        ({ nodeId, expression }) => nodeId === node.id && isString(expression) && holds(expression, context),
       )
     );
   }
@@ -287,7 +300,7 @@ export class LiveRun implements RunSituation {
       const rawFields = isLoop ? LOOP_RAW_FIELDS : component?.rawFields;
       const context = nodeContext(this, frame, node, state.attempt, component, rawFields);
       state = { ...state, inputs: context.config };
-      if (this.run.steps === 0 || (!paused && this.#breaksBefore(node, context))) {
+      if (this.run.steps === 0 || (!paused && this.#stopsBefore(node, component, context))) {
         if (!paused) this.save(frame, { ...state, status: "PAUSED" });
         this.setStatus("PAUSING");
         return true;
@@ -302,6 +315,8 @@ export class LiveRun implements RunSituation {
         throw new NodeFailure("ORCHESTRATION_MOCK_OUTPUT_REQUIRED");
       else if (this.policy.denyDangerousNodes && component.acts?.(context))
         throw new NodeFailure("ORCHESTRATION_NODE_DENIED");
+      else if (component.spends?.(context) && isRunSpent(this.plane, this.run, this.policy))
+        throw new NodeFailure(COST_LIMIT_REACHED);
       else if (component.kind === "call") this.#call(frame, this.save(frame, begun), context);
       else {
         const step =
@@ -418,6 +433,10 @@ export class LiveRun implements RunSituation {
       try {
         const context = nodeContext(this, frame, node, state.attempt, component);
         const wait = state.wait ?? {};
+        if (component.spends?.(context) && isRunSpent(this.plane, this.run, this.policy)) {
+          component.cancel?.(context, wait);
+          throw new NodeFailure(COST_LIMIT_REACHED);
+        }
         const step = component.check(context, wait);
         if (step) this.proceed(frame, state, step);
         else if (state.dueAt !== undefined && state.dueAt <= this.plane.now()) {
@@ -478,6 +497,15 @@ export class LiveRun implements RunSituation {
 
   get undecided() {
     return this.#states(isUndecided);
+  }
+}
+
+/** A breakpoint that can't tell stops as well: its user then sees the values. */
+function holds(expression: string, { read }: NodeContext): boolean {
+  try {
+    return Boolean(evaluate(expression, read));
+  } catch {
+    return true;
   }
 }
 

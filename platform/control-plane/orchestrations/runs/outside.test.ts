@@ -2,6 +2,8 @@ import { hash } from "node:crypto";
 import { DEFAULT_ORCHESTRATION_POLICY } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { serve, type RequestHandler } from "../../../../src/host/testing/httpServer.ts";
+import { startModel } from "../../../agent-runtime/testing/model.ts";
+import { connectTestModel } from "../../models/testing/connectTestModel.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
 import { LOCAL_HOSTS_VARIABLE } from "./components/web.ts";
 import { createFlows, graphOf, nodeId, outputsOf, settled } from "./testing/flows.ts";
@@ -132,4 +134,60 @@ test("an uploaded file is read by the run that names it, and goes with its flow"
   await client.deleteOrchestrationV1(...own, flow, '"2"', accessToken);
   await client.purgeOrchestrationV1(...own, flow, '"3"', accessToken);
   expect(plane.sql.all`SELECT id FROM files`).toEqual([]);
+});
+
+test("the policy has a step tried again, unless it changes something, and stops runs at its cost limits", async () => {
+  const asked: string[] = [];
+  const { plane, client, own, scope, site, ask, start, draw, view } = await setUp(
+    ({ method = "" }, response) => {
+      asked.push(method);
+      response.writeHead(asked.length % 2 === 1 ? 503 : 200).end("{}");
+    },
+  );
+  let version = 0;
+  const change = async (policy: object) =>
+    ({ version } = await client.updateOrchestrationPolicyV1(
+      ...own,
+      { ...DEFAULT_ORCHESTRATION_POLICY, ...policy, version },
+      scope.accessToken,
+    ));
+  await change({ defaultRetryCount: 1 });
+  expect((await ask("http-request", { url: site })).run.status).toBe("COMPLETED");
+  expect((await ask("http-request", { url: site, method: "POST" })).run.status).toBe("FAILED");
+  expect(asked).toEqual(["GET", "GET", "POST"]);
+
+  const model = await startModel(["One", "Two", "Three"]);
+  connectTestModel(plane, scope, {
+    baseUrl: model.environment.CORVANE_WORKSPACE_MODEL_BASE_URL,
+    models: ["swift"],
+    settings: {
+      modelPricing: JSON.stringify({
+        swift: {
+          mode: "PRICED",
+          inputPerMillion: 1,
+          outputPerMillion: 1,
+          cacheReadPerMillion: 1,
+          cacheWritePerMillion: 1,
+        },
+      }),
+    },
+  });
+  const think = [
+    "llm",
+    { modelId: "swift", system_prompt: "Count", messages: [{ role: "user", content: "Go" }] },
+  ];
+  const twice = await createFlows(client, scope).draw(
+    graphOf({ begin: ["start"], one: think as never, two: think as never }, [
+      ["begin", "one"],
+      ["one", "two"],
+    ]),
+  );
+  const code = "ORCHESTRATION_COST_LIMIT_REACHED";
+  await change({ perRunCostLimitMicros: 1 });
+  const { id } = await start(twice);
+  expect(await settled(plane, id)).toBe("FAILED");
+  expect((await view(id)).run).toMatchObject({ errorMessage: code, completedNodeCount: 3 });
+  expect(model.requests).toHaveLength(1);
+  await change({ monthlyCostLimitMicros: 1 });
+  await expect(start(await draw("mock-data", {}))).rejects.toMatchObject({ code });
 });

@@ -5,6 +5,7 @@ import { authorizeUpload } from "../../files/fileStore.ts";
 import { fileOwnerKinds } from "../../files/owners.ts";
 import { controlPlaneModule, type WorkspaceCaller } from "../../module.ts";
 import { provide } from "../../services.ts";
+import { modelCostObservers } from "../../usage/services.ts";
 import { fragment } from "../../storage/fragments.ts";
 import { requirePresent } from "../access.ts";
 import { requireUsable } from "../governance/access.ts";
@@ -14,7 +15,8 @@ import { orchestrationLauncher, orchestrationRunObservers, orchestrationRunsOfSo
 import { entryForm } from "../versions.ts";
 import { evaluateAssertions, saveTestCase, testCaseTable } from "./assertions.ts";
 import { MAX_RUN_FILE_BYTES } from "./components/files.ts";
-import { RUN_EXECUTION_SOURCE } from "./components/workers.ts";
+import { RUN_EXECUTION_SOURCE } from "./component.ts";
+import { CREATE_RUN_COSTS, recordRunCost } from "./costs.ts";
 import { RunEngine, runEngine } from "./engine.ts";
 import { notifyOfEnd } from "./notifications.ts";
 import { deleteExpiredRuns } from "./retention.ts";
@@ -36,10 +38,15 @@ export const orchestrationRuns = controlPlaneModule({
   name: "orchestration-runs",
   dependsOn: ["orchestrations", "executions", "work-items"],
   operations: orchestrationRunOperations,
-  migrations: { ...runMigrations, "create-orchestration-test-cases": testCaseTable.createTable() },
+  migrations: {
+    ...runMigrations,
+    "create-orchestration-test-cases": testCaseTable.createTable(),
+    "create-orchestration-run-costs": CREATE_RUN_COSTS,
+  },
   provides: [
     provide(runEngine, (plane) => new RunEngine(plane)),
     provide(runScheduler, (plane) => plane.service(runEngine)),
+    provide(modelCostObservers, (plane) => (caller, cost) => recordRunCost(plane, caller, cost)),
     provide(orchestrationLauncher, (plane) => ({
       list: (caller) => listExecutable(plane, caller),
       entryForm: (caller, id) => entryForm(plane, caller, id),

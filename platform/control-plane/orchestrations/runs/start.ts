@@ -32,6 +32,7 @@ import {
 } from "../store.ts";
 import { graphErrors } from "../validation.ts";
 import { entryForm } from "../versions.ts";
+import { COST_LIMIT_REACHED, isMonthSpent } from "./costs.ts";
 import { hasRoom, runScheduler } from "./scheduling.ts";
 import {
   addRunEvent,
@@ -83,7 +84,9 @@ export function createRun(
       resourceId: orchestrationId,
       runId: id,
     });
-    const { maxNodeCount } = workspacePolicy(plane, caller);
+    const limits = workspacePolicy(plane, caller);
+    const { maxNodeCount } = limits;
+    if (!parent && isMonthSpent(plane, caller, limits)) throw new ApiError(409, COST_LIMIT_REACHED);
     if (stepCount(graph) > maxNodeCount)
       throw new ApiError(422, "ORCHESTRATION_NODE_LIMIT", { maxNodeCount });
     const startedAt = new Date(plane.now()).toISOString();
@@ -348,6 +351,12 @@ export function startRetry(
     // A turn can't be repeated without the others.
     const again = loopsOf(node).at(-1)?.id ?? nodeId;
     const dropped = new Set([again, ...downstreamOf([again])]);
+    const states = loadNodes(plane, earlier.id, fragment`frame = ''`);
+    // Without what they gave, the earlier nodes would run once more.
+    if (states.length === 0) throw new ApiError(409, "ORCHESTRATION_RUN_EXPIRED");
+    const kept = states.filter(
+      (state) => !dropped.has(state.nodeId) && ["COMPLETED", "SKIPPED"].includes(state.status),
+    );
     const { values, policy } = runContent(plane, earlier);
     const run = createRun(plane, caller, requirePresent(plane, caller, earlier.orchestrationId), {
       graph,
@@ -360,9 +369,6 @@ export function startRetry(
       ...(requestId !== undefined && { requestKey: requestKeyOf(caller, requestId) }),
       runtimeId: earlier.runtimeId,
     });
-    const kept = loadNodes(plane, earlier.id, fragment`frame = ''`).filter(
-      (state) => !dropped.has(state.nodeId) && ["COMPLETED", "SKIPPED"].includes(state.status),
-    );
     for (const state of kept) saveNode(plane, run.id, state);
     const started = { ...run, completedNodeCount: kept.length };
     saveRun(plane, started);

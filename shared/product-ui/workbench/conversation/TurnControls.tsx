@@ -22,7 +22,7 @@ export function TurnControls({ question }: { readonly question: ToolEntry | unde
   const hasOpenGoal = session?.mode === "GOAL" && (isActive(session) || session.state === "paused");
   return (
     <>
-      {isHeldElsewhere(session) && !submitting && (
+      {isHeldElsewhere(session) && !session?.sessionContext?.dedicated && !submitting && (
         <Alert tone="info">
           {t(isActive(session) ? "cloudSandbox.runningElsewhere" : "cloudSandbox.heldElsewhere")}
         </Alert>

@@ -4,11 +4,20 @@ import type { LocalWorkbenchSession } from "../types.ts";
 import type { Message } from "./memory.ts";
 import { redactionOf } from "./redaction.ts";
 import type { Screen } from "./screen.ts";
+import { openTask } from "./tasks.ts";
 import { newTaskDirectory } from "./workingDirectory.ts";
+
+/** The runs go on, whether or not the new conversation can be read yet. */
+async function show(screen: Screen, sessionId: string, generation: number): Promise<void> {
+  const [session] = await screen.actions.list(sessionId).catch(() => []);
+  if (!session) return;
+  screen.storeSession(session, true);
+  if (generation === screen.generation) openTask(screen, session);
+}
 
 /**
  * Starts the orchestrations that a message is for. Undefined when it is for an agent; otherwise whether it was sent.
- * A task that hasn't begun has no conversation to follow them in, so their run is opened instead.
+ * Without a task, they begin a conversation that holds nothing else.
  */
 export async function launchOrchestrations(
   screen: Screen,
@@ -33,11 +42,15 @@ export async function launchOrchestrations(
           redactionOf(screen, sessionId).enabled,
         )
       : [];
-    const { launches } = await orchestrations.send(sessionId, {
+    const { generation } = screen;
+    const { executionLocation, mode } = screen.state;
+    const dedicated = session === undefined || session.sessionContext?.dedicated === true;
+    await orchestrations.send(sessionId, {
       messageId: crypto.randomUUID(),
       prompt: text,
       origin: "DESKTOP",
-      dedicated: session === undefined,
+      dedicated,
+      ...(dedicated && { context: { projectPath: null, executionLocation, mode, dedicated } }),
       attachmentIds: [...attachmentIds],
       targets: Object.entries(inputs).map(([id, input]: [string, OrchestrationEntryInput]) => ({
         id,
@@ -46,8 +59,7 @@ export async function launchOrchestrations(
         fields: { ...input.fields },
       })),
     });
-    const [first] = launches;
-    if (!session && first?.runId) orchestrations.open(first.orchestrationId, first.runId);
+    if (!session) await show(screen, sessionId, generation);
     return true;
   } catch (error) {
     screen.report(error);

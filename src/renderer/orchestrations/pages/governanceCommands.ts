@@ -151,7 +151,7 @@ export const governanceCommands: Readonly<Record<string, Command>> = {
   async "save-workspace-policy"({ api, locale, form, reload, t }) {
     await api.updateWorkspacePolicy(policyOf(form, t), locale);
     await reload();
-    return { kind: "success", message: t("orchestration.settings.saved") };
+    return { kind: "success", message: t("orchestration.settings.saved"), workspaceAccessRecheck: true };
   },
   async "cleanup-expired-data"({ api, locale, reload, t }) {
     const { purgedRuns, clearedAttemptSnapshots, clearedEventPayloads } =

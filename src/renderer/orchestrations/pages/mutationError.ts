@@ -27,7 +27,7 @@ export interface MutationFailure {
   readonly batchEnableTraceId?: string;
   /** Nothing was published, because of the problems that the editor lists. */
   readonly isGraphInvalid?: true;
-  /** The right to edit may have gone. */
+  /** The rights of members, one's own too, may have changed. */
   readonly workspaceAccessRecheck?: true;
   /** The trigger is gone already. */
   readonly refreshTriggerPage?: true;

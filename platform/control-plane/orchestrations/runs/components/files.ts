@@ -134,6 +134,7 @@ export const documentExtractor: CallComponent = {
   kind: "call",
   // Asking the model again would cost again.
   isRepeatable: ({ config }) => config["extraction_mode"] !== "fields",
+  spends: ({ config }) => config["extraction_mode"] === "fields",
   async run(context, signal) {
     const { plane, config } = context;
     const named = fileIdsIn(config["attachments"]);

@@ -48,6 +48,7 @@ const isWorthRetrying = (failure: unknown) =>
 
 export const llm: CallComponent = {
   kind: "call",
+  spends: () => true,
   async run(context, signal) {
     const { plane, config } = context;
     const offering = offeringOf(context, config["modelId"]);

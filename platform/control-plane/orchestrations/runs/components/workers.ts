@@ -11,6 +11,7 @@ import { executionQueue, type ExecutionTask, type WorkerProfile } from "../../..
 import { workSquads } from "../../../workItems/services.ts";
 import {
   NodeFailure,
+  RUN_EXECUTION_SOURCE,
   type NodeContext,
   type NodeResult,
   type Waiting,
@@ -19,9 +20,6 @@ import {
 import { instructionsOf } from "./instructions.ts";
 import { incomingFileIds, presentFile } from "./files.ts";
 import { resultIn, resultInstruction } from "./models.ts";
-
-/** The `source` of executions that a run's nodes have asked for; the id is the run's. */
-export const RUN_EXECUTION_SOURCE = "ORCHESTRATION_RUN";
 
 interface Assignment {
   readonly profile: WorkerProfile;
@@ -120,6 +118,7 @@ function cancel({ plane }: NodeContext, { attemptIds }: ValueRecord): void {
 const worker = (idField: string, taskField: string): WaitingComponent => ({
   kind: "wait",
   acts: () => true,
+  spends: () => true,
   begin(context) {
     const { plane, config } = context;
     const id = config[idField];
@@ -137,6 +136,7 @@ export const digitalEmployee = worker("employee_id", "instructions");
 export const squad: WaitingComponent = {
   kind: "wait",
   acts: () => true,
+  spends: () => true,
   begin(context) {
     const { plane, config } = context;
     const [squadOf] = plane.services(workSquads);
