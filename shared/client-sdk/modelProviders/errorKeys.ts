@@ -19,7 +19,7 @@ export function visualGenerationErrorKey(failure: unknown) {
 export const modelPurposeErrorKey = (failure: unknown) =>
   firstKey(failureText(failure), [
     ["MODEL_PURPOSE_VISION_REQUIRED", "models.purpose.visionRequired"],
-    ["MODEL_PURPOSE_VISION_NOT_AVAILABLE", "models.purpose.visionUnavailable"],
+    ["MODEL_PURPOSE_VISION_NOT_AVAILABLE", "models.purpose.visionInvalid"],
     ["MODEL_PURPOSE_", "models.purpose.unavailable"],
     ["MODEL_PROVIDER_VERSION_CONFLICT", "models.notice.versionConflict"],
     ["MODEL_PROVIDER_ACTIVE_EXECUTION_CONFLICT", "models.notice.activeExecution"],

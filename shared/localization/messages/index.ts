@@ -158,4 +158,5 @@ export * from "./workbenchNotices.ts";
 export * from "./workbenchNotification.ts";
 export * from "./workbenchOutputs.ts";
 export * from "./workbenchTranscript.ts";
+export * from "./workflowRecorder.ts";
 export * from "./workspaceSetup.ts";

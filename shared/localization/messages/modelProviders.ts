@@ -408,7 +408,7 @@ export const modelProvidersMessages = defineMessages({
     "この用途には画像を扱えるモデルが必要です。",
     "이 용도에는 이미지를 볼 수 있는 모델이 필요합니다.",
   ],
-  "models.purpose.visionUnavailable": [
+  "models.purpose.visionInvalid": [
     "还没有支持图片的模型。",
     "There is no model that can see images.",
     "画像を扱えるモデルがありません。",
