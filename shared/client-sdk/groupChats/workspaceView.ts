@@ -59,11 +59,12 @@ export async function loadGroupChatWorkspaceReferenceData(
   tenantId: string,
   workspaceId: string,
 ): Promise<GroupChatReferenceData> {
-  const [members, agents, employees, squads, skills] = await Promise.all([
+  const [members, agents, employees, squads, orchestrations, skills] = await Promise.all([
     client.listWorkspaceMembersV1(workspaceId, bearer),
     client.listAgentsV1(tenantId, workspaceId, "false", bearer),
     loadDigitalEmployeeDirectoryValues(client, bearer, tenantId, workspaceId),
     client.listSquadsV1(tenantId, workspaceId, bearer),
+    client.listExecutableOrchestrationsV1(tenantId, workspaceId, bearer).catch(() => []),
     client.listSkillsV1(tenantId, workspaceId, bearer).catch(() => []),
   ]);
   const workers = new Map([...agents, ...employees].map((worker) => [worker.id, workerEntry(worker)]));
@@ -78,7 +79,12 @@ export async function loadGroupChatWorkspaceReferenceData(
   );
   return {
     members,
-    directory: [...members.map(memberEntry), ...workers.values(), ...squadEntries],
+    directory: [
+      ...members.map(memberEntry),
+      ...workers.values(),
+      ...squadEntries,
+      ...orchestrations.map(({ id, name }) => ({ id, type: "ORCHESTRATION" as const, label: name })),
+    ],
     skills: skills.map(({ id, name }) => ({ id, name })),
   };
 }

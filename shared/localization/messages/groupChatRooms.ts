@@ -154,10 +154,10 @@ export const groupChatRoomMessages = defineMessages({
   "groupChat.collaboration.turns": ["最多轮次", "Turns", "最大ターン数", "최대 턴 수"],
   "groupChat.collaboration.write": ["允许更改内容", "Let them change things", "変更を許可", "변경 허용"],
   "groupChat.collaboration.writeHint": [
-    "否则只能读取。",
-    "Otherwise they only read.",
-    "許可しない場合は読み取りだけです。",
-    "허용하지 않으면 읽기만 합니다.",
+    "否则每次更改前都会先问你。",
+    "Otherwise they ask you before each change.",
+    "許可しない場合は、変更のたびに確認します。",
+    "허용하지 않으면 변경할 때마다 먼저 묻습니다.",
   ],
   "groupChat.details.open": [
     "聊天详情，{count} 人",

@@ -59,10 +59,11 @@ export async function loadDirectory(
   { client }: GroupChatContext,
   { api, bearer, tenantId, workspaceId }: WorkspaceApiScope,
 ): Promise<GroupChatCandidate[]> {
-  const [agents, employees, squads, members] = await Promise.all([
+  const [agents, employees, squads, orchestrations, members] = await Promise.all([
     api.listAgentsV1("false"),
     loadDigitalEmployeeDirectoryValues(client, bearer, tenantId, workspaceId),
     api.listSquadsV1(),
+    api.listExecutableOrchestrationsV1().catch(() => []),
     api.listWorkspaceMembersV1(),
   ]);
   return [
@@ -71,6 +72,7 @@ export async function loadDirectory(
       .filter(({ lifecycle }) => lifecycle !== "ARCHIVED")
       .map((each) => parseCandidate(each, "DIGITAL_EMPLOYEE")),
     ...squads.map((each) => parseCandidate(each, "SQUAD")),
+    ...orchestrations.map((each) => parseCandidate(each, "ORCHESTRATION")),
     ...members.map((each) => parseCandidate(each, "MEMBER")),
   ];
 }

@@ -20,7 +20,7 @@ export function outboxesOf(bridge: DesktopBridgeApi, actorId: string, workspaceI
   const created = {
     rooms: new Outbox(`${key}:outbox`, {
       isRepeatable: true,
-      async send({ conversationId, content, replyTo, clientMessageId }, files) {
+      async send({ conversationId, content, replyTo, clientMessageId, orchestrationInputs }, files) {
         const attachments = await Promise.all(
           files.map(async (file) => ({
             fileName: file.name,
@@ -35,6 +35,8 @@ export function outboxesOf(bridge: DesktopBridgeApi, actorId: string, workspaceI
           replyTo,
           attachments,
           clientMessageId,
+          undefined,
+          orchestrationInputs,
         );
         return message;
       },

@@ -1,5 +1,6 @@
 import * as z from "zod/mini";
 import { readDraft, useDraft, writeDraft } from "../../data/drafts.ts";
+import { keepFiles } from "./keptFiles.ts";
 
 const draftSchema = z.object({
   text: z.string(),
@@ -15,6 +16,21 @@ const EMPTY: ChatDraft = { text: "", fileNames: [] };
 export const useChatDraft = (key: string): ChatDraft => useDraft(key, draftSchema) ?? EMPTY;
 
 export const readChatDraft = (key: string): ChatDraft => readDraft(key, draftSchema) ?? EMPTY;
+
+/** Gives back what could not be sent, unless something else has been written since. */
+export function restoreChatDraft(
+  key: string,
+  message: {
+    readonly content: string;
+    readonly replyTo?: string | undefined;
+    readonly files: readonly File[];
+  },
+): void {
+  if (readDraft(key, draftSchema)) return;
+  const { content: text, replyTo, files } = message;
+  void keepFiles(key, files);
+  changeChatDraft(key, { text, replyTo, fileNames: files.map(({ name }) => name) });
+}
 
 export function changeChatDraft(key: string, change: Partial<ChatDraft>): void {
   const draft = { ...readChatDraft(key), ...change };

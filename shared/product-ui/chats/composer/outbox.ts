@@ -13,6 +13,13 @@ const messageSchema = z.object({
   content: z.string(),
   replyTo: z.optional(z.string()),
   context: z.optional(z.object({ kind: z.enum(CONVERSATION_CONTEXT_KINDS), id: z.string() })),
+  /** What the orchestrations that it mentions want to know. */
+  orchestrationInputs: z.optional(
+    z.record(
+      z.string(),
+      z.object({ snapshotId: z.string(), input: z.string(), fields: z.record(z.string(), z.string()) }),
+    ),
+  ),
   fileNames: z.array(z.string()),
   createdAt: z.string(),
   state: z.enum(["SENDING", "WAITING", "FAILED"]),
@@ -21,7 +28,10 @@ const messageSchema = z.object({
 });
 
 export type OutgoingMessage = Readonly<z.infer<typeof messageSchema>>;
-export type NewMessage = Pick<OutgoingMessage, "conversationId" | "content" | "replyTo" | "context">;
+export type NewMessage = Pick<
+  OutgoingMessage,
+  "conversationId" | "content" | "replyTo" | "context" | "orchestrationInputs"
+>;
 
 const storedSchema = z.array(messageSchema);
 

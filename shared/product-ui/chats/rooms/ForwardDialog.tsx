@@ -81,7 +81,7 @@ export function RecipientDialog(props: RecipientDialogProps) {
       group: t("groupChat.forward.recent"),
     })),
     ...(directory.data?.directory ?? [])
-      .filter(({ id }) => id !== viewer.id && !known.has(id))
+      .filter(({ id, type }) => id !== viewer.id && type !== "ORCHESTRATION" && !known.has(id))
       .map((entry) => ({
         value: participantKey(entry),
         label: entry.label,

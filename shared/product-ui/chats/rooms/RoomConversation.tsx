@@ -1,5 +1,6 @@
 import { MAX_ROOM_MESSAGE_LENGTH } from "@corvane/client-sdk/groupChats/records.ts";
 import type { GroupChatWorkspaceView } from "@corvane/client-sdk/groupChats/views.ts";
+import { findMentionTokens, MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import Forward from "lucide-react/icons/forward";
 import ListTodo from "lucide-react/icons/list-todo";
 import ListChecks from "lucide-react/icons/list-checks";
@@ -26,7 +27,7 @@ import { useMutation } from "../../data/useMutation.ts";
 import { useStableCallback } from "../../data/useStableCallback.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { ChatComposer, type ChatComposerHandle, type ComposedMessage } from "../composer/ChatComposer.tsx";
-import { readChatDraft } from "../composer/drafts.ts";
+import { readChatDraft, restoreChatDraft } from "../composer/drafts.ts";
 import { ConversationView, type ConversationHandle } from "../ConversationView.tsx";
 import { chatErrors, isChatGone } from "../errors.ts";
 import { quotedText } from "../messages/MessageRow.tsx";
@@ -119,9 +120,21 @@ export function RoomConversation({ ref, roomId, timeline, view, autoFocus }: Roo
     }),
     [viewer, own?.label],
   );
-  const send = ({ content, replyTo, files }: ComposedMessage) =>
-    outbox.add({ conversationId: roomId, content: withEverybodyMention(content), replyTo }, files);
   const draftKey = draftKeyOf(screen, roomId);
+  async function send(message: ComposedMessage) {
+    const { content, replyTo, files } = message;
+    const flows = findMentionTokens(content).flatMap(({ mention }) =>
+      mention.type === "ORCHESTRATION" ? mention.id : [],
+    );
+    const text = content.replaceAll(MENTION_TOKEN, "").trim();
+    const orchestrationInputs =
+      flows.length > 0 ? await screen.askEntryInputs([...new Set(flows)], text) : undefined;
+    if (flows.length > 0 && !orchestrationInputs) return restoreChatDraft(draftKey, message);
+    outbox.add(
+      { conversationId: roomId, content: withEverybodyMention(content), replyTo, orchestrationInputs },
+      files,
+    );
+  }
   const { answer, stopButton } = useRunComposer(runs, draftKey);
   const suggestion = useMutation(
     () => {
@@ -246,7 +259,7 @@ export function RoomConversation({ ref, roomId, timeline, view, autoFocus }: Roo
                 {stopButton}
               </>
             }
-            onSend={answer?.send ?? send}
+            onSend={answer?.send ?? ((message) => void send(message))}
             onEnterMessages={() => conversation.current?.enter()}
           />
         )}

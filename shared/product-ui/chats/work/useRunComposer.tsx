@@ -8,7 +8,13 @@ import { RemovableChip } from "../../components/feedback/RemovableChip.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import type { ComposedMessage } from "../composer/ChatComposer.tsx";
-import { changeChatDraft, readChatDraft, useChatDraft, type ChatDraft } from "../composer/drafts.ts";
+import {
+  changeChatDraft,
+  readChatDraft,
+  restoreChatDraft,
+  useChatDraft,
+  type ChatDraft,
+} from "../composer/drafts.ts";
 import { keepFiles, readKeptFiles } from "../composer/keptFiles.ts";
 import { useRoomsScreen } from "../rooms/screen.ts";
 import type { RoomRuns, SteeredRun } from "./roomRuns.ts";
@@ -78,9 +84,7 @@ export function useRunComposer(runs: RoomRuns, roomDraftKey: string): RunCompose
   function send(run: SteeredRun, message: ComposedMessage): void {
     deliver(run.sourceMessageId, message).catch((failure: unknown) => {
       productToast.error(workError(failure));
-      if (!isEmpty(readChatDraft(draftKey))) return;
-      void keepFiles(draftKey, message.files);
-      changeChatDraft(draftKey, { text: message.content, fileNames: message.files.map(({ name }) => name) });
+      restoreChatDraft(draftKey, message);
       setAnswered(run);
     });
   }
