@@ -81,6 +81,7 @@ test("a flow in a chat answers the message that mentions it", async () => {
   expect(run).toMatchObject({ orchestrationId: flow.id });
   await settled(plane, run?.runId ?? "");
   const read = await client.getGroupChatV1(...flows.own, room.id, "", "", "", "", accessToken);
+  expect(read.messages[0]?.progress?.state).toBe("COMPLETED");
   expect(read.messages.at(-1)).toMatchObject({ content: "Heard hello", replyTo: sent.message.id });
   expect(read.messages[0]?.senderId).toBe(actorId);
 });

@@ -128,9 +128,9 @@ export const groupChatWork = controlPlaneModule({
   operations: groupChatWorkOperations,
   migrations: { ...messageExecutionMigrations, ...talkMigrations, ...collaborationMigrations },
   provides: [
-    provide(roomMessageObservers, (plane) => (caller, _room, message, body) => ({
+    provide(roomMessageObservers, (plane) => (caller, room, message, body) => ({
       agentTriggers: [],
-      orchestrationRuns: startOrchestrations(plane, caller, message, body),
+      orchestrationRuns: startOrchestrations(plane, caller, room, message, body),
     })),
     provide(orchestrationRunObservers, (plane) => (run) => answerWithRun(plane, run)),
     provide(executionObservers, (plane) => (execution, previous) => {

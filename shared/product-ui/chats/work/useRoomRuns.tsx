@@ -28,12 +28,12 @@ export function useRoomRuns(
   useEffect(() => timeline.subscribe(runs.invalidate), [timeline, runs]);
   const renderBelow = useCallback(
     ({ id, senderType, senderId, progress }: ChatMessage) =>
-      senderType === "MEMBER" &&
-      (progress ? (
-        <MessageProgressLine {...progress} isOwn={senderId === viewer.id} />
-      ) : (
-        <MessageRun runs={runs} messageId={id} />
-      )),
+      senderType === "MEMBER" && (
+        <>
+          {progress && <MessageProgressLine {...progress} isOwn={senderId === viewer.id} />}
+          <MessageRun runs={runs} messageId={id} />
+        </>
+      ),
     [runs, viewer.id],
   );
   return { runs, renderBelow };
