@@ -39,6 +39,13 @@ export const meetingClientMessages = defineMessages({
     "회의 창을 열지 못했습니다.",
   ],
 
+  "meetingClient.detach": [
+    "对话中不再参考这场会议",
+    "Stop using this meeting in the conversation",
+    "この会話で会議を参照しない",
+    "이 대화에서 회의를 참조하지 않기",
+  ],
+
   "meetingClient.minutes.title": ["纪要", "Minutes", "議事録", "회의록"],
   "meetingClient.minutes.decisions": ["决定", "Decisions", "決定事項", "결정 사항"],
   "meetingClient.minutes.tasks": ["待办", "To do", "やること", "할 일"],

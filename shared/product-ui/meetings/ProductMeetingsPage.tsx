@@ -19,6 +19,7 @@ import { CaptureNotices, SavedRecordingActions } from "./recording/RecordingBar.
 
 const LIST_WIDTH = 280;
 const ROW_HEIGHT = 56;
+const LIST_TIME = { month: "short", day: "numeric", hour: "2-digit", minute: "2-digit" } as const;
 
 /** What an earlier run has left comes first: it wants a decision. */
 function SavedRecording({ capture }: { readonly capture: MeetingCaptureView }) {
@@ -49,7 +50,7 @@ function MeetingRow({
   return (
     <ListRow
       title={title}
-      description={`${format.dateTime(createdAt)} · ${format.duration(Math.max(1000, durationMs))}`}
+      description={`${format.date(createdAt, LIST_TIME)} · ${format.duration(Math.max(1000, durationMs))}`}
       active={isActive}
       meta={
         captureState !== "STOPPED" && (

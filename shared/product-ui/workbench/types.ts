@@ -26,7 +26,7 @@ import type {
 import type { ConversationSharing } from "@corvane/client-sdk/sharing/types.ts";
 import type { SkillGuidanceSummary } from "@corvane/client-sdk/skills/pageModels.ts";
 import type { WorkbenchUiRequest, WorkbenchUiResult } from "@corvane/client-sdk/workbench/ui.ts";
-import type { ReactNode } from "react";
+import type { FunctionComponent, ReactNode } from "react";
 import type { SendBehavior } from "../composer/MessageEditor.tsx";
 import type { MentionRoster } from "../composer/suggestions.ts";
 import type { DictationController } from "../dictation/controller.ts";
@@ -240,6 +240,8 @@ export interface WorkbenchActions extends HistoryActions, ResourceActions {
     /** Answers the meeting's id. */
     readonly start: () => Promise<string | false>;
     readonly stop: () => Promise<boolean>;
+    /** How the recording goes, and later what came of it. */
+    readonly Indicator?: FunctionComponent<{ readonly meetingId: string; readonly onRemove: () => void }>;
   };
   readonly ui?: {
     readonly pending: (sessionId: string) => Promise<readonly WorkbenchUiRequest[]>;

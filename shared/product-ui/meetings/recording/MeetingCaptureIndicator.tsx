@@ -25,7 +25,7 @@ export function useRecordedTime(capture: MeetingCaptureView | undefined): string
 }
 
 const cardClass =
-  "flex w-full max-w-120 items-center gap-3 rounded-lg border border-line bg-surface px-3.5 py-2.5 text-left hover:bg-fill/60";
+  "flex w-full items-center gap-3 rounded-lg border border-line bg-surface px-3.5 py-2.5 text-left hover:bg-fill/60";
 
 export const RecordingDot = ({ state }: { readonly state: LiveState }) => (
   <span

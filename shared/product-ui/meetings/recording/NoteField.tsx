@@ -34,7 +34,7 @@ export function NoteField({ meetingId, atMs }: NoteFieldProps) {
   );
   return (
     <Input
-      className="max-w-96 min-w-40 grow basis-0"
+      className="min-w-40 grow basis-0"
       aria-label={t("meetingClient.notes.add")}
       placeholder={t("meetingClient.notes.add")}
       value={text}

@@ -74,7 +74,7 @@ function OwnRecording({
         {clockTime(seconds * 1000)}
       </span>
       <NoteField meetingId={meeting.id} atMs={() => capture.get().recordedMs} />
-      <div className="ml-auto flex gap-2">
+      <div className="flex gap-2">
         <Button
           icon={isPaused ? Mic : Pause}
           busy={busy === "resume"}

@@ -87,7 +87,8 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
   const { actions, dictation, composerAutoFocus = true } = props;
   const editor = useRef<MessageEditorHandle>(null);
   const key = useScreenState(draftKeyOf);
-  const { text, attachments } = useDraft(key, (draft) => draft);
+  const { text, attachments, meetingId } = useDraft(key, (draft) => draft);
+  const Recording = actions.meetingRecording?.Indicator;
   const running = useScreenState(
     (state) =>
       isActiveHere(selectedSession(state)) || (state.pendingRun !== undefined && !state.pendingRun.accepted),
@@ -125,6 +126,9 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
 
   return (
     <div data-slot="workbench-composer" className={cn("shrink-0 rounded-xl", hasPlaceMenus && "bg-fill/60")}>
+      {Recording && meetingId !== undefined && (
+        <Recording meetingId={meetingId} onRemove={() => screen.changeDraft(key, { meetingId: undefined })} />
+      )}
       {hasPlaceMenus && <PlaceMenus />}
       <div
         data-guide="composer"

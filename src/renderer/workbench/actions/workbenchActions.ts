@@ -4,6 +4,7 @@ import { builtinSkillCommands } from "@corvane/client-sdk/workbench/slashCommand
 import { connectorName } from "@corvane/product-ui/connectors/records.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import type { WorkbenchActions } from "@corvane/product-ui/workbench/types.ts";
+import { lazyScreen } from "../../app/lazyScreen.tsx";
 import { useMemo, useState } from "react";
 import { useAccount, useBridge, useWorkspace } from "../../data/pageContext.ts";
 import { useMeetingRecording } from "../../meetings/MeetingsProvider.tsx";
@@ -163,11 +164,20 @@ export function createWorkbenchActions(context: ActionContext): WorkbenchActions
         void context.navigate(`/orchestrations/${orchestrationId}?runId=${runId}`),
     },
     ...(recording && {
-      meetingRecording: { start: () => recording.start(), stop: () => recording.stop() },
+      meetingRecording: {
+        start: () => recording.start(),
+        stop: () => recording.stop(),
+        Indicator: ConversationMeeting,
+      },
     }),
     ui: workbench.ui,
   };
 }
+
+const ConversationMeeting = lazyScreen(
+  async () => (await import("../../meetings/ConversationMeeting.tsx")).ConversationMeeting,
+  null,
+);
 
 /** The workbench's actions for the signed-in member, and the scope under which its screens remember things. */
 export function useWorkbenchActions() {
