@@ -15,3 +15,5 @@ export { shellBridge } from "./shell/shell.ts";
 export { updatesBridge } from "./updates/updates.ts";
 export { workItemAttachmentsBridge } from "./workItems/attachments.ts";
 export { workbenchBridge } from "./workbench/workbench.ts";
+export { workflowRecorderControlBridge } from "./workflowRecorder/workflowRecorder.ts";
+export { workflowRecorderSpeechBridge } from "./workflowRecorder/workflowRecorder.ts";

@@ -43,3 +43,4 @@ export { valueFlowsRows } from "./valueFlows/requests.ts";
 export { workItemAttachmentRows } from "./workItems/attachments/requests.ts";
 export { workItemsRows } from "./workItems/requests.ts";
 export { workbenchRows } from "./workbench/requests.ts";
+export { workflowRecorderRows } from "./workflowRecorder/requests.ts";

@@ -114,14 +114,18 @@ export const absentOr =
   (value) =>
     value === undefined || test(value);
 
-/** Whether this is a record with no other fields than these, each passing its predicate even when absent. */
-export function hasFields(value: unknown, fields: Readonly<Record<string, ValueTest>>): value is ValueRecord {
-  return (
-    isRecord(value) &&
-    hasOnlyKeys(value, Object.keys(fields)) &&
-    Object.entries(fields).every(([key, test]) => test(value[key]))
-  );
-}
+/** Whether this is a record whose members here pass their predicates, even when absent. Others may be there. */
+export const hasMembers = (
+  value: unknown,
+  members: Readonly<Record<string, ValueTest>>,
+): value is ValueRecord =>
+  isRecord(value) && Object.entries(members).every(([key, test]) => test(value[key]));
+
+/** As `hasMembers`, with no other fields than these. */
+export const hasFields = (
+  value: unknown,
+  fields: Readonly<Record<string, ValueTest>>,
+): value is ValueRecord => hasMembers(value, fields) && hasOnlyKeys(value, Object.keys(fields));
 
 /** The members that hold a value, in their order. */
 export function present<Members extends object>(members: Members): Members {

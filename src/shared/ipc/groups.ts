@@ -50,4 +50,7 @@ export { workItemAttachmentRequests } from "../workItems/attachmentRequests.ts";
 export { workItemsRequests } from "../workItems/requests.ts";
 export { workbenchRequests } from "../workbench/requests.ts";
 export { workbenchUiRequests } from "../workbench/requests.ts";
+export { workflowRecorderControlRequests } from "../workflowRecorder/requests.ts";
+export { workflowRecorderRequests } from "../workflowRecorder/requests.ts";
+export { workflowRecorderSpeechRequests } from "../workflowRecorder/requests.ts";
 export { workspaceSettingsRequests } from "../productSettings/workspaceSettingsRequests.ts";

@@ -1,0 +1,26 @@
+import type { Lazy } from "../../shared/async/lazy.ts";
+import type { GroupService } from "../../shared/ipc/contract.ts";
+import {
+  workflowRecorderControlRequests,
+  workflowRecorderRequests,
+  workflowRecorderSpeechRequests,
+} from "../../shared/workflowRecorder/requests.ts";
+import { requestRows } from "../requestRows.ts";
+
+export type WorkflowRecorderPort = GroupService<typeof workflowRecorderRequests>;
+export type WorkflowRecorderSpeechPort = GroupService<typeof workflowRecorderSpeechRequests>;
+export type WorkflowRecorderControlPort = GroupService<typeof workflowRecorderControlRequests>;
+
+declare module "../dependencies.ts" {
+  interface DesktopShellDependencies {
+    readonly workflowRecorder?: Lazy<WorkflowRecorderPort>;
+    readonly workflowRecorderSpeech?: Lazy<WorkflowRecorderSpeechPort>;
+    readonly workflowRecorderControl?: Lazy<WorkflowRecorderControlPort>;
+  }
+}
+
+export const workflowRecorderRows = [
+  ...requestRows(workflowRecorderRequests, "workflowRecorder"),
+  ...requestRows(workflowRecorderSpeechRequests, "workflowRecorderSpeech"),
+  ...requestRows(workflowRecorderControlRequests, "workflowRecorderControl"),
+];
