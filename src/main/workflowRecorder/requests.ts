@@ -5,7 +5,7 @@ import {
   workflowRecorderRequests,
   workflowRecorderSpeechRequests,
 } from "../../shared/workflowRecorder/requests.ts";
-import { requestRows } from "../requestRows.ts";
+import { requestRows, requireService } from "../requestRows.ts";
 
 export type WorkflowRecorderPort = GroupService<typeof workflowRecorderRequests>;
 export type WorkflowRecorderSpeechPort = GroupService<typeof workflowRecorderSpeechRequests>;
@@ -19,8 +19,9 @@ declare module "../dependencies.ts" {
   }
 }
 
+/** Channels whose service start-up doesn't provide fail as unavailable. */
 export const workflowRecorderRows = [
-  ...requestRows(workflowRecorderRequests, "workflowRecorder"),
-  ...requestRows(workflowRecorderSpeechRequests, "workflowRecorderSpeech"),
-  ...requestRows(workflowRecorderControlRequests, "workflowRecorderControl"),
+  ...requestRows(workflowRecorderRequests, (all) => requireService(all, "workflowRecorder")),
+  ...requestRows(workflowRecorderSpeechRequests, (all) => requireService(all, "workflowRecorderSpeech")),
+  ...requestRows(workflowRecorderControlRequests, (all) => requireService(all, "workflowRecorderControl")),
 ];
