@@ -5,6 +5,7 @@ import {
   workflowRecorderRequests,
   workflowRecorderSpeechRequests,
 } from "../../shared/workflowRecorder/requests.ts";
+import type { DesktopShellDependencies } from "../dependencies.ts";
 import { requestRows, requireService } from "../requestRows.ts";
 
 export type WorkflowRecorderPort = GroupService<typeof workflowRecorderRequests>;
@@ -19,9 +20,14 @@ declare module "../dependencies.ts" {
   }
 }
 
-/** Channels whose service start-up doesn't provide fail as unavailable. */
+/** Start-up need not provide each of them; its channels then fail as unavailable. */
+const service =
+  <Key extends keyof DesktopShellDependencies>(key: Key) =>
+  (all: DesktopShellDependencies) =>
+    requireService(all, key);
+
 export const workflowRecorderRows = [
-  ...requestRows(workflowRecorderRequests, (all) => requireService(all, "workflowRecorder")),
-  ...requestRows(workflowRecorderSpeechRequests, (all) => requireService(all, "workflowRecorderSpeech")),
-  ...requestRows(workflowRecorderControlRequests, (all) => requireService(all, "workflowRecorderControl")),
+  ...requestRows(workflowRecorderRequests, service("workflowRecorder")),
+  ...requestRows(workflowRecorderSpeechRequests, service("workflowRecorderSpeech")),
+  ...requestRows(workflowRecorderControlRequests, service("workflowRecorderControl")),
 ];
