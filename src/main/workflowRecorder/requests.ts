@@ -21,13 +21,12 @@ declare module "../dependencies.ts" {
 }
 
 /** Start-up need not provide each of them; its channels then fail as unavailable. */
-const service =
-  <Key extends keyof DesktopShellDependencies>(key: Key) =>
-  (all: DesktopShellDependencies) =>
-    requireService(all, key);
+const recorder = (all: DesktopShellDependencies) => requireService(all, "workflowRecorder");
+const speech = (all: DesktopShellDependencies) => requireService(all, "workflowRecorderSpeech");
+const control = (all: DesktopShellDependencies) => requireService(all, "workflowRecorderControl");
 
 export const workflowRecorderRows = [
-  ...requestRows(workflowRecorderRequests, service("workflowRecorder")),
-  ...requestRows(workflowRecorderSpeechRequests, service("workflowRecorderSpeech")),
-  ...requestRows(workflowRecorderControlRequests, service("workflowRecorderControl")),
+  ...requestRows(workflowRecorderRequests, recorder),
+  ...requestRows(workflowRecorderSpeechRequests, speech),
+  ...requestRows(workflowRecorderControlRequests, control),
 ];
