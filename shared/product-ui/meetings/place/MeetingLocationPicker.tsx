@@ -44,6 +44,8 @@ export function MeetingLocationPicker({ meeting, isSaving, onChoose }: LocationP
   const search = useEffectEvent(searchKeyword);
   useEffect(() => void search(keyword), [keyword]);
   const canLocate = useCanLocate();
+  const { latitude, longitude } = meeting.location ?? {};
+  const saved = latitude !== undefined && longitude !== undefined ? { latitude, longitude } : undefined;
   const name = keyword.trim();
   const isKnown = results.some((each) => each.name === name);
   return (
@@ -82,13 +84,13 @@ export function MeetingLocationPicker({ meeting, isSaving, onChoose }: LocationP
           <p className="px-2.5 py-2 text-sm text-muted">{t("meetingClient.location.none")}</p>
         )}
       </div>
-      {canLocate && (
+      {(canLocate || saved) && (
         <Button
           tone="ghost"
           size="compact"
           icon={LocateFixed}
           className="self-start"
-          onClick={() => void searchNearby({ apply: true })}
+          onClick={() => void searchNearby(saved ? { position: saved, saved: true } : { apply: true })}
         >
           {t("meetingClient.location.nearby")}
         </Button>
