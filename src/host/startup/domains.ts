@@ -42,3 +42,4 @@ export { workItems } from "../workItems/start.ts";
 export { workMessageClipboard } from "../groupChats/clipboard/start.ts";
 export { workbench } from "../workbench/start.ts";
 export { workbenchFileServices } from "../workbench/files/start.ts";
+export { workflowRecorder } from "../workflowRecorder/start.ts";

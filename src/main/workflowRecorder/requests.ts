@@ -20,13 +20,12 @@ declare module "../dependencies.ts" {
   }
 }
 
-/** Start-up need not provide each of them; its channels then fail as unavailable. */
-const recorder = (all: DesktopShellDependencies) => requireService(all, "workflowRecorder");
+/** Start-up need not provide these two; their channels then fail as unavailable. */
 const speech = (all: DesktopShellDependencies) => requireService(all, "workflowRecorderSpeech");
 const control = (all: DesktopShellDependencies) => requireService(all, "workflowRecorderControl");
 
 export const workflowRecorderRows = [
-  ...requestRows(workflowRecorderRequests, recorder),
+  ...requestRows(workflowRecorderRequests, "workflowRecorder"),
   ...requestRows(workflowRecorderSpeechRequests, speech),
   ...requestRows(workflowRecorderControlRequests, control),
 ];

@@ -1,0 +1,30 @@
+import { workbenchOwnerKey } from "@corvane/client-sdk/identity/sessionScope.ts";
+import { lazy } from "../../shared/async/lazy.ts";
+import { resolveWorkflowRecorderRoot } from "../configuration/configuration.ts";
+import { desktopAuth } from "../identity/authRuntime.ts";
+import type { StartStep } from "../lifecycle/host.ts";
+
+export const workflowRecorder: StartStep = {
+  name: "workflow recorder",
+  run(host) {
+    const { service: identity } = host.use(desktopAuth);
+    const root = resolveWorkflowRecorderRoot(
+      host.shell.application.paths.userData,
+      host.environment.CORVANE_WORKFLOW_RECORDER_ROOT,
+    );
+    host.services.workflowRecorder = lazy(async () => {
+      const { DesktopWorkflowRecorderService } = await import("./recorderService.ts");
+      return new DesktopWorkflowRecorderService(root, {
+        /** Recording goes on without a connection, and when its user looks into another workspace. */
+        async ownerKey(workspaceId) {
+          const state = await identity.localStatus();
+          if (!state.authenticated) throw new Error("DESKTOP_AUTH_REQUIRED");
+          const workspace = state.workspaces.find(({ id }) => id === workspaceId);
+          if (!workspace) throw new Error("WORKFLOW_RECORDER_WORKSPACE_DENIED");
+          const { actorId } = state;
+          return workbenchOwnerKey({ tenantId: workspace.tenantId, workspaceId, actorId });
+        },
+      });
+    });
+  },
+};
