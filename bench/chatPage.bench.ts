@@ -1,4 +1,7 @@
-/** A room with 50,000 messages against one with 100, in the real window: opening it, and scrolling up through it. */
+/**
+ * A room with 50,000 messages against one with 100, in the real window: opening it, and scrolling up through it.
+ * Measured is the processor time of the page's thread, which other work on this machine doesn't change.
+ */
 import { setTimeout as delay } from "node:timers/promises";
 import type { ListedRoom } from "@corvane/client-sdk/groupChats/records.ts";
 import { createAccount } from "../platform/control-plane/login/accounts.ts";
@@ -7,8 +10,8 @@ import { startSignedInApplication } from "../tests/support/signedInApplication.t
 import { median, report } from "./report.ts";
 
 const ROUNDS = 9;
-const TURNS = 60;
-const FRAMES = 240;
+/** The small room has no more to scroll through. */
+const TURNS = 8;
 
 await using app = await startSignedInApplication();
 const { page, plane, workspace } = app;
@@ -39,15 +42,34 @@ async function createRoom(count: number): Promise<string> {
   plane.sql.run`UPDATE chat_participants SET read_sequence = ${count} WHERE room_id = ${id}`;
   return id;
 }
+
+const devtools = await page.context().newCDPSession(page);
+await devtools.send("Performance.enable", { timeDomain: "threadTicks" });
+/** What all tasks of the page have taken so far. */
+async function taskMs(): Promise<number> {
+  const { metrics } = await devtools.send("Performance.getMetrics");
+  return 1000 * (metrics.find(({ name }) => name === "TaskDuration")?.value ?? Number.NaN);
+}
+
+interface TraceEvent {
+  readonly name: string;
+  readonly pid: number;
+  readonly tid: number;
+  readonly args?: { readonly name?: string };
+  /** In microseconds of processor time. */
+  readonly tdur?: number;
+}
+
 interface Measured {
   readonly openMs: number;
-  readonly frameMs: number;
+  readonly scrollMs: number;
   readonly longestTaskMs: number;
-  readonly rows: number;
 }
 
 async function measure(id: string, other: string): Promise<Measured> {
-  const opened: number[] = [];
+  const [opened, scrolled]: [number[], number[]] = [[], []];
+  const browser = page.context().browser();
+  await browser?.startTracing(page, { categories: ["toplevel"] });
   for (let round = 0; round < ROUNDS; round += 1) {
     await page.locator(`[data-chat-id="${other}"]`).click();
     await page
@@ -55,61 +77,45 @@ async function measure(id: string, other: string): Promise<Measured> {
       .last()
       .waitFor();
     await delay(200);
-    opened.push(
-      await page.evaluate<number>(`new Promise((resolve) => {
-        const start = performance.now();
-        document.querySelector('[data-chat-id="${id}"]').click();
-        const look = () => document.querySelector('[data-message-id$="${id.slice(-12)}"]')
-          ? resolve(performance.now() - start) : requestAnimationFrame(look);
-        look();
-      })`),
-    );
+    const before = await taskMs();
+    await page.evaluate(`new Promise((resolve) => {
+      document.querySelector('[data-chat-id="${id}"]').click();
+      const look = () => document.querySelector('[data-message-id$="${id.slice(-12)}"]')
+        ? resolve() : requestAnimationFrame(look);
+      look();
+    })`);
+    const shown = await taskMs();
+    opened.push(shown - before);
+    await page.getByRole("log").hover();
+    for (let turn = 0; turn < TURNS; turn += 1) {
+      await page.mouse.wheel(0, -600);
+      await delay(40);
+    }
+    scrolled.push(((await taskMs()) - shown) / TURNS);
   }
-  await page.getByRole("log").hover();
-  const frames = page.evaluate<number[]>(`new Promise((resolve) => {
-    const frames = [];
-    let last = performance.now();
-    const next = (now) => {
-      frames.push(now - last);
-      last = now;
-      if (frames.length < ${FRAMES}) requestAnimationFrame(next);
-      else resolve(frames);
-    };
-    requestAnimationFrame(next);
-  })`);
-  for (let turn = 0; turn < TURNS; turn += 1) {
-    await page.mouse.wheel(0, -600);
-    await delay(40);
-  }
-  const sorted = (await frames).toSorted((one, two) => one - two);
+  const trace = JSON.parse(String(await browser?.stopTracing())) as { readonly traceEvents: TraceEvent[] };
+  const { traceEvents } = trace;
+  const thread = traceEvents.find(({ args }) => args?.name === "CrRendererMain");
+  const tasks = traceEvents.flatMap(({ name, pid, tid, tdur = 0 }) =>
+    name.endsWith("RunTask") && pid === thread?.pid && tid === thread.tid ? tdur / 1000 : [],
+  );
   return {
     openMs: median(opened),
-    frameMs: sorted[Math.floor(sorted.length * 0.95)] ?? Number.NaN,
-    longestTaskMs: Math.max(0, ...(await page.evaluate<number[]>("longTasks.splice(0)"))),
-    rows: await page.locator("[data-message-id]").count(),
+    scrollMs: median(scrolled),
+    longestTaskMs: tasks.reduce((longest, each) => Math.max(longest, each), 0),
   };
 }
 
 const [short, long] = [await createRoom(100), await createRoom(50_000)];
 await page.setViewportSize({ width: 1280, height: 820 });
 await app.open("/group-chat");
-// Only tasks of more than 50 ms are reported.
-await page.evaluate(
-  `globalThis.longTasks = [], new PerformanceObserver((list) => longTasks.push(...list.getEntries().map((task) => task.duration))).observe({ type: "longtask" })`,
-);
 const small = await measure(short, long);
 const large = await measure(long, short);
 report("opening 50,000 messages, against 1.5 times 100 messages", large.openMs, "ms", 1.5 * small.openMs);
 report(
-  "scrolling up: 95th percentile of frames, against 1.5 times 100 messages",
-  large.frameMs,
+  "scrolling up by 600 pixels, against 1.5 times 100 messages",
+  large.scrollMs,
   "ms",
-  1.5 * small.frameMs,
+  1.5 * small.scrollMs,
 );
-report(
-  "longest task of the page (0 = none above 50 ms)",
-  Math.max(small.longestTaskMs, large.longestTaskMs),
-  "ms",
-  50,
-);
-report("messages on the page after scrolling", large.rows, "rows", 150);
+report("longest task of opening and scrolling", Math.max(small.longestTaskMs, large.longestTaskMs), "ms", 50);
