@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import { companionDesktop } from "./testing/companionDesktop.ts";
 
 test("a preference stated in one conversation shapes the next, in companion and workbench", async () => {
-  const { id, companion, say, remembered } = await companionDesktop();
+  const { id, companion, say, remembered, restarted } = await companionDesktop();
   const { sessionId } = await say("请记住：周报都用表格写");
   expect(await remembered(1)).toMatchObject([{ content: "周报都用表格写", source: "explicit" }]);
   expect(await companion.newConversation(id)).toEqual({ history: [] });
@@ -13,6 +13,8 @@ test("a preference stated in one conversation shapes the next, in companion and 
   expect(await companion.workbenchRuntimeContext(id, "写周报")).toContain("周报都用表格写");
   const conversations = await companion.listConversations(id);
   expect(conversations.map(({ title }) => title)).toEqual(["今天天气怎么样？", "请记住：周报都用表格写"]);
+  const previews = (await restarted().listConversations(id)).map(({ preview }) => preview);
+  expect(previews).toEqual(["好的", "好的"]);
 });
 
 test("what was forgotten comes back neither from an old conversation nor from a file", async () => {

@@ -7,6 +7,7 @@ import type {
   CompanionConversationSummary,
   DigitalCompanionConversation,
 } from "../../shared/digitalCompanion/types.ts";
+import type { DesktopWorkbench } from "../workbench/desktopWorkbench.ts";
 import { conversationFromSession } from "./conversationView.ts";
 import type { CompanionFrame, CompanionLearning } from "./frame.ts";
 import type { CompanionScope } from "./ports.ts";
@@ -23,6 +24,7 @@ import {
 const SESSION_INVALID = "DIGITAL_COMPANION_SESSION_INVALID";
 const SESSION_ACTIVE = "DIGITAL_COMPANION_SESSION_ACTIVE";
 const PAGE_SIZE = 20;
+const PREVIEW_LENGTH = 120;
 const EMPTY: DigitalCompanionConversation = { history: [] };
 const EMPTY_PAGE: DigitalCompanionConversation = { history: [], hasMoreBefore: false };
 
@@ -34,25 +36,29 @@ const without = (pointers: Pointers, key: string): Pointers =>
 const isMessage = (entry: StructuredHistoryEntry) =>
   (entry.kind === "user-message" || entry.kind === "agent-message") && entry.text.trim() !== "";
 
+function latestText(history: readonly StructuredHistoryEntry[]): string {
+  const latest = history.findLast(isMessage);
+  return latest && "text" in latest ? latest.text.replace(/\s+/g, " ").trim().slice(0, PREVIEW_LENGTH) : "";
+}
+
 function companionConversationSummary(
   session: StoredWorkbenchSession,
+  said: string,
   locale: Locale,
   archived: boolean,
 ): CompanionConversationSummary {
-  const { id, title, prompt, promptAttachments = [], history, state, createdAt, updatedAt } = session;
+  const { id, title, prompt, promptAttachments = [], state, createdAt, updatedAt } = session;
   const { mode = "DEFAULT", approvalPolicy, model, mcpServerIds, reasoningEffort, contextUsage } = session;
   const files = promptAttachments
     .map(({ name }) => name)
     .join("、")
     .trim();
   const untitled = () => createTranslator(locale)("desktop.digitalCompanion.untitledConversation");
-  const latest = history.findLast(isMessage);
-  const said = latest && "text" in latest ? latest.text.replace(/\s+/g, " ").trim() : "";
   return {
     id,
     archived,
     title: (title?.trim() || prompt.trim() || files || untitled()).slice(0, 80).toWellFormed(),
-    preview: (said || prompt.trim() || files).slice(0, 120).toWellFormed(),
+    preview: (said || prompt.trim() || files).slice(0, PREVIEW_LENGTH).toWellFormed(),
     prompt,
     mode,
     approvalPolicy,
@@ -66,6 +72,26 @@ function companionConversationSummary(
 export function companionConversations(frame: CompanionFrame, learning: CompanionLearning | undefined) {
   const learnFrom = async (scope: CompanionScope, session: StoredWorkbenchSession) =>
     learning?.learnFrom(scope, session);
+
+  /** What was said last in conversations that are listed without their history. */
+  const lastSaid = new Map<string, { readonly updatedAt: number; readonly text: string }>();
+
+  async function readLastSaid(
+    workbench: DesktopWorkbench,
+    { id, history, updatedAt }: StoredWorkbenchSession,
+  ): Promise<string> {
+    if (history.length > 0) return latestText(history);
+    const known = lastSaid.get(id);
+    if (known?.updatedAt === updatedAt) return known.text;
+    try {
+      const text = latestText((await workbench.historyPage(id, { limit: PAGE_SIZE })).entries);
+      lastSaid.set(id, { updatedAt, text });
+      return text;
+    } catch {
+      // One damaged conversation doesn't hide the others.
+      return "";
+    }
+  }
 
   async function readSession(scope: CompanionScope, sessionId: string) {
     const { workbench } = await frame.workbench();
@@ -174,10 +200,15 @@ export function companionConversations(frame: CompanionFrame, learning: Companio
       const embedded = embeddedCompanionSessionIds(record);
       const archived = new Set(record.archivedSessionIds);
       const sessions = await workbench.listDigitalCompanionSessions(workspaceId);
-      return sessions
-        .filter((session) => isCompanionSessionForScope(session, scope) && !embedded.has(session.id))
-        .map((session) => companionConversationSummary(session, scope.locale, archived.has(session.id)))
-        .sort((one, other) => other.updatedAt - one.updatedAt);
+      const summaries = await Promise.all(
+        sessions
+          .filter((session) => isCompanionSessionForScope(session, scope) && !embedded.has(session.id))
+          .map(async (session) => {
+            const said = await readLastSaid(workbench, session);
+            return companionConversationSummary(session, said, scope.locale, archived.has(session.id));
+          }),
+      );
+      return summaries.sort((one, other) => other.updatedAt - one.updatedAt);
     },
 
     async archiveConversation(workspaceId: string, sessionId: string): Promise<void> {

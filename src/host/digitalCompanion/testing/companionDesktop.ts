@@ -40,11 +40,13 @@ export async function companionDesktop() {
     authorizeDirectory: async (directory: string) => directory,
     forgetProject: async () => undefined,
   };
-  const workbench = protectWorkbench(
-    new DesktopWorkbench(cli, directories, store),
-    identity.loadWorkbenchIdentity,
-    identity.cachedStatus,
-  );
+  const startWorkbench = () =>
+    protectWorkbench(
+      new DesktopWorkbench(cli, directories, store),
+      identity.loadWorkbenchIdentity,
+      identity.cachedStatus,
+    );
+  const workbench = startWorkbench();
   const memory = createCompanionMemoryService({
     client,
     identity,
@@ -80,6 +82,11 @@ export async function companionDesktop() {
     reportFailure,
     saved,
     prompts,
+    /** The companion as it is after a new start of the application. */
+    restarted: () => {
+      const loaded = { directories, workbench: startWorkbench() };
+      return createDesktopDigitalCompanionService({ ...ports, workbench: async () => loaded });
+    },
     /** Sends a message and has it answered; gives what the agent was told. */
     say: async (text: string, answer = "好的", options = {}) => {
       const sending = companion.send(id, text, undefined, options);
