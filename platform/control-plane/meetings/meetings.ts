@@ -65,12 +65,22 @@ const NO_MINUTES: MeetingMinutes = {
 const viewFor = (plane: ControlPlane, caller: WorkspaceCaller, meeting: StoredMeeting) =>
   toMeeting(plane, meeting, missingRequirements(plane, caller));
 
+/** The index knows groups of three characters; two are the beginning of some, and one is nearly everywhere. */
+function wasSaid(wanted: string) {
+  const length = Array.from(wanted).length;
+  if (length < 2)
+    return fragment`EXISTS (SELECT 1 FROM meeting_utterances WHERE meeting_id = meetings.id AND instr(text, ${wanted}) > 0)`;
+  return length === 2
+    ? fragment`position IN (SELECT doc >> 20 FROM meeting_text_terms WHERE term >= ${wanted} AND term < ${`${wanted}\u{10ffff}`})`
+    : fragment`position IN (SELECT rowid >> 20 FROM meeting_text WHERE meeting_text MATCH ${`"${wanted.replaceAll('"', '""')}"`})`;
+}
+
 /** What was said is stored in lower case for this. */
 function contains(q: string) {
-  const wanted = q.toLowerCase();
+  const wanted = q.replaceAll("\0", "").toLowerCase();
   return fragment`instr(lower(${field("title")}), ${wanted}) > 0
     OR EXISTS (SELECT 1 FROM meeting_notes WHERE meeting_id = meetings.id AND instr(lower(text), ${wanted}) > 0)
-    OR EXISTS (SELECT 1 FROM meeting_utterances WHERE meeting_id = meetings.id AND instr(text, ${wanted}) > 0)`;
+    OR ${wasSaid(wanted)}`;
 }
 
 function readTranscript(

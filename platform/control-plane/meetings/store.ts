@@ -98,6 +98,21 @@ export const migrations = {
       DELETE FROM meeting_minutes WHERE meeting_id = old.id;
       DELETE FROM meeting_questions WHERE meeting_id = old.id;
     END`,
+  // A row's number is its meeting's position and its own. The spaces let its last characters be found by themselves.
+  "index-text": `
+    CREATE VIRTUAL TABLE meeting_text USING fts5(
+      text, content = '', contentless_delete = 1, tokenize = 'trigram case_sensitive 1'
+    );
+    CREATE VIRTUAL TABLE meeting_text_terms USING fts5vocab(meeting_text, instance);
+    INSERT INTO meeting_text (rowid, text) SELECT (position << 20) + seq, text || '  '
+      FROM meeting_utterances JOIN meetings ON id = meeting_id;
+    CREATE TRIGGER index_meeting_text AFTER INSERT ON meeting_utterances BEGIN
+      INSERT INTO meeting_text (rowid, text) SELECT (position << 20) + new.seq, new.text || '  '
+        FROM meetings WHERE id = new.meeting_id;
+    END;
+    CREATE TRIGGER unindex_meeting_text AFTER DELETE ON meetings BEGIN
+      DELETE FROM meeting_text WHERE rowid BETWEEN old.position << 20 AND (old.position + 1 << 20) - 1;
+    END`,
 };
 
 export const meetingSounds = serviceKey<MeetingSounds>("meeting sounds");

@@ -98,8 +98,11 @@ test("what was recorded without a server, and before a crash, is continued and f
   const before = desktopOf(undefined, { fetchImpl, createSocket });
   const { session } = (await before.capture({ action: "start", locale: "zh-CN" }))!;
   await speak(before, 0, 2);
+  await before.capture({ action: "pause" });
   isOffline = true;
   for (const socket of sockets) socket.close();
+  before.login.isOnline = false;
+  await before.capture({ action: "resume" });
   await speak(before, 2, 20);
   expect(
     await before.capture({
@@ -156,7 +159,8 @@ test("speech becomes text while it is recorded; a model writes the minutes and a
   const id = session.id;
   const found = async (q: string) =>
     (await desktop.ask<"list">({ action: "list", page: 1, pageSize: 10, q })).total;
-  expect([await found("SHIP on friday"), await found("monday")]).toEqual([1, 0]);
+  const searches = ["SHIP on friday", "fr", "w", "monday", "zz", 'say "friday', "\0ship"];
+  expect(await Promise.all(searches.map(found))).toEqual([1, 1, 1, 0, 0, 0, 1]);
   await desktop.capture({ action: "finish" });
   await desktop.capture({ action: "finishSaved", meetingId: id });
   const meeting = () => desktop.ask<"read">({ action: "read", id });

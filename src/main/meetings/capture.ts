@@ -351,6 +351,12 @@ export class DesktopMeetingCapture {
 
   async #changePaused(paused: boolean): Promise<void> {
     await this.#save(() => undefined);
+    if (!paused && this.#queue) {
+      // Whatever is said from here on is saved. The first of it connects again, as after a lost connection.
+      this.#stream.fail(new Error("MEETING_STREAM_CLOSED"));
+      this.#paused = false;
+      return;
+    }
     if (paused) await this.recover();
     await this.#confirmControl();
     await this.#control(paused ? "pause" : "resume", this.#required(), this.#seq - 1);

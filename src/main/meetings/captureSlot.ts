@@ -117,20 +117,20 @@ export class MeetingCaptureSlot {
         throw failure;
       }
     };
-    if (slot.sessionId !== undefined && (command.action === "audio" || command.action === "finish")) {
+    const { action } = command;
+    if (slot.sessionId !== undefined && (action === "audio" || action === "finish" || action === "resume")) {
       const login = await orRelease(this.#options.identity.localSessionIdentity());
       isStillHeld();
       if (login.actorId !== slot.actorId || login.sessionId !== slot.sessionId) {
         this.release();
         throw accessDenied();
       }
-      return {
-        result: await (command.action === "audio"
-          ? slot.capture.audio(command.audio)
-          : finishLater(slot.capture)),
-      };
+      if (action === "audio") return { result: await slot.capture.audio(command.audio) };
+      // Without a connection, a paused recording goes on as well.
+      if (action === "resume") return { result: await slot.capture.setPaused(false, command.epoch) };
+      return { result: await finishLater(slot.capture) };
     }
-    if (command.action !== "audio") return undefined;
+    if (action !== "audio") return undefined;
     const token = await orRelease(this.#options.identity.loadAccessToken());
     isStillHeld();
     return token === slot.token ? { result: await slot.capture.audio(command.audio) } : undefined;

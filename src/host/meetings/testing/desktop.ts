@@ -25,8 +25,8 @@ export function meetingDesktop(
   options: Partial<MeetingsOptions> = {},
 ) {
   /** Replace its members to sign in as somebody else. */
-  const login = { ...scope, sessionId: "session", isSignedIn: true };
-  const status = async () =>
+  const login = { ...scope, sessionId: "session", isSignedIn: true, isOnline: true };
+  const localStatus = async () =>
     login.isSignedIn
       ? {
           ...testSignedInState([login.workspaceId]),
@@ -35,8 +35,11 @@ export function meetingDesktop(
         }
       : { authenticated: false as const };
   const identity = {
-    status,
-    localStatus: status,
+    async status() {
+      if (!login.isOnline) throw new Error("DESKTOP_AUTH_SERVICE_UNAVAILABLE");
+      return localStatus();
+    },
+    localStatus,
     loadAccessToken: async () => login.accessToken,
     async localSessionIdentity() {
       if (!login.isSignedIn) throw new Error("DESKTOP_AUTH_REQUIRED");
