@@ -29,6 +29,8 @@ export interface DesktopShell {
   readonly menus: ShellMenus;
   /** Absent where the shell has no tray. */
   readonly tray: ShellTray | undefined;
+  /** Absent where the web view itself lets the user choose what a page may film. */
+  readonly displayMedia?: ShellDisplayMedia;
   createWindow(options: ShellWindowOptions): Promise<ShellWindow>;
   windows(): readonly ShellWindow[];
   /** A browser apart from the one that draws the windows, for pages that must not meet the application's. */
@@ -421,6 +423,25 @@ export interface ShellNotifications {
   create(content: NotificationContent): ShellNotification;
   /** Windows only: clicks that the system reports for notifications of earlier starts too. */
   handleActivation(listener: (details: { type: string; arguments: string }) => void): void;
+}
+
+/** A screen, whose id begins with "screen:", or a window. */
+export interface DisplaySource {
+  readonly id: string;
+  readonly name: string;
+}
+
+export interface DisplayMediaRequest {
+  /** The page whose main frame asks; none for any other frame. */
+  readonly page: ShellWebPage | undefined;
+  readonly userGesture: boolean;
+  readonly video: boolean;
+}
+
+export interface ShellDisplayMedia {
+  sources(): Promise<readonly DisplaySource[]>;
+  /** Decides what a page may film, never with sound. Not asked where the system has a picker of its own. */
+  handle(choose: (request: DisplayMediaRequest) => Promise<DisplaySource | undefined>): void;
 }
 
 export interface ClipboardContent {

@@ -11,4 +11,6 @@ export const surfaces: Readonly<Record<string, () => Promise<FunctionComponent>>
   "external-markdown": async () =>
     (await import("./personalWiki/DesktopExternalMarkdownWindow.tsx")).DesktopExternalMarkdownWindow,
   "meeting-window": async () => (await import("./meetings/DesktopMeetingWindow.tsx")).DesktopMeetingWindow,
+  "workflow-recorder-control": async () =>
+    (await import("./workflowRecorder/WorkflowRecorderControlSurface.tsx")).WorkflowRecorderControlSurface,
 };

@@ -388,6 +388,31 @@ export const workflowRecorderMessages = defineMessages({
   ],
 
   // Texts of recorded events, which the agent reads too.
+  "workflowRecorder.sourcePicker.title": [
+    "选择录制内容",
+    "Choose what to record",
+    "記録する対象",
+    "녹화 대상 선택",
+  ],
+  "workflowRecorder.sourcePicker.message": [
+    "要录制哪个屏幕或窗口？",
+    "Which screen or window do you want to record?",
+    "どの画面またはウィンドウを記録しますか？",
+    "어떤 화면이나 창을 녹화할까요?",
+  ],
+  "workflowRecorder.sourcePicker.detail": [
+    "所选内容上的一切都会被录下来。",
+    "Everything that it shows will be recorded.",
+    "選んだ対象に表示されるものはすべて記録されます。",
+    "선택한 대상에 표시되는 모든 내용이 녹화됩니다.",
+  ],
+  "workflowRecorder.sourcePicker.limited": [
+    "这里只列出前 {count} 个。所选内容上的一切都会被录下来。",
+    "These are the first {count}. Everything that the chosen one shows will be recorded.",
+    "最初の {count} 件です。選んだ対象に表示されるものはすべて記録されます。",
+    "처음 {count}개만 표시됩니다. 선택한 대상에 표시되는 모든 내용이 녹화됩니다.",
+  ],
+
   "workflowRecorder.capture.startFrame": [
     "开始时的画面",
     "Screen at the start",

@@ -43,3 +43,4 @@ export { workMessageClipboard } from "../groupChats/clipboard/start.ts";
 export { workbench } from "../workbench/start.ts";
 export { workbenchFileServices } from "../workbench/files/start.ts";
 export { workflowRecorder } from "../workflowRecorder/start.ts";
+export { workflowRecorderControl } from "../workflowRecorder/control/start.ts";

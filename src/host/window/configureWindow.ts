@@ -11,6 +11,7 @@ import { bindMeetingPage, meetingsService } from "../meetings/tokens.ts";
 import { diagnosticsPage } from "../network/diagnostics/start.ts";
 import { installWindowsTray } from "./tray.ts";
 import { workbenchFiles } from "../workbench/files/start.ts";
+import { bindRecorderPage } from "../workflowRecorder/control/tokens.ts";
 import { installWindowsCloseToTray } from "./closeToTray.ts";
 import { createExternalUrlPolicy } from "./externalOpener.ts";
 import type { NavigationRules } from "./navigation.ts";
@@ -109,6 +110,7 @@ const bindings: readonly ((host: DesktopHost, window: ShellWindow) => void)[] = 
   nativeShell,
   closeHiddenSurfaces,
   (host, window) => host.find(bindMeetingPage)?.(window.page),
+  (host, window) => host.find(bindRecorderPage)?.(window.page),
   (host, window) => host.find(diagnosticsPage)?.attach(window.page),
 ];
 

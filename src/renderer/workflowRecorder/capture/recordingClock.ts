@@ -1,0 +1,35 @@
+/** How long has been recorded so far, without the pauses. It stands still once stopped. */
+export class RecordingClock {
+  readonly #startedAt = performance.now();
+  #pausedMs = 0;
+  #pausedAt: number | undefined;
+  #stoppedAt: number | undefined;
+
+  get paused(): boolean {
+    return this.#pausedAt !== undefined;
+  }
+
+  elapsed(): number {
+    const now = this.#stoppedAt ?? this.#pausedAt ?? performance.now();
+    return Math.max(0, Math.round(now - this.#startedAt - this.#pausedMs));
+  }
+
+  pause(): void {
+    this.#pausedAt ??= performance.now();
+  }
+
+  resume(): void {
+    if (this.#pausedAt === undefined) return;
+    this.#pausedMs += Math.max(0, performance.now() - this.#pausedAt);
+    this.#pausedAt = undefined;
+  }
+
+  /** As if the last pause had not been. */
+  forgetPause(): void {
+    this.#pausedAt = undefined;
+  }
+
+  stop(): void {
+    this.#stoppedAt ??= this.#pausedAt ?? performance.now();
+  }
+}
