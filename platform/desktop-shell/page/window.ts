@@ -10,6 +10,7 @@ export function watchWindow(channel: ShellScriptChannel): void {
   watchBridge(notify);
   watchPosition(notify);
   watchFocus(notify);
+  watchDrag(notify);
   refuseWindows(notify);
   preventNavigation(notify);
 }
@@ -46,6 +47,21 @@ function watchFocus(notify: (report: WindowReport) => void): void {
   // Where the focus has gone is known only after the event, and it may come and go at once.
   for (const type of ["focus", "blur"]) addEventListener(type, () => setTimeout(check));
   notify({ focused });
+}
+
+/** A window without a frame is moved by the parts of its page that are marked for it. */
+function watchDrag(notify: (report: WindowReport) => void): void {
+  if (!new URLSearchParams(location.search).has("frameless")) return;
+  addEventListener("pointerdown", ({ target, button, pointerId, clientX, clientY }) => {
+    const region = target instanceof Element && target.closest('[data-cvn-drag-region="true"]');
+    if (!region || button !== 0) return;
+    const drag = new AbortController();
+    const move = ({ screenX: x, screenY: y }: PointerEvent) =>
+      notify({ draggedTo: { x: x - clientX, y: y - clientY } });
+    region.setPointerCapture(pointerId);
+    region.addEventListener("pointermove", (event) => move(event as PointerEvent), drag);
+    region.addEventListener("lostpointercapture", () => drag.abort(), drag);
+  });
 }
 
 function refuseWindows(notify: (report: WindowReport) => void): void {

@@ -269,7 +269,9 @@ export class WebPage extends Emitter<PageEvents> implements ShellWebPage {
     this.session.post("Page.handleJavaScriptDialog", { accept });
   }
 
-  #handleReport({ focused, newWindow, leave, embedded = false, bridgeFailure }: WindowReport): void {
+  #handleReport(report: WindowReport): void {
+    const { focused, newWindow, leave, embedded = false, draggedTo, bridgeFailure } = report;
+    if (draggedTo) return this.#window.dragTo(draggedTo);
     if (newWindow !== undefined) this.#delegateNavigation("newWindow", newWindow, embedded);
     if (leave !== undefined) this.#delegateNavigation("leave", leave, embedded);
     if (bridgeFailure !== undefined) {

@@ -166,6 +166,11 @@ export class BrowserWindow extends Emitter<WindowEvents> implements ShellWindow 
     });
   }
 
+  /** Other windows are moved by their frame. */
+  dragTo({ x, y }: Pick<Rectangle, "x" | "y">): void {
+    if (this.#overlay) this.setBounds({ x, y });
+  }
+
   /** The browser shows no progress on a taskbar or dock. */
   setProgress(): void {}
 

@@ -7,6 +7,8 @@ export interface WindowReport {
   readonly leave?: string;
   /** Whether the request may have come from a frame. */
   readonly embedded?: boolean;
+  /** Where on the screen the user has dragged the window's top left corner. */
+  readonly draggedTo?: { readonly x: number; readonly y: number };
   /** The error that the bridge script threw. */
   readonly bridgeFailure?: string;
 }

@@ -1,4 +1,5 @@
 import { RecordingControls } from "@corvane/product-ui/workflowRecorder/RecordingControls.tsx";
+import { WORKFLOW_RECORDER_WINDOW_TITLE } from "@corvane/client-sdk/workflowRecorder/events.ts";
 import { useEffect, useState } from "react";
 import type { WorkflowRecorderControlState } from "../../shared/workflowRecorder/control.ts";
 import { useBridge } from "../data/pageContext.ts";
@@ -16,6 +17,8 @@ export function WorkflowRecorderControlSurface() {
 
   useEffect(() => {
     document.body.dataset["surface"] = SURFACE;
+    // By which what is done in this window is told from the workflow.
+    document.title = WORKFLOW_RECORDER_WINDOW_TITLE;
     let isCurrent = true;
     const stop = control.onChanged((changed) => {
       isCurrent = false;

@@ -30,8 +30,7 @@ const prioritizeSources = (sources: readonly DisplaySource[]): DisplaySource[] =
 function uniqueLabels(sources: readonly DisplaySource[]): string[] {
   const counts = new Map<string, number>();
   return sources.map(({ id, name }) => {
-    // oxlint-disable-next-line no-control-regex
-    const plain = name.replace(/[\u0000-\u001F\u007F]/g, " ").replaceAll("&", "&&");
+    const plain = name.replace(/\p{Cc}/gu, " ").replaceAll("&", "&&");
     const label = plain.trim().slice(0, MAX_LABEL) || id;
     const count = (counts.get(label) ?? 0) + 1;
     counts.set(label, count);

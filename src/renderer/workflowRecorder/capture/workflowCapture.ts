@@ -78,9 +78,8 @@ const streamsOf = (screen: MediaStream, microphone: MediaStream | undefined) =>
 
 /** What pages may show in one line. */
 const toLine = (text: string): string =>
-  // oxlint-disable-next-line no-control-regex
   text
-    .replace(/[\u0000-\u001F\u007F\s]+/g, " ")
+    .replace(/[\p{Cc}\s]+/gu, " ")
     .trim()
     .slice(0, MAX_ACTION_TEXT);
 
