@@ -31,3 +31,4 @@ export { valueFlowsDomain } from "./valueFlows/domain.ts";
 export { workItemDetailDomain } from "./workItems/detail/domain.ts";
 export { workListsDomain } from "./workItems/lists/domain.ts";
 export { workbenchDomain } from "./workbench/domain.ts";
+export { workflowRecorderDomain } from "./workflowRecorder/domain.ts";

@@ -90,7 +90,7 @@ export const changeAutomation = defineTool({
     "Switches one of the user's automations on or off, gives it other times, or deletes it, when the user asks for that.",
   fields: {
     automationId: text("Its id, from list_automations."),
-    operation: choice(["enable", "disable", "reschedule", "delete"], "What to do."),
+    action: choice(["enable", "disable", "reschedule", "delete"], "What to do."),
     schedule: optional(text(`For "reschedule". ${SCHEDULE}`)),
     timezone: optional(text(TIME_ZONE)),
   },
@@ -98,7 +98,8 @@ export const changeAutomation = defineTool({
   async run(input, context) {
     const manage = <Result>(params: object, schema: Schema<Result>) =>
       callHost(context, CORVANE_MANAGE_AUTOMATION_METHOD, { input: params }, schema);
-    const { automationId, operation } = input;
+    const { action: operation, ...change } = input;
+    const { automationId } = change;
     // The user agrees to what its record says, not to what the model calls it.
     const { title } = await manage({ operation: "get", automationId }, titleSchema);
     await context.permits.require(
@@ -106,6 +107,6 @@ export const changeAutomation = defineTool({
       context.translate(`${operation}Automation`, { title }),
       JSON.stringify(input),
     );
-    return { text: JSON.stringify(await manage(input, resultSchema)), shown: title };
+    return { text: JSON.stringify(await manage({ operation, ...change }, resultSchema)), shown: title };
   },
 });

@@ -3,8 +3,7 @@ import { isWorkflowRecorderAnalysis, type WorkflowRecorderAnalysis } from "./ana
 import { redactSensitiveText } from "./redaction.ts";
 
 const JSON_INVALID = "WORKFLOW_RECORDER_ANALYSIS_JSON_INVALID";
-const MEMBERS_AFTER_ARRAYS =
-  "assumptions|origin|confidence|inputPolicy|runtimeQuestion|requiresConfirmation";
+const MEMBERS_AFTER_ARRAYS = "assumptions|origin|confidence|inputPolicy|runtimeQuestion|requiresConfirmation";
 
 /** Counts braces only, as an answer with an unclosed array is still repaired. */
 function extractObject(answer: string): string {

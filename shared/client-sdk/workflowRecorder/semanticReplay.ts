@@ -10,7 +10,13 @@ const cut = (text: string, length: number) => text.slice(0, length).toWellFormed
 /** The name that an element has on the screen stays a name: in quotation marks that it can't close. */
 const quote = (name: string) => `“${name.replaceAll(/[“”"\s]+/g, " ").trim()}”`;
 
-function evidenceOf({ sequence, action, inputKind, characterCount, semanticTarget }: WorkflowRecorderStoredEvent) {
+function evidenceOf({
+  sequence,
+  action,
+  inputKind,
+  characterCount,
+  semanticTarget,
+}: WorkflowRecorderStoredEvent) {
   const parts = {
     动作: action ?? "unknown",
     输入类别: inputKind,

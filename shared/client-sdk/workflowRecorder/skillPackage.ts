@@ -33,7 +33,9 @@ export function buildWorkflowRecorderSkillPackage(
       step.requiresConfirmation && t("workflowRecorder.skill.confirm"),
       step.instruction,
       step.expectedResult.trim() && `${t("workflowRecorder.review.expectedResult")}: ${step.expectedResult}`,
-      ...step.assumptions.map((text) => text.trim() && `${t("workflowRecorder.review.assumptions")}: ${text}`),
+      ...step.assumptions.map(
+        (text) => text.trim() && `${t("workflowRecorder.review.assumptions")}: ${text}`,
+      ),
     ].filter((text): text is string => Boolean(text));
     return [item(`${index + 1}.`, `**${step.title.trim()}**`), ...details.map((text) => item("   -", text))];
   });

@@ -133,12 +133,7 @@ export const workflowRecorderMessages = defineMessages({
     "この記録にはキーフレームがありません。",
     "이 녹화에는 키 프레임이 없습니다.",
   ],
-  "workflowRecorder.analyze.cancel": [
-    "停止并使用录制的操作",
-    "Stop and use the recorded actions",
-    "停止して記録した操作を使う",
-    "중지하고 기록된 동작 사용",
-  ],
+  "workflowRecorder.analyze.cancel": ["停止分析", "Stop the analysis", "分析を停止", "분석 중지"],
   "workflowRecorder.configureModels": ["配置模型", "Set up models", "モデルを設定", "모델 설정"],
   "workflowRecorder.stage.preparing": ["正在准备", "Preparing", "準備中", "준비 중"],
   "workflowRecorder.stage.preparingEvidence": [
@@ -255,12 +250,6 @@ export const workflowRecorderMessages = defineMessages({
     "Publish as my skill",
     "マイスキルとして公開",
     "내 스킬로 게시",
-  ],
-  "workflowRecorder.publish.again": [
-    "再次发布为新技能",
-    "Publish again as a new skill",
-    "新しいスキルとして再公開",
-    "새 스킬로 다시 게시",
   ],
   "workflowRecorder.published": [
     "技能已发布",

@@ -1,4 +1,5 @@
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
+import { isWorkspaceModelProvider } from "@corvane/client-sdk/modelProviders/chatProviders.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { WorkflowRecorderAnalysis } from "@corvane/client-sdk/workflowRecorder/analysis.ts";
@@ -117,6 +118,7 @@ export async function analyzeRecording(
   if (!recording) throw new Error("WORKFLOW_RECORDER_SESSION_NOT_FOUND");
   const purpose = analysisPurpose(includeFrames && recording.frames.length > 0);
   const { provider, model } = await modelProviders.resolvePurpose(workspaceId, purpose);
+  if (!isWorkspaceModelProvider(provider)) throw new Error("MODEL_PURPOSE_NOT_AVAILABLE");
   const directory = await directories.pick();
   if (!directory) throw new Error("WORKFLOW_RECORDER_DIRECTORY_SELECTION_CANCELLED");
   const place = { workspaceId, directory: directory.path, directoryBookmark: directory.bookmark };

@@ -1,3 +1,4 @@
+import { readAutomationToolCall, type AutomationToolCall } from "@corvane/client-sdk/automations/toolCall.ts";
 import { toolCallDiff } from "@corvane/client-sdk/toolCalls/fileChanges.ts";
 import { toolActionLabel, webActivitySummary } from "@corvane/client-sdk/toolCalls/labels.ts";
 import { toolCallName, toolDisplayKind, type ToolDisplayKind } from "@corvane/client-sdk/toolCalls/names.ts";
@@ -7,6 +8,7 @@ import { shellCommandRunningLabel } from "@corvane/client-sdk/toolCalls/shellCom
 import type { WorkbenchToolCall } from "@corvane/client-sdk/workbench/history.ts";
 import { toolFailureMessageKey } from "@corvane/client-sdk/workbench/toolFailures.ts";
 import Brain from "lucide-react/icons/brain";
+import CalendarClock from "lucide-react/icons/calendar-clock";
 import FileText from "lucide-react/icons/file-text";
 import FolderInput from "lucide-react/icons/folder-input";
 import Globe from "lucide-react/icons/globe";
@@ -19,7 +21,8 @@ import Wrench from "lucide-react/icons/wrench";
 import { memo, useMemo } from "react";
 import { FileChip } from "../../attachments/FileChip.tsx";
 import type { Icon } from "../../components/icon.tsx";
-import { useTranslate } from "../../i18n/useTranslate.ts";
+import { scheduleText } from "../../components/schedules/scheduleText.ts";
+import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { ActivityRow } from "./ActivityRow.tsx";
 import { DiffStat } from "./DiffView.tsx";
 import { ToolCallDetails } from "./ToolCallDetails.tsx";
@@ -42,6 +45,14 @@ const ICONS: Readonly<Record<ToolDisplayKind, Icon>> = {
 export const displayStatus = ({ status }: WorkbenchToolCall, live: boolean) =>
   live || status === "completed" || status === "failed" ? status : "stopped";
 
+/** When the automation runs, in words: the call's title has the schedule as it was written. */
+function AutomationNote({ title, schedule, timezone }: AutomationToolCall) {
+  const t = useTranslate();
+  const format = useFormat();
+  const parts = [title, schedule && scheduleText(schedule, t, format), schedule && timezone];
+  return <p className="text-muted">{parts.filter(Boolean).join(" · ")}</p>;
+}
+
 interface ToolCallRowProps {
   readonly call: WorkbenchToolCall;
   /** The call's turn is still running. */
@@ -55,6 +66,7 @@ export const ToolCallRow = memo(function ToolCallRow({ call, live, superseded }:
   const t = useTranslate();
   const status = displayStatus(call, live);
   const diff = useMemo(() => toolCallDiff(call), [call]);
+  const automation = useMemo(() => readAutomationToolCall(call), [call]);
   const isRunningCommand = status === "in_progress" && call.kind === "execute";
   const failureKey = toolFailureMessageKey(call.output);
   const isMirrored = valueAt(call.output, "delegatedPreviewPaths") !== undefined;
@@ -67,6 +79,8 @@ export const ToolCallRow = memo(function ToolCallRow({ call, live, superseded }:
       <p className={superseded ? "text-muted" : "text-danger-ink"}>
         {t(failureKey ?? "toolFailure.TOOL_FAILED")}
       </p>
+    ) : automation?.schedule ? (
+      <AutomationNote {...automation} />
     ) : (
       generated.length > 0 && (
         <ul className="flex flex-wrap gap-2">
@@ -79,7 +93,7 @@ export const ToolCallRow = memo(function ToolCallRow({ call, live, superseded }:
   return (
     <ActivityRow
       slot="tool-call"
-      icon={ICONS[toolDisplayKind(call)]}
+      icon={automation ? CalendarClock : ICONS[toolDisplayKind(call)]}
       busy={status === "in_progress"}
       label={isRunningCommand ? shellCommandRunningLabel(call, t) : toolActionLabel(call, t)}
       meta={
