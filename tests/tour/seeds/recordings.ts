@@ -14,7 +14,7 @@ const step = {
   requiresConfirmation: false,
 } as const;
 
-const proposal: WorkflowRecorderAnalysis = {
+export const proposal: WorkflowRecorderAnalysis = {
   title: "提交差旅报销",
   description: "在费控系统中为一次出差新建报销单、上传票据并提交审批。用户要报销差旅费用时使用。",
   prerequisites: ["已登录费控系统", "票据已扫描为 PDF"],
