@@ -13,7 +13,7 @@ journey("an agent studies a recording, and its corrected proposal becomes a skil
       timelines.push(last.content);
       return `The proposal:\n${JSON.stringify(proposal)}`;
     }
-    const [path = ""] = /[^\s"'`(<]*recording-timeline\.md/.exec(JSON.stringify(messages.at(-1))) ?? [];
+    const [path = ""] = /[^\s"'`(<\\]+\/recording-timeline\.md/.exec(JSON.stringify(messages.at(-1))) ?? [];
     return { tool: "read_file", input: { path } };
   });
   await connectProvider(app, provider);

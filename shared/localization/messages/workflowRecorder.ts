@@ -4,6 +4,7 @@ import { defineMessages } from "./define.ts";
 export const workflowRecorderMessages = defineMessages({
   "workflowRecorder.title": ["技能录制", "Workflow recorder", "操作の記録", "작업 녹화"],
   "workflowRecorder.record": ["录制", "Record", "記録", "녹화"],
+  "workflowRecorder.recordings": ["录制", "Recordings", "記録", "녹화"],
   "workflowRecorder.empty": [
     "还没有录制",
     "No recordings yet",
@@ -69,7 +70,7 @@ export const workflowRecorderMessages = defineMessages({
   "workflowRecorder.state.recording": ["录制中", "Recording", "記録中", "녹화 중"],
   "workflowRecorder.state.paused": ["已暂停", "Paused", "一時停止", "일시 정지"],
   "workflowRecorder.state.processing": ["正在保存", "Saving", "保存中", "저장 중"],
-  "workflowRecorder.state.ready": ["待分析", "Ready to analyse", "分析待ち", "분석 대기"],
+  "workflowRecorder.state.ready": ["待分析", "To analyse", "分析待ち", "분석 대기"],
   "workflowRecorder.state.analyzing": ["分析中", "Analysing", "分析中", "분석 중"],
   "workflowRecorder.state.review": ["待确认", "To review", "確認待ち", "검토 대기"],
   "workflowRecorder.state.published": ["已发布", "Published", "公開済み", "게시됨"],

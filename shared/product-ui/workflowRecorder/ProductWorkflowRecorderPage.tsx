@@ -89,7 +89,7 @@ export function ProductWorkflowRecorderPage({
       <div className="flex min-h-8 shrink-0 items-center gap-2 px-4 pt-5 pb-3">
         <IconButton icon={ArrowLeft} label={t("common.back")} className="-ml-2" onClick={onBack} />
         <h1 className="min-w-0 grow truncate text-xl font-semibold tracking-tight">
-          {t("workflowRecorder.title")}
+          {t("workflowRecorder.recordings")}
         </h1>
         {all.length > 0 && record}
       </div>
@@ -100,7 +100,7 @@ export function ProductWorkflowRecorderPage({
               <ListRow
                 key={recording.id}
                 title={recording.title}
-                description={format.dateTime(recording.createdAt)}
+                description={format.date(recording.createdAt)}
                 meta={<StateBadge recording={recording} />}
                 active={recording === selected}
                 onOpen={() => setSelectedId(recording.id)}

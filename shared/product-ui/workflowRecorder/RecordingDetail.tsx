@@ -174,6 +174,11 @@ export function RecordingDetail({
               {t("workflowRecorder.publish")}
             </Button>
           )}
+          {(state === "ready" || state === "failed") && step === "describe" && !isBusy && (
+            <Button tone="primary" icon={Sparkles} onClick={() => setChosen({ step: "analyze", state })}>
+              {t("workflowRecorder.analyze")}
+            </Button>
+          )}
           {publishedSkillId !== undefined && (
             <Button tone="primary" onClick={() => onOpenSkill(publishedSkillId)}>
               {t("workflowRecorder.openSkill")}

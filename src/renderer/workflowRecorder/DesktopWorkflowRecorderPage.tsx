@@ -9,7 +9,7 @@ import { ProductWorkflowRecorderPage } from "@corvane/product-ui/workflowRecorde
 import { RECORDER, type Microphone } from "@corvane/product-ui/workflowRecorder/types.ts";
 import { useEffect, useState } from "react";
 import { useBridge, useWorkspace } from "../data/pageContext.ts";
-import { useNavigation } from "../shell/context.ts";
+import { useNavigation, useTabTitle } from "../shell/context.ts";
 import { raiseSkillEvent, SKILLS_CHANGED } from "../skills/events.ts";
 import { SKILLS_KEY } from "../skills/useSkillActions.ts";
 import { DesktopWorkflowCapture } from "./capture/workflowCapture.ts";
@@ -61,6 +61,7 @@ export function DesktopWorkflowRecorderPage() {
   const invalidate = useInvalidate();
   const { microphones, nativeSpeechAvailable } = useSpeechInput();
   const [captureRevision, setCaptureRevision] = useState(0);
+  useTabTitle(t("workflowRecorder.title"));
   const errorMessage = (failure: unknown) => t(workflowRecorderErrorKey(failure));
 
   async function importSkill(files: readonly SkillUploadFile[]) {
