@@ -1,0 +1,94 @@
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { expect, test, vi } from "vitest";
+import {
+  DESKTOP_SHELL_COMMAND_CHANNEL,
+  DESKTOP_WORKFLOW_RECORDER_CONTROL_COMMAND_CHANNEL,
+} from "../../../shared/ipc/channels.ts";
+import { fakeWindow } from "../../testing/fakeShell.ts";
+import { temporaryFolder } from "../../testing/temporaryFolder.ts";
+import { visibleBounds } from "./placement.ts";
+import { ShellWorkflowRecorderControlWindowManager } from "./windowManager.ts";
+
+const opening = { sessionId: "one", workspaceId: "workspace", startedAt: 1 };
+
+async function setUp() {
+  const folder = await temporaryFolder();
+  const positionFile = path.join(folder, "recordings", "control-window.json");
+  const main = fakeWindow();
+  const opened: ReturnType<typeof fakeWindow>[] = [];
+  const input = { start: vi.fn(async () => true), stop: vi.fn(async () => {}), dispose: vi.fn() };
+  const manager = new ShellWorkflowRecorderControlWindowManager({
+    windows: {
+      async open({ created }) {
+        const window = fakeWindow();
+        opened.push(window);
+        created?.(window);
+        return window;
+      },
+    },
+    mainWindow: () => main,
+    allWindows: () => [main],
+    showMainWindow: vi.fn(),
+    positionFile,
+    createInputCapture: () => input,
+  });
+  manager.bind(main.page);
+  return { manager, main, opened, input, positionFile };
+}
+
+test("the floating window's commands reach the page that records, in the phases that allow them", async () => {
+  const { manager, main, opened, input } = await setUp();
+  expect(await manager.open(opening)).toMatchObject({ phase: "recording", externalInputAvailable: true });
+  await expect(manager.open({ ...opening, sessionId: "two" })).rejects.toThrow("ALREADY_ACTIVE");
+  await expect(manager.command("one", "resume")).rejects.toThrow("STATE_INVALID");
+  await manager.command("one", "pause");
+  await manager.update({ sessionId: "one", phase: "paused", elapsedMs: 1234.6 });
+  expect(manager.snapshot()).toMatchObject({ phase: "paused", elapsedMs: 1235 });
+  await manager.command("one", "stop");
+  await expect(manager.command("one", "stop")).rejects.toThrow("STATE_INVALID");
+  expect(input.stop).toHaveBeenCalled();
+
+  expect(await manager.update({ sessionId: "one", phase: "completed", elapsedMs: 2000 })).toBeNull();
+  expect([manager.snapshot(), opened[0]?.destroyed]).toEqual([null, true]);
+  const sent = main.sent.filter(([channel]) =>
+    [DESKTOP_WORKFLOW_RECORDER_CONTROL_COMMAND_CHANNEL, DESKTOP_SHELL_COMMAND_CHANNEL].includes(channel),
+  );
+  expect(sent.map(([, value]) => value)).toEqual([
+    { sessionId: "one", command: "pause" },
+    { sessionId: "one", command: "stop" },
+    "workflow-recorder.open",
+  ]);
+});
+
+test("no floating window outlives the page that records, not even one that was still opening", async () => {
+  const { manager, main, opened, input } = await setUp();
+  await manager.open(opening);
+  main.page.emit("navigated");
+  expect([manager.snapshot(), opened[0]?.destroyed]).toEqual([null, true]);
+
+  const started = Promise.withResolvers<boolean>();
+  input.start.mockReturnValueOnce(started.promise);
+  const second = manager.open({ ...opening, sessionId: "two" });
+  main.page.emit("process-gone", { reason: "crashed", exitCode: 1 });
+  started.resolve(true);
+  await expect(second).rejects.toThrow();
+  expect(opened.every(({ destroyed }) => destroyed)).toBe(true);
+  expect(input.stop).toHaveBeenLastCalledWith("two");
+});
+
+test("the window comes back where it was left, as long as all of it is seen there", async () => {
+  const { manager, opened, positionFile } = await setUp();
+  await mkdir(path.dirname(positionFile), { recursive: true });
+  await writeFile(positionFile, "{");
+  await manager.open(opening);
+  opened[0]!.emit("bounds", { x: 40, y: 50, width: 356, height: 64 });
+  await manager.dispose();
+  expect(await readFile(positionFile, "utf8")).toBe('{"x":40,"y":50}\n');
+
+  const [left, right] = [0, 1000].map((x) => ({ x, y: 0, width: 1000, height: 800 }));
+  const near = { x: 1500, y: 400 };
+  const size = { width: 356, height: 64 };
+  expect(visibleBounds([left!, right!], { x: 40, y: 50 }, near)).toEqual({ x: 40, y: 50, ...size });
+  expect(visibleBounds([left!, right!], { x: 700, y: 50 }, near)).toEqual({ x: 1628, y: 16, ...size });
+});
