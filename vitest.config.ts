@@ -13,8 +13,12 @@ const pages = [
 const services = [
   "src/{main,shared}/**/*.test.ts",
   "shared/{client-sdk,localization}/**/*.test.ts",
-  "platform/control-plane/**/*.test.ts",
+  // Replaces a module, which others would then get too.
+  "platform/control-plane/login/login.test.ts",
 ];
+
+/** Each starts a control plane of its own from the same many modules. */
+const controlPlane = ["platform/control-plane/**/*.test.ts"];
 
 const limits = (testTimeout: number) => ({
   testTimeout,
@@ -24,7 +28,7 @@ const limits = (testTimeout: number) => ({
 });
 
 // Loading modules costs more than most tests do, so each project has the cheapest pool that suits it.
-// Except in journeys, every file still gets its own modules and globals.
+// Except on the control plane and in journeys, every file still gets its own modules and globals.
 export default defineConfig({
   test: {
     sequence: { sequencer: LongestFirst },
@@ -35,7 +39,7 @@ export default defineConfig({
           ...limits(TEST_LIMIT_MS),
           environment: "node",
           include: ["{src,shared,platform,scripts}/**/*.test.ts"],
-          exclude: [...pages, ...services, "**/node_modules/**"],
+          exclude: [...pages, ...services, ...controlPlane, "**/node_modules/**"],
         },
       },
       {
@@ -45,6 +49,18 @@ export default defineConfig({
           environment: "node",
           pool: "threads",
           include: services,
+        },
+      },
+      {
+        test: {
+          name: "control plane",
+          ...limits(TEST_LIMIT_MS),
+          environment: "node",
+          pool: "threads",
+          include: controlPlane,
+          exclude: services,
+          // Loading its modules takes longer than most of its tests.
+          isolate: false,
         },
       },
       {

@@ -1,4 +1,4 @@
-import { vi } from "vitest";
+import { afterAll, vi } from "vitest";
 import { WAIT_LIMIT_MS } from "./testLimits.ts";
 
 // Vitest has no setting for these two, and their default of one second does not hold on a busy machine.
@@ -11,3 +11,11 @@ vi.waitUntil = (check, options) => waitUntil(check, withLimit(options));
 
 // What npm exports depends on where it is installed, and would reach the search path of what tests start.
 for (const name of Object.keys(process.env)) if (name.startsWith("npm_")) delete process.env[name];
+
+// Where files share their modules and globals, none may leave its own to the next.
+afterAll(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+  vi.unstubAllEnvs();
+  vi.unstubAllGlobals();
+});

@@ -19,7 +19,7 @@ journey("the companion keeps its name, and what it has learned reaches this comp
   );
   const update = { enabled, name: `${name}二号`, mission, personality, avatar };
   await app.invoke("digitalCompanion.update", id, update);
-  expect(await app.page.evaluate("companionName")).toBe(update.name);
+  await expect.poll(() => app.page.evaluate("globalThis.companionName")).toBe(update.name);
   const preferences = await app.client.getPersonalProductPreferencesV1(id, app.accessToken());
   expect(preferences.digitalPartnerIdentity).toBe(update.name);
 

@@ -7,10 +7,13 @@ import { processesWith } from "./support/application.ts";
 import { journey } from "./support/journey.ts";
 import { connectProvider, openWorkbenchFolder, until } from "./support/workbench.ts";
 
+// Its own, since other runs may be on this machine.
+const sleep = `sleep 987.${process.pid}`;
+
 journey("a freeze ends the command that a conversation is running, and says why", async ({ app }) => {
   using provider = await startScriptedProvider(() => ({
     tool: "run_command",
-    input: { command: "touch started.txt; sleep 987; echo late > late.txt" },
+    input: { command: `touch started.txt; ${sleep}; echo late > late.txt` },
   }));
   await connectProvider(app, provider);
   const { folder, run, untilState, history } = await openWorkbenchFolder(app);
@@ -30,6 +33,6 @@ journey("a freeze ends the command that a conversation is running, and says why"
     kind: "error",
     message: expect.stringContaining("MODEL_CALL_FROZEN"),
   });
-  await until("the command has ended", () => processesWith("sleep 987").length === 0);
+  await until("the command has ended", () => processesWith(sleep).length === 0);
   await app.invoke("governance.changeIncident", workspaceId, "resolve", "Solved");
 });

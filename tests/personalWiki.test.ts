@@ -136,12 +136,19 @@ journey("a note is edited beside another program, and a conflict keeps both text
 
   await writeFile(note, "王芳，采购部。\n");
   await editor.getByText("王芳").waitFor();
-  await page.keyboard.type("我的补充");
-  await writeFile(note, "来自另一个程序\n");
-  await page.getByRole("button", { name: "比较两个版本" }).click();
-  expect(await readFile(note, "utf8")).toBe("来自另一个程序\n");
+  const compare = page.getByRole("button", { name: "比较两个版本" });
+  let other = "";
+  // What is typed may be saved before the other program writes, and then there is no conflict yet.
+  for (let round = 1; !(await compare.isVisible()); round += 1) {
+    other = `来自另一个程序 ${round}`;
+    await page.keyboard.type("我的补充");
+    await writeFile(note, other);
+    await compare.or(editor.getByText(other)).first().waitFor();
+  }
+  await compare.click();
+  expect(await readFile(note, "utf8")).toBe(other);
   await page.getByRole("button", { name: "两个都留下" }).click();
-  await editor.getByText("来自另一个程序").waitFor();
+  await editor.getByText(other).waitFor();
   const copies = (await readdir(root)).filter((name) => name.includes("我的版本"));
   expect(copies.length).toBe(1);
   expect(await readFile(path.join(root, copies[0] ?? ""), "utf8")).toContain("我的补充");

@@ -4,9 +4,9 @@ import { chownSync, existsSync, globSync, mkdtempSync, rmSync, writeFileSync } f
 import { createServer, type AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { setTimeout } from "node:timers/promises";
 import { buildDatabaseConnectionUrl } from "@corvane/client-sdk/orchestrations/governance/variables.ts";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { WAIT_LIMIT_MS } from "../../../../scripts/testLimits.ts";
 import { parseDatabaseAddress } from "./address.ts";
 import { loadDatabaseSchema, withDatabase } from "./services.ts";
 
@@ -80,13 +80,10 @@ function startServer(user: string, prepare: (folder: string, run: typeof execFil
 
 /** The same on both: what is written and read, and what a reader can't do. */
 async function tryDatabase(uri: string): Promise<void> {
-  const limits = { timeoutMs: 2000 };
+  const limits = { timeoutMs: 30_000 };
   const run = (text: string, readOnly = true) =>
     withDatabase(uri, limits, (connection) => connection.query(text, { maxRows: 1, readOnly }));
-  for (let attempt = 0; attempt < 100; attempt += 1) {
-    if (await run("SELECT 1").then(Boolean, () => false)) break;
-    await setTimeout(100);
-  }
+  await vi.waitFor(() => run("SELECT 1"), { timeout: WAIT_LIMIT_MS, interval: 100 });
   await run("CREATE TABLE orders (id bigint, placed timestamp NULL)", false);
   await run("INSERT INTO orders VALUES (9007199254740993, '2026-05-04 10:00:00'), (1, NULL)", false);
   expect(await run("SELECT * FROM orders ORDER BY id DESC")).toEqual({
