@@ -8,6 +8,8 @@ import type {
 } from "../src/shared/digitalCompanion/types.ts";
 import { journey } from "./support/journey.ts";
 import { connectProvider, openWorkbenchFolder, SCRIPTED_MODEL } from "./support/workbench.ts";
+import { problemsOnScreen } from "./tour/inspect.ts";
+import { keyPrefixes } from "./tour/tour.ts";
 
 journey("the companion keeps its name, and what it has learned reaches this computer", async ({ app }) => {
   const { id, tenantId } = app.workspace;
@@ -71,7 +73,7 @@ journey("what the companion is told to remember, the agent of the workbench know
 journey("a click on the figure opens its chat, and hiding it closes both", async ({ app }) => {
   const { id } = app.workspace;
   const load = () => app.invoke<DigitalCompanionSnapshot>("digitalCompanion.load", id);
-  const { name, mission, personality, avatar } = await load();
+  const { name, mission, personality, avatar, runtimeDirectory } = await load();
   const show = (enabled: boolean) =>
     app.invoke("digitalCompanion.update", id, { enabled, name, mission, personality, avatar });
   const windows = app.page.context();
@@ -86,6 +88,13 @@ journey("a click on the figure opens its chat, and hiding it closes both", async
   await chat.getByRole("button", { name: "对话记录" }).click();
   await chat.getByRole("listitem").filter({ hasText: "周报用表格写" }).waitFor();
   await vi.waitUntil(async () => (await load()).memories.some(({ content }) => content.includes("周报")));
+
+  await writeFile(path.join(runtimeDirectory, "周报.md"), "# 本周回访");
+  await app.invoke("digitalCompanion.openPreview", id, { kind: "file", name: "周报.md", path: "周报.md" });
+  const preview = await vi.waitUntil(() => windowOf("digital-companion-preview"));
+  await preview.getByRole("heading", { name: "本周回访" }).waitFor();
+  for (const window of [figure, chat, preview])
+    expect(await problemsOnScreen(window, keyPrefixes)).toEqual([]);
 
   await show(false);
   await vi.waitUntil(() => !windowOf("digital-companion-"));

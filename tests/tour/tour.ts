@@ -25,7 +25,7 @@ const looks = [
 const OVERLAY = '[role="dialog"], [role="alertdialog"], [role="menu"], [role="listbox"]';
 
 await loadMessages("en-US");
-const keyPrefixes = new Set(Object.keys(messageTable("en-US")).map((key) => key.replace(/\..*/, "")));
+export const keyPrefixes = new Set(Object.keys(messageTable("en-US")).map((key) => key.replace(/\..*/, "")));
 
 /** Shows one stop after the other. Closing a tab shows the next one, which is far cheaper than a reload. */
 async function* visit(app: SignedInApplication, stops: readonly TourStop[]): AsyncGenerator<TourStop> {
