@@ -5,6 +5,7 @@ import {
   parseCompanionMemoryDocumentUpload,
   parseCompanionMemoryRequest,
   type CompanionMemoryDocument,
+  type CompanionMemoryRequest,
 } from "@corvane/client-sdk/digitalCompanion/memory/requests.ts";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
@@ -29,6 +30,15 @@ interface CompanionMemoryOptions {
 
 const MEMORIES_INVALID = "TODAY_COMPANION_MEMORIES_INVALID";
 const UPLOAD_FAILED = "COMPANION_MEMORY_UPLOAD_FAILED";
+
+/** These wait for a model. The others hold up prompts, and edits that could wait in the queue. */
+const WITH_MODEL = new Set<CompanionMemoryRequest["operation"]>([
+  "learn",
+  "learn-history",
+  "source-sync-advance",
+  "source-sync-import",
+]);
+const ANSWER_TIMEOUT_MS = 15_000;
 
 const digestOf = (value: unknown) => createHash("sha256").update(JSON.stringify(value)).digest("hex");
 
@@ -72,7 +82,8 @@ export function createCompanionMemoryService(options: CompanionMemoryOptions) {
 
   const online = (workspaceId: string, expectedActorId: string, request: unknown): Promise<unknown> => {
     const parsed = parseCompanionMemoryRequest(request);
-    return asMember(workspaceId, expectedActorId, ({ api }) => api.requestCompanionMemoryV1(parsed));
+    const call = WITH_MODEL.has(parsed.operation) ? undefined : { timeoutMs: ANSWER_TIMEOUT_MS };
+    return asMember(workspaceId, expectedActorId, ({ api }) => api.requestCompanionMemoryV1(parsed, call));
   };
 
   /** For a control plane that can only send the whole list. */
