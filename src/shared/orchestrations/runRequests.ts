@@ -157,6 +157,7 @@ export const runRequests = {
     json("inputs"),
     json("debugPolicy"),
     requestId,
+    optional(parsed("attachments", readManualRunAttachments)),
   ).returns<OrchestrationRun>(),
 
   loadProductRunPage: request(

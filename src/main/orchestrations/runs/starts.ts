@@ -18,6 +18,7 @@ import {
 import type { Locale } from "@corvane/localization/locales.ts";
 import type { ExecutionOrigin } from "../../hostProgram/executionOrigin.ts";
 import { desktopRequestIntentDigest } from "../../runtimeIdentity/digests.ts";
+import type { WorkspaceApiScope } from "../../identity/workspaceScope.ts";
 import { requireOrchestrationId, requireUuid, withEncodedErrors, type OrchestrationScope } from "../scope.ts";
 import { uploadManualRunAttachments, type RunFileTransport } from "./files.ts";
 import { hasLocalMcpNode, LOCAL_MCP_COMPONENT, type LocalMcpRuns } from "./localMcp.ts";
@@ -103,6 +104,21 @@ export function runStarts(
     );
   }
 
+  /** The run that an earlier start under the same id has led to, or else the values with the files uploaded. */
+  async function upload(
+    scope: WorkspaceApiScope,
+    orchestrationId: string,
+    requestId: string,
+    values: ValueRecord,
+    attachments: readonly ManualRunAttachment[],
+  ): Promise<{ readonly run: OrchestrationRun } | { readonly values: ValueRecord }> {
+    if (attachments.length === 0) return { values };
+    const { runId } = await scope.api.findOrchestrationRunForRequestV1({ kind: "MANUAL", requestId });
+    if (runId) return { run: runOf(orchestrationId, await scope.api.getOrchestrationRunV1(runId)) };
+    const uploaded = await uploadManualRunAttachments(files, scope, orchestrationId, values, attachments);
+    return { values: inputsOf(uploaded) };
+  }
+
   return {
     async startRun(
       workspaceId: string,
@@ -118,14 +134,9 @@ export function runStarts(
       if (expectedDefinitionVersion !== undefined) requireVersion(expectedDefinitionVersion);
       const scope = await context(workspaceId);
       requireOrigin(hasLocalMcpNode(await current(scope, orchestrationId)));
-      let values = inputsOf(inputs);
-      if (attachments.length > 0) {
-        const { runId } = await scope.api.findOrchestrationRunForRequestV1({ kind: "MANUAL", requestId });
-        if (runId) return runOf(orchestrationId, await scope.api.getOrchestrationRunV1(runId));
-        values = inputsOf(
-          await uploadManualRunAttachments(files, scope, orchestrationId, values, attachments),
-        );
-      }
+      const ready = await upload(scope, orchestrationId, requestId, inputsOf(inputs), attachments);
+      if ("run" in ready) return ready.run;
+      const { values } = ready;
       const answer = await withEncodedErrors(() =>
         sendWithOrigin(workspaceId, "ORCHESTRATION_RUN_START", orchestrationId, undefined, values, (origin) =>
           scope.api.startOrchestrationRunV1(orchestrationId, {
@@ -182,6 +193,7 @@ export function runStarts(
       inputs: ValueRecord,
       policy: ValueRecord,
       pageRequestId?: string,
+      attachments: readonly ManualRunAttachment[] = [],
     ): Promise<OrchestrationRun> {
       const requestId = requireRequestId(pageRequestId);
       requireOrchestrationId(orchestrationId);
@@ -189,8 +201,11 @@ export function runStarts(
       const scope = await context(workspaceId);
       const isLocal = hasLocalMcpNode(await current(scope, orchestrationId));
       requireOrigin(isLocal);
-      const values = inputsOf(inputs);
+      const given = inputsOf(inputs);
       const debugPolicy = parseDebugRunPolicy(policy);
+      const ready = await upload(scope, orchestrationId, requestId, given, attachments);
+      if ("run" in ready) return ready.run;
+      const { values } = ready;
       const answer = await sendWithOrigin(
         workspaceId,
         "ORCHESTRATION_DEBUG_RUN_START",

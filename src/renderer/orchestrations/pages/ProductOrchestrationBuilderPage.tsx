@@ -199,7 +199,7 @@ export function ProductOrchestrationBuilderPage({ detail, initialRunId }: Builde
   const panels = {
     runs: {
       title: t("nav.runs"),
-      content: <RunPanel {...{ orchestrationId, monitor }} />,
+      content: <RunPanel {...{ orchestrationId, monitor, canEdit }} />,
     },
     versions: {
       title: t("orchestration.versions.title"),

@@ -102,9 +102,14 @@ export const runCommands: Readonly<Record<string, OwnCommand>> = {
     return started(run, t);
   },
   async run({ api, form, reload, t }, id) {
-    const version = numberField(form, "version");
-    const inputs = jsonRecordField(form, "inputs");
-    const run = await api.startDebugRun(id, version, inputs, debugPolicy(form), requestIdOf(form));
+    const run = await api.startDebugRun(
+      id,
+      numberField(form, "version"),
+      jsonRecordField(form, "inputs"),
+      debugPolicy(form),
+      requestIdOf(form),
+      await attachmentsOf(form, t),
+    );
     await reload();
     return started(run, t);
   },

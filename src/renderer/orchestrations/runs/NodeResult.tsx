@@ -1,3 +1,4 @@
+import { checkOrchestrationExpressionSyntax } from "@corvane/client-sdk/orchestrations/expressions/syntax.ts";
 import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import type { OrchestrationNodeRun } from "@corvane/client-sdk/orchestrations/runRecords.ts";
@@ -8,8 +9,9 @@ import { CopyButton } from "@corvane/product-ui/components/buttons/CopyButton.ts
 import { IconButton } from "@corvane/product-ui/components/buttons/IconButton.tsx";
 import { Alert } from "@corvane/product-ui/components/feedback/Alert.tsx";
 import { AsyncView } from "@corvane/product-ui/components/feedback/AsyncView.tsx";
-import { FieldMessage } from "@corvane/product-ui/components/forms/Field.tsx";
-import { Textarea } from "@corvane/product-ui/components/forms/Input.tsx";
+import { Checkbox } from "@corvane/product-ui/components/forms/Checkbox.tsx";
+import { Field, FieldMessage } from "@corvane/product-ui/components/forms/Field.tsx";
+import { Input, Textarea } from "@corvane/product-ui/components/forms/Input.tsx";
 import { SegmentedControl } from "@corvane/product-ui/components/forms/SegmentedControl.tsx";
 import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
@@ -25,6 +27,7 @@ import { onScopeEvents } from "../../realtime/invalidation.ts";
 import { useNavigation } from "../../shell/context.ts";
 import { RunsContext, type RunTools } from "./context.ts";
 import { nodeRunTone, presentOutputs } from "./nodeRuns.ts";
+import { StepFiles } from "./StepFiles.tsx";
 import { OrchestrationTiming } from "./OrchestrationTiming.tsx";
 import { nodeTimelineStatusText, playgroundLogLines, runFailureText } from "./texts.ts";
 
@@ -144,19 +147,49 @@ function Output({ runId, node }: { readonly runId: string; readonly node: Orches
   const { primary, technical } = presentOutputs(node.outputs, node.componentKey);
   const hasFailed = node.errorMessage !== undefined && node.status !== "COMPLETED";
   const rest = Object.entries(technical).filter(
-    ([name, value]) => !isNothing(value) && (!hasFailed || name !== "error"),
+    ([name, value]) => !isNothing(value) && name !== "files" && (!hasFailed || name !== "error"),
   );
   return (
     <div className="grid gap-3">
       {hasFailed && <Alert>{runFailureText(node.errorMessage, t, node.outputs)}</Alert>}
       {node.status === "WAITING" && <Waiting runId={runId} node={node} />}
       {(!isNothing(primary) || (!hasFailed && node.status === "COMPLETED")) && <ValueView value={primary} />}
+      <StepFiles files={node.outputs["files"]} />
       {node.componentKey === "native.loop" && <LoopTurns runId={runId} nodeId={node.nodeId} />}
       {rest.length > 0 && (
         <details>
           <summary className="cursor-pointer text-sm text-muted">{t("orchestration.run.moreFields")}</summary>
           <ValueView value={Object.fromEntries(rest)} />
         </details>
+      )}
+    </div>
+  );
+}
+
+/** Whether debug runs stop before the node. */
+function Breakpoint({ monitor, nodeId }: Pick<RunTools, "monitor"> & { readonly nodeId: string }) {
+  const t = useTranslate();
+  const isSet = useStore(monitor.store, ({ breakpoints }) => breakpoints.has(nodeId));
+  const condition = useStore(monitor.store, ({ conditions }) => conditions[nodeId] ?? "");
+  const isInvalid = condition.trim() !== "" && !checkOrchestrationExpressionSyntax(condition);
+  return (
+    <div className="mb-3 grid gap-2">
+      <Checkbox checked={isSet} onCheckedChange={() => monitor.toggleBreakpoint(nodeId)}>
+        {t("orchestration.run.stopBefore")}
+      </Checkbox>
+      {isSet && (
+        <Field
+          label={t("orchestration.run.stopWhen")}
+          error={isInvalid ? t("orchestration.run.expressionInvalid") : undefined}
+        >
+          <Input
+            spellCheck={false}
+            className="font-mono text-sm"
+            placeholder="input.amount > 1000"
+            value={condition}
+            onValueChange={(text) => monitor.setCondition(nodeId, text)}
+          />
+        </Field>
       )}
     </div>
   );
@@ -198,7 +231,8 @@ function Result({ tools: { monitor }, nodeId }: { readonly tools: RunTools; read
   const runId = useStore(monitor.store, (state) => state.runId);
   const runStatus = useStore(monitor.store, (state) => state.view?.run.status ?? "");
   const isPinned = useStore(monitor.store, ({ mockOutputs }) => mockOutputs[nodeId] !== undefined);
-  if ((!node || !runId) && !isPinned) return undefined;
+  const hasBreakpoint = useStore(monitor.store, ({ breakpoints }) => breakpoints.has(nodeId));
+  if ((!node || !runId) && !isPinned && !hasBreakpoint) return undefined;
   const { tone } = nodeRunTone(node, runStatus);
   const shown = node && runId ? view : "mock";
   const canPin = isPinned || node?.status === "COMPLETED";
@@ -238,7 +272,12 @@ function Result({ tools: { monitor }, nodeId }: { readonly tools: RunTools; read
         )}
       </header>
       <div tabIndex={0} className="min-h-0 grow overflow-y-auto px-4 pt-1 pb-4">
-        {shown === "mock" && <MockOutputs key={String(isPinned)} monitor={monitor} nodeId={nodeId} />}
+        {shown === "mock" && (
+          <>
+            <Breakpoint monitor={monitor} nodeId={nodeId} />
+            <MockOutputs key={String(isPinned)} monitor={monitor} nodeId={nodeId} />
+          </>
+        )}
         {node && runId && shown === "output" && <Output runId={runId} node={node} />}
         {node && shown === "input" && <ValueView value={node.inputs} />}
         {node && shown === "log" && (

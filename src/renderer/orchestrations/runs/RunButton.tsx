@@ -1,6 +1,8 @@
 import { isEntryInputComplete } from "@corvane/client-sdk/orchestrations/entryInput.ts";
 import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
 import { Checkbox } from "@corvane/product-ui/components/forms/Checkbox.tsx";
+import { Field } from "@corvane/product-ui/components/forms/Field.tsx";
+import { Input } from "@corvane/product-ui/components/forms/Input.tsx";
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -14,7 +16,7 @@ import ChevronDown from "lucide-react/icons/chevron-down";
 import Play from "lucide-react/icons/play";
 import { useState } from "react";
 import { EntryInputFields } from "./EntryInputFields.tsx";
-import type { RunQuestion, Runs } from "./useRuns.ts";
+import { DEBUG_CHOICES, type RunQuestion, type Runs } from "./useRuns.ts";
 
 function StartForm({
   question,
@@ -27,33 +29,50 @@ function StartForm({
   const { entry, isDebug } = question;
   const [value, setValue] = useState(question.value);
   const [isChecked, setChecked] = useState(false);
-  const [allowsEffects, setAllowsEffects] = useState(true);
-  // A debug run takes the files of the run before it.
-  const asked = isDebug
-    ? {
-        ...entry,
-        acceptFiles: false,
-        filesRequired: false,
-        fields: entry.fields.filter(({ type }) => type !== "attachment"),
-      }
-    : entry;
+  const [debug, setDebug] = useState(DEBUG_CHOICES);
+  const { allowSideEffects, variableOverrides } = debug;
+  const setVariable = (name: string, text: string) => {
+    const { [name]: _former, ...others } = variableOverrides;
+    setDebug({ ...debug, variableOverrides: text === "" ? others : { ...others, [name]: text } });
+  };
   return (
     <form
       noValidate
       onSubmit={(event) => {
         event.preventDefault();
         setChecked(true);
-        if (isEntryInputComplete(asked, value.input, value.fields, value.files))
-          onStart(value, allowsEffects);
+        if (isEntryInputComplete(entry, value.input, value.fields, value.files)) onStart(value, debug);
       }}
     >
-      <EntryInputFields entry={asked} value={value} onChange={setValue} isChecked={isChecked} />
+      <EntryInputFields entry={entry} value={value} onChange={setValue} isChecked={isChecked} />
       {isDebug && (
         <div className="mb-4">
           <p className="mb-2 text-sm text-muted">{t("orchestration.run.debugHint")}</p>
-          <Checkbox checked={allowsEffects} onCheckedChange={setAllowsEffects}>
+          <Checkbox
+            checked={allowSideEffects}
+            onCheckedChange={(isAllowed) => setDebug({ ...debug, allowSideEffects: isAllowed })}
+          >
             {t("orchestration.run.allowSideEffects")}
           </Checkbox>
+          {question.variables.length > 0 && (
+            <details className="mt-3">
+              <summary className="cursor-pointer text-sm text-muted">
+                {t("orchestration.run.variableOverrides")}
+              </summary>
+              <div className="grid gap-2 pt-2">
+                {question.variables.map((name) => (
+                  <Field key={name} label={name}>
+                    <Input
+                      spellCheck={false}
+                      placeholder={t("orchestration.run.storedValue")}
+                      value={variableOverrides[name] ?? ""}
+                      onValueChange={(text) => setVariable(name, text)}
+                    />
+                  </Field>
+                ))}
+              </div>
+            </details>
+          )}
         </div>
       )}
       <Button type="submit" tone="primary" icon={isDebug ? Bug : Play} className="w-full">

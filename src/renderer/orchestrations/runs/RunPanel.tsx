@@ -1,5 +1,8 @@
 import type { OrchestrationRunDebugView } from "@corvane/client-sdk/orchestrations/runRecords.ts";
+import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
+import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
 import { cn } from "@corvane/product-ui/components/cn.ts";
+import { Alert } from "@corvane/product-ui/components/feedback/Alert.tsx";
 import { AsyncView } from "@corvane/product-ui/components/feedback/AsyncView.tsx";
 import { EmptyState } from "@corvane/product-ui/components/feedback/EmptyState.tsx";
 import { decorativeIcon } from "@corvane/product-ui/components/icon.tsx";
@@ -14,12 +17,14 @@ import { usePagedView } from "@corvane/product-ui/memberships/PagedTable.tsx";
 import Play from "lucide-react/icons/play";
 import type { Locale, Translate } from "@corvane/localization";
 import { useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
+import { useNavigation } from "../../shell/context.ts";
 import { onScopeEvents } from "../../realtime/invalidation.ts";
 import { useEditor } from "../editor/context.ts";
 import { nodeName } from "../editor/validation/labels.ts";
 import type { RunMonitor } from "./monitor.ts";
 import { TONE_ICONS } from "./NodeRunMark.tsx";
-import { countNodeRunStatuses, nodeRunTone, type NodeTone } from "./nodeRuns.ts";
+import { KeepAsTest } from "./KeepAsTest.tsx";
+import { countNodeRunStatuses, failedStepReasons, nodeRunTone, type NodeTone } from "./nodeRuns.ts";
 import { OrchestrationTiming } from "./OrchestrationTiming.tsx";
 import { RunStatusBadge } from "./RunStatusBadge.tsx";
 import { nodeTimelineStatusText, pickSummaryText, runHistoryMetadataText, skippedText } from "./texts.ts";
@@ -51,6 +56,7 @@ function counters({ nodes }: OrchestrationRunDebugView, t: Translate) {
 function Steps({ view }: { readonly view: OrchestrationRunDebugView }) {
   const t = useTranslate();
   const { canvas } = useEditor();
+  const { navigate } = useNavigation();
   const { run, nodes, definitionSnapshot } = view;
   const begin = Date.parse(run.startedAt);
   const total = Math.max(1, Date.parse(run.endedAt ?? run.updatedAt) - begin);
@@ -106,6 +112,25 @@ function Steps({ view }: { readonly view: OrchestrationRunDebugView }) {
           );
         })}
       </ol>
+      {failedStepReasons(view, t).map(({ nodeId, reason, modelHelp }) => {
+        const node = byId.get(nodeId);
+        return (
+          <Alert
+            key={nodeId}
+            className="mt-3"
+            action={
+              modelHelp && (
+                <Button size="compact" onClick={() => void navigate("/models")}>
+                  {t("orchestration.run.modelSettings")}
+                </Button>
+              )
+            }
+          >
+            {node && `${nodeName(node, t)}: `}
+            {reason}
+          </Alert>
+        );
+      })}
       {summary && (
         <div className="mt-3 border-t border-line pt-3">
           <ResultValueView value={summary} />
@@ -186,9 +211,11 @@ function History({
 export function RunPanel({
   orchestrationId,
   monitor,
+  canEdit,
 }: {
   readonly orchestrationId: string;
   readonly monitor: RunMonitor;
+  readonly canEdit: boolean;
 }) {
   const [t, locale] = [useTranslate(), useLocale()];
   const view = useStore(monitor.store, (state) => state.view);
@@ -197,6 +224,7 @@ export function RunPanel({
       {view && (
         <div className="mb-4">
           <Steps view={view} />
+          {canEdit && view.debugPolicy && isFinishedRunStatus(view.run.status) && <KeepAsTest view={view} />}
         </div>
       )}
       {view && <h3 className="mb-1 text-sm font-medium text-muted">{t("orchestration.run.history")}</h3>}

@@ -22,7 +22,22 @@ export interface RunMonitorState {
   readonly failure: unknown;
   /** For debug runs: where they stop, and what takes the place of running a node. */
   readonly breakpoints: ReadonlySet<string>;
+  /** By node: the breakpoint stops only while this expression holds. */
+  readonly conditions: Readonly<Record<string, string>>;
   readonly mockOutputs: Readonly<Record<string, unknown>>;
+}
+
+/** The breakpoints as a debug run takes them. */
+export function debugStops({ breakpoints, conditions }: Pick<RunMonitorState, "breakpoints" | "conditions">) {
+  const conditional = [...breakpoints].flatMap((nodeId) => {
+    const expression = conditions[nodeId]?.trim();
+    return expression ? [{ nodeId, expression }] : [];
+  });
+  const bound = new Set(conditional.map(({ nodeId }) => nodeId));
+  return {
+    breakBeforeNodeIds: [...breakpoints].filter((id) => !bound.has(id)),
+    conditionalBreakpoints: conditional,
+  };
 }
 
 export interface RunMonitorPorts {
@@ -47,6 +62,7 @@ export class RunMonitor {
     edgeIds: NO_IDS,
     failure: undefined,
     breakpoints: NO_IDS,
+    conditions: {},
     mockOutputs: {},
   });
   readonly #ports: RunMonitorPorts;
@@ -107,23 +123,26 @@ export class RunMonitor {
     this.#configure({ breakpoints });
   }
 
+  setCondition(nodeId: string, expression: string): void {
+    this.#configure({ conditions: { ...this.store.get().conditions, [nodeId]: expression } });
+  }
+
   /** Without outputs, the node runs again by itself. */
   setMockOutputs(nodeId: string, outputs: unknown): void {
     const { [nodeId]: _former, ...others } = this.store.get().mockOutputs;
     this.#configure({ mockOutputs: outputs === undefined ? others : { ...others, [nodeId]: outputs } });
   }
 
-  #configure(change: Partial<Pick<RunMonitorState, "breakpoints" | "mockOutputs">>): void {
+  #configure(change: Partial<Pick<RunMonitorState, "breakpoints" | "conditions" | "mockOutputs">>): void {
     this.store.set(change);
     this.#configured = this.#configured.then(async () => {
-      const { runId, view, breakpoints, mockOutputs } = this.store.get();
+      const { runId, view, breakpoints, conditions, mockOutputs } = this.store.get();
       if (!runId || !view?.debugPolicy || isFinishedRunStatus(view.run.status)) return;
       const { revision: expectedRevision, ...policy } = view.debugPolicy;
-      const breakBeforeNodeIds = [...breakpoints];
       await this.#ports
         .configure(runId, {
           ...policy,
-          breakBeforeNodeIds,
+          ...debugStops({ breakpoints, conditions }),
           mockOutputs: { ...mockOutputs },
           expectedRevision,
         })

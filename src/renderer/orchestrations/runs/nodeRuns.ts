@@ -1,6 +1,11 @@
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
-import type { OrchestrationNodeRun } from "@corvane/client-sdk/orchestrations/runRecords.ts";
+import type {
+  OrchestrationNodeRun,
+  OrchestrationRunDebugView,
+} from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import { isRecord, isString, parseJson, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import type { Translate } from "@corvane/localization";
+import { runFailureText } from "./texts.ts";
 
 const TONES = {
   RUNNING: "active",
@@ -74,6 +79,24 @@ export function countNodeRunStatuses(nodes: readonly { readonly status: string }
   for (const { status } of nodes)
     counts[Object.hasOwn(COUNTERS, status) ? COUNTERS[status as keyof typeof COUNTERS] : "unknown"] += 1;
   return counts;
+}
+
+const ASKS_MODEL = ["native.ai-worker", "native.digital-employee", "native.llm"];
+
+/** Each failed step with why it failed, and whether the settings of models may be to blame. */
+export function failedStepReasons(
+  { nodes, run: { errorMessage: runFailure } }: Pick<OrchestrationRunDebugView, "nodes" | "run">,
+  t: Translate,
+) {
+  const failed = nodes.filter(({ status }) => status === "FAILED");
+  return failed.map(({ nodeId, componentKey, errorMessage, outputs }) => {
+    const failure = errorMessage?.trim() || (failed.length === 1 ? runFailure : undefined);
+    return {
+      nodeId,
+      reason: runFailureText(failure, t, outputs),
+      modelHelp: ASKS_MODEL.includes(componentKey),
+    };
+  });
 }
 
 const HIDDEN_FIELDS: Readonly<Record<string, readonly string[]>> = {

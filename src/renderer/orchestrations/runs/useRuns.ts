@@ -2,6 +2,7 @@ import {
   describeEntryInput,
   type EntryInputDescription,
 } from "@corvane/client-sdk/orchestrations/entryInput.ts";
+import { referencedVariables } from "@corvane/client-sdk/orchestrations/governance/variables.ts";
 import { collectUpstreamReferences } from "@corvane/client-sdk/orchestrations/references.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
@@ -14,15 +15,24 @@ import { CommandRefused, useOrchestrationCommand, type OrchestrationForm } from 
 import { desktopOrchestrationEvents } from "../runEvents.ts";
 import type { RunTools, SteeringCommand } from "./context.ts";
 import { initialEntryInput, type EntryInputValue } from "./EntryInputFields.tsx";
-import { knownOutputs, RunMonitor } from "./monitor.ts";
+import { debugStops, knownOutputs, RunMonitor } from "./monitor.ts";
 
 /** What is being asked before a run starts. */
 export interface RunQuestion {
   readonly isDebug: boolean;
   readonly entry: EntryInputDescription;
+  /** Those that the flow refers to, by name. A debug run may take other values for them. */
+  readonly variables: readonly string[];
   /** With what was given last. */
   readonly value: EntryInputValue;
 }
+
+export interface DebugChoices {
+  readonly allowSideEffects: boolean;
+  readonly variableOverrides: Readonly<Record<string, string>>;
+}
+
+export const DEBUG_CHOICES: DebugChoices = { allowSideEffects: true, variableOverrides: {} };
 
 interface RunsOptions {
   readonly session: GraphSession;
@@ -94,7 +104,7 @@ export function useRuns({ session, initialRunId, canRun, onGraphInvalid }: RunsO
     return session.queue.acceptedVersion;
   };
 
-  const start = async (isDebug: boolean, value: EntryInputValue, allowSideEffects = true) => {
+  const start = async (isDebug: boolean, value: EntryInputValue, debug: DebugChoices = DEBUG_CHOICES) => {
     lastInput.current = value;
     const { nodes } = session.definition;
     const webhook = nodes.find(({ componentKey }) => componentKey === "native.webhook");
@@ -105,36 +115,34 @@ export function useRuns({ session, initialRunId, canRun, onGraphInvalid }: RunsO
         ? { payload: webhook.config["payload"] ?? {} }
         : {};
     const version = await acceptedVersion();
-    if (!isDebug)
-      return send({
-        command: "manual-run",
-        orchestrationId,
-        inputs: JSON.stringify(values),
-        expectedDefinitionVersion: version,
-        attachmentKeys: JSON.stringify(value.files.map(({ key }) => key)),
-        attachments: value.files.map(({ file }) => file),
-      });
-    const { breakpoints, mockOutputs, view } = monitor.store.get();
-    const files = view?.bindings["files"];
-    return send({
-      command: "run",
+    const given = {
       orchestrationId,
+      inputs: JSON.stringify(values),
+      attachmentKeys: JSON.stringify(value.files.map(({ key }) => key)),
+      attachments: value.files.map(({ file }) => file),
+    };
+    if (!isDebug) return send({ ...given, command: "manual-run", expectedDefinitionVersion: version });
+    const state = monitor.store.get();
+    const { breakBeforeNodeIds, conditionalBreakpoints } = debugStops(state);
+    return send({
+      ...given,
+      command: "run",
       version,
-      // Only a full run uploads files; this one takes those of the run that is shown.
-      inputs: JSON.stringify({ ...values, ...(Array.isArray(files) && { files }) }),
-      breakBeforeNodeIds: JSON.stringify([...breakpoints]),
-      conditionalBreakpoints: "[]",
-      mockOutputs: JSON.stringify(mockOutputs),
-      variableOverrides: "{}",
-      allowSideEffects,
+      breakBeforeNodeIds: JSON.stringify(breakBeforeNodeIds),
+      conditionalBreakpoints: JSON.stringify(conditionalBreakpoints),
+      mockOutputs: JSON.stringify(state.mockOutputs),
+      variableOverrides: JSON.stringify(debug.variableOverrides),
+      allowSideEffects: debug.allowSideEffects,
     });
   };
 
   const ask = (isDebug: boolean) => {
     if (!canRun || command.isPending) return;
-    const entry = describeEntryInput(session.definition.nodes);
+    const { nodes } = session.definition;
+    const entry = describeEntryInput(nodes);
     const value = lastInput.current ?? initialEntryInput(entry);
-    if (isDebug || entry.collectInput) setQuestion({ isDebug, entry, value });
+    const variables = [...new Set(nodes.flatMap(({ config }) => referencedVariables(config)))];
+    if (isDebug || entry.collectInput) setQuestion({ isDebug, entry, value, variables });
     else void start(false, value);
   };
 
@@ -158,9 +166,9 @@ export function useRuns({ session, initialRunId, canRun, onGraphInvalid }: RunsO
     isPending: command.isPending,
     askForDebug: () => ask(true),
     dismiss: () => setQuestion(undefined),
-    answer: (value: EntryInputValue, allowSideEffects: boolean) => {
+    answer: (value: EntryInputValue, debug: DebugChoices) => {
       setQuestion(undefined);
-      void start(question?.isDebug ?? false, value, allowSideEffects);
+      void start(question?.isDebug ?? false, value, debug);
     },
   };
 }
