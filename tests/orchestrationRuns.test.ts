@@ -40,4 +40,15 @@ journey("a flow runs on the canvas and waits for a member, who answers in the ta
   await page.getByText(/^完整流程/).click();
   await page.getByText("结论：同意").waitFor();
   expect(await page.locator('.node-run[data-tone="done"]').count()).toBe(3);
+
+  await page.locator(".react-flow__node").filter({ hasText: "结论" }).click();
+  await page.keyboard.press("b");
+  await page.getByRole("button", { name: "更多操作" }).nth(1).click();
+  await page.getByRole("menuitem", { name: "调试运行" }).click();
+  const form = page.getByRole("dialog");
+  await form.getByLabel("输入内容").fill("再买一台");
+  await form.getByRole("button", { name: "调试运行" }).click();
+  await page.getByText("“复核”需要有人回复。").waitFor();
+  await page.getByRole("button", { name: "步骤与历史" }).click();
+  await page.getByText("运行历史").waitFor();
 });

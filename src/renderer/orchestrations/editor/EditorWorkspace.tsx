@@ -39,6 +39,7 @@ export function EditorWorkspace({
   memberName,
   problemText,
   panel,
+  panelRequest,
   onPanelClose,
   onShowProblems,
   templates,
@@ -55,6 +56,9 @@ export function EditorWorkspace({
   const palette = useStore(view, (state) => state.palette);
   const isInspecting = useStore(view, (state) => state.isInspecting);
   const focusRequest = useStore(view, (state) => state.focusRequest);
+  useEffect(() => {
+    if (panelRequest) view.set({ isInspecting: false });
+  }, [view, panelRequest]);
   const isWaiting = useStore(session.store, (state) => state.isHistoryPending);
   const isEmpty = useStore(session.store, (state) => state.definition.nodes.length === 0);
   const selected = useStore(canvas.store, (state) => state.selectedNodeIds);

@@ -33,6 +33,8 @@ export interface OrchestrationEditorProps {
   readonly memberName: (actorId: string) => string | undefined;
   readonly problemText: (failure: unknown) => string;
   readonly panel: "problems" | EditorPanel | undefined;
+  /** A new object each time that somebody opens the panel, which then shows in place of a node's settings. */
+  readonly panelRequest?: object | undefined;
   readonly onPanelClose: () => void;
   readonly onShowProblems: () => void;
   /** In an empty graph, beside the ways to begin one. */

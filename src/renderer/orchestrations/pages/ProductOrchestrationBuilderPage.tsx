@@ -218,7 +218,9 @@ export function ProductOrchestrationBuilderPage({ detail, initialRunId }: Builde
       content: <TestsPanel {...{ definition, canEdit }} />,
     },
   };
-  const [panel, setPanel] = useState<"problems" | keyof typeof panels>();
+  const [opened, setOpened] = useState<{ readonly name: "problems" | keyof typeof panels }>();
+  const panel = opened?.name;
+  const setPanel = (name: "problems" | keyof typeof panels) => setOpened({ name });
   const toList = () => void navigate("/orchestrations");
   const beside = session.writeBeside.bind(session);
   const actions = useSummaryActions({ ...summary, version: definition.version }, canEdit, {
@@ -297,7 +299,8 @@ export function ProductOrchestrationBuilderPage({ detail, initialRunId }: Builde
           memberName={(id) => memberName(id, t("orchestration.notice.yourself"))}
           problemText={(failure) => problemMessage(failure, t("orchestration.server.operationFailed"))}
           panel={panel === undefined || panel === "problems" ? panel : panels[panel]}
-          onPanelClose={() => setPanel(undefined)}
+          panelRequest={opened}
+          onPanelClose={() => setOpened(undefined)}
           onShowProblems={() => setPanel("problems")}
           templates={<StartTemplates session={session} />}
           footer={<RunBar tools={runs.tools} canSteer={canEdit} onShowSteps={() => setPanel("runs")} />}

@@ -241,7 +241,7 @@ function Result({ tools: { monitor }, nodeId }: { readonly tools: RunTools; read
     <section
       data-slot="node-result"
       aria-label={t("orchestration.run.result")}
-      className="flex max-h-[55%] grow-0! flex-col border-t border-line"
+      className="flex max-h-[55%] shrink-0! grow-0! flex-col border-t border-line"
     >
       <header className="flex shrink-0 items-center gap-2 px-4 pt-2 pb-1.5">
         <SegmentedControl

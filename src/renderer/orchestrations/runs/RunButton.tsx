@@ -107,7 +107,11 @@ export function RunButton({ runs }: { readonly runs: Runs }) {
               aria-label={t("common.moreActions")}
               className="rounded-l-none border-l border-on-accent/30 px-1.5"
             />
-            <DropdownMenuContent align="end">
+            <DropdownMenuContent
+              align="end"
+              // Otherwise the button takes the focus back from the form, which closes it.
+              onCloseAutoFocus={(event) => question && event.preventDefault()}
+            >
               <DropdownMenuItem icon={Bug} onSelect={askForDebug}>
                 {t("orchestration.run.debug")}
               </DropdownMenuItem>
