@@ -1,10 +1,7 @@
 import { once } from "node:events";
-import { chmod, writeFile } from "node:fs/promises";
-import path from "node:path";
 import { text } from "node:stream/consumers";
-import { expect, test, vi } from "vitest";
-import { powerShellErrors } from "../testing/powerShell.ts";
-import { temporaryFolder } from "../testing/temporaryFolder.ts";
+import { expect, test } from "vitest";
+import { powerShellErrors, standInPowerShell } from "../testing/powerShell.ts";
 import {
   powerShellLiteral,
   resolveWindowsPowerShellExecutable,
@@ -28,17 +25,10 @@ test.each([
 });
 
 test.skipIf(process.platform === "win32")("a script arrives as it was written", async () => {
-  const folder = await temporaryFolder();
-  const standIn = path.join(folder, "powershell.exe");
-  const echo = `#!${process.execPath}
-    process.stdout.write(Buffer.from(process.argv.at(-1), "base64").toString("utf16le"));`;
-  await writeFile(standIn, echo);
-  await chmod(standIn, 0o755);
-  vi.stubEnv("PATH", folder);
+  await standInPowerShell("process.stdout.write(script)");
   const script = `Write-Output "密 'a' $env:USERNAME"\nexit 0`;
   expect(await runPowerShell(script, { timeoutMs: 30_000 })).toBe(script);
   const child = startPowerShell(script, { stdio: ["ignore", "pipe", "inherit"] });
   const [printed] = await Promise.all([text(child.stdout!), once(child, "close")]);
   expect(printed).toBe(script);
-  vi.unstubAllEnvs();
 });

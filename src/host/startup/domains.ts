@@ -44,3 +44,4 @@ export { workbench } from "../workbench/start.ts";
 export { workbenchFileServices } from "../workbench/files/start.ts";
 export { workflowRecorder } from "../workflowRecorder/start.ts";
 export { workflowRecorderControl } from "../workflowRecorder/control/start.ts";
+export { workflowRecorderSpeech } from "../workflowRecorder/windows/start.ts";

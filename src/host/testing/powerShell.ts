@@ -1,5 +1,9 @@
+import { chmod, writeFile } from "node:fs/promises";
 import { createRequire } from "node:module";
+import path from "node:path";
+import { onTestFinished, vi } from "vitest";
 import { Language, Parser, type Node } from "web-tree-sitter";
+import { temporaryFolder } from "./temporaryFolder.ts";
 
 let language: Promise<Language> | undefined;
 
@@ -29,4 +33,21 @@ export async function powerShellErrors(script: string): Promise<string[]> {
   tree?.delete();
   parser.delete();
   return errors;
+}
+
+/**
+ * For the rest of the test, PowerShell is a Node program that knows the `script` it was given. Returns its
+ * folder.
+ */
+export async function standInPowerShell(program: string): Promise<string> {
+  const folder = await temporaryFolder();
+  const standIn = path.join(folder, "powershell.exe");
+  const source = `#!${process.execPath}
+    const script = Buffer.from(process.argv.at(-1), "base64").toString("utf16le");
+    ${program}`;
+  await writeFile(standIn, source);
+  await chmod(standIn, 0o755);
+  vi.stubEnv("PATH", folder);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  return folder;
 }

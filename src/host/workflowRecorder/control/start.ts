@@ -19,13 +19,16 @@ export const workflowRecorderControl: StartStep = {
       environment["CORVANE_WORKFLOW_RECORDER_ROOT"],
     );
     const control = lazy(async () => {
-      const { ShellWorkflowRecorderControlWindowManager } = await import("./windowManager.ts");
+      const [{ ShellWorkflowRecorderControlWindowManager }, { WindowsWorkflowInputCaptureService }] =
+        await Promise.all([import("./windowManager.ts"), import("../windows/inputCapture.ts")]);
       const manager = new ShellWorkflowRecorderControlWindowManager({
         windows: host.use(surfaceWindows),
         mainWindow: () => host.mainWindow,
         allWindows: () => shell.windows(),
         showMainWindow: () => showDesktopWindow(host),
         positionFile: path.join(root, "control-window.json"),
+        createInputCapture: (onInput) => new WindowsWorkflowInputCaptureService(onInput),
+        stopSpeech: (sessionId) => host.services.workflowRecorderSpeech?.current?.stop(sessionId),
       });
       if (host.mainWindow) manager.bind(host.mainWindow.page);
       return manager;

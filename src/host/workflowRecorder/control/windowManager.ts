@@ -61,6 +61,8 @@ export interface ControlWindowOptions {
   readonly createInputCapture?: (
     onInput: (event: WorkflowRecorderDesktopClickEvent) => void,
   ) => WorkflowInputCapture;
+  /** For a recording whose page can't do it any more. */
+  readonly stopSpeech?: (sessionId: string) => unknown;
 }
 
 export interface ControlOpening {
@@ -224,7 +226,7 @@ export class ShellWorkflowRecorderControlWindowManager {
     if (!state) return;
     this.#close();
     this.#push();
-    await this.#stopInput(state.sessionId);
+    await Promise.all([this.#stopInput(state.sessionId), this.#options.stopSpeech?.(state.sessionId)]);
   }
 
   #push(): void {
