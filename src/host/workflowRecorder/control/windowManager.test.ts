@@ -17,7 +17,12 @@ async function setUp() {
   const positionFile = path.join(folder, "recordings", "control-window.json");
   const main = fakeWindow();
   const opened: ReturnType<typeof fakeWindow>[] = [];
-  const input = { start: vi.fn(async () => true), stop: vi.fn(async () => {}), dispose: vi.fn() };
+  const input = {
+    start: vi.fn(async () => true),
+    stop: vi.fn(async () => {}),
+    dispose: vi.fn(),
+    stopSpeech: vi.fn(),
+  };
   const manager = new ShellWorkflowRecorderControlWindowManager({
     windows: {
       async open({ created }) {
@@ -32,6 +37,7 @@ async function setUp() {
     showMainWindow: vi.fn(),
     positionFile,
     createInputCapture: () => input,
+    stopSpeech: input.stopSpeech,
   });
   manager.bind(main.page);
   return { manager, main, opened, input, positionFile };
@@ -61,6 +67,18 @@ test("the floating window's commands reach the page that records, in the phases 
   ]);
 });
 
+test("a recording that is paused while the system's input still starts stays paused", async () => {
+  const { manager, input } = await setUp();
+  await manager.open(opening);
+  await manager.update({ sessionId: "one", phase: "paused", elapsedMs: 1 });
+  const started = Promise.withResolvers<boolean>();
+  input.start.mockReturnValueOnce(started.promise);
+  const resumed = manager.update({ sessionId: "one", phase: "recording", elapsedMs: 1 });
+  await manager.update({ sessionId: "one", phase: "paused", elapsedMs: 2 });
+  started.resolve(false);
+  expect(await resumed).toMatchObject({ phase: "paused", elapsedMs: 2 });
+});
+
 test("no floating window outlives the page that records, not even one that was still opening", async () => {
   const { manager, main, opened, input } = await setUp();
   await manager.open(opening);
@@ -75,6 +93,7 @@ test("no floating window outlives the page that records, not even one that was s
   await expect(second).rejects.toThrow();
   expect(opened.every(({ destroyed }) => destroyed)).toBe(true);
   expect(input.stop).toHaveBeenLastCalledWith("two");
+  expect(input.stopSpeech.mock.calls).toEqual([["one"], ["two"]]);
 });
 
 test("the window comes back where it was left, as long as all of it is seen there", async () => {

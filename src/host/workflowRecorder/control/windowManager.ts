@@ -95,6 +95,8 @@ export class ShellWorkflowRecorderControlWindowManager {
   #state: WorkflowRecorderControlState | undefined;
   #window: ShellWindow | undefined;
   #opening: Promise<void> | undefined;
+  /** Counts the changes of phase: the system's input may take seconds to start, and the next is there before. */
+  #phases = 0;
 
   constructor(options: ControlWindowOptions) {
     this.#options = options;
@@ -147,10 +149,12 @@ export class ShellWorkflowRecorderControlWindowManager {
     if (!isValid) throw inputInvalid();
     const before = this.#find(sessionId);
     if (!before) return null;
+    const phases = ++this.#phases;
     let { externalInputAvailable } = before;
     if (phase !== "recording") await this.#stopInput(sessionId);
     else if (before.phase !== "recording") externalInputAvailable = await this.#startInput(sessionId);
     if (!this.#find(sessionId)) return null;
+    if (phases !== this.#phases && phase !== "completed") return this.snapshot();
     const state = this.#change(sessionId, {
       phase,
       elapsedMs: Math.round(elapsedMs),
@@ -174,6 +178,7 @@ export class ShellWorkflowRecorderControlWindowManager {
     if (!COMMAND_PHASES[command].includes(state.phase))
       throw new Error("WORKFLOW_RECORDER_CONTROL_STATE_INVALID");
     if (command === "stop") {
+      this.#phases += 1;
       await this.#stopInput(sessionId);
       this.#change(sessionId, { phase: "stopping", updatedAt: Date.now() });
     }
