@@ -8,12 +8,13 @@ journey("an agent studies a recording, and its corrected proposal becomes a skil
   const { page } = app;
   const timelines: string[] = [];
   using provider = await startScriptedProvider(({ messages }) => {
-    const last = messages.at(-1);
-    if (last?.role === "tool") {
-      timelines.push(last.content);
+    const results = messages.filter(({ role }) => role === "tool");
+    if (results.length === 0) return { tool: "run_command", input: { command: "echo 1 > 1.txt" } };
+    if (results.length === 2) {
+      timelines.push(results[1]?.content ?? "");
       return `The proposal:\n${JSON.stringify(proposal)}`;
     }
-    const [path = ""] = /[^\s"'`(<\\]+\/recording-timeline\.md/.exec(JSON.stringify(messages.at(-1))) ?? [];
+    const [path = ""] = /[^\s"'`(<\\]+\/recording-timeline\.md/.exec(JSON.stringify(messages)) ?? [];
     return { tool: "read_file", input: { path } };
   });
   await connectProvider(app, provider);
@@ -26,6 +27,11 @@ journey("an agent studies a recording, and its corrected proposal becomes a skil
   const picker = page.context().waitForEvent("page");
   await page.getByRole("button", { name: "分析录制" }).click();
   await (await picker).locator("button[type=submit]").click();
+  const permission = page.locator("[data-slot=permission-card]");
+  await permission.waitFor();
+  // The analysis goes on without the page that has started it.
+  await page.reload();
+  await permission.getByRole("button", { name: "允许", exact: true }).click();
   await page.getByRole("button", { name: "填写行程" }).click();
   expect(timelines).toEqual([expect.stringContaining("点击“新建报销单”")]);
   expect(timelines[0]).not.toContain("hunter2secret");

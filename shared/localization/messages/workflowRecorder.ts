@@ -135,6 +135,12 @@ export const workflowRecorderMessages = defineMessages({
     "이 녹화에는 키 프레임이 없습니다.",
   ],
   "workflowRecorder.analyze.cancel": ["停止分析", "Stop the analysis", "分析を停止", "분석 중지"],
+  "workflowRecorder.analyze.permissionHint": [
+    "分析只需要读取录制内容。录制中出现的文字可能误导智能体，拒绝你没有预料到的请求。",
+    "The analysis only has to read the recording. Texts in it may mislead the agent, so refuse what you don't expect.",
+    "分析に必要なのは記録を読むことだけです。記録内の文字がエージェントを誤らせることがあるため、想定外の要求は拒否してください。",
+    "분석은 녹화 내용을 읽기만 하면 됩니다. 녹화 속 글이 에이전트를 잘못 이끌 수 있으니 예상하지 못한 요청은 거절하세요.",
+  ],
   "workflowRecorder.configureModels": ["配置模型", "Set up models", "モデルを設定", "모델 설정"],
   "workflowRecorder.stage.preparing": ["正在准备", "Preparing", "準備中", "준비 중"],
   "workflowRecorder.stage.preparingEvidence": [

@@ -25,6 +25,7 @@ interface RunProps {
 
 /** Nobody else would see what the run asks for. */
 function RunPermissions({ actions, runId }: RunProps) {
+  const t = useTranslate();
   const key = [RECORDER, "permissions", runId] as const;
   const { data: requests = [] } = useQuery({
     key,
@@ -35,13 +36,18 @@ function RunPermissions({ actions, runId }: RunProps) {
   const [request] = requests;
   return (
     request && (
-      <PermissionRequestCard
-        key={request.requestId}
-        request={request}
-        waiting={requests.length - 1}
-        resolving={decide.pendingInputs[0]?.optionId}
-        onDecide={({ id }) => decide.mutate({ sessionId: runId, requestId: request.requestId, optionId: id })}
-      />
+      <>
+        <p className="text-sm text-muted">{t("workflowRecorder.analyze.permissionHint")}</p>
+        <PermissionRequestCard
+          key={request.requestId}
+          request={request}
+          waiting={requests.length - 1}
+          resolving={decide.pendingInputs[0]?.optionId}
+          onDecide={({ id }) =>
+            decide.mutate({ sessionId: runId, requestId: request.requestId, optionId: id })
+          }
+        />
+      </>
     )
   );
 }
@@ -58,8 +64,8 @@ function RunningAnalysis({
   return (
     <>
       <div role="status" className="rounded-lg border border-line p-4">
-        <div className="mb-3 flex min-h-8 items-center gap-3">
-          <p className="grow font-medium">{label}</p>
+        <div className="mb-3 flex min-h-8 flex-wrap items-center gap-3">
+          <p className="grow font-medium whitespace-nowrap">{label}</p>
           {isStoppable && (
             <Button busy={stop.isPending} onClick={() => stop.mutate(runId)}>
               {t("workflowRecorder.analyze.cancel")}
