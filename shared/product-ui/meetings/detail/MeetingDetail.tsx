@@ -14,7 +14,7 @@ import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useCapture, useMeetings } from "../context.ts";
 import { meetingErrorText, useMeeting, useMeetingNotes } from "../queries.ts";
 import { RecordingBar } from "../recording/RecordingBar.tsx";
-import { meetingLivePreview, meetingSummaryStatus } from "../rules/status.ts";
+import { meetingLivePreview } from "../rules/status.ts";
 import { groupTranscriptBlocks, type TranscriptBlock } from "../rules/transcriptBlocks.ts";
 import { countSpeakers, speakerSpans } from "../speakers.ts";
 import { useTranscriptFeed, type TranscriptState } from "../transcript.ts";
@@ -106,7 +106,7 @@ function usePlayerKeys(playback: Playback): void {
 function FinishedMeeting({ meeting, transcript, blocks, panel, onPanel, actions }: ContentProps) {
   const t = useTranslate();
   const { client } = useMeetings();
-  const { id, durationMs, samples } = meeting;
+  const { id, durationMs, samples, resultVersion, missing } = meeting;
   const notes = useMeetingNotes(client, id).data ?? [];
   const playback = usePlayback(client.audioUrl(id));
   usePlayerKeys(playback);
@@ -115,10 +115,9 @@ function FinishedMeeting({ meeting, transcript, blocks, panel, onPanel, actions 
   );
   const spans = useMemo(() => speakerSpans(blocks, durationMs), [blocks, durationMs]);
   // A narrow page shows one of the two.
-  const [side, setSide] = useState<"minutes" | "transcript">(
-    meetingSummaryStatus(meeting) === "unavailable" ? "transcript" : "minutes",
-  );
-  const shown = panel ? "minutes" : side;
+  const [side, setSide] = useState<"minutes" | "transcript">();
+  const hasMinutes = resultVersion > 0 || !missing.includes("model");
+  const shown = panel ? "minutes" : (side ?? (hasMinutes ? "minutes" : "transcript"));
   const pane = (name: typeof side) =>
     cn("@max-[900px]/meeting:hidden", shown === name && "@max-[900px]/meeting:flex");
   return (
