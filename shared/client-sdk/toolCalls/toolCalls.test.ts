@@ -1,3 +1,4 @@
+import { readAutomationToolCall } from "../automations/toolCall.ts";
 import { createTranslator } from "@corvane/localization";
 import { expect, test } from "vitest";
 import type { WorkbenchToolCall } from "../workbench/history.ts";
@@ -91,4 +92,17 @@ test("a diff keeps the common lines between changes", () => {
   expect(diffLines("a\nb\nc\nd\ne", "a\nB\nc\ne\nf").map(({ change, text }) => marks[change] + text)).toEqual(
     [" a", "-b", "+B", " c", "-d", " e", "+f"],
   );
+});
+
+test.each([
+  ["corvane_create_automation", { title: "Weekly", action: "x" }, { action: "create", title: "Weekly" }],
+  [
+    "change_automation",
+    '{"action":"reschedule","schedule":"0 9 * * *","timezone":5}',
+    { action: "reschedule", schedule: "0 9 * * *" },
+  ],
+  ["create_automation", undefined, { action: "create" }],
+  ["list_automations", { action: "list" }, undefined],
+])("%s says what becomes of an automation", (name, input, expected) => {
+  expect(readAutomationToolCall({ id: "1", title: "", kind: "other", name, input })).toEqual(expected);
 });
