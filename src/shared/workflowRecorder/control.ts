@@ -129,11 +129,11 @@ const inputFields = {
 };
 const noClick = { button: isAbsent, x: isAbsent, y: isAbsent };
 const noTyping = { inputKind: isAbsent, characterCount: isAbsent };
-const typing = {
-  ...noClick,
+export const typingFields = {
   inputKind: (value: unknown) => isOneOf(value, WORKFLOW_RECORDER_INPUT_KINDS),
   characterCount: (value: unknown) => isCount(value) && value <= MAX_RECORDER_CHARACTER_COUNT,
 };
+const typing = { ...noClick, ...typingFields };
 const actionFields = {
   click: {
     button: (value: unknown) => isOneOf(value, WORKFLOW_RECORDER_BUTTONS),

@@ -1,9 +1,7 @@
 import {
-  MAX_RECORDER_CHARACTER_COUNT,
   MAX_RECORDER_COORDINATE,
   WORKFLOW_RECORDER_ACTIONS,
   WORKFLOW_RECORDER_BUTTONS,
-  WORKFLOW_RECORDER_INPUT_KINDS,
 } from "@corvane/client-sdk/workflowRecorder/events.ts";
 import {
   hasMembers,
@@ -15,7 +13,10 @@ import {
   parseJson,
   present,
 } from "@corvane/client-sdk/validation/values.ts";
-import type { WorkflowRecorderDesktopClickEvent } from "../../../shared/workflowRecorder/control.ts";
+import {
+  typingFields,
+  type WorkflowRecorderDesktopClickEvent,
+} from "../../../shared/workflowRecorder/control.ts";
 
 const MAX_LINE_LENGTH = 8000;
 const MAX_ROLE_LENGTH = 100;
@@ -86,10 +87,6 @@ export function parseSemanticTarget(value: unknown): SemanticTarget | undefined 
   }) as SemanticTarget;
 }
 
-const typing = {
-  inputKind: (value: unknown) => isOneOf(value, WORKFLOW_RECORDER_INPUT_KINDS),
-  characterCount: (value: unknown) => isCount(value) && value <= MAX_RECORDER_CHARACTER_COUNT,
-};
 const FIELDS = {
   click: {
     button: (value: unknown) => isOneOf(value, WORKFLOW_RECORDER_BUTTONS),
@@ -97,8 +94,8 @@ const FIELDS = {
     y: boundedCoordinate,
   },
   focus: {},
-  type: typing,
-  key: typing,
+  type: typingFields,
+  key: typingFields,
 };
 
 /** A line of the hook program, or nothing when it isn't one. */

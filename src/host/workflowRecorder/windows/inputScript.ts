@@ -44,6 +44,11 @@ public static class CorvaneMouseHook {
   [DllImport("kernel32.dll")]
   static extern uint GetCurrentThreadId();
 
+  const int WH_KEYBOARD_LL = 13, WH_MOUSE_LL = 14;
+  const int WM_KEYDOWN = 0x0100, WM_SYSKEYDOWN = 0x0104;
+  const int WM_LBUTTONUP = 0x0202, WM_RBUTTONUP = 0x0205, WM_MBUTTONUP = 0x0208;
+  const uint WM_QUIT = 0x0012, EVENT_SYSTEM_FOREGROUND = 3, WINEVENT_OUTOFCONTEXT = 0;
+
   // Kept here, or they would be collected while the system still calls them.
   static readonly InputHook Mouse = OnMouse;
   static readonly InputHook Keyboard = OnKey;
@@ -65,7 +70,7 @@ ${JSON_LINES_SOURCE}
   }
 
   public static void Stop() {
-    if (hookThread != 0) PostThreadMessage(hookThread, 0x0012, IntPtr.Zero, IntPtr.Zero);
+    if (hookThread != 0) PostThreadMessage(hookThread, WM_QUIT, IntPtr.Zero, IntPtr.Zero);
   }
 
   static IntPtr Install(int kind, InputHook callback) {
@@ -80,9 +85,9 @@ ${JSON_LINES_SOURCE}
 
   static void Run() {
     hookThread = GetCurrentThreadId();
-    var mouse = Install(14, Mouse);
-    var keyboard = Install(13, Keyboard);
-    var foreground = SetWinEventHook(3, 3, IntPtr.Zero, Foreground, 0, 0, 0);
+    var mouse = Install(WH_MOUSE_LL, Mouse);
+    var keyboard = Install(WH_KEYBOARD_LL, Keyboard);
+    var foreground = SetWinEventHook(EVENT_SYSTEM_FOREGROUND, EVENT_SYSTEM_FOREGROUND, IntPtr.Zero, Foreground, 0, 0, WINEVENT_OUTOFCONTEXT);
     Installed.Set();
     if (!failed) {
       Write("{\"type\":\"ready\"}");
@@ -98,7 +103,7 @@ ${JSON_LINES_SOURCE}
   static IntPtr OnMouse(int code, IntPtr message, IntPtr data) {
     if (code >= 0) {
       var kind = message.ToInt32();
-      var button = kind == 0x0202 ? "left" : kind == 0x0205 ? "right" : kind == 0x0208 ? "middle" : null;
+      var button = kind == WM_LBUTTONUP ? "left" : kind == WM_RBUTTONUP ? "right" : kind == WM_MBUTTONUP ? "middle" : null;
       if (button != null) {
         var x = Marshal.ReadInt32(data);
         var y = Marshal.ReadInt32(data, 4);
@@ -110,7 +115,7 @@ ${JSON_LINES_SOURCE}
   }
 
   static IntPtr OnKey(int code, IntPtr message, IntPtr data) {
-    if (code >= 0 && (message.ToInt32() == 0x0100 || message.ToInt32() == 0x0104)) {
+    if (code >= 0 && (message.ToInt32() == WM_KEYDOWN || message.ToInt32() == WM_SYSKEYDOWN)) {
       var key = Marshal.ReadInt32(data);
       if (Array.IndexOf(Modifiers, key) < 0) {
         var kind = Classify(key);
