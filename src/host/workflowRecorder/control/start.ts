@@ -2,7 +2,6 @@ import path from "node:path";
 import { matchLocale } from "@corvane/localization/locales.ts";
 import type { ShellWebPage } from "../../../../platform/desktop-shell/index.ts";
 import { lazy } from "../../../shared/async/lazy.ts";
-import { currentWorkspace } from "../../../shared/identity/authState.ts";
 import { resolveWorkflowRecorderRoot } from "../../configuration/configuration.ts";
 import type { StartStep } from "../../lifecycle/host.ts";
 import { showDesktopWindow } from "../../window/desktopWindow.ts";
@@ -37,8 +36,7 @@ export const workflowRecorderControl: StartStep = {
     host.provide(bindRecorderPage, (page: ShellWebPage) => control.current?.bind(page));
     host.identityFollowers.push({
       failureCode: "WORKFLOW_RECORDER_CONTROL_FAILED",
-      reconcile: (state) =>
-        control.current?.reconcile(state.authenticated ? currentWorkspace(state)?.id : undefined),
+      reconcile: (state) => control.current?.reconcile(state),
     });
     host.quit.cleanup.push(() => control.current?.dispose());
 

@@ -9,6 +9,7 @@ import {
 } from "@corvane/client-sdk/validation/values.ts";
 import type { ShellWebPage, ShellWindow } from "../../../../platform/desktop-shell/index.ts";
 import { createSerialQueue } from "../../../shared/async/serialQueue.ts";
+import type { DesktopAuthState } from "../../../shared/identity/authState.ts";
 import {
   DESKTOP_SHELL_COMMAND_CHANNEL,
   DESKTOP_WORKFLOW_RECORDER_CONTROL_CHANGED_CHANNEL,
@@ -192,11 +193,14 @@ export class ShellWorkflowRecorderControlWindowManager {
     }
   }
 
-  /** Another member's screen is not to be filmed, nor is anyone's who has signed out. */
-  reconcile(workspaceId: string | undefined): void {
-    const state = this.#state;
-    if (state && state.workspaceId !== workspaceId && state.phase !== "stopping")
-      this.#sendCommand(state.sessionId, "stop");
+  /** Nobody's screen is filmed once they have signed out. Another of their workspaces may be opened. */
+  async reconcile(state: DesktopAuthState): Promise<void> {
+    const recording = this.#state;
+    if (!recording) return;
+    const { sessionId, workspaceId } = recording;
+    if (state.authenticated && state.workspaces.some(({ id }) => id === workspaceId)) return;
+    this.#sendCommand(sessionId, "stop");
+    await this.#release();
   }
 
   async dispose(): Promise<void> {
