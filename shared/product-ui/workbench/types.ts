@@ -26,6 +26,7 @@ import type {
 import type { ConversationSharing } from "@corvane/client-sdk/sharing/types.ts";
 import type { SkillGuidanceSummary } from "@corvane/client-sdk/skills/pageModels.ts";
 import type { WorkbenchUiRequest, WorkbenchUiResult } from "@corvane/client-sdk/workbench/ui.ts";
+import type { Locale } from "@corvane/localization/locales.ts";
 import type { FunctionComponent, ReactNode } from "react";
 import type { SendBehavior } from "../composer/MessageEditor.tsx";
 import type { MentionRoster } from "../composer/suggestions.ts";
@@ -223,6 +224,11 @@ export interface WorkbenchActions extends HistoryActions, ResourceActions {
     signal?: AbortSignal,
   ) => Promise<File>;
 
+  readonly optimizePrompt?: (
+    prompt: string,
+    model: Pick<WorkbenchModelOption, "provider" | "model">,
+    locale: Locale,
+  ) => Promise<string>;
   readonly suggestPrompt?: (request: WorkbenchPromptSuggestionRequest) => Promise<string | null>;
   readonly mcpConnectors?: () => Promise<readonly { readonly id: string; readonly name: string }[]>;
   readonly skillPins?: {

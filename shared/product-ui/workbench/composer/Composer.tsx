@@ -28,6 +28,7 @@ import { answerOverrides, submitDraft } from "../state/sending.ts";
 import { isActive, isActiveHere } from "../state/sessions.ts";
 import { stopTask } from "../state/turnControl.ts";
 import { attachFiles } from "../state/workingDirectory.ts";
+import { OptimizePromptButton } from "./OptimizePromptButton.tsx";
 import { PlaceMenus } from "./PlaceMenus.tsx";
 import { PendingFiles, RedactionToggle } from "./redaction.tsx";
 import { ApprovalMenu, ConnectorMenu, ContextMeter, ModelMenu, ModeMenu } from "./settingMenus.tsx";
@@ -174,6 +175,7 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
           {actions.mcpConnectors && <ConnectorMenu disabled={running} />}
           <RedactionToggle disabled={attaching} />
           <div className="grow" />
+          <OptimizePromptButton key={`optimize:${key}`} draftKey={key} />
           <ContextMeter />
           <ModelMenu />
           {dictation && (

@@ -121,6 +121,8 @@ export function createWorkbenchActions(context: ActionContext): WorkbenchActions
       return { ...desktop, directory: toDirectory({ path, bookmark }, "conversation") };
     },
 
+    optimizePrompt: (prompt, { provider, model }, locale) =>
+      orchestrations.optimizePrompt(workspaceId, prompt, provider, model, locale),
     suggestPrompt: workbench.suggestPrompt,
     mcpConnectors: async () =>
       (await skills.listMcpConnectors(workspaceId))
