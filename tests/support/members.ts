@@ -1,10 +1,10 @@
 import { writeTextWorkbook, XLSX_MEDIA_TYPE } from "@corvane/client-sdk/documents/spreadsheet/writer.ts";
 import type { WorkspaceRole } from "@corvane/client-sdk/controlPlane/operation.ts";
-import { createAccount } from "../../platform/control-plane/login/accounts.ts";
+import { createAccount, findAccountByEmail } from "../../platform/control-plane/login/accounts.ts";
 import type { ControlPlane } from "../../platform/control-plane/module.ts";
 import { joinWorkspace } from "../../platform/control-plane/workspaces/membership.ts";
 
-/** A new account that joins the workspace. Returns its actor id. */
+/** Somebody who joins the workspace, with an account that other tests may share. Returns the actor id. */
 export function addMember(
   plane: ControlPlane,
   workspaceId: string,
@@ -12,7 +12,7 @@ export function addMember(
   name: string,
   role: WorkspaceRole = "MEMBER",
 ): string {
-  const { id } = createAccount(plane, email);
+  const { id } = findAccountByEmail(plane, email) ?? createAccount(plane, email);
   plane.sql.run`UPDATE profiles SET display_name = ${name} WHERE actor_id = ${id}`;
   joinWorkspace(plane, workspaceId, id, role);
   return id;

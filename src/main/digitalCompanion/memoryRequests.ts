@@ -5,6 +5,7 @@ import {
   parseCompanionMemoryDocumentUpload,
   parseCompanionMemoryRequest,
   type CompanionMemoryDocument,
+  type CompanionMemoryOperation,
   type CompanionMemoryRequest,
 } from "@corvane/client-sdk/digitalCompanion/memory/requests.ts";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
@@ -16,6 +17,7 @@ import { chatFileSteps, uploadFile } from "../files/upload.ts";
 import { canUseWorkbenchWorkspace, identityChanged } from "../identity/ownerAccess.ts";
 import { workspaceScope, type WorkspaceApiScope } from "../identity/workspaceScope.ts";
 import { SETTINGS_SCOPE } from "../productSettings/core.ts";
+import { companionMemorySources, isSourceRequest, type LocalMemorySources } from "./memorySources.ts";
 import { memoryNetworkFailure, type CompanionMemoryQueue } from "./memoryQueue.ts";
 import type { CompanionIdentity, TodayCompanionFactDelta, TodayCompanionMemories } from "./ports.ts";
 import type { DesktopAuthService } from "../identity/auth/authService.ts";
@@ -49,14 +51,17 @@ const digestOf = (value: unknown) => createHash("sha256").update(JSON.stringify(
 export function createCompanionMemoryService(options: CompanionMemoryOptions) {
   const { client, identity, baseUrl, fetchImpl, queue } = options;
   const scopeOf = workspaceScope(identity, SETTINGS_SCOPE, client);
+  const anyScopeOf = workspaceScope(identity, { ...SETTINGS_SCOPE, isForAll: true }, client);
+  let localSources: LocalMemorySources | undefined;
 
   /** Nothing that was asked for one member is answered to another. */
   async function asMember<Result>(
     workspaceId: string,
     expectedActorId: string | undefined,
     call: (scope: WorkspaceApiScope) => Promise<Result>,
+    resolve = scopeOf,
   ): Promise<Result> {
-    const scope = await scopeOf(workspaceId);
+    const scope = await resolve(workspaceId);
     if (expectedActorId !== undefined && scope.actorId !== expectedActorId) throw identityChanged();
     const result = await call(scope);
     await scope.verify();
@@ -80,10 +85,29 @@ export function createCompanionMemoryService(options: CompanionMemoryOptions) {
     return { actorId: expectedActorId, tenantId: workspace.tenantId, workspaceId };
   }
 
-  const online = (workspaceId: string, expectedActorId: string, request: unknown): Promise<unknown> => {
-    const parsed = parseCompanionMemoryRequest(request);
-    const call = WITH_MODEL.has(parsed.operation) ? undefined : { timeoutMs: ANSWER_TIMEOUT_MS };
-    return asMember(workspaceId, expectedActorId, ({ api }) => api.requestCompanionMemoryV1(parsed, call));
+  const requestCloud = ({ api }: WorkspaceApiScope, request: CompanionMemoryRequest): Promise<unknown> =>
+    api.requestCompanionMemoryV1(
+      request,
+      WITH_MODEL.has(request.operation) ? undefined : { timeoutMs: ANSWER_TIMEOUT_MS },
+    );
+
+  const online = (workspaceId: string, expectedActorId: string, value: unknown): Promise<unknown> => {
+    const request = parseCompanionMemoryRequest(value);
+    const sources = localSources;
+    return asMember(workspaceId, expectedActorId, async (scope) => {
+      if (isSourceRequest(request)) {
+        // Its texts are written in the member's language.
+        if (scope.state.locale !== request.locale) throw identityChanged();
+        if (sources)
+          return companionMemorySources(sources, scope, (each) => requestCloud(scope, each), request);
+      }
+      const result = await requestCloud(scope, request);
+      if (request.operation === "set-learning" && sources?.learningTransition) {
+        await scope.verify();
+        await sources.learningTransition(workspaceId, scope.actorId, request.enabled);
+      }
+      return result;
+    });
   };
 
   /** For a control plane that can only send the whole list. */
@@ -102,6 +126,23 @@ export function createCompanionMemoryService(options: CompanionMemoryOptions) {
   }
 
   return {
+    /** What is learnt on this computer counts in with what the control plane learns. */
+    setLocalMemorySources(sources: LocalMemorySources | undefined): void {
+      localSources = sources;
+    },
+
+    /** For the learner itself, which also works in workspaces that aren't open. */
+    async requestLocalMemoryHistory(
+      workspaceId: string,
+      expectedActorId: string,
+      value: CompanionMemoryOperation<"state"> | CompanionMemoryOperation<"learn-history">,
+    ): Promise<unknown> {
+      const request = parseCompanionMemoryRequest(value);
+      if (request.operation !== "state" && request.operation !== "learn-history")
+        throw new Error("COMPANION_MEMORY_HISTORY_OPERATION_DENIED");
+      return asMember(workspaceId, expectedActorId, (scope) => requestCloud(scope, request), anyScopeOf);
+    },
+
     async companionMemoryRequest(
       workspaceId: string,
       expectedActorId: string,

@@ -32,6 +32,8 @@ export interface WorkspaceScopeRules {
   readonly changed?: string;
   /** Work bound to a workbench owner may go on in that owner's workspace after the user has switched. */
   readonly followsOwner?: boolean;
+  /** For work in the background, which goes on in all of the user's workspaces. */
+  readonly isForAll?: boolean;
 }
 
 /**
@@ -64,9 +66,11 @@ export function workspaceScope(
     const state = await identity.status();
     if (!state.authenticated) throw new Error("DESKTOP_AUTH_REQUIRED");
     const workspace = state.workspaces.find(({ id }) => id === workspaceId);
-    const allowed = rules.followsOwner
-      ? canUseWorkbenchWorkspace(state, workspaceId)
-      : workspaceId === state.currentWorkspaceId;
+    const allowed =
+      rules.isForAll ||
+      (rules.followsOwner
+        ? canUseWorkbenchWorkspace(state, workspaceId)
+        : workspaceId === state.currentWorkspaceId);
     if (!workspace || !allowed) throw new Error(rules.denied);
     const { actorId, sessionId, accessToken } = await identity.requireSession();
     if (actorId !== state.actorId) throw changed();

@@ -1,4 +1,5 @@
 import { failureCode } from "../../errors/failures.ts";
+import type { MemorySourceSyncState } from "../memoryResponses.ts";
 
 /** When a companion learns from past conversations, and how a failure to do so is kept. */
 
@@ -16,3 +17,37 @@ export function companionMemoryBatchWindow(now: Date): { readonly id: string; re
 /** Only codes are kept: a message might quote what the user said. */
 export const companionMemorySourceErrorCode = (failure: unknown): string =>
   failureCode(failure) ?? "COMPANION_MEMORY_LEARNING_FAILED";
+
+/** The most urgent first. */
+const PHASES = ["blocked", "learning", "scanning", "complete"] as const;
+
+/** What is left to learn from in the cloud and on this computer, as one. */
+export function combineCompanionMemorySourceSyncStates(
+  server: MemorySourceSyncState,
+  local: MemorySourceSyncState,
+): MemorySourceSyncState {
+  const sum = (
+    field:
+      | "processedSourceCount"
+      | "totalSourceCount"
+      | "pendingSourceCount"
+      | "learnedFactCount"
+      | "failedSourceCount"
+      | "unsupportedSourceCount",
+  ) => server[field] + local[field];
+  const learningEnabled = server.learningEnabled && local.learningEnabled;
+  const phase = PHASES.find((each) => each === server.phase || each === local.phase);
+  return {
+    version: `${server.version}/${local.version}`,
+    memoryVersion: Math.max(server.memoryVersion, local.memoryVersion),
+    learningEnabled,
+    phase: (learningEnabled && phase) || "disabled",
+    processedSourceCount: sum("processedSourceCount"),
+    totalSourceCount: sum("totalSourceCount"),
+    pendingSourceCount: sum("pendingSourceCount"),
+    learnedFactCount: sum("learnedFactCount"),
+    failedSourceCount: sum("failedSourceCount"),
+    unsupportedSourceCount: sum("unsupportedSourceCount"),
+    errorCode: server.errorCode || local.errorCode,
+  };
+}
