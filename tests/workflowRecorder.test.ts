@@ -1,6 +1,11 @@
-import { expect } from "vitest";
+import { readFile } from "node:fs/promises";
+import path from "node:path";
+import type { WorkflowRecorderSession } from "@corvane/client-sdk/workflowRecorder/recording.ts";
+import type { Page } from "playwright-core";
+import { expect, test, vi } from "vitest";
 import { startScriptedProvider } from "../platform/agent-runtime/testing/scriptedProvider.ts";
 import { journey } from "./support/journey.ts";
+import { startSignedInApplication } from "./support/signedInApplication.ts";
 import { connectProvider } from "./support/workbench.ts";
 import { proposal, recorderOf } from "./tour/seeds/recordings.ts";
 
@@ -40,4 +45,79 @@ journey("an agent studies a recording, and its corrected proposal becomes a skil
   await page.getByRole("button", { name: "发布为我的技能" }).click();
   await page.getByRole("button", { name: "打开技能" }).click();
   await page.getByText("填写这次出差的往返行程。").waitFor();
+});
+
+/** How much of a video plays, in seconds, whatever its length says. */
+const playedSeconds = (page: Page, video: Buffer): Promise<number> =>
+  page.evaluate<number>(`(async () => {
+    const player = document.createElement("video");
+    player.muted = true;
+    player.playbackRate = 8;
+    player.src = URL.createObjectURL(new Blob([Uint8Array.fromBase64("${video.toString("base64")}")]));
+    const over = new Promise((resolve) => {
+      player.addEventListener("ended", resolve);
+      player.addEventListener("error", resolve);
+    });
+    await player.play();
+    await over;
+    return player.error ? 0 : player.currentTime;
+  })()`);
+
+test("a floating window pauses and stops a recording, and a crash leaves what was stored", async () => {
+  await using app = await startSignedInApplication({
+    browserSwitches: ["--use-fake-device-for-media-stream", "--use-fake-ui-for-media-stream"],
+  });
+  const { id: workspaceId } = app.workspace;
+  const list = () => app.invoke<WorkflowRecorderSession[]>("workflowRecorder.list", workspaceId);
+  const folder = path.join(app.instance.userData, "workflow-recordings");
+  const videoOf = ({ id }: WorkflowRecorderSession) => readFile(path.join(folder, id, "recording.webm"));
+  const controls = () =>
+    app.page
+      .context()
+      .pages()
+      .find((page) => page.url().includes("workflow-recorder-control"));
+
+  async function record(title: string): Promise<Page> {
+    await app.page.getByRole("button", { name: "录制", exact: true }).first().click();
+    await app.page.getByRole("dialog").getByLabel("标题").fill(title);
+    await app.page.getByRole("dialog").getByRole("button", { name: "开始录制" }).click();
+    return vi.waitUntil(controls);
+  }
+  const chunks = (count: number) =>
+    vi.waitUntil(async () =>
+      (await list()).some(({ state, chunkCount }) => state === "recording" && chunkCount >= count),
+    );
+
+  await app.open("/skills/recorder");
+  const window = await record("差旅报销");
+  await window.getByText("录制中").waitFor();
+  await app.page.getByRole("button", { name: "设置" }).click();
+  await window.getByRole("button", { name: "暂停" }).click();
+  await window.getByText("已暂停").waitFor();
+  expect(await list()).toMatchObject([{ state: "paused" }]);
+  await window.getByRole("button", { name: "继续" }).click();
+  await chunks(2);
+  await window.getByRole("button", { name: "结束录制" }).click();
+  const [stopped] = await vi.waitUntil(async () => {
+    const recordings = await list();
+    return recordings[0]?.state === "ready" && recordings;
+  });
+  await vi.waitUntil(() => !controls());
+  const events = await readFile(path.join(folder, stopped!.id, "events.jsonl"), "utf8");
+  expect(events).toContain("设置");
+  expect(await playedSeconds(app.page, await videoOf(stopped!))).toBeGreaterThan(0.5);
+
+  await record("另一次");
+  await chunks(3);
+  await app.page.reload();
+  await vi.waitUntil(() => !controls());
+  await app.quit("SIGKILL");
+  await app.restart();
+  expect(Boolean(controls())).toBe(false);
+  for (const recording of await list()) {
+    expect(recording).toMatchObject({ state: recording.id === stopped!.id ? "ready" : "failed" });
+    const video = await videoOf(recording);
+    expect(video.length).toBe(recording.videoBytes);
+    expect(await playedSeconds(app.page, video)).toBeGreaterThan(0.5);
+  }
 });
