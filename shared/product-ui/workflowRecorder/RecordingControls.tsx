@@ -30,6 +30,7 @@ export function RecordingControls({
   const isRecording = phase === "recording";
   const isPending = phase === "stopping" || phase === "completed";
   const status = isRecording || phase === "paused" ? STATE_KEYS[phase] : "workflowRecorder.state.processing";
+  const toggle = t(isRecording ? "workflowRecorder.pause" : "workflowRecorder.resume");
   return (
     <section
       aria-live="polite"
@@ -55,12 +56,13 @@ export function RecordingControls({
       </div>
       <Button
         data-workflow-recorder-control="true"
+        iconOnly
         icon={isRecording ? Pause : Play}
+        aria-label={toggle}
+        title={toggle}
         disabled={isPending || (!isRecording && phase !== "paused")}
         onClick={() => onCommand(isRecording ? "pause" : "resume")}
-      >
-        {t(isRecording ? "workflowRecorder.pause" : "workflowRecorder.resume")}
-      </Button>
+      />
       <Button
         data-workflow-recorder-control="true"
         tone="primary"
