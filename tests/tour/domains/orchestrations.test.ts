@@ -100,7 +100,7 @@ tour("orchestrations", async (app) => {
       route: `/orchestrations/${ran}?runId=${run.id}`,
       async prepare(page) {
         await page.getByRole("button", { name: /^(步骤与历史|Steps and history)$/ }).click();
-        await page.getByRole("complementary").getByText("写入合同台账").waitFor();
+        await page.getByRole("complementary").getByText("写入合同台账").first().waitFor();
       },
     },
     {
