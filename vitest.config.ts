@@ -1,4 +1,3 @@
-import { availableParallelism } from "node:os";
 import { defineConfig } from "vitest/config";
 import { JOURNEY_LIMIT_MS, TEST_LIMIT_MS, WAIT_LIMIT_MS } from "./scripts/testLimits.ts";
 import { LongestFirst } from "./scripts/testOrder.ts";
@@ -32,8 +31,6 @@ const limits = (testTimeout: number) => ({
 // Except on the control plane and in journeys, every file still gets its own modules and globals.
 export default defineConfig({
   test: {
-    // Journeys wait for windows and processes half of their time.
-    maxWorkers: Math.ceil(availableParallelism() * 1.4),
     sequence: { sequencer: LongestFirst },
     projects: [
       {
