@@ -1,9 +1,10 @@
 import { TODAY_COMPANION_CHANGED_EVENT } from "@corvane/client-sdk/realtime/events.ts";
+import type { TodaySignal } from "@corvane/client-sdk/todayHome/signals.ts";
 import { appendEvent, type EventAudience } from "../events/eventLog.ts";
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
 
 /** The parts of the home page that the member's other desktops read again after a change. */
-export type TodayArea = "briefs" | "folders" | "memory" | "messages" | "reminders" | "settings";
+export type TodayArea = TodaySignal | "memory";
 
 export type TodayMember = Pick<WorkspaceCaller, "tenantId" | "workspaceId" | "actorId">;
 

@@ -24,7 +24,7 @@ async function setUp() {
     plane,
     member,
     create: (reminder: Parameters<typeof client.createTodayReminderV1>[1]) =>
-      client.createTodayReminderV1(workspaceId, reminder, token()),
+      client.createTodayReminderV1(workspaceId, reminder, undefined, token()),
     remove: (id: string) => client.deleteTodayReminderV1(workspaceId, id, '"1"', token()),
     list: async () => (await client.listTodayRemindersV1(workspaceId, 1, 10, token())).items,
     inbox: async () => (await client.listNotificationPageV1(workspaceId, page, token())).items,

@@ -155,10 +155,11 @@ export function createDesktopTodayRecordsService(client: ControlPlaneClient, ide
       return parseTodayReminderPage(await api.listTodayRemindersV1(page, pageSize));
     },
 
-    async createTodayReminder(workspaceId: string, value: unknown): Promise<TodayReminder> {
+    /** A caller that may try again after a lost response passes the same key, and gets the same reminder. */
+    async createTodayReminder(workspaceId: string, value: unknown, key?: string): Promise<TodayReminder> {
       const mutation = parseTodayReminderMutation(value);
       const { api } = await scopeOf(workspaceId);
-      return parseTodayReminder(await api.createTodayReminderV1(mutation));
+      return parseTodayReminder(await api.createTodayReminderV1(mutation, key));
     },
 
     async updateTodayReminder(

@@ -41,6 +41,7 @@ export { shellRequests } from "../shell/requests.ts";
 export { skillsRequests } from "../skills/requests.ts";
 export { squadsRequests } from "../squads/requests.ts";
 export { tabsRequests } from "../tabs/requests.ts";
+export { todayInsightsRequests } from "../todayHome/insightRequests.ts";
 export { todayRecordsRequests } from "../todayHome/recordRequests.ts";
 export { updatesRequests } from "../updates/requests.ts";
 export { usageRequests } from "../usage/requests.ts";

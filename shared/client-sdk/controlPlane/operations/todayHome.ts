@@ -20,7 +20,7 @@ import {
   type TodayInformationPreference,
 } from "../../todayHome/settings.ts";
 import { boundedString } from "../../validation/schemas.ts";
-import { body, entityTag, operation } from "../operation.ts";
+import { body, entityTag, idempotencyKey, operation } from "../operation.ts";
 
 const TODAY = "/v1/workspaces/{workspaceId}/today";
 
@@ -99,7 +99,12 @@ export const todayHomeOperations = {
     "page",
     "pageSize",
   ).returns<TodayReminderPage>(),
-  createTodayReminderV1: operation(`POST ${TODAY}/reminders`, "workspaceId", body(reminderMutationSchema))
+  createTodayReminderV1: operation(
+    `POST ${TODAY}/reminders`,
+    "workspaceId",
+    body(reminderMutationSchema),
+    idempotencyKey,
+  )
     .role("VIEWER")
     .returns<TodayReminder>(),
   updateTodayReminderV1: operation(

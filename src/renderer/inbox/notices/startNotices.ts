@@ -4,6 +4,10 @@ import {
   workbenchNotificationChanged,
 } from "@corvane/client-sdk/realtime/events.ts";
 import type { EventEnvelopeV1 } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
+import {
+  todayCompanionRefreshEvents,
+  todayCompanionResumeEvents,
+} from "@corvane/client-sdk/todayHome/signals.ts";
 import { isRealtimeLive, subscribeDesktopWorkspace } from "../../realtime/subscriptions.ts";
 import { NOTIFICATION_ARRIVED_EVENT } from "../windowEvents.ts";
 import { createChatNotices } from "./chatMessages.ts";
@@ -42,15 +46,19 @@ const roomLoader =
     return { messages: view.messages, rooms };
   };
 
+const announceToday = (names: readonly string[]) => names.forEach((name) => dispatchEvent(new Event(name)));
+
 /** Runs every notice loop of a workspace, on one subscription, until the context's signal aborts. */
 export function startNotices(context: NoticeContext, listener: UnreadListener): void {
   const { workspaceId, actorId, signal, current } = context;
   const unread = watchUnread(context, listener);
   const handlers = [createTaskCompletionNotices(context), createChatNotices(context, roomLoader(context))];
   watchWorkbench(context);
+  let isOnline = false;
   const unsubscribe = subscribeDesktopWorkspace({
     workspaceId,
     onEvent(event) {
+      announceToday(todayCompanionRefreshEvents(event, workspaceId, actorId));
       for (const handle of handlers) handle(event);
       if (workbenchNotificationChanged(event, workspaceId, actorId)) {
         const detail = { workspaceSlug: current().workspaceSlug };
@@ -63,8 +71,16 @@ export function startNotices(context: NoticeContext, listener: UnreadListener): 
         unread.invalidate();
       }
     },
-    onGap: unread.resume,
-    onState: (state) => unread.connection(isRealtimeLive(state)),
+    onGap() {
+      unread.resume();
+      announceToday(todayCompanionResumeEvents);
+    },
+    onState(state) {
+      const wasOnline = isOnline;
+      isOnline = isRealtimeLive(state);
+      if (isOnline && !wasOnline) announceToday(todayCompanionResumeEvents);
+      unread.connection(isOnline);
+    },
   });
   signal.addEventListener("abort", unsubscribe);
 }
