@@ -11,6 +11,7 @@ export { desensitizationRows } from "./desensitization/requests.ts";
 export { digitalCompanionRows } from "./digitalCompanion/requests.ts";
 export { directChatRows } from "./directChat/requests.ts";
 export { directoriesRows } from "./directories/requests.ts";
+export { externalTodoRows } from "./externalTodos/requests.ts";
 export { feedbackRows } from "./feedback/requests.ts";
 export { firstRunGuideRows } from "./productSettings/requests.ts";
 export { governanceRows } from "./governance/requests.ts";

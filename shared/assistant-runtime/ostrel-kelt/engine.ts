@@ -1,0 +1,241 @@
+import type {
+  ExternalTodoContent,
+  KeltAuthorizationState,
+} from "@corvane/client-sdk/externalTodos/records.ts";
+import type {
+  AgentWorkflowDetail,
+  ExternalTodoActionResult,
+  ExternalTodoWorkflowDetail,
+  ExternalTodoWorkflowOperation,
+  WorkflowHistoryResult,
+  WorkflowLogPage,
+  WorkflowNode,
+  WorkflowRuleField,
+  WorkflowTarget,
+} from "@corvane/client-sdk/externalTodos/workflow.ts";
+import type { Locale } from "@corvane/localization/locales.ts";
+
+/**
+ * The engine of the office platform Kelt, as its callers see it. The desktop signs in with it; the control
+ * plane runs the same engine with its copy of a member's session.
+ */
+
+/** Whose login it is, and for which application: the key of every stored session and checkpoint. */
+export interface OstrelScope {
+  readonly tenantId: string;
+  readonly workspaceId: string;
+  readonly actorId: string;
+  readonly applicationId: string;
+}
+
+export interface OstrelApplication {
+  /** "site:" and the address for a site that a user typed. */
+  readonly id: string;
+  readonly pcBaseUrl: string;
+  readonly apiBaseUrl?: string;
+  readonly systemName?: string;
+  /** Both only while authorising. */
+  readonly oauthClientId?: string;
+  readonly oauthClientSecret?: string;
+}
+
+export interface OstrelStatus {
+  readonly status: KeltAuthorizationState;
+  /** False when the login does not reach the workflow pages. */
+  readonly workflowAuthorized?: boolean;
+  readonly userId?: string;
+  readonly userName?: string;
+}
+
+/** What engine operations read of a to-do. */
+export interface OstrelTodo {
+  readonly id: string;
+  readonly flowId: string;
+  readonly title: string;
+  readonly workflowTypeId?: string;
+  readonly version?: number;
+}
+
+/** A member's login at the platform. It leaves the host only for the control plane's encrypted copy. */
+export interface VerifiedWorkflowSession {
+  readonly version: 2;
+  readonly workflow: {
+    readonly origin: string;
+    readonly cookieHeader: string;
+    readonly userId: string;
+    readonly userName: string;
+    readonly verifiedAt: string;
+  };
+}
+
+export type AssertCurrent = () => void | Promise<void>;
+
+export type PushTodos = (items: readonly ExternalTodoContent[], observedAt?: string) => Promise<unknown>;
+
+/** Reads the to-do again at the platform and hands it to `push`. */
+export type SynchronizeTodo = (push: PushTodos) => Promise<void>;
+
+/**
+ * Pending to-dos, those that the member handled, and those that left the list otherwise. All pages of one
+ * dimension are read before the next begins.
+ */
+export const todoSyncDimensions = ["PENDING", "DONE", "CLOSED"] as const;
+export type TodoSyncDimension = (typeof todoSyncDimensions)[number];
+
+export interface TodoSyncPage {
+  readonly items: readonly ExternalTodoContent[];
+  readonly total: number;
+  readonly hasMore: boolean;
+}
+
+export interface OstrelSite {
+  /** An origin. */
+  readonly baseUrl: string;
+  readonly applicationId?: string;
+}
+
+/** A local login of the platform, handed over by an agent's program on this computer. */
+export interface OstrelLocalProfile {
+  readonly profile: string;
+  readonly baseUrl: string;
+  readonly userId: string;
+  readonly tenantName: string;
+  readonly tirvexId: string;
+  readonly cookieHeader: string;
+}
+
+export const keltToolNames = ["kelt_session_status", "kelt_authorize", "kelt_api_request"] as const;
+export type KeltToolName = (typeof keltToolNames)[number];
+
+export interface KeltToolResult {
+  readonly ok: boolean;
+  /** JSON text for the agent. */
+  readonly output: string;
+  readonly metadata: Readonly<Record<string, unknown>> & {
+    readonly verification?: "valid" | "invalid" | "missing" | "unreachable";
+    readonly applicationId?: string;
+    readonly profile?: string;
+  };
+}
+
+type Call<Values extends readonly unknown[], Result> = (
+  scope: OstrelScope,
+  application: OstrelApplication,
+  ...values: Values
+) => Promise<Result>;
+
+/** Failures carry an "OSTREL_KELT_" code as their message, and never an address, a cookie or the platform's text. */
+export interface OstrelKeltEngine {
+  /** What is stored, or with a check what the platform says. */
+  status: Call<[check?: boolean | "verified"], OstrelStatus>;
+  ensureAuthorization: Call<
+    [locale: Locale, assertCurrent?: AssertCurrent, onOpened?: () => void],
+    OstrelStatus
+  >;
+  /** Brings the window of a pending authorisation to the front. */
+  reopenAuthorization: Call<[], void>;
+  revoke(scope: OstrelScope): Promise<void>;
+  verifiedWorkflowSession: Call<[], VerifiedWorkflowSession | undefined>;
+  /** When the last authorisation was stored, in milliseconds; 0 without one. */
+  storedAuthorizationAt(scope: OstrelScope): Promise<number>;
+  importLocalProfile: Call<[profile: OstrelLocalProfile, assertCurrent: AssertCurrent], OstrelStatus>;
+
+  todoSyncPage: Call<[dimension: TodoSyncDimension, page: number, doneSince?: string], TodoSyncPage>;
+  synchronizeWorkflowTodo: Call<[todo: OstrelTodo, push: PushTodos], void>;
+
+  workflowDetail: Call<
+    [
+      todo: OstrelTodo,
+      options: {
+        readonly actionsOnly: boolean;
+        readonly markReadOnOpen: boolean;
+        readonly verifyAuthorization: boolean;
+      },
+      onMarkedRead?: (synchronize: SynchronizeTodo) => void,
+    ],
+    ExternalTodoWorkflowDetail
+  >;
+  workflowDetailForAgent: Call<[todo: OstrelTodo, page: number], AgentWorkflowDetail>;
+  workflowLog: Call<
+    [todo: OstrelTodo, query: { readonly page: number; readonly pageSize: number }],
+    WorkflowLogPage
+  >;
+  workflowFields: Call<[todo: OstrelTodo, workflowTypeId: string], readonly WorkflowRuleField[]>;
+  workflowNodes: Call<[todo: OstrelTodo, workflowTypeId: string], readonly WorkflowNode[]>;
+  /** The form and its history as text, for a model that judges. */
+  workflowContext: Call<[todo: Pick<OstrelTodo, "flowId" | "title">], string>;
+  rejectTargets: Call<[todo: OstrelTodo], readonly WorkflowTarget[]>;
+  searchRelatedHistory: Call<[todo: OstrelTodo, query: string], WorkflowHistoryResult>;
+  workflowOpenUrl: Call<[todo: OstrelTodo], string>;
+
+  processWorkflow: Call<
+    [todo: OstrelTodo, operation: ExternalTodoWorkflowOperation],
+    ExternalTodoActionResult
+  >;
+  /** With `useWorkflowSkill` the engine chooses the platform's action; else `actionId` names it. */
+  processWorkflowForAgent: Call<
+    [todo: OstrelTodo, operation: ExternalTodoWorkflowOperation, useWorkflowSkill: boolean],
+    ExternalTodoActionResult
+  >;
+
+  /** The site that a member last used in the workbench. */
+  preferredWorkbenchSite(scope: Omit<OstrelScope, "applicationId">): Promise<OstrelSite | undefined>;
+  rememberWorkbenchSite(
+    scope: Omit<OstrelScope, "applicationId">,
+    site: OstrelSite,
+    assertCurrent: AssertCurrent,
+  ): Promise<void>;
+  invokeWorkbenchTool: Call<
+    [
+      name: KeltToolName,
+      input: Readonly<Record<string, unknown>>,
+      locale: Locale | undefined,
+      recoverMissingCli?: (failure: unknown) => Promise<unknown>,
+    ],
+    KeltToolResult
+  >;
+  /** Fails with a set-up code when the command-line tool is missing or broken. */
+  verifyInstalledCli(): Promise<void>;
+}
+
+/** Where a synchronisation can resume: what was done before `doneSince` is not read again. */
+export interface TodoSyncCheckpoint {
+  readonly doneSince: string;
+  readonly completedAt: string;
+}
+
+export interface TodoSyncCheckpoints {
+  load(binding: string): Promise<TodoSyncCheckpoint | undefined>;
+  complete(binding: string, startedAt: string, completedAt: string): Promise<void>;
+}
+
+/** The separate browser in which people sign in. `key` is 64 lower-case hexadecimal digits. */
+export interface OstrelAuthorizationBrowser {
+  open(url: string, key: string, signal?: AbortSignal): Promise<void>;
+  /** Waits for the platform's own session after the OAuth login. */
+  cookieHeader(origin: string, key: string, signal?: AbortSignal): Promise<string>;
+}
+
+/** Keeps sessions. The desktop seals them on disk; the control plane gives its copy. */
+export interface OstrelSessionStore {
+  read(scope: OstrelScope): Promise<StoredOstrelSession | undefined>;
+  write(scope: OstrelScope, session: StoredOstrelSession): Promise<void>;
+  remove(scope: OstrelScope): Promise<void>;
+}
+
+export interface StoredOstrelSession extends VerifiedWorkflowSession {
+  readonly storedAt: number;
+  /** The platform has refused it since. */
+  readonly expired?: boolean;
+}
+
+export interface OstrelKeltOptions {
+  /** Opens an address in the system browser. */
+  readonly open?: (url: string) => Promise<void>;
+  readonly fetchImpl?: typeof fetch;
+  /** Opens a page of the platform with the member's login. */
+  readonly openAuthenticatedExternal?: (url: string, cookieHeader: string, key: string) => Promise<unknown>;
+  readonly authorizationBrowser?: OstrelAuthorizationBrowser;
+  /** The verified entry script of the command-line tool. */
+  readonly resolveCli?: () => Promise<string>;
+}

@@ -1,0 +1,107 @@
+import * as z from "zod/mini";
+import { line, trimmed } from "../validation/schemas.ts";
+import { todoProviderTypes, type ExternalTodoProviderType } from "./records.ts";
+
+/** The administration of a workspace's to-do centre, for owners and administrators. */
+
+/** How an application's users are matched with the workspace's members. */
+export const todoMappingRules = ["EMPLOYEE_NUMBER", "PHONE"] as const;
+export type TodoMappingRule = (typeof todoMappingRules)[number];
+
+export const unifiedTodoSettingsSchema = z.lazy(() =>
+  z.object({
+    enabled: z.boolean(),
+    logRetentionDays: z.int().check(z.gte(1), z.lte(365)),
+    /** Both are empty for the workspace's default model. */
+    suggestionModelProvider: trimmed(200, false),
+    suggestionModel: trimmed(200, false),
+  }),
+);
+export type UnifiedTodoSettingsInput = z.output<typeof unifiedTodoSettingsSchema>;
+
+export interface UnifiedTodoSettings extends UnifiedTodoSettingsInput {
+  readonly version: number;
+}
+
+const address = z.lazy(() => trimmed(2048, false));
+
+export const unifiedTodoApplicationSchema = z.lazy(() =>
+  z.object({
+    systemCode: line(100),
+    systemName: line(200),
+    mappingRule: z.enum(todoMappingRules),
+    providerType: z.enum(todoProviderTypes),
+    pcBaseUrl: z.optional(address),
+    apiBaseUrl: z.optional(address),
+    /** In an update, an empty id removes the OAuth client, and an empty secret keeps the stored one. */
+    oauthClientId: z.optional(trimmed(500, false)),
+    oauthClientSecret: z.optional(trimmed(2000, false)),
+    webCallbackUrl: z.optional(address),
+    enabled: z.boolean(),
+  }),
+);
+export type UnifiedTodoApplicationInput = z.output<typeof unifiedTodoApplicationSchema>;
+
+/** The OAuth secret and the credential are never read back. */
+export interface UnifiedTodoApplication {
+  readonly id: string;
+  readonly version: number;
+  readonly systemCode: string;
+  readonly systemName: string;
+  readonly mappingRule: TodoMappingRule;
+  readonly providerType: ExternalTodoProviderType;
+  readonly pcBaseUrl?: string;
+  readonly apiBaseUrl?: string;
+  readonly oauthClientId?: string;
+  readonly hasOauthClientSecret: boolean;
+  readonly webCallbackUrl?: string;
+  readonly enabled: boolean;
+  readonly credentialHint?: string;
+  readonly lastReceivedAt?: string;
+}
+
+export interface UnifiedTodoOverview {
+  readonly settings: UnifiedTodoSettings;
+  readonly applications: readonly UnifiedTodoApplication[];
+  /** Where systems push their to-dos. */
+  readonly ingressUrl: string;
+}
+
+/** The only time that the credential can be read. */
+export interface UnifiedTodoCredential {
+  readonly applicationId: string;
+  readonly credential: string;
+}
+
+interface Page<Item> {
+  readonly items: readonly Item[];
+  readonly total: number;
+  readonly page: number;
+  readonly pageSize: number;
+}
+
+export interface UnifiedTodoIngressLog {
+  readonly id: string;
+  readonly applicationId?: string;
+  readonly systemName?: string;
+  readonly receivedAt: string;
+  readonly result: "ACCEPTED" | "PARTIAL" | "REJECTED";
+  readonly code?: string;
+  readonly accepted: number;
+  readonly rejected: number;
+}
+export type UnifiedTodoLogPage = Page<UnifiedTodoIngressLog>;
+
+export interface UnifiedTodoSuggestionLog {
+  readonly id: string;
+  readonly todoId: string;
+  readonly title: string;
+  readonly memberName?: string;
+  readonly startedAt: string;
+  readonly result: "RUNNING" | "READY" | "FAILED";
+  /** Where a failed one stopped. */
+  readonly stage?: "FORM_CONTEXT" | "MODEL" | "ANSWER";
+  readonly code?: string;
+  readonly model?: string;
+}
+export type UnifiedTodoSuggestionLogPage = Page<UnifiedTodoSuggestionLog>;

@@ -1,0 +1,166 @@
+import type { OstrelApplication } from "@corvane/assistant-runtime/ostrel-kelt/engine.ts";
+import type {
+  AutoApprovalActivityPage,
+  AutoApprovalAdminMutation,
+  AutoApprovalAdminSettings,
+  AutoApprovalMutation,
+  AutoApprovalQuestionPage,
+  AutoApprovalSettings,
+  AutoApprovalTrialInput,
+  AutoApprovalTrialResult,
+  AutoApprovalWorkflowPage,
+  AutoApprovalWorkflowQuery,
+  ParsedActivityQuery,
+} from "@corvane/client-sdk/externalTodos/autoApproval.ts";
+import type {
+  AgentTodoPage,
+  ExternalTodo,
+  ExternalTodoAuthorizationResult,
+  ExternalTodoQuery,
+} from "@corvane/client-sdk/externalTodos/records.ts";
+import type {
+  AgentWorkflowDetail,
+  ExternalTodoActionResult,
+  ExternalTodoWorkflowOperation,
+  WorkflowHistoryResult,
+} from "@corvane/client-sdk/externalTodos/workflow.ts";
+import type { Locale } from "@corvane/localization/locales.ts";
+import type {
+  autoApprovalRequests,
+  externalTodoAuthorizationRequests,
+  externalTodoRequests,
+  unifiedTodoRequests,
+} from "../../shared/externalTodos/requests.ts";
+import type { GroupService } from "../../shared/ipc/contract.ts";
+
+/** What the product-settings service offers for to-dos of other systems, one module for each interface. */
+
+export type ExternalTodoListings = Pick<
+  GroupService<typeof externalTodoRequests>,
+  "listExternalTodos" | "synchronizeExternalTodos"
+> & {
+  listExternalTodosForAgent(
+    workspaceId: string,
+    query: Pick<ExternalTodoQuery, "status" | "query" | "page" | "pageSize">,
+  ): Promise<AgentTodoPage>;
+};
+
+export type ExternalTodoWorkflow = Omit<
+  GroupService<typeof externalTodoRequests>,
+  keyof ExternalTodoListings | "generateExternalTodoApprovalSuggestion"
+> & {
+  getExternalTodoForAgent(workspaceId: string, todoId: string): Promise<ExternalTodo>;
+  getExternalTodoWorkflowDetailForAgent(
+    workspaceId: string,
+    todoId: string,
+    page?: number,
+  ): Promise<AgentWorkflowDetail>;
+  searchExternalTodoHistory(
+    workspaceId: string,
+    todoId: string,
+    query: string,
+    expectedActorId?: string,
+  ): Promise<WorkflowHistoryResult>;
+  processExternalTodoForAgent(
+    workspaceId: string,
+    todoId: string,
+    operation: ExternalTodoWorkflowOperation,
+    useWorkflowSkill?: boolean,
+  ): Promise<ExternalTodoActionResult>;
+};
+
+/** What the digital companion needs to install the vendor's tool on the way to an authorisation. */
+export interface TodoAuthorizationSettings {
+  ostrelAuthorizationApplicationName(workspaceId: string, applicationId: string): Promise<string>;
+  beginExternalTodoAuthorization(
+    workspaceId: string,
+    applicationId: string,
+    locale: Locale,
+    assertCurrent?: () => Promise<void>,
+    turn?: { readonly onOpened: () => void },
+  ): Promise<ExternalTodoAuthorizationResult>;
+  reopenOstrelAuthorization(workspaceId: string, applicationId: string, actorId: string): Promise<void>;
+  prepareOstrelTools(phase: "install" | "repair"): Promise<void>;
+  announceOstrelInstallation(installation: {
+    readonly actorId: string;
+    readonly workspaceId: string;
+    readonly applicationId: string;
+    readonly applicationName: string;
+  }): void;
+}
+
+export interface TodoAuthorizationTarget {
+  readonly name: string;
+  readonly assertCurrent: () => Promise<void>;
+  readonly authorize: (assertCurrent: () => Promise<void>) => Promise<ExternalTodoAuthorizationResult>;
+  readonly reopen: () => Promise<void>;
+  readonly sourceSessionId?: string;
+}
+
+/** The digital companion's part of an authorisation. */
+export interface CompanionTodoAuthorization {
+  authorizeTodayTodo(
+    workspaceId: string,
+    applicationId: string,
+    locale: Locale,
+    settings: TodoAuthorizationSettings,
+    target?: TodoAuthorizationTarget,
+  ): Promise<ExternalTodoAuthorizationResult>;
+}
+
+export type TodoAuthorizations = TodoAuthorizationSettings &
+  Pick<GroupService<typeof externalTodoAuthorizationRequests>, "revokeExternalTodoAuthorization"> & {
+    /** Applications by id, with the addresses last seen. Never stored. */
+    readonly ostrelApplications: ReadonlyMap<string, OstrelApplication>;
+  };
+
+export type UnifiedTodoAdministration = GroupService<typeof unifiedTodoRequests>;
+
+type Approvals = GroupService<typeof autoApprovalRequests>;
+
+export type AutoApprovals = Pick<
+  GroupService<typeof externalTodoRequests>,
+  "generateExternalTodoApprovalSuggestion"
+> &
+  Omit<
+    Approvals,
+    | "getAutoApprovalActivity"
+    | "getAutoApprovalWorkflows"
+    | "trialAutoApproval"
+    | "updateAutoApproval"
+    | "updateAutoApprovalAdmin"
+  > & {
+    getAutoApprovalActivity(
+      workspaceId: string,
+      applicationId: string,
+      query: ParsedActivityQuery,
+    ): Promise<AutoApprovalActivityPage>;
+    getAutoApprovalWorkflows(
+      workspaceId: string,
+      applicationId: string,
+      query: AutoApprovalWorkflowQuery,
+    ): Promise<AutoApprovalWorkflowPage>;
+    trialAutoApproval(
+      workspaceId: string,
+      applicationId: string,
+      input: AutoApprovalTrialInput,
+    ): Promise<AutoApprovalTrialResult>;
+    updateAutoApproval(
+      workspaceId: string,
+      applicationId: string,
+      version: number,
+      mutation: AutoApprovalMutation,
+    ): Promise<AutoApprovalSettings>;
+    updateAutoApprovalAdmin(
+      workspaceId: string,
+      applicationId: string,
+      version: number,
+      mutation: AutoApprovalAdminMutation,
+    ): Promise<AutoApprovalAdminSettings>;
+    /** Only agents page through the questions; pages see them with their runs. */
+    getAutoApprovalQuestions(
+      workspaceId: string,
+      page: number,
+      pageSize: number,
+    ): Promise<AutoApprovalQuestionPage>;
+  };

@@ -1,0 +1,76 @@
+import {
+  parseAutoApprovalActivityQuery,
+  parseAutoApprovalAdminMutation,
+  parseAutoApprovalMutation,
+  parseAutoApprovalTrial,
+  parseAutoApprovalWorkflowQuery,
+} from "@corvane/client-sdk/externalTodos/autoApproval.ts";
+import type { Lazy } from "../../shared/async/lazy.ts";
+import {
+  autoApprovalRequests,
+  externalTodoAuthorizationRequests,
+  externalTodoRequests,
+  unifiedTodoRequests,
+} from "../../shared/externalTodos/requests.ts";
+import type { DesktopShellDependencies } from "../dependencies.ts";
+import { requestRows, requireService, unavailable } from "../requestRows.ts";
+import type {
+  AutoApprovals,
+  CompanionTodoAuthorization,
+  ExternalTodoListings,
+  ExternalTodoWorkflow,
+  TodoAuthorizations,
+  UnifiedTodoAdministration,
+} from "./members.ts";
+
+type Members = AutoApprovals &
+  ExternalTodoListings &
+  ExternalTodoWorkflow &
+  TodoAuthorizations &
+  UnifiedTodoAdministration;
+
+/** A member that the service lacks is an unavailable capability. */
+const settings = (all: DesktopShellDependencies) =>
+  requireService(all, "productSettings") as Lazy<unknown> as Lazy<Members>;
+
+const SETTINGS_FOR_COMPANION = [
+  "ostrelAuthorizationApplicationName",
+  "reopenOstrelAuthorization",
+  "prepareOstrelTools",
+  "announceOstrelInstallation",
+] as const;
+
+export const externalTodoRows = [
+  ...requestRows(externalTodoRequests, settings),
+  ...requestRows(externalTodoAuthorizationRequests, settings, {
+    // The companion joins a running authorisation, or first has the vendor's tool installed in a conversation.
+    beginExternalTodoAuthorization:
+      (service, { dependencies }) =>
+      async (workspaceId, applicationId, locale) => {
+        const companion = (await requireService(dependencies, "digitalCompanion").load()) as
+          | Partial<CompanionTodoAuthorization>
+          | undefined;
+        if (!companion?.authorizeTodayTodo || SETTINGS_FOR_COMPANION.some((name) => !service[name]))
+          return unavailable();
+        return companion.authorizeTodayTodo(workspaceId, applicationId, locale, service);
+      },
+  }),
+  ...requestRows(unifiedTodoRequests, settings),
+  ...requestRows(autoApprovalRequests, settings, {
+    getAutoApprovalActivity: (service) => (workspaceId, applicationId, query) =>
+      service.getAutoApprovalActivity(workspaceId, applicationId, parseAutoApprovalActivityQuery(query)),
+    trialAutoApproval: (service) => (workspaceId, applicationId, input) =>
+      service.trialAutoApproval(workspaceId, applicationId, parseAutoApprovalTrial(input)),
+    getAutoApprovalWorkflows: (service) => (workspaceId, applicationId, query) =>
+      service.getAutoApprovalWorkflows(workspaceId, applicationId, parseAutoApprovalWorkflowQuery(query)),
+    updateAutoApproval: (service) => (workspaceId, applicationId, version, mutation) =>
+      service.updateAutoApproval(workspaceId, applicationId, version, parseAutoApprovalMutation(mutation)),
+    updateAutoApprovalAdmin: (service) => (workspaceId, applicationId, version, mutation) =>
+      service.updateAutoApprovalAdmin(
+        workspaceId,
+        applicationId,
+        version,
+        parseAutoApprovalAdminMutation(mutation),
+      ),
+  }),
+];
