@@ -41,6 +41,7 @@ test("the first-run guide leads from the workbench to my work, and its answer re
     }
   }
 
+  await app.page.locator('[data-destination="workbench"]').click();
   await advanceTo("9");
   await app.page.getByRole("tab", { name: "我的工作", selected: true }).waitFor();
   await app.page.reload();

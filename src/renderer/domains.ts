@@ -25,6 +25,7 @@ export { runsDomain } from "./runs/domain.ts";
 export { runtimesDomain } from "./runtimes/domain.ts";
 export { skillsDomain } from "./skills/domain.ts";
 export { squadsDomain } from "./squads/domain.ts";
+export { todayHomeDomain } from "./todayHome/domain.ts";
 export { updatesDomain } from "./updates/domain.ts";
 export { usageDomain } from "./usage/domain.ts";
 export { valueFlowsDomain } from "./valueFlows/domain.ts";

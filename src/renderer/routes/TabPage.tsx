@@ -1,4 +1,4 @@
-import { DEFAULT_ROUTE, WORKBENCH_ROUTE } from "@corvane/client-sdk/navigation/routes.ts";
+import { DEFAULT_ROUTE } from "@corvane/client-sdk/navigation/routes.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { FeaturePage } from "@corvane/product-ui/shell/statusPages.tsx";
 import { useDocumentTabVisible } from "@corvane/product-ui/shell/tabs/documentTab.ts";
@@ -55,7 +55,7 @@ interface TabPageProps {
 /** The page that a route leads to. */
 export function TabPage({ tabId, route, embedded = false, bare = false }: TabPageProps) {
   const { pages, SettingsFrame } = use(RegistryContext);
-  const { navigate, navigatePrimaryRoute } = useNavigation();
+  const { navigate } = useNavigation();
   const { role } = useWorkspace();
   const match = useMemo(() => matchRoute(route, role), [route, role]);
   const location = useMemo(
@@ -65,10 +65,7 @@ export function TabPage({ tabId, route, embedded = false, bare = false }: TabPag
 
   if (match?.redirect) return <DesktopRouteRedirect destination={match.redirect} onNavigate={navigate} />;
   const Page = match && pages.get(match.page);
-  if (!Page) {
-    if (match?.page !== "home") return <FallbackPage route={route} />;
-    return <DesktopRouteRedirect destination={WORKBENCH_ROUTE} onNavigate={navigatePrimaryRoute} />;
-  }
+  if (!Page) return <FallbackPage route={route} />;
   const page = createElement(Page, { key: match.key });
   return (
     <RouteContext value={location}>

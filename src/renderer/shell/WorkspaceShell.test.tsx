@@ -103,8 +103,11 @@ test("a page names its tab, and its unsaved input survives a switch and guards t
   await waitFor(() => expect(saved()).toBe("*/skills"));
 });
 
-test("the sidebar lists only built pages, a later link opens, and home leads on to the workbench", async () => {
-  const { host, saved } = await openWindow("a:/skills", { skills: async () => () => <p>skills</p> });
+test("the sidebar lists only built pages, a later link opens, and home covers the tabs", async () => {
+  const { host, saved } = await openWindow("a:/skills", {
+    skills: async () => () => <p>skills</p>,
+    home: async () => () => <p>today</p>,
+  });
   await screen.findByText("skills");
   expect(screen.getByRole("navigation", { name: "Sidebar" }).textContent).toBe("designAI teamSkills");
 
@@ -113,5 +116,6 @@ test("the sidebar lists only built pages, a later link opens, and home leads on 
   await act(async () => host.push("deepLinks:available", undefined));
   await waitFor(() => expect(saved()).toBe("*/attachments/f1/preview"));
   await act(async () => host.push("shell:command", "app.open-home"));
-  await waitFor(() => expect(saved()).toBe("/attachments/f1/preview */work"));
+  await screen.findByText("today");
+  expect(saved()).toBe("*/attachments/f1/preview");
 });

@@ -1,0 +1,16 @@
+import type { TodayReminderSource } from "@corvane/product-ui/todayHome/types.ts";
+import { useMemo } from "react";
+import { useWorkspaceBridge } from "../../data/pageContext.ts";
+
+export function useReminderSource(): TodayReminderSource {
+  const { productSettings } = useWorkspaceBridge();
+  return useMemo(
+    () => ({
+      list: productSettings.listTodayReminders,
+      create: productSettings.createTodayReminder,
+      update: productSettings.updateTodayReminder,
+      remove: productSettings.deleteTodayReminder,
+    }),
+    [productSettings],
+  );
+}

@@ -1,0 +1,45 @@
+import { parseRoute, withRouteParameters } from "@corvane/client-sdk/navigation/routes.ts";
+import {
+  parseTodayHomeSection,
+  todayHomeSectionStorageKey,
+  type TodayHomeSection,
+} from "@corvane/client-sdk/todayHome/sections.ts";
+import { useCallback, useState } from "react";
+import { useAccount, useWorkspace } from "../data/pageContext.ts";
+import { useNavigation, useRoute } from "../shell/context.ts";
+
+function rememberedSection(key: string): TodayHomeSection | undefined {
+  try {
+    return parseTodayHomeSection(localStorage.getItem(key));
+  } catch {
+    return undefined;
+  }
+}
+
+/** The section that the route asks for, else the one that the member last looked at. */
+export function useHomeSection() {
+  const { actorId } = useAccount();
+  const { id, tenantId } = useWorkspace();
+  const { route } = useRoute();
+  const { navigate } = useNavigation();
+  const key = todayHomeSectionStorageKey(tenantId, id, actorId);
+  const [remembered] = useState(() => rememberedSection(key));
+  const { searchParams } = parseRoute(route);
+
+  const rememberHomeSection = useCallback(
+    (section: TodayHomeSection) => {
+      try {
+        localStorage.setItem(key, section);
+      } catch {
+        // The section is not remembered.
+      }
+      if (parseRoute(route).searchParams.has("section"))
+        void navigate(withRouteParameters(route, { section }));
+    },
+    [key, route, navigate],
+  );
+  return {
+    requestedSection: parseTodayHomeSection(searchParams.get("section")) ?? remembered,
+    rememberHomeSection,
+  };
+}
