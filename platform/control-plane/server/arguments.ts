@@ -23,6 +23,8 @@ export function parseRequest<Schema extends ZodMiniType>(schema: Schema, value: 
 export async function readJsonBody(operation: Operation, request: IncomingMessage): Promise<unknown> {
   const argument = operation.arguments.find((each) => typeof each === "object" && each.in === "body");
   if (typeof argument !== "object") return undefined;
+  // An error response still has to go out over the same connection.
+  if (argument.unparsed === "stream") return request.iterator({ destroyOnReturn: false });
   const bytes = await readContent(request, operation.maxBodyBytes);
   if (argument.unparsed) return bytes;
   const content = bytes.toString("utf8");

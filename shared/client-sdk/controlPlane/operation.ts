@@ -32,7 +32,7 @@ export interface Argument<Sent = unknown, Received = unknown> {
   readonly in: "header" | "query" | "body";
   readonly name?: string;
   readonly schema?: ZodMiniType;
-  readonly unparsed?: true;
+  readonly unparsed?: true | "stream";
   /** Never set: carries the types. */
   readonly types?: { readonly sent: Sent; readonly received: Received };
 }
@@ -97,6 +97,9 @@ export type WithEncodedFiles<Body extends { readonly files: unknown }> = Omit<Bo
 
 /** A body that the handler receives as bytes: JSON to pass on, or a file that the host sends by plain HTTP. */
 export const unparsedBody: Argument<object, Uint8Array> = { in: "body", unparsed: true };
+
+/** A body that the handler reads by itself, as it arrives: a file that the host sends by plain HTTP. */
+export const streamedBody: Argument<object, AsyncIterable<Uint8Array>> = { in: "body", unparsed: "stream" };
 
 /** Where the request names its workspace. "header" is the client's `workspaceId` option. */
 export type WorkspaceSource = "arguments" | "body" | "header";
@@ -239,6 +242,18 @@ export type SentValues<List extends readonly OperationArgument[], Route extends 
       ? Sent
       : never;
 };
+
+/** What a client that is bound to a workspace fills in. */
+export type FilledArgument = "tenantId" | "workspaceId";
+
+export type OwnValues<List, Route extends string> = List extends readonly [
+  infer First extends OperationArgument,
+  ...infer Rest,
+]
+  ? First extends FilledArgument
+    ? OwnValues<Rest, Route>
+    : [...SentValues<[First], Route>, ...OwnValues<Rest, Route>]
+  : [];
 
 export type ReceivedValues<List extends readonly OperationArgument[]> = {
   -readonly [Index in keyof List]: List[Index] extends string

@@ -1,16 +1,5 @@
 import { controlPlaneOperations, type ControlPlaneClient } from "./client.ts";
-import type { CallOptions, Operation, OperationArgument, SentValues } from "./operation.ts";
-
-type FilledArgument = "tenantId" | "workspaceId";
-
-type OwnValues<List, Route extends string> = List extends readonly [
-  infer First extends OperationArgument,
-  ...infer Rest,
-]
-  ? First extends FilledArgument
-    ? OwnValues<Rest, Route>
-    : [...SentValues<[First], Route>, ...OwnValues<Rest, Route>]
-  : [];
+import type { CallOptions, FilledArgument, Operation, OwnValues } from "./operation.ts";
 
 type Operations = typeof controlPlaneOperations;
 

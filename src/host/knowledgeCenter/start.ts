@@ -1,0 +1,27 @@
+import { lazy } from "../../shared/async/lazy.ts";
+import { knowledgeImages } from "../files/fileScheme.ts";
+import { desktopAuth } from "../identity/authRuntime.ts";
+import type { StartStep } from "../lifecycle/host.ts";
+import { workbenchPorts } from "../workbench/ports.ts";
+import { knowledgeCapture, knowledgeCenterService } from "./tokens.ts";
+
+export const knowledgeCenter: StartStep = {
+  name: "knowledge centre",
+  run(host) {
+    const { baseUrl, service: identity } = host.use(desktopAuth);
+    const service = lazy(async () => {
+      const [{ DesktopKnowledgeCenterService }, capture] = await Promise.all([
+        import("../../main/knowledgeCenter/service.ts"),
+        host.find(knowledgeCapture)?.load(),
+      ]);
+      return new DesktopKnowledgeCenterService(baseUrl, identity, Date.now, capture);
+    });
+    host.services.knowledgeCenter = service;
+    host.provide(knowledgeCenterService, service);
+    host.provide(knowledgeImages, {
+      streamImage: async (request) => (await service.load()).streamImage(request),
+    });
+    host.provide(workbenchPorts.knowledgeTool, service);
+    host.quit.atOnce.push(() => service.ifLoaded((loaded) => loaded.close()));
+  },
+};

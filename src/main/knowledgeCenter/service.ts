@@ -1,0 +1,193 @@
+import { attachmentResponseName } from "@corvane/client-sdk/files/attachmentResponses.ts";
+import type { KnowledgeUploadPrivacy } from "@corvane/client-sdk/knowledge/client.ts";
+import { knowledgeFeedbackFormData } from "@corvane/client-sdk/knowledge/feedbackForm.ts";
+import { createKnowledgeQueries } from "@corvane/client-sdk/knowledge/queries.ts";
+import { knowledgeCenterBase, knowledgeCenterResource } from "@corvane/client-sdk/knowledge/resources.ts";
+import { createKnowledgeAiAdapter } from "@corvane/client-sdk/knowledge/tools.ts";
+import type { Locale } from "@corvane/localization/locales.ts";
+import { DesktopDocumentOfficeFrames } from "../documents/officeFrames.ts";
+import {
+  createKnowledgeHttp,
+  JSON_HEADERS,
+  knowledgeResponse,
+  withTimeout,
+  type SendKnowledge,
+} from "./http.ts";
+import { KnowledgeMedia } from "./media.ts";
+import type { KnowledgeCaptureJobs } from "./ports.ts";
+import {
+  accessDenied,
+  authorizeKnowledge,
+  isSameAccess,
+  type KnowledgeAccess,
+  type KnowledgeIdentity,
+} from "./scope.ts";
+import { uploadKnowledgeFile, uploadKnowledgeMedia } from "./uploads.ts";
+
+const MAX_BODY_BYTES = 1024 * 1024;
+
+const isCaptureResource = (path: string) =>
+  path.startsWith("sources/web-captures") || /^sources\/local-capture\/(?:status|install)$/.test(path);
+
+/** Answers that another account must not see even when it signs in while they are on their way. */
+const belongsToLogin = (path: string) =>
+  /^(?:work-items|assistant-sync-results)\/|\/reports\/[^/]+\/images\/[^/]+$/.test(path);
+
+const isPreviewConfiguration = (path: string) => {
+  const [resource = ""] = path.split("?", 1);
+  return (
+    resource.endsWith("/config") ||
+    resource === "sources/preview-config" ||
+    path === "admin/office-settings/preview"
+  );
+};
+
+/** The host's single door to the knowledge centre. Pages name resources; the token stays here. */
+export class DesktopKnowledgeCenterService {
+  readonly #identity: KnowledgeIdentity;
+  readonly #send: SendKnowledge;
+  readonly #capture: KnowledgeCaptureJobs | undefined;
+  readonly #frames: DesktopDocumentOfficeFrames;
+  readonly #media: KnowledgeMedia;
+
+  constructor(
+    apiUrl: string,
+    identity: KnowledgeIdentity,
+    now: () => number = Date.now,
+    capture?: KnowledgeCaptureJobs,
+    fetchImpl: typeof fetch = (...request) => globalThis.fetch(...request),
+  ) {
+    this.#identity = identity;
+    this.#send = createKnowledgeHttp(apiUrl, fetchImpl);
+    this.#capture = capture;
+    this.#frames = new DesktopDocumentOfficeFrames(now);
+    this.#media = new KnowledgeMedia((workspaceId) => this.authorize(workspaceId), fetchImpl, now);
+  }
+
+  close(): void | Promise<void> {
+    return this.#capture?.close();
+  }
+
+  isOfficeFrameUrl(url: string): boolean {
+    return this.#frames.allows(url);
+  }
+
+  streamImage(request: Request): Promise<Response> {
+    return this.#media.stream(request);
+  }
+
+  authorize(workspaceId: string): Promise<KnowledgeAccess> {
+    return authorizeKnowledge(this.#identity, workspaceId);
+  }
+
+  async request(workspaceId: string, resource: string, body?: unknown): Promise<unknown> {
+    const path = knowledgeCenterResource(resource);
+    const access = await this.authorize(workspaceId);
+    if (isCaptureResource(path)) {
+      if (!this.#capture) throw new Error("sourceComponentUnavailable");
+      return this.#capture.request(
+        path,
+        body,
+        access,
+        (next, content) => this.request(workspaceId, next, content),
+        () => this.authorize(workspaceId),
+      );
+    }
+    const verify = async () => {
+      if (!isSameAccess(await this.authorize(workspaceId), access)) throw accessDenied();
+    };
+
+    const form = knowledgeFeedbackFormData(path, body);
+    if (form) {
+      const answer = await knowledgeResponse(await this.#send(access, { path, body: form }));
+      await verify();
+      return answer;
+    }
+
+    const content = body === undefined ? undefined : JSON.stringify(body);
+    if (content !== undefined && Buffer.byteLength(content) > MAX_BODY_BYTES) throw new Error("invalidInput");
+    const response = await this.#send(access, { path, body: content, headers: JSON_HEADERS });
+    if (response.ok && /\/attachment(?:\?|$)/.test(path)) {
+      const bytes = new Uint8Array(await response.arrayBuffer());
+      await verify();
+      return {
+        bytes,
+        filename: attachmentResponseName(response.headers.get("Content-Disposition"), undefined),
+      };
+    }
+    const answer = await knowledgeResponse(response);
+    if (belongsToLogin(path)) await verify();
+    if (!isPreviewConfiguration(path)) return answer;
+    this.#frames.rememberConfiguration(answer);
+    return this.#media.localize(answer, workspaceId, access);
+  }
+
+  /** Answers an agent in a member's conversation; with a worker, only from what that worker may see as well. */
+  async invoke(
+    workspaceId: string,
+    actorId: string,
+    name: string,
+    input: object,
+    locale?: Locale,
+    workerId?: string,
+    signal?: AbortSignal,
+  ): Promise<unknown> {
+    const status = async () => {
+      const state = await this.#identity.status();
+      if (!state.authenticated || state.actorId !== actorId) throw accessDenied();
+      return { workspaces: state.workspaces, token: await this.#identity.loadAccessToken() };
+    };
+    const { workspaces, token } = await status();
+    const workspace = workspaces.find(({ id }) => id === workspaceId);
+    if (!workspace) throw accessDenied();
+    const access = { base: knowledgeCenterBase(workspace.tenantId, workspaceId), actorId, token };
+    const worker = workerId === undefined ? "" : `?workerId=${encodeURIComponent(workerId)}`;
+    const queries = createKnowledgeQueries(async (operation, query, querySignal) =>
+      knowledgeResponse(
+        await this.#send(access, {
+          path: `query/${operation}${worker}`,
+          body: JSON.stringify(query),
+          headers: JSON_HEADERS,
+          signal: withTimeout(querySignal),
+        }),
+      ),
+    );
+    const result = await createKnowledgeAiAdapter(queries, locale).invoke(name, input, signal);
+    if ((await status()).token !== token) throw accessDenied();
+    return result;
+  }
+
+  upload(
+    workspaceId: string,
+    libraryId: string,
+    maintenance: boolean,
+    filename: string,
+    bytes: Uint8Array,
+    privacy?: KnowledgeUploadPrivacy,
+  ): Promise<unknown> {
+    return uploadKnowledgeFile(this.#uploads, workspaceId, libraryId, maintenance, filename, bytes, privacy);
+  }
+
+  uploadNativeMedia(
+    workspaceId: string,
+    libraryId: string,
+    maintenance: boolean,
+    filename: string,
+    sourcePath: string,
+    privacy?: KnowledgeUploadPrivacy,
+  ): Promise<unknown> {
+    return uploadKnowledgeMedia(
+      this.#uploads,
+      workspaceId,
+      libraryId,
+      maintenance,
+      filename,
+      sourcePath,
+      privacy,
+    );
+  }
+
+  get #uploads() {
+    return { authorize: (workspaceId: string) => this.authorize(workspaceId), send: this.#send };
+  }
+}
