@@ -12,6 +12,7 @@ export { personalWikiBridge } from "./personalWiki/personalWiki.ts";
 export { realtimeBridge } from "./realtime/realtime.ts";
 export { runtimeIdentityBridge } from "./runtimeIdentity/runtimeIdentity.ts";
 export { shellBridge } from "./shell/shell.ts";
+export { todayMomentsBridge } from "./todayHome/moments.ts";
 export { updatesBridge } from "./updates/updates.ts";
 export { workItemAttachmentsBridge } from "./workItems/attachments.ts";
 export { workbenchBridge } from "./workbench/workbench.ts";

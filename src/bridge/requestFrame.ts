@@ -1,3 +1,4 @@
+import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import { isDesktopAuthState } from "../shared/identity/authState.ts";
 
 export type RawInvoke = (channel: string, payload?: unknown) => Promise<unknown>;
@@ -26,9 +27,7 @@ export interface RequestFrame {
 
 /** The shell may put words of its own before the host's code, so the text is searched. */
 function isAuthRequiredFailure(failure: unknown): boolean {
-  return /DESKTOP_AUTH_(?:REQUIRED|EXPIRED)/.test(
-    failure instanceof Error ? failure.message : String(failure),
-  );
+  return /DESKTOP_AUTH_(?:REQUIRED|EXPIRED)/.test(failureText(failure));
 }
 
 function isSignedIn(result: unknown): boolean {

@@ -51,6 +51,7 @@ export { runtimeOperations } from "./operations/runtimes.ts";
 export { skillHubOperations, skillOperations } from "./operations/skills.ts";
 export { squadOperations } from "./operations/squads.ts";
 export { todayHomeOperations } from "./operations/todayHome.ts";
+export { todayMomentsOperations } from "./operations/todayMoments.ts";
 export { usageOperations } from "./operations/usage.ts";
 export { valueFlowOperations } from "./operations/valueFlows.ts";
 export { workCollaborationOperations, workDelegationOperations } from "./operations/workCollaboration.ts";

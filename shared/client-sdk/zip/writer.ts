@@ -1,3 +1,4 @@
+import { crc32 } from "./crc32.ts";
 import {
   DEFLATED,
   DIRECTORY_HEADER_LENGTH,
@@ -18,20 +19,6 @@ export interface ZipFile {
 const FORMAT_VERSION = 20;
 /** 1980-01-01, so that the same files always give the same archive. */
 const DOS_DATE = 0x21;
-
-let crcTable: Uint32Array | undefined;
-
-function crc32(bytes: Uint8Array): number {
-  const table = (crcTable ??= Uint32Array.from({ length: 256 }, (_, value) => {
-    for (let bit = 0; bit < 8; bit += 1) value = value & 1 ? 0xedb88320 ^ (value >>> 1) : value >>> 1;
-    return value;
-  }));
-  let crc = -1;
-  for (let index = 0; index < bytes.length; index += 1) {
-    crc = (table[(crc ^ (bytes[index] as number)) & 0xff] as number) ^ (crc >>> 8);
-  }
-  return ~crc >>> 0;
-}
 
 async function deflate(bytes: Uint8Array): Promise<Uint8Array> {
   const source = new Response(bytes as Uint8Array<ArrayBuffer>).body as ReadableStream;

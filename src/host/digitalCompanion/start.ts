@@ -2,6 +2,7 @@ import path from "node:path";
 import { TODAY_COMPANION_CHANGED_EVENT } from "@corvane/client-sdk/realtime/events.ts";
 import type { CompanionMemoryService } from "../../main/digitalCompanion/memoryRequests.ts";
 import type { DesktopDigitalCompanionService } from "../../main/digitalCompanion/service.ts";
+import { requireService } from "../../main/requestRows.ts";
 import { lazy, type Lazy } from "../../shared/async/lazy.ts";
 import type { DesktopAuthState } from "../../shared/identity/authState.ts";
 import {
@@ -79,6 +80,19 @@ export const digitalCompanion: StartStep = {
           reportSelection: recordDesktopFileSelection,
         },
         reportFailure: recordDesktopError,
+      });
+      const moments = async () => requireService(host.services, "todayMoments").load();
+      service.setMomentWorkPort({
+        loadContext: async (...values) => ({
+          ...(await (await moments()).loadTodayMomentsContext(...values)),
+        }),
+        async bind(...values) {
+          await (await moments()).bindTodayMomentsWorkAction(...values);
+        },
+        async sync(...values) {
+          await (await moments()).syncTodayMomentWorkResult(...values);
+        },
+        reportFailure: (code) => recordDesktopError(code, new Error(code), { route: "desktop://home" }),
       });
       host.quit.cleanup.push(
         service.subscribe((snapshot) => {

@@ -3,6 +3,7 @@ import { lazy } from "../../shared/async/lazy.ts";
 import { digitalCompanion, digitalCompanionService } from "../digitalCompanion/start.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import type { StartStep } from "../lifecycle/host.ts";
+import { todayMoments } from "./moments.ts";
 
 export const todayHome: StartStep = {
   name: "today home",
@@ -26,5 +27,6 @@ export const todayHome: StartStep = {
         store: createInsightStore(path.join(userData, "today-insights")),
       });
     });
+    host.services.todayMoments = todayMoments(host);
   },
 };

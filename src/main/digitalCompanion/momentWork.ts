@@ -11,6 +11,7 @@ import {
   bindWorkbenchAccess,
   currentWorkbenchAccess,
   identityChanged,
+  sameWorkbenchAccess,
   type WorkbenchAccessContext,
 } from "../identity/ownerAccess.ts";
 import type { CompanionFrame } from "./frame.ts";
@@ -57,9 +58,6 @@ export interface MomentAction extends TodayHomeMessageReference {
 
 export const isMomentAction = (reference: TodayHomeMessageReference | undefined): reference is MomentAction =>
   reference?.kind === "moment" && reference.intent === "work" && reference.actionId !== undefined;
-
-export const sameMomentScope = (one: MomentWorkScope, other: MomentWorkScope): boolean =>
-  one.loginSessionId === other.loginSessionId && sameWorkbenchOwner(one.owner, other.owner);
 
 /** The message that has started an action. */
 export function momentReferenceEntry(
@@ -128,13 +126,13 @@ export function momentWork(frame: CompanionFrame, home: HomePorts) {
       loginSessionId: login.sessionId,
     };
     const bound = currentWorkbenchAccess();
-    if (bound && !sameMomentScope(bound, scope)) throw identityChanged();
+    if (bound && !sameWorkbenchAccess(bound, scope)) throw identityChanged();
     return scope;
   }
 
   async function assertMomentScope(expected: MomentWorkScope): Promise<void> {
     const current = await currentMomentScope(expected.owner.workspaceId);
-    if (!sameMomentScope(current, expected)) throw identityChanged();
+    if (!sameWorkbenchAccess(current, expected)) throw identityChanged();
   }
 
   return {

@@ -22,19 +22,13 @@ import type {
   DigitalCompanionSendOptions,
 } from "../../shared/digitalCompanion/types.ts";
 import type { WorkbenchDirectoryRequest } from "../../shared/workbench/inputs.ts";
-import { identityChanged, runWithWorkbenchAccess } from "../identity/ownerAccess.ts";
+import { identityChanged, runWithWorkbenchAccess, sameWorkbenchAccess } from "../identity/ownerAccess.ts";
 import type { WorkbenchRequest } from "../workbench/ports.ts";
 import { conversationFromSession, messageKey } from "./conversationView.ts";
 import type { CompanionFrame, CompanionLearning, CompanionRecall, RecalledCompanion } from "./frame.ts";
 import type { HomePorts, KeltSetup } from "./homePorts.ts";
 import type { HomeTurns } from "./homeTurns.ts";
-import {
-  isMomentAction,
-  momentReferenceEntry,
-  sameMomentScope,
-  type MomentWork,
-  type MomentWorkScope,
-} from "./momentWork.ts";
+import { isMomentAction, momentReferenceEntry, type MomentWork, type MomentWorkScope } from "./momentWork.ts";
 import type { CompanionScope } from "./ports.ts";
 import type { StoredDigitalCompanion } from "./record.ts";
 import {
@@ -155,7 +149,7 @@ export function companionTurns(frame: CompanionFrame, parts: TurnParts) {
     const current = await moments.currentMomentScope(scope.workspaceId);
     const { actorId, tenantId, locale } = await frame.scope(scope.workspaceId);
     const isSame =
-      sameMomentScope(current, expected) &&
+      sameWorkbenchAccess(current, expected) &&
       actorId === scope.actorId &&
       tenantId === scope.tenantId &&
       locale === scope.locale;

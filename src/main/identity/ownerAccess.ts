@@ -34,6 +34,10 @@ export function bindWorkbenchAccess<Arguments extends unknown[], Result>(
   return context ? (...values) => access.run(context, action, ...values) : action;
 }
 
+/** Whether both are the same login of the same owner. */
+export const sameWorkbenchAccess = (one: WorkbenchAccessContext, other: WorkbenchAccessContext): boolean =>
+  one.loginSessionId === other.loginSessionId && sameWorkbenchOwner(one.owner, other.owner);
+
 /** Somebody else has signed in, or works elsewhere, since the work began. */
 export const identityChanged = () => new Error("WORKBENCH_IDENTITY_CHANGED");
 

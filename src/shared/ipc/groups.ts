@@ -46,6 +46,7 @@ export { skillsRequests } from "../skills/requests.ts";
 export { squadsRequests } from "../squads/requests.ts";
 export { tabsRequests } from "../tabs/requests.ts";
 export { todayInsightsRequests } from "../todayHome/insightRequests.ts";
+export { todayMomentsRequests } from "../todayHome/momentRequests.ts";
 export { todayRecordsRequests } from "../todayHome/recordRequests.ts";
 export { unifiedTodoRequests } from "../externalTodos/requests.ts";
 export { updatesRequests } from "../updates/requests.ts";
