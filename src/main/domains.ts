@@ -40,7 +40,6 @@ export { squadsRows } from "./squads/requests.ts";
 export { tabsRows } from "./tabs/requests.ts";
 export { todayInsightsRows, todayRecordsRows } from "./todayHome/requests.ts";
 export { todayMomentsRows } from "./todayHome/moments/requests.ts";
-export { todayRecordsRows } from "./todayHome/requests.ts";
 export { updatesRows } from "./updates/requests.ts";
 export { usageRows } from "./usage/requests.ts";
 export { valueFlowsRows } from "./valueFlows/requests.ts";
