@@ -48,6 +48,7 @@ import {
   updateMeeting,
   utterancesOf,
   type StoredMeeting,
+  stopped,
 } from "./store.ts";
 
 /** Ten seconds. */
@@ -223,13 +224,20 @@ export const meetings = controlPlaneModule({
       ticket: plane.service(liveRecordings).issueTicket(caller, requireCapture(plane, caller, id, body)),
     }),
     requestMeetingStopV2(caller, _tenant, _workspace, id, { stop }) {
-      const change = ({ captureState, requestedStop }: StoredMeeting) => {
+      const recordings = plane.service(liveRecordings);
+      const change = (meeting: StoredMeeting) => {
+        const { captureState, requestedStop } = meeting;
         if (captureState === "STOPPED" || captureState === "STOPPING")
           throw new ApiError(409, "MEETING_STATE_CONFLICT");
+        // Nobody is there to do it: the computer is off or lost, or has left the first request unanswered.
+        const isAlone = captureState === "INTERRUPTED" || requestedStop === "finish";
+        if (stop === "finish" && isAlone && !recordings.isConnected(id))
+          return { ...stopped(plane, meeting), isAbandoned: true };
         return { requestedStop: requestedStop === "finish" ? "finish" : stop } as const;
       };
       const changed = updateMeeting(plane, caller, id, change, { kind: "capture.stop.requested", stop });
-      plane.service(liveRecordings).requestStop(id, stop);
+      if (changed.captureState === "STOPPED") plane.afterCommit(() => recordings.controlled(changed));
+      else recordings.requestStop(id, stop);
       return viewFor(plane, caller, changed);
     },
 

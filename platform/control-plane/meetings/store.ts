@@ -38,7 +38,9 @@ export interface MeetingFields {
   readonly requestedStop?: MeetingStopRequest | null;
   readonly endedAt?: string;
   /** Of a recording that is over; until then the sound itself knows. */
-  readonly sound?: StoredSound;
+  readonly sound?: StoredSound | null;
+  /** Finished without the computer that recorded it, which may still bring more sound. */
+  readonly isAbandoned?: boolean;
   /** Up to where the sound has been turned into text. */
   readonly transcribedSamples: number;
   readonly utteranceCount: number;

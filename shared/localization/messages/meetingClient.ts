@@ -47,6 +47,7 @@ export const meetingClientMessages = defineMessages({
   ],
 
   "meetingClient.minutes.title": ["纪要", "Minutes", "議事録", "회의록"],
+  "meetingClient.minutes.document": ["查看文档", "View document", "文書を表示", "문서 보기"],
   "meetingClient.minutes.decisions": ["决定", "Decisions", "決定事項", "결정 사항"],
   "meetingClient.minutes.tasks": ["待办", "To do", "やること", "할 일"],
   "meetingClient.minutes.generating": [

@@ -30,6 +30,19 @@ export const meetingRecordingMessages = defineMessages({
   "meetingClient.captureState.PAUSED": ["已暂停", "Paused", "一時停止中", "일시 중지됨"],
   "meetingClient.captureState.INTERRUPTED": ["已中断", "Interrupted", "中断", "중단됨"],
   "meetingClient.captureState.STOPPING": ["正在保存", "Saving", "保存中", "저장 중"],
+  "meetingClient.finishAlone": ["在这里结束", "Finish it here", "ここで終了", "여기서 종료"],
+  "meetingClient.finishAlone.title": [
+    "不等录音的电脑，直接结束？",
+    "Finish without the computer that recorded?",
+    "録音したコンピューターを待たずに終了しますか？",
+    "녹음한 컴퓨터 없이 종료할까요?",
+  ],
+  "meetingClient.finishAlone.description": [
+    "会议会以已上传的录音结束。如果那台电脑上还有没上传的录音，它再次联网后可以补上。",
+    "The meeting ends with the sound that has arrived. If that computer has more, it can still add it once it is back.",
+    "届いている録音で会議を終了します。そのコンピューターに未送信の録音があれば、再びつながったときに追加できます。",
+    "지금까지 전송된 녹음으로 회의를 종료합니다. 그 컴퓨터에 전송되지 않은 녹음이 있으면 다시 연결될 때 추가할 수 있습니다.",
+  ],
   "meetingClient.remote.RECORDING": [
     "另一台电脑正在录音。",
     "Another computer is recording.",

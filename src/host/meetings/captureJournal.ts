@@ -122,7 +122,11 @@ export class MeetingCaptureJournal implements CaptureJournal {
         name.startsWith(`${meetingId}.`) && /^\d+\.json(?:\.tmp)?$/.test(name.slice(meetingId.length + 1));
       if (isChunk) await rm(this.#file(name), { force: true });
     }
-    // The session last: until then the next start clears what is left.
+    await this.setAside();
+  }
+
+  /** The session last: until then the next start clears what is left. */
+  async setAside(): Promise<void> {
     for (const name of [FINISH_FILE, SESSION_FILE]) {
       await rm(this.#file(`${name}.tmp`), { force: true });
       await rm(this.#file(name), { force: true });

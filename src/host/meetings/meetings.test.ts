@@ -1,3 +1,4 @@
+import { hash } from "node:crypto";
 import { mkdtempSync, rmSync } from "node:fs";
 import { readdir, readFile, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
@@ -129,6 +130,68 @@ test("what was recorded without a server, and before a crash, is continued and f
   expect(sound.subarray(44).equals(countedSamples(0, 22 * CHUNK_SAMPLES + 2))).toBe(true);
   expect(await readdir(path.join(folder, name))).toEqual(["capture-owner.json"]);
   expect(plane.baseUrl()).toBeTruthy();
+});
+
+test("a server that doesn't answer a pause keeps no sound from the disk", async () => {
+  const { desktopOf, folder } = await start();
+  const asked = Promise.withResolvers<void>();
+  const answering = Promise.withResolvers<void>();
+  const fetchImpl: typeof fetch = async (...request) => {
+    const answer = await fetch(...request);
+    if (!answer.url.endsWith("/pause")) return answer;
+    asked.resolve();
+    await answering.promise;
+    return answer;
+  };
+  const desktop = desktopOf(undefined, { fetchImpl });
+  const { session } = (await desktop.capture({ action: "start", locale: "en-US" }))!;
+  await speak(desktop, 0, 2);
+  const paused = desktop.capture({ action: "pause" });
+  await asked.promise;
+  await desktop.capture({ action: "resume" });
+  await speak(desktop, 2, 3);
+  const [name = ""] = await readdir(folder);
+  expect(await readdir(path.join(folder, name))).toEqual(
+    expect.arrayContaining([2, 3, 4].map((seq) => `${session.id}.${seq}.json`)),
+  );
+  answering.resolve();
+  await paused;
+  await speak(desktop, 5, 1);
+  await desktop.capture({ action: "finish" });
+  await desktop.capture({ action: "finishSaved", meetingId: session.id });
+  const sound = Buffer.from(await (await soundOf(desktop, session.id)).arrayBuffer());
+  expect(sound.subarray(44).equals(countedSamples(0, 6 * CHUNK_SAMPLES))).toBe(true);
+});
+
+test("a recording ends without its computer, which can still add what only it has", async () => {
+  const { desktopOf, folder } = await start();
+  const lost = desktopOf();
+  const { session } = (await lost.capture({ action: "start", locale: "en-US" }))!;
+  const { id } = session;
+  await speak(lost, 0, 2);
+  await lost.capture({ action: "pause" });
+  lost.service.releaseCapture();
+  const [name = ""] = await readdir(folder);
+  const late = countedSamples(2 * CHUNK_SAMPLES, CHUNK_SAMPLES);
+  await new MeetingCaptureJournal(path.join(folder, name)).append(id, {
+    seq: 2,
+    sampleStart: 2 * CHUNK_SAMPLES,
+    bytes: late.length,
+    audio: late.toString("base64"),
+    sha256: hash("sha256", late),
+  });
+
+  const other = desktopOf();
+  const finish = () => other.ask<"requestStop">({ action: "requestStop", id, stop: "finish" });
+  expect(await finish()).toMatchObject({ captureState: "PAUSED", requestedStop: "finish" });
+  expect(await finish()).toMatchObject({ captureState: "STOPPED", samples: 2 * CHUNK_SAMPLES });
+
+  const back = desktopOf();
+  await back.capture({ action: "finishSaved", meetingId: id });
+  const sound = Buffer.from(await (await soundOf(back, id)).arrayBuffer());
+  expect(sound.subarray(44).equals(countedSamples(0, 3 * CHUNK_SAMPLES))).toBe(true);
+  expect(await other.ask<"read">({ action: "read", id })).toMatchObject({ captureState: "STOPPED" });
+  await other.ask<"delete">({ action: "delete", id });
 });
 
 test("speech becomes text while it is recorded; a model writes the minutes and answers questions", async () => {

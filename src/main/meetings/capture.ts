@@ -65,6 +65,8 @@ export class DesktopMeetingCapture {
   #samples = 0;
   #paused = false;
   #transition: Promise<unknown> | undefined;
+  /** The pause that the server is being told of. The recording may already go on meanwhile. */
+  #telling: Promise<unknown> | undefined;
   #pumping: Promise<void> | undefined;
   #finishing: Promise<string | undefined> | undefined;
   #controlUnconfirmed = false;
@@ -164,13 +166,19 @@ export class DesktopMeetingCapture {
   async setPaused(paused: boolean, epoch?: number): Promise<"ignored" | MeetingStopRequest | undefined> {
     const stream = this.#stream;
     const isUnbufferedBusy = !this.#journal && (stream.outstanding > 0 || stream.failure !== undefined);
-    if (!this.#current || this.#transition || isUnbufferedBusy) throw conflict();
+    // A server that doesn't answer a pause can't keep the recording from going on.
+    const isTakingBack = !paused && this.#queue !== undefined && this.#transition !== undefined;
+    if (!this.#current || (this.#transition && !isTakingBack) || isUnbufferedBusy) throw conflict();
     if (epoch !== undefined && epoch !== this.#current.epoch) return "ignored";
     const isRecordingThere = paused && this.#current.captureState === "RECORDING";
-    if (paused === this.#paused && !isRecordingThere) return undefined;
-    const transition = this.#changePaused(paused).finally(() => (this.#transition = undefined));
+    if (paused === this.#paused && !isRecordingThere && !isTakingBack) return undefined;
+    const transition: Promise<void> = this.#changePaused(paused, () => this.#transition === transition);
     this.#transition = transition;
-    await transition;
+    try {
+      await transition;
+    } finally {
+      if (this.#transition === transition) this.#transition = undefined;
+    }
     return isStopping(this.#required()) ? "finish" : this.#requestedStop;
   }
 
@@ -188,6 +196,7 @@ export class DesktopMeetingCapture {
   async stop(finish: boolean): Promise<void> {
     try {
       await this.#transition?.catch(() => undefined);
+      await this.#telling;
       await this.#save(() => undefined);
       if (!this.#current) return;
       if (this.#queue && this.#queue.length > 0) {
@@ -303,12 +312,19 @@ export class DesktopMeetingCapture {
     try {
       record = await this.#reconcile(checkpoint);
     } catch (failure) {
-      if (headers.length > 0 || !failureText(failure).includes("MEETING_NOT_FOUND")) throw failure;
+      if (!failureText(failure).includes("MEETING_NOT_FOUND")) throw failure;
+      if (headers.length > 0) {
+        // Deleted elsewhere: it must not keep this computer from recording another one.
+        await journal.setAside();
+        throw failure;
+      }
       await journal.clear(checkpoint.id);
       return undefined;
     }
-    if (isFinished(record)) {
-      if (last && last.seq > record.lastCommittedSeq) throw conflict();
+    // It may have been finished elsewhere, without the sound that only this computer has. The server takes that
+    // up, or refuses the connection.
+    const hasMore = last !== undefined && last.seq > record.lastCommittedSeq;
+    if (isFinished(record) && !hasMore) {
       await journal.clear(checkpoint.id);
       return undefined;
     }
@@ -331,6 +347,7 @@ export class DesktopMeetingCapture {
   async #upload(recovery: boolean): Promise<void> {
     const { id } = this.#required();
     const drain = () => this.#queue?.drain(id);
+    await this.#telling;
     try {
       try {
         if (this.#stream.failure) throw this.#stream.failure;
@@ -349,7 +366,7 @@ export class DesktopMeetingCapture {
     }
   }
 
-  async #changePaused(paused: boolean): Promise<void> {
+  async #changePaused(paused: boolean, isCurrent: () => boolean): Promise<void> {
     await this.#save(() => undefined);
     if (!paused && this.#queue) {
       // Whatever is said from here on is saved. The first of it connects again, as after a lost connection.
@@ -358,8 +375,17 @@ export class DesktopMeetingCapture {
       return;
     }
     if (paused) await this.recover();
-    await this.#confirmControl();
-    await this.#control(paused ? "pause" : "resume", this.#required(), this.#seq - 1);
+    await this.#telling;
+    if (!isCurrent()) return;
+    const told = this.#tell(paused ? "pause" : "resume", isCurrent);
+    const telling = told
+      .catch(() => undefined)
+      .then(() => {
+        if (this.#telling === telling) this.#telling = undefined;
+      });
+    this.#telling = telling;
+    await told;
+    if (!isCurrent()) return;
     if (paused) {
       this.#stream.close();
     } else {
@@ -369,5 +395,16 @@ export class DesktopMeetingCapture {
       await this.#openSocket();
     }
     this.#paused = paused;
+  }
+
+  async #tell(action: "pause" | "resume", isCurrent: () => boolean): Promise<void> {
+    try {
+      await this.#confirmControl();
+      if (isCurrent()) await this.#control(action, this.#required(), this.#seq - 1);
+    } catch (failure) {
+      // The server may have paused all the same, and would refuse more sound over this connection.
+      if (this.#queue) this.#stream.fail(new Error("MEETING_STREAM_CLOSED"));
+      throw failure;
+    }
   }
 }

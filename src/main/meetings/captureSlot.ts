@@ -118,7 +118,8 @@ export class MeetingCaptureSlot {
       }
     };
     const { action } = command;
-    if (slot.sessionId !== undefined && (action === "audio" || action === "finish" || action === "resume")) {
+    const isLocal = ["audio", "pause", "resume", "finish"].includes(action);
+    if (slot.sessionId !== undefined && isLocal) {
       const login = await orRelease(this.#options.identity.localSessionIdentity());
       isStillHeld();
       if (login.actorId !== slot.actorId || login.sessionId !== slot.sessionId) {
@@ -126,7 +127,8 @@ export class MeetingCaptureSlot {
         throw accessDenied();
       }
       if (action === "audio") return { result: await slot.capture.audio(command.audio) };
-      // Without a connection, a paused recording goes on as well.
+      // Without a connection, a paused recording goes on as well. Both take the same way, so that neither overtakes.
+      if (action === "pause") return { result: await slot.capture.setPaused(true) };
       if (action === "resume") return { result: await slot.capture.setPaused(false, command.epoch) };
       return { result: await finishLater(slot.capture) };
     }

@@ -26,4 +26,6 @@ export interface CaptureJournal {
   markFinishing(meetingId: string): Promise<void>;
   finishing(meetingId: string): Promise<boolean>;
   clear(meetingId: string): Promise<void>;
+  /** Lets the next recording begin, and leaves this one's sound where it is. */
+  setAside(): Promise<void>;
 }

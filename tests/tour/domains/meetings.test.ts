@@ -21,6 +21,14 @@ tour("meetings", async (app) => {
       },
     },
     {
+      name: "document",
+      route: meeting,
+      async prepare(page) {
+        await page.getByRole("button", { name: /^(查看文档|View document)$/ }).click();
+        await page.locator("[data-slot=pdf-pages] canvas").first().waitFor();
+      },
+    },
+    {
       name: "question",
       route: meeting,
       async prepare(page) {

@@ -36,6 +36,16 @@ function changeFor(
 ): Partial<MeetingFields> {
   const { captureState, epoch, requestedStop } = meeting;
   const { lastSeq: storedSeq } = soundOf(plane, meeting);
+  // Its computer is back, with sound that nobody else had.
+  if (control === "connect" && meeting.isAbandoned)
+    return {
+      epoch: epoch + 1,
+      captureState: "INTERRUPTED",
+      isAbandoned: false,
+      stopSeq: null,
+      sound: null,
+      minutesState: null,
+    };
   if (captureState === "STOPPED") throw conflict();
   if (control === "connect") return { epoch: epoch + 1 };
   if (control === "finish")

@@ -154,6 +154,10 @@ export class LiveRecordings {
     this.#interruptions.set(meeting.id, setTimeout(interrupt, INTERRUPTION_MS).unref());
   }
 
+  isConnected(meetingId: string): boolean {
+    return this.#connections.has(meetingId);
+  }
+
   /** For senders that don't follow the workspace's events. */
   requestStop(meetingId: string, action: MeetingStopRequest): void {
     const connection = this.#connections.get(meetingId);

@@ -16,6 +16,7 @@ function setUp() {
   const microphones: { speak: (samples: number) => void; lose: () => void; isOpen: boolean }[] = [];
   let spoken = 0;
   const refuse = vi.fn<(action: string) => string | undefined>(() => undefined);
+  const hanging = new Set<string>();
   const capture = new MeetingCapture({
     locale: () => "zh-CN",
     onStarted: () => undefined,
@@ -24,6 +25,7 @@ function setUp() {
       const refusal = refuse(command.action);
       if (command.action !== "audio" || refusal) commands.push(command.action + (refusal ? "!" : ""));
       if (refusal) throw new Error(refusal);
+      if (hanging.has(command.action)) return new Promise<never>(() => undefined);
       if (command.action === "audio") {
         const { buffer } = Uint8Array.fromBase64(command.audio);
         saved.push(...new Int16Array(buffer));
@@ -50,7 +52,7 @@ function setUp() {
     const gap = saved.findIndex((sample, index) => Math.abs(sample - (index % 30_000)) > 1);
     expect(gap).toBe(-1);
   };
-  return { capture, commands, refuse, microphones, expectAllSaved };
+  return { capture, commands, refuse, hanging, microphones, expectAllSaved };
 }
 
 test("a full disk, a host that lets go and a pause without a connection lose no sample", async () => {
@@ -101,6 +103,18 @@ test("a microphone that vanishes pauses the recording, which goes on with anothe
   await vi.advanceTimersByTimeAsync(0);
   expectAllSaved();
   expect(microphones.map(({ isOpen }) => isOpen)).toEqual([false, false]);
+});
+
+test("sound reaches the host at once while the server still leaves a pause unanswered", async () => {
+  const { capture, hanging, microphones, expectAllSaved } = setUp();
+  await capture.start();
+  hanging.add("pause");
+  await capture.setCapturePaused(true);
+  await vi.advanceTimersByTimeAsync(0);
+  await capture.setCapturePaused(false);
+  microphones.at(-1)?.speak(2 * CHUNK);
+  await vi.advanceTimersByTimeAsync(0);
+  expectAllSaved();
 });
 
 test("a finished recording is sent until the server has it, also after a restart", async () => {

@@ -204,9 +204,11 @@ export class MeetingCapture implements MeetingCaptureView {
       if (!(await this.#queue.drain()) || own !== this.#step) return;
       this.#queue.close();
       this.#isHostPaused = true;
-      // Without a connection the server hears of it later. No sound comes meanwhile.
-      const requested = await this.#options.port({ action: "pause" }).catch(() => undefined);
-      if (requested === "finish") queueMicrotask(() => this.request(requested));
+      // The server may hear of it much later. Going on must not wait for that.
+      this.#options.port({ action: "pause" }).then(
+        (requested) => requested === "finish" && this.request(requested),
+        () => undefined,
+      );
     });
   }
 
@@ -321,6 +323,10 @@ export class MeetingCapture implements MeetingCaptureView {
         return this.#store.set({ syncingMeetingId: undefined, finishedMeetingId: meetingId });
       } catch (error) {
         if (failureText(error).includes("ACCESS_DENIED")) return;
+        if (failureText(error).includes("MEETING_NOT_FOUND")) {
+          this.#store.set({ syncingMeetingId: undefined });
+          return this.#fail(error);
+        }
         await this.#wait(delay);
       }
     }

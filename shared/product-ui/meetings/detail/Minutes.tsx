@@ -15,6 +15,7 @@ import { useMeetings } from "../context.ts";
 import { MEETINGS, meetingErrorText, useMinutes, useScopedFocusLoader } from "../queries.ts";
 import { groupDiscussionTopics } from "../rules/discussion.ts";
 import { meetingSummaryStatus } from "../rules/status.ts";
+import { MinutesDocument } from "./MinutesDocument.tsx";
 import { Missing } from "./Missing.tsx";
 
 type OnPlay = (atMs: number) => void;
@@ -152,7 +153,12 @@ export function Minutes({ meeting, onPlay }: { readonly meeting: Meeting; readon
   if (status === "ready" || resultVersion > 0)
     return (
       <AsyncView query={minutes} errors={meetingErrorText} skeleton={lines}>
-        {(written) => <WrittenMinutes minutes={written} onPlay={onPlay} />}
+        {(written) => (
+          <>
+            {resultVersion > 0 && <MinutesDocument meeting={meeting} />}
+            <WrittenMinutes minutes={written} onPlay={onPlay} />
+          </>
+        )}
       </AsyncView>
     );
   if (status === "generating")

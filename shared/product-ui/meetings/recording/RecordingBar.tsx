@@ -7,6 +7,7 @@ import { Button } from "../../components/buttons/Button.tsx";
 import { Alert } from "../../components/feedback/Alert.tsx";
 import { ProgressLine } from "../../components/feedback/ProgressLine.tsx";
 import { clockTime } from "../../components/media/clockTime.ts";
+import { useConfirm } from "../../components/overlays/useConfirm.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import type { MeetingCaptureView } from "../capture/view.ts";
@@ -117,10 +118,23 @@ type RemoteState = Exclude<Meeting["captureState"], "STOPPING" | "STOPPED">;
 function RemoteRecording({ meeting, state }: { readonly meeting: Meeting; readonly state: RemoteState }) {
   const t = useTranslate();
   const { client } = useMeetings();
+  const confirm = useConfirm();
+  // Nobody answers there: the recording ends with what has arrived.
+  const isAlone = state === "INTERRUPTED" || meeting.requestedStop === "finish";
   const ask = useMutation((stop: "pause" | "finish") => client.requestStop(meeting.id, stop), {
     errors: meetingErrorText,
     invalidates: [[MEETINGS, "detail", meeting.id]],
   });
+  async function finish(): Promise<void> {
+    const isSure =
+      !isAlone ||
+      (await confirm({
+        title: t("meetingClient.finishAlone.title"),
+        description: t("meetingClient.finishAlone.description"),
+        confirmLabel: t("meetingClient.finish"),
+      }));
+    if (isSure) ask.mutate("finish");
+  }
   return (
     <Bar>
       <span className="min-w-0 grow text-muted">
@@ -131,11 +145,9 @@ function RemoteRecording({ meeting, state }: { readonly meeting: Meeting; readon
           {t("meetingClient.pause")}
         </Button>
       )}
-      {state !== "INTERRUPTED" && (
-        <Button icon={Check} busy={ask.pendingInputs.includes("finish")} onClick={() => ask.mutate("finish")}>
-          {t("meetingClient.finish")}
-        </Button>
-      )}
+      <Button icon={Check} busy={ask.pendingInputs.includes("finish")} onClick={() => void finish()}>
+        {t(isAlone ? "meetingClient.finishAlone" : "meetingClient.finish")}
+      </Button>
     </Bar>
   );
 }

@@ -1,0 +1,50 @@
+import type { DocumentPreview } from "@corvane/client-sdk/files/previewGrant.ts";
+import type { Meeting } from "@corvane/client-sdk/meetings/records.ts";
+import FileText from "lucide-react/icons/file-text";
+import { useState } from "react";
+import { Button } from "../../components/buttons/Button.tsx";
+import { Sheet } from "../../components/overlays/Sheet.tsx";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import { AttachmentContent } from "../../workAttachments/AttachmentContent.tsx";
+import type { ReadyAttachmentPreview } from "../../workAttachments/types.ts";
+import { useAttachmentPreview } from "../../workAttachments/useAttachmentPreview.ts";
+import { useMeetings } from "../context.ts";
+import { meetingErrorText } from "../queries.ts";
+
+function toPreview({ kind, mediaType, content }: DocumentPreview): ReadyAttachmentPreview {
+  const shown =
+    typeof content === "string" ? content : new Blob([new Uint8Array(content)], { type: mediaType });
+  return { status: "ready", kind, content: shown };
+}
+
+function MinutesSheet({ meeting, onClose }: { readonly meeting: Meeting; readonly onClose: () => void }) {
+  const t = useTranslate();
+  const { client } = useMeetings();
+  const { id, title, resultVersion } = meeting;
+  const state = useAttachmentPreview(`${id}:${resultVersion}`, async () => {
+    try {
+      return toPreview(await client.preview(id, resultVersion, "pdf"));
+    } catch (failure) {
+      throw new Error(meetingErrorText(failure, t), { cause: failure });
+    }
+  });
+  return (
+    <Sheet size="wide" title={title} bodyClassName="flex flex-col p-0" onClose={onClose}>
+      <AttachmentContent name={`${title}.pdf`} state={state} />
+    </Sheet>
+  );
+}
+
+/** Shows the minutes as the document that can be downloaded. */
+export function MinutesDocument({ meeting }: { readonly meeting: Meeting }) {
+  const t = useTranslate();
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <>
+      <Button size="compact" icon={FileText} className="float-right ml-4" onClick={() => setOpen(true)}>
+        {t("meetingClient.minutes.document")}
+      </Button>
+      {isOpen && <MinutesSheet meeting={meeting} onClose={() => setOpen(false)} />}
+    </>
+  );
+}
