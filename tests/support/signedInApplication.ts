@@ -132,12 +132,19 @@ export async function startSignedInApplication({
     /** Shows a route in a tab, as a reloaded window would. */
     async open(route: string): Promise<void> {
       const { id } = app.workspace;
-      const { activeTabId } = await app.invoke<WorkspaceTabsSnapshot>("tabs.load", id);
+      const load = () => app.invoke<WorkspaceTabsSnapshot>("tabs.load", id);
+      const { activeTabId } = await load();
       const target = { route, title: route.slice(0, 200) };
       const command: TabCommand = activeTabId
         ? { kind: "navigate", tabId: activeTabId, ...target }
         : { kind: "add", tab: { id: "tab-first", ...target } };
       await app.invoke("tabs.apply", id, command);
+      await app.page.reload();
+      await workspaceShown();
+      // A window that had only just opened was about to show its own first tab, the workbench.
+      const tabId = activeTabId ?? "tab-first";
+      if ((await load()).activeTabId === tabId) return;
+      await app.invoke("tabs.apply", id, { kind: "activate", tabId });
       await app.page.reload();
       await workspaceShown();
     },

@@ -15,6 +15,7 @@ import {
   useState,
   type ReactNode,
 } from "react";
+import { isMarkdownPath } from "@corvane/client-sdk/personalWiki/paths.ts";
 import { Button } from "../components/buttons/Button.tsx";
 import { IconButton } from "../components/buttons/IconButton.tsx";
 import { LoadingState } from "../components/feedback/AsyncView.tsx";
@@ -89,9 +90,10 @@ export function WikiWorkspace(props: WikiWorkspaceProps) {
   useEffect(() => {
     if (isLoaded) session?.receive(document);
   }, [isLoaded, document, session]);
+  const isReading = path !== undefined && isMarkdownPath(path) && (loadingDocument || path !== selectedPath);
   const found = useQuery({
     key: ["personalWiki", wiki.repositoryId, "entry", path, wiki.revision],
-    enabled: path !== undefined && !session,
+    enabled: path !== undefined && !session && !isReading,
     load: async () => (await wiki.query({ kind: "entry", path: path ?? "" })).entries[0],
   });
 

@@ -174,13 +174,17 @@ export function usePersonalWikiPage({
       return snapshot.entries.find(({ path }) => path === selectedPath)?.kind === "MARKDOWN"
         ? read()
         : undefined;
-    // A note is read at once, without waiting for what the index knows of it.
-    const reading = isMarkdownPath(selectedPath) ? read() : undefined;
-    reading?.catch(() => undefined);
-    const query = { kind: "entry", path: selectedPath } as const;
-    const [entry] = (await controller.queryRepository(workspaceId, repositoryId, query)).entries;
     // What is no note is the screen's to show.
-    return entry?.kind === "MARKDOWN" ? reading : undefined;
+    if (!isMarkdownPath(selectedPath)) return undefined;
+    try {
+      return await read();
+    } catch (failure) {
+      // Only then does it matter what the index knows: it may be a folder, or gone since the last visit.
+      const query = { kind: "entry", path: selectedPath } as const;
+      const [entry] = (await controller.queryRepository(workspaceId, repositoryId, query)).entries;
+      if (entry?.kind === "MARKDOWN") throw failure;
+      return undefined;
+    }
   });
   useEffect(() => {
     if (sourceId !== undefined || isOpen) return;

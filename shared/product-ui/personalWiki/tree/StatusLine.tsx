@@ -1,8 +1,14 @@
+import CircleAlert from "lucide-react/icons/circle-alert";
+import CirclePause from "lucide-react/icons/circle-pause";
+import FolderSync from "lucide-react/icons/folder-sync";
 import { Button } from "../../components/buttons/Button.tsx";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { useOpenWiki } from "../context.ts";
 import { personalWikiIndexErrorKey } from "../errors.ts";
+import { ToolStatusLine } from "../../transcript/activity/ToolStatusLine.tsx";
 import type { PersonalWikiIndexStatus } from "../types.ts";
+
+const icons = { SCANNING: FolderSync, PAUSED: CirclePause, ERROR: CircleAlert };
 
 /** One line at the tree's foot while the wiki is being read, or can't be. */
 export function StatusLine({
@@ -31,11 +37,16 @@ export function StatusLine({
   } as const;
   const [label, action] = actions[state];
   return (
-    <div
-      role="status"
-      className="flex min-h-9 shrink-0 items-center gap-2 border-t border-line py-1 pr-1.5 pl-3 text-sm text-muted"
-    >
-      <span className="min-w-0 grow">{texts[state]}</span>
+    <div className="flex min-h-9 shrink-0 items-center gap-2 border-t border-line py-1 pr-1.5 pl-3">
+      <ToolStatusLine
+        icon={icons[state]}
+        title={texts[state]}
+        kind="wiki-index"
+        state={state}
+        active={state === "SCANNING"}
+        typography="panel"
+        className="grow"
+      />
       <Button tone="ghost" size="compact" onClick={() => run(action)}>
         {label}
       </Button>

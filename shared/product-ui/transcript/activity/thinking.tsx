@@ -9,6 +9,7 @@ import { AgentMarkdown } from "../AgentMarkdown.tsx";
 import { ActivityRow } from "./ActivityRow.tsx";
 import { useElapsed } from "./useElapsed.ts";
 import { ExecutionStatusIcon } from "./ExecutionStatusIcon.tsx";
+import { ToolStatusLine } from "./ToolStatusLine.tsx";
 
 const GLIMPSE_LENGTH = 90;
 
@@ -87,13 +88,15 @@ export function ContextCompactionNotice({
 }) {
   const t = useTranslate();
   return (
-    <p
-      role="status"
-      data-shimmer={shimmer}
-      className="local-workbench-context-compaction flex min-h-7 items-center gap-2 text-sm text-muted data-[shimmer=true]:animate-shimmer"
-    >
-      <FoldVertical aria-hidden="true" size={14} />
-      {t(`desktop.workbench.contextCompaction.${compaction.automatic ? "automatic" : "manual"}Complete`)}
-    </p>
+    <ToolStatusLine
+      icon={FoldVertical}
+      title={t(
+        `desktop.workbench.contextCompaction.${compaction.automatic ? "automatic" : "manual"}Complete`,
+      )}
+      kind="compaction"
+      state="completed"
+      active={shimmer}
+      className="local-workbench-context-compaction"
+    />
   );
 }

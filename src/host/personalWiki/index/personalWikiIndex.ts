@@ -487,7 +487,9 @@ export class PersonalWikiIndex {
       for (const raw of text === "" ? [] : extractPersonalWikiMarkdownLinks(text)) {
         if (!hasUrlScheme(raw)) links.add(raw);
       }
-      this.run("DELETE FROM links WHERE source = ?", document);
+      // Most edits leave most links as they are.
+      for (const { raw } of this.all("SELECT raw FROM links WHERE source = ?", document) as { raw: string }[])
+        if (!links.delete(raw)) this.run("DELETE FROM links WHERE source = ? AND raw = ?", document, raw);
       for (const raw of links) {
         const { name } = linkTarget(raw);
         const target = this.resolveLink(raw, document) ?? null;
