@@ -122,6 +122,12 @@ export const feedbackMessages = defineMessages({
   ],
   "feedback.comment": ["补充说明", "Add a comment", "コメントを追加", "댓글 추가"],
   "feedback.sendComment": ["发送", "Send", "送信", "보내기"],
+  "feedback.history.commentAdded": [
+    "已补充",
+    "Comment added",
+    "コメントを追加しました",
+    "댓글을 추가했습니다",
+  ],
   "feedback.close": ["关闭反馈", "Close feedback", "クローズする", "의견 종료"],
   "feedback.closeTitle": [
     "关闭“{title}”？",

@@ -13,6 +13,7 @@ import { ProductFileTypeIcon } from "../components/files/ProductFileTypeIcon.tsx
 import { Textarea } from "../components/forms/Input.tsx";
 import { useConfirm } from "../components/overlays/useConfirm.tsx";
 import { RelativeTime } from "../components/text/RelativeTime.tsx";
+import { StructuredText } from "../components/text/StructuredText.tsx";
 import { useMutation } from "../data/useMutation.ts";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import { AttachmentViewer } from "./AttachmentViewer.tsx";
@@ -34,6 +35,7 @@ function CommentForm({ item, actions }: FeedbackDetailProps) {
     invalidates: [HISTORY_KEY],
     errors: SEND_ERRORS,
     inlineError: true,
+    successMessage: t("feedback.history.commentAdded"),
     onSuccess() {
       setContent("");
       clear();
@@ -94,7 +96,7 @@ export function FeedbackDetail({ item, actions }: FeedbackDetailProps) {
 
   const body = (text: string, attachments: readonly ProductFeedbackAttachment[]) => (
     <>
-      {text && <p className="wrap-anywhere whitespace-pre-wrap">{text}</p>}
+      {text && <StructuredText text={text} />}
       <div className="flex flex-wrap gap-2 empty:hidden">
         {attachments.map((file) => (
           <Button key={file.id} className="max-w-72 font-normal" onClick={() => setViewed(file)}>

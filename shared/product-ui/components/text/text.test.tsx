@@ -4,6 +4,8 @@ import { highlightSearchMatches } from "./highlightSearchMatches.tsx";
 import { isLineClampOverflowing } from "./lineClamp.ts";
 import { Markdown } from "./Markdown.tsx";
 import { mergeAdjacentParagraphs } from "./mergeAdjacentParagraphs.ts";
+import { StructuredText } from "./StructuredText.tsx";
+import { structuredTextGroups } from "./structuredTextGroups.ts";
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -16,6 +18,24 @@ test.each([
   ["(a.b", "x(a.b)", "x<mark>(a.b</mark>)"],
 ])("%j is highlighted in %j", (query, text, markup) => {
   expect(renderToStaticMarkup(highlightSearchMatches({ locale: "en-US", query, text }))).toBe(markup);
+});
+
+test.each([
+  ["  \n ", []],
+  ["only line", [{ items: ["only line"] }]],
+  ["- first\nrest of it", [{ items: ["first rest of it"] }]],
+  [
+    "Fixes\r\n- a\r\n- b\r\n\r\n\r\n1. c\n2、d",
+    [{ title: "Fixes", items: ["a", "b"] }, { items: ["c", "d"] }],
+  ],
+  ["3.5 percent\nfaster", [{ title: "3.5 percent", items: ["faster"] }]],
+])("%j is made of groups", (text, groups) => {
+  expect(structuredTextGroups(text)).toEqual(groups);
+});
+
+test("lists in plain text are shown as lists, and other lines stay as they are", () => {
+  const markup = renderToStaticMarkup(<StructuredText text={"1. open\n2. close\n\nerror\n  at line 5"} />);
+  expect(markup).toMatch(/<ol.*<li>open<\/li><li>close<\/li><\/ol>.*>error\n {2}at line 5<\/p>/s);
 });
 
 test("merged paragraphs keep their blank lines, and a list ends the run", () => {
