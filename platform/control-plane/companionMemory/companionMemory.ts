@@ -26,7 +26,7 @@ import {
   readHead,
   revisionOf,
 } from "./facts.ts";
-import { learningMigration, learnTurns } from "./learning.ts";
+import { extractCandidates, learningMigration, learnTurns } from "./learning.ts";
 import { createFolder, libraryMigration, placeTopic, readLibraryPage } from "./library.ts";
 import { migrateProfile, readMemoryState, setLearning } from "./profile.ts";
 
@@ -112,6 +112,15 @@ export const companionMemory = controlPlaneModule({
     },
 
     requestCompanionMemoryV1: (caller, _workspaceId, request) => answer(plane, caller, request),
+
+    extractPersonalCompanionMemoriesV2: async (
+      caller,
+      _tenantId,
+      _workspaceId,
+      { turns, existingMemories },
+    ) => ({
+      candidates: await extractCandidates(plane, caller, turns, existingMemories),
+    }),
 
     authorizeCompanionMemoryUploadV1: (caller, _workspaceId, request) =>
       authorizeUpload(plane, caller, { type: MEMORY_DOCUMENT, id: caller.actorId }, request),

@@ -4,6 +4,7 @@ import {
   normalizeMemoryText,
   type MemoryAdmission,
 } from "@corvane/client-sdk/digitalCompanion/memory/admission.ts";
+import type { DigitalCompanionMemory } from "@corvane/client-sdk/digitalCompanion/memory/items.ts";
 import { normalizeMemoryKey } from "@corvane/client-sdk/digitalCompanion/memory/keys.ts";
 import {
   forgetMatchingMemories,
@@ -11,6 +12,7 @@ import {
   visibleActiveMemories,
   type MemoryDraft,
 } from "@corvane/client-sdk/digitalCompanion/memory/merging.ts";
+import type { PersonalMemoryCandidate } from "@corvane/client-sdk/digitalCompanion/memory/requests.ts";
 import {
   defaultMemoryKey,
   defaultMemoryTtlDays,
@@ -45,6 +47,7 @@ export interface LearningTurn {
 
 const MAX_SHOWN = 100;
 const MAX_CANDIDATES = 20;
+const MAX_EXTRACTED = 5;
 
 const answerSchema = z.lazy(() =>
   z.object({
@@ -96,13 +99,17 @@ function explicitDraft({ sourceSequence, text }: LearningTurn): MemoryDraft | un
   };
 }
 
+type KnownFact = Pick<DigitalCompanionMemory, "id" | "memoryKey" | "content">;
+
 async function extractedDrafts(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   turns: readonly LearningTurn[],
+  existing?: readonly KnownFact[],
 ): Promise<MemoryDraft[]> {
   const memories = readFacts(plane, caller).map(({ memory }) => memory);
-  const known = visibleActiveMemories({ memories }, caller, new Date(plane.now())).slice(0, MAX_SHOWN);
+  const known: readonly KnownFact[] =
+    existing ?? visibleActiveMemories({ memories }, caller, new Date(plane.now())).slice(0, MAX_SHOWN);
   const data = {
     known: known.map(({ id, memoryKey, content }) => ({ id, topic: memoryKey, content })),
     forgotten: memories
@@ -143,6 +150,33 @@ async function extractedDrafts(
       },
     ];
   });
+}
+
+/** For desktops that keep the facts by themselves: the surest ones of a few messages. */
+export async function extractCandidates(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  turns: readonly LearningTurn[],
+  existing: readonly KnownFact[],
+): Promise<PersonalMemoryCandidate[]> {
+  const readable = turns.filter(({ text }) => companionMemoryContentAllowed(text));
+  if (readable.length === 0 || !readHead(plane, caller).learningEnabled) return [];
+  const drafts = await extractedDrafts(plane, caller, readable, existing);
+  return drafts
+    .toSorted((one, other) => other.confidence - one.confidence)
+    .slice(0, MAX_EXTRACTED)
+    .map(({ kind, summary, content, confidence, reasonCode, memoryKey, scope, ...draft }) => ({
+      sourceSequence: draft.sourceSequence,
+      kind: kind.toUpperCase(),
+      summary,
+      content,
+      confidence,
+      reasonCode,
+      memoryKey,
+      scope: scope.toUpperCase(),
+      ttlDays: draft.ttlDays ?? defaultMemoryTtlDays(kind),
+      supersedesMemoryIds: draft.supersedesMemoryIds,
+    }));
 }
 
 /**

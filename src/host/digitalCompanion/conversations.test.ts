@@ -1,4 +1,6 @@
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { startScriptedProvider } from "../../../platform/agent-runtime/testing/scriptedProvider.ts";
+import { connectTestModel } from "../../../platform/control-plane/models/testing/connectTestModel.ts";
 import { companionDesktop } from "./testing/companionDesktop.ts";
 
 test("a preference stated in one conversation shapes the next, in companion and workbench", async () => {
@@ -53,6 +55,38 @@ test("an import adds each fact once, and none that reads like an order", async (
     "DIGITAL_COMPANION_MEMORY_IMPORT_INVALID",
   );
   expect((await companion.load(id)).memories).toHaveLength(1);
+});
+
+test("without a control plane that learns, this computer keeps what it is told, and what a model finds", async () => {
+  const { id, actorId, plane, identity, companion, say, remembered } = await companionDesktop({
+    isOlder: true,
+  });
+  await say("我在柏林工作");
+  await say("请记住：周报都用表格写");
+  expect(await remembered(1)).toMatchObject([{ content: "周报都用表格写", source: "explicit" }]);
+
+  const fact = {
+    kind: "context",
+    summary: "在柏林工作",
+    content: "用户在柏林工作",
+    confidence: 0.9,
+    reasonCode: "REUSABLE_CONTEXT",
+    topic: "location",
+    topicTitle: "地点",
+    category: "work",
+  };
+  const learning = () =>
+    JSON.stringify({ facts: [1, 2].map((sourceSequence) => ({ ...fact, sourceSequence })) });
+  const model = await startScriptedProvider(learning, { learning });
+  onTestFinished(model[Symbol.dispose]);
+  const { tenantId } = await companion.load(id);
+  const accessToken = await identity.loadAccessToken();
+  const scope = { tenantId, workspaceId: id, actorId, accessToken };
+  connectTestModel(plane, scope, { baseUrl: model.baseUrl, models: ["swift"] });
+  // The message that nothing could evaluate is learned now.
+  await say("今天天气怎么样？");
+  const found = (await remembered(2)).map(({ content, source }) => [content, source]);
+  expect(found).toContainEqual(["用户在柏林工作", "model"]);
 });
 
 test("refused learning keeps nobody out of the chat, and is made up for", async () => {

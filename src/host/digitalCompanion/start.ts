@@ -53,11 +53,13 @@ export const digitalCompanion: StartStep = {
         { createDesktopDigitalCompanionService },
         { createDigitalCompanionStore },
         { createMemoryFilePicker },
+        { createCompanionMemoryEvaluator },
         settings,
       ] = await Promise.all([
         import("../../main/digitalCompanion/service.ts"),
         import("./store.ts"),
         import("./memoryPicker.ts"),
+        import("../../main/digitalCompanion/memoryEvaluator.ts"),
         host.services.productSettings?.load(),
       ]);
       if (!settings) throw new Error("IPC_CAPABILITY_UNAVAILABLE");
@@ -79,6 +81,7 @@ export const digitalCompanion: StartStep = {
           }),
           reportSelection: recordDesktopFileSelection,
         },
+        evaluator: createCompanionMemoryEvaluator(client, identity),
         reportFailure: recordDesktopError,
       });
       const moments = async () => requireService(host.services, "todayMoments").load();

@@ -4,16 +4,21 @@ import {
   isLearnedTurn,
   markWorkbenchMemoryTurn,
 } from "@corvane/client-sdk/digitalCompanion/memory/merging.ts";
+import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import type { StructuredHistoryEntry, UserMessageEntry } from "@corvane/client-sdk/workbench/history.ts";
 import { workbenchPromptWithoutExecutableMentions } from "@corvane/client-sdk/workbench/mentions.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { createKeyedQueue } from "../../shared/async/keyedQueue.ts";
 import type { CompanionFrame, CompanionLearning } from "./frame.ts";
+import { learnLocally } from "./localLearning.ts";
 import type { CompanionScope } from "./ports.ts";
 
 const BATCH = 20;
 /** Learning asks a model, which may take its time. */
 const MAX_WAIT_MS = 1000;
+
+const isUnknownOperation = (failure: unknown) =>
+  [404, 405, 501].includes(failureField(failure, "status") as number);
 
 /** The user's messages that were answered. A message that replaces an unanswered one takes its answer. */
 export function completedUserTurns(history: readonly StructuredHistoryEntry[]): UserMessageEntry[] {
@@ -52,11 +57,16 @@ export function createCompanionLearning(frame: CompanionFrame): CompanionLearnin
     const telling = pending.filter(({ text }) => text !== "");
     for (let start = 0; start < telling.length; start += BATCH) {
       await scope.verify();
-      await frame.preferences.companionMemoryRequest(scope.workspaceId, scope.actorId, {
-        operation: "learn",
-        sourceSessionId: id,
-        turns: telling.slice(start, start + BATCH),
-      });
+      try {
+        await frame.preferences.companionMemoryRequest(scope.workspaceId, scope.actorId, {
+          operation: "learn",
+          sourceSessionId: id,
+          turns: telling.slice(start, start + BATCH),
+        });
+      } catch (failure) {
+        if (!isUnknownOperation(failure)) throw failure;
+        return learnLocally(frame, scope, id, pending);
+      }
     }
     await frame.mutate(scope, (record) => ({
       ...record,

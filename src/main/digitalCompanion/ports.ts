@@ -14,6 +14,7 @@ import type {
 import type { DirectoryAuthorizer } from "../directories/authorizer.ts";
 import type { DesktopAuthService } from "../identity/auth/authService.ts";
 import type { DesktopWorkbench } from "../workbench/desktopWorkbench.ts";
+import type { CompanionMemoryEvaluator } from "./memoryEvaluator.ts";
 import type { StoredDigitalCompanion } from "./record.ts";
 
 /** Whose companion a call is about. Pages name only the workspace. */
@@ -145,6 +146,8 @@ export interface CompanionPorts {
   readonly store: DigitalCompanionStore;
   readonly preferences: CompanionPreferencesPort;
   readonly files: MemoryFilePort;
+  /** For a control plane that doesn't learn by itself. */
+  readonly evaluator: CompanionMemoryEvaluator;
   /** For background work, whose failures reach nobody else. */
   readonly reportFailure: (code: string, failure: unknown) => void;
   readonly now?: () => Date;

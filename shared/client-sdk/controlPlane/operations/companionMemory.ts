@@ -1,5 +1,9 @@
 import * as z from "zod/mini";
-import { companionMemoryRequestSchema } from "../../digitalCompanion/memory/requests.ts";
+import {
+  companionMemoryRequestSchema,
+  memoryExtractionSchema,
+  type PersonalMemoryCandidate,
+} from "../../digitalCompanion/memory/requests.ts";
 import { filled } from "../../validation/schemas.ts";
 import { body, entityTag, operation } from "../operation.ts";
 import { uploadRequest, type UploadGrant } from "./files.ts";
@@ -50,6 +54,17 @@ export const companionMemoryOperations = {
     .timeout(120_000)
     .maxBody(MAX_REQUEST_BYTES)
     .returns<unknown>(),
+  /** Finds facts in what the member said, and stores nothing: for desktops that keep them by themselves. */
+  extractPersonalCompanionMemoriesV2: operation(
+    "POST /v2/tenants/{tenantId}/workspaces/{workspaceId}/companion-memory:extract",
+    "tenantId",
+    "workspaceId",
+    body(memoryExtractionSchema),
+  )
+    .role("VIEWER")
+    .timeout(120_000)
+    .maxBody(MAX_REQUEST_BYTES)
+    .returns<{ readonly candidates: readonly PersonalMemoryCandidate[] }>(),
   authorizeCompanionMemoryUploadV1: operation(
     `POST ${MEMORY}/documents:authorize`,
     "workspaceId",

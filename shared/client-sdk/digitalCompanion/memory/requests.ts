@@ -14,8 +14,8 @@ import {
   trimmed,
   uniqueBy,
 } from "../../validation/schemas.ts";
-import { matterFields, MEMORY_SUMMARY_LENGTH } from "./items.ts";
-import { companionMemoryKinds } from "./vocabulary.ts";
+import { matterFields, MEMORY_CONTENT_LENGTH, MEMORY_SUMMARY_LENGTH } from "./items.ts";
+import { companionMemoryKinds, type CompanionMemoryReasonCode } from "./vocabulary.ts";
 
 /** What desktops ask of the member's memory in the control plane. Each request is one operation. */
 
@@ -110,6 +110,37 @@ export type CompanionMemoryEdit = CompanionMemoryOperation<"edit">;
 
 export const parseCompanionMemoryRequest = (value: unknown): CompanionMemoryRequest =>
   parse(requestSchema, value, "COMPANION_MEMORY_REQUEST_INVALID");
+
+export const memoryExtractionSchema = z.lazy(() =>
+  z.strictObject({
+    turns: list(z.strictObject(turn()), MAX_TURNS, 1),
+    existingMemories: list(
+      z.strictObject({
+        id: line(128),
+        kind: z.string(),
+        memoryKey: filled(120),
+        summary: z.string().check(z.maxLength(MEMORY_SUMMARY_LENGTH)),
+        content: z.string().check(z.maxLength(MEMORY_CONTENT_LENGTH)),
+      }),
+      100,
+    ),
+  }),
+);
+
+/** A fact that a model has found. */
+export interface PersonalMemoryCandidate {
+  readonly sourceSequence: number;
+  /** In capitals, like the scope. */
+  readonly kind: string;
+  readonly summary: string;
+  readonly content: string;
+  readonly confidence: number;
+  readonly reasonCode: CompanionMemoryReasonCode;
+  readonly memoryKey: string;
+  readonly scope: string;
+  readonly ttlDays: number;
+  readonly supersedesMemoryIds: readonly string[];
+}
 
 /** Bound by `companionMemoryRequestBody` in the operation table. */
 export { requestSchema as companionMemoryRequestSchema };

@@ -1,6 +1,8 @@
 import { realpath } from "node:fs/promises";
 import path from "node:path";
 import { onTestFinished, vi } from "vitest";
+import { ControlPlaneFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
+import { createCompanionMemoryEvaluator } from "../../../main/digitalCompanion/memoryEvaluator.ts";
 import { createCompanionMemoryService } from "../../../main/digitalCompanion/memoryRequests.ts";
 import type { CompanionPorts, MemoryFileSelection } from "../../../main/digitalCompanion/ports.ts";
 import { createDesktopDigitalCompanionService } from "../../../main/digitalCompanion/service.ts";
@@ -18,8 +20,11 @@ import { createDigitalCompanionStore } from "../store.ts";
 
 const names = { name: "Team", slug: "team", workItemPrefix: "WI" };
 
-/** A signed-in companion over the real workbench, stores and control plane; a test speaks for the agent. */
-export async function companionDesktop() {
+/**
+ * A signed-in companion over the real workbench, stores and control plane; a test speaks for the agent. An older
+ * control plane doesn't learn by itself.
+ */
+export async function companionDesktop({ isOlder = false } = {}) {
   const { client, network, plane, signedIn } = await testDesktops();
   const identity = await signedIn("ada@example.com");
   const { currentWorkspaceId: id = "", actorId } = (await identity.createWorkspace(names)) as SignedInState;
@@ -61,7 +66,16 @@ export async function companionDesktop() {
     identity,
     workbench: async () => ({ directories, workbench }),
     store: createDigitalCompanionStore(path.join(folder, "companions")),
-    preferences: { ...createDesktopProductSettingsService(client, identity), ...memory },
+    preferences: {
+      ...createDesktopProductSettingsService(client, identity),
+      ...memory,
+      async companionMemoryRequest(...request) {
+        if (isOlder && request[2].operation === "learn")
+          throw new ControlPlaneFailure("ROUTE_NOT_FOUND", { status: 404 });
+        return memory.companionMemoryRequest(...request);
+      },
+    },
+    evaluator: createCompanionMemoryEvaluator(client, identity),
     files: {
       save: async ({ content }) => saved.push(content) > 0,
       pick: async () => picked,
@@ -75,6 +89,7 @@ export async function companionDesktop() {
   return {
     id,
     actorId,
+    plane,
     network,
     identity,
     workbench,
