@@ -9,6 +9,7 @@ import { installHostProgram, writeAgentRuntimeManifest } from "./hostProgram.ts"
 import { buildManagedConnectors } from "./managedConnectors.ts";
 import { nodeMessageTables } from "./messageTables.ts";
 import { startupChunks } from "./startupChunks.ts";
+import { buildWorkCli } from "./workCli.ts";
 
 const root = path.dirname(import.meta.dirname);
 const inRoot = (...parts: string[]) => path.join(root, ...parts);
@@ -126,6 +127,7 @@ await Promise.all([
   buildHostProgram(),
   buildManagedConnectors(inRoot("dist/managed-connectors")),
   buildHost(),
+  buildWorkCli(inRoot("dist/office-platform")),
   bundle(
     {
       input: {

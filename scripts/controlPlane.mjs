@@ -95,6 +95,18 @@ function redactionRelease(/** @type {string} */ folder, /** @type {string} */ ad
   };
 }
 
+/** Where the application gets the example office platform's command-line tool, and which one it accepts. */
+function workCliRelease(/** @type {string} */ address) {
+  const file = path.join(root, "dist", "office-platform", "release.json");
+  if (process.env.CORVANE_OSTREL_CLI_REGISTRY || !existsSync(file)) return {};
+  const { version, integrity } = JSON.parse(readFileSync(file, "utf8"));
+  return {
+    CORVANE_OSTREL_CLI_REGISTRY: `${address}/v1/office-platform/packages/`,
+    CORVANE_OSTREL_CLI_VERSION: version,
+    CORVANE_OSTREL_CLI_INTEGRITY: integrity,
+  };
+}
+
 export async function localControlPlane() {
   const place = await placeOfLocalControlPlane();
   if (!place) return undefined;
@@ -105,6 +117,7 @@ export async function localControlPlane() {
       CORVANE_DEV_API_URL: address,
       CORVANE_DEV_APP_URL: process.env.CORVANE_DEV_APP_URL || address,
       ...redactionRelease(folder, address),
+      ...workCliRelease(address),
     },
     /** It runs until the other end of the pipe, which the application has, is gone. */
     async runUntilEndOf(/** @type {import("node:stream").Duplex} */ pipe) {

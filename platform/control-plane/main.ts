@@ -8,6 +8,7 @@ import type { Socket } from "node:net";
 import { setTimeout as delay } from "node:timers/promises";
 import { parseArgs } from "node:util";
 import { createControlPlane, type RunningControlPlane } from "./controlPlane.ts";
+import { exampleOfficeModule } from "./externalTodos/exampleOffice.ts";
 import { feedbackCommand, feedbackUsage } from "./feedback/support.ts";
 import { databaseFile } from "./storage/database.ts";
 import { repairDatabase } from "./storage/repairDatabase.ts";
@@ -82,7 +83,7 @@ async function serveHandedOverConnections(): Promise<void> {
 function open(folder: string): RunningControlPlane {
   const change = repairDatabase(databaseFile(folder));
   if (change) console.error(change);
-  return createControlPlane({ dataRoot: folder });
+  return createControlPlane({ dataRoot: folder, modules: [exampleOfficeModule()] });
 }
 
 let plane: RunningControlPlane;

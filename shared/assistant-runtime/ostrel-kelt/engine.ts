@@ -59,13 +59,16 @@ export interface OstrelTodo {
 /** A member's login at the platform. It leaves the host only for the control plane's encrypted copy. */
 export interface VerifiedWorkflowSession {
   readonly version: 2;
-  readonly workflow: {
-    readonly origin: string;
-    readonly cookieHeader: string;
-    readonly userId: string;
-    readonly userName: string;
-    readonly verifiedAt: string;
-  };
+  readonly workflow: WorkflowLogin;
+}
+
+export interface WorkflowLogin {
+  /** The addresses that the login was made for; the cookies go nowhere else. */
+  readonly origin: string;
+  readonly apiOrigin: string;
+  readonly cookieHeader: string;
+  readonly userId: string;
+  readonly userName: string;
 }
 
 export type AssertCurrent = () => void | Promise<void>;
@@ -216,26 +219,21 @@ export interface OstrelAuthorizationBrowser {
   cookieHeader(origin: string, key: string, signal?: AbortSignal): Promise<string>;
 }
 
-/** Keeps sessions. The desktop seals them on disk; the control plane gives its copy. */
-export interface OstrelSessionStore {
-  read(scope: OstrelScope): Promise<StoredOstrelSession | undefined>;
-  write(scope: OstrelScope, session: StoredOstrelSession): Promise<void>;
-  remove(scope: OstrelScope): Promise<void>;
-}
-
-export interface StoredOstrelSession extends VerifiedWorkflowSession {
-  readonly storedAt: number;
-  /** The platform has refused it since. */
-  readonly expired?: boolean;
+/**
+ * Where the engine keeps its records. They hold logins: the desktop seals them on disk, and the control plane
+ * gives a member's session from its encrypted copy. Names consist of letters, digits and "-".
+ */
+export interface OstrelStorage {
+  read(name: string): Promise<string | undefined>;
+  write(name: string, text: string): Promise<void>;
+  remove(name: string): Promise<void>;
 }
 
 export interface OstrelKeltOptions {
-  /** Opens an address in the system browser. */
-  readonly open?: (url: string) => Promise<void>;
+  readonly storage: OstrelStorage;
   readonly fetchImpl?: typeof fetch;
-  /** Opens a page of the platform with the member's login. */
-  readonly openAuthenticatedExternal?: (url: string, cookieHeader: string, key: string) => Promise<unknown>;
+  /** Without it nobody can sign in, as on the control plane. */
   readonly authorizationBrowser?: OstrelAuthorizationBrowser;
-  /** The verified entry script of the command-line tool. */
+  /** The verified entry script of the vendor's command-line tool. */
   readonly resolveCli?: () => Promise<string>;
 }

@@ -120,6 +120,7 @@ export * from "./projects.ts";
 export * from "./quickActions.ts";
 export * from "./quickCreate.ts";
 export * from "./runs.ts";
+export * from "./runtimeKelt.ts";
 export * from "./runtimeSteering.ts";
 export * from "./runtimes.ts";
 export * from "./schedule.ts";

@@ -1,8 +1,19 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
+import type { KeltToolName } from "@corvane/assistant-runtime/ostrel-kelt/engine.ts";
 import type { Fetch } from "../network/proxiedFetch.ts";
 
 export type KnowledgeBrowser = (input: unknown, origin: string) => Promise<unknown>;
 export type DocumentPageRenderer = (input: Record<string, unknown>, signal: AbortSignal) => Promise<unknown>;
+
+/** Runs a Kelt tool for a task's member; `reauthorize` fails once the task may no longer use it. */
+export type TaskKeltTool = (
+  workspaceId: string,
+  actorId: string,
+  name: KeltToolName,
+  input: Readonly<Record<string, unknown>>,
+  locale: string | undefined,
+  reauthorize: () => Promise<void>,
+) => Promise<unknown>;
 
 export interface BridgeOptions {
   /** Made for each launch. Only approved write calls of the Kelt task tool need it. */
@@ -18,6 +29,7 @@ export interface BridgeOptions {
   /** Read for each request: the services behind them are built after the bridge. */
   readonly knowledgeBrowser?: KnowledgeBrowser;
   readonly documentPages?: DocumentPageRenderer;
+  readonly taskKelt?: TaskKeltTool;
 }
 
 /** A request for a control-plane path that has passed the forwarding checks. */

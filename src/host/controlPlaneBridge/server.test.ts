@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { once } from "node:events";
 import { request, type IncomingMessage, type RequestOptions, type ServerResponse } from "node:http";
 import { text } from "node:stream/consumers";
@@ -98,7 +99,7 @@ test("what is not a control-plane request from this computer is never forwarded"
     expect(await send(path)).toBe(invalid);
   expect(await send("/v1/x", { method: "TRACE" })).toBe(invalid);
   expect(await send("/v1/x", { headers: { host: "rebound.example.com:80" } })).toBe("403");
-  expect(await send(`${FILES}/task-kelt:invoke`, {}, "{}")).toBe("503 OSTREL_KELT_TASK_HOST_UNAVAILABLE");
+  expect(await send(`${FILES}/task-kelt:invoke`, {}, "{}")).toBe("400 OSTREL_KELT_REQUEST_INVALID");
   expect(await send(`${FILES}/task-kelt:invoke`, {}, Buffer.alloc(65_537))).toBe(failed);
   expect(pools).toEqual([]);
   expect(await send("/v1/x")).toBe(failed);
@@ -157,6 +158,64 @@ test.each([
   const body = JSON.stringify({ workspaceId: ID, ...input });
   expect(await send(`${FILES}/document-pages:render`, { headers: { ...json, authorization } }, body)).toBe(
     expected,
+  );
+});
+
+test("a task uses the office platform for its member, and writes only what a person has approved", async () => {
+  const { send } = await bridgeTo(
+    ({ url, headers }, response) => {
+      if (url !== `${FILES}/task-kelt:authorize` || headers.authorization !== "own")
+        response.statusCode = 403;
+      const scope = { tenantId: ID, workspaceId: ID, actorId: ID, attemptId: ID };
+      response.end(JSON.stringify(headers.authorization === "own" ? scope : {}));
+    },
+    {
+      taskKelt: async (workspaceId, actorId, name, input, locale, reauthorize) => {
+        await reauthorize();
+        return { workspaceId, actorId, name, locale, path: input["path"] };
+      },
+    },
+  );
+  const invoke = (name: string, input: object | string, headers: object = {}) => {
+    const request = typeof input === "string" ? input : JSON.stringify(input);
+    const body = JSON.stringify({ name, request, locale: "en-US" });
+    return send(
+      `${FILES}/task-kelt:invoke`,
+      { headers: { ...json, authorization: "own", ...headers } },
+      body,
+    );
+  };
+  const result = (name: string, path?: string) =>
+    `200 ${JSON.stringify({ workspaceId: ID, actorId: ID, name, locale: "en-US", path })}`;
+  expect(await invoke("kelt_session_status", {})).toBe(result("kelt_session_status"));
+  expect(await invoke("kelt_api_request", { path: "/api/x" })).toBe(result("kelt_api_request", "/api/x"));
+  expect(await invoke("kelt_session_status", {}, { authorization: "other" })).toBe(
+    "422 OSTREL_KELT_TASK_SCOPE_DENIED",
+  );
+  expect(await invoke("kelt_authorize", { baseUrl: "https://example.com" })).toBe(
+    "403 OSTREL_KELT_TASK_SCOPE_DENIED",
+  );
+  expect(await invoke("kelt_api_request", { path: "https://example.com/api/" })).toBe(
+    "422 OSTREL_KELT_REQUEST_INVALID",
+  );
+  expect(await invoke("kelt_session_status", "{")).toBe("422 OSTREL_KELT_TASK_HOST_UNAVAILABLE");
+  expect(await invoke("kelt_session_status", {}, { origin: APP })).toBe("400 OSTREL_KELT_REQUEST_INVALID");
+
+  const write = `{"method":"POST", "path":"/api/x", "applicationId":"${ID}"}`;
+  const approval = (text: string, token = "token") => ({
+    "x-corvane-desktop-bridge-token": token,
+    "x-corvane-kelt-approved-digest": createHash("sha256").update(text).digest("hex"),
+  });
+  const unapproved = "403 OSTREL_KELT_TASK_WRITE_APPROVAL_REQUIRED";
+  expect(await invoke("kelt_api_request", write)).toBe(unapproved);
+  expect(await invoke("kelt_api_request", write, approval(write, "wrong"))).toBe(unapproved);
+  expect(await invoke("kelt_api_request", write, approval(JSON.stringify(JSON.parse(write))))).toBe(
+    unapproved,
+  );
+  expect(await invoke("kelt_api_request", write, approval(write))).toBe(result("kelt_api_request", "/api/x"));
+  const anywhere = write.replace("applicationId", "other");
+  expect(await invoke("kelt_api_request", anywhere, approval(anywhere))).toBe(
+    "400 OSTREL_KELT_REQUEST_INVALID",
   );
 });
 

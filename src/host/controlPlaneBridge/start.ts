@@ -3,7 +3,7 @@ import { applicationEndpoints } from "../configuration/configuration.ts";
 import { serviceToken, type DesktopHost, type StartStep } from "../lifecycle/host.ts";
 import { isolatedControlPlaneFetch } from "../network/mainProcessFetch.ts";
 import { desktopRuntime } from "../window/desktopWindow.ts";
-import type { DocumentPageRenderer, KnowledgeBrowser } from "./exchange.ts";
+import type { DocumentPageRenderer, KnowledgeBrowser, TaskKeltTool } from "./exchange.ts";
 import { resolveDesktopControlPlaneBridgePort, startDesktopControlPlaneBridge } from "./server.ts";
 
 /** Where the host program reaches the control plane. The token is never stored or logged. */
@@ -14,6 +14,7 @@ export const requesterRuntimeBridge = serviceToken<{ readonly serverUrl: string;
 /** Provided by the domains behind the bridge's local routes. */
 export const knowledgeBrowser = serviceToken<KnowledgeBrowser>("sourceBridgeUnavailable");
 export const taskDocumentPages = serviceToken<DocumentPageRenderer>("DOCUMENT_PAGE_HOST_UNAVAILABLE");
+export const taskKeltTool = serviceToken<TaskKeltTool>("OSTREL_KELT_TASK_HOST_UNAVAILABLE");
 
 function configuredPort({ environment, shell }: DesktopHost): string | undefined {
   if (shell.application.packaged) return undefined;
@@ -46,6 +47,9 @@ export const controlPlaneBridge: StartStep = {
       },
       get documentPages() {
         return host.find(taskDocumentPages);
+      },
+      get taskKelt() {
+        return host.find(taskKeltTool);
       },
     });
     host.provide(requesterRuntimeBridge, { serverUrl, token });

@@ -1,0 +1,84 @@
+import type { AgentWorkflowDetail } from "@corvane/client-sdk/externalTodos/workflow.ts";
+import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
+import { createTranslator, defaultLocale } from "@corvane/localization";
+import type { OstrelTodo } from "./engine.ts";
+import { actionOptions } from "./ostrelKeltWorkflowCapabilities.ts";
+import type { PlatformDetail } from "./protocol.ts";
+import type { WorkflowLogItem } from "@corvane/client-sdk/externalTodos/workflow.ts";
+
+/** Forms as text for models. Whoever filled them in may have written to the model too. */
+
+const PAGE_LENGTH = 8000;
+const MAX_CONTEXT_LENGTH = 60_000;
+const MAX_ROWS = 200;
+
+/** Characters that people don't see and models read. */
+const INVISIBLE = /[\u00ad\u061c\u180e\u200b-\u200f\u202a-\u202e\u2060-\u206f\ufeff\u{e0000}-\u{e007f}]/gu;
+
+export const visibleText = (text: string): string => toPlainText(text).replace(INVISIBLE, "");
+
+/** JSON, so that no text can leave its field. */
+const lineOf = (label: string, value: string) => JSON.stringify({ [visibleText(label)]: visibleText(value) });
+
+export function formLines(detail: PlatformDetail): readonly string[] {
+  const fields = detail.fields.map(({ label, value, files }) =>
+    lineOf(label, value || (files ?? []).map(({ name }) => name).join(", ")),
+  );
+  const tables = detail.tables.flatMap(({ label, columns, rows }) =>
+    rows.slice(0, MAX_ROWS).map((row, index) => {
+      const cells = columns.map((column, at) => [visibleText(column.label), visibleText(row[at] ?? "")]);
+      return JSON.stringify({ [`${visibleText(label)} ${index + 1}`]: Object.fromEntries(cells) as unknown });
+    }),
+  );
+  const about = { title: detail.requestName, workflow: detail.workflowName, step: detail.nodeName };
+  const head = Object.entries(about).flatMap(([name, value]) => (value ? [lineOf(name, value)] : []));
+  return [
+    ...head,
+    ...(detail.creatorName ? [lineOf("initiator", detail.creatorName)] : []),
+    ...fields,
+    ...tables,
+  ];
+}
+
+function pagesOf(lines: readonly string[]): readonly string[] {
+  const pages: string[] = [];
+  let page = "";
+  for (const line of lines) {
+    if (page && page.length + line.length > PAGE_LENGTH) {
+      pages.push(page);
+      page = "";
+    }
+    page += `${line}\n`;
+  }
+  return page || pages.length === 0 ? [...pages, page] : pages;
+}
+
+export function agentDetail(
+  todo: OstrelTodo,
+  detail: PlatformDetail,
+  isUncertain: boolean,
+  page: number,
+): AgentWorkflowDetail {
+  const pages = pagesOf(formLines(detail));
+  const content = pages[page - 1];
+  if (content === undefined) throw new Error("OSTREL_KELT_DETAIL_PAGE_INVALID");
+  return {
+    todoId: todo.id,
+    version: todo.version ?? 0,
+    formVersion: detail.formVersion,
+    page,
+    pageCount: pages.length,
+    notice: createTranslator(defaultLocale)("runtime.kelt.formNotice"),
+    content,
+    handlingState: isUncertain ? "UNKNOWN" : detail.isremark === undefined ? "HANDLED" : "PENDING",
+    actions: isUncertain ? [] : actionOptions(detail),
+  };
+}
+
+/** The form, then what was said about it. What is too long loses its end, and says so. */
+export function workflowContextText(detail: PlatformDetail, log: readonly WorkflowLogItem[]): string {
+  const history = log.map((item) => JSON.stringify({ ...item, opinion: visibleText(item.opinion) }));
+  const lines = [...formLines(detail), ...(history.length > 0 ? ["History:", ...history] : [])];
+  const text = lines.join("\n");
+  return text.length > MAX_CONTEXT_LENGTH ? `${text.slice(0, MAX_CONTEXT_LENGTH)}\n[cut]` : text;
+}
