@@ -112,7 +112,7 @@ export type RawRoute = (url: URL, request: IncomingMessage, response: ServerResp
  * Routes that read or write raw bytes, by method and path prefix. The server authenticates nobody here:
  * the route checks its own signed URL. An `ApiError` is reported as for operations.
  */
-export type RawRoutes = Readonly<Record<`${"GET" | "PUT" | "POST"} /${string}`, RawRoute>>;
+export type RawRoutes = Readonly<Record<`${"GET" | "HEAD" | "PUT" | "POST"} /${string}`, RawRoute>>;
 
 /** Returns undefined for a token that this module did not issue, or that is no longer valid. */
 export type Authenticator = (token: string, operation: Operation) => Principal | undefined;

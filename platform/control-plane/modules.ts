@@ -29,6 +29,7 @@ export { homeFolders } from "./homeFolders/homeFolders.ts";
 export { idempotency } from "./storage/idempotency.ts";
 export { invitationAdministration } from "./invitations/administration.ts";
 export { invitations } from "./invitations/invitations.ts";
+export { knowledgeCenter } from "./knowledge/knowledge.ts";
 export { login } from "./login/login.ts";
 export { mcpConnectors } from "./mcpServers/mcpConnectors.ts";
 export { mcpServers } from "./mcpServers/mcpServers.ts";

@@ -6,7 +6,7 @@ export { desensitizationBridge } from "./desensitization/desensitization.ts";
 export { digitalCompanionBridge } from "./digitalCompanion/digitalCompanion.ts";
 export { draftHtmlBridge } from "./documents/draftHtml.ts";
 export { identityBridge } from "./identity/identity.ts";
-export { knowledgeUploadBridge } from "./knowledgeCenter/upload.ts";
+export { knowledgeUploadBridge } from "./knowledge/upload.ts";
 export { meetingWindowBridge } from "./meetings/meetingWindow.ts";
 export { personalWikiBridge } from "./personalWiki/personalWiki.ts";
 export { realtimeBridge } from "./realtime/realtime.ts";

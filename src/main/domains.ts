@@ -20,7 +20,7 @@ export { groupChatWorkRows, groupChatsRows } from "./groupChats/requests.ts";
 export { homeFoldersRows } from "./homeFolders/requests.ts";
 export { identityRows } from "./identity/requests.ts";
 export { inboxRows } from "./inbox/requests.ts";
-export { knowledgeCenterRows } from "./knowledgeCenter/requests.ts";
+export { knowledgeCenterRows } from "./knowledge/requests.ts";
 export { meetingsRows } from "./meetings/requests.ts";
 export { membershipsRows } from "./memberships/requests.ts";
 export { modelProvidersRows } from "./modelProviders/requests.ts";

@@ -10,7 +10,7 @@ import { readPolicy, replacePolicy } from "./permissions.ts";
 import { publishRelease, releases } from "./releases.ts";
 import { deletedWithWorker, findWorker, VERSION_CONFLICT, workers, type Worker } from "./store.ts";
 import { viewOf } from "./views.ts";
-import { settingsTable } from "./workerSettings.ts";
+import { settingsTable } from "../storage/settings.ts";
 
 export const delegationLimits = settingsTable<DelegationLimits>({
   name: "delegation_limits",

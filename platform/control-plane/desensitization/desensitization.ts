@@ -34,7 +34,7 @@ import {
 } from "./ruleJobs.ts";
 import { RELEASE_PATH, sendRelease } from "./release.ts";
 import { changeRules, currentRules, latestVersion, pageRules, readRule, ruleKey, sameRule } from "./rules.ts";
-import { workspaceRedaction } from "./services.ts";
+import { redactionVersion, workspaceRedaction } from "./services.ts";
 import { createServerEngine, serverEngine } from "./serverEngine.ts";
 import { desensitizationMigrations, memberLayer, workspaceLayer, type Layer } from "./store.ts";
 import { renewLease, ruleVersions, synchronizeRules } from "./synchronization.ts";
@@ -189,6 +189,7 @@ export const desensitization = controlPlaneModule({
   operations: desensitizationOperations,
   migrations: desensitizationMigrations,
   provides: [
+    provide(redactionVersion, (plane) => (caller) => configuration(plane, caller).tenant.version),
     provide(workspaceRedaction, (plane) => (caller) => isWorkspaceRedacting(plane, caller)),
     provide(ruleJobs, () => new Map()),
     provide(serverEngine, createServerEngine),

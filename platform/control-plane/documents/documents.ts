@@ -14,16 +14,14 @@ import { taskTokenOperations } from "../executions/services.ts";
 import { contentPath } from "../files/contentStore.ts";
 import { contentGrant, findFile, requireReadableFile } from "../files/fileStore.ts";
 import { ApiError, controlPlaneModule, StreamedResponse, type ControlPlane } from "../module.ts";
-import { provide, serviceKey } from "../services.ts";
-import { createRenditions, isWorkbook, type Renditions } from "./renditions.ts";
-import { documentSources, officePreviews, type ViewedDocument } from "./services.ts";
+import { provide } from "../services.ts";
+import { createRenditions, isWorkbook } from "./renditions.ts";
+import { documentRenditions, documentSources, officePreviews, type ViewedDocument } from "./services.ts";
 import { viewerRoutes, viewerUri } from "./viewer.ts";
 
 /** A client that receives "pending" converts the file a second time by itself, so a short wait is cheaper. */
 const CONVERSION_WAIT_MS = 10_000;
 const DIRECT_KINDS = ["IMAGE", "PDF", "AUDIO", "VIDEO", "HTML_SANDBOX"] as const;
-
-const renditions = serviceKey<Renditions>("document renditions");
 
 const storedDocument = (plane: ControlPlane, file: FileRecord): ViewedDocument => ({
   ...file,
@@ -39,7 +37,7 @@ async function officePreviewOf(
   const { id, mediaType } = document;
   if (!officeExtension(mediaType)) return undefined;
   const rendition = await Promise.race([
-    plane.service(renditions)(document),
+    plane.service(documentRenditions)(document),
     delay(CONVERSION_WAIT_MS, "pending", { ref: false }),
   ]);
   if (rendition === "pending") return { status: "PENDING" };
@@ -61,7 +59,7 @@ export const documents = controlPlaneModule({
   name: "documents",
   operations: { ...documentOperations, convertOfficeFile: directOperations.convertOfficeFile },
   provides: [
-    provide(renditions, createRenditions),
+    provide(documentRenditions, createRenditions),
     provide(officePreviews, (plane) => (document) => officePreviewOf(plane, document)),
     provide(documentSources, (plane) => (id) => {
       const file = findFile(plane, id);
@@ -69,7 +67,7 @@ export const documents = controlPlaneModule({
     }),
     provide(taskTokenOperations, () => [documentOperations.authorizeTaskDocumentPagesV1]),
   ],
-  rawRoutes: (plane) => viewerRoutes(plane, (file) => plane.service(renditions)(file)),
+  rawRoutes: (plane) => viewerRoutes(plane, (file) => plane.service(documentRenditions)(file)),
   handlers: (plane) => ({
     getFilePreviewV1: (caller, _tenantId, _workspaceId, fileId) =>
       previewOf(plane, requireReadableFile(plane, caller, fileId)),

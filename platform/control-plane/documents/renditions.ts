@@ -49,7 +49,9 @@ export function createRenditions() {
     const { read, mediaType } = file;
     const grid = isWorkbook(mediaType) && !file.isPrinted ? await readGrid(file) : undefined;
     if (grid) return { grid, pages: [], image: async () => undefined };
-    const pdf = await convertLocalOfficeDocumentToPdf({ bytes: await read(), mediaType });
+    const bytes = await read();
+    const pdf =
+      mediaType === "application/pdf" ? bytes : await convertLocalOfficeDocumentToPdf({ bytes, mediaType });
     if (!pdf) return undefined;
     const batches = new Map<number, Promise<Uint8Array[]>>();
     const draw = (first: number) => {

@@ -1,5 +1,6 @@
 import type { FilePreviewResponse } from "@corvane/client-sdk/files/previewGrant.ts";
 import { serviceKey } from "../services.ts";
+import type { Renditions } from "./renditions.ts";
 
 /** What the viewer needs of a document, wherever it is stored. */
 export interface ViewedDocument {
@@ -19,3 +20,6 @@ export const documentSources = serviceKey<(id: string) => ViewedDocument | undef
 /** Grants the viewer for a document that the caller may read. Nothing if it cannot be converted here. */
 export const officePreviews =
   serviceKey<(document: ViewedDocument) => Promise<FilePreviewResponse | undefined>>("office previews");
+
+/** Documents as pages or as a grid, for a domain with a viewer's address of its own. */
+export const documentRenditions = serviceKey<Renditions>("document renditions");

@@ -1,4 +1,5 @@
 import { hash } from "node:crypto";
+import type { ServerResponse } from "node:http";
 import { OFFICE_ANNOTATION_SCRIPT } from "@corvane/client-sdk/documents/annotationScripts.ts";
 import { decodeBase64Text } from "@corvane/client-sdk/documents/officeUrls.ts";
 import { PAGE_IMAGE_CLASS } from "@corvane/client-sdk/documents/viewerPages.ts";
@@ -6,7 +7,7 @@ import { escapeHtml } from "@corvane/client-sdk/text/html.ts";
 import type { PageLayout } from "@corvane/office/pdf.ts";
 import { requireSignature, signUrl } from "../files/signedUrls.ts";
 import { ApiError, type ControlPlane, type RawRoutes } from "../module.ts";
-import type { Renditions } from "./renditions.ts";
+import type { Rendition, Renditions } from "./renditions.ts";
 import { documentSources } from "./services.ts";
 
 const ENTRY_PATH = "/kkfileview/onlinePreview";
@@ -42,6 +43,25 @@ function renderPage({ width, height, texts }: PageLayout, number: number, imageU
   return `<section data-page="${number}" style="aspect-ratio:${width}/${height}"><img class="${PAGE_IMAGE_CLASS}" loading="lazy" alt="" src="${escapeHtml(imageUri)}"><svg viewBox="0 0 ${width} ${height}">${lines.join("")}</svg></section>`;
 }
 
+/** Writes a document as a page, whose pictures are at the addresses that `imageUri` gives for page numbers from 1. */
+export function renderViewer(
+  response: ServerResponse,
+  { grid, pages }: Rendition,
+  title: string,
+  imageUri: (page: number) => string,
+): void {
+  response.writeHead(200, {
+    ...HEADERS,
+    "Content-Type": "text/html; charset=utf-8",
+    "Content-Security-Policy": POLICY,
+  });
+  if (grid) return void response.end(grid);
+  const content = pages.map((page, index) => renderPage(page, index + 1, imageUri(index + 1))).join("");
+  response.end(
+    `<!doctype html><html><head><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>${STYLE}</style></head><body>${content}<script>${OFFICE_ANNOTATION_SCRIPT}</script></body></html>`,
+  );
+}
+
 /** A small document viewer at the addresses that clients know from kkFileView. */
 export function viewerRoutes(plane: ControlPlane, renditionOf: Renditions): RawRoutes {
   async function open(signed: URL | null) {
@@ -62,17 +82,8 @@ export function viewerRoutes(plane: ControlPlane, renditionOf: Renditions): RawR
       const { file, rendition, expires } = await open(
         URL.parse(decodeBase64Text(url.searchParams.get("url") ?? "") ?? "", url),
       );
-      const pages = rendition.pages.map((page, index) =>
-        renderPage(page, index + 1, signUrl(`${DOCUMENTS_PATH}${file.id}/${index + 1}`, expires, 0)),
-      );
-      response.writeHead(200, {
-        ...HEADERS,
-        "Content-Type": "text/html; charset=utf-8",
-        "Content-Security-Policy": POLICY,
-      });
-      if (rendition.grid) return void response.end(rendition.grid);
-      response.end(
-        `<!doctype html><html><head><meta charset="utf-8"><title>${escapeHtml(file.fileName)}</title><style>${STYLE}</style></head><body>${pages.join("")}<script>${OFFICE_ANNOTATION_SCRIPT}</script></body></html>`,
+      renderViewer(response, rendition, file.fileName, (number) =>
+        signUrl(`${DOCUMENTS_PATH}${file.id}/${number}`, expires, 0),
       );
     },
 

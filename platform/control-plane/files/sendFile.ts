@@ -10,13 +10,29 @@ interface SentFile {
   readonly headers: Readonly<Record<string, string>>;
   /** Quoted. A download that has begun with another one starts again. */
   readonly entityTag?: string;
+  /** Asked again while the file is on its way, which may take hours. Throwing cuts it off. */
+  readonly check?: () => void;
 }
+
+const CHECK_INTERVAL_MS = 1000;
+
+const checked = (check: () => void) =>
+  async function* (source: AsyncIterable<Uint8Array>) {
+    let next = performance.now() + CHECK_INTERVAL_MS;
+    for await (const chunk of source) {
+      if (performance.now() >= next) {
+        check();
+        next = performance.now() + CHECK_INTERVAL_MS;
+      }
+      yield chunk;
+    }
+  };
 
 /** Sends the whole file, or the one range that the client asks for. */
 export async function sendFile(
-  { headers: asked }: IncomingMessage,
+  { headers: asked, method }: IncomingMessage,
   response: ServerResponse,
-  { path, length, headers, entityTag }: SentFile,
+  { path, length, headers, entityTag, check }: SentFile,
 ): Promise<void> {
   const condition = asked["if-range"];
   const range =
@@ -34,5 +50,7 @@ export async function sendFile(
     "X-Content-Type-Options": "nosniff",
     ...headers,
   });
-  await pipeline(handle.createReadStream(range), response);
+  if (method === "HEAD") return void response.end();
+  const content = handle.createReadStream(range);
+  await (check ? pipeline(content, checked(check), response) : pipeline(content, response));
 }

@@ -1,5 +1,8 @@
 import { isRecord, isString } from "../validation/values.ts";
 
+/** Takes a search's rating with `files`, which are `FeedbackPicture`s. */
+export const FEEDBACK_FORM_RESOURCE = "search/feedback-form";
+
 export const MAX_FEEDBACK_PICTURES = 3;
 export const MAX_FEEDBACK_PICTURE_BYTES = 5 * 1024 * 1024;
 
@@ -25,7 +28,7 @@ function isPicture(value: unknown): value is FeedbackPicture {
 
 /** The form of a search rating with pictures; nothing for any other request, which is sent as JSON. */
 export function knowledgeFeedbackFormData(path: string, body: unknown): FormData | undefined {
-  if (path !== "search/feedback" || !isRecord(body) || body["files"] === undefined) return undefined;
+  if (path !== FEEDBACK_FORM_RESOURCE || !isRecord(body)) return undefined;
   const { files, ...rating } = body;
   if (!Array.isArray(files) || files.length > MAX_FEEDBACK_PICTURES || !files.every(isPicture))
     throw new Error("invalidInput");

@@ -71,6 +71,7 @@ export * from "./invitations.ts";
 export * from "./jsonDemo.ts";
 export * from "./jsonRender.ts";
 export * from "./knowledgeCenter.ts";
+export * from "./knowledgeNotices.ts";
 export * from "./login.ts";
 export * from "./markdownEditor.ts";
 export * from "./meetingClient.ts";

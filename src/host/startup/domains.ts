@@ -16,7 +16,7 @@ export { groupChats } from "../groupChats/start.ts";
 export { homeFolders } from "../homeFolders/start.ts";
 export { hostSupervision } from "../hostProgram/start.ts";
 export { inbox } from "../inbox/start.ts";
-export { knowledgeCenter } from "../knowledgeCenter/start.ts";
+export { knowledgeCenter } from "../knowledge/start.ts";
 export { meetings } from "../meetings/start.ts";
 export { memberships } from "../memberships/start.ts";
 export { modelGateway } from "../modelGateway/modelGateway.ts";

@@ -26,7 +26,7 @@ export { groupChatsRequests } from "../groupChats/requests.ts";
 export { homeFoldersRequests } from "../homeFolders/requests.ts";
 export { identityRequests } from "../identity/requests.ts";
 export { inboxRequests } from "../inbox/requests.ts";
-export { knowledgeCenterRequests } from "../knowledgeCenter/requests.ts";
+export { knowledgeCenterRequests } from "../knowledge/requests.ts";
 export { meetingsRequests } from "../meetings/requests.ts";
 export { membershipsRequests } from "../memberships/requests.ts";
 export { modelProvidersRequests } from "../modelProviders/requests.ts";

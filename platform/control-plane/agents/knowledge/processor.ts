@@ -1,5 +1,6 @@
 import { setImmediate } from "node:timers/promises";
 import { extractChunks } from "../../documents/text/extraction.ts";
+import { JobQueue } from "../../documents/text/jobQueue.ts";
 import { contentPath } from "../../files/contentStore.ts";
 import type { ControlPlane } from "../../module.ts";
 import { serviceKey } from "../../services.ts";
@@ -11,8 +12,7 @@ const CHUNKS_PER_TRANSACTION = 50;
 /** Turns sources into chunks, one source at a time. */
 export class KnowledgeProcessor {
   readonly #plane: ControlPlane;
-  readonly #jobs = new Map<string, AbortController>();
-  #queue = Promise.resolve();
+  readonly #jobs = new JobQueue();
 
   constructor(plane: ControlPlane) {
     this.#plane = plane;
@@ -26,33 +26,25 @@ export class KnowledgeProcessor {
   }
 
   enqueue(source: Source): void {
-    this.cancel(source.id);
-    const job = new AbortController();
-    this.#jobs.set(source.id, job);
-    this.#queue = this.#queue
-      .then(async () => {
-        // The source may also go with its employee or its workspace.
-        const isWanted = () =>
-          !job.signal.aborted && sources.find(this.#plane, source, source.id) !== undefined;
-        try {
-          if (isWanted()) await this.#process(source, job.signal, isWanted);
-        } catch (failure) {
-          console.error("[control-plane] A knowledge source could not be processed.", failure);
-          if (isWanted())
-            this.#finish(source, { status: "FAILED", failureCode: "KNOWLEDGE_SOURCE_PROCESSING_FAILED" });
-        }
-        if (this.#jobs.get(source.id) === job) this.#jobs.delete(source.id);
-      })
-      .catch(() => undefined);
+    this.#jobs.enqueue(source.id, async (signal) => {
+      // The source may also go with its employee or its workspace.
+      const isWanted = () => !signal.aborted && sources.find(this.#plane, source, source.id) !== undefined;
+      try {
+        if (isWanted()) await this.#process(source, signal, isWanted);
+      } catch (failure) {
+        console.error("[control-plane] A knowledge source could not be processed.", failure);
+        if (isWanted())
+          this.#finish(source, { status: "FAILED", failureCode: "KNOWLEDGE_SOURCE_PROCESSING_FAILED" });
+      }
+    });
   }
 
   cancel(sourceId: string): void {
-    this.#jobs.get(sourceId)?.abort();
+    this.#jobs.cancel(sourceId);
   }
 
   stop(): Promise<void> {
-    for (const job of this.#jobs.values()) job.abort();
-    return this.#queue;
+    return this.#jobs.stop();
   }
 
   #finish(source: Source, outcome: Partial<SourceFields>): void {

@@ -1,4 +1,5 @@
 import type { KnowledgeHit } from "@corvane/client-sdk/agents/knowledge.ts";
+import { matchAny, shareScores } from "../../documents/text/ranking.ts";
 import { queryTerms } from "../../documents/text/terms.ts";
 import type { ControlPlane } from "../../module.ts";
 import type { WorkspaceScope } from "../../storage/records.ts";
@@ -21,19 +22,14 @@ export const recallableSources = (
     .list(plane, scope, { where: { employeeId, status: "READY", archived: false } })
     .filter((source) => isRecalledFor(source, actorId));
 
-/**
- * The index picks the candidates. Each then scores the share of the query that it holds, in which a term
- * counts the less the more candidates have it.
- */
+/** The index picks the candidates. Each then scores the share of the query that it holds. */
 export function retrieve({ sql }: ControlPlane, among: readonly Source[], query: string): KnowledgeHit[] {
   const terms = queryTerms(query).slice(0, MAX_QUERY_TERMS);
   if (terms.length === 0 || among.length === 0) return [];
   const names = new Map(among.map(({ id, displayName }) => [id, displayName]));
-  // A term holds only letters and digits, so it cannot leave its quotes.
-  const match = terms.map((term) => `"${term}"`).join(" OR ");
   const candidates = sql.all`SELECT id, source_id, heading_path, content
     FROM knowledge_index CROSS JOIN knowledge_chunks ON position = knowledge_index.rowid
-    WHERE knowledge_index MATCH ${match} AND source_id IN (SELECT value FROM json_each(${JSON.stringify([...names.keys()])}))
+    WHERE knowledge_index MATCH ${matchAny(terms)} AND source_id IN (SELECT value FROM json_each(${JSON.stringify([...names.keys()])}))
     ORDER BY bm25(knowledge_index) LIMIT ${MAX_CANDIDATES}`.map((row) => {
     const passage = passageOf(row);
     return {
@@ -43,18 +39,17 @@ export function retrieve({ sql }: ControlPlane, among: readonly Source[], query:
       has: new Set(passageTerms(passage)),
     };
   });
-  const weighted = terms.map((term) => {
-    const frequency = Math.max(1, candidates.filter(({ has }) => has.has(term)).length);
-    return { term, weight: Math.log(1 + candidates.length / frequency) };
-  });
-  const weightOf = (some: typeof weighted) => some.reduce((sum, { weight }) => sum + weight, 0);
+  const scores = shareScores(
+    terms,
+    candidates.map(({ has }) => has),
+  );
   return candidates
-    .map(({ passage, chunkId, sourceId, has }) => ({
+    .map(({ passage, chunkId, sourceId }, index) => ({
       ...passage,
       chunkId,
       sourceId,
       sourceName: names.get(sourceId) ?? "",
-      score: weightOf(weighted.filter(({ term }) => has.has(term))) / weightOf(weighted),
+      score: scores[index] ?? 0,
     }))
     .toSorted((one, other) => other.score - one.score);
 }

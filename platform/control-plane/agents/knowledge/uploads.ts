@@ -4,7 +4,7 @@ import type { UploadGrant, UploadRequest } from "@corvane/client-sdk/controlPlan
 import { authorizeUpload } from "../../files/fileStore.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { requireEmployee } from "../access.ts";
-import { settingsTable } from "../workerSettings.ts";
+import { settingsTable } from "../../storage/settings.ts";
 import { FILE_OWNER } from "./store.ts";
 
 export const uploadPolicies = settingsTable({

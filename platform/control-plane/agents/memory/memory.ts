@@ -15,7 +15,7 @@ import { field, recordTable, type RecordChange, type WorkspaceScope } from "../.
 import { allowedActions, requireActiveWorker, requireEmployee } from "../access.ts";
 import { employeeContextSections, type Member } from "../services.ts";
 import { deletedWithWorker, findWorker, VERSION_CONFLICT, type Worker } from "../store.ts";
-import { settingsTable } from "../workerSettings.ts";
+import { settingsTable } from "../../storage/settings.ts";
 import { extractCandidates } from "./candidates.ts";
 
 const DAY_MS = 24 * 60 * 60_000;

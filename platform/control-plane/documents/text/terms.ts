@@ -25,3 +25,38 @@ function termsOf(text: string, isQuery: boolean): string[] {
 export const indexTerms = (text: string): string[] => termsOf(text, false);
 
 export const queryTerms = (query: string): string[] => [...new Set(termsOf(query, true))];
+
+/** The text in pieces, with those that a search for the terms has found. */
+export function markTerms(text: string, terms: readonly string[]): { text: string; matched: boolean }[] {
+  const wanted = new Set(terms);
+  const isWanted = (part: string) => wanted.has(part.normalize("NFKC").toLowerCase());
+  const ranges: [number, number][] = [];
+  const add = (start: number, end: number) => {
+    const last = ranges.at(-1);
+    if (last && start <= last[1]) last[1] = Math.max(last[1], end);
+    else ranges.push([start, end]);
+  };
+  for (const { 0: run, 1: wide, index } of text.matchAll(RUNS)) {
+    if (wide === undefined) {
+      if (wanted.has(stem(run.normalize("NFKC").toLowerCase()))) add(index, index + run.length);
+      continue;
+    }
+    let start = index;
+    let before = "";
+    for (const character of wide) {
+      if (isWanted(character)) add(start, start + character.length);
+      if (before !== "" && isWanted(before + character)) add(start - before.length, start + character.length);
+      start += character.length;
+      before = character;
+    }
+  }
+  const pieces: { text: string; matched: boolean }[] = [];
+  let end = 0;
+  for (const [from, to] of ranges) {
+    if (from > end) pieces.push({ text: text.slice(end, from), matched: false });
+    pieces.push({ text: text.slice(from, to), matched: true });
+    end = to;
+  }
+  if (end < text.length) pieces.push({ text: text.slice(end), matched: false });
+  return pieces;
+}

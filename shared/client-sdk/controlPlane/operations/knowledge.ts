@@ -120,6 +120,15 @@ const lifecycleSchema = z.lazy(() =>
 );
 export type KnowledgeActionInput = z.infer<typeof lifecycleSchema>;
 
+export const searchRating = z.lazy(() =>
+  z.object({
+    searchSession: boundedString(64, 1),
+    documentId: z.optional(uuid),
+    rating: z.enum(FEEDBACK_RATINGS),
+    comment: z.optional(multiline(2000)),
+  }),
+);
+
 const captureSchema = z.lazy(() =>
   z.looseObject({
     url: boundedString(8192, 1),
@@ -184,21 +193,8 @@ export const knowledgeOperations = {
     ...workspace,
     query<KnowledgeSearchQuery>(),
   ).returns<KnowledgeSearchPage>(),
-  /** Pictures travel as `files`, of which the client makes a form. */
-  rateKnowledgeSearch: operation(
-    `POST ${KNOWLEDGE_BASE}/search/feedback`,
-    ...workspace,
-    body(
-      z.lazy(() =>
-        z.object({
-          searchSession: boundedString(64, 1),
-          documentId: z.optional(uuid),
-          rating: z.enum(FEEDBACK_RATINGS),
-          comment: z.optional(multiline(2000)),
-        }),
-      ),
-    ),
-  )
+  /** With pictures, send it to `FEEDBACK_FORM_RESOURCE` as a request with `files`. */
+  rateKnowledgeSearch: operation(`POST ${KNOWLEDGE_BASE}/search/feedback`, ...workspace, body(searchRating))
     .role("VIEWER")
     .returns<{ readonly id: string }>(),
 
@@ -281,18 +277,11 @@ export const knowledgeOperations = {
   listKnowledgeWikiPages: operation(`GET ${KNOWLEDGE_BASE}/personal/wiki-pages`, ...workspace).returns<{
     readonly items: readonly KnowledgeWikiPage[];
   }>(),
+  /** The document's text becomes a page that is the member's own. */
   addKnowledgeWikiPage: operation(
     `POST ${KNOWLEDGE_BASE}/personal/wiki-pages`,
     ...workspace,
-    body(
-      z.lazy(() =>
-        z.union([
-          z.object({ title, text: boundedString(MAX_TEXT_LENGTH) }),
-          /** The document's text becomes the page. */
-          z.object({ documentId: uuid }),
-        ]),
-      ),
-    ),
+    body(z.lazy(() => z.object({ documentId: uuid }))),
   )
     .role("VIEWER")
     .returns<KnowledgeWikiPage>(),
@@ -609,6 +598,14 @@ export const knowledgeOperations = {
 
 /** What the host sends by itself, as neither is JSON. */
 export const knowledgeUploadOperations = {
+  rateKnowledgeSearchWithPictures: operation(
+    `POST ${KNOWLEDGE_BASE}/search/feedback-form`,
+    ...workspace,
+    header("Content-Type"),
+    streamedBody,
+  )
+    .role("VIEWER")
+    .returns<{ readonly id: string }>(),
   uploadKnowledgeFile: operation(
     `POST ${KNOWLEDGE_BASE}/sources/upload`,
     ...workspace,

@@ -1,5 +1,5 @@
-import type { KnowledgeCaptureJobs } from "../../main/knowledgeCenter/ports.ts";
-import type { DesktopKnowledgeCenterService } from "../../main/knowledgeCenter/service.ts";
+import type { KnowledgeCapture } from "../../main/knowledge/capture/jobs.ts";
+import type { DesktopKnowledgeCenterService } from "../../main/knowledge/service.ts";
 import type { Lazy } from "../../shared/async/lazy.ts";
 import { serviceToken } from "../lifecycle/host.ts";
 
@@ -7,4 +7,4 @@ export const knowledgeCenterService = serviceToken<Lazy<DesktopKnowledgeCenterSe
   "KNOWLEDGE_CENTER_UNAVAILABLE",
 );
 /** Provided by the capture of web pages. Without it, its resources fail with "sourceComponentUnavailable". */
-export const knowledgeCapture = serviceToken<Lazy<KnowledgeCaptureJobs>>("sourceComponentUnavailable");
+export const knowledgeCapture = serviceToken<Lazy<KnowledgeCapture>>("sourceComponentUnavailable");

@@ -1,5 +1,5 @@
 import type { Lazy } from "../../shared/async/lazy.ts";
-import { knowledgeCenterRequests } from "../../shared/knowledgeCenter/requests.ts";
+import { knowledgeCenterRequests } from "../../shared/knowledge/requests.ts";
 import type { DesktopShellDependencies } from "../dependencies.ts";
 import { requestRows } from "../requestRows.ts";
 import type { DesktopKnowledgeCenterService } from "./service.ts";

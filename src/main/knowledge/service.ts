@@ -6,6 +6,7 @@ import { knowledgeCenterBase, knowledgeCenterResource } from "@corvane/client-sd
 import { createKnowledgeAiAdapter } from "@corvane/client-sdk/knowledge/tools.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { DesktopDocumentOfficeFrames } from "../documents/officeFrames.ts";
+import type { KnowledgeCapture } from "./capture/jobs.ts";
 import {
   createKnowledgeHttp,
   JSON_HEADERS,
@@ -14,7 +15,6 @@ import {
   type SendKnowledge,
 } from "./http.ts";
 import { KnowledgeMedia } from "./media.ts";
-import type { KnowledgeCaptureJobs } from "./ports.ts";
 import {
   accessDenied,
   authorizeKnowledge,
@@ -46,7 +46,7 @@ const isPreviewConfiguration = (path: string) => {
 export class DesktopKnowledgeCenterService {
   readonly #identity: KnowledgeIdentity;
   readonly #send: SendKnowledge;
-  readonly #capture: KnowledgeCaptureJobs | undefined;
+  readonly #capture: KnowledgeCapture | undefined;
   readonly #frames: DesktopDocumentOfficeFrames;
   readonly #media: KnowledgeMedia;
 
@@ -54,7 +54,7 @@ export class DesktopKnowledgeCenterService {
     apiUrl: string,
     identity: KnowledgeIdentity,
     now: () => number = Date.now,
-    capture?: KnowledgeCaptureJobs,
+    capture?: KnowledgeCapture,
     fetchImpl: typeof fetch = (...request) => globalThis.fetch(...request),
   ) {
     this.#identity = identity;
@@ -64,8 +64,8 @@ export class DesktopKnowledgeCenterService {
     this.#media = new KnowledgeMedia((workspaceId) => this.authorize(workspaceId), fetchImpl, now);
   }
 
-  close(): void | Promise<void> {
-    return this.#capture?.close();
+  close(): void {
+    this.#capture?.close();
   }
 
   isOfficeFrameUrl(url: string): boolean {

@@ -1,17 +1,13 @@
 import { knowledgeCenterBase } from "@corvane/client-sdk/knowledge/resources.ts";
 import type { IdentityPort } from "../identity/ports.ts";
+import type { CaptureScope } from "./capture/ports.ts";
 
 export type KnowledgeIdentity = Pick<IdentityPort, "status" | "localSessionIdentity"> & {
   readonly loadAccessToken: () => Promise<string>;
 };
 
 /** Whose knowledge centre a request reaches. It never leaves the host. */
-export interface KnowledgeAccess {
-  readonly base: string;
-  readonly actorId: string;
-  readonly token: string;
-  readonly sessionId?: string | undefined;
-}
+export type KnowledgeAccess = CaptureScope;
 
 export const accessDenied = () => new Error("accessDenied");
 

@@ -11,7 +11,7 @@ export const knowledgeCenter: StartStep = {
     const { baseUrl, service: identity } = host.use(desktopAuth);
     const service = lazy(async () => {
       const [{ DesktopKnowledgeCenterService }, capture] = await Promise.all([
-        import("../../main/knowledgeCenter/service.ts"),
+        import("../../main/knowledge/service.ts"),
         host.find(knowledgeCapture)?.load(),
       ]);
       return new DesktopKnowledgeCenterService(baseUrl, identity, Date.now, capture);

@@ -1,5 +1,5 @@
 import { requireVersion, type ControlPlane } from "../module.ts";
-import { recordTable, type WorkspaceScope } from "../storage/records.ts";
+import { recordTable, type WorkspaceScope } from "./records.ts";
 
 /**
  * One record for each owner, a worker or the workspace, which holds the defaults at version 0 until it is

@@ -1,0 +1,214 @@
+import { createKnowledgeCenterClient } from "@corvane/client-sdk/knowledge/client.ts";
+import { PERSONAL_LIBRARY, type KnowledgeSourceRecord } from "@corvane/client-sdk/knowledge/records.ts";
+import { knowledgeCenterBase } from "@corvane/client-sdk/knowledge/resources.ts";
+import { expect, test, vi } from "vitest";
+import { testAgent } from "../agents/testing/workers.ts";
+import { startTestWorkspace } from "../testing/controlPlane.ts";
+import { setKnowledgeOfEmployee } from "./workers.ts";
+
+interface Scope {
+  readonly tenantId: string;
+  readonly workspaceId: string;
+  readonly actorId: string;
+  readonly accessToken: string;
+}
+
+async function start() {
+  const started = await startTestWorkspace();
+  const root = started.plane.baseUrl();
+
+  /** The production client of one member. Failures have the server's code. */
+  function clientOf(scope: Scope) {
+    const { tenantId, workspaceId, accessToken } = scope;
+    const base = `${root}${knowledgeCenterBase(tenantId, workspaceId)}`;
+    const headers = { Authorization: `Bearer ${accessToken}` };
+    const read = async (response: Response) => {
+      const text = await response.text();
+      const answer = text === "" ? undefined : (JSON.parse(text) as unknown);
+      if (!response.ok) throw new Error((answer as { code: string }).code);
+      return answer;
+    };
+    return createKnowledgeCenterClient({
+      scope,
+      transport: async (path, body) =>
+        read(
+          await fetch(`${base}/${path}`, {
+            headers: { ...headers, "Content-Type": "application/json" },
+            ...(body !== undefined && { method: "POST", body: JSON.stringify(body) }),
+          }),
+        ),
+      upload: async (file, libraryId, maintenance, _signal, privacy) => {
+        const form = new FormData();
+        form.set("libraryId", libraryId);
+        form.set("maintenance", String(maintenance));
+        form.set("file", file);
+        if (privacy?.sourceToken) form.set("sourceToken", privacy.sourceToken);
+        return read(await fetch(`${base}/sources/upload`, { method: "POST", headers, body: form }));
+      },
+    });
+  }
+
+  const owner = clientOf(started.scope);
+  const blank = {
+    description: "",
+    visibility: "workspace",
+    readerIds: [],
+    editorIds: [],
+    reviewerIds: [],
+  } as const;
+  const addLibrary = (name: string, fields: object = {}) =>
+    owner.api.createKnowledgeLibrary({ ...blank, name, ...fields });
+
+  type Client = ReturnType<typeof clientOf>;
+  const add = async (client: Client, libraryId: string, name: string, text: string, maintenance = false) => {
+    const source = await client.upload(new File([text], name), libraryId, maintenance);
+    const { saved, failed } = await client.api.importKnowledgeSources({
+      libraryId,
+      folderId: null,
+      maintenance,
+      submit: true,
+      items: [{ sourceId: source.sourceId }],
+    });
+    expect(failed).toEqual([]);
+    return saved[0]?.documentId ?? "";
+  };
+  const ready = (client: Client, id: string) =>
+    vi.waitFor(async () => {
+      const document = await client.api.getKnowledgeDocument(id);
+      expect(document.processing).toBeUndefined();
+      expect(document.indexing.keywordReady).toBe(true);
+      return document;
+    });
+  const find = async (client: Client, query: string) =>
+    (await client.api.searchKnowledge({ query })).items.map(({ document }) => document.title);
+
+  return { ...started, root, clientOf, owner, addLibrary, add, ready, find };
+}
+
+test("a member's document is reviewed before others find it, and they see only what was published", async () => {
+  const { clientOf, owner, addMember, addLibrary, add, ready, find, scope } = await start();
+  const [author, reader] = [addMember("MEMBER"), addMember("VIEWER")].map(clientOf);
+  if (!author || !reader) throw new Error("no members");
+  const library = await addLibrary("Finance", { reviewerIds: [scope.actorId] });
+  const id = await add(author, library.id, "付款.md", "# 账期\n供应商开票后三十天内付款。");
+  const pending = await ready(author, id);
+  expect(pending).toMatchObject({ reviewStatus: "pending", aiTagStatus: "unavailable" });
+  expect([await find(author, "供应商付款"), await find(reader, "供应商付款")]).toEqual([["付款"], []]);
+  await expect(reader.api.getKnowledgeDocument(id)).rejects.toThrow("notFound");
+  await expect(
+    author.api.changeKnowledgeLifecycle(id, "approve", { rowVersion: pending.rowVersion }),
+  ).rejects.toThrow("accessDenied");
+
+  const { items: reviews } = await owner.api.listKnowledgeReviews(1, 10);
+  expect(reviews.map((document) => document.id)).toEqual([id]);
+  await expect(
+    owner.api.changeKnowledgeLifecycle(id, "reject", { rowVersion: pending.rowVersion }),
+  ).rejects.toThrow("reasonRequired");
+  await owner.api.changeKnowledgeLifecycle(id, "approve", { rowVersion: pending.rowVersion });
+  expect(await find(reader, "供应商付款")).toEqual(["付款"]);
+
+  const { text, rowVersion } = await author.api.getKnowledgeText(id, undefined);
+  await author.api.saveKnowledgeText(id, { rowVersion, text: text.replace("三十", "六十") });
+  await ready(author, id);
+  expect((await reader.api.getKnowledgeText(id, undefined)).text).toContain("三十");
+  await expect(reader.api.getKnowledgeText(id, 2)).rejects.toThrow("accessDenied");
+  expect(await owner.api.getKnowledgeChanges(id)).toMatchObject({
+    published: expect.stringContaining("三十"),
+    submitted: expect.stringContaining("六十"),
+  });
+  await expect(author.api.saveKnowledgeText(id, { rowVersion, text: "late" })).rejects.toThrow("conflict");
+});
+
+test.each([
+  ["供应商 付款", "验收后由供应商开票，再付款。", ["供应商", "付款"]],
+  ["payments", "The payment is due in 30 days.", ["payment"]],
+  ["支払い条件", "支払いの条件は三十日です。", ["支払い", "条件"]],
+  ["결제 조건", "결제 조건은 30일입니다.", ["결제", "조건"]],
+])("finds and marks %s", async (query, text, marked) => {
+  const { owner, add, ready } = await start();
+  await ready(owner, await add(owner, PERSONAL_LIBRARY, "one.md", text));
+  await ready(owner, await add(owner, PERSONAL_LIBRARY, "other.md", "Nothing of that kind"));
+  const { items, total } = await owner.api.searchKnowledge({ query });
+  expect(total).toBe(1);
+  const excerpt = items[0]?.excerpt ?? [];
+  expect(excerpt.filter(({ matched }) => matched).map((part) => part.text)).toEqual(marked);
+  expect(excerpt.map((part) => part.text).join("")).toBe(text);
+});
+
+test("a revoked permission ends open previews, also one that is on its way", async () => {
+  const { clientOf, owner, addMember, add, ready } = await start();
+  const member = addMember("MEMBER");
+  const colleague = clientOf(member);
+  const id = await add(owner, PERSONAL_LIBRARY, "photo.png", "not really a picture");
+  await ready(owner, id);
+  const opening = { locale: "en-US", theme: "light" } as const;
+  await expect(colleague.api.openKnowledgeDocument(id, opening)).rejects.toThrow("notFound");
+  const { items } = await owner.api.shareKnowledgeDocument(id, {
+    actorIds: [member.actorId],
+    canEdit: false,
+  });
+  const preview = await colleague.api.openKnowledgeDocument(id, opening);
+  const load = (url = "") => fetch(url, { headers: { Range: "bytes=4-9" } });
+  const part = await load(preview.frameUrl);
+  expect([part.status, await part.text()]).toEqual([206, "really"]);
+  await owner.api.endKnowledgeCollaboration(items[0]?.id ?? "");
+  expect([(await load(preview.frameUrl)).status, (await load(preview.downloadUrl)).status]).toEqual([
+    404, 404,
+  ]);
+});
+
+test("an agent sees no more than its member and the employee for whom it works", async () => {
+  const { plane, owner, addLibrary, add, ready, scope, client, clientOf, addMember } = await start();
+  const libraries = [
+    await addLibrary("Open"),
+    await addLibrary("Unknown"),
+    await addLibrary("Closed", { visibility: "members" }),
+  ];
+  for (const { id, name } of libraries)
+    await ready(owner, await add(owner, id, `${name}.md`, "Flights are booked by the office."));
+  const { tenantId, workspaceId, accessToken } = scope;
+  const { id: workerId } = await client.createDigitalEmployeeV1(
+    tenantId,
+    workspaceId,
+    testAgent("Mia"),
+    accessToken,
+  );
+  for (const library of [libraries[0], libraries[2]])
+    setKnowledgeOfEmployee(plane, scope, workerId, "library", library?.id ?? "", true);
+  const member = clientOf(addMember("MEMBER"));
+  const ask = async (worker: string) => {
+    const request = { query: "Who books flights?", page: 1, pageSize: 10, locale: "en-US" } as const;
+    const [evidence, documents, known] = [
+      await member.api.retrieveKnowledgeEvidence(worker, request),
+      await member.api.queryKnowledgeDocuments(worker, request),
+      await member.api.queryKnowledgeLibraries(worker, { ...request, query: "" }),
+    ];
+    const names = evidence.items.map(({ title }) => title).toSorted();
+    expect(documents.items.map(({ document }) => document.title).toSorted()).toEqual(names);
+    expect(known.items.map(({ name }) => name)).toEqual(names);
+    return names;
+  };
+  expect(await ask("")).toEqual(["Open", "Unknown"]);
+  expect(await ask(workerId)).toEqual(["Open"]);
+  await expect(ask("00000000-0000-4000-8000-000000000000")).rejects.toThrow("accessDenied");
+});
+
+test("uploads beyond a limit are refused, and leave nothing", async () => {
+  const { owner, addLibrary, clientOf, addMember } = await start();
+  const { id } = await addLibrary("Small", { maximumFileMb: 1 });
+  const upload = (name: string, size: number, libraryId = id) =>
+    owner.upload(new File([new Uint8Array(size)], name), libraryId, false) as Promise<KnowledgeSourceRecord>;
+  await expect(upload("a.exe", 10)).rejects.toThrow("uploadTypeError");
+  await expect(upload("a.txt", 0)).rejects.toThrow("uploadEmptyError");
+  await expect(upload("a.txt", 2 ** 20 + 1)).rejects.toThrow("uploadSizeError");
+  const { sourceId } = await upload("a.txt", 10);
+  const target = { folderId: null, maintenance: false, submit: false, items: [{ sourceId }] };
+  expect(await owner.api.importKnowledgeSources({ ...target, libraryId: PERSONAL_LIBRARY })).toEqual({
+    saved: [],
+    failed: [{ sourceId, code: "uploadTargetChanged" }],
+  });
+  const stranger = clientOf(addMember("MEMBER"));
+  expect(await stranger.api.importKnowledgeSources({ ...target, libraryId: id })).toMatchObject({
+    saved: [],
+  });
+});

@@ -1,0 +1,221 @@
+import type { KnowledgeActionInput } from "@corvane/client-sdk/controlPlane/operations/knowledge.ts";
+import {
+  KNOWLEDGE_ACTIONS,
+  PERSONAL_LIBRARY,
+  type KnowledgeAction,
+} from "@corvane/client-sdk/knowledge/records.ts";
+import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
+import { recordAudit } from "../governance/services.ts";
+import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { notifier } from "../notifications/services.ts";
+import { documentRights, requireDocument, requireLibrary } from "./access.ts";
+import { requireFolder } from "./folders.ts";
+import { indexTitle } from "./passages.ts";
+import { documentProcessor } from "./processor.ts";
+import {
+  addRevision,
+  initialStatus,
+  noteHistory,
+  revisionFile,
+  fileFields,
+  unprocessed,
+} from "./revisions.ts";
+import {
+  accessDenied,
+  conflict,
+  documents,
+  invalidInput,
+  libraries,
+  type DocumentFields,
+  type StoredDocument,
+} from "./store.ts";
+import { actorOf, allowedActions, reviewersFor } from "./views.ts";
+
+type Change = Partial<DocumentFields>;
+
+const AUDITED: Partial<Record<KnowledgeAction, string>> = {
+  approve: "knowledge-document.published",
+  unpublish: "knowledge-document.unpublished",
+  delete: "knowledge-document.deleted",
+};
+
+const reviewKey = ({ id, revision }: StoredDocument) => `knowledge-review:${id}:${revision}`;
+const target = ({ id }: StoredDocument) => ({ type: "KNOWLEDGE_DOCUMENT", id });
+
+function notifyReviewers(plane: ControlPlane, caller: WorkspaceCaller, document: StoredDocument): void {
+  const library = libraries.get(plane, caller, document.libraryId);
+  const { displayName: name } = actorOf(plane, caller, caller.actorId);
+  plane.service(notifier).notify({
+    workspaceId: caller.workspaceId,
+    recipientIds: reviewersFor(plane, caller, library, caller.actorId),
+    kind: "ASSIGNMENT",
+    source: "KNOWLEDGE",
+    title: (translate) => translate("knowledgeNotice.submitted", { name, title: document.title }),
+    body: library.name,
+    fallbackLocale: caller.locale,
+    target: target(document),
+    key: reviewKey(document),
+  });
+}
+
+function notifyAuthor(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  document: StoredDocument,
+  text: "knowledgeNotice.published" | "knowledgeNotice.returned",
+  note = "",
+): void {
+  plane.service(notifier).complete(caller.workspaceId, reviewKey(document));
+  const author = document.submittedBy ?? document.ownerId;
+  if (author === caller.actorId) return;
+  plane.service(notifier).notify({
+    workspaceId: caller.workspaceId,
+    recipientIds: [author],
+    kind: "SUBSCRIPTION",
+    source: "KNOWLEDGE",
+    title: (translate) => translate(text, { title: document.title }),
+    body: note,
+    fallbackLocale: caller.locale,
+    target: target(document),
+    completed: true,
+  });
+}
+
+const published = ({ revision }: Pick<StoredDocument, "revision">) =>
+  ({ reviewStatus: "published", publishedRevision: revision }) as const;
+
+/** Whether somebody has to decide on what this member submits. */
+export function needsReview(plane: ControlPlane, caller: WorkspaceCaller, libraryId: string): boolean {
+  return libraries.get(plane, caller, libraryId).reviewerIds.length > 0;
+}
+
+function submit(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  document: StoredDocument,
+  note: string | undefined,
+): Change {
+  const submission = { submittedBy: caller.actorId, reviewNote: note ?? null };
+  const library = libraries.get(plane, caller, document.libraryId);
+  if (library.reviewerIds.length === 0) return { ...submission, ...published(document) };
+  if (reviewersFor(plane, caller, library, caller.actorId).length === 0)
+    throw new ApiError(409, "libraryReviewerRequired");
+  notifyReviewers(plane, caller, document);
+  return { ...submission, reviewStatus: "pending" };
+}
+
+function changeMetadata(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  document: StoredDocument,
+  { title, tags, libraryId = document.libraryId, folderId }: KnowledgeActionInput,
+): Change {
+  const moves = libraryId !== document.libraryId;
+  const rights = documentRights(plane, caller, document);
+  if (moves) {
+    if (!(rights.own || rights.manage)) throw accessDenied();
+    if (libraryId !== PERSONAL_LIBRARY) requireLibrary(plane, caller, libraryId, "contribute");
+    else if (document.ownerId !== caller.actorId) throw accessDenied();
+  }
+  const folder = folderId === undefined && moves ? null : folderId;
+  // Folders of a member's own are nobody else's business.
+  if (folder !== undefined && libraryId === PERSONAL_LIBRARY && !rights.own) throw accessDenied();
+  return {
+    ...(title !== undefined && { title }),
+    ...(tags && { tags: [...new Set(tags)], tagsReviewed: true }),
+    ...(folder !== undefined && { folderId: requireFolder(plane, caller, libraryId, folder) }),
+    ...(moves && {
+      libraryId,
+      publishedRevision: null,
+      submittedBy: null,
+      ...initialStatus(libraryId, document.revision),
+    }),
+  };
+}
+
+function restoreVersion(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  document: StoredDocument,
+  earlier: number | undefined,
+): Change {
+  if (earlier === undefined || earlier >= document.revision) throw invalidInput();
+  const file = revisionFile(plane, document, earlier);
+  const revision = document.revision + 1;
+  addRevision(plane, caller, document.id, revision, file.id);
+  return { ...fileFields(file), revision, ...initialStatus(document.libraryId, revision), ...unprocessed };
+}
+
+/** The change that an action makes. It runs inside the transaction. */
+function changeOf(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  document: StoredDocument,
+  action: KnowledgeAction,
+  input: KnowledgeActionInput,
+): Change {
+  const { note } = input;
+  switch (action) {
+    case "submit":
+      return submit(plane, caller, document, note);
+    case "withdraw":
+      plane.service(notifier).complete(caller.workspaceId, reviewKey(document));
+      return { reviewStatus: "withdrawn" };
+    case "reopen":
+      return { reviewStatus: "draft" };
+    case "approve":
+      notifyAuthor(plane, caller, document, "knowledgeNotice.published");
+      return { ...published(document), reviewNote: note ?? null };
+    case "reject":
+      if (!note) throw new ApiError(400, "reasonRequired");
+      notifyAuthor(plane, caller, document, "knowledgeNotice.returned", note);
+      return { reviewStatus: "rejected", reviewNote: note };
+    case "unpublish":
+      return { publishedRevision: null, reviewStatus: "withdrawn" };
+    case "metadata":
+      return changeMetadata(plane, caller, document, input);
+    case "restore-version":
+      return restoreVersion(plane, caller, document, input.revision);
+    case "process":
+      return unprocessed;
+    case "delete":
+      return { deletedAt: new Date(plane.now()).toISOString(), deletedBy: caller.actorId };
+  }
+}
+
+export function changeDocument(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  id: string,
+  asked: string,
+  input: KnowledgeActionInput,
+): StoredDocument {
+  if (!isOneOf(asked, KNOWLEDGE_ACTIONS)) throw invalidInput();
+  const changed = plane.transaction(() => {
+    const document = requireDocument(plane, caller, id);
+    if (document.version !== input.rowVersion) throw conflict();
+    if (!allowedActions(caller, document, documentRights(plane, caller, document)).includes(asked))
+      throw accessDenied();
+    const change = changeOf(plane, caller, document, asked, input);
+    const next = documents.update(
+      plane,
+      caller,
+      { id: document.id, tag: null, eventType: "KnowledgeDocumentChanged" },
+      change,
+    );
+    noteHistory(plane, caller, next, asked, input.note);
+    if (asked === "metadata") indexTitle(plane, next);
+    const isPublished = asked === "submit" && next.reviewStatus === "published";
+    const audited = isPublished ? AUDITED.approve : AUDITED[asked];
+    if (audited !== undefined && document.libraryId !== PERSONAL_LIBRARY)
+      recordAudit(plane, caller, {
+        action: audited,
+        targetType: "knowledge-document",
+        targetId: next.id,
+        targetDisplayName: next.title,
+      });
+    return next;
+  });
+  if (changed.processing === "queued") plane.service(documentProcessor).enqueue(changed);
+  return changed;
+}

@@ -1,0 +1,93 @@
+import type { KnowledgePassageRecord, MarkedText } from "@corvane/client-sdk/knowledge/records.ts";
+import { indexTerms } from "../documents/text/terms.ts";
+import type { ControlPlane } from "../module.ts";
+import { sliceRows } from "../storage/paging.ts";
+import { fragment, type Row } from "../storage/fragments.ts";
+import type { StoredDocument } from "./store.ts";
+
+/** A passage of no version: it holds the title and the tags, by which a document is found whatever it says. */
+export const TITLE_REVISION = 0;
+
+export type NewPassage = Omit<KnowledgePassageRecord, "ordinal">;
+
+export const passageOf = (row: Row): KnowledgePassageRecord => ({
+  ordinal: row["ordinal"] as number,
+  headingPath: JSON.parse(row["heading_path"] as string) as string[],
+  content: row["content"] as string,
+  ...(row["start_ms"] !== null && { startMs: row["start_ms"] as number }),
+  ...(row["end_ms"] !== null && { endMs: row["end_ms"] as number }),
+});
+
+export const passageText = ({ headingPath, content }: Pick<NewPassage, "headingPath" | "content">): string =>
+  [...headingPath, content].join("\n");
+
+function insertPassage(
+  { sql }: ControlPlane,
+  { workspaceId, id }: StoredDocument,
+  revision: number,
+  ordinal: number,
+  passage: NewPassage,
+): void {
+  const { headingPath, content, startMs = null, endMs = null } = passage;
+  const { lastInsertRowid } = sql.run`INSERT INTO knowledge_passages
+      (revision, ordinal, heading_path, content, start_ms, end_ms, workspace_id, document_id)
+    VALUES (${revision}, ${ordinal}, ${JSON.stringify(headingPath)}, ${content}, ${startMs}, ${endMs}, ${workspaceId}, ${id})`;
+  const terms = indexTerms(passageText(passage)).join(" ");
+  sql.run`INSERT INTO knowledge_passage_index (rowid, terms) VALUES (${BigInt(lastInsertRowid)}, ${terms})`;
+}
+
+export const insertPassages = (
+  plane: ControlPlane,
+  document: StoredDocument,
+  revision: number,
+  first: number,
+  passages: readonly NewPassage[],
+): void =>
+  passages.forEach((passage, index) => insertPassage(plane, document, revision, first + index, passage));
+
+export function indexTitle(plane: ControlPlane, document: StoredDocument): void {
+  const { title, tags, workspaceId, id } = document;
+  plane.sql.run`DELETE FROM knowledge_passages
+    WHERE workspace_id = ${workspaceId} AND document_id = ${id} AND revision = ${TITLE_REVISION}`;
+  insertPassage(plane, document, TITLE_REVISION, 0, { headingPath: [title], content: tags.join(" ") });
+}
+
+/** Only the newest and the published version are searched or read as text. */
+export function dropOldPassages({ sql }: ControlPlane, document: StoredDocument): void {
+  const kept = JSON.stringify([TITLE_REVISION, document.revision, document.publishedRevision]);
+  sql.run`DELETE FROM knowledge_passages WHERE workspace_id = ${document.workspaceId}
+    AND document_id = ${document.id} AND revision NOT IN (SELECT value FROM json_each(${kept}) WHERE value IS NOT NULL)`;
+}
+
+export function pageOfPassages(
+  plane: ControlPlane,
+  { workspaceId, id }: StoredDocument,
+  revision: number,
+  page: number,
+  pageSize: number,
+) {
+  const select = fragment`SELECT * FROM knowledge_passages
+    WHERE workspace_id = ${workspaceId} AND document_id = ${id} AND revision = ${revision} ORDER BY ordinal`;
+  const { items, total } = sliceRows(plane, select, (page - 1) * pageSize, pageSize);
+  return { items: items.map(passageOf), total, page, pageSize };
+}
+
+const EXCERPT_LENGTH = 180;
+const LEAD_LENGTH = 40;
+
+/** The part of a text around its first match. */
+export function excerptOf(marked: MarkedText): MarkedText {
+  const first = marked.findIndex(({ matched }) => matched);
+  const lead = first > 0 ? (marked[first - 1]?.text ?? "") : "";
+  const start = lead.slice(-LEAD_LENGTH).replace(/^.*[\n。！？]|^\S*\s(?=\S)/s, "");
+  const pieces = first > 0 ? [{ text: start, matched: false }, ...marked.slice(first)] : marked;
+  const excerpt: { text: string; matched: boolean }[] = [];
+  let room = EXCERPT_LENGTH;
+  for (const { text, matched } of pieces) {
+    const part = text.slice(0, room).toWellFormed().replace(/\s+/g, " ");
+    if (part !== "") excerpt.push({ text: part, matched });
+    room -= part.length;
+    if (room <= 0) break;
+  }
+  return excerpt;
+}

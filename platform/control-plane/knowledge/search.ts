@@ -1,0 +1,294 @@
+import { randomBytes } from "node:crypto";
+import {
+  DOCUMENT_KINDS,
+  SEARCH_SORTS,
+  type KnowledgeEvidence,
+  type KnowledgePage,
+  type KnowledgeSearchHit,
+  type KnowledgeSearchPage,
+} from "@corvane/client-sdk/knowledge/records.ts";
+import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
+import { matchAny, shareScores } from "../documents/text/ranking.ts";
+import { indexTerms, markTerms, queryTerms } from "../documents/text/terms.ts";
+import type { ControlPlane } from "../module.ts";
+import { allRows, fragment, joinFragments, type Fragment, type Row } from "../storage/fragments.ts";
+import { parseCount, parsePageSize } from "../storage/paging.ts";
+import { field } from "../storage/records.ts";
+import { readableDocuments, type Reader } from "./access.ts";
+import { foldersOf, withSubfolders } from "./folders.ts";
+import { excerptOf, passageOf, passageText, TITLE_REVISION } from "./passages.ts";
+import { libraries, type StoredDocument } from "./store.ts";
+import { documentView } from "./views.ts";
+
+const MAX_TERMS = 24;
+const MAX_EVIDENCE = 100;
+const MAX_QUERY_LENGTH = 1000;
+const DAY_MS = 24 * 60 * 60_000;
+
+const ANY = fragment`1`;
+
+/** What a worker knows, as a condition on documents. */
+export type DocumentFilter = Fragment;
+
+const fromIndex = fragment`FROM hits
+  CROSS JOIN knowledge_passages AS passages ON passages.position = hits.passage
+  CROSS JOIN knowledge_documents AS documents
+    ON documents.workspace_id = passages.workspace_id AND documents.id = passages.document_id`;
+
+/** Readers find what is published, and authors also what isn't yet. */
+const isSearched = (plane: ControlPlane, reader: Reader, filter: Fragment) =>
+  fragment`passages.workspace_id = ${reader.workspaceId}
+    AND passages.revision IN (${TITLE_REVISION}, ifnull(${field("publishedRevision")}, ${field("revision")}))
+    AND (${readableDocuments(plane, reader)}) AND (${filter})`;
+
+interface FoundDocument {
+  readonly document: StoredDocument;
+  /** How many of the terms it holds. */
+  readonly matched: number;
+  readonly passages: readonly number[];
+}
+
+interface Slice {
+  readonly order: Fragment;
+  readonly offset: number;
+  readonly limit: number;
+}
+
+const toDocument = (row: Row) => JSON.parse(row["data"] as string) as StoredDocument;
+
+/** Each term is looked up by itself, so that words may stand anywhere in a document. */
+function matchDocuments(
+  plane: ControlPlane,
+  terms: readonly string[],
+  condition: Fragment,
+  atLeast: number,
+  { order, offset, limit }: Slice,
+): { items: FoundDocument[]; total: number } {
+  const hits = terms.map(
+    (term, index) => fragment`SELECT ${index} AS term, rowid AS passage, bm25(knowledge_passage_index) AS rank
+      FROM knowledge_passage_index WHERE knowledge_passage_index MATCH ${matchAny([term])}`,
+  );
+  const rows = allRows(
+    plane,
+    fragment`WITH hits AS MATERIALIZED (${joinFragments(hits, " UNION ALL ")}),
+      found AS MATERIALIZED (
+        SELECT documents.position AS document, term, min(rank) AS rank, passage
+        ${fromIndex} WHERE ${condition} GROUP BY documents.position, term),
+      ranked AS MATERIALIZED (
+        SELECT document, sum(rank) AS rank, count(*) AS matched, json_group_array(passage) AS passages
+        FROM found GROUP BY document HAVING count(*) >= ${atLeast})
+      SELECT data, matched, passages, (SELECT count(*) FROM ranked) AS total
+      FROM ranked CROSS JOIN knowledge_documents ON position = document
+      ORDER BY ${order} LIMIT ${limit} OFFSET ${offset}`,
+  );
+  return {
+    items: rows.map((row) => ({
+      document: toDocument(row),
+      matched: row["matched"] as number,
+      passages: JSON.parse(row["passages"] as string) as number[],
+    })),
+    total: Number(rows[0]?.["total"] ?? 0),
+  };
+}
+
+function listDocuments(
+  plane: ControlPlane,
+  reader: Reader,
+  filter: Fragment,
+  { order, offset, limit }: Slice,
+) {
+  const rows = allRows(
+    plane,
+    fragment`SELECT data, count(*) OVER () AS total FROM knowledge_documents
+      WHERE workspace_id = ${reader.workspaceId} AND (${readableDocuments(plane, reader)}) AND (${filter})
+      ORDER BY ${order} LIMIT ${limit} OFFSET ${offset}`,
+  );
+  return {
+    items: rows.map((row) => ({ document: toDocument(row), matched: 0, passages: [] })),
+    total: Number(rows[0]?.["total"] ?? 0),
+  };
+}
+
+/** The passage that holds most of the terms; the title's own has nothing to quote. */
+function bestPassage({ sql }: ControlPlane, positions: readonly number[], terms: readonly string[]) {
+  const passages = sql.all`SELECT * FROM knowledge_passages
+    WHERE position IN (SELECT value FROM json_each(${JSON.stringify(positions)})) AND revision <> ${TITLE_REVISION}`.map(
+    passageOf,
+  );
+  const counts = passages.map((passage) => {
+    const has = new Set(indexTerms(passageText(passage)));
+    return terms.filter((term) => has.has(term)).length;
+  });
+  return passages[counts.indexOf(Math.max(...counts))];
+}
+
+export interface SearchRequest {
+  readonly query?: string | undefined;
+  readonly sort?: string | undefined;
+  readonly minScore?: string | undefined;
+  readonly page?: string | number | undefined;
+  readonly pageSize?: string | number | undefined;
+  readonly searchSession?: string | undefined;
+}
+
+export const searchTerms = (query: string): string[] =>
+  queryTerms(query.slice(0, MAX_QUERY_LENGTH)).slice(0, MAX_TERMS);
+
+/** Two words must both be there; of more, half are enough. */
+const usualShare = (terms: number) => (terms < 3 ? terms : Math.ceil(terms / 2));
+
+/** The same id for all pages of a search, by which its results are rated. */
+function noteSearch(
+  plane: ControlPlane,
+  { workspaceId, actorId }: Reader,
+  query: string,
+  given = "",
+): string {
+  const known = plane.sql.get`SELECT 1 FROM knowledge_searches
+    WHERE id = ${given} AND workspace_id = ${workspaceId} AND actor_id = ${actorId} AND query = ${query}`;
+  if (known) return given;
+  const id = randomBytes(24).toString("base64url");
+  plane.sql.run`INSERT INTO knowledge_searches (id, workspace_id, actor_id, query, at)
+    VALUES (${id}, ${workspaceId}, ${actorId}, ${query}, ${plane.now()})`;
+  return id;
+}
+
+export function searchDocuments(
+  plane: ControlPlane,
+  reader: Reader,
+  request: SearchRequest,
+  filter: DocumentFilter = ANY,
+): KnowledgeSearchPage {
+  const query = (request.query ?? "").trim().slice(0, MAX_QUERY_LENGTH);
+  const terms = searchTerms(query);
+  const page = parseCount(request.page, "page") || 1;
+  const pageSize = parsePageSize(request.pageSize);
+  const sort = isOneOf(request.sort, SEARCH_SORTS) ? request.sort : "relevance";
+  const order = {
+    relevance: terms.length > 0 ? fragment`rank` : fragment`${field("updatedAt")} DESC`,
+    updated: fragment`${field("updatedAt")} DESC`,
+    title: fragment`lower(${field("title")})`,
+  }[sort];
+  const slice = { order: fragment`${order}, position`, offset: (page - 1) * pageSize, limit: pageSize };
+  const asked = Math.ceil(Math.min(1, Number(request.minScore) || 0) * terms.length);
+
+  const find = () => {
+    if (terms.length === 0) {
+      // A query of nothing but marks finds nothing; without one, there is everything.
+      return query === "" ? listDocuments(plane, reader, filter, slice) : { items: [], total: 0 };
+    }
+    const condition = isSearched(plane, reader, filter);
+    const usual = Math.max(asked, usualShare(terms.length));
+    const found = matchDocuments(plane, terms, condition, usual, slice);
+    // A whole question rarely stands in a document.
+    return found.items.length > 0 || page > 1 || usual === Math.max(1, asked)
+      ? found
+      : matchDocuments(plane, terms, condition, Math.max(1, asked), slice);
+  };
+  const { items, total } = find();
+  const view = documentView(plane, reader);
+  return {
+    items: items.map(({ document, matched, passages }): KnowledgeSearchHit => {
+      const passage = passages.length > 0 ? bestPassage(plane, passages, terms) : undefined;
+      return {
+        document: view(document),
+        title: markTerms(document.title, terms),
+        excerpt: passage ? excerptOf(markTerms(passage.content, terms)) : [],
+        ...(passage && {
+          passage: {
+            ordinal: passage.ordinal,
+            headingPath: passage.headingPath,
+            startMs: passage.startMs,
+          },
+        }),
+        score: terms.length === 0 ? 1 : matched / terms.length,
+      };
+    }),
+    total,
+    page,
+    pageSize,
+    searchSession: noteSearch(plane, reader, query, request.searchSession),
+  };
+}
+
+/** The filters of a page's request. */
+export function filtersOf(
+  plane: ControlPlane,
+  reader: Reader,
+  given: {
+    readonly libraryId?: string | undefined;
+    readonly folderId?: string | undefined;
+    readonly kind?: string | undefined;
+    readonly updatedWithinDays?: string | undefined;
+  },
+): Fragment {
+  const { libraryId, folderId, kind } = given;
+  const days = parseCount(given.updatedWithinDays, "updatedWithinDays");
+  const conditions = [ANY];
+  if (libraryId) conditions.push(fragment`${field("libraryId")} = ${libraryId}`);
+  if (libraryId === "personal") conditions.push(fragment`${field("ownerId")} = ${reader.actorId}`);
+  if (folderId === "none") conditions.push(fragment`${field("folderId")} IS NULL`);
+  else if (folderId && libraryId) {
+    const ids = JSON.stringify(withSubfolders(foldersOf(plane, reader, libraryId), folderId));
+    conditions.push(fragment`${field("folderId")} IN (SELECT value FROM json_each(${ids}))`);
+  }
+  if (isOneOf(kind, DOCUMENT_KINDS)) conditions.push(fragment`${field("kind")} = ${kind}`);
+  if (days > 0) {
+    const since = new Date(plane.now() - days * DAY_MS).toISOString();
+    conditions.push(fragment`${field("updatedAt")} >= ${since}`);
+  }
+  return joinFragments(conditions, " AND ");
+}
+
+export const referenceOf = (documentId: string, revision: number, ordinal: number): string =>
+  `${documentId}.${revision}.${ordinal}`;
+
+/** The passages that bear most on a question, from any documents. */
+export function retrieveEvidence(
+  plane: ControlPlane,
+  reader: Reader,
+  query: string,
+  { page, pageSize }: { readonly page: number; readonly pageSize: number },
+  filter: DocumentFilter = ANY,
+): KnowledgePage<KnowledgeEvidence> {
+  const terms = searchTerms(query);
+  if (terms.length === 0) return { items: [], total: 0, page, pageSize };
+  const rows = allRows(
+    plane,
+    fragment`WITH hits AS MATERIALIZED (
+        SELECT rowid AS passage, bm25(knowledge_passage_index) AS rank
+        FROM knowledge_passage_index WHERE knowledge_passage_index MATCH ${matchAny(terms)})
+      SELECT passages.*, data ${fromIndex}
+      WHERE ${isSearched(plane, reader, filter)} AND passages.revision <> ${TITLE_REVISION}
+      ORDER BY rank LIMIT ${MAX_EVIDENCE}`,
+  );
+  const passages = rows.map(passageOf);
+  const scores = shareScores(
+    terms,
+    passages.map((passage) => new Set(indexTerms(passageText(passage)))),
+  );
+  const ranked = rows
+    .map((row, index) => ({ row, passage: passages[index], score: scores[index] ?? 0 }))
+    .toSorted((one, other) => other.score - one.score);
+  return {
+    total: ranked.length,
+    page,
+    pageSize,
+    items: ranked.slice((page - 1) * pageSize, page * pageSize).flatMap(({ row, passage, score }) => {
+      if (!passage) return [];
+      const { id, title, libraryId } = toDocument(row);
+      const revision = row["revision"] as number;
+      return {
+        reference: referenceOf(id, revision, passage.ordinal),
+        documentId: id,
+        title,
+        libraryName: libraries.find(plane, reader, libraryId)?.name ?? "",
+        revision,
+        headingPath: passage.headingPath,
+        content: passage.content,
+        startMs: passage.startMs,
+        score,
+      };
+    }),
+  };
+}

@@ -1,0 +1,142 @@
+import { readFile } from "node:fs/promises";
+import { MAX_TEXT_LENGTH } from "@corvane/client-sdk/controlPlane/operations/knowledge.ts";
+import type {
+  KnowledgeChanges,
+  KnowledgeText,
+  KnowledgeWikiPage,
+} from "@corvane/client-sdk/knowledge/records.ts";
+import { extractDocument } from "../documents/text/extraction.ts";
+import { contentPath } from "../files/contentStore.ts";
+import { storeFile } from "../files/fileStore.ts";
+import { newId } from "../ids.ts";
+import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { addPersonalWikiPage } from "../personalWiki/personalWiki.ts";
+import { documentRights, requireDocument } from "./access.ts";
+import { requireReadableRevision } from "./previews.ts";
+import { documentProcessor } from "./processor.ts";
+import { FILE_OWNER, revisionFile } from "./revisions.ts";
+import { accessDenied, conflict, type StoredDocument } from "./store.ts";
+import { addVersion, createDocument, requireTarget } from "./uploads.ts";
+import { documentView, isEditableText } from "./views.ts";
+
+/** Names that files can have everywhere. */
+const fileNameOf = (title: string, extension: string) =>
+  `${title
+    .replace(/[\\/:*?"<>|\p{Cc}]/gu, " ")
+    .trim()
+    .slice(0, 100)
+    .toWellFormed()}.${extension}`;
+
+const storeText = (plane: ControlPlane, caller: WorkspaceCaller, fileName: string, text: string) =>
+  storeFile(
+    plane,
+    caller,
+    { type: FILE_OWNER, id: newId() },
+    {
+      fileName,
+      mediaType: fileName.endsWith(".txt") ? "text/plain" : "text/markdown",
+      content: Buffer.from(text),
+    },
+  );
+
+export async function createText(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  request: {
+    readonly libraryId: string;
+    readonly folderId: string | null;
+    readonly title: string;
+    readonly text: string;
+    readonly format: "md" | "txt";
+  },
+): Promise<StoredDocument> {
+  requireTarget(plane, caller, request.libraryId, false);
+  const file = await storeText(plane, caller, fileNameOf(request.title, request.format), request.text);
+  const document = plane.transaction(() => {
+    requireTarget(plane, caller, request.libraryId, false);
+    return createDocument(plane, caller, file, request);
+  });
+  plane.service(documentProcessor).enqueue(document);
+  return document;
+}
+
+export async function readContent(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  documentId: string,
+  asked: number | undefined,
+): Promise<KnowledgeText> {
+  const document = requireDocument(plane, caller, documentId);
+  const revision = requireReadableRevision(plane, caller, document, asked);
+  const file = revisionFile(plane, document, revision);
+  if (!isEditableText({ ...document, mediaType: file.mediaType, byteSize: file.length }))
+    throw new ApiError(409, "textUnavailable");
+  const text = await readFile(contentPath(plane, file.id), "utf8");
+  return { text, mediaType: file.mediaType, revision, rowVersion: document.version };
+}
+
+export async function saveContent(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  documentId: string,
+  { rowVersion, text }: { readonly rowVersion: number; readonly text: string },
+): Promise<StoredDocument> {
+  const document = requireDocument(plane, caller, documentId, "edit");
+  if (!isEditableText(document)) throw new ApiError(409, "textUnavailable");
+  if (document.version !== rowVersion) throw conflict();
+  const file = await storeText(plane, caller, document.fileName, text);
+  const next = plane.transaction(() => addVersion(plane, caller, { id: document.id, rowVersion }, file));
+  plane.service(documentProcessor).enqueue(next);
+  return next;
+}
+
+async function plainText(
+  plane: ControlPlane,
+  document: StoredDocument,
+  revision: number,
+  signal: AbortSignal,
+) {
+  const { id, mediaType } = revisionFile(plane, document, revision);
+  const result = await extractDocument({ content: contentPath(plane, id), mediaType }, signal);
+  return "text" in result ? result.text.slice(0, MAX_TEXT_LENGTH).toWellFormed() : null;
+}
+
+/** The texts that a reviewer compares: what readers see now, and what they would see then. */
+export async function changesOf(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  documentId: string,
+): Promise<KnowledgeChanges> {
+  const document = requireDocument(plane, caller, documentId, "draft");
+  const { publishedRevision, revision } = document;
+  const [published, submitted] = await Promise.all([
+    publishedRevision === null ? null : plainText(plane, document, publishedRevision, caller.signal),
+    plainText(plane, document, revision, caller.signal),
+  ]);
+  if (!documentRights(plane, caller, document).draft) throw accessDenied();
+  return { document: documentView(plane, caller)(document), published, submitted };
+}
+
+/** Copies a document's text into the member's personal wiki, where nobody else sees it. */
+export async function addWikiPage(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  documentId: string,
+): Promise<KnowledgeWikiPage> {
+  const document = requireDocument(plane, caller, documentId);
+  const revision = requireReadableRevision(plane, caller, document, undefined);
+  const file = revisionFile(plane, document, revision);
+  const bodyMarkdown = await plainText(plane, document, revision, caller.signal);
+  if (bodyMarkdown === null) throw new ApiError(409, "textUnavailable");
+  const { title } = document;
+  const page = addPersonalWikiPage(plane, caller, {
+    fileId: file.id,
+    title,
+    summary: "",
+    bodyMarkdown,
+    sourceName: file.fileName,
+    mediaType: file.mediaType,
+    status: "READY",
+  });
+  return { id: page.id, title, updatedAt: page.updatedAt };
+}

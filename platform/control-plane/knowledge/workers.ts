@@ -1,0 +1,90 @@
+import { PERSONAL_LIBRARY } from "@corvane/client-sdk/knowledge/records.ts";
+import { agentDirectory, type Member } from "../agents/services.ts";
+import type { ControlPlane } from "../module.ts";
+import { fragment, type Fragment } from "../storage/fragments.ts";
+import { field, type WorkspaceScope } from "../storage/records.ts";
+import { foldersOf, withSubfolders } from "./folders.ts";
+import { requireDocument } from "./access.ts";
+import { accessDenied, documents, folders, notFound, type StoredDocument } from "./store.ts";
+
+export type KnowledgeKind = "library" | "folder" | "document";
+
+/** What an employee has been given to know. Whoever changes it has been allowed to manage the employee. */
+export const knowledgeOfEmployee = (
+  { sql }: ControlPlane,
+  { workspaceId }: WorkspaceScope,
+  employeeId: string,
+  kind: KnowledgeKind,
+): string[] =>
+  sql.all`SELECT target_id FROM knowledge_of_employees
+    WHERE workspace_id = ${workspaceId} AND worker_id = ${employeeId} AND kind = ${kind}`.map(
+    (row) => row["target_id"] as string,
+  );
+
+export function setKnowledgeOfEmployee(
+  { sql }: ControlPlane,
+  { workspaceId }: WorkspaceScope,
+  employeeId: string,
+  kind: KnowledgeKind,
+  targetId: string,
+  isKnown: boolean,
+): void {
+  if (isKnown)
+    sql.run`INSERT OR IGNORE INTO knowledge_of_employees (workspace_id, worker_id, kind, target_id)
+      VALUES (${workspaceId}, ${employeeId}, ${kind}, ${targetId})`;
+  else
+    sql.run`DELETE FROM knowledge_of_employees WHERE workspace_id = ${workspaceId}
+      AND worker_id = ${employeeId} AND kind = ${kind} AND target_id = ${targetId}`;
+}
+
+const isOneOf = (name: string, ids: readonly string[]) =>
+  fragment`${field(name)} IN (SELECT value FROM json_each(${JSON.stringify(ids)}))`;
+
+/** The employee for which a member's agent asks; an agent is the member's own tool and knows what they know. */
+function employeeOf(plane: ControlPlane, member: Member, workerId: string): string | undefined {
+  if (workerId === "") return undefined;
+  const worker = plane.service(agentDirectory).find(member, workerId);
+  if (!worker) throw accessDenied();
+  return worker.workerKind === "DIGITAL_EMPLOYEE" ? worker.id : undefined;
+}
+
+/** Narrows what a member may read to what the employee has been given to know, and to these libraries. */
+export function knownTo(
+  plane: ControlPlane,
+  member: Member,
+  workerId: string,
+  libraryIds?: readonly string[],
+): Fragment {
+  const asked = libraryIds ? isOneOf("libraryId", libraryIds) : fragment`1`;
+  const employeeId = employeeOf(plane, member, workerId);
+  if (employeeId === undefined) return asked;
+  const known = (kind: KnowledgeKind) => knowledgeOfEmployee(plane, member, employeeId, kind);
+  const withinFolders = known("folder").flatMap((id) => {
+    const folder = folders.find(plane, member, id);
+    return folder ? withSubfolders(foldersOf(plane, member, folder.libraryId), id) : [];
+  });
+  return fragment`${asked} AND ${field("libraryId")} <> ${PERSONAL_LIBRARY} AND (
+    ${isOneOf("libraryId", known("library"))} OR ${isOneOf("folderId", withinFolders)} OR ${isOneOf("id", known("document"))})`;
+}
+
+/** All when there is no employee. */
+export function librariesKnownTo(
+  plane: ControlPlane,
+  member: Member,
+  workerId: string,
+): readonly string[] | undefined {
+  const employeeId = employeeOf(plane, member, workerId);
+  return employeeId === undefined ? undefined : knowledgeOfEmployee(plane, member, employeeId, "library");
+}
+
+export function requireKnown(
+  plane: ControlPlane,
+  member: Member,
+  workerId: string,
+  documentId: string,
+): StoredDocument {
+  const document = requireDocument(plane, member, documentId);
+  const filter = knownTo(plane, member, workerId);
+  if (documents.count(plane, member, { where: { id: documentId }, filter }) === 0) throw notFound();
+  return document;
+}
