@@ -16,6 +16,7 @@ import { writeFile } from "./files/writeFile.ts";
 import { finish } from "./finish.ts";
 import { analyzeMedia, localGenerationTools, transcribeAudio } from "./media/mediaTools.ts";
 import { memoryForget, memoryImport, memorySave, memorySearch } from "./memory/memoryTools.ts";
+import { homeApprovalTools, homeTodoTools, homeTools } from "./home/homeTools.ts";
 import { lookAtScreen } from "./lookAtScreen.ts";
 import { searchHistory } from "./searchHistory.ts";
 import { sendMessage } from "./sendMessage.ts";
@@ -102,6 +103,14 @@ const TOOL_TABLE: readonly ToolRow[] = [
     tools: [memoryImport],
     capability: "companionMemoryImport",
     when: (turn) => isLocal(turn) && !turn.session.parent,
+  },
+  // They act on what the user has asked for, and only this agent talks with them.
+  { tools: homeTools, capability: "todayHomeTools", when: ({ session }) => !session.parent },
+  { tools: homeTodoTools, capability: "todayHomeTodos", when: ({ session }) => !session.parent },
+  {
+    tools: homeApprovalTools,
+    capability: "todayHomeAutoApproval",
+    when: ({ session }) => !session.parent,
   },
   { tools: [wikiList], capability: "personalWikiList" },
   { tools: [wikiRead], capability: "personalWikiRead" },

@@ -9,7 +9,7 @@ const MINUTE_MS = 60_000;
 const DAY_MS = 24 * 60 * MINUTE_MS;
 
 /** What clocks in the time zone show at an instant, to the minute, as the instant at which they show it in UTC. */
-function wallClock(timeZone: string): (instant: number) => number {
+export function wallClock(timeZone: string): (instant: number) => number {
   const format = new Intl.DateTimeFormat("en-US", {
     timeZone,
     hourCycle: "h23",

@@ -14,6 +14,7 @@ import { companionMemoryExport } from "../files/textExports.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import { serviceToken, type StartStep } from "../lifecycle/host.ts";
 import { hostRealtime, realtime } from "../realtime/start.ts";
+import { todayHomeTools } from "../todayHome/tokens.ts";
 import { navigationRules } from "../window/configureWindow.ts";
 import { installContextMenu } from "../window/contextMenu.ts";
 import { showDesktopWindow } from "../window/desktopWindow.ts";
@@ -97,6 +98,8 @@ export const digitalCompanion: StartStep = {
         },
         reportFailure: (code) => recordDesktopError(code, new Error(code), { route: "desktop://home" }),
       });
+      const homeTools = await host.find(todayHomeTools)?.load();
+      if (homeTools) service.setTodayHomeTool(homeTools);
       host.quit.cleanup.push(
         service.subscribe((snapshot) => {
           for (const window of host.shell.windows())

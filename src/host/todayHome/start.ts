@@ -2,6 +2,9 @@ import path from "node:path";
 import { lazy } from "../../shared/async/lazy.ts";
 import { digitalCompanion, digitalCompanionService } from "../digitalCompanion/start.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
+import { requireService } from "../../main/requestRows.ts";
+import { workbenchPorts } from "../workbench/ports.ts";
+import { todayHomeTools } from "./tokens.ts";
 import type { StartStep } from "../lifecycle/host.ts";
 import { todayMoments } from "./moments.ts";
 
@@ -16,6 +19,25 @@ export const todayHome: StartStep = {
       const { createDesktopTodayRecordsService } = await import("../../main/todayHome/records.ts");
       return createDesktopTodayRecordsService(client, service);
     });
+    const tools = lazy(async () => {
+      const [{ DesktopTodayHomeToolService }, { workspaceScope }, { SETTINGS_SCOPE }, records, settings] =
+        await Promise.all([
+          import("../../main/todayHome/agentTools.ts"),
+          import("../../main/identity/workspaceScope.ts"),
+          import("../../main/productSettings/core.ts"),
+          requireService(host.services, "todayRecords").load(),
+          requireService(host.services, "productSettings").load(),
+        ]);
+      const scopeOf = workspaceScope(service, SETTINGS_SCOPE);
+      return new DesktopTodayHomeToolService({
+        records,
+        // Members for to-dos of outside systems, where the service has them.
+        todos: settings as object,
+        actorOf: async (workspaceId) => (await scopeOf(workspaceId)).actorId,
+      });
+    });
+    host.provide(todayHomeTools, tools);
+    host.provide(workbenchPorts.todayHomeTool, tools);
     host.services.todayInsights = lazy(async () => {
       const [{ createDesktopTodayInsightsService }, { createInsightStore }] = await Promise.all([
         import("../../main/todayHome/insights.ts"),

@@ -3,6 +3,7 @@ import type {
   WorkMessageSendRequest,
   WorkMessageSendResult,
 } from "@corvane/client-sdk/messages/workMessageSends.ts";
+import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { MessageAttachment } from "../../shared/groupChats/attachments.ts";
 import type { ModelAccess } from "@corvane/client-sdk/agentRuntime/modelSettings.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
@@ -84,6 +85,16 @@ export interface TodayHomeTool {
     actorId: string,
     locale: string | undefined,
   ): Promise<string>;
+  invokeForModel?(
+    workspaceId: string,
+    name: string,
+    input: ValueRecord,
+    directory: string,
+    token: string,
+  ): Promise<unknown>;
+  /** Whether an outside system with to-dos is connected, and whether its to-dos can be handled by rules. */
+  readonly hasTodos?: boolean;
+  readonly hasAutoApproval?: boolean;
 }
 
 /** What agents may do with what the user's companion remembers. */

@@ -197,6 +197,53 @@ const texts = {
     "{command} 명령을 실행했습니다. 출력은 없습니다.",
   ],
 
+  remindOfWhat: [
+    "要提醒您什么？比如“九点提醒我给工厂打电话”。",
+    "What shall I remind you of? For example: “remind me at nine to call Ann”.",
+    "何をお知らせしますか？たとえば「9時に電話をリマインドして」。",
+    "무엇을 알려 드릴까요? 예: “9시에 '전화하기'라고 알려줘”.",
+  ],
+  remindWhen: [
+    "什么时候提醒您？比如“九点提醒我给工厂打电话”。",
+    "When shall I remind you? For example: “remind me at nine to call Ann”.",
+    "いつお知らせしますか？たとえば「9時に電話をリマインドして」。",
+    "언제 알려 드릴까요? 예: “9시에 '전화하기'라고 알려줘”.",
+  ],
+  reminderSet: [
+    "好，{when} 提醒您：{title}",
+    "I'll remind you {when}: {title}",
+    "{when} にお知らせします：{title}",
+    "{when}에 알려 드리겠습니다: {title}",
+  ],
+  reminderList: ["您的提醒：", "Your reminders:", "リマインダー：", "알림:"],
+  noReminders: [
+    "现在没有提醒。可以说“九点提醒我给工厂打电话”。",
+    "You have no reminders. Say “remind me at nine to call Ann” to set one.",
+    "リマインダーはありません。「9時に電話をリマインドして」と言ってください。",
+    "알림이 없습니다. “9시에 '전화하기'라고 알려줘”라고 말해 보세요.",
+  ],
+  colon: ["：", ": ", "：", ": "],
+  everyDay: ["每天 {time}", "every day at {time}", "毎日 {time}", "매일 {time}"],
+  everyWeek: ["每{day} {time}", "every {day} at {time}", "毎週{day} {time}", "매주 {day} {time}"],
+  onDay: ["{day} {time}", "on {day} at {time}", "{day} {time}", "{day} {time}"],
+  briefWhen: [
+    "简报改到几点？比如“晚报六点发”。",
+    "When shall the brief come? For example: “move the evening brief to 6 pm”.",
+    "ブリーフは何時にしますか？たとえば「夕刊を18時にして」。",
+    "브리핑을 몇 시에 받으시겠어요? 예: “석간을 18시로 바꿔줘”.",
+  ],
+  morningBriefSet: [
+    "早报改为每天 {time}。",
+    "The morning brief now comes at {time}.",
+    "朝刊は毎日 {time} に届きます。",
+    "조간은 매일 {time}에 옵니다.",
+  ],
+  eveningBriefSet: [
+    "晚报改为每天 {time}。",
+    "The evening brief now comes at {time}.",
+    "夕刊は毎日 {time} に届きます。",
+    "석간은 매일 {time}에 옵니다.",
+  ],
   refused: [
     "您没有允许这一步，所以我没有做。",
     "You didn't allow this, so I haven't done it.",
@@ -269,6 +316,12 @@ export const examples: readonly Message[] = [
     "Give me an overview of this folder",
     "このフォルダーの概要を教えて",
     "이 폴더 요약해줘",
+  ],
+  [
+    "明天九点提醒我给工厂打电话",
+    "Remind me at nine to call Ann",
+    "明日9時に電話をリマインドして",
+    "내일 9시에 '전화하기'라고 알려줘",
   ],
   ["运行 `git status`", "Run `git status`", "`git status` を実行して", "`git status` 실행해줘"],
 ];

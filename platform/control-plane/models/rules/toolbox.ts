@@ -33,6 +33,22 @@ const kinds = {
     name: /^(?:bash|shell|terminal|(?:run|execute)(?:shell)?(?:command)?)$/,
     fields: { command: /command|cmd|script/ },
   },
+  remind: {
+    name: /^(?:corvane)?(?:create|set|add)reminder$/,
+    fields: {
+      title: /title|text/,
+      time: /^time$/,
+      inMinutes: /minutes/,
+      inDays: /days/,
+      weekDay: /weekday/,
+      recurrence: /recurrence/,
+    },
+  },
+  reminders: { name: /^(?:corvane)?listreminders$/, fields: {} },
+  briefTime: {
+    name: /^(?:corvane)?updatebriefschedule$/,
+    fields: { morning: /^morning/, evening: /^evening/ },
+  },
   finish: {
     name: /^(?:finish|complete|end)(?:goal|task)?$/,
     fields: { outcome: /outcome|status/, text: /summary|text/ },

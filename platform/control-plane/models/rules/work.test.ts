@@ -107,6 +107,33 @@ test("a file only changes as it was asked to", async () => {
   );
 });
 
+test("reminders and the times of the brief are set without a model", async () => {
+  const called: unknown[] = [];
+  const { url, accessToken } = await startChatPlace();
+  const runtime = await startRuntime({
+    answer(_method, { name, input }) {
+      called.push([name, input]);
+      const reminder = { recurrence: "ONCE", localDate: "2026-05-05", localTime: "09:30" };
+      return name === "corvane_create_reminder" ? { ok: true, reminderReceipt: { reminder } } : { ok: true };
+    },
+  });
+  const todayHomeTools = { version: 1 };
+  await runtime.call("initialize", { clientCapabilities: { _meta: { corvane: { todayHomeTools } } } });
+  const session = await runtime.open(await temporaryFolder(), {
+    CORVANE_SESSION_HOME: await temporaryFolder(),
+    CORVANE_WORKSPACE_MODEL_BASE_URL: url("CUSTOM"),
+    CORVANE_WORKSPACE_MODEL_API_KEY: accessToken,
+    CORVANE_WORKSPACE_MODEL_ID: "corvane-rules",
+  });
+  for (const message of ["明天九点半提醒我给工厂打电话", "晚报改到六点", "提醒我交周报"])
+    await runtime.prompt(session, message, { requester: { locale: "zh-CN" } });
+  expect(called).toEqual([
+    ["corvane_create_reminder", { title: "给工厂打电话", time: "09:30", inDays: 1 }],
+    ["corvane_update_brief_schedule", { eveningAt: "18:00" }],
+  ]);
+  expect(runtime.said()).toMatch(/5月5日周二 09:30 提醒您：给工厂打电话[^]*晚报改为每天 18:00[^]*什么时候提醒您/);
+});
+
 test("whatever it proposes to say, it understands", () => {
   const locales: readonly Locale[] = ["zh-CN", "en-US", "ja-JP", "ko-KR"];
   const understood = examples.map((example) =>

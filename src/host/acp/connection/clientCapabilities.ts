@@ -35,6 +35,8 @@ export function clientCapabilities(host: Partial<AgentExecutionHost>, platform: 
     personalWikiRead: when(wiki),
     personalWikiList: when(wiki),
     todayHomeTools: when(host.todayHomeTool),
+    todayHomeTodos: when(host.todayHomeTool?.hasTodos),
+    todayHomeAutoApproval: when(host.todayHomeTool?.hasAutoApproval),
     mediaTools: when(host.mediaGenerationTool && owner),
     knowledgeTools: when(host.knowledgeTool),
     employeeScreenshot: when(platform === "darwin" && canCaptureScreen() && !host.cloudSandbox),

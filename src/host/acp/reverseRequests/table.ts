@@ -10,6 +10,7 @@ import { generateMedia } from "./generateMedia.ts";
 import { personalWikiTools } from "./personalWiki.ts";
 import type { ReverseRequest } from "./request.ts";
 import { skillTools } from "./skills.ts";
+import { todayHomeTool } from "./todayHome.ts";
 import { transcribeAudio } from "./transcribeAudio.ts";
 import { unavailableTools } from "./unavailable.ts";
 import { sendWorkMessage } from "./workMessages.ts";
@@ -31,6 +32,7 @@ export const reverseRequests: ReadonlyMap<string, ReverseRequest> = new Map(
     ...personalWikiTools,
     ...skillTools,
     sendWorkMessage,
+    todayHomeTool,
     employeeScreenshot,
     ...unavailableTools,
   ].map((request) => [request.method, request]),

@@ -9,6 +9,7 @@ import {
   prepareCoordinationDelegates,
 } from "./coordinationDelegates.ts";
 import { promptParams, readPromptResponse, type PromptCall } from "./promptMessages.ts";
+import { beginTodayHomeTurn } from "./todayHomeTurns.ts";
 import { contextFor } from "./turn.ts";
 
 /** Sends the agent a message mid-turn. If no turn can take it, it goes to the next one. */
@@ -36,6 +37,7 @@ export async function steer(
   if (delegates.length > 0) turn.promptPrimaryDelegates = delegates;
   turn.promptAttachments = attachments;
   adoptContext(turn, call);
+  await beginTodayHomeTurn(session, call);
   if (!session.dedicatedSteering) {
     const params = promptParams(session, call, { delegates, participants, delivery: "steer" });
     return submit(session, "session/prompt", params);

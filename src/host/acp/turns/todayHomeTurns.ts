@@ -1,11 +1,16 @@
+import type { PromptCall } from "./promptMessages.ts";
 import type { AcpSession } from "../state.ts";
 
-/** Lets the turn use the tools of the home page, and go on where one that asked the user stopped. */
+/**
+ * Lets the turn use the tools of the home page, and go on where one that asked the user stopped. They act only on
+ * what the user has written, so nothing that the client adds to a message counts.
+ */
 export async function beginTodayHomeTurn(
   session: AcpSession,
-  prompt: string,
-  locale: string | undefined,
+  { text, turnContext, requesterContext }: PromptCall,
 ): Promise<void> {
+  const prompt = turnContext?.displayPrompt ?? text;
+  const locale = requesterContext?.locale;
   const { agentExecutionHost: host, todayHomeTurnToken: token } = session;
   const tool = host?.todayHomeTool;
   if (!host?.owner || !tool?.setWorkbenchTurn) return;

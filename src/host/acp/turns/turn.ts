@@ -59,7 +59,7 @@ async function carryOut(
   call: PromptCall,
   isCancelled: () => boolean,
 ): Promise<PromptTurnResult> {
-  await beginTodayHomeTurn(session, call.text, turn.locale);
+  await beginTodayHomeTurn(session, call);
   const { delegates, participants, leases } = await prepareCoordinationDelegates(
     session.agentExecutionHost,
     call.delegates ?? [],

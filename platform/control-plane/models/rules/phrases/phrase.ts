@@ -1,4 +1,5 @@
 import type { Locale } from "@corvane/localization/locales.ts";
+import { WHEN_SOURCE } from "../when.ts";
 import { OWN_SIGN, QUOTE_SIGN } from "../ownWords.ts";
 
 /**
@@ -49,6 +50,8 @@ const places = (it: readonly string[]): Readonly<Record<string, string>> => ({
   sought: `(?<sought>${OWN_SIGN}|(?!\\s|出?最|out\\b|the\\b|all\\b)${FEW_WORDS})`,
   /** Whose models people know by name. */
   model: String.raw`(?:gpt|chatgpt|openai|claude|gemini|deepseek|kimi|qwen|glm|通义|豆包)[\w.-]*`,
+  when: `(?<when>${WHEN_SOURCE})`,
+  edition: `(?<edition>早报|晚报|早间简报|晚间简报|(?:morning|evening) (?:brief|briefing|edition)|朝刊|夕刊|(?:朝|夜)のブリーフ|조간|석간|(?:아침|저녁) 브리핑)`,
   old: `(?<old>${OWN_SIGN}|${FEW_WORDS})`,
   new: `(?<new>${OWN_SIGN}|${FEW_WORDS})`,
   text: String.raw`(?<text>${OWN_SIGN}|[^\n]+?)`,

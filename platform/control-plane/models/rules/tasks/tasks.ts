@@ -1,6 +1,7 @@
 import type { Intent } from "../phrases/phrases.ts";
 import { exampleList } from "../texts.ts";
 import { list, overview } from "./folders.ts";
+import { briefTime, remind, reminders } from "./home.ts";
 import { count, find, findKind, read, summarise } from "./reading.ts";
 import type { Task } from "./task.ts";
 import { append, create, overwrite, replace, run } from "./writing.ts";
@@ -13,6 +14,10 @@ export const tasks: Readonly<Record<Intent, Task>> = {
   connect: ({ translate }) => translate("connect"),
   thank: ({ translate }) => translate("thank"),
   part: ({ translate }) => translate("part"),
+
+  briefTime,
+  remind,
+  reminders,
 
   list,
   overview,

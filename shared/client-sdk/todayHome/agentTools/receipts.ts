@@ -1,16 +1,16 @@
 import * as z from "zod/mini";
-import { tryParse, type Schema } from "../validation/parse.ts";
-import { parsedBy } from "../validation/schemas.ts";
-import { isRecord, isString, parseJson } from "../validation/values.ts";
-import type { WorkbenchToolCall } from "../workbench/history.ts";
-import { parseTodayReminder } from "./reminders.ts";
+import { tryParse, type Schema } from "../../validation/parse.ts";
+import { parsedBy } from "../../validation/schemas.ts";
+import { isRecord, isString, parseJson } from "../../validation/values.ts";
+import type { WorkbenchToolCall } from "../../workbench/history.ts";
+import { parseTodayReminder } from "../reminders.ts";
 import {
   parseTodayBriefPreferences,
   parseTodayBriefSchedule,
   parseTodayHomeCardPreferences,
   parseTodayInformationPreference,
-} from "./settings.ts";
-import { normalizeTodayHomeToolName, type TodayHomeToolName } from "./toolNames.ts";
+} from "../settings.ts";
+import { normalizeTodayHomeToolName, type TodayHomeToolName } from "./names.ts";
 
 /**
  * What a tool of the home page has done, as the page reads it back from the conversation: it shows the

@@ -1,4 +1,4 @@
-import { isOneOf } from "../validation/values.ts";
+import { isOneOf } from "../../validation/values.ts";
 
 /** What agents can do on the member's home page, in the home's own conversation and in the workbench. */
 
@@ -7,13 +7,10 @@ export const TODAY_HOME_TOOL_METHOD = "corvane/session/today_home_tool";
 export const TODAY_HOME_TOOL_NAMES = [
   "corvane_read_visible_page",
   "corvane_read_card",
-  "corvane_read_card_preferences",
+  "corvane_read_home_settings",
   "corvane_update_card_preferences",
-  "corvane_read_brief_preferences",
   "corvane_update_brief_preferences",
-  "corvane_read_information_preference",
   "corvane_update_information_preference",
-  "corvane_read_brief_schedule",
   "corvane_update_brief_schedule",
   "corvane_read_brief_editions",
   "corvane_list_reminders",

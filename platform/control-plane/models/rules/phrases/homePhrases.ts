@@ -1,0 +1,50 @@
+import type { Phrases } from "./phrase.ts";
+
+/** What the home page does for its member. */
+export const homePhrases = {
+  briefTime: {
+    "zh-CN": [
+      "[把|将|以后] {edition} [的时间] [改到|改成|改为|调到|设为|设在|定在|在|放在] {when} [发|推送|来|给我]",
+    ],
+    "en-US": [
+      "(send|show|give|move|set|change|schedule) [me] [the|my] {edition} [to|for] {when}",
+      "[the|my] {edition} [comes|should come] {when}",
+    ],
+    "ja-JP": ["{edition} [を|は] {when} [に] [して|変更して|届けて|送って]"],
+    "ko-KR": ["{edition} [을|를|은|는] {when} [에|로] [보내|바꿔|변경해|받을게]"],
+  },
+  reminders: {
+    "zh-CN": ["[我] [现在] [都] 有 (什么|哪些) 提醒", "(查看|看看|看一下|列出|显示) [我的|所有|全部] 提醒"],
+    "en-US": ["(what|which) reminders (do i have|are there)", "(list|show) [me] [all] [my|the] reminders"],
+    "ja-JP": ["リマインダー [の一覧] [を] (見せて|教えて|表示して)"],
+    "ko-KR": ["[내] 알림 [목록] [을|를] (보여|알려)"],
+  },
+  remind: {
+    "zh-CN": [
+      "{when} [的时候] (提醒|叫|喊|通知) [一下] 我 [一下] {text}",
+      "(提醒|叫|喊|通知) [一下] 我 {when} [的时候] {text}",
+      "(设|设置|设个|定|定个|建|创建|添加) [一个|个] {when} 的 提醒 {text}",
+      "{when} (提醒|叫|喊|通知) [一下] 我",
+      "(提醒|叫|通知) [一下] 我 {text}",
+    ],
+    "en-US": [
+      "remind me {when} (to|about|of|that) {text}",
+      "{when} remind me (to|about|of|that) {text}",
+      "remind me (to|about|of|that) {sought} {when}",
+      "(set|create|add) [a] reminder [for] {when} (to|about|saying) {text}",
+      "(set|create|add) [a] reminder (to|about|for) {sought} {when}",
+      "remind me {when}",
+      "remind me (to|about|of|that) {text}",
+    ],
+    "ja-JP": [
+      "{when} {sought} (を|と|のを) (リマインドして|リマインド|知らせて|思い出させて|通知して)",
+      "{when} [に] (リマインドして|知らせて|思い出させて|通知して)",
+      "{sought} (を|と) {when} (リマインドして|リマインド|知らせて|思い出させて|通知して)",
+    ],
+    "ko-KR": [
+      "{when} {sought} (을|를|라고|하라고|는 걸|도록) (알려|알림 설정해|리마인드해|상기시켜)",
+      "{when} (알려|알림 설정해|리마인드해)",
+      "{sought} (을|를|라고|하라고) {when} (알려|알림 설정해|리마인드해|상기시켜)",
+    ],
+  },
+} as const satisfies Readonly<Record<string, Phrases>>;

@@ -1,0 +1,65 @@
+import {
+  isRecord,
+  isString,
+  parseJson,
+  valueAt,
+  type ValueRecord,
+} from "@corvane/client-sdk/validation/values.ts";
+import type { TextKey } from "../texts.ts";
+import { readWhen } from "../when.ts";
+import { NotDone, use, type Steps, type TaskContext } from "./task.ts";
+
+const MAX_LISTED = 10;
+
+function describe(reminder: unknown, { locale, translate }: TaskContext): string {
+  const { recurrence, localDate, localTime, weekDay } = (isRecord(reminder) ? reminder : {}) as ValueRecord;
+  const time = isString(localTime) ? localTime : "";
+  if (recurrence === "DAILY") return translate("everyDay", { time });
+  const isWeekly = recurrence === "WEEKLY";
+  // 2024 began with a Monday.
+  const date = new Date(isWeekly ? Date.UTC(2024, 0, Number(weekDay)) : `${String(localDate)}T00:00:00Z`);
+  const form = isWeekly ? { weekday: "long" } : { month: "long", day: "numeric", weekday: "short" };
+  const day = date.toLocaleDateString(locale, { ...form, timeZone: "UTC" } as Intl.DateTimeFormatOptions);
+  return translate(isWeekly ? "everyWeek" : "onDay", { day, time });
+}
+
+export function* remind(context: TaskContext): Steps {
+  const { values, translate } = context;
+  const title = values["text"] ?? values["sought"];
+  if (title === undefined) throw new NotDone(translate("remindOfWhat"));
+  const when = readWhen(values["when"] ?? "");
+  if (when.time === undefined && when.inMinutes === undefined) throw new NotDone(translate("remindWhen"));
+  const result = parseJson(yield* use("remind", { title, ...when }));
+  const reminder = valueAt(result, "reminderReceipt", "reminder");
+  return translate("reminderSet", { when: describe(reminder, context), title });
+}
+
+export function* reminders(context: TaskContext): Steps {
+  const result = parseJson(yield* use("reminders", {}));
+  const items = valueAt(result, "items");
+  const coming = (Array.isArray(items) ? items : []).filter(
+    (item) => valueAt(item, "nextFireAt") !== undefined,
+  );
+  if (coming.length === 0) return context.translate("noReminders");
+  const lines = coming
+    .slice(0, MAX_LISTED)
+    .map(
+      (item) => `- ${describe(item, context)}${context.translate("colon")}${String(valueAt(item, "title"))}`,
+    );
+  return [context.translate("reminderList"), "", ...lines].join("\n");
+}
+
+const MORNING = /早|morning|朝|조간|아침/i;
+
+export function* briefTime({ values, translate }: TaskContext): Steps {
+  const { time } = readWhen(values["when"] ?? "");
+  if (time === undefined) throw new NotDone(translate("briefWhen"));
+  const isMorning = MORNING.test(values["edition"] ?? "");
+  const [hour = "", minute = ""] = time.split(":");
+  const isOff = isMorning ? Number(hour) > 12 : Number(hour) < 12;
+  // "The evening brief at eight", and "the morning brief at six".
+  const meant = isOff ? `${String((Number(hour) + 12) % 24).padStart(2, "0")}:${minute}` : time;
+  yield* use("briefTime", isMorning ? { morning: meant } : { evening: meant });
+  const key: TextKey = isMorning ? "morningBriefSet" : "eveningBriefSet";
+  return translate(key, { time: meant });
+}

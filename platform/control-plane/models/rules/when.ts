@@ -1,0 +1,118 @@
+/** Times as people say them, in all four languages: "明天下午三点半", "tomorrow at 3:30 pm", "10分後", "내일 9시". */
+
+export interface When {
+  readonly time?: string;
+  readonly inMinutes?: number;
+  readonly inDays?: number;
+  /** 1 for Monday. */
+  readonly weekDay?: number;
+  readonly recurrence?: "DAILY" | "WEEKLY";
+}
+
+const HAN = "〇一二三四五六七八九";
+const WORDS = [
+  "one",
+  "two",
+  "three",
+  "four",
+  "five",
+  "six",
+  "seven",
+  "eight",
+  "nine",
+  "ten",
+  "eleven",
+  "twelve",
+];
+const WEEK = [
+  ["周一", "星期一", "礼拜一", "monday", "月曜", "월요일"],
+  ["周二", "星期二", "礼拜二", "tuesday", "火曜", "화요일"],
+  ["周三", "星期三", "礼拜三", "wednesday", "水曜", "수요일"],
+  ["周四", "星期四", "礼拜四", "thursday", "木曜", "목요일"],
+  ["周五", "星期五", "礼拜五", "friday", "金曜", "금요일"],
+  ["周六", "星期六", "礼拜六", "saturday", "土曜", "토요일"],
+  ["周日", "周天", "星期日", "星期天", "礼拜天", "sunday", "日曜", "일요일"],
+] as const;
+
+const NUMBER = `\\d{1,3}|[一二两三四五六七八九十]{1,3}|an?|half an|${WORDS.join("|")}`;
+const WEEK_DAY = WEEK.flat().join("|");
+
+const PIECES = [
+  `(?:每天|每日|每晚|每早|every (?:day|morning|evening|night)|daily|毎日|毎朝|毎晩|매일)(?:的)?`,
+  `(?:每|下|这|本|毎週|매주|every |next |this |on )?\\s?(?:${WEEK_DAY})日?(?:に|에)?`,
+  `今天|今晚|今早|明天|明早|明晚|后天|today|tonight|tomorrow|今日|今夜|明日|明後日|오늘|내일|모레`,
+  `早上|上午|中午|下午|晚上|傍晚|in the (?:morning|afternoon|evening)|morning|afternoon|evening|朝|午前|午後|夜|오전|오후|아침|저녁|밤`,
+  `(?:半|${NUMBER})\\s?个?\\s?(?:分钟|小时|钟头)(?:之后|以后|后)|in (?:${NUMBER}) (?:minutes?|hours?)|\\d{1,3}\\s?(?:分|時間)後(?:に)?|\\d{1,3}\\s?(?:분|시간) ?(?:후|뒤)(?:에)?`,
+  `(?:at )?(?:\\d{1,2}[:：]\\d\\d|(?:noon|midnight)\\b|(?:\\d{1,2}|${WORDS.join("|")})(?: (?:thirty|fifteen)| o['’]?clock)?(?=\\s|$|[.!?,]|\\s?[ap]m))(?:\\s?[ap]\\.?m\\b\\.?)?(?:に|에)?`,
+  `(?:${NUMBER})\\s?[点點時시](?:\\s?(?:半|반|一刻|三刻|(?:\\d{1,2}|[一二三四五十]{1,3})\\s?[分분]?))?(?:钟|整)?(?:に|에)?`,
+] as const;
+
+/** What a phrase's place for a time takes. */
+export const WHEN_SOURCE = `(?:(?:${PIECES.join("|")})[\\s,，、]*){1,5}`;
+
+function numberOf(text: string): number {
+  if (/^\d+$/.test(text)) return Number(text);
+  if (/^an?$/.test(text)) return 1;
+  const word = WORDS.indexOf(text);
+  if (word >= 0) return word + 1;
+  const [tens = "", ones = ""] = text.includes("十") ? text.split("十") : ["", text];
+  const digit = (sign: string) => (sign === "两" ? 2 : Math.max(0, HAN.indexOf(sign || "〇")));
+  return (text.includes("十") ? (tens ? digit(tens) : 1) * 10 : 0) + digit(ones);
+}
+
+const two = (value: number) => String(value).padStart(2, "0");
+
+const LATER = [
+  new RegExp(`(半|${NUMBER})\\s?个?\\s?(分钟?|小时|钟头|時間|분|시간)\\s?(?:之后|以后|后|後|후|뒤)`),
+  new RegExp(`\\bin (half an|${NUMBER}) (minute|hour)`),
+] as const;
+
+function readMinutes(text: string): number | undefined {
+  const [, amount, unit = ""] = LATER[0].exec(text) ?? LATER[1].exec(text) ?? [];
+  if (amount === undefined) return undefined;
+  const minutes = /^(?:分|분|minute)/.test(unit) ? 1 : 60;
+  return amount === "半" || amount === "half an" ? minutes / 2 : numberOf(amount) * minutes;
+}
+
+function readClock(text: string): string | undefined {
+  if (/noon|^中午$/.test(text)) return "12:00";
+  if (text.includes("midnight")) return "00:00";
+  const [, hours, minutes] =
+    /(\d{1,2})[:：](\d\d)/.exec(text) ??
+    new RegExp(`(${NUMBER})\\s?[点點時시]\\s?(半|반|一刻|三刻|\\d{1,2}|[一二三四五十]{1,3})?`).exec(text) ??
+    new RegExp(`\\b(\\d{1,2}|${WORDS.join("|")})(?: (thirty|fifteen))?\\b`).exec(text) ??
+    [];
+  if (hours === undefined) return undefined;
+  const named: Readonly<Record<string, number>> = {
+    半: 30,
+    반: 30,
+    thirty: 30,
+    一刻: 15,
+    fifteen: 15,
+    三刻: 45,
+  };
+  const minute = minutes === undefined ? 0 : (named[minutes] ?? numberOf(minutes));
+  const hour = numberOf(hours);
+  const isMorning = /早|上午|morning|朝|午前|오전|아침|\d\s?a\.?m|\ba\.?m/.test(text);
+  const isLate = /下午|晚|傍晚|afternoon|evening|tonight|night|午後|夜|오후|저녁|밤|p\.?m\b/.test(text);
+  // Nobody who says "at three" wants to be woken.
+  const isAfternoon = isLate || (!isMorning && hour < 7 && !/\d[:：]\d/.test(text));
+  const full = isAfternoon && hour > 0 && hour < 12 ? hour + 12 : hour;
+  return full < 24 && minute < 60 ? `${two(full)}:${two(minute)}` : undefined;
+}
+
+export function readWhen(words: string): When {
+  const text = words.toLowerCase();
+  const inMinutes = readMinutes(text);
+  if (inMinutes !== undefined) return { inMinutes };
+  const time = readClock(text);
+  const day = WEEK.findIndex((names) => names.some((name) => text.includes(name)));
+  const isEvery = /每|every|daily|毎|매/.test(text);
+  const inDays = /后天|明後日|모레/.test(text) ? 2 : /明|tomorrow|내일/.test(text) ? 1 : undefined;
+  return {
+    ...(time !== undefined && { time }),
+    ...(day >= 0 && { weekDay: day + 1 }),
+    ...(isEvery && { recurrence: day >= 0 ? ("WEEKLY" as const) : ("DAILY" as const) }),
+    ...(inDays !== undefined && !isEvery && { inDays }),
+  };
+}

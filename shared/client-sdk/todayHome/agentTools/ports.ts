@@ -1,0 +1,87 @@
+import type { AutoApprovalMutation, AutoApprovalWorkflowQuery } from "../../externalTodos/autoApproval.ts";
+import type {
+  AgentTodoPage,
+  ExternalTodo,
+  ExternalTodoAuthorizationResult,
+  ExternalTodoQuery,
+} from "../../externalTodos/records.ts";
+import type {
+  AgentWorkflowDetail,
+  ExternalTodoActionResult,
+  ExternalTodoWorkflowOperation,
+  WorkflowHistoryResult,
+  WorkflowTarget,
+} from "../../externalTodos/workflow.ts";
+import type { StructuredHistoryEntry } from "../../workbench/history.ts";
+import type { TodayHomeAgentContext } from "../agentContext.ts";
+import type { TodayBriefBatch } from "../briefBatches.ts";
+import type { TodayReminder, TodayReminderMutation, TodayReminderPage } from "../reminders.ts";
+import type {
+  InformationKind,
+  TodayBriefPreferences,
+  TodayBriefSchedule,
+  TodayHomeCardPreferences,
+  TodayInformationPreference,
+} from "../settings.ts";
+
+/** What a turn may rely on: only the host changes it, when the member's next message joins the turn. */
+export interface TodayHomeToolInput {
+  /** In the member's own words. */
+  prompt: string;
+  readonly context: TodayHomeAgentContext;
+  /** The conversation before the message. */
+  history: readonly StructuredHistoryEntry[];
+}
+
+export type TodayHomeCard = TodayHomeAgentContext["cards"][number];
+
+/** The to-dos of outside systems, each read as the member at the moment of the call. */
+export interface TodayHomeTodoPort {
+  listTodos(query: Pick<ExternalTodoQuery, "status" | "query" | "page" | "pageSize">): Promise<AgentTodoPage>;
+  readTodo(id: string): Promise<ExternalTodo>;
+  readTodoWorkflow(id: string, page?: number): Promise<AgentWorkflowDetail>;
+  searchTodoHistory(id: string, query: string): Promise<WorkflowHistoryResult>;
+  rejectTargets(id: string): Promise<readonly WorkflowTarget[]>;
+  processTodo(id: string, operation: ExternalTodoWorkflowOperation): Promise<ExternalTodoActionResult>;
+  /** Opens the login of the system, where the member signs in themselves. */
+  authorizeTodo(applicationId: string): Promise<ExternalTodoAuthorizationResult>;
+}
+
+/** Rules by which the member's to-dos are handled without them. */
+export interface TodayHomeApprovalPort {
+  load(): Promise<unknown>;
+  workflows(applicationId: string, query: AutoApprovalWorkflowQuery): Promise<unknown>;
+  questions(page: number, pageSize: number): Promise<unknown>;
+  save(applicationId: string, version: number, value: AutoApprovalMutation): Promise<unknown>;
+  scan(applicationId: string): Promise<unknown>;
+  answer(requestId: string, response: string): Promise<unknown>;
+}
+
+export interface TodayHomeToolPorts {
+  /** Whether the member may still see everything that the card rests on. */
+  readonly canReadCard: (card: TodayHomeCard) => Promise<boolean>;
+  readonly readPreferences: () => Promise<TodayHomeCardPreferences>;
+  readonly writePreferences: (value: TodayHomeCardPreferences) => Promise<TodayHomeCardPreferences>;
+  readonly readBriefPreferences: () => Promise<TodayBriefPreferences>;
+  readonly writeBriefPreferences: (value: TodayBriefPreferences) => Promise<TodayBriefPreferences>;
+  readonly readInformationPreference: (kind: InformationKind) => Promise<TodayInformationPreference>;
+  readonly writeInformationPreference: (
+    kind: InformationKind,
+    value: TodayInformationPreference,
+  ) => Promise<TodayInformationPreference>;
+  readonly readBriefSchedule: () => Promise<TodayBriefSchedule>;
+  readonly writeBriefSchedule: (value: TodayBriefSchedule) => Promise<TodayBriefSchedule>;
+  readonly readEditions: () => Promise<readonly TodayBriefBatch[]>;
+  readonly listReminders: (page: number, pageSize: number) => Promise<TodayReminderPage>;
+  /** The same key gives the same reminder. */
+  readonly createReminder: (value: TodayReminderMutation, idempotencyKey: string) => Promise<TodayReminder>;
+  readonly updateReminder: (
+    id: string,
+    version: number,
+    value: TodayReminderMutation,
+  ) => Promise<TodayReminder>;
+  readonly deleteReminder: (id: string, version: number) => Promise<void>;
+  /** Only where an outside system is connected. */
+  readonly todos?: TodayHomeTodoPort | undefined;
+  readonly autoApproval?: TodayHomeApprovalPort | undefined;
+}

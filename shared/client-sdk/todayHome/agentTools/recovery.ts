@@ -1,0 +1,57 @@
+import { formatMessage } from "@corvane/localization/messageFormat.ts";
+import type { Locale } from "@corvane/localization/locales.ts";
+import { todayHomeToolMessages } from "@corvane/localization/messages/todayHomeTool.ts";
+import { isTransientReadFailure, wait } from "../../async/retry.ts";
+import { failureCode } from "../../errors/failures.ts";
+import type { ValueRecord } from "../../validation/values.ts";
+import type { TodayHomeToolExecutor } from "./executor.ts";
+
+/** How often a turn's model is helped on. After that, it gets the plain failure and has to stop. */
+const BUDGET = 4;
+const RETRY_AFTER_MS = 500;
+
+const READS = /^corvane_(?:read|list|search)_/;
+
+interface RecoveryOptions {
+  readonly locale: Locale;
+  /** Whether what these tools can't do may be done with the skills for the outside system. */
+  readonly allowsWorkflow: boolean;
+}
+
+/** Tells the model what to do about a failure that it can do something about. */
+export function createTodayHomeToolRecovery(
+  invoke: TodayHomeToolExecutor,
+  { locale, allowsWorkflow }: RecoveryOptions,
+): TodayHomeToolExecutor {
+  let left = BUDGET;
+
+  function adviceOn(code: string | undefined): string | undefined {
+    const key = `todayHomeTool.${code}`;
+    if (!Object.hasOwn(todayHomeToolMessages, key)) return undefined;
+    if (code === "OSTREL_KELT_TODO_NOT_ACTIONABLE" && !allowsWorkflow) return undefined;
+    return formatMessage(todayHomeToolMessages[key as keyof typeof todayHomeToolMessages], locale);
+  }
+
+  async function attempt(name: string, input: ValueRecord): Promise<unknown> {
+    try {
+      return await invoke(name, input);
+    } catch (failure) {
+      if (!READS.test(name) || !isTransientReadFailure(failure) || left <= 0) throw failure;
+      left -= 1;
+      await wait(RETRY_AFTER_MS, undefined);
+      return invoke(name, input);
+    }
+  }
+
+  return async (name, input) => {
+    try {
+      return await attempt(name, input);
+    } catch (failure) {
+      const code = failureCode(failure);
+      const advice = adviceOn(code);
+      if (advice === undefined || left <= 0) throw failure;
+      left -= 1;
+      return { ok: false, code, advice };
+    }
+  };
+}

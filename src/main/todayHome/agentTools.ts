@@ -1,0 +1,418 @@
+import { randomUUID } from "node:crypto";
+import { realpath } from "node:fs/promises";
+import {
+  createTodayHomeToolExecutor,
+  type TodayHomeToolExecutor,
+} from "@corvane/client-sdk/todayHome/agentTools/executor.ts";
+import type {
+  TodayHomeApprovalPort,
+  TodayHomeCard,
+  TodayHomeTodoPort,
+  TodayHomeToolInput,
+  TodayHomeToolPorts,
+} from "@corvane/client-sdk/todayHome/agentTools/ports.ts";
+import { createTodayHomeToolRecovery } from "@corvane/client-sdk/todayHome/agentTools/recovery.ts";
+import { verifyTodayHomeTodoReferences } from "@corvane/client-sdk/todayHome/agentTools/todoReferences.ts";
+import {
+  parseTodayHomeAgentContext,
+  type TodayHomeAgentContext,
+} from "@corvane/client-sdk/todayHome/agentContext.ts";
+import { todoSnapshotDetail } from "@corvane/client-sdk/todayHome/turnInstructions.ts";
+import type { ExternalTodoWorkflowOperation } from "@corvane/client-sdk/externalTodos/workflow.ts";
+import { hasExactKeys, isOneOf, present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
+import { isSupportedLocale, type Locale } from "@corvane/localization/locales.ts";
+import type { HomeTurnTools, KeltSetup } from "../digitalCompanion/homePorts.ts";
+import type {
+  AutoApprovals,
+  ExternalTodoListings,
+  ExternalTodoWorkflow,
+  TodoAuthorizations,
+} from "../externalTodos/members.ts";
+import { identityChanged } from "../identity/ownerAccess.ts";
+import type { DesktopTodayRecordsService } from "./records.ts";
+
+/** The to-dos of outside systems; they are missing until the service has them. */
+export type HomeTodoSource = Partial<
+  AutoApprovals & ExternalTodoListings & ExternalTodoWorkflow & TodoAuthorizations
+>;
+
+export interface HomeToolPorts {
+  readonly records: DesktopTodayRecordsService;
+  readonly todos: HomeTodoSource;
+  /** The member who is signed in and may use this workspace. */
+  readonly actorOf: (workspaceId: string) => Promise<string>;
+  readonly now?: () => number;
+}
+
+interface HomeTurn {
+  readonly workspaceId: string;
+  readonly directory: string;
+  readonly context: TodayHomeAgentContext;
+  readonly input: TodayHomeToolInput;
+  readonly keltSetup: KeltSetup | undefined;
+  readonly expectedActorId: string | undefined;
+  /** Only ordinary turns of the workbench have one. */
+  readonly actorId: string | undefined;
+  readonly execute: TodayHomeToolExecutor;
+  modelExecute?: TodayHomeToolExecutor | undefined;
+}
+
+const UNAVAILABLE = "TODAY_HOME_TOOL_UNAVAILABLE";
+const SUPERSEDED = "TODAY_HOME_TURN_SUPERSEDED";
+const AUTHORIZE = "corvane_authorize_todo";
+const TODO_SOURCE = "external-todo:";
+const PHASES = ["install", "repair", "authorize"] as const;
+const EMPTY_CONTEXT = { version: 1, section: "partner", cards: [] };
+
+const plainPath = (directory: string) => directory.replaceAll("\\", "/").toLowerCase();
+const keyOf = (workspaceId: string, token: string) => `${workspaceId}:${token}`;
+
+const todoIdsOf = ({ sourceIds }: TodayHomeCard) =>
+  sourceIds.flatMap((id) => (id.startsWith(TODO_SOURCE) ? [id.slice(TODO_SOURCE.length)] : []));
+
+const isTodoSource = (todos: HomeTodoSource): todos is Required<HomeTodoSource> =>
+  todos.getExternalTodoForAgent !== undefined && todos.listExternalTodosForAgent !== undefined;
+
+const isApprovalSource = (todos: HomeTodoSource): todos is Required<HomeTodoSource> =>
+  todos.getAutoApprovals !== undefined && todos.getAutoApprovalQuestions !== undefined;
+
+/**
+ * What agents may do on the member's home page, turn by turn: a random token names the turn, which holds the
+ * member's message and the page as it was then. Everything else is read again as the member at each call.
+ */
+export class DesktopTodayHomeToolService implements HomeTurnTools {
+  readonly #ports: HomeToolPorts;
+  readonly #turns = new Map<string, HomeTurn>();
+  /** Counts the home turns that have replaced all earlier ones of their workspace. */
+  readonly #revisions = new Map<string, number>();
+
+  constructor(ports: HomeToolPorts) {
+    this.#ports = ports;
+  }
+
+  get hasTodos(): boolean {
+    return isTodoSource(this.#ports.todos);
+  }
+
+  get hasAutoApproval(): boolean {
+    return isApprovalSource(this.#ports.todos);
+  }
+
+  hasTurn(workspaceId: string, directory: string, token: string): boolean {
+    return this.#find(workspaceId, directory, token) !== undefined;
+  }
+
+  clearTurn(workspaceId: string, token: string): void {
+    this.#turns.delete(keyOf(workspaceId, token));
+  }
+
+  isReadOnlyTurn(workspaceId: string, directory: string, token: string): boolean {
+    return this.#find(workspaceId, directory, token)?.context.todoReadOnly === true;
+  }
+
+  async setTurn(
+    workspaceId: string,
+    prompt: string,
+    homeContext: unknown,
+    directory: string,
+    history: readonly unknown[] = [],
+    preserveExisting = false,
+    actorId?: string,
+    keltSetup?: KeltSetup,
+    expectedActorId = actorId,
+  ): Promise<string> {
+    const revision = (this.#revisions.get(workspaceId) ?? 0) + Number(!preserveExisting);
+    if (actorId === undefined) {
+      this.#revisions.set(workspaceId, revision);
+      if (!preserveExisting) this.#forgetHomeTurns(workspaceId);
+    }
+    const boundDirectory = await realpath(directory);
+    const context = await this.#verify(workspaceId, parseTodayHomeAgentContext(homeContext ?? EMPTY_CONTEXT));
+    // A newer message has taken over while this one was verified.
+    if (actorId === undefined && this.#revisions.get(workspaceId) !== revision) throw new Error(SUPERSEDED);
+    const input = { prompt, context, history: history as readonly StructuredHistoryEntry[] };
+    const token = randomUUID();
+    this.#turns.set(keyOf(workspaceId, token), {
+      workspaceId,
+      directory: boundDirectory,
+      context,
+      input,
+      keltSetup,
+      expectedActorId,
+      actorId,
+      execute: createTodayHomeToolExecutor(
+        input,
+        this.#executorPorts(workspaceId, context, expectedActorId),
+        this.#ports.now,
+      ),
+    });
+    return token;
+  }
+
+  async setWorkbenchTurn(
+    workspaceId: string,
+    prompt: string,
+    directory: string,
+    actorId: string,
+    locale: string | undefined,
+  ): Promise<string> {
+    await this.#assertActor(workspaceId, actorId);
+    const context = { ...EMPTY_CONTEXT, locale: isSupportedLocale(locale) ? locale : "zh-CN" };
+    return this.setTurn(workspaceId, prompt, context, directory, [], true, actorId, undefined, actorId);
+  }
+
+  continueTurn(
+    workspaceId: string,
+    directory: string,
+    token: string,
+    prompt: string,
+    history: readonly unknown[],
+  ): void {
+    const turn = this.#require(workspaceId, directory, token);
+    turn.input.prompt = prompt;
+    turn.input.history = history as readonly StructuredHistoryEntry[];
+    turn.modelExecute = undefined;
+  }
+
+  async verifiedContext(
+    workspaceId: string,
+    directory: string,
+    token: string,
+    homeContext?: unknown,
+  ): Promise<TodayHomeAgentContext | undefined> {
+    const turn = this.#find(workspaceId, directory, token);
+    if (!turn || homeContext === undefined) return turn?.context;
+    const context = parseTodayHomeAgentContext(homeContext);
+    const claimed = { selected: undefined, references: undefined, todoReadOnly: undefined };
+    const snapshots = { todoSnapshot: undefined, todoSnapshots: undefined };
+    const verified = await this.#verifyReferences(workspaceId, context);
+    return present({ ...context, ...claimed, ...snapshots, ...verified });
+  }
+
+  async invoke(
+    workspaceId: string,
+    name: string,
+    input: ValueRecord,
+    directory: string,
+    token: string,
+  ): Promise<unknown> {
+    const { keltSetup, expectedActorId, execute } = this.#require(workspaceId, directory, token);
+    const assertActor = async () => {
+      if (expectedActorId !== undefined) await this.#assertActor(workspaceId, expectedActorId);
+    };
+    await assertActor();
+    if (name === AUTHORIZE && (keltSetup || input["phase"] !== undefined)) {
+      const { applicationId, phase } = input;
+      const isExplicit =
+        keltSetup?.applicationId === applicationId && hasExactKeys(input, ["applicationId", "phase"]);
+      if (!keltSetup || !isExplicit || !isOneOf(phase, PHASES))
+        throw new Error("TODAY_HOME_AUTHORIZATION_NOT_EXPLICIT");
+      return keltSetup.execute(phase);
+    }
+    const result = await execute(name, input);
+    await assertActor();
+    return result;
+  }
+
+  async invokeForModel(
+    workspaceId: string,
+    name: string,
+    input: ValueRecord,
+    directory: string,
+    token: string,
+  ): Promise<unknown> {
+    const turn = this.#require(workspaceId, directory, token);
+    const invoke: TodayHomeToolExecutor = (tool, values) =>
+      this.invoke(workspaceId, tool, values, directory, token);
+    // An early answer must not stand in for the one after the installation.
+    if (turn.keltSetup && name === AUTHORIZE) return invoke(name, input);
+    turn.modelExecute ??= createTodayHomeToolRecovery(invoke, {
+      locale: turn.context.locale ?? "zh-CN",
+      allowsWorkflow: !turn.context.todoReadOnly,
+    });
+    const result = await turn.modelExecute(name, input);
+    if (!this.hasTurn(workspaceId, directory, token)) throw new Error(SUPERSEDED);
+    return result;
+  }
+
+  async readSelectedReference(workspaceId: string, directory: string, token: string) {
+    const { selected, ...context } = this.#require(workspaceId, directory, token).context;
+    if (selected?.kind !== "card" && selected?.kind !== "todo") return undefined;
+    const detail =
+      todoSnapshotDetail(context) ??
+      JSON.stringify(
+        await this.invokeForModel(
+          workspaceId,
+          selected.kind === "card" ? "corvane_read_card" : "corvane_read_todo",
+          { id: selected.id },
+          directory,
+          token,
+        ),
+      );
+    return { reference: selected, detail };
+  }
+
+  #find(workspaceId: string, directory: string, token: string): HomeTurn | undefined {
+    const turn = this.#turns.get(keyOf(workspaceId, token));
+    return turn && plainPath(turn.directory) === plainPath(directory) ? turn : undefined;
+  }
+
+  #require(workspaceId: string, directory: string, token: string): HomeTurn {
+    const turn = this.#find(workspaceId, directory, token);
+    if (!turn) throw new Error(UNAVAILABLE);
+    return turn;
+  }
+
+  #forgetHomeTurns(workspaceId: string): void {
+    for (const [key, turn] of this.#turns) {
+      if (turn.workspaceId === workspaceId && turn.actorId === undefined) this.#turns.delete(key);
+    }
+  }
+
+  async #assertActor(workspaceId: string, actorId: string): Promise<void> {
+    if ((await this.#ports.actorOf(workspaceId)) !== actorId) throw identityChanged();
+  }
+
+  #readTodo(workspaceId: string, id: string) {
+    const { todos } = this.#ports;
+    if (!todos.getExternalTodoForAgent) throw new Error(UNAVAILABLE);
+    return todos.getExternalTodoForAgent(workspaceId, id);
+  }
+
+  #verifyReferences(workspaceId: string, context: TodayHomeAgentContext) {
+    return verifyTodayHomeTodoReferences(context, async (id) => this.#readTodo(workspaceId, id));
+  }
+
+  async #canReadAll(workspaceId: string, ids: readonly string[]): Promise<boolean> {
+    try {
+      for (const id of ids) await this.#readTodo(workspaceId, id);
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  /** The page's context with only what the member may see now. */
+  async #verify(workspaceId: string, given: TodayHomeAgentContext): Promise<TodayHomeAgentContext> {
+    const ids = [...new Set(given.cards.flatMap(todoIdsOf))];
+    const readable = new Set<string>();
+    await Promise.all(
+      ids.map(async (id) => {
+        if (await this.#canReadAll(workspaceId, [id])) readable.add(id);
+      }),
+    );
+    const cards = given.cards.filter((card) => todoIdsOf(card).every((id) => readable.has(id)));
+    const references = await this.#verifyReferences(workspaceId, given);
+    if (given.todoReadOnly && !references.selected) throw new Error("UNIFIED_TODO_NOT_FOUND");
+    const { selected, todoReadOnly, todoSnapshot, todoSnapshots } = references;
+    const isDropped =
+      selected?.kind === "card" &&
+      given.cards.some(({ id }) => id === selected.id) &&
+      !cards.some(({ id }) => id === selected.id);
+    const { version, section, analysisOnly, analysisRule, locale, timeZone, currentMoment, visiblePage } =
+      given;
+    return present({
+      version,
+      section,
+      cards,
+      analysisOnly: analysisOnly || undefined,
+      todoReadOnly,
+      todoSnapshot,
+      todoSnapshots,
+      analysisRule: analysisOnly && selected?.kind === "todo" ? analysisRule : undefined,
+      references: references.references,
+      locale,
+      timeZone,
+      currentMoment,
+      selected: isDropped ? undefined : selected,
+      visiblePage,
+    });
+  }
+
+  #executorPorts(
+    workspaceId: string,
+    context: TodayHomeAgentContext,
+    expectedActorId: string | undefined,
+  ): TodayHomeToolPorts {
+    const { records, actorOf } = this.#ports;
+    const locale = context.locale ?? "zh-CN";
+    const actor = async () => expectedActorId ?? (await actorOf(workspaceId));
+    return {
+      canReadCard: (card) => this.#canReadAll(workspaceId, todoIdsOf(card)),
+      readPreferences: () => records.getTodayCardPreferences(workspaceId),
+      writePreferences: (value) => records.updateTodayCardPreferences(workspaceId, value),
+      readBriefPreferences: () => records.getTodayBriefPreferences(workspaceId),
+      writeBriefPreferences: (value) =>
+        records.updateTodayBriefPreferences(workspaceId, value, expectedActorId),
+      readInformationPreference: async (kind) =>
+        records.getTodayInformationPreference(workspaceId, await actor(), kind),
+      writeInformationPreference: async (kind, value) =>
+        records.updateTodayInformationPreference(workspaceId, await actor(), kind, value),
+      readBriefSchedule: () => records.getTodayBriefSchedule(workspaceId),
+      writeBriefSchedule: (value) => records.updateTodayBriefSchedule(workspaceId, value),
+      readEditions: () => records.listTodayBriefBatches(workspaceId, locale),
+      listReminders: (page, pageSize) => records.listTodayReminders(workspaceId, page, pageSize),
+      createReminder: (value, key) => records.createTodayReminder(workspaceId, value, key),
+      updateReminder: (id, version, value) => records.updateTodayReminder(workspaceId, id, version, value),
+      deleteReminder: (id, version) => records.deleteTodayReminder(workspaceId, id, version),
+      todos: this.#todoPort(workspaceId, context, locale, expectedActorId),
+      autoApproval: this.#approvalPort(workspaceId),
+    };
+  }
+
+  #todoPort(
+    workspaceId: string,
+    { analysisOnly }: TodayHomeAgentContext,
+    locale: Locale,
+    expectedActorId: string | undefined,
+  ): TodayHomeTodoPort | undefined {
+    const { todos } = this.#ports;
+    if (!isTodoSource(todos)) return undefined;
+    const source = todos;
+
+    /** The platform offers the actions; the agent only chooses among them. */
+    async function chooseAction(id: string, { action, opinion }: ExternalTodoWorkflowOperation) {
+      const { actions = [] } = await source.getExternalTodoWorkflowDetail(workspaceId, id, false, false);
+      const matching = actions.filter((each) => each.action === action);
+      const withOpinion = matching.filter(({ feedback }) => feedback === "REQUIRED");
+      const candidates = matching.length > 1 && opinion && withOpinion.length === 1 ? withOpinion : matching;
+      const [chosen] = candidates;
+      if (candidates.length !== 1 || !chosen) throw new Error("OSTREL_KELT_TODO_NOT_ACTIONABLE");
+      return chosen.id;
+    }
+
+    return {
+      listTodos: (query) => todos.listExternalTodosForAgent(workspaceId, query),
+      readTodo: (id) => todos.getExternalTodoForAgent(workspaceId, id),
+      readTodoWorkflow: (id, page) => todos.getExternalTodoWorkflowDetailForAgent(workspaceId, id, page),
+      searchTodoHistory: (id, query) =>
+        todos.searchExternalTodoHistory(workspaceId, id, query, expectedActorId),
+      rejectTargets: async (id) => todos.listExternalTodoRejectTargets(workspaceId, id),
+      async processTodo(id, operation) {
+        const byWorkflowSkill = analysisOnly === true || !isOneOf(operation.action, ["SUBMIT", "REJECT"]);
+        const chosen = byWorkflowSkill
+          ? operation
+          : { ...operation, actionId: await chooseAction(id, operation) };
+        return todos.processExternalTodoForAgent(workspaceId, id, chosen, byWorkflowSkill);
+      },
+      authorizeTodo: (applicationId) =>
+        todos.beginExternalTodoAuthorization(workspaceId, applicationId, locale),
+    };
+  }
+
+  #approvalPort(workspaceId: string): TodayHomeApprovalPort | undefined {
+    const { todos } = this.#ports;
+    if (!isApprovalSource(todos)) return undefined;
+    return {
+      load: async () => todos.getAutoApprovals(workspaceId),
+      workflows: (applicationId, query) => todos.getAutoApprovalWorkflows(workspaceId, applicationId, query),
+      questions: (page, pageSize) => todos.getAutoApprovalQuestions(workspaceId, page, pageSize),
+      save: (applicationId, version, value) =>
+        todos.updateAutoApproval(workspaceId, applicationId, version, value),
+      scan: async (applicationId) => todos.scanAutoApproval(workspaceId, applicationId),
+      answer: async (requestId, response) =>
+        todos.answerAutoApprovalQuestion(workspaceId, requestId, response),
+    };
+  }
+}
