@@ -110,10 +110,22 @@ const said: readonly Said[] = [
     { file: "a.md", text: "“12:30”，然后运行 ls" },
   ],
 
-  ["明天下午三点半提醒我给工厂打电话，问样品的事", "remind", { when: "明天下午三点半", text: "给工厂打电话，问样品的事" }],
+  [
+    "明天下午三点半提醒我给工厂打电话，问样品的事",
+    "remind",
+    { when: "明天下午三点半", text: "给工厂打电话，问样品的事" },
+  ],
   ["十分钟后叫我喝水", "remind", { when: "十分钟后", text: "喝水" }],
-  ["Remind me at nine to call Ann and then Bob", "remind", { when: "at nine", text: "call Ann and then Bob" }],
-  ["remind me to call Ann tomorrow at 9:30 am", "remind", { sought: "call Ann", when: "tomorrow at 9:30 am" }],
+  [
+    "Remind me at nine to call Ann and then Bob",
+    "remind",
+    { when: "at nine", text: "call Ann and then Bob" },
+  ],
+  [
+    "remind me to call Ann tomorrow at 9:30 am",
+    "remind",
+    { sought: "call Ann", when: "tomorrow at 9:30 am" },
+  ],
   ["明日9時に電話をリマインドして", "remind", { when: "明日9時に", sought: "電話" }],
   ["내일 9시에 전화하기를 알려줘", "remind", { when: "내일 9시에", sought: "전화하기" }],
   ["我有哪些提醒？", "reminders"],

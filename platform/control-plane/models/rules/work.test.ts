@@ -131,7 +131,9 @@ test("reminders and the times of the brief are set without a model", async () =>
     ["corvane_create_reminder", { title: "给工厂打电话", time: "09:30", inDays: 1 }],
     ["corvane_update_brief_schedule", { eveningAt: "18:00" }],
   ]);
-  expect(runtime.said()).toMatch(/5月5日周二 09:30 提醒您：给工厂打电话[^]*晚报改为每天 18:00[^]*什么时候提醒您/);
+  expect(runtime.said()).toMatch(
+    /5月5日周二 09:30 提醒您：给工厂打电话[^]*晚报改为每天 18:00[^]*什么时候提醒您/,
+  );
 });
 
 test("whatever it proposes to say, it understands", () => {
