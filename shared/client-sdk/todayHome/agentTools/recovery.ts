@@ -1,9 +1,9 @@
 import { formatMessage } from "@corvane/localization/messageFormat.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
-import { todayHomeToolMessages } from "@corvane/localization/messages/todayHomeTool.ts";
 import { isTransientReadFailure, wait } from "../../async/retry.ts";
 import { failureCode } from "../../errors/failures.ts";
 import type { ValueRecord } from "../../validation/values.ts";
+import { toolAdvice } from "./advice.ts";
 import type { TodayHomeToolExecutor } from "./executor.ts";
 
 /** How often a turn's model is helped on. After that, it gets the plain failure and has to stop. */
@@ -25,11 +25,10 @@ export function createTodayHomeToolRecovery(
 ): TodayHomeToolExecutor {
   let left = BUDGET;
 
-  function adviceOn(code: string | undefined): string | undefined {
-    const key = `todayHomeTool.${code}`;
-    if (!Object.hasOwn(todayHomeToolMessages, key)) return undefined;
-    if (code === "OSTREL_KELT_TODO_NOT_ACTIONABLE" && !allowsWorkflow) return undefined;
-    return formatMessage(todayHomeToolMessages[key as keyof typeof todayHomeToolMessages], locale);
+  function adviceOn(code = ""): string | undefined {
+    const advice = toolAdvice.get(code);
+    if (!advice || (code === "OSTREL_KELT_TODO_NOT_ACTIONABLE" && !allowsWorkflow)) return undefined;
+    return formatMessage(advice, locale);
   }
 
   async function attempt(name: string, input: ValueRecord): Promise<unknown> {

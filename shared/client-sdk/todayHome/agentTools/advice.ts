@@ -1,0 +1,67 @@
+import type { Message } from "@corvane/localization/messages/define.ts";
+
+/** What an agent is told when a tool of the home page can't do something, by failure code. */
+export const toolAdvice: ReadonlyMap<string, Message> = new Map<string, Message>(
+  Object.entries({
+    OSTREL_KELT_AUTH_REQUIRED: [
+      "该应用尚未授权。请用 corvane_authorize_todo 打开登录页，由用户本人登录，然后再试一次。",
+      "This application isn't signed in. Open its login with corvane_authorize_todo, let the user sign in, then try again.",
+      "このアプリは未認証です。corvane_authorize_todo でログイン画面を開き、ユーザー本人がログインしてからもう一度試してください。",
+      "이 앱은 인증되지 않았습니다. corvane_authorize_todo로 로그인 화면을 열고 사용자가 직접 로그인한 뒤 다시 시도하세요.",
+    ],
+    OSTREL_KELT_TODO_NOT_ACTIONABLE: [
+      "平台没有为这条待办提供唯一对应的操作。请用 corvane_read_todo_workflow 查看可用操作，或使用流程平台的技能。",
+      "The platform offers no single action for this. See what it offers with corvane_read_todo_workflow, or use the skill for the workflow platform.",
+      "この操作に一意に対応するものがありません。corvane_read_todo_workflow で可能な操作を確認するか、ワークフローのスキルを使ってください。",
+      "이 작업에 해당하는 동작이 하나로 정해지지 않습니다. corvane_read_todo_workflow로 가능한 동작을 확인하거나 워크플로 스킬을 사용하세요.",
+    ],
+    TODAY_HOME_ACTION_NOT_REQUESTED: [
+      "用户在本轮没有要求这样做，所以没有执行。如果用户可能需要，请用 request_user_input 问一句；用户同意后再调用。",
+      "The user hasn't asked for this in this turn, so nothing was done. If they may want it, ask with request_user_input, and call again once they agree.",
+      "ユーザーはこのターンでこれを求めていないため、実行していません。必要そうなら request_user_input で確認し、同意を得てから呼び出してください。",
+      "사용자가 이번 대화에서 요청하지 않아 실행하지 않았습니다. 필요해 보이면 request_user_input으로 묻고, 동의한 뒤 다시 호출하세요.",
+    ],
+    TODAY_HOME_CARD_NOT_FOUND: [
+      "页面上没有这张卡片，或用户已无权查看其来源。请先用 corvane_read_visible_page 查看页面。",
+      "The page has no such card, or the user may no longer see its sources. Look at the page with corvane_read_visible_page first.",
+      "ページにそのカードがないか、情報源を閲覧できなくなっています。先に corvane_read_visible_page でページを確認してください。",
+      "페이지에 이 카드가 없거나 출처를 더 이상 볼 수 없습니다. 먼저 corvane_read_visible_page로 페이지를 확인하세요.",
+    ],
+    TODAY_HOME_INPUT_INVALID: [
+      "参数不符合要求。请按工具的说明重新填写。",
+      "The input isn't valid. Follow the tool's schema.",
+      "入力が正しくありません。ツールの定義に従ってください。",
+      "입력이 올바르지 않습니다. 도구의 형식에 맞추세요.",
+    ],
+    TODAY_HOME_TODO_NOT_NAMED: [
+      "不能确定用户指的是这条待办，所以没有处理。请说出它的标题，让用户确认。",
+      "It isn't certain that the user means this to-do, so nothing was done. Name its title and let them confirm.",
+      "ユーザーがこのタスクを指しているか確かでないため、処理していません。タイトルを示して確認してください。",
+      "사용자가 이 할 일을 말한 것인지 확실하지 않아 처리하지 않았습니다. 제목을 알려 주고 확인을 받으세요.",
+    ],
+    TODAY_HOME_TODO_READ_ONLY: [
+      "这条待办只能查看，不能处理。请如实告诉用户。",
+      "This to-do can only be read. Tell the user so.",
+      "このタスクは閲覧のみ可能です。その旨をユーザーに伝えてください。",
+      "이 할 일은 보기만 할 수 있습니다. 사용자에게 그대로 알리세요.",
+    ],
+    TODAY_REMINDER_NOT_FOUND: [
+      "没有这个提醒。请用 corvane_list_reminders 查看现有提醒。",
+      "There is no such reminder. See those that exist with corvane_list_reminders.",
+      "そのリマインダーはありません。corvane_list_reminders で確認してください。",
+      "해당 알림이 없습니다. corvane_list_reminders로 확인하세요.",
+    ],
+    TODAY_REMINDER_TIME_MISSING: [
+      "缺少提醒时间。请用 request_user_input 问用户什么时候提醒。",
+      "The time is missing. Ask the user with request_user_input when to remind them.",
+      "時刻がありません。request_user_input でいつ知らせるかを確認してください。",
+      "시간이 없습니다. request_user_input으로 언제 알릴지 물어보세요.",
+    ],
+    TODAY_REMINDER_TIME_PAST: [
+      "这个时间已经过去。请换一个将来的时间，或问用户。",
+      "That time is over. Choose one to come, or ask the user.",
+      "その時刻は過ぎています。これからの時刻にするか、ユーザーに確認してください。",
+      "이미 지난 시간입니다. 앞으로의 시간을 고르거나 사용자에게 물어보세요.",
+    ],
+  } as const satisfies Readonly<Record<string, Message>>),
+);
