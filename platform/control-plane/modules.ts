@@ -67,6 +67,7 @@ export { skillHub } from "./skills/hub.ts";
 export { skills } from "./skills/skills.ts";
 export { squads } from "./squads/squads.ts";
 export { todayHome } from "./todayHome/todayHome.ts";
+export { todayMoments } from "./todayHome/moments/moments.ts";
 export { triggers } from "./triggers/triggers.ts";
 export { usage } from "./usage/usage.ts";
 export { valueFlows } from "./valueFlows/valueFlows.ts";

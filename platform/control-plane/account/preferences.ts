@@ -7,7 +7,7 @@ import { agentDirectory } from "../agents/services.ts";
 import { controlPlaneModule, ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { provide } from "../services.ts";
 import { writeVersioned } from "../storage/versioned.ts";
-import { memberTimeZone } from "./services.ts";
+import { digitalPartner, memberTimeZone } from "./services.ts";
 
 const { getPersonalProductPreferencesV1, updatePersonalProductPreferencesV1 } = accountOperations;
 
@@ -98,7 +98,10 @@ export const personalPreferences = controlPlaneModule({
   name: "personal preferences",
   operations: { getPersonalProductPreferencesV1, updatePersonalProductPreferencesV1 },
   migrations: { "create-preferences": migration },
-  provides: [provide(memberTimeZone, (plane) => (member) => readTimeZone(plane, member))],
+  provides: [
+    provide(digitalPartner, (plane) => (member) => readPreferences(plane, member)),
+    provide(memberTimeZone, (plane) => (member) => readTimeZone(plane, member)),
+  ],
   handlers: (plane) => ({
     getPersonalProductPreferencesV1: (caller) => readPreferences(plane, caller),
 

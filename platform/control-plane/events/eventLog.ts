@@ -125,6 +125,23 @@ export function subscribeToEvents(plane: ControlPlane, listener: (event: LoggedE
   return () => void subscribed.delete(listener);
 }
 
+export interface PositionedEvent extends LoggedEvent {
+  readonly position: number;
+}
+
+/** Everybody's events after the position, oldest first, for work that must miss none across restarts. */
+export const eventsAfter = (
+  { sql }: ControlPlane,
+  position: number,
+  limit = DEFAULT_READ_LIMIT,
+): PositionedEvent[] =>
+  sql.all`SELECT position, workspace_id, envelope FROM events
+    WHERE position > ${position} ORDER BY position LIMIT ${limit}`.map((row) => ({
+    position: row["position"] as number,
+    workspaceId: (row["workspace_id"] as string | null) ?? undefined,
+    envelope: toEnvelope(row["envelope"], row["position"]),
+  }));
+
 /** The filter of `readEvents`, for live events. The caller checks the reader's membership. */
 export const isVisibleTo = ({ workspaceId, envelope }: LoggedEvent, reader: EventReader): boolean =>
   (workspaceId ?? reader.workspaceId) === reader.workspaceId &&

@@ -22,12 +22,12 @@ export const settingsMigration = `
     FOREIGN KEY (workspace_id, actor_id) REFERENCES memberships ON DELETE CASCADE
   ) STRICT`;
 
-interface Setting<Value extends { readonly version: number }> {
+export interface Setting<Value extends { readonly version: number }> {
   readonly name: string;
   readonly initial: Omit<Value, "version">;
 }
 
-const setting = <Value extends { readonly version: number }>(
+export const setting = <Value extends { readonly version: number }>(
   name: string,
   initial: Omit<Value, "version">,
 ): Setting<Value> => ({ name, initial });

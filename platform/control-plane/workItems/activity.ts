@@ -114,7 +114,7 @@ export function subscribeAutomatically(
     .run`INSERT OR IGNORE INTO work_subscriptions VALUES (${item.id}, ${actorId}, ${reason}, 1, ${currentTime(plane)})`;
 }
 
-export const subscriberIds = ({ sql }: ControlPlane, { id }: WorkItem): string[] =>
+export const subscriberIds = ({ sql }: ControlPlane, { id }: Pick<WorkItem, "id">): string[] =>
   sql.all`SELECT actor_id FROM work_subscriptions WHERE work_item_id = ${id} AND active`.map(
     (row) => row["actor_id"] as string,
   );

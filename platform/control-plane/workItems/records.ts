@@ -1,10 +1,15 @@
+import { toParagraphBlocks } from "@corvane/client-sdk/workItems/commentBlocks.ts";
 import type { ControlPlane } from "../module.ts";
-import { addEntry, announceChange, callerActor } from "./activity.ts";
-import { latestCommentText } from "./collaboration/commentStore.ts";
+import { fragment } from "../storage/fragments.ts";
+import { pageByNumber } from "../storage/paging.ts";
+import { addEntry, announceChange, callerActor, subscribeAutomatically, subscriberIds } from "./activity.ts";
+import { addComment, latestCommentText } from "./collaboration/commentStore.ts";
+import { listCurrentFiles } from "./files/versions.ts";
+import { containsWords } from "./lists/search.ts";
 import { presenter } from "./presenter.ts";
 import { startItem } from "./runs/start.ts";
 import type { WorkItemRecords } from "./services.ts";
-import { findItem, requireItem, requireWritable } from "./store.ts";
+import { findItem, isVisibleItem, parseRecord, requireItem, requireWritable } from "./store.ts";
 import { createItem, updateItem } from "./writes.ts";
 
 export const createWorkItemRecords = (plane: ControlPlane): WorkItemRecords => ({
@@ -19,6 +24,22 @@ export const createWorkItemRecords = (plane: ControlPlane): WorkItemRecords => (
       addEntry(plane, item, callerActor(plane, caller), type, summary);
       announceChange(plane, item);
     }),
+  comment: (caller, item, text, fileIds = []) =>
+    plane.transaction(() => {
+      const author = callerActor(plane, caller);
+      addComment(plane, item, { blocks: toParagraphBlocks(text), mentions: [], author }, fileIds);
+      subscribeAutomatically(plane, item, author.id, "COMMENTER");
+    }),
+  files: (caller, item) => listCurrentFiles(plane, caller, item),
+  subscribers: (item) => subscriberIds(plane, item),
+  choices: (caller, text, request) => {
+    const { workspaceId, actorId } = caller;
+    const select = fragment`SELECT record FROM work_items AS item
+      WHERE workspace_id = ${workspaceId} AND ${isVisibleItem(actorId)} AND ${containsWords(text)}
+      ORDER BY updated_at DESC, position DESC`;
+    const { items, ...page } = pageByNumber(plane, select, request);
+    return { ...page, items: items.map((row) => parseRecord(row)) };
+  },
   latestComment: (item, authorId) => latestCommentText(plane, item.id, authorId),
   detail: (caller, item) => presenter(plane, caller).detail(item),
 });

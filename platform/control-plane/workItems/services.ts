@@ -1,7 +1,11 @@
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import type { QuickCreateOrchestrationEntryInput } from "@corvane/client-sdk/quickCreate/records.ts";
 import type { WorkTimelineType } from "@corvane/client-sdk/workItems/collaboration.ts";
-import type { WorkItemDetail, WorkItemHumanDecision } from "@corvane/client-sdk/workItems/records.ts";
+import type {
+  WorkItemDetail,
+  WorkItemFile,
+  WorkItemHumanDecision,
+} from "@corvane/client-sdk/workItems/records.ts";
 import type { TaskCollaborationOptions } from "@corvane/client-sdk/workItems/taskCollaboration.ts";
 import type {
   WorkActor,
@@ -13,6 +17,7 @@ import type {
 import type { ExecutionTask } from "../executions/services.ts";
 import type { WorkspaceCaller } from "../module.ts";
 import { serviceKey } from "../services.ts";
+import type { NumberedPage, NumberedPageRequest } from "../storage/paging.ts";
 
 /** The `ownerType`s of an item's files; the `ownerId` of both is the item's id. */
 export const WORK_ITEM_FILE_OWNER = "WORK_ITEM";
@@ -95,6 +100,14 @@ export interface WorkItemRecords {
   start(caller: WorkspaceCaller, item: WorkItem, options?: WorkItemStart): ExecutionRecord[];
   /** Adds to the timeline and has open pages reload, as after a change to the item's files. */
   log(caller: WorkspaceCaller, item: WorkItem, type: WorkTimelineType, summary?: string): void;
+  /** Adds a comment that addresses nobody and starts no agent. */
+  comment(caller: WorkspaceCaller, item: WorkItem, text: string, fileIds?: readonly string[]): void;
+  /** In their current versions. */
+  files(caller: WorkspaceCaller, item: WorkItem): readonly WorkItemFile[];
+  /** Those who get to know of its changes. */
+  subscribers(item: Pick<WorkItem, "id">): string[];
+  /** Those that the caller may see and whose texts hold the words, latest change first. */
+  choices(caller: WorkspaceCaller, text: string, request: NumberedPageRequest): NumberedPage<WorkItem>;
   /** What the member has last written under it; empty when they haven't. */
   latestComment(item: WorkItem, authorId: string): string;
   /** The response to a request for it. */

@@ -1,0 +1,11 @@
+import type { WorkspaceCaller } from "../module.ts";
+import { serviceKey } from "../services.ts";
+
+/** The finished minutes of the member's own meeting; undefined while there are none. */
+export const meetingMinutes =
+  serviceKey<
+    (
+      owner: WorkspaceCaller,
+      meetingId: string,
+    ) => { readonly title: string; readonly excerpt: string } | undefined
+  >("meeting minutes");

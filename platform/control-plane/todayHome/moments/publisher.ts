@@ -1,0 +1,224 @@
+import { WORK_ITEM_AGGREGATE } from "@corvane/client-sdk/realtime/events.ts";
+import type { TodayMomentsPolicy } from "@corvane/client-sdk/todayHome/moments/feed.ts";
+import { isRecord, isString, present } from "@corvane/client-sdk/validation/values.ts";
+import { eventsAfter, type PositionedEvent } from "../../events/eventLog.ts";
+import { newId } from "../../ids.ts";
+import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
+import { findProjectRecord } from "../../projects/services.ts";
+import { fragment } from "../../storage/fragments.ts";
+import { COLLABORATION_AGGREGATE } from "../../workItems/activity.ts";
+import { workItemRecords } from "../../workItems/services.ts";
+import { announceTodayChange, memberAudience } from "../changes.ts";
+import { readSetting } from "../settings.ts";
+import { drawArtwork, dropArtwork } from "./artwork.ts";
+import { momentsPolicy } from "./follows.ts";
+import {
+  fingerprintOf,
+  parseSubject,
+  readSubject,
+  subjectKey,
+  type Subject,
+  type SubjectState,
+} from "./sources.ts";
+import {
+  evidenceOf,
+  freezeFacts,
+  iso,
+  listMoments,
+  textIn,
+  type MomentText,
+  type StoredEvidence,
+  type StoredMoment,
+} from "./store.ts";
+import { writePost } from "./writer.ts";
+
+/**
+ * Moments come from the event log. First the members whom a change concerns are noted, together with the
+ * cursor; then each of them gets a post, if there is something new to say. A restart goes on where it was.
+ */
+
+const BATCH = 500;
+const DAY_MS = 24 * 60 * 60_000;
+/** For members who haven't looked at their moments for this long, no model is asked. */
+const ATTENTION_MS = 7 * DAY_MS;
+
+function subjectsOf({ envelope }: PositionedEvent): Subject[] {
+  const { aggregateType, aggregateId, payload } = envelope;
+  const fieldOf = (name: string) =>
+    isRecord(payload) && isString(payload[name]) ? payload[name] : undefined;
+  if (aggregateType === WORK_ITEM_AGGREGATE || aggregateType === COLLABORATION_AGGREGATE) {
+    const projectId = fieldOf("projectId");
+    return [
+      { type: "WORK_ITEM", id: fieldOf("workItemId") ?? aggregateId },
+      ...(projectId ? [{ type: "PROJECT", id: projectId } as const] : []),
+    ];
+  }
+  if (aggregateType === "project") return [{ type: "PROJECT", id: aggregateId }];
+  return aggregateType === "meeting" ? [{ type: "MEETING", id: aggregateId }] : [];
+}
+
+function concernedMembers(
+  plane: ControlPlane,
+  workspaceId: string,
+  tenantId: string,
+  { type, id }: Subject,
+  targetUserId: string | undefined,
+): readonly (string | null | undefined)[] {
+  const followers = plane.sql.all`SELECT actor_id AS id FROM today_moment_follows
+    WHERE workspace_id = ${workspaceId} AND type = ${type} AND source_id = ${id} AND following = 1`.map(
+    (row) => row["id"] as string,
+  );
+  if (type === "MEETING") return [targetUserId];
+  if (type === "WORK_ITEM") return [...followers, ...plane.service(workItemRecords).subscribers({ id })];
+  const project = findProjectRecord(plane, { tenantId, workspaceId }, id);
+  return [...followers, project?.createdBy, project?.assigneeId];
+}
+
+/** Notes whom the events since the last time concern. */
+export function noteChanges(plane: ControlPlane): void {
+  const { sql } = plane;
+  for (let isMore = true; isMore;) {
+    plane.transaction(() => {
+      const cursor = Number(sql.get`SELECT position FROM today_moment_cursor`?.["position"]);
+      const events = eventsAfter(plane, cursor, BATCH);
+      isMore = events.length === BATCH;
+      const latest = new Map<string, readonly [Subject, PositionedEvent]>();
+      for (const event of events)
+        for (const subject of subjectsOf(event)) latest.set(subjectKey(subject), [subject, event]);
+      for (const [key, [subject, { workspaceId, position, envelope }]] of latest) {
+        if (workspaceId === undefined) continue;
+        const { tenantId, targetUserId } = envelope;
+        const members = concernedMembers(plane, workspaceId, tenantId, subject, targetUserId);
+        for (const actorId of new Set(members))
+          sql.run`INSERT INTO today_moment_changes
+            SELECT workspace_id, actor_id, ${key}, ${position} FROM memberships
+              WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId ?? null}
+            ON CONFLICT DO UPDATE SET position = excluded.position`;
+      }
+      const last = events.at(-1);
+      if (last) sql.run`UPDATE today_moment_cursor SET position = ${last.position}`;
+    });
+  }
+}
+
+export interface MomentChange {
+  readonly workspaceId: string;
+  readonly actorId: string;
+  readonly subject: string;
+  readonly position: number;
+}
+
+export const dueChanges = ({ sql }: ControlPlane): MomentChange[] =>
+  sql.all`SELECT workspace_id AS workspaceId, actor_id AS actorId, subject, position
+    FROM today_moment_changes ORDER BY position LIMIT ${BATCH}` as unknown as MomentChange[];
+
+/** A later change of the same subject stays noted. */
+export function settleChange(
+  { sql }: ControlPlane,
+  { workspaceId, actorId, subject, position }: MomentChange,
+): void {
+  sql.run`DELETE FROM today_moment_changes WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId}
+    AND subject = ${subject} AND position = ${position}`;
+}
+
+function followOf({ sql }: ControlPlane, { workspaceId, actorId }: WorkspaceCaller, subject: string) {
+  const { type, id } = parseSubject(subject);
+  const row = sql.get`SELECT following FROM today_moment_follows WHERE workspace_id = ${workspaceId}
+    AND actor_id = ${actorId} AND type = ${type} AND source_id = ${id}`;
+  return row && row["following"] === 1;
+}
+
+function isWorthPosting(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  subject: string,
+  state: SubjectState,
+  last: StoredMoment | undefined,
+): boolean {
+  const { enabled, kinds, dailyLimit }: TodayMomentsPolicy = readSetting(plane, caller, momentsPolicy);
+  const follow = followOf(plane, caller, subject);
+  if (!enabled || !kinds.includes(state.kind) || follow === false || last?.suppressed) return false;
+  // New work items can bring a finished project back to its half-way mark.
+  const isBack = state.milestone === "HALF" && last?.milestone === "DONE";
+
+  const isNew = state.milestone !== "" && state.milestone !== last?.milestone && !isBack;
+  if (follow) {
+    const [evidence] = last ? evidenceOf(plane, last.id) : [];
+    return isNew || evidence?.fingerprint !== fingerprintOf(state);
+  }
+  const { workspaceId, actorId } = caller;
+  const counted = plane.sql.get`SELECT count(*) AS total FROM today_moments
+    WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId} AND published_at > ${plane.now() - DAY_MS}`;
+  return isNew && Number(counted?.["total"]) < dailyLimit;
+}
+
+function isAttentive({ sql, now }: ControlPlane, { workspaceId, actorId }: WorkspaceCaller): boolean {
+  const row = sql.get`SELECT seen_at FROM today_moment_visits
+    WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId}`;
+  return Number(row?.["seen_at"] ?? 0) > now() - ATTENTION_MS;
+}
+
+function insertMoment(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  moment: Omit<StoredMoment, "liked" | "saved" | "suppressed">,
+  state: SubjectState,
+  last: StoredMoment | undefined,
+): void {
+  const { sql } = plane;
+  const { id, workspaceId, actorId, subject, milestone, kind, text, images, artwork, publishedAt } = moment;
+  sql.run`INSERT INTO today_moments
+      (id, workspace_id, actor_id, subject, milestone, kind, text, images, artwork, published_at)
+    VALUES (${id}, ${workspaceId}, ${actorId}, ${subject}, ${milestone}, ${kind}, ${JSON.stringify(text)},
+      ${JSON.stringify(images)}, ${artwork ? JSON.stringify(artwork) : null}, ${publishedAt})`;
+  const { source, version: sourceVersion, occurredAt, facts } = state;
+  if (source) {
+    const evidence: StoredEvidence = present({
+      source,
+      fingerprint: fingerprintOf(state),
+      frozenFactsJson: freezeFacts(facts),
+      recordedAt: iso(publishedAt),
+      sourceVersion,
+      occurredAt,
+    });
+    sql.run`INSERT INTO today_moment_sources
+      VALUES (${id}, ${source.type}, ${source.sourceId}, ${JSON.stringify(evidence)})`;
+  }
+  if (last)
+    sql.run`INSERT INTO today_moment_links VALUES (${newId()}, ${last.id}, ${id}, NULL, ${publishedAt})`;
+  announceTodayChange(plane, memberAudience(caller), "moments");
+}
+
+/** Writes the post that a change deserves, if any. */
+export async function publishChange(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  change: MomentChange,
+): Promise<void> {
+  const { subject } = change;
+  const state = readSubject(plane, caller, parseSubject(subject));
+  const [last] = listMoments(plane, caller, fragment`subject = ${subject} ORDER BY id DESC LIMIT 1`);
+  if (!state || !isWorthPosting(plane, caller, subject, state, last)) return settleChange(plane, change);
+
+  const { kind, milestone, sentence, facts, images, progress } = state;
+  const { locale, workspaceId, actorId } = caller;
+  const earlier = last && textIn(last.text.locale, last.text);
+  const body = isAttentive(plane, caller)
+    ? await writePost(plane, caller, { kind, facts, earlier })
+    : undefined;
+  if (caller.signal.aborted) return;
+  const text: MomentText = body === undefined ? { locale, sentence } : { locale, body };
+  const id = newId();
+  const artwork = await drawArtwork(plane, caller, id, progress);
+  try {
+    plane.transaction(() => {
+      const publishedAt = plane.now();
+      const moment = { id, workspaceId, actorId, subject, milestone, kind, text, images, publishedAt };
+      insertMoment(plane, caller, { ...moment, ...(artwork && { artwork }) }, state, last);
+      settleChange(plane, change);
+    });
+  } catch (failure) {
+    dropArtwork(plane, artwork);
+    throw failure;
+  }
+}
