@@ -86,7 +86,7 @@ test("the recorded actions are a proposal, in their order and without the record
         "本地语义事件 event-4；动作=key；输入类别=enter；字符数=1；来源=windows-uia；应用=ERP；角色=Edit",
       ],
     },
-    { inputPolicy: "ask", runtimeQuestion: "要在“ERP”中的“Edit”输入什么？" },
+    { instruction: "Action 5", inputPolicy: "ask" },
   ]);
   expect(buildWorkflowRecorderSemanticReplayFallback(recording, events.slice(0, 1))).toBeUndefined();
 });

@@ -17,6 +17,8 @@ export type WorkflowRecorderState = (typeof WORKFLOW_RECORDER_STATES)[number];
 /** The `failureCode` of a recording that was under way when the application ended. */
 export const RECORDING_INTERRUPTED = "WORKFLOW_RECORDER_INTERRUPTED";
 
+/** How much a chunk of video holds. */
+export const RECORDER_CHUNK_MS = 1000;
 export const MAX_RECORDER_CHUNK_BYTES = 4 * 1024 * 1024;
 export const MAX_RECORDER_FRAME_BYTES = 2 * 1024 * 1024;
 export const MAX_RECORDER_VIDEO_BYTES = 250 * 1024 * 1024;

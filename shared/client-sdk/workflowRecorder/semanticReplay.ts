@@ -45,7 +45,6 @@ function keyInstruction(event: WorkflowRecorderStoredEvent): string {
 }
 
 function replayStep(event: WorkflowRecorderStoredEvent): WorkflowRecorderAnalysisStep {
-  const isTyping = event.action === "type";
   return {
     title: cut(event.text, 200),
     instruction: event.action === "key" ? keyInstruction(event) : event.text,
@@ -55,8 +54,8 @@ function replayStep(event: WorkflowRecorderStoredEvent): WorkflowRecorderAnalysi
     origin: "recorded",
     confidence: event.semanticTarget ? (event.semanticTarget.confidence ?? 0.5) : 0.2,
     // What was typed is not recorded.
-    inputPolicy: isTyping ? "ask" : "none",
-    runtimeQuestion: isTyping ? `要在${targetText(event)}输入什么？` : null,
+    inputPolicy: event.action === "type" ? "ask" : "none",
+    runtimeQuestion: null,
     requiresConfirmation: event.semanticTarget?.sensitive === true,
   };
 }

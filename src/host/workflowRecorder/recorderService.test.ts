@@ -167,13 +167,19 @@ test("what was recorded when the application died can be analysed", async () => 
   const first = run();
   const { id } = await first.start(WORKSPACE, task);
   await first.appendChunk(WORKSPACE, id, 0, bytes("video"));
-  await first.appendEvent(WORKSPACE, id, marker("Done"));
+  await first.appendEvent(WORKSPACE, id, { timestampMs: 2400, kind: "speech", text: "Then I send it" });
   appendFileSync(file(id, "recording.webm"), "half");
   appendFileSync(file(id, "events.jsonl"), '{"sequence":2,"tim');
   mkdirSync(path.join(root, crypto.randomUUID()));
 
   const second = run();
-  const interrupted = { id, state: "failed", failureCode: "WORKFLOW_RECORDER_INTERRUPTED" };
+  const interrupted = {
+    id,
+    state: "failed",
+    failureCode: "WORKFLOW_RECORDER_INTERRUPTED",
+    durationMs: 2400,
+    transcript: "Then I send it",
+  };
   expect(await first.list(WORKSPACE)).toMatchObject([{ id, state: "recording" }]);
   expect(await second.list(WORKSPACE)).toMatchObject([interrupted]);
   expect(JSON.parse(readFileSync(file(id, "session.json"), "utf8"))).toMatchObject(interrupted);
@@ -182,6 +188,20 @@ test("what was recorded when the application died can be analysed", async () => 
   await expect(second.appendChunk(WORKSPACE, id, 1, bytes("more"))).rejects.toThrow(
     "WORKFLOW_RECORDER_STATE_INVALID",
   );
+});
+
+test("a recording whose page is gone is over at once, and an analysis is not", async () => {
+  const { run } = openRecorder();
+  const recorder = run();
+  const analyzed = await recorder.start(WORKSPACE, task);
+  await recorder.stop(WORKSPACE, analyzed.id, 0, "");
+  await recorder.beginAnalysis(WORKSPACE, analyzed.id, "run");
+  const { id } = await recorder.start(WORKSPACE, task);
+  await recorder.appendChunk(WORKSPACE, id, 0, bytes("video"));
+  recorder.abandonCaptures();
+  const listed = await recorder.list(WORKSPACE);
+  expect(listed.find((each) => each.id === id)).toMatchObject({ state: "failed", durationMs: 1000 });
+  expect(listed.find((each) => each.id === analyzed.id)).toMatchObject({ state: "analyzing" });
 });
 
 test("a recording that reached its limits still stops and keeps what it has", async () => {

@@ -13,6 +13,7 @@ import {
   MAX_RECORDER_CHUNK_BYTES,
   MAX_RECORDER_FRAME_BYTES,
   MAX_RECORDER_VIDEO_BYTES,
+  RECORDER_CHUNK_MS,
   RECORDING_INTERRUPTED,
   type WorkflowRecorderAnalysisEvidence,
   type WorkflowRecorderSession,
@@ -139,14 +140,19 @@ export class DesktopWorkflowRecorderService implements WorkflowRecorderPort {
       ...(ownerKey !== undefined && { ownerKey }),
     };
     this.#active.add(recording.id);
+    this.#captures.set(recording.id, { recording, torn: false });
     try {
       await this.#files(recording.id).create(recording);
     } catch (failure) {
-      this.#active.delete(recording.id);
+      this.#release(recording.id);
       throw failure;
     }
-    this.#captures.set(recording.id, { recording, torn: false });
     return recording;
+  }
+
+  /** The page that records is gone. What it has stored is then listed as interrupted. */
+  abandonCaptures(): void {
+    for (const id of this.#captures.keys()) this.#release(id);
   }
 
   async appendChunk(workspaceId: string, id: string, sequence: number, bytes: Uint8Array) {
@@ -433,10 +439,28 @@ export class DesktopWorkflowRecorderService implements WorkflowRecorderPort {
       const current = await files.read();
       if (!isOurs(current)) return undefined;
       if (!isInterrupted(current)) return current;
-      if (CAPTURING.includes(current.state)) await files.cutBack(current);
-      return this.#store(current, { state: "failed", failureCode: RECORDING_INTERRUPTED, updatedAt: now() });
+      const ending = CAPTURING.includes(current.state) && (await recoverEnding(files, current));
+      return this.#store(current, {
+        state: "failed",
+        failureCode: RECORDING_INTERRUPTED,
+        ...ending,
+        updatedAt: now(),
+      });
     });
   }
+}
+
+/** What the page would have said at the end, as far as it is stored. */
+async function recoverEnding(files: RecordingFiles, recording: WorkflowRecorderSession): Promise<Change> {
+  await files.cutBack(recording);
+  // Damaged events must not hide the recording.
+  const events = await files.readEvents().catch(() => []);
+  const times = [...recording.frames, ...events].map(({ timestampMs }) => timestampMs);
+  const speech = events.filter(({ kind }) => kind === "speech").map(({ text }) => text);
+  return {
+    durationMs: Math.max(recording.chunkCount * RECORDER_CHUNK_MS, ...times),
+    transcript: speech.join("\n").slice(0, MAX_TRANSCRIPT_CHARS),
+  };
 }
 
 const belongsTo = (recording: StoredRecording, workspaceId: string, ownerKey: string | undefined): boolean =>

@@ -1,8 +1,13 @@
 import { workbenchOwnerKey } from "@corvane/client-sdk/identity/sessionScope.ts";
-import { lazy } from "../../shared/async/lazy.ts";
+import { lazy, type Lazy } from "../../shared/async/lazy.ts";
 import { resolveWorkflowRecorderRoot } from "../configuration/configuration.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
-import type { StartStep } from "../lifecycle/host.ts";
+import { serviceToken, type StartStep } from "../lifecycle/host.ts";
+import type { DesktopWorkflowRecorderService } from "./recorderService.ts";
+
+export const workflowRecordings = serviceToken<Lazy<DesktopWorkflowRecorderService>>(
+  "IPC_CAPABILITY_UNAVAILABLE",
+);
 
 export const workflowRecorder: StartStep = {
   name: "workflow recorder",
@@ -12,7 +17,7 @@ export const workflowRecorder: StartStep = {
       host.shell.application.paths.userData,
       host.environment.CORVANE_WORKFLOW_RECORDER_ROOT,
     );
-    host.services.workflowRecorder = lazy(async () => {
+    const recordings = lazy(async () => {
       const { DesktopWorkflowRecorderService } = await import("./recorderService.ts");
       return new DesktopWorkflowRecorderService(root, {
         /** Recording goes on without a connection, and when its user looks into another workspace. */
@@ -26,5 +31,7 @@ export const workflowRecorder: StartStep = {
         },
       });
     });
+    host.services.workflowRecorder = recordings;
+    host.provide(workflowRecordings, recordings);
   },
 };

@@ -5,6 +5,7 @@ import type {
 } from "@corvane/client-sdk/workflowRecorder/recording.ts";
 import { buildWorkflowRecorderSkillPackage } from "@corvane/client-sdk/workflowRecorder/skillPackage.ts";
 import type { SkillUploadFile } from "@corvane/client-sdk/skills/files.ts";
+import type { SkillSummary } from "@corvane/client-sdk/skills/pageModels.ts";
 import type { Locale } from "@corvane/localization";
 import type { WorkflowRecorderActions } from "@corvane/product-ui/workflowRecorder/types.ts";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
@@ -12,18 +13,23 @@ import { mapPermission } from "../workbench/mapping.ts";
 import { analysisPurpose, analyzeRecording, resumeAnalysis } from "./analyzeRecording.ts";
 import { desktopWorkflowCaptureManager as captures } from "./captureManager.ts";
 
+type ImportedSkill = Pick<SkillSummary, "id" | "version">;
+
 interface RecorderContext {
   readonly bridge: DesktopBridgeApi;
   readonly workspaceId: string;
   readonly locale: Locale;
   /** Into the user's own skills. */
-  readonly importSkill: (files: readonly SkillUploadFile[]) => Promise<{ readonly id: string }>;
+  readonly importSkill: (files: readonly SkillUploadFile[]) => Promise<ImportedSkill>;
   readonly startCapture: (
     input: WorkflowRecorderStart,
     microphoneDeviceId?: string,
   ) => Promise<WorkflowRecorderSession>;
   readonly errorMessage: (failure: unknown) => string;
 }
+
+/** Skills that their recordings could not be marked with. Publishing again replaces them. */
+const unmarked = new Map<string, ImportedSkill>();
 
 const toBase64 = (text: string) => new TextEncoder().encode(text).toBase64();
 
@@ -36,7 +42,7 @@ export function createRecorderActions({
   startCapture,
   errorMessage,
 }: RecorderContext): WorkflowRecorderActions {
-  const { modelProviders, workbench, workflowRecorder } = bridge;
+  const { modelProviders, skills, workbench, workflowRecorder } = bridge;
 
   async function publish(id: string, analysis: WorkflowRecorderAnalysis) {
     const recording = (await workflowRecorder.list(workspaceId)).find((each) => each.id === id);
@@ -50,8 +56,14 @@ export function createRecorderActions({
     const files = buildWorkflowRecorderSkillPackage(reviewed, analysis, locale).map(
       ({ path, mediaType, content }) => ({ name: path, path, mediaType, content: toBase64(content) }),
     );
+    const earlier = unmarked.get(id);
+    // Unless the user has changed it since then.
+    if (earlier) await skills.delete(workspaceId, earlier.id, earlier.version).catch(() => undefined);
     const skill = await importSkill(files);
-    return { session: await workflowRecorder.markPublished(workspaceId, id, skill.id), skillId: skill.id };
+    unmarked.set(id, skill);
+    const session = await workflowRecorder.markPublished(workspaceId, id, skill.id);
+    unmarked.delete(id);
+    return { session, skillId: skill.id };
   }
 
   return {

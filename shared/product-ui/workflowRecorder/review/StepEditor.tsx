@@ -70,6 +70,7 @@ function StepForm({ step, onChange }: StepFormProps) {
         <Field label={t("workflowRecorder.review.runtimeQuestion")}>
           <Input
             maxLength={4000}
+            placeholder={t("workflowRecorder.skill.askValue")}
             value={step.runtimeQuestion ?? ""}
             onValueChange={(runtimeQuestion) => onChange({ runtimeQuestion })}
           />

@@ -6,6 +6,7 @@ import { resolveWorkflowRecorderRoot } from "../../configuration/configuration.t
 import type { StartStep } from "../../lifecycle/host.ts";
 import { showDesktopWindow } from "../../window/desktopWindow.ts";
 import { surfaceWindows } from "../../window/surfaceWindow.ts";
+import { workflowRecordings } from "../start.ts";
 import { bindRecorderPage } from "./tokens.ts";
 
 export const workflowRecorderControl: StartStep = {
@@ -17,23 +18,36 @@ export const workflowRecorderControl: StartStep = {
       application.paths.userData,
       environment["CORVANE_WORKFLOW_RECORDER_ROOT"],
     );
+    const abandonCaptures = () => host.find(workflowRecordings)?.current?.abandonCaptures();
     const control = lazy(async () => {
       const [{ ShellWorkflowRecorderControlWindowManager }, { WindowsWorkflowInputCaptureService }] =
         await Promise.all([import("./windowManager.ts"), import("../windows/inputCapture.ts")]);
-      const manager = new ShellWorkflowRecorderControlWindowManager({
+      return new ShellWorkflowRecorderControlWindowManager({
         windows: host.use(surfaceWindows),
         mainWindow: () => host.mainWindow,
         allWindows: () => shell.windows(),
         showMainWindow: () => showDesktopWindow(host),
         positionFile: path.join(root, "control-window.json"),
         createInputCapture: (onInput) => new WindowsWorkflowInputCaptureService(onInput),
-        stopSpeech: (sessionId) => host.services.workflowRecorderSpeech?.current?.stop(sessionId),
+        abandon(sessionId) {
+          abandonCaptures();
+          return host.services.workflowRecorderSpeech?.current?.stop(sessionId);
+        },
       });
-      if (host.mainWindow) manager.bind(host.mainWindow.page);
-      return manager;
     });
     host.services.workflowRecorderControl = control;
-    host.provide(bindRecorderPage, (page: ShellWebPage) => control.current?.bind(page));
+
+    function bind(page: ShellWebPage): void {
+      for (const event of ["navigated", "process-gone", "destroyed"] as const) {
+        page.on(event, () => {
+          // It may not have got as far as its floating window.
+          abandonCaptures();
+          void control.ifLoaded((manager) => manager.release());
+        });
+      }
+    }
+    host.provide(bindRecorderPage, bind);
+    if (host.mainWindow) bind(host.mainWindow.page);
     host.identityFollowers.push({
       failureCode: "WORKFLOW_RECORDER_CONTROL_FAILED",
       reconcile: (state) => control.current?.reconcile(state),

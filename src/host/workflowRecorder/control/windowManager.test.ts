@@ -1,6 +1,7 @@
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test, vi } from "vitest";
+import type { DesktopAuthState } from "../../../shared/identity/authState.ts";
 import {
   DESKTOP_SHELL_COMMAND_CHANNEL,
   DESKTOP_WORKFLOW_RECORDER_CONTROL_COMMAND_CHANNEL,
@@ -21,7 +22,7 @@ async function setUp() {
     start: vi.fn(async () => true),
     stop: vi.fn(async () => {}),
     dispose: vi.fn(),
-    stopSpeech: vi.fn(),
+    abandon: vi.fn(),
   };
   const manager = new ShellWorkflowRecorderControlWindowManager({
     windows: {
@@ -37,9 +38,8 @@ async function setUp() {
     showMainWindow: vi.fn(),
     positionFile,
     createInputCapture: () => input,
-    stopSpeech: input.stopSpeech,
+    abandon: input.abandon,
   });
-  manager.bind(main.page);
   return { manager, main, opened, input, positionFile };
 }
 
@@ -80,20 +80,37 @@ test("a recording that is paused while the system's input still starts stays pau
 });
 
 test("no floating window outlives the page that records, not even one that was still opening", async () => {
-  const { manager, main, opened, input } = await setUp();
+  const { manager, opened, input } = await setUp();
   await manager.open(opening);
-  main.page.emit("navigated");
+  await manager.release();
   expect([manager.snapshot(), opened[0]?.destroyed]).toEqual([null, true]);
 
   const started = Promise.withResolvers<boolean>();
   input.start.mockReturnValueOnce(started.promise);
   const second = manager.open({ ...opening, sessionId: "two" });
-  main.page.emit("process-gone", { reason: "crashed", exitCode: 1 });
+  const released = manager.release();
   started.resolve(true);
   await expect(second).rejects.toThrow();
   expect(opened.every(({ destroyed }) => destroyed)).toBe(true);
   expect(input.stop).toHaveBeenLastCalledWith("two");
-  expect(input.stopSpeech.mock.calls).toEqual([["one"], ["two"]]);
+  await released;
+  expect(input.abandon.mock.calls).toEqual([["one"], ["two"]]);
+});
+
+test("a recording ends when its user signs out, and not when they look into another workspace", async () => {
+  const { manager, main, opened, input } = await setUp();
+  await manager.open(opening);
+  const signedIn = { authenticated: true, workspaces: [{ id: "other" }, { id: "workspace" }] };
+  await manager.reconcile(signedIn as DesktopAuthState);
+  expect([manager.snapshot()?.phase, opened[0]?.destroyed]).toEqual(["recording", false]);
+
+  await manager.reconcile({ authenticated: false } as DesktopAuthState);
+  expect([manager.snapshot(), opened[0]?.destroyed]).toEqual([null, true]);
+  expect(main.sent).toContainEqual([
+    DESKTOP_WORKFLOW_RECORDER_CONTROL_COMMAND_CHANNEL,
+    { sessionId: "one", command: "stop" },
+  ]);
+  expect(input.abandon).toHaveBeenCalledWith("one");
 });
 
 test("the window comes back where it was left, as long as all of it is seen there", async () => {

@@ -7,7 +7,7 @@ import {
   parseJson,
   valueAt,
 } from "@corvane/client-sdk/validation/values.ts";
-import type { ShellWebPage, ShellWindow } from "../../../../platform/desktop-shell/index.ts";
+import type { ShellWindow } from "../../../../platform/desktop-shell/index.ts";
 import { createSerialQueue } from "../../../shared/async/serialQueue.ts";
 import type { DesktopAuthState } from "../../../shared/identity/authState.ts";
 import {
@@ -62,8 +62,8 @@ export interface ControlWindowOptions {
   readonly createInputCapture?: (
     onInput: (event: WorkflowRecorderDesktopClickEvent) => void,
   ) => WorkflowInputCapture;
-  /** For a recording whose page can't do it any more. */
-  readonly stopSpeech?: (sessionId: string) => unknown;
+  /** Ends whatever else belongs to a recording whose page can't do it any more. */
+  readonly abandon?: (sessionId: string) => unknown;
 }
 
 export interface ControlOpening {
@@ -186,13 +186,6 @@ export class ShellWorkflowRecorderControlWindowManager {
     this.#sendCommand(sessionId, command);
   }
 
-  /** A recording ends with the page that records. */
-  bind(page: ShellWebPage): void {
-    for (const event of ["navigated", "process-gone", "destroyed"] as const) {
-      page.on(event, () => void this.#release());
-    }
-  }
-
   /** Nobody's screen is filmed once they have signed out. Another of their workspaces may be opened. */
   async reconcile(state: DesktopAuthState): Promise<void> {
     const recording = this.#state;
@@ -200,7 +193,16 @@ export class ShellWorkflowRecorderControlWindowManager {
     const { sessionId, workspaceId } = recording;
     if (state.authenticated && state.workspaces.some(({ id }) => id === workspaceId)) return;
     this.#sendCommand(sessionId, "stop");
-    await this.#release();
+    await this.release();
+  }
+
+  /** A recording ends with the page that records. */
+  async release(): Promise<void> {
+    const state = this.#state;
+    if (!state) return;
+    this.#close();
+    this.#push();
+    await Promise.all([this.#stopInput(state.sessionId), this.#options.abandon?.(state.sessionId)]);
   }
 
   async dispose(): Promise<void> {
@@ -228,14 +230,6 @@ export class ShellWorkflowRecorderControlWindowManager {
     this.#state = undefined;
     this.#window = undefined;
     window?.destroy();
-  }
-
-  async #release(): Promise<void> {
-    const state = this.#state;
-    if (!state) return;
-    this.#close();
-    this.#push();
-    await Promise.all([this.#stopInput(state.sessionId), this.#options.stopSpeech?.(state.sessionId)]);
   }
 
   #push(): void {

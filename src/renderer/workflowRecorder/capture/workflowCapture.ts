@@ -6,9 +6,10 @@ import {
   type WorkflowRecorderAction,
   type WorkflowRecorderEvent,
 } from "@corvane/client-sdk/workflowRecorder/events.ts";
-import type {
-  WorkflowRecorderSession,
-  WorkflowRecorderStart,
+import {
+  RECORDER_CHUNK_MS,
+  type WorkflowRecorderSession,
+  type WorkflowRecorderStart,
 } from "@corvane/client-sdk/workflowRecorder/recording.ts";
 import type { DesktopBridgeApi } from "../../../bridge/api.ts";
 import { createSerialQueue } from "../../../shared/async/serialQueue.ts";
@@ -20,7 +21,6 @@ import { recorderTexts } from "./recorderTexts.ts";
 import { isPageSpeechAvailable, SpeechTranscription, type NativeSpeech } from "./speech.ts";
 import { VideoUpload } from "./videoUpload.ts";
 
-const CHUNK_MS = 1000;
 const FALLBACK_KEYFRAME_INTERVAL_MS = 12_000;
 /** So that the picture shows what an action has done. */
 const ACTION_KEYFRAME_DELAY_MS = 300;
@@ -278,7 +278,7 @@ export class DesktopWorkflowCapture {
     for (const track of screen.getVideoTracks()) {
       track.addEventListener("ended", () => void this.#stopWithScreen(), { once: true });
     }
-    recorder.start(CHUNK_MS);
+    recorder.start(RECORDER_CHUNK_MS);
     void this.#captureScreen("workflowRecorder.capture.startFrame", true);
     this.#fallbackTimer = setInterval(
       () => void this.#captureScreen("workflowRecorder.capture.fallbackFrame", false),
