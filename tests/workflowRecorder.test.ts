@@ -108,9 +108,15 @@ test("a floating window pauses and stops a recording, and a crash leaves what wa
   expect(await playedSeconds(app.page, await videoOf(stopped!))).toBeGreaterThan(0.5);
 
   await record("另一次");
-  await chunks(3);
+  await chunks(2);
   await app.page.reload();
   await vi.waitUntil(() => !controls());
+  const [lost] = await list();
+  expect(lost).toMatchObject({ title: "另一次", state: "failed" });
+  expect(lost?.durationMs).toBeGreaterThanOrEqual(2000);
+
+  await record("第三次");
+  await chunks(2);
   await app.quit("SIGKILL");
   await app.restart();
   expect(Boolean(controls())).toBe(false);

@@ -39,6 +39,7 @@ const MAX_TRANSCRIPT_CHARS = 100_000;
 const MAX_RAW_RESPONSE_CHARS = 200_000;
 const MAX_DURATION_MS = 86_400_000;
 const MAX_LISTED = 100;
+const READ_AT_ONCE = 32;
 const MAX_ANALYSIS_FRAMES = 8;
 const MAX_ANALYSIS_FRAME_TOTAL_BYTES = 8 * 1024 * 1024;
 
@@ -103,13 +104,15 @@ export class DesktopWorkflowRecorderService implements WorkflowRecorderPort {
   async list(workspaceId: string): Promise<readonly WorkflowRecorderSession[]> {
     const ownerKey = await this.#owner(workspaceId);
     await mkdir(this.#root, { recursive: true, mode: 0o700 });
-    const listed: StoredRecording[] = [];
-    for (const id of await recordingIds(this.#root)) {
-      // One damaged recording must not hide the others.
-      const recording = await this.#readSettled(id, workspaceId, ownerKey).catch(() => undefined);
-      if (recording) listed.push(recording);
-    }
-    return listed.toSorted((one, other) => (one.updatedAt < other.updatedAt ? 1 : -1)).slice(0, MAX_LISTED);
+    const listed: (StoredRecording | undefined)[] = [];
+    const ids = await recordingIds(this.#root);
+    // One damaged recording must not hide the others.
+    const read = (id: string) => this.#readSettled(id, workspaceId, ownerKey).catch(() => undefined);
+    while (ids.length > 0) listed.push(...(await Promise.all(ids.splice(-READ_AT_ONCE).map(read))));
+    return listed
+      .filter((each) => each !== undefined)
+      .toSorted((one, other) => (one.updatedAt < other.updatedAt ? 1 : -1))
+      .slice(0, MAX_LISTED);
   }
 
   async start(workspaceId: string, input: WorkflowRecorderStart): Promise<WorkflowRecorderSession> {

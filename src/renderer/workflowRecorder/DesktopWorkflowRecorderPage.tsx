@@ -1,3 +1,4 @@
+import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import type { SkillUploadFile } from "@corvane/client-sdk/skills/files.ts";
 import { canOpenSettingsTab, settingsTabRoute } from "@corvane/client-sdk/productSettings/tabs.ts";
 import type { WorkflowRecorderStart } from "@corvane/client-sdk/workflowRecorder/recording.ts";
@@ -82,8 +83,11 @@ export function DesktopWorkflowRecorderPage() {
         ...(microphoneDeviceId !== undefined && { microphoneDeviceId }),
         speechLanguage: locale,
         onTranscript: () => undefined,
-        onError: (failure) =>
-          productToast.error(errorMessage(failure), { id: WORKFLOW_RECORDER_ERROR_TOAST_ID }),
+        onError(failure) {
+          // Signing out ends a recording, which keeps what it has.
+          if (failureText(failure).includes("DESKTOP_AUTH_REQUIRED")) return;
+          productToast.error(errorMessage(failure), { id: WORKFLOW_RECORDER_ERROR_TOAST_ID });
+        },
         onMicrophoneUnavailable(failure) {
           console.warn("WORKFLOW_RECORDER_MICROPHONE_UNAVAILABLE", failure);
           productToast.warning(t("workflowRecorder.warning.microphoneUnavailable"));
