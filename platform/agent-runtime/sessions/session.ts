@@ -17,6 +17,7 @@ const CLOSE_GRACE_MS = 700;
 
 /** A sub-agent has its own skills, and neither the user's nor the screen. */
 const SUBAGENT_CAPABILITIES = [
+  "knowledgeTools",
   "mediaTools",
   "digitalEmployeeContext",
   "employeeReplyEvaluation",
@@ -24,7 +25,7 @@ const SUBAGENT_CAPABILITIES = [
 ];
 
 /** A graph's node works for the user, with their skills, but doesn't control the screen. */
-const NODE_CAPABILITIES = ["mediaTools", "personalSkillLibrary"];
+const NODE_CAPABILITIES = ["knowledgeTools", "mediaTools", "personalSkillLibrary"];
 
 export type SessionChannel = Pick<Connection, "notify" | "request">;
 type SessionMemory = Pick<SessionLog, "write" | "flush" | "search" | "close">;

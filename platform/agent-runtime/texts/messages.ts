@@ -261,6 +261,19 @@ const texts = {
     "{name} を記憶に取り込む",
     "{name}을(를) 기억으로 가져오기",
   ],
+  knowledgeSearch: [
+    "在知识中心查找“{query}”",
+    "Look up “{query}” in the knowledge centre",
+    "ナレッジで「{query}」を調べる",
+    "지식 센터에서 “{query}” 찾기",
+  ],
+  knowledgeLibraries: [
+    "查看知识中心的资料库",
+    "Look at the knowledge centre's libraries",
+    "ナレッジのライブラリを確認",
+    "지식 센터의 라이브러리 살펴보기",
+  ],
+  knowledgeRead: ["阅读资料", "Read a document", "資料を読む", "문서 읽기"],
   wikiList: ["查看 Wiki", "Look into the wiki", "Wiki を確認", "Wiki 살펴보기"],
   wikiRead: ["读取笔记 {name}", "Read the note {name}", "ノート {name} を読む", "노트 {name} 읽기"],
   wikiWrite: [

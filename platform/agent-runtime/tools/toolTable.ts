@@ -14,6 +14,7 @@ import { readFile } from "./files/readFile.ts";
 import { searchFiles } from "./files/searchFiles.ts";
 import { writeFile } from "./files/writeFile.ts";
 import { finish } from "./finish.ts";
+import { knowledgeDocuments, knowledgeRead, knowledgeSearch } from "./knowledge/knowledgeTools.ts";
 import { analyzeMedia, localGenerationTools, transcribeAudio } from "./media/mediaTools.ts";
 import { memoryForget, memoryImport, memorySave, memorySearch } from "./memory/memoryTools.ts";
 import { homeApprovalTools, homeTodoTools, homeTools } from "./home/homeTools.ts";
@@ -112,6 +113,7 @@ const TOOL_TABLE: readonly ToolRow[] = [
     capability: "todayHomeAutoApproval",
     when: ({ session }) => !session.parent,
   },
+  { tools: [knowledgeSearch, knowledgeDocuments, knowledgeRead], capability: "knowledgeTools" },
   { tools: [wikiList], capability: "personalWikiList" },
   { tools: [wikiRead], capability: "personalWikiRead" },
   { tools: [wikiFolders, wikiWrite], capability: "personalWikiWrite" },

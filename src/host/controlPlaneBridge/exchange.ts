@@ -2,7 +2,12 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import type { KeltToolName } from "@corvane/assistant-runtime/ostrel-kelt/engine.ts";
 import type { Fetch } from "../network/proxiedFetch.ts";
 
-export type KnowledgeBrowser = (input: unknown, origin: string) => Promise<unknown>;
+/** `readPayload` is for a payload that is read only once the request has been allowed. */
+export type KnowledgeBrowser = (
+  input: unknown,
+  origin: string,
+  readPayload?: () => Promise<unknown>,
+) => Promise<unknown>;
 export type DocumentPageRenderer = (input: Record<string, unknown>, signal: AbortSignal) => Promise<unknown>;
 
 /** Runs a Kelt tool for a task's member; `reauthorize` fails once the task may no longer use it. */

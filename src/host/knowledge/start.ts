@@ -1,4 +1,5 @@
 import { lazy } from "../../shared/async/lazy.ts";
+import { knowledgeBrowser } from "../controlPlaneBridge/start.ts";
 import { knowledgeImages } from "../files/fileScheme.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import type { StartStep } from "../lifecycle/host.ts";
@@ -22,6 +23,16 @@ export const knowledgeCenter: StartStep = {
       streamImage: async (request) => (await service.load()).streamImage(request),
     });
     host.provide(workbenchPorts.knowledgeTool, service);
+    const browserBridge = lazy(async () => {
+      const [{ knowledgeBrowserBridge }, knowledge, privacy] = await Promise.all([
+        import("../../main/knowledge/browserBridge.ts"),
+        service.load(),
+        host.services.desensitization?.load(),
+      ]);
+      if (!privacy) throw new Error("sourceBridgeUnavailable");
+      return knowledgeBrowserBridge(knowledge, privacy);
+    });
+    host.provide(knowledgeBrowser, async (...request) => (await browserBridge.load())(...request));
     host.quit.atOnce.push(() => service.ifLoaded((loaded) => loaded.close()));
   },
 };

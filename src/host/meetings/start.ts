@@ -73,7 +73,8 @@ export const meetings: StartStep = {
         installExternalNavigation(window, {
           externalUrls: createExternalUrlPolicy(host.shell),
           controlPlaneUrl: host.use(applicationEndpoints).apiUrl,
-          isTrustedPreview: (url) => service.current?.isOfficeFrameUrl(url) ?? false,
+          isTrustedPreview: (url) =>
+            [service, host.services.knowledgeCenter].some((each) => each?.current?.isOfficeFrameUrl(url)),
         }),
     });
     const service = createService(host, apiUrl, windows);

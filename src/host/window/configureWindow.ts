@@ -32,6 +32,7 @@ const trustedPreviews: readonly ((host: DesktopHost, url: string) => boolean)[] 
   (host, url) => host.services.feedback?.current?.isOfficeFrameUrl(url) ?? false,
   (host, url) => host.services.skills?.current?.isOfficeFrameUrl(url) ?? false,
   (host, url) => host.find(meetingsService)?.current?.isOfficeFrameUrl(url) ?? false,
+  (host, url) => host.services.knowledgeCenter?.current?.isOfficeFrameUrl(url) ?? false,
 ];
 
 /** The cloud sandbox's predicate for its desktops, which forbid frames by default. It is asked for every load. */

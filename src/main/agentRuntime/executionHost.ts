@@ -9,6 +9,7 @@ import type { ModelAccess } from "@corvane/client-sdk/agentRuntime/modelSettings
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { MediaGenerationOperation } from "@corvane/client-sdk/media/clients.ts";
 import type { McpResolver } from "../connectors/ports.ts";
+import type { DesktopKnowledgeCenterService } from "../knowledge/service.ts";
 import type { DesktopAutopilotsService } from "../automations/service.ts";
 import type { DesktopAgentsService } from "../agents/service.ts";
 import type { DesktopDigitalCompanionService } from "../digitalCompanion/service.ts";
@@ -129,6 +130,8 @@ export type DigitalEmployeeCreator = Pick<
   "createDigitalEmployeeFromWorkbench" | "startEmployeeOrchestrationFromWorkbench"
 >;
 
+export type KnowledgeTool = Pick<DesktopKnowledgeCenterService, "invoke">;
+
 export type AutomationCreator = Pick<
   DesktopAutopilotsService,
   "createAutomationFromWorkbench" | "manageAutomationFromWorkbench"
@@ -177,7 +180,7 @@ export interface AgentExecutionHost {
   readonly workMessageSender?: WorkMessageSender;
   readonly personalWikiTool?: WorkbenchWikiTools;
   readonly companionMemoryTool?: CompanionMemoryTool;
-  readonly knowledgeTool?: object;
+  readonly knowledgeTool?: KnowledgeTool;
   readonly mediaGenerationTool?: MediaGenerationTool;
   readonly keltTool?: Offers<"invoke" | "importProfile">;
   readonly todayHomeTool?: TodayHomeTool;

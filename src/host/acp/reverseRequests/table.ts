@@ -7,6 +7,7 @@ import { companionMemoryTools } from "./companionMemory.ts";
 import { deliverCloudAttachments } from "./deliverCloudAttachments.ts";
 import { employeeScreenshot } from "./employeeScreenshot.ts";
 import { generateMedia } from "./generateMedia.ts";
+import { knowledgeTool } from "./knowledge.ts";
 import { personalWikiTools } from "./personalWiki.ts";
 import type { ReverseRequest } from "./request.ts";
 import { skillTools } from "./skills.ts";
@@ -29,6 +30,7 @@ export const reverseRequests: ReadonlyMap<string, ReverseRequest> = new Map(
     ...employeeTools,
     ...automationTools,
     ...companionMemoryTools,
+    knowledgeTool,
     ...personalWikiTools,
     ...skillTools,
     sendWorkMessage,

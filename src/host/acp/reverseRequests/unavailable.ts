@@ -4,8 +4,6 @@ import type { ReverseRequest } from "./request.ts";
 
 /** The tools whose services this client doesn't have, and the code that says so. */
 const tools: readonly (readonly [method: string, code: string])[] = [
-  ["corvane/session/knowledge_tool", "KNOWLEDGE_QUERY_FAILED"],
-
   ["corvane/session/kelt_tool", "OSTREL_KELT_REQUEST_FAILED"],
   ["corvane/session/kelt_profile_import", "OSTREL_KELT_SCOPE_INVALID"],
 ];
