@@ -17,6 +17,7 @@ export { employeeMemory } from "./agents/memory/memory.ts";
 export { eventLog } from "./events/eventLog.ts";
 export { executionRequests } from "./executions/executionRequests.ts";
 export { executions } from "./executions/executions.ts";
+export { externalTodos } from "./externalTodos/externalTodos.ts";
 export { feedback } from "./feedback/feedback.ts";
 export { files } from "./files/files.ts";
 export { firstRunGuide } from "./onboarding/firstRunGuide.ts";

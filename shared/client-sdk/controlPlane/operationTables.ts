@@ -1,6 +1,7 @@
 // The tables that make up the control-plane client: one line each, sorted.
 export { accountOperations } from "./operations/account.ts";
 export { agentRunOperations } from "./operations/agentRuns.ts";
+export { autoApprovalOperations, unifiedTodoOperations } from "./operations/externalTodos.ts";
 export { automationOperations } from "./operations/automations.ts";
 export { builtinSkillOperations } from "./operations/builtinSkills.ts";
 export { cloudSandboxOperations } from "./operations/cloudSandbox.ts";
@@ -13,6 +14,7 @@ export { documentOperations } from "./operations/documents.ts";
 export { employeeKnowledgeOperations } from "./operations/employeeKnowledge.ts";
 export { employeeMemoryOperations } from "./operations/employeeMemory.ts";
 export { executionOperations, executionRequestOperations } from "./operations/executions.ts";
+export { externalTodoOperations, keltWebSessionOperations } from "./operations/externalTodos.ts";
 export { feedbackOperations } from "./operations/feedback.ts";
 export { fileOperations } from "./operations/files.ts";
 export { firstRunGuideOperations } from "./operations/firstRunGuide.ts";

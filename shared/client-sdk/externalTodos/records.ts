@@ -86,6 +86,8 @@ export interface ExternalTodoAuthorizationResult {
 }
 
 export interface ExternalTodoAuthorization extends ExternalTodoAuthorizationResult {
+  /** The site could not be asked: the rest is what is known since `lastSyncedAt`. */
+  readonly isUnreachable?: boolean;
   readonly lastSyncedAt?: string;
 }
 

@@ -1,27 +1,22 @@
-import { isOneOf, isRecord, isString, isTextList, parseJson } from "../validation/values.ts";
-
-const decisions = ["APPROVE", "REJECT", "NEEDS_INFO"] as const;
-const MAXIMUM_ITEM_LENGTH = 300;
+import * as z from "zod/mini";
+import { tryParse } from "../validation/parse.ts";
+import { boundedString, list } from "../validation/schemas.ts";
+import { isString, parseJson } from "../validation/values.ts";
 
 /** What a model proposes to do with a to-do that waits for approval. */
-export interface ApprovalSuggestion {
-  readonly decision: (typeof decisions)[number];
-  readonly keyFacts: readonly string[];
-  readonly reasons: readonly string[];
-  readonly missingInfo: readonly string[];
-}
+export const approvalSuggestionSchema = z.lazy(() => {
+  const texts = (min = 0) => list(boundedString(300), Infinity, min);
+  return z.object({
+    decision: z.enum(["APPROVE", "REJECT", "NEEDS_INFO"]),
+    keyFacts: texts(),
+    reasons: texts(1),
+    missingInfo: texts(),
+  });
+});
+export type ApprovalSuggestion = z.output<typeof approvalSuggestionSchema>;
 
-const isItemList = (value: unknown): value is string[] =>
-  isTextList(value) && value.every(({ length }) => length <= MAXIMUM_ITEM_LENGTH);
-
-export function parseApprovalSuggestion(text: unknown): ApprovalSuggestion | undefined {
-  const suggestion = isString(text) ? parseJson(text) : undefined;
-  if (!isRecord(suggestion)) return undefined;
-  const { decision, keyFacts, reasons, missingInfo } = suggestion;
-  if (!isOneOf(decision, decisions) || !isItemList(keyFacts)) return undefined;
-  if (!isItemList(reasons) || reasons.length === 0 || !isItemList(missingInfo)) return undefined;
-  return { decision, keyFacts, reasons, missingInfo };
-}
+export const parseApprovalSuggestion = (text: unknown): ApprovalSuggestion | undefined =>
+  isString(text) ? tryParse(approvalSuggestionSchema, parseJson(text)) : undefined;
 
 const BLANKS = "[^\\S\\r\\n]";
 

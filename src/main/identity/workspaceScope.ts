@@ -11,6 +11,8 @@ export type ScopeIdentity = Pick<DesktopAuthService, "status" | "requireSession"
 /** Who calls and in which workspace; resolved again for each call and never sent to a page. */
 export interface WorkspaceScope extends WorkbenchOwnerScope {
   readonly role: string;
+  /** The login's. */
+  readonly sessionId: string;
   readonly bearer: string;
   readonly workspace: SignedInWorkspace;
   readonly state: SignedInState;
@@ -91,6 +93,7 @@ export function workspaceScope(
         }),
       }),
       role: rest.workspace.role,
+      sessionId,
       async verify() {
         const now = await resolve(workspaceId);
         if (now.sessionId !== sessionId || !sameWorkbenchOwner(owner, now.owner)) throw changed();

@@ -1,4 +1,6 @@
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
+import type { Lazy } from "../../shared/async/lazy.ts";
+import type { KeltIntegration } from "../externalTodos/core.ts";
 import type { WorkspaceScope, WorkspaceScopeRules } from "../identity/workspaceScope.ts";
 import { safeDesktopApplicationUrl, type DesktopApplicationEndpoints } from "../shell/endpoints.ts";
 
@@ -13,6 +15,9 @@ export const SETTINGS_SCOPE: WorkspaceScopeRules = {
 export interface ProductSettingsAuthorization extends DesktopApplicationEndpoints {
   /** Opens an address in the system browser. */
   readonly open: (url: string) => Promise<void>;
+  /** Without it, the to-dos of the office platform Kelt are out of reach. */
+  readonly kelt?: Lazy<KeltIntegration>;
+  readonly reportFailure?: (code: string, facts?: string) => void;
 }
 
 /** What the groups of settings work with. Each is a function of it; the service is all of them together. */

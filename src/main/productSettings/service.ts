@@ -1,5 +1,8 @@
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import { requireWorkspaceAdmin, workspaceScope, type ScopeIdentity } from "../identity/workspaceScope.ts";
+import type { ExternalTodoCore } from "../externalTodos/core.ts";
+import { externalTodoListings } from "../externalTodos/listings.ts";
+import { externalTodoWorkflow } from "../externalTodos/workflow.ts";
 import { administrationCalls } from "./administrationCalls.ts";
 import { connections } from "./connections.ts";
 import { SETTINGS_SCOPE, type ProductSettingsAuthorization, type ProductSettingsCore } from "./core.ts";
@@ -30,9 +33,19 @@ export function createDesktopProductSettingsService(
     },
     authorization,
   };
+  const todos: ExternalTodoCore = {
+    scopeOf: workspaceScope(identity, SETTINGS_SCOPE, client),
+    kelt: authorization?.kelt,
+    authorization,
+    applications: new Map(),
+    authorizations: new Map(),
+    reportFailure: (code, facts) => authorization?.reportFailure?.(code, facts),
+  };
   return {
     ...administrationCalls(core),
     ...connections(core),
+    ...externalTodoListings(todos),
+    ...externalTodoWorkflow(todos),
     ...firstRunGuide(core),
     ...folderConsent(core),
     ...personalPreferences(core),

@@ -1,0 +1,71 @@
+import {
+  externalTodoOperations,
+  keltWebSessionOperations,
+} from "@corvane/client-sdk/controlPlane/operations/externalTodos.ts";
+import { controlPlaneModule } from "../module.ts";
+import { provide, serviceKey } from "../services.ts";
+import { applicationTable, oauthCredential } from "./applications.ts";
+import { exampleApplications, exampleApplicationsMigration } from "./exampleApplication.ts";
+import {
+  keltContext,
+  keltContextWithSession,
+  keltSessionsMigration,
+  revokeKeltSession,
+  shareKeltSession,
+} from "./keltSessions.ts";
+import { forgetUnfinishedSuggestions, suggest, suggestionLogTable } from "./suggestions.ts";
+import { completeTodo, getTodo, listTodos, syncTodos, todosMigration } from "./todos.ts";
+
+const examples = serviceKey<ReturnType<typeof exampleApplications>>("example to-do applications");
+
+export const externalTodos = controlPlaneModule({
+  name: "external to-dos",
+  operations: { ...externalTodoOperations, ...keltWebSessionOperations },
+  migrations: {
+    "create-applications": applicationTable.createTable(),
+    "create-todos": todosMigration,
+    "create-kelt-sessions": keltSessionsMigration,
+    "create-suggestion-logs": suggestionLogTable.createTable(),
+    "create-examples": exampleApplicationsMigration,
+  },
+  provides: [provide(examples, exampleApplications)],
+  handlers: (plane) => ({
+    listExternalTodosV1(
+      caller,
+      _tenantId,
+      _workspaceId,
+      status,
+      applicationId,
+      query,
+      page,
+      pageSize,
+      excludesVendor,
+      vendorApplicationIds,
+    ) {
+      plane.service(examples).ensure(caller);
+      const request = { status, applicationId, query, page, pageSize, excludesVendor, vendorApplicationIds };
+      return listTodos(plane, caller, request);
+    },
+    getExternalTodoV1: (caller, _tenantId, _workspaceId, todoId) => getTodo(plane, caller, todoId),
+    syncExternalTodoBatchV1: (caller, _tenantId, _workspaceId, applicationId, batch) =>
+      syncTodos(plane, caller, applicationId, batch),
+    completeExternalTodoV1: (caller, _tenantId, _workspaceId, todoId, tag) =>
+      completeTodo(plane, caller, todoId, tag),
+    generateExternalTodoApprovalSuggestionV1: (caller, _tenantId, _workspaceId, todoId, request) =>
+      suggest(plane, caller, todoId, request),
+    getUnifiedTodoOAuthCredentialV1: (caller, _tenantId, _workspaceId, applicationId) =>
+      oauthCredential(plane, caller, applicationId),
+    getKeltWebSessionV1: (caller, _tenantId, _workspaceId, applicationId) =>
+      keltContextWithSession(plane, caller, applicationId),
+    getKeltDesktopContextV1: (caller, _tenantId, _workspaceId, applicationId) =>
+      keltContext(plane, caller, applicationId),
+    shareKeltSessionV1: (caller, _tenantId, _workspaceId, applicationId, request) =>
+      shareKeltSession(plane, caller, applicationId, request),
+    revokeKeltSessionV1: (caller, _tenantId, _workspaceId, applicationId, request) =>
+      revokeKeltSession(plane, caller, applicationId, request),
+  }),
+  start(plane) {
+    forgetUnfinishedSuggestions(plane);
+    void plane.service(examples).start();
+  },
+});

@@ -1,0 +1,106 @@
+import { randomUUID } from "node:crypto";
+import type { KeltWebSessionContext } from "@corvane/client-sdk/controlPlane/operations/externalTodos.ts";
+import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { openSecret, sealSecret } from "../storage/sealedSecrets.ts";
+import {
+  addressesOf,
+  applicationTable,
+  requireKeltApplication,
+  type TodoApplication,
+} from "./applications.ts";
+import type { TodoOwner } from "./todos.ts";
+
+/** Members' logins at the office platform, as their desktops have shared them. Each is sealed for its member. */
+export const keltSessionsMigration = `
+  CREATE TABLE kelt_sessions (
+    workspace_id TEXT NOT NULL REFERENCES workspaces ON DELETE CASCADE,
+    application_id TEXT NOT NULL,
+    actor_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    generation TEXT NOT NULL,
+    sealed_session TEXT NOT NULL,
+    PRIMARY KEY (workspace_id, application_id, actor_id)
+  ) STRICT, WITHOUT ROWID`;
+
+/** The generation of a copy that doesn't exist yet. */
+const NONE = "none";
+
+const contextOf = ({ workspaceId, actorId }: TodoOwner, applicationId: string) =>
+  `kelt-session:${JSON.stringify([workspaceId, applicationId, actorId])}`;
+
+function findSession({ sql }: ControlPlane, { workspaceId, actorId }: TodoOwner, applicationId: string) {
+  return sql.get`SELECT generation, sealed_session AS sealed FROM kelt_sessions
+    WHERE workspace_id = ${workspaceId} AND application_id = ${applicationId} AND actor_id = ${actorId}` as
+    | { readonly generation: string; readonly sealed: string }
+    | undefined;
+}
+
+export function readKeltSession(
+  plane: ControlPlane,
+  owner: TodoOwner,
+  applicationId: string,
+): string | undefined {
+  const stored = findSession(plane, owner, applicationId);
+  return stored && openSecret(plane, contextOf(owner, applicationId), stored.sealed);
+}
+
+function contextFor(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  application: TodoApplication,
+): KeltWebSessionContext {
+  const { id, pcBaseUrl = "", oauthClientId = null } = application;
+  return {
+    actorId: caller.actorId,
+    application: { id, pcBaseUrl, ...addressesOf(application), oauthClientId },
+    generation: findSession(plane, caller, id)?.generation ?? NONE,
+  };
+}
+
+/** Also for a disabled application, whose logins can still be revoked. */
+export const keltContext = (plane: ControlPlane, caller: WorkspaceCaller, applicationId: string) =>
+  contextFor(plane, caller, applicationTable.get(plane, caller, applicationId));
+
+export function keltContextWithSession(plane: ControlPlane, caller: WorkspaceCaller, applicationId: string) {
+  const context = keltContext(plane, caller, applicationId);
+  const session = readKeltSession(plane, caller, applicationId);
+  return session === undefined ? context : { ...context, session };
+}
+
+/** Another desktop may have shared or revoked a login since the caller looked. */
+function requireGeneration(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  id: string,
+  generation: string,
+): void {
+  if ((findSession(plane, caller, id)?.generation ?? NONE) !== generation)
+    throw new ApiError(409, "OSTREL_KELT_WEB_SESSION_CHANGED");
+}
+
+export function shareKeltSession(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  applicationId: string,
+  { generation, session }: { readonly generation: string; readonly session: string },
+): void {
+  const { id } = requireKeltApplication(plane, caller, applicationId);
+  const sealed = sealSecret(plane, contextOf(caller, id), session);
+  plane.transaction(() => {
+    requireGeneration(plane, caller, id, generation);
+    plane.sql.run`INSERT OR REPLACE INTO kelt_sessions
+      VALUES (${caller.workspaceId}, ${id}, ${caller.actorId}, ${randomUUID()}, ${sealed})`;
+  });
+}
+
+export function revokeKeltSession(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  id: string,
+  { generation }: { readonly generation: string },
+): void {
+  plane.transaction(() => {
+    requireGeneration(plane, caller, id, generation);
+    plane.sql.run`DELETE FROM kelt_sessions
+      WHERE workspace_id = ${caller.workspaceId} AND application_id = ${id} AND actor_id = ${caller.actorId}`;
+  });
+}

@@ -1,0 +1,272 @@
+import {
+  TODO_DONE,
+  TODO_PENDING,
+  type ExternalTodo,
+  type ExternalTodoBatch,
+  type ExternalTodoContent,
+  type ExternalTodoPage,
+  type TodoSuggestionStatus,
+} from "@corvane/client-sdk/externalTodos/records.ts";
+import { appendEvent } from "../events/eventLog.ts";
+import { newId } from "../ids.ts";
+import { ApiError, requireVersion, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { allRows, fragment, joinFragments, type Row } from "../storage/fragments.ts";
+import { parseCount, parsePageSize } from "../storage/paging.ts";
+import type { WorkspaceScope } from "../storage/records.ts";
+import {
+  addressesOf,
+  applicationTable,
+  requireApplication,
+  requireKeltApplication,
+  summaryOf,
+  type TodoApplication,
+} from "./applications.ts";
+
+/**
+ * Members' to-dos of other systems. Lists may be long: they are read by index, and triggers keep the totals.
+ * Only what is pending or done is ever shown.
+ */
+export const todosMigration = `
+  CREATE TABLE external_todos (
+    position INTEGER PRIMARY KEY,
+    id TEXT NOT NULL UNIQUE,
+    workspace_id TEXT NOT NULL REFERENCES workspaces ON DELETE CASCADE,
+    actor_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    application_id TEXT NOT NULL,
+    flow_id TEXT NOT NULL,
+    workflow_type_id TEXT NOT NULL,
+    state INTEGER NOT NULL,
+    received_at TEXT NOT NULL,
+    content TEXT NOT NULL,
+    source_version INTEGER NOT NULL,
+    observed_at TEXT NOT NULL,
+    version INTEGER NOT NULL,
+    suggestion_status TEXT NOT NULL DEFAULT 'NONE',
+    suggestion_version INTEGER,
+    suggestion TEXT,
+    UNIQUE (application_id, actor_id, flow_id)
+  ) STRICT;
+  CREATE INDEX external_todos_of_application
+    ON external_todos (workspace_id, actor_id, application_id, state, received_at);
+  CREATE INDEX external_todos_of_member ON external_todos (workspace_id, actor_id, received_at);
+  CREATE TABLE external_todo_counts (
+    workspace_id TEXT NOT NULL REFERENCES workspaces ON DELETE CASCADE,
+    actor_id TEXT NOT NULL,
+    application_id TEXT NOT NULL,
+    state INTEGER NOT NULL,
+    total INTEGER NOT NULL,
+    PRIMARY KEY (workspace_id, actor_id, application_id, state)
+  ) STRICT, WITHOUT ROWID;
+  CREATE TRIGGER external_todo_added AFTER INSERT ON external_todos BEGIN
+    INSERT INTO external_todo_counts
+      VALUES (NEW.workspace_id, NEW.actor_id, NEW.application_id, NEW.state, 1)
+      ON CONFLICT DO UPDATE SET total = total + 1;
+  END;
+  CREATE TRIGGER external_todo_removed AFTER DELETE ON external_todos BEGIN
+    UPDATE external_todo_counts SET total = total - 1
+      WHERE workspace_id = OLD.workspace_id AND actor_id = OLD.actor_id
+        AND application_id = OLD.application_id AND state = OLD.state;
+  END;
+  CREATE TRIGGER external_todo_moved AFTER UPDATE OF state ON external_todos WHEN OLD.state <> NEW.state BEGIN
+    UPDATE external_todo_counts SET total = total - 1
+      WHERE workspace_id = OLD.workspace_id AND actor_id = OLD.actor_id
+        AND application_id = OLD.application_id AND state = OLD.state;
+    INSERT INTO external_todo_counts
+      VALUES (NEW.workspace_id, NEW.actor_id, NEW.application_id, NEW.state, 1)
+      ON CONFLICT DO UPDATE SET total = total + 1;
+  END`;
+
+export interface TodoOwner extends WorkspaceScope {
+  readonly actorId: string;
+}
+
+function toTodo(row: Row, application: TodoApplication): ExternalTodo {
+  const { suggestion } = row;
+  return {
+    ...(JSON.parse(row["content"] as string) as ExternalTodoContent),
+    id: row["id"] as string,
+    applicationId: application.id,
+    providerType: application.providerType,
+    systemName: application.systemName,
+    ...addressesOf(application),
+    isRemark: row["state"] as number,
+    version: row["version"] as number,
+    aiSuggestionStatus: row["suggestion_status"] as TodoSuggestionStatus,
+    ...(suggestion !== null && { aiApprovalSuggestion: suggestion as string }),
+  };
+}
+
+interface TodoListQuery {
+  readonly status: string;
+  readonly applicationId: string;
+  readonly query: string;
+  readonly page: string;
+  readonly pageSize: string;
+  readonly excludesVendor: string;
+  readonly vendorApplicationIds: string;
+}
+
+/** The totals of the applications whose to-dos may be listed. */
+function countsOf(plane: ControlPlane, { workspaceId, actorId }: TodoOwner) {
+  const rows = plane.sql.all`SELECT application_id AS id, state, total FROM external_todo_counts
+    WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId}`;
+  const totals = new Map(rows.map(({ id, state, total }) => [`${state as number}:${id as string}`, total]));
+  return (state: number, ids: readonly string[]) =>
+    ids.reduce((sum, id) => sum + Number(totals.get(`${state}:${id}`) ?? 0), 0);
+}
+
+export function listTodos(plane: ControlPlane, caller: TodoOwner, request: TodoListQuery): ExternalTodoPage {
+  const applications = applicationTable.list(plane, caller, { where: { enabled: true } });
+  const vendorIds = request.vendorApplicationIds.split(",").filter(Boolean);
+  const isListed = ({ id, providerType }: TodoApplication) =>
+    providerType !== "OSTREL_KELT" ||
+    (request.excludesVendor !== "true" && (vendorIds.length === 0 || vendorIds.includes(id)));
+  const listed = applications.filter(isListed).map(({ id }) => id);
+  const asked = request.applicationId ? listed.filter((id) => id === request.applicationId) : listed;
+
+  const states = { PENDING: [TODO_PENDING], COMPLETED: [TODO_DONE] }[request.status] ?? [
+    TODO_PENDING,
+    TODO_DONE,
+  ];
+  const text = request.query.trim().toLowerCase();
+  const { workspaceId, actorId } = caller;
+  const conditions = [
+    fragment`workspace_id = ${workspaceId}`,
+    fragment`actor_id = ${actorId}`,
+    asked.length === 1
+      ? fragment`application_id = ${asked[0] ?? ""}`
+      : fragment`application_id IN (SELECT value FROM json_each(${JSON.stringify(asked)}))`,
+    states.length === 1 ? fragment`state = ${states[0] ?? 0}` : fragment`state <= ${TODO_DONE}`,
+    ...(text ? [fragment`instr(lower(content ->> '$.title'), ${text}) > 0`] : []),
+  ];
+  const where = joinFragments(conditions, " AND ");
+  const page = parseCount(request.page, "page") || 1;
+  const pageSize = parsePageSize(request.pageSize, { defaultSize: 10 });
+  const rows = allRows(
+    plane,
+    fragment`SELECT * FROM external_todos WHERE ${where}
+      ORDER BY received_at DESC, position DESC LIMIT ${pageSize} OFFSET ${(page - 1) * pageSize}`,
+  );
+  const count = countsOf(plane, caller);
+  const total = text
+    ? Number(
+        allRows(plane, fragment`SELECT count(*) AS total FROM external_todos WHERE ${where}`)[0]?.["total"],
+      )
+    : states.reduce((sum, state) => sum + count(state, asked), 0);
+  const byId = new Map(applications.map((application) => [application.id, application]));
+  return {
+    items: rows.flatMap((row) => {
+      const application = byId.get(row["application_id"] as string);
+      return application ? [toTodo(row, application)] : [];
+    }),
+    total,
+    page,
+    pageSize,
+    pendingCount: count(TODO_PENDING, listed),
+    completedCount: count(TODO_DONE, listed),
+    applicationCounts: applications.map((application) => {
+      const own = isListed(application) ? [application.id] : [];
+      return summaryOf(application, count(TODO_PENDING, own), count(TODO_DONE, own));
+    }),
+  };
+}
+
+function findRow(plane: ControlPlane, { workspaceId, actorId }: TodoOwner, id: string): Row {
+  const row = plane.sql.get`SELECT * FROM external_todos
+    WHERE id = ${id} AND workspace_id = ${workspaceId} AND actor_id = ${actorId}`;
+  // To others it doesn't exist.
+  if (!row) throw new ApiError(404, "UNIFIED_TODO_NOT_FOUND");
+  return row;
+}
+
+export function getTodo(plane: ControlPlane, owner: TodoOwner, id: string): ExternalTodo {
+  const row = findRow(plane, owner, id);
+  return toTodo(row, requireApplication(plane, owner, row["application_id"] as string));
+}
+
+export function announceTodos(plane: ControlPlane, owner: TodoOwner, id: string, version = 1): void {
+  const { tenantId, workspaceId, actorId: targetUserId } = owner;
+  appendEvent(
+    plane,
+    { tenantId, workspaceId, targetUserId },
+    {
+      aggregateType: "external_todo",
+      aggregateId: id,
+      aggregateVersion: version,
+      eventType: "EXTERNAL_TODO_UPDATED",
+    },
+  );
+}
+
+/**
+ * Stores what a system says of a member's to-dos; the same news again changes nothing. News that is older than
+ * what is known is left out: a synchronisation may have read its page before the member acted.
+ */
+export function storeTodos(
+  plane: ControlPlane,
+  owner: TodoOwner,
+  applicationId: string,
+  items: readonly ExternalTodoContent[],
+  observedAt: string,
+): void {
+  const { workspaceId, actorId } = owner;
+  plane.transaction(() => {
+    let changes = 0;
+    for (const item of items) {
+      const { flowId, workflowTypeId, isRemark, receivedAt, sourceVersion } = item;
+      const content = JSON.stringify(item);
+      changes += Number(
+        plane.sql.run`INSERT INTO external_todos (id, workspace_id, actor_id, application_id, flow_id,
+            workflow_type_id, state, received_at, content, source_version, observed_at, version)
+          VALUES (${newId()}, ${workspaceId}, ${actorId}, ${applicationId}, ${flowId}, ${workflowTypeId},
+            ${isRemark}, ${receivedAt}, ${content}, ${sourceVersion}, ${observedAt}, 1)
+          ON CONFLICT (application_id, actor_id, flow_id) DO UPDATE SET
+            workflow_type_id = excluded.workflow_type_id, state = excluded.state,
+            received_at = excluded.received_at, content = excluded.content,
+            source_version = excluded.source_version, observed_at = excluded.observed_at,
+            version = version + 1,
+            suggestion_status = iif(suggestion_status = 'READY' AND suggestion_version <> excluded.source_version,
+              'STALE', suggestion_status)
+          WHERE excluded.source_version > source_version
+            OR (excluded.source_version = source_version AND excluded.observed_at >= observed_at
+              AND excluded.content <> content)`.changes,
+      );
+    }
+    if (changes > 0) announceTodos(plane, owner, applicationId);
+  });
+}
+
+export function syncTodos(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  applicationId: string,
+  { items, observedAt }: ExternalTodoBatch,
+) {
+  const { id } = requireKeltApplication(plane, caller, applicationId);
+  const now = new Date(plane.now()).toISOString();
+  // Nobody observes the future, which no later news could replace.
+  storeTodos(plane, caller, id, items, observedAt && observedAt < now ? observedAt : now);
+  return { observedAt: now };
+}
+
+/** Later than any observation: only a new version replaces what has it. */
+const UNTIL_NEXT_VERSION = "9999";
+
+/** Ticked off here, whatever its system says, until the system has something new to say of it. */
+export function completeTodo(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  id: string,
+  tag: string,
+): ExternalTodo {
+  return plane.transaction(() => {
+    const row = findRow(plane, caller, id);
+    const version = row["version"] as number;
+    requireVersion(tag, version);
+    const now = new Date(plane.now()).toISOString();
+    plane.sql.run`UPDATE external_todos SET state = ${TODO_DONE}, version = version + 1,
+      observed_at = ${UNTIL_NEXT_VERSION}, content = json_set(content, '$.operatedAt', ${now}) WHERE id = ${id}`;
+    announceTodos(plane, caller, id, version + 1);
+    return getTodo(plane, caller, id);
+  });
+}
