@@ -175,7 +175,7 @@ export function externalTodoListings(core: ExternalTodoCore): ExternalTodoListin
       });
     },
 
-    async listExternalTodos(workspaceId, query) {
+    async listExternalTodos(workspaceId, query = {}) {
       const scope = await core.scopeOf(workspaceId);
       const {
         status,
@@ -188,7 +188,7 @@ export function externalTodoListings(core: ExternalTodoCore): ExternalTodoListin
         scope.api.listExternalTodosV1(
           status,
           applicationId,
-          query?.query ?? "",
+          query.query ?? "",
           page,
           pageSize,
           excludesVendor,
@@ -274,7 +274,7 @@ export function externalTodoListings(core: ExternalTodoCore): ExternalTodoListin
   };
 }
 
-const withDefaults = (query: ExternalTodoQuery = {}) => ({
+const withDefaults = (query: ExternalTodoQuery) => ({
   ...query,
   status: query.status ?? "ALL",
   applicationId: query.applicationId ?? "",

@@ -14,6 +14,7 @@ import type {
 } from "@corvane/client-sdk/externalTodos/autoApproval.ts";
 import type {
   AgentTodoPage,
+  AuthorizedExternalTodoPage,
   ExternalTodo,
   ExternalTodoAuthorizationResult,
   ExternalTodoQuery,
@@ -35,15 +36,14 @@ import type { GroupService } from "../../shared/ipc/contract.ts";
 
 /** What the product-settings service offers for to-dos of other systems, one module for each interface. */
 
-export type ExternalTodoListings = Pick<
-  GroupService<typeof externalTodoRequests>,
-  "listExternalTodos" | "synchronizeExternalTodos"
-> & {
+export interface ExternalTodoListings {
+  listExternalTodos(workspaceId: string, query?: ExternalTodoQuery): Promise<AuthorizedExternalTodoPage>;
   listExternalTodosForAgent(
     workspaceId: string,
     query: Pick<ExternalTodoQuery, "status" | "query" | "page" | "pageSize">,
   ): Promise<AgentTodoPage>;
-};
+  synchronizeExternalTodos(workspaceId: string): Promise<void>;
+}
 
 export type ExternalTodoWorkflow = Omit<
   GroupService<typeof externalTodoRequests>,
