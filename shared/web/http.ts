@@ -17,6 +17,10 @@ export interface WebRequest {
   readonly maxBytes?: number;
   /** 45 seconds unless given. */
   readonly timeoutMs?: number;
+  /** Connects without the system's proxy, which would resolve the host once more. */
+  readonly isDirect?: boolean;
+  /** Called with the size of each part of the body as it arrives. */
+  readonly onBytes?: (length: number) => void;
 }
 
 export interface WebResponse {
@@ -40,11 +44,22 @@ async function decoded(response: http.IncomingMessage): Promise<AsyncIterable<Bu
 
 /** One request. It follows no redirect. */
 export async function webRequest(
-  { url, method, headers, body, lookup, maxBytes = MAX_BYTES, timeoutMs = TIMEOUT_MS }: WebRequest,
+  {
+    url,
+    method,
+    headers,
+    body,
+    lookup,
+    maxBytes = MAX_BYTES,
+    timeoutMs = TIMEOUT_MS,
+    isDirect = false,
+    onBytes,
+  }: WebRequest,
   signal: AbortSignal,
 ): Promise<WebResponse> {
   const { request, Agent } = url.protocol === "https:" ? await import("node:https") : http;
-  const agent = new Agent(hasProxy(url) && !isLoopback(url) ? { proxyEnv: process.env } : { lookup });
+  const isProxied = !isDirect && hasProxy(url) && !isLoopback(url);
+  const agent = new Agent(isProxied ? { proxyEnv: process.env } : { lookup });
   try {
     const response = await new Promise<http.IncomingMessage>((resolve, reject) => {
       const options = {
@@ -57,8 +72,10 @@ export async function webRequest(
     });
     const chunks: Buffer[] = [];
     let length = 0;
-    for await (const chunk of await decoded(response)) {
+    const isRaw = headers["Accept-Encoding"] === "identity";
+    for await (const chunk of isRaw ? response : await decoded(response)) {
       chunks.push(chunk);
+      onBytes?.(chunk.length);
       if ((length += chunk.length) > maxBytes) break;
     }
     return {

@@ -12,13 +12,13 @@ export interface PublicResponse extends WebResponse {
 /** Other headers may hold credentials, which are only for the server that the caller has named. */
 const HARMLESS_HEADERS = ["accept", "accept-language", "content-type", "user-agent"];
 
-type Request = Omit<WebRequest, "lookup">;
+export type PublicRequest = Omit<WebRequest, "lookup">;
 
 function redirected(
-  { method = "GET", body, headers, ...request }: Request,
+  { method = "GET", body, headers, ...request }: PublicRequest,
   url: URL,
   status: number,
-): Request {
+): PublicRequest {
   const isRead = method === "GET" || method === "HEAD";
   const becomesRead = !isRead && (status === 303 || (method === "POST" && status < 303));
   const isSameOrigin = url.origin === request.url.origin;
@@ -36,17 +36,26 @@ function redirected(
   };
 }
 
+/** Talks to the public web. It follows no redirect. */
+export async function requestPublicOnce(
+  request: PublicRequest,
+  signal: AbortSignal,
+  addressRules?: AddressRules,
+): Promise<WebResponse> {
+  const lookup = await requirePublicAddress(request.url, addressRules);
+  return webRequest({ ...request, lookup }, signal);
+}
+
 /** Talks to the public web. Every address is checked, also those that redirects name. */
 export async function requestPublic(
-  request: Request,
+  request: PublicRequest,
   signal: AbortSignal,
   addressRules?: AddressRules,
 ): Promise<PublicResponse> {
   let next = request;
   for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects += 1) {
     const { url } = next;
-    const lookup = await requirePublicAddress(url, addressRules);
-    const response = await webRequest({ ...next, lookup }, signal);
+    const response = await requestPublicOnce(next, signal, addressRules);
     const { location } = response.headers;
     const target =
       location !== undefined && /^30[12378]$/.test(`${response.status}`) && URL.parse(location, url);

@@ -36,7 +36,8 @@ export async function writeZip(files: readonly ZipFile[]): Promise<Uint8Array<Ar
     const bytes = typeof file.content === "string" ? encoder.encode(file.content) : file.content;
     const name = encoder.encode(file.name);
     const data = await deflate(bytes);
-    entries.push({ name, data, size: bytes.length, crc: crc32(bytes), offset: directoryStart });
+    const isAscii = name.length === file.name.length;
+    entries.push({ name, isAscii, data, size: bytes.length, crc: crc32(bytes), offset: directoryStart });
     directoryStart += LOCAL_HEADER_LENGTH + name.length + data.length;
     directoryLength += DIRECTORY_HEADER_LENGTH + name.length;
   }
@@ -44,11 +45,11 @@ export async function writeZip(files: readonly ZipFile[]): Promise<Uint8Array<Ar
   const archive = new Uint8Array(directoryStart + directoryLength + END_LENGTH);
   const view = new DataView(archive.buffer);
   let cursor = directoryStart;
-  for (const { name, data, size, crc, offset } of entries) {
+  for (const { name, isAscii, data, size, crc, offset } of entries) {
     // Both headers hold the same fields from here on.
     for (const start of [offset + 4, cursor + 6]) {
       view.setUint16(start, FORMAT_VERSION, true);
-      view.setUint16(start + 2, UTF8_FLAG, true);
+      view.setUint16(start + 2, isAscii ? 0 : UTF8_FLAG, true);
       view.setUint16(start + 4, DEFLATED, true);
       view.setUint16(start + 8, DOS_DATE, true);
       view.setUint32(start + 10, crc, true);

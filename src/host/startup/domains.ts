@@ -38,6 +38,7 @@ export { todayHome } from "../todayHome/start.ts";
 export { updates, updateSchedule } from "../updates/start.ts";
 export { usage } from "../usage/start.ts";
 export { valueFlows } from "../valueFlows/start.ts";
+export { webCapture } from "../knowledge/capture/start.ts";
 export { workItemAttachments } from "../workItems/attachments.ts";
 export { workItems } from "../workItems/start.ts";
 export { workMessageClipboard } from "../groupChats/clipboard/start.ts";

@@ -1,5 +1,5 @@
 import path from "node:path";
-import { Worker } from "node:worker_threads";
+import { Worker, type ResourceLimits } from "node:worker_threads";
 import { unpackFailure, type ThreadMessage, type Call, type Operations } from "./calls.ts";
 import { buffersOf, pack, unpack } from "./parcels.ts";
 
@@ -15,6 +15,7 @@ interface Waiting {
 export class HostThread<Work extends Operations> {
   readonly #entry: URL;
   readonly #onNotification: (notification: unknown) => void;
+  readonly #limits: ResourceLimits;
   readonly #waiting = new Map<number, Waiting>();
   #worker: Worker | undefined;
   #calls = 0;
@@ -27,9 +28,22 @@ export class HostThread<Work extends Operations> {
     name: string,
     caller: string,
     onNotification: (notification: unknown) => void = () => undefined,
+    limits: ResourceLimits = {},
   ) {
     this.#entry = new URL(`./${name}.thread${path.extname(new URL(caller).pathname)}`, caller);
     this.#onNotification = onNotification;
+    this.#limits = limits;
+  }
+
+  /** Loads the thread's code before its first call needs it. */
+  prepare(): void {
+    this.#worker ??= this.#start();
+    if (this.#waiting.size === 0) this.#worker.unref();
+  }
+
+  /** Ends the thread, whatever it is at; calls that wait for it fail. */
+  end(): void {
+    void this.#worker?.terminate();
   }
 
   async call<Name extends keyof Work & string>(
@@ -48,7 +62,7 @@ export class HostThread<Work extends Operations> {
   }
 
   #start(): Worker {
-    const worker = new Worker(this.#entry);
+    const worker = new Worker(this.#entry, { resourceLimits: this.#limits });
     worker.on("message", (message: ThreadMessage) => this.#receive(message));
     let cause: unknown;
     worker.on("error", (failure) => (cause = failure));

@@ -1,0 +1,36 @@
+import { webRequest } from "@corvane/web/http.ts";
+import { serve, type RequestHandler } from "../../../testing/httpServer.ts";
+import { safeGet, type SafeGet, type SafeGetOptions } from "../network/safeGet.ts";
+
+/** An address that tests stand behind. */
+export const PUBLIC_ADDRESS = "93.184.215.14";
+
+export interface Site {
+  /** What a host resolves to; the public address unless given. */
+  readonly addresses?: Readonly<Record<string, readonly string[]>>;
+  readonly handler: RequestHandler;
+}
+
+/** The guarded fetcher, for which every public host is a local server. */
+export async function getFrom({ handler, addresses = {} }: Site): Promise<SafeGet> {
+  const origin = await serve(handler);
+  const connect: SafeGetOptions["connect"] = async ({ url, headers, ...request }, address, signal) => {
+    if (address !== PUBLIC_ADDRESS) throw new Error(`${address} can't be reached.`);
+    const local = new URL(url.pathname + url.search, origin);
+    return webRequest({ ...request, url: local, headers: { ...headers, Host: url.host } }, signal);
+  };
+  const resolve = async (host: string) => addresses[host] ?? [PUBLIC_ADDRESS];
+  return (value, maximum, signal, options) =>
+    safeGet(value, maximum, signal, { resolve, connect, ...options });
+}
+
+/** Answers each path, with 404 for those that are not there. */
+export const pages =
+  (answers: Readonly<Record<string, string | Uint8Array | RequestHandler>>): RequestHandler =>
+  (request, response) => {
+    const answer = answers[request.url ?? ""];
+    if (typeof answer === "function") return answer(request, response);
+    if (answer === undefined) return response.writeHead(404).end();
+    const type = typeof answer === "string" ? "text/html; charset=utf-8" : "image/png";
+    return response.writeHead(200, { "Content-Type": type }).end(answer);
+  };
