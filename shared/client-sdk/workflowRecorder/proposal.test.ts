@@ -72,7 +72,12 @@ test("the recorded actions are a proposal, in their order and without the record
       action: "click",
       semanticTarget: { ...target, windowTitle: "Corvane Workflow Recorder" },
     }),
-    event(4, { action: "key", inputKind: "enter", characterCount: 1, semanticTarget: target }),
+    event(4, {
+      action: "key",
+      inputKind: "enter",
+      characterCount: 1,
+      semanticTarget: { ...target, application: "E\u202eRP" },
+    }),
     event(5, { action: "type", inputKind: "text", characterCount: 7, semanticTarget: target }),
   ];
   const recording = { title: "Claim", objective: "" } as WorkflowRecorderSession;
@@ -83,7 +88,7 @@ test("the recorded actions are a proposal, in their order and without the record
     {
       instruction: "先观察并聚焦“ERP”中的“Edit”，然后按 Enter。",
       evidenceRefs: [
-        "本地语义事件 event-4；动作=key；输入类别=enter；字符数=1；来源=windows-uia；应用=ERP；角色=Edit",
+        "本地语义事件 event-4；动作=key；输入类别=enter；字符数=1；来源=windows-uia；应用=E\u202eRP；角色=Edit",
       ],
     },
     { instruction: "Action 5", inputPolicy: "ask" },

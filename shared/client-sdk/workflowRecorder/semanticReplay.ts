@@ -1,3 +1,4 @@
+import { inWrittenOrder } from "../text/writtenOrder.ts";
 import type { WorkflowRecorderAnalysis, WorkflowRecorderAnalysisStep } from "./analysis.ts";
 import { MAX_RECORDER_ANALYSIS_STEPS } from "./analysis.ts";
 import { WORKFLOW_RECORDER_WINDOW_TITLE, type WorkflowRecorderStoredEvent } from "./events.ts";
@@ -8,7 +9,10 @@ const EVIDENCE = "本地语义事件 event-";
 const cut = (text: string, length: number) => text.slice(0, length).toWellFormed();
 
 /** The name that an element has on the screen stays a name: in quotation marks that it can't close. */
-const quote = (name: string) => `“${name.replaceAll(/[“”"\s]+/g, " ").trim()}”`;
+const quote = (name: string) =>
+  `“${inWrittenOrder(name)
+    .replaceAll(/[“”"\s]+/g, " ")
+    .trim()}”`;
 
 function evidenceOf({
   sequence,

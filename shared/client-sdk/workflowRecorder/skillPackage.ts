@@ -31,7 +31,7 @@ export function buildWorkflowRecorderSkillPackage(
           question: step.runtimeQuestion?.trim() || t("workflowRecorder.skill.askValue"),
         }),
       step.requiresConfirmation && t("workflowRecorder.skill.confirm"),
-      step.instruction,
+      step.instruction !== step.title && step.instruction,
       step.expectedResult.trim() && `${t("workflowRecorder.review.expectedResult")}: ${step.expectedResult}`,
       ...step.assumptions.map(
         (text) => text.trim() && `${t("workflowRecorder.review.assumptions")}: ${text}`,

@@ -227,13 +227,14 @@ export class DesktopWorkflowRecorderService implements WorkflowRecorderPort {
     return this.#serial(id, async () => {
       const recording = await this.#require(workspaceId, owner, id, CAPTURING);
       const stoppedAt = now();
-      const processing = await this.#store(recording, {
+      const stopped: Change = {
         state: "processing",
         transcript: transcriptOf(transcript),
         durationMs: Math.round(durationMs),
         stoppedAt,
         updatedAt: stoppedAt,
-      });
+      };
+      const processing = await this.#store(recording, stopped, true);
       try {
         const files = this.#files(id);
         if (this.#captures.get(id)?.torn !== false) await files.cutBack(processing);

@@ -20,7 +20,7 @@ export function PublishedProposal({ analysis }: { readonly analysis: WorkflowRec
           {analysis.steps.map(({ title, instruction }, index) => (
             <li key={index}>
               <p className="font-medium">{title}</p>
-              <p className="whitespace-pre-wrap text-muted">{instruction}</p>
+              {instruction !== title && <p className="whitespace-pre-wrap text-muted">{instruction}</p>}
             </li>
           ))}
         </ol>

@@ -1,5 +1,6 @@
 import type { Locale } from "@corvane/localization";
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
+import { inWrittenOrder } from "@corvane/client-sdk/text/writtenOrder.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import {
   MAX_RECORDER_EVENT_TEXT,
@@ -78,7 +79,7 @@ const streamsOf = (screen: MediaStream, microphone: MediaStream | undefined) =>
 
 /** What pages may show in one line. */
 const toLine = (text: string): string =>
-  text
+  inWrittenOrder(text)
     .replace(/[\p{Cc}\s]+/gu, " ")
     .trim()
     .slice(0, MAX_ACTION_TEXT);
