@@ -1,3 +1,4 @@
+import path from "node:path";
 import {
   DesktopOstrelKeltService,
   storageWithLogin,
@@ -5,14 +6,18 @@ import {
 } from "@corvane/assistant-runtime/ostrel-kelt/ostrelKelt.ts";
 import type { ExternalTodoContent } from "@corvane/client-sdk/externalTodos/records.ts";
 import { parseApprovalSuggestion } from "@corvane/client-sdk/workItems/approvals.ts";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { startModel } from "../../agent-runtime/testing/model.ts";
 import { startOfficePlatform } from "../../office-platform/site.ts";
+import { browserOf } from "../../office-platform/testing/signIn.ts";
 import { connectTestModel } from "../models/testing/connectTestModel.ts";
 import { controlPlaneModule } from "../module.ts";
 import { provide } from "../services.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
+import { fetchNewTodos } from "./fetching.ts";
 import { exampleOffice } from "./services.ts";
+
+const CLI = path.join(import.meta.dirname, "../../office-platform/ostrel-work-cli/index.js");
 
 /** A workspace with the example office platform. */
 async function start() {
@@ -148,4 +153,32 @@ test("a suggestion is written by the workspace's model, and without one nothing 
 
   await sync([todo("1", { sourceVersion: 2 })]);
   expect((await list()).items).toMatchObject([{ aiSuggestionStatus: "STALE" }]);
+});
+
+test("new to-dos arrive while the desktop is off, for as long as the login is good", async () => {
+  const { plane, site, scope, client, of, applicationId, list } = await start();
+  const member = { ...scope, applicationId };
+  const application = { id: applicationId, pcBaseUrl: site.origin };
+  const records = new Map<string, string>();
+  const desktop = new DesktopOstrelKeltService({
+    storage: {
+      read: async (name) => records.get(name),
+      write: async (name, text) => void records.set(name, text),
+      remove: async (name) => void records.delete(name),
+    },
+    authorizationBrowser: browserOf("1002"),
+    resolveCli: async () => CLI,
+  });
+  await desktop.ensureAuthorization(member, application, "zh-CN");
+  const session = JSON.stringify(await desktop.verifiedWorkflowSession(member, application));
+  const call = [...of(scope), applicationId] as const;
+  await client.shareKeltSessionV1(...call, { generation: "none", session }, scope.accessToken);
+
+  await fetchNewTodos(plane);
+  expect(await list()).toMatchObject({ pendingCount: 2, completedCount: 0 });
+  await desktop.revoke(member);
+  const log = vi.spyOn(console, "error").mockReturnValue();
+  await fetchNewTodos(plane);
+  expect(log.mock.calls).toEqual([[expect.any(String), "OSTREL_KELT_AUTH_EXPIRED"]]);
+  expect(plane.sql.all`SELECT * FROM kelt_sessions`).toEqual([]);
 });

@@ -2,11 +2,15 @@ import {
   externalTodoOperations,
   keltWebSessionOperations,
 } from "@corvane/client-sdk/controlPlane/operations/externalTodos.ts";
-import { controlPlaneModule } from "../module.ts";
+import { taskTokenOperations } from "../executions/services.ts";
+import { ApiError, controlPlaneModule } from "../module.ts";
+import { runPeriodically } from "../periodic.ts";
 import { provide, serviceKey } from "../services.ts";
 import { applicationTable, oauthCredential } from "./applications.ts";
 import { exampleApplications, exampleApplicationsMigration } from "./exampleApplication.ts";
+import { fetchCheckpointsMigration, fetchNewTodos } from "./fetching.ts";
 import {
+  formerMembersMigration,
   keltContext,
   keltContextWithSession,
   keltSessionsMigration,
@@ -15,6 +19,9 @@ import {
 } from "./keltSessions.ts";
 import { forgetUnfinishedSuggestions, suggest, suggestionLogTable } from "./suggestions.ts";
 import { completeTodo, getTodo, listTodos, syncTodos, todosMigration } from "./todos.ts";
+
+/** People's own desktops fetch only while somebody looks at the home. */
+const FETCH_INTERVAL_MS = 5 * 60_000;
 
 const examples = serviceKey<ReturnType<typeof exampleApplications>>("example to-do applications");
 
@@ -27,8 +34,13 @@ export const externalTodos = controlPlaneModule({
     "create-kelt-sessions": keltSessionsMigration,
     "create-suggestion-logs": suggestionLogTable.createTable(),
     "create-examples": exampleApplicationsMigration,
+    "create-fetch-checkpoints": fetchCheckpointsMigration,
+    "forget-former-members": formerMembersMigration,
   },
-  provides: [provide(examples, exampleApplications)],
+  provides: [
+    provide(examples, exampleApplications),
+    provide(taskTokenOperations, () => [keltWebSessionOperations.authorizeTaskKeltV1]),
+  ],
   handlers: (plane) => ({
     listExternalTodosV1(
       caller,
@@ -55,6 +67,11 @@ export const externalTodos = controlPlaneModule({
       suggest(plane, caller, todoId, request),
     getUnifiedTodoOAuthCredentialV1: (caller, _tenantId, _workspaceId, applicationId) =>
       oauthCredential(plane, caller, applicationId),
+    authorizeTaskKeltV1: ({ tenantId, workspaceId, actorId, sessionId, onlyWorkspaceId }) => {
+      // Of the tokens that get here, only a task's is bound to a workspace; its session is the attempt.
+      if (onlyWorkspaceId === undefined) throw new ApiError(403, "TASK_TOKEN_REQUIRED");
+      return { tenantId, workspaceId, actorId, attemptId: sessionId };
+    },
     getKeltWebSessionV1: (caller, _tenantId, _workspaceId, applicationId) =>
       keltContextWithSession(plane, caller, applicationId),
     getKeltDesktopContextV1: (caller, _tenantId, _workspaceId, applicationId) =>
@@ -67,5 +84,6 @@ export const externalTodos = controlPlaneModule({
   start(plane) {
     forgetUnfinishedSuggestions(plane);
     void plane.service(examples).start();
+    return runPeriodically(FETCH_INTERVAL_MS, () => fetchNewTodos(plane));
   },
 });

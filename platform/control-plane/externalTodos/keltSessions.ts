@@ -21,6 +21,13 @@ export const keltSessionsMigration = `
     PRIMARY KEY (workspace_id, application_id, actor_id)
   ) STRICT, WITHOUT ROWID`;
 
+/** Logins and to-dos are the company's, which somebody who has left is no longer part of. */
+export const formerMembersMigration = `
+  CREATE TRIGGER todos_of_former_member AFTER DELETE ON memberships BEGIN
+    DELETE FROM kelt_sessions WHERE workspace_id = OLD.workspace_id AND actor_id = OLD.actor_id;
+    DELETE FROM external_todos WHERE workspace_id = OLD.workspace_id AND actor_id = OLD.actor_id;
+  END`;
+
 /** The generation of a copy that doesn't exist yet. */
 const NONE = "none";
 
@@ -64,6 +71,25 @@ export function keltContextWithSession(plane: ControlPlane, caller: WorkspaceCal
   const context = keltContext(plane, caller, applicationId);
   const session = readKeltSession(plane, caller, applicationId);
   return session === undefined ? context : { ...context, session };
+}
+
+export interface KeltMember extends TodoOwner {
+  readonly applicationId: string;
+}
+
+/** All members whose logins are here, but for disabled accounts. */
+export const listKeltMembers = ({ sql }: ControlPlane): readonly KeltMember[] =>
+  sql.all`SELECT workspaces.tenant_id AS tenantId, workspace_id AS workspaceId, actor_id AS actorId,
+    application_id AS applicationId FROM kelt_sessions
+    JOIN workspaces ON workspaces.id = workspace_id JOIN accounts ON accounts.id = actor_id
+    WHERE accounts.disabled = 0` as never;
+
+/** The platform refuses it. The member's desktop shares another one when it next finds none here. */
+export function dropKeltSession(plane: ControlPlane, owner: KeltMember, refused: string): void {
+  const { workspaceId, actorId, applicationId } = owner;
+  if (readKeltSession(plane, owner, applicationId) !== refused) return;
+  plane.sql.run`DELETE FROM kelt_sessions
+    WHERE workspace_id = ${workspaceId} AND application_id = ${applicationId} AND actor_id = ${actorId}`;
 }
 
 /** Another desktop may have shared or revoked a login since the caller looked. */

@@ -46,7 +46,7 @@ import { workflowPageUrl } from "./workflowPage.ts";
 export * from "./apiInput.ts";
 export { executeOstrelCli, ostrelCliAuthorizationUrl, ostrelCliReadOnly } from "./cli.ts";
 export type * from "./engine.ts";
-export { storageWithLogin } from "./sessions.ts";
+export { parseSharedLogin, storageWithLogin } from "./sessions.ts";
 export { ostrelKeltSiteOrigin, selectOstrelKeltSite } from "./sites.ts";
 export { OstrelTodoSyncStateStore, ostrelTodoSyncDate, synchronizeOstrelTodoPages } from "./todoSync.ts";
 

@@ -42,6 +42,12 @@ export const recordName = (kind: string, ...key: readonly string[]): string =>
 const sessionName = ({ tenantId, workspaceId, actorId, applicationId }: OstrelScope) =>
   recordName("session", tenantId, workspaceId, actorId, applicationId);
 
+const verifiedSchema = z.lazy(() => z.object({ version: z.literal(2), workflow: loginSchema }));
+
+/** Reads a login that a desktop has shared; nothing for one that this engine can't use. */
+export const parseSharedLogin = (text: string): VerifiedWorkflowSession | undefined =>
+  tryParse(verifiedSchema, parseJson(text));
+
 /** Storage in memory with one login, for whoever keeps logins elsewhere, as the control plane does. */
 export function storageWithLogin(
   scope: OstrelScope,

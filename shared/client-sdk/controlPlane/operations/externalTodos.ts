@@ -294,6 +294,12 @@ const generation = z.lazy(() => trimmed(100));
 
 /** The host calls these by plain HTTP, without redirects. */
 export const keltWebSessionOperations = {
+  /** Resolves the task that a task token belongs to, before the desktop lets it use its member's login. */
+  authorizeTaskKeltV1: operation(
+    `POST ${WORKSPACE}/files/task-kelt:authorize`,
+    "tenantId",
+    "workspaceId",
+  ).returns<Record<"tenantId" | "workspaceId" | "actorId" | "attemptId", string>>(),
   getKeltWebSessionV1: operation(
     `GET ${WEB_SESSION}`,
     "tenantId",
