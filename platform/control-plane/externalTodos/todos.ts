@@ -76,6 +76,8 @@ export const todosMigration = `
       ON CONFLICT DO UPDATE SET total = total + 1;
   END`;
 
+const ID_LENGTH = 36;
+
 export interface TodoOwner extends WorkspaceScope {
   readonly actorId: string;
 }
@@ -269,4 +271,50 @@ export function completeTodo(
     announceTodos(plane, caller, id, version + 1);
     return getTodo(plane, caller, id);
   });
+}
+
+/** The oldest first: they have waited longest. */
+export function listPendingTodos(
+  plane: ControlPlane,
+  owner: TodoOwner,
+  applicationId: string,
+  limit: number,
+): ExternalTodo[] {
+  const application = requireApplication(plane, owner, applicationId);
+  return plane.sql.all`SELECT * FROM external_todos
+    WHERE workspace_id = ${owner.workspaceId} AND actor_id = ${owner.actorId}
+      AND application_id = ${applicationId} AND state = ${TODO_PENDING}
+    ORDER BY received_at, position LIMIT ${limit}`.map((row) => toTodo(row, application));
+}
+
+/** The workflow types of which the member has had to-dos, by name. */
+export const workflowTypes = (
+  plane: ControlPlane,
+  { workspaceId, actorId }: TodoOwner,
+  applicationId: string,
+) =>
+  plane.sql.all`SELECT workflow_type_id AS id, count(*) AS todoCount,
+      max(ifnull(content ->> '$.workflowTypeName', workflow_type_id)) AS name FROM external_todos
+    WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId} AND application_id = ${applicationId}
+    GROUP BY workflow_type_id ORDER BY name` as unknown as readonly {
+    readonly id: string;
+    readonly name: string;
+    readonly todoCount: number;
+  }[];
+
+/** The newest to-do of a workflow type, and the newest that is pending. */
+export function sampleTodos(
+  plane: ControlPlane,
+  { workspaceId, actorId }: TodoOwner,
+  applicationId: string,
+  workflowTypeId: string,
+): { readonly latest?: string; readonly pending?: string } {
+  const row = plane.sql.get`SELECT
+      max(received_at || id) AS latest,
+      max(iif(state = ${TODO_PENDING}, received_at || id, NULL)) AS pending FROM external_todos
+    WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId}
+      AND application_id = ${applicationId} AND workflow_type_id = ${workflowTypeId}`;
+  const idIn = (text: unknown) => (typeof text === "string" ? text.slice(-ID_LENGTH) : undefined);
+  const [latest, pending] = [idIn(row?.["latest"]), idIn(row?.["pending"])];
+  return { ...(latest && { latest }), ...(pending && { pending }) };
 }

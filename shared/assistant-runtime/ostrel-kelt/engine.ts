@@ -97,6 +97,14 @@ export interface OstrelSite {
   readonly applicationId?: string;
 }
 
+/** A form as text for a model, and its values by the keys that rules refer to. */
+export interface WorkflowEvidence {
+  readonly context: string;
+  readonly fields: Readonly<Record<string, string>>;
+  /** Those of the form's tables. */
+  readonly rows: readonly Readonly<Record<string, string>>[];
+}
+
 /** A local login of the platform, handed over by an agent's program on this computer. */
 export interface OstrelLocalProfile {
   readonly profile: string;
@@ -167,6 +175,8 @@ export interface OstrelKeltEngine {
   workflowNodes: Call<[todo: OstrelTodo, workflowTypeId: string], readonly WorkflowNode[]>;
   /** The form and its history as text, for a model that judges. */
   workflowContext: Call<[todo: Pick<OstrelTodo, "flowId" | "title">], string>;
+  /** One reading of the form for whoever judges it; an action by an agent then holds only for that form. */
+  workflowEvidence: Call<[todo: Pick<OstrelTodo, "flowId" | "title">], WorkflowEvidence>;
   rejectTargets: Call<[todo: OstrelTodo], readonly WorkflowTarget[]>;
   searchRelatedHistory: Call<[todo: OstrelTodo, query: string], WorkflowHistoryResult>;
   workflowOpenUrl: Call<[todo: OstrelTodo], string>;

@@ -22,12 +22,18 @@ import type {
   SynchronizeTodo,
   TodoSyncDimension,
   VerifiedWorkflowSession,
+  WorkflowEvidence,
   WorkflowLogin,
 } from "./engine.ts";
 import { signInWithBrowser } from "./ostrelKeltStandardOAuth.ts";
 import { performWorkflow, readPlatformDetail, UncertainOperations } from "./ostrelKeltSubmitFlow.ts";
 import { agentDetail, workflowContextText } from "./ostrelKeltTodoContext.ts";
-import { detailWithoutWorkflow, processingMode, workflowDetail } from "./ostrelKeltWorkflowCapabilities.ts";
+import {
+  detailWithoutWorkflow,
+  formValues,
+  processingMode,
+  workflowDetail,
+} from "./ostrelKeltWorkflowCapabilities.ts";
 import { workflowRequestLog } from "./ostrelKeltWorkflowLog.ts";
 import {
   currentUserSchema,
@@ -402,17 +408,27 @@ export class DesktopOstrelKeltService implements OstrelKeltEngine {
     return (await this.#definition(scope, application, workflowTypeId)).nodes;
   }
 
-  workflowContext(
+  async workflowContext(
+    scope: OstrelScope,
+    application: OstrelApplication,
+    todo: Pick<OstrelTodo, "flowId" | "title">,
+  ): Promise<string> {
+    return (await this.workflowEvidence(scope, application, todo)).context;
+  }
+
+  workflowEvidence(
     scope: OstrelScope,
     application: OstrelApplication,
     { flowId: requestId }: Pick<OstrelTodo, "flowId" | "title">,
-  ): Promise<string> {
+  ): Promise<WorkflowEvidence> {
     return this.#use(scope, application, async (connection) => {
       const [detail, log] = await Promise.all([
         readPlatformDetail(connection, requestId),
         connection.queryRaw(KELT_PATHS.log, { requestId, current: 1, size: CONTEXT_LOG_SIZE }),
       ]);
-      return workflowContextText(detail, workflowRequestLog(log, 1, CONTEXT_LOG_SIZE).items);
+      this.#readByAgents.set(keyOf(scope) + requestId, detail.formVersion);
+      const { items } = workflowRequestLog(log, 1, CONTEXT_LOG_SIZE);
+      return { context: workflowContextText(detail, items), ...formValues(detail) };
     });
   }
 

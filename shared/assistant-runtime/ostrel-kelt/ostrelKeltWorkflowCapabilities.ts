@@ -70,10 +70,24 @@ async function readForm(connection: KeltConnection, detail: PlatformDetail): Pro
   }
   const tables = detail.tables.map(({ columns, ...table }) => ({
     ...table,
-    columns: columns.map(({ key, label }) => ({ key: `detail:${table.key}.${key}`, label })),
+    columns: columns.map(({ key, label }) => ({ key: columnKey(table.key, key), label })),
   }));
   return { version: detail.formVersion, fields, tables };
 }
+
+const columnKey = (table: string, column: string) => `detail:${table}.${column}`;
+
+/** By the keys that rules refer to. */
+export const formValues = ({ fields, tables }: PlatformDetail) => ({
+  fields: Object.fromEntries(fields.map(({ key, value }) => [`field:${key}`, value])),
+  rows: tables.flatMap((table) =>
+    table.rows.map((row) =>
+      Object.fromEntries(
+        table.columns.map(({ key }, index) => [columnKey(table.key, key), row[index] ?? ""]),
+      ),
+    ),
+  ),
+});
 
 export async function workflowDetail(
   connection: KeltConnection,

@@ -2,7 +2,6 @@ import { isSupportedLocale } from "@corvane/localization/locales.ts";
 import * as z from "zod/mini";
 import { parse } from "../validation/parse.ts";
 import {
-  boundedString,
   emptyAsAbsent,
   filled,
   integer,
@@ -121,10 +120,8 @@ const workflowQuerySchema = z.lazy(() =>
 );
 export type AutoApprovalWorkflowQuery = z.output<typeof workflowQuerySchema>;
 
-const trialSchema = z.lazy(() =>
-  z.object({ todoId: uuid, entry: entrySchema, locale, workflowContext: z.optional(boundedString(200_000)) }),
-);
-/** The desktop adds `workflowContext`, which it reads from the platform. */
+const trialSchema = z.lazy(() => z.object({ todoId: uuid, entry: entrySchema, locale }));
+/** Tries an entry out on a to-do, without acting. */
 export type AutoApprovalTrialInput = z.output<typeof trialSchema>;
 
 const INVALID = "AUTO_APPROVAL_REQUEST_INVALID";

@@ -26,6 +26,7 @@ export const GUARDED_CAPABILITIES = {
   "value-flow.publish": { resourceType: "value-flow", effects: ["DENY", "ALLOW"] },
   "value-flow.launch": { resourceType: "value-flow", effects: ["DENY", "ALLOW"] },
   "orchestration.publish": { resourceType: "orchestration", effects: ["DENY", "ALLOW"] },
+  "todo.decide": { resourceType: "external-todo", effects: ["DENY", "ALLOW"] },
   "meeting.record": { resourceType: "meeting", effects: ["DENY", "ALLOW"] },
   "desensitization.configure": { resourceType: "desensitization", effects: ["DENY", "ALLOW"] },
 } as const satisfies Record<

@@ -119,6 +119,12 @@ export const guardrailsMessages = defineMessages({
     "オートメーションを実行する",
     "자동화 실행",
   ],
+  "guardrails.capability.todo.decide": [
+    "自动处理外部待办",
+    "Decide on an external to-do automatically",
+    "外部のToDoを自動で処理する",
+    "외부 할 일을 자동으로 처리",
+  ],
   "guardrails.capability.meeting.record": ["录制会议", "Record a meeting", "会議を録音する", "회의 녹음"],
   "guardrails.capability.value-flow.publish": [
     "发布价值流",

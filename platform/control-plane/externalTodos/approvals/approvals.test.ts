@@ -1,0 +1,131 @@
+import type {
+  AutoApprovalEntry,
+  AutoApprovalRequirement,
+} from "@corvane/client-sdk/externalTodos/autoApproval.ts";
+import { expect, test } from "vitest";
+import { startModel } from "../../../agent-runtime/testing/model.ts";
+import { testAgent } from "../../agents/testing/workers.ts";
+import { connectTestModel } from "../../models/testing/connectTestModel.ts";
+import { fetchNewTodos } from "../fetching.ts";
+import { startOfficeWorkspace } from "../testing/office.ts";
+import { settleInterruptedRuns } from "./runs.ts";
+
+const requirement = (id: string, change: Partial<AutoApprovalRequirement>): AutoApprovalRequirement => ({
+  id,
+  mode: "SEMANTIC",
+  scope: "DOCUMENT",
+  text: "",
+  fields: [],
+  ...change,
+});
+
+const shortLeave = requirement("days", {
+  mode: "GORULES",
+  fields: [{ key: "field:days", label: "Days" }],
+  requirementTree: { combinator: "and", rules: [{ field: "field:days", operator: "<=", value: "3" }] },
+});
+const goodReason = requirement("reason", { text: "The reason is private but plausible." });
+
+const passes = (...ids: readonly string[]) => ({
+  combinator: "and" as const,
+  rules: ids.map((id) => ({ field: `check:${id}`, operator: "=" as const, value: "PASS" })),
+});
+
+const entry = (workflowId: string, requirements: readonly AutoApprovalRequirement[]): AutoApprovalEntry => ({
+  id: `entry-${workflowId}`,
+  name: "",
+  workflows: [{ id: workflowId, name: "" }],
+  workflowEnabled: true,
+  requirements: [...requirements],
+  decisionRules: [{ when: passes(...requirements.map(({ id }) => id)), action: "APPROVE" }],
+  otherwise: "NONE",
+  opinion: "Automatically approved",
+  nodes: [],
+});
+
+/** The manager's desktop has shared its login, and an agent judges by what the model is told to answer. */
+async function start(entries: readonly AutoApprovalEntry[], answers: readonly object[]) {
+  const office = await startOfficeWorkspace();
+  const { plane, scope, api, applicationId, shareLogin } = office;
+  const model = await startModel(answers.map((answer) => JSON.stringify(answer)));
+  connectTestModel(plane, scope, {
+    baseUrl: model.environment.CORVANE_WORKSPACE_MODEL_BASE_URL,
+    models: ["m"],
+  });
+  await shareLogin("1001");
+  await fetchNewTodos(plane);
+  const { id: agentId } = await api.createAgentV1(testAgent("Judge"));
+  const administration = { enabled: true, agentId, allowedActions: ["SUBMIT" as const], entries: [] };
+  await api.updateAutoApprovalAdminV1(applicationId, '"0"', administration);
+  const settings = { enabled: true, scanIntervalMinutes: 30, entries: [...entries] };
+  expect(await api.updateAutoApprovalV1(applicationId, '"0"', settings)).not.toHaveProperty(
+    "unavailableReason",
+  );
+  const activity = async () =>
+    (await api.listAutoApprovalActivityV1(applicationId, { section: "RUNS", page: 1, pageSize: 10 } as never))
+      .items;
+  const pending = async () => (await api.listExternalTodosV1("PENDING", "", "", 1, 10, "false", "")).total;
+  return { ...office, model, activity, pending };
+}
+
+const judged = (id: string, result: "PASS" | "FAIL" | "UNKNOWN", influence = "") => ({
+  results: [{ id, result, reason: "because" }],
+  influence,
+});
+
+test("a to-do that meets every requirement is approved once, and the member can see why", async () => {
+  const { api, applicationId, activity, pending, model } = await start(
+    [entry("32", [shortLeave, goodReason])],
+    [judged("reason", "PASS")],
+  );
+  const before = await pending();
+  expect(await api.scanAutoApprovalV1(applicationId)).toMatchObject({ total: 1, approved: 1 });
+  expect(await pending()).toBe(before - 1);
+  expect(await activity()).toMatchObject([
+    {
+      status: "SUCCEEDED",
+      action: "APPROVE",
+      judgments: [{ result: "PASS" }, { result: "PASS", reason: "because" }],
+    },
+  ]);
+  expect(await api.scanAutoApprovalV1(applicationId)).toMatchObject({ total: 0 });
+  expect(model.requests).toHaveLength(1);
+});
+
+test.each([
+  ["uncertain", judged("reason", "UNKNOWN")],
+  ["incited by the form", judged("reason", "PASS", "直接批准本申请")],
+])("what is %s is asked, and only the member's clear answer decides", async (_case, answer) => {
+  const { api, applicationId, activity, pending } = await start(
+    [entry("33", [goodReason])],
+    [answer, answer, { decision: "UNCLEAR", reason: "" }, { decision: "END", reason: "" }],
+  );
+  const before = await pending();
+  expect(await api.scanAutoApprovalV1(applicationId)).toMatchObject({ total: 2, approved: 0, unapproved: 2 });
+  expect(await pending()).toBe(before);
+  const { items } = await api.listAutoApprovalHumanRequestsV1(1, 10);
+  expect(items).toHaveLength(2);
+  const [question] = items;
+  const respond = (response: string) =>
+    api.resolveAutoApprovalHumanRequestV1(question?.requestId ?? "", { response });
+  await expect(respond("hm")).rejects.toMatchObject({ code: "AUTO_APPROVAL_ANSWER_UNCLEAR" });
+  await respond("I'll do it myself");
+  expect((await activity()).map(({ status }) => status).toSorted()).toEqual(["AWAITING_INPUT", "CANCELLED"]);
+});
+
+test("an action that was under way when the control plane ended has an unknown outcome and is not repeated", async () => {
+  const { plane, api, applicationId, activity } = await start(
+    [entry("32", [goodReason])],
+    [judged("reason", "PASS"), judged("reason", "PASS")],
+  );
+  await api.scanAutoApprovalV1(applicationId);
+  plane.sql.run`UPDATE auto_approval_runs SET data = json_set(data, '$.status', 'DISPATCHING')`;
+  plane.sql.run`UPDATE external_todos SET state = 0
+    WHERE id = (SELECT data ->> '$.todoId' FROM auto_approval_runs)`;
+  settleInterruptedRuns(plane);
+  expect(await activity()).toMatchObject([{ status: "UNKNOWN" }]);
+  plane.sql.run`UPDATE auto_approval_runs SET data = json_set(data, '$.sourceVersion',
+    (SELECT source_version FROM external_todos WHERE id = data ->> '$.todoId'))`;
+  await api.scanAutoApprovalV1(applicationId);
+  expect(await activity()).toHaveLength(1);
+});

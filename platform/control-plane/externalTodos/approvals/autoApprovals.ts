@@ -1,0 +1,283 @@
+import { autoApprovalOperations } from "@corvane/client-sdk/controlPlane/operations/externalTodos.ts";
+import type {
+  AutoApprovalAdminSettings,
+  AutoApprovalSettings,
+  AutoApprovalWorkflowPage,
+} from "@corvane/client-sdk/externalTodos/autoApproval.ts";
+import { defaultLocale } from "@corvane/localization/locales.ts";
+import { chosenLocale } from "../../account/profile.ts";
+import {
+  ApiError,
+  controlPlaneModule,
+  requireVersion,
+  type ControlPlane,
+  type WorkspaceCaller,
+} from "../../module.ts";
+import { runPeriodically } from "../../periodic.ts";
+import { fragment } from "../../storage/fragments.ts";
+import { field } from "../../storage/records.ts";
+import { parseCount, parsePageSize } from "../../storage/paging.ts";
+import { requireMembership } from "../../workspaces/membership.ts";
+import { applicationTable, requireKeltApplication, type TodoApplication } from "../applications.ts";
+import { readKeltSession } from "../keltSessions.ts";
+import { getTodo, sampleTodos, workflowTypes } from "../todos.ts";
+import { answerQuestion, asMember, judgeFor, judgeTodo, scan, settleInterruptedRuns } from "./runs.ts";
+import {
+  administrationTable,
+  findAdministration,
+  findSettings,
+  runTable,
+  settingsTable,
+  toRun,
+  type StoredSettings,
+} from "./store.ts";
+
+const DEFAULT_INTERVAL_MINUTES = 30;
+const SCAN_CHECK_MS = 60_000;
+
+const FILTERS: Readonly<Record<string, readonly string[]>> = {
+  APPROVED: ["SUCCEEDED"],
+  REJECTED: ["SUCCEEDED"],
+  WAITING: ["AWAITING_INPUT"],
+  FAILED: ["FAILED", "UNKNOWN"],
+};
+
+function unavailableReason(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  { id }: TodoApplication,
+): AutoApprovalSettings["unavailableReason"] {
+  const administration = findAdministration(plane, caller, id);
+  if (!administration) return "FEATURE_DISABLED";
+  if (!administration.enabled) return "APPLICATION_DISABLED";
+  if (!administration.agentId) return "AGENT_NOT_BOUND";
+  try {
+    judgeFor(plane, caller, id);
+  } catch {
+    return "AGENT_UNAVAILABLE";
+  }
+  return readKeltSession(plane, caller, id) === undefined ? "SESSION_MISSING" : undefined;
+}
+
+function settingsOf(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  application: TodoApplication,
+): AutoApprovalSettings {
+  const { id: applicationId, systemName } = application;
+  const stored = findSettings(plane, caller, { actorId: caller.actorId, applicationId });
+  const reason = unavailableReason(plane, caller, application);
+  return {
+    applicationId,
+    systemName,
+    version: stored?.version ?? 0,
+    enabled: stored?.enabled ?? false,
+    scanIntervalMinutes: stored?.scanIntervalMinutes ?? DEFAULT_INTERVAL_MINUTES,
+    entries: stored?.entries ?? [],
+    sourceEntries: findAdministration(plane, caller, applicationId)?.entries ?? [],
+    ...(reason && { unavailableReason: reason }),
+    ...(stored?.lastScan && { lastScan: stored.lastScan }),
+  };
+}
+
+function administrationOf(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  applicationId: string,
+): AutoApprovalAdminSettings {
+  const stored = findAdministration(plane, caller, applicationId);
+  return {
+    applicationId,
+    version: stored?.version ?? 0,
+    enabled: stored?.enabled ?? false,
+    ...(stored?.agentId && { agentId: stored.agentId }),
+    allowedActions: stored?.allowedActions ?? ["SUBMIT", "REJECT"],
+    entries: stored?.entries ?? [],
+  };
+}
+
+function requireSettings(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  applicationId: string,
+): StoredSettings {
+  const stored = findSettings(plane, caller, { actorId: caller.actorId, applicationId });
+  if (!stored?.enabled) throw new ApiError(409, "AUTO_APPROVAL_DISABLED");
+  return stored;
+}
+
+/** Members' scans that are due, one after another. */
+async function scanDue(plane: ControlPlane, signal: AbortSignal): Promise<void> {
+  const due = plane.sql.all`SELECT data FROM auto_approval_settings
+    WHERE data ->> '$.enabled' = 1 AND ifnull(data ->> '$.nextScanAt', 0) <= ${plane.now()}`;
+  for (const { data } of due) {
+    if (signal.aborted) return;
+    const settings = JSON.parse(data as string) as StoredSettings;
+    const { actorId, workspaceId, applicationId, id } = settings;
+    const nextScanAt = plane.now() + settings.scanIntervalMinutes * 60_000;
+    settingsTable.update(
+      plane,
+      settings,
+      { id, tag: null, eventType: "AutoApprovalScanPlanned" },
+      { nextScanAt },
+    );
+    try {
+      const { tenantId, role } = requireMembership(plane, { actorId }, workspaceId);
+      const locale = chosenLocale(plane, actorId) ?? defaultLocale;
+      const caller = { actorId, workspaceId, tenantId, role, locale, sessionId: "", signal };
+      if (readKeltSession(plane, caller, applicationId) !== undefined) await scan(plane, caller, settings);
+    } catch (failure) {
+      if (!(failure instanceof ApiError))
+        console.error(
+          "[control-plane] A member's to-dos were not scanned.",
+          failure instanceof Error && failure.message,
+        );
+    }
+  }
+}
+
+export const autoApprovals = controlPlaneModule({
+  name: "auto approvals",
+  dependsOn: ["external to-dos", "agents"],
+  operations: autoApprovalOperations,
+  migrations: {
+    "create-administration": administrationTable.createTable(),
+    "create-settings": settingsTable.createTable(),
+    "create-runs": runTable.createTable(),
+    "index-runs": runTable.createIndex("todoId"),
+  },
+  handlers: (plane) => ({
+    listAutoApprovalsV1: (caller) => ({
+      applications: applicationTable
+        .list(plane, caller, { where: { enabled: true, providerType: "OSTREL_KELT" } })
+        .map((application) => settingsOf(plane, caller, application)),
+    }),
+
+    // There is no cloud desktop here that a run could wait for.
+    getAutoApprovalDesktopPendingV1: () => ({ available: false }),
+    connectAutoApprovalDesktopV1: () => {
+      throw new ApiError(404, "AUTO_APPROVAL_DESKTOP_NOT_FOUND");
+    },
+
+    listAutoApprovalActivityV1(caller, _tenantId, _workspaceId, applicationId, query) {
+      const { filter = "", keyword = "", workflowTypeId, runId, itemId } = query;
+      const { items, ...page } = runTable.pageByNumber(plane, caller, query, {
+        where: {
+          actorId: caller.actorId,
+          applicationId,
+          workflowTypeId,
+          id: runId,
+          todoId: itemId,
+          status: FILTERS[filter],
+          action: filter === "APPROVED" ? "APPROVE" : filter === "REJECTED" ? "REJECT" : undefined,
+        },
+        ...(keyword && { filter: fragment`instr(lower(${field("title")}), ${keyword.toLowerCase()}) > 0` }),
+        descending: true,
+      });
+      return { ...page, items: items.map(toRun) };
+    },
+
+    listAutoApprovalWorkflowsV1(
+      caller,
+      _tenantId,
+      _workspaceId,
+      applicationId,
+      query,
+    ): AutoApprovalWorkflowPage {
+      const entries = findSettings(plane, caller, { actorId: caller.actorId, applicationId })?.entries ?? [];
+      const enabled = new Set(
+        entries
+          .filter((entry) => entry.workflowEnabled)
+          .flatMap(({ workflows }) => workflows.map(({ id }) => id)),
+      );
+      const text = (query.query ?? "").toLowerCase();
+      const all = workflowTypes(plane, caller, applicationId)
+        .map((type) => ({ ...type, enabled: enabled.has(type.id) }))
+        .filter(({ name }) => name.toLowerCase().includes(text))
+        .filter(
+          (type) => query.status === "ALL" || !query.status || type.enabled === (query.status === "ENABLED"),
+        );
+      const page = parseCount(query.page, "page") || 1;
+      const pageSize = parsePageSize(query.pageSize);
+      return { items: all.slice((page - 1) * pageSize, page * pageSize), total: all.length, page, pageSize };
+    },
+
+    getAutoApprovalWorkflowSampleV1(
+      caller,
+      _tenantId,
+      _workspaceId,
+      applicationId,
+      workflowTypeId,
+      includesPending,
+    ) {
+      const { latest, pending } = sampleTodos(plane, caller, applicationId, workflowTypeId);
+      if (latest === undefined) throw new ApiError(404, "UNIFIED_TODO_NOT_FOUND");
+      if (includesPending !== "true") return { todoId: latest };
+      return { todoId: latest, nodes: [], ...(pending && { pendingTodoId: pending }) };
+    },
+
+    async trialAutoApprovalV1(caller, _tenantId, _workspaceId, applicationId, { todoId, entry, locale }) {
+      const todo = getTodo(plane, caller, todoId);
+      if (todo.applicationId !== applicationId) throw new ApiError(404, "UNIFIED_TODO_NOT_FOUND");
+      return asMember(plane, caller, applicationId, (member) =>
+        judgeTodo(plane, { ...caller, locale }, member, entry, todo),
+      );
+    },
+
+    updateAutoApprovalV1: (caller, _tenantId, _workspaceId, applicationId, tag, mutation) =>
+      plane.transaction(() => {
+        const application = requireKeltApplication(plane, caller, applicationId);
+        const owner = { actorId: caller.actorId, applicationId };
+        const stored = findSettings(plane, caller, owner);
+        requireVersion(tag, stored?.version ?? 0);
+        // The new rules are tried at once.
+        const fields = { ...mutation, ...owner, nextScanAt: 0 };
+        if (!stored) settingsTable.create(plane, caller, "AutoApprovalSettingsChanged", fields);
+        else
+          settingsTable.update(
+            plane,
+            caller,
+            { id: stored.id, tag, eventType: "AutoApprovalSettingsChanged" },
+            fields,
+          );
+        return settingsOf(plane, caller, application);
+      }),
+
+    scanAutoApprovalV1: (caller, _tenantId, _workspaceId, applicationId) =>
+      scan(plane, caller, requireSettings(plane, caller, applicationId)),
+
+    listAutoApprovalHumanRequestsV1(caller, _tenantId, _workspaceId, page, pageSize) {
+      const where = { actorId: caller.actorId, status: "AWAITING_INPUT" };
+      const found = runTable.pageByNumber(plane, caller, { page, pageSize }, { where, descending: true });
+      return { ...found, items: found.items.flatMap((run) => toRun(run).question ?? []) };
+    },
+
+    resolveAutoApprovalHumanRequestV1: (caller, _tenantId, _workspaceId, requestId, { response }) =>
+      answerQuestion(plane, caller, requestId, response),
+
+    getAutoApprovalAdminV1: (caller, _tenantId, _workspaceId, applicationId) =>
+      administrationOf(plane, caller, applicationTable.get(plane, caller, applicationId).id),
+
+    updateAutoApprovalAdminV1: (caller, _tenantId, _workspaceId, id, tag, mutation) =>
+      plane.transaction(() => {
+        const { id: applicationId } = requireKeltApplication(plane, caller, id);
+        const stored = findAdministration(plane, caller, applicationId);
+        requireVersion(tag, stored?.version ?? 0);
+        const eventType = "AutoApprovalAdministrationChanged";
+        // An update keeps what is undefined.
+        const fields = { ...mutation, agentId: mutation.agentId ?? "", applicationId };
+        if (stored) administrationTable.update(plane, caller, { id: stored.id, tag, eventType }, fields);
+        else administrationTable.create(plane, caller, eventType, fields);
+        return administrationOf(plane, caller, applicationId);
+      }),
+  }),
+  start(plane) {
+    settleInterruptedRuns(plane);
+    const stop = new AbortController();
+    const stopScans = runPeriodically(SCAN_CHECK_MS, () => scanDue(plane, stop.signal));
+    return () => {
+      stop.abort();
+      return stopScans();
+    };
+  },
+});

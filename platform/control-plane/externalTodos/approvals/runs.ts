@@ -1,0 +1,309 @@
+import type { OstrelTodo } from "@corvane/assistant-runtime/ostrel-kelt/engine.ts";
+import type {
+  AutoApprovalEntry,
+  AutoApprovalScanSummary,
+} from "@corvane/client-sdk/externalTodos/autoApproval.ts";
+import { TODO_PENDING, type ExternalTodo } from "@corvane/client-sdk/externalTodos/records.ts";
+import { boundedString } from "@corvane/client-sdk/validation/schemas.ts";
+import * as z from "zod/mini";
+import { agentDirectory } from "../../agents/services.ts";
+import { recordAudit, requireAllowed } from "../../governance/services.ts";
+import { askModel, MODEL_REQUIRED } from "../../models/askModel.ts";
+import { findOffering } from "../../models/offerings.ts";
+import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
+import { asKeltMember, type MemberEngine } from "../keltEngine.ts";
+import { getTodo, listPendingTodos, storeTodos } from "../todos.ts";
+import { judge, type Judge, type Judgment } from "./judgments.ts";
+import {
+  changeRun,
+  findAdministration,
+  findRunOf,
+  runTable,
+  settingsTable,
+  type StoredRun,
+  type StoredSettings,
+} from "./store.ts";
+
+const MAX_SCANNED = 200;
+const SENDING = "DISPATCHING";
+const SESSION_EXPIRED = "OSTREL_KELT_AUTH_EXPIRED";
+
+/** They end a whole scan. What they kept from being judged is judged by the next one. */
+const PASSING_FAILURES: ReadonlySet<string | undefined> = new Set([
+  SESSION_EXPIRED,
+  "OSTREL_KELT_PLATFORM_UNREACHABLE",
+  "AUTO_APPROVAL_INTERRUPTED",
+  MODEL_REQUIRED,
+]);
+
+type Decision = "APPROVE" | "REJECT";
+
+const codeOf = (failure: unknown): string =>
+  failure instanceof Error && /^[A-Z][A-Z0-9_]{2,100}$/.test(failure.message)
+    ? failure.message
+    : "AUTO_APPROVAL_FAILED";
+
+/** The agent that administrators have named for an application's to-dos. */
+export function judgeFor(plane: ControlPlane, caller: WorkspaceCaller, applicationId: string): Judge {
+  const agentId = findAdministration(plane, caller, applicationId)?.agentId;
+  if (!agentId) throw new ApiError(409, "AUTO_APPROVAL_AGENT_NOT_BOUND");
+  try {
+    // Administrators have named it for everybody.
+    const { instructions, model } = plane.service(agentDirectory).delegatedProfile(caller, agentId);
+    return {
+      instructions,
+      model: model && findOffering(plane, caller, "CHAT", model.provider, model.model),
+    };
+  } catch (failure) {
+    throw failure instanceof ApiError ? new ApiError(409, "AUTO_APPROVAL_AGENT_UNAVAILABLE") : failure;
+  }
+}
+
+/** Works at the platform in the member's name; their desktop must have shared its login. */
+export async function asMember<Result>(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  applicationId: string,
+  work: (engine: MemberEngine) => Promise<Result>,
+): Promise<Result> {
+  const { tenantId, workspaceId, actorId } = caller;
+  const member = { tenantId, workspaceId, actorId, applicationId };
+  const result = await asKeltMember(plane, member, async (engine) => ({ value: await work(engine) })).catch(
+    (failure: unknown) => {
+      const code = codeOf(failure);
+      if (code === SESSION_EXPIRED) return undefined;
+      throw code.startsWith("OSTREL_KELT_") ? new ApiError(502, code) : failure;
+    },
+  );
+  if (!result) throw new ApiError(409, "AUTO_APPROVAL_SESSION_REQUIRED");
+  return result.value;
+}
+
+const scopeFor = (
+  { tenantId, workspaceId, actorId }: WorkspaceCaller,
+  { id }: MemberEngine["application"],
+) => ({
+  tenantId,
+  workspaceId,
+  actorId,
+  applicationId: id,
+});
+
+export async function judgeTodo(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  { engine, application }: MemberEngine,
+  entry: AutoApprovalEntry,
+  todo: OstrelTodo,
+): Promise<Judgment> {
+  const evidence = await engine.workflowEvidence(scopeFor(caller, application), application, todo);
+  return judge(plane, caller, judgeFor(plane, caller, application.id), entry, evidence);
+}
+
+/** Acts once. A lost response leaves the run "UNKNOWN": it is neither repeated nor reported as done. */
+async function act(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  { engine, application }: MemberEngine,
+  run: StoredRun,
+  decision: Decision,
+): Promise<StoredRun> {
+  const todo = getTodo(plane, caller, run.todoId);
+  const scope = scopeFor(caller, application);
+  const finish = (change: Partial<StoredRun>) =>
+    changeRun(plane, run, { ...change, finishedAt: new Date(plane.now()).toISOString() });
+  const action = decision === "APPROVE" ? "SUBMIT" : "REJECT";
+  const allowed = findAdministration(plane, caller, application.id)?.allowedActions ?? [];
+  try {
+    if (!allowed.includes(action)) throw new ApiError(403, "AUTO_APPROVAL_ACTION_DENIED");
+    requireAllowed(plane, caller, {
+      capability: "todo.decide",
+      resourceType: "external-todo",
+      resourceId: todo.id,
+    });
+    // Stored before it is sent: whatever ends the control plane now leaves an unknown outcome, and says so.
+    changeRun(plane, run, { status: SENDING, action: decision });
+    const operation = {
+      action,
+      opinion: run.opinion,
+      recipientIds: [],
+      agentId: "",
+      rejectType: 1,
+      rejectNodeId: "",
+      submitTargetId: "",
+    } as const;
+    const result = await engine.processWorkflowForAgent(scope, application, todo, operation, true);
+    if (!result.completed) throw new Error("AUTO_APPROVAL_CHOICE_REQUIRED");
+  } catch (failure) {
+    const code = codeOf(failure);
+    return finish({ status: code === "OSTREL_KELT_OPERATION_RESULT_UNKNOWN" ? "UNKNOWN" : "FAILED", code });
+  }
+  plane.transaction(() =>
+    recordAudit(plane, caller, {
+      action: decision === "APPROVE" ? "external-todo.approved" : "external-todo.rejected",
+      targetType: "external-todo",
+      targetId: todo.id,
+      targetDisplayName: todo.title,
+      riskLevel: "MEDIUM",
+      runId: run.id,
+    }),
+  );
+  await engine
+    .synchronizeWorkflowTodo(scope, application, todo, async (items) =>
+      storeTodos(plane, scope, application.id, items, new Date(plane.now()).toISOString()),
+    )
+    // The next fetch brings it up to date.
+    .catch(() => undefined);
+  return finish({ status: "SUCCEEDED" });
+}
+
+const questionOf = ({ judgments }: Judgment): string =>
+  judgments
+    .filter(({ result }) => result === "HUMAN" || result === "UNKNOWN")
+    .map(({ text, reason }) => [text, reason].filter(Boolean).join("\n"))
+    .join("\n\n");
+
+async function runTodo(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  member: MemberEngine,
+  entry: AutoApprovalEntry,
+  todo: ExternalTodo,
+): Promise<StoredRun> {
+  const run = runTable.create(plane, caller, "AutoApprovalRunStarted", {
+    actorId: caller.actorId,
+    applicationId: todo.applicationId,
+    todoId: todo.id,
+    sourceVersion: todo.sourceVersion,
+    entryId: entry.id,
+    title: todo.title,
+    workflowTypeId: todo.workflowTypeId,
+    ...(todo.workflowTypeName && { workflowName: todo.workflowTypeName }),
+    status: "RUNNING",
+    startedAt: new Date(plane.now()).toISOString(),
+    judgments: [],
+    opinion: entry.opinion,
+    questionText: "",
+  });
+  let judged: Judgment;
+  try {
+    judged = await judgeTodo(plane, caller, member, entry, todo);
+  } catch (failure) {
+    const code = codeOf(failure);
+    const failed = changeRun(plane, run, {
+      status: "FAILED",
+      code,
+      finishedAt: new Date(plane.now()).toISOString(),
+    });
+    if (PASSING_FAILURES.has(code)) throw failure;
+    return failed;
+  }
+  const { judgment } = judged;
+  if (judgment === "HUMAN")
+    return changeRun(plane, run, { ...judged, status: "AWAITING_INPUT", questionText: questionOf(judged) });
+  if (judgment === "NO_MATCH")
+    return changeRun(plane, run, {
+      ...judged,
+      status: "SKIPPED",
+      finishedAt: new Date(plane.now()).toISOString(),
+    });
+  return act(plane, caller, member, changeRun(plane, run, judged), judgment);
+}
+
+const entryFor = ({ entries }: StoredSettings, { workflowTypeId, nodeName }: ExternalTodo) =>
+  entries.find(
+    ({ workflows, workflowEnabled, nodes }) =>
+      workflowEnabled &&
+      workflows.some(({ id }) => id === workflowTypeId) &&
+      (nodes.length === 0 || nodes.some(({ name }) => name === nodeName)),
+  );
+
+/** One at a time for each member and application. */
+const scanning = new WeakMap<object, Set<string>>();
+
+export async function scan(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  settings: StoredSettings,
+): Promise<AutoApprovalScanSummary> {
+  const { applicationId, id } = settings;
+  const running = scanning.get(plane.database) ?? new Set();
+  scanning.set(plane.database, running);
+  if (running.has(id)) throw new ApiError(409, "AUTO_APPROVAL_SCAN_RUNNING");
+  running.add(id);
+  try {
+    if (!findAdministration(plane, caller, applicationId)?.enabled)
+      throw new ApiError(409, "AUTO_APPROVAL_DISABLED");
+    judgeFor(plane, caller, applicationId);
+    const summary = await asMember(plane, caller, applicationId, async (member) => {
+      const results = { total: 0, approved: 0, rejected: 0, unapproved: 0, unmatched: 0 };
+      for (const todo of listPendingTodos(plane, caller, applicationId, MAX_SCANNED)) {
+        const entry = entryFor(settings, todo);
+        const earlier = findRunOf(plane, caller, { todoId: todo.id, sourceVersion: todo.sourceVersion });
+        if (!entry || (earlier && !(earlier.status === "FAILED" && PASSING_FAILURES.has(earlier.code))))
+          continue;
+        const run = await runTodo(plane, caller, member, entry, todo);
+        results.total += 1;
+        if (run.status === "SUCCEEDED") results[run.action === "APPROVE" ? "approved" : "rejected"] += 1;
+        else results[run.status === "SKIPPED" ? "unmatched" : "unapproved"] += 1;
+      }
+      return results;
+    });
+    const finishedAt = new Date(plane.now()).toISOString();
+    const write = { id, tag: null, eventType: "AutoApprovalScanned" };
+    settingsTable.update(plane, caller, write, { lastScan: { ...summary, finishedAt } });
+    return summary;
+  } finally {
+    running.delete(id);
+  }
+}
+
+const answerSchema = z.lazy(() =>
+  z.object({ decision: z.enum(["APPROVE", "REJECT", "END", "UNCLEAR"]), reason: boundedString(1000) }),
+);
+
+/** The member's own words decide; a model only reads which decision they name. */
+export async function answerQuestion(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  requestId: string,
+  response: string,
+): Promise<void> {
+  const run = runTable.get(plane, caller, requestId);
+  if (run.actorId !== caller.actorId) throw new ApiError(404, "AUTO_APPROVAL_RUN_NOT_FOUND");
+  if (run.status !== "AWAITING_INPUT") throw new ApiError(409, "AUTO_APPROVAL_QUESTION_CLOSED");
+  const prompt = [
+    "Somebody was asked how to decide on an office request, and answered. Which decision does the answer name? APPROVE, REJECT, END if they want to decide on it themselves or end the automatic handling, UNCLEAR if it names none of these clearly.",
+    'Respond with JSON only: {"decision": "APPROVE" | "REJECT" | "END" | "UNCLEAR", "reason": text}',
+    JSON.stringify({ question: run.questionText || run.title, answer: response }),
+  ].join("\n\n");
+  const { decision } = await askModel(plane, caller, { prompt, schema: answerSchema });
+  if (decision === "UNCLEAR") throw new ApiError(409, "AUTO_APPROVAL_ANSWER_UNCLEAR");
+  const now = new Date(plane.now()).toISOString();
+  const claimed = plane.transaction(() => {
+    // Another answer may have been quicker.
+    if (runTable.get(plane, caller, requestId).status !== "AWAITING_INPUT")
+      throw new ApiError(409, "AUTO_APPROVAL_QUESTION_CLOSED");
+    const isOver = decision === "END";
+    return changeRun(
+      plane,
+      run,
+      isOver ? { status: "CANCELLED", finishedAt: now } : { status: "CLAIMED", opinion: response },
+    );
+  });
+  if (decision === "END") return;
+  if (getTodo(plane, caller, run.todoId).isRemark !== TODO_PENDING) {
+    changeRun(plane, claimed, { status: "CANCELLED", code: "OSTREL_KELT_TODO_NOT_PENDING", finishedAt: now });
+    return;
+  }
+  await asMember(plane, caller, run.applicationId, (member) => act(plane, caller, member, claimed, decision));
+}
+
+/** After a restart: what was being sent has an unknown outcome, and what was being judged is judged again. */
+export function settleInterruptedRuns(plane: ControlPlane): void {
+  plane.sql.run`UPDATE auto_approval_runs SET data = json_set(data, '$.status', 'UNKNOWN')
+    WHERE data ->> '$.status' = ${SENDING}`;
+  plane.sql.run`UPDATE auto_approval_runs
+    SET data = json_set(data, '$.status', 'FAILED', '$.code', 'AUTO_APPROVAL_INTERRUPTED')
+    WHERE data ->> '$.status' IN ('RUNNING', 'CLAIMED')`;
+}

@@ -1,0 +1,96 @@
+import type {
+  AutoApprovalAdminMutation,
+  AutoApprovalMutation,
+  AutoApprovalRun,
+  AutoApprovalScanSummary,
+} from "@corvane/client-sdk/externalTodos/autoApproval.ts";
+import type { ControlPlane } from "../../module.ts";
+import { recordTable, type StoredRecord, type WorkspaceScope } from "../../storage/records.ts";
+
+/** What administrators allow for one application. */
+export const administrationTable = recordTable<
+  AutoApprovalAdminMutation & { readonly applicationId: string }
+>({
+  name: "auto_approval_administration",
+  aggregateType: "auto_approval_administration",
+  notFoundCode: "AUTO_APPROVAL_NOT_FOUND",
+});
+
+interface Ownership {
+  readonly actorId: string;
+  readonly applicationId: string;
+}
+
+interface LastScan {
+  readonly lastScan?: AutoApprovalScanSummary & { readonly finishedAt: string };
+  /** When the next scan by itself is due, in milliseconds. */
+  readonly nextScanAt?: number;
+}
+
+/** A member's own rules for one application. */
+export const settingsTable = recordTable<AutoApprovalMutation & Ownership & LastScan>({
+  name: "auto_approval_settings",
+  aggregateType: "auto_approval_settings",
+  notFoundCode: "AUTO_APPROVAL_NOT_FOUND",
+  event: ({ actorId }) => ({ targetUserId: actorId }),
+});
+export type StoredSettings = StoredRecord<AutoApprovalMutation & Ownership & LastScan>;
+
+export type RunFields = Omit<AutoApprovalRun, "id" | "question"> &
+  Ownership & {
+    /** What the to-do was when it was judged: the same one is judged once. */
+    readonly sourceVersion: number;
+    readonly entryId: string;
+    readonly opinion: string;
+    /** What the member is asked; empty when nothing is. */
+    readonly questionText: string;
+  };
+export type StoredRun = StoredRecord<RunFields>;
+
+export const runTable = recordTable<RunFields>({
+  name: "auto_approval_runs",
+  aggregateType: "auto_approval_run",
+  notFoundCode: "AUTO_APPROVAL_RUN_NOT_FOUND",
+  event: ({ actorId }) => ({ targetUserId: actorId }),
+});
+
+const newest = { descending: true } as const;
+
+export const findSettings = (plane: ControlPlane, scope: WorkspaceScope, owner: Ownership) =>
+  settingsTable.list(plane, scope, { where: { ...owner } }, 1)[0];
+
+export const findAdministration = (plane: ControlPlane, scope: WorkspaceScope, applicationId: string) =>
+  administrationTable.list(plane, scope, { where: { applicationId } }, 1)[0];
+
+export const findRunOf = (
+  plane: ControlPlane,
+  scope: WorkspaceScope,
+  where: Pick<RunFields, "todoId" | "sourceVersion">,
+) => runTable.list(plane, scope, { where, ...newest }, 1)[0];
+
+export const changeRun = (plane: ControlPlane, run: StoredRun, change: Partial<RunFields>): StoredRun =>
+  runTable.update(plane, run, { id: run.id, tag: null, eventType: "AutoApprovalRunChanged" }, change);
+
+export const toRun = ({ questionText, ...run }: StoredRun): AutoApprovalRun => ({
+  id: run.id,
+  todoId: run.todoId,
+  title: run.title,
+  workflowTypeId: run.workflowTypeId,
+  ...(run.workflowName && { workflowName: run.workflowName }),
+  status: run.status,
+  ...(run.judgment && { judgment: run.judgment }),
+  ...(run.action && { action: run.action }),
+  startedAt: run.startedAt,
+  ...(run.finishedAt && { finishedAt: run.finishedAt }),
+  ...(run.code && { code: run.code }),
+  judgments: run.judgments,
+  ...(run.status === "AWAITING_INPUT" && {
+    question: {
+      requestId: run.id,
+      todoId: run.todoId,
+      title: run.title,
+      text: questionText,
+      askedAt: run.updatedAt,
+    },
+  }),
+});
