@@ -70,6 +70,7 @@ export * from "./invitationLanding.ts";
 export * from "./invitations.ts";
 export * from "./jsonDemo.ts";
 export * from "./jsonRender.ts";
+export * from "./knowledgeCapture.ts";
 export * from "./knowledgeCenter.ts";
 export * from "./knowledgeNotices.ts";
 export * from "./login.ts";
