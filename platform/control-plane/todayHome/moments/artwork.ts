@@ -5,15 +5,18 @@ import type { Locale } from "@corvane/localization/locales.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 
-/** The picture under a moment shows how far the work around it is: one dot for each work item of the project. */
+/** The picture under a moment shows how far the work around it is: a bar with one piece for each work item. */
 
 export const ARTWORK_OWNER = "TODAY_MOMENT";
-const RENDERER = "dots-1";
+const RENDERER = "bar-1";
 const WIDTH = 1200;
-const HEIGHT = 400;
-const MARGIN = 40;
+const HEIGHT = 96;
+const MARGIN = 16;
+const GAP = 8;
+const RADIUS = 12;
 const MIN_ITEMS = 3;
-const MAX_DOTS = 400;
+/** More of them would be too thin: each status is then one piece. */
+const MAX_PIECES = 50;
 
 /** In the order in which work gets done. They are readable on light and on dark pages. */
 const COLOURS = {
@@ -28,41 +31,36 @@ const COLOURS = {
 type Status = keyof typeof COLOURS;
 const STATUSES = Object.keys(COLOURS) as Status[];
 
-/** How many dots of each colour; of very many work items each dot stands for several. */
-function dotsOf(progress: Readonly<Record<string, number>>): Status[] {
-  const total = STATUSES.reduce((sum, status) => sum + (progress[status] ?? 0), 0);
-  const scale = Math.min(1, MAX_DOTS / total);
-  return STATUSES.flatMap((status) => {
-    const count = progress[status] ?? 0;
-    return Array.from({ length: count === 0 ? 0 : Math.max(1, Math.round(count * scale)) }, () => status);
+interface Piece {
+  readonly status: Status;
+  readonly share: number;
+}
+
+function piecesOf(progress: Readonly<Record<string, number>>): Piece[] {
+  const counts = STATUSES.map((status) => ({ status, count: progress[status] ?? 0 }));
+  const total = counts.reduce((sum, { count }) => sum + count, 0);
+  if (total < MIN_ITEMS) return [];
+  return counts.flatMap(({ status, count }) => {
+    if (count === 0) return [];
+    if (total > MAX_PIECES) return [{ status, share: count / total }];
+    return Array.from({ length: count }, () => ({ status, share: 1 / total }));
   });
 }
 
-/** The largest dots that all fit. */
-function layOut(count: number) {
-  const [width, height] = [WIDTH - 2 * MARGIN, HEIGHT - 2 * MARGIN];
-  let rows = 1;
-  while (Math.ceil(count / rows) * (height / rows) > width) rows += 1;
-  const columns = Math.ceil(count / rows);
-  const step = Math.min(height / rows, width / columns, 140);
-  return { rows, columns, step };
-}
-
-async function draw(dots: readonly Status[]): Promise<Buffer> {
+async function draw(pieces: readonly Piece[]): Promise<Buffer> {
   const { createCanvas } = await import("@napi-rs/canvas");
   const canvas = createCanvas(WIDTH, HEIGHT);
   const context = canvas.getContext("2d");
-  const { rows, columns, step } = layOut(dots.length);
-  const left = (WIDTH - columns * step) / 2;
-  const top = (HEIGHT - rows * step) / 2;
-  dots.forEach((status, index) => {
-    const x = left + (Math.floor(index / rows) + 0.5) * step;
-    const y = top + ((index % rows) + 0.5) * step;
+  const length = WIDTH - 2 * MARGIN - (pieces.length - 1) * GAP;
+  let left = MARGIN;
+  for (const { status, share } of pieces) {
+    const width = Math.max(2, length * share);
     context.beginPath();
-    context.arc(x, y, step * 0.36, 0, 2 * Math.PI);
+    context.roundRect(left, MARGIN, width, HEIGHT - 2 * MARGIN, Math.min(RADIUS, width / 2));
     context.fillStyle = COLOURS[status];
     context.fill();
-  });
+    left += width + GAP;
+  }
   return canvas.encode("png");
 }
 
@@ -78,11 +76,11 @@ export async function drawArtwork(
   postId: string,
   progress: Readonly<Record<string, number>> | undefined,
 ): Promise<StoredArtwork | undefined> {
-  const dots = progress ? dotsOf(progress) : [];
-  if (!progress || dots.length < MIN_ITEMS) return undefined;
+  const pieces = progress ? piecesOf(progress) : [];
+  if (!progress || pieces.length === 0) return undefined;
   const names = { fileName: "progress.png", mediaType: "image/png" } as const;
   const owner = { type: ARTWORK_OWNER, id: postId };
-  const file = await storeFile(plane, caller, owner, { ...names, content: await draw(dots) });
+  const file = await storeFile(plane, caller, owner, { ...names, content: await draw(pieces) });
   return {
     mediaId: file.id,
     kind: "EXPLANATORY",
