@@ -224,8 +224,9 @@ export function submitAction(
         startsWork || assertion
           ? plane.service(originAssertions).consume(caller, assertion, requestIntentDigest(intent))
           : undefined;
-      const item = carryOut(plane, caller, draft, startsWork, desktop?.logicalRuntimeId);
+      // Its executions are those that were created from here on.
       const time = plane.now();
+      const item = carryOut(plane, caller, draft, startsWork, desktop?.logicalRuntimeId);
       const action: StoredAction = present({ id: newId(), postId, type, executor, createdAt: iso(time) });
       plane.sql.run`INSERT INTO today_moment_item_actions
         VALUES (${action.id}, ${postId}, ${item.id}, ${JSON.stringify(action)}, ${time})`;
