@@ -1,12 +1,26 @@
 import * as z from "zod/mini";
 import { isSupportedLocale, type Locale } from "@corvane/localization/locales.ts";
 import { parse, type Schema } from "../validation/parse.ts";
-import { compact, filled, list, matching, parsedBy } from "../validation/schemas.ts";
+import { boundedString, compact, filled, list, mapped, matching, parsedBy } from "../validation/schemas.ts";
 import { parseTodayHomeMessageReference } from "./messageReferences.ts";
 
 /** What the home page shows when a message is sent from it. */
 
 const reference = () => parsedBy(parseTodayHomeMessageReference);
+/** A tool's answer has to fit into a conversation. */
+const MAX_PAGE_LENGTH = 12_000;
+
+/** What the preferences for cards name them by; a card has more, which agents may read. */
+const card = () =>
+  z.looseObject({
+    id: filled(500),
+    sourceIds: z._default(list(filled(600), 100), []),
+    title: z.optional(boundedString(1000)),
+    editionId: z.optional(boundedString(80)),
+    matterKey: z.optional(boundedString(500)),
+    facet: z.optional(boundedString(80)),
+  });
+
 const snapshot = () => z.looseObject({ id: filled(500) });
 
 const contextSchema = z.lazy(() =>
@@ -14,7 +28,7 @@ const contextSchema = z.lazy(() =>
     z.object({
       version: z.literal([1, 2]),
       section: filled(80),
-      cards: list(z.looseObject({ id: filled(500), sourceIds: z._default(list(filled(600), 100), []) }), 100),
+      cards: list(card(), 100),
       /** The message only asks what a to-do is about. */
       analysisOnly: z.optional(z.boolean()),
       todoReadOnly: z.optional(z.boolean()),
@@ -27,8 +41,8 @@ const contextSchema = z.lazy(() =>
       /** Filled in by the host, never by a page. */
       currentMoment: z.optional(z.looseObject({})),
       selected: z.optional(reference()),
-      /** The text that was on the screen. */
-      visiblePage: z.optional(z.unknown()),
+      /** The text that was on the screen; of a long page, its beginning. */
+      visiblePage: z.optional(mapped(z.string(), (text) => text.slice(0, MAX_PAGE_LENGTH).toWellFormed())),
     }),
   ),
 );

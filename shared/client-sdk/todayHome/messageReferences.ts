@@ -1,6 +1,6 @@
 import * as z from "zod/mini";
 import { parse } from "../validation/parse.ts";
-import { filled } from "../validation/schemas.ts";
+import { boundedString, filled } from "../validation/schemas.ts";
 
 /** What a message to the companion is about on the home page. */
 
@@ -10,6 +10,8 @@ const referenceSchema = z.lazy(() =>
   z.looseObject({
     kind: z.enum(todayMessageReferenceKinds),
     id: filled(500),
+    /** What the message shows for it. */
+    label: z.optional(boundedString(1000)),
     /** Of a moment: "work" has the companion do something about it, by one of its actions. */
     intent: z.optional(filled(80)),
     actionId: z.optional(filled(500)),

@@ -17,7 +17,8 @@ export const HOME_TOOL_RULES = [
   "7. 授权失败或超时后，本轮不再重试：用自然的语言说明工具确认的失败原因和可行的下一步，不要只给错误码，也不要猜测原因。",
   "8. 有多个未授权应用时，先问清楚是哪一个。",
   "9. 提交或退回待办，必须有用户在本轮明确说出的动作。",
-  "10. 已有待办的授权先走首页工具，新流程使用工作台共用的授权，两者都不使用单独的 `kelt-login` 命令行会话。",
+  "10. 提醒、简报的时间和内容、卡片的显示，在用户要求时直接用首页工具修改；工具说用户没有要求，就先问清楚，不要换别的办法。",
+  "11. 已有待办的授权先走首页工具，新流程使用工作台共用的授权，两者都不使用单独的 `kelt-login` 命令行会话。",
 ].join("\n");
 
 export const keltSetupInstructions = (applicationId: string): string =>
@@ -51,10 +52,14 @@ export function homeTurnInstruction(
   return lines.join("\n");
 }
 
+const MAX_CARDS = 40;
+
 /** Beside the trusted context: what the message refers to. */
 export function homeReferenceMaterial(context: TodayHomeAgentContext, content?: string): string {
-  const { cards, references, selected } = context;
-  const material = { selected, references, cards: cards.slice(0, 20), ...(content && { content }) };
+  const { references, selected } = context;
+  // What else a card says, the agent reads with its tool.
+  const cards = context.cards.slice(0, MAX_CARDS).map(({ id, title }) => ({ id, title }));
+  const material = { selected, references, cards, ...(content && { content }) };
   const isEmpty = !selected && !references?.length && cards.length === 0;
   return isEmpty
     ? ""

@@ -20,20 +20,27 @@ export const todayHome: StartStep = {
       return createDesktopTodayRecordsService(client, service);
     });
     const tools = lazy(async () => {
-      const [{ DesktopTodayHomeToolService }, { workspaceScope }, { SETTINGS_SCOPE }, records, settings] =
-        await Promise.all([
-          import("../../main/todayHome/agentTools.ts"),
-          import("../../main/identity/workspaceScope.ts"),
-          import("../../main/productSettings/core.ts"),
-          requireService(host.services, "todayRecords").load(),
-          requireService(host.services, "productSettings").load(),
-        ]);
-      const scopeOf = workspaceScope(service, SETTINGS_SCOPE);
+      const [
+        { DesktopTodayHomeToolService },
+        { canUseWorkbenchWorkspace, identityChanged },
+        records,
+        settings,
+      ] = await Promise.all([
+        import("../../main/todayHome/agentTools.ts"),
+        import("../../main/identity/ownerAccess.ts"),
+        requireService(host.services, "todayRecords").load(),
+        requireService(host.services, "productSettings").load(),
+      ]);
       return new DesktopTodayHomeToolService({
         records,
         // Members for to-dos of outside systems, where the service has them.
         todos: settings as object,
-        actorOf: async (workspaceId) => (await scopeOf(workspaceId)).actorId,
+        // Every message of the workbench asks, so it must not wait for the control plane.
+        async actorOf(workspaceId) {
+          const state = await service.localStatus();
+          if (!state.authenticated || !canUseWorkbenchWorkspace(state, workspaceId)) throw identityChanged();
+          return state.actorId;
+        },
       });
     });
     host.provide(todayHomeTools, tools);

@@ -50,12 +50,10 @@ async function requireCards({ input, ports }: ToolTurn, ids: readonly string[]):
   return cards as TodayHomeCard[];
 }
 
-const textOf = (value: unknown) => (typeof value === "string" ? value : "");
-
-const placeOf = (card: TodayHomeCard) => ({
-  editionId: textOf(card["editionId"]),
-  matterKey: textOf(card["matterKey"]) || card.id,
-  facet: textOf(card["facet"]),
+const placeOf = ({ id, editionId = "", matterKey = id, facet = "" }: TodayHomeCard) => ({
+  editionId,
+  matterKey,
+  facet,
 });
 
 const isSamePlace = (one: ReturnType<typeof placeOf>, other: ReturnType<typeof placeOf>) =>

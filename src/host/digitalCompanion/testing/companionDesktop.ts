@@ -91,6 +91,7 @@ export async function companionDesktop({ isOlder = false } = {}) {
     actorId,
     plane,
     network,
+    client,
     identity,
     workbench,
     companion,
