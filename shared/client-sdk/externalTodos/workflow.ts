@@ -1,3 +1,5 @@
+import { failureText } from "../errors/failures.ts";
+
 /** What a member sees of one Kelt to-do and can do with it. The Kelt engine reads and performs all of it. */
 
 export const workflowActions = [
@@ -57,6 +59,14 @@ export interface ExternalTodoActionResult {
 
 /** The request may have reached the platform. It is never sent again by itself; reading the to-do again settles it. */
 export const UNKNOWN_OUTCOME = "OSTREL_KELT_OPERATION_RESULT_UNKNOWN";
+
+const OWN_CODE = /^(?:OSTREL_KELT|UNIFIED_TODO|EXTERNAL_TODO)_/;
+
+/** For a read before an operation: nothing was sent, so its outcome isn't unknown. */
+export const todoSourceReadFailure = (failure: unknown): Error =>
+  failure instanceof Error && OWN_CODE.test(failureText(failure))
+    ? failure
+    : new Error("OSTREL_KELT_REQUEST_FAILED", { cause: failure });
 
 export type WorkflowActionKind =
   | Exclude<WorkflowAction, "CONSUL_REPLY" | "ANNOTATE">

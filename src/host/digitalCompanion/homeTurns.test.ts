@@ -7,11 +7,11 @@ const homeContext = { version: 2, section: "partner", locale: "zh-CN", cards: []
 
 async function homeDesktop() {
   const desktop = await companionDesktop();
-  const { companion, client, identity, actorId } = desktop;
+  const { companion, client, identity } = desktop;
   const tools = new DesktopTodayHomeToolService({
     records: createDesktopTodayRecordsService(client, identity),
     todos: {},
-    actorOf: async () => actorId,
+    assertWorkbenchActor: async () => undefined,
   });
   companion.setTodayHomeTool(tools);
   return { ...desktop, tools };

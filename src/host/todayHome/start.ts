@@ -36,10 +36,10 @@ export const todayHome: StartStep = {
         // Members for to-dos of outside systems, where the service has them.
         todos: settings as object,
         // Every message of the workbench asks, so it must not wait for the control plane.
-        async actorOf(workspaceId) {
+        async assertWorkbenchActor(workspaceId, actorId) {
           const state = await service.localStatus();
-          if (!state.authenticated || !canUseWorkbenchWorkspace(state, workspaceId)) throw identityChanged();
-          return state.actorId;
+          const isCurrent = state.authenticated && state.actorId === actorId;
+          if (!isCurrent || !canUseWorkbenchWorkspace(state, workspaceId)) throw identityChanged();
         },
       });
     });

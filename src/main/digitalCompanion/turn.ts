@@ -10,7 +10,7 @@ import {
   homeReferenceMaterial,
   homeTurnInstruction,
   keltSetupInstructions,
-  todoSnapshotDetail,
+  todayHomeTodoSnapshotDetail,
 } from "@corvane/client-sdk/todayHome/turnInstructions.ts";
 import { isPlainText, isRecord, isUuid, present } from "@corvane/client-sdk/validation/values.ts";
 import { hasExplicitWorkbenchDelegate } from "@corvane/client-sdk/workbench/mentions.ts";
@@ -260,7 +260,7 @@ export function companionTurns(frame: CompanionFrame, parts: TurnParts) {
         : undefined;
       homeTurns.continueWith(previous.id, running, prompt);
       return verified
-        ? { ...untouched, material: materialOf(verified, todoSnapshotDetail(verified)) }
+        ? { ...untouched, material: materialOf(verified, todayHomeTodoSnapshotDetail(verified)) }
         : untouched;
     }
 

@@ -41,12 +41,25 @@ async function setUp() {
   const tools = new DesktopTodayHomeToolService({
     records: createDesktopTodayRecordsService(client, desktop),
     todos: todos as unknown as HomeTodoSource,
-    actorOf: async () => actor.current,
+    async assertWorkbenchActor(_workspaceId, expected) {
+      if (expected !== actor.current) throw new Error("WORKBENCH_IDENTITY_CHANGED");
+    },
     now: () => NOW,
   });
   const folder = await temporaryFolder();
   const ask = async (prompt: string, context: object = {}, history: readonly unknown[] = []) => {
-    const token = await tools.setTurn(id, prompt, { ...shown, ...context }, folder, history);
+    const home = { ...shown, ...context };
+    const token = await tools.setTurn(
+      id,
+      prompt,
+      home,
+      folder,
+      history,
+      false,
+      undefined,
+      undefined,
+      actorId,
+    );
     return {
       token,
       call: (name: string, input: object = {}) =>
@@ -145,8 +158,12 @@ test("a to-do is processed only if the member names it and the action, by what i
 
   const selected = { kind: "todo", id: todoId(1) };
   const signing = await ask("同意，意见：情况属实", { selected });
-  todos.processExternalTodoForAgent.mockRejectedValueOnce(new Error("fetch failed"));
   const signed = { ...submit, opinion: "情况属实" };
+  todos.getExternalTodoWorkflowDetail.mockRejectedValueOnce(new Error("OSTREL_KELT_AUTH_REQUIRED"));
+  expect(await signing.call("process_todo", signed)).toMatchObject(refused("OSTREL_KELT_AUTH_REQUIRED"));
+  todos.getExternalTodoWorkflowDetail.mockRejectedValueOnce(new Error("fetch failed"));
+  await expect(signing.call("process_todo", signed)).rejects.toThrow("OSTREL_KELT_REQUEST_FAILED");
+  todos.processExternalTodoForAgent.mockRejectedValueOnce(new Error("fetch failed"));
   await expect(signing.call("process_todo", signed)).rejects.toThrow("OSTREL_KELT_OPERATION_RESULT_UNKNOWN");
   await expect(signing.call("process_todo", signed)).rejects.toThrow("OSTREL_KELT_OPERATION_RESULT_UNKNOWN");
   expect(todos.processExternalTodoForAgent).toHaveBeenCalledExactlyOnceWith(

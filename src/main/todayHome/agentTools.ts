@@ -17,11 +17,14 @@ import {
   parseTodayHomeAgentContext,
   type TodayHomeAgentContext,
 } from "@corvane/client-sdk/todayHome/agentContext.ts";
-import { todoSnapshotDetail } from "@corvane/client-sdk/todayHome/turnInstructions.ts";
-import type { ExternalTodoWorkflowOperation } from "@corvane/client-sdk/externalTodos/workflow.ts";
+import { todayHomeTodoSnapshotDetail } from "@corvane/client-sdk/todayHome/turnInstructions.ts";
+import {
+  todoSourceReadFailure,
+  type ExternalTodoWorkflowOperation,
+} from "@corvane/client-sdk/externalTodos/workflow.ts";
 import { hasExactKeys, isOneOf, present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
-import { isSupportedLocale, type Locale } from "@corvane/localization/locales.ts";
+import { matchLocale, type Locale } from "@corvane/localization/locales.ts";
 import type { HomeTurnTools, KeltSetup } from "../digitalCompanion/homePorts.ts";
 import type {
   AutoApprovals,
@@ -29,7 +32,6 @@ import type {
   ExternalTodoWorkflow,
   TodoAuthorizations,
 } from "../externalTodos/members.ts";
-import { identityChanged } from "../identity/ownerAccess.ts";
 import type { DesktopTodayRecordsService } from "./records.ts";
 
 /** The to-dos of outside systems; they are missing until the service has them. */
@@ -40,8 +42,8 @@ export type HomeTodoSource = Partial<
 export interface HomeToolPorts {
   readonly records: DesktopTodayRecordsService;
   readonly todos: HomeTodoSource;
-  /** The member who is signed in and may use this workspace. */
-  readonly actorOf: (workspaceId: string) => Promise<string>;
+  /** Fails unless this member is signed in and may use the workspace. */
+  readonly assertWorkbenchActor: (workspaceId: string, actorId: string) => Promise<void>;
   readonly now?: () => number;
 }
 
@@ -157,8 +159,8 @@ export class DesktopTodayHomeToolService implements HomeTurnTools {
     actorId: string,
     locale: string | undefined,
   ): Promise<string> {
-    await this.#assertActor(workspaceId, actorId);
-    const context = { ...EMPTY_CONTEXT, locale: isSupportedLocale(locale) ? locale : "zh-CN" };
+    await this.#ports.assertWorkbenchActor(workspaceId, actorId);
+    const context = { ...EMPTY_CONTEXT, locale: matchLocale(locale === undefined ? [] : [locale]) };
     return this.setTurn(workspaceId, prompt, context, directory, [], true, actorId, undefined, actorId);
   }
 
@@ -199,7 +201,7 @@ export class DesktopTodayHomeToolService implements HomeTurnTools {
   ): Promise<unknown> {
     const { keltSetup, expectedActorId, execute } = this.#require(workspaceId, directory, token);
     const assertActor = async () => {
-      if (expectedActorId !== undefined) await this.#assertActor(workspaceId, expectedActorId);
+      if (expectedActorId !== undefined) await this.#ports.assertWorkbenchActor(workspaceId, expectedActorId);
     };
     await assertActor();
     if (name === AUTHORIZE && (keltSetup || input["phase"] !== undefined)) {
@@ -240,7 +242,7 @@ export class DesktopTodayHomeToolService implements HomeTurnTools {
     const { selected, ...context } = this.#require(workspaceId, directory, token).context;
     if (selected?.kind !== "card" && selected?.kind !== "todo") return undefined;
     const detail =
-      todoSnapshotDetail(context) ??
+      todayHomeTodoSnapshotDetail(context) ??
       JSON.stringify(
         await this.invokeForModel(
           workspaceId,
@@ -268,10 +270,6 @@ export class DesktopTodayHomeToolService implements HomeTurnTools {
     for (const [key, turn] of this.#turns) {
       if (turn.workspaceId === workspaceId && turn.actorId === undefined) this.#turns.delete(key);
     }
-  }
-
-  async #assertActor(workspaceId: string, actorId: string): Promise<void> {
-    if ((await this.#ports.actorOf(workspaceId)) !== actorId) throw identityChanged();
   }
 
   #readTodo(workspaceId: string, id: string) {
@@ -335,9 +333,12 @@ export class DesktopTodayHomeToolService implements HomeTurnTools {
     context: TodayHomeAgentContext,
     expectedActorId: string | undefined,
   ): TodayHomeToolPorts {
-    const { records, actorOf } = this.#ports;
+    const { records } = this.#ports;
     const locale = context.locale ?? "zh-CN";
-    const actor = async () => expectedActorId ?? (await actorOf(workspaceId));
+    const actor = () => {
+      if (expectedActorId === undefined) throw new Error(UNAVAILABLE);
+      return expectedActorId;
+    };
     return {
       canReadCard: (card) => this.#canReadAll(workspaceId, todoIdsOf(card)),
       readPreferences: () => records.getTodayCardPreferences(workspaceId),
@@ -346,9 +347,9 @@ export class DesktopTodayHomeToolService implements HomeTurnTools {
       writeBriefPreferences: (value) =>
         records.updateTodayBriefPreferences(workspaceId, value, expectedActorId),
       readInformationPreference: async (kind) =>
-        records.getTodayInformationPreference(workspaceId, await actor(), kind),
+        records.getTodayInformationPreference(workspaceId, actor(), kind),
       writeInformationPreference: async (kind, value) =>
-        records.updateTodayInformationPreference(workspaceId, await actor(), kind, value),
+        records.updateTodayInformationPreference(workspaceId, actor(), kind, value),
       readBriefSchedule: () => records.getTodayBriefSchedule(workspaceId),
       writeBriefSchedule: (value) => records.updateTodayBriefSchedule(workspaceId, value),
       readEditions: () => records.listTodayBriefBatches(workspaceId, locale),
@@ -371,9 +372,17 @@ export class DesktopTodayHomeToolService implements HomeTurnTools {
     if (!isTodoSource(todos)) return undefined;
     const source = todos;
 
+    const readDetail = async (id: string) => {
+      try {
+        return await source.getExternalTodoWorkflowDetail(workspaceId, id, false, false);
+      } catch (failure) {
+        throw todoSourceReadFailure(failure);
+      }
+    };
+
     /** The platform offers the actions; the agent only chooses among them. */
     async function chooseAction(id: string, { action, opinion }: ExternalTodoWorkflowOperation) {
-      const { actions = [] } = await source.getExternalTodoWorkflowDetail(workspaceId, id, false, false);
+      const { actions = [] } = await readDetail(id);
       const matching = actions.filter((each) => each.action === action);
       const withOpinion = matching.filter(({ feedback }) => feedback === "REQUIRED");
       const candidates = matching.length > 1 && opinion && withOpinion.length === 1 ? withOpinion : matching;

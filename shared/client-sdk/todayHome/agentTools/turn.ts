@@ -1,3 +1,5 @@
+import { failureCode } from "../../errors/failures.ts";
+import { UNKNOWN_OUTCOME } from "../../externalTodos/workflow.ts";
 import type { ValueRecord } from "../../validation/values.ts";
 import type { TodayHomeToolInput, TodayHomeToolPorts } from "./ports.ts";
 import { isAgreement, isRefusal, isRequested, requestWords, type RequestedAction } from "./requests.ts";
@@ -72,6 +74,10 @@ export function createToolTurn(
       if (earlier) return earlier as Promise<Result>;
       const doing = action();
       done.set(subject, doing);
+      // What was refused may be tried again, as after a login. What may have happened is not.
+      doing.catch((failure: unknown) => {
+        if (failureCode(failure) !== UNKNOWN_OUTCOME) done.delete(subject);
+      });
       return doing;
     },
   };

@@ -1,0 +1,23 @@
+import { expect, test } from "vitest";
+import { startConversation } from "../../testing/conversation.ts";
+
+test("what the host refuses reaches the model as advice, and planning changes nothing", async () => {
+  const refusal = { ok: false, code: "TODAY_HOME_ACTION_NOT_REQUESTED", advice: "Ask the user first." };
+  const create = { tool: "corvane_create_reminder", input: { title: "Call Ann", time: "09:00" } };
+  const { cwd, runtime, settings, toolResults, offeredTools } = await startConversation(
+    [create, "Shall I?", [create, { tool: "corvane_list_reminders", input: {} }], "Planned."],
+    { answer: (_method, { name }) => (name === "corvane_list_reminders" ? { items: [] } : refusal) },
+  );
+  const corvane = { todayHomeTools: { version: 1 } };
+  await runtime.call("initialize", { clientCapabilities: { _meta: { corvane } } });
+  const session = await runtime.open(cwd, settings);
+  await runtime.prompt(session, "What is new?");
+  expect(toolResults()).toEqual([`Failed: ${refusal.code}: ${refusal.advice}`]);
+  // Only where a system with to-dos is connected.
+  expect(offeredTools()).not.toContain("corvane_process_todo");
+  await runtime.prompt(session, "Plan my day", { mode: "PLAN" });
+  expect(toolResults().slice(-2)).toEqual([
+    "Failed: corvane_create_reminder can't be used now.",
+    '{"items":[]}',
+  ]);
+});
