@@ -25,6 +25,7 @@ import {
 import { isAdministrator, workspacePolicy } from "./governance/policy.ts";
 import { listVariables } from "./governance/variables.ts";
 import { applyBatch, applyCommand } from "./graphEdits.ts";
+import { previewInstruction } from "./instructionPreview.ts";
 import { optimizePrompt } from "./promptOptimization.ts";
 import { listRuns } from "./runs/views.ts";
 import { loadGraph, orchestrationMigrations, orchestrationTable, type StoredOrchestration } from "./store.ts";
@@ -158,6 +159,8 @@ export const orchestrations = controlPlaneModule({
     getOrchestrationAccessV1: (caller) => ({ canAccess: canEdit(plane, caller) }),
     optimizeOrchestrationPromptV1: (caller, _tenant, _workspace, request) =>
       optimizePrompt(plane, caller, request),
+    previewOrchestrationInstructionV1: (caller, _tenant, _workspace, request) =>
+      previewInstruction(plane, caller, request),
     getOrchestrationListV1: (caller, _tenant, _workspace, locale) => ({
       actorId: caller.actorId,
       currentRole: caller.role,

@@ -23,6 +23,25 @@ export const orchestrationInspectorMessages = defineMessages({
     "아직 사용할 수 있는 결과가 없습니다.",
   ],
   "orchestration.llm.insertVariable": ["插入变量", "Insert a value", "変数を挿入", "변수 삽입"],
+  "orchestration.instruction.preview": [
+    "查看完整指令",
+    "Show the whole instruction",
+    "指示の全文を表示",
+    "전체 지시문 보기",
+  ],
+  "orchestration.instruction.title": ["完整指令", "The whole instruction", "指示の全文", "전체 지시문"],
+  "orchestration.instruction.description": [
+    "运行时收到的就是这段文字。尖括号中的内容会换成实际的值。",
+    "This is what is received when it runs. Names in angle brackets stand for values.",
+    "実行時に渡される文面です。山かっこの中は実際の値に置き換わります。",
+    "실행할 때 전달되는 내용입니다. 꺾쇠괄호 안은 실제 값으로 바뀝니다.",
+  ],
+  "orchestration.instruction.failed": [
+    "暂时无法显示完整指令。",
+    "The whole instruction can’t be shown right now.",
+    "指示の全文を表示できません。",
+    "전체 지시문을 표시할 수 없습니다.",
+  ],
   "orchestration.llm.optimizePrompt": [
     "优化提示词",
     "Improve the prompt",

@@ -1,3 +1,7 @@
+import type {
+  InstructionPreview,
+  InstructionPreviewRequest,
+} from "@corvane/client-sdk/controlPlane/operations/orchestrations.ts";
 import { entryFormSchema } from "@corvane/client-sdk/orchestrations/entryForm.ts";
 import { ORCHESTRATION_RESPONSE_INVALID } from "@corvane/client-sdk/orchestrations/recordRules.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
@@ -101,6 +105,26 @@ export function collectionOperations({ context }: OrchestrationScope) {
       const { api } = await context(workspaceId);
       return withEncodedErrors(
         async () => (await api.optimizeOrchestrationPromptV1({ prompt, provider, modelId })).prompt,
+      );
+    },
+
+    async previewInstruction(
+      workspaceId: string,
+      prompt: string,
+      provider: string,
+      modelId: string,
+      _locale: Locale,
+      instructionContext: unknown,
+    ): Promise<InstructionPreview> {
+      const { api } = await context(workspaceId);
+      return withEncodedErrors(() =>
+        api.previewOrchestrationInstructionV1({
+          prompt,
+          provider,
+          modelId,
+          // The control plane checks it.
+          instructionContext: instructionContext as InstructionPreviewRequest["instructionContext"],
+        }),
       );
     },
 

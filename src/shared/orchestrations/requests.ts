@@ -1,3 +1,7 @@
+import type {
+  InstructionPreview,
+  InstructionPreviewRequest,
+} from "@corvane/client-sdk/controlPlane/operations/orchestrations.ts";
 import type { McpTool, McpToolDiscovery } from "@corvane/client-sdk/connectors/records.ts";
 import { MAX_BATCH_COMMANDS } from "@corvane/client-sdk/orchestrations/graphCommands.ts";
 import type { DESKTOP_ORCHESTRATION_COMPONENTS } from "@corvane/client-sdk/orchestrations/components/registry.ts";
@@ -39,6 +43,7 @@ import {
   request,
   requestGroup,
   sentAs,
+  uncheckedRecord,
   text,
 } from "../ipc/contract.ts";
 import { readField, readString, refusePayload } from "../ipc/payload.ts";
@@ -228,6 +233,17 @@ export const orchestrationsRequests = requestGroup("orchestrations", {
     text("modelId"),
     locale,
   ).returns<string>(),
+  /** The text as a run's model, agent or squad receives it. */
+  previewInstruction: request(
+    workspace,
+    text("prompt"),
+    text("provider"),
+    text("modelId"),
+    locale,
+    uncheckedRecord<InstructionPreviewRequest["instructionContext"]>("instructionContext"),
+  )
+    .returns<InstructionPreview>()
+    .as("instruction-preview"),
   loadWorkspaceAccess: request(workspace).returns<OrchestrationWorkspaceAccess>(),
   ...assistantRequests,
   ...governanceRequests,

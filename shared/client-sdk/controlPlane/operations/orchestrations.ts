@@ -58,6 +58,8 @@ const templateInput = () => ({
   visibleToWorkspace: z.boolean(),
 });
 
+const MAX_INSTRUCTION_LENGTH = 100_000;
+
 const promptOptimization = z.lazy(() =>
   z.strictObject({
     prompt: filled(MAX_OPTIMIZED_PROMPT_LENGTH),
@@ -67,6 +69,30 @@ const promptOptimization = z.lazy(() =>
   }),
 );
 export type PromptOptimization = z.infer<typeof promptOptimization>;
+
+const instructionPreview = z.lazy(() =>
+  z.strictObject({
+    prompt: boundedString(MAX_INSTRUCTION_LENGTH),
+    provider: boundedString(80),
+    modelId: boundedString(500),
+    instructionContext: z.strictObject({
+      componentKey: boundedString(120),
+      /** The agent, digital employee or squad that gets the instruction. */
+      workerId: z.optional(boundedString(128)),
+      /** What to call the values that the text refers to. */
+      references: z.optional(z.record(boundedString(2000), boundedString(1000))),
+      /** What to call the value that is handed over with the text. */
+      input: z.optional(boundedString(1000)),
+      resultSchema: z.optional(z.record(z.string(), z.unknown())),
+    }),
+  }),
+);
+export type InstructionPreviewRequest = z.infer<typeof instructionPreview>;
+
+export interface InstructionPreview {
+  /** As it is received, with names in place of values. */
+  readonly instruction: string;
+}
 
 /** Editing also needs the workspace's consent, which each handler checks. */
 export const orchestrationOperations = {
@@ -114,6 +140,11 @@ export const orchestrationOperations = {
     ...workspace,
     body(promptOptimization),
   ).returns<{ readonly prompt: string }>(),
+  previewOrchestrationInstructionV1: operation(
+    `POST ${WORKSPACE}/orchestration-prompts:preview`,
+    ...workspace,
+    body(instructionPreview),
+  ).returns<InstructionPreview>(),
   getOrchestrationListV1: operation(`GET ${WORKSPACE}/orchestration-list`, ...workspace, "locale").returns<
     Omit<OrchestrationListData, "members">
   >(),

@@ -1,3 +1,4 @@
+import type { InstructionPreviewRequest } from "@corvane/client-sdk/controlPlane/operations/orchestrations.ts";
 import type { ComponentResource } from "@corvane/client-sdk/orchestrations/components/component.ts";
 import type {
   OrchestrationCallContract,
@@ -49,6 +50,12 @@ export interface InspectorCatalogue {
   readonly loadTables?: (configuration: ValueRecord) => Promise<readonly DatabaseTable[]>;
   /** Rewrites a prompt with the given model, or else the workspace's own. */
   readonly optimizePrompt?: (prompt: string, model: string) => Promise<string>;
+  /** The text as a run's model, agent or squad receives it. */
+  readonly previewInstruction?: (
+    prompt: string,
+    model: string,
+    context: InstructionPreviewRequest["instructionContext"],
+  ) => Promise<string>;
   /** A dialog that makes a new one on the spot. */
   readonly renderCreation?: Partial<
     Record<

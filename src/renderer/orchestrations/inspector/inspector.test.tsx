@@ -32,6 +32,9 @@ const edge = (from: number, to: number, sourcePort = "out"): OrchestrationEdge =
   targetPort: "in",
 });
 
+const previewInstruction = vi.fn<NonNullable<InspectorCatalogue["previewInstruction"]>>(
+  async (prompt) => `Whole: ${prompt}`,
+);
 const catalogue: InspectorCatalogue = {
   scope: "test",
   loadChoices: async (resource) => [{ value: `${resource}-1`, label: `First ${resource}` }],
@@ -39,6 +42,7 @@ const catalogue: InspectorCatalogue = {
     { name: "read", inputSchema: { properties: { path: { type: "string" } }, required: ["path"] } },
   ],
   loadTables: async () => [{ name: "orders", columns: ["total", "status"] }],
+  previewInstruction,
 };
 
 /** The panel beside a graph that takes its commands, as the editor does. */
@@ -200,4 +204,20 @@ test("SQL is completed with the tables and columns of the connection", async () 
   fireEvent.keyDown(query, { key: "Enter" });
   expect(config()["query"]).toBe("SELECT * FROM orders WHERE status");
   expect(isVariableText(config()["query"])).toBe(false);
+});
+
+test("an agent's whole instruction is shown, with the names of what it refers to", async () => {
+  const source = node(1, "native.llm", { label: "Research" });
+  const task = `Answer {{upstream.${id(1)}.outputs.text}}`;
+  await open(
+    [source, node(2, "native.ai-worker", { agent_id: "agent-1", task_template: task })],
+    [edge(1, 2)],
+  );
+  await user.click(screen.getByRole("button", { name: "Show the whole instruction" }));
+  await screen.findByText(`Whole: ${task}`);
+  expect(previewInstruction).toHaveBeenCalledWith(task, "", {
+    componentKey: "native.ai-worker",
+    workerId: "agent-1",
+    references: { [`upstream.${id(1)}.outputs.text`]: "Research" },
+  });
 });

@@ -142,6 +142,17 @@ export function useInspectorCatalogue(
         const { provider, model } = parseModelChoice(choice);
         return orchestrations.optimizePrompt(prompt, model && provider, model, locale);
       },
+      async previewInstruction(prompt, choice, context) {
+        const { provider, model } = parseModelChoice(choice);
+        const preview = await orchestrations.previewInstruction(
+          prompt,
+          model && provider,
+          model,
+          locale,
+          context,
+        );
+        return preview.instruction;
+      },
       ...(role !== "VIEWER" && { renderCreation: creation }),
     };
   }, [orchestrations, skills, scope, role, locale, loadResources, reloadResources]);

@@ -46,6 +46,9 @@ const isWorthRetrying = (failure: unknown) =>
   failure instanceof ProviderFailure &&
   (failure.providerStatus === 429 || (failure.providerStatus ?? 0) >= 500);
 
+export const answerFormat = (schema: unknown): string =>
+  `Respond with one JSON value that fits this JSON schema, and with nothing else:\n${JSON.stringify(schema)}`;
+
 export const llm: CallComponent = {
   kind: "call",
   spends: () => true,
@@ -57,7 +60,7 @@ export const llm: CallComponent = {
     if (schema)
       messages.unshift({
         role: "system",
-        content: `Respond with one JSON value that fits this JSON schema, and with nothing else:\n${JSON.stringify(schema)}`,
+        content: answerFormat(schema),
       });
     if (!messages.some((message) => "role" in message && message.role !== "system"))
       throw new NodeFailure("ORCHESTRATION_NODE_CONFIGURATION_INVALID", "messages");

@@ -17,12 +17,9 @@ import { defaultNodeSize, NODE_WIDTH } from "./geometry.ts";
 import { NodeIcon } from "./icons.tsx";
 import { nodeSummary } from "./nodeSummary.ts";
 import { toCanvasEdges } from "./projection.ts";
+import { excludeOwnScopeEntries, subflowPreviewId } from "./scopes.ts";
 
 const PREFERRED_WIDTH = 320;
-
-/** Names an open preview by the nodes that lead to it, the outermost first. */
-export const subflowPreviewId = (path: readonly string[]): string =>
-  `subflow:${encodeURIComponent(JSON.stringify(path))}`;
 
 export const calledOrchestration = ({ componentKey, config }: OrchestrationNode): string | undefined => {
   const id = config["orchestration_id"];
@@ -88,7 +85,7 @@ function PreviewGraph({
                 <span className="step-node-name">{nodeName(node, t)}</span>
                 <span className="step-node-summary">{nodeSummary(node)}</span>
               </span>
-              <SubflowToggle node={node} path={[...path, node.id]} ancestors={ancestors} />
+              <SubflowToggle node={node} path={[...path, node.id]} ancestors={ancestors} graph={graph} />
             </div>
             <SubflowPreview node={node} path={[...path, node.id]} ancestors={ancestors} />
           </div>
@@ -105,16 +102,34 @@ interface SubflowProps {
   readonly ancestors?: readonly string[] | undefined;
 }
 
-export function SubflowToggle({ node, path, ancestors = [] }: SubflowProps) {
+export function SubflowToggle({
+  node,
+  path,
+  ancestors = [],
+  graph,
+}: SubflowProps & { readonly graph?: OrchestrationTemplateGraph }) {
   const t = useTranslate();
-  const { view } = useEditor();
+  const { view, session } = useEditor();
   const called = calledOrchestration(node);
   if (called === undefined || ancestors.includes(called)) return undefined;
   const id = subflowPreviewId(path);
   const toggle = () => {
     const { openSubflows } = view.get();
-    const isOpen = openSubflows.includes(id);
-    view.set({ openSubflows: isOpen ? openSubflows.filter((each) => each !== id) : [...openSubflows, id] });
+    if (openSubflows.includes(id))
+      return view.set({ openSubflows: openSubflows.filter((each) => each !== id) });
+    const outside = excludeOwnScopeEntries(
+      {
+        ownerId: id,
+        sourceNode: node,
+        path: path.slice(0, -1),
+        sourceDefinition: graph ?? session.store.get().definition,
+      },
+      new Map(openSubflows.map((each) => [each, true])),
+    );
+    // The one that this node stands in stays. All others would lie over what is opened now.
+    for (let depth = 1; depth < path.length; depth += 1)
+      outside.delete(subflowPreviewId(path.slice(0, depth)));
+    view.set({ openSubflows: [...openSubflows.filter((each) => !outside.has(each)), id] });
   };
   return (
     <IconButton

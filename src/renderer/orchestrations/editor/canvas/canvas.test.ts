@@ -8,6 +8,7 @@ import { collectGraphIssues } from "../validation/nodeIssues.ts";
 import { findScopeEntryNode } from "./flow.ts";
 import { frameAround, propagateGroupMoves } from "./groups.ts";
 import { collectDownstreamNodeIds, findFreePositionAfterNode, selectNodesForCopy } from "./placement.ts";
+import { excludeOwnScopeEntries, subflowPreviewId } from "./scopes.ts";
 import { fitViewportToContent, readSavedCanvasViewport } from "./viewport.ts";
 
 const t = createTranslator("en-US");
@@ -95,6 +96,18 @@ test("a saved view counts only within the zoom's limits", () => {
     return readSavedCanvasViewport(key)?.zoom;
   };
   expect([saved("a", 2), saved("b", 2.01), saved("c", 0)]).toEqual([2, undefined, undefined]);
+});
+
+test("what is open in a node's own scope is told from the rest", () => {
+  const open = [["b"], ["inner"], ["outer"], ["a", "x"], ["ab", "x"], ["b", "x"]].map(subflowPreviewId);
+  const context = { ownerId: open[0] ?? "", path: [], sourceDefinition: { nodes: nested } };
+  const rest = (id: string) => {
+    const sourceNode = nested.find((each) => each.id === id) ?? node(id);
+    const left = excludeOwnScopeEntries({ ...context, sourceNode }, new Map(open.map((key) => [key, 1])));
+    return [...left.keys()].map((key) => open.indexOf(key));
+  };
+  expect(rest("a")).toEqual([4, 5]);
+  expect(rest("b")).toEqual([1, 2, 3, 4]);
 });
 
 test("a run begins at the start node of its scope", () => {

@@ -8,6 +8,7 @@ import { AddRowButton, RemoveRowButton, removeAt, replaceAt } from "../fields/ro
 import { SchemaFields } from "../fields/SchemaFields.tsx";
 import { Setting } from "../fields/Setting.tsx";
 import { SettingRow } from "../fields/SettingRow.tsx";
+import { InstructionPreviewButton } from "../text/InstructionPreviewButton.tsx";
 import { OptimizePromptButton } from "../text/OptimizePromptButton.tsx";
 import { VariableText } from "../text/VariableText.tsx";
 
@@ -66,7 +67,12 @@ export function LlmPanel() {
         multiline
         field="system_prompt"
         className="min-h-40"
-        action={<OptimizePromptButton field="system_prompt" />}
+        action={
+          <>
+            <InstructionPreviewButton field="system_prompt" />
+            <OptimizePromptButton field="system_prompt" />
+          </>
+        }
       />
       <Messages />
       <Setting field="structuredOutput" />

@@ -19,6 +19,7 @@ import { SchemaFields } from "../fields/SchemaFields.tsx";
 import { Setting } from "../fields/Setting.tsx";
 import { SettingRow } from "../fields/SettingRow.tsx";
 import { TextList } from "../fields/TextList.tsx";
+import { InstructionPreviewButton } from "../text/InstructionPreviewButton.tsx";
 import { ConditionPanel } from "./ConditionPanel.tsx";
 import { HttpPanel } from "./HttpPanel.tsx";
 import { JoinPanel } from "./JoinPanel.tsx";
@@ -58,11 +59,25 @@ function ReferenceList({ field }: { readonly field: string }) {
   );
 }
 
+/** Who does the work, and what they are to do. */
+const workerSettings = (workerField: string, taskField: string) => () => (
+  <>
+    <Setting field={workerField} />
+    <Setting
+      multiline
+      field={taskField}
+      className="min-h-40"
+      action={<InstructionPreviewButton field={taskField} />}
+    />
+  </>
+);
+
+const AgentSettings = workerSettings("agent_id", "task_template");
+
 function AgentPanel() {
   return (
     <>
-      <Setting field="agent_id" />
-      <Setting multiline field="task_template" className="min-h-40" />
+      <AgentSettings />
       <SchemaFields field="result_schema" rowsField="requestParameters" />
     </>
   );
@@ -182,11 +197,8 @@ export const panels: ReadonlyMap<string, Panel> = new Map<string, Panel>([
   ["native.output", { Main: OutputPanel }],
   ["native.end", { Main: EndPanel }],
   ["native.ai-worker", { Main: AgentPanel, more: ["errorMode"] }],
-  ["native.squad", { Main: settings("squad_id", ["instructions", "multiline"]), more: ["errorMode"] }],
-  [
-    "native.digital-employee",
-    { Main: settings("employee_id", ["instructions", "multiline"]), more: ["errorMode"] },
-  ],
+  ["native.squad", { Main: workerSettings("squad_id", "instructions"), more: ["errorMode"] }],
+  ["native.digital-employee", { Main: workerSettings("employee_id", "instructions"), more: ["errorMode"] }],
   [
     "native.member",
     {

@@ -1,13 +1,12 @@
 import { deserializeOrchestrationApiError } from "@corvane/client-sdk/orchestrations/apiErrors.ts";
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
-import { Tooltip } from "@corvane/product-ui/components/overlays/Tooltip.tsx";
 import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
-import LoaderCircle from "lucide-react/icons/loader-circle";
 import WandSparkles from "lucide-react/icons/wand-sparkles";
 import { useLayoutEffect, useRef } from "react";
 import { problemMessage } from "../../commands/problemMessage.ts";
 import { useInspector } from "../context.ts";
+import { TextActionButton } from "./TextActionButton.tsx";
 
 /** What an administrator can mend in the settings of the models. */
 const MODEL_MISSING = [
@@ -42,19 +41,13 @@ export function OptimizePromptButton({ field }: { readonly field: string }) {
     },
   );
   if (!catalogue.optimizePrompt) return undefined;
-  const Icon = optimization.isPending ? LoaderCircle : WandSparkles;
   return (
-    <Tooltip content={t("orchestration.llm.optimizePrompt")}>
-      <button
-        type="button"
-        aria-label={t("orchestration.llm.optimizePrompt")}
-        aria-busy={optimization.isPending}
-        disabled={disabled || optimization.isPending || !prompt.trim()}
-        className="rounded-sm px-1.5 text-muted hover:bg-fill hover:text-ink disabled:opacity-45"
-        onClick={() => optimization.mutate(prompt)}
-      >
-        <Icon aria-hidden="true" className={optimization.isPending ? "size-4 animate-spin" : "size-4"} />
-      </button>
-    </Tooltip>
+    <TextActionButton
+      icon={WandSparkles}
+      label={t("orchestration.llm.optimizePrompt")}
+      busy={optimization.isPending}
+      disabled={disabled || !prompt.trim()}
+      onClick={() => optimization.mutate(prompt)}
+    />
   );
 }
