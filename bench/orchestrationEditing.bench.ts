@@ -8,7 +8,8 @@ import { createAccount } from "../platform/control-plane/login/accounts.ts";
 import { openLoginSession } from "../platform/control-plane/login/sessions.ts";
 import { median, report } from "./report.ts";
 
-const ROUNDS = 15;
+/** More than half of them after the code has warmed up. */
+const ROUNDS = 40;
 const NODES = 500;
 const EDGES = 800;
 

@@ -137,11 +137,48 @@ const EMPTY_GRAPH: EditableGraph = {
   viewport: { x: 0, y: 0, zoom: 1 },
 };
 
+interface OpenGraph {
+  readonly content: string;
+  readonly graph: EditableGraph;
+}
+
+const MAX_OPEN_GRAPHS = 4;
+/** The graphs that are being edited, each with the stored text that it was read from or written as. */
+const openGraphs = new WeakMap<ControlPlane, Map<string, OpenGraph>>();
+
+function keepOpen(plane: ControlPlane, id: string, open: OpenGraph): void {
+  const graphs = openGraphs.get(plane) ?? new Map<string, OpenGraph>();
+  openGraphs.set(plane, graphs);
+  graphs.delete(id);
+  graphs.set(id, open);
+  for (const [oldest] of graphs) if (graphs.size > MAX_OPEN_GRAPHS) graphs.delete(oldest);
+}
+
 /** `id` is that of an orchestration, a published version, a template's version or a copy buffer. */
 export function loadGraph(plane: ControlPlane, id: string): EditableGraph {
   const row = plane.sql.get`SELECT content FROM orchestration_graphs WHERE id = ${id}`;
-  return row ? (JSON.parse(openSecret(plane, id, String(row["content"]))) as EditableGraph) : EMPTY_GRAPH;
+  if (!row) return EMPTY_GRAPH;
+  const content = String(row["content"]);
+  const known = openGraphs.get(plane)?.get(id);
+  // A transaction that was undone has left another text behind.
+  if (known?.content === content) return known.graph;
+  const graph = JSON.parse(openSecret(plane, id, content)) as EditableGraph;
+  keepOpen(plane, id, { content, graph });
+  return graph;
 }
+
+/** An edit leaves most of a graph as it is. */
+const texts = new WeakMap<object, string>();
+
+function textOf(item: object): string {
+  const known = texts.get(item);
+  if (known !== undefined) return known;
+  const text = JSON.stringify(item);
+  texts.set(item, text);
+  return text;
+}
+
+const listText = (items: readonly object[]) => `[${items.map(textOf).join(",")}]`;
 
 export function saveGraph(
   plane: ControlPlane,
@@ -150,11 +187,13 @@ export function saveGraph(
   graph: EditableGraph,
 ): void {
   const { nodes, edges, selectedNodeIds, viewport } = graph;
-  const text = JSON.stringify({ nodes, edges, selectedNodeIds, viewport });
+  const rest = JSON.stringify({ selectedNodeIds, viewport });
+  const text = `{"nodes":${listText(nodes)},"edges":${listText(edges)},${rest.slice(1)}`;
   if (text.length > MAX_GRAPH_LENGTH) throw new ApiError(413, "ORCHESTRATION_GRAPH_TOO_LARGE");
-  plane.sql
-    .run`INSERT INTO orchestration_graphs VALUES (${id}, ${workspaceId}, ${sealSecret(plane, id, text)})
+  const content = sealSecret(plane, id, text);
+  plane.sql.run`INSERT INTO orchestration_graphs VALUES (${id}, ${workspaceId}, ${content})
     ON CONFLICT (id) DO UPDATE SET content = excluded.content`;
+  keepOpen(plane, id, { content, graph: { nodes, edges, selectedNodeIds, viewport } });
 }
 
 export function deleteGraph({ sql }: ControlPlane, id: string): void {
