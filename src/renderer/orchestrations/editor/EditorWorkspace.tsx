@@ -75,9 +75,10 @@ export function EditorWorkspace({
 
   /** Pans as little as it takes. */
   const keepInSight = (nodeId: string | undefined) => {
-    const box = root.current?.getBoundingClientRect();
     const node = canvas.store.get().nodes.find(({ id }) => id === nodeId);
-    if (!box || !node) return;
+    // Measuring takes long while a large graph is being drawn for the first time.
+    const box = node && root.current?.getBoundingClientRect();
+    if (!box) return;
     const viewport = flow.getViewport();
     const { x, y } = node.position;
     const { width, height } = canvas.sizes[node.id] ?? NODE_SIZE;

@@ -1,7 +1,7 @@
 import type { Translate } from "@corvane/localization/translator.ts";
 import { cn } from "@corvane/product-ui/components/cn.ts";
 import { Handle, Position, useUpdateNodeInternals } from "@xyflow/react";
-import { useLayoutEffect, type MouseEvent } from "react";
+import { useLayoutEffect, useState, type MouseEvent } from "react";
 import type { EditorTools } from "../context.ts";
 import { orchestrationConnectionLabel } from "../validation/labels.ts";
 import { BRANCH_SOURCE, branchHandle, MAIN_SOURCE, MAIN_TARGET, type EditorNodeData } from "./flow.ts";
@@ -14,7 +14,7 @@ interface PortsProps extends EditorNodeData {
   readonly t: Translate;
 }
 
-/** Edges can be drawn only from and to ports that have been measured, which happens to the first ones by itself. */
+/** Edges can be drawn only from and to ports that have been measured, which happens by itself only when a node appears. */
 function LaterPorts({ nodeId }: { readonly nodeId: string }) {
   const measure = useUpdateNodeInternals();
   useLayoutEffect(() => {
@@ -43,7 +43,8 @@ export function Ports({ node, direction, openPorts, sideInputs, selected, editor
   const named = branches.filter(({ name }) => selected || openPorts.includes(name));
   const hasTaken = branches.some(({ name }) => !openPorts.includes(name));
   const beside = inputs.filter(({ name }) => name !== MAIN_TARGET && (selected || sideInputs.includes(name)));
-  const later = [...named, ...beside].map(({ name }) => name).join(" ");
+  const changing = [...named, ...beside].map(({ name }) => name).join(" ");
+  const [first] = useState(changing);
   return (
     <>
       <Handle
@@ -53,7 +54,7 @@ export function Ports({ node, direction, openPorts, sideInputs, selected, editor
         isConnectable={isEditable && inputs.length > 0}
         className={cn(inputs.length === 0 && "invisible")}
       />
-      {later && <LaterPorts key={later} nodeId={node.id} />}
+      {changing !== first && <LaterPorts key={changing} nodeId={node.id} />}
       {beside.map(({ name }) => (
         <Handle
           key={name}
