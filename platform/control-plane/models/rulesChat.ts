@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { OFFLINE_ASSISTANT_MODEL } from "@corvane/client-sdk/modelProviders/options.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { StreamedResponse } from "../module.ts";
@@ -6,7 +7,7 @@ import { answerByRules } from "./rules/answer.ts";
 import { readConversation } from "./rules/conversation.ts";
 import { Toolbox, type ToolCall } from "./rules/toolbox.ts";
 
-export const RULES_MODEL = "corvane-rules";
+export const RULES_MODEL = OFFLINE_ASSISTANT_MODEL;
 
 interface Message {
   readonly content: string;

@@ -14,6 +14,9 @@ export interface WorkbenchModelOption extends ModelCapabilityProfile {
   readonly isDefault: boolean;
 }
 
+/** Made of rules, it answers where nobody has set up a model. */
+export const OFFLINE_ASSISTANT_MODEL = "corvane-rules";
+
 /** The models of all providers, in the order in which these offer them. */
 export const availableWorkbenchModelOptions = (
   providers: readonly AvailableModelProviderRecord[],

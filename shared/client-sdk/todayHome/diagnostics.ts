@@ -38,7 +38,7 @@ const fields: Readonly<Record<keyof TodayHomeDiagnostic, ValueTest>> = {
   kind: (value) => value === "today-home.operation",
   viewId: isUuid,
   area: isWord,
-  operation: isWord,
+  operation: textOf(/^[A-Za-z][A-Za-z0-9.-]{0,127}$/),
   outcome: (value) => isOneOf(value, ["completed", "failed"]),
   durationMs: isCount,
   code: absentOr((value) => isCode(value) && value.length <= 120),

@@ -141,6 +141,7 @@ export * from "./squads.ts";
 export * from "./squadsLeader.ts";
 export * from "./start.ts";
 export * from "./taskCompletion.ts";
+export * from "./todayHomeCompanion.ts";
 export * from "./todayHomeScreen.ts";
 export * from "./todayHomeSources.ts";
 export * from "./todayHomeTitles.ts";

@@ -1,7 +1,7 @@
 import { defineMessages } from "./define.ts";
 
 export const navMessages = defineMessages({
-  "nav.home": ["首页", "Home", "ホーム", "홈"],
+  "nav.home": ["今天", "Today", "今日", "오늘"],
   "nav.workbench": ["工作台", "Workbench", "ワークベンチ", "워크벤치"],
   "nav.collaboration": ["协作", "Collaborate", "コラボ", "협업"],
   "nav.settings": ["设置", "Settings", "設定", "설정"],

@@ -1,7 +1,10 @@
 import { useRef, useState } from "react";
 
-/** Nothing changes its place below the pointer: new entries come on top, the others wait until it has left. */
-export function useCalmOrder<Item extends { readonly id: string }>(items: readonly Item[]) {
+/**
+ * Nothing changes its place below the pointer: new entries come on top, or below all others where `newPlace` is
+ * infinite; the rest waits until the pointer has left.
+ */
+export function useCalmOrder<Item extends { readonly id: string }>(items: readonly Item[], newPlace = -1) {
   const [isHeld, setHeld] = useState(false);
   const order = useRef<readonly string[]>([]);
   if (!isHeld) {
@@ -10,7 +13,7 @@ export function useCalmOrder<Item extends { readonly id: string }>(items: readon
   }
   // oxlint-disable-next-line react/refs
   const places = new Map(order.current.map((id, index) => [id, index]));
-  const placeOf = ({ id }: Item) => places.get(id) ?? -1;
+  const placeOf = ({ id }: Item) => places.get(id) ?? newPlace;
   return {
     items: isHeld ? items.toSorted((one, other) => placeOf(one) - placeOf(other)) : items,
     hold: { onPointerEnter: () => setHeld(true), onPointerLeave: () => setHeld(false) },

@@ -4,7 +4,7 @@ import {
   useQuery as useCachedQuery,
   useQueryClient,
 } from "@tanstack/react-query";
-import { useMemo } from "react";
+import { useCallback, useMemo } from "react";
 import {
   useInvalidate,
   usePushInvalidation,
@@ -85,6 +85,12 @@ export function useQuery<Data>(
       client.setQueryData<{ value: Data }>(key, (cached) => ({ value: change(cached?.value) }));
     },
   };
+}
+
+/** Puts what was read elsewhere into a query's cache. The function keeps its identity. */
+export function useCacheWrite(): (key: QueryKey, value: unknown) => void {
+  const client = useQueryClient();
+  return useCallback((key, value) => void client.setQueryData(key, { value }), [client]);
 }
 
 export interface CursorQuery<Item> extends AsyncState<readonly Item[]> {

@@ -1,5 +1,4 @@
 import type { WorkInboxItem } from "@corvane/client-sdk/inbox/workInbox.ts";
-import type { Translate } from "@corvane/localization";
 import Archive from "lucide-react/icons/archive";
 import CircleCheck from "lucide-react/icons/circle-check";
 import Copy from "lucide-react/icons/copy";
@@ -22,18 +21,7 @@ import { AttentionChips, DueCell } from "../workItems/lists/cells.tsx";
 import { workItemDetailPath } from "../workItems/lists/context.ts";
 import { WorkItemFrame, WorkItemLink } from "../workItems/lists/WorkListArea.tsx";
 import type { InboxActions } from "./actions.ts";
-
-function describeActivity(
-  { kind, summary: text, actorName: name = "" }: WorkInboxItem["latestActivity"],
-  t: Translate,
-) {
-  if (kind === "COMMENT") return name ? t("myWork.activity.comment", { name, text }) : text;
-  if (kind === "WORK_ITEM_CREATED") return t("myWork.activity.created", { name });
-  if (kind === "STATUS_CHANGED") return t("myWork.activity.status", { name, text: workStatusLabel(text, t) });
-  if (kind === "ASSIGNEE_CHANGED" && text) return t("myWork.activity.assigned", { name, text });
-  if (kind === "ATTACHMENT_ADDED") return t("myWork.activity.attached", { name, text });
-  return t("myWork.activity.updated", { name });
-}
+import { describeActivity } from "./activityText.ts";
 
 /** Why the item waits for the user, unless its run says so already. */
 function PendingChip({ item: { needsResponse, executionState, reasons } }: { readonly item: WorkInboxItem }) {

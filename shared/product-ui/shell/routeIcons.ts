@@ -10,7 +10,6 @@ import ContactRound from "lucide-react/icons/contact-round";
 import CreditCard from "lucide-react/icons/credit-card";
 import File from "lucide-react/icons/file";
 import FolderKanban from "lucide-react/icons/folder-kanban";
-import House from "lucide-react/icons/house";
 import Inbox from "lucide-react/icons/inbox";
 import ListTodo from "lucide-react/icons/list-todo";
 import MessageCircle from "lucide-react/icons/message-circle";
@@ -27,6 +26,7 @@ import Search from "lucide-react/icons/search";
 import Server from "lucide-react/icons/server";
 import Settings from "lucide-react/icons/settings";
 import Sparkles from "lucide-react/icons/sparkles";
+import Sun from "lucide-react/icons/sun";
 import TrendingUp from "lucide-react/icons/trending-up";
 import Users from "lucide-react/icons/users";
 import Workflow from "lucide-react/icons/workflow";
@@ -44,7 +44,7 @@ const icons: Record<RouteLabelKey, Icon> = {
   "nav.directChat": MessageCircle,
   "nav.externalTodos": ListTodo,
   "nav.groupChat": MessagesSquare,
-  "nav.home": House,
+  "nav.home": Sun,
   "nav.knowledge": BookOpen,
   "nav.meetings": Mic,
   "nav.members": Users,

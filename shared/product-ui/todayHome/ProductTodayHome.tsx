@@ -1,17 +1,46 @@
 import { TODAY_HOME_SECTIONS, type TodayHomeSection } from "@corvane/client-sdk/todayHome/sections.ts";
-import { Suspense, useCallback, useMemo, useState } from "react";
-import { RenderBoundary } from "../components/feedback/RenderBoundary.tsx";
+import Columns2 from "lucide-react/icons/columns-2";
+import { Suspense, useCallback, useLayoutEffect, useMemo, useRef, useState, type KeyboardEvent } from "react";
+import { IconButton } from "../components/buttons/IconButton.tsx";
+import { SkeletonRows } from "../components/feedback/Skeleton.tsx";
 import { Tabs } from "../components/layout/Tabs.tsx";
-import { useTranslate } from "../i18n/useTranslate.ts";
+import { DigitalCompanionAvatar } from "../digitalCompanion/DigitalCompanionAvatar.tsx";
+import { useLocale, useTranslate } from "../i18n/useTranslate.ts";
+import type { WorkbenchControls } from "../workbench/types.ts";
+import { CompanionColumn } from "./companion/CompanionColumn.tsx";
 import { TodayHomeContext } from "./context.ts";
+import { HomeHeader } from "./HomeHeader.tsx";
+import { handleHomeKey } from "./homeKeys.ts";
 import { homeSections } from "./sections.ts";
-import type { ProductTodayHomeProps } from "./types.ts";
+import type { HomeSubject, ProductTodayHomeProps } from "./types.ts";
 
-/** The front page of the product: what waits for the member, what is new, and somebody to ask. */
-export function ProductTodayHome(props: ProductTodayHomeProps) {
+/** From here on page and conversation stand side by side. */
+const TWO_COLUMNS_WIDTH = 874;
+const MAX_VISIBLE_TEXT = 8000;
+
+function useIsWide(width: number) {
+  const ref = useRef<HTMLDivElement>(null);
+  const [isWide, setWide] = useState(true);
+  useLayoutEffect(() => {
+    const element = ref.current;
+    if (!element) return undefined;
+    const measure = () => {
+      // A hidden tab has no width.
+      if (element.clientWidth > 0) setWide(element.clientWidth >= width);
+    };
+    measure();
+    const observer = new ResizeObserver(measure);
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, [width]);
+  return { ref, isWide };
+}
+
+function useSections(props: ProductTodayHomeProps) {
   const { requestedSection, onSectionChange } = props;
   const t = useTranslate();
   const [chosen, setChosen] = useState<TodayHomeSection>();
+  const [previous, setPrevious] = useState<TodayHomeSection>("today");
   const [lastRequested, setLastRequested] = useState(requestedSection);
   if (requestedSection !== lastRequested) {
     setLastRequested(requestedSection);
@@ -25,34 +54,160 @@ export function ProductTodayHome(props: ProductTodayHomeProps) {
   const section = isOffered(wanted) ? wanted : "today";
   const openSection = useCallback(
     (next: TodayHomeSection) => {
+      if (next === section) return;
+      setPrevious(section);
       setChosen(next);
       onSectionChange(next);
     },
-    [onSectionChange],
+    [section, onSectionChange],
   );
-  const home = useMemo(() => ({ ...props, section, openSection }), [props, section, openSection]);
-  const Content = homeSections[section]?.Content;
   const tabs = TODAY_HOME_SECTIONS.filter(isOffered).flatMap((value) => {
     const { label, icon, count, hasNoTab } = homeSections[value] ?? {};
     return label && icon && (!hasNoTab || value === section)
       ? { value, label: t(label), icon, count: count?.(props) }
       : [];
   });
+  return { section, openSection, tabs, previous };
+}
+
+/** The conversation, which may not be there yet when something is to be said in it. */
+function useControls(open: () => void) {
+  const controls = useRef<WorkbenchControls>(null);
+  const waiting = useRef<((controls: WorkbenchControls) => void) | undefined>(undefined);
+  const attach = useCallback((next: WorkbenchControls | null) => {
+    controls.current = next;
+    if (next) waiting.current?.(next);
+    if (next) waiting.current = undefined;
+  }, []);
+  const withControls = useCallback(
+    (act: (controls: WorkbenchControls) => void) => {
+      if (controls.current) return act(controls.current);
+      waiting.current = act;
+      open();
+    },
+    [open],
+  );
+  return { attach, withControls };
+}
+
+/** The front page of the product: what waits for the member, what is new, and somebody to ask. */
+export function ProductTodayHome(props: ProductTodayHomeProps) {
+  const { partnerAvatar, partnerName, onExpandReport } = props;
+  const t = useTranslate();
+  const locale = useLocale();
+  const { ref, isWide } = useIsWide(TWO_COLUMNS_WIDTH);
+  const paper = useRef<HTMLDivElement>(null);
+  const { section, openSection, tabs, previous } = useSections(props);
+  const [expanded, setExpanded] = useState(false);
+  const [subject, discuss] = useState<HomeSubject>();
+  const hasColumn = isWide || expanded;
+  const { attach, withControls } = useControls(useCallback(() => setExpanded(true), []));
+
+  const home = useMemo(
+    () => ({
+      ...props,
+      section,
+      openSection,
+      subject,
+      discuss,
+      say: (text: string) => withControls(({ send }) => send(text)),
+      write: (text: string) => withControls(({ write }) => write(text)),
+      revealMessage: (sequence: number) => withControls(({ reveal }) => reveal(sequence)),
+    }),
+    [props, section, openSection, subject, withControls],
+  );
+
+  const shown = useRef({ section, subject, locale });
+  useLayoutEffect(() => {
+    shown.current = { section, subject, locale };
+  });
+  const readContext = useCallback(() => {
+    const { section: current, subject: todo, locale: language } = shown.current;
+    if (todo)
+      return {
+        version: 2,
+        section: "unified",
+        locale: language,
+        timeZone: "Asia/Shanghai",
+        cards: [],
+        analysisOnly: true,
+        selected: { kind: "todo", id: todo.id, label: todo.title.slice(0, 160).toWellFormed() },
+        ...(todo.readOnly && { todoReadOnly: true }),
+        ...(todo.snapshot && { todoSnapshot: todo.snapshot }),
+      };
+    return {
+      version: 2,
+      section: current,
+      locale: language,
+      timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone,
+      cards: [],
+      visiblePage: paper.current?.innerText.slice(0, MAX_VISIBLE_TEXT).toWellFormed(),
+    };
+  }, []);
+
+  const focusComposer = () =>
+    ref.current?.querySelector<HTMLElement>("[data-slot=workbench-composer] [role=textbox]")?.focus();
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) =>
+    handleHomeKey(event, {
+      onSection: (index) => tabs[index] && openSection(tabs[index].value),
+      onCompose: () => withControls(focusComposer),
+      onBack() {
+        if (expanded) setExpanded(false);
+        else if (section === "settings" || section === "partner") openSection(previous);
+        else if (subject) discuss(undefined);
+        else return false;
+        return true;
+      },
+    });
+
+  const Content = homeSections[section]?.Content;
+  const name = partnerName ?? t("todayHome.partner");
   return (
     <TodayHomeContext value={home}>
-      <div data-slot="today-home" className="flex h-full min-h-0 overflow-y-auto bg-surface">
-        <Tabs
-          aria-label={t("todayHome.sections")}
-          value={section}
-          onValueChange={openSection}
-          tabs={tabs}
-          className="px-7 pt-6"
-          listClassName="px-0"
-        >
-          <RenderBoundary fallback={null}>
-            <Suspense>{Content && <Content />}</Suspense>
-          </RenderBoundary>
-        </Tabs>
+      {/* oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- only shortcuts */}
+      <div ref={ref} data-slot="today-home" className="flex h-full min-h-0 bg-surface" onKeyDown={onKeyDown}>
+        <div hidden={expanded} className="flex min-w-0 grow flex-col">
+          <div ref={paper} className="@container/paper min-h-0 grow overflow-y-auto">
+            <div className="mx-auto flex min-h-full max-w-302 flex-col px-7 pt-5">
+              <HomeHeader />
+              <Tabs
+                aria-label={t("todayHome.sections")}
+                value={section}
+                onValueChange={openSection}
+                tabs={tabs}
+                className="mt-1.5"
+                listClassName="-mx-7 px-5"
+              >
+                <Suspense fallback={<SkeletonRows />}>{Content && <Content />}</Suspense>
+              </Tabs>
+            </div>
+          </div>
+          {!hasColumn && (
+            <div className="flex shrink-0 items-center gap-2 border-t border-line px-5 py-2.5">
+              <button
+                type="button"
+                className="flex h-10 min-w-0 grow items-center gap-2.5 rounded-xl border border-edge/50 px-3 text-left text-muted hover:border-edge"
+                onClick={() => withControls(focusComposer)}
+              >
+                <DigitalCompanionAvatar avatar={partnerAvatar} className="size-6" />
+                <span className="truncate">{t("todayHome.companion.placeholder", { name })}</span>
+              </button>
+              <IconButton
+                icon={Columns2}
+                label={t("todayHome.companion.sideBySide")}
+                onClick={() => void onExpandReport().catch(() => undefined)}
+              />
+            </div>
+          )}
+        </div>
+        {hasColumn && (
+          <CompanionColumn
+            controls={attach}
+            readContext={readContext}
+            expanded={expanded}
+            onExpandedChange={setExpanded}
+          />
+        )}
       </div>
     </TodayHomeContext>
   );

@@ -1,10 +1,20 @@
 import type { TodayHomeSection } from "@corvane/client-sdk/todayHome/sections.ts";
 import { createContext, use } from "react";
-import type { ProductTodayHomeProps } from "./types.ts";
+import type { HomeSubject, ProductTodayHomeProps } from "./types.ts";
 
 export interface TodayHome extends ProductTodayHomeProps {
   readonly section: TodayHomeSection;
   readonly openSection: (section: TodayHomeSection) => void;
+  /** Sends a sentence to the companion, as if the member had typed it. */
+  readonly say: (text: string) => void;
+  /** Puts a text into the companion's composer, for the member to go on. */
+  readonly write: (text: string) => void;
+  /** Scrolls the conversation to a message. */
+  readonly revealMessage: (sequence: number) => void;
+  /** The to-do that the conversation is about. */
+  readonly subject: HomeSubject | undefined;
+  /** Opens the conversation about a to-do; without one, the page's own again. */
+  readonly discuss: (subject: HomeSubject | undefined) => void;
 }
 
 export const TodayHomeContext = createContext<TodayHome | undefined>(undefined);

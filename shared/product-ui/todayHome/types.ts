@@ -1,4 +1,9 @@
 import type { DigitalPartnerAvatar } from "@corvane/client-sdk/agents/digitalPartner.ts";
+import type { HomeFolderKind } from "@corvane/client-sdk/homeFolders/consent.ts";
+import type { InboxNotification, NotificationPage } from "@corvane/client-sdk/inbox/types.ts";
+import type { WorkInboxPage } from "@corvane/client-sdk/inbox/workInbox.ts";
+import type { TodayInsightBatch } from "@corvane/client-sdk/todayHome/insights.ts";
+import type { TodayMomentsPage, TodayMomentsQueryInput } from "@corvane/client-sdk/todayHome/moments/feed.ts";
 import type {
   TodayReminder,
   TodayReminderMutation,
@@ -6,18 +11,45 @@ import type {
 } from "@corvane/client-sdk/todayHome/reminders.ts";
 import type { TodayHomeSection } from "@corvane/client-sdk/todayHome/sections.ts";
 import type { TodayBriefSchedule } from "@corvane/client-sdk/todayHome/settings.ts";
-import type { FunctionComponent, ReactNode } from "react";
+import type { TodaySettingReceipt } from "@corvane/client-sdk/todayHome/agentTools/receipts.ts";
+import type { WorkbenchSessionState } from "@corvane/client-sdk/workbench/sessions.ts";
+import type { FunctionComponent, ReactNode, Ref } from "react";
+import type { InvalidationSource } from "../data/invalidation.ts";
 import type { CompanionMemorySource } from "../digitalCompanion/memory/memoryPort.ts";
+import type { WorkbenchControls } from "../workbench/types.ts";
+import type { NextTime } from "./nextTimes.ts";
 
 /**
  * What the home page shows. Each source loads on its own; one that is missing takes its section, its panel
  * or its control with it.
  */
 export interface TodayHomeSources {
+  readonly workSource: TodayWorkSource;
   readonly companionSource?: TodayCompanionSource | undefined;
   readonly reminderSource?: TodayReminderSource | undefined;
+  readonly momentsSource?: TodayMomentsSource | undefined;
   readonly memorySource?: CompanionMemorySource | undefined;
+  readonly insightSource?: TodayInsightSource | undefined;
   readonly briefSource?: TodayBriefSlot | undefined;
+  readonly localFolders?: TodayLocalFolders | undefined;
+}
+
+export interface HomeConversationEntry {
+  readonly id: string;
+  readonly title: string;
+  readonly state: WorkbenchSessionState;
+  readonly updatedAt: string;
+}
+
+/** The member's work in the workspace. */
+export interface TodayWorkSource {
+  /** What needs the member, and how much there is in all. */
+  readonly loadTasks: () => Promise<WorkInboxPage>;
+  readonly loadActivity: () => Promise<WorkInboxPage>;
+  readonly loadConversations: () => Promise<readonly HomeConversationEntry[]>;
+  readonly loadNotifications: () => Promise<NotificationPage>;
+  readonly onWorkChanged: InvalidationSource;
+  readonly onConversationsChanged: InvalidationSource;
 }
 
 export interface TodayReminderSource {
@@ -25,12 +57,25 @@ export interface TodayReminderSource {
   readonly create: (value: TodayReminderMutation) => Promise<TodayReminder>;
   readonly update: (id: string, version: number, value: TodayReminderMutation) => Promise<TodayReminder>;
   readonly remove: (id: string, version: number) => Promise<unknown>;
+  readonly onChanged: InvalidationSource;
 }
 
 /** What the companion says of its own accord, and when the editions appear. */
 export interface TodayCompanionSource {
   readonly loadPolicy: () => Promise<TodayBriefSchedule>;
   readonly savePolicy: (schedule: TodayBriefSchedule) => Promise<TodayBriefSchedule>;
+  readonly onChanged: InvalidationSource;
+}
+
+export interface TodayMomentsSource {
+  readonly loadPage: (query: Omit<TodayMomentsQueryInput, "locale">) => Promise<TodayMomentsPage>;
+  readonly onChanged: InvalidationSource;
+}
+
+/** The points of the conversation. */
+export interface TodayInsightSource {
+  readonly sessionId: string;
+  readonly load: () => Promise<readonly TodayInsightBatch[]>;
 }
 
 /** The places of the daily brief on the page. */
@@ -39,6 +84,40 @@ export interface TodayBriefSlot {
   readonly Cards: FunctionComponent;
   /** The menu of editions, in the page's header. */
   readonly Editions?: FunctionComponent;
+  /** When the next editions appear. */
+  readonly upcoming?: readonly NextTime[];
+}
+
+/** The folders of which the companion may see names, times and sizes. */
+export interface TodayLocalFolders {
+  readonly entries: readonly { readonly kind: HomeFolderKind; readonly path?: string }[];
+  readonly loading: boolean;
+  readonly error: boolean;
+  /** The one that is being connected or disconnected. */
+  readonly busyKind?: HomeFolderKind | undefined;
+  readonly onRetry: () => void;
+  readonly onGrant: (kind: HomeFolderKind) => void;
+  readonly onRevoke: (kind: HomeFolderKind) => void;
+}
+
+/** A to-do that has a conversation of its own. */
+export interface HomeSubject {
+  readonly id: string;
+  readonly title: string;
+  readonly readOnly?: boolean;
+  /** What the page knows about it. */
+  readonly snapshot?: object | undefined;
+}
+
+export interface HomeConversationProps {
+  readonly subject: HomeSubject | undefined;
+  /** What the page shows, asked for with every message. Keep it stable. */
+  readonly readContext: () => object;
+  readonly controls: Ref<WorkbenchControls>;
+  readonly composerTools: ReactNode;
+  readonly composerPlaceholder: string;
+  readonly composerAutoFocus: boolean;
+  readonly conversationEmpty: ReactNode;
 }
 
 export interface ProductTodayHomeProps extends TodayHomeSources {
@@ -46,11 +125,31 @@ export interface ProductTodayHomeProps extends TodayHomeSources {
   readonly partnerAvatar: DigitalPartnerAvatar;
   readonly partnerName?: string | undefined;
   readonly partnerBackgroundVariant: number;
+  /** Whether a model of the workspace's own answers; undefined while that isn't known. */
+  readonly hasModel?: boolean | undefined;
+
+  /** The conversation with the companion, loaded after the page. */
+  readonly Conversation: FunctionComponent<HomeConversationProps>;
+  readonly conversationState?: WorkbenchSessionState | undefined;
+  /** Takes back a change that the companion made. */
+  readonly onRestoreSetting: (receipt: TodaySettingReceipt) => Promise<unknown>;
+  readonly onForgetMemory: (id: string) => Promise<unknown>;
+
   /** Opened whenever it changes. */
   readonly requestedSection?: TodayHomeSection | undefined;
   readonly onSectionChange: (section: TodayHomeSection) => void;
-  readonly onCreateTask?: (() => void) | undefined;
-  readonly onSearch: () => void;
+  /** Widens the window, so that page and conversation stand side by side. */
+  readonly onExpandReport: () => Promise<unknown>;
   /** Where the companion is set up. */
   readonly partnerSettings?: ReactNode;
+
+  readonly onSearch: () => void;
+  readonly onCreateTask?: (() => void) | undefined;
+  readonly onOpenTask: (id: string) => void;
+  readonly onShowTasks: () => void;
+  readonly onOpenConversation: (id: string) => void;
+  readonly onShowConversations: () => void;
+  readonly onOpenNotification: (item: InboxNotification) => void;
+  readonly onShowNotifications: () => void;
+  readonly onConfigureModels?: (() => void) | undefined;
 }

@@ -12,9 +12,9 @@ import {
 } from "@corvane/client-sdk/transcript/turnItems.ts";
 import type { DisplayItem, TranscriptToolEntry, TurnItem } from "@corvane/client-sdk/transcript/types.ts";
 import { isWorkbenchClarification } from "@corvane/client-sdk/workbench/clarifications.ts";
-import type { WorkbenchAgentActor } from "@corvane/client-sdk/workbench/history.ts";
+import type { WorkbenchAgentActor, WorkbenchToolCall } from "@corvane/client-sdk/workbench/history.ts";
 import ChevronRight from "lucide-react/icons/chevron-right";
-import { useState, type ReactNode } from "react";
+import { createContext, use, useState, type ReactNode } from "react";
 import { cn } from "../components/cn.ts";
 import { Badge } from "../components/feedback/Badge.tsx";
 import { IdentityAvatar } from "../components/identity/IdentityAvatar.tsx";
@@ -36,6 +36,11 @@ interface Row {
   readonly content: ReactNode;
 }
 
+/** What a finished call has changed, for a surface that lets the user take it back. It stands in the call's place. */
+export type RenderOutcome = (call: WorkbenchToolCall) => ReactNode;
+
+export const OutcomeContext = createContext<RenderOutcome | undefined>(undefined);
+
 interface TurnProps {
   readonly turn: TurnItem;
   readonly actors: readonly WorkbenchAgentActor[];
@@ -47,7 +52,10 @@ interface TurnProps {
   readonly focusedSequence: number | undefined;
 }
 
-function buildRows({ turn: { entries }, actors, live }: TurnProps): Row[] {
+function buildRows(
+  { turn: { entries }, actors, live }: TurnProps,
+  renderOutcome: RenderOutcome | undefined,
+): Row[] {
   const lastSequence = entries.at(-1)?.sequence;
   const superseded = supersededFailedCalls(entries);
   const supersededIds = new Set(
@@ -96,7 +104,14 @@ function buildRows({ turn: { entries }, actors, live }: TurnProps): Row[] {
   function itemRows(item: DisplayItem): Row[] {
     if (item.kind === "turn") return [];
     if (item.kind === "tools") {
-      return groupToolEntries(item.entries).map((each) => {
+      const outcomes = new Map(
+        item.entries.flatMap((entry) => {
+          const content = renderOutcome?.(entry.toolCall);
+          return content ? [[entry, { sequence: entry.sequence, isStep: false, content }] as const] : [];
+        }),
+      );
+      const steps = item.entries.filter((entry) => !outcomes.has(entry));
+      const stepRows = groupToolEntries(steps).map((each): Row => {
         if (each.kind === "tool") return callRow(each);
         const calls = each.entries.map(({ toolCall }) => toolCall);
         const content = (
@@ -113,6 +128,7 @@ function buildRows({ turn: { entries }, actors, live }: TurnProps): Row[] {
           content,
         };
       });
+      return [...stepRows, ...outcomes.values()];
     }
     if (item.kind === "message") {
       const { sequence, messagePhase = "candidate" } = item.message;
@@ -128,7 +144,10 @@ function buildRows({ turn: { entries }, actors, live }: TurnProps): Row[] {
     const { entry } = item;
     const isLatest = live && entry.sequence === lastSequence;
     const step = (content: ReactNode) => [{ sequence: entry.sequence, isStep: true, content }];
-    if (entry.kind === "tool") return [callRow(entry)];
+    if (entry.kind === "tool") {
+      const content = renderOutcome?.(entry.toolCall);
+      return [content ? { sequence: entry.sequence, isStep: false, content } : callRow(entry)];
+    }
     if (entry.kind === "thought")
       return step(<ReasoningRow reasoning={entry.text} at={entry.at} active={isLatest} />);
     if (entry.kind === "plan") return step(<PlanRow items={entry.entries} live={live} />);
@@ -161,7 +180,7 @@ function TurnActor({ turn: { actor, attemptNumber } }: Pick<TurnProps, "turn">) 
 export function Turn(props: TurnProps) {
   const { turn, live, startedAt, isHandover, focusedSequence } = props;
   const [t, locale] = [useTranslate(), useLocale()];
-  const rows = buildRows(props);
+  const rows = buildRows(props, use(OutcomeContext));
   const count = rows.filter(({ isStep }) => isStep).length;
   const [opensUnfolded] = useState(live || count <= MAX_UNFOLDED_STEPS || count === rows.length);
   const [chosen, setChosen] = useState<boolean>();

@@ -1,11 +1,12 @@
-import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useState } from "react";
+import { useEffect, useEffectEvent, useImperativeHandle, useLayoutEffect, useMemo, useState } from "react";
 import { useConfirm } from "../components/overlays/useConfirm.tsx";
 import { useStore } from "../data/store.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { Conversation } from "./conversation/Conversation.tsx";
 import { SidebarToggle } from "./conversation/ConversationHeader.tsx";
 import { NEW_TASK_DRAFT } from "./state/memory.ts";
-import { Screen, ScreenContext } from "./state/screen.ts";
+import { draftKeyOf, Screen, ScreenContext } from "./state/screen.ts";
+import { restoreMessage, submitMessage } from "./state/sending.ts";
 import { followSessions, refreshSessions } from "./state/sync.ts";
 import { openTask } from "./state/tasks.ts";
 import { ArchivedTasks } from "./tasks/ArchivedTasks.tsx";
@@ -71,6 +72,15 @@ export function ProductLocalWorkbenchPage(props: ProductLocalWorkbenchPageProps)
   useLayoutEffect(() => screen.update({ props, t, confirm }));
   useEffect(() => followSessions(screen), [screen, actions]);
   useEffect(() => beginWithConnector(screen), [screen]);
+  useImperativeHandle(
+    props.controls,
+    () => ({
+      send: (text) => void submitMessage(screen, { text, attachments: [] }),
+      write: (text) => restoreMessage(screen, draftKeyOf(screen.state), { text, attachments: [] }),
+      reveal: (sequence) => screen.store.set({ focus: { sequence } }),
+    }),
+    [screen],
+  );
   const opening = useRequestedTask(screen, props);
 
   const view = useStore(screen.store, (state) => state.view);

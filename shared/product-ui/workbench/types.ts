@@ -27,7 +27,7 @@ import type { ConversationSharing } from "@corvane/client-sdk/sharing/types.ts";
 import type { SkillGuidanceSummary } from "@corvane/client-sdk/skills/pageModels.ts";
 import type { WorkbenchUiRequest, WorkbenchUiResult } from "@corvane/client-sdk/workbench/ui.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
-import type { FunctionComponent, ReactNode } from "react";
+import type { FunctionComponent, ReactNode, Ref } from "react";
 import type { SendBehavior } from "../composer/MessageEditor.tsx";
 import type { MentionRoster } from "../composer/suggestions.ts";
 import type { DictationController } from "../dictation/controller.ts";
@@ -266,6 +266,15 @@ export const WORKBENCH_SECTIONS = [
 ] as const;
 export type WorkbenchSection = (typeof WORKBENCH_SECTIONS)[number];
 
+/** What the page around the conversation can have it do. */
+export interface WorkbenchControls {
+  /** As if the user had typed and sent it; what stands in the composer stays. */
+  readonly send: (text: string) => void;
+  /** Puts it into the composer, for the user to go on. */
+  readonly write: (text: string) => void;
+  readonly reveal: (sequence: number) => void;
+}
+
 export interface ProductLocalWorkbenchPageProps {
   /** Keep its identity stable. */
   readonly actions: WorkbenchActions;
@@ -307,6 +316,13 @@ export interface ProductLocalWorkbenchPageProps {
   /** Replaces the welcome of a conversation that has not begun. */
   readonly conversationEmpty?: ReactNode;
   readonly composerAutoFocus?: boolean;
+  /** Beside other content: without the settings, files and sharing of a task. */
+  readonly compact?: boolean;
+  /** In the composer, after the button for files. */
+  readonly composerTools?: ReactNode;
+  /** Invites the first message. */
+  readonly composerPlaceholder?: string | undefined;
+  readonly controls?: Ref<WorkbenchControls>;
   readonly sharingDisabled?: boolean;
   /** Shows files elsewhere than in the screen's own pane. */
   readonly onPreviewRequest?: (target: PreviewTarget, directory: WorkbenchDirectory | undefined) => void;

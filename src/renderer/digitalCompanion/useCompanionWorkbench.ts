@@ -5,8 +5,11 @@ import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
 import { createPageStores, type ActionContext } from "../workbench/actions/context.ts";
 import { createDesktopWorkbenchInitialization } from "../workbench/initialization.ts";
 
-/** What the workbench's actions need, in a window that shows nothing else of the workbench. */
-export function useCompanionWorkbench(os: DesktopOs | undefined): ActionContext {
+/** What the workbench's actions need, in a place that shows nothing else of the workbench. */
+export function useCompanionWorkbench(
+  os: DesktopOs | undefined,
+  navigate?: ActionContext["navigate"],
+): ActionContext {
   const t = useTranslate();
   const bridge = useBridge();
   const { actorId } = useAccount();
@@ -22,9 +25,9 @@ export function useCompanionWorkbench(os: DesktopOs | undefined): ActionContext 
       workspaceId,
       actorId,
       desktopOs: os,
-      navigate: () => bridge.digitalCompanion.openApplication(),
+      navigate: navigate ?? (() => bridge.digitalCompanion.openApplication()),
       t,
     }),
-    [stores, bridge, workspaceId, actorId, os, t],
+    [stores, bridge, workspaceId, actorId, os, navigate, t],
   );
 }

@@ -1,9 +1,3 @@
-import {
-  notificationRoute,
-  notificationSessionId,
-  notificationTargetRoute,
-} from "@corvane/client-sdk/inbox/notificationRoutes.ts";
-import type { InboxNotification } from "@corvane/client-sdk/inbox/types.ts";
 import { workbenchNotificationChanged } from "@corvane/client-sdk/realtime/events.ts";
 import {
   ProductNotificationCenter,
@@ -12,8 +6,8 @@ import {
 import type { NotificationActions } from "@corvane/product-ui/inbox/useNotificationCenter.ts";
 import { useAccount, useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 import { onWorkspaceEvents } from "../realtime/invalidation.ts";
-import { useHasPage } from "../routes/useHasPage.ts";
 import { useNavigation, useRoute } from "../shell/context.ts";
+import { useNotificationRoute, useOpenNotification } from "./openNotification.ts";
 import { announceUnreadCount } from "./windowEvents.ts";
 
 function useNotificationActions(): NotificationActions {
@@ -25,25 +19,6 @@ function useNotificationActions(): NotificationActions {
     onChanged: onWorkspaceEvents(id, (event) => workbenchNotificationChanged(event, id, actorId)),
     change: (action, itemId) => announceUnreadCount(id, inbox[action]([itemId])),
     changeAll: (action) => announceUnreadCount(id, inbox[action]()),
-  };
-}
-
-function useNotificationRoute(): (item: InboxNotification) => string | undefined {
-  const hasPage = useHasPage();
-  return (item) => {
-    const route = notificationRoute(item);
-    return route && hasPage(route) ? route : undefined;
-  };
-}
-
-/** A notification without a page of its own opens in the centre. */
-function useOpenNotification(): (item: InboxNotification) => void {
-  const { navigate, navigateWorkbenchSession } = useNavigation();
-  const routeOf = useNotificationRoute();
-  return (item) => {
-    const sessionId = notificationSessionId(item);
-    if (sessionId) void navigateWorkbenchSession(sessionId);
-    else void navigate(routeOf(item) ?? notificationTargetRoute("INBOX_ITEM", item.id));
   };
 }
 

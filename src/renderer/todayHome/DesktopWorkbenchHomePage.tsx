@@ -1,33 +1,106 @@
+import { OFFLINE_ASSISTANT_MODEL } from "@corvane/client-sdk/modelProviders/options.ts";
+import { canManageWorkspace } from "@corvane/client-sdk/identity/workspaceRules.ts";
+import { WORKBENCH_ROUTE } from "@corvane/client-sdk/navigation/routes.ts";
+import { SkeletonRows } from "@corvane/product-ui/components/feedback/Skeleton.tsx";
 import { requestProductQuickCreate } from "@corvane/product-ui/quickActions/quickCreateRequests.ts";
 import { requestProductSearch } from "@corvane/product-ui/quickActions/searchRequests.ts";
+import { useDocumentTabVisible } from "@corvane/product-ui/shell/tabs/documentTab.ts";
 import { ProductTodayHome } from "@corvane/product-ui/todayHome/ProductTodayHome.tsx";
-import { useAccount } from "../data/pageContext.ts";
+import { useMemo } from "react";
+import { lazyScreen } from "../app/lazyScreen.tsx";
+import { useAccount, useBridge, useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 import { useCompanion } from "../digitalCompanion/useCompanion.ts";
 import { useCompanionMemorySource } from "../digitalCompanion/useCompanionMemorySource.ts";
+import { useOpenNotification } from "../inbox/openNotification.ts";
+import { useNavigation } from "../shell/context.ts";
+import { useModelOptions } from "../workbench/useModelOptions.ts";
+import { canWriteWork } from "../workItems/lists/useWorkBrowser.tsx";
+import { useHomeConversation } from "./conversation/useHomeConversation.ts";
+import { useHomeIdentity } from "./homeIdentity.ts";
+import { ObservedBridge } from "./ObservedBridge.tsx";
+import { restoreTodaySetting } from "./restoreSetting.ts";
 import { useCompanionSource } from "./sources/useCompanionSource.ts";
+import { useInsightSource } from "./sources/useInsightSource.ts";
+import { useLocalFolders } from "./sources/useLocalFolders.ts";
+import { useMomentsSource } from "./sources/useMomentsSource.ts";
 import { useReminderSource } from "./sources/useReminderSource.ts";
+import { useWorkSource } from "./sources/useWorkSource.ts";
 import { useHomeSection } from "./useHomeSection.ts";
 
-/** "Today". Each of its sources is a hook in `sources/`. */
-export function DesktopWorkbenchHomePage() {
-  const { displayName, partnerBackgroundVariant = 1 } = useAccount();
+const HomeConversation = lazyScreen(
+  async () => (await import("./conversation/HomeConversation.tsx")).HomeConversation,
+  <div className="p-4">
+    <SkeletonRows count={3} />
+  </div>,
+);
+
+const CompanionSettings = lazyScreen(
+  async () => (await import("../digitalCompanion/CompanionSettingsSection.tsx")).CompanionSettingsSection,
+  <SkeletonRows />,
+);
+
+/** Undefined until the models are known. */
+function useHasModel(): boolean | undefined {
+  const options = useModelOptions(useDocumentTabVisible());
+  return options.length === 0 ? undefined : options.some(({ model }) => model !== OFFLINE_ASSISTANT_MODEL);
+}
+
+/** Each source of the page is a hook in `sources/`. */
+function HomePage() {
+  useHomeIdentity();
+  const { actorId, displayName, partnerBackgroundVariant = 1 } = useAccount();
+  const { role } = useWorkspace();
+  const { shell } = useBridge();
+  const scoped = useWorkspaceBridge();
+  const { navigate } = useNavigation();
   const companion = useCompanion().data;
+  const conversation = useHomeConversation().data;
   const { requestedSection, rememberHomeSection } = useHomeSection();
+  const open = (route: string) => void navigate(route);
+  const openRecord = (root: string) => (id: string) => open(`${root}/${encodeURIComponent(id)}`);
   return (
-    <div data-slot="desktop-workbench-home-page" className="h-full">
-      <ProductTodayHome
-        accountDisplayName={displayName}
-        partnerAvatar={companion?.avatar ?? "aurora"}
-        partnerName={companion?.name}
-        partnerBackgroundVariant={partnerBackgroundVariant}
-        requestedSection={requestedSection}
-        onSectionChange={rememberHomeSection}
-        onCreateTask={() => requestProductQuickCreate()}
-        onSearch={requestProductSearch}
-        companionSource={useCompanionSource()}
-        memorySource={useCompanionMemorySource(companion?.memories)}
-        reminderSource={useReminderSource()}
-      />
-    </div>
+    <ProductTodayHome
+      accountDisplayName={displayName}
+      partnerAvatar={companion?.avatar ?? "aurora"}
+      partnerName={companion?.name}
+      partnerBackgroundVariant={partnerBackgroundVariant}
+      partnerSettings={useMemo(
+        () => (
+          <CompanionSettings />
+        ),
+        [],
+      )}
+      hasModel={useHasModel()}
+      Conversation={HomeConversation}
+      conversationState={conversation?.sessionId === undefined ? undefined : conversation.state}
+      requestedSection={requestedSection}
+      onSectionChange={rememberHomeSection}
+      onExpandReport={shell.expandHomeWindow}
+      onRestoreSetting={(receipt) => restoreTodaySetting(scoped, actorId, receipt)}
+      onForgetMemory={scoped.digitalCompanion.deleteMemory}
+      onSearch={requestProductSearch}
+      onCreateTask={canWriteWork(role) ? () => requestProductQuickCreate() : undefined}
+      onOpenTask={openRecord("/issues")}
+      onShowTasks={() => open("/inbox")}
+      onOpenConversation={openRecord(WORKBENCH_ROUTE)}
+      onShowConversations={() => open(WORKBENCH_ROUTE)}
+      onOpenNotification={useOpenNotification()}
+      onShowNotifications={() => open("/notifications")}
+      onConfigureModels={canManageWorkspace(role) ? () => open("/models") : undefined}
+      workSource={useWorkSource()}
+      companionSource={useCompanionSource()}
+      reminderSource={useReminderSource()}
+      momentsSource={useMomentsSource()}
+      memorySource={useCompanionMemorySource(companion?.memories)}
+      insightSource={useInsightSource(conversation?.sessionId)}
+      localFolders={useLocalFolders()}
+    />
   );
 }
+
+/** "Today", the first page of the application. */
+export const DesktopWorkbenchHomePage = () => (
+  <ObservedBridge>
+    <HomePage />
+  </ObservedBridge>
+);

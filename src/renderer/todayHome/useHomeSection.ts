@@ -23,11 +23,12 @@ export function useHomeSection() {
   const { route } = useRoute();
   const { navigate } = useNavigation();
   const key = todayHomeSectionStorageKey(tenantId, id, actorId);
-  const [remembered] = useState(() => rememberedSection(key));
+  const [remembered, setRemembered] = useState(() => rememberedSection(key));
   const { searchParams } = parseRoute(route);
 
   const rememberHomeSection = useCallback(
     (section: TodayHomeSection) => {
+      setRemembered(section);
       try {
         localStorage.setItem(key, section);
       } catch {

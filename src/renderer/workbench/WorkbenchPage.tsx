@@ -6,32 +6,19 @@ import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { notificationTargetChanged } from "@corvane/product-ui/inbox/attention.ts";
 import { useDocumentTabVisible } from "@corvane/product-ui/shell/tabs/documentTab.ts";
 import { ProductLocalWorkbenchPage } from "@corvane/product-ui/workbench/ProductLocalWorkbenchPage.tsx";
-import { useCallback, useEffect, useMemo, useState } from "react";
+import { useCallback, useMemo } from "react";
 import { useBridge, useWorkspace } from "../data/pageContext.ts";
 import { useDesktopSendBehavior } from "../productSettings/sendBehavior.ts";
 import { useNavigation, useRoute } from "../shell/context.ts";
 import { useWorkbenchActions } from "./actions/workbenchActions.ts";
 import { renderDesktopBrowserPage } from "./DesktopBrowserWebview.tsx";
-import { useWorkbenchInitialization } from "./initialization.ts";
 import { useMemoryConsolidationNotices } from "./memoryNotices.ts";
 import { useDesktopWorkbenchMentions } from "./mentions.ts";
-import { createDesktopWorkbenchDictationController, observeDesktopWorkbenchModels } from "./models.ts";
+import { createDesktopWorkbenchDictationController } from "./models.ts";
 import { useWorkbenchSections } from "./sections.tsx";
+import { useModelOptions } from "./useModelOptions.ts";
 
 const completeBrandMark = <DesktopCompleteBrandMark />;
-
-/** Read again on every return to the page: other members change the models too. */
-function useModelOptions(visible: boolean) {
-  const { modelProviders } = useBridge();
-  const { id, slug } = useWorkspace();
-  const { models } = useWorkbenchInitialization();
-  const [options, setOptions] = useState(() => models.peek() ?? []);
-  useEffect(
-    () => observeDesktopWorkbenchModels(modelProviders, models, id, slug, setOptions),
-    [modelProviders, models, id, slug, visible],
-  );
-  return options;
-}
 
 export function WorkbenchPage() {
   const { workbench, modelProviders, productSettings } = useBridge();

@@ -85,7 +85,7 @@ interface ComposerProps {
 export function Composer({ commandMenu, question, resources }: ComposerProps) {
   const t = useTranslate();
   const { screen, props } = useScreen();
-  const { actions, dictation, composerAutoFocus = true } = props;
+  const { actions, dictation, composerAutoFocus = true, compact = false } = props;
   const editor = useRef<MessageEditorHandle>(null);
   const key = useScreenState(draftKeyOf);
   const { text, attachments, meetingId } = useDraft(key, (draft) => draft);
@@ -152,9 +152,12 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
           placeholder={
             suggestion
               ? t("desktop.workbench.composer.suggestion", { text: suggestion })
-              : t(`desktop.workbench.composer.${invitation}`)
+              : (isNew && props.composerPlaceholder) || t(`desktop.workbench.composer.${invitation}`)
           }
-          className={cn("max-h-[min(16rem,30vh)] px-3.5 pt-3 pb-1", isNew ? "min-h-20" : "min-h-11")}
+          className={cn(
+            "max-h-[min(16rem,30vh)] px-3.5 pt-3 pb-1",
+            isNew && !compact ? "min-h-20" : "min-h-11",
+          )}
           value={text}
           onValueChange={(value) => screen.changeDraft(key, { text: value })}
           sendBehavior={props.sendBehavior}
@@ -170,13 +173,14 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
         />
         <div className="flex items-center gap-0.5 p-2 pt-1">
           <AttachMenu busy={attaching} />
-          <ModeMenu disabled={running} />
-          <ApprovalMenu />
+          {props.composerTools}
+          {!compact && <ModeMenu disabled={running} />}
+          {!compact && <ApprovalMenu />}
           {actions.mcpConnectors && <ConnectorMenu disabled={running} />}
           <RedactionToggle disabled={attaching} />
           <div className="grow" />
-          <OptimizePromptButton key={`optimize:${key}`} draftKey={key} />
-          <ContextMeter />
+          {!compact && <OptimizePromptButton key={`optimize:${key}`} draftKey={key} />}
+          {!compact && <ContextMeter />}
           <ModelMenu />
           {dictation && (
             <DictationButton

@@ -112,7 +112,7 @@ function TaskButtons({ session, fileCount }: HeaderProps & { readonly session: L
 }
 
 export function ConversationHeader(header: HeaderProps) {
-  const { layout, conversationToolbarTarget, toolbarActions } = useScreen().props;
+  const { layout, conversationToolbarTarget, toolbarActions, compact } = useScreen().props;
   const session = useScreenState(selectedSession);
   const buttons = (
     <div className="ml-auto flex shrink-0 items-center gap-0.5">
@@ -120,6 +120,7 @@ export function ConversationHeader(header: HeaderProps) {
       {toolbarActions}
     </div>
   );
+  if (compact) return undefined;
   if (conversationToolbarTarget) return createPortal(buttons, conversationToolbarTarget);
   return (
     <header

@@ -193,26 +193,37 @@ function moveDraft(screen: Screen, from: string, to: string): void {
   screen.memory.drafts.set({ [from]: undefined });
 }
 
-/** The composer's send key. While a turn runs, the message is staged instead. */
+/** Sends at once, or after the turn that is running. What can't be sent returns to the composer. */
+export async function submitMessage(
+  screen: Screen,
+  message: Message,
+  overrides?: Overrides,
+  state = screen.state,
+): Promise<void> {
+  const key = draftKeyOf(state);
+  const { steering, autoSteering } = screen.draft(key);
+  const session = selectedSession(state);
+  if (isActiveHere(session) || screen.sending.has(key)) {
+    const staged = [...steering, { ...message, id: crypto.randomUUID() }];
+    screen.changeDraft(key, { steering: staged, autoSteering: autoSteering || steering.length === 0 });
+  } else if (!(await send(screen, session, message, overrides))) restoreMessage(screen, key, message);
+}
+
+/** The composer's send key. */
 export async function submitDraft(screen: Screen, overrides?: Overrides, isAnswer = false): Promise<void> {
   const { state } = screen;
   const key = draftKeyOf(state);
-  const { text, attachments, steering, autoSteering } = screen.draft(key);
+  const { text, attachments } = screen.draft(key);
   if ((text.trim() === "" && attachments.length === 0) || state.attaching === key || state.busy) return;
   if (state.pendingFiles.some((file) => file.key === key))
     return void productToast.warning(screen.t("desensitization.file.removeFailed"));
   if (!isAnswer && isRecordingRequest(screen, key)) return recordInstead(screen, key);
-  const session = selectedSession(state);
   const message = { text, attachments };
   screen.changeDraft(key, { text: "", attachments: [] });
   const prompt = upgradePlainMentions(text.trim(), screen.props.roster?.mentionGroups ?? []);
-  const isLaunched = await launchOrchestrations(screen, session, prompt, message);
-  if (isLaunched !== undefined) {
-    if (!isLaunched) restoreMessage(screen, key, message);
-  } else if (isActiveHere(session) || screen.sending.has(key)) {
-    const staged = [...steering, { ...message, id: crypto.randomUUID() }];
-    screen.changeDraft(key, { steering: staged, autoSteering: autoSteering || steering.length === 0 });
-  } else if (!(await send(screen, session, message, overrides))) restoreMessage(screen, key, message);
+  const isLaunched = await launchOrchestrations(screen, selectedSession(state), prompt, message);
+  if (isLaunched === undefined) await submitMessage(screen, message, overrides, state);
+  else if (!isLaunched) restoreMessage(screen, key, message);
 }
 
 export function takeStagedMessage(screen: Screen, key: string, id: string): void {

@@ -6,7 +6,7 @@ import {
   CompanionConversationHistory,
   type CompanionConversation,
 } from "@corvane/product-ui/digitalCompanion/CompanionConversationHistory.tsx";
-import { CompanionHeader } from "@corvane/product-ui/digitalCompanion/CompanionHeader.tsx";
+import { CompanionPanel } from "@corvane/product-ui/digitalCompanion/CompanionPanel.tsx";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import type { PreviewTarget } from "@corvane/product-ui/preview/types.ts";
 import { ProductLocalWorkbenchPage } from "@corvane/product-ui/workbench/ProductLocalWorkbenchPage.tsx";
@@ -27,7 +27,7 @@ import { useDesktopSendBehavior } from "../../productSettings/sendBehavior.ts";
 import { useDesktopWorkbenchMentions } from "../../workbench/mentions.ts";
 import { createDesktopWorkbenchDictationController } from "../../workbench/models.ts";
 import { useCompanionWorkbench } from "../useCompanionWorkbench.ts";
-import { companionDirectory, createCompanionActions } from "./actions.ts";
+import { companionDirectory, companionPreview, createCompanionActions } from "./actions.ts";
 import { useChatWindow } from "./useChatWindow.ts";
 
 interface DigitalCompanionWorkbenchProps {
@@ -40,8 +40,6 @@ interface DigitalCompanionWorkbenchProps {
   /** `fresh` starts the conversation's screen anew. Keep it stable. */
   readonly onSelect: (sessionId: string | undefined, fresh: boolean) => void;
 }
-
-const lastSegment = (path: string) => path.split(/[/\\]/).at(-1) || path;
 
 /** One conversation with the companion, and the list of the others over it. */
 export function DigitalCompanionWorkbench({
@@ -149,14 +147,7 @@ export function DigitalCompanionWorkbench({
   }
 
   const preview = (target: PreviewTarget) =>
-    void digitalCompanion
-      .openPreview(
-        workspaceId,
-        "url" in target
-          ? { kind: "browser", title: new URL(target.url).host, url: target.url }
-          : { kind: "file", name: target.attachment?.name ?? lastSegment(target.path), path: target.path },
-      )
-      .catch(chatWindow.report);
+    void digitalCompanion.openPreview(workspaceId, companionPreview(target)).catch(chatWindow.report);
 
   const toolbarActions = (
     <>
@@ -195,16 +186,16 @@ export function DigitalCompanionWorkbench({
     <main
       aria-label={name}
       data-window-state={chatWindow.maximized ? "maximized" : "windowed"}
-      className="flex h-dvh flex-col bg-surface"
+      className="contents"
     >
-      <CompanionHeader
+      <CompanionPanel
         avatar={avatar}
         name={name}
         says={says}
         isLarge={sessionId === undefined && !historyOpen}
         toolbar={setToolbar}
-      />
-      <div className="relative min-h-0 grow">
+        className="h-dvh"
+      >
         {toolbar && (
           <ProductLocalWorkbenchPage
             actions={actions}
@@ -234,7 +225,7 @@ export function DigitalCompanionWorkbench({
             onRestore={(conversation) => void restore(conversation)}
           />
         )}
-      </div>
+      </CompanionPanel>
     </main>
   );
 }

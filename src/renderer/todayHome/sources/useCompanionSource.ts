@@ -1,6 +1,7 @@
 import type { TodayCompanionSource } from "@corvane/product-ui/todayHome/types.ts";
 import { useMemo } from "react";
 import { useWorkspaceBridge } from "../../data/pageContext.ts";
+import { onTodayChange } from "../signals.ts";
 
 export function useCompanionSource(): TodayCompanionSource {
   const { productSettings } = useWorkspaceBridge();
@@ -8,6 +9,7 @@ export function useCompanionSource(): TodayCompanionSource {
     () => ({
       loadPolicy: productSettings.getTodayBriefSchedule,
       savePolicy: productSettings.updateTodayBriefSchedule,
+      onChanged: onTodayChange("settings"),
     }),
     [productSettings],
   );

@@ -1,6 +1,7 @@
 import type { TodayReminderSource } from "@corvane/product-ui/todayHome/types.ts";
 import { useMemo } from "react";
 import { useWorkspaceBridge } from "../../data/pageContext.ts";
+import { onTodayChange } from "../signals.ts";
 
 export function useReminderSource(): TodayReminderSource {
   const { productSettings } = useWorkspaceBridge();
@@ -10,6 +11,7 @@ export function useReminderSource(): TodayReminderSource {
       create: productSettings.createTodayReminder,
       update: productSettings.updateTodayReminder,
       remove: productSettings.deleteTodayReminder,
+      onChanged: onTodayChange("reminders"),
     }),
     [productSettings],
   );

@@ -1,0 +1,100 @@
+import { LoadingState } from "@corvane/product-ui/components/feedback/AsyncView.tsx";
+import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
+import { useCacheWrite } from "@corvane/product-ui/data/useQuery.ts";
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import type { PreviewTarget } from "@corvane/product-ui/preview/types.ts";
+import { HomeOutcomes } from "@corvane/product-ui/todayHome/companion/HomeOutcomes.tsx";
+import type { HomeConversationProps } from "@corvane/product-ui/todayHome/types.ts";
+import { ProductLocalWorkbenchPage } from "@corvane/product-ui/workbench/ProductLocalWorkbenchPage.tsx";
+import { useCallback, useMemo, useState } from "react";
+import { useAccount, useBridge, useWorkspace } from "../../data/pageContext.ts";
+import { companionDirectory, companionPreview } from "../../digitalCompanion/chat/actions.ts";
+import { useCompanion } from "../../digitalCompanion/useCompanion.ts";
+import { useCompanionWorkbench } from "../../digitalCompanion/useCompanionWorkbench.ts";
+import { useDesktopSendBehavior } from "../../productSettings/sendBehavior.ts";
+import { useNavigation, useShell } from "../../shell/context.ts";
+import { workbenchError } from "../../workbench/errors.ts";
+import { createDesktopWorkbenchDictationController } from "../../workbench/models.ts";
+import { useModelOptions } from "../../workbench/useModelOptions.ts";
+import { createHomeConversationActions } from "./actions.ts";
+import { homeConversationKey, useHomeConversation } from "./useHomeConversation.ts";
+
+/** The companion's conversation beside the page, or that about one to-do. Key it by its subject. */
+export function HomeConversation({ subject, readContext, ...screen }: HomeConversationProps) {
+  const t = useTranslate();
+  const bridge = useBridge();
+  const { actorId } = useAccount();
+  const { id: workspaceId, tenantId, slug } = useWorkspace();
+  const { digitalCompanion, modelProviders, productSettings } = bridge;
+  const { navigate } = useNavigation();
+  const context = useCompanionWorkbench(useShell().applicationInfo?.os, navigate);
+  const companion = useCompanion().data;
+  const page = useHomeConversation(subject?.id);
+  const [known] = useState(() => new Set<string>());
+
+  const subjectId = subject?.id;
+  const writeCache = useCacheWrite();
+  const readPage = useCallback(async () => {
+    const latest = await digitalCompanion.conversationPage(workspaceId, undefined, undefined, subjectId);
+    writeCache(homeConversationKey(subjectId), latest);
+    return latest;
+  }, [digitalCompanion, workspaceId, subjectId, writeCache]);
+
+  const { runtimeDirectory, runtimeDirectoryBookmark } = companion ?? {};
+  const directory = useMemo(
+    () =>
+      runtimeDirectory !== undefined && runtimeDirectoryBookmark !== undefined
+        ? companionDirectory({ runtimeDirectory, runtimeDirectoryBookmark })
+        : undefined,
+    [runtimeDirectory, runtimeDirectoryBookmark],
+  );
+  const actions = useMemo(
+    () =>
+      directory &&
+      createHomeConversationActions({
+        ...context,
+        known,
+        directory,
+        subject,
+        readPage,
+        homeContext: readContext,
+      }),
+    [context, known, directory, subject, readPage, readContext],
+  );
+  const dictation = useMemo(
+    () => createDesktopWorkbenchDictationController(modelProviders, workspaceId, slug),
+    [modelProviders, workspaceId, slug],
+  );
+  const models = useModelOptions(true);
+  const sendBehavior = useDesktopSendBehavior(productSettings, workspaceId);
+
+  const preview = (target: PreviewTarget) =>
+    void digitalCompanion
+      .openPreview(workspaceId, companionPreview(target))
+      .catch((error: unknown) => productToast.error(workbenchError(error, t)));
+
+  if (!actions || !directory || !page.data)
+    return (
+      <div className="p-4">
+        <LoadingState />
+      </div>
+    );
+  return (
+    <HomeOutcomes>
+      <ProductLocalWorkbenchPage
+        {...screen}
+        compact
+        actions={actions}
+        layout="conversation"
+        projectMemoryScope={["today-home", tenantId, workspaceId, actorId, subject?.id ?? ""].join(":")}
+        initialDirectory={directory}
+        initialSessionId={page.data.sessionId ?? null}
+        modelOptions={models}
+        sendBehavior={sendBehavior}
+        dictation={dictation}
+        onConfigureModels={() => void navigate("/models")}
+        onPreviewRequest={preview}
+      />
+    </HomeOutcomes>
+  );
+}

@@ -1,0 +1,98 @@
+import { present } from "@corvane/client-sdk/validation/values.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
+import type { HomeSubject } from "@corvane/product-ui/todayHome/types.ts";
+import type { LocalWorkbenchSession, WorkbenchActions } from "@corvane/product-ui/workbench/types.ts";
+import type { DigitalCompanionConversation } from "../../../shared/digitalCompanion/types.ts";
+import {
+  companionPlaceActions,
+  companionSendOptions,
+  type CompanionPlace,
+} from "../../digitalCompanion/chat/actions.ts";
+import { homeIdentityCheck } from "../homeIdentity.ts";
+
+export interface HomeConversationContext extends CompanionPlace {
+  /** What the conversation is about; the page's own without one. */
+  readonly subject: HomeSubject | undefined;
+  /** Reads the conversation's latest entries again. */
+  readonly readPage: () => Promise<DigitalCompanionConversation>;
+  /** What the page shows while a message is sent. */
+  readonly homeContext: () => object;
+}
+
+const timeOf = (history: readonly StructuredHistoryEntry[]) => history.at(-1)?.at ?? 0;
+
+/** The companion's conversation on the home page, of which only the end is loaded at first. */
+export function createHomeConversationActions(context: HomeConversationContext): WorkbenchActions {
+  const { bridge, workspaceId, directory, known, subject } = context;
+  const { digitalCompanion, workbench } = bridge;
+  const { own, actions, toEntry } = companionPlaceActions(context);
+
+  function toSessions(page: DigitalCompanionConversation): LocalWorkbenchSession[] {
+    const { sessionId, state = "completed", history, queuedMessages, model, reasoningEffort } = page;
+    if (sessionId === undefined) return [];
+    known.add(sessionId);
+    const prompt = history.findLast((entry) => entry.kind === "user-message")?.text ?? "";
+    return [
+      {
+        id: sessionId,
+        prompt,
+        state,
+        mode: "DEFAULT",
+        approvalPolicy: "never",
+        executionLocation: "local",
+        sessionContext: null,
+        mcpServerIds: [],
+        directory,
+        createdAt: 0,
+        updatedAt: timeOf(history),
+        ...present({ queuedMessages, model, reasoningEffort }),
+      },
+    ];
+  }
+
+  return {
+    ...actions,
+    ui: own.ui,
+
+    list: async () => toSessions(await context.readPage()),
+    async historyPage(sessionId, request) {
+      const { beforeSequence, aroundSequence, afterSequence } = request;
+      if (aroundSequence !== undefined || afterSequence !== undefined) {
+        const page = await workbench.historyPage(sessionId, request);
+        return { ...page, entries: page.entries.map(toEntry) };
+      }
+      const page = await digitalCompanion.conversationPage(
+        workspaceId,
+        beforeSequence,
+        sessionId,
+        subject?.id,
+      );
+      if (page.sessionId !== sessionId) throw new Error("DIGITAL_COMPANION_SESSION_CHANGED");
+      const entries = page.history.map(toEntry);
+      return {
+        entries,
+        hasMoreBefore: page.hasMoreBefore === true,
+        hasMoreAfter: false,
+        total: entries.length,
+      };
+    },
+
+    async run(request) {
+      const assertIdentity = homeIdentityCheck();
+      assertIdentity();
+      const sent = await digitalCompanion.send(workspaceId, request.prompt, request.model, {
+        ...companionSendOptions(request),
+        responseStyle: "concise",
+        homeContext: context.homeContext(),
+        // The companion goes on with the page's conversation by itself.
+        ...(subject && present({ sessionId: request.resumeSessionId })),
+      });
+      assertIdentity();
+      const [session] = toSessions(sent);
+      if (!session) throw new Error("DIGITAL_COMPANION_SESSION_INVALID");
+      void context.readPage().catch(() => undefined);
+      return session;
+    },
+    stop: (sessionId) => digitalCompanion.stop(workspaceId, sessionId),
+  };
+}

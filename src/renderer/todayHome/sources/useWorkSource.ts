@@ -1,0 +1,74 @@
+import type { WorkInboxQuery } from "@corvane/client-sdk/inbox/workInboxQuery.ts";
+import { workbenchNotificationChanged } from "@corvane/client-sdk/realtime/events.ts";
+import type { TodayWorkSource } from "@corvane/product-ui/todayHome/types.ts";
+import { useMemo } from "react";
+import type { DesktopBridgeApi } from "../../../bridge/api.ts";
+import { useAccount, useBridge, useWorkspace } from "../../data/pageContext.ts";
+import { workbenchNotificationSessionTitle } from "../../inbox/notices/workbench.ts";
+import { useWorkChanges } from "../../workItems/useWorkChanges.ts";
+
+const HOME_PAGE_SIZE = 5;
+const HOME_ACTIVITY_SIZE = 3;
+const HOME_CONVERSATION_PAGE_SIZE = 3;
+const HOME_NOTIFICATION_PAGE_SIZE = 10;
+/** Bursts of changes cost one load. */
+const COALESCE_MS = 250;
+
+const workQuery = (pageSize: number, needsResponse: boolean): WorkInboxQuery => ({
+  scope: "all",
+  q: "",
+  statuses: [],
+  needsResponse,
+  sort: "recent",
+  page: 1,
+  pageSize,
+});
+
+const onConversations =
+  ({ workbench }: DesktopBridgeApi, id: string) =>
+  (invalidate: () => void) => {
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const stop = workbench.onChanged(({ workspaceId, areas }) => {
+      if (workspaceId !== id || !areas.includes("session")) return;
+      timer ??= setTimeout(() => {
+        timer = undefined;
+        invalidate();
+      }, COALESCE_MS);
+    });
+    return () => {
+      clearTimeout(timer);
+      stop();
+    };
+  };
+
+/** The member's work: each panel of the home page loads, fails and reloads by itself. */
+export function useWorkSource(): TodayWorkSource {
+  const bridge = useBridge();
+  const { actorId } = useAccount();
+  const { id } = useWorkspace();
+  const onWorkChanged = useWorkChanges({
+    alsoOn: (event) => workbenchNotificationChanged(event, id, actorId),
+  });
+  return useMemo(() => {
+    const { inbox, workbench } = bridge;
+    return {
+      loadTasks: () => inbox.listWork(id, workQuery(HOME_PAGE_SIZE, true)),
+      loadActivity: () => inbox.listWork(id, workQuery(HOME_ACTIVITY_SIZE, false)),
+      loadConversations: async () =>
+        (await workbench.listPage(id, 1, HOME_CONVERSATION_PAGE_SIZE)).items.map((session) => ({
+          id: session.id,
+          title: workbenchNotificationSessionTitle(session),
+          state: session.state,
+          updatedAt: new Date(session.updatedAt).toISOString(),
+        })),
+      loadNotifications: () =>
+        inbox.listNotificationsPage(id, {
+          page: 1,
+          pageSize: HOME_NOTIFICATION_PAGE_SIZE,
+          unreadOnly: false,
+        }),
+      onWorkChanged,
+      onConversationsChanged: onConversations(bridge, id),
+    };
+  }, [bridge, id, onWorkChanged]);
+}

@@ -1,0 +1,81 @@
+import { act } from "@testing-library/react";
+import { afterEach, expect, test, vi } from "vitest";
+import { fakeBridge } from "../testing/fakeBridge.ts";
+import { screen, show, user, waitFor, within } from "../testing/page.tsx";
+import { fakeShell } from "../testing/route.tsx";
+import { DesktopWorkbenchHomePage } from "./DesktopWorkbenchHomePage.tsx";
+
+const uuid = (number: number) => `00000000-0000-4000-8000-${String(number).padStart(12, "0")}`;
+const task = (number: number, dueDate?: string) => ({
+  id: uuid(number),
+  identifier: `T-${number}`,
+  title: `Task ${number}`,
+  status: "TODO",
+  reasons: ["approval"],
+  needsResponse: true,
+  latestActivity: {
+    occurredAt: "2027-01-01T00:00:00Z",
+    kind: "COMMENT",
+    summary: "please",
+    actorName: "Maya",
+  },
+  ...(dueDate && { dueDate }),
+});
+const counts = { pending: 2, all: 3, mentioned: 0, created: 0, approval: 2, clarification: 0, shared: 0 };
+
+class Observer {
+  observe(): void {}
+  disconnect(): void {}
+}
+
+afterEach(() => localStorage.clear());
+
+async function open(route = "/home", fakes: NonNullable<Parameters<typeof fakeBridge>[0]> = {}) {
+  vi.stubGlobal("ResizeObserver", Observer);
+  const { inbox, ...others } = fakes;
+  const { bridge, emit } = fakeBridge({
+    realtime: { subscribe: () => undefined, unsubscribe: () => undefined },
+    inbox: {
+      listWork: () => ({ items: [task(1), task(2, "2020-01-01T09:00")], counts, unreadCount: 0 }),
+      ...inbox,
+    },
+    ...others,
+  } as never);
+  const { at, navigation } = fakeShell();
+  await show(at(route, <DesktopWorkbenchHomePage />), { bridge, toasts: true });
+  return { bridge, emit, navigation, at };
+}
+
+test("work that waits is there by due time, though every other source fails or hangs", async () => {
+  const { navigation } = await open("/home", {
+    productSettings: { listTodayReminders: () => new Promise(() => {}) },
+  });
+  await screen.findByText("Task 2");
+  expect(screen.getByRole("heading", { level: 1 }).textContent).toBe("2 things wait for you, some overdue");
+  const rows = screen.getAllByText(/^Task \d$/).map(({ textContent }) => textContent);
+  expect(rows).toEqual(["Task 2", "Task 1"]);
+  await user.click(screen.getByText("Task 1"));
+  expect(navigation.navigate).toHaveBeenCalledWith(`/issues/${uuid(1)}`);
+});
+
+test("a failed reload keeps the rows and offers another try", async () => {
+  const load = vi.fn<() => unknown>(() => ({ items: [task(1)], counts, unreadCount: 0 }));
+  await open("/home", { inbox: { listWork: load } } as never);
+  await screen.findByText("Task 1");
+  load.mockImplementation(() => Promise.reject(new Error("WORK_INBOX_UNAVAILABLE")));
+  await act(async () => void dispatchEvent(new Event("focus")));
+  await within(screen.getByRole("region", { name: "Waiting for you" })).findByText(/^Not up to date/);
+  screen.getByText("Task 1");
+});
+
+test("a section is remembered, and a route that names one follows the member", async () => {
+  const memory = { operation: "state" };
+  const fakes = { productSettings: { companionMemoryRequest: () => memory } } as never;
+  const { navigation } = await open("/home?section=today", fakes);
+  await user.click(await screen.findByRole("tab", { name: "Memory" }));
+  expect(navigation.navigate).toHaveBeenCalledWith("/home?section=memory");
+  await open("/home", fakes);
+  await waitFor(() =>
+    expect(screen.getByRole("tab", { name: "Memory" }).getAttribute("aria-selected")).toBe("true"),
+  );
+});

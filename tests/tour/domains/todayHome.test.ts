@@ -1,0 +1,32 @@
+import type { Page } from "playwright-core";
+import { seedTodayHome } from "../seeds/todayHome.ts";
+import { tour } from "../tour.ts";
+
+const loaded = async (page: Page) => {
+  await page.locator("[data-slot=today-home] [data-home-item]").first().waitFor();
+  await page.locator("[data-slot=today-companion] [data-slot=workbench-composer]").waitFor();
+};
+
+tour("todayHome", async (app) => {
+  await seedTodayHome(app);
+  return [
+    { name: "today", route: "/home", prepare: loaded },
+    {
+      name: "conversation",
+      route: "/home",
+      async prepare(page) {
+        await loaded(page);
+        await page.locator("[data-slot=today-companion] header button").last().click();
+        await page.locator("[data-slot=user-message]").first().waitFor();
+      },
+    },
+    {
+      name: "memory",
+      route: "/home",
+      async prepare(page) {
+        await page.locator("[data-slot=today-home] [role=tab]").last().click();
+        await page.locator("[data-slot=today-home] [role=switch]").first().waitFor();
+      },
+    },
+  ];
+});

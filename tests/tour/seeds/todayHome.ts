@@ -1,0 +1,31 @@
+import { OFFLINE_ASSISTANT_MODEL } from "@corvane/client-sdk/modelProviders/options.ts";
+import type { DigitalCompanionConversation } from "../../../src/shared/digitalCompanion/types.ts";
+import type { SignedInApplication } from "../../support/signedInApplication.ts";
+import { seedCompanionMemory } from "./companionMemory.ts";
+import { seedWorkItems } from "./workItems.ts";
+
+const DAY_MS = 24 * 60 * 60_000;
+const MODEL = { provider: "CUSTOM", model: OFFLINE_ASSISTANT_MODEL };
+const HOME_CONTEXT = { version: 2, section: "today", cards: [], timeZone: "Asia/Shanghai" };
+
+/** A day with work that waits, reminders, and a conversation that has begun. */
+export async function seedTodayHome(app: SignedInApplication): Promise<void> {
+  const { id } = app.workspace;
+  await seedWorkItems(app);
+  await seedCompanionMemory(app);
+  const tomorrow = new Date(Date.now() + DAY_MS).toISOString().slice(0, 10);
+  const reminder = { timeZone: "Asia/Shanghai", localTime: "09:30" };
+  for (const mutation of [
+    { ...reminder, title: "给工厂打电话，确认样品", recurrence: "ONCE", localDate: tomorrow },
+    { ...reminder, title: "把周报发给李总", recurrence: "WEEKLY", weekDay: 5, localTime: "15:00" },
+    { ...reminder, title: "看一眼昨天的订单", recurrence: "DAILY", localTime: "08:45" },
+  ])
+    await app.invoke("productSettings.createTodayReminder", id, mutation);
+
+  const send = { responseStyle: "concise", homeContext: HOME_CONTEXT };
+  await app.invoke("digitalCompanion.send", id, "明天九点提醒我开周会", MODEL, send);
+  const state = async () =>
+    (await app.invoke<DigitalCompanionConversation>("digitalCompanion.conversationPage", id)).state;
+  while (["starting", "running", "recovering"].includes((await state()) ?? ""))
+    await new Promise((resolve) => setTimeout(resolve, 100));
+}
