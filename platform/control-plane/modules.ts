@@ -71,6 +71,7 @@ export { squads } from "./squads/squads.ts";
 export { todayHome } from "./todayHome/todayHome.ts";
 export { todayMoments } from "./todayHome/moments/moments.ts";
 export { triggers } from "./triggers/triggers.ts";
+export { unifiedTodos } from "./externalTodos/centre.ts";
 export { usage } from "./usage/usage.ts";
 export { valueFlows } from "./valueFlows/valueFlows.ts";
 export { workCollaboration } from "./workItems/collaboration/collaboration.ts";

@@ -19,6 +19,9 @@ export interface ApplicationFields {
   readonly sealedOauthSecret?: string;
   readonly webCallbackUrl?: string;
   readonly enabled: boolean;
+  /** Of a system that pushes its to-dos. The credential itself is stored nowhere. */
+  readonly credentialHash?: string;
+  readonly credentialHint?: string;
   /** Set for the example that a local control plane adds by itself. */
   readonly isExample?: boolean;
 }

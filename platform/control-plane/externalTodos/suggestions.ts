@@ -4,6 +4,7 @@ import { approvalSuggestionSchema } from "@corvane/client-sdk/workItems/approval
 import { askModel, MODEL_REQUIRED } from "../models/askModel.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { recordTable } from "../storage/records.ts";
+import { suggestionModel } from "./centreSettings.ts";
 import { announceTodos, getTodo } from "./todos.ts";
 
 type SuggestionLog = Pick<UnifiedTodoSuggestionLog, "todoId" | "title" | "result" | "stage" | "code"> & {
@@ -69,8 +70,9 @@ export async function suggest(
   }
   plane.sql.run`UPDATE external_todos SET suggestion_status = 'GENERATING' WHERE id = ${todoId}`;
   try {
+    const model = suggestionModel(plane, caller);
     const question = { prompt: promptOf(workflowContext, locale), schema: approvalSuggestionSchema };
-    const answer = await askModel(plane, caller, question);
+    const answer = await askModel(plane, caller, { ...question, ...(model && { model }) });
     finish("READY", { result: "READY" }, JSON.stringify(answer));
   } catch (failure) {
     const code = codeOf(failure);

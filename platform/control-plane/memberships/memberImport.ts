@@ -84,7 +84,12 @@ function commitRow(
       plane,
       caller,
       { actorId, eventType },
-      { ...fields, role, ...supervisorChange(plane, caller, actorId, supervisorEmail) },
+      {
+        ...fields,
+        ...(fields.phoneNumber && { selfEnteredPhone: null }),
+        role,
+        ...supervisorChange(plane, caller, actorId, supervisorEmail),
+      },
     );
   }
   return {};

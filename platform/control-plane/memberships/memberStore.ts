@@ -105,6 +105,7 @@ const COLUMNS = {
   gender: "gender",
   employeeNumber: "employee_number",
   phoneNumber: "phone_number",
+  selfEnteredPhone: "self_entered_phone",
   organizationId: "organization_id",
   supervisorId: "supervisor_id",
   awaitedSupervisorEmail: "awaited_supervisor_email",

@@ -5,7 +5,12 @@ import { fragment } from "../storage/fragments.ts";
 import { hasRole } from "../workspaces/membership.ts";
 import { readDirectoryPage } from "./directory.ts";
 import { findMember, holderOfEmployeeNumber, selectMembers, writeMember } from "./memberStore.ts";
-import { externalIdentifiersMigration, membersViewMigration, structureMigration } from "./migrations.ts";
+import {
+  externalIdentifiersMigration,
+  membersViewMigration,
+  selfEnteredPhonesMigration,
+  structureMigration,
+} from "./migrations.ts";
 
 const {
   listWorkspaceMembersV1,
@@ -29,6 +34,7 @@ export const members = controlPlaneModule({
     "create-members-view": membersViewMigration,
     "add-external-identifiers": externalIdentifiersMigration,
     "add-structure": structureMigration,
+    "add-self-entered-phones": selfEnteredPhonesMigration,
   },
   handlers: (plane) => {
     plane.database.function("name_matches", { deterministic: true }, (name, query) =>
@@ -75,7 +81,8 @@ export const members = controlPlaneModule({
 
       changeWorkspaceMemberExternalIdentifiersV1: (caller, _workspaceId, actorId, tag, change) => {
         const { employeeNumber = null, phoneNumber = null, gender } = change;
-        const keepsNumber = employeeNumber === (findMember(plane, caller, actorId)?.employeeNumber ?? null);
+        const current = findMember(plane, caller, actorId);
+        const keepsNumber = employeeNumber === (current?.employeeNumber ?? null);
         if (!(actorId === caller.actorId && keepsNumber) && !hasRole(caller.role, "ADMIN")) {
           throw new ApiError(403, "WORKSPACE_ROLE_DENIED");
         }
@@ -83,7 +90,9 @@ export const members = controlPlaneModule({
           throw new ApiError(409, "MEMBERSHIP_EMPLOYEE_NUMBER_TAKEN");
         }
         const write = { actorId, tag, eventType: "WorkspaceMemberExternalIdentifiersChanged" };
-        return writeMember(plane, caller, write, { employeeNumber, phoneNumber, gender });
+        const keepsPhone = phoneNumber === (current?.phoneNumber ?? null);
+        const selfEnteredPhone = hasRole(caller.role, "ADMIN") ? null : keepsPhone ? undefined : phoneNumber;
+        return writeMember(plane, caller, write, { employeeNumber, phoneNumber, selfEnteredPhone, gender });
       },
 
       changeOwnWorkspaceMemberDisplayNameV1: (caller, _workspaceId, tag, change) =>

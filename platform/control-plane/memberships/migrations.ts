@@ -15,6 +15,11 @@ export const externalIdentifiersMigration = `
     employee_number AS employeeNumber, phone_number AS phoneNumber
   FROM memberships JOIN accounts ON id = actor_id`;
 
+/** Outside systems recognise people by a number only if somebody other than them has vouched for it. */
+export const selfEnteredPhonesMigration = `
+  ALTER TABLE memberships ADD COLUMN self_entered_phone TEXT;
+  UPDATE memberships SET self_entered_phone = phone_number`;
+
 const tallyNew = `INSERT INTO member_tallies VALUES (NEW.workspace_id, ifnull(NEW.organization_id, ''), NEW.role, 1)
       ON CONFLICT DO UPDATE SET amount = amount + 1;`;
 const untallyOld = `UPDATE member_tallies SET amount = amount - 1

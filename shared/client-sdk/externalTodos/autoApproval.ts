@@ -172,11 +172,12 @@ export interface AutoApprovalScanSummary {
 
 export const scanFailureCodes = [
   "AUTO_APPROVAL_SCAN_RUNNING",
+  "AUTO_APPROVAL_DISABLED",
   "AUTO_APPROVAL_AGENT_NOT_BOUND",
   "AUTO_APPROVAL_AGENT_UNAVAILABLE",
   "AUTO_APPROVAL_SESSION_REQUIRED",
-  "AUTO_APPROVAL_PLATFORM_UNREACHABLE",
-  "AUTO_APPROVAL_MODEL_UNAVAILABLE",
+  "OSTREL_KELT_PLATFORM_UNREACHABLE",
+  "MODEL_REQUIRED",
 ] as const;
 
 /** A scan that could not run is a result, which the screen shows in place. */

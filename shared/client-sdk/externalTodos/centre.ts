@@ -1,5 +1,5 @@
 import * as z from "zod/mini";
-import { line, trimmed } from "../validation/schemas.ts";
+import { count, emptyAsAbsent, line, timestamp, trimmed } from "../validation/schemas.ts";
 import { todoProviderTypes, type ExternalTodoProviderType } from "./records.ts";
 
 /** The administration of a workspace's to-do centre, for owners and administrators. */
@@ -23,7 +23,14 @@ export interface UnifiedTodoSettings extends UnifiedTodoSettingsInput {
   readonly version: number;
 }
 
-const address = z.lazy(() => trimmed(2048, false));
+function isWebAddress(text: string): boolean {
+  const url = URL.parse(text);
+  return url !== null && /^https?:$/.test(url.protocol) && url.username === "" && url.password === "";
+}
+
+const address = z.lazy(() =>
+  trimmed(2048, false).check(z.refine((text) => text === "" || isWebAddress(text))),
+);
 
 export const unifiedTodoApplicationSchema = z.lazy(() =>
   z.object({
@@ -72,6 +79,31 @@ export interface UnifiedTodoCredential {
   readonly applicationId: string;
   readonly credential: string;
 }
+
+/** Only a system that pushes its to-dos has a credential. */
+export type CreatedTodoApplication = UnifiedTodoApplication & Partial<UnifiedTodoCredential>;
+
+/** A to-do as an outside system pushes it. */
+export const pushedTodoSchema = z.lazy(() =>
+  z.object({
+    /** The employee number or the phone number, as the application maps people. */
+    userId: trimmed(200),
+    flowId: trimmed(200),
+    title: trimmed(1000),
+    status: z.enum(["PENDING", "COMPLETED", "CLOSED"]),
+    workflowTypeId: emptyAsAbsent(trimmed(200)),
+    workflowTypeName: emptyAsAbsent(trimmed(300)),
+    nodeName: emptyAsAbsent(trimmed(300)),
+    initiatorName: emptyAsAbsent(trimmed(300)),
+    receivedAt: emptyAsAbsent(timestamp),
+    operatedAt: emptyAsAbsent(timestamp),
+    dueAt: emptyAsAbsent(timestamp),
+    /** Lets late news of an earlier state be recognised. */
+    version: emptyAsAbsent(count),
+    detailUrl: emptyAsAbsent(trimmed(4000).check(z.refine(isWebAddress))),
+  }),
+);
+export type PushedTodo = z.output<typeof pushedTodoSchema>;
 
 interface Page<Item> {
   readonly items: readonly Item[];

@@ -117,6 +117,31 @@ test("to-dos come from the platform once the member has signed in, and what they
   expect(failures).toEqual(["OSTREL_KELT_NODE_CONFIRMATION_REQUIRED; action=SUBMIT; stage=checks"]);
 });
 
+test("rules refer to the fields and steps of the platform's own workflows", async () => {
+  const { settings, workspaceId, engine, scope, application, failures } = await signedIn();
+  await engine.ensureAuthorization(scope, application, "zh-CN");
+  await settings.synchronizeExternalTodos(workspaceId);
+  const expense = [workspaceId, application.id, "31"] as const;
+  const fields = await settings.getAutoApprovalWorkflowFields(...expense);
+  expect(fields.map(({ key }) => key)).toEqual(
+    expect.arrayContaining(["field:amount", "detail:items.amount"]),
+  );
+  expect(await settings.getAutoApprovalWorkflowNodes(...expense)).toMatchObject([
+    { id: "manager" },
+    { id: "finance" },
+  ]);
+  expect(await settings.scanAutoApproval(workspaceId, application.id)).toEqual({
+    failure: "AUTO_APPROVAL_DISABLED",
+  });
+
+  const [todo] = (await settings.listExternalTodos(workspaceId)).items;
+  const suggest = () => settings.generateExternalTodoApprovalSuggestion(workspaceId, todo?.id ?? "", "zh-CN");
+  await expect(suggest()).rejects.toMatchObject({ code: "MODEL_REQUIRED" });
+  await engine.revoke(scope);
+  await expect(suggest()).rejects.toThrow("OSTREL_KELT_AUTH_REQUIRED");
+  expect(failures).toEqual(["UNIFIED_TODO_SUGGESTION_CONTEXT_FETCH_FAILED"]);
+});
+
 test("a site that is down is named, and its to-dos stay", async () => {
   const { settings, workspaceId, engine, scope, application, site } = await signedIn();
   await engine.ensureAuthorization(scope, application, "zh-CN");

@@ -1,5 +1,7 @@
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import { requireWorkspaceAdmin, workspaceScope, type ScopeIdentity } from "../identity/workspaceScope.ts";
+import { unifiedTodoAdministration } from "../externalTodos/administration.ts";
+import { autoApprovals } from "../externalTodos/autoApprovals.ts";
 import type { ExternalTodoCore } from "../externalTodos/core.ts";
 import { externalTodoListings } from "../externalTodos/listings.ts";
 import { externalTodoWorkflow } from "../externalTodos/workflow.ts";
@@ -44,8 +46,10 @@ export function createDesktopProductSettingsService(
   return {
     ...administrationCalls(core),
     ...connections(core),
+    ...autoApprovals(todos),
     ...externalTodoListings(todos),
     ...externalTodoWorkflow(todos),
+    ...unifiedTodoAdministration(todos),
     ...firstRunGuide(core),
     ...folderConsent(core),
     ...personalPreferences(core),

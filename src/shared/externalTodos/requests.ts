@@ -15,6 +15,7 @@ import type {
   AutoApprovalWorkflowQuery,
 } from "@corvane/client-sdk/externalTodos/autoApproval.ts";
 import type {
+  CreatedTodoApplication,
   UnifiedTodoApplication,
   UnifiedTodoCredential,
   UnifiedTodoLogPage,
@@ -111,9 +112,7 @@ export const unifiedTodoRequests = requestGroup("productSettings", {
       text("suggestionModel"),
     ),
   ).returns<UnifiedTodoSettings>(),
-  createUnifiedTodoApplication: request(workspaceId, applicationInput).returns<
-    UnifiedTodoApplication & UnifiedTodoCredential
-  >(),
+  createUnifiedTodoApplication: request(workspaceId, applicationInput).returns<CreatedTodoApplication>(),
   updateUnifiedTodoApplication: request(
     workspaceId,
     applicationId,

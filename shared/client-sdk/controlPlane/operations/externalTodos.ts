@@ -18,6 +18,7 @@ import {
 import {
   unifiedTodoApplicationSchema,
   unifiedTodoSettingsSchema,
+  type CreatedTodoApplication,
   type UnifiedTodoApplication,
   type UnifiedTodoCredential,
   type UnifiedTodoLogPage,
@@ -120,7 +121,7 @@ export const unifiedTodoOperations = {
     body(unifiedTodoApplicationSchema),
   )
     .role("ADMIN")
-    .returns<UnifiedTodoApplication & UnifiedTodoCredential>(),
+    .returns<CreatedTodoApplication>(),
   updateUnifiedTodoApplicationV1: operation(
     `PUT ${CENTRE}/applications/{applicationId}`,
     "tenantId",
