@@ -21,7 +21,7 @@ const KINDS: readonly (readonly [kind: string, cue: RegExp])[] = [
   ],
   [
     "decision",
-    /决定|定为|改为|改到|改成|移到|推迟到|先按|\b(?:decided|agreed|moved to|postponed to|instead of)\b|決定|に変更|延期|결정|변경|연기/iu,
+    /决定|定为|改为|改到|改成|换到|换成|移到|推迟到|先按|\b(?:decided|agreed|moved to|postponed to|instead of)\b|決定|に変更|延期|결정|변경|연기/iu,
   ],
   [
     "next-step",

@@ -118,6 +118,10 @@ test("only the member's own words change anything, and a yes to the agent's ques
   expect(await answering.call("create_reminder", wish)).toMatchObject({
     reminderReceipt: { outcome: "existing" },
   });
+  const card = { id: "c1", sourceIds: [], title: "Remind the team of the audit" };
+  const clicked = { cards: [card], selected: { kind: "card", id: "c1" } };
+  const preparing = await ask("请准备：Remind the team of the audit", clicked);
+  expect(await preparing.call("create_reminder", wish)).toMatchObject(notRequested);
   const quoting = await ask("翻译：“remind me at nine”");
   expect(await quoting.call("create_reminder", wish)).toMatchObject(notRequested);
 });

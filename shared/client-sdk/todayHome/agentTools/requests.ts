@@ -86,6 +86,27 @@ export function requestWords({ prompt, history }: Pick<TodayHomeToolInput, "prom
   return words.join("\n");
 }
 
+const MIN_PAGE_TEXT = 4;
+const MAX_DEPTH = 6;
+
+function* textsIn(value: unknown, depth = 0): Generator<string> {
+  if (typeof value === "string") {
+    if (value.trim().length >= MIN_PAGE_TEXT) yield value.trim();
+  } else if (typeof value === "object" && value !== null && depth < MAX_DEPTH) {
+    for (const each of Object.values(value)) yield* textsIn(each, depth + 1);
+  }
+}
+
+/** A button of the page may quote what it stands on: the card's next step, the moment's title. */
+export function withoutPageTexts(
+  words: string,
+  { cards, selected, currentMoment }: TodayHomeToolInput["context"],
+): string {
+  const card = selected && cards.find(({ id }) => id === selected.id);
+  const texts = [...textsIn([selected, card, currentMoment])].sort((one, other) => other.length - one.length);
+  return texts.reduce((rest, text) => rest.replaceAll(text, " "), words);
+}
+
 /** What can't be undone takes a plain demand: to ask whether to approve something approves nothing. */
 const GRAVE: readonly RequestedAction[] = ["approve", "reject", "process"];
 const DELIBERATION =

@@ -2,7 +2,14 @@ import { failureCode } from "../../errors/failures.ts";
 import { UNKNOWN_OUTCOME } from "../../externalTodos/workflow.ts";
 import type { ValueRecord } from "../../validation/values.ts";
 import type { TodayHomeToolInput, TodayHomeToolPorts } from "./ports.ts";
-import { isAgreement, isRefusal, isRequested, requestWords, type RequestedAction } from "./requests.ts";
+import {
+  isAgreement,
+  isRefusal,
+  isRequested,
+  requestWords,
+  withoutPageTexts,
+  type RequestedAction,
+} from "./requests.ts";
 
 /** One turn of a conversation, as the tools see it. */
 export interface ToolTurn {
@@ -52,6 +59,13 @@ export function createToolTurn(
       : [current, ...prompts.map((prompt) => requestWords({ prompt, history: [] }))].join("\n");
   }
 
+  /** Without what the page has put into a message when its member clicked on a card or a moment. */
+  function ownWords(): string {
+    const { selected } = input.context;
+    const isMomentWork = selected?.kind === "moment" && selected.intent === "work";
+    return isMomentWork && input.prompt === prompts[0] ? "" : withoutPageTexts(words(), input.context);
+  }
+
   function demand(subject: string, isAllowed: boolean, code: string): void {
     const refusedFor = refused.get(subject);
     const isConfirmed = refusedFor !== undefined && refusedFor !== input.prompt && isAgreement(input.prompt);
@@ -68,7 +82,7 @@ export function createToolTurn(
     words,
     demand,
     require: (action, subject) =>
-      demand(subject, isRequested(action, words()), "TODAY_HOME_ACTION_NOT_REQUESTED"),
+      demand(subject, isRequested(action, ownWords()), "TODAY_HOME_ACTION_NOT_REQUESTED"),
     once<Result>(subject: string, action: () => Promise<Result>): Promise<Result> {
       const earlier = done.get(subject);
       if (earlier) return earlier as Promise<Result>;
