@@ -97,6 +97,8 @@ export const migrations = {
       PRIMARY KEY (workspace_id, actor_id, subject),
       FOREIGN KEY (workspace_id, actor_id) REFERENCES memberships ON DELETE CASCADE
     ) STRICT`,
+  "index-moment-changes": `
+    CREATE INDEX today_moment_changes_in_order ON today_moment_changes (workspace_id, position)`,
   "create-moment-visits": `
     CREATE TABLE today_moment_visits (
       workspace_id TEXT NOT NULL,

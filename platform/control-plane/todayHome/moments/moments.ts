@@ -120,9 +120,8 @@ export const todayMoments = controlPlaneModule({
   ],
   start: (plane) => plane.service(momentRunner).start(),
   handlers: (plane) => {
-    /** What the runner does for it begins at once. */
-    const begun = <Value>(value: Value): Value => {
-      plane.service(momentRunner).run();
+    const attended = <Value>(value: Value): Value => {
+      plane.service(momentRunner).attend();
       return value;
     };
     return {
@@ -165,13 +164,13 @@ export const todayMoments = controlPlaneModule({
       listTodayMomentCommentsV1: (caller, _workspaceId, postId, query) =>
         listComments(plane, caller, postId, query),
       createTodayMomentCommentV1: (caller, _workspaceId, postId, comment) =>
-        begun(createComment(plane, caller, postId, comment)),
+        attended(createComment(plane, caller, postId, comment)),
       getTodayMomentContextV1: (caller, _workspaceId, postId, locale) =>
         momentContext(plane, caller, postId, parseLocale(locale)),
       getTodayMomentBodyV1: (caller, _workspaceId, postId, locale) =>
         readBody(plane, caller, postId, parseLocale(locale)),
       requestTodayMomentBodyV1: (caller, _workspaceId, postId, locale) =>
-        begun(requestBody(plane, caller, postId, parseLocale(locale))),
+        attended(requestBody(plane, caller, postId, parseLocale(locale))),
 
       getTodayMomentImageV1: (caller, _workspaceId, postId, fileId) => {
         const { images } = requireMoment(plane, caller, postId);

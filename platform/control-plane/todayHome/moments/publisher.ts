@@ -37,7 +37,7 @@ import { writePost } from "./writer.ts";
  * cursor; then each of them gets a post, if there is something new to say. A restart goes on where it was.
  */
 
-const BATCH = 500;
+const BATCH = 200;
 const DAY_MS = 24 * 60 * 60_000;
 /** For members who haven't looked at their moments for this long, no model is asked. */
 const ATTENTION_MS = 7 * DAY_MS;
@@ -74,32 +74,29 @@ function concernedMembers(
   return [...followers, project?.createdBy, project?.assigneeId];
 }
 
-/** Notes whom the events since the last time concern. */
-export function noteChanges(plane: ControlPlane): void {
-  const { sql } = plane;
-  for (let isMore = true; isMore;) {
-    plane.transaction(() => {
-      const cursor = Number(sql.get`SELECT position FROM today_moment_cursor`?.["position"]);
-      const events = eventsAfter(plane, cursor, BATCH);
-      isMore = events.length === BATCH;
-      const latest = new Map<string, readonly [Subject, PositionedEvent]>();
-      for (const event of events)
-        for (const subject of subjectsOf(event)) latest.set(subjectKey(subject), [subject, event]);
-      for (const [key, [subject, { workspaceId, position, envelope }]] of latest) {
-        if (workspaceId === undefined) continue;
-        const { tenantId, targetUserId } = envelope;
-        const members = concernedMembers(plane, workspaceId, tenantId, subject, targetUserId);
-        for (const actorId of new Set(members))
-          sql.run`INSERT INTO today_moment_changes
-            SELECT workspace_id, actor_id, ${key}, ${position} FROM memberships
-              WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId ?? null}
-            ON CONFLICT DO UPDATE SET position = excluded.position`;
-      }
-      const last = events.at(-1);
-      if (last) sql.run`UPDATE today_moment_cursor SET position = ${last.position}`;
-    });
-  }
-}
+/** Notes whom the next events concern. Returns whether there are more. */
+export const noteChanges = (plane: ControlPlane): boolean =>
+  plane.transaction(() => {
+    const { sql } = plane;
+    const cursor = Number(sql.get`SELECT position FROM today_moment_cursor`?.["position"]);
+    const events = eventsAfter(plane, cursor, BATCH);
+    const latest = new Map<string, readonly [Subject, PositionedEvent]>();
+    for (const event of events)
+      for (const subject of subjectsOf(event)) latest.set(subjectKey(subject), [subject, event]);
+    for (const [key, [subject, { workspaceId, position, envelope }]] of latest) {
+      if (workspaceId === undefined) continue;
+      const { tenantId, targetUserId } = envelope;
+      const members = concernedMembers(plane, workspaceId, tenantId, subject, targetUserId);
+      for (const actorId of new Set(members))
+        sql.run`INSERT INTO today_moment_changes
+          SELECT workspace_id, actor_id, ${key}, ${position} FROM memberships
+            WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId ?? null}
+          ON CONFLICT DO UPDATE SET position = excluded.position`;
+    }
+    const last = events.at(-1);
+    if (last) sql.run`UPDATE today_moment_cursor SET position = ${last.position}`;
+    return events.length === BATCH;
+  });
 
 export interface MomentChange {
   readonly workspaceId: string;
@@ -108,9 +105,18 @@ export interface MomentChange {
   readonly position: number;
 }
 
-export const dueChanges = ({ sql }: ControlPlane): MomentChange[] =>
+export const workspacesWithChanges = ({ sql }: ControlPlane): string[] =>
+  sql.all`SELECT DISTINCT workspace_id AS id FROM today_moment_changes`.map((row) => row["id"] as string);
+
+/** Oldest first. */
+export const nextChanges = ({ sql }: ControlPlane, workspaceId: string, limit: number): MomentChange[] =>
   sql.all`SELECT workspace_id AS workspaceId, actor_id AS actorId, subject, position
-    FROM today_moment_changes ORDER BY position LIMIT ${BATCH}` as unknown as MomentChange[];
+    FROM today_moment_changes WHERE workspace_id = ${workspaceId}
+    ORDER BY position LIMIT ${limit}` as unknown as MomentChange[];
+
+export const hasChanges = ({ sql }: ControlPlane, { workspaceId, actorId }: WorkspaceCaller): boolean =>
+  sql.get`SELECT 1 FROM today_moment_changes WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId}` !==
+  undefined;
 
 /** A later change of the same subject stays noted. */
 export function settleChange(

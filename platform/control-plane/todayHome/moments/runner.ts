@@ -1,16 +1,23 @@
-import { setTimeout as wait } from "node:timers/promises";
+import { setImmediate as nextTurn, setTimeout as wait } from "node:timers/promises";
 import type { ControlPlane, StopHook, WorkspaceCaller } from "../../module.ts";
 import { runPeriodically } from "../../periodic.ts";
 import { serviceKey } from "../../services.ts";
 import { announceMoments } from "./announcements.ts";
 import { answerComment, leaveUnanswered, pendingComments } from "./comments.ts";
-import { dueChanges, noteChanges, publishChange, settleChange } from "./publisher.ts";
+import {
+  hasChanges,
+  nextChanges,
+  noteChanges,
+  publishChange,
+  settleChange,
+  workspacesWithChanges,
+} from "./publisher.ts";
 import { callerOf } from "./store.ts";
 import { finishTranslation, pendingTranslations, saveTranslation } from "./translations.ts";
 
 const INTERVAL_MS = 10_000;
-/** A model that hangs holds up only its own workspace, and no more than this many of its jobs. */
-const MAX_JOBS_OF_WORKSPACE = 4;
+/** A model that hangs holds up only its own workspace, and there no more than so many at a time. */
+const LANES = 4;
 /** The client waits for six seconds. */
 const REFRESH_MS = 4000;
 
@@ -27,9 +34,11 @@ interface Job {
 export class MomentRunner {
   readonly #plane: ControlPlane;
   readonly #stop = new AbortController();
-  readonly #running = new Map<string, Job & { readonly done: Promise<void> }>();
+  readonly #jobs = new Map<string, { readonly actorId: string; readonly done: Promise<void> }>();
+  /** How many of a workspace's changes are written about at the same time. */
+  readonly #lanes = new Map<string, number>();
 
-  #isMoreDue = false;
+  #run: Promise<void> | undefined;
 
   constructor(plane: ControlPlane) {
     this.#plane = plane;
@@ -40,38 +49,62 @@ export class MomentRunner {
     return async () => {
       this.#stop.abort();
       await stop();
-      await Promise.all([...this.#running.values()].map(({ done }) => done));
+      await Promise.all([...this.#jobs.values()].map(({ done }) => done));
     };
   }
 
-  run(): void {
+  /** Begins what members have asked for. */
+  attend(): void {
+    for (const job of this.#requested()) void this.#do(job);
+  }
+
+  /** One run at a time; jobs go on after it. */
+  run(): Promise<void> {
+    this.#run ??= this.#begin().finally(() => (this.#run = undefined));
+    return this.#run;
+  }
+
+  async #begin(): Promise<void> {
     if (this.#stop.signal.aborted) return;
-    noteChanges(this.#plane);
-    for (const job of this.#due()) this.#begin(job);
+    this.attend();
+    while (noteChanges(this.#plane)) {
+      await nextTurn();
+      if (this.#stop.signal.aborted) return;
+    }
+    for (const workspaceId of workspacesWithChanges(this.#plane)) {
+      for (let lanes = this.#lanes.get(workspaceId) ?? 0; lanes < LANES; lanes += 1)
+        void this.#followChanges(workspaceId);
+    }
     announceMoments(this.#plane, this.#stop.signal);
   }
 
   /** Looks for changes now, and waits a little for the member's posts. */
-  async refresh({ workspaceId, actorId }: WorkspaceCaller): Promise<{ readonly published: number }> {
+  async refresh(caller: WorkspaceCaller): Promise<{ readonly published: number }> {
+    const { workspaceId, actorId } = caller;
     const count = () =>
       Number(
         this.#plane.sql.get`SELECT count(*) AS total FROM today_moments
           WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId}`?.["total"],
       );
     const before = count();
-    this.run();
+    // A run that is under way may have looked already.
+    await this.#run;
+    await this.run();
     const timer = new AbortController();
     const deadline = wait(REFRESH_MS, true, { signal: timer.signal, ref: false }).catch(() => true);
     for (let isOver = false; !isOver;) {
-      const own = [...this.#running.values()].filter((job) => job.actorId === actorId);
-      if (own.length === 0) break;
-      isOver = await Promise.race([Promise.all(own.map(({ done }) => done)).then(() => false), deadline]);
+      const jobs = [...this.#jobs.values()];
+      const own = jobs.filter((job) => job.actorId === actorId);
+      if (own.length === 0 && !hasChanges(this.#plane, caller)) break;
+      const next = Promise.race((own.length > 0 ? own : jobs).map(({ done }) => done));
+      isOver = await Promise.race([next.then(() => nextTurn(false)), deadline]);
     }
     timer.abort();
+    announceMoments(this.#plane, this.#stop.signal);
     return { published: Math.max(0, count() - before) };
   }
 
-  #due(): Job[] {
+  #requested(): Job[] {
     const plane = this.#plane;
     return [
       ...pendingComments(plane).map((comment) => ({
@@ -86,40 +119,49 @@ export class MomentRunner {
         run: (caller: WorkspaceCaller) => finishTranslation(plane, caller, translation),
         giveUp: () => saveTranslation(plane, translation, undefined),
       })),
-      ...dueChanges(plane).map((change) => ({
-        ...change,
-        key: `change:${change.workspaceId}:${change.actorId}:${change.subject}`,
-        run: (caller: WorkspaceCaller) => publishChange(plane, caller, change),
-        giveUp: () => settleChange(plane, change),
-      })),
     ];
   }
 
-  #begin(job: Job): void {
-    const ofWorkspace = [...this.#running.values()].filter(
-      ({ workspaceId }) => workspaceId === job.workspaceId,
-    );
-    if (this.#running.has(job.key)) return;
-    if (ofWorkspace.length >= MAX_JOBS_OF_WORKSPACE) {
-      this.#isMoreDue = true;
-      return;
+  /** Writes about one change after the other, until none is left. */
+  async #followChanges(workspaceId: string): Promise<void> {
+    const plane = this.#plane;
+    const keyOf = (change: { readonly actorId: string; readonly subject: string }) =>
+      `change:${workspaceId}:${change.actorId}:${change.subject}`;
+    // The database closes as soon as the jobs have stopped.
+    const next = () =>
+      this.#stop.signal.aborted
+        ? undefined
+        : nextChanges(plane, workspaceId, LANES + 1).find((change) => !this.#jobs.has(keyOf(change)));
+    this.#lanes.set(workspaceId, (this.#lanes.get(workspaceId) ?? 0) + 1);
+    for (let change = next(); change; change = next()) {
+      const current = change;
+      await this.#do({
+        ...current,
+        key: keyOf(current),
+        run: (caller) => publishChange(plane, caller, current),
+        giveUp: () => settleChange(plane, current),
+      });
+      // Thousands of changes may come at once.
+      await nextTurn();
     }
-    const caller = callerOf(this.#plane, job, this.#stop.signal);
-    if (!caller) return job.giveUp();
-    const done = job
-      .run(caller)
+    const lanes = (this.#lanes.get(workspaceId) ?? 1) - 1;
+    if (lanes === 0) this.#lanes.delete(workspaceId);
+    else this.#lanes.set(workspaceId, lanes);
+  }
+
+  async #do({ key, actorId, workspaceId, run, giveUp }: Job): Promise<void> {
+    if (this.#jobs.has(key)) return;
+    const caller = callerOf(this.#plane, { workspaceId, actorId }, this.#stop.signal);
+    if (!caller) return giveUp();
+    const done = run(caller)
       .catch((failure: unknown) => {
         if (this.#stop.signal.aborted) return;
         console.error("[control-plane] A moment could not be written.", failure);
-        job.giveUp();
+        giveUp();
       })
-      .finally(() => {
-        this.#running.delete(job.key);
-        if (!this.#isMoreDue) return;
-        this.#isMoreDue = false;
-        this.run();
-      });
-    this.#running.set(job.key, { ...job, done });
+      .finally(() => this.#jobs.delete(key));
+    this.#jobs.set(key, { actorId, done });
+    await done;
   }
 }
 
