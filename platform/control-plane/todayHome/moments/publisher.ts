@@ -127,11 +127,15 @@ export function settleChange(
     AND subject = ${subject} AND position = ${position}`;
 }
 
-function followOf({ sql }: ControlPlane, { workspaceId, actorId }: WorkspaceCaller, subject: string) {
+function isFollowed(
+  { sql }: ControlPlane,
+  { workspaceId, actorId }: WorkspaceCaller,
+  subject: string,
+): boolean {
   const { type, id } = parseSubject(subject);
   const row = sql.get`SELECT following FROM today_moment_follows WHERE workspace_id = ${workspaceId}
     AND actor_id = ${actorId} AND type = ${type} AND source_id = ${id}`;
-  return row && row["following"] === 1;
+  return row?.["following"] === 1;
 }
 
 function isWorthPosting(
@@ -142,13 +146,12 @@ function isWorthPosting(
   last: StoredMoment | undefined,
 ): boolean {
   const { enabled, kinds, dailyLimit }: TodayMomentsPolicy = readSetting(plane, caller, momentsPolicy);
-  const follow = followOf(plane, caller, subject);
-  if (!enabled || !kinds.includes(state.kind) || follow === false || last?.suppressed) return false;
+  if (!enabled || !kinds.includes(state.kind) || last?.suppressed) return false;
   // New work items can bring a finished project back to its half-way mark.
   const isBack = state.milestone === "HALF" && last?.milestone === "DONE";
 
   const isNew = state.milestone !== "" && state.milestone !== last?.milestone && !isBack;
-  if (follow) {
+  if (isFollowed(plane, caller, subject)) {
     const [evidence] = last ? evidenceOf(plane, last.id) : [];
     return isNew || evidence?.fingerprint !== fingerprintOf(state);
   }

@@ -37,7 +37,6 @@ export class MomentRunner {
   readonly #jobs = new Map<string, { readonly actorId: string; readonly done: Promise<void> }>();
   /** How many of a workspace's changes are written about at the same time. */
   readonly #lanes = new Map<string, number>();
-
   #run: Promise<void> | undefined;
 
   constructor(plane: ControlPlane) {
