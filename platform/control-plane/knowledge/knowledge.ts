@@ -45,12 +45,13 @@ import {
   setFavorite,
 } from "./home.ts";
 import { createLibrary, deleteLibrary, listLibraries, listMembers, updateLibrary } from "./libraries.ts";
-import { changeDocument } from "./lifecycle.ts";
+import { changeDocument, createDocumentReviews } from "./lifecycle.ts";
 import { pageOfPassages } from "./passages.ts";
 import { openDocument, previewRoutes, previewTickets, requireReadableRevision } from "./previews.ts";
 import { documentProcessor, DocumentProcessor } from "./processor.ts";
 import { changeDeleted, emptyRecycleBins, listDeleted, restoreDocument } from "./recycleBin.ts";
 import { FILE_OWNER, listHistory, listRevisions, revisionFile } from "./revisions.ts";
+import { documentReviews } from "./services.ts";
 import { filtersOf, referenceOf, retrieveEvidence, searchDocuments } from "./search.ts";
 import { MAX_MEDIA_BYTES } from "./settings.ts";
 import {
@@ -107,6 +108,7 @@ export const knowledgeCenter = controlPlaneModule({
   provides: [
     provide(previewTickets, () => new Map()),
     provide(knowledgeTickets, () => new Map()),
+    provide(documentReviews, createDocumentReviews),
     provide(documentProcessor, (plane) => new DocumentProcessor(plane)),
     provide(fileOwnerKinds, () => ({
       type: FILE_OWNER,

@@ -20,6 +20,7 @@ import {
   fileFields,
   unprocessed,
 } from "./revisions.ts";
+import type { DocumentReviews } from "./services.ts";
 import {
   accessDenied,
   conflict,
@@ -80,6 +81,22 @@ function notifyAuthor(
     completed: true,
   });
 }
+
+/** A member's own documents are nobody's to decide on. */
+export const createDocumentReviews = (plane: ControlPlane): DocumentReviews => ({
+  authorOf(scope, id) {
+    const document = documents.find(plane, scope, id);
+    return document && (document.submittedBy ?? document.ownerId);
+  },
+  find(reader, id) {
+    const document = documents.find(plane, reader, id);
+    if (!document || document.deletedAt !== null || document.libraryId === PERSONAL_LIBRARY) return undefined;
+    const { title, reviewStatus, reviewNote } = document;
+    if (!isOneOf(reviewStatus, ["published", "rejected"]) || !documentRights(plane, reader, document).read)
+      return undefined;
+    return { title, published: reviewStatus === "published", note: reviewNote ?? "" };
+  },
+});
 
 const published = ({ revision }: Pick<StoredDocument, "revision">) =>
   ({ reviewStatus: "published", publishedRevision: revision }) as const;

@@ -62,6 +62,18 @@ export const todayMomentsMessages = defineMessages({
     "会議「{title}」の議事録ができました。",
     "회의 ‘{title}’의 회의록이 준비되었습니다.",
   ],
+  "todayMoments.body.documentPublished": [
+    "文档“{title}”已发布。",
+    "Your document “{title}” has been published.",
+    "ドキュメント「{title}」が公開されました。",
+    "문서 ‘{title}’이(가) 게시되었습니다.",
+  ],
+  "todayMoments.body.documentReturned": [
+    "文档“{title}”被审核人退回了。",
+    "Your document “{title}” was returned by its reviewer.",
+    "ドキュメント「{title}」が差し戻されました。",
+    "문서 ‘{title}’이(가) 반려되었습니다.",
+  ],
   "todayMoments.reply.now": [
     "我看了一下现在的情况：{state}",
     "Here is how it stands: {state}",

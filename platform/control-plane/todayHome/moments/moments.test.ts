@@ -13,6 +13,8 @@ import { createUuidV7 } from "@corvane/client-sdk/validation/uuid.ts";
 import { expect, onTestFinished, test } from "vitest";
 import { startScriptedProvider, type Reply } from "../../../agent-runtime/testing/scriptedProvider.ts";
 import { actAs } from "../../executions/queue.ts";
+import { documents, libraries } from "../../knowledge/store.ts";
+import { createMeeting, updateMeeting } from "../../meetings/store.ts";
 import { connectTestModel } from "../../models/testing/connectTestModel.ts";
 import { projectTable } from "../../projects/store.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
@@ -155,6 +157,26 @@ test("a project's progress comes with a picture", async () => {
   expect(parseTodayMomentArtworkContent({ bytes, mediaType: "image/png" }).bytes).toHaveLength(
     artwork?.length ?? 0,
   );
+});
+
+test("minutes and decisions about documents are told of, though there is nothing to follow", async () => {
+  const { plane, caller, refresh, list } = await setUp();
+  const fields = { name: "Finance", description: "", visibility: "workspace" };
+  const access = { readerIds: [], editorIds: [], reviewerIds: [], createdBy: caller.actorId };
+  const library = libraries.create(plane, caller, "Created", { ...fields, ...access } as never);
+  const document = { libraryId: library.id, ownerId: caller.actorId, title: "Prices", deletedAt: null };
+  documents.create(plane, caller, "Created", { ...document, reviewStatus: "rejected", revision: 1 } as never);
+  const meeting = createMeeting(plane, caller, { actorId: caller.actorId, title: "Budget" } as never);
+  const minutes = JSON.stringify({ summary: "We save." });
+  plane.sql.run`INSERT INTO meeting_minutes VALUES (${meeting.id}, ${minutes})`;
+  updateMeeting(plane, caller, meeting.id, { minutesState: "READY" });
+  await refresh();
+  const { items } = await list();
+  expect(items.flatMap(({ sources }) => sources)).toEqual([]);
+  expect(items.map(({ body }) => body).toSorted()).toEqual([
+    "The minutes of the meeting “Budget” are ready.",
+    "Your document “Prices” was returned by its reviewer.",
+  ]);
 });
 
 test("the model writes and replies where there is one; one that hangs or lies holds up nothing", async () => {

@@ -3,6 +3,7 @@ import type { TodayMomentsPolicy } from "@corvane/client-sdk/todayHome/moments/f
 import { isRecord, isString, present } from "@corvane/client-sdk/validation/values.ts";
 import { eventsAfter, type PositionedEvent } from "../../events/eventLog.ts";
 import { newId } from "../../ids.ts";
+import { documentReviews } from "../../knowledge/services.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { findProjectRecord } from "../../projects/services.ts";
 import { fragment } from "../../storage/fragments.ts";
@@ -54,6 +55,7 @@ function subjectsOf({ envelope }: PositionedEvent): Subject[] {
     ];
   }
   if (aggregateType === "project") return [{ type: "PROJECT", id: aggregateId }];
+  if (aggregateType === "knowledge_document") return [{ type: "DOCUMENT", id: aggregateId }];
   return aggregateType === "meeting" ? [{ type: "MEETING", id: aggregateId }] : [];
 }
 
@@ -69,6 +71,7 @@ function concernedMembers(
     (row) => row["id"] as string,
   );
   if (type === "MEETING") return [targetUserId];
+  if (type === "DOCUMENT") return [plane.service(documentReviews).authorOf({ tenantId, workspaceId }, id)];
   if (type === "WORK_ITEM") return [...followers, ...plane.service(workItemRecords).subscribers({ id })];
   const project = findProjectRecord(plane, { tenantId, workspaceId }, id);
   return [...followers, project?.createdBy, project?.assigneeId];

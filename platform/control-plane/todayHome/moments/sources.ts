@@ -9,6 +9,7 @@ import { isOneOf, present, toPlainText } from "@corvane/client-sdk/validation/va
 import type { MessageKey } from "@corvane/localization";
 import type { Translate } from "@corvane/localization/translator.ts";
 import { executionQueue } from "../../executions/services.ts";
+import { documentReviews } from "../../knowledge/services.ts";
 import { meetingMinutes } from "../../meetings/services.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { findProject } from "../../projects/services.ts";
@@ -16,7 +17,7 @@ import { workItemRecords, type WorkItem } from "../../workItems/services.ts";
 
 /** What moments are written about, as one member sees it now. */
 
-export const SUBJECT_TYPES = ["WORK_ITEM", "PROJECT", "MEETING"] as const;
+export const SUBJECT_TYPES = ["WORK_ITEM", "PROJECT", "MEETING", "DOCUMENT"] as const;
 
 export interface Subject {
   readonly type: (typeof SUBJECT_TYPES)[number];
@@ -39,7 +40,7 @@ export interface Sentence {
 }
 
 export interface SubjectState {
-  /** What the member can open and follow. There is none for a meeting. */
+  /** What the member can open and follow. There is none for meetings and documents. */
   readonly source?: TodayMomentsSource;
   readonly version?: string;
   readonly occurredAt?: string;
@@ -181,6 +182,23 @@ function meetingState(plane: ControlPlane, caller: WorkspaceCaller, id: string):
   };
 }
 
+function documentState(plane: ControlPlane, caller: WorkspaceCaller, id: string): SubjectState | undefined {
+  const review = plane.service(documentReviews).find(caller, id);
+  if (!review) return undefined;
+  const title = titleOf(review.title);
+  const { published, note } = review;
+  return {
+    facts: { title, published, note },
+    milestone: published ? "PUBLISHED" : "RETURNED",
+    kind: "work-update",
+    sentence: {
+      key: published ? "todayMoments.body.documentPublished" : "todayMoments.body.documentReturned",
+      values: { title },
+    },
+    images: [],
+  };
+}
+
 /** Undefined for what is gone, or hidden from the member. */
 export function readSubject(
   plane: ControlPlane,
@@ -188,5 +206,6 @@ export function readSubject(
   { type, id }: Subject,
 ): SubjectState | undefined {
   if (type === "PROJECT") return projectState(plane, caller, id);
+  if (type === "DOCUMENT") return documentState(plane, caller, id);
   return type === "MEETING" ? meetingState(plane, caller, id) : workItemState(plane, caller, id);
 }
