@@ -20,6 +20,9 @@ const FORMAT_VERSION = 20;
 /** 1980-01-01, so that the same files always give the same archive. */
 const DOS_DATE = 0x21;
 
+/** Raw deflate, like `deflateRawSync` of `node:zlib`. */
+export type DeflateRaw = (data: Uint8Array) => Uint8Array | Promise<Uint8Array>;
+
 async function deflate(bytes: Uint8Array): Promise<Uint8Array> {
   const source = new Response(bytes as Uint8Array<ArrayBuffer>).body as ReadableStream;
   const deflated = new Response(source.pipeThrough(new CompressionStream("deflate-raw")));
@@ -27,7 +30,10 @@ async function deflate(bytes: Uint8Array): Promise<Uint8Array> {
 }
 
 /** An archive of deflated entries, for fewer than 65,536 files and 4 GiB. */
-export async function writeZip(files: readonly ZipFile[]): Promise<Uint8Array<ArrayBuffer>> {
+export async function writeZip(
+  files: readonly ZipFile[],
+  deflateRaw: DeflateRaw = deflate,
+): Promise<Uint8Array<ArrayBuffer>> {
   const encoder = new TextEncoder();
   const entries = [];
   let directoryStart = 0;
@@ -35,7 +41,7 @@ export async function writeZip(files: readonly ZipFile[]): Promise<Uint8Array<Ar
   for (const file of files) {
     const bytes = typeof file.content === "string" ? encoder.encode(file.content) : file.content;
     const name = encoder.encode(file.name);
-    const data = await deflate(bytes);
+    const data = await deflateRaw(bytes);
     const isAscii = name.length === file.name.length;
     entries.push({ name, isAscii, data, size: bytes.length, crc: crc32(bytes), offset: directoryStart });
     directoryStart += LOCAL_HEADER_LENGTH + name.length + data.length;

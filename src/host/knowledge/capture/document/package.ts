@@ -1,3 +1,4 @@
+import { deflateRawSync } from "node:zlib";
 import { writeZip } from "@corvane/client-sdk/zip/writer.ts";
 import type { EmbeddedImage } from "./images.ts";
 
@@ -126,7 +127,7 @@ export function writePackage(
     "<w:sectPr/></w:body></w:document>",
   ];
   const start = `<Relationship Id="document" Type="${RELATIONS}/officeDocument" Target="word/document.xml"/>`;
-  return writeZip([
+  const parts = [
     { name: "[Content_Types].xml", content: contentTypes() },
     { name: "_rels/.rels", content: relationships([start]) },
     { name: "word/document.xml", content: document.join("") },
@@ -136,5 +137,6 @@ export function writePackage(
     ...images
       .entries()
       .map(([id, { extension, bytes }]) => ({ name: `word/media/${id}.${extension}`, content: bytes })),
-  ]);
+  ];
+  return writeZip(parts, deflateRawSync);
 }
