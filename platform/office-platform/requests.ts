@@ -51,11 +51,18 @@ function pageOf<Item>(items: readonly Item[], { current, size }: Body): readonly
   return items.slice((page - 1) * length, page * length);
 }
 
-const ownTodos = ({ state }: OfficeStore, employeeId: string) =>
-  Object.values(state.requests).flatMap((request) => {
+type OwnTodo = { readonly request: OfficeRequest; readonly task: Task };
+
+function ownTodos({ state, lookups }: OfficeStore, employeeId: string): readonly OwnTodo[] {
+  const known = lookups.get(employeeId) as readonly OwnTodo[] | undefined;
+  if (known) return known;
+  const todos = Object.values(state.requests).flatMap((request) => {
     const task = taskOf(request, employeeId);
     return task ? [{ request, task }] : [];
   });
+  lookups.set(employeeId, todos);
+  return todos;
+}
 
 const searchTodos: Call = (store, employeeId, { searchParams, customDisplayPage }) => {
   const terms = (searchParams as { formDatas?: { requestname?: { content?: unknown }[] } } | undefined)

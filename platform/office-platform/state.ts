@@ -60,6 +60,8 @@ export interface OfficeState {
 
 export interface OfficeStore {
   readonly state: OfficeState;
+  /** What has been looked up since the last change. */
+  readonly lookups: Map<string, unknown>;
   /** Call after each change and before answering. */
   readonly save: () => void;
 }
@@ -74,13 +76,16 @@ function read(file: string): OfficeState | undefined {
 
 /** Without a folder nothing outlives the site. */
 export function openOfficeStore(folder: string | undefined, initial: () => OfficeState): OfficeStore {
-  if (folder === undefined) return { state: initial(), save: () => undefined };
-  const file = path.join(folder, "office-platform.json");
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
-  const state = read(file) ?? initial();
+  const file = folder && path.join(folder, "office-platform.json");
+  if (folder) mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const state = (file && read(file)) || initial();
+  const lookups = new Map<string, unknown>();
   return {
     state,
+    lookups,
     save() {
+      lookups.clear();
+      if (!file) return;
       writeFileSync(`${file}.new`, JSON.stringify(state), { mode: 0o600 });
       renameSync(`${file}.new`, file);
     },

@@ -132,29 +132,29 @@ export function listTodos(plane: ControlPlane, caller: TodoOwner, request: TodoL
   ];
   const text = request.query.trim().toLowerCase();
   const { workspaceId, actorId } = caller;
-  const conditions = [
-    fragment`workspace_id = ${workspaceId}`,
-    fragment`actor_id = ${actorId}`,
-    asked.length === 1
-      ? fragment`application_id = ${asked[0] ?? ""}`
-      : fragment`application_id IN (SELECT value FROM json_each(${JSON.stringify(asked)}))`,
-    states.length === 1 ? fragment`state = ${states[0] ?? 0}` : fragment`state <= ${TODO_DONE}`,
-    ...(text ? [fragment`instr(lower(content ->> '$.title'), ${text}) > 0`] : []),
-  ];
-  const where = joinFragments(conditions, " AND ");
+  const filter = text ? fragment`AND instr(lower(content ->> '$.title'), ${text}) > 0` : fragment``;
+  // One ordered walk along the index for each application and state, which SQLite merges until the page is full.
+  const walks = asked.flatMap((id) =>
+    states.map(
+      (state) => fragment`SELECT * FROM external_todos WHERE workspace_id = ${workspaceId}
+        AND actor_id = ${actorId} AND application_id = ${id} AND state = ${state} ${filter}`,
+    ),
+  );
+  const found = joinFragments(walks, " UNION ALL ");
   const page = parseCount(request.page, "page") || 1;
   const pageSize = parsePageSize(request.pageSize, { defaultSize: 10 });
-  const rows = allRows(
-    plane,
-    fragment`SELECT * FROM external_todos WHERE ${where}
-      ORDER BY received_at DESC, position DESC LIMIT ${pageSize} OFFSET ${(page - 1) * pageSize}`,
-  );
+  const rows =
+    asked.length === 0
+      ? []
+      : allRows(
+          plane,
+          fragment`${found} ORDER BY received_at DESC, position DESC LIMIT ${pageSize} OFFSET ${(page - 1) * pageSize}`,
+        );
   const count = countsOf(plane, caller);
-  const total = text
-    ? Number(
-        allRows(plane, fragment`SELECT count(*) AS total FROM external_todos WHERE ${where}`)[0]?.["total"],
-      )
-    : states.reduce((sum, state) => sum + count(state, asked), 0);
+  const total =
+    text && asked.length > 0
+      ? Number(allRows(plane, fragment`SELECT count(*) AS total FROM (${found})`)[0]?.["total"])
+      : states.reduce((sum, state) => sum + count(state, asked), 0);
   const byId = new Map(applications.map((application) => [application.id, application]));
   return {
     items: rows.flatMap((row) => {

@@ -9,14 +9,19 @@ import { ApplicationDesensitizationSecureStorage } from "../files/sealedStorage.
 export async function openSealedFolder(folder: string): Promise<OstrelStorage> {
   const storage = await ApplicationDesensitizationSecureStorage.open(path.join(folder, "keys"));
   const fileOf = (name: string) => path.join(folder, `${name}.sealed`);
+  /** Every list of to-dos reads them, and only this process writes them. */
+  const known = new Map<string, string | undefined>();
   return {
     async read(name) {
+      if (known.has(name)) return known.get(name);
       const sealed = await readFile(fileOf(name)).catch((failure: unknown) => {
         if (isMissing(failure)) return undefined;
         throw failure;
       });
       try {
-        return sealed && storage.decrypt(sealed);
+        const text = sealed && storage.decrypt(sealed);
+        if (!known.has(name)) known.set(name, text);
+        return text;
       } catch {
         // Sealed with another key, or damaged: as good as lost, and the user signs in again.
         return undefined;
@@ -25,7 +30,11 @@ export async function openSealedFolder(folder: string): Promise<OstrelStorage> {
     async write(name, text) {
       if (!storage.isAvailable()) throw new Error("OSTREL_KELT_STORAGE_UNAVAILABLE");
       await writeFileAtomically(fileOf(name), storage.encrypt(text));
+      known.set(name, text);
     },
-    remove: (name) => rm(fileOf(name), { force: true }),
+    async remove(name) {
+      known.set(name, undefined);
+      await rm(fileOf(name), { force: true });
+    },
   };
 }

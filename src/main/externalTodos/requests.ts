@@ -14,24 +14,11 @@ import {
 } from "../../shared/externalTodos/requests.ts";
 import type { DesktopShellDependencies } from "../dependencies.ts";
 import { requestRows, requireService, unavailable } from "../requestRows.ts";
-import type {
-  AutoApprovals,
-  CompanionTodoAuthorization,
-  ExternalTodoListings,
-  ExternalTodoWorkflow,
-  TodoAuthorizations,
-  UnifiedTodoAdministration,
-} from "./members.ts";
+import type { CompanionTodoAuthorization, TodoAuthorizations } from "./members.ts";
 
-type Members = AutoApprovals &
-  ExternalTodoListings &
-  ExternalTodoWorkflow &
-  TodoAuthorizations &
-  UnifiedTodoAdministration;
-
-/** A member that the service lacks is an unavailable capability. */
-const settings = (all: DesktopShellDependencies) =>
-  requireService(all, "productSettings") as Lazy<unknown> as Lazy<Members>;
+/** Until the service has these members, they are an unavailable capability. */
+const authorizations = (all: DesktopShellDependencies) =>
+  requireService(all, "productSettings") as Lazy<unknown> as Lazy<TodoAuthorizations>;
 
 const SETTINGS_FOR_COMPANION = [
   "ostrelAuthorizationApplicationName",
@@ -41,8 +28,8 @@ const SETTINGS_FOR_COMPANION = [
 ] as const;
 
 export const externalTodoRows = [
-  ...requestRows(externalTodoRequests, settings),
-  ...requestRows(externalTodoAuthorizationRequests, settings, {
+  ...requestRows(externalTodoRequests, "productSettings"),
+  ...requestRows(externalTodoAuthorizationRequests, authorizations, {
     // The companion joins a running authorisation, or first has the vendor's tool installed in a conversation.
     beginExternalTodoAuthorization:
       (service, { dependencies }) =>
@@ -55,8 +42,8 @@ export const externalTodoRows = [
         return companion.authorizeTodayTodo(workspaceId, applicationId, locale, service);
       },
   }),
-  ...requestRows(unifiedTodoRequests, settings),
-  ...requestRows(autoApprovalRequests, settings, {
+  ...requestRows(unifiedTodoRequests, "productSettings"),
+  ...requestRows(autoApprovalRequests, "productSettings", {
     getAutoApprovalActivity: (service) => (workspaceId, applicationId, query) =>
       service.getAutoApprovalActivity(workspaceId, applicationId, parseAutoApprovalActivityQuery(query)),
     trialAutoApproval: (service) => (workspaceId, applicationId, input) =>
