@@ -2,6 +2,19 @@ import type { WorkspaceCaller } from "../module.ts";
 import { serviceKey } from "../services.ts";
 import type { WorkspaceScope } from "../storage/records.ts";
 
+/**
+ * `knownTo` narrows what a member finds to what an employee has been given to know; the searches take it as their
+ * filter:
+ *
+ *     const filter = knownTo(plane, member, employeeId);
+ *     const { items } = retrieveEvidence(plane, member, question, { page: 1, pageSize: 8 }, filter);
+ */
+export { requireDocument, requireLibrary, type Reader } from "./access.ts";
+export { listFolders } from "./folders.ts";
+export { listLibraries } from "./libraries.ts";
+export { filtersOf, retrieveEvidence, searchDocuments } from "./search.ts";
+export { knowledgeOfEmployee, knownTo, setKnowledgeOfEmployee, type KnowledgeKind } from "./workers.ts";
+
 /** What libraries have decided about documents that members submitted. */
 export interface DocumentReviews {
   authorOf(scope: WorkspaceScope, documentId: string): string | undefined;

@@ -134,6 +134,36 @@ test("a knowledge page learns known failure codes and nothing else", async () =>
   expect(await sendRequest("ok", "null")).toBe("403");
 });
 
+test("a website without a ticket can't have a large body read, and those with one take turns", async () => {
+  let open = 0;
+  const { send } = await bridgeTo(() => undefined, {
+    async knowledgeBrowser(input, _origin, readPayload) {
+      if ((input as { ticket: string }).ticket !== "valid") throw new Error("accessDenied");
+      open += 1;
+      expect(open).toBe(1);
+      const payload = (await readPayload?.()) as { bytes: string };
+      open -= 1;
+      return payload.bytes.length;
+    },
+  });
+  const bytes = "A".repeat(3_000_000);
+  const upload = (ticket: string) =>
+    send(
+      "/knowledge-local",
+      { headers: { ...json, origin: APP } },
+      JSON.stringify({ workspaceId: ID, ticket, operation: "upload", payload: { bytes } }),
+    );
+  expect(await Promise.all([upload("valid"), upload("made up"), upload("valid")])).toEqual([
+    "200 3000000",
+    '422 {"code":"accessDenied"}',
+    "200 3000000",
+  ]);
+  const payloadFirst = JSON.stringify({ payload: { bytes }, ticket: "valid" });
+  expect(await send("/knowledge-local", { headers: { ...json, origin: APP } }, payloadFirst)).toBe(
+    '422 {"code":"sourceBridgeDenied"}',
+  );
+});
+
 test.each([
   ["own", {}, '200 {"pageCount":1}'],
   ["own", { workspaceId: "other" }, "403 DOCUMENT_PAGE_TASK_SCOPE_DENIED"],

@@ -70,7 +70,7 @@ function preparationPort(service: Lazy<DesktopDesensitizationService>): Desensit
     prepare: async (...request) => (await service.load()).prepare(...request),
     prepareBatch: async (...request) => (await service.load()).prepareBatch(...request),
     runFileOperation: async (...request) => (await service.load()).runFileOperation(...request),
-    runFileTransfer: async (operation) => (await service.load()).runFileTransfer(operation),
+    runFileTransfer: async (...request) => (await service.load()).runFileTransfer(...request),
     runInFileBatch: async (...request) => (await service.load()).runInFileBatch(...request),
     contextKey: async () => (await service.load()).contextKey(),
     requiresOriginals: async (workspaceId) => (await service.load()).requiresOriginals(workspaceId),

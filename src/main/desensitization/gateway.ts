@@ -120,11 +120,14 @@ export async function prepareDevelopmentSourceFiles(
   return sourcePackage;
 }
 
-/** Runs an upload under the current file job's cancellation, or else under the default deadline. */
+/** Runs an upload under the current file job's cancellation and a deadline, by default the usual one. */
 export const runDesensitizationFileTransfer = <Result>(
   operation: (control: FileTransferControl) => Promise<Result>,
+  timeoutMs?: number,
 ): Promise<Result> =>
-  port?.runFileTransfer ? port.runFileTransfer(operation) : withFileTransferDeadline(operation);
+  port?.runFileTransfer
+    ? port.runFileTransfer(operation, timeoutMs)
+    : withFileTransferDeadline(operation, undefined, undefined, timeoutMs);
 
 /** The key of the current identity, by which caches of unredacted files are kept apart. */
 export const desensitizationContextKey = async (): Promise<string> =>

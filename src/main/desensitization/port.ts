@@ -21,7 +21,10 @@ export interface DesensitizationPreparationPort {
     enabled?: boolean,
   ): Promise<readonly DesensitizationFile[]>;
   runFileOperation?<Result>(purpose: FileOperationPurpose, operation: () => Promise<Result>): Promise<Result>;
-  runFileTransfer?<Result>(operation: (control: FileTransferControl) => Promise<Result>): Promise<Result>;
+  runFileTransfer?<Result>(
+    operation: (control: FileTransferControl) => Promise<Result>,
+    timeoutMs?: number,
+  ): Promise<Result>;
   runInFileBatch?<Result>(
     workspaceId: string,
     batchId: string,

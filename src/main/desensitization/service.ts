@@ -148,8 +148,11 @@ export class DesktopDesensitizationService implements DesensitizationPreparation
     return this.#core.jobs.run(purpose, operation);
   }
 
-  runFileTransfer<Result>(operation: (control: FileTransferControl) => Promise<Result>): Promise<Result> {
-    return this.#core.jobs.transfer(operation);
+  runFileTransfer<Result>(
+    operation: (control: FileTransferControl) => Promise<Result>,
+    timeoutMs?: number,
+  ): Promise<Result> {
+    return this.#core.jobs.transfer(operation, timeoutMs);
   }
 
   async runInFileBatch<Result>(

@@ -1,3 +1,4 @@
+import { randomBytes } from "node:crypto";
 import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
@@ -105,6 +106,19 @@ test("a film goes from the disk to the library, and plays from any point until s
   expect(sent).not.toHaveBeenCalled();
   login.accessToken = "another";
   await expect(play()).rejects.toThrow("accessDenied");
+});
+
+test("a film arrives as it is, however many buffers it takes", async () => {
+  const { desktop } = await start();
+  const folder = await mkdtemp(path.join(tmpdir(), "corvane-knowledge-"));
+  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  const content = randomBytes(6_000_001);
+  await writeFile(path.join(folder, "a.mp4"), content);
+  const { service, take, api, workspaceId } = desktop;
+  const source = path.join(folder, "a.mp4");
+  const id = await take(service.uploadNativeMedia(workspaceId, PERSONAL_LIBRARY, false, "a.mp4", source));
+  const { bytes } = await api.downloadKnowledgeDocument(id, undefined);
+  expect(Buffer.compare(bytes, content)).toBe(0);
 });
 
 test("a download has the file's name, and a failed one the server's code", async () => {

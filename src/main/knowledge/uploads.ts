@@ -1,6 +1,5 @@
-import { open } from "node:fs/promises";
+import { open, type FileHandle } from "node:fs/promises";
 import path from "node:path";
-import { Readable } from "node:stream";
 import { supportsDesensitizationFile } from "@corvane/client-sdk/desensitization/formats.ts";
 import type { DesensitizationFile } from "@corvane/client-sdk/desensitization/types.ts";
 import { knowledgeMediaMaximumBytes } from "@corvane/client-sdk/files/uploadLimits.ts";
@@ -12,6 +11,11 @@ import { accessDenied, isSameAccess, type KnowledgeAccess } from "./scope.ts";
 
 const MAX_BYTES = 200 * 1024 * 1024;
 const MAX_NAME_LENGTH = 500;
+const BUFFER_BYTES = 64 * 1024;
+const BUFFERS = 32;
+/** Two minutes are plenty for a document, and far too little for a film. */
+const MIN_TRANSFER_MS = 120_000;
+const SLOW_BYTES_PER_SECOND = 512 * 1024;
 const CONTEXT_ID = /^draft:knowledge-[\w-]{1,60}$/;
 const SOURCE_TOKEN = /^[\w-]{43}$/;
 
@@ -86,6 +90,31 @@ export async function uploadKnowledgeFile(
   );
 }
 
+/**
+ * The file's first bytes as they are asked for: it may grow meanwhile, and the server gets what was announced.
+ * The buffers take turns, as new ones would pile up faster than they are collected. A connection asks for more
+ * only when it has sent what it has, so a buffer's turn comes long after that.
+ */
+function contentOf(file: FileHandle, length: number): ReadableStream<Uint8Array<ArrayBuffer>> {
+  const buffers = Array.from({ length: BUFFERS }, () => new Uint8Array(BUFFER_BYTES));
+  let position = 0;
+  return new ReadableStream(
+    {
+      async pull(controller) {
+        const buffer = buffers.shift() as Uint8Array<ArrayBuffer>;
+        buffers.push(buffer);
+        const wanted = Math.min(BUFFER_BYTES, length - position);
+        const { bytesRead } = await file.read(buffer, 0, wanted, position);
+        position += bytesRead;
+        if (bytesRead > 0) controller.enqueue(buffer.subarray(0, bytesRead));
+        // A file that has become shorter ends the transfer, whose length is then wrong.
+        if (bytesRead === 0 || position === length) controller.close();
+      },
+    },
+    { highWaterMark: 0 },
+  );
+}
+
 /** Recordings go from the disk to the server as they are. */
 export async function uploadKnowledgeMedia(
   { authorize, send }: KnowledgeUploadContext,
@@ -113,22 +142,18 @@ export async function uploadKnowledgeMedia(
     ["filename", filename],
     ...contextFields(privacy),
   ]);
-  const answer = await runDesensitizationFileTransfer(async ({ signal }) => {
-    // It may grow meanwhile, and the server gets what was announced.
-    const content = file.createReadStream({ start: 0, end: stats.size - 1, autoClose: false });
-    try {
-      return await knowledgeResponse(
+  const answer = await runDesensitizationFileTransfer(
+    async ({ signal }) =>
+      knowledgeResponse(
         await send(access, {
           path: `sources/media-upload?${query.toString()}`,
           headers: { "Content-Type": "application/octet-stream", "Content-Length": String(stats.size) },
-          body: Readable.toWeb(content) as ReadableStream,
+          body: contentOf(file, stats.size),
           signal,
         }),
-      );
-    } finally {
-      content.destroy();
-    }
-  });
+      ),
+    MIN_TRANSFER_MS + (stats.size / SLOW_BYTES_PER_SECOND) * 1000,
+  );
   if (!isSameAccess(await authorize(workspaceId), access)) throw accessDenied();
   return answer;
 }

@@ -308,7 +308,10 @@ export class DesensitizationFileJobs {
   }
 
   /** Runs an upload. The user can cancel it until it commits. */
-  async transfer<Result>(run: (control: FileTransferControl) => Promise<Result>): Promise<Result> {
+  async transfer<Result>(
+    run: (control: FileTransferControl) => Promise<Result>,
+    timeoutMs?: number,
+  ): Promise<Result> {
     const operation = this.#current();
     const job = operation?.job?.snapshot.stage === "skipped" ? undefined : operation?.job;
     if (job) {
@@ -318,7 +321,7 @@ export class DesensitizationFileJobs {
     if (operation) operation.isTransferring = true;
     const onCommitting = () => job && this.update(job, { cancellable: false });
     try {
-      const result = await withFileTransferDeadline(run, job?.abort.signal, onCommitting);
+      const result = await withFileTransferDeadline(run, job?.abort.signal, onCommitting, timeoutMs);
       if (job?.snapshot.purpose === "upload") {
         this.update(job, { uploadedFiles: (job.snapshot.uploadedFiles ?? 0) + 1 });
       }
