@@ -1,6 +1,15 @@
 import { TODAY_HOME_SECTIONS, type TodayHomeSection } from "@corvane/client-sdk/todayHome/sections.ts";
 import Columns2 from "lucide-react/icons/columns-2";
-import { Suspense, useCallback, useLayoutEffect, useMemo, useRef, useState, type KeyboardEvent } from "react";
+import {
+  Suspense,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  type KeyboardEvent,
+} from "react";
 import { IconButton } from "../components/buttons/IconButton.tsx";
 import { SkeletonRows } from "../components/feedback/Skeleton.tsx";
 import { Tabs } from "../components/layout/Tabs.tsx";
@@ -16,6 +25,8 @@ import type { HomeSubject, ProductTodayHomeProps } from "./types.ts";
 
 /** From here on page and conversation stand side by side. */
 const TWO_COLUMNS_WIDTH = 874;
+/** A moment rests on something that the companion remembers. */
+const MEMORY_TOPIC_EVENT = "corvane:open-memory-topic";
 const MAX_VISIBLE_TEXT = 8000;
 
 function useIsWide(width: number) {
@@ -37,7 +48,7 @@ function useIsWide(width: number) {
 }
 
 function useSections(props: ProductTodayHomeProps) {
-  const { requestedSection, onSectionChange } = props;
+  const { requestedSection, requestedMoment, onSectionChange } = props;
   const t = useTranslate();
   const [chosen, setChosen] = useState<TodayHomeSection>();
   const [previous, setPrevious] = useState<TodayHomeSection>("today");
@@ -45,6 +56,11 @@ function useSections(props: ProductTodayHomeProps) {
   if (requestedSection !== lastRequested) {
     setLastRequested(requestedSection);
     setChosen(undefined);
+  }
+  const [lastMoment, setLastMoment] = useState<string>();
+  if (requestedMoment && requestedMoment.nonce !== lastMoment) {
+    setLastMoment(requestedMoment.nonce);
+    setChosen("moments");
   }
   const isOffered = (name: TodayHomeSection) => {
     const section = homeSections[name];
@@ -61,6 +77,11 @@ function useSections(props: ProductTodayHomeProps) {
     },
     [section, onSectionChange],
   );
+  useEffect(() => {
+    const openMemory = () => openSection("memory");
+    addEventListener(MEMORY_TOPIC_EVENT, openMemory);
+    return () => removeEventListener(MEMORY_TOPIC_EVENT, openMemory);
+  }, [openSection]);
   const tabs = TODAY_HOME_SECTIONS.filter(isOffered).flatMap((value) => {
     const { label, icon, count, hasNoTab } = homeSections[value] ?? {};
     return label && icon && (!hasNoTab || value === section)

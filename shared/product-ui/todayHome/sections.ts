@@ -1,7 +1,10 @@
 import type { TodayHomeSection } from "@corvane/client-sdk/todayHome/sections.ts";
 import type { MessageKey } from "@corvane/localization";
+import AlarmClock from "lucide-react/icons/alarm-clock";
 import Brain from "lucide-react/icons/brain";
+import ImageIcon from "lucide-react/icons/image";
 import Newspaper from "lucide-react/icons/newspaper";
+import SlidersHorizontal from "lucide-react/icons/sliders-horizontal";
 import Smile from "lucide-react/icons/smile";
 import { lazy, type ComponentType } from "react";
 import type { Icon } from "../components/icon.tsx";
@@ -30,11 +33,34 @@ export const homeSections: { readonly [Name in TodayHomeSection]?: HomeSection }
     icon: Newspaper,
     Content: lazy(async () => ({ default: (await import("./sections/TodaySection.tsx")).TodaySection })),
   },
+  moments: {
+    label: "todayMoments.tab",
+    icon: ImageIcon,
+    Content: lazy(async () => ({ default: (await import("./sections/MomentsSection.tsx")).MomentsSection })),
+    count: ({ momentsSource }) => momentsSource?.unreadCount || undefined,
+    isOffered: ({ momentsSource }) => momentsSource !== undefined,
+  },
+  reminders: {
+    label: "todayHome.remindersTab",
+    icon: AlarmClock,
+    Content: lazy(async () => ({
+      default: (await import("./sections/RemindersSection.tsx")).RemindersSection,
+    })),
+    isOffered: ({ reminderSource }) => reminderSource !== undefined,
+  },
   memory: {
     label: "todayHome.memory",
     icon: Brain,
     Content: lazy(async () => ({ default: (await import("./sections/MemorySection.tsx")).MemorySection })),
     isOffered: ({ memorySource }) => memorySource !== undefined,
+  },
+  settings: {
+    label: "todayHome.settings",
+    icon: SlidersHorizontal,
+    Content: lazy(async () => ({
+      default: (await import("./sections/SettingsSection.tsx")).SettingsSection,
+    })),
+    hasNoTab: true,
   },
   partner: {
     label: "todayHome.partner",

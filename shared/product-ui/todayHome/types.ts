@@ -3,7 +3,6 @@ import type { HomeFolderKind } from "@corvane/client-sdk/homeFolders/consent.ts"
 import type { InboxNotification, NotificationPage } from "@corvane/client-sdk/inbox/types.ts";
 import type { WorkInboxPage } from "@corvane/client-sdk/inbox/workInbox.ts";
 import type { TodayInsightBatch } from "@corvane/client-sdk/todayHome/insights.ts";
-import type { TodayMomentsPage, TodayMomentsQueryInput } from "@corvane/client-sdk/todayHome/moments/feed.ts";
 import type {
   TodayReminder,
   TodayReminderMutation,
@@ -17,7 +16,13 @@ import type { FunctionComponent, ReactNode, Ref } from "react";
 import type { InvalidationSource } from "../data/invalidation.ts";
 import type { CompanionMemorySource } from "../digitalCompanion/memory/memoryPort.ts";
 import type { WorkbenchControls } from "../workbench/types.ts";
+import type { MomentsSource, RequestedMoment } from "./moments/port.ts";
 import type { NextTime } from "./nextTimes.ts";
+import type {
+  TodayFolderConsentSource,
+  TodayNoticePermissions,
+  TodayPreferencesSource,
+} from "./settings/port.ts";
 
 /**
  * What the home page shows. Each source loads on its own; one that is missing takes its section, its panel
@@ -27,11 +32,13 @@ export interface TodayHomeSources {
   readonly workSource: TodayWorkSource;
   readonly companionSource?: TodayCompanionSource | undefined;
   readonly reminderSource?: TodayReminderSource | undefined;
-  readonly momentsSource?: TodayMomentsSource | undefined;
+  readonly momentsSource?: MomentsSource | undefined;
+  readonly preferencesSource?: TodayPreferencesSource | undefined;
   readonly memorySource?: CompanionMemorySource | undefined;
   readonly insightSource?: TodayInsightSource | undefined;
   readonly briefSource?: TodayBriefSlot | undefined;
   readonly localFolders?: TodayLocalFolders | undefined;
+  readonly folderConsentSource?: TodayFolderConsentSource | undefined;
 }
 
 export interface HomeConversationEntry {
@@ -64,11 +71,9 @@ export interface TodayReminderSource {
 export interface TodayCompanionSource {
   readonly loadPolicy: () => Promise<TodayBriefSchedule>;
   readonly savePolicy: (schedule: TodayBriefSchedule) => Promise<TodayBriefSchedule>;
-  readonly onChanged: InvalidationSource;
-}
-
-export interface TodayMomentsSource {
-  readonly loadPage: (query: Omit<TodayMomentsQueryInput, "locale">) => Promise<TodayMomentsPage>;
+  readonly systemNotifications: TodayNoticePermissions;
+  /** A moment that has been read need not be announced any more. */
+  readonly readMomentMessage: (postId: string) => Promise<unknown>;
   readonly onChanged: InvalidationSource;
 }
 
@@ -138,6 +143,8 @@ export interface ProductTodayHomeProps extends TodayHomeSources {
   /** Opened whenever it changes. */
   readonly requestedSection?: TodayHomeSection | undefined;
   readonly onSectionChange: (section: TodayHomeSection) => void;
+  /** A moment to open, as for a click on its notification. */
+  readonly requestedMoment?: RequestedMoment | undefined;
   /** Widens the window, so that page and conversation stand side by side. */
   readonly onExpandReport: () => Promise<unknown>;
   /** Where the companion is set up. */

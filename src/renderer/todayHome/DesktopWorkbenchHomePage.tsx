@@ -23,9 +23,10 @@ import { useCompanionSource } from "./sources/useCompanionSource.ts";
 import { useInsightSource } from "./sources/useInsightSource.ts";
 import { useLocalFolders } from "./sources/useLocalFolders.ts";
 import { useMomentsSource } from "./sources/useMomentsSource.ts";
+import { useFolderConsentSource, usePreferencesSource } from "./sources/usePreferencesSource.ts";
 import { useReminderSource } from "./sources/useReminderSource.ts";
 import { useWorkSource } from "./sources/useWorkSource.ts";
-import { useHomeSection } from "./useHomeSection.ts";
+import { useHomeSection, useRequestedMoment } from "./useHomeSection.ts";
 
 const HomeConversation = lazyScreen(
   async () => (await import("./conversation/HomeConversation.tsx")).HomeConversation,
@@ -75,6 +76,7 @@ function HomePage() {
       conversationState={conversation?.sessionId === undefined ? undefined : conversation.state}
       requestedSection={requestedSection}
       onSectionChange={rememberHomeSection}
+      requestedMoment={useRequestedMoment()}
       onExpandReport={shell.expandHomeWindow}
       onRestoreSetting={(receipt) => restoreTodaySetting(scoped, actorId, receipt)}
       onForgetMemory={scoped.digitalCompanion.deleteMemory}
@@ -94,6 +96,8 @@ function HomePage() {
       memorySource={useCompanionMemorySource(companion?.memories)}
       insightSource={useInsightSource(conversation?.sessionId)}
       localFolders={useLocalFolders()}
+      folderConsentSource={useFolderConsentSource()}
+      preferencesSource={usePreferencesSource()}
     />
   );
 }

@@ -4,7 +4,9 @@ import {
   todayHomeSectionStorageKey,
   type TodayHomeSection,
 } from "@corvane/client-sdk/todayHome/sections.ts";
-import { useCallback, useState } from "react";
+import { isUuid, isUuidV7 } from "@corvane/client-sdk/validation/values.ts";
+import type { RequestedMoment } from "@corvane/product-ui/todayHome/moments/port.ts";
+import { useCallback, useMemo, useState } from "react";
 import { useAccount, useWorkspace } from "../data/pageContext.ts";
 import { useNavigation, useRoute } from "../shell/context.ts";
 
@@ -14,6 +16,14 @@ function rememberedSection(key: string): TodayHomeSection | undefined {
   } catch {
     return undefined;
   }
+}
+
+/** A notification's moment. The nonce tells one click from the next. */
+export function useRequestedMoment(): RequestedMoment | undefined {
+  const { searchParams } = parseRoute(useRoute().route);
+  const postId = searchParams.get("moment");
+  const nonce = searchParams.get("momentOpen");
+  return useMemo(() => (isUuidV7(postId) && isUuid(nonce) ? { postId, nonce } : undefined), [postId, nonce]);
 }
 
 /** The section that the route asks for, else the one that the member last looked at. */

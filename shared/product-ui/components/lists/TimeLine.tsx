@@ -7,17 +7,30 @@ export interface TimeLineEntry {
   readonly time: string;
   readonly title: ReactNode;
   readonly onOpen?: (() => void) | undefined;
+  /** Shown at the end, such as how often it comes. */
+  readonly note?: ReactNode;
+  /** In place of the title, such as a form that edits it. */
+  readonly content?: ReactNode;
+}
+
+interface TimeLineProps {
+  readonly entries: readonly TimeLineEntry[];
+  /** Leaves room for a day with its time. */
+  readonly wide?: boolean;
+  /** Marks the first entry as the next one. */
+  readonly hasNext?: boolean;
 }
 
 /** What comes next, in the order of time. The first entry stands out. */
-export const TimeLine = ({ entries }: { readonly entries: readonly TimeLineEntry[] }) => (
+export const TimeLine = ({ entries, wide = false, hasNext = true }: TimeLineProps) => (
   <ol data-slot="time-line">
-    {entries.map(({ id, time, title, onOpen }, index) => (
+    {entries.map(({ id, time, title, onOpen, note, content }, index) => (
       <li key={id} className="relative flex min-h-8 items-baseline gap-2 py-1">
         <span
           className={cn(
-            "w-11 shrink-0 text-right text-sm whitespace-nowrap tabular-nums",
-            index === 0 ? "font-medium text-accent-ink" : "text-muted",
+            "shrink-0 text-right text-sm whitespace-nowrap tabular-nums",
+            wide ? "w-24" : "w-11",
+            hasNext && index === 0 ? "font-medium text-accent-ink" : "text-muted",
           )}
         >
           {time}
@@ -26,12 +39,14 @@ export const TimeLine = ({ entries }: { readonly entries: readonly TimeLineEntry
           aria-hidden="true"
           className={cn(
             "relative size-2 shrink-0 self-start rounded-full [margin-top:0.4rem]",
-            index === 0 ? "bg-accent-ink" : "bg-fill-strong",
+            hasNext && index === 0 ? "bg-accent-ink" : "bg-fill-strong",
             index < entries.length - 1 &&
               "after:absolute after:top-3.5 after:left-[3.5px] after:h-3 after:w-px after:bg-line",
           )}
         />
-        {onOpen ? (
+        {content !== undefined ? (
+          <div className="min-w-0 grow">{content}</div>
+        ) : onOpen ? (
           <button
             type="button"
             className="min-w-0 grow rounded-sm text-left hover:text-accent-ink"
@@ -42,6 +57,7 @@ export const TimeLine = ({ entries }: { readonly entries: readonly TimeLineEntry
         ) : (
           <span className="line-clamp-2 min-w-0 grow">{title}</span>
         )}
+        {content === undefined && note && <span className="shrink-0 text-sm text-muted">{note}</span>}
       </li>
     ))}
   </ol>

@@ -11,6 +11,7 @@ import {
 import { isRealtimeLive, subscribeDesktopWorkspace } from "../../realtime/subscriptions.ts";
 import { NOTIFICATION_ARRIVED_EVENT } from "../windowEvents.ts";
 import { createChatNotices } from "./chatMessages.ts";
+import { watchCompanion } from "./companion.ts";
 import type { NoticeContext } from "./context.ts";
 import type { GroupChatView } from "../workMessages.ts";
 import { createTaskCompletionNotices } from "./taskCompletions.ts";
@@ -54,6 +55,7 @@ export function startNotices(context: NoticeContext, listener: UnreadListener): 
   const unread = watchUnread(context, listener);
   const handlers = [createTaskCompletionNotices(context), createChatNotices(context, roomLoader(context))];
   watchWorkbench(context);
+  watchCompanion(context);
   let isOnline = false;
   const unsubscribe = subscribeDesktopWorkspace({
     workspaceId,

@@ -1,16 +1,33 @@
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import type { TodayCompanionSource } from "@corvane/product-ui/todayHome/types.ts";
 import { useMemo } from "react";
-import { useWorkspaceBridge } from "../../data/pageContext.ts";
+import { useBridge, useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
+import { createDesktopTodayCompanionNotifications } from "../companionNotices.ts";
 import { onTodayChange } from "../signals.ts";
 
+const MESSAGES = 50;
+
 export function useCompanionSource(): TodayCompanionSource {
+  const t = useTranslate();
+  const { shell } = useBridge();
+  const { slug } = useWorkspace();
   const { productSettings } = useWorkspaceBridge();
   return useMemo(
     () => ({
       loadPolicy: productSettings.getTodayBriefSchedule,
       savePolicy: productSettings.updateTodayBriefSchedule,
+      systemNotifications: createDesktopTodayCompanionNotifications(shell, {
+        workspaceSlug: slug,
+        categoryLabel: t("todayHome.proactiveMessages"),
+        deliverMoment: productSettings.deliverTodayMomentNotification,
+      }),
+      async readMomentMessage(postId) {
+        const { items } = await productSettings.listTodayCompanionMessages(1, MESSAGES);
+        for (const { id, read, sourceRef } of items)
+          if (!read && sourceRef?.["postId"] === postId) await productSettings.readTodayCompanionMessage(id);
+      },
       onChanged: onTodayChange("settings"),
     }),
-    [productSettings],
+    [productSettings, shell, slug, t],
   );
 }

@@ -1,0 +1,156 @@
+import {
+  TODAY_MOMENTS_COMMENT_MAX_LENGTH,
+  type TodayMomentsComment,
+  type TodayMomentsPost,
+} from "@corvane/client-sdk/todayHome/moments/posts.ts";
+import { createUuidV7 } from "@corvane/client-sdk/validation/uuid.ts";
+import SendHorizontal from "lucide-react/icons/send-horizontal";
+import { useRef, useState } from "react";
+import { IconButton } from "../../components/buttons/IconButton.tsx";
+import { TextButton } from "../../components/buttons/TextButton.tsx";
+import { FormError } from "../../components/forms/FormError.tsx";
+import { Textarea } from "../../components/forms/Input.tsx";
+import { RelativeTime } from "../../components/text/RelativeTime.tsx";
+import { useMutation } from "../../data/useMutation.ts";
+import { useQuery } from "../../data/useQuery.ts";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import { MOMENTS_KEY } from "../keys.ts";
+import type { MomentsSource } from "./port.ts";
+
+const PAGE_SIZE = 50;
+
+function Comment({
+  comment,
+  onReply,
+}: {
+  readonly comment: TodayMomentsComment;
+  readonly onReply: () => void;
+}) {
+  const t = useTranslate();
+  const isMember = comment.authorType === "user";
+  const name = isMember ? comment.memberName || t("todayMoments.comment.removed") : t("todayHome.partner");
+  return (
+    <li className="py-1">
+      <p className="wrap-anywhere whitespace-pre-wrap">
+        <span className="mr-2 font-medium text-accent-ink">{name}</span>
+        {comment.body}
+      </p>
+      <p className="flex items-center gap-2 text-sm text-muted">
+        <RelativeTime value={comment.createdAt} />
+        {isMember && comment.replyState === "pending" && (
+          <span role="status">{t("todayMoments.comment.pending")}</span>
+        )}
+        {isMember && comment.replyState === "unavailable" && <span>{t("todayMoments.comment.noReply")}</span>}
+        {!isMember && (
+          <TextButton className="font-normal text-muted" onClick={onReply}>
+            {t("todayMoments.comment.reply")}
+          </TextButton>
+        )}
+      </p>
+    </li>
+  );
+}
+
+interface MomentCommentsProps {
+  readonly post: TodayMomentsPost;
+  readonly source: MomentsSource;
+  readonly isWriting: boolean;
+  readonly onWritingChange: (writing: boolean) => void;
+}
+
+/** The latest comments, all on request, and the field for another. The companion answers. */
+export function MomentComments({ post, source, isWriting, onWritingChange }: MomentCommentsProps) {
+  const t = useTranslate();
+  const { id, commentCount } = post;
+  const [text, setText] = useState("");
+  const [replyTo, setReplyTo] = useState<string>();
+  const [pageSize, setPageSize] = useState(0);
+  const attempt = useRef({ text: "", clientRequestId: "" });
+  const all = useQuery({
+    key: [...MOMENTS_KEY, "comments", id, pageSize],
+    enabled: pageSize > 0,
+    keepPrevious: true,
+    invalidateOn: [source.onChanged],
+    load: async () => (await source.loadComments(id, { page: 1, pageSize: PAGE_SIZE })).items.toReversed(),
+  });
+  const comments = (pageSize > 0 && all.data) || post.comments;
+  const add = useMutation(
+    () => {
+      // The same sentence sent again after a lost response is the same comment.
+      if (attempt.current.text !== text) attempt.current = { text, clientRequestId: createUuidV7() };
+      const { clientRequestId } = attempt.current;
+      return source.addComment(id, {
+        clientRequestId,
+        body: text.trim(),
+        ...(replyTo !== undefined && { replyToCommentId: replyTo }),
+      });
+    },
+    {
+      invalidates: [MOMENTS_KEY],
+      inlineError: true,
+      onSuccess() {
+        setText("");
+        setReplyTo(undefined);
+        attempt.current = { text: "", clientRequestId: "" };
+      },
+    },
+  );
+  const send = () => text.trim() !== "" && add.mutate();
+  if (comments.length === 0 && !isWriting) return undefined;
+  return (
+    <div data-slot="moment-comments" className="mt-2 rounded-lg bg-canvas px-3 py-2">
+      {commentCount > comments.length && (
+        <TextButton
+          className="text-sm font-normal"
+          disabled={all.isFetching}
+          onClick={() => setPageSize(PAGE_SIZE)}
+        >
+          {t("todayMoments.comment.all", { count: commentCount })}
+        </TextButton>
+      )}
+      <ul>
+        {comments.map((comment) => (
+          <Comment
+            key={comment.id}
+            comment={comment}
+            onReply={() => {
+              setReplyTo(comment.id);
+              onWritingChange(true);
+            }}
+          />
+        ))}
+      </ul>
+      {isWriting && (
+        <div className="mt-1 flex items-end gap-1.5">
+          <Textarea
+            autoGrow
+            autoFocus
+            rows={1}
+            value={text}
+            maxLength={TODAY_MOMENTS_COMMENT_MAX_LENGTH}
+            aria-label={t("todayMoments.comment")}
+            placeholder={t(
+              replyTo === undefined ? "todayMoments.comment.placeholder" : "todayMoments.comment.replying",
+            )}
+            onValueChange={setText}
+            onEnter={send}
+            onKeyDown={(event) => {
+              if (event.key !== "Escape") return;
+              event.stopPropagation();
+              setReplyTo(undefined);
+              onWritingChange(false);
+            }}
+          />
+          <IconButton
+            icon={SendHorizontal}
+            label={t("todayMoments.comment.send")}
+            busy={add.isPending}
+            disabled={text.trim() === ""}
+            onClick={send}
+          />
+        </div>
+      )}
+      <FormError text={add.errorText} className="mt-1" />
+    </div>
+  );
+}

@@ -1,0 +1,136 @@
+import type { TodayMomentSourceEvidence } from "@corvane/client-sdk/todayHome/moments/evidence.ts";
+import type { TodayMomentsPost, TodayMomentsSource } from "@corvane/client-sdk/todayHome/moments/posts.ts";
+import { isRecord, parseJson } from "@corvane/client-sdk/validation/values.ts";
+import type { MessageKey, Translate } from "@corvane/localization";
+import Brain from "lucide-react/icons/brain";
+import CircleCheckBig from "lucide-react/icons/circle-check-big";
+import FolderKanban from "lucide-react/icons/folder-kanban";
+import Newspaper from "lucide-react/icons/newspaper";
+import Stamp from "lucide-react/icons/stamp";
+import { Switch } from "../../components/forms/Switch.tsx";
+import { AsyncView } from "../../components/feedback/AsyncView.tsx";
+import { Skeleton } from "../../components/feedback/Skeleton.tsx";
+import { decorativeIcon, type Icon } from "../../components/icon.tsx";
+import { SourceQuotes } from "../../components/text/SourceQuotes.tsx";
+import { useMutation } from "../../data/useMutation.ts";
+import { useQuery } from "../../data/useQuery.ts";
+import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
+import { MOMENTS_KEY } from "../keys.ts";
+import type { MomentsSource } from "./port.ts";
+
+export const SOURCE_ICONS: Readonly<Record<TodayMomentsSource["type"], Icon>> = {
+  WORK_ITEM: CircleCheckBig,
+  PROJECT: FolderKanban,
+  TODO: Stamp,
+  NEWS: Newspaper,
+  MEMORY_TOPIC: Brain,
+};
+
+const text = (value: unknown) => (typeof value === "string" && value.trim() !== "" ? [value] : []);
+
+/** What the source said when the moment was written, in words. */
+function quotesOf({ frozenFactsJson = "" }: TodayMomentSourceEvidence, t: Translate): string[] {
+  const facts = parseJson(frozenFactsJson);
+  if (!isRecord(facts)) return [];
+  const { status, total, done, delivery, minutes, dueDate } = facts;
+  const result = isRecord(delivery) ? delivery : {};
+  const files = Array.isArray(result["files"]) ? result["files"].flatMap(text) : [];
+  return [
+    ...text(status).map((value) =>
+      typeof total === "number"
+        ? t("todayMoments.evidence.progress", { done: Number(done), total })
+        : t("todayMoments.evidence.status", { status: t(`workItems.status.${value}` as MessageKey) }),
+    ),
+    ...text(dueDate).map((date) => t("todayMoments.evidence.due", { date })),
+    ...text(result["result"]),
+    ...(files.length > 0 ? [files.join(" · ")] : []),
+    ...text(minutes),
+  ];
+}
+
+interface MomentEvidenceProps {
+  readonly post: TodayMomentsPost;
+  readonly source: MomentsSource;
+}
+
+/** What a moment was written from, and which of it the member follows. */
+export function MomentEvidence({ post: { id }, source }: MomentEvidenceProps) {
+  const t = useTranslate();
+  const format = useFormat();
+  const evidence = useQuery({
+    key: [...MOMENTS_KEY, "evidence", id],
+    load: () => source.getEvidence(id),
+  });
+  const follows = useQuery({
+    key: [...MOMENTS_KEY, "follows", id],
+    load: async () => (await source.loadSourceFollows(id)).items,
+  });
+  const follow = useMutation(
+    ({ type, sourceId, following, version }: TodayMomentsSource & { following: boolean; version: number }) =>
+      source.updateSourceFollow(id, { type, sourceId, following }, version),
+    { invalidates: [MOMENTS_KEY] },
+  );
+  return (
+    <div className="mt-2 rounded-lg border border-line px-3 py-2.5">
+      <AsyncView query={evidence} skeleton={<Skeleton className="my-2 w-2/3" />}>
+        {({ sources }) =>
+          sources.length === 0 ? (
+            <p className="text-sm text-muted">{t("todayMoments.evidence.none")}</p>
+          ) : (
+            <ul className="grid gap-3">
+              {sources.map((each) => {
+                const { type, sourceId, title } = each.source;
+                const state = follows.data?.find(
+                  (one) => one.source.type === type && one.source.sourceId === sourceId,
+                );
+                return (
+                  <li key={`${type}:${sourceId}`} className="grid gap-1.5">
+                    <div className="flex items-center gap-2">
+                      <span className="min-w-0 grow truncate text-sm font-medium" title={title}>
+                        {title}
+                      </span>
+                      {state && (
+                        <label className="flex shrink-0 items-center gap-2 text-sm text-muted">
+                          {t("todayMoments.follow")}
+                          <Switch
+                            size="compact"
+                            checked={follow.pendingInputs[0]?.following ?? state.following}
+                            disabled={follow.isPending}
+                            onCheckedChange={(following) =>
+                              follow.mutate({ ...each.source, following, version: state.version })
+                            }
+                          />
+                        </label>
+                      )}
+                    </div>
+                    <SourceQuotes quotes={quotesOf(each, t)} />
+                    {each.evidenceState === "recorded" && (
+                      <p className="text-sm text-muted">
+                        {t("todayMoments.evidence.recorded", { time: format.dateTime(each.recordedAt) })}
+                      </p>
+                    )}
+                  </li>
+                );
+              })}
+            </ul>
+          )
+        }
+      </AsyncView>
+    </div>
+  );
+}
+
+/** What a moment is about; each opens. */
+export const MomentSourceLinks = ({ post: { sources }, source }: MomentEvidenceProps) =>
+  sources.map((each) => (
+    <button
+      key={`${each.type}:${each.sourceId}`}
+      type="button"
+      title={each.title}
+      className="flex h-7 max-w-72 items-center gap-1.5 rounded-md bg-fill px-2 text-sm text-muted hover:text-ink"
+      onClick={() => source.openSource(each)}
+    >
+      {decorativeIcon(SOURCE_ICONS[each.type])}
+      <span className="truncate">{each.title}</span>
+    </button>
+  ));

@@ -1,0 +1,142 @@
+import type { TodayReminder } from "@corvane/client-sdk/todayHome/reminders.ts";
+import { useState } from "react";
+import { Button } from "../../components/buttons/Button.tsx";
+import { Input } from "../../components/forms/Input.tsx";
+import { Select } from "../../components/forms/Select.tsx";
+import { zoneLabel } from "../../components/forms/timeZoneChoices.ts";
+import { localTimeZone } from "../../components/schedules/ScheduleField.tsx";
+import { FormError } from "../../components/forms/FormError.tsx";
+import { useBaseVersion } from "../../data/useBaseVersion.ts";
+import { useMutation } from "../../data/useMutation.ts";
+import { useFormat, useLocale, useTranslate } from "../../i18n/useTranslate.ts";
+import { REMINDERS_KEY } from "../keys.ts";
+import type { TodayReminderSource } from "../types.ts";
+import { mutationOfDraft, reminderDraft, type ReminderDraft } from "./reminderDraft.ts";
+
+const MAX_TITLE = 200;
+const ERRORS = {
+  TODAY_REMINDER_TIME_PAST: "todayHome.reminders.timePast",
+  TODAY_REMINDER_NOT_FOUND: "todayHome.reminders.gone",
+  fallback: "todayHome.reminders.saveFailed",
+} as const;
+
+interface ReminderFormProps {
+  readonly source: TodayReminderSource;
+  /** A new one without it. */
+  readonly reminder?: TodayReminder | undefined;
+  readonly onClose: () => void;
+}
+
+/** A reminder in its row: what, how often and when. */
+export function ReminderForm({ source, reminder, onClose }: ReminderFormProps) {
+  const t = useTranslate();
+  const locale = useLocale();
+  const format = useFormat();
+  const [draft, setDraft] = useState(() => reminderDraft(reminder, Date.now()));
+  const withVersion = useBaseVersion(reminder?.version ?? 0);
+  const change = (fields: Partial<ReminderDraft>) => setDraft({ ...draft, ...fields });
+  const options = {
+    invalidates: [REMINDERS_KEY],
+    errors: ERRORS,
+    inlineError: true,
+    onSuccess: onClose,
+  };
+  const save = useMutation(async () => {
+    const value = mutationOfDraft(draft);
+    return reminder
+      ? withVersion((version) => source.update(reminder.id, version, value))
+      : source.create(value);
+  }, options);
+  const remove = useMutation(
+    async () => reminder && withVersion((version) => source.remove(reminder.id, version)),
+    options,
+  );
+  const { title, recurrence, localTime, localDate, weekDay, timeZone } = draft;
+  const isComplete = title.trim() !== "" && localTime !== "" && (recurrence !== "ONCE" || localDate !== "");
+  return (
+    <form
+      data-slot="reminder-form"
+      className="grid gap-2 py-1"
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (isComplete) save.mutate();
+      }}
+      onKeyDown={(event) => {
+        if (event.key !== "Escape" || event.defaultPrevented) return;
+        event.preventDefault();
+        event.stopPropagation();
+        onClose();
+      }}
+    >
+      <Input
+        autoFocus
+        value={title}
+        maxLength={MAX_TITLE}
+        aria-label={t("todayHome.reminders.title")}
+        placeholder={t("todayHome.reminders.title")}
+        onValueChange={(next) => change({ title: next })}
+      />
+      <div className="flex flex-wrap items-center gap-2">
+        <Select
+          className="w-28"
+          aria-label={t("todayHome.reminders.recurrence")}
+          value={recurrence}
+          onValueChange={(next) => change({ recurrence: next })}
+          choices={(["ONCE", "DAILY", "WEEKLY"] as const).map((value) => ({
+            value,
+            label: t(`todayHome.reminders.recurrence.${value}`),
+          }))}
+        />
+        {recurrence === "ONCE" && (
+          <Input
+            type="date"
+            className="w-36"
+            aria-label={t("todayHome.reminders.date")}
+            value={localDate}
+            onValueChange={(next) => change({ localDate: next })}
+          />
+        )}
+        {recurrence === "WEEKLY" && (
+          <Select
+            className="w-28"
+            aria-label={t("todayHome.reminders.weekDay")}
+            value={String(weekDay)}
+            onValueChange={(next) => change({ weekDay: Number(next) })}
+            choices={[1, 2, 3, 4, 5, 6, 7].map((day) => ({
+              value: String(day),
+              // 1 January 2024 was a Monday.
+              label: format.date(`2024-01-0${day}T00:00Z`, { weekday: "long", timeZone: "UTC" }),
+            }))}
+          />
+        )}
+        <Input
+          type="time"
+          className="w-28"
+          aria-label={t("todayHome.reminders.time")}
+          value={localTime}
+          onValueChange={(next) => change({ localTime: next })}
+        />
+        {timeZone !== localTimeZone() && (
+          <span className="text-sm text-muted">{zoneLabel(locale, timeZone)}</span>
+        )}
+        <span className="ml-auto flex gap-2">
+          {reminder && (
+            <Button
+              tone="ghost"
+              className="text-danger-ink"
+              busy={remove.isPending}
+              onClick={() => remove.mutate()}
+            >
+              {t("common.delete")}
+            </Button>
+          )}
+          <Button onClick={onClose}>{t("common.cancel")}</Button>
+          <Button type="submit" tone="primary" busy={save.isPending} disabled={!isComplete}>
+            {t("common.save")}
+          </Button>
+        </span>
+      </div>
+      <FormError text={save.errorText ?? remove.errorText} />
+    </form>
+  );
+}

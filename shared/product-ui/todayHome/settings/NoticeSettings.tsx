@@ -1,0 +1,129 @@
+import { Button } from "../../components/buttons/Button.tsx";
+import { AsyncView } from "../../components/feedback/AsyncView.tsx";
+import { Checkbox } from "../../components/forms/Checkbox.tsx";
+import { Input } from "../../components/forms/Input.tsx";
+import { Select } from "../../components/forms/Select.tsx";
+import { Switch } from "../../components/forms/Switch.tsx";
+import { SettingsRow, SettingsSection } from "../../components/layout/Settings.tsx";
+import { useMutation } from "../../data/useMutation.ts";
+import { useQuery } from "../../data/useQuery.ts";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import type { TodayNoticePermissions, TodayPreferencesSource } from "./port.ts";
+import { useSetting } from "./useSetting.ts";
+
+const CATEGORIES = ["brief", "moment"] as const;
+const LIMITS = [0, 1, 3, 5, 10, 20, 50];
+
+function Permission({ permissions }: { readonly permissions: TodayNoticePermissions }) {
+  const t = useTranslate();
+  const state = useQuery({ key: ["today", "noticePermission"], load: permissions.permission });
+  const request = useMutation(async () => state.setData(await permissions.requestPermission()));
+  if (state.data === undefined || state.data === "granted") return undefined;
+  return (
+    <SettingsRow
+      label={t("todayHome.settings.permission")}
+      description={t(`todayHome.settings.permission.${state.data}`)}
+    >
+      {state.data === "default" && (
+        <Button busy={request.isPending} onClick={() => request.mutate()}>
+          {t("todayHome.settings.allow")}
+        </Button>
+      )}
+    </SettingsRow>
+  );
+}
+
+interface NoticeSettingsProps {
+  readonly source: TodayPreferencesSource;
+  readonly permissions: TodayNoticePermissions | undefined;
+}
+
+/** What the companion may announce of its own accord, and when it keeps quiet. */
+export function NoticeSettings({ source, permissions }: NoticeSettingsProps) {
+  const t = useTranslate();
+  const { query, change } = useSetting({
+    key: ["today", "settings", "notices"],
+    load: source.loadNotices,
+    save: source.saveNotices,
+    onChanged: source.onChanged,
+  });
+  return (
+    <SettingsSection title={t("todayHome.settings.notices")}>
+      {permissions && <Permission permissions={permissions} />}
+      <AsyncView query={query}>
+        {({ categories, quietStart, quietEnd, dailyLimit, urgentException }) => (
+          <>
+            <SettingsRow stacked label={t("todayHome.settings.announce")}>
+              <div
+                role="group"
+                aria-label={t("todayHome.settings.announce")}
+                className="flex flex-wrap gap-x-5 gap-y-1.5"
+              >
+                {CATEGORIES.map((category) => (
+                  <Checkbox
+                    key={category}
+                    checked={categories.includes(category)}
+                    onCheckedChange={(checked) =>
+                      change({
+                        categories: checked
+                          ? [...categories, category]
+                          : categories.filter((each) => each !== category),
+                      })
+                    }
+                  >
+                    {t(`todayHome.settings.category.${category}`)}
+                  </Checkbox>
+                ))}
+              </div>
+            </SettingsRow>
+            <SettingsRow
+              label={t("todayHome.settings.quiet")}
+              description={t("todayHome.settings.quietHint")}
+            >
+              <Input
+                type="time"
+                className="w-28 min-w-0"
+                key={`from ${quietStart}`}
+                defaultValue={quietStart}
+                onBlur={({ currentTarget: { value } }) =>
+                  value !== "" && value !== quietStart && change({ quietStart: value })
+                }
+              />
+              <span aria-hidden="true">–</span>
+              <Input
+                type="time"
+                id={undefined}
+                aria-label={t("todayHome.settings.quietEnd")}
+                className="w-28 min-w-0"
+                key={`to ${quietEnd}`}
+                defaultValue={quietEnd}
+                onBlur={({ currentTarget: { value } }) =>
+                  value !== "" && value !== quietEnd && change({ quietEnd: value })
+                }
+              />
+            </SettingsRow>
+            <SettingsRow label={t("todayHome.settings.dailyNotices")}>
+              <Select
+                className="w-36"
+                value={String(dailyLimit)}
+                onValueChange={(next) => change({ dailyLimit: Number(next) })}
+                choices={[...new Set([...LIMITS, dailyLimit])]
+                  .toSorted((one, other) => one - other)
+                  .map((count) => ({
+                    value: String(count),
+                    label: t("todayHome.settings.perDay", { count }),
+                  }))}
+              />
+            </SettingsRow>
+            <SettingsRow label={t("todayHome.settings.urgent")}>
+              <Switch
+                checked={urgentException}
+                onCheckedChange={(next) => change({ urgentException: next })}
+              />
+            </SettingsRow>
+          </>
+        )}
+      </AsyncView>
+    </SettingsSection>
+  );
+}
