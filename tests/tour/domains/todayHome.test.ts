@@ -21,6 +21,29 @@ tour("todayHome", async (app) => {
       },
     },
     {
+      name: "moments",
+      route: "/home?section=moments",
+      async prepare(page) {
+        const post = page.locator("[data-slot=moment]").first();
+        await post.locator("[data-slot=moment-comments]").waitFor();
+        await post.locator("button[aria-expanded]").last().click();
+        await post.locator("[data-slot=moment-task]").waitFor();
+      },
+    },
+    {
+      name: "reminders",
+      route: "/home?section=reminders",
+      async prepare(page) {
+        await page.locator("[data-slot=time-line] button").first().click();
+        await page.locator("[data-slot=reminder-form]").waitFor();
+      },
+    },
+    {
+      name: "settings",
+      route: "/home?section=settings",
+      prepare: (page) => page.locator("[data-slot=today-home] [role=checkbox]").last().waitFor(),
+    },
+    {
       name: "memory",
       route: "/home",
       async prepare(page) {

@@ -1,4 +1,6 @@
 import { OFFLINE_ASSISTANT_MODEL } from "@corvane/client-sdk/modelProviders/options.ts";
+import type { TodayMomentsPage } from "@corvane/client-sdk/todayHome/moments/feed.ts";
+import { createUuidV7 } from "@corvane/client-sdk/validation/uuid.ts";
 import type { DigitalCompanionConversation } from "../../../src/shared/digitalCompanion/types.ts";
 import type { SignedInApplication } from "../../support/signedInApplication.ts";
 import { seedCompanionMemory } from "./companionMemory.ts";
@@ -7,6 +9,20 @@ import { seedWorkItems } from "./workItems.ts";
 const DAY_MS = 24 * 60 * 60_000;
 const MODEL = { provider: "CUSTOM", model: OFFLINE_ASSISTANT_MODEL };
 const HOME_CONTEXT = { version: 2, section: "today", cards: [], timeZone: "Asia/Shanghai" };
+
+/** What the companion tells of the seeded work, with a comment that it has answered. */
+async function seedMoments(app: SignedInApplication): Promise<void> {
+  const { id } = app.workspace;
+  const invoke = <Result>(method: string, ...values: unknown[]) =>
+    app.invoke<Result>(`productSettings.${method}`, id, ...values);
+  await invoke("refreshTodayMoments", "zh-CN");
+  const { items } = await invoke<TodayMomentsPage>("listTodayMoments", { locale: "zh-CN" });
+  const [post] = items;
+  if (!post) return;
+  await invoke("updateTodayMomentsReaction", post.id, { liked: true });
+  const comment = { clientRequestId: createUuidV7(), body: "现在到哪一步了？" };
+  await invoke("createTodayMomentsComment", post.id, comment);
+}
 
 /** A day with work that waits, reminders, and a conversation that has begun. */
 export async function seedTodayHome(app: SignedInApplication): Promise<void> {
@@ -21,6 +37,8 @@ export async function seedTodayHome(app: SignedInApplication): Promise<void> {
     { ...reminder, title: "看一眼昨天的订单", recurrence: "DAILY", localTime: "08:45" },
   ])
     await app.invoke("productSettings.createTodayReminder", id, mutation);
+
+  await seedMoments(app);
 
   const send = { responseStyle: "concise", homeContext: HOME_CONTEXT };
   await app.invoke("digitalCompanion.send", id, "明天九点提醒我开周会", MODEL, send);

@@ -21,14 +21,16 @@ const PAGE_SIZE = 50;
 
 function Comment({
   comment,
+  companion,
   onReply,
 }: {
   readonly comment: TodayMomentsComment;
+  readonly companion: string;
   readonly onReply: () => void;
 }) {
   const t = useTranslate();
   const isMember = comment.authorType === "user";
-  const name = isMember ? comment.memberName || t("todayMoments.comment.removed") : t("todayHome.partner");
+  const name = isMember ? comment.memberName || t("todayMoments.comment.removed") : companion;
   return (
     <li className="py-1">
       <p className="wrap-anywhere whitespace-pre-wrap">
@@ -113,6 +115,7 @@ export function MomentComments({ post, source, isWriting, onWritingChange }: Mom
           <Comment
             key={comment.id}
             comment={comment}
+            companion={post.publisher.name}
             onReply={() => {
               setReplyTo(comment.id);
               onWritingChange(true);

@@ -102,13 +102,16 @@ export function MomentPictures({ post: { id, images, artwork }, source, wanted }
   return (
     <div className="mt-3 grid gap-1.5">
       {artwork && (
-        <Picture
-          name={artwork.altText}
-          wanted={wanted}
-          className=""
-          style={{ aspectRatio: `${artwork.width} / ${artwork.height}` }}
-          load={(signal) => source.loadMomentArtwork(id, artwork.mediaId, signal)}
-        />
+        <figure>
+          <Picture
+            name={artwork.altText}
+            wanted={wanted}
+            className=""
+            style={{ aspectRatio: `${artwork.width} / ${artwork.height}` }}
+            load={(signal) => source.loadMomentArtwork(id, artwork.mediaId, signal)}
+          />
+          <figcaption className="mt-1 text-sm text-muted">{artwork.altText}</figcaption>
+        </figure>
       )}
       {images.length > 0 && (
         <div

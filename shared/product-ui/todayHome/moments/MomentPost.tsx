@@ -18,7 +18,7 @@ import { MOMENTS_KEY } from "../keys.ts";
 import { MomentAvatar } from "./MomentAvatar.tsx";
 import { MomentComments } from "./MomentComments.tsx";
 import { MomentPictures } from "./MomentPictures.tsx";
-import { MomentEvidence, MomentSourceLinks } from "./MomentSources.tsx";
+import { MomentEvidence, MomentSourceLinks, MomentText } from "./MomentSources.tsx";
 import { MomentTask } from "./MomentTask.tsx";
 import { MomentCorrection, MomentThread } from "./MomentThread.tsx";
 import { MomentWork } from "./MomentWork.tsx";
@@ -57,7 +57,7 @@ function Body({ post, source }: Pick<MomentPostProps, "post" | "source">) {
   return (
     <>
       <p className="mt-1.5 text-md leading-6 wrap-anywhere whitespace-pre-wrap">
-        {showsOriginal ? originalBody : body}
+        <MomentText text={showsOriginal ? originalBody : body} post={post} source={source} />
       </p>
       {bodyState === "ready" && originalBody !== body && (
         <TextButton className="text-sm font-normal" onClick={() => setShowsOriginal(!showsOriginal)}>
@@ -135,9 +135,7 @@ export function MomentPost({ post, source, isRequested = false, onSeen, onOpen }
         </header>
         <Body post={post} source={source} />
         <MomentPictures post={post} source={source} wanted={wasSeen} />
-        <div className="mt-2.5 flex flex-wrap items-center gap-1.5">
-          <MomentSourceLinks post={post} source={source} />
-        </div>
+        <MomentSourceLinks text={post.body} post={post} source={source} />
         <div className="mt-1.5 -ml-2 flex flex-wrap items-center gap-0.5">
           <Action
             icon={Heart}

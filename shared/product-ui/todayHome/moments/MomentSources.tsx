@@ -120,17 +120,73 @@ export function MomentEvidence({ post: { id }, source }: MomentEvidenceProps) {
   );
 }
 
-/** What a moment is about; each opens. */
-export const MomentSourceLinks = ({ post: { sources }, source }: MomentEvidenceProps) =>
-  sources.map((each) => (
-    <button
-      key={`${each.type}:${each.sourceId}`}
-      type="button"
-      title={each.title}
-      className="flex h-7 max-w-72 items-center gap-1.5 rounded-md bg-fill px-2 text-sm text-muted hover:text-ink"
-      onClick={() => source.openSource(each)}
-    >
-      {decorativeIcon(SOURCE_ICONS[each.type])}
-      <span className="truncate">{each.title}</span>
-    </button>
-  ));
+/** The sources that a text names by their whole titles. */
+const namedIn = (text: string, sources: readonly TodayMomentsSource[]) =>
+  sources.filter(({ title, type }) => type !== "NEWS" && text.includes(title));
+
+/** A moment's text, in which the sources that it names open. */
+export function MomentText({
+  text,
+  post: { sources },
+  source,
+}: MomentEvidenceProps & { readonly text: string }) {
+  const [named] = namedIn(text, sources);
+  if (!named) return text;
+  const start = text.indexOf(named.title);
+  return (
+    <>
+      {text.slice(0, start)}
+      <button
+        type="button"
+        className="inline rounded-sm text-left text-accent-ink underline-offset-3 hover:underline"
+        onClick={() => source.openSource(named)}
+      >
+        {named.title}
+      </button>
+      {text.slice(start + named.title.length)}
+    </>
+  );
+}
+
+const linkClass =
+  "flex h-7 max-w-72 items-center gap-1.5 rounded-md bg-fill px-2 text-sm text-muted hover:text-ink";
+
+/** What a moment is about beyond what its text names. */
+export function MomentSourceLinks({
+  text,
+  post: { sources },
+  source,
+}: MomentEvidenceProps & { readonly text: string }) {
+  const [named] = namedIn(text, sources);
+  const others = sources.filter((each) => each !== named);
+  if (others.length === 0) return undefined;
+  return (
+    <div className="mt-2.5 flex flex-wrap items-center gap-1.5">
+      {others.map((each) => {
+        const { type, sourceId, title, url } = each;
+        const content = (
+          <>
+            {decorativeIcon(SOURCE_ICONS[type])}
+            <span className="truncate">{title}</span>
+          </>
+        );
+        const key = `${type}:${sourceId}`;
+        return type === "NEWS" ? (
+          <a key={key} href={url} target="_blank" rel="noreferrer" title={title} className={linkClass}>
+            {content}
+          </a>
+        ) : (
+          <button
+            key={key}
+            type="button"
+            title={title}
+            className={linkClass}
+            onClick={() => source.openSource(each)}
+          >
+            {content}
+          </button>
+        );
+      })}
+    </div>
+  );
+}

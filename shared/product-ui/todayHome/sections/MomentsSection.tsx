@@ -187,7 +187,7 @@ export function MomentsSection() {
   const { momentsSource } = useTodayHome();
   return (
     momentsSource && (
-      <div className="mx-auto w-full max-w-160 pb-10">
+      <div className="w-full max-w-160 pb-10">
         <Feed key={momentsSource.key} source={momentsSource} />
       </div>
     )

@@ -9,6 +9,8 @@ import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { decorativeIcon } from "../../components/icon.tsx";
 import { LoadMore } from "../../components/lists/LoadMore.tsx";
 import { TimeLine, type TimeLineEntry } from "../../components/lists/TimeLine.tsx";
+import { zoneLabel } from "../../components/forms/timeZoneChoices.ts";
+import { localTimeZone } from "../../components/schedules/ScheduleField.tsx";
 import { useNow } from "../../components/text/useNow.ts";
 import { useCursorQuery } from "../../data/useQuery.ts";
 import { useFormat, useLocale, useTranslate } from "../../i18n/useTranslate.ts";
@@ -49,6 +51,18 @@ function Reminders({ source }: { readonly source: TodayReminderSource }) {
       return format.date(nextFireAt, { month: "short", day: "numeric", hour: "2-digit", minute: "2-digit" });
     return todayReminderScheduleSummary(reminder, locale, t);
   }
+  function noteOf({ recurrence, timeZone }: TodayReminder, group: keyof ReminderGroups) {
+    if (group === "today" && recurrence !== "ONCE")
+      return (
+        <span className="flex items-center gap-1">
+          {decorativeIcon(Repeat)}
+          {t(`todayHome.reminders.recurrence.${recurrence}`)}
+        </span>
+      );
+    // Times of day are those of the reminder's own zone.
+    const isElsewhere = group !== "today" && group !== "later" && timeZone !== localTimeZone();
+    return isElsewhere ? zoneLabel(locale, timeZone) : undefined;
+  }
   const toEntry =
     (group: keyof ReminderGroups) =>
     (reminder: TodayReminder): TimeLineEntry => ({
@@ -56,12 +70,7 @@ function Reminders({ source }: { readonly source: TodayReminderSource }) {
       time: timeOf(reminder, group),
       title: reminder.title,
       onOpen: () => setEdited(reminder.id),
-      note: group === "today" && reminder.recurrence !== "ONCE" && (
-        <span className="flex items-center gap-1">
-          {decorativeIcon(Repeat)}
-          {t(`todayHome.reminders.recurrence.${reminder.recurrence}`)}
-        </span>
-      ),
+      note: noteOf(reminder, group),
       ...(edited === reminder.id && {
         content: <ReminderForm source={source} reminder={reminder} onClose={close} />,
       }),
