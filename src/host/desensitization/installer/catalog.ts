@@ -99,7 +99,7 @@ const payloadSchema = z.lazy(() =>
 );
 
 /** Reads nothing of the payload before its signature has been checked. */
-function verifiedPayload(envelope: unknown, publicKey: string): unknown {
+export function verifiedPayload(envelope: unknown, publicKey: string): unknown {
   requireShape<{ payload: string; signature: string }>(envelopeSchema, envelope);
   const key = createPublicKey(publicKey);
   const signature = Buffer.from(envelope.signature, "base64");

@@ -49,12 +49,12 @@ function pack(files: Files, change?: (folder: string) => Promise<unknown>) {
   return result;
 }
 
-async function packFiles(files: Files, change?: (folder: string) => Promise<unknown>) {
+export async function packFiles(files: Files, change?: (folder: string) => Promise<unknown>) {
   const folder = await temporaryFolder();
   const root = path.join(folder, "files");
   const inventory: Record<string, { sha256: string; bytes: number; mode: number }> = {};
   for (const [name, content] of Object.entries(files)) {
-    const mode = name === "bin/python" ? 0o755 : 0o644;
+    const mode = name.startsWith("bin/") ? 0o755 : 0o644;
     await mkdir(path.dirname(path.join(root, name)), { recursive: true });
     await writeFile(path.join(root, name), content);
     await chmod(path.join(root, name), mode);
