@@ -213,6 +213,13 @@ const texts = {
     "オーケストレーションを実行",
     "오케스트레이션 실행",
   ],
+  keltStatus: [
+    "查看 Kelt 登录状态",
+    "Check the login at Kelt",
+    "Kelt のログイン状態を確認",
+    "Kelt 로그인 상태 확인",
+  ],
+  keltAuthorize: ["登录 Kelt", "Sign in to Kelt", "Kelt にサインイン", "Kelt에 로그인"],
   lookAtScreen: ["查看屏幕", "Look at the screen", "画面を見る", "화면 보기"],
   sendMessage: [
     "发消息给 {recipient}",

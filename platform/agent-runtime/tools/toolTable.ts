@@ -18,6 +18,7 @@ import { knowledgeDocuments, knowledgeRead, knowledgeSearch } from "./knowledge/
 import { analyzeMedia, localGenerationTools, transcribeAudio } from "./media/mediaTools.ts";
 import { memoryForget, memoryImport, memorySave, memorySearch } from "./memory/memoryTools.ts";
 import { homeApprovalTools, homeTodoTools, homeTools } from "./home/homeTools.ts";
+import { keltTools } from "./kelt.ts";
 import { lookAtScreen } from "./lookAtScreen.ts";
 import { searchHistory } from "./searchHistory.ts";
 import { sendMessage } from "./sendMessage.ts";
@@ -113,6 +114,8 @@ const TOOL_TABLE: readonly ToolRow[] = [
     capability: "todayHomeAutoApproval",
     when: ({ session }) => !session.parent,
   },
+  // Whoever works for the agent has no business with its user's login.
+  { tools: keltTools, capability: "keltTools", when: ({ session }) => !session.parent },
   { tools: [knowledgeSearch, knowledgeDocuments, knowledgeRead], capability: "knowledgeTools" },
   { tools: [wikiList], capability: "personalWikiList" },
   { tools: [wikiRead], capability: "personalWikiRead" },

@@ -413,22 +413,31 @@ export class DesktopOstrelKeltService implements OstrelKeltEngine {
     application: OstrelApplication,
     todo: Pick<OstrelTodo, "flowId" | "title">,
   ): Promise<string> {
-    return (await this.workflowEvidence(scope, application, todo)).context;
+    return (await this.#readEvidence(scope, application, todo)).context;
   }
 
-  workflowEvidence(
+  async workflowEvidence(
     scope: OstrelScope,
     application: OstrelApplication,
-    { flowId: requestId }: Pick<OstrelTodo, "flowId" | "title">,
+    todo: Pick<OstrelTodo, "flowId" | "title">,
   ): Promise<WorkflowEvidence> {
+    const { formVersion, ...evidence } = await this.#readEvidence(scope, application, todo);
+    this.#readByAgents.set(keyOf(scope) + todo.flowId, formVersion);
+    return evidence;
+  }
+
+  #readEvidence(
+    scope: OstrelScope,
+    application: OstrelApplication,
+    { flowId: requestId }: Pick<OstrelTodo, "flowId">,
+  ) {
     return this.#use(scope, application, async (connection) => {
       const [detail, log] = await Promise.all([
         readPlatformDetail(connection, requestId),
         connection.queryRaw(KELT_PATHS.log, { requestId, current: 1, size: CONTEXT_LOG_SIZE }),
       ]);
-      this.#readByAgents.set(keyOf(scope) + requestId, detail.formVersion);
-      const { items } = workflowRequestLog(log, 1, CONTEXT_LOG_SIZE);
-      return { context: workflowContextText(detail, items), ...formValues(detail) };
+      const context = workflowContextText(detail, workflowRequestLog(log, 1, CONTEXT_LOG_SIZE).items);
+      return { context, formVersion: detail.formVersion, ...formValues(detail) };
     });
   }
 

@@ -1,9 +1,16 @@
 import type {
+  KeltToolName,
+  KeltToolResult,
+  OstrelLocalProfile,
+  OstrelSite,
+} from "@corvane/assistant-runtime/ostrel-kelt/engine.ts";
+import type {
   WorkMessageAttachmentReference,
   WorkMessageSendRequest,
   WorkMessageSendResult,
 } from "@corvane/client-sdk/messages/workMessageSends.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import type { Locale } from "@corvane/localization/locales.ts";
 import type { MessageAttachment } from "../../shared/groupChats/attachments.ts";
 import type { ModelAccess } from "@corvane/client-sdk/agentRuntime/modelSettings.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
@@ -20,10 +27,39 @@ import type { WorkbenchSkillPort } from "../skills/workbenchPort.ts";
 import type { AgentDelegate } from "./delegates.ts";
 import type { CloudFile } from "./sessionUpdate.ts";
 
-/** An operation that a session only looks for here; the tool that calls it defines its arguments. */
-type Operation = (...values: never[]) => unknown;
+/** What one turn's calls to the office platform share. */
+export interface KeltTurnSelection {
+  readonly sourceSessionId: string;
+  /** Says in the conversation that a login window has opened. */
+  readonly onOpened: () => void;
+  /** Set by the first call that chooses one; later calls of the turn stay there. */
+  site?: OstrelSite;
+}
 
-type Offers<Name extends string> = { readonly [Each in Name]?: Operation };
+type KeltCallEnd = [
+  locale: Locale | undefined,
+  /** Fails once the turn is over. */
+  assertCurrent: () => void,
+  selection: KeltTurnSelection,
+];
+
+/** The office platform Kelt, with the member's login. */
+export interface KeltTool {
+  invoke?(
+    workspaceId: string,
+    actorId: string,
+    name: KeltToolName,
+    input: ValueRecord,
+    ...rest: KeltCallEnd
+  ): Promise<KeltToolResult>;
+  importProfile?(
+    workspaceId: string,
+    actorId: string,
+    profile: OstrelLocalProfile,
+    applicationId: string | undefined,
+    ...rest: KeltCallEnd
+  ): Promise<KeltToolResult>;
+}
 
 export interface CloudSkillMaterializationRequest {
   readonly skillId: string;
@@ -184,7 +220,7 @@ export interface AgentExecutionHost {
   readonly companionMemoryTool?: CompanionMemoryTool;
   readonly knowledgeTool?: KnowledgeTool;
   readonly mediaGenerationTool?: MediaGenerationTool;
-  readonly keltTool?: Offers<"invoke" | "importProfile">;
+  readonly keltTool?: KeltTool;
   readonly todayHomeTool?: TodayHomeTool;
   readonly todayHomeTurnToken?: string;
 }

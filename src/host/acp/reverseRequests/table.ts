@@ -7,13 +7,13 @@ import { companionMemoryTools } from "./companionMemory.ts";
 import { deliverCloudAttachments } from "./deliverCloudAttachments.ts";
 import { employeeScreenshot } from "./employeeScreenshot.ts";
 import { generateMedia } from "./generateMedia.ts";
+import { keltTools } from "./kelt.ts";
 import { knowledgeTool } from "./knowledge.ts";
 import { personalWikiTools } from "./personalWiki.ts";
 import type { ReverseRequest } from "./request.ts";
 import { skillTools } from "./skills.ts";
 import { todayHomeTool } from "./todayHome.ts";
 import { transcribeAudio } from "./transcribeAudio.ts";
-import { unavailableTools } from "./unavailable.ts";
 import { sendWorkMessage } from "./workMessages.ts";
 import { workbenchUi } from "./workbenchUi.ts";
 
@@ -36,6 +36,6 @@ export const reverseRequests: ReadonlyMap<string, ReverseRequest> = new Map(
     sendWorkMessage,
     todayHomeTool,
     employeeScreenshot,
-    ...unavailableTools,
+    ...keltTools,
   ].map((request) => [request.method, request]),
 );
