@@ -1,7 +1,7 @@
 /** A search with the same 50 hits among 50,000 documents and among 500. */
 import { createKnowledgeCenterClient } from "@corvane/client-sdk/knowledge/client.ts";
 import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
-import { knowledgeCenterBase } from "@corvane/client-sdk/knowledge/resources.ts";
+import { knowledgeCenterBase, knowledgeCenterResource } from "@corvane/client-sdk/knowledge/resources.ts";
 import { startControlPlane } from "../platform/control-plane/controlPlane.ts";
 import { mergeEvents } from "../platform/control-plane/events/eventLog.ts";
 import { indexTitle, insertPassages } from "../platform/control-plane/knowledge/passages.ts";
@@ -31,7 +31,7 @@ async function centreWith(size: number) {
     upload: () => Promise.reject(new Error("unused")),
     async transport(path, body) {
       const write = body !== undefined && { method: "POST", body: JSON.stringify(body) };
-      const response = await fetch(`${base}/${path}`, { headers, ...write });
+      const response = await fetch(`${base}/${knowledgeCenterResource(path)}`, { headers, ...write });
       if (!response.ok) throw new Error(await response.text());
       return response.json();
     },

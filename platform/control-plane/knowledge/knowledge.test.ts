@@ -1,6 +1,6 @@
 import { createKnowledgeCenterClient } from "@corvane/client-sdk/knowledge/client.ts";
 import { PERSONAL_LIBRARY, type KnowledgeSourceRecord } from "@corvane/client-sdk/knowledge/records.ts";
-import { knowledgeCenterBase } from "@corvane/client-sdk/knowledge/resources.ts";
+import { knowledgeCenterBase, knowledgeCenterResource } from "@corvane/client-sdk/knowledge/resources.ts";
 import { expect, test, vi } from "vitest";
 import { testAgent } from "../agents/testing/workers.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
@@ -32,7 +32,7 @@ async function start() {
       scope,
       transport: async (path, body) =>
         read(
-          await fetch(`${base}/${path}`, {
+          await fetch(`${base}/${knowledgeCenterResource(path)}`, {
             headers: { ...headers, "Content-Type": "application/json" },
             ...(body !== undefined && { method: "POST", body: JSON.stringify(body) }),
           }),
@@ -211,4 +211,20 @@ test("uploads beyond a limit are refused, and leave nothing", async () => {
   expect(await stranger.api.importKnowledgeSources({ ...target, libraryId: id })).toMatchObject({
     saved: [],
   });
+});
+
+test("the pages of a search are one search, whose results can be rated", async () => {
+  const { owner, add, ready, addMember, clientOf } = await start();
+  for (const name of ["a.md", "b.md"])
+    await ready(owner, await add(owner, PERSONAL_LIBRARY, name, "Tea rules"));
+  const first = await owner.api.searchKnowledge({ query: "tea", pageSize: 1 });
+  await owner.api.getKnowledgeHome();
+  const second = await owner.api.searchKnowledge({ query: "tea", pageSize: 1, page: 2 });
+  expect(second.searchSession).toBe(first.searchSession);
+  expect(new Set([...first.items, ...second.items].map(({ document }) => document.title)).size).toBe(2);
+  const rating = { searchSession: first.searchSession, rating: "unhelpful", comment: "Too old" } as const;
+  await owner.api.rateKnowledgeSearch(rating);
+  await expect(clientOf(addMember("MEMBER")).api.rateKnowledgeSearch(rating)).rejects.toThrow("notFound");
+  const { items } = await owner.api.listKnowledgeSearchFeedback(1, 10);
+  expect(items).toMatchObject([{ query: "tea", rating: "unhelpful", comment: "Too old" }]);
 });

@@ -4,6 +4,7 @@ import { buildRequest } from "../controlPlane/request.ts";
 import { createKnowledgeQueries, type KnowledgeQueries } from "./queries.ts";
 import type { KnowledgeSourceRecord } from "./records.ts";
 import { knowledgeCenterBase } from "./resources.ts";
+import { withKnowledgeSearchSession } from "./searchSession.ts";
 
 export interface KnowledgeScope {
   readonly tenantId: string;
@@ -89,9 +90,13 @@ function apiOf({ tenantId, workspaceId }: KnowledgeScope, transport: KnowledgeTr
 
 export function createKnowledgeCenterClient({
   scope,
-  transport,
+  transport: send,
   upload,
 }: KnowledgeClientOptions): KnowledgeCenterClient {
+  const search = withKnowledgeSearchSession(send);
+  // Anything else that is asked between two pages of a search would end its session.
+  const transport: KnowledgeTransport = (path, ...rest) =>
+    (path.startsWith("search?") ? search : send)(path, ...rest);
   return {
     scope,
     request: <Result>(path: string, body?: unknown, signal?: AbortSignal) =>

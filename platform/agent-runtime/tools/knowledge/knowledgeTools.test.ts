@@ -1,0 +1,41 @@
+import { expect, test } from "vitest";
+import { startConversation } from "../../testing/conversation.ts";
+
+test("passages come with their documents, and a failed question says no more than that", async () => {
+  const hit = {
+    documentId: "d1",
+    title: "Travel",
+    libraryName: "Rules",
+    headingPath: ["Flights"],
+    content: "Book them with the office.",
+  };
+  const { cwd, runtime, settings, toolResults } = await startConversation(
+    [
+      { tool: "knowledge_search", input: { query: "flights" } },
+      { tool: "knowledge_read", input: { documentId: "d2" } },
+      "Done.",
+    ],
+    {
+      answer(_method, { name }) {
+        if (name !== "retrieve_evidence") throw new Error("KNOWLEDGE_QUERY_FAILED");
+        return { total: 9, items: [hit] };
+      },
+    },
+  );
+  const capability = { clientCapabilities: { _meta: { corvane: { knowledgeTools: { version: 1 } } } } };
+  await runtime.call("initialize", capability);
+  const session = await runtime.open(cwd, settings);
+  await runtime.prompt(session, "Who books flights?");
+  expect(toolResults()).toEqual([
+    "## Travel › Flights\n(Rules, document d1)\nBook them with the office.\n\n(More follows: ask for page 2.)",
+    expect.stringContaining("KNOWLEDGE_QUERY_FAILED"),
+  ]);
+  expect(runtime.requests[0]).toEqual({
+    method: "corvane/session/knowledge_tool",
+    params: {
+      sessionId: session,
+      name: "retrieve_evidence",
+      input: { query: "flights", page: 1, pageSize: 8 },
+    },
+  });
+});
