@@ -78,9 +78,7 @@ export function InstructionPreviewButton({ field }: { readonly field: string }) 
           description={t("orchestration.instruction.description")}
           onClose={() => setShown(undefined)}
         >
-          <div className="flex justify-end">
-            <CopyButton text={shown} />
-          </div>
+          <CopyButton text={shown} className="float-right ml-2" />
           <p className="wrap-anywhere whitespace-pre-wrap select-text">{shown}</p>
         </Sheet>
       )}
