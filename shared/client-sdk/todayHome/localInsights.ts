@@ -1,7 +1,7 @@
 import type { TodayInsightBatch, TodayInsightMessage } from "./insights.ts";
 
 /** Raise it with every change of the rules: all stored insights are then made again. */
-export const LOCAL_TODAY_INSIGHT_CONTENT_REVISION = 1;
+export const LOCAL_TODAY_INSIGHT_CONTENT_REVISION = 2;
 
 const MAX_INSIGHTS = 3;
 const MAX_SENTENCES = 400;
@@ -34,8 +34,13 @@ const KINDS: readonly (readonly [kind: string, cue: RegExp])[] = [
   ["point", /\*\*[^*]+\*\*/u],
 ];
 
-/** Only what the member has settled themselves; the rest of their words are requests. */
-const MEMBER_KINDS = new Set(["decision", "deadline"]);
+/** What the member says they have settled; the rest of their words are requests. */
+const SETTLED =
+  /决定|定了|说好|我们.*(?:改|推迟|移)|\b(?:decided|agreed|we (?:moved|postponed))\b|決定|決め|결정/iu;
+
+/** What the page itself shows, with the change undone at a click. */
+const SHOWN_ANYWAY =
+  /提醒[您我]|[早晚]报|\bremind|(?:morning|evening) brief|リマインド|お知らせします|朝刊|夕刊|알려 드리|조간|석간/iu;
 
 const CODE = /^(?:```|~~~)[\s\S]*?(?:^(?:```|~~~)\s*$|$(?![\s\S]))/gmu;
 const NO_SENTENCE = /^\s*(?:\||#{1,6}\s|<|!\[|[-*_]{3,}\s*$)/u;
@@ -73,7 +78,8 @@ function findIn({ role, text, sequence }: TodayInsightMessage): Found[] {
     if (++count > MAX_SENTENCES) break;
     const rank = QUESTION.test(sentence) ? -1 : KINDS.findIndex(([, cue]) => cue.test(sentence));
     const [kind] = KINDS[rank] ?? [];
-    if (kind === undefined || (role === "USER" && !MEMBER_KINDS.has(kind))) continue;
+    const isRequest = role === "USER" && !SETTLED.test(sentence);
+    if (kind === undefined || isRequest || SHOWN_ANYWAY.test(sentence)) continue;
     const shown = plain(sentence);
     if (shown.length >= MIN_LENGTH) found.push({ rank, kind, text: shorten(shown), sequence });
   }

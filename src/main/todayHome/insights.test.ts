@@ -45,9 +45,9 @@ test("each answer's points lead to the messages that say them, and change with t
     { kind: "decision", text: "区域活动先按移到二季度算", sequence: 3 },
     { kind: "deadline", text: "财务要求周五 17:00 之前提交预算表", sequence: 3 },
   ]);
-  say("user-message", "谢谢");
+  say("user-message", "把晚报改到六点");
   await expect(service.generate(workspaceId, sessionId, "zh-CN")).rejects.toThrow("TODAY_INSIGHT_NO_ANSWER");
-  say("agent-message", "不客气。");
+  say("agent-message", "晚报改为每天 18:00。");
   expect(await texts()).toEqual([[], batch.insights.map(({ text }) => text)]);
 
   const answer = history[2] as Extract<StructuredHistoryEntry, { kind: "agent-message" }>;

@@ -40,7 +40,10 @@ export function createTodayHomeToolExecutor(
   ports: TodayHomeToolPorts,
   now: () => number = Date.now,
 ): TodayHomeToolExecutor {
-  const timeZone = input.context.timeZone ?? Intl.DateTimeFormat().resolvedOptions().timeZone;
+  const { analysisOnly, timeZone: sent } = input.context;
+  // The analysis of a to-do is always sent with the same one.
+  const own = analysisOnly ? undefined : sent;
+  const timeZone = own ?? Intl.DateTimeFormat().resolvedOptions().timeZone;
   const turn = createToolTurn(input, ports, { timeZone, now });
   return async (name, values) => {
     if (!isTodayHomeToolName(name)) throw new Error("TODAY_HOME_TOOL_UNAVAILABLE");
