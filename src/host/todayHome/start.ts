@@ -23,15 +23,25 @@ export const todayHome: StartStep = {
       const [
         { DesktopTodayHomeToolService },
         { canUseWorkbenchWorkspace, identityChanged },
+        { workspaceScope },
+        { SETTINGS_SCOPE },
         records,
         settings,
       ] = await Promise.all([
         import("../../main/todayHome/agentTools.ts"),
         import("../../main/identity/ownerAccess.ts"),
+        import("../../main/identity/workspaceScope.ts"),
+        import("../../main/productSettings/core.ts"),
         requireService(host.services, "todayRecords").load(),
         requireService(host.services, "productSettings").load(),
       ]);
+      const scopeOf = workspaceScope(service, SETTINGS_SCOPE, client);
       return new DesktopTodayHomeToolService({
+        async hasSystems(workspaceId) {
+          const { api } = await scopeOf(workspaceId);
+          const directory = await api.listExternalTodosV1("ALL", "", "", 1, 1, "true", "");
+          return directory.applicationCounts.length > 0;
+        },
         records,
         // Members for to-dos of outside systems, where the service has them.
         todos: settings as object,

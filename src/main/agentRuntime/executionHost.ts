@@ -132,8 +132,8 @@ export interface TodayHomeTool {
   /** The turn is about a to-do that nobody may act on, so no other tool may either. */
   isReadOnlyTurn?(workspaceId: string, directory: string, token: string): boolean;
   /** Whether an outside system with to-dos is connected, and whether its to-dos can be handled by rules. */
-  readonly hasTodos?: boolean;
-  readonly hasAutoApproval?: boolean;
+  offersTodos?(workspaceId: string): boolean;
+  offersAutoApproval?(workspaceId: string): boolean;
 }
 
 /** What agents may do with what the user's companion remembers. */

@@ -38,7 +38,9 @@ async function setUp() {
     })),
     processExternalTodoForAgent: vi.fn(async () => ({ completed: true })),
   };
+  const hasSystems = vi.fn(async () => false);
   const tools = new DesktopTodayHomeToolService({
+    hasSystems,
     records: createDesktopTodayRecordsService(client, desktop),
     todos: todos as unknown as HomeTodoSource,
     async assertWorkbenchActor(_workspaceId, expected) {
@@ -67,7 +69,7 @@ async function setUp() {
       go: (next: string) => tools.continueTurn(id, folder, token, next, []),
     };
   };
-  return { id, actorId, actor, network, tools, todos, folder, ask };
+  return { hasSystems, id, actorId, actor, network, tools, todos, folder, ask };
 }
 
 const refused = (code: string) => ({ ok: false, code });
@@ -201,6 +203,15 @@ test("a turn holds what the member may see, and ends with the next one of the ho
   actor.current = "somebody else";
   const call = tools.invoke(id, "corvane_list_reminders", {}, path.join(folder, "real"), workbench);
   await expect(call).rejects.toThrow("WORKBENCH_IDENTITY_CHANGED");
+});
+
+test("tools for to-dos are offered until it is known that no system is connected", async () => {
+  const { id, ask, hasSystems, tools } = await setUp();
+  expect(tools.offersTodos(id)).toBe(true);
+  await ask("你好");
+  await vi.waitUntil(() => !tools.offersTodos(id));
+  await ask("你好");
+  expect(hasSystems).toHaveBeenCalledOnce();
 });
 
 test("the tools of an outside system are set up only in the turn that was made for it", async () => {

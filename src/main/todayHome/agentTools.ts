@@ -44,6 +44,8 @@ export interface HomeToolPorts {
   readonly todos: HomeTodoSource;
   /** Fails unless this member is signed in and may use the workspace. */
   readonly assertWorkbenchActor: (workspaceId: string, actorId: string) => Promise<void>;
+  /** Whether the workspace has an outside system with to-dos. */
+  readonly hasSystems?: (workspaceId: string) => Promise<boolean>;
   readonly now?: () => number;
 }
 
@@ -65,6 +67,7 @@ const SUPERSEDED = "TODAY_HOME_TURN_SUPERSEDED";
 const AUTHORIZE = "corvane_authorize_todo";
 const TODO_SOURCE = "external-todo:";
 const PHASES = ["install", "repair", "authorize"] as const;
+const SYSTEMS_KNOWN_MS = 5 * 60_000;
 const EMPTY_CONTEXT = { version: 1, section: "partner", cards: [] };
 
 const plainPath = (directory: string) => directory.replaceAll("\\", "/").toLowerCase();
@@ -89,16 +92,20 @@ export class DesktopTodayHomeToolService implements HomeTurnTools {
   /** Counts the home turns that have replaced all earlier ones of their workspace. */
   readonly #revisions = new Map<string, number>();
 
+  /** Whether outside systems are connected, as far as that is known. */
+  readonly #systems = new Map<string, { readonly at: number; readonly isConnected?: boolean }>();
+
   constructor(ports: HomeToolPorts) {
     this.#ports = ports;
   }
 
-  get hasTodos(): boolean {
-    return isTodoSource(this.#ports.todos);
+  /** Without an outside system, the tools for its to-dos would only take room in every conversation. */
+  offersTodos(workspaceId: string): boolean {
+    return isTodoSource(this.#ports.todos) && this.#systems.get(workspaceId)?.isConnected !== false;
   }
 
-  get hasAutoApproval(): boolean {
-    return isApprovalSource(this.#ports.todos);
+  offersAutoApproval(workspaceId: string): boolean {
+    return isApprovalSource(this.#ports.todos) && this.offersTodos(workspaceId);
   }
 
   hasTurn(workspaceId: string, directory: string, token: string): boolean {
@@ -129,6 +136,7 @@ export class DesktopTodayHomeToolService implements HomeTurnTools {
       this.#revisions.set(workspaceId, revision);
       if (!preserveExisting) this.#forgetHomeTurns(workspaceId);
     }
+    void this.#learnSystems(workspaceId);
     const boundDirectory = await realpath(directory);
     const context = await this.#verify(workspaceId, parseTodayHomeAgentContext(homeContext ?? EMPTY_CONTEXT));
     // A newer message has taken over while this one was verified.
@@ -272,6 +280,19 @@ export class DesktopTodayHomeToolService implements HomeTurnTools {
     }
   }
 
+  async #learnSystems(workspaceId: string): Promise<void> {
+    const { hasSystems, now = Date.now } = this.#ports;
+    const known = this.#systems.get(workspaceId);
+    const at = now();
+    if (!hasSystems || (known && at - known.at < SYSTEMS_KNOWN_MS)) return;
+    this.#systems.set(workspaceId, { ...known, at });
+    try {
+      this.#systems.set(workspaceId, { at, isConnected: await hasSystems(workspaceId) });
+    } catch {
+      // The tools are offered as before.
+    }
+  }
+
   #readTodo(workspaceId: string, id: string) {
     const { todos } = this.#ports;
     if (!todos.getExternalTodoForAgent) throw new Error(UNAVAILABLE);
@@ -405,8 +426,11 @@ export class DesktopTodayHomeToolService implements HomeTurnTools {
           : { ...operation, actionId: await chooseAction(id, operation) };
         return todos.processExternalTodoForAgent(workspaceId, id, chosen, byWorkflowSkill);
       },
-      authorizeTodo: (applicationId) =>
-        todos.beginExternalTodoAuthorization(workspaceId, applicationId, locale),
+      async authorizeTodo(applicationId) {
+        const { beginExternalTodoAuthorization: begin }: HomeTodoSource = source;
+        if (!begin) throw new Error(UNAVAILABLE);
+        return begin(workspaceId, applicationId, locale);
+      },
     };
   }
 

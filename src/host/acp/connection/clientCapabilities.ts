@@ -13,6 +13,7 @@ function personalSkillsVersion(skills: PersonalSkillInstaller): number {
 export function clientCapabilities(host: Partial<AgentExecutionHost>, platform: NodeJS.Platform): object {
   const { executor, personalSkillInstaller: skills, automationCreator, owner, keltTool } = host;
   const { personalWikiTool: wiki, companionMemoryTool: memories } = host;
+  const { todayHomeTool: home, workspaceId = "" } = host;
   return {
     workbenchUi: { version: 1 },
     employeeReplyEvaluation: when(executor?.createEmployeeReplyGate),
@@ -34,9 +35,9 @@ export function clientCapabilities(host: Partial<AgentExecutionHost>, platform: 
     personalWikiConversationArchive: when(wiki),
     personalWikiRead: when(wiki),
     personalWikiList: when(wiki),
-    todayHomeTools: when(host.todayHomeTool),
-    todayHomeTodos: when(host.todayHomeTool?.hasTodos),
-    todayHomeAutoApproval: when(host.todayHomeTool?.hasAutoApproval),
+    todayHomeTools: when(home),
+    todayHomeTodos: when(home?.offersTodos?.(workspaceId)),
+    todayHomeAutoApproval: when(home?.offersAutoApproval?.(workspaceId)),
     mediaTools: when(host.mediaGenerationTool && owner),
     knowledgeTools: when(host.knowledgeTool),
     employeeScreenshot: when(platform === "darwin" && canCaptureScreen() && !host.cloudSandbox),
