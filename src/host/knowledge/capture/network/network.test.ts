@@ -1,9 +1,10 @@
 import { once } from "node:events";
 import { expect, test, vi } from "vitest";
 import type { RequestHandler } from "../../../testing/httpServer.ts";
-import { getFrom, pages, PUBLIC_ADDRESS } from "../testing/sites.ts";
+import { getFrom, pages } from "../testing/sites.ts";
 import { captureUrl, publicAddress } from "./addresses.ts";
 import { fetchPage } from "./fetchPage.ts";
+import { PUBLIC_ADDRESS } from "./localHosts.ts";
 import { checkRobots, robotsAllowed } from "./robots.ts";
 import { safeGet } from "./safeGet.ts";
 

@@ -33,10 +33,10 @@ export type SafeGet = (
   options?: SafeGetOptions,
 ) => Promise<SafeResponse>;
 
-const systemResolve = async (host: string) =>
+export const systemResolve = async (host: string) =>
   (await lookup(host, { all: true, family: 4 })).map(({ address }) => address);
 
-const connectPublic = (request: PublicRequest, address: string, signal: AbortSignal) =>
+export const connectPublic = (request: PublicRequest, address: string, signal: AbortSignal) =>
   requestPublicOnce(request, signal, { resolve: async () => [{ address, family: 4 }] });
 
 /** The one way by which a capture reads from the network. It follows no redirect and decompresses nothing. */

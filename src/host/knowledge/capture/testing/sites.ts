@@ -1,9 +1,6 @@
-import { webRequest } from "@corvane/web/http.ts";
 import { serve, type RequestHandler } from "../../../testing/httpServer.ts";
+import { connectTo, PUBLIC_ADDRESS } from "../network/localHosts.ts";
 import { safeGet, type SafeGet, type SafeGetOptions } from "../network/safeGet.ts";
-
-/** An address that tests stand behind. */
-export const PUBLIC_ADDRESS = "93.184.215.14";
 
 export interface Site {
   /** What a host resolves to; the public address unless given. */
@@ -13,11 +10,10 @@ export interface Site {
 
 /** The guarded fetcher, for which every public host is a local server. */
 export async function getFrom({ handler, addresses = {} }: Site): Promise<SafeGet> {
-  const origin = await serve(handler);
-  const connect: SafeGetOptions["connect"] = async ({ url, headers, ...request }, address, signal) => {
+  const reach = connectTo(await serve(handler));
+  const connect: SafeGetOptions["connect"] = async (request, address, signal) => {
     if (address !== PUBLIC_ADDRESS) throw new Error(`${address} can't be reached.`);
-    const local = new URL(url.pathname + url.search, origin);
-    return webRequest({ ...request, url: local, headers: { ...headers, Host: url.host } }, signal);
+    return reach(request, address, signal);
   };
   const resolve = async (host: string) => addresses[host] ?? [PUBLIC_ADDRESS];
   return (value, maximum, signal, options) =>
