@@ -2,12 +2,19 @@ import {
   MAX_APPROVAL_TARGET_LENGTH,
   type ExecutionAssignment,
 } from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import { redactKnownForms } from "@corvane/client-sdk/text/redaction.ts";
 import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
-import { METHOD_UNKNOWN, RequestFailure, type Peer } from "../../agent-runtime/protocol/connection.ts";
+import {
+  INTERNAL_ERROR,
+  METHOD_UNKNOWN,
+  RequestFailure,
+  type Peer,
+} from "../../agent-runtime/protocol/connection.ts";
 import { extensionOf } from "../../agent-runtime/sessions/prompt.ts";
 import { AgentProcess, type AgentRuntimeProgram } from "./agentProcess.ts";
 import type { ExecutionFolder } from "./folder.ts";
+import { callTaskKelt, isKeltOffered, KELT_METHOD, KELT_WRITE_TOOL } from "./kelt.ts";
 import type { Lease } from "./lease.ts";
 import { promptFor } from "./prompt.ts";
 import { Transcript } from "./transcript.ts";
@@ -45,7 +52,8 @@ export class AgentTurn implements Peer {
     const stop = () => void agent.close();
     this.#signal.addEventListener("abort", stop);
     try {
-      const clientCapabilities = { _meta: { corvane: { modelCallUsage: { version: 1 } } } };
+      const keltTools = isKeltOffered() ? { version: 1 } : undefined;
+      const clientCapabilities = { _meta: { corvane: { modelCallUsage: { version: 1 }, keltTools } } };
       await agent.request("initialize", { protocolVersion: PROTOCOL_VERSION, clientCapabilities });
       const settings = { ...runtimeEnvironment, ...modelSettings, CORVANE_SESSION_HOME: folder.sessionHome };
       const session = {
@@ -79,14 +87,22 @@ export class AgentTurn implements Peer {
       this.transcript.receive(update);
   }
 
-  async request(method: string, { toolCall }: ValueRecord): Promise<unknown> {
+  async request(method: string, params: ValueRecord): Promise<unknown> {
+    if (method === KELT_METHOD) return this.#callKelt(params);
+    const { toolCall } = params;
     if (method !== "session/request_permission" || !isRecord(toolCall)) {
       throw new RequestFailure(METHOD_UNKNOWN, `Unknown method: ${method}`);
     }
-    const target = redactKnownForms(String(toolCall["title"]), "[REDACTED]");
-    // Nobody may approve what they can't read in full.
-    if (target.length > MAX_APPROVAL_TARGET_LENGTH) return choose("reject_once");
     const action = String(extensionOf(toolCall)["toolName"]);
+    // People are shown the whole request when it is made, and no title in its place.
+    if (action === KELT_WRITE_TOOL) return choose("allow_once");
+    const target = redactKnownForms(String(toolCall["title"]), "[REDACTED]");
+    return choose((await this.#isApproved(action, target)) ? "allow_once" : "reject_once");
+  }
+
+  async #isApproved(action: string, target: string): Promise<boolean> {
+    // Nobody may approve what they can't read in full.
+    if (target.length > MAX_APPROVAL_TARGET_LENGTH) return false;
     const { status, reason } = await this.#lease.requestApproval(action, target, this.#signal);
     if (reason !== undefined) {
       await this.#agent?.request("corvane/session/steer", {
@@ -95,6 +111,17 @@ export class AgentTurn implements Peer {
         prompt: [{ type: "text", text: reason }],
       });
     }
-    return choose(status === "APPROVED" ? "allow_once" : "reject_once");
+    return status === "APPROVED";
+  }
+
+  async #callKelt(params: ValueRecord): Promise<unknown> {
+    const approve = async (request: string) =>
+      redactKnownForms(request, "") === request && this.#isApproved(KELT_WRITE_TOOL, request);
+    try {
+      return await callTaskKelt(this.#lease.runner, this.#assignment, params, approve, this.#signal);
+    } catch (failure) {
+      this.#signal.throwIfAborted();
+      throw new RequestFailure(INTERNAL_ERROR, failureText(failure));
+    }
   }
 }
