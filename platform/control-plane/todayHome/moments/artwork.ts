@@ -5,7 +5,7 @@ import type { Locale } from "@corvane/localization/locales.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 
-/** The picture under a moment shows how far the work around it is: a bar with one piece for each work item. */
+/** The picture under a moment about a project shows how far it is: a bar with one piece for each work item. */
 
 export const ARTWORK_OWNER = "TODAY_MOMENT";
 const RENDERER = "bar-1";

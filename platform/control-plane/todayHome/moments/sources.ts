@@ -97,7 +97,7 @@ const SENTENCES: Readonly<Record<string, MessageKey>> = {
 function workItemState(plane: ControlPlane, caller: WorkspaceCaller, id: string): SubjectState | undefined {
   const item = plane.service(workItemRecords).find(caller, id);
   if (!item) return undefined;
-  const { identifier, status, priority, dueDate, version, updatedAt, projectId } = item;
+  const { identifier, status, priority, dueDate, version, updatedAt } = item;
   const title = titleOf(item.title);
   const delivery = deliveryOf(plane, caller, item);
   const files = delivery?.files ?? [];
@@ -137,7 +137,6 @@ function workItemState(plane: ControlPlane, caller: WorkspaceCaller, id: string)
           : [],
       )
       .slice(0, MAX_IMAGES),
-    ...(projectId !== undefined && { progress: progressOf(plane, projectId) }),
   };
 }
 
