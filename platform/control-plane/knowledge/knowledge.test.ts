@@ -207,6 +207,11 @@ test("uploads beyond a limit are refused, and leave nothing", async () => {
     saved: [],
     failed: [{ sourceId, code: "uploadTargetChanged" }],
   });
+  const save = () => owner.api.importKnowledgeSources({ ...target, libraryId: id });
+  expect((await save()).saved).toHaveLength(1);
+  // The first response got lost.
+  expect(await save()).toEqual(await save());
+  expect((await owner.api.listKnowledgeDocuments({ libraryId: id })).total).toBe(1);
   const stranger = clientOf(addMember("MEMBER"));
   expect(await stranger.api.importKnowledgeSources({ ...target, libraryId: id })).toMatchObject({
     saved: [],

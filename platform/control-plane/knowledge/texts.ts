@@ -1,3 +1,4 @@
+import { hash } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { MAX_TEXT_LENGTH } from "@corvane/client-sdk/controlPlane/operations/knowledge.ts";
 import type {
@@ -83,7 +84,12 @@ export async function saveContent(
 ): Promise<StoredDocument> {
   const document = requireDocument(plane, caller, documentId, "edit");
   if (!isEditableText(document)) throw new ApiError(409, "textUnavailable");
-  if (document.version !== rowVersion) throw conflict();
+  if (document.version !== rowVersion) {
+    // The response to the first attempt may have got lost.
+    const isSaved = revisionFile(plane, document, document.revision).sha256 === hash("sha256", text);
+    if (isSaved) return document;
+    throw conflict();
+  }
   const file = await storeText(plane, caller, document.fileName, text);
   const next = plane.transaction(() => addVersion(plane, caller, { id: document.id, rowVersion }, file));
   plane.service(documentProcessor).enqueue(next);

@@ -206,8 +206,14 @@ function takeSource(plane: ControlPlane, caller: WorkspaceCaller, sourceId: stri
   if (!file) throw new ApiError(404, "previewExpired");
   // Its limits were another library's.
   if (row["library_id"] !== libraryId) throw new ApiError(409, "uploadTargetChanged");
-  plane.sql.run`DELETE FROM knowledge_uploads WHERE id = ${sourceId}`;
   return file;
+}
+
+/** The document that an earlier request, whose response may have got lost, has made of the source. */
+function importedBefore({ sql }: ControlPlane, { workspaceId, actorId }: WorkspaceCaller, sourceId: string) {
+  const row = sql.get`SELECT document_id FROM knowledge_uploads
+    WHERE id = ${sourceId} AND workspace_id = ${workspaceId} AND actor_id = ${actorId}`;
+  return (row?.["document_id"] as string | null | undefined) ?? undefined;
 }
 
 const blank = {
@@ -342,14 +348,20 @@ export function importSources(
   const failed: KnowledgeImportResult["failed"][number][] = [];
   for (const { sourceId, title, replaces } of request.items) {
     try {
-      const document = plane.transaction(() => {
+      const earlier = importedBefore(plane, caller, sourceId);
+      if (earlier !== undefined) {
+        saved.push({ sourceId, documentId: earlier, reviewerRequired: false });
+        continue;
+      }
+      const { document, reviewerRequired } = plane.transaction(() => {
         const file = takeSource(plane, caller, sourceId, libraryId);
-        if (!replaces) return createDocument(plane, caller, file, { libraryId, folderId, title });
-        const next = addVersion(plane, caller, replaces, file);
-        if (next.libraryId !== libraryId) throw new ApiError(409, "uploadTargetChanged");
-        return next;
+        const made = replaces
+          ? addVersion(plane, caller, replaces, file)
+          : createDocument(plane, caller, file, { libraryId, folderId, title });
+        if (made.libraryId !== libraryId) throw new ApiError(409, "uploadTargetChanged");
+        plane.sql.run`UPDATE knowledge_uploads SET document_id = ${made.id} WHERE id = ${sourceId}`;
+        return { document: made, reviewerRequired: settle(plane, caller, made, request) };
       });
-      const reviewerRequired = settle(plane, caller, document, request);
       plane.service(documentProcessor).enqueue(document);
       saved.push({ sourceId, documentId: document.id, reviewerRequired });
     } catch (failure) {
@@ -368,7 +380,8 @@ export function discardSources(
   plane.transaction(() => {
     const rows = plane.sql.all`DELETE FROM knowledge_uploads
       WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId}
-        AND id IN (SELECT value FROM json_each(${JSON.stringify(sourceIds)})) RETURNING file_id`;
+        AND id IN (SELECT value FROM json_each(${JSON.stringify(sourceIds)})) AND document_id IS NULL
+      RETURNING file_id`;
     for (const row of rows) {
       const file = findFile(plane, row["file_id"] as string);
       if (file) deleteFile(plane, file);
@@ -377,8 +390,9 @@ export function discardSources(
 }
 
 export function dropExpiredSources(plane: ControlPlane): void {
-  const rows = plane.sql.all`DELETE FROM knowledge_uploads WHERE expires <= ${plane.now()} RETURNING file_id`;
-  for (const row of rows) {
+  const rows = plane.sql.all`DELETE FROM knowledge_uploads WHERE expires <= ${plane.now()}
+    RETURNING file_id, document_id`;
+  for (const row of rows.filter((each) => each["document_id"] === null)) {
     const file = findFile(plane, row["file_id"] as string);
     if (file) deleteFile(plane, file);
   }
