@@ -1,7 +1,9 @@
 import { createKnowledgeCenterClient } from "@corvane/client-sdk/knowledge/client.ts";
 import { PERSONAL_LIBRARY, type KnowledgeSourceRecord } from "@corvane/client-sdk/knowledge/records.ts";
 import { knowledgeCenterBase, knowledgeCenterResource } from "@corvane/client-sdk/knowledge/resources.ts";
+import { samplePdf } from "@corvane/client-sdk/documents/testing/samples.ts";
 import { expect, test, vi } from "vitest";
+import { DesktopDocumentOfficeFrames } from "../../../src/main/documents/officeFrames.ts";
 import { testAgent } from "../agents/testing/workers.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
 import { setKnowledgeOfEmployee } from "./workers.ts";
@@ -232,4 +234,19 @@ test("the pages of a search are one search, whose results can be rated", async (
   await expect(clientOf(addMember("MEMBER")).api.rateKnowledgeSearch(rating)).rejects.toThrow("notFound");
   const { items } = await owner.api.listKnowledgeSearchFeedback(1, 10);
   expect(items).toMatchObject([{ query: "tea", rating: "unhelpful", comment: "Too old" }]);
+});
+
+test("a PDF opens as pages in a frame that the desktop trusts, with pictures under the same ticket", async () => {
+  const { owner, add, ready, root } = await start();
+  const id = await add(owner, PERSONAL_LIBRARY, "plan.pdf", samplePdf("Quarterly plan"));
+  expect((await ready(owner, id)).kind).toBe("pdf");
+  const preview = await owner.api.openKnowledgeDocument(id, { locale: "en-US", theme: "dark" });
+  const frames = new DesktopDocumentOfficeFrames(() => Date.parse("2026-05-04T08:00:00Z"));
+  frames.rememberConfiguration(preview);
+  expect(frames.allows(preview.frameUrl ?? "")).toBe(true);
+  const page = await (await fetch(preview.frameUrl ?? "")).text();
+  expect(page).toContain("Quarterly plan");
+  const picture = await fetch(root + (/src="([^"]+)"/.exec(page)?.[1] ?? ""));
+  expect([picture.status, picture.headers.get("Content-Type")]).toEqual([200, "image/png"]);
+  expect((await fetch(`${preview.frameUrl}/2`)).status).toBe(404);
 });
