@@ -145,6 +145,8 @@ test("cards are hidden, topics avoided and the evening brief moved, and each can
   const settings = (await call("read_home_settings")) as Record<string, object>;
   expect(settings).toMatchObject({ brief: { avoidTopics: ["航运"] }, schedule: { eveningAt: "18:00" } });
   expect(settings["schedule"]).not.toHaveProperty("morningAt");
+  const long = await ask("这张卡片讲什么？", { cards: [{ ...card, body: "x".repeat(100_000) }] });
+  expect(JSON.stringify(await long.call("read_card", { id: "c1" })).length).toBeLessThan(20_000);
 });
 
 test("a to-do is processed only if the member names it and the action, by what its platform offers", async () => {
