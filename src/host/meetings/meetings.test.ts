@@ -173,13 +173,15 @@ test("a recording ends without its computer, which can still add what only it ha
   lost.service.releaseCapture();
   const [name = ""] = await readdir(folder);
   const late = countedSamples(2 * CHUNK_SAMPLES, CHUNK_SAMPLES);
-  await new MeetingCaptureJournal(path.join(folder, name)).append(id, {
+  const journal = new MeetingCaptureJournal(path.join(folder, name));
+  const chunk = {
     seq: 2,
     sampleStart: 2 * CHUNK_SAMPLES,
     bytes: late.length,
     audio: late.toString("base64"),
     sha256: hash("sha256", late),
-  });
+  };
+  await journal.append(id, chunk);
 
   const other = desktopOf();
   const finish = () => other.ask<"requestStop">({ action: "requestStop", id, stop: "finish" });
@@ -192,6 +194,12 @@ test("a recording ends without its computer, which can still add what only it ha
   expect(sound.subarray(44).equals(countedSamples(0, 3 * CHUNK_SAMPLES))).toBe(true);
   expect(await other.ask<"read">({ action: "read", id })).toMatchObject({ captureState: "STOPPED" });
   await other.ask<"delete">({ action: "delete", id });
+
+  // Sound of a meeting that is gone keeps nobody from recording the next one.
+  await journal.append(id, chunk);
+  await journal.save({ id, epoch: 3 });
+  await expect(back.capture({ action: "finishSaved", meetingId: id })).rejects.toThrow("MEETING_NOT_FOUND");
+  expect((await back.capture({ action: "start", locale: "en-US" }))?.session.id).not.toBe(id);
 });
 
 test("speech becomes text while it is recorded; a model writes the minutes and answers questions", async () => {
