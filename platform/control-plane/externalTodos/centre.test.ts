@@ -47,7 +47,7 @@ async function start() {
 const todo = { userId: "13800000000", flowId: "7", title: "Call Ann", status: "PENDING" };
 
 test("a push that comes twice gives one to-do, and what can't be taken is named", async () => {
-  const { scope, member, api, push, setPhone, titles, wait } = await start();
+  const { plane, scope, member, api, push, setPhone, titles, wait } = await start();
   await setPhone(scope, member, "+86 138 0000 0000");
   expect(await push([todo, { ...todo, userId: "1" }, { ...todo, detailUrl: "javascript:alert(1)" }])).toEqual(
     {
@@ -64,8 +64,14 @@ test("a push that comes twice gives one to-do, and what can't be taken is named"
   wait(1000);
   await push([todo]);
   expect(await titles(member)).toEqual(["Call Ann"]);
+  // The first ones came with the system; from then on they are news until they are done.
+  await push([{ ...todo, flowId: "8", title: "Call Ben" }]);
+  const notices = () => plane.sql.all`SELECT title, completed FROM notifications`;
+  expect(notices()).toMatchObject([{ title: "Call Ben", completed: 0 }]);
+  await push([{ ...todo, flowId: "8", title: "Call Ben", status: "COMPLETED", version: 1 }]);
+  expect(notices()).toMatchObject([{ completed: 1 }]);
   const { items } = await api.listUnifiedTodoIngressLogsV1(1, 10);
-  expect(items.map(({ result }) => result)).toEqual(["ACCEPTED", "PARTIAL"]);
+  expect(items.map(({ result }) => result)).toEqual(["ACCEPTED", "ACCEPTED", "ACCEPTED", "PARTIAL"]);
   expect(items[0]).not.toHaveProperty("payload");
 });
 

@@ -83,7 +83,10 @@ export const externalTodos = controlPlaneModule({
   }),
   start(plane) {
     forgetUnfinishedSuggestions(plane);
-    void plane.service(examples).start();
+    plane
+      .service(examples)
+      .start()
+      .catch((failure: unknown) => console.error("[control-plane] The example to-dos are missing.", failure));
     return runPeriodically(FETCH_INTERVAL_MS, () => fetchNewTodos(plane));
   },
 });

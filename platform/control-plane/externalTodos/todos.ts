@@ -10,6 +10,7 @@ import {
 import { appendEvent } from "../events/eventLog.ts";
 import { newId } from "../ids.ts";
 import { ApiError, requireVersion, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { notifier } from "../notifications/services.ts";
 import { allRows, fragment, joinFragments, type Row } from "../storage/fragments.ts";
 import { parseCount, parsePageSize } from "../storage/paging.ts";
 import type { WorkspaceScope } from "../storage/records.ts";
@@ -200,6 +201,30 @@ export function announceTodos(plane: ControlPlane, owner: TodoOwner, id: string,
   );
 }
 
+const noticeKey = (id: string) => `external-todo:${id}`;
+const NEWS_MS = 24 * 60 * 60_000;
+
+/** What has waited for longer is no news, as when a system is connected. */
+function notifyOf(
+  plane: ControlPlane,
+  owner: TodoOwner,
+  applicationId: string,
+  id: string,
+  { title, receivedAt }: ExternalTodoContent,
+): void {
+  if (Date.parse(receivedAt) < plane.now() - NEWS_MS) return;
+  plane.service(notifier).notify({
+    workspaceId: owner.workspaceId,
+    recipientIds: [owner.actorId],
+    kind: "INTEGRATION",
+    source: "INTEGRATION",
+    title,
+    body: applicationTable.find(plane, owner, applicationId)?.systemName ?? "",
+    target: { type: "EXTERNAL_TODO", id },
+    key: noticeKey(id),
+  });
+}
+
 /**
  * Stores what a system says of a member's to-dos; the same news again changes nothing. News that is older than
  * what is known is left out: a synchronisation may have read its page before the member acted.
@@ -214,13 +239,18 @@ export function storeTodos(
   const { workspaceId, actorId } = owner;
   plane.transaction(() => {
     let changes = 0;
+    const isFirst = !plane.sql.get`SELECT 1 FROM external_todos
+      WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId} AND application_id = ${applicationId} LIMIT 1`;
     for (const item of items) {
       const { flowId, workflowTypeId, isRemark, receivedAt, sourceVersion } = item;
+      const known = plane.sql.get`SELECT id, state FROM external_todos
+        WHERE application_id = ${applicationId} AND actor_id = ${actorId} AND flow_id = ${flowId}`;
+      const id = (known?.["id"] as string | undefined) ?? newId();
       const content = JSON.stringify(item);
       changes += Number(
         plane.sql.run`INSERT INTO external_todos (id, workspace_id, actor_id, application_id, flow_id,
             workflow_type_id, state, received_at, content, source_version, observed_at, version)
-          VALUES (${newId()}, ${workspaceId}, ${actorId}, ${applicationId}, ${flowId}, ${workflowTypeId},
+          VALUES (${id}, ${workspaceId}, ${actorId}, ${applicationId}, ${flowId}, ${workflowTypeId},
             ${isRemark}, ${receivedAt}, ${content}, ${sourceVersion}, ${observedAt}, 1)
           ON CONFLICT (application_id, actor_id, flow_id) DO UPDATE SET
             workflow_type_id = excluded.workflow_type_id, state = excluded.state,
@@ -233,6 +263,9 @@ export function storeTodos(
             OR (excluded.source_version = source_version AND excluded.observed_at >= observed_at
               AND excluded.content <> content)`.changes,
       );
+      if (known?.["state"] === TODO_PENDING && isRemark !== TODO_PENDING)
+        plane.service(notifier).complete(workspaceId, noticeKey(id));
+      if (!known && !isFirst && isRemark === TODO_PENDING) notifyOf(plane, owner, applicationId, id, item);
     }
     if (changes > 0) announceTodos(plane, owner, applicationId);
   });
@@ -268,6 +301,7 @@ export function completeTodo(
     const now = new Date(plane.now()).toISOString();
     plane.sql.run`UPDATE external_todos SET state = ${TODO_DONE}, version = version + 1,
       observed_at = ${UNTIL_NEXT_VERSION}, content = json_set(content, '$.operatedAt', ${now}) WHERE id = ${id}`;
+    plane.service(notifier).complete(caller.workspaceId, noticeKey(id));
     announceTodos(plane, caller, id, version + 1);
     return getTodo(plane, caller, id);
   });
