@@ -8,6 +8,7 @@ import { createAccount } from "../platform/control-plane/login/accounts.ts";
 import { joinWorkspace } from "../platform/control-plane/workspaces/membership.ts";
 import { startSignedInApplication } from "../tests/support/signedInApplication.ts";
 import { median, report } from "./report.ts";
+import { longestPageTask } from "./support/pageTasks.ts";
 
 const ROUNDS = 9;
 /** The small room has no more to scroll through. */
@@ -51,15 +52,6 @@ async function taskMs(): Promise<number> {
   return 1000 * (metrics.find(({ name }) => name === "TaskDuration")?.value ?? Number.NaN);
 }
 
-interface TraceEvent {
-  readonly name: string;
-  readonly pid: number;
-  readonly tid: number;
-  readonly args?: { readonly name?: string };
-  /** In microseconds of processor time. */
-  readonly tdur?: number;
-}
-
 interface Measured {
   readonly openMs: number;
   readonly scrollMs: number;
@@ -68,41 +60,35 @@ interface Measured {
 
 async function measure(id: string, other: string): Promise<Measured> {
   const [opened, scrolled]: [number[], number[]] = [[], []];
-  const browser = page.context().browser();
-  await browser?.startTracing(page, { categories: ["toplevel"] });
-  for (let round = 0; round < ROUNDS; round += 1) {
-    await page.locator(`[data-chat-id="${other}"]`).click();
-    await page
-      .locator(`[data-message-id$="${other.slice(-12)}"]`)
-      .last()
-      .waitFor();
-    await delay(200);
-    const before = await taskMs();
-    await page.evaluate(`new Promise((resolve) => {
+  const longestTaskMs = await longestPageTask(page, async () => {
+    for (let round = 0; round < ROUNDS; round += 1) {
+      await page.locator(`[data-chat-id="${other}"]`).click();
+      await page
+        .locator(`[data-message-id$="${other.slice(-12)}"]`)
+        .last()
+        .waitFor();
+      await delay(200);
+      const before = await taskMs();
+      await page.evaluate(`new Promise((resolve) => {
       document.querySelector('[data-chat-id="${id}"]').click();
       const look = () => document.querySelector('[data-message-id$="${id.slice(-12)}"]')
         ? resolve() : requestAnimationFrame(look);
       look();
     })`);
-    const shown = await taskMs();
-    opened.push(shown - before);
-    await page.getByRole("log").hover();
-    for (let turn = 0; turn < TURNS; turn += 1) {
-      await page.mouse.wheel(0, -600);
-      await delay(40);
+      const shown = await taskMs();
+      opened.push(shown - before);
+      await page.getByRole("log").hover();
+      for (let turn = 0; turn < TURNS; turn += 1) {
+        await page.mouse.wheel(0, -600);
+        await delay(40);
+      }
+      scrolled.push(((await taskMs()) - shown) / TURNS);
     }
-    scrolled.push(((await taskMs()) - shown) / TURNS);
-  }
-  const trace = JSON.parse(String(await browser?.stopTracing())) as { readonly traceEvents: TraceEvent[] };
-  const { traceEvents } = trace;
-  const thread = traceEvents.find(({ args }) => args?.name === "CrRendererMain");
-  const tasks = traceEvents.flatMap(({ name, pid, tid, tdur = 0 }) =>
-    name.endsWith("RunTask") && pid === thread?.pid && tid === thread.tid ? tdur / 1000 : [],
-  );
+  });
   return {
     openMs: median(opened),
     scrollMs: median(scrolled),
-    longestTaskMs: tasks.reduce((longest, each) => Math.max(longest, each), 0),
+    longestTaskMs,
   };
 }
 

@@ -43,3 +43,30 @@ journey("the offline assistant sets a reminder and moves the brief", async ({ ap
   const schedule = await app.invoke<TodayBriefSchedule>("productSettings.getTodayBriefSchedule", id);
   expect(schedule).toMatchObject({ eveningAt: "18:30" });
 });
+
+journey(
+  "a new member has the companion remind them, takes it back, and finds the talk after a restart",
+  async ({ app }) => {
+    const wide = () => app.page.setViewportSize({ width: 1280, height: 820 });
+    const companion = () => app.page.locator("[data-slot=today-companion]");
+    const reminders = async () =>
+      (await app.invoke<TodayReminderPage>("productSettings.listTodayReminders", app.workspace.id, 1, 10))
+        .total;
+
+    await wide();
+    await companion().getByRole("button", { name: "明天九点提醒我开周会" }).click();
+    const row = () => companion().locator("[data-slot=done-row]");
+    await row().getByText("开周会").waitFor();
+    await app.page.getByRole("region", { name: "接下来" }).getByText("开周会").waitFor();
+    expect(await reminders()).toBe(1);
+    await row().getByRole("button", { name: "撤销" }).click();
+    await row().getByText("已撤销").waitFor();
+    expect(await reminders()).toBe(0);
+
+    await app.restart();
+    await wide();
+    await row().getByText("开周会").waitFor();
+    await companion().getByText("明天九点提醒我开周会").waitFor();
+    expect(await row().getByRole("button").count()).toBe(0);
+  },
+);

@@ -7,6 +7,8 @@ import { report } from "../report.ts";
 /** By what their command lines hold. */
 const ROLES = { host: "host/main.js", worker: WORKER_COMMAND, "agent runtime": "agentic-cli" };
 
+const ticksPerSecond = () => Number(execFileSync("getconf", ["CLK_TCK"], { encoding: "utf8" }));
+
 const sum = (values: readonly number[]) => values.reduce((total, value) => total + value, 0);
 
 /** The fields after the command's name, which may itself hold blanks. */
@@ -42,13 +44,21 @@ function roleOf(pid: number): string {
   return Object.entries(ROLES).find(([, mark]) => commandLine.includes(mark))?.[0] ?? "browser";
 }
 
+/** What this process's own descendants use over a while, in percent of one core. */
+export async function idleShare(durationMs: number): Promise<number> {
+  const total = () => sum([...descendantTicks().values()]);
+  const before = total();
+  await delay(durationMs);
+  return ((total() - before) / ticksPerSecond() / (durationMs / 1000)) * 100;
+}
+
 /**
  * What the application that this process has started uses over a while, in percent of one core: host, worker,
  * agent runtime and every process of the browser. The control plane runs in this process. Linux only.
  */
 export async function reportIdleApplication(what: string, durationMs: number): Promise<void> {
-  const ticksPerSecond = Number(execFileSync("getconf", ["CLK_TCK"], { encoding: "utf8" }));
-  const share = (ticks: number) => (100 * ticks) / ticksPerSecond / (durationMs / 1000);
+  const rate = ticksPerSecond();
+  const share = (ticks: number) => (100 * ticks) / rate / (durationMs / 1000);
   const before = descendantTicks();
   await delay(durationMs);
   const after = descendantTicks();

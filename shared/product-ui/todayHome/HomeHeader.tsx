@@ -6,7 +6,6 @@ import { Skeleton } from "../components/feedback/Skeleton.tsx";
 import { useNow } from "../components/text/useNow.ts";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import { useTodayHome } from "./context.ts";
-import { homeSections } from "./sections.ts";
 import { useTasks, useWaitingTasks } from "./today/useWaiting.ts";
 
 const MINUTE_MS = 60_000;
@@ -33,7 +32,7 @@ function useHeadline(now: number): string | undefined {
 export function HomeHeader() {
   const t = useTranslate();
   const format = useFormat();
-  const { briefSource, onSearch, onCreateTask, section, openSection } = useTodayHome();
+  const { briefSource, onSearch, onCreateTask, section, openSection, isOffered } = useTodayHome();
   const now = useNow(MINUTE_MS);
   const headline = useHeadline(now);
   return (
@@ -50,7 +49,7 @@ export function HomeHeader() {
         {onCreateTask && (
           <IconButton icon={SquarePen} label={t("todayHome.newTask")} onClick={onCreateTask} />
         )}
-        {homeSections.settings && (
+        {isOffered("settings") && (
           <IconButton
             icon={SlidersHorizontal}
             label={t("todayHome.settings")}

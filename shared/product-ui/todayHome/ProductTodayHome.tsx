@@ -88,7 +88,7 @@ function useSections(props: ProductTodayHomeProps) {
       ? { value, label: t(label), icon, count: count?.(props) }
       : [];
   });
-  return { section, openSection, tabs, previous };
+  return { section, openSection, isOffered, tabs, previous };
 }
 
 /** The conversation, which may not be there yet when something is to be said in it. */
@@ -118,7 +118,7 @@ export function ProductTodayHome(props: ProductTodayHomeProps) {
   const locale = useLocale();
   const { ref, isWide } = useIsWide(TWO_COLUMNS_WIDTH);
   const paper = useRef<HTMLDivElement>(null);
-  const { section, openSection, tabs, previous } = useSections(props);
+  const { section, openSection, isOffered, tabs, previous } = useSections(props);
   const [expanded, setExpanded] = useState(false);
   const [subject, discuss] = useState<HomeSubject>();
   const hasColumn = isWide || expanded;
@@ -129,13 +129,14 @@ export function ProductTodayHome(props: ProductTodayHomeProps) {
       ...props,
       section,
       openSection,
+      isOffered,
       subject,
       discuss,
       say: (text: string) => withControls(({ send }) => send(text)),
       write: (text: string) => withControls(({ write }) => write(text)),
       revealMessage: (sequence: number) => withControls(({ reveal }) => reveal(sequence)),
     }),
-    [props, section, openSection, subject, withControls],
+    [props, section, openSection, isOffered, subject, withControls],
   );
 
   const shown = useRef({ section, subject, locale });

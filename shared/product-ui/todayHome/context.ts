@@ -5,6 +5,8 @@ import type { HomeSubject, ProductTodayHomeProps } from "./types.ts";
 export interface TodayHome extends ProductTodayHomeProps {
   readonly section: TodayHomeSection;
   readonly openSection: (section: TodayHomeSection) => void;
+  /** Lead to no section that isn't there. */
+  readonly isOffered: (section: TodayHomeSection) => boolean;
   /** Sends a sentence to the companion, as if the member had typed it. */
   readonly say: (text: string) => void;
   /** Puts a text into the companion's composer, for the member to go on. */

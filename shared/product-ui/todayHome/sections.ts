@@ -8,6 +8,7 @@ import SlidersHorizontal from "lucide-react/icons/sliders-horizontal";
 import Smile from "lucide-react/icons/smile";
 import { lazy, type ComponentType } from "react";
 import type { Icon } from "../components/icon.tsx";
+import { TodaySection } from "./sections/TodaySection.tsx";
 import type { ProductTodayHomeProps } from "./types.ts";
 
 /**
@@ -31,7 +32,8 @@ export const homeSections: { readonly [Name in TodayHomeSection]?: HomeSection }
   today: {
     label: "todayHome.briefsTab",
     icon: Newspaper,
-    Content: lazy(async () => ({ default: (await import("./sections/TodaySection.tsx")).TodaySection })),
+    // Every start shows it.
+    Content: TodaySection,
   },
   moments: {
     label: "todayMoments.tab",

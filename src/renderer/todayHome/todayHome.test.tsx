@@ -3,7 +3,10 @@ import { afterEach, expect, test, vi } from "vitest";
 import { fakeBridge } from "../testing/fakeBridge.ts";
 import { screen, show, user, waitFor, within } from "../testing/page.tsx";
 import { fakeShell } from "../testing/route.tsx";
+import { createPageStores } from "../workbench/actions/context.ts";
+import { createHomeConversationActions } from "./conversation/actions.ts";
 import { DesktopWorkbenchHomePage } from "./DesktopWorkbenchHomePage.tsx";
+import { useHomeIdentity } from "./homeIdentity.ts";
 
 const uuid = (number: number) => `00000000-0000-4000-8000-${String(number).padStart(12, "0")}`;
 const task = (number: number, dueDate?: string) => ({
@@ -78,4 +81,29 @@ test("a section is remembered, and a route that names one follows the member", a
   await waitFor(() =>
     expect(screen.getByRole("tab", { name: "Memory" }).getAttribute("aria-selected")).toBe("true"),
   );
+});
+
+test("a message whose page has gone meanwhile fails, and nothing of it is read again", async () => {
+  const sent = Promise.withResolvers<object>();
+  const { bridge } = fakeBridge({ digitalCompanion: { send: () => sent.promise } } as never);
+  function Page() {
+    useHomeIdentity();
+    return <p>home</p>;
+  }
+  await show(<Page />, { bridge });
+  const readPage = vi.fn<() => Promise<never>>();
+  const actions = createHomeConversationActions({
+    ...createPageStores(),
+    bridge,
+    workspaceId: "design",
+    known: new Set<string>(),
+    homeContext: () => ({}),
+    readPage,
+    t: (key: string) => key,
+  } as never);
+  const running = actions.run({ prompt: "hello" } as never);
+  await show(<p>another workspace</p>, { bridge });
+  sent.resolve({ sessionId: "s1", history: [] });
+  await expect(running).rejects.toThrow("WORKBENCH_IDENTITY_CHANGED");
+  expect(readPage).not.toHaveBeenCalled();
 });

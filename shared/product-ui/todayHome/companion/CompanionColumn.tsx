@@ -8,7 +8,7 @@ import Maximize2 from "lucide-react/icons/maximize-2";
 import Minimize2 from "lucide-react/icons/minimize-2";
 import PenLine from "lucide-react/icons/pen-line";
 import UserRound from "lucide-react/icons/user-round";
-import { useState, type Ref } from "react";
+import { useEffect, useState, type Ref } from "react";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { cn } from "../../components/cn.ts";
 import { decorativeIcon } from "../../components/icon.tsx";
@@ -20,6 +20,7 @@ import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import type { WorkbenchControls } from "../../workbench/types.ts";
 import { useTodayHome } from "../context.ts";
 import { nextTimes } from "../nextTimes.ts";
+import { useTasks } from "../today/useWaiting.ts";
 import type { TodayInsightSource } from "../types.ts";
 import { useReminders } from "../useReminders.ts";
 import { FolderMenu } from "./FolderMenu.tsx";
@@ -135,6 +136,20 @@ function useSays(): string {
   return t("todayHome.companion.says.idle");
 }
 
+const MAX_WAIT_MS = 1000;
+
+/** The conversation's code is large: it waits until the page shows its data, but not for a source that hangs. */
+function useIsPageShown(): boolean {
+  const { isPending } = useTasks();
+  const [isShown, setShown] = useState(false);
+  useEffect(() => {
+    // A task of its own after the next frame, so that the rows are painted first.
+    const timer = setTimeout(() => setShown(true), isPending ? MAX_WAIT_MS : 32);
+    return () => clearTimeout(timer);
+  }, [isPending]);
+  return isShown;
+}
+
 interface CompanionColumnProps {
   readonly controls: Ref<WorkbenchControls>;
   readonly readContext: () => object;
@@ -150,6 +165,7 @@ export function CompanionColumn({ controls, readContext, expanded, onExpandedCha
   const { Conversation, insightSource, subject, discuss, partnerAvatar, partnerSettings, openSection } = home;
   const name = home.partnerName ?? t("todayHome.partner");
   const says = useSays();
+  const isPageShown = useIsPageShown();
   const isEmpty = !subject && home.conversationState === undefined;
   return (
     <aside
@@ -199,16 +215,18 @@ export function CompanionColumn({ controls, readContext, expanded, onExpandedCha
       >
         {insightSource && !subject && <Insights source={insightSource} />}
         <div className="min-h-0 grow">
-          <Conversation
-            key={subject?.id ?? ""}
-            subject={subject}
-            readContext={readContext}
-            controls={controls}
-            composerAutoFocus={expanded}
-            composerTools={<FolderMenu />}
-            composerPlaceholder={t("todayHome.companion.placeholder", { name })}
-            conversationEmpty={<FirstWords name={name} />}
-          />
+          {(isPageShown || expanded) && (
+            <Conversation
+              key={subject?.id ?? ""}
+              subject={subject}
+              readContext={readContext}
+              controls={controls}
+              composerAutoFocus={expanded}
+              composerTools={<FolderMenu />}
+              composerPlaceholder={t("todayHome.companion.placeholder", { name })}
+              conversationEmpty={<FirstWords name={name} />}
+            />
+          )}
         </div>
       </CompanionPanel>
     </aside>

@@ -17,8 +17,8 @@ import { useDocumentTabVisible } from "../../shell/tabs/documentTab.ts";
 import { useTodayHome } from "../context.ts";
 import { MOMENTS_KEY } from "../keys.ts";
 import { nextTimes } from "../nextTimes.ts";
-import { homeSections } from "../sections.ts";
 import { useReminders } from "../useReminders.ts";
+import { useIsFirstDay } from "./FirstSteps.tsx";
 import { PanelHeading } from "./PanelHeading.tsx";
 import { useTasks } from "./useWaiting.ts";
 
@@ -31,7 +31,7 @@ const MAX_ENTRIES = 5;
 function UpNext() {
   const t = useTranslate();
   const format = useFormat();
-  const { briefSource, openSection } = useTodayHome();
+  const { briefSource, openSection, isOffered } = useTodayHome();
   const reminders = useReminders();
   const now = useNow(MINUTE_MS);
   const next = nextTimes(reminders.data?.items ?? [], now, briefSource?.upcoming).slice(0, MAX_NEXT);
@@ -51,7 +51,7 @@ function UpNext() {
         title={t("todayHome.next")}
         onRetry={failed ? reminders.refetch : undefined}
       >
-        {homeSections.reminders && (
+        {isOffered("reminders") && (
           <IconButton
             size="compact"
             icon={ChevronRight}
@@ -68,7 +68,7 @@ function UpNext() {
 /** The newest moment. */
 function NewestMoment() {
   const t = useTranslate();
-  const { momentsSource, openSection } = useTodayHome();
+  const { momentsSource, openSection, isOffered } = useTodayHome();
   const visible = useDocumentTabVisible();
   const { data } = useQuery({
     key: [...MOMENTS_KEY, "newest"],
@@ -81,7 +81,7 @@ function NewestMoment() {
   return (
     <section aria-labelledby="today-moment">
       <PanelHeading id="today-moment" title={t("todayMoments.title")}>
-        {homeSections.moments && (
+        {isOffered("moments") && (
           <IconButton
             size="compact"
             icon={ChevronRight}
@@ -239,10 +239,13 @@ function Recent() {
 }
 
 /** What comes next and what is new, beside the stories or below them. */
-export const SideColumn = () => (
-  <div className="flex min-w-0 flex-col gap-6">
-    <UpNext />
-    <NewestMoment />
-    <Recent />
-  </div>
-);
+export function SideColumn() {
+  const isFirstDay = useIsFirstDay();
+  return (
+    <div className="flex min-w-0 flex-col gap-6">
+      <UpNext />
+      <NewestMoment />
+      {!isFirstDay && <Recent />}
+    </div>
+  );
+}

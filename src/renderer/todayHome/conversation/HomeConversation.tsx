@@ -1,4 +1,4 @@
-import { LoadingState } from "@corvane/product-ui/components/feedback/AsyncView.tsx";
+import { ErrorState, LoadingState } from "@corvane/product-ui/components/feedback/AsyncView.tsx";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
 import { useCacheWrite } from "@corvane/product-ui/data/useQuery.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
@@ -28,7 +28,7 @@ export function HomeConversation({ subject, readContext, ...screen }: HomeConver
   const { digitalCompanion, modelProviders, productSettings } = bridge;
   const { navigate } = useNavigation();
   const context = useCompanionWorkbench(useShell().applicationInfo?.os, navigate);
-  const companion = useCompanion().data;
+  const companion = useCompanion();
   const page = useHomeConversation(subject?.id);
   const [known] = useState(() => new Set<string>());
 
@@ -40,7 +40,7 @@ export function HomeConversation({ subject, readContext, ...screen }: HomeConver
     return latest;
   }, [digitalCompanion, workspaceId, subjectId, writeCache]);
 
-  const { runtimeDirectory, runtimeDirectoryBookmark } = companion ?? {};
+  const { runtimeDirectory, runtimeDirectoryBookmark } = companion.data ?? {};
   const directory = useMemo(
     () =>
       runtimeDirectory !== undefined && runtimeDirectoryBookmark !== undefined
@@ -73,6 +73,16 @@ export function HomeConversation({ subject, readContext, ...screen }: HomeConver
       .openPreview(workspaceId, companionPreview(target))
       .catch((error: unknown) => productToast.error(workbenchError(error, t)));
 
+  if ((page.error !== undefined && !page.data) || (companion.error !== undefined && !companion.data))
+    return (
+      <ErrorState
+        message={t("todayHome.loadFailed")}
+        onRetry={() => {
+          companion.refetch();
+          page.refetch();
+        }}
+      />
+    );
   if (!actions || !directory || !page.data)
     return (
       <div className="p-4">
