@@ -89,7 +89,8 @@ await app.page.setViewportSize({ width: 1280, height: 820 });
 
 await delay(SETTLE_MS);
 
-const [tasks, blocks]: number[][] = [[], []];
+const tasks: number[] = [];
+const blocks: number[] = [];
 for (let round = 0; round < ROUNDS; round += 1) {
   await app.page.locator('[data-destination="collaboration"]').click();
   await delay(300);
