@@ -16,7 +16,7 @@ import { compareVersions } from "../../desensitization/installer/records.ts";
 import { fetchBounded } from "../../desensitization/installer/requests.ts";
 import { writeFileAtomically } from "../../files/atomicWrite.ts";
 import { readTextIfPresent } from "../../files/readText.ts";
-import { captureProgram, programEnvironment, type CaptureProgram } from "./program.ts";
+import { captureProgram, programEnvironment, type InstalledCaptureComponent } from "./program.ts";
 import { parseCaptureRelease, type CaptureRelease, type CaptureReleaseSource } from "./release.ts";
 
 const TIMEOUT_MS = 30 * 60_000;
@@ -69,7 +69,7 @@ export class KnowledgeCaptureComponent implements CaptureComponent {
 
   /** Calls during an installation share it. */
   install(): Promise<CaptureComponentStatus> {
-    this.#installing ??= this.#install()
+    this.#installing ??= this.#installOnce()
       .catch((failure) => {
         throw installFailure(failure);
       })
@@ -81,7 +81,7 @@ export class KnowledgeCaptureComponent implements CaptureComponent {
     return path.join(this.#home, "packages", archive.sha256);
   }
 
-  #programOf(directory: string, { node, entry, browser }: CaptureRelease): CaptureProgram {
+  #programOf(directory: string, { node, entry, browser }: CaptureRelease): InstalledCaptureComponent {
     return {
       node: path.join(directory, node),
       entry: path.join(directory, entry),
@@ -90,7 +90,7 @@ export class KnowledgeCaptureComponent implements CaptureComponent {
   }
 
   /** The program, if it is whole. */
-  async #program(): Promise<CaptureProgram | undefined> {
+  async #program(): Promise<InstalledCaptureComponent | undefined> {
     const active = this.#source && (await this.#activeRelease(this.#source).catch(() => undefined));
     const directory = active && this.#directory(active.release);
     const isWhole = active && directory && (await verifyDirectory(directory, active.release.inventory));
@@ -105,7 +105,7 @@ export class KnowledgeCaptureComponent implements CaptureComponent {
     return { envelope, release: parseCaptureRelease(envelope, source, true) };
   }
 
-  async #install(): Promise<CaptureComponentStatus> {
+  async #installOnce(): Promise<CaptureComponentStatus> {
     const source = this.#source;
     if (!source) throw new Error("sourceComponentUnavailable");
     const url = targetUrl(source.url);
@@ -199,7 +199,7 @@ function requireProgression(active: SignedRelease, offered: SignedRelease): void
   if (isStepBack || isOther) throw invalid();
 }
 
-async function requireWorking(program: CaptureProgram, signal: AbortSignal): Promise<void> {
+async function requireWorking(program: InstalledCaptureComponent, signal: AbortSignal): Promise<void> {
   const env = programEnvironment(program);
   const output = await runProcess(program.node, [program.entry, "--self-test"], { signal, env });
   const isReady = output.split("\n").some((line) => {

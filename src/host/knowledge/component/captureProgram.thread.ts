@@ -11,7 +11,7 @@ import {
 import { startGuardedChild, NOT_STARTED } from "../../processes/guardedChild.ts";
 import { killLeftovers, signalProcessTree } from "../../processes/stopTree.ts";
 import { notifyHost, serveCalls, transferred } from "../../threads/calls.ts";
-import { programEnvironment, type CaptureProgram } from "./program.ts";
+import { programEnvironment, type InstalledCaptureComponent } from "./program.ts";
 
 const MAX_LINE_LENGTH = 280 * 1024 * 1024;
 const isAdmittedCode = textOf(/^(?:robotsDenied|invalidInput|source[A-Za-z]+)$/);
@@ -33,7 +33,7 @@ function decode(text: unknown): Uint8Array<ArrayBuffer> {
 }
 
 /** Gives the program's result without the document, which `take` gives. */
-async function run(program: CaptureProgram, url: string): Promise<ValueRecord> {
+async function run(program: InstalledCaptureComponent, url: string): Promise<ValueRecord> {
   const started = startGuardedChild(program.node, [program.entry], programEnvironment(program));
   child = started;
   if (stopped) stop();
