@@ -41,6 +41,7 @@ async function signedIn() {
   const application = { id: scope.applicationId, pcBaseUrl: site.origin };
   const storage = memory();
   let lost = "";
+  let isRedirected = false;
   const requests: string[] = [];
   const engine = new DesktopOstrelKeltService({
     storage,
@@ -49,6 +50,8 @@ async function signedIn() {
     async fetchImpl(input, init) {
       const url = input as string;
       requests.push(new URL(url).pathname);
+      if (isRedirected)
+        return new Response(null, { status: 302, headers: { location: "http://wifi.example/" } });
       const isLost = lost !== "" && url.endsWith(lost);
       const response = await fetch(input, init);
       if (!isLost) return response;
@@ -68,7 +71,16 @@ async function signedIn() {
     if (!found) throw new Error(`No to-do ${title}`);
     return { ...found, id: `todo-${found.flowId}` };
   };
-  return { site, application, storage, engine, todo, requests, lose: (call: string) => (lost = call) };
+  return {
+    site,
+    application,
+    storage,
+    engine,
+    todo,
+    requests,
+    lose: (call: string) => (lost = call),
+    redirectAll: (is: boolean) => (isRedirected = is),
+  };
 }
 
 const operation = (
@@ -185,6 +197,18 @@ test("a form's hidden and inciting texts stay material, and one that changed is 
   await expect(
     engine.processWorkflowForAgent(scope, application, supplies, operation("SUBMIT"), true),
   ).rejects.toThrow("OSTREL_KELT_FORM_CHANGED");
+});
+
+test("a network that answers in the platform's place costs nobody their login", async () => {
+  const { application, engine, redirectAll } = await signedIn();
+  redirectAll(true);
+  await expect(engine.todoSyncPage(scope, application, "PENDING", 1)).rejects.toThrow(
+    "OSTREL_KELT_AUTH_EXPIRED",
+  );
+  expect(await engine.status(scope, application)).toMatchObject({ status: "EXPIRED" });
+  redirectAll(false);
+  expect(await engine.status(scope, application, "verified")).toMatchObject({ status: "AUTHORIZED" });
+  expect((await engine.todoSyncPage(scope, application, "PENDING", 1)).items).not.toEqual([]);
 });
 
 test("a synchronisation takes all to-dos and resumes where the last one began", async () => {

@@ -145,7 +145,11 @@ export class DesktopOstrelKeltService implements OstrelKeltEngine {
     }
     try {
       const user = await this.#using(scope, session, (connection) => this.#currentUser(connection));
-      return { status: "AUTHORIZED", workflowAuthorized: user.canUseWorkflows !== false, userId, userName };
+      const workflowAuthorized = user.canUseWorkflows !== false;
+      // Something between here and the platform, such as a hotel's network, may have refused it meanwhile.
+      if (session.isExpired || session.canUseWorkflows !== workflowAuthorized)
+        await this.#sessions.write(scope, session.workflow, workflowAuthorized);
+      return { status: "AUTHORIZED", workflowAuthorized, userId, userName };
     } catch (failure) {
       if (isCode(failure, AUTH_EXPIRED)) return { status: "EXPIRED", userId, userName };
       throw failure;
