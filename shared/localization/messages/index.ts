@@ -53,6 +53,7 @@ export * from "./directories.ts";
 export * from "./documentPreview.ts";
 export * from "./executionLocationRuntime.ts";
 export * from "./executionStatus.ts";
+export * from "./externalTodos.ts";
 export * from "./feedback.ts";
 export * from "./followups.ts";
 export * from "./governance.ts";

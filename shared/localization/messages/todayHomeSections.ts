@@ -199,7 +199,7 @@ export const todayHomeSectionsMessages = defineMessages({
   "todayHome.settings.permission": ["系统通知", "System notices", "システム通知", "시스템 알림"],
   "todayHome.settings.permission.default": [
     "系统还没有允许 Corvane 发通知。",
-    "The system hasn’t allowed Corvane to show notices yet.",
+    "The system hasn't allowed Corvane to show notices yet.",
     "Corvane の通知はまだ許可されていません。",
     "아직 Corvane 알림이 허용되지 않았습니다.",
   ],
@@ -211,7 +211,7 @@ export const todayHomeSectionsMessages = defineMessages({
   ],
   "todayHome.settings.permission.unsupported": [
     "这台电脑不能显示系统通知，消息仍会留在首页。",
-    "This computer can’t show notices. They stay on this page.",
+    "This computer can't show notices. They stay on this page.",
     "このコンピューターでは通知を表示できません。内容はホームに残ります。",
     "이 컴퓨터는 알림을 표시할 수 없습니다. 내용은 홈에 남습니다.",
   ],
@@ -230,4 +230,48 @@ export const todayHomeSectionsMessages = defineMessages({
     "선택하지 않아도 되며 언제든 바꿀 수 있습니다.",
   ],
   "todayHome.settings.folderDecline": ["都不需要", "None of them", "どれも不要", "모두 필요 없음"],
+
+  "todayHome.unifiedTodos.status.PENDING": ["待处理", "Open", "未対応", "미처리"],
+  "todayHome.unifiedTodos.status.COMPLETED": ["已处理", "Done", "対応済み", "처리됨"],
+  "todayHome.unifiedTodos.status.ALL": ["全部", "All", "すべて", "전체"],
+  "todayHome.unifiedTodos.system": ["系统", "System", "システム", "시스템"],
+  "todayHome.unifiedTodos.open": [
+    "在{system}中打开",
+    "Open in {system}",
+    "{system}で開く",
+    "{system}에서 열기",
+  ],
+  "todayHome.unifiedTodos.empty": ["没有待办", "Nothing to do here", "ToDo はありません", "할 일이 없습니다"],
+  "todayHome.unifiedTodos.failed": [
+    "现在连不上这个系统，请稍后重试。",
+    "The system can't be reached now. Try again later.",
+    "システムに接続できません。しばらくしてからお試しください。",
+    "지금은 시스템에 연결할 수 없습니다. 잠시 후 다시 시도하세요.",
+  ],
+  "todayHome.unifiedTodos.login": ["登录", "Sign in", "ログイン", "로그인"],
+  "todayHome.unifiedTodos.loginNeeded": [
+    "登录{system}后才能看到最新的待办。",
+    "Sign in to {system} to see the latest to-dos.",
+    "最新の ToDo を見るには{system}にログインしてください。",
+    "최신 할 일을 보려면 {system}에 로그인하세요.",
+  ],
+  "todayHome.unifiedTodos.sync": ["同步", "Synchronise", "同期", "동기화"],
+  "todayHome.unifiedTodos.syncStarted": [
+    "正在同步待办",
+    "Fetching the to-dos",
+    "ToDo を同期しています",
+    "할 일을 동기화하는 중",
+  ],
+  "todayHome.unifiedTodos.syncCompleted": [
+    "待办已是最新",
+    "The to-dos are up to date",
+    "ToDo は最新です",
+    "할 일이 최신 상태입니다",
+  ],
+  "todayHome.unifiedTodos.syncFailed": [
+    "待办没有同步，请稍后重试。",
+    "The to-dos were not fetched. Try again later.",
+    "ToDo を同期できませんでした。しばらくしてからお試しください。",
+    "할 일을 동기화하지 못했습니다. 잠시 후 다시 시도하세요.",
+  ],
 });

@@ -28,7 +28,7 @@ export const todayMomentsScreenMessages = defineMessages({
   ],
   "todayMoments.empty.hint": [
     "任务完成、受阻或有了成果，都会写在这里。",
-    "When a task is done, blocked or has brought results, you’ll read it here.",
+    "When a task is done, blocked or has brought results, you'll read it here.",
     "タスクの完了、停滞、成果があるとここに載ります。",
     "작업이 끝나거나 막히거나 성과가 나오면 여기에 표시됩니다.",
   ],
@@ -67,7 +67,7 @@ export const todayMomentsScreenMessages = defineMessages({
   ],
   "todayMoments.picture.failed": [
     "图片没有加载，点击重试",
-    "The picture didn’t load. Try again",
+    "The picture didn't load. Try again",
     "画像を読み込めませんでした。再試行",
     "이미지를 불러오지 못했습니다. 다시 시도",
   ],
@@ -92,7 +92,7 @@ export const todayMomentsScreenMessages = defineMessages({
   "todayMoments.translate.show": ["看译文", "Show the translation", "翻訳を表示", "번역 보기"],
   "todayMoments.translate.failed": [
     "现在无法翻译。",
-    "It can’t be translated now.",
+    "It can't be translated now.",
     "今は翻訳できません。",
     "지금은 번역할 수 없습니다.",
   ],
@@ -242,7 +242,7 @@ export const todayMomentsScreenMessages = defineMessages({
   ],
   "todayMoments.task.failed": [
     "没能开始，请重试。",
-    "It didn’t start. Try again.",
+    "It didn't start. Try again.",
     "開始できませんでした。もう一度お試しください。",
     "시작하지 못했습니다. 다시 시도하세요.",
   ],

@@ -3,6 +3,7 @@ import type { MessageKey } from "@corvane/localization";
 import AlarmClock from "lucide-react/icons/alarm-clock";
 import Brain from "lucide-react/icons/brain";
 import ImageIcon from "lucide-react/icons/image";
+import ListChecks from "lucide-react/icons/list-checks";
 import Newspaper from "lucide-react/icons/newspaper";
 import SlidersHorizontal from "lucide-react/icons/sliders-horizontal";
 import Smile from "lucide-react/icons/smile";
@@ -34,6 +35,13 @@ export const homeSections: { readonly [Name in TodayHomeSection]?: HomeSection }
     icon: Newspaper,
     // Every start shows it.
     Content: TodaySection,
+  },
+  unified: {
+    label: "settings.notifications.unifiedTodoCategory",
+    icon: ListChecks,
+    Content: lazy(async () => ({ default: (await import("./sections/TodosSection.tsx")).TodosSection })),
+    count: ({ unifiedTodoSource }) => unifiedTodoSource?.pendingCount || undefined,
+    isOffered: ({ unifiedTodoSource }) => unifiedTodoSource !== undefined,
   },
   moments: {
     label: "todayMoments.tab",

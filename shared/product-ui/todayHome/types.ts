@@ -23,6 +23,7 @@ import type {
   TodayNoticePermissions,
   TodayPreferencesSource,
 } from "./settings/port.ts";
+import type { UnifiedTodoSource } from "./todos/port.ts";
 
 /**
  * What the home page shows. Each source loads on its own; one that is missing takes its section, its panel
@@ -33,6 +34,7 @@ export interface TodayHomeSources {
   readonly companionSource?: TodayCompanionSource | undefined;
   readonly reminderSource?: TodayReminderSource | undefined;
   readonly momentsSource?: MomentsSource | undefined;
+  readonly unifiedTodoSource?: UnifiedTodoSource | undefined;
   readonly preferencesSource?: TodayPreferencesSource | undefined;
   readonly memorySource?: CompanionMemorySource | undefined;
   readonly insightSource?: TodayInsightSource | undefined;

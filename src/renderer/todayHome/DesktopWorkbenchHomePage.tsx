@@ -25,6 +25,7 @@ import { useLocalFolders } from "./sources/useLocalFolders.ts";
 import { useMomentsSource } from "./sources/useMomentsSource.ts";
 import { useFolderConsentSource, usePreferencesSource } from "./sources/usePreferencesSource.ts";
 import { useReminderSource } from "./sources/useReminderSource.ts";
+import { useUnifiedTodoSource } from "./sources/useUnifiedTodoSource.ts";
 import { useWorkSource } from "./sources/useWorkSource.ts";
 import { useHomeSection, useRequestedMoment } from "./useHomeSection.ts";
 
@@ -97,6 +98,7 @@ function HomePage() {
       insightSource={useInsightSource(conversation?.sessionId)}
       localFolders={useLocalFolders()}
       folderConsentSource={useFolderConsentSource()}
+      unifiedTodoSource={useUnifiedTodoSource()}
       preferencesSource={usePreferencesSource()}
     />
   );

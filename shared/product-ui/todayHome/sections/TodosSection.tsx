@@ -1,0 +1,261 @@
+import {
+  isUsableAuthorization,
+  TODO_PENDING,
+  todoStatuses,
+  type ExternalTodo,
+  type ExternalTodoStatus,
+} from "@corvane/client-sdk/externalTodos/records.ts";
+import { present } from "@corvane/client-sdk/validation/values.ts";
+import ExternalLink from "lucide-react/icons/external-link";
+import ListChecks from "lucide-react/icons/list-checks";
+import RefreshCw from "lucide-react/icons/refresh-cw";
+import { useEffect, useEffectEvent, useState } from "react";
+import { Button } from "../../components/buttons/Button.tsx";
+import { IconButton } from "../../components/buttons/IconButton.tsx";
+import { TextButton } from "../../components/buttons/TextButton.tsx";
+import { cn } from "../../components/cn.ts";
+import { Alert } from "../../components/feedback/Alert.tsx";
+import { AsyncView } from "../../components/feedback/AsyncView.tsx";
+import { EmptyState } from "../../components/feedback/EmptyState.tsx";
+import { productToast } from "../../components/feedback/ProductToaster.tsx";
+import { SearchField } from "../../components/forms/SearchField.tsx";
+import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
+import { Select } from "../../components/forms/Select.tsx";
+import { NumberedPagination } from "../../components/lists/NumberedPagination.tsx";
+import { useNow } from "../../components/text/useNow.ts";
+import { useMutation } from "../../data/useMutation.ts";
+import { useQuery } from "../../data/useQuery.ts";
+import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
+import { useDocumentTabVisible } from "../../shell/tabs/documentTab.ts";
+import { useTodayHome } from "../context.ts";
+import { TODOS_KEY } from "../keys.ts";
+import type { UnifiedTodoSource } from "../todos/port.ts";
+import {
+  externalTodoSuggestionLabel,
+  loadUnifiedTodoPage,
+  synchronizeUnifiedTodosOnce,
+  unifiedTodoAuthorizationFor,
+} from "../todos/unifiedTodos.ts";
+
+const PAGE_SIZE = 20;
+const MINUTE_MS = 60_000;
+const ERRORS = { fallback: "todayHome.unifiedTodos.failed" } as const;
+
+function useSynchronisation(source: UnifiedTodoSource, reload: () => void) {
+  const t = useTranslate();
+  const [isRunning, setRunning] = useState(false);
+  // On opening the list, without a word: a failure only leaves it as it was.
+  const onOpen = useEffectEvent(
+    () => void synchronizeUnifiedTodosOnce(source)?.then(reload, () => undefined),
+  );
+  useEffect(() => onOpen(), [source.key]);
+
+  async function synchronize(): Promise<void> {
+    const onStart = () => productToast.info(t("todayHome.unifiedTodos.syncStarted"));
+    setRunning(true);
+    try {
+      if (await synchronizeUnifiedTodosOnce(source, onStart, true))
+        productToast.success(t("todayHome.unifiedTodos.syncCompleted"));
+    } catch {
+      productToast.error(t("todayHome.unifiedTodos.syncFailed"), { id: `today-todo-sync:${source.key}` });
+    }
+    setRunning(false);
+    reload();
+  }
+  return { isRunning, synchronize: () => void synchronize() };
+}
+
+/** What the companion is told of a to-do that the member talks to it about. */
+const snapshotOf = ({ id, title, systemName, nodeName, initiatorName, dueAt }: ExternalTodo) =>
+  present({ id, title, systemName, nodeName, initiatorName, dueAt });
+
+function TodoRow({ todo, source }: { readonly todo: ExternalTodo; readonly source: UnifiedTodoSource }) {
+  const t = useTranslate();
+  const format = useFormat();
+  const { discuss, subject } = useTodayHome();
+  const { id, title, workflowTypeName, nodeName, initiatorName, receivedAt, dueAt, isRemark } = todo;
+  const isPending = isRemark === TODO_PENDING;
+  const open = useMutation(() => source.openSource(id), { errors: ERRORS });
+  const suggest = useMutation(() => source.requestSuggestion(id), {
+    invalidates: [TODOS_KEY],
+    errors: ERRORS,
+  });
+  const now = useNow(MINUTE_MS);
+  const isLate = isPending && dueAt !== undefined && Date.parse(dueAt) < now;
+  return (
+    <li
+      className={cn(
+        "flex items-center gap-3 py-2",
+        subject?.id === id && "-mx-2 rounded-md bg-accent-soft px-2",
+      )}
+    >
+      <button
+        type="button"
+        data-home-item=""
+        aria-current={subject?.id === id || undefined}
+        className="min-w-0 grow rounded-sm text-left hover:text-accent-ink"
+        onClick={() => discuss({ id, title, readOnly: !isPending, snapshot: snapshotOf(todo) })}
+      >
+        <span className="block truncate font-medium" title={title}>
+          {title}
+        </span>
+        <span className="block truncate text-sm text-muted">
+          {[workflowTypeName, nodeName, initiatorName].filter(Boolean).join(" · ")}
+        </span>
+      </button>
+      <span className="shrink-0 text-right text-sm">
+        <span className={cn("block", isLate ? "text-danger-ink" : "text-muted")}>
+          {isPending && dueAt !== undefined
+            ? t("todayHome.waiting.due", { time: format.dateTime(dueAt) })
+            : format.relativeTime(receivedAt)}
+        </span>
+        <TextButton
+          className="font-normal"
+          disabled={!isPending || suggest.isPending || todo.aiSuggestionStatus === "GENERATING"}
+          onClick={() => suggest.mutate()}
+        >
+          {(isPending || todo.aiApprovalSuggestion !== undefined) &&
+            externalTodoSuggestionLabel(todo, suggest.isPending, t)}
+        </TextButton>
+      </span>
+      <IconButton
+        icon={ExternalLink}
+        label={t("todayHome.unifiedTodos.open", { system: todo.systemName })}
+        busy={open.isPending}
+        onClick={() => open.mutate()}
+      />
+    </li>
+  );
+}
+
+function Todos({ source }: { readonly source: UnifiedTodoSource }) {
+  const t = useTranslate();
+  const [status, setStatus] = useState<ExternalTodoStatus>("PENDING");
+  const [applicationId, setApplicationId] = useState<string>();
+  const [search, setSearch] = useState("");
+  const [page, setPage] = useState(1);
+  const query = {
+    status,
+    query: search,
+    page,
+    pageSize: PAGE_SIZE,
+    ...(applicationId !== undefined && { applicationId }),
+  };
+  const todos = useQuery({
+    key: [...TODOS_KEY, source.key, query],
+    enabled: useDocumentTabVisible(),
+    keepPrevious: true,
+    invalidateOn: [source.onChanged],
+    load: () => loadUnifiedTodoPage(source, query),
+  });
+  const { isRunning, synchronize } = useSynchronisation(source, todos.refetch);
+  const authorize = useMutation((id: string) => source.authorize(id), {
+    invalidates: [TODOS_KEY],
+    errors: ERRORS,
+  });
+  const loaded = todos.data?.page;
+  const shownId = todos.data?.query.applicationId;
+  const authorization = loaded && unifiedTodoAuthorizationFor(loaded, shownId);
+  /** Another filter begins at its first page. */
+  const filter =
+    <Value,>(set: (value: Value) => void) =>
+    (value: Value) => {
+      set(value);
+      setPage(1);
+    };
+  return (
+    <>
+      <div className="flex flex-wrap items-center gap-2 pb-2">
+        <SegmentedControl
+          aria-label={t("common.status")}
+          value={status}
+          onValueChange={filter(setStatus)}
+          choices={[...todoStatuses.slice(1), todoStatuses[0]].map((value) => ({
+            value,
+            label: t(`todayHome.unifiedTodos.status.${value}`),
+          }))}
+        />
+        {loaded && loaded.applicationCounts.length > 1 && (
+          <Select
+            className="w-44"
+            aria-label={t("todayHome.unifiedTodos.system")}
+            value={shownId}
+            onValueChange={filter(setApplicationId)}
+            choices={loaded.applicationCounts.map((each) => ({
+              value: each.applicationId,
+              label: each.pendingCount > 0 ? `${each.systemName} ${each.pendingCount}` : each.systemName,
+            }))}
+          />
+        )}
+        <SearchField
+          className="w-48"
+          aria-label={t("common.search")}
+          placeholder={t("common.search")}
+          value={search}
+          onValueChange={filter(setSearch)}
+        />
+        {source.synchronize && (
+          <IconButton
+            icon={RefreshCw}
+            className="ml-auto"
+            label={t("todayHome.unifiedTodos.sync")}
+            busy={isRunning}
+            onClick={synchronize}
+          />
+        )}
+      </div>
+      {authorization && !isUsableAuthorization(authorization) && (
+        <Alert
+          tone="warning"
+          className="mb-2"
+          action={
+            <Button
+              size="compact"
+              busy={authorize.isPending}
+              onClick={() => authorize.mutate(authorization.applicationId)}
+            >
+              {t("todayHome.unifiedTodos.login")}
+            </Button>
+          }
+        >
+          {t("todayHome.unifiedTodos.loginNeeded", { system: authorization.systemName })}
+        </Alert>
+      )}
+      <AsyncView
+        query={todos}
+        errors={ERRORS}
+        isEmpty={({ page: { items } }) => items.length === 0}
+        empty={<EmptyState icon={ListChecks} title={t("todayHome.unifiedTodos.empty")} />}
+      >
+        {({ page: { items } }) => (
+          <ul className="divide-y divide-line">
+            {items.map((todo) => (
+              <TodoRow key={todo.id} todo={todo} source={source} />
+            ))}
+          </ul>
+        )}
+      </AsyncView>
+      {loaded && loaded.total > PAGE_SIZE && (
+        <NumberedPagination
+          page={page}
+          pageSize={PAGE_SIZE}
+          pageSizes={[]}
+          total={loaded.total}
+          onChange={(paging) => setPage(paging.page)}
+        />
+      )}
+    </>
+  );
+}
+
+/** The member's to-dos of other systems. */
+export function TodosSection() {
+  const { unifiedTodoSource } = useTodayHome();
+  return (
+    unifiedTodoSource && (
+      <div className="w-full max-w-200 pt-3 pb-10">
+        <Todos key={unifiedTodoSource.key} source={unifiedTodoSource} />
+      </div>
+    )
+  );
+}

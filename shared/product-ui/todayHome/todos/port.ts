@@ -1,0 +1,21 @@
+import type {
+  AuthorizedExternalTodoPage,
+  ExternalTodo,
+  ExternalTodoAuthorizationResult,
+  ExternalTodoQuery,
+} from "@corvane/client-sdk/externalTodos/records.ts";
+import type { InvalidationSource } from "../../data/invalidation.ts";
+
+/** The member's to-dos of other systems. There is none until a system is connected. */
+export interface UnifiedTodoSource {
+  /** Tenant, workspace and member. */
+  readonly key: string;
+  readonly pendingCount: number;
+  readonly loadPage: (query: ExternalTodoQuery) => Promise<AuthorizedExternalTodoPage>;
+  readonly synchronize?: () => Promise<unknown>;
+  /** Shows the to-do in its own system. */
+  readonly openSource: (todoId: string) => Promise<unknown>;
+  readonly authorize: (applicationId: string) => Promise<ExternalTodoAuthorizationResult>;
+  readonly requestSuggestion: (todoId: string) => Promise<ExternalTodo>;
+  readonly onChanged: InvalidationSource;
+}

@@ -1,0 +1,47 @@
+import type { ExternalTodoQuery } from "@corvane/client-sdk/externalTodos/records.ts";
+import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { useLocale } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { useDocumentTabVisible } from "@corvane/product-ui/shell/tabs/documentTab.ts";
+import { TODOS_KEY } from "@corvane/product-ui/todayHome/keys.ts";
+import type { UnifiedTodoSource } from "@corvane/product-ui/todayHome/todos/port.ts";
+import { useMemo } from "react";
+import { useAccount, useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
+import { onTodayChange } from "../signals.ts";
+
+/** Undefined until a system is connected. */
+export function useUnifiedTodoSource(): UnifiedTodoSource | undefined {
+  const locale = useLocale();
+  const { actorId } = useAccount();
+  const { id, tenantId } = useWorkspace();
+  const { productSettings } = useWorkspaceBridge();
+  const source = useMemo(
+    () => ({
+      key: [tenantId, id, actorId].join(":"),
+      loadPage: ({ status, applicationId, query, ...paging }: ExternalTodoQuery) =>
+        productSettings.listExternalTodos({
+          status: status ?? "ALL",
+          applicationId: applicationId ?? "",
+          query: query ?? "",
+          page: paging.page ?? 1,
+          pageSize: paging.pageSize ?? 10,
+          forceAuthorizationCheck: paging.forceAuthorizationCheck === true,
+        }),
+      synchronize: productSettings.synchronizeExternalTodos,
+      openSource: (todoId: string) => productSettings.openExternalTodoSource(todoId, locale),
+      authorize: (applicationId: string) =>
+        productSettings.beginExternalTodoAuthorization(applicationId, locale),
+      requestSuggestion: (todoId: string) =>
+        productSettings.generateExternalTodoApprovalSuggestion(todoId, locale),
+      onChanged: onTodayChange("todos"),
+    }),
+    [productSettings, locale, tenantId, id, actorId],
+  );
+  const { data } = useQuery({
+    key: [...TODOS_KEY, "systems"],
+    enabled: useDocumentTabVisible(),
+    invalidateOn: [source.onChanged],
+    load: () => source.loadPage({ status: "PENDING", pageSize: 10 }),
+  });
+  const isConnected = data && data.applicationCounts.length + data.authorizations.length > 0;
+  return isConnected ? { ...source, pendingCount: data.pendingCount } : undefined;
+}
