@@ -2,11 +2,10 @@ import { act } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { fakeBridge } from "../testing/fakeBridge.ts";
 import { screen, show, user, waitFor, within } from "../testing/page.tsx";
-import { fakeShell } from "../testing/route.tsx";
 import { createPageStores } from "../workbench/actions/context.ts";
 import { createHomeConversationActions } from "./conversation/actions.ts";
-import { DesktopWorkbenchHomePage } from "./DesktopWorkbenchHomePage.tsx";
 import { useHomeIdentity } from "./homeIdentity.ts";
+import { openHome, type HomeFakes } from "./testing/openHome.tsx";
 
 const uuid = (number: number) => `00000000-0000-4000-8000-${String(number).padStart(12, "0")}`;
 const task = (number: number, dueDate?: string) => ({
@@ -26,28 +25,11 @@ const task = (number: number, dueDate?: string) => ({
 });
 const counts = { pending: 2, all: 3, mentioned: 0, created: 0, approval: 2, clarification: 0, shared: 0 };
 
-class Observer {
-  observe(): void {}
-  disconnect(): void {}
-}
+const work = { listWork: () => ({ items: [task(1), task(2, "2020-01-01T09:00")], counts, unreadCount: 0 }) };
+const open = (route = "/home", { inbox, ...others }: HomeFakes = {}) =>
+  openHome(route, { inbox: { ...work, ...inbox }, ...others } as never);
 
 afterEach(() => localStorage.clear());
-
-async function open(route = "/home", fakes: NonNullable<Parameters<typeof fakeBridge>[0]> = {}) {
-  vi.stubGlobal("ResizeObserver", Observer);
-  const { inbox, ...others } = fakes;
-  const { bridge, emit } = fakeBridge({
-    realtime: { subscribe: () => undefined, unsubscribe: () => undefined },
-    inbox: {
-      listWork: () => ({ items: [task(1), task(2, "2020-01-01T09:00")], counts, unreadCount: 0 }),
-      ...inbox,
-    },
-    ...others,
-  } as never);
-  const { at, navigation } = fakeShell();
-  await show(at(route, <DesktopWorkbenchHomePage />), { bridge, toasts: true });
-  return { bridge, emit, navigation, at };
-}
 
 test("work that waits is there by due time, though every other source fails or hangs", async () => {
   const { navigation } = await open("/home", {

@@ -7,6 +7,9 @@ const loaded = async (page: Page) => {
   await page.locator("[data-slot=today-companion] [data-slot=workbench-composer]").waitFor();
 };
 
+const openSection = (page: Page, index: number) =>
+  page.locator("[data-slot=today-home] [role=tab]").nth(index).click();
+
 tour("todayHome", async (app) => {
   await seedTodayHome(app);
   return [
@@ -22,8 +25,9 @@ tour("todayHome", async (app) => {
     },
     {
       name: "moments",
-      route: "/home?section=moments",
+      route: "/home",
       async prepare(page) {
+        await openSection(page, 1);
         const post = page.locator("[data-slot=moment]").first();
         await post.locator("[data-slot=moment-comments]").waitFor();
         await post.locator("button[aria-expanded]").last().click();
@@ -32,16 +36,20 @@ tour("todayHome", async (app) => {
     },
     {
       name: "reminders",
-      route: "/home?section=reminders",
+      route: "/home",
       async prepare(page) {
+        await openSection(page, 2);
         await page.locator("[data-slot=time-line] button").first().click();
         await page.locator("[data-slot=reminder-form]").waitFor();
       },
     },
     {
       name: "settings",
-      route: "/home?section=settings",
-      prepare: (page) => page.locator("[data-slot=today-home] [role=checkbox]").last().waitFor(),
+      route: "/home",
+      async prepare(page) {
+        await page.locator("[data-slot=today-header] button").last().click();
+        await page.locator("[data-slot=today-home] [role=checkbox]").last().waitFor();
+      },
     },
     {
       name: "memory",

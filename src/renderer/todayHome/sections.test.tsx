@@ -1,0 +1,139 @@
+import { afterEach, expect, test, vi } from "vitest";
+import { screen, user, waitFor, within } from "../testing/page.tsx";
+import { openHome } from "./testing/openHome.tsx";
+
+const postId = "019b0000-0000-7000-8000-000000000001";
+const nonce = "00000000-0000-4000-8000-000000000009";
+const itemId = "019b0000-0000-7000-8000-000000000002";
+
+const post = {
+  id: postId,
+  body: "T-1 Report is done.",
+  originalBody: "T-1 Report is done.",
+  locale: "en-US",
+  originalLocale: "en-US",
+  bodyState: "original",
+  kind: "work-update",
+  publishedAt: "2027-01-01T00:00:00Z",
+  publisher: { key: "companion:x", name: "Aurora", avatar: "aurora", identity: "" },
+  sources: [{ type: "WORK_ITEM", sourceId: itemId, title: "T-1 Report" }],
+  images: [],
+  liked: false,
+  saved: false,
+  following: false,
+  suppressed: false,
+  commentCount: 0,
+  comments: [],
+  workActions: [],
+};
+const page = (items: readonly unknown[]) => ({ items, total: items.length, page: 1, pageSize: 20 });
+
+const moments = {
+  listTodayMoments: () => ({ ...page([post]), unreadCount: 1 }),
+  getTodayMoment: () => post,
+  markTodayMomentRead: vi.fn<() => unknown>(),
+  listTodayCompanionMessages: () => ({ ...page([]), unreadCount: 0 }),
+};
+
+afterEach(() => localStorage.clear());
+
+test("a notification opens its moment, which is read then and leads to its source", async () => {
+  const route = `/home?moment=${postId}&momentOpen=${nonce}`;
+  const { navigation } = await openHome(route, { productSettings: moments } as never);
+  await user.click(await screen.findByRole("button", { name: "T-1 Report" }));
+  expect(navigation.navigate).toHaveBeenCalledWith(`/issues/${itemId}`);
+  await waitFor(() => expect(moments.markTodayMomentRead).toHaveBeenCalledOnce());
+  screen.getByRole("button", { name: "All moments" });
+});
+
+test("a link that isn't a moment's opens the page as it is", async () => {
+  await openHome(`/home?moment=${nonce}&momentOpen=${nonce}`, { productSettings: moments } as never);
+  const today = await screen.findByRole("tab", { name: "Today" });
+  expect(today.getAttribute("aria-selected")).toBe("true");
+});
+
+test("work on a moment begins once, also when the first answer was lost", async () => {
+  const action = { id: itemId, postId, prompt: "Write it up", status: "draft" };
+  const createTodayMomentsWorkAction = vi.fn<(...values: unknown[]) => unknown>(() => action);
+  createTodayMomentsWorkAction.mockRejectedValueOnce(new Error("fetch failed"));
+  const send = vi.fn<(...values: unknown[]) => unknown>(() => ({ history: [] }));
+  await openHome("/home?section=moments", {
+    productSettings: { ...moments, createTodayMomentsWorkAction },
+    digitalCompanion: { send },
+    modelProviders: { available: () => [{ provider: "CUSTOM", models: ["swift"], isDefault: true }] },
+  } as never);
+  await user.click(await screen.findByRole("button", { name: "Make it a task" }));
+  await user.type(screen.getByLabelText(/^What is to be done/), "Write it up");
+  await user.click(screen.getByRole("button", { name: "Start" }));
+  await waitFor(() => expect(createTodayMomentsWorkAction).toHaveBeenCalledOnce());
+  await user.click(screen.getByRole("button", { name: "Start" }));
+  await waitFor(() => expect(send).toHaveBeenCalledOnce());
+  const drafts = createTodayMomentsWorkAction.mock.calls.map((values) => values[2]);
+  expect(drafts[1]).toEqual(drafts[0]);
+  expect(send.mock.calls[0]?.[3]).toMatchObject({
+    homeContext: { selected: { kind: "moment", id: postId, intent: "work", actionId: itemId } },
+  });
+});
+
+test("a reminder is edited in its row and keeps what was typed when it can't be saved", async () => {
+  const reminder = {
+    id: itemId,
+    version: 3,
+    title: "Call Ann",
+    recurrence: "DAILY",
+    localTime: "09:30",
+    timeZone: "UTC",
+    nextFireAt: "2099-01-01T09:30:00Z",
+  };
+  const updateTodayReminder = vi.fn<(...values: unknown[]) => unknown>();
+  updateTodayReminder.mockRejectedValueOnce(new Error("TODAY_REMINDER_TIME_PAST"));
+  await openHome("/home?section=reminders", {
+    productSettings: { listTodayReminders: () => page([reminder]), updateTodayReminder },
+  } as never);
+  const row = within(await screen.findByRole("region", { name: "Repeating" }));
+  await user.click(row.getByRole("button", { name: "Call Ann" }));
+  const title = row.getByLabelText("What to remind you of");
+  await user.clear(title);
+  await user.type(title, "Call Bob");
+  await user.click(row.getByRole("button", { name: "Save" }));
+  await row.findByText(/^This time has passed/);
+  await user.click(row.getByRole("button", { name: "Save" }));
+  const { id: _id, version: _version, nextFireAt: _next, ...mutation } = reminder;
+  await waitFor(() => expect(row.queryByRole("button", { name: "Save" })).toBeNull());
+  expect(updateTodayReminder.mock.lastCall?.slice(1)).toEqual([
+    itemId,
+    3,
+    { ...mutation, title: "Call Bob" },
+  ]);
+});
+
+test("settings that change in quick succession are each written on the version before", async () => {
+  const written: unknown[] = [];
+  const policy = {
+    version: 1,
+    timeZone: "UTC",
+    quietStart: "22:00",
+    quietEnd: "08:00",
+    dailyLimit: 5,
+    urgentException: true,
+    categories: ["brief", "moment"],
+  };
+  await openHome("/home?section=settings", {
+    productSettings: {
+      getTodayCompanionPolicy: () => policy,
+      async updateTodayCompanionPolicy(_workspace: string, value: typeof policy) {
+        written.push([value.version, value.categories, value.urgentException]);
+        await new Promise((resolve) => setTimeout(resolve, 5));
+        return { ...value, version: value.version + 1 };
+      },
+    },
+  } as never);
+  await user.click(await screen.findByRole("checkbox", { name: "New moments" }));
+  await user.click(screen.getByRole("switch", { name: "Urgent things at any time" }));
+  await waitFor(() =>
+    expect(written).toEqual([
+      [1, ["brief"], true],
+      [2, ["brief"], false],
+    ]),
+  );
+});
