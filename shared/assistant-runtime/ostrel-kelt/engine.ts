@@ -144,7 +144,7 @@ export interface OstrelKeltEngine {
     OstrelStatus
   >;
   /** Brings the window of a pending authorisation to the front. */
-  reopenAuthorization: Call<[], void>;
+  reopenAuthorization(scope: OstrelScope): Promise<void>;
   revoke(scope: OstrelScope): Promise<void>;
   verifiedWorkflowSession: Call<[], VerifiedWorkflowSession | undefined>;
   /** When the last authorisation was stored, in milliseconds; 0 without one. */
@@ -227,6 +227,8 @@ export interface OstrelAuthorizationBrowser {
   open(url: string, key: string, signal?: AbortSignal): Promise<void>;
   /** Waits for the platform's own session after the OAuth login. */
   cookieHeader(origin: string, key: string, signal?: AbortSignal): Promise<string>;
+  /** Closes the key's window and deletes its logins. */
+  forget?(key: string): Promise<void>;
 }
 
 /**

@@ -5,6 +5,7 @@ import type {
   ExternalTodoWorkflowOperation,
 } from "@corvane/client-sdk/externalTodos/workflow.ts";
 import { defaultLocale, type Locale } from "@corvane/localization";
+import { isOstrelCliSetupRequired } from "./cliSetup.ts";
 import { AUTH_EXPIRED, KeltConnection, LostResponse, PLATFORM_UNREACHABLE } from "./connection.ts";
 import type {
   AssertCurrent,
@@ -71,10 +72,6 @@ const keyOf = ({ tenantId, workspaceId, actorId, applicationId }: OstrelScope) =
   JSON.stringify([tenantId, workspaceId, actorId, applicationId]);
 
 const isCode = (failure: unknown, code: string) => failure instanceof Error && failure.message === code;
-
-const isCliSetUp = (failure: unknown) =>
-  isCode(failure, "OSTREL_KELT_CLI_INSTALLATION_REQUIRED") ||
-  isCode(failure, "OSTREL_KELT_CLI_INSTALLATION_INVALID");
 
 export class DesktopOstrelKeltService implements OstrelKeltEngine {
   readonly #options: OstrelKeltOptions;
@@ -242,7 +239,7 @@ export class DesktopOstrelKeltService implements OstrelKeltEngine {
     return resolveCli();
   }
 
-  async reopenAuthorization(scope: OstrelScope, _application?: OstrelApplication): Promise<void> {
+  async reopenAuthorization(scope: OstrelScope): Promise<void> {
     const pending = this.#signIns.get(keyOf(scope));
     if (pending?.url === undefined) return;
     await this.#options.authorizationBrowser?.open(
@@ -255,10 +252,13 @@ export class DesktopOstrelKeltService implements OstrelKeltEngine {
   async revoke(scope: OstrelScope): Promise<void> {
     const key = keyOf(scope);
     this.#signIns.get(key)?.controller.abort(new Error("OSTREL_KELT_AUTHORIZATION_CANCELLED"));
+    const browserKey = this.#browserKeys.get(key);
     this.#browserKeys.delete(key);
     this.#uncertain.delete(key);
     const session = await this.#sessions.stored(scope);
     await this.#sessions.remove(scope);
+    // Its window would stay signed in.
+    if (browserKey) await this.#options.authorizationBrowser?.forget?.(browserKey);
     if (!session) return;
     // The login is gone from here in any case; the platform is told so that it ends there as well.
     await this.#connection(session.workflow)
@@ -540,7 +540,7 @@ export class DesktopOstrelKeltService implements OstrelKeltEngine {
       return await request();
     } catch (failure) {
       // The tool is missing before anything is sent.
-      if (!isCliInput(input) || !isCliSetUp(failure) || !recoverMissingCli) throw failure;
+      if (!isCliInput(input) || !isOstrelCliSetupRequired(failure) || !recoverMissingCli) throw failure;
       await recoverMissingCli(failure);
       return request();
     }

@@ -1,14 +1,7 @@
 import { strongVersion } from "@corvane/client-sdk/validation/entityTag.ts";
-import { valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { requireWorkspaceAdmin, type WorkspaceApiScope } from "../identity/workspaceScope.ts";
-import { ostrelScope, requireUuid, type ExternalTodoCore } from "./core.ts";
+import { ostrelScope, problemCode, requireUuid, type ExternalTodoCore } from "./core.ts";
 import type { UnifiedTodoAdministration } from "./members.ts";
-
-/** The server's own reason, such as a version conflict, or else what was tried. */
-function problemCode(failure: unknown, fallback: string): string {
-  const code = valueAt(failure, "code");
-  return typeof code === "string" && /^[A-Z][A-Z0-9_]{2,100}$/.test(code) ? code : fallback;
-}
 
 const FAILURE = "DESKTOP_UNIFIED_TODO";
 const INVALID_VERSION = `${FAILURE}_VERSION_INVALID`;

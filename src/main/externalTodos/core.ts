@@ -4,8 +4,12 @@ import type {
   OstrelScope,
   TodoSyncCheckpoints,
 } from "@corvane/assistant-runtime/ostrel-kelt/engine.ts";
-import type { ExternalTodo } from "@corvane/client-sdk/externalTodos/records.ts";
-import { isUuid } from "@corvane/client-sdk/validation/values.ts";
+import type {
+  ExternalTodo,
+  ExternalTodoAuthorizationResult,
+} from "@corvane/client-sdk/externalTodos/records.ts";
+import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import { isUuid, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import type { Lazy } from "../../shared/async/lazy.ts";
 import type { WorkspaceApiScope } from "../identity/workspaceScope.ts";
 import type { ProductSettingsAuthorization } from "../productSettings/core.ts";
@@ -21,12 +25,14 @@ export type NamedApplication = OstrelApplication & { readonly systemName: string
 /** What the modules for external to-dos share. */
 export interface ExternalTodoCore {
   readonly scopeOf: (workspaceId: string) => Promise<WorkspaceApiScope>;
+  /** As `scopeOf`, but without a token, which can't always be had. */
+  readonly ownerOf: (workspaceId: string) => Promise<WorkbenchOwnerScope>;
   readonly kelt: Lazy<KeltIntegration> | undefined;
   readonly authorization: ProductSettingsAuthorization | undefined;
   /** Applications by id, with the addresses last seen. Never stored. */
   readonly applications: Map<string, NamedApplication>;
   /** The running authorisations, by `authorizationKey`. */
-  readonly authorizations: Map<string, Promise<unknown>>;
+  readonly authorizations: Map<string, Promise<ExternalTodoAuthorizationResult>>;
   /** Gets the code and nothing of the failure that could hold an address or a login. */
   readonly reportFailure: (code: string, facts?: string) => void;
 }
@@ -58,6 +64,12 @@ export const authorizationKey = ({ tenantId, workspaceId, actorId, applicationId
 
 export function requireUuid(value: string, code: string): void {
   if (!isUuid(value)) throw new Error(code);
+}
+
+/** The server's own reason, such as a version conflict, or else what was tried. */
+export function problemCode(failure: unknown, fallback: string): string {
+  const code = valueAt(failure, "code");
+  return typeof code === "string" && /^[A-Z][A-Z0-9_]{2,100}$/.test(code) ? code : fallback;
 }
 
 export const messageOf = (failure: unknown): string => (failure instanceof Error ? failure.message : "");

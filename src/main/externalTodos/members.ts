@@ -1,4 +1,8 @@
-import type { OstrelApplication } from "@corvane/assistant-runtime/ostrel-kelt/engine.ts";
+import type {
+  KeltToolResult,
+  OstrelApplication,
+  OstrelLocalProfile,
+} from "@corvane/assistant-runtime/ostrel-kelt/engine.ts";
 import type {
   AutoApprovalActivityPage,
   AutoApprovalAdminMutation,
@@ -25,6 +29,7 @@ import type {
   ExternalTodoWorkflowOperation,
   WorkflowHistoryResult,
 } from "@corvane/client-sdk/externalTodos/workflow.ts";
+import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import type {
   autoApprovalRequests,
@@ -33,6 +38,7 @@ import type {
   unifiedTodoRequests,
 } from "../../shared/externalTodos/requests.ts";
 import type { GroupService } from "../../shared/ipc/contract.ts";
+import type { KeltTurnSelection } from "../agentRuntime/executionHost.ts";
 
 /** What the product-settings service offers for to-dos of other systems, one module for each interface. */
 
@@ -81,12 +87,15 @@ export interface TodoAuthorizationSettings {
   ): Promise<ExternalTodoAuthorizationResult>;
   reopenOstrelAuthorization(workspaceId: string, applicationId: string, actorId: string): Promise<void>;
   prepareOstrelTools(phase: "install" | "repair"): Promise<void>;
-  announceOstrelInstallation(installation: {
-    readonly actorId: string;
-    readonly workspaceId: string;
-    readonly applicationId: string;
-    readonly applicationName: string;
-  }): void;
+  announceOstrelInstallation(installation: OstrelInstallation): void;
+}
+
+/** For whom the vendor's command-line tool is installed. */
+export interface OstrelInstallation {
+  readonly actorId: string;
+  readonly workspaceId: string;
+  readonly applicationId: string;
+  readonly applicationName: string;
 }
 
 export interface TodoAuthorizationTarget {
@@ -106,6 +115,47 @@ export interface CompanionTodoAuthorization {
     settings: TodoAuthorizationSettings,
     target?: TodoAuthorizationTarget,
   ): Promise<ExternalTodoAuthorizationResult>;
+}
+
+/** What the host adds, so that a missing command-line tool can be installed on the way. */
+export interface KeltToolSetup {
+  readonly install: TodoAuthorizationSettings["prepareOstrelTools"];
+  /** Shows the main window that an installation has begun. */
+  readonly announce: (
+    progress: OstrelInstallation & { readonly id: string; readonly status: "installing" },
+  ) => void;
+  /** The companion installs the tool in a conversation, and then authorises the target. */
+  readonly recover: (
+    workspaceId: string,
+    applicationId: string,
+    locale: Locale,
+    target: TodoAuthorizationTarget,
+  ) => Promise<ExternalTodoAuthorizationResult>;
+}
+
+type KeltCallEnd = [
+  locale?: Locale,
+  reauthorize?: () => void | Promise<void>,
+  /** Without it but with a check, nobody sits in front of the call. */
+  selection?: KeltTurnSelection,
+];
+
+/** Kelt's tools for agents. */
+export interface WorkbenchKeltTools {
+  invokeWorkbenchKeltTool(
+    workspaceId: string,
+    actorId: string,
+    name: string,
+    input: ValueRecord,
+    ...end: [...KeltCallEnd, profile?: OstrelLocalProfile]
+  ): Promise<KeltToolResult>;
+  importWorkbenchKeltProfile(
+    workspaceId: string,
+    actorId: string,
+    profile: OstrelLocalProfile,
+    applicationId: string | undefined,
+    ...end: KeltCallEnd
+  ): Promise<KeltToolResult>;
 }
 
 export type TodoAuthorizations = TodoAuthorizationSettings &

@@ -1,6 +1,7 @@
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import type { Lazy } from "../../shared/async/lazy.ts";
 import type { KeltIntegration } from "../externalTodos/core.ts";
+import type { KeltToolSetup } from "../externalTodos/members.ts";
 import type { WorkspaceScope, WorkspaceScopeRules } from "../identity/workspaceScope.ts";
 import { safeDesktopApplicationUrl, type DesktopApplicationEndpoints } from "../shell/endpoints.ts";
 
@@ -17,6 +18,8 @@ export interface ProductSettingsAuthorization extends DesktopApplicationEndpoint
   readonly open: (url: string) => Promise<void>;
   /** Without it, the to-dos of the office platform Kelt are out of reach. */
   readonly kelt?: Lazy<KeltIntegration>;
+  /** Without it, nobody installs the platform's command-line tool. */
+  readonly keltSetup?: KeltToolSetup;
   readonly reportFailure?: (code: string, facts?: string) => void;
 }
 

@@ -1,9 +1,12 @@
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
+import { canUseWorkbenchWorkspace } from "../identity/ownerAccess.ts";
 import { requireWorkspaceAdmin, workspaceScope, type ScopeIdentity } from "../identity/workspaceScope.ts";
 import { unifiedTodoAdministration } from "../externalTodos/administration.ts";
+import { todoAuthorizations } from "../externalTodos/authorizations.ts";
 import { autoApprovals } from "../externalTodos/autoApprovals.ts";
 import type { ExternalTodoCore } from "../externalTodos/core.ts";
 import { externalTodoListings } from "../externalTodos/listings.ts";
+import { workbenchKeltTools } from "../externalTodos/workbenchTools.ts";
 import { externalTodoWorkflow } from "../externalTodos/workflow.ts";
 import { administrationCalls } from "./administrationCalls.ts";
 import { connections } from "./connections.ts";
@@ -37,16 +40,24 @@ export function createDesktopProductSettingsService(
   };
   const todos: ExternalTodoCore = {
     scopeOf: workspaceScope(identity, SETTINGS_SCOPE, client),
+    async ownerOf(workspaceId) {
+      const state = await identity.status();
+      const workspace = state.authenticated && state.workspaces.find(({ id }) => id === workspaceId);
+      if (!workspace || !canUseWorkbenchWorkspace(state, workspaceId)) throw new Error(SETTINGS_SCOPE.denied);
+      return { tenantId: workspace.tenantId, workspaceId, actorId: state.actorId };
+    },
     kelt: authorization?.kelt,
     authorization,
     applications: new Map(),
     authorizations: new Map(),
     reportFailure: (code, facts) => authorization?.reportFailure?.(code, facts),
   };
+  const authorizations = todoAuthorizations(todos);
   return {
     ...administrationCalls(core),
     ...connections(core),
     ...autoApprovals(todos),
+    ...authorizations,
     ...externalTodoListings(todos),
     ...externalTodoWorkflow(todos),
     ...unifiedTodoAdministration(todos),
@@ -54,6 +65,7 @@ export function createDesktopProductSettingsService(
     ...folderConsent(core),
     ...personalPreferences(core),
     ...repositories(core),
+    ...workbenchKeltTools(todos, authorizations),
     ...workspaceFeatures(core),
   };
 }
