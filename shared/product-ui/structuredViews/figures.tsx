@@ -2,14 +2,7 @@ import type { JsonRenderProps } from "@corvane/client-sdk/structuredViews/catalo
 import { cn } from "../components/cn.ts";
 import { ProgressBar } from "../components/feedback/ProgressBar.tsx";
 import { useFormat } from "../i18n/useTranslate.ts";
-
-const TONE_INKS = {
-  neutral: "text-ink",
-  blue: "text-accent-ink",
-  green: "text-success-ink",
-  amber: "text-warning-ink",
-  red: "text-danger-ink",
-};
+import { toneInk } from "./tones.ts";
 
 export function MetricStrip({ items }: JsonRenderProps<"MetricStrip">) {
   const format = useFormat();
@@ -19,7 +12,7 @@ export function MetricStrip({ items }: JsonRenderProps<"MetricStrip">) {
         <div key={index} data-tone={tone}>
           <dt className="jr-demo-group-label text-sm text-muted">{label}</dt>
           <dd>
-            <strong className={cn("block text-xl font-semibold tabular-nums", tone && TONE_INKS[tone])}>
+            <strong className={cn("block text-xl font-semibold tabular-nums", toneInk(tone, ""))}>
               {format.number(value)}
               {typeof total === "number" && `/${format.number(total)}`}
               {suffix}
@@ -41,7 +34,12 @@ export function Metric({ label, value, suffix, detail, tone, variant }: JsonRend
       className={cn("jr-demo-metric grid", variant === "card" && "rounded-lg bg-canvas p-3")}
     >
       <span className="jr-demo-muted text-sm text-muted">{label}</span>
-      <span className={cn("cvn-type-metric text-2xl font-semibold tabular-nums", TONE_INKS[tone ?? "blue"])}>
+      <span
+        className={cn(
+          "cvn-type-metric text-2xl font-semibold tabular-nums",
+          toneInk(tone, "text-accent-ink"),
+        )}
+      >
         {format.number(value)}
         {suffix}
       </span>

@@ -1,0 +1,135 @@
+import * as z from "zod/mini";
+import { createOperationClient } from "../../controlPlane/client.ts";
+import {
+  todayBriefExecutionOperations,
+  type TodayBriefExecutionCommand,
+  type TodayBriefExecutionState,
+} from "../../controlPlane/operations/todayBriefExecutions.ts";
+import { failureChain, failureField } from "../../errors/failures.ts";
+import { boundedString } from "../../validation/schemas.ts";
+import { parseJson, valueAt } from "../../validation/values.ts";
+import { classifyTodayBriefFailure, type TodayBriefFailure } from "../briefFailure.ts";
+
+/** Names the run of one edition and proves that this desktop is the one that composes it. */
+export const briefExecutionRefSchema = z.lazy(() =>
+  z.strictObject({ id: boundedString(100, 1), leaseToken: boundedString(200, 1) }),
+);
+export type TodayBriefExecutionRef = z.infer<typeof briefExecutionRefSchema>;
+
+/** The run of one edition, which the control plane records: whoever continues it pays for no finished stage again. */
+export interface TodayBriefExecution {
+  readonly ref: TodayBriefExecutionRef;
+  /** As of the last update. */
+  readonly state: TodayBriefExecutionState;
+  /** Records the command. Fails with TODAY_BRIEF_LEASE_LOST once another desktop composes the edition. */
+  readonly update: (command: TodayBriefExecutionCommand) => Promise<TodayBriefExecutionState>;
+}
+
+export interface TodayBriefExecutionClient extends TodayBriefExecution {
+  /** For every request under the execution: keeps the lease while it runs, and ends it with the execution. */
+  readonly fetch: typeof fetch;
+  /** Aborted when the member stops the brief or the lease is lost. */
+  readonly signal: AbortSignal;
+}
+
+export interface TodayBriefExecutionOptions {
+  readonly baseUrl: string;
+  readonly workspaceId: string;
+  readonly ref: TodayBriefExecutionRef;
+  readonly surface: string;
+  readonly fetch?: typeof fetch | undefined;
+  /** Called for each request, since a brief may outlast a token. */
+  readonly bearer: () => Promise<string>;
+}
+
+const RENEW_MS = 5000;
+
+const isLeaseLost = (failure: unknown) =>
+  failureChain(failure).some((each) => failureField(each, "code") === "TODAY_BRIEF_LEASE_LOST");
+
+export async function createTodayBriefExecutionClient({
+  baseUrl,
+  workspaceId,
+  ref,
+  surface,
+  bearer,
+  fetch: send = globalThis.fetch,
+}: TodayBriefExecutionOptions): Promise<TodayBriefExecutionClient> {
+  const api = createOperationClient(todayBriefExecutionOperations, { baseUrl, surface, fetch: send });
+  const ended = new AbortController();
+  let state = await api.getTodayBriefExecutionV1(workspaceId, ref.id, ref.leaseToken, await bearer());
+
+  async function update(command: TodayBriefExecutionCommand): Promise<TodayBriefExecutionState> {
+    ended.signal.throwIfAborted();
+    try {
+      const progress = await api.updateTodayBriefExecutionV1(
+        workspaceId,
+        ref.id,
+        ref.leaseToken,
+        command,
+        await bearer(),
+      );
+      // Checkpoints are long: the response leaves them out.
+      const { checkpoints } = state;
+      state = {
+        ...progress,
+        checkpoints:
+          command.action === "checkpoint"
+            ? { ...checkpoints, [command.stage]: { signature: command.signature, value: command.value } }
+            : checkpoints,
+      };
+    } catch (failure) {
+      if (isLeaseLost(failure)) ended.abort(failure);
+      throw failure;
+    }
+    if (state.status === "cancelled") {
+      ended.abort(new DOMException("The brief was stopped.", "AbortError"));
+      ended.signal.throwIfAborted();
+    }
+    return state;
+  }
+
+  return {
+    ref,
+    get state() {
+      return state;
+    },
+    update,
+    signal: ended.signal,
+    async fetch(input, init) {
+      // A model may think for minutes. A lost connection is no reason to give its answer up.
+      const renewal = setInterval(() => void update({ action: "renew" }).catch(() => {}), RENEW_MS);
+      try {
+        const signal = init?.signal ? AbortSignal.any([init.signal, ended.signal]) : ended.signal;
+        return await send(input, { ...init, signal });
+      } finally {
+        clearInterval(renewal);
+      }
+    },
+  };
+}
+
+/** The failure that a response reports, whether the control plane or a model's provider has refused. */
+export async function readTodayBriefHttpFailure(response: Response): Promise<TodayBriefFailure> {
+  const body = parseJson(await response.text().catch(() => ""));
+  const code = valueAt(body, "error", "code") ?? valueAt(body, "code");
+  const seconds = Number(response.headers.get("retry-after") ?? NaN);
+  return classifyTodayBriefFailure({
+    code: typeof code === "string" ? code : `CONTROL_PLANE_HTTP_${response.status}`,
+    status: response.status,
+    details: valueAt(body, "details"),
+    ...(Number.isFinite(seconds) && { retryAfterMs: seconds * 1000 }),
+  });
+}
+
+/** Puts a failure on the execution's record and returns it as recorded. */
+export async function recordTodayBriefFailure(
+  execution: TodayBriefExecution,
+  failure: unknown,
+  defaultStage?: string,
+): Promise<TodayBriefFailure> {
+  const classified = classifyTodayBriefFailure(failure, defaultStage);
+  const { code, stage, details } = classified;
+  await execution.update({ action: "failure", stage, failure: { code, details: { ...details } } });
+  return classified;
+}
