@@ -74,8 +74,8 @@ export interface TodayCompanionSource {
   readonly loadPolicy: () => Promise<TodayBriefSchedule>;
   readonly savePolicy: (schedule: TodayBriefSchedule) => Promise<TodayBriefSchedule>;
   readonly systemNotifications: TodayNoticePermissions;
-  /** A moment that has been read need not be announced any more. */
-  readonly readMomentMessage: (postId: string) => Promise<unknown>;
+  /** Moments that have been read need not be announced any more. */
+  readonly readMomentMessages: (postIds: readonly string[]) => Promise<unknown>;
   readonly onChanged: InvalidationSource;
 }
 

@@ -5,7 +5,7 @@ import Heart from "lucide-react/icons/heart";
 import MessageCircle from "lucide-react/icons/message-circle";
 import Quote from "lucide-react/icons/quote";
 import SquareCheckBig from "lucide-react/icons/square-check-big";
-import { useEffect, useEffectEvent, useState } from "react";
+import { useEffect, useEffectEvent, useState, type KeyboardEvent } from "react";
 import { Button, type ButtonProps } from "../../components/buttons/Button.tsx";
 import { TextButton } from "../../components/buttons/TextButton.tsx";
 import { cn } from "../../components/cn.ts";
@@ -100,6 +100,13 @@ export function MomentPost({ post, source, isRequested = false, onSeen, onOpen }
     if (isRequested) ref.current?.scrollIntoView({ block: "nearest" });
   }, [isRequested, ref]);
 
+  function onKeyDown(event: KeyboardEvent<HTMLElement>): void {
+    if (event.target !== event.currentTarget) return;
+    if (event.key === " ") toggle("evidence");
+    else if (event.key === "Enter" && sources[0]) source.openSource(sources[0]);
+    else return;
+    event.preventDefault();
+  }
   const toggle = (next: Panel) => setPanel(panel === next ? undefined : next);
   return (
     <article
@@ -108,6 +115,7 @@ export function MomentPost({ post, source, isRequested = false, onSeen, onOpen }
       data-slot="moment"
       data-home-item=""
       aria-label={t("todayMoments.post", { name: publisher.name })}
+      onKeyDown={onKeyDown}
       className={cn(
         "flex gap-3 rounded-sm py-5 outline-none focus-visible:outline-2",
         isRequested && "-mx-3 rounded-lg bg-accent-soft px-3",

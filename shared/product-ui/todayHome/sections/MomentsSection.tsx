@@ -5,7 +5,7 @@ import {
 } from "@corvane/client-sdk/todayHome/moments/feed.ts";
 import ImageIcon from "lucide-react/icons/image";
 import RefreshCw from "lucide-react/icons/refresh-cw";
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
@@ -43,16 +43,23 @@ const PostSkeleton = () => (
   </div>
 );
 
-/** Each moment that came into view is read, once. */
-function useReading({ unreadCount, markRead }: MomentsSource): (postId: string) => void {
+/** What has come into view is read, once there is something unread. */
+function useReading({ unreadCount = 0, markRead }: MomentsSource): (postId: string) => void {
   const { companionSource } = useTodayHome();
-  const [read] = useState(() => new Set<string>());
+  const [seen] = useState(() => new Set<string>());
+  const readSeen = useStableCallback(() => {
+    if (unreadCount === 0 || seen.size === 0) return;
+    const postIds = [...seen];
+    seen.clear();
+    // They stay unread until the next visit if this fails.
+    for (const postId of postIds) markRead(postId).catch(() => undefined);
+    companionSource?.readMomentMessages(postIds).catch(() => undefined);
+  });
+  useEffect(() => readSeen(), [readSeen, unreadCount]);
   return useStableCallback((postId: string) => {
-    if (read.has(postId) || !unreadCount) return;
-    read.add(postId);
-    // It stays unread until the next visit if this fails.
-    markRead(postId).catch(() => undefined);
-    companionSource?.readMomentMessage(postId).catch(() => undefined);
+    seen.add(postId);
+    // All that come into view together are read together.
+    queueMicrotask(readSeen);
   });
 }
 

@@ -1,3 +1,4 @@
+import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import type { TodayCompanionSource } from "@corvane/product-ui/todayHome/types.ts";
 import { useMemo } from "react";
@@ -21,10 +22,11 @@ export function useCompanionSource(): TodayCompanionSource {
         categoryLabel: t("todayHome.proactiveMessages"),
         deliverMoment: productSettings.deliverTodayMomentNotification,
       }),
-      async readMomentMessage(postId) {
+      async readMomentMessages(postIds) {
         const { items } = await productSettings.listTodayCompanionMessages(1, MESSAGES);
         for (const { id, read, sourceRef } of items)
-          if (!read && sourceRef?.["postId"] === postId) await productSettings.readTodayCompanionMessage(id);
+          if (!read && isOneOf(sourceRef?.["postId"], postIds))
+            await productSettings.readTodayCompanionMessage(id);
       },
       onChanged: onTodayChange("settings"),
     }),
