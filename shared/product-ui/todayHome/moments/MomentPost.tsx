@@ -28,8 +28,6 @@ import { useWasSeen } from "./useWasSeen.ts";
 interface MomentPostProps {
   readonly post: TodayMomentsPost;
   readonly source: MomentsSource;
-  /** It was asked for, as by a notification. */
-  readonly isRequested?: boolean;
   readonly onSeen: (postId: string) => void;
   readonly onOpen: (postId: string) => void;
 }
@@ -76,7 +74,7 @@ function Body({ post, source }: Pick<MomentPostProps, "post" | "source">) {
 type Panel = "evidence" | "task" | "correction";
 
 /** A post with everything that hangs below it. */
-export function MomentPost({ post, source, isRequested = false, onSeen, onOpen }: MomentPostProps) {
+export function MomentPost({ post, source, onSeen, onOpen }: MomentPostProps) {
   const t = useTranslate();
   const { id, publisher, publishedAt, sources, commentCount, following, suppressed } = post;
   const [ref, wasSeen] = useWasSeen<HTMLElement>();
@@ -96,9 +94,6 @@ export function MomentPost({ post, source, isRequested = false, onSeen, onOpen }
   useEffect(() => {
     if (wasSeen) noteSeen();
   }, [wasSeen]);
-  useEffect(() => {
-    if (isRequested) ref.current?.scrollIntoView({ block: "nearest" });
-  }, [isRequested, ref]);
 
   function onKeyDown(event: KeyboardEvent<HTMLElement>): void {
     if (event.target !== event.currentTarget) return;
@@ -118,7 +113,6 @@ export function MomentPost({ post, source, isRequested = false, onSeen, onOpen }
       onKeyDown={onKeyDown}
       className={cn(
         "flex gap-3 rounded-sm py-5 outline-none focus-visible:outline-2",
-        isRequested && "-mx-3 rounded-lg bg-accent-soft px-3",
         suppressed && "opacity-70",
       )}
     >

@@ -35,9 +35,16 @@ export function MomentThread({ post: { id }, source, wanted, onOpen }: MomentThr
     load: async () => (await source.loadContinuity(id, { page: 1, pageSize: 10 })).items,
   }).data;
   if (!links?.length) return undefined;
+  // A correction says more than that one has followed the other.
+  const corrected = new Set(
+    links.flatMap(({ relationType, relatedPost }) => (relationType === "CORRECTION" ? [relatedPost.id] : [])),
+  );
+  const shown = links.filter(
+    ({ relationType, relatedPost }) => relationType === "CORRECTION" || !corrected.has(relatedPost.id),
+  );
   return (
     <ul data-slot="moment-thread" className="mt-2 border-l-2 border-line pl-3 text-sm">
-      {links.map(({ id: linkId, relationType, previousPostId, relatedPost, reason }) => {
+      {shown.map(({ id: linkId, relationType, previousPostId, relatedPost, reason }) => {
         const isLater = previousPostId === id;
         const isCorrection = relationType === "CORRECTION";
         const direction = isLater ? "later" : "earlier";

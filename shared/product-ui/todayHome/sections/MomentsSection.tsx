@@ -3,6 +3,7 @@ import {
   type TodayMomentsPage,
   type TodayMomentView,
 } from "@corvane/client-sdk/todayHome/moments/feed.ts";
+import ArrowLeft from "lucide-react/icons/arrow-left";
 import ImageIcon from "lucide-react/icons/image";
 import RefreshCw from "lucide-react/icons/refresh-cw";
 import { useEffect, useState } from "react";
@@ -85,11 +86,11 @@ function RequestedPost({
   });
   return (
     <div className="py-2">
-      <Button tone="ghost" size="compact" className="-ml-2 text-muted" onClick={onClose}>
+      <Button tone="ghost" size="compact" icon={ArrowLeft} className="-ml-2 text-muted" onClick={onClose}>
         {t("todayMoments.allPosts")}
       </Button>
       <AsyncView query={post} errors={ERRORS} skeleton={<PostSkeleton />}>
-        {(shown) => <MomentPost isRequested post={shown} source={source} onSeen={onSeen} onOpen={onOpen} />}
+        {(shown) => <MomentPost post={shown} source={source} onSeen={onSeen} onOpen={onOpen} />}
       </AsyncView>
     </div>
   );
