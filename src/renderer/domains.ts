@@ -11,6 +11,7 @@ export { governanceDomain } from "./governance/domain.ts";
 export { groupChatsDomain } from "./groupChats/domain.ts";
 export { guideDomain } from "./guide/domain.ts";
 export { inboxDomain } from "./inbox/domain.ts";
+export { knowledgeDomain } from "./knowledge/domain.ts";
 export { meetingsDomain } from "./meetings/domain.ts";
 export { membershipsDomain } from "./memberships/domain.ts";
 export { modelProvidersDomain } from "./modelProviders/domain.ts";

@@ -73,6 +73,7 @@ export * from "./jsonDemo.ts";
 export * from "./jsonRender.ts";
 export * from "./knowledgeCapture.ts";
 export * from "./knowledgeCenter.ts";
+export * from "./knowledgeDocuments.ts";
 export * from "./knowledgeErrors.ts";
 export * from "./knowledgeNotices.ts";
 export * from "./login.ts";

@@ -1,0 +1,74 @@
+import {
+  KNOWLEDGE_TABS,
+  knowledgePlace,
+  knowledgeTabRoute,
+  type KnowledgeTab,
+} from "@corvane/client-sdk/knowledge/places.ts";
+import { lazy, Suspense, useEffect, useRef, type FunctionComponent } from "react";
+import { LoadingState } from "../components/feedback/AsyncView.tsx";
+import { Page, PageHeader } from "../components/layout/Page.tsx";
+import { Tabs } from "../components/layout/Tabs.tsx";
+import { useTranslate } from "../i18n/useTranslate.ts";
+import { useKnowledge, useKnowledgeBootstrap } from "./context.ts";
+
+const DocumentPage = lazy(async () => ({
+  default: (await import("./document/DocumentPage.tsx")).DocumentPage,
+}));
+
+/** The content of each tab. Its code loads when it is first shown. */
+const tabs: Readonly<Record<KnowledgeTab, FunctionComponent>> = {
+  search: lazy(async () => ({ default: (await import("./search/SearchTab.tsx")).SearchTab })),
+  libraries: lazy(async () => ({ default: (await import("./libraries/LibrariesTab.tsx")).LibrariesTab })),
+  personal: lazy(async () => ({ default: (await import("./personal/PersonalTab.tsx")).PersonalTab })),
+  collaborations: lazy(async () => ({ default: (await import("./sharing/SharedTab.tsx")).SharedTab })),
+  reviews: lazy(async () => ({ default: (await import("./reviews/ReviewsTab.tsx")).ReviewsTab })),
+};
+
+function TabbedPage({ tab }: { readonly tab: KnowledgeTab }) {
+  const t = useTranslate();
+  const { route, navigate } = useKnowledge();
+  const { data: bootstrap } = useKnowledgeBootstrap();
+  // Each tab comes back as it was left.
+  const lastRoutes = useRef<{ [Tab in KnowledgeTab]?: string }>({});
+  useEffect(() => {
+    lastRoutes.current[tab] = route;
+  }, [tab, route]);
+
+  const Content = tabs[tab];
+  const reviews = bootstrap?.pendingReviews ?? 0;
+  const shown = KNOWLEDGE_TABS.filter(
+    (each) => each !== "reviews" || each === tab || bootstrap?.capabilities.review || reviews > 0,
+  );
+  return (
+    <Page>
+      <PageHeader title={t("knowledgeCenter.title")} />
+      <Tabs
+        aria-label={t("knowledgeCenter.title")}
+        value={tab}
+        onValueChange={(next) => navigate(lastRoutes.current[next] ?? knowledgeTabRoute(next))}
+        tabs={shown.map((value) => ({
+          value,
+          label: t(`knowledgeCenter.tab.${value}`),
+          count: value === "reviews" && reviews > 0 ? reviews : undefined,
+        }))}
+      >
+        <Suspense fallback={<LoadingState />}>
+          <Content />
+        </Suspense>
+      </Tabs>
+    </Page>
+  );
+}
+
+/** Everything below "/knowledge". */
+export function ProductKnowledgeCenterPage() {
+  const { route } = useKnowledge();
+  const place = knowledgePlace(route);
+  if (place.view === "document")
+    return (
+      <Suspense fallback={<LoadingState />}>
+        <DocumentPage key={place.id} id={place.id} isEditing={place.isEditing} />
+      </Suspense>
+    );
+  return <TabbedPage tab={KNOWLEDGE_TABS.find((tab) => tab === place.view) ?? "search"} />;
+}

@@ -1,0 +1,58 @@
+import type { KnowledgeCenterClient } from "@corvane/client-sdk/knowledge/client.ts";
+import { isKnowledgeProcessing } from "@corvane/client-sdk/knowledge/documentState.ts";
+import type { KnowledgeBootstrap } from "@corvane/client-sdk/knowledge/records.ts";
+import { createContext, use, useState } from "react";
+import type { InvalidationSource } from "../data/invalidation.ts";
+import { useQuery, type Query } from "../data/useQuery.ts";
+
+/** The key prefix of everything that is read from the knowledge centre. */
+export const KNOWLEDGE = "knowledge";
+const PROCESSING_POLL_MS = 3000;
+
+/** What every part of the knowledge centre's screens needs. */
+export interface KnowledgeCenter {
+  readonly client: KnowledgeCenterClient;
+  /** The page's own, with its filters. */
+  readonly route: string;
+  readonly navigate: (route: string) => void;
+  /** Shows a document in a tab of its own. */
+  readonly openDocument: (route: string, title: string) => void;
+  /** Signals that documents, folders or libraries may have changed. */
+  readonly changes: InvalidationSource;
+}
+
+export const KnowledgeContext = createContext<KnowledgeCenter | undefined>(undefined);
+
+export function useKnowledge(): KnowledgeCenter {
+  const knowledge = use(KnowledgeContext);
+  if (!knowledge) throw new Error("KNOWLEDGE_CENTER_MISSING");
+  return knowledge;
+}
+
+interface KnowledgeQueryOptions<Data> {
+  /** Without the prefix. */
+  readonly key: readonly unknown[];
+  readonly load: (client: KnowledgeCenterClient) => Promise<Data>;
+  readonly enabled?: boolean;
+  readonly keepPrevious?: boolean;
+}
+
+/** Stays current, and is read every few seconds while the server still works on what it shows. */
+export function useKnowledgeQuery<Data>({ key, load, ...options }: KnowledgeQueryOptions<Data>): Query<Data> {
+  const { client, changes } = useKnowledge();
+  const [isProcessing, setProcessing] = useState(false);
+  const query = useQuery({
+    key: [KNOWLEDGE, ...key],
+    load: () => load(client),
+    invalidateOn: [changes],
+    pollMs: isProcessing && PROCESSING_POLL_MS,
+    ...options,
+  });
+  const isStillProcessing = query.error === undefined && isKnowledgeProcessing(query.data);
+  if (isStillProcessing !== isProcessing) setProcessing(isStillProcessing);
+  return query;
+}
+
+/** What the member may do here, and the workspace's limits. */
+export const useKnowledgeBootstrap = (): Query<KnowledgeBootstrap> =>
+  useKnowledgeQuery({ key: ["bootstrap"], load: ({ api }) => api.getKnowledgeBootstrap() });

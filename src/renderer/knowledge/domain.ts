@@ -1,0 +1,7 @@
+import { pageDomain } from "../routes/pageDomain.ts";
+
+export const knowledgeDomain = pageDomain({
+  pages: {
+    knowledge: async () => (await import("./DesktopKnowledgeCenterPage.tsx")).DesktopKnowledgeCenterPage,
+  },
+});
