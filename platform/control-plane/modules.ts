@@ -68,6 +68,7 @@ export { sandboxExecutions } from "./cloud/executions/sandboxExecutions.ts";
 export { skillHub } from "./skills/hub.ts";
 export { skills } from "./skills/skills.ts";
 export { squads } from "./squads/squads.ts";
+export { todayBriefs } from "./todayHome/briefs/briefs.ts";
 export { todayHome } from "./todayHome/todayHome.ts";
 export { todayMoments } from "./todayHome/moments/moments.ts";
 export { triggers } from "./triggers/triggers.ts";

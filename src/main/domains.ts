@@ -38,6 +38,7 @@ export { shellRows } from "./shell/requests.ts";
 export { skillsRows } from "./skills/requests.ts";
 export { squadsRows } from "./squads/requests.ts";
 export { tabsRows } from "./tabs/requests.ts";
+export { todayBriefsRows } from "./todayHome/brief/requests.ts";
 export { todayInsightsRows, todayRecordsRows } from "./todayHome/requests.ts";
 export { todayMomentsRows } from "./todayHome/moments/requests.ts";
 export { updatesRows } from "./updates/requests.ts";

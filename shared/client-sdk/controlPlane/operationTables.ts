@@ -52,6 +52,8 @@ export { runnerDeviceOperations } from "./operations/runnerDevices.ts";
 export { runtimeOperations } from "./operations/runtimes.ts";
 export { skillHubOperations, skillOperations } from "./operations/skills.ts";
 export { squadOperations } from "./operations/squads.ts";
+export { todayBriefExecutionOperations } from "./operations/todayBriefExecutions.ts";
+export { todayBriefOperations } from "./operations/todayBriefs.ts";
 export { todayHomeOperations } from "./operations/todayHome.ts";
 export { todayMomentsOperations } from "./operations/todayMoments.ts";
 export { usageOperations } from "./operations/usage.ts";

@@ -6,6 +6,7 @@ import { requireService } from "../../main/requestRows.ts";
 import { workbenchPorts } from "../workbench/ports.ts";
 import { todayHomeTools } from "./tokens.ts";
 import type { StartStep } from "../lifecycle/host.ts";
+import { todayBriefs } from "./briefs/start.ts";
 import { todayMoments } from "./moments.ts";
 
 export const todayHome: StartStep = {
@@ -67,5 +68,6 @@ export const todayHome: StartStep = {
       });
     });
     host.services.todayMoments = todayMoments(host);
+    host.services.todayBriefs = todayBriefs(host);
   },
 };

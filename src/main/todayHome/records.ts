@@ -5,6 +5,10 @@ import {
   type TodayBriefBatch,
 } from "@corvane/client-sdk/todayHome/briefBatches.ts";
 import {
+  executeTodayBriefEditionCall,
+  parseTodayBriefEditionCall,
+} from "@corvane/client-sdk/todayHome/brief/editions.ts";
+import {
   parseTodayCompanionMessages,
   type TodayCompanionMessagePage,
 } from "@corvane/client-sdk/todayHome/companionMessages.ts";
@@ -176,6 +180,15 @@ export function createDesktopTodayRecordsService(client: ControlPlaneClient, ide
     async deleteTodayReminder(workspaceId: string, id: string, version: number): Promise<void> {
       const { api } = await scopeOf(workspaceId);
       await api.deleteTodayReminderV1(id, tagOf(version));
+    },
+
+    async todayBriefEdition(workspaceId: string, value: unknown): Promise<unknown> {
+      const call = parseTodayBriefEditionCall(value);
+      const { bearer } = await scopeOfActor(
+        workspaceId,
+        call.operation === "agent-history" ? call.actorId : undefined,
+      );
+      return executeTodayBriefEditionCall(client, workspaceId, bearer, call);
     },
 
     async listTodayBriefBatches(workspaceId: string, locale: string): Promise<readonly TodayBriefBatch[]> {

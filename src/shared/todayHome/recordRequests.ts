@@ -1,4 +1,5 @@
 import type { TodayBriefBatch } from "@corvane/client-sdk/todayHome/briefBatches.ts";
+import type { TodayBriefEditionCall } from "@corvane/client-sdk/todayHome/brief/editions.ts";
 import type { TodayCompanionMessagePage } from "@corvane/client-sdk/todayHome/companionMessages.ts";
 import type {
   TodayReminder,
@@ -59,6 +60,8 @@ export const todayRecordsRequests = requestGroup("productSettings", {
     mutation,
   ).returns<TodayReminder>(),
   deleteTodayReminder: request(workspaceId, text("id"), integer("version")),
+  /** What comes back depends on the call: use `todayBriefEditionPort`. */
+  todayBriefEdition: request(workspaceId, unchecked<TodayBriefEditionCall>("call")).returns<unknown>(),
   listTodayBriefBatches: request(workspaceId, text("locale")).returns<readonly TodayBriefBatch[]>(),
   saveTodayBriefBatch: request(workspaceId, text("locale"), unchecked<TodayBriefBatch>("batch")),
   listTodayCompanionMessages: request(workspaceId, ...page).returns<TodayCompanionMessagePage>(),

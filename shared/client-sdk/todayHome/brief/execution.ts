@@ -1,4 +1,3 @@
-import * as z from "zod/mini";
 import { createOperationClient } from "../../controlPlane/client.ts";
 import {
   todayBriefExecutionOperations,
@@ -6,15 +5,11 @@ import {
   type TodayBriefExecutionState,
 } from "../../controlPlane/operations/todayBriefExecutions.ts";
 import { failureChain, failureField } from "../../errors/failures.ts";
-import { boundedString } from "../../validation/schemas.ts";
 import { parseJson, valueAt } from "../../validation/values.ts";
 import { classifyTodayBriefFailure, type TodayBriefFailure } from "../briefFailure.ts";
+import type { TodayBriefExecutionRef } from "./executionRef.ts";
 
-/** Names the run of one edition and proves that this desktop is the one that composes it. */
-export const briefExecutionRefSchema = z.lazy(() =>
-  z.strictObject({ id: boundedString(100, 1), leaseToken: boundedString(200, 1) }),
-);
-export type TodayBriefExecutionRef = z.infer<typeof briefExecutionRefSchema>;
+export type { TodayBriefExecutionRef } from "./executionRef.ts";
 
 /** The run of one edition, which the control plane records: whoever continues it pays for no finished stage again. */
 export interface TodayBriefExecution {

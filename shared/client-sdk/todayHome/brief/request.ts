@@ -4,7 +4,7 @@ import type { Schema } from "../../validation/parse.ts";
 import { boundedString, count, list, timestamp } from "../../validation/schemas.ts";
 import { present } from "../../validation/values.ts";
 import { BRIEF_EDITIONS } from "../briefBatches.ts";
-import { briefExecutionRefSchema } from "./execution.ts";
+import { briefExecutionRefSchema } from "./executionRef.ts";
 import { briefFactSchema, groundedTodayBriefFacts, MAX_BRIEF_FACTS, type TodayBriefFacts } from "./facts.ts";
 import { briefMaterialsSchema, type TodayBriefMaterials } from "./materials.ts";
 import { briefRequestFailure } from "./requestFailure.ts";

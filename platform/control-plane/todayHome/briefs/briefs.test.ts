@@ -1,0 +1,115 @@
+import type { TodayBriefExecutionOpening } from "@corvane/client-sdk/todayHome/brief/editions.ts";
+import { expect, test } from "vitest";
+import { startTestWorkspace } from "../../testing/controlPlane.ts";
+
+const MINUTE = 60_000;
+
+async function setUp() {
+  const { client, scope, wait } = await startTestWorkspace();
+  const { workspaceId, accessToken: token } = scope;
+  const opening = { kind: "morning", localDate: "2026-05-04", locale: "en-US", desktopId: "one" } as const;
+  type Opened = Extract<Awaited<ReturnType<typeof client.openTodayBriefExecutionV1>>, { outcome: "opened" }>;
+  const open = (change: Partial<TodayBriefExecutionOpening> = {}) =>
+    client.openTodayBriefExecutionV1(workspaceId, { ...opening, ...change }, token);
+  return {
+    client,
+    workspaceId,
+    token,
+    wait,
+    open,
+    opened: async (change?: Partial<TodayBriefExecutionOpening>) => (await open(change)) as Opened,
+    update: (
+      { id, leaseToken }: Opened["ref"],
+      command: Parameters<typeof client.updateTodayBriefExecutionV1>[3],
+    ) => client.updateTodayBriefExecutionV1(workspaceId, id, leaseToken, command, token),
+  };
+}
+
+test("an edition is composed on one desktop at a time, and goes on from its last checkpoint", async () => {
+  const { open, opened, update, wait } = await setUp();
+  const checkpoint = { action: "checkpoint", stage: "draft", signature: "s", value: { cards: [1] } } as const;
+  const first = await opened();
+  await update(first.ref, checkpoint);
+
+  expect(await open({ desktopId: "two" })).toMatchObject({ outcome: "busy" });
+  // A restarted desktop needn't wait for its own lease.
+  const again = await opened();
+  expect(again.state.checkpoints).toEqual({ draft: { signature: "s", value: { cards: [1] } } });
+  await expect(update(first.ref, checkpoint)).rejects.toMatchObject({
+    status: 409,
+    code: "TODAY_BRIEF_LEASE_LOST",
+  });
+
+  wait(MINUTE - 1);
+  await update(again.ref, { action: "renew" });
+  wait(MINUTE - 1);
+  expect(await open({ desktopId: "two" })).toMatchObject({ outcome: "busy" });
+  wait(1);
+  const taken = await opened({ desktopId: "two" });
+  expect(taken.state.checkpoints).toHaveProperty("draft");
+  await expect(update(again.ref, { action: "renew" })).rejects.toMatchObject({
+    code: "TODAY_BRIEF_LEASE_LOST",
+  });
+});
+
+test("a stopped edition stays so until its member goes on, and attempts have a limit", async () => {
+  const { open, opened, update } = await setUp();
+  const { ref, state } = await opened();
+  await update(ref, { action: "checkpoint", stage: "draft", signature: "s", value: 1 });
+  await update(ref, { action: "finish", status: "cancelled" });
+  // The host may still be at a stage: it learns that the brief has been stopped, and stores nothing.
+  const late = await update(ref, { action: "checkpoint", stage: "draft", signature: "s", value: 2 });
+  expect(late.status).toBe("cancelled");
+  expect(await open()).toEqual({ outcome: "ended", status: "cancelled" });
+
+  const resumed = await opened({ mode: "resume" });
+  expect(resumed.state).toMatchObject({ attempts: 2, checkpoints: { draft: { value: 1 } } });
+  for (let attempt = 3; attempt <= 3 + state.limits.maximumAttempts; attempt += 1)
+    await update(resumed.ref, { action: "next-attempt" });
+  await expect(update(resumed.ref, { action: "next-attempt" })).rejects.toMatchObject({
+    code: "BUDGET_EXHAUSTED",
+  });
+  expect((await opened({ mode: "restart" })).state).toMatchObject({ attempts: 1, checkpoints: {} });
+});
+
+test("one desktop announces a finished edition; another one may when it could not", async () => {
+  const { client, workspaceId, token, wait, opened, update } = await setUp();
+  const claim = () => client.claimTodayBriefNoticeV1(workspaceId, token);
+  const { ref } = await opened();
+  await update(ref, { action: "finish", status: "completed" });
+  await update(ref, { action: "finish", status: "completed" });
+
+  const notice = await claim();
+  expect(notice).toMatchObject({ kind: "morning", localDate: "2026-05-04" });
+  expect(await claim()).toEqual({});
+  const acknowledge = ({ id, leaseToken }: typeof notice, delivered: boolean) =>
+    client.acknowledgeTodayBriefNoticeV1(
+      workspaceId,
+      id as string,
+      { leaseToken: leaseToken as string, delivered },
+      token,
+    );
+  await acknowledge(notice, false);
+  wait(MINUTE);
+  const second = await claim();
+  // Too late: the lease is no longer its own.
+  await acknowledge(notice, true);
+  await acknowledge(second, true);
+  wait(MINUTE);
+  expect(await claim()).toEqual({});
+});
+
+test("conversations of other agents are stored only under the consent that they were read under", async () => {
+  const { client, workspaceId, token } = await setUp();
+  const sync = (version: number) =>
+    client.syncBriefAgentHistoryV1(workspaceId, { version, conversations: '["one"]' }, token);
+  const allow = (enabled: boolean, version: number) =>
+    client.updateBriefAgentHistoryV1(workspaceId, `"${version}"`, { enabled }, token);
+
+  expect(await sync(0)).toEqual({ enabled: false, version: 0, conversations: "[]" });
+  await allow(true, 0);
+  expect(await sync(1)).toEqual({ enabled: true, version: 1, conversations: '["one"]' });
+  await allow(false, 1);
+  expect(await allow(true, 2)).toEqual({ enabled: true, version: 3, conversations: "[]" });
+  expect(await sync(1)).toMatchObject({ version: 3, conversations: "[]" });
+});

@@ -1,0 +1,24 @@
+import type { ExternalTodoWorkflowDetail } from "../../../externalTodos/workflow.ts";
+
+const MAX_SUMMARY = 1200;
+const MAX_VALUE = 160;
+const MAX_ROWS = 5;
+
+const oneLine = (text: string) => text.replace(/\s+/g, " ").trim().slice(0, MAX_VALUE).toWellFormed();
+
+/** The filled fields of a to-do's form, one a line. Pictures and files say nothing without being opened. */
+export function todayBriefTodoFormSummary({ form }: Pick<ExternalTodoWorkflowDetail, "form">): string {
+  if (!form) return "";
+  const fields = form.fields
+    .filter(({ type, value }) => type !== "IMAGES" && type !== "FILES" && value.trim() !== "")
+    .map(({ label, value }) => `${oneLine(label)}: ${oneLine(value)}`);
+  const tables = form.tables.flatMap(({ label, columns, rows }) =>
+    rows.slice(0, MAX_ROWS).map((row) => {
+      const cells = columns.flatMap((column, index) =>
+        row[index]?.trim() ? `${oneLine(column.label)} ${oneLine(row[index])}` : [],
+      );
+      return `${oneLine(label)}: ${cells.join(", ")}`;
+    }),
+  );
+  return [...fields, ...tables].join("\n").slice(0, MAX_SUMMARY).toWellFormed();
+}

@@ -1,0 +1,40 @@
+import { requireService } from "../../../main/requestRows.ts";
+import type { DesktopTodayBriefService } from "../../../main/todayHome/brief/core.ts";
+import { lazy, type Lazy } from "../../../shared/async/lazy.ts";
+import { desktopTelemetryConfiguration, recordDesktopError } from "../../diagnostics/log.ts";
+import { companionMemoryService } from "../../digitalCompanion/start.ts";
+import { desktopAuth } from "../../identity/authRuntime.ts";
+import type { DesktopHost } from "../../lifecycle/host.ts";
+
+/** The address of a weather service; without one, the control plane is asked. */
+const WEATHER_VARIABLE = "CORVANE_WEATHER_URL";
+
+export function todayBriefs(host: DesktopHost): Lazy<DesktopTodayBriefService> {
+  const { client, service, baseUrl } = host.use(desktopAuth);
+  return lazy(async () => {
+    const [{ createDesktopTodayBriefService }, { researchTodayNewsWebSearch }] = await Promise.all([
+      import("../../../main/todayHome/brief/service.ts"),
+      import("@corvane/assistant-runtime/news/research.ts"),
+    ]);
+    const { onEvent } = desktopTelemetryConfiguration();
+    return createDesktopTodayBriefService({
+      identity: service,
+      client,
+      baseUrl,
+      // Looked up with each call: another step replaces it for the whole process.
+      fetchImpl: (...request) => globalThis.fetch(...request),
+      researchNews: researchTodayNewsWebSearch,
+      weatherUrl: host.environment[WEATHER_VARIABLE] ?? new URL("/v1/sample-weather", baseUrl).href,
+      memoryPort: {
+        getTodayCompanionMemories: async (workspaceId) =>
+          (await host.use(companionMemoryService).load()).getTodayCompanionMemories(workspaceId),
+      },
+      localFiles: {
+        verifyBriefFiles: async (owner, files) =>
+          (await requireService(host.services, "homeFolders").load()).verifyBriefFiles(owner, files),
+      },
+      reportGenerationFailure: (failure) => recordDesktopError("TODAY_BRIEF_HOST_FAILED", failure),
+      reportGenerationDiagnostic: onEvent as (event: object) => void,
+    });
+  });
+}
