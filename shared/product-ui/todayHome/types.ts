@@ -63,7 +63,8 @@ export interface TodayWorkSource {
 
 export interface TodayReminderSource {
   readonly list: (page: number, pageSize: number) => Promise<TodayReminderPage>;
-  readonly create: (value: TodayReminderMutation) => Promise<TodayReminder>;
+  /** The same key makes no second one. */
+  readonly create: (value: TodayReminderMutation, key?: string) => Promise<TodayReminder>;
   readonly update: (id: string, version: number, value: TodayReminderMutation) => Promise<TodayReminder>;
   readonly remove: (id: string, version: number) => Promise<unknown>;
   readonly onChanged: InvalidationSource;

@@ -52,7 +52,8 @@ export const todayRecordsRequests = requestGroup("productSettings", {
     unchecked<TodayInformationPreference>("value"),
   ).returns<TodayInformationPreference>(),
   listTodayReminders: request(workspaceId, ...page).returns<TodayReminderPage>(),
-  createTodayReminder: request(workspaceId, mutation).returns<TodayReminder>(),
+  /** The same key makes no second one, as when the first answer was lost. */
+  createTodayReminder: request(workspaceId, mutation, optional(text("key"))).returns<TodayReminder>(),
   updateTodayReminder: request(
     workspaceId,
     text("id"),

@@ -1,5 +1,6 @@
-import type { TodayReminder } from "@corvane/client-sdk/todayHome/reminders.ts";
-import { useState } from "react";
+import type { TodayReminder, TodayReminderMutation } from "@corvane/client-sdk/todayHome/reminders.ts";
+import { createUuidV7 } from "@corvane/client-sdk/validation/uuid.ts";
+import { useRef, useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { Input } from "../../components/forms/Input.tsx";
 import { Select } from "../../components/forms/Select.tsx";
@@ -34,6 +35,13 @@ export function ReminderForm({ source, reminder, onClose }: ReminderFormProps) {
   const format = useFormat();
   const [draft, setDraft] = useState(() => reminderDraft(reminder, Date.now()));
   const withVersion = useBaseVersion(reminder?.version ?? 0);
+  /** What is sent again unchanged, after an answer got lost, makes no second reminder. */
+  const attempt = useRef({ content: "", key: "" });
+  function keyOf(value: TodayReminderMutation): string {
+    const content = JSON.stringify(value);
+    if (attempt.current.content !== content) attempt.current = { content, key: createUuidV7() };
+    return attempt.current.key;
+  }
   const change = (fields: Partial<ReminderDraft>) => setDraft({ ...draft, ...fields });
   const options = {
     invalidates: [REMINDERS_KEY],
@@ -45,7 +53,7 @@ export function ReminderForm({ source, reminder, onClose }: ReminderFormProps) {
     const value = mutationOfDraft(draft);
     return reminder
       ? withVersion((version) => source.update(reminder.id, version, value))
-      : source.create(value);
+      : source.create(value, keyOf(value));
   }, options);
   const remove = useMutation(
     async () => reminder && withVersion((version) => source.remove(reminder.id, version)),
