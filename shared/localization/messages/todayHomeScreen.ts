@@ -47,6 +47,12 @@ export const todayHomeScreenMessages = defineMessages({
 
   "todayHome.waiting": ["等你处理", "Waiting for you", "対応待ち", "처리할 일"],
   "todayHome.waiting.tasks": ["任务 {count}", "Tasks {count}", "タスク {count}", "작업 {count}"],
+  "todayHome.waiting.todos": [
+    "外部待办 {count}",
+    "Other systems {count}",
+    "外部の ToDo {count}",
+    "외부 할 일 {count}",
+  ],
   "todayHome.waiting.failed": [
     "暂时没有更新",
     "Not up to date",

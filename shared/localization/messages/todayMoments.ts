@@ -1,12 +1,12 @@
 import { defineMessages } from "./define.ts";
 
 export const todayMomentsMessages = defineMessages({
-  "todayMoments.title": ["今日时刻", "Moments", "今日のモーメント", "오늘의 순간"],
+  "todayMoments.title": ["动态", "Moments", "モーメント", "모먼트"],
   "todayMoments.notificationTitle": [
-    "伙伴发布了新时刻",
+    "伙伴写了新动态",
     "New moment from your companion",
     "パートナーの新しいモーメント",
-    "파트너의 새로운 순간",
+    "파트너의 새 모먼트",
   ],
   "todayMoments.notificationBody": [
     "点击查看你的工作有什么新进展",
@@ -81,10 +81,10 @@ export const todayMomentsMessages = defineMessages({
     "현재 상황입니다: {state}",
   ],
   "todayMoments.reply.gone": [
-    "这条时刻说的内容已经不在了，或者你不再能看到它。",
+    "这条动态说的内容已经不在了，或者你不再能看到它。",
     "What this moment was about is gone, or you can’t see it any more.",
     "このモーメントの対象は、もう存在しないか、表示できません。",
-    "이 순간의 대상이 더 이상 없거나 볼 수 없습니다.",
+    "이 모먼트의 대상이 더 이상 없거나 볼 수 없습니다.",
   ],
   "todayMoments.artwork.alt": [
     "项目的工作项：{counts}",

@@ -6,7 +6,7 @@ import { Skeleton } from "../components/feedback/Skeleton.tsx";
 import { useNow } from "../components/text/useNow.ts";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import { useTodayHome } from "./context.ts";
-import { useTasks, useWaitingTasks } from "./today/useWaiting.ts";
+import { useTasks, useWaiting, useWaitingCount } from "./today/useWaiting.ts";
 
 const MINUTE_MS = 60_000;
 
@@ -16,10 +16,11 @@ function useHeadline(now: number): string | undefined {
   const format = useFormat();
   const { accountDisplayName } = useTodayHome();
   const { data, error } = useTasks();
-  const [first] = useWaitingTasks();
-  if (!data) return error === undefined ? undefined : t("todayHome.today");
-  const { pending: count, all } = data.counts;
-  if (all === 0) return t("todayHome.headline.welcome", { name: accountDisplayName });
+  const [first] = useWaiting();
+  const count = useWaitingCount();
+  if (!data || count === undefined) return error === undefined ? undefined : t("todayHome.today");
+  if (data.counts.all === 0 && count === 0)
+    return t("todayHome.headline.welcome", { name: accountDisplayName });
   if (count === 0) return t("todayHome.headline.clear");
   const dueAt = first?.dueAt ?? Infinity;
   if (dueAt <= now) return t("todayHome.headline.overdue", { count });

@@ -40,7 +40,7 @@ export const homeSections: { readonly [Name in TodayHomeSection]?: HomeSection }
     label: "settings.notifications.unifiedTodoCategory",
     icon: ListChecks,
     Content: lazy(async () => ({ default: (await import("./sections/TodosSection.tsx")).TodosSection })),
-    count: ({ unifiedTodoSource }) => unifiedTodoSource?.pendingCount || undefined,
+    count: ({ unifiedTodoSource }) => unifiedTodoSource?.waiting.pendingCount || undefined,
     isOffered: ({ unifiedTodoSource }) => unifiedTodoSource !== undefined,
   },
   moments: {

@@ -137,3 +137,38 @@ test("settings that change in quick succession are each written on the version b
     ]),
   );
 });
+
+test("to-dos of other systems wait together with the tasks, the first one due on top", async () => {
+  const counts = { pending: 1, all: 1, mentioned: 1, created: 0, approval: 0, clarification: 0, shared: 0 };
+  const latestActivity = {
+    occurredAt: "2027-01-01T00:00:00Z",
+    kind: "COMMENT",
+    summary: "",
+    actorName: "Maya",
+  };
+  const task = { id: itemId, title: "Answer Maya", reasons: ["mentioned"], latestActivity };
+  const todo = {
+    id: postId,
+    title: "Travel costs",
+    systemName: "Finance",
+    isRemark: 0,
+    receivedAt: "2027-01-01T00:00:00Z",
+    dueAt: "2020-01-01T00:00:00Z",
+  };
+  const todos = {
+    ...page([todo]),
+    pendingCount: 1,
+    applicationCounts: [{ applicationId: "a", systemName: "Finance" }],
+    authorizations: [{ applicationId: "a", systemName: "Finance", status: "EXPIRED" }],
+  };
+  await openHome("/home", {
+    inbox: { listWork: () => ({ items: [task], counts, unreadCount: 0 }) },
+    productSettings: { listExternalTodos: () => todos },
+  } as never);
+  const waiting = within(await screen.findByRole("region", { name: "Waiting for you" }));
+  await waiting.findByText("Travel costs");
+  const titles = waiting.getAllByText(/^(?:Travel costs|Answer Maya)$/).map(({ textContent }) => textContent);
+  expect(titles).toEqual(["Travel costs", "Answer Maya"]);
+  await waiting.findByText("Sign in to Finance to see the latest to-dos.");
+  await screen.findByRole("heading", { name: "2 things wait for you, some overdue" });
+});

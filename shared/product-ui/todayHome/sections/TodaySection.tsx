@@ -1,7 +1,7 @@
 import { useTodayHome } from "../context.ts";
 import { FirstSteps, useIsFirstDay } from "../today/FirstSteps.tsx";
 import { SideColumn } from "../today/SideColumn.tsx";
-import { useWaitingTasks } from "../today/useWaiting.ts";
+import { useExpiredLogins, useWaiting } from "../today/useWaiting.ts";
 import { WaitingList } from "../today/WaitingList.tsx";
 import { useReminders } from "../useReminders.ts";
 
@@ -9,7 +9,7 @@ import { useReminders } from "../useReminders.ts";
 export function TodaySection() {
   const { briefSource, hasModel } = useTodayHome();
   const isFirstDay = useIsFirstDay();
-  const waits = useWaitingTasks().length > 0;
+  const waits = useWaiting().length + useExpiredLogins().length > 0;
   const hasNews = useReminders().data?.items.length !== 0;
   if (isFirstDay && !hasNews)
     return (

@@ -5,7 +5,6 @@ import {
   type ExternalTodo,
   type ExternalTodoStatus,
 } from "@corvane/client-sdk/externalTodos/records.ts";
-import { present } from "@corvane/client-sdk/validation/values.ts";
 import ExternalLink from "lucide-react/icons/external-link";
 import ListChecks from "lucide-react/icons/list-checks";
 import RefreshCw from "lucide-react/icons/refresh-cw";
@@ -34,6 +33,7 @@ import {
   externalTodoSuggestionLabel,
   loadUnifiedTodoPage,
   synchronizeUnifiedTodosOnce,
+  todoSubject,
   unifiedTodoAuthorizationFor,
 } from "../todos/unifiedTodos.ts";
 
@@ -65,10 +65,6 @@ function useSynchronisation(source: UnifiedTodoSource, reload: () => void) {
   return { isRunning, synchronize: () => void synchronize() };
 }
 
-/** What the companion is told of a to-do that the member talks to it about. */
-const snapshotOf = ({ id, title, systemName, nodeName, initiatorName, dueAt }: ExternalTodo) =>
-  present({ id, title, systemName, nodeName, initiatorName, dueAt });
-
 function TodoRow({ todo, source }: { readonly todo: ExternalTodo; readonly source: UnifiedTodoSource }) {
   const t = useTranslate();
   const format = useFormat();
@@ -94,7 +90,7 @@ function TodoRow({ todo, source }: { readonly todo: ExternalTodo; readonly sourc
         data-home-item=""
         aria-current={subject?.id === id || undefined}
         className="min-w-0 grow rounded-sm text-left hover:text-accent-ink"
-        onClick={() => discuss({ id, title, readOnly: !isPending, snapshot: snapshotOf(todo) })}
+        onClick={() => discuss(todoSubject(todo))}
       >
         <span className="block truncate font-medium" title={title}>
           {title}

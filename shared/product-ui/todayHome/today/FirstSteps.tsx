@@ -21,7 +21,8 @@ interface Step {
 /** Whether the member has just begun; undefined while that isn't known. */
 export function useIsFirstDay(): boolean | undefined {
   const { data } = useTasks();
-  return data && data.counts.all === 0;
+  const { unifiedTodoSource } = useTodayHome();
+  return data && data.counts.all === 0 && !unifiedTodoSource?.waiting.pendingCount;
 }
 
 /** What makes the page useful, each gone once it is done. Later on only a missing model is worth a line. */

@@ -4,12 +4,13 @@ import { useCalmOrder } from "../../chats/useCalmOrder.ts";
 import { Button } from "../../components/buttons/Button.tsx";
 import { TextButton } from "../../components/buttons/TextButton.tsx";
 import { cn } from "../../components/cn.ts";
+import { Alert } from "../../components/feedback/Alert.tsx";
 import { decorativeIcon } from "../../components/icon.tsx";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { useTodayHome } from "../context.ts";
 import { PanelHeading } from "./PanelHeading.tsx";
-import { useTasks, useWaitingTasks, type WaitingItem } from "./useWaiting.ts";
+import { useExpiredLogins, useTasks, useWaiting, type WaitingItem } from "./useWaiting.ts";
 
 const MAX_ROWS = 5;
 const DAY_MS = 24 * 60 * 60_000;
@@ -60,12 +61,14 @@ function Row({ item }: { readonly item: WaitingItem }) {
 /** What needs the member, with one button each. */
 export function WaitingList() {
   const t = useTranslate();
-  const { onShowTasks } = useTodayHome();
+  const { onShowTasks, unifiedTodoSource, openSection } = useTodayHome();
+  const todos = unifiedTodoSource?.waiting;
   const tasks = useTasks();
-  const calm = useCalmOrder(useWaitingTasks().slice(0, MAX_ROWS), Infinity);
+  const calm = useCalmOrder(useWaiting().slice(0, MAX_ROWS), Infinity);
   const count = tasks.data?.counts.pending ?? 0;
   const failed = tasks.error !== undefined;
-  if (calm.items.length === 0 && !failed) return undefined;
+  const expired = useExpiredLogins();
+  if (calm.items.length === 0 && expired.length === 0 && !failed) return undefined;
   return (
     <section aria-labelledby="today-waiting">
       <PanelHeading
@@ -82,12 +85,35 @@ export function WaitingList() {
             {decorativeIcon(ChevronRight)}
           </TextButton>
         )}
+        {todos && todos.pendingCount > 0 && (
+          <TextButton
+            className="flex items-center gap-0.5 text-sm font-normal text-muted"
+            onClick={() => openSection("unified")}
+          >
+            {t("todayHome.waiting.todos", { count: todos.pendingCount })}
+            {decorativeIcon(ChevronRight)}
+          </TextButton>
+        )}
       </PanelHeading>
       <ul {...calm.hold}>
         {calm.items.map((item) => (
           <Row key={item.id} item={item} />
         ))}
       </ul>
+      {expired.map(({ applicationId, systemName }) => (
+        <Alert
+          key={applicationId}
+          tone="warning"
+          className="mt-1 py-1.5"
+          action={
+            <TextButton onClick={() => openSection("unified")}>
+              {t("todayHome.unifiedTodos.login")}
+            </TextButton>
+          }
+        >
+          {t("todayHome.unifiedTodos.loginNeeded", { system: systemName })}
+        </Alert>
+      ))}
     </section>
   );
 }

@@ -1,3 +1,4 @@
+import type { ExternalTodoAuthorization } from "@corvane/client-sdk/externalTodos/records.ts";
 import type { WorkInboxItem } from "@corvane/client-sdk/inbox/workInbox.ts";
 import type { MessageKey } from "@corvane/localization";
 import AtSign from "lucide-react/icons/at-sign";
@@ -11,6 +12,7 @@ import { describeActivity } from "../../myWork/activityText.ts";
 import { useDocumentTabVisible } from "../../shell/tabs/documentTab.ts";
 import { useTodayHome } from "../context.ts";
 import { TASKS_KEY } from "../keys.ts";
+import { todoSubject } from "../todos/unifiedTodos.ts";
 
 /** Something that needs the member, whatever it comes from. */
 export interface WaitingItem {
@@ -48,21 +50,56 @@ export function useTasks() {
   });
 }
 
-/** The work items among what waits, by due time. */
-export function useWaitingTasks(): readonly WaitingItem[] {
+function useWaitingTasks(): readonly WaitingItem[] {
   const t = useTranslate();
   const { onOpenTask } = useTodayHome();
   const { data } = useTasks();
   const items = data?.items ?? [];
-  return items
-    .map((item) => ({
-      ...attentionOf(item),
-      id: item.id,
-      title: item.title,
-      context: describeActivity(item.latestActivity, t),
-      dueAt: item.dueDate === undefined ? undefined : Date.parse(item.dueDate),
-      since: item.latestActivity.occurredAt,
-      onOpen: () => onOpenTask(item.id),
-    }))
-    .sort((one, other) => (one.dueAt ?? Infinity) - (other.dueAt ?? Infinity) || 0);
+  return items.map((item) => ({
+    ...attentionOf(item),
+    id: item.id,
+    title: item.title,
+    context: describeActivity(item.latestActivity, t),
+    dueAt: item.dueDate === undefined ? undefined : Date.parse(item.dueDate),
+    since: item.latestActivity.occurredAt,
+    onOpen: () => onOpenTask(item.id),
+  }));
+}
+
+function useWaitingTodos(): readonly WaitingItem[] {
+  const { unifiedTodoSource, openSection, discuss } = useTodayHome();
+  const items = unifiedTodoSource?.waiting.items ?? [];
+  return items.map((todo) => ({
+    ...ATTENTION.approval,
+    id: todo.id,
+    title: todo.title,
+    context: [todo.systemName, todo.workflowTypeName].filter(Boolean).join(" · "),
+    dueAt: todo.dueAt === undefined ? undefined : Date.parse(todo.dueAt),
+    since: todo.receivedAt,
+    onOpen() {
+      openSection("unified");
+      discuss(todoSubject(todo));
+    },
+  }));
+}
+
+/** Work items and the to-dos of other systems, by due time. */
+export function useWaiting(): readonly WaitingItem[] {
+  const tasks = useWaitingTasks();
+  return [...tasks, ...useWaitingTodos()].sort(
+    (one, other) => (one.dueAt ?? Infinity) - (other.dueAt ?? Infinity) || 0,
+  );
+}
+
+/** How much waits in all; undefined until the work items are known. */
+export function useWaitingCount(): number | undefined {
+  const { unifiedTodoSource } = useTodayHome();
+  const tasks = useTasks().data?.counts.pending;
+  return tasks === undefined ? undefined : tasks + (unifiedTodoSource?.waiting.pendingCount ?? 0);
+}
+
+/** Systems whose to-dos stand still until the member signs in again. */
+export function useExpiredLogins(): readonly ExternalTodoAuthorization[] {
+  const { unifiedTodoSource } = useTodayHome();
+  return unifiedTodoSource?.waiting.authorizations.filter(({ status }) => status === "EXPIRED") ?? [];
 }

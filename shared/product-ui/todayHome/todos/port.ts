@@ -10,7 +10,8 @@ import type { InvalidationSource } from "../../data/invalidation.ts";
 export interface UnifiedTodoSource {
   /** Tenant, workspace and member. */
   readonly key: string;
-  readonly pendingCount: number;
+  /** What waits for the member, as it was last read. */
+  readonly waiting: AuthorizedExternalTodoPage;
   readonly loadPage: (query: ExternalTodoQuery) => Promise<AuthorizedExternalTodoPage>;
   readonly synchronize?: () => Promise<unknown>;
   /** Shows the to-do in its own system. */

@@ -7,7 +7,9 @@ import {
   type ExternalTodoQuery,
 } from "@corvane/client-sdk/externalTodos/records.ts";
 import { parseApprovalSuggestion } from "@corvane/client-sdk/workItems/approvals.ts";
+import { present } from "@corvane/client-sdk/validation/values.ts";
 import type { Translate } from "@corvane/localization";
+import type { HomeSubject } from "../types.ts";
 import type { UnifiedTodoSource } from "./port.ts";
 
 /** How the member's login at a system stands. A system that has never answered waits for one. */
@@ -112,4 +114,15 @@ export function externalTodoSuggestionLabel(
   const isFinished = isRemark !== TODO_PENDING || status === "READY";
   if (suggestion && isFinished) return t(`externalTodos.suggestion.${suggestion.decision}`);
   return t(status === "FAILED" ? "externalTodos.retrySuggestion" : "externalTodos.generateSuggestion");
+}
+
+/** For the companion's conversation about a to-do. */
+export function todoSubject(todo: ExternalTodo): HomeSubject {
+  const { id, title, isRemark, systemName, nodeName, initiatorName, dueAt } = todo;
+  return {
+    id,
+    title,
+    readOnly: isRemark !== TODO_PENDING,
+    snapshot: present({ id, title, systemName, nodeName, initiatorName, dueAt }),
+  };
 }

@@ -43,5 +43,5 @@ export function useUnifiedTodoSource(): UnifiedTodoSource | undefined {
     load: () => source.loadPage({ status: "PENDING", pageSize: 10 }),
   });
   const isConnected = data && data.applicationCounts.length + data.authorizations.length > 0;
-  return isConnected ? { ...source, pendingCount: data.pendingCount } : undefined;
+  return isConnected ? { ...source, waiting: data } : undefined;
 }
