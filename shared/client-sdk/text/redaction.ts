@@ -21,6 +21,8 @@ export interface RedactionStyle {
   /** Where a value without quotes ends, and where a credential after its scheme does. */
   readonly valueEnd: RegExp;
   readonly credentialEnd: RegExp;
+  /** A shorter value after a secret's name is taken for a word, as in "token: none". */
+  readonly minimumLength?: number;
 }
 
 /** Full-width punctuation, which Chinese and Japanese texts put right after a value. */
@@ -119,6 +121,7 @@ const TOKEN_END = /[^\w-]/g;
 const QUOTE = /\\{0,7}["'`]/y;
 /** After a bare name a quote may also be the end of a text that the name stands in. */
 const OPENING_QUOTE = /\\{0,7}["'`](?!$|\s|[),;\]}]{1,4}(?:$|[\s"'`]))/y;
+const QUOTE_CHARACTER = /["'`]/g;
 const SCHEME = /(?:bearer|basic)(?=\s)/iy;
 const EMPHASIS = /\*\*(?=\s)/y;
 /** `token == other`, `token => …` */
@@ -177,6 +180,13 @@ function* redaction(style: RedactionStyle): Generator<string, string, string | u
   function isAt(pattern: RegExp): boolean {
     pattern.lastIndex = at;
     return pattern.exec(text)?.index === at;
+  }
+
+  /** Needs the start of the value to be there. */
+  function isShort(end: RegExp): boolean {
+    if (style.minimumLength === undefined) return false;
+    end.lastIndex = at;
+    return (end.exec(text)?.index ?? text.length) - at < style.minimumLength;
   }
 
   function* blanks() {
@@ -270,6 +280,10 @@ function* redaction(style: RedactionStyle): Generator<string, string, string | u
     const quote = isOther ? undefined : take(isQuoted ? QUOTE : OPENING_QUOTE);
     if (quote === undefined && (isOther || at === text.length || isAt(end))) {
       output += name + between;
+      return;
+    }
+    if (isShort(quote === undefined ? end : QUOTE_CHARACTER)) {
+      output += name + between + (quote ?? "");
       return;
     }
     const keeps = !terse || isQuoted || name.toLowerCase() === "authorization";

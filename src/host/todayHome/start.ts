@@ -6,7 +6,7 @@ import { requireService } from "../../main/requestRows.ts";
 import { workbenchPorts } from "../workbench/ports.ts";
 import { todayHomeTools } from "./tokens.ts";
 import type { StartStep } from "../lifecycle/host.ts";
-import { todayBriefs } from "./briefs/start.ts";
+import { todayBriefs } from "./briefs.ts";
 import { todayMoments } from "./moments.ts";
 
 export const todayHome: StartStep = {

@@ -1,10 +1,10 @@
-import { requireService } from "../../../main/requestRows.ts";
-import type { DesktopTodayBriefService } from "../../../main/todayHome/brief/core.ts";
-import { lazy, type Lazy } from "../../../shared/async/lazy.ts";
-import { desktopTelemetryConfiguration, recordDesktopError } from "../../diagnostics/log.ts";
-import { companionMemoryService } from "../../digitalCompanion/start.ts";
-import { desktopAuth } from "../../identity/authRuntime.ts";
-import type { DesktopHost } from "../../lifecycle/host.ts";
+import { requireService } from "../../main/requestRows.ts";
+import type { DesktopTodayBriefService } from "../../main/todayHome/brief/core.ts";
+import { lazy, type Lazy } from "../../shared/async/lazy.ts";
+import { desktopTelemetryConfiguration, recordDesktopError } from "../diagnostics/log.ts";
+import { companionMemoryService } from "../digitalCompanion/start.ts";
+import { desktopAuth } from "../identity/authRuntime.ts";
+import type { DesktopHost } from "../lifecycle/host.ts";
 
 /** The address of a weather service; without one, the control plane is asked. */
 const WEATHER_VARIABLE = "CORVANE_WEATHER_URL";
@@ -12,10 +12,12 @@ const WEATHER_VARIABLE = "CORVANE_WEATHER_URL";
 export function todayBriefs(host: DesktopHost): Lazy<DesktopTodayBriefService> {
   const { client, service, baseUrl } = host.use(desktopAuth);
   return lazy(async () => {
-    const [{ createDesktopTodayBriefService }, { researchTodayNewsWebSearch }] = await Promise.all([
-      import("../../../main/todayHome/brief/service.ts"),
-      import("@corvane/assistant-runtime/news/research.ts"),
-    ]);
+    const [{ createDesktopTodayBriefService }, { DesktopTodayAgentSources }, { researchTodayNewsWebSearch }] =
+      await Promise.all([
+        import("../../main/todayHome/brief/service.ts"),
+        import("./agentSources/agentSources.ts"),
+        import("@corvane/assistant-runtime/news/research.ts"),
+      ]);
     const { onEvent } = desktopTelemetryConfiguration();
     return createDesktopTodayBriefService({
       identity: service,
@@ -23,6 +25,7 @@ export function todayBriefs(host: DesktopHost): Lazy<DesktopTodayBriefService> {
       baseUrl,
       // Looked up with each call: another step replaces it for the whole process.
       fetchImpl: (...request) => globalThis.fetch(...request),
+      agentSources: new DesktopTodayAgentSources(host.shell.application.paths.home),
       researchNews: researchTodayNewsWebSearch,
       weatherUrl: host.environment[WEATHER_VARIABLE] ?? new URL("/v1/sample-weather", baseUrl).href,
       memoryPort: {
