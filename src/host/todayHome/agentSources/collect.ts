@@ -64,7 +64,7 @@ export async function collectAgentSources(home: string, now: number): Promise<To
   let bytes = 0;
   let truncated = 0;
 
-  function readTail(file: string, size: number): Promise<string> {
+  function readTail(file: string, size: number): Promise<Buffer> {
     examined += 1;
     bytes += Math.min(size, TAIL_BYTES);
     truncated += Number(size > TAIL_BYTES);
@@ -78,17 +78,20 @@ export async function collectAgentSources(home: string, now: number): Promise<To
     }
     examined += 1;
     bytes += size;
-    return linesOfChat(await readBounded(home, file, CHAT_FILE_BYTES));
+    return linesOfChat((await readBounded(home, file, CHAT_FILE_BYTES)).toString());
   }
 
   async function readFile(provider: TodayAgentProviderId, file: RecentFile) {
     const id = sourceIdentifier(file.path);
-    const parse = (text: string) =>
+    const parse = (text: string | Buffer) =>
       parseTodayAgentTranscript(text, provider, id, new Date(file.modifiedAt).toISOString());
     if (provider === "gemini-cli") return parse(await readChat(file));
     const tail = await readTail(file.path, file.size);
     // A long session may end in records of tools: the member's request is at its beginning.
-    return parse(tail) ?? parse(`${await readBounded(home, file.path, HEAD_BYTES)}\n${tail}`);
+    const known = parse(tail);
+    if (known) return known;
+    const head = await readBounded(home, file.path, HEAD_BYTES);
+    return parse(Buffer.concat([head, Buffer.from("\n"), tail]));
   }
 
   async function conversationsOf(provider: TodayAgentProviderId): Promise<TodayAgentConversation[]> {
@@ -102,7 +105,7 @@ export async function collectAgentSources(home: string, now: number): Promise<To
         : [];
     if (conversations.length > 0) return conversations;
     const { root, depth, accepts } = FOLDERS[provider];
-    for (const file of await recentFiles(path.join(home, root), depth, accepts, MAX_FILES)) {
+    for (const file of recentFiles(path.join(home, root), depth, accepts, MAX_FILES)) {
       const conversation = await readFile(provider, file);
       if (conversation) conversations.push(conversation);
       if (conversations.length >= MAX_CONVERSATIONS) break;

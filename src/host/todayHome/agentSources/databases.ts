@@ -101,6 +101,7 @@ export async function readCursor(
 }
 
 const WEEK_MS = 7 * 24 * 60 * 60_000;
+const NOTHING = Buffer.alloc(0);
 const EXTENDED_PATH = "\\\\?\\";
 
 /** The conversations that Codex lists; their transcripts are read only where they lie among its sessions. */
@@ -108,7 +109,7 @@ export async function readCodexThreads(
   home: string,
   now: number,
   maximum: number,
-  readTail: (file: string) => Promise<string>,
+  readTail: (file: string) => Promise<Buffer>,
 ): Promise<TodayAgentConversation[]> {
   using database = await openForeignDatabase(home, ".codex/state_5.sqlite");
   const threads = database
@@ -125,17 +126,18 @@ export async function readCodexThreads(
     if (conversations.length >= maximum) break;
     const updatedAt = Number(updated) * 1000;
     if (!isString(id) || !isString(first) || !(now - updatedAt <= WEEK_MS)) continue;
-    let tail = "";
+    let tail: Buffer = NOTHING;
     if (isString(rollout)) {
       const file = path.resolve(
         rollout.startsWith(EXTENDED_PATH) ? rollout.slice(EXTENDED_PATH.length) : rollout,
       );
       const relative = path.relative(sessions, file);
       const isBelow = relative !== "" && !/^(?:\.\.|[A-Za-z]:|[\\/])/.test(relative);
-      if (isBelow) tail = await readTail(file).catch(() => "");
+      if (isBelow) tail = await readTail(file).catch(() => NOTHING);
     }
     const request = { role: "user", content: redactTodayAgentText(first) };
-    const raw = `${JSON.stringify({ type: "response_item", payload: request })}\n${tail}`;
+    const opening = JSON.stringify({ type: "response_item", payload: request });
+    const raw = Buffer.concat([Buffer.from(`${opening}\n`), tail]);
     const date = new Date(updatedAt).toISOString();
     const conversation = parseTodayAgentTranscript(raw, "codex", sourceIdentifier(id), date);
     const name = isString(title) ? cut(redactTodayAgentText(title)) : "";

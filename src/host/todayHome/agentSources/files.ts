@@ -1,5 +1,5 @@
-import { constants } from "node:fs";
-import { lstat, open, readdir, realpath } from "node:fs/promises";
+import { constants, lstatSync, readdirSync, type Dirent } from "node:fs";
+import { open, realpath } from "node:fs/promises";
 import path from "node:path";
 
 /** Reads other programs' files below the member's home: bounded, and through no symbolic link. */
@@ -22,7 +22,7 @@ export async function readBounded(
   file: string,
   limit: number,
   from: "start" | "end" = "start",
-): Promise<string> {
+): Promise<Buffer> {
   await requirePlainPath(home, file);
   // A pipe in the file's place must not wait for its writer.
   const flags = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
@@ -38,7 +38,7 @@ export async function readBounded(
     length += bytesRead;
   }
   const whole = bytes.subarray(0, length);
-  return whole.toString("utf8", start > 0 ? whole.indexOf(0x0a) + 1 : 0);
+  return start > 0 ? whole.subarray(whole.indexOf(0x0a) + 1) : whole;
 }
 
 export interface RecentFile {
@@ -65,20 +65,37 @@ const SKIPPED = new Set([
 /** Newest names first: programs name their files by time. */
 const { compare } = new Intl.Collator();
 
-/** The newest files that the rule accepts by their path below the root, written with "/". */
-export async function recentFiles(
+function entriesOf(folder: string): Dirent[] {
+  try {
+    return readdirSync(folder, { withFileTypes: true });
+  } catch {
+    return [];
+  }
+}
+
+function statOf(file: string): RecentFile | undefined {
+  const stat = lstatSync(file, { throwIfNoEntry: false });
+  return stat?.isFile() ? { path: file, size: stat.size, modifiedAt: stat.mtimeMs } : undefined;
+}
+
+/**
+ * The newest files that the rule accepts by their path below the root, written with "/". It waits for nothing, which is
+ * much faster for thousands of files, and belongs in a thread.
+ */
+export function recentFiles(
   root: string,
   depth: number,
   accepts: (relativePath: string) => boolean,
   limit: number,
-): Promise<RecentFile[]> {
+): RecentFile[] {
   const folders = [{ folder: root, level: 0 }];
-  const found: string[] = [];
+  const files: RecentFile[] = [];
   let visited = 0;
   for (const { folder, level } of folders) {
     if (visited > MAX_VISITED) break;
-    const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
-    const newest = entries.sort((one, other) => compare(other.name, one.name)).slice(0, MAX_ENTRIES);
+    const newest = entriesOf(folder)
+      .sort((one, other) => compare(other.name, one.name))
+      .slice(0, MAX_ENTRIES);
     for (const entry of newest) {
       visited += 1;
       if (visited > MAX_VISITED) break;
@@ -86,19 +103,10 @@ export async function recentFiles(
       if (entry.isDirectory()) {
         if (level < depth && !SKIPPED.has(entry.name)) folders.push({ folder: file, level: level + 1 });
       } else if (entry.isFile() && accepts(path.relative(root, file).replaceAll(path.sep, "/"))) {
-        found.push(file);
+        const found = statOf(file);
+        if (found) files.push(found);
       }
     }
-  }
-  const files: RecentFile[] = [];
-  for (let index = 0; index < found.length; index += MAX_ENTRIES) {
-    const stats = await Promise.all(
-      found.slice(index, index + MAX_ENTRIES).map(async (file) => {
-        const stat = await lstat(file).catch(() => undefined);
-        return stat?.isFile() ? { path: file, size: stat.size, modifiedAt: stat.mtimeMs } : [];
-      }),
-    );
-    files.push(...stats.flat());
   }
   return files.sort((one, other) => other.modifiedAt - one.modifiedAt).slice(0, limit);
 }

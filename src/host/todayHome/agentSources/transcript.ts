@@ -49,13 +49,13 @@ function messageOf(line: ValueRecord, provider: TodayAgentProviderId): ValueReco
 const TOOL_TEXT = /^[<[]?(?:tool_result|function_call|send_user_message_question_reply)/;
 
 function readMessage(
-  text: string,
+  bytes: Buffer,
   provider: TodayAgentProviderId,
   sourceId: string,
 ): TodayAgentMessage | undefined {
   // Most lines are records of tools, and long.
-  if (!text.includes('"role"')) return undefined;
-  const line = parseJson(text);
+  if (!bytes.includes('"role"')) return undefined;
+  const line = parseJson(bytes.toString());
   const message = isRecord(line) ? messageOf(line, provider) : undefined;
   if (!isRecord(line) || !message) return undefined;
   const { role, phase, channel, status, content, id } = message;
@@ -77,24 +77,28 @@ function readMessage(
   };
 }
 
+type Read = (line: Buffer) => TodayAgentMessage | undefined;
+
+const LINE_FEED = 0x0a;
+
 /** The last messages, from the end: what came before them needs no look. */
-function lastMessages(raw: string, read: (line: string) => TodayAgentMessage | undefined) {
+function lastMessages(raw: Buffer, read: Read): TodayAgentMessage[] {
   const messages: TodayAgentMessage[] = [];
   let end = raw.length;
-  while (end >= 0 && messages.length < MAX_MESSAGES) {
-    const start = raw.lastIndexOf("\n", end - 1) + 1;
-    const message = start < end ? read(raw.slice(start, end)) : undefined;
+  while (end > 0 && messages.length < MAX_MESSAGES) {
+    const start = raw.lastIndexOf(LINE_FEED, end - 1) + 1;
+    const message = start < end ? read(raw.subarray(start, end)) : undefined;
     if (message) messages.unshift(message);
     end = start - 1;
   }
   return messages;
 }
 
-function firstUserMessage(raw: string, read: (line: string) => TodayAgentMessage | undefined) {
+function firstUserMessage(raw: Buffer, read: Read): TodayAgentMessage | undefined {
   for (let start = 0; start < raw.length;) {
-    const found = raw.indexOf("\n", start);
+    const found = raw.indexOf(LINE_FEED, start);
     const end = found === -1 ? raw.length : found;
-    const message = read(raw.slice(start, end));
+    const message = read(raw.subarray(start, end));
     if (message?.role === "user") return message;
     start = end + 1;
   }
@@ -116,16 +120,17 @@ export const excerptsOf = (messages: readonly TodayAgentMessage[]) => ({
 
 /** A conversation from its JSON lines; nothing when the member says nothing in its last messages. */
 export function parseTodayAgentTranscript(
-  raw: string,
+  raw: string | Buffer,
   provider: TodayAgentProviderId,
   sourceId: string,
   updatedAt: string,
 ): TodayAgentConversation | undefined {
-  const read = (line: string) => readMessage(line, provider, sourceId);
-  const messages = lastMessages(raw, read);
+  const lines = typeof raw === "string" ? Buffer.from(raw) : raw;
+  const read = (line: Buffer) => readMessage(line, provider, sourceId);
+  const messages = lastMessages(lines, read);
   const asked = messages.find(({ role }) => role === "user");
   if (!asked) return undefined;
-  const first = (messages.length === MAX_MESSAGES && firstUserMessage(raw, read)) || asked;
+  const first = (messages.length === MAX_MESSAGES && firstUserMessage(lines, read)) || asked;
   return {
     id: `${provider}:${sourceId}`,
     origin: TODAY_DESKTOP_AGENT_PROVIDERS.find(({ id }) => id === provider)?.name ?? provider,

@@ -1,4 +1,7 @@
+import type { ExternalTodo } from "../../../externalTodos/records.ts";
 import type { ExternalTodoWorkflowDetail } from "../../../externalTodos/workflow.ts";
+import { present } from "../../../validation/values.ts";
+import type { TodayBriefTodoSource } from "../materials.ts";
 
 const MAX_SUMMARY = 1200;
 const MAX_VALUE = 160;
@@ -22,3 +25,21 @@ export function todayBriefTodoFormSummary({ form }: Pick<ExternalTodoWorkflowDet
   );
   return [...fields, ...tables].join("\n").slice(0, MAX_SUMMARY).toWellFormed();
 }
+
+/** A to-do as briefs read it. */
+export const todayBriefTodoSource = ({
+  id,
+  title,
+  nodeName,
+  receivedAt,
+  dueAt,
+  briefFormSummary,
+}: ExternalTodo & { readonly briefFormSummary?: string }): TodayBriefTodoSource =>
+  present({
+    id,
+    title,
+    nodeName,
+    summary: briefFormSummary || undefined,
+    createdAt: receivedAt,
+    dueAt,
+  }) as TodayBriefTodoSource;
