@@ -7,7 +7,7 @@ import {
   isWorkbenchSteeringMessageId,
 } from "@corvane/client-sdk/workbench/messageIds.ts";
 import ArrowDown from "lucide-react/icons/arrow-down";
-import { useEffect, useLayoutEffect, useMemo, useState, useSyncExternalStore } from "react";
+import { useEffect, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
 import { Button } from "../components/buttons/Button.tsx";
 import { IconButton } from "../components/buttons/IconButton.tsx";
 import { Alert } from "../components/feedback/Alert.tsx";
@@ -53,6 +53,25 @@ function useScrolling(history: TranscriptHistory, { focus, pendingSubmission }: 
     void history.reveal();
   }, [history, scroller, sentAt]);
   return { scroller, isFollowing };
+}
+
+/** Earlier entries load as it comes into view. Out of sight it would cost processor time all day. */
+function EarlierSpinner() {
+  const place = useRef<HTMLDivElement>(null);
+  const [isSeen, setSeen] = useState(false);
+  useEffect(() => {
+    if (!place.current || typeof IntersectionObserver === "undefined") return undefined;
+    const observer = new IntersectionObserver((entries) =>
+      setSeen(entries.some(({ isIntersecting }) => isIntersecting)),
+    );
+    observer.observe(place.current);
+    return () => observer.disconnect();
+  }, []);
+  return (
+    <div ref={place} className="mx-auto my-2 size-4 text-muted">
+      {isSeen && <Spinner />}
+    </div>
+  );
 }
 
 function TranscriptView(props: TranscriptProps) {
@@ -102,7 +121,7 @@ function TranscriptView(props: TranscriptProps) {
         className="min-h-0 grow overflow-y-auto px-4 -outline-offset-2 [overflow-anchor:none] [scrollbar-gutter:stable_both-edges]"
       >
         <div className="mx-auto flex min-h-full max-w-200 flex-col py-4 *:shrink-0">
-          {hasMoreBefore && !failure && <Spinner className="mx-auto my-2 text-muted" />}
+          {hasMoreBefore && !failure && <EarlierSpinner />}
           {!loaded && !failure && !pending && <LoadingState />}
           {loaded && entries.length === 0 && !pending && props.empty}
           {segments.map((segment, index) => {

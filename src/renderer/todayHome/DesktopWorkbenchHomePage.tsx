@@ -4,9 +4,12 @@ import { WORKBENCH_ROUTE } from "@corvane/client-sdk/navigation/routes.ts";
 import { SkeletonRows } from "@corvane/product-ui/components/feedback/Skeleton.tsx";
 import { requestProductQuickCreate } from "@corvane/product-ui/quickActions/quickCreateRequests.ts";
 import { requestProductSearch } from "@corvane/product-ui/quickActions/searchRequests.ts";
-import { useDocumentTabVisible } from "@corvane/product-ui/shell/tabs/documentTab.ts";
+import {
+  DocumentTabVisibleContext,
+  useDocumentTabVisible,
+} from "@corvane/product-ui/shell/tabs/documentTab.ts";
 import { ProductTodayHome } from "@corvane/product-ui/todayHome/ProductTodayHome.tsx";
-import { useMemo } from "react";
+import { useDeferredValue, useMemo } from "react";
 import { lazyScreen } from "../app/lazyScreen.tsx";
 import { useAccount, useBridge, useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 import { useCompanion } from "../digitalCompanion/useCompanion.ts";
@@ -104,9 +107,15 @@ function HomePage() {
   );
 }
 
+const homePage = <HomePage />;
+
 /** "Today", the first page of the application. */
-export const DesktopWorkbenchHomePage = () => (
-  <ObservedBridge>
-    <HomePage />
-  </ObservedBridge>
-);
+export function DesktopWorkbenchHomePage() {
+  // What was there before shows at once; reading it again is work for later tasks.
+  const visible = useDeferredValue(useDocumentTabVisible());
+  return (
+    <DocumentTabVisibleContext value={visible}>
+      <ObservedBridge>{homePage}</ObservedBridge>
+    </DocumentTabVisibleContext>
+  );
+}

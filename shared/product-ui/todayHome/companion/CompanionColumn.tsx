@@ -17,6 +17,7 @@ import { useQuery } from "../../data/useQuery.ts";
 import { ACTIVE_COMPANION_STATES } from "../../digitalCompanion/CompanionConversationHistory.tsx";
 import { CompanionPanel } from "../../digitalCompanion/CompanionPanel.tsx";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
+import { useDocumentTabVisible } from "../../shell/tabs/documentTab.ts";
 import type { WorkbenchControls } from "../../workbench/types.ts";
 import { useTodayHome } from "../context.ts";
 import { nextTimes } from "../nextTimes.ts";
@@ -166,6 +167,7 @@ export function CompanionColumn({ controls, readContext, expanded, onExpandedCha
   const name = home.partnerName ?? t("todayHome.partner");
   const says = useSays();
   const isPageShown = useIsPageShown();
+  const visible = useDocumentTabVisible();
   const isEmpty = !subject && home.conversationState === undefined;
   return (
     <aside
@@ -214,7 +216,8 @@ export function CompanionColumn({ controls, readContext, expanded, onExpandedCha
         }
       >
         {insightSource && !subject && <Insights source={insightSource} />}
-        <div className="min-h-0 grow">
+        {/* A long conversation is laid out after the page is back on screen, in a task of its own. */}
+        <div hidden={!visible} className="min-h-0 grow">
           {(isPageShown || expanded) && (
             <Conversation
               key={subject?.id ?? ""}
