@@ -13,7 +13,7 @@ import { TabPage } from "../routes/TabPage.tsx";
 import { useNavigation } from "../shell/context.ts";
 import { DesktopPageErrorBoundary } from "./DesktopPageErrorBoundary.tsx";
 import { DesktopTabContent } from "./DesktopTabContent.tsx";
-import { shownTab, type TabsState, type TabStore } from "./tabStore.ts";
+import { shownHomeRoute, shownTab, type TabsState, type TabStore } from "./tabStore.ts";
 
 const MemoizedTabPage = memo(TabPage);
 
@@ -77,7 +77,7 @@ export function TabCanvases({ store, state }: { readonly store: TabStore; readon
       <TabCanvas
         store={store}
         id={`home-canvas-${store.ports.workspaceId}`}
-        route={state.homeRoute ?? HOME_ROUTE}
+        route={shownHomeRoute(state) ?? HOME_ROUTE}
         title={store.titleOf(HOME_ROUTE)}
         active={!shown}
         canClose={false}

@@ -49,7 +49,9 @@ export interface TabStorePorts {
 export function shownHomeRoute({ snapshot, homeRoute }: TabsState): string | undefined {
   if (!snapshot) return undefined;
   const active = activeTabOf(snapshot);
-  return homeRoute ?? (!active || isProductHomeRoute(active.route) ? HOME_ROUTE : undefined);
+  if (homeRoute !== undefined || !active) return homeRoute ?? HOME_ROUTE;
+  // With its query, which may name a section.
+  return isProductHomeRoute(active.route) ? active.route : undefined;
 }
 
 /** The stored tab on screen; none behind the home canvas. */
