@@ -14,7 +14,7 @@ import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import { MOMENTS_KEY } from "../keys.ts";
+import { MOMENT_POSTS_KEY, momentDetailKey } from "../keys.ts";
 import type { MomentsSource } from "./port.ts";
 
 const PAGE_SIZE = 50;
@@ -69,7 +69,7 @@ export function MomentComments({ post, source, isWriting, onWritingChange }: Mom
   const [pageSize, setPageSize] = useState(0);
   const attempt = useRef({ text: "", clientRequestId: "" });
   const all = useQuery({
-    key: [...MOMENTS_KEY, "comments", id, pageSize],
+    key: momentDetailKey(id, "comments", pageSize),
     enabled: pageSize > 0,
     keepPrevious: true,
     invalidateOn: [source.onChanged],
@@ -88,7 +88,7 @@ export function MomentComments({ post, source, isWriting, onWritingChange }: Mom
       });
     },
     {
-      invalidates: [MOMENTS_KEY],
+      invalidates: [MOMENT_POSTS_KEY, momentDetailKey(id, "comments")],
       inlineError: true,
       onSuccess() {
         setText("");

@@ -14,7 +14,7 @@ import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
-import { MOMENTS_KEY } from "../keys.ts";
+import { MOMENT_POSTS_KEY } from "../keys.ts";
 import { MomentAvatar } from "./MomentAvatar.tsx";
 import { MomentComments } from "./MomentComments.tsx";
 import { MomentPictures } from "./MomentPictures.tsx";
@@ -30,6 +30,7 @@ interface MomentPostProps {
   readonly source: MomentsSource;
   readonly onSeen: (postId: string) => void;
   readonly onOpen: (postId: string) => void;
+  readonly newestId?: string | undefined;
 }
 
 const Action = ({ className, ...rest }: ButtonProps) => (
@@ -48,7 +49,7 @@ function Body({ post, source }: Pick<MomentPostProps, "post" | "source">) {
   const { body, originalBody, originalLocale, bodyState, id } = post;
   const [showsOriginal, setShowsOriginal] = useState(false);
   const translate = useMutation(() => source.requestBodyLanguage(id), {
-    invalidates: [MOMENTS_KEY],
+    invalidates: [MOMENT_POSTS_KEY],
     errors: { fallback: "todayMoments.translate.failed" },
   });
   const isPending = bodyState === "pending" || translate.isPending;
@@ -74,19 +75,19 @@ function Body({ post, source }: Pick<MomentPostProps, "post" | "source">) {
 type Panel = "evidence" | "task" | "correction";
 
 /** A post with everything that hangs below it. */
-export function MomentPost({ post, source, onSeen, onOpen }: MomentPostProps) {
+export function MomentPost({ post, source, onSeen, onOpen, newestId }: MomentPostProps) {
   const t = useTranslate();
   const { id, publisher, publishedAt, sources, commentCount, following, suppressed } = post;
   const [ref, wasSeen] = useWasSeen<HTMLElement>();
   const [panel, setPanel] = useState<Panel>();
   const [isWriting, setWriting] = useState(false);
   const react = useMutation((reaction: TodayMomentsReaction) => source.updateReaction(id, reaction), {
-    invalidates: [MOMENTS_KEY],
+    invalidates: [MOMENT_POSTS_KEY],
     concurrent: true,
   });
   const prefer = useMutation(
     (preferences: { following?: boolean; suppressed?: boolean }) => source.updatePreferences(id, preferences),
-    { invalidates: [MOMENTS_KEY] },
+    { invalidates: [MOMENT_POSTS_KEY] },
   );
   const { liked, saved } = { ...post, ...Object.assign({}, ...react.pendingInputs) } as typeof post;
 
@@ -171,7 +172,7 @@ export function MomentPost({ post, source, onSeen, onOpen }: MomentPostProps) {
           <MomentCorrection post={post} source={source} onClose={() => setPanel(undefined)} />
         )}
         <MomentWork post={post} source={source} wanted={wasSeen} />
-        <MomentThread post={post} source={source} wanted={wasSeen} onOpen={onOpen} />
+        <MomentThread post={post} source={source} wanted={wasSeen} onOpen={onOpen} newestId={newestId} />
         <MomentComments post={post} source={source} isWriting={isWriting} onWritingChange={setWriting} />
       </div>
     </article>

@@ -15,7 +15,7 @@ import { SourceQuotes } from "../../components/text/SourceQuotes.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
-import { MOMENTS_KEY } from "../keys.ts";
+import { MOMENT_POSTS_KEY, momentDetailKey } from "../keys.ts";
 import type { MomentsSource } from "./port.ts";
 
 export const SOURCE_ICONS: Readonly<Record<TodayMomentsSource["type"], Icon>> = {
@@ -58,17 +58,17 @@ export function MomentEvidence({ post: { id }, source }: MomentEvidenceProps) {
   const t = useTranslate();
   const format = useFormat();
   const evidence = useQuery({
-    key: [...MOMENTS_KEY, "evidence", id],
+    key: momentDetailKey(id, "evidence"),
     load: () => source.getEvidence(id),
   });
   const follows = useQuery({
-    key: [...MOMENTS_KEY, "follows", id],
+    key: momentDetailKey(id, "follows"),
     load: async () => (await source.loadSourceFollows(id)).items,
   });
   const follow = useMutation(
     ({ type, sourceId, following, version }: TodayMomentsSource & { following: boolean; version: number }) =>
       source.updateSourceFollow(id, { type, sourceId, following }, version),
-    { invalidates: [MOMENTS_KEY] },
+    { invalidates: [MOMENT_POSTS_KEY, momentDetailKey(id, "follows")] },
   );
   return (
     <div className="mt-2 rounded-lg border border-line px-3 py-2.5">

@@ -18,7 +18,7 @@ import { useMutation } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { useTodayHome } from "../context.ts";
-import { MOMENTS_KEY } from "../keys.ts";
+import { MOMENT_POSTS_KEY, momentDetailKey, MOMENTS_KEY } from "../keys.ts";
 import type { MomentsSource } from "./port.ts";
 
 const WAYS = ["COMPANION", "CREATE", "CONTINUE"] as const;
@@ -48,7 +48,7 @@ function CompanionTask({ post, source, onClose }: MomentTaskProps) {
       if (draft.current.prompt !== prompt) draft.current = { prompt, clientRequestId: createUuidV7() };
       await source.startWork(await source.createWorkAction(post.id, { ...draft.current, locale }));
     },
-    { invalidates: [MOMENTS_KEY], errors: ERRORS, inlineError: true, onSuccess: onClose },
+    { invalidates: [MOMENT_POSTS_KEY], errors: ERRORS, inlineError: true, onSuccess: onClose },
   );
   return (
     <>
@@ -219,7 +219,7 @@ function WorkItemTask({
   const submit = useMutation(
     async ({ draft, preview: { previewDigest }, clientRequestId }: NonNullable<typeof shown>) =>
       source.submitWorkItemAction(id, { draft, previewDigest, clientRequestId }),
-    { invalidates: [MOMENTS_KEY], errors: ERRORS, inlineError: true, onSuccess: onClose },
+    { invalidates: [momentDetailKey(id, "items")], errors: ERRORS, inlineError: true, onSuccess: onClose },
   );
   if (shown)
     return (

@@ -15,7 +15,7 @@ import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
-import { MOMENTS_KEY } from "../keys.ts";
+import { momentDetailKey } from "../keys.ts";
 import type { MomentsSource } from "./port.ts";
 
 interface MomentThreadProps {
@@ -23,15 +23,17 @@ interface MomentThreadProps {
   readonly source: MomentsSource;
   readonly wanted: boolean;
   readonly onOpen: (postId: string) => void;
+  /** Of all moments: only a new one can follow this one. */
+  readonly newestId?: string | undefined;
 }
 
 /** What came before and after a moment, and what has been corrected. */
-export function MomentThread({ post: { id }, source, wanted, onOpen }: MomentThreadProps) {
+export function MomentThread({ post: { id }, source, wanted, onOpen, newestId }: MomentThreadProps) {
   const t = useTranslate();
   const links = useQuery({
-    key: [...MOMENTS_KEY, "thread", id],
+    key: momentDetailKey(id, "thread", newestId),
     enabled: wanted,
-    invalidateOn: [source.onChanged],
+    keepPrevious: true,
     load: async () => (await source.loadContinuity(id, { page: 1, pageSize: 10 })).items,
   }).data;
   if (!links?.length) return undefined;
@@ -93,14 +95,14 @@ export function MomentCorrection({
   const [reason, setReason] = useState("");
   const [clientRequestId] = useState(createUuidV7);
   const later = useQuery({
-    key: [...MOMENTS_KEY, "later", post.id],
+    key: momentDetailKey(post.id, "later"),
     load: async () =>
       (await source.loadPage({ page: 1, pageSize: 50 })).items.filter(
         ({ publishedAt }) => Date.parse(publishedAt) > Date.parse(post.publishedAt),
       ),
   });
   const seen = useQuery({
-    key: [...MOMENTS_KEY, "seen", post.id, nextId],
+    key: momentDetailKey(post.id, "seen", nextId),
     enabled: nextId !== undefined,
     load: () => Promise.all([source.getEvidence(post.id), source.getEvidence(nextId ?? "")]),
   });
@@ -120,7 +122,7 @@ export function MomentCorrection({
       });
     },
     {
-      invalidates: [MOMENTS_KEY],
+      invalidates: [momentDetailKey(post.id), momentDetailKey(nextId ?? "")],
       errors: { fallback: "todayMoments.correction.failed" },
       inlineError: true,
       onSuccess: onClose,

@@ -19,7 +19,7 @@ import { StoredAttachmentCard } from "../../workAttachments/StoredAttachmentCard
 import type { AttachmentFile } from "../../workAttachments/types.ts";
 import { WorkStatusIcon } from "../../workItems/fields/glyphs.tsx";
 import { useTodayHome } from "../context.ts";
-import { MOMENTS_KEY } from "../keys.ts";
+import { MOMENT_POSTS_KEY, momentDetailKey } from "../keys.ts";
 import type { MomentsSource } from "./port.ts";
 
 const TONES: { readonly [Status in TodayMomentsWorkAction["status"]]?: BadgeTone } = {
@@ -58,7 +58,7 @@ function CompanionWork({
   const { insightSource } = useTodayHome();
   const { status, prompt, files, executionRef, origin } = action;
   const start = useMutation(() => source.startWork(action), {
-    invalidates: [MOMENTS_KEY],
+    invalidates: [MOMENT_POSTS_KEY],
     errors: { fallback: "todayMoments.task.failed" },
   });
   const open = useMutation(async (conversationId: string) => source.openWork(conversationId));
@@ -110,7 +110,7 @@ function WorkItem({
   const { id, postId, workItem, executor, type } = action;
   const isRun = workItem !== undefined && executor !== undefined && executor.type !== "MEMBER";
   const run = useQuery({
-    key: [...MOMENTS_KEY, "run", id],
+    key: momentDetailKey(postId, "run", id),
     enabled: isRun,
     invalidateOn: [workSource.onWorkChanged],
     async load() {
@@ -158,13 +158,12 @@ export function MomentWork({ post: { id, workActions }, source, wanted }: Moment
   const t = useTranslate();
   const [showsAll, setShowsAll] = useState(false);
   const items = useQuery({
-    key: [...MOMENTS_KEY, "items", id],
+    key: momentDetailKey(id, "items"),
     enabled: wanted,
-    invalidateOn: [source.onChanged],
     load: async () => (await source.loadWorkItemActionHistory(id, RESULT_PAGE)).items,
   }).data;
   const all = useQuery({
-    key: [...MOMENTS_KEY, "work", id],
+    key: momentDetailKey(id, "work"),
     enabled: showsAll,
     invalidateOn: [source.onChanged],
     load: async () => (await source.loadWorkActions(id, RESULT_PAGE)).items,

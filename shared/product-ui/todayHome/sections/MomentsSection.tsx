@@ -21,7 +21,7 @@ import { useStableCallback } from "../../data/useStableCallback.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useDocumentTabVisible } from "../../shell/tabs/documentTab.ts";
 import { useTodayHome } from "../context.ts";
-import { MOMENTS_KEY } from "../keys.ts";
+import { MOMENT_POSTS_KEY } from "../keys.ts";
 import { MomentPost } from "../moments/MomentPost.tsx";
 import type { MomentsSource } from "../moments/port.ts";
 import { Publisher } from "../moments/Publisher.tsx";
@@ -80,7 +80,7 @@ function RequestedPost({
 }) {
   const t = useTranslate();
   const post = useQuery({
-    key: [...MOMENTS_KEY, "post", postId],
+    key: [...MOMENT_POSTS_KEY, postId],
     invalidateOn: [source.onChanged],
     load: () => source.loadPost(postId),
   });
@@ -109,7 +109,7 @@ function Feed({ source }: { readonly source: MomentsSource }) {
   }
   const onSeen = useReading(source);
   const posts = useCursorQuery({
-    key: [...MOMENTS_KEY, "feed", source.key, view],
+    key: [...MOMENT_POSTS_KEY, "feed", source.key, view],
     enabled: visible,
     keepPrevious: true,
     invalidateOn: [source.onChanged],
@@ -119,7 +119,7 @@ function Feed({ source }: { readonly source: MomentsSource }) {
     },
   });
   const refresh = useMutation(source.refresh, {
-    invalidates: [MOMENTS_KEY],
+    invalidates: [MOMENT_POSTS_KEY],
     errors: ERRORS,
     onSuccess: ({ published }) =>
       published === 0 ? productToast.info(t("todayMoments.refresh.none")) : undefined,
@@ -180,7 +180,14 @@ function Feed({ source }: { readonly source: MomentsSource }) {
         {(items) => (
           <div className="divide-y divide-line">
             {items.map((post) => (
-              <MomentPost key={post.id} post={post} source={source} onSeen={onSeen} onOpen={setOpened} />
+              <MomentPost
+                key={post.id}
+                post={post}
+                source={source}
+                onSeen={onSeen}
+                onOpen={setOpened}
+                newestId={items[0]?.id}
+              />
             ))}
           </div>
         )}
