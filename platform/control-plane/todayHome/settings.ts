@@ -120,3 +120,15 @@ export function writeBriefSchedule(
   });
   return readBriefSchedule(plane, caller);
 }
+
+const clockIn = (timeZone: string, time: number) =>
+  new Intl.DateTimeFormat("en-GB", { timeZone, hour: "2-digit", minute: "2-digit" }).format(time);
+
+/** Whether the member wants to be left alone. */
+export function isQuietHour(
+  { timeZone, quietStart: start, quietEnd: end }: TodayCompanionPolicy,
+  time: number,
+): boolean {
+  const clock = clockIn(timeZone, time);
+  return start <= end ? clock >= start && clock < end : clock >= start || clock < end;
+}

@@ -144,6 +144,7 @@ export * from "./squads.ts";
 export * from "./squadsLeader.ts";
 export * from "./start.ts";
 export * from "./taskCompletion.ts";
+export * from "./todayBriefSources.ts";
 export * from "./todayHomeCompanion.ts";
 export * from "./todayHomeScreen.ts";
 export * from "./todayHomeSections.ts";

@@ -3,6 +3,7 @@ import type { TodayBriefEditionKind } from "@corvane/client-sdk/todayHome/briefB
 import type { TodayBriefNotice } from "@corvane/client-sdk/todayHome/brief/editions.ts";
 import type { ControlPlane } from "../../module.ts";
 import type { TodayMember } from "../changes.ts";
+import { isQuietHour, readCompanionPolicy } from "../settings.ts";
 
 export const noticesMigration = `
   CREATE TABLE today_brief_notices (
@@ -33,16 +34,21 @@ export function addNotice(
     VALUES (${randomUUID()}, ${workspaceId}, ${actorId}, ${kind}, ${localDate}, NULL, 0, ${now()})`;
 }
 
-/** Other desktops don't see it until the lease has ended. */
+/** What the member's choice of notices is called that this one belongs to. */
+const CATEGORY = "brief";
+
+/** Nothing in quiet hours. Other desktops don't see a notice until its lease has ended. */
 export const claimBriefNotice = (
   plane: ControlPlane,
-  { workspaceId, actorId }: TodayMember,
+  { tenantId, workspaceId, actorId }: TodayMember,
 ): TodayBriefNotice | Record<string, never> =>
   plane.transaction((): TodayBriefNotice | Record<string, never> => {
     const { sql } = plane;
     const now = plane.now();
     const leaseToken = randomUUID();
     sql.run`DELETE FROM today_brief_notices WHERE created_at < ${now - NEWS_MS}`;
+    const policy = readCompanionPolicy(plane, { tenantId, workspaceId, actorId });
+    if (!policy.categories.includes(CATEGORY) || isQuietHour(policy, now)) return {};
     const row = sql.get`UPDATE today_brief_notices SET lease_token = ${leaseToken}, lease_until = ${now + LEASE_MS}
       WHERE id = (SELECT id FROM today_brief_notices
         WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId} AND lease_until <= ${now}

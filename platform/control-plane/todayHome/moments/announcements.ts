@@ -1,4 +1,3 @@
-import type { TodayCompanionPolicy } from "@corvane/client-sdk/todayHome/settings.ts";
 import type {
   TodayMomentNotificationClaim,
   TodayMomentNotificationReceipt,
@@ -9,7 +8,7 @@ import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.
 import { fragment } from "../../storage/fragments.ts";
 import type { TodayMember } from "../changes.ts";
 import { postCompanionMessage } from "../services.ts";
-import { readCompanionPolicy } from "../settings.ts";
+import { isQuietHour, readCompanionPolicy } from "../settings.ts";
 import { readPublisherFollow } from "./follows.ts";
 import { callerOf, iso, listMoments, textIn } from "./store.ts";
 
@@ -21,17 +20,6 @@ const DAY_MS = 24 * 60 * 60_000;
 const NEWS_MS = 12 * 60 * 60_000;
 const CLAIM_MS = 60_000;
 
-const clockIn = (timeZone: string, time: number) =>
-  new Intl.DateTimeFormat("en-GB", { timeZone, hour: "2-digit", minute: "2-digit" }).format(time);
-
-function isQuiet(
-  { timeZone, quietStart: start, quietEnd: end }: TodayCompanionPolicy,
-  time: number,
-): boolean {
-  const clock = clockIn(timeZone, time);
-  return start <= end ? clock >= start && clock < end : clock >= start || clock < end;
-}
-
 function messagesToday({ sql, now }: ControlPlane, { workspaceId, actorId }: TodayMember): number {
   const row = sql.get`SELECT count(*) AS total FROM today_companion_messages WHERE workspace_id = ${workspaceId}
     AND actor_id = ${actorId} AND created_at > ${now() - DAY_MS} AND message ->> 'category' = ${CATEGORY}`;
@@ -41,7 +29,7 @@ function messagesToday({ sql, now }: ControlPlane, { workspaceId, actorId }: Tod
 function announceTo(plane: ControlPlane, caller: WorkspaceCaller): void {
   const policy = readCompanionPolicy(plane, caller);
   const wantsTo = policy.categories.includes(CATEGORY) && readPublisherFollow(plane, caller).following;
-  if (wantsTo && isQuiet(policy, plane.now())) return;
+  if (wantsTo && isQuietHour(policy, plane.now())) return;
   plane.transaction(() => {
     const isOpen = fragment`announced = 0 ORDER BY id DESC LIMIT 1`;
     const [newest] = listMoments(plane, caller, isOpen);

@@ -1,5 +1,6 @@
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useTodayHome } from "../context.ts";
+import { AgentHistorySettings } from "../settings/AgentHistorySettings.tsx";
 import { BriefTopics, EditionTimes, InformationWishes } from "../settings/BriefSettings.tsx";
 import { FolderSettings } from "../settings/FolderSettings.tsx";
 import { MomentSettings } from "../settings/MomentSettings.tsx";
@@ -36,6 +37,7 @@ export function SettingsSection() {
           name={partnerName ?? t("todayHome.partner")}
         />
       )}
+      {preferencesSource && <AgentHistorySettings source={preferencesSource} />}
     </div>
   );
 }

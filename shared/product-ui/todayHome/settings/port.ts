@@ -1,4 +1,5 @@
 import type { TodayFolderConsent } from "@corvane/client-sdk/homeFolders/consent.ts";
+import type { TodayBriefAgentConsent } from "@corvane/client-sdk/todayHome/brief/agentHistory.ts";
 import type {
   InformationKind,
   TodayBriefPreferences,
@@ -16,6 +17,9 @@ export interface TodayPreferencesSource {
     kind: InformationKind,
     preference: TodayInformationPreference,
   ) => Promise<TodayInformationPreference>;
+  /** Whether the brief may read conversations with other coding agents. */
+  readonly loadAgentConsent: () => Promise<TodayBriefAgentConsent>;
+  readonly saveAgentConsent: (consent: TodayBriefAgentConsent) => Promise<TodayBriefAgentConsent>;
   readonly loadNotices: () => Promise<TodayCompanionPolicy>;
   readonly saveNotices: (policy: TodayCompanionPolicy) => Promise<TodayCompanionPolicy>;
   readonly onChanged: InvalidationSource;

@@ -1,3 +1,4 @@
+import { todayBriefEditionPort } from "@corvane/client-sdk/todayHome/brief/editions.ts";
 import type {
   TodayFolderConsentSource,
   TodayPreferencesSource,
@@ -9,8 +10,9 @@ import { onTodayChange } from "../signals.ts";
 export function usePreferencesSource(): TodayPreferencesSource {
   const { actorId } = useAccount();
   const { productSettings } = useWorkspaceBridge();
-  return useMemo(
-    () => ({
+  return useMemo(() => {
+    const editions = todayBriefEditionPort(productSettings.todayBriefEdition, actorId);
+    return {
       loadBrief: productSettings.getTodayBriefPreferences,
       saveBrief: (preferences) => productSettings.updateTodayBriefPreferences(preferences, actorId),
       loadInformation: (kind) => productSettings.getTodayInformationPreference(actorId, kind),
@@ -18,10 +20,11 @@ export function usePreferencesSource(): TodayPreferencesSource {
         productSettings.updateTodayInformationPreference(actorId, kind, preference),
       loadNotices: productSettings.getTodayCompanionPolicy,
       saveNotices: productSettings.updateTodayCompanionPolicy,
+      loadAgentConsent: () => editions.agentHistory(),
+      saveAgentConsent: (consent) => editions.agentHistory(consent),
       onChanged: onTodayChange("settings"),
-    }),
-    [productSettings, actorId],
-  );
+    };
+  }, [productSettings, actorId]);
 }
 
 export function useFolderConsentSource(): TodayFolderConsentSource {
