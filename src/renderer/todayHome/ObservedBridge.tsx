@@ -34,12 +34,11 @@ function markInteraction(diagnostics: TodayHomeDiagnostics, kind: "click" | "cha
   diagnostics.mark("page", `interaction.${kind}.${SLOT.test(slot) ? slot : "control"}`);
 }
 
-/** Records in the diagnostics log how the requests of the home page fare, and which controls are used. */
-export function ObservedBridge({ children }: { readonly children: ReactNode }) {
-  const bridge = useBridge();
+/** What went wrong on the page and what was slow, for the diagnostics log. */
+export function useHomeDiagnostics(): TodayHomeDiagnostics {
   const { id: workspaceId } = useWorkspace();
   const locale = useLocale();
-  const diagnostics = useMemo(
+  return useMemo(
     () =>
       createTodayHomeDiagnostics({
         surface: "desktop",
@@ -51,6 +50,12 @@ export function ObservedBridge({ children }: { readonly children: ReactNode }) {
       }),
     [workspaceId, locale],
   );
+}
+
+/** Records in the diagnostics log how the requests of the home page fare, and which controls are used. */
+export function ObservedBridge({ children }: { readonly children: ReactNode }) {
+  const bridge = useBridge();
+  const diagnostics = useHomeDiagnostics();
   const observed = useMemo(() => {
     const groups = Object.entries(AREAS).map(([name, area]) => [
       name,
