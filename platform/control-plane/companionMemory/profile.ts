@@ -1,11 +1,8 @@
-import {
-  companionMemoryContentAllowed,
-  normalizeMemoryText,
-} from "@corvane/client-sdk/digitalCompanion/memory/admission.ts";
+import { companionMemoryContentAllowed } from "@corvane/client-sdk/digitalCompanion/memory/admission.ts";
 import type { DigitalCompanionMemory } from "@corvane/client-sdk/digitalCompanion/memory/items.ts";
 import { visibleActiveMemories } from "@corvane/client-sdk/digitalCompanion/memory/merging.ts";
+import { memoryOfProfileEntry } from "@corvane/client-sdk/digitalCompanion/memory/profileEntries.ts";
 import type { CompanionMemoryOperation } from "@corvane/client-sdk/digitalCompanion/memory/requests.ts";
-import { defaultMemoryKey, memoryExpiry } from "@corvane/client-sdk/digitalCompanion/memory/rules.ts";
 import type { CompanionMemoryState } from "@corvane/client-sdk/digitalCompanion/memoryResponses.ts";
 import { profileCategories } from "@corvane/client-sdk/digitalCompanion/profile/profile.ts";
 import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
@@ -80,41 +77,17 @@ export function migrateProfile(
   { profile }: CompanionMemoryOperation<"migrate-profile">,
 ): CompanionMemoryState {
   const now = new Date(plane.now());
-  const at = now.toISOString();
   changeFacts(plane, member, (memories) => {
     const known = new Set(memories.map(({ profileOrigin }) => profileOrigin?.key));
     const entries = profile.entries
       .flatMap((entry) => tryParse(entrySchema, entry) ?? [])
       .filter(({ key, text }) => !known.has(key.trim()) && companionMemoryContentAllowed(text))
       .slice(0, MAX_ENTRIES);
-    const added = entries.map(({ key, text, category }): DigitalCompanionMemory => {
-      const kind = category === "preference" ? "preference" : "context";
-      const content = normalizeMemoryText(text);
-      return {
-        id: newId(),
-        kind,
-        status: "active",
-        scope: "account",
-        summary: content.slice(0, 100).toWellFormed().trim(),
-        content,
-        memoryKey: defaultMemoryKey(kind, content),
-        confidence: 0.9,
-        reasonCode: kind === "preference" ? "STABLE_PREFERENCE" : "REUSABLE_CONTEXT",
-        source: "model",
-        pinned: false,
-        learnedAt: at,
-        updatedAt: at,
-        lastConfirmedAt: at,
-        recallCount: 0,
-        expiresAt: memoryExpiry(kind, now),
-        sourceSessionId: "profile",
-        sourceSequence: 1,
-        category,
-        profileOrigin: { key: key.trim() },
-        // What was dismissed there must not come back from another source.
-        ...(profile.dismissedKeys.includes(key) && { forgotten: true as const }),
-      };
-    });
+    const added = entries.map((entry): DigitalCompanionMemory => ({
+      ...memoryOfProfileEntry(entry, newId(), now),
+      // What was dismissed there must not come back from another source.
+      ...(profile.dismissedKeys.includes(entry.key) && { forgotten: true as const }),
+    }));
     return added.length > 0 ? [...memories, ...added] : memories;
   });
   return readMemoryState(plane, member);
