@@ -37,12 +37,13 @@ export const startPowerShell = (script: string, options: SpawnOptions = {}): Chi
 /** Runs a script to its end, without a window, and gives what it printed. */
 export async function runPowerShell(
   script: string,
-  options: { readonly timeoutMs: number; readonly env?: Environment },
+  options: { readonly timeoutMs: number; readonly env?: Environment; readonly cwd?: string },
 ): Promise<string> {
   const executable = resolveWindowsPowerShellExecutable(process.env);
   const { stdout } = await executeFile(executable, hiddenArguments(script), {
     windowsHide: true,
     timeout: options.timeoutMs,
+    cwd: options.cwd,
     env: options.env ?? process.env,
   });
   return stdout;

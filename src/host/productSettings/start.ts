@@ -1,7 +1,7 @@
 import { lazy } from "../../shared/async/lazy.ts";
 import { applicationEndpoints } from "../configuration/configuration.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
-import { keltIntegration } from "../externalTodos/keltIntegration.ts";
+import { officePlatform } from "../externalTodos/start.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import type { StartStep } from "../lifecycle/host.ts";
 import { createExternalUrlPolicy } from "../window/externalOpener.ts";
@@ -15,9 +15,7 @@ export const productSettings: StartStep = {
       return createDesktopProductSettingsService(client, service, {
         ...host.use(applicationEndpoints),
         open: (url) => createExternalUrlPolicy(host.shell).openExternal(url),
-        kelt: keltIntegration(host.shell.application.paths.userData, () => ({
-          fetchImpl: (input, init) => globalThis.fetch(input, init),
-        })),
+        ...host.use(officePlatform),
         reportFailure: (code, facts) =>
           recordDesktopError(code, new Error(facts ? `${code}; ${facts}` : code)),
       });

@@ -21,6 +21,8 @@ export function createHomeTurns(home: HomePorts) {
   return {
     clear,
     isAnyRunning: () => running.size > 0,
+    runningSessions: (workspaceId: string) =>
+      [...running].flatMap(([sessionId, turn]) => (turn.workspaceId === workspaceId ? [sessionId] : [])),
     runningIn: (sessionId: string, workspaceId: string) => {
       const turn = running.get(sessionId);
       return turn?.workspaceId === workspaceId ? turn : undefined;

@@ -29,6 +29,7 @@ import {
   requireScopeIdentifier,
   TERMINAL_SESSION_STATES,
 } from "./sessions.ts";
+import { companionTodoAuthorization } from "./todoAuthorization.ts";
 import { companionTurns } from "./turn.ts";
 
 /** The groups that a companion can be without: it then learns nothing, and adds nothing to prompts. */
@@ -238,6 +239,7 @@ export function createDesktopDigitalCompanionService(
   const home: HomePorts = {};
   const homeTurns = createHomeTurns(home);
   const moments = momentWork(frame, home);
+  const turns = companionTurns(frame, { learning, recall, home, homeTurns, moments });
 
   /** A conversation has come to rest: its tools are no longer needed, and there may be something to learn. */
   async function settle(known: CompanionScope, sessionId: string): Promise<void> {
@@ -263,7 +265,8 @@ export function createDesktopDigitalCompanionService(
     ...profile(frame, parts),
     ...workbenchShare(frame, parts),
     ...companionConversations(frame, learning),
-    ...companionTurns(frame, { learning, recall, home, homeTurns, moments }),
+    ...turns,
+    ...companionTodoAuthorization(frame, home, homeTurns, turns),
     ...memoryEditing(frame),
     ...memoryFiles(frame),
     ...memoryTools(frame),

@@ -484,3 +484,5 @@ export function companionTurns(frame: CompanionFrame, parts: TurnParts) {
     },
   };
 }
+
+export type CompanionTurns = ReturnType<typeof companionTurns>;

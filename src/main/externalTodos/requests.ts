@@ -5,40 +5,23 @@ import {
   parseAutoApprovalTrial,
   parseAutoApprovalWorkflowQuery,
 } from "@corvane/client-sdk/externalTodos/autoApproval.ts";
-import type { Lazy } from "../../shared/async/lazy.ts";
 import {
   autoApprovalRequests,
   externalTodoAuthorizationRequests,
   externalTodoRequests,
   unifiedTodoRequests,
 } from "../../shared/externalTodos/requests.ts";
-import type { DesktopShellDependencies } from "../dependencies.ts";
 import { requestRows, requireService, unavailable } from "../requestRows.ts";
-import type { CompanionTodoAuthorization, TodoAuthorizations } from "./members.ts";
-
-/** Until the service has these members, they are an unavailable capability. */
-const authorizations = (all: DesktopShellDependencies) =>
-  requireService(all, "productSettings") as Lazy<unknown> as Lazy<TodoAuthorizations>;
-
-const SETTINGS_FOR_COMPANION = [
-  "ostrelAuthorizationApplicationName",
-  "reopenOstrelAuthorization",
-  "prepareOstrelTools",
-  "announceOstrelInstallation",
-] as const;
 
 export const externalTodoRows = [
   ...requestRows(externalTodoRequests, "productSettings"),
-  ...requestRows(externalTodoAuthorizationRequests, authorizations, {
+  ...requestRows(externalTodoAuthorizationRequests, "productSettings", {
     // The companion joins a running authorisation, or first has the vendor's tool installed in a conversation.
     beginExternalTodoAuthorization:
       (service, { dependencies }) =>
       async (workspaceId, applicationId, locale) => {
-        const companion = (await requireService(dependencies, "digitalCompanion").load()) as
-          | Partial<CompanionTodoAuthorization>
-          | undefined;
-        if (!companion?.authorizeTodayTodo || SETTINGS_FOR_COMPANION.some((name) => !service[name]))
-          return unavailable();
+        const companion = await requireService(dependencies, "digitalCompanion").load();
+        if (!companion.authorizeTodayTodo) return unavailable();
         return companion.authorizeTodayTodo(workspaceId, applicationId, locale, service);
       },
   }),
