@@ -9,8 +9,8 @@ export { desensitization, redactionActivation } from "../desensitization/start.t
 export { digitalCompanion } from "../digitalCompanion/start.ts";
 export { documentPages, documentPrinting } from "../documents/start.ts";
 export { documents } from "../documents/start.ts";
-export { feedback } from "../feedback/start.ts";
 export { externalTodos } from "../externalTodos/start.ts";
+export { feedback } from "../feedback/start.ts";
 export { fileScheme } from "../files/fileScheme.ts";
 export { governance } from "../governance/start.ts";
 export { groupChats } from "../groupChats/start.ts";
