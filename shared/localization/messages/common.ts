@@ -26,6 +26,7 @@ export const commonMessages = defineMessages({
   "common.rename": ["重命名", "Rename", "名前を変更", "이름 바꾸기"],
   "common.delete": ["删除", "Delete", "削除", "삭제"],
   "common.remove": ["移除", "Remove", "取り除く", "제거"],
+  "common.removeNamed": ["移除“{name}”", "Remove “{name}”", "「{name}」を削除", "‘{name}’ 제거"],
   "common.open": ["打开", "Open", "開く", "열기"],
   "common.download": ["下载", "Download", "ダウンロード", "다운로드"],
   "common.refresh": ["刷新", "Refresh", "更新", "새로 고침"],

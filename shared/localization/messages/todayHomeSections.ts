@@ -110,12 +110,6 @@ export const todayHomeSectionsMessages = defineMessages({
     "조간과 석간을 따로 설정",
   ],
   "todayHome.settings.addTopic": ["输入后按回车", "Type and press Enter", "入力して Enter", "입력 후 Enter"],
-  "todayHome.settings.removeTopic": [
-    "移除“{topic}”",
-    "Remove “{topic}”",
-    "「{topic}」を削除",
-    "‘{topic}’ 제거",
-  ],
   "todayHome.settings.briefWish": [
     "早晚报还要注意什么",
     "Anything else the editions should heed",

@@ -1,8 +1,8 @@
-import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
+import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import { useRef, useState } from "react";
 
 export const isVersionConflict = (error: unknown): boolean =>
-  /VERSION_(?:CONFLICT|CHANGED)$/.test(failureCode(error) ?? "");
+  /VERSION_(?:CONFLICT|CHANGED)$|^conflict$/.test(failureText(error));
 
 /**
  * The version that a form was opened on, so that it cannot overwrite a change that the user has not seen.

@@ -7,6 +7,9 @@ import { useQuery, type Query } from "../data/useQuery.ts";
 
 /** The key prefix of everything that is read from the knowledge centre. */
 export const KNOWLEDGE = "knowledge";
+/** The same for what a version holds, which never changes. */
+export const KNOWLEDGE_CONTENT = "knowledgeContent";
+
 const PROCESSING_POLL_MS = 3000;
 
 /** What every part of the knowledge centre's screens needs. */
@@ -17,8 +20,8 @@ export interface KnowledgeCenter {
   readonly navigate: (route: string) => void;
   /** Shows a document in a tab of its own. */
   readonly openDocument: (route: string, title: string) => void;
-  /** Signals that documents, folders or libraries may have changed. */
-  readonly changes: InvalidationSource;
+  /** Signals that this document may have changed; without one, that any, or a folder or library, may have. */
+  readonly changesOf: (documentId: string | undefined) => InvalidationSource;
 }
 
 export const KnowledgeContext = createContext<KnowledgeCenter | undefined>(undefined);
@@ -33,19 +36,28 @@ interface KnowledgeQueryOptions<Data> {
   /** Without the prefix. */
   readonly key: readonly unknown[];
   readonly load: (client: KnowledgeCenterClient) => Promise<Data>;
+  /** The only one that it is about. */
+  readonly documentId?: string;
   readonly enabled?: boolean;
   readonly keepPrevious?: boolean;
+  readonly pollMs?: number;
 }
 
 /** Stays current, and is read every few seconds while the server still works on what it shows. */
-export function useKnowledgeQuery<Data>({ key, load, ...options }: KnowledgeQueryOptions<Data>): Query<Data> {
-  const { client, changes } = useKnowledge();
+export function useKnowledgeQuery<Data>({
+  key,
+  load,
+  documentId,
+  pollMs,
+  ...options
+}: KnowledgeQueryOptions<Data>): Query<Data> {
+  const { client, changesOf } = useKnowledge();
   const [isProcessing, setProcessing] = useState(false);
   const query = useQuery({
     key: [KNOWLEDGE, ...key],
     load: () => load(client),
-    invalidateOn: [changes],
-    pollMs: isProcessing && PROCESSING_POLL_MS,
+    invalidateOn: [changesOf(documentId)],
+    pollMs: isProcessing ? PROCESSING_POLL_MS : (pollMs ?? false),
     ...options,
   });
   const isStillProcessing = query.error === undefined && isKnowledgeProcessing(query.data);

@@ -31,7 +31,7 @@ import type { AsyncState } from "../data/useQuery.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { ProductWorkItemDetailDrawer } from "../workItems/detail/DetailStates.tsx";
 import { workStatusChoices } from "../workItems/fields/pickers.tsx";
-import { KeyHints } from "../workItems/lists/KeyHints.tsx";
+import { KeyHints } from "../components/lists/KeyHints.tsx";
 import { SortMenu } from "../workItems/lists/SortMenu.tsx";
 import { NewTaskButton } from "../workItems/lists/WorkBrowser.tsx";
 import { WorkListArea } from "../workItems/lists/WorkListArea.tsx";

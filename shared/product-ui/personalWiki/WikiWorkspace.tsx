@@ -5,22 +5,14 @@ import Link from "lucide-react/icons/link-2";
 import Network from "lucide-react/icons/waypoints";
 import PanelLeft from "lucide-react/icons/panel-left";
 import Plus from "lucide-react/icons/plus";
-import {
-  lazy,
-  Suspense,
-  useEffect,
-  useEffectEvent,
-  useLayoutEffect,
-  useRef,
-  useState,
-  type ReactNode,
-} from "react";
+import { lazy, Suspense, useEffect, useEffectEvent, useRef, useState, type ReactNode } from "react";
 import { isMarkdownPath } from "@corvane/client-sdk/personalWiki/paths.ts";
 import { Button } from "../components/buttons/Button.tsx";
 import { IconButton } from "../components/buttons/IconButton.tsx";
 import { LoadingState } from "../components/feedback/AsyncView.tsx";
 import { DocumentTabs } from "../components/layout/DocumentTabs.tsx";
 import { SplitView } from "../components/layout/SplitView.tsx";
+import { useOwnWidth } from "../components/layout/useOwnWidth.ts";
 import { useQuery } from "../data/useQuery.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { OpenWikiContext, type OpenWiki } from "./context.ts";
@@ -42,21 +34,8 @@ import { NoteModeControl } from "./WikiDocumentWindow.tsx";
 
 const WikiGraph = lazy(async () => ({ default: (await import("./graph/WikiGraph.tsx")).WikiGraph }));
 
-/** The workbench shows the page in a panel, so the window's width says little. */
 const LINKS_BESIDE_FROM = 900;
 const TREE_BESIDE_FROM = 640;
-
-function useOwnWidth() {
-  const element = useRef<HTMLDivElement>(null);
-  const [width, setWidth] = useState(1200);
-  useLayoutEffect(() => {
-    if (!element.current) return;
-    const observer = new ResizeObserver(([entry]) => entry && setWidth(Math.round(entry.contentRect.width)));
-    observer.observe(element.current);
-    return () => observer.disconnect();
-  }, []);
-  return { element, width };
-}
 
 interface WikiWorkspaceProps extends PersonalWikiPageProps {
   readonly wiki: OpenWiki;

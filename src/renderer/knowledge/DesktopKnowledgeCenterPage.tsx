@@ -1,31 +1,34 @@
-import { KnowledgeContext } from "@corvane/product-ui/knowledge/context.ts";
+import { KnowledgeContext, type KnowledgeCenter } from "@corvane/product-ui/knowledge/context.ts";
 import { ProductKnowledgeCenterPage } from "@corvane/product-ui/knowledge/ProductKnowledgeCenterPage.tsx";
 import { useMemo } from "react";
 import { useWorkspace } from "../data/pageContext.ts";
-import { onWorkspaceEvents } from "../realtime/invalidation.ts";
+import { onScopeEvents } from "../realtime/invalidation.ts";
 import { useRouteState } from "../routes/useRouteState.ts";
 import { useNavigation } from "../shell/context.ts";
 import { useKnowledgeClient } from "./useKnowledgeClient.ts";
 
-/** A processed document alone makes several events. */
 const AGGREGATES = ["knowledge_document", "knowledge_folder", "knowledge_library", "knowledge_settings"];
+/** An import of many files makes thousands of events. */
+const LIST_INTERVAL_MS = 1500;
 
 export function DesktopKnowledgeCenterPage() {
   const client = useKnowledgeClient();
   const { id: workspaceId } = useWorkspace();
   const { openNewTab } = useNavigation();
   const [route, navigate] = useRouteState();
-  const changes = useMemo(() => onWorkspaceEvents(workspaceId, AGGREGATES), [workspaceId]);
+  const port = useMemo((): Pick<KnowledgeCenter, "openDocument" | "changesOf"> => {
+    const scope = { type: "workspace", id: workspaceId } as const;
+    const onLists = onScopeEvents(workspaceId, scope, AGGREGATES, LIST_INTERVAL_MS);
+    return {
+      openDocument: (documentRoute, title) => void openNewTab(documentRoute, title),
+      changesOf: (documentId) =>
+        documentId === undefined
+          ? onLists
+          : onScopeEvents(workspaceId, scope, ({ aggregateId }) => aggregateId === documentId),
+    };
+  }, [workspaceId, openNewTab]);
   return (
-    <KnowledgeContext
-      value={{
-        client,
-        route,
-        navigate,
-        openDocument: (documentRoute, title) => void openNewTab(documentRoute, title),
-        changes,
-      }}
-    >
+    <KnowledgeContext value={{ ...port, client, route, navigate }}>
       <ProductKnowledgeCenterPage />
     </KnowledgeContext>
   );

@@ -25,6 +25,8 @@ interface SelectProps<Value extends string> extends PickerProps {
   readonly value: Value | undefined;
   readonly onValueChange: (value: Value) => void;
   readonly choices: readonly Choice<Value>[];
+  /** Shows its name before the chosen one, as in a row of filters. */
+  readonly showsName?: boolean;
 }
 
 // The primitive reserves the empty string for "nothing chosen", but filters use it for "all".
@@ -38,6 +40,7 @@ export function Select<Value extends string>({
   placeholder,
   size,
   disabled,
+  showsName = false,
   className,
   ...rest
 }: SelectProps<Value>) {
@@ -55,6 +58,7 @@ export function Select<Value extends string>({
         className={cn(pickerTriggerClass(size), className)}
         {...rest}
       >
+        {showsName && <span className="shrink-0 text-muted">{rest["aria-label"]}</span>}
         {selected?.icon}
         <span className={cn("grow truncate", !selected && "text-muted")}>
           {selected?.label ?? placeholder ?? t("common.select")}

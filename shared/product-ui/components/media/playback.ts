@@ -23,8 +23,10 @@ export interface Playback {
   readonly setRate: (rate: number) => void;
 }
 
-function createPlayback(url: string): Playback & { readonly open: () => () => void } {
-  const sound = new Audio();
+function createPlayback(
+  url: string,
+  sound: HTMLMediaElement,
+): Playback & { readonly open: () => () => void } {
   sound.preload = "metadata";
   const store = createStore<PlaybackState>({
     timeMs: 0,
@@ -91,9 +93,9 @@ function createPlayback(url: string): Playback & { readonly open: () => () => vo
   };
 }
 
-/** Stops when the component goes. Give the component another key for another sound. */
-export function usePlayback(url: string): Playback {
-  const [playback] = useState(() => createPlayback(url));
+/** Stops when the component goes. Give the component another key for another sound. A film brings its element. */
+export function usePlayback(url: string, media?: HTMLMediaElement): Playback {
+  const [playback] = useState(() => createPlayback(url, media ?? new Audio()));
   useEffect(() => playback.open(), [playback]);
   return playback;
 }

@@ -1,28 +1,122 @@
+import { knowledgeDocumentRoute, knowledgeTabRoute } from "@corvane/client-sdk/knowledge/places.ts";
+import type { KnowledgeDocument } from "@corvane/client-sdk/knowledge/records.ts";
+import { parseRoute } from "@corvane/client-sdk/navigation/routes.ts";
+import Share from "lucide-react/icons/share-2";
+import { useState } from "react";
+import { Button } from "../../components/buttons/Button.tsx";
+import { IconButton } from "../../components/buttons/IconButton.tsx";
+import { Alert } from "../../components/feedback/Alert.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
-import { Page, PageBody, PageHeader } from "../../components/layout/Page.tsx";
-import { useKnowledgeQuery } from "../context.ts";
+import { ProductFileTypeIcon } from "../../components/files/ProductFileTypeIcon.tsx";
+import { Page, PageHeader } from "../../components/layout/Page.tsx";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import { useKnowledge } from "../context.ts";
+import { documentLocation } from "../documents/DocumentTable.tsx";
 import { KnowledgeStatusBadge } from "../documents/KnowledgeStatusBadge.tsx";
 import { knowledgeErrors } from "../errors.ts";
+import { useFavorite } from "./actions.ts";
+import { DocumentContent, DocumentViewSwitch, type DocumentView } from "./DocumentContent.tsx";
+import { DocumentMenu } from "./DocumentMenu.tsx";
+import { FavoriteButton } from "./FavoriteButton.tsx";
+import { NextStep } from "./NextStep.tsx";
+import { SharingSheet } from "./SharingSheet.tsx";
+import { TextEditor } from "./TextEditor.tsx";
+import { TextSkeleton } from "./PassageText.tsx";
+import { useDocument } from "./useDocument.ts";
+
+export function ShareButton({ document }: { readonly document: KnowledgeDocument }) {
+  const t = useTranslate();
+  const [isOpen, setOpen] = useState(false);
+  if (!document.canShare) return undefined;
+  return (
+    <>
+      <IconButton icon={Share} label={t("knowledgeCenter.share")} onClick={() => setOpen(true)} />
+      {isOpen && <SharingSheet document={document} onClose={() => setOpen(false)} />}
+    </>
+  );
+}
+
+interface OpenedDocumentProps {
+  readonly document: KnowledgeDocument;
+  readonly isEditing: boolean;
+}
+
+function OpenedDocument({ document, isEditing }: OpenedDocumentProps) {
+  const t = useTranslate();
+  const { route, navigate } = useKnowledge();
+  const passage = /^\d+$/.exec(parseRoute(route).searchParams.get("passage") ?? "")?.[0];
+  const [view, setView] = useState<DocumentView>(passage === undefined ? "original" : "text");
+  const [revision, setRevision] = useState<number>();
+  const favorite = useFavorite(document);
+  const { id, title, fileName, reviewStatus, reviewNote, textEditable } = document;
+  const isEdited = isEditing && textEditable;
+  return (
+    <>
+      <PageHeader
+        leading={<ProductFileTypeIcon filename={fileName} size={20} />}
+        title={title}
+        meta={<KnowledgeStatusBadge always document={document} />}
+        description={documentLocation(document)}
+        className="border-b border-line"
+        actions={
+          <>
+            {!isEdited && <DocumentViewSwitch document={document} view={view} onChange={setView} />}
+            <FavoriteButton {...favorite} />
+            <ShareButton document={document} />
+            <DocumentMenu
+              document={document}
+              onViewVersion={setRevision}
+              onDeleted={() => navigate(knowledgeTabRoute("search"))}
+            />
+            {!isEdited && <NextStep document={document} />}
+          </>
+        }
+      />
+      {reviewStatus === "rejected" && reviewNote !== undefined && (
+        <Alert tone="warning" className="mx-6 mt-3" title={t("knowledgeCenter.returned")}>
+          <p className="whitespace-pre-wrap">{reviewNote}</p>
+        </Alert>
+      )}
+      {revision !== undefined && !isEdited && (
+        <Alert
+          tone="info"
+          className="mx-6 mt-3"
+          action={
+            <Button size="compact" onClick={() => setRevision(undefined)}>
+              {t("knowledgeCenter.backToNewest")}
+            </Button>
+          }
+        >
+          {t("knowledgeCenter.earlierVersion", { revision })}
+        </Alert>
+      )}
+      {isEdited ? (
+        <TextEditor document={document} onClose={() => navigate(knowledgeDocumentRoute(id))} />
+      ) : (
+        <DocumentContent
+          key={revision}
+          document={document}
+          // Of earlier versions there is no text to search.
+          view={revision === undefined ? view : "original"}
+          revision={revision}
+          passage={passage === undefined ? undefined : Number(passage)}
+        />
+      )}
+    </>
+  );
+}
 
 interface DocumentPageProps {
   readonly id: string;
   readonly isEditing: boolean;
 }
 
-export function DocumentPage({ id }: DocumentPageProps) {
-  const document = useKnowledgeQuery({
-    key: ["document", id],
-    load: ({ api }) => api.getKnowledgeDocument(id),
-  });
+export function DocumentPage({ id, isEditing }: DocumentPageProps) {
+  const document = useDocument(id);
   return (
     <Page>
-      <AsyncView query={document} errors={knowledgeErrors}>
-        {(shown) => (
-          <>
-            <PageHeader title={shown.title} meta={<KnowledgeStatusBadge always document={shown} />} />
-            <PageBody narrow>{shown.tags.join(" ")}</PageBody>
-          </>
-        )}
+      <AsyncView query={document} errors={knowledgeErrors} skeleton={<TextSkeleton />}>
+        {(opened) => <OpenedDocument document={opened} isEditing={isEditing} />}
       </AsyncView>
     </Page>
   );

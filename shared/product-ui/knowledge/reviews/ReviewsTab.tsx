@@ -1,27 +1,105 @@
+import { knowledgePlace, knowledgeTabRoute } from "@corvane/client-sdk/knowledge/places.ts";
+import type { KnowledgeDocument } from "@corvane/client-sdk/knowledge/records.ts";
 import ClipboardCheck from "lucide-react/icons/clipboard-check";
 import { useState } from "react";
+import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
-import { PageBody } from "../../components/layout/Page.tsx";
+import { ProductFileTypeIcon } from "../../components/files/ProductFileTypeIcon.tsx";
+import { SplitView } from "../../components/layout/SplitView.tsx";
+import { useOwnWidth } from "../../components/layout/useOwnWidth.ts";
+import { ListRow } from "../../components/lists/ListRow.tsx";
+import { LoadMore } from "../../components/lists/LoadMore.tsx";
+import { VirtualList } from "../../components/lists/VirtualList.tsx";
+import { RelativeTime } from "../../components/text/RelativeTime.tsx";
+import { useCursorQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import { useKnowledgeQuery } from "../context.ts";
-import { DocumentTable } from "../documents/DocumentTable.tsx";
+import { KNOWLEDGE, useKnowledge } from "../context.ts";
+import { documentLocation } from "../documents/DocumentTable.tsx";
+import { knowledgeErrors } from "../errors.ts";
+import { ReviewPane } from "./ReviewPane.tsx";
 
+const LIST_WIDTH = 320;
+const BESIDE_FROM = 900;
+const PAGE_SIZE = 50;
+const ROW_HEIGHT = 56;
+
+/** What waits for the member's decision, beside its changes. */
 export function ReviewsTab() {
   const t = useTranslate();
-  const [paging, setPaging] = useState({ page: 1, pageSize: 50 });
-  const reviews = useKnowledgeQuery({
-    key: ["reviews", paging],
-    load: ({ api }) => api.listKnowledgeReviews(paging.page, paging.pageSize),
+  const { client, route, navigate, changesOf } = useKnowledge();
+  const { element, width } = useOwnWidth();
+  const place = knowledgePlace(route);
+  const named = place.view === "reviews" ? place.id : undefined;
+  const reviews = useCursorQuery({
+    key: [KNOWLEDGE, "reviews"],
+    invalidateOn: [changesOf(undefined)],
+    async load(page: number | undefined = 1) {
+      const { items, total } = await client.api.listKnowledgeReviews(page, PAGE_SIZE);
+      return { items, nextCursor: page * PAGE_SIZE < total ? page + 1 : undefined };
+    },
   });
-  return (
-    <PageBody>
-      <DocumentTable
-        aria-label={t("knowledgeCenter.tab.reviews")}
-        documents={reviews}
-        paging={paging}
-        onPagingChange={setPaging}
+  const isNarrow = width < BESIDE_FROM;
+  const [isClosed, setClosed] = useState(false);
+  const activeId = named ?? (isNarrow || isClosed ? undefined : reviews.data?.[0]?.id);
+  const show = (id: string | undefined) => {
+    setClosed(id === undefined);
+    navigate(knowledgeTabRoute("reviews") + (id === undefined ? "" : `/${id}`));
+  };
+
+  const renderRow = (document: KnowledgeDocument) => (
+    <ListRow
+      leading={<ProductFileTypeIcon filename={document.fileName} />}
+      title={document.title}
+      description={[document.owner.displayName, documentLocation(document)].filter(Boolean).join(" · ")}
+      meta={<RelativeTime value={document.updatedAt} />}
+      active={document.id === activeId}
+      onOpen={() => show(document.id)}
+    />
+  );
+  const list = (
+    <div className="flex min-h-0 grow flex-col px-3 pt-2">
+      <AsyncView
+        query={reviews}
+        errors={knowledgeErrors}
         empty={<EmptyState icon={ClipboardCheck} title={t("knowledgeCenter.reviewsEmpty")} />}
-      />
-    </PageBody>
+      >
+        {(items) => (
+          <VirtualList
+            aria-label={t("knowledgeCenter.tab.reviews")}
+            items={items}
+            itemKey={({ id }) => id}
+            estimatedHeight={ROW_HEIGHT}
+            footer={<LoadMore query={reviews} />}
+          >
+            {renderRow}
+          </VirtualList>
+        )}
+      </AsyncView>
+    </div>
+  );
+  const pane = activeId !== undefined && (
+    <ReviewPane
+      key={activeId}
+      id={activeId}
+      // The next one takes its place.
+      onDecided={() => navigate(knowledgeTabRoute("reviews"))}
+      onClose={isNarrow ? () => show(undefined) : undefined}
+    />
+  );
+  return (
+    <div ref={element} className="-mt-2 flex min-h-0 grow flex-col">
+      {isNarrow ? (
+        <div className="relative flex min-h-0 grow flex-col">
+          {list}
+          {pane && <div className="absolute inset-0 z-2 flex bg-surface">{pane}</div>}
+        </div>
+      ) : pane ? (
+        <SplitView startWidth={LIST_WIDTH} start={list}>
+          {pane}
+        </SplitView>
+      ) : (
+        list
+      )}
+    </div>
   );
 }

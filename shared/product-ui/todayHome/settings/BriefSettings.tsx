@@ -12,7 +12,7 @@ import { SCHEDULE_KEY } from "../keys.ts";
 import type { TodayCompanionSource } from "../types.ts";
 import { EditionTimeSelect } from "./EditionTimeSelect.tsx";
 import type { TodayPreferencesSource } from "./port.ts";
-import { TopicsInput } from "./TopicsInput.tsx";
+import { WordsInput } from "../../components/forms/WordsInput.tsx";
 import { useSetting } from "./useSetting.ts";
 
 const MAX_PROMPT = 8000;
@@ -116,8 +116,8 @@ export function BriefTopics({ source }: { readonly source: TodayPreferencesSourc
             <>
               {TOPIC_LISTS[isSeparate ? "separate" : "both"].map((name) => (
                 <SettingsRow key={name} stacked label={t(`todayHome.settings.${name}`)}>
-                  <TopicsInput
-                    topics={preferences[name] ?? []}
+                  <WordsInput
+                    words={preferences[name] ?? []}
                     placeholder={t("todayHome.settings.addTopic")}
                     onChange={(topics) => change({ [name]: topics })}
                   />

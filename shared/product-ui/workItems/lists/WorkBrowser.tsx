@@ -18,7 +18,7 @@ import type { Mutation } from "../../data/useMutation.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { BulkActions, toggleKey, WorkSelectionContext, type WorkBulkPort } from "./BulkActions.tsx";
 import { ChangeWorkItemContext, type WorkItemChange } from "./context.ts";
-import { KeyHints } from "./KeyHints.tsx";
+import { KeyHints } from "../../components/lists/KeyHints.tsx";
 import { WORK_LIST_ERRORS, WORK_VIEW_COMPONENTS } from "./views.tsx";
 import { WorkListArea, type WorkLinkActions } from "./WorkListArea.tsx";
 import { sumCounts, useWorkSummary, WORK_LISTS, workQueryOf, type WorkSource } from "./workSource.ts";

@@ -1,0 +1,59 @@
+import { useState } from "react";
+import { RemovableChip } from "../feedback/RemovableChip.tsx";
+import { Input } from "./Input.tsx";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+
+interface WordsInputProps {
+  readonly words: readonly string[];
+  readonly onChange: (words: string[]) => void;
+  readonly placeholder: string;
+  readonly maxWords?: number;
+  /** Of one word. */
+  readonly maxLength?: number;
+}
+
+/** Words that are added one by one, with Enter or on leaving the field. */
+export function WordsInput({
+  words,
+  onChange,
+  placeholder,
+  maxWords = 50,
+  maxLength = 100,
+}: WordsInputProps) {
+  const t = useTranslate();
+  const [text, setText] = useState("");
+  function add(): void {
+    const added = text
+      .split(/[,，、;；\n]/)
+      .map((word) => word.trim())
+      .filter((word) => word !== "" && !words.includes(word));
+    setText("");
+    if (added.length > 0) onChange([...words, ...new Set(added)].slice(0, maxWords));
+  }
+  return (
+    <div className="grid gap-2">
+      {words.length > 0 && (
+        <div className="flex flex-wrap gap-1.5">
+          {words.map((word) => (
+            <RemovableChip
+              key={word}
+              removeLabel={t("common.removeNamed", { name: word })}
+              onRemove={() => onChange(words.filter((each) => each !== word))}
+            >
+              <span className="truncate">{word}</span>
+            </RemovableChip>
+          ))}
+        </div>
+      )}
+      <Input
+        value={text}
+        maxLength={maxLength}
+        placeholder={placeholder}
+        disabled={words.length >= maxWords}
+        onValueChange={setText}
+        onEnter={add}
+        onBlur={add}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,180 @@
+import type { KnowledgeDocument, KnowledgePreview } from "@corvane/client-sdk/knowledge/records.ts";
+import Download from "lucide-react/icons/download";
+import FileQuestion from "lucide-react/icons/file-question-mark";
+import { useEffect, useRef, useState } from "react";
+import { Button } from "../../components/buttons/Button.tsx";
+import { AsyncView } from "../../components/feedback/AsyncView.tsx";
+import { EmptyState } from "../../components/feedback/EmptyState.tsx";
+import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
+import { useQuery } from "../../data/useQuery.ts";
+import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
+import { watchFrameFailure } from "../../preview/documents/frameMessages.ts";
+import { SandboxedFrame } from "../../preview/SandboxedFrame.tsx";
+import { MediaViewer } from "../../preview/viewers/MediaViewer.tsx";
+import { AgentMarkdown } from "../../transcript/AgentMarkdown.tsx";
+import { KNOWLEDGE_CONTENT, useKnowledge } from "../context.ts";
+import { knowledgeErrors } from "../errors.ts";
+import { PassageText, TextSkeleton } from "./PassageText.tsx";
+import { Recording, type PlayStart } from "./Recording.tsx";
+import { useFoundWords } from "./useFoundWords.ts";
+
+/** Its text, in which words can be found, or the file's own look. */
+export type DocumentView = "text" | "original";
+
+const LAID_OUT_KINDS: readonly string[] = ["document", "sheet", "slides", "pdf"];
+
+export function DocumentViewSwitch({
+  document,
+  view,
+  onChange,
+}: {
+  readonly document: KnowledgeDocument;
+  readonly view: DocumentView;
+  readonly onChange: (view: DocumentView) => void;
+}) {
+  const t = useTranslate();
+  if (!LAID_OUT_KINDS.includes(document.kind)) return undefined;
+  return (
+    <SegmentedControl
+      aria-label={t("knowledgeCenter.view")}
+      value={view}
+      onValueChange={onChange}
+      choices={[
+        { value: "text", label: t("knowledgeCenter.view.text") },
+        { value: "original", label: t("knowledgeCenter.view.original") },
+      ]}
+    />
+  );
+}
+
+interface DocumentContentProps {
+  readonly document: KnowledgeDocument;
+  /** The one that the member sees, unless given. */
+  readonly revision?: number | undefined;
+  readonly view: DocumentView;
+  /** Where its text opens. */
+  readonly passage?: number | undefined;
+  /** To be marked in its text. */
+  readonly words?: string | undefined;
+  readonly start?: PlayStart | undefined;
+}
+
+function PlainText({ document, revision, words = "" }: Omit<DocumentContentProps, "view">) {
+  const { client } = useKnowledge();
+  const text = useQuery({
+    key: [KNOWLEDGE_CONTENT, "text", document.id, revision ?? document.rowVersion],
+    load: () => client.api.getKnowledgeText(document.id, revision),
+  });
+  const root = useRef<HTMLDivElement>(null);
+  useFoundWords(root, words);
+  return (
+    <div ref={root} tabIndex={0} className="min-h-0 grow overflow-y-auto -outline-offset-2">
+      <AsyncView query={text} errors={knowledgeErrors} skeleton={<TextSkeleton />}>
+        {({ text: content, mediaType }) => (
+          <div className="mx-auto max-w-184 px-6 py-5 leading-6">
+            {mediaType === "text/markdown" ? (
+              <AgentMarkdown text={content} />
+            ) : (
+              <p className="break-words whitespace-pre-wrap">{content}</p>
+            )}
+          </div>
+        )}
+      </AsyncView>
+    </div>
+  );
+}
+
+export function DownloadLink({ url }: { readonly url: string }) {
+  const t = useTranslate();
+  return (
+    <Button asChild>
+      <a href={url} target="_blank" rel="noopener noreferrer">
+        <Download aria-hidden="true" className="size-4" />
+        {t("common.download")}
+      </a>
+    </Button>
+  );
+}
+
+function LaidOutPages({ url, title, downloadUrl }: Record<"url" | "title" | "downloadUrl", string>) {
+  const t = useTranslate();
+  const [failedUrl, setFailedUrl] = useState<string>();
+  useEffect(() => watchFrameFailure(url, () => setFailedUrl(url)), [url]);
+  if (failedUrl !== url) return <SandboxedFrame title={title} url={url} followsTheme />;
+  return (
+    <EmptyState
+      icon={FileQuestion}
+      title={t("knowledgeCenter.documentOpenFailed")}
+      action={<DownloadLink url={downloadUrl} />}
+    />
+  );
+}
+
+function Original({
+  preview,
+  ...content
+}: Omit<DocumentContentProps, "view"> & { readonly preview: KnowledgePreview }) {
+  const t = useTranslate();
+  const { document } = content;
+  const { provider, frameUrl = "", mediaKind, downloadUrl, title } = preview;
+  switch (provider) {
+    case "text":
+      return <PlainText {...content} />;
+    case "image":
+      return (
+        <MediaViewer
+          file={{ path: document.fileName }}
+          name={title}
+          preview={{ status: "ready", kind: "IMAGE", content: frameUrl }}
+        />
+      );
+    case "media":
+      return <Recording key={frameUrl} url={frameUrl} isFilm={mediaKind === "video"} {...content} />;
+    case "html":
+      return <LaidOutPages url={frameUrl} title={title} downloadUrl={downloadUrl} />;
+    case "none":
+      return document.fileMeta.parseStatus === "ready" && document.kind !== "image" ? (
+        <PassageText {...content} />
+      ) : (
+        <EmptyState
+          icon={FileQuestion}
+          title={t("knowledgeCenter.officePreviewUnavailable")}
+          action={<DownloadLink url={downloadUrl} />}
+        />
+      );
+  }
+}
+
+/** Opens the file for the member. What it returns lasts, so a document that changes meanwhile stays on screen. */
+export function usePreview(
+  { id, revision: newest, publishedRevision }: KnowledgeDocument,
+  revision?: number,
+) {
+  const { client } = useKnowledge();
+  const locale = useLocale();
+  return useQuery({
+    key: [KNOWLEDGE_CONTENT, "preview", id, revision ?? [newest, publishedRevision]],
+    load: () =>
+      client.api.openKnowledgeDocument(id, {
+        locale,
+        theme: window.document.documentElement.dataset["theme"] === "dark" ? "dark" : "light",
+        ...(revision !== undefined && { revision }),
+      }),
+    staleMs: Infinity,
+  });
+}
+
+function OriginalView(content: Omit<DocumentContentProps, "view">) {
+  const preview = usePreview(content.document, content.revision);
+  return (
+    <AsyncView query={preview} errors={knowledgeErrors} skeleton={<TextSkeleton />}>
+      {(opened) => <Original preview={opened} {...content} />}
+    </AsyncView>
+  );
+}
+
+export function DocumentContent({ view, ...content }: DocumentContentProps) {
+  const { kind, fileMeta } = content.document;
+  const hasText = fileMeta.parseStatus === "ready" && (kind === "text" || LAID_OUT_KINDS.includes(kind));
+  return view === "text" && hasText ? <PassageText {...content} /> : <OriginalView {...content} />;
+}

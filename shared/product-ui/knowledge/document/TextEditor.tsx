@@ -1,0 +1,204 @@
+import { MAX_TEXT_LENGTH } from "@corvane/client-sdk/controlPlane/operations/knowledge.ts";
+import type { KnowledgeDocument, KnowledgeText } from "@corvane/client-sdk/knowledge/records.ts";
+import { useEffect, useEffectEvent, useState } from "react";
+import * as z from "zod/mini";
+import { Button } from "../../components/buttons/Button.tsx";
+import { Alert } from "../../components/feedback/Alert.tsx";
+import { AsyncView } from "../../components/feedback/AsyncView.tsx";
+import {
+  Dialog,
+  DialogContent,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from "../../components/overlays/Dialog.tsx";
+import { EditorDocument } from "../../components/text/editor/editorDocument.ts";
+import { MarkdownEditor } from "../../components/text/editor/MarkdownEditor.tsx";
+import { markdownExtensions } from "../../components/text/editor/markdownExtensions.ts";
+import { TextCompare } from "../../components/text/TextCompare.tsx";
+import { readDraft, writeDraft } from "../../data/drafts.ts";
+import { isVersionConflict } from "../../data/useBaseVersion.ts";
+import { useMutation } from "../../data/useMutation.ts";
+import { useQuery } from "../../data/useQuery.ts";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import { KNOWLEDGE, KNOWLEDGE_CONTENT, useKnowledge } from "../context.ts";
+import { knowledgeErrors } from "../errors.ts";
+import { TextSkeleton } from "./PassageText.tsx";
+
+const DRAFT_INTERVAL_MS = 500;
+
+/** With the version that it was begun on, so that nobody's later one is overwritten unseen. */
+const draftSchema = z.object({ text: z.string(), rowVersion: z.number(), revision: z.number() });
+
+interface TextEditorProps {
+  readonly document: KnowledgeDocument;
+  readonly onClose: () => void;
+}
+
+function ConflictDialog({
+  mine,
+  theirs,
+  onKeepMine,
+  onTakeTheirs,
+  onClose,
+}: {
+  readonly mine: string;
+  readonly theirs: string;
+  readonly onKeepMine: () => void;
+  readonly onTakeTheirs: () => void;
+  readonly onClose: () => void;
+}) {
+  const t = useTranslate();
+  return (
+    <Dialog open onOpenChange={onClose}>
+      <DialogContent size="full" className="max-w-300" aria-describedby={undefined}>
+        <DialogHeader>
+          <DialogTitle>{t("knowledgeCenter.editConflict")}</DialogTitle>
+        </DialogHeader>
+        <div className="flex min-h-0 grow flex-col px-6">
+          <TextCompare
+            before={{ label: t("knowledgeCenter.theirText"), text: theirs }}
+            after={{ label: t("knowledgeCenter.myText"), text: mine }}
+          />
+        </div>
+        <DialogFooter>
+          <Button onClick={onTakeTheirs}>{t("knowledgeCenter.takeTheirs")}</Button>
+          <Button tone="primary" onClick={onKeepMine}>
+            {t("knowledgeCenter.keepMine")}
+          </Button>
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  );
+}
+
+function OpenedText({ document, opened, onClose }: TextEditorProps & { readonly opened: KnowledgeText }) {
+  const t = useTranslate();
+  const { client } = useKnowledge();
+  const { actorId, workspaceId } = client.scope;
+  const draftKey = `knowledge:${workspaceId}:${actorId}:${document.id}`;
+  const [kept] = useState(() => readDraft(draftKey, draftSchema));
+  /** The version that a save replaces. */
+  const [base, setBase] = useState(kept ?? opened);
+  const [theirs, setTheirs] = useState<KnowledgeText>();
+  const [isComparing, setComparing] = useState(false);
+  const [changes, setChanges] = useState(0);
+  const [editor] = useState(
+    () =>
+      new EditorDocument(kept?.text ?? opened.text, markdownExtensions(opened.text, document.title, t), () =>
+        setChanges((count) => count + 1),
+      ),
+  );
+  const isChanged = kept !== undefined || changes > 0;
+
+  const keepDraft = useEffectEvent(() => {
+    const { rowVersion, revision } = base;
+    writeDraft(draftKey, { text: editor.text, rowVersion, revision });
+  });
+  useEffect(() => {
+    if (changes === 0) return;
+    const timer = setTimeout(keepDraft, DRAFT_INTERVAL_MS);
+    return () => clearTimeout(timer);
+  }, [changes]);
+
+  const close = () => {
+    writeDraft(draftKey, undefined);
+    onClose();
+  };
+  const save = useMutation(
+    async (rowVersion: number) => {
+      const text = editor.text;
+      if (text.length > MAX_TEXT_LENGTH) throw new Error("uploadSizeError");
+      try {
+        return await client.api.saveKnowledgeText(document.id, { rowVersion, text });
+      } catch (failure) {
+        if (!isVersionConflict(failure)) throw failure;
+        const current = await client.api.getKnowledgeText(document.id, undefined);
+        // Only its tags or its place have changed, or its text was being read.
+        if (current.revision === base.revision && current.rowVersion !== rowVersion)
+          return client.api.saveKnowledgeText(document.id, { rowVersion: current.rowVersion, text });
+        setTheirs(current);
+        throw failure;
+      }
+    },
+    {
+      invalidates: [[KNOWLEDGE]],
+      errors: knowledgeErrors,
+      inlineError: true,
+      successMessage: t("common.saved"),
+      onSuccess: close,
+    },
+  );
+  const saveNow = () => save.mutate(base.rowVersion);
+  function takeTheirs(current: KnowledgeText): void {
+    // The own text comes back with Undo.
+    editor.replaceText(current.text, true);
+    setBase(current);
+    setTheirs(undefined);
+    setComparing(false);
+    save.reset();
+  }
+  return (
+    <div
+      className="flex min-h-0 grow flex-col"
+      onKeyDown={(event) => {
+        if (event.key.toLowerCase() !== "s" || !(event.ctrlKey || event.metaKey)) return;
+        event.preventDefault();
+        saveNow();
+      }}
+    >
+      <div className="flex shrink-0 items-center gap-2 border-b border-line px-6 py-2">
+        <p className="min-w-0 grow truncate text-muted">
+          {t(isChanged ? "knowledgeCenter.draftKept" : "knowledgeCenter.editing")}
+        </p>
+        <Button onClick={close}>{t(isChanged ? "knowledgeCenter.discardChanges" : "common.close")}</Button>
+        <Button tone="primary" disabled={!isChanged} busy={save.isPending} onClick={saveNow}>
+          {t("common.save")}
+        </Button>
+      </div>
+      {theirs ? (
+        <Alert
+          tone="warning"
+          className="mx-6 mt-3"
+          action={<Button onClick={() => setComparing(true)}>{t("knowledgeCenter.compare")}</Button>}
+        >
+          {t("knowledgeCenter.editConflict")}
+        </Alert>
+      ) : (
+        save.errorText && <Alert className="mx-6 mt-3">{save.errorText}</Alert>
+      )}
+      <MarkdownEditor document={editor} takesFocus={() => true} className="mx-auto w-full max-w-200" />
+      {theirs && isComparing && (
+        <ConflictDialog
+          mine={editor.text}
+          theirs={theirs.text}
+          onKeepMine={() => {
+            setBase(theirs);
+            setTheirs(undefined);
+            setComparing(false);
+            save.mutate(theirs.rowVersion);
+          }}
+          onTakeTheirs={() => takeTheirs(theirs)}
+          onClose={() => setComparing(false)}
+        />
+      )}
+    </div>
+  );
+}
+
+/** Plain text and Markdown. What is typed is kept on this computer until it has been saved or discarded. */
+export function TextEditor(props: TextEditorProps) {
+  const { client } = useKnowledge();
+  const { id } = props.document;
+  const [openedAt] = useState(Date.now);
+  const text = useQuery({
+    key: [KNOWLEDGE_CONTENT, "edited", id, openedAt],
+    load: () => client.api.getKnowledgeText(id, undefined),
+    staleMs: Infinity,
+  });
+  return (
+    <AsyncView query={text} errors={knowledgeErrors} skeleton={<TextSkeleton />}>
+      {(opened) => <OpenedText opened={opened} {...props} />}
+    </AsyncView>
+  );
+}

@@ -1,0 +1,20 @@
+import { failureText } from "@corvane/client-sdk/errors/failures.ts";
+import type { KnowledgeDocument } from "@corvane/client-sdk/knowledge/records.ts";
+import type { Query } from "../../data/useQuery.ts";
+import { useKnowledgeQuery } from "../context.ts";
+
+/** The end of a share makes no event for whom it was shared with. */
+const RIGHTS_POLL_MS = 15_000;
+
+/** An opened document. It is gone as soon as the member may no longer read it. */
+export function useDocument(id: string | undefined): Query<KnowledgeDocument> {
+  const query = useKnowledgeQuery({
+    key: ["document", id],
+    load: ({ api }) => api.getKnowledgeDocument(id ?? ""),
+    documentId: id ?? "",
+    enabled: id !== undefined,
+    pollMs: RIGHTS_POLL_MS,
+  });
+  const isGone = /^(?:notFound|accessDenied)\b/.test(failureText(query.error));
+  return isGone ? { ...query, data: undefined } : query;
+}

@@ -1,0 +1,138 @@
+import type { KnowledgeChanges, KnowledgeDocument } from "@corvane/client-sdk/knowledge/records.ts";
+import X from "lucide-react/icons/x";
+import { useState } from "react";
+import { Button } from "../../components/buttons/Button.tsx";
+import { IconButton } from "../../components/buttons/IconButton.tsx";
+import { Alert } from "../../components/feedback/Alert.tsx";
+import { AsyncView } from "../../components/feedback/AsyncView.tsx";
+import { ProductFileTypeIcon } from "../../components/files/ProductFileTypeIcon.tsx";
+import { Field } from "../../components/forms/Field.tsx";
+import { Textarea } from "../../components/forms/Input.tsx";
+import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
+import { FormDialog } from "../../components/overlays/FormDialog.tsx";
+import { TextCompare } from "../../components/text/TextCompare.tsx";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import { useKnowledgeQuery } from "../context.ts";
+import { useDocumentChange } from "../document/actions.ts";
+import { DocumentContent } from "../document/DocumentContent.tsx";
+import { TextSkeleton } from "../document/PassageText.tsx";
+import { documentLocation } from "../documents/DocumentTable.tsx";
+import { knowledgeErrors } from "../errors.ts";
+
+interface RejectDialogProps {
+  readonly document: KnowledgeDocument;
+  readonly onDone: () => void;
+  readonly onClose: () => void;
+}
+
+function RejectDialog({ document, onDone, onClose }: RejectDialogProps) {
+  const t = useTranslate();
+  const [reason, setReason] = useState("");
+  const reject = useDocumentChange(document, onDone);
+  return (
+    <FormDialog
+      title={t("knowledgeCenter.rejectTitle", { title: document.title })}
+      submitLabel={t("knowledgeCenter.reject")}
+      submitDisabled={reason.trim() === ""}
+      busy={reject.isPending}
+      onSubmit={() => reject.mutate({ action: "reject", note: reason.trim() })}
+      onClose={onClose}
+    >
+      <Field label={t("knowledgeCenter.reason")} description={t("knowledgeCenter.reasonHint")}>
+        <Textarea autoFocus autoGrow maxLength={2000} value={reason} onValueChange={setReason} />
+      </Field>
+    </FormDialog>
+  );
+}
+
+interface ReviewPaneProps {
+  readonly id: string;
+  readonly onDecided: () => void;
+  readonly onClose: (() => void) | undefined;
+}
+
+function Review({
+  changes: { document, published, submitted },
+  onDecided,
+  onClose,
+}: Omit<ReviewPaneProps, "id"> & { readonly changes: KnowledgeChanges }) {
+  const t = useTranslate();
+  const canCompare = published !== null && submitted !== null;
+  const [view, setView] = useState<"changes" | "document">("changes");
+  const [isRejecting, setRejecting] = useState(false);
+  const approve = useDocumentChange(document, onDecided);
+  const { title, fileName, revision, publishedRevision = 0, actions, reviewNote } = document;
+  return (
+    <>
+      <div className="flex shrink-0 items-center gap-2 border-b border-line px-4 py-2.5">
+        <ProductFileTypeIcon filename={fileName} size={20} />
+        <div className="min-w-0 grow">
+          <h2 className="truncate font-medium">{title}</h2>
+          <p className="truncate text-sm text-muted">
+            {[t("knowledgeCenter.version", { revision }), documentLocation(document)].join(" · ")}
+          </p>
+        </div>
+        {canCompare && (
+          <SegmentedControl
+            aria-label={t("knowledgeCenter.view")}
+            value={view}
+            onValueChange={setView}
+            choices={[
+              { value: "changes", label: t("knowledgeCenter.changes") },
+              { value: "document", label: t("knowledgeCenter.view.original") },
+            ]}
+          />
+        )}
+        {actions.includes("reject") && (
+          <Button onClick={() => setRejecting(true)}>{t("knowledgeCenter.reject")}</Button>
+        )}
+        {actions.includes("approve") && (
+          <Button
+            tone="primary"
+            busy={approve.isPending}
+            onClick={() => approve.mutate({ action: "approve" })}
+          >
+            {t("knowledgeCenter.approve")}
+          </Button>
+        )}
+        {onClose && <IconButton icon={X} label={t("common.close")} onClick={onClose} />}
+      </div>
+      {reviewNote !== undefined && (
+        <Alert tone="info" className="mx-4 mt-3">
+          <p className="whitespace-pre-wrap">{reviewNote}</p>
+        </Alert>
+      )}
+      {canCompare && view === "changes" ? (
+        <div className="flex min-h-0 grow flex-col p-4">
+          <TextCompare
+            before={{
+              label: t("knowledgeCenter.publishedVersion", { revision: publishedRevision }),
+              text: published,
+            }}
+            after={{ label: t("knowledgeCenter.submittedVersion", { revision }), text: submitted }}
+          />
+        </div>
+      ) : (
+        <DocumentContent document={document} revision={revision} view="original" />
+      )}
+      {isRejecting && (
+        <RejectDialog document={document} onDone={onDecided} onClose={() => setRejecting(false)} />
+      )}
+    </>
+  );
+}
+
+export function ReviewPane({ id, ...events }: ReviewPaneProps) {
+  const changes = useKnowledgeQuery({
+    key: ["changes", id],
+    load: ({ api }) => api.getKnowledgeChanges(id),
+    documentId: id,
+  });
+  return (
+    <div className="flex min-h-0 min-w-0 grow flex-col">
+      <AsyncView query={changes} errors={knowledgeErrors} skeleton={<TextSkeleton />}>
+        {(loaded) => <Review changes={loaded} {...events} />}
+      </AsyncView>
+    </div>
+  );
+}
