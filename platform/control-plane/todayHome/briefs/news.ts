@@ -59,6 +59,7 @@ export async function searchNews(
   now: number,
   signal: AbortSignal,
   feed = process.env[NEWS_FEED_VARIABLE],
+  read: typeof requestPublic = requestPublic,
 ): Promise<TodayNewsResult> {
   if (!feed) return { items: sampleNews(context, now), unavailable: false, sample: true };
   const queries: Query[] = [
@@ -67,7 +68,7 @@ export async function searchNews(
   ].slice(0, MAX_SEARCHES);
   const searches = await Promise.allSettled(
     queries.map(async (query) => {
-      const response = await requestPublic(
+      const response = await read(
         {
           url: new URL(feed.replaceAll("{query}", encodeURIComponent(query.words))),
           headers: { Accept: "application/rss+xml, application/xml", "Accept-Language": context.locale },

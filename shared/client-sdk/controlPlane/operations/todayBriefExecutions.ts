@@ -58,6 +58,19 @@ export const todayBriefExecutionCommand = z.lazy(() =>
 );
 export type TodayBriefExecutionCommand = z.infer<typeof todayBriefExecutionCommand>;
 
+/** Responses to commands leave the checkpoints out, which are long. */
+export const withBriefProgress = (
+  { checkpoints }: Pick<TodayBriefExecutionState, "checkpoints">,
+  command: TodayBriefExecutionCommand,
+  progress: TodayBriefExecutionProgress,
+): TodayBriefExecutionState => ({
+  ...progress,
+  checkpoints:
+    command.action === "checkpoint"
+      ? { ...checkpoints, [command.stage]: { signature: command.signature, value: command.value } }
+      : checkpoints,
+});
+
 const EXECUTION = "/v1/workspaces/{workspaceId}/today/brief-executions/{executionId}";
 const lease = header("X-Corvane-Brief-Lease");
 

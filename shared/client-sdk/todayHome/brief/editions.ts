@@ -3,6 +3,7 @@ import * as z from "zod/mini";
 import type { ControlPlaneClient } from "../../controlPlane/client.ts";
 import {
   todayBriefExecutionCommand,
+  withBriefProgress,
   type TodayBriefExecutionCommand,
   type TodayBriefExecutionProgress,
   type TodayBriefExecutionState,
@@ -133,19 +134,6 @@ interface PageExecution {
   /** Call after the host has composed: its checkpoints are only in the record. */
   refresh(): Promise<TodayBriefExecutionState>;
 }
-
-/** Responses to commands leave the checkpoints out, which are long. */
-export const withBriefProgress = (
-  { checkpoints }: Pick<TodayBriefExecutionState, "checkpoints">,
-  command: TodayBriefExecutionCommand,
-  progress: TodayBriefExecutionProgress,
-): TodayBriefExecutionState => ({
-  ...progress,
-  checkpoints:
-    command.action === "checkpoint"
-      ? { ...checkpoints, [command.stage]: { signature: command.signature, value: command.value } }
-      : checkpoints,
-});
 
 export function todayBriefEditionPort(
   forward: (call: TodayBriefEditionCall) => Promise<unknown>,

@@ -1,6 +1,7 @@
 import { createOperationClient } from "../../controlPlane/client.ts";
 import {
   todayBriefExecutionOperations,
+  withBriefProgress,
   type TodayBriefExecutionCommand,
   type TodayBriefExecutionState,
 } from "../../controlPlane/operations/todayBriefExecutions.ts";
@@ -64,15 +65,7 @@ export async function createTodayBriefExecutionClient({
         command,
         await bearer(),
       );
-      // Checkpoints are long: the response leaves them out.
-      const { checkpoints } = state;
-      state = {
-        ...progress,
-        checkpoints:
-          command.action === "checkpoint"
-            ? { ...checkpoints, [command.stage]: { signature: command.signature, value: command.value } }
-            : checkpoints,
-      };
+      state = withBriefProgress(state, command, progress);
     } catch (failure) {
       if (isLeaseLost(failure)) ended.abort(failure);
       throw failure;
