@@ -13,7 +13,7 @@ import { body, entityTag, operation } from "../operation.ts";
 const TODAY = "/v1/workspaces/{workspaceId}/today";
 const HISTORY = `${TODAY}/brief-agent-history` as const;
 /** Excerpts of some eighty conversations; a character can take four bytes, and quotes are escaped once more. */
-const MAX_CONVERSATIONS = 1_500_000;
+const MAX_CONVERSATIONS = 6_000_000;
 
 /** All of it is the member's own, so viewers have it too. */
 export const todayBriefOperations = {
@@ -54,7 +54,7 @@ export const todayBriefOperations = {
     body(z.lazy(() => z.object({ version: count, conversations: boundedString(MAX_CONVERSATIONS) }))),
   )
     .role("VIEWER")
-    .maxBody(8 * MAX_CONVERSATIONS)
+    .maxBody(4 * MAX_CONVERSATIONS)
     .returns<TodayBriefAgentHistory>(),
 
   searchTodayNews: operation(

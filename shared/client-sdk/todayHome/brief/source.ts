@@ -1,5 +1,5 @@
 import type { Locale } from "@corvane/localization/locales.ts";
-import type { TodayBriefEditionKind } from "../briefBatches.ts";
+import type { TodayBriefBatch, TodayBriefEditionKind } from "../briefBatches.ts";
 import type {
   InformationKind,
   TodayBriefPreferences,
@@ -36,6 +36,9 @@ export interface TodayBriefSource {
   /** The model's answer, as text. */
   extractFacts(request: BriefRequest, content: string): Promise<string>;
   synchronizeMemories(request: BriefRequest): Promise<unknown>;
+  /** The editions that the member's computers share, newest first. */
+  loadBatches(): Promise<readonly TodayBriefBatch[]>;
+  saveBatch(batch: TodayBriefBatch): Promise<unknown>;
 }
 
 /** The host checks the rest of it. */
