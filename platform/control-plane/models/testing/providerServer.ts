@@ -54,12 +54,30 @@ const urlOf = ({ url = "", headers }: IncomingMessage) => new URL(url, `http://$
 
 const hasKey = ({ headers }: IncomingMessage) => headers.authorization?.split(" ")[1] === TEST_PROVIDER_KEY;
 
+/** What a model says to a question: a text, or the whole message with how it ends. */
+export interface ScriptedAnswer {
+  readonly content: string;
+  readonly finishReason?: "stop" | "length" | "content_filter";
+  readonly refusal?: string;
+  /** Refuses the request in place of an answer. */
+  readonly failure?: { readonly status: number; readonly code: string };
+}
+
+export type ChatScript = (
+  messages: readonly { readonly role: string; readonly content: string }[],
+) => ScriptedAnswer | string | undefined | Promise<ScriptedAnswer | string | undefined>;
+
 /**
  * A provider for tests and benchmarks: chat, model list, embeddings, reranking, images, video, search and speech in
  * their public protocols. Responses describe their requests, so a test can tell what arrived.
  */
 export async function startProviderServer(initialModels: readonly string[] = ["swift", "deep"]) {
-  const state = { models: initialModels, requests: [] as { path: string; body: unknown }[] };
+  const state = {
+    models: initialModels,
+    requests: [] as { path: string; body: unknown }[],
+    /** Answers the chats that it has a word for. */
+    answer: undefined as ChatScript | undefined,
+  };
   let videoPolls = 0;
 
   const routes: Record<string, (body: unknown, raw: Buffer, request: IncomingMessage) => unknown> = {
@@ -70,11 +88,16 @@ export async function startProviderServer(initialModels: readonly string[] = ["s
     "/v1/videos": () => ({ id: "video-1", status: "queued" }),
     "/v1/videos/video-1": () => ({ status: (videoPolls += 1) % 2 === 1 ? "in_progress" : "completed" }),
     "/v1/videos/video-1/content": () => TEST_VIDEO,
-    "/v1/chat/completions"(body) {
-      const message = { role: "assistant", content: `Hello from ${String(valueAt(body, "model"))}.` };
+    async "/v1/chat/completions"(body) {
+      const scripted = await state.answer?.(valueAt(body, "messages") as Parameters<ChatScript>[0]);
+      const { failure, refusal, ...answer }: Partial<ScriptedAnswer> =
+        typeof scripted === "string" ? { content: scripted } : (scripted ?? {});
+      if (failure) throw failure;
+      const { content = `Hello from ${String(valueAt(body, "model"))}.`, finishReason = "stop" } = answer;
+      const message = { role: "assistant", content, ...(refusal && { refusal }) };
       if (valueAt(body, "stream") !== true)
-        return { choices: [{ index: 0, message, finish_reason: "stop" }] };
-      return `data: ${JSON.stringify({ choices: [{ index: 0, delta: message, finish_reason: "stop" }] })}\n\ndata: [DONE]\n\n`;
+        return { choices: [{ index: 0, message, finish_reason: finishReason }] };
+      return `data: ${JSON.stringify({ choices: [{ index: 0, delta: message, finish_reason: finishReason }] })}\n\ndata: [DONE]\n\n`;
     },
     async "/v1/audio/transcriptions"(_body, raw, { headers }) {
       const form = await new Response(new Uint8Array(raw), {
@@ -119,7 +142,13 @@ export async function startProviderServer(initialModels: readonly string[] = ["s
   const server = createServer((request, response) => {
     respond(request).then(
       ([status, type, body]) => response.writeHead(status, { "Content-Type": type }).end(body),
-      () => response.destroy(),
+      (failure: unknown) => {
+        const status = valueAt(failure, "status");
+        if (typeof status !== "number") return response.destroy();
+        response
+          .writeHead(status, { "Content-Type": "application/json" })
+          .end(JSON.stringify({ error: failure }));
+      },
     );
   });
   // "Recognises" each frame as the text that its bytes spell.
