@@ -1,3 +1,4 @@
+import { todayDiaryOperations } from "@corvane/client-sdk/controlPlane/operations/todayDiary.ts";
 import { todayHomeOperations } from "@corvane/client-sdk/controlPlane/operations/todayHome.ts";
 import { controlPlaneModule } from "../module.ts";
 import { provide } from "../services.ts";
@@ -9,6 +10,7 @@ import {
   listCompanionMessages,
   readCompanionMessage,
 } from "./companionMessages.ts";
+import { deleteDiaryEntry, diaryMigration, listDiary, saveDiaryEntry } from "./diary.ts";
 import {
   createReminder,
   createReminderTrigger,
@@ -33,12 +35,13 @@ import {
 
 export const todayHome = controlPlaneModule({
   name: "today home",
-  operations: todayHomeOperations,
+  operations: { ...todayHomeOperations, ...todayDiaryOperations },
   migrations: {
     "create-settings": settingsMigration,
     "create-brief-batches": briefBatchesMigration,
     "create-companion-messages": companionMessagesMigration,
     "create-reminders": remindersMigration,
+    "create-diary": diaryMigration,
   },
   provides: [
     provide(postCompanionMessage, createMessagePoster),
@@ -73,6 +76,11 @@ export const todayHome = controlPlaneModule({
     listTodayBriefBatchesV1: (caller, _workspaceId, locale) => listBriefBatches(plane, caller, locale),
     saveTodayBriefBatchV1: (caller, _workspaceId, { locale, batch }) =>
       saveBriefBatch(plane, caller, locale, batch),
+
+    listTodayDiaryV1: (caller, _workspaceId, before, limit) => listDiary(plane, caller, before, limit),
+    saveTodayDiaryEntryV1: (caller, _workspaceId, date, tag, content) =>
+      saveDiaryEntry(plane, caller, date, tag, content),
+    deleteTodayDiaryEntryV1: (caller, _workspaceId, date, tag) => deleteDiaryEntry(plane, caller, date, tag),
 
     listTodayCompanionMessagesV1: (caller, _workspaceId, page, pageSize) =>
       listCompanionMessages(plane, caller, { page, pageSize }),

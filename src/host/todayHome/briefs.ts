@@ -38,6 +38,11 @@ export function todayBriefs(host: DesktopHost): Lazy<DesktopTodayBriefService> {
       },
       reportGenerationFailure: (failure) => recordDesktopError("TODAY_BRIEF_HOST_FAILED", failure),
       reportGenerationDiagnostic: onEvent as (event: object) => void,
+      async generation(core) {
+        const { createTodayBriefGeneration } =
+          await import("../../main/todayHome/brief/generation/generation.ts");
+        return createTodayBriefGeneration(core);
+      },
     });
   });
 }

@@ -72,7 +72,11 @@ test.each<ScriptStage>(["summary", "editorial", "review", "layout", "layout-revi
 );
 
 test.each<[string, Parameters<typeof scriptBrief>[0], string | undefined]>([
-  ["an answer that is no JSON", { summary: ({ isRepair }, usual) => (isRepair ? usual() : "Here you are: {") }, undefined],
+  [
+    "an answer that is no JSON",
+    { summary: ({ isRepair }, usual) => (isRepair ? usual() : "Here you are: {") },
+    undefined,
+  ],
   [
     "cut off",
     {
@@ -114,7 +118,11 @@ test.each<[string, Parameters<typeof scriptBrief>[0], string | undefined]>([
     },
     "SEMANTIC_MISMATCH",
   ],
-  ["a filtered answer", { summary: () => ({ content: "", finishReason: "content_filter" }) }, "CONTENT_FILTERED"],
+  [
+    "a filtered answer",
+    { summary: () => ({ content: "", finishReason: "content_filter" }) },
+    "CONTENT_FILTERED",
+  ],
   ["no topic", { summary: () => ({ cards: [] }) }, "NO_NEW_TOPIC"],
   [
     "a busy provider",

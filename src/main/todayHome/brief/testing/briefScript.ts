@@ -78,7 +78,7 @@ const usualAnswers: Readonly<Record<ScriptStage, (material: ValueRecord) => obje
     };
   },
   editorial: ({ draft }) => ({
-    edition: (draft as Rows).map(({ points, summary, ...card }) => ({
+    edition: (draft as Rows).map(({ points, ...card }) => ({
       ...card,
       focus: (points as Rows)[0] ?? { text: `${String(card["title"])}.` },
       supporting: (points as Rows).slice(1),
@@ -137,7 +137,7 @@ export function scriptBrief(answers: Answers = {}) {
     };
     calls.push(call);
     const usual = () => usualAnswers[stage](material);
-    const said = await (answers[stage]?.(call, usual) ?? usual());
+    const said = await Promise.resolve<object | string>(answers[stage]?.(call, usual) ?? usual());
     if (typeof said === "string") return said;
     return valueAt(said, "content") !== undefined || valueAt(said, "failure") !== undefined
       ? (said as ScriptedAnswer)
