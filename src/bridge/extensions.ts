@@ -1,5 +1,6 @@
 // What domains add to the bridge object besides their requests. Sorted, one entry a line.
 export { appBridge } from "./shell/app.ts";
+export { assistantChannelsBridge } from "./assistantChannels/assistantChannels.ts";
 export { cloudSandboxBridge } from "./cloud/cloudSandbox.ts";
 export { deepLinksBridge } from "./shell/deepLinks.ts";
 export { desensitizationBridge } from "./desensitization/desensitization.ts";

@@ -1,5 +1,6 @@
 // The request rows of every domain. Sorted, one entry a line.
 export { agentsRows } from "./agents/requests.ts";
+export { assistantChannelsRows } from "./assistantChannels/requests.ts";
 export { assistantRows } from "./assistant/requests.ts";
 export { autopilotsRows } from "./automations/requests.ts";
 export { billingRows } from "./billing/requests.ts";

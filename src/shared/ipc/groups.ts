@@ -1,6 +1,7 @@
 // Every request group that pages may call; the host denies all other channels. Sorted, one entry a line.
 export { agentsRequests } from "../agents/requests.ts";
 export { appRequests } from "../shell/appRequests.ts";
+export { assistantChannelsRequests } from "../assistantChannels/requests.ts";
 export { assistantRequests } from "../assistant/requests.ts";
 export { autoApprovalRequests } from "../externalTodos/requests.ts";
 export { autopilotsRequests } from "../automations/requests.ts";

@@ -1,0 +1,116 @@
+import type {
+  AssistantChannelProvider,
+  AssistantChannelSnapshot,
+} from "@corvane/client-sdk/assistantChannels/channels.ts";
+import type { MessageExecutionState } from "@corvane/client-sdk/groupChats/executions.ts";
+import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import type { Locale } from "@corvane/localization/locales.ts";
+
+/** Who is signed in, as far as a channel needs to know. */
+export type ChannelAuthState =
+  | { readonly authenticated: false }
+  | {
+      readonly authenticated: true;
+      readonly actorId: string;
+      readonly locale: Locale;
+      readonly currentWorkspaceId?: string;
+      readonly selectionVersion: number;
+      readonly workspaces: readonly { readonly id: string; readonly tenantId: string }[];
+    };
+
+/** Fails while the channel isn't hosted here; then nothing may be received or sent. */
+export interface ChannelIdentity {
+  status(): Promise<ChannelAuthState>;
+}
+
+/** `scope` is the owner's `assistantChannelCredentialScope`. */
+export interface ChannelCredentials<Credential> {
+  load(scope: string): Promise<Credential | undefined>;
+  /** May wait until the other host has let go, and fails with the credential removed when it doesn't. */
+  save(scope: string, credential: Credential): Promise<void>;
+  remove(scope: string): Promise<void>;
+}
+
+/** Shows the page with the code to scan. */
+export interface ChannelAuthorization {
+  open(url: string): void | Promise<void>;
+  connected(locale: Locale): void | Promise<void>;
+}
+
+/** One messaging service's bot on this host. Everything is about the current workspace of who is signed in. */
+export interface AssistantChannelService {
+  /** Also begins to receive when a credential is stored. */
+  snapshot(workspaceId: string): Promise<AssistantChannelSnapshot>;
+  beginAuthorization(workspaceId: string): Promise<AssistantChannelSnapshot>;
+  /** Settles with the authorization's next step, which may wait for the user's scan. */
+  refreshAuthorization(
+    workspaceId: string,
+    provider: AssistantChannelProvider,
+    verificationCode?: string,
+  ): Promise<AssistantChannelSnapshot>;
+  disconnect(workspaceId: string): Promise<AssistantChannelSnapshot>;
+  reconcile(state: ChannelAuthState): Promise<void>;
+  /** Ends authorization and receiving; settles after work in flight, a credential's save included. */
+  prepareForQuit(): Promise<void>;
+}
+
+export interface ChannelFile {
+  readonly fileName: string;
+  readonly mediaType: string;
+  readonly bytes: Uint8Array;
+}
+
+/** What the bound user has written. */
+export interface ChannelMessage {
+  /** Unique among all channels, and the same when the service delivers the message again. */
+  readonly sourceMessageId: string;
+  /** One for each pair of bot and user. */
+  readonly roomId: string;
+  readonly text: string;
+  readonly attachments: readonly ChannelFile[];
+  /** What the channel needs to answer this message. Kept with it, and given back to the transport. */
+  readonly replyContext: string;
+}
+
+export type ChannelReplyTarget = Pick<ChannelMessage, "sourceMessageId" | "roomId" | "replyContext">;
+
+export interface ChannelUpdate {
+  readonly state: MessageExecutionState;
+  /** `fileIds` are of `upload`. */
+  readonly replies: readonly { readonly content: string; readonly fileIds: readonly string[] }[];
+  /** Questions of the agent, which the user can answer from the phone. */
+  readonly clarification?: { readonly requestId: string; readonly content: string };
+  /** Names a request that only the desktop can answer. */
+  readonly desktopRequestId?: string;
+}
+
+/** Which parts of a message's answer have reached the user, so that a repeated update sends only the rest. */
+export interface ChannelProgress {
+  has(part: string): boolean;
+  /** Settles once it is stored. */
+  add(part: string): Promise<void>;
+}
+
+/** The way to the user's phone. Both fail while the channel isn't hosted here, and are tried again. */
+export interface ChannelTransport {
+  upload(owner: WorkbenchOwnerScope, target: ChannelReplyTarget, file: ChannelFile): Promise<string>;
+  update(
+    owner: WorkbenchOwnerScope,
+    target: ChannelReplyTarget,
+    update: ChannelUpdate,
+    progress: ChannelProgress,
+  ): Promise<void>;
+}
+
+/** Has an agent answer the messages of one channel. */
+export interface ChannelMessageWorkbench {
+  /** Called once, by the channel's service. */
+  connect(transport: ChannelTransport): void;
+  /**
+   * Settles when the message is stored durably, so that it can be acknowledged; the answer follows through
+   * the transport. A message that is known already is ignored.
+   */
+  start(owner: WorkbenchOwnerScope, message: ChannelMessage): Promise<void>;
+  /** Takes up the owner's messages that a restart, a sign-out or another host has left unanswered. */
+  resume(owner: WorkbenchOwnerScope): Promise<void>;
+}
