@@ -2,7 +2,6 @@ import type {
   AssistantChannelProvider,
   AssistantChannelSnapshot,
 } from "@corvane/client-sdk/assistantChannels/channels.ts";
-import type { MessageExecutionState } from "@corvane/client-sdk/groupChats/executions.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 
@@ -67,37 +66,41 @@ export interface ChannelMessage {
   /** One for each pair of bot and user. */
   readonly roomId: string;
   readonly text: string;
-  readonly attachments: readonly ChannelFile[];
+  /** Each for `download`. Some are only good for minutes. */
+  readonly files: readonly string[];
   /** What the channel needs to answer this message. Kept with it, and given back to the transport. */
   readonly replyContext: string;
 }
 
 export type ChannelReplyTarget = Pick<ChannelMessage, "sourceMessageId" | "roomId" | "replyContext">;
 
-export interface ChannelUpdate {
-  readonly state: MessageExecutionState;
-  /** `fileIds` are of `upload`. */
-  readonly replies: readonly { readonly content: string; readonly fileIds: readonly string[] }[];
-  /** Questions of the agent, which the user can answer from the phone. */
-  readonly clarification?: { readonly requestId: string; readonly content: string };
-  /** Names a request that only the desktop can answer. */
-  readonly desktopRequestId?: string;
+export interface ChannelReply {
+  /** Unique among the replies to one message, and the same when it is sent again. */
+  readonly id: string;
+  /** Markdown. */
+  readonly content: string;
+  /** As `upload` has returned them. */
+  readonly fileIds: readonly string[];
 }
 
-/** Which parts of a message's answer have reached the user, so that a repeated update sends only the rest. */
+/** Which parts of the replies to a message have reached the user, so that a second attempt sends the rest. */
 export interface ChannelProgress {
   has(part: string): boolean;
   /** Settles once it is stored. */
   add(part: string): Promise<void>;
 }
 
-/** The way to the user's phone. Both fail while the channel isn't hosted here, and are tried again. */
+/**
+ * The way to the user's phone. Everything fails while the channel isn't hosted here, and is to be tried again.
+ * A failure with a `status` from 400 to 499 is final: the bot or the user is gone.
+ */
 export interface ChannelTransport {
+  download(owner: WorkbenchOwnerScope, file: string): Promise<ChannelFile>;
   upload(owner: WorkbenchOwnerScope, target: ChannelReplyTarget, file: ChannelFile): Promise<string>;
   update(
     owner: WorkbenchOwnerScope,
     target: ChannelReplyTarget,
-    update: ChannelUpdate,
+    replies: readonly ChannelReply[],
     progress: ChannelProgress,
   ): Promise<void>;
 }
@@ -107,8 +110,8 @@ export interface ChannelMessageWorkbench {
   /** Called once, by the channel's service. */
   connect(transport: ChannelTransport): void;
   /**
-   * Settles when the message is stored durably, so that it can be acknowledged; the answer follows through
-   * the transport. A message that is known already is ignored.
+   * Settles when the message is stored durably, so that it can be acknowledged; its files and its answer follow
+   * through the transport. A message that is known already is ignored.
    */
   start(owner: WorkbenchOwnerScope, message: ChannelMessage): Promise<void>;
   /** Takes up the owner's messages that a restart, a sign-out or another host has left unanswered. */
