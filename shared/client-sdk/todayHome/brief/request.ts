@@ -5,7 +5,13 @@ import { boundedString, count, list, timestamp } from "../../validation/schemas.
 import { present } from "../../validation/values.ts";
 import { BRIEF_EDITIONS } from "../briefBatches.ts";
 import { briefExecutionRefSchema } from "./executionRef.ts";
-import { briefFactSchema, groundedTodayBriefFacts, MAX_BRIEF_FACTS, type TodayBriefFacts } from "./facts.ts";
+import {
+  briefFactSchema,
+  groundedTodayBriefFacts,
+  MAX_BRIEF_FACTS,
+  type TodayBriefFact,
+  type TodayBriefFacts,
+} from "./facts.ts";
 import { briefMaterialsSchema, type TodayBriefMaterials } from "./materials.ts";
 import { briefRequestFailure } from "./requestFailure.ts";
 import { todayBriefSourceSignature } from "./sources.ts";
@@ -83,7 +89,23 @@ export const normalizeTodayBriefProfileComposeRequest = normalizer(profileReques
 export const normalizeTodayBriefComposeRequest = (value: unknown): TodayBriefComposeRequest =>
   requireGrounded(readCompose(value));
 
-export function normalizeTodayBriefHarnessRequest(value: unknown): TodayBriefHarnessRequest {
-  const request = requireGrounded(readHarness(value));
-  return { ...request, sourceSignature: todayBriefSourceSignature(request.input) };
+/** Requests that have passed, so that none is checked for each of its cards again. */
+const passed = new WeakSet<object>();
+
+function pass(request: TodayBriefHarnessRequest): TodayBriefHarnessRequest {
+  passed.add(request);
+  return request;
 }
+
+export function normalizeTodayBriefHarnessRequest(value: unknown): TodayBriefHarnessRequest {
+  if (typeof value === "object" && value !== null && passed.has(value))
+    return value as TodayBriefHarnessRequest;
+  const request = requireGrounded(readHarness(value));
+  return pass({ ...request, sourceSignature: todayBriefSourceSignature(request.input) });
+}
+
+/** The request with some of its facts only. */
+export const withTodayBriefFacts = (
+  request: TodayBriefHarnessRequest,
+  facts: readonly TodayBriefFact[],
+): TodayBriefHarnessRequest => pass({ ...request, facts: { facts: [...facts] } });

@@ -22,10 +22,18 @@ export const todayBriefSourceKind = (sourceId: string): TodayBriefSourceKind | u
 
 const lines = (...parts: readonly (string | undefined)[]) => parts.filter((part) => part).join("\n");
 
+type EvidenceTexts = readonly (readonly [id: string, text: string])[];
+
+const evidenceTexts = new WeakMap<TodayBriefMaterials, EvidenceTexts>();
+
 /** Every source of the materials with the text that facts may quote, in the order of the lists. */
-export function todayBriefEvidenceText(
-  materials: TodayBriefMaterials,
-): (readonly [id: string, text: string])[] {
+export function todayBriefEvidenceText(materials: TodayBriefMaterials): EvidenceTexts {
+  const known = evidenceTexts.get(materials) ?? readEvidenceText(materials);
+  evidenceTexts.set(materials, known);
+  return known;
+}
+
+function readEvidenceText(materials: TodayBriefMaterials): (readonly [id: string, text: string])[] {
   const { tasks, notifications = [], externalTodoItems = [], conversations, memories } = materials;
   const { news = [], files = [] } = materials;
   return [

@@ -16,13 +16,16 @@ import {
 } from "@corvane/client-sdk/todayHome/brief/generationFailure.ts";
 import { normalizeTodayBriefLayout } from "@corvane/client-sdk/todayHome/brief/layout/strictRepair.ts";
 import { normalizeTodayBriefFallbackLayout } from "@corvane/client-sdk/todayHome/brief/layout/tolerantRepair.ts";
-import { normalizeTodayBriefHarnessRequest } from "@corvane/client-sdk/todayHome/brief/request.ts";
+import {
+  normalizeTodayBriefHarnessRequest,
+  withTodayBriefFacts,
+} from "@corvane/client-sdk/todayHome/brief/request.ts";
 import { TodayBriefFailure } from "@corvane/client-sdk/todayHome/briefFailure.ts";
 import { isRecord, isString, present } from "@corvane/client-sdk/validation/values.ts";
 import { save, savedValue } from "./checkpoints.ts";
 import { parseDemoCompletionValue } from "./completion.ts";
 import { createStepRunner, type BriefDiagnostics } from "./diagnostics.ts";
-import { briefContentSignature, todayBriefEditorialFacts, withFacts } from "./facts.ts";
+import { briefContentSignature, todayBriefEditorialFacts } from "./facts.ts";
 import { payload, system, type BriefMessage, type BriefModel } from "./model.ts";
 import { demoMessages, todayBriefPlaygroundPrompt } from "./prompts/layout.ts";
 import {
@@ -96,7 +99,7 @@ export async function composeBriefParts({
 
   const request = await steps.run("prepare", () => normalizeTodayBriefHarnessRequest(value));
   const facts = todayBriefEditorialFacts(request);
-  const editorialRequest = withFacts(request, facts);
+  const editorialRequest = withTodayBriefFacts(request, facts);
   counts.factCount = facts.length;
   const signature = briefContentSignature(request);
   const saved = (stage: string) => savedValue(execution, stage, signature);
@@ -171,7 +174,7 @@ export async function composeBriefParts({
 
   const draftKeys = new Set(draft.flatMap(({ factKeys }) => factKeys));
   const selected = facts.filter(({ key }) => draftKeys.has(key));
-  const reviewRequest = withFacts(request, selected);
+  const reviewRequest = withTodayBriefFacts(request, selected);
 
   async function edit(): Promise<{ readonly cards: Cards; readonly readingPlan?: ReadingPlan }> {
     const known = saved("editorial");

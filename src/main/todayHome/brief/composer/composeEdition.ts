@@ -19,6 +19,7 @@ import { todayBriefPlaygroundCardSpec } from "@corvane/client-sdk/todayHome/brie
 import { readableBriefSpec } from "@corvane/client-sdk/todayHome/brief/layout/readable.ts";
 import {
   normalizeTodayBriefHarnessRequest,
+  withTodayBriefFacts,
   type TodayBriefHarnessRequest,
 } from "@corvane/client-sdk/todayHome/brief/request.ts";
 import { todayBriefEvidenceText } from "@corvane/client-sdk/todayHome/brief/sources.ts";
@@ -28,7 +29,7 @@ import { save, savedValue } from "./checkpoints.ts";
 import { parseDemoCompletionValue } from "./completion.ts";
 import { composeBriefParts, type CardComposition } from "./composeCard.ts";
 import { NO_NEW_TOPIC_STAGE, readDeferrals, scopedExecution, type Deferrals } from "./deferrals.ts";
-import { briefContentSignature, withFacts } from "./facts.ts";
+import { briefContentSignature } from "./facts.ts";
 import { payload } from "./model.ts";
 import { todayBriefContentReviewMessages } from "./prompts/reviews.ts";
 import { parseTodayBriefContentReview } from "./reviews.ts";
@@ -135,7 +136,7 @@ class Edition {
   }
 
   #withKeys(keys: readonly string[]): TodayBriefHarnessRequest {
-    return withFacts(
+    return withTodayBriefFacts(
       this.#request,
       this.#request.facts.facts.filter(({ key }) => keys.includes(key)),
     );
@@ -323,7 +324,7 @@ class Edition {
       return rendered;
     }
 
-    const added = await this.#compose(withFacts(this.#request, facts), pending?.stages);
+    const added = await this.#compose(withTodayBriefFacts(this.#request, facts), pending?.stages);
     await this.#deferrals.clear(added.playground.content.flatMap(({ factKeys }) => factKeys));
     const document = joinBriefCards(rendered ? [rendered, added] : [added], this.#request);
     await this.#saveRendered(document);

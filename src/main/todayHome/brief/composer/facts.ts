@@ -38,8 +38,3 @@ export const briefContentSignature = (request: TodayBriefHarnessRequest): string
     preferences: request.input.briefPreferences,
     facts: todayBriefEditorialFacts(request),
   });
-
-export const withFacts = (
-  request: TodayBriefHarnessRequest,
-  facts: readonly TodayBriefFact[],
-): TodayBriefHarnessRequest => ({ ...request, facts: { facts: [...facts] } });
