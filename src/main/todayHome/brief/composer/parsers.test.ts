@@ -1,3 +1,4 @@
+import type { TodayBriefContentCard } from "@corvane/client-sdk/todayHome/brief/content.ts";
 import { createTodayBriefPlaygroundDocument } from "@corvane/client-sdk/todayHome/brief/document.ts";
 import { readableBriefSpec } from "@corvane/client-sdk/todayHome/brief/layout/readable.ts";
 import { classifyTodayBriefFailure } from "@corvane/client-sdk/todayHome/briefFailure.ts";
@@ -93,7 +94,7 @@ test("cards and facts are merged by what they are about", () => {
 });
 
 const request = { ...testRequest, sourceSignature: "" } as never;
-const documentOf = (one: ReturnType<typeof card>) =>
+const documentOf = (one: TodayBriefContentCard) =>
   createTodayBriefPlaygroundDocument({ version: 1, content: [one], spec: readableBriefSpec([one]) }, request);
 
 test("joined cards keep their own elements", () => {
