@@ -7,6 +7,7 @@ export * from "./agents.ts";
 export * from "./agentsReasoning.ts";
 export * from "./apiProblems.ts";
 export * from "./apiReference.ts";
+export * from "./assistantChannels.ts";
 export * from "./assistantDrawer.ts";
 export * from "./attachmentDownload.ts";
 export * from "./attachmentLoading.ts";

@@ -1,0 +1,72 @@
+import type { AssistantChannelProvider } from "@corvane/client-sdk/assistantChannels/channels.ts";
+import type { MessengerAddresses } from "./addresses.ts";
+import type { ChannelFile } from "./contract.ts";
+
+/** An attempt to sign a bot in with a code that the user scans. */
+export interface Scan<Credential> {
+  /** What the code holds. */
+  readonly url: string;
+  /** A page that shows the code. */
+  readonly page?: string;
+  readonly expiresAt: number;
+  /** Settles with the next step, which waits for the user. Rejects once the signal is aborted. */
+  next(signal: AbortSignal, verificationCode?: string): Promise<ScanStep<Credential>>;
+}
+
+export type ScanStep<Credential> =
+  | { readonly kind: "signedIn"; readonly credential: Credential }
+  /** The phone shows digits, which the next call takes. */
+  | { readonly kind: "verification" }
+  | { readonly kind: "expired" };
+
+export interface ReceivedMessage {
+  readonly id: string;
+  readonly senderId: string;
+  readonly text: string;
+  readonly files: readonly string[];
+  /** See `ChannelMessage`. */
+  readonly replyContext: string;
+}
+
+export interface BotEvents<Credential> {
+  connected(): void;
+  reconnecting(): void;
+  /** For good, with an "errorCode" of the snapshot. */
+  ended(code: string): void;
+  /** Settles when the message may be acknowledged. */
+  received(message: ReceivedMessage): Promise<void>;
+  /** What has to outlive a restart has changed. */
+  store(credential: Credential): Promise<void>;
+}
+
+export interface SendTarget {
+  readonly senderId: string;
+  readonly replyContext: string;
+  /** The same when the part is sent again after a lost response. */
+  readonly key: string;
+}
+
+export interface BotConnection {
+  /** In characters. */
+  readonly maxTextLength: number;
+  download(file: string): Promise<ChannelFile>;
+  upload(senderId: string, file: ChannelFile): Promise<string>;
+  sendText(target: SendTarget, text: string): Promise<void>;
+  sendFile(target: SendTarget, fileId: string): Promise<void>;
+  close(): void | Promise<void>;
+}
+
+/** How one messaging service speaks. */
+export interface BotProtocol<Credential> {
+  readonly provider: AssistantChannelProvider;
+  beginScan(addresses: MessengerAddresses, signal: AbortSignal): Promise<Scan<Credential>>;
+  connect(
+    addresses: MessengerAddresses,
+    credential: Credential,
+    events: BotEvents<Credential>,
+  ): BotConnection | Promise<BotConnection>;
+  botId(credential: Credential): string;
+  /** The one person whom the bot answers, once somebody is bound. */
+  boundSender(credential: Credential): string | undefined;
+  bind(credential: Credential, senderId: string): Credential;
+}

@@ -1,0 +1,202 @@
+import { buffer } from "node:stream/consumers";
+import { setTimeout as sleep } from "node:timers/promises";
+import { gzipSync } from "node:zlib";
+import { ASSISTANT_SIGN_IN_EXPIRED } from "@corvane/client-sdk/assistantChannels/channels.ts";
+import { workbenchAttachmentMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
+import { isRecord, parseJson } from "@corvane/client-sdk/validation/values.ts";
+import type { BotProtocol, ReceivedMessage, SendTarget } from "./bot.ts";
+import type { FeishuCredential } from "./credentials.ts";
+import { callJson, recordIn, requireText, textIn, type JsonRecord } from "./http.ts";
+
+const REGISTRATION = "/oauth/v1/app/registration";
+const MAX_TEXT_LENGTH = 10_000;
+const IMAGE = /\.(?:png|jpe?g|gif|webp|bmp)$/i;
+/** The client takes no others. */
+const APP_ID = /^cli_[0-9a-fA-F]{16}$/;
+
+/** What the new bot has to be told, as its landing page reads it. */
+const ADDONS = gzipSync(
+  JSON.stringify({ events: { items: { tenant: ["im.message.receive_v1"] } } }),
+).toString("base64url");
+
+async function register(accounts: string, values: Readonly<Record<string, string>>, signal: AbortSignal) {
+  try {
+    return await callJson(accounts + REGISTRATION, {
+      signal,
+      body: new URLSearchParams(values).toString(),
+      headers: { "Content-Type": "application/x-www-form-urlencoded" },
+    });
+  } catch (failure) {
+    // "authorization_pending" comes with status 400.
+    const answer = recordIn(failure, "answer");
+    if (textIn(answer, "error")) return answer;
+    throw failure;
+  }
+}
+
+const postText = (content: unknown): string => {
+  const lines =
+    isRecord(content) && Array.isArray(content["content"]) ? (content["content"] as unknown[]) : [];
+  const rows = lines.map((line) =>
+    Array.isArray(line) ? line.map((part) => textIn(part, "text")).join("") : "",
+  );
+  return [textIn(content, "title"), ...rows].filter(Boolean).join("\n");
+};
+
+/** The files of a message's content, as `download` takes them. */
+function filesIn(messageId: string, content: JsonRecord): string[] {
+  const image = textIn(content, "image_key");
+  const file = textIn(content, "file_key");
+  const nested = Array.isArray(content["content"])
+    ? (content["content"] as unknown[]).flat().filter(isRecord)
+    : [];
+  return [
+    ...(file ? [JSON.stringify([messageId, file, "file", textIn(content, "file_name") || "file"])] : []),
+    // A video's image is its preview.
+    ...(image && !file ? [JSON.stringify([messageId, image, "image", "image.png"])] : []),
+    ...nested.flatMap((part) => filesIn(messageId, part)),
+  ];
+}
+
+function readMessage(event: unknown): ReceivedMessage | undefined {
+  const message = recordIn(event, "message");
+  if (message["chat_type"] !== "p2p") return undefined;
+  const id = requireText(message, "message_id");
+  const content = parseJson(textIn(message, "content"));
+  const record = isRecord(content) ? content : {};
+  return {
+    id,
+    senderId: requireText(recordIn(recordIn(event, "sender"), "sender_id"), "open_id"),
+    text: message["message_type"] === "post" ? postText(record) : textIn(record, "text"),
+    files: filesIn(id, record),
+    replyContext: id,
+  };
+}
+
+const silent = { error() {}, warn() {}, info() {}, debug() {}, trace() {} };
+
+export const feishuProtocol: BotProtocol<FeishuCredential> = {
+  provider: "FEISHU",
+  botId: ({ appId }) => appId,
+  boundSender: ({ boundSenderId }) => boundSenderId,
+  bind: (credential, boundSenderId) => ({ ...credential, boundSenderId }),
+
+  async beginScan({ feishuAccounts }, signal) {
+    const begin = await register(
+      feishuAccounts,
+      {
+        action: "begin",
+        archetype: "PersonalAgent",
+        auth_method: "client_secret",
+        request_user_info: "open_id",
+      },
+      signal,
+    );
+    const url = new URL(requireText(begin, "verification_uri_complete"));
+    for (const [name, value] of [
+      ["from", "sdk"],
+      ["source", "node-sdk/corvane"],
+      ["tp", "sdk"],
+      ["addons", ADDONS],
+    ] as const)
+      url.searchParams.set(name, value);
+    const deviceCode = requireText(begin, "device_code");
+    const expiresAt = Date.now() + (Number(begin["expires_in"]) || 600) * 1000;
+    let interval = (Number(begin["interval"]) || 5) * 1000;
+    return {
+      url: url.href,
+      expiresAt,
+      async next(until) {
+        while (Date.now() < expiresAt) {
+          const answer = await register(
+            feishuAccounts,
+            { action: "poll", device_code: deviceCode },
+            until,
+          ).catch(() => undefined);
+          until.throwIfAborted();
+          const appId = textIn(answer, "client_id");
+          if (appId) {
+            if (!APP_ID.test(appId)) throw new Error("ASSISTANT_MESSENGER_ANSWER_INVALID");
+            const appSecret = requireText(answer, "client_secret");
+            return {
+              kind: "signedIn",
+              credential: { appId, appSecret, connectedAt: new Date().toISOString() },
+            };
+          }
+          const problem = textIn(answer, "error");
+          if (problem === "slow_down") interval += 5000;
+          else if (problem && problem !== "authorization_pending") return { kind: "expired" };
+          await sleep(interval, undefined, { signal: until });
+        }
+        return { kind: "expired" };
+      },
+    };
+  },
+
+  async connect({ feishu: domain }, { appId, appSecret }, events) {
+    const { Client, EventDispatcher, LoggerLevel, WSClient } = await import("@larksuiteoapi/node-sdk");
+    // Their own log holds what people write.
+    const options = { appId, appSecret, domain, logger: silent, loggerLevel: LoggerLevel.fatal };
+    const client = new Client(options);
+    /** The service delivers again what it has not seen acknowledged within three seconds. */
+    const storing = new Map<string, Promise<void>>();
+    const dispatcher = new EventDispatcher({ logger: silent, loggerLevel: LoggerLevel.fatal }).register({
+      "im.message.receive_v1": async (event: unknown) => {
+        const message = readMessage(event);
+        if (!message) return;
+        const known = storing.get(message.id);
+        const stored = known ?? events.received(message).finally(() => storing.delete(message.id));
+        if (!known) storing.set(message.id, stored);
+        await stored;
+      },
+    });
+    const socket = new WSClient({
+      ...options,
+      onReady: () => events.connected(),
+      onReconnecting: () => events.reconnecting(),
+      onReconnected: () => events.connected(),
+      onError: () => events.ended(ASSISTANT_SIGN_IN_EXPIRED),
+      handshakeTimeoutMs: 15_000,
+      wsConfig: { pingTimeout: 10 },
+    });
+    void socket.start({ eventDispatcher: dispatcher });
+    const reply = async ({ replyContext, key }: SendTarget, type: string, content: unknown) => {
+      const answer = await client.im.message.reply({
+        path: { message_id: replyContext },
+        // The service sends a reply with a known uuid only once.
+        data: { msg_type: type, content: JSON.stringify(content), uuid: key },
+      });
+      if (answer.code) throw new Error(`ASSISTANT_MESSENGER_REQUEST_FAILED:${answer.code}`);
+    };
+    return {
+      maxTextLength: MAX_TEXT_LENGTH,
+      async download(file) {
+        const [messageId, key, type, fileName] = JSON.parse(file) as [string, string, string, string];
+        const resource = await client.im.messageResource.get({
+          path: { message_id: messageId, file_key: key },
+          params: { type },
+        });
+        const bytes = new Uint8Array(await buffer(resource.getReadableStream()));
+        return { fileName, mediaType: workbenchAttachmentMediaType(fileName), bytes };
+      },
+      async upload(_senderId, { fileName, bytes }) {
+        const content = Buffer.from(bytes);
+        if (IMAGE.test(fileName)) {
+          const image = await client.im.image.create({ data: { image_type: "message", image: content } });
+          return JSON.stringify(["image", { image_key: requireText(image, "image_key") }]);
+        }
+        const file = await client.im.file.create({
+          data: { file_type: "stream", file_name: fileName, file: content },
+        });
+        return JSON.stringify(["file", { file_key: requireText(file, "file_key") }]);
+      },
+      sendText: (target, text) =>
+        reply(target, "post", { zh_cn: { title: "", content: [[{ tag: "md", text }]] } }),
+      async sendFile(target, fileId) {
+        const [type, content] = JSON.parse(fileId) as [string, unknown];
+        await reply(target, type, content);
+      },
+      close: () => socket.close({ force: true }),
+    };
+  },
+};

@@ -1,0 +1,416 @@
+import { createHash, randomInt } from "node:crypto";
+import {
+  ASSISTANT_SCAN_EXPIRED,
+  type AssistantChannelProvider,
+  type AssistantChannelSnapshot,
+  type AssistantChannelState,
+} from "@corvane/client-sdk/assistantChannels/channels.ts";
+import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import { createTranslator, defaultLocale, type MessageKey } from "@corvane/localization";
+import type { FindMessengers } from "./addresses.ts";
+import type { BotConnection, BotProtocol, ReceivedMessage, Scan } from "./bot.ts";
+import type {
+  AssistantChannelService,
+  ChannelAuthorization,
+  ChannelAuthState,
+  ChannelCredentials,
+  ChannelIdentity,
+  ChannelMessageWorkbench,
+  ChannelProgress,
+  ChannelReply,
+  ChannelReplyTarget,
+  ChannelTransport,
+} from "./contract.ts";
+import { assistantChannelCredentialScope, channelOwner } from "./owner.ts";
+import { splitText } from "./text.ts";
+
+export interface ChannelPorts<Credential> {
+  readonly identity: ChannelIdentity;
+  readonly credentials: ChannelCredentials<Credential>;
+  readonly workbench: ChannelMessageWorkbench;
+  readonly authorization?: ChannelAuthorization | undefined;
+  readonly findMessengers: FindMessengers;
+}
+
+/** More than this is read on the desktop. WeChat takes ten messages for each one of the user. */
+const MAX_TEXTS = 6;
+const MAX_BINDING_ATTEMPTS = 5;
+
+/** A scan in progress. */
+interface Authorization<Credential> {
+  readonly scope: string;
+  readonly scan: Scan<Credential>;
+  readonly abort: AbortController;
+  state: AssistantChannelState;
+  errorCode?: string;
+  /** The step that waits for the user. */
+  step?: Promise<void> | undefined;
+}
+
+/** The bot that receives, or has stopped for a reason that only the user can mend. */
+interface Receiver<Credential> {
+  readonly scope: string;
+  readonly owner: WorkbenchOwnerScope;
+  credential: Credential;
+  state: AssistantChannelState;
+  errorCode?: string;
+  connection?: BotConnection;
+  bindingCode?: string | undefined;
+  failedBindings: number;
+  isClosed: boolean;
+}
+
+const newBindingCode = () => `/bind ${String(randomInt(1_000_000)).padStart(6, "0")}`;
+
+/** The bot or the person whom an answer was meant for is gone. */
+const receiverGone = () => Object.assign(new Error("ASSISTANT_CHANNEL_RECEIVER_GONE"), { status: 410 });
+
+const partKey = (target: ChannelReplyTarget, part: string) =>
+  createHash("sha256")
+    .update(JSON.stringify([target.sourceMessageId, part]))
+    .digest("hex")
+    .slice(0, 32);
+
+export class BotChannelService<
+  Credential extends { readonly connectedAt: string },
+> implements AssistantChannelService {
+  readonly #protocol: BotProtocol<Credential>;
+  readonly #ports: ChannelPorts<Credential>;
+  #authorization: Authorization<Credential> | undefined;
+  #receiver: Receiver<Credential> | undefined;
+  /** Changes whenever everything stops, so that what was under way then is dropped. */
+  #era = 0;
+  /** Reading a credential and connecting with it. */
+  #opening: { readonly scope: string; readonly done: Promise<void> } | undefined;
+  /** What may not be cut off: credentials and messages being stored. */
+  readonly #writes = new Set<Promise<unknown>>();
+
+  constructor(protocol: BotProtocol<Credential>, ports: ChannelPorts<Credential>) {
+    this.#protocol = protocol;
+    this.#ports = ports;
+    ports.workbench.connect(this.#transport());
+  }
+
+  get #provider(): AssistantChannelProvider {
+    return this.#protocol.provider;
+  }
+
+  async #enter(workspaceId: string) {
+    const state = await this.#ports.identity.status();
+    return {
+      state,
+      owner: channelOwner(workspaceId, state),
+      scope: assistantChannelCredentialScope(workspaceId, state),
+    };
+  }
+
+  async snapshot(workspaceId: string): Promise<AssistantChannelSnapshot> {
+    const era = this.#era;
+    const { owner, scope } = await this.#enter(workspaceId);
+    if (era === this.#era) await this.#receive(owner, scope);
+    return this.#describe(scope);
+  }
+
+  async beginAuthorization(workspaceId: string): Promise<AssistantChannelSnapshot> {
+    const era = this.#era;
+    const { scope } = await this.#enter(workspaceId);
+    this.#endAuthorization();
+    const abort = new AbortController();
+    const scan = await this.#protocol.beginScan(await this.#ports.findMessengers(), abort.signal);
+    if (era !== this.#era) return this.#describe(scope);
+    this.#endAuthorization();
+    this.#authorization = { scope, scan, abort, state: "AWAITING_SCAN" };
+    if (scan.page !== undefined) await this.#ports.authorization?.open(scan.page);
+    return this.#describe(scope);
+  }
+
+  async refreshAuthorization(
+    workspaceId: string,
+    _provider: AssistantChannelProvider = this.#provider,
+    verificationCode?: string,
+  ): Promise<AssistantChannelSnapshot> {
+    const { state, owner, scope } = await this.#enter(workspaceId);
+    const authorization = this.#authorization;
+    if (authorization?.scope === scope && authorization.errorCode === undefined) {
+      const waitsForCode = authorization.state === "AWAITING_VERIFICATION" && verificationCode === undefined;
+      if (!waitsForCode) {
+        authorization.step ??= this.#advance(authorization, owner, state, verificationCode).finally(() => {
+          authorization.step = undefined;
+        });
+        await authorization.step;
+      }
+    }
+    return this.#describe(scope);
+  }
+
+  async #advance(
+    authorization: Authorization<Credential>,
+    owner: WorkbenchOwnerScope,
+    state: ChannelAuthState,
+    verificationCode: string | undefined,
+  ): Promise<void> {
+    const { scan, scope, abort } = authorization;
+    const { signal } = abort;
+    const step = await scan.next(signal, verificationCode).catch((failure: unknown) => {
+      if (signal.aborted) return undefined;
+      throw failure;
+    });
+    if (!step || signal.aborted) return;
+    if (step.kind === "verification") {
+      authorization.state = "AWAITING_VERIFICATION";
+      return;
+    }
+    if (step.kind === "expired") {
+      authorization.state = "DISCONNECTED";
+      authorization.errorCode = ASSISTANT_SCAN_EXPIRED;
+      return;
+    }
+    authorization.state = "CONNECTING";
+    await this.#closeReceiver();
+    const era = this.#era;
+    try {
+      // The cloud may have to let go first.
+      await this.#write(this.#ports.credentials.save(scope, step.credential));
+    } finally {
+      if (this.#authorization === authorization) this.#authorization = undefined;
+    }
+    if (era !== this.#era) return;
+    await this.#connect(owner, scope, step.credential);
+    if (state.authenticated) await this.#ports.authorization?.connected(state.locale);
+  }
+
+  async disconnect(workspaceId: string): Promise<AssistantChannelSnapshot> {
+    const { scope } = await this.#enter(workspaceId);
+    await this.#stop();
+    await this.#write(this.#ports.credentials.remove(scope));
+    return this.#describe(scope);
+  }
+
+  async reconcile(state: ChannelAuthState): Promise<void> {
+    const workspaceId = state.authenticated ? state.currentWorkspaceId : undefined;
+    if (workspaceId === undefined) return this.#stop();
+    const owner = channelOwner(workspaceId, state);
+    if (this.#receiver && !sameWorkbenchOwner(this.#receiver.owner, owner)) await this.#stop();
+    await this.snapshot(workspaceId);
+  }
+
+  prepareForQuit(): Promise<void> {
+    return this.#stop();
+  }
+
+  async #stop(): Promise<void> {
+    this.#era++;
+    this.#endAuthorization();
+    await this.#closeReceiver();
+    while (this.#writes.size > 0) await Promise.allSettled(this.#writes);
+  }
+
+  #endAuthorization(): void {
+    this.#authorization?.abort.abort();
+    this.#authorization = undefined;
+  }
+
+  async #closeReceiver(): Promise<void> {
+    const receiver = this.#receiver;
+    this.#receiver = undefined;
+    if (!receiver) return;
+    receiver.isClosed = true;
+    await receiver.connection?.close();
+  }
+
+  async #write<Result>(work: Promise<Result>): Promise<Result> {
+    this.#writes.add(work);
+    try {
+      return await work;
+    } finally {
+      this.#writes.delete(work);
+    }
+  }
+
+  #describe(scope: string): AssistantChannelSnapshot {
+    const provider = this.#provider;
+    const authorization = this.#authorization?.scope === scope ? this.#authorization : undefined;
+    if (authorization) {
+      const { state, errorCode, scan } = authorization;
+      return {
+        provider,
+        state,
+        ...(errorCode !== undefined && { errorCode }),
+        ...(state === "AWAITING_SCAN" && { authorization: { url: scan.url, expiresAt: scan.expiresAt } }),
+      };
+    }
+    const receiver = this.#receiver?.scope === scope ? this.#receiver : undefined;
+    if (!receiver) return { provider, state: "DISCONNECTED" };
+    const { state, errorCode, bindingCode, credential } = receiver;
+    return {
+      provider,
+      state: state === "CONNECTED" && bindingCode !== undefined ? "AWAITING_BINDING" : state,
+      ...(errorCode !== undefined && { errorCode }),
+      ...(bindingCode !== undefined && { bindingCode }),
+      connectedAt: credential.connectedAt,
+    };
+  }
+
+  // Receiving
+
+  async #receive(owner: WorkbenchOwnerScope, scope: string): Promise<void> {
+    if (this.#receiver?.scope === scope) return;
+    if (this.#opening?.scope === scope) return this.#opening.done;
+    const era = this.#era;
+    const done = (async () => {
+      const credential = await this.#ports.credentials.load(scope);
+      if (credential && era === this.#era) await this.#connect(owner, scope, credential);
+    })();
+    const opening = { scope, done };
+    this.#opening = opening;
+    try {
+      await done;
+    } finally {
+      if (this.#opening === opening) this.#opening = undefined;
+    }
+  }
+
+  async #connect(owner: WorkbenchOwnerScope, scope: string, credential: Credential): Promise<void> {
+    const { findMessengers, workbench, credentials } = this.#ports;
+    await this.#closeReceiver();
+    const isBound = this.#protocol.boundSender(credential) !== undefined;
+    const receiver: Receiver<Credential> = {
+      scope,
+      owner,
+      credential,
+      state: "CONNECTING",
+      failedBindings: 0,
+      isClosed: false,
+      bindingCode: isBound ? undefined : newBindingCode(),
+    };
+    this.#receiver = receiver;
+    const change = (state: AssistantChannelState, errorCode?: string) => {
+      receiver.state = state;
+      if (errorCode === undefined) delete receiver.errorCode;
+      else receiver.errorCode = errorCode;
+    };
+    const connection = await this.#protocol.connect(await findMessengers(), credential, {
+      connected: () => change("CONNECTED"),
+      reconnecting: () => change("RECONNECTING"),
+      ended: (code) => change("ERROR", code),
+      received: (message) => this.#take(receiver, message),
+      store: async (next) => {
+        if (receiver.isClosed) throw new Error("ASSISTANT_CHANNEL_STOPPED");
+        receiver.credential = next;
+        await this.#write(credentials.save(scope, next));
+      },
+    });
+    if (receiver.isClosed) return connection.close();
+    receiver.connection = connection;
+    await workbench.resume(owner);
+  }
+
+  /** Only the bound person's messages reach an agent. All others are acknowledged and forgotten. */
+  async #take(receiver: Receiver<Credential>, message: ReceivedMessage): Promise<void> {
+    const state = await this.#ports.identity.status();
+    const owner = channelOwner(receiver.owner.workspaceId, state);
+    if (receiver.isClosed || !sameWorkbenchOwner(owner, receiver.owner))
+      throw new Error("ASSISTANT_CHANNEL_STOPPED");
+    const { credential } = receiver;
+    const boundSender = this.#protocol.boundSender(credential);
+    if (boundSender === undefined) return this.#bind(receiver, message, state);
+    if (message.senderId !== boundSender) return;
+    const { id, text, files, replyContext } = message;
+    const provider = this.#provider.toLowerCase();
+    const room = [this.#protocol.botId(credential), message.senderId].map((part) =>
+      part.replaceAll(":", "_"),
+    );
+    await this.#write(
+      this.#ports.workbench.start(owner, {
+        sourceMessageId: `${provider}:${createHash("sha256").update(id).digest("hex")}`,
+        roomId: `${provider}:single:${room.join(":")}`,
+        text,
+        files,
+        replyContext: JSON.stringify([message.senderId, replyContext]),
+      }),
+    );
+  }
+
+  async #bind(
+    receiver: Receiver<Credential>,
+    { id, senderId, text, replyContext }: ReceivedMessage,
+    state: ChannelAuthState,
+  ): Promise<void> {
+    if (text.trim().replace(/\s+/g, " ").toLowerCase() !== receiver.bindingCode) {
+      // Nobody gets to try them all.
+      if (text.trim().startsWith("/bind") && ++receiver.failedBindings >= MAX_BINDING_ATTEMPTS) {
+        receiver.bindingCode = newBindingCode();
+        receiver.failedBindings = 0;
+      }
+      return;
+    }
+    const credential = this.#protocol.bind(receiver.credential, senderId);
+    await this.#write(this.#ports.credentials.save(receiver.scope, credential));
+    receiver.credential = credential;
+    receiver.bindingCode = undefined;
+    const welcome = this.#say(state, "assistantChannels.reply.bound");
+    // The binding holds, whether or not it can be said.
+    await receiver.connection
+      ?.sendText(
+        { senderId, replyContext, key: createHash("md5").update(`bound:${id}`).digest("hex") },
+        welcome,
+      )
+      .catch(() => undefined);
+  }
+
+  #say(state: ChannelAuthState, key: MessageKey): string {
+    return createTranslator(state.authenticated ? state.locale : defaultLocale)(key);
+  }
+
+  // Sending
+
+  #transport(): ChannelTransport {
+    return {
+      download: async (owner, file) => (await this.#connected(owner)).connection.download(file),
+      upload: async (owner, target, file) => {
+        const { connection, senderId } = await this.#connected(owner, target);
+        return connection.upload(senderId, file);
+      },
+      update: (owner, target, replies, progress) => this.#send(owner, target, replies, progress),
+    };
+  }
+
+  /** Fails while the channel isn't hosted here, the owner works elsewhere, or there is no connection. */
+  async #connected(owner: WorkbenchOwnerScope, target?: ChannelReplyTarget) {
+    const state = await this.#ports.identity.status();
+    const receiver = this.#receiver;
+    if (!sameWorkbenchOwner(channelOwner(owner.workspaceId, state), owner))
+      throw new Error("ASSISTANT_WORKSPACE_DENIED");
+    if (!receiver?.connection || !sameWorkbenchOwner(receiver.owner, owner))
+      throw new Error("ASSISTANT_CHANNEL_STOPPED");
+    const [senderId, replyContext] = target
+      ? (JSON.parse(target.replyContext) as [string, string])
+      : ["", ""];
+    if (target && this.#protocol.boundSender(receiver.credential) !== senderId) throw receiverGone();
+    return { connection: receiver.connection, senderId, replyContext };
+  }
+
+  async #send(
+    owner: WorkbenchOwnerScope,
+    target: ChannelReplyTarget,
+    replies: readonly ChannelReply[],
+    progress: ChannelProgress,
+  ): Promise<void> {
+    for (const { id, content, fileIds } of replies) {
+      const { connection, senderId, replyContext } = await this.#connected(owner, target);
+      const send = async (
+        part: string,
+        action: (to: { senderId: string; replyContext: string; key: string }) => Promise<void>,
+      ) => {
+        const name = `${id}:${part}`;
+        if (progress.has(name)) return;
+        await action({ senderId, replyContext, key: partKey(target, name) });
+        await progress.add(name);
+      };
+      const texts = splitText(content, connection.maxTextLength, MAX_TEXTS);
+      for (const [index, text] of texts.entries())
+        await send(`text-${index}`, (to) => connection.sendText(to, text));
+      for (const fileId of fileIds) await send(`file-${fileId}`, (to) => connection.sendFile(to, fileId));
+    }
+  }
+}

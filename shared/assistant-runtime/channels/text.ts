@@ -1,0 +1,15 @@
+/** Cuts a long text where a paragraph, a line or a word ends. What goes beyond the last part is left out. */
+export function splitText(text: string, maxLength: number, maxParts: number): string[] {
+  const parts: string[] = [];
+  let rest = text.trim();
+  while (rest.length > maxLength && parts.length < maxParts - 1) {
+    const start = rest.slice(0, maxLength);
+    const gap = ["\n\n", "\n", " "].map((each) => start.lastIndexOf(each)).find((at) => at > maxLength / 2);
+    // Never between the two halves of an emoji.
+    const part = gap === undefined ? start.replace(/[\uD800-\uDBFF]$/, "") : start.slice(0, gap);
+    parts.push(part.trimEnd());
+    rest = rest.slice(part.length).trimStart();
+  }
+  if (rest.length > maxLength) rest = `${rest.slice(0, maxLength - 1).replace(/[\uD800-\uDBFF]$/, "")}…`;
+  return rest ? [...parts, rest] : parts;
+}

@@ -1,0 +1,211 @@
+import { randomBytes } from "node:crypto";
+import { setTimeout as sleep } from "node:timers/promises";
+import { ASSISTANT_SIGN_IN_EXPIRED } from "@corvane/client-sdk/assistantChannels/channels.ts";
+import { isRecord } from "@corvane/client-sdk/validation/values.ts";
+import type { BotEvents, BotProtocol, ReceivedMessage, SendTarget } from "./bot.ts";
+import { weixinApiOrigin, type WeixinCredential } from "./credentials.ts";
+import { callJson, recordIn, requireText, textIn, type CallOptions, type JsonRecord } from "./http.ts";
+import { downloadFile, fileInItem, uploadFile } from "./weixinFiles.ts";
+
+/** The service wants the version of its own plugin first, then who really calls. */
+const CLIENT = { channel_version: "2.4.9/corvane-1.0", bot_agent: "corvane/1.0" };
+const CLIENT_VERSION = (2 << 16) | (4 << 8) | 9;
+const SCAN_MS = 8 * 60_000;
+const POLL_PAUSE_MS = 1000;
+/** The service answers a poll after 35 s at the latest. */
+const POLL_TIMEOUT_MS = 45_000;
+const MAX_TEXT_LENGTH = 4000;
+const STALE_TOKEN = -14;
+const RETRY_MS = 2000;
+const LONG_RETRY_MS = 30_000;
+
+const clientHeaders = {
+  "iLink-App-Id": "bot",
+  "iLink-App-ClientVersion": String(CLIENT_VERSION),
+};
+
+const requestHeaders = (token?: string) => ({
+  ...clientHeaders,
+  "Content-Type": "application/json",
+  AuthorizationType: "ilink_bot_token",
+  "X-WECHAT-UIN": Buffer.from(String(randomBytes(4).readUInt32BE())).toString("base64"),
+  ...(token !== undefined && { Authorization: `Bearer ${token}` }),
+});
+
+const codeOf = ({ ret, errcode }: JsonRecord): number => Number(ret) || Number(errcode) || 0;
+
+const records = (value: unknown): readonly JsonRecord[] =>
+  Array.isArray(value) ? value.filter(isRecord) : [];
+
+const refused = (code: number) => new Error(`ASSISTANT_MESSENGER_REQUEST_FAILED:${code}`);
+
+async function post(
+  { baseUrl, token }: Pick<WeixinCredential, "baseUrl" | "token">,
+  path: string,
+  body: JsonRecord,
+  options: Pick<CallOptions, "signal" | "timeoutMs"> = {},
+): Promise<JsonRecord> {
+  const headers = requestHeaders(token);
+  return callJson(baseUrl + path, {
+    ...options,
+    headers,
+    body: JSON.stringify({ ...body, base_info: CLIENT }),
+  });
+}
+
+/** HTTP 200 alone says nothing. */
+async function request(credential: WeixinCredential, path: string, body: JsonRecord): Promise<JsonRecord> {
+  const answer = await post(credential, path, body);
+  if (codeOf(answer) !== 0) throw refused(codeOf(answer));
+  return answer;
+}
+
+function readMessage(message: JsonRecord): ReceivedMessage | undefined {
+  // 1 is a user; the bot's own messages come back too.
+  if (message["message_type"] !== 1) return undefined;
+  const items = records(message["item_list"]);
+  const texts = items.map(
+    (item) => textIn(recordIn(item, "text_item"), "text") || textIn(recordIn(item, "voice_item"), "text"),
+  );
+  return {
+    id: requireText(message, "message_id"),
+    senderId: requireText(message, "from_user_id"),
+    text: texts.filter(Boolean).join("\n"),
+    files: items.flatMap(fileInItem),
+    replyContext: textIn(message, "context_token"),
+  };
+}
+
+/** Receives until the signal is aborted or the token has become stale. */
+async function receive(
+  initial: WeixinCredential,
+  events: BotEvents<WeixinCredential>,
+  signal: AbortSignal,
+): Promise<void> {
+  let credential = initial;
+  let failures = 0;
+  while (!signal.aborted) {
+    try {
+      const body = { get_updates_buf: credential.cursor ?? "" };
+      const options = { signal, timeoutMs: POLL_TIMEOUT_MS };
+      const answer = await post(credential, "/ilink/bot/getupdates", body, options);
+      const code = codeOf(answer);
+      if (code === STALE_TOKEN) return events.ended(ASSISTANT_SIGN_IN_EXPIRED);
+      if (code !== 0) throw refused(code);
+      events.connected();
+      for (const each of records(answer["msgs"])) {
+        const message = readMessage(each);
+        if (message) await events.received(message);
+      }
+      const cursor = textIn(answer, "get_updates_buf");
+      if (cursor && cursor !== credential.cursor) {
+        // The cursor acknowledges, so it moves on only when all messages before it are stored.
+        credential = { ...credential, cursor };
+        await events.store(credential);
+      }
+      failures = 0;
+    } catch (failure) {
+      if (signal.aborted) return;
+      // A quiet poll may also end like this.
+      if ((failure as Error).name === "TimeoutError") continue;
+      events.reconnecting();
+      await sleep(++failures < 3 ? RETRY_MS : LONG_RETRY_MS, undefined, { signal }).catch(() => undefined);
+    }
+  }
+}
+
+export const weixinProtocol: BotProtocol<WeixinCredential> = {
+  provider: "WEIXIN",
+  botId: ({ botId }) => botId,
+  boundSender: ({ userId }) => userId,
+  bind: (credential, userId) => ({ ...credential, userId }),
+
+  async beginScan({ weixin }, signal) {
+    const begin = await callJson(`${weixin}/ilink/bot/get_bot_qrcode?bot_type=3`, {
+      signal,
+      headers: requestHeaders(),
+      body: JSON.stringify({ local_token_list: [] }),
+    });
+    const code = encodeURIComponent(requireText(begin, "qrcode"));
+    const expiresAt = Date.now() + SCAN_MS;
+    let origin = weixin;
+    return {
+      url: requireText(begin, "qrcode_img_content"),
+      expiresAt,
+      async next(until, verificationCode) {
+        let digits =
+          verificationCode === undefined ? "" : `&verify_code=${encodeURIComponent(verificationCode)}`;
+        while (Date.now() < expiresAt) {
+          const answer = await callJson(`${origin}/ilink/bot/get_qrcode_status?qrcode=${code}${digits}`, {
+            signal: until,
+            headers: clientHeaders,
+            timeoutMs: POLL_TIMEOUT_MS,
+          }).catch(() => undefined);
+          until.throwIfAborted();
+          if (answer) digits = "";
+          const status = textIn(answer, "status");
+          if (status === "confirmed") {
+            return {
+              kind: "signedIn",
+              credential: {
+                botId: requireText(answer, "ilink_bot_id"),
+                token: requireText(answer, "bot_token"),
+                userId: requireText(answer, "ilink_user_id"),
+                baseUrl: weixinApiOrigin(textIn(answer, "baseurl") || origin),
+                connectedAt: new Date().toISOString(),
+              },
+            };
+          }
+          if (status.includes("need_verifycode")) return { kind: "verification" };
+          if (["expired", "verify_code_blocked", "binded_redirect"].includes(status))
+            return { kind: "expired" };
+          if (status === "scaned_but_redirect")
+            origin = weixinApiOrigin(`https://${requireText(answer, "redirect_host")}`);
+          await sleep(POLL_PAUSE_MS, undefined, { signal: until });
+        }
+        return { kind: "expired" };
+      },
+    };
+  },
+
+  connect({ weixinFiles }, credential, events) {
+    const abort = new AbortController();
+    const send = async ({ senderId, replyContext, key }: SendTarget, item: JsonRecord) => {
+      const msg = {
+        from_user_id: "",
+        to_user_id: senderId,
+        client_id: key,
+        message_type: 2,
+        message_state: 2,
+        context_token: replyContext,
+        item_list: [item],
+      };
+      await request(credential, "/ilink/bot/sendmessage", { msg });
+    };
+    // Only tells the service that somebody listens.
+    const notify = (what: string) =>
+      post(credential, `/ilink/bot/msg/${what}`, {}, { timeoutMs: 3000 }).catch(() => undefined);
+    // The first poll may be silent for long.
+    void notify("notifystart").then((answer) => {
+      if (answer && codeOf(answer) === 0 && !abort.signal.aborted) events.connected();
+    });
+    const receiving = receive(credential, events, abort.signal);
+    return {
+      maxTextLength: MAX_TEXT_LENGTH,
+      download: (file) => downloadFile(file, weixinFiles),
+      async upload(senderId, file) {
+        const item = await uploadFile(file, senderId, weixinFiles, (path, body) =>
+          request(credential, path, body),
+        );
+        return JSON.stringify(item);
+      },
+      sendText: (target, text) => send(target, { type: 1, text_item: { text } }),
+      sendFile: (target, fileId) => send(target, JSON.parse(fileId) as JsonRecord),
+      async close() {
+        abort.abort();
+        void notify("notifystop");
+        await receiving;
+      },
+    };
+  },
+};
