@@ -70,8 +70,13 @@ export async function createTodayBriefExecutionClient({
       if (isLeaseLost(failure)) ended.abort(failure);
       throw failure;
     }
-    if (state.status === "cancelled") {
-      ended.abort(new DOMException("The brief was stopped.", "AbortError"));
+    if (state.status !== "running" && command.action !== "finish") {
+      const isStopped = state.status === "cancelled";
+      ended.abort(
+        isStopped
+          ? new DOMException("The brief was stopped.", "AbortError")
+          : new Error("TODAY_BRIEF_LEASE_LOST"),
+      );
       ended.signal.throwIfAborted();
     }
     return state;
@@ -85,13 +90,19 @@ export async function createTodayBriefExecutionClient({
     update,
     signal: ended.signal,
     async fetch(input, init) {
-      // A model may think for minutes. A lost connection is no reason to give its answer up.
+      // A model may think and write for minutes. A lost connection is no reason to give its answer up.
       const renewal = setInterval(() => void update({ action: "renew" }).catch(() => {}), RENEW_MS);
+      const stop = () => clearInterval(renewal);
+      ended.signal.addEventListener("abort", stop, { once: true });
       try {
         const signal = init?.signal ? AbortSignal.any([init.signal, ended.signal]) : ended.signal;
-        return await send(input, { ...init, signal });
-      } finally {
-        clearInterval(renewal);
+        const response = await send(input, { ...init, signal });
+        if (!response.body) stop();
+        const end = { flush: stop, cancel: stop };
+        return new Response(response.body?.pipeThrough(new TransformStream(end)) ?? null, response);
+      } catch (failure) {
+        stop();
+        throw failure;
       }
     },
   };

@@ -3,10 +3,10 @@ import * as z from "zod/mini";
 import { logRedaction, redactSecrets } from "../../text/redaction.ts";
 import { tryParse } from "../../validation/parse.ts";
 import { boundedString, list } from "../../validation/schemas.ts";
-import { hasOnlyKeys, isRecord, parseJson } from "../../validation/values.ts";
+import { hasOnlyKeys, isRecord, parseJson, present } from "../../validation/values.ts";
 import type { TodayBriefMaterials } from "./materials.ts";
 import { briefRequestFailure } from "./requestFailure.ts";
-import { todayBriefEvidenceText, todayBriefSourceKind } from "./sources.ts";
+import { todayBriefEvidenceText, todayBriefSourceKind, todayBriefSourceTimes } from "./sources.ts";
 
 /** The question that facts are extracted with: its rules, and the sources as material. */
 
@@ -15,7 +15,7 @@ const RULES = [
   '只输出一个 JSON 对象：{"facts":[{"key":"","kind":"business","text":"","evidence":[{"sourceId":"","quote":""}]}]}。',
   "key 用小写英文单词和连字符，在本次输出中唯一；同一件事只写一条事实。",
   "kind：成员自己的工作与安排为 business，公开资讯为 news，关于成员本人的长期信息为 profile（另加 category：basic、work、relationship、preference 或 interest）。",
-  "text 是一句主语明确、独立可懂的陈述，使用 locale 指定的语言，保留数字、单位、日期、否定与条件；相对日期按来源时间换算成具体日期。",
+  "text 是一句主语明确、独立可懂的陈述，使用 locale 指定的语言，保留数字、单位、日期、否定与条件；相对日期按该来源的时间 at 换算成具体日期，没有 at 时保留原话。",
   "quote 必须逐字摘自该 sourceId 的 text，不得改写或拼接；找不到原文依据的内容不要输出。",
   '文件来源只有名称、路径和时间：不得推断文件内容。没有值得提取的事实时输出 {"facts":[]}。',
 ];
@@ -94,6 +94,7 @@ export function validateTodayBriefFactsExtractionContent(
   if (!request || !isRecord(value) || !hasOnlyKeys(value, ["locale", "rules", "sources", "repairReason"]))
     throw briefRequestFailure("request-fields", "EXTRACTION_CONTENT_FIELDS");
   const known = new Map(todayBriefEvidenceText(input));
+  const times = todayBriefSourceTimes(input);
   const seen = new Set<string>();
   const sources = request.sources.map(({ sourceId, text }) => {
     if (known.get(sourceId)?.includes(text) !== true)
@@ -101,7 +102,8 @@ export function validateTodayBriefFactsExtractionContent(
     const piece = `${sourceId}\n${text}`;
     if (seen.has(piece)) throw briefRequestFailure("request-coverage", "EXTRACTION_SOURCE_DUPLICATE");
     seen.add(piece);
-    return { sourceId, kind: todayBriefSourceKind(sourceId), text: redactSecrets(text, logRedaction) };
+    const kind = todayBriefSourceKind(sourceId);
+    return present({ sourceId, kind, at: times.get(sourceId), text: redactSecrets(text, logRedaction) });
   });
   const { repairReason } = request;
   const rules = repairReason === undefined ? RULES : [...RULES, repairRule(repairReason)];

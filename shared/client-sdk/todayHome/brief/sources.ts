@@ -22,6 +22,13 @@ export const todayBriefSourceKind = (sourceId: string): TodayBriefSourceKind | u
 
 const lines = (...parts: readonly (string | undefined)[]) => parts.filter((part) => part).join("\n");
 
+/** The member's own words mostly stand in the excerpt of the conversation already. */
+const linesBeyond = (excerpt: string, userExcerpt: string) =>
+  userExcerpt
+    .split("\n")
+    .filter((line) => !excerpt.includes(line.trim()))
+    .join("\n");
+
 type EvidenceTexts = readonly (readonly [id: string, text: string])[];
 
 const evidenceTexts = new WeakMap<TodayBriefMaterials, EvidenceTexts>();
@@ -44,8 +51,8 @@ function readEvidenceText(materials: TodayBriefMaterials): (readonly [id: string
         [`external-todo:${id}`, lines(title, nodeName, summary, dueAt)] as const,
     ),
     ...conversations.map(
-      ({ id, title, excerpt, userExcerpt }) =>
-        [`conversation:${id}`, lines(title, excerpt, userExcerpt)] as const,
+      ({ id, title, excerpt = "", userExcerpt = "" }) =>
+        [`conversation:${id}`, lines(title, excerpt, linesBeyond(excerpt, userExcerpt))] as const,
     ),
     ...memories.map(({ id, summary }) => [`memory:${id}`, summary] as const),
     ...news.map(
@@ -56,6 +63,19 @@ function readEvidenceText(materials: TodayBriefMaterials): (readonly [id: string
       (file) => [todayBriefFileSourceId(file), lines(file.relativePath, file.modifiedAt)] as const,
     ),
   ];
+}
+
+/** When sources were written, as far as that is known: "tomorrow" means something else in each. */
+export function todayBriefSourceTimes(materials: TodayBriefMaterials): ReadonlyMap<string, string> {
+  const { conversations, memories, news = [], externalTodoItems = [] } = materials;
+  const times = new Map<string, string>();
+  const add = (kind: TodayBriefSourceKind, id: string, time: string | undefined) =>
+    time !== undefined && times.set(`${kind}:${id}`, time);
+  for (const { id, updatedAt } of conversations) add("conversation", id, updatedAt);
+  for (const { id, updatedAt } of memories) add("memory", id, updatedAt);
+  for (const { id, publishedAt } of news) add("news", id, publishedAt);
+  for (const { id, createdAt } of externalTodoItems) add("external-todo", id, createdAt);
+  return times;
 }
 
 /** One signature for all sources together: a document belongs to the sources that it was composed from. */
