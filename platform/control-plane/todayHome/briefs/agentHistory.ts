@@ -1,6 +1,7 @@
 import type { TodayBriefAgentHistory } from "@corvane/client-sdk/todayHome/brief/agentHistory.ts";
 import { requireVersion, type ControlPlane } from "../../module.ts";
 import { announceTodayChange, memberAudience, type TodayMember } from "../changes.ts";
+import { forgetCheckpoints } from "./executions.ts";
 
 export const agentHistoryMigration = `
   CREATE TABLE today_brief_agent_history (
@@ -37,6 +38,7 @@ export const writeAgentConsent = (
     // Withdrawn conversations go; those of an earlier consent don't come back with a new one.
     plane.sql.run`INSERT OR REPLACE INTO today_brief_agent_history
       VALUES (${workspaceId}, ${actorId}, ${Number(enabled)}, ${version + 1}, '[]')`;
+    if (!enabled) forgetCheckpoints(plane, caller);
     announceTodayChange(plane, memberAudience(caller), "settings");
     return readAgentHistory(plane, caller);
   });

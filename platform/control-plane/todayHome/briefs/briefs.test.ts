@@ -99,6 +99,29 @@ test("one desktop announces a finished edition; another one may when it could no
   expect(await claim()).toEqual({});
 });
 
+test("what an edition was written from is gone once it is there, or once the member withdraws a source", async () => {
+  const { client, workspaceId, token, opened, update } = await setUp();
+  const checkpoint = {
+    action: "checkpoint",
+    stage: "draft",
+    signature: "s",
+    value: "Said to Codex",
+  } as const;
+  const allow = (enabled: boolean, version: number) =>
+    client.updateBriefAgentHistoryV1(workspaceId, `"${version}"`, { enabled }, token);
+  await allow(true, 0);
+  const { ref } = await opened();
+  await update(ref, checkpoint);
+  await allow(false, 1);
+  const again = await opened();
+  expect(again.state.checkpoints).toEqual({});
+  await update(again.ref, checkpoint);
+  await update(again.ref, { action: "finish", status: "completed" });
+  const { id, leaseToken } = again.ref;
+  const { checkpoints } = await client.getTodayBriefExecutionV1(workspaceId, id, leaseToken, token);
+  expect(checkpoints).toEqual({});
+});
+
 test("conversations of other agents are stored only under the consent that they were read under", async () => {
   const { client, workspaceId, token } = await setUp();
   const sync = (version: number) =>

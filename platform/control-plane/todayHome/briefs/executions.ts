@@ -229,7 +229,11 @@ export const updateExecution = (
         break;
       case "finish":
         status = command.status;
-        if (status === "completed") addNotice(plane, member, execution);
+        if (status === "completed") {
+          addNotice(plane, member, execution);
+          // The edition is stored: nobody goes on from here, and they quote the member's sources.
+          sql.run`DELETE FROM today_brief_checkpoints WHERE execution_id = ${id}`;
+        }
         break;
       case "renew":
     }
@@ -238,3 +242,11 @@ export const updateExecution = (
       lease_until = ${now + LEASE_MS}, updated_at = ${now} WHERE id = ${id}`;
     return progressOf({ ...execution, status, attempts, leaseUntil: now + LEASE_MS });
   });
+
+/** For sources that the member has withdrawn: what was made of them may be among it. */
+export const forgetCheckpoints = (
+  { sql }: ControlPlane,
+  { workspaceId, actorId }: Pick<TodayMember, "workspaceId" | "actorId">,
+) =>
+  sql.run`DELETE FROM today_brief_checkpoints WHERE execution_id IN (
+    SELECT id FROM today_brief_executions WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId})`;
