@@ -30,6 +30,10 @@ export const keltSetupInstructions = (applicationId: string): string =>
     "以宿主程序的验证结果为准。本轮开始时既不需要待办数据，也不需要 Kelt 会话；安装和修复都使用本轮的授权工具。",
   ].join("\n");
 
+/** The application that such a turn is about. */
+export const keltSetupApplication = (instructions: string): string | undefined =>
+  /本轮由用户在桌面首页点击 Kelt 安装按钮发起，应用 id 为 (\S+)。/.exec(instructions)?.[1];
+
 const dataLine = (value: unknown) => recalledText(JSON.stringify(value));
 
 /** The moment was written from the member's work, so its text may contain anybody's words. */

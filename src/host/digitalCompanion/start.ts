@@ -83,6 +83,18 @@ export const digitalCompanion: StartStep = {
           reportSelection: recordDesktopFileSelection,
         },
         evaluator: createCompanionMemoryEvaluator(client, identity),
+        async defaultModel(workspaceId) {
+          const [{ conversationModel }, { workspaceScope }] = await Promise.all([
+            import("../../main/modelProviders/conversationModel.ts"),
+            import("../../main/identity/workspaceScope.ts"),
+          ]);
+          const { api } = await workspaceScope(
+            identity,
+            { denied: "DIGITAL_COMPANION_SCOPE_DENIED" },
+            client,
+          )(workspaceId);
+          return conversationModel(api);
+        },
         reportFailure: recordDesktopError,
       });
       const moments = async () => requireService(host.services, "todayMoments").load();

@@ -1,6 +1,5 @@
 import path from "node:path";
 import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
-import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
 import type { ExecutionOrigin } from "../../main/hostProgram/executionOrigin.ts";
 import type { GroupChatContext } from "../../main/groupChats/context.ts";
 import type { DesktopGroupChatService } from "../../main/groupChats/service.ts";
@@ -29,15 +28,13 @@ function messageWorkbench(host: DesktopHost, core: Lazy<GroupChatContext>): Lazy
       { MessageWorkbench: Workbench },
       { createMessageTransport },
       { messageWorkbenchFiles },
-      { defaultWorkbenchModelOption },
-      { availableWorkbenchModelOptions },
+      { conversationModel },
       runtime,
     ] = await Promise.all([
       import("../../main/messageWorkbench/messageWorkbench.ts"),
       import("../../main/groupChats/work/transport.ts"),
       import("./work/journals.ts"),
-      import("../../shared/workbench/rules.ts"),
-      import("@corvane/client-sdk/modelProviders/options.ts"),
+      import("../../main/modelProviders/conversationModel.ts"),
       host.use(workbenchRuntime).load(),
     ]);
     const created = new Workbench({
@@ -51,13 +48,9 @@ function messageWorkbench(host: DesktopHost, core: Lazy<GroupChatContext>): Lazy
       },
       async resolveModel(workspaceId, previous) {
         const { api } = await (await core.load()).context(workspaceId);
-        const options = availableWorkbenchModelOptions(await api.listAvailableModelsV1());
-        const chosen =
-          options.find(
-            ({ provider, model }) => provider === previous?.provider && model === previous.model,
-          ) ?? defaultWorkbenchModelOption(options);
-        if (!chosen) throw new Error("WORKBENCH_MODEL_CONFIGURATION_REQUIRED");
-        return { provider: chosen.provider, model: chosen.model } as WorkbenchModelSelection;
+        const model = await conversationModel(api, previous);
+        if (!model) throw new Error("WORKBENCH_MODEL_CONFIGURATION_REQUIRED");
+        return model;
       },
       report: (code, failure) => recordDesktopError(code, failure),
     });

@@ -20,7 +20,6 @@ import {
 import { failureCode, failureText } from "@corvane/client-sdk/errors/failures.ts";
 import { sameWorkbenchOwner } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { modelFailureCodeIn } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
-import { availableWorkbenchModelOptions } from "@corvane/client-sdk/modelProviders/options.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import {
@@ -28,7 +27,7 @@ import {
   localAutomationConversationRunKey,
   localAutomationConversationSessionId,
 } from "../../shared/automations/localConversations.ts";
-import { defaultWorkbenchModelOption } from "../../shared/workbench/rules.ts";
+import { conversationModel } from "../modelProviders/conversationModel.ts";
 import { isManagedSelection } from "../directories/ports.ts";
 import { bindWorkbenchAccess, canUseWorkbenchWorkspace, identityChanged } from "../identity/ownerAccess.ts";
 import type { WorkbenchRequest } from "../workbench/ports.ts";
@@ -300,10 +299,9 @@ export class AutomationConversations {
   }
 
   async defaultWorkspaceConversationModel({ api }: Pick<AutomationScope, "api">) {
-    const options = availableWorkbenchModelOptions(await api.listAvailableModelsV1());
-    const option = defaultWorkbenchModelOption(options);
-    if (!option) throw new Error("AUTOMATION_MODEL_REQUIRED");
-    return { provider: option.provider, model: option.model };
+    const model = await conversationModel(api);
+    if (!model) throw new Error("AUTOMATION_MODEL_REQUIRED");
+    return model;
   }
 
   async #open(

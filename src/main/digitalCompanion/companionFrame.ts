@@ -230,6 +230,7 @@ export function createCompanionFrame(ports: CompanionPorts): CompanionFrame & {
   }
 
   return {
+    defaultModel: async () => undefined,
     ...ports,
     now,
     createId,

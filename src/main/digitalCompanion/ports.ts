@@ -6,6 +6,7 @@ import type {
   CompanionChatWindowState,
   DigitalCompanionPreviewRequest,
 } from "../../shared/digitalCompanion/types.ts";
+import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
 import type { DesktopAuthState } from "../../shared/identity/authState.ts";
 import type {
   PersonalPreferences,
@@ -148,6 +149,8 @@ export interface CompanionPorts {
   readonly files: MemoryFilePort;
   /** For a control plane that doesn't learn by itself. */
   readonly evaluator: CompanionMemoryEvaluator;
+  /** For messages that the host sends by itself. */
+  readonly defaultModel?: (workspaceId: string) => Promise<WorkbenchModelSelection | undefined>;
   /** For background work, whose failures reach nobody else. */
   readonly reportFailure: (code: string, failure: unknown) => void;
   readonly now?: () => Date;

@@ -336,7 +336,10 @@ export function companionTurns(frame: CompanionFrame, parts: TurnParts) {
     const place = await frame.attachmentRequest(scope);
     const { workbench } = await frame.workbench();
     const previous = await inspectPrevious(scope, synchronized.record, subject, options);
-    const model = selection && normalizeModelSelection(selection);
+    const isUnchosen = keltSetup && !selection && !previous?.session?.model;
+    const model = isUnchosen
+      ? await frame.defaultModel(workspaceId)
+      : selection && normalizeModelSelection(selection);
 
     async function submit(before: Previous | undefined) {
       const session = before?.session;

@@ -1,5 +1,6 @@
 import type { Locale } from "@corvane/localization/locales.ts";
 import type { Conversation } from "./conversation.ts";
+import { setUpOfficePlatform } from "./tasks/home.ts";
 import { NotDone, ToolFailure, type Steps } from "./tasks/task.ts";
 import { tasks } from "./tasks/tasks.ts";
 import { exampleList, createTranslator, type Translate, type TextKey } from "./texts.ts";
@@ -90,13 +91,15 @@ function follow(
 
 /** Answers the last message of a conversation by rules alone. */
 export function answerByRules(
-  { message, results, recentFile, locale: spoken }: Conversation,
+  { message, results, recentFile, setupApplication, locale: spoken }: Conversation,
   toolbox: Toolbox,
   usual: Locale,
 ): RulesAnswer {
   const intents = understand(message, spoken ?? usual);
   const locale = intents[0]?.locale ?? languageOf(message) ?? spoken ?? usual;
   const translate = createTranslator(locale);
+  if (setupApplication !== undefined)
+    return follow(setUpOfficePlatform(setupApplication, translate), results, toolbox, translate);
   return intents.length
     ? follow(serialized(intents, recentFile), results, toolbox, translate)
     : { text: translate("unknown", { examples: exampleList(locale, 4) }), outcome: "unknown" };

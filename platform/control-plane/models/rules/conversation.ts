@@ -1,5 +1,6 @@
 import { fileURLToPath } from "node:url";
 import { isRecord, valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { keltSetupApplication } from "@corvane/client-sdk/todayHome/turnInstructions.ts";
 import { withoutCloudWorkspaceInstructions } from "@corvane/client-sdk/workbench/cloudWorkspace.ts";
 import { DELEGATION_BACKGROUND_MARKER } from "@corvane/client-sdk/workbench/delegates.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
@@ -15,6 +16,8 @@ export interface Conversation {
   readonly hasGoal: boolean;
   /** The file that was attached or worked with last. */
   readonly recentFile: string | undefined;
+  /** The office platform's application that the host wants set up in this turn. */
+  readonly setupApplication: string | undefined;
   /** The conversation's language, as far as it can be detected without the message. */
   readonly locale: Locale | undefined;
 }
@@ -89,6 +92,7 @@ export function readConversation(given: unknown): Conversation {
       ) &&
       // A report that didn't end the turn was not wanted.
       !messages.slice(last + 1).some((each) => toolNamesOf(each).includes("finish")),
+    setupApplication: keltSetupApplication(textOf(messages[last] ?? {}).split(BEFORE_MESSAGE, 1)[0] ?? ""),
     recentFile: attached ?? calls.flatMap(fileOf).at(-1),
     // It starts in the user's language; what follows may quote others.
     locale: system && languageOf(textOf(system).slice(0, 40)),

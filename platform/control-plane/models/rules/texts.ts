@@ -209,6 +209,18 @@ const texts = {
     "いつお知らせしますか？たとえば「9時に電話をリマインドして」。",
     "언제 알려 드릴까요? 예: “9시에 '전화하기'라고 알려줘”.",
   ],
+  officeReady: [
+    "工具已装好，您也已登录。待办会出现在首页的“待办”里。",
+    "The tool is installed and you are signed in. Your to-dos are on the home page.",
+    "ツールをインストールし、サインインも完了しました。To-Do はホームに表示されます。",
+    "도구를 설치했고 로그인도 마쳤습니다. 할 일은 홈에 표시됩니다.",
+  ],
+  officeFailed: [
+    "没有完成登录（{reason}）。可以再点一次“登录”重试。",
+    "You aren't signed in yet ({reason}). Choose “Sign in” again to retry.",
+    "サインインは完了していません（{reason}）。もう一度「サインイン」を選んでください。",
+    "아직 로그인하지 못했습니다({reason}). “로그인”을 다시 선택해 주세요.",
+  ],
   reminderSet: [
     "好，{when} 提醒您：{title}",
     "I'll remind you {when}: {title}",

@@ -49,6 +49,10 @@ const kinds = {
     name: /^(?:corvane)?updatebriefschedule$/,
     fields: { morning: /^morning/, evening: /^evening/ },
   },
+  authorizeTodo: {
+    name: /^(?:corvane)?authorizetodo$/,
+    fields: { applicationId: /^applicationid$/, phase: /^phase$/ },
+  },
   finish: {
     name: /^(?:finish|complete|end)(?:goal|task)?$/,
     fields: { outcome: /outcome|status/, text: /summary|text/ },

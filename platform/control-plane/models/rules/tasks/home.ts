@@ -5,7 +5,7 @@ import {
   valueAt,
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
-import type { TextKey } from "../texts.ts";
+import type { TextKey, Translate } from "../texts.ts";
 import { readWhen } from "../when.ts";
 import { NotDone, use, type Steps, type TaskContext } from "./task.ts";
 
@@ -62,4 +62,17 @@ export function* briefTime({ values, translate }: TaskContext): Steps {
   yield* use("briefTime", isMorning ? { morning: meant } : { evening: meant });
   const key: TextKey = isMorning ? "morningBriefSet" : "eveningBriefSet";
   return translate(key, { time: meant });
+}
+
+/** Installs the office platform's tool, repairs it if need be, and opens the login. */
+export function* setUpOfficePlatform(applicationId: string, translate: Translate): Steps {
+  function* call(phase: string): Steps<unknown> {
+    return parseJson(yield* use("authorizeTodo", { applicationId, phase }));
+  }
+  let result = yield* call("install");
+  if (valueAt(result, "repairAvailable") === true) result = yield* call("repair");
+  if (valueAt(result, "ok") === true) result = yield* call("authorize");
+  if (valueAt(result, "ok") === true) return translate("officeReady");
+  const reason = [valueAt(result, "step"), valueAt(result, "reason")].filter(isString).join(": ");
+  throw new NotDone(translate("officeFailed", { reason }));
 }

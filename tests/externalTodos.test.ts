@@ -1,0 +1,72 @@
+import { existsSync, readdirSync, readFileSync } from "node:fs";
+import path from "node:path";
+import type { AuthorizedExternalTodoPage } from "@corvane/client-sdk/externalTodos/records.ts";
+import { chromium, type Page } from "playwright-core";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { applicationTable } from "../platform/control-plane/externalTodos/applications.ts";
+import type { CliRelease } from "../platform/office-platform/packages.ts";
+import { cliReleaseFile, respondAsRegistry } from "../platform/office-platform/packages.ts";
+import { startOfficePlatform } from "../platform/office-platform/site.ts";
+import { serve } from "../src/host/testing/httpServer.ts";
+import { startSignedInApplication } from "./support/signedInApplication.ts";
+
+const PACKAGES = path.join(import.meta.dirname, "../dist/office-platform");
+
+/** The separate browser's window, for a person's clicks. */
+async function signInWindow(profiles: string): Promise<Page> {
+  const portFile = () =>
+    readdirSync(profiles, { recursive: true, encoding: "utf8" }).find((file) =>
+      file.endsWith("DevToolsActivePort"),
+    );
+  await vi.waitUntil(() => existsSync(profiles) && portFile());
+  const [port] = readFileSync(path.join(profiles, portFile() ?? ""), "utf8").split("\n");
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  onTestFinished(() => browser.close());
+  return browser.contexts()[0]!.pages()[0]!;
+}
+
+test("from signing in to the first to-do: the tool is installed, the login opens, the list fills", async () => {
+  const site = await startOfficePlatform();
+  onTestFinished(site.close);
+  const registry = await serve((request, response) =>
+    respondAsRegistry(PACKAGES, `http://${request.headers.host}`, request, response),
+  );
+  const { version, integrity } = JSON.parse(readFileSync(cliReleaseFile(PACKAGES), "utf8")) as CliRelease;
+  await using app = await startSignedInApplication({
+    locale: "en-US",
+    environment: {
+      CORVANE_OSTREL_CLI_REGISTRY: registry,
+      CORVANE_OSTREL_CLI_VERSION: version,
+      CORVANE_OSTREL_CLI_INTEGRITY: integrity,
+    },
+  });
+  const { id, tenantId } = app.workspace;
+  const application = applicationTable.create(app.plane, { tenantId, workspaceId: id }, "Created", {
+    systemCode: "KELT",
+    systemName: "Kelt",
+    mappingRule: "PHONE",
+    providerType: "OSTREL_KELT",
+    pcBaseUrl: site.origin,
+    enabled: true,
+  });
+  const list = () => app.invoke<AuthorizedExternalTodoPage>("productSettings.listExternalTodos", id, {});
+  expect(await list()).toMatchObject({ authorizations: [{ status: "AUTH_REQUIRED" }], items: [] });
+
+  const signingIn = app.invoke("productSettings.beginExternalTodoAuthorization", id, application.id, "en-US");
+  const profiles = path.join(app.instance.userData, "external-integrations", "ostrel-kelt-browser");
+  const page = await Promise.race([
+    signInWindow(profiles),
+    signingIn.then(() => Promise.reject(new Error("No window"))),
+  ]);
+  await page.locator("button[value='1001']").click();
+  await page.getByRole("button", { name: "Allow" }).click();
+  expect(await signingIn).toMatchObject({ status: "AUTHORIZED", workflowAuthorized: true });
+  await app.invoke("productSettings.synchronizeExternalTodos", id);
+  const { items } = await list();
+  expect(items.length).toBeGreaterThan(0);
+
+  await app.invoke("productSettings.revokeExternalTodoAuthorization", id, application.id);
+  expect(await list()).toMatchObject({ authorizations: [{ status: "AUTH_REQUIRED" }], items: [] });
+  await app.quit();
+  expect(readdirSync(profiles)).toEqual([]);
+});
