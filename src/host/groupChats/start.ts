@@ -21,20 +21,19 @@ const RESUME_FAILED = "MESSAGE_WORKBENCH_RESUME_FAILED";
 
 /** Answers what a room's messages ask of agents, and delivers later what could not be delivered at once. */
 function messageWorkbench(host: DesktopHost, core: Lazy<GroupChatContext>): Lazy<MessageWorkbench> {
-  const { service: identity } = host.use(desktopAuth);
   const root = path.join(host.shell.application.paths.userData, "work-messages", "workspaces");
   const workbench = lazy(async () => {
     const [
       { MessageWorkbench: Workbench },
       { createMessageTransport },
       { messageWorkbenchFiles },
-      { conversationModel },
+      { messageWorkbenchPorts },
       runtime,
     ] = await Promise.all([
       import("../../main/messageWorkbench/messageWorkbench.ts"),
       import("../../main/groupChats/work/transport.ts"),
       import("./work/journals.ts"),
-      import("../../main/modelProviders/conversationModel.ts"),
+      import("../workbench/messagePorts.ts"),
       host.use(workbenchRuntime).load(),
     ]);
     const created = new Workbench({
@@ -42,17 +41,7 @@ function messageWorkbench(host: DesktopHost, core: Lazy<GroupChatContext>): Lazy
       directories: runtime.messageDirectories,
       files: messageWorkbenchFiles(root),
       transport: createMessageTransport(await core.load()),
-      async isCurrent(owner) {
-        const state = await identity.loadWorkbenchIdentity().catch(() => undefined);
-        return state?.actorId === owner.actorId && state.currentWorkspaceId === owner.workspaceId;
-      },
-      async resolveModel(workspaceId, previous) {
-        const { api } = await (await core.load()).context(workspaceId);
-        const model = await conversationModel(api, previous);
-        if (!model) throw new Error("WORKBENCH_MODEL_CONFIGURATION_REQUIRED");
-        return model;
-      },
-      report: (code, failure) => recordDesktopError(code, failure),
+      ...messageWorkbenchPorts(host),
     });
     host.quit.cleanup.push(() => created.dispose());
     return created;

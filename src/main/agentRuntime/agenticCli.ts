@@ -31,6 +31,8 @@ export interface AgenticOpenRequest extends AgenticCliRequest {
   readonly reasoningEffort?: string;
   readonly directoryBookmark?: string;
   readonly todayHomeTurnToken?: string;
+  /** The conversation that is also continued from messaging services. */
+  readonly assistantConversation?: true;
   /** Fires when nobody wants the session any more. */
   readonly signal?: AbortSignal;
 }

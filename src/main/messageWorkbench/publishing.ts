@@ -23,7 +23,7 @@ import {
 const PAUSE_MS = 100;
 const MAX_RETRY_MS = 60_000;
 const MAX_UPDATE_ATTEMPTS = 3;
-const MAX_REPLY_FILES = 20;
+export const MAX_REPLY_FILES = 20;
 
 /** What a coordinator says when a message that nobody addressed to it needs no answer. */
 export const NO_ANSWER = "NO_ANSWER_NEEDED";
@@ -222,24 +222,8 @@ export class TurnPublisher {
     drafts: readonly ReplyDraft[],
     session: StoredWorkbenchSession | undefined,
   ): Promise<MessageExecutionReply[]> {
-    const { fromSequence, ended } = binding;
-    const until = ended?.throughSequence ?? Infinity;
-    const made = (session?.outputs?.files ?? []).filter(
-      ({ path, change, historySequence = 0 }) =>
-        change !== "deleted" &&
-        historySequence > fromSequence &&
-        historySequence <= until &&
-        !isDeliveredCopy(path),
-    );
     const replies: MessageExecutionReply[] = [];
-    for (const [index, { agentId, content, messages }] of drafts.entries()) {
-      const attached = messages.flatMap(({ attachments = [] }) =>
-        attachments.flatMap(({ path, name, mediaType }) =>
-          path === undefined ? [] : { path, name, mediaType },
-        ),
-      );
-      // What the turn has made goes with its last answer.
-      const files = index === drafts.length - 1 ? [...attached, ...made] : attached;
+    for (const { agentId, content, files } of repliesWithFiles(binding, drafts, session)) {
       const fileIds = new Set<string>();
       for (const file of files) {
         if (fileIds.size === MAX_REPLY_FILES) break;
@@ -252,10 +236,7 @@ export class TurnPublisher {
     return replies;
   }
 
-  async #upload(
-    binding: MessageBinding,
-    { path, name, mediaType }: { readonly path: string; readonly name?: string; readonly mediaType?: string },
-  ): Promise<string | undefined> {
+  async #upload(binding: MessageBinding, { path, name, mediaType }: ReplyFile): Promise<string | undefined> {
     const { files, transport } = this.#setup;
     const fileName = (name ?? path).split(/[\\/]/).at(-1) || "file";
     const bytes = await files.readReplyFile(binding.directory, path);
@@ -272,6 +253,37 @@ export class TurnPublisher {
     await this.save(binding);
     return id;
   }
+}
+
+interface ReplyFile {
+  readonly path: string;
+  readonly name?: string;
+  readonly mediaType?: string;
+}
+
+/** Each answer with the files that go with it. */
+export function repliesWithFiles(
+  { fromSequence, ended }: Pick<MessageBinding, "fromSequence" | "ended">,
+  drafts: readonly ReplyDraft[],
+  session: Pick<StoredWorkbenchSession, "outputs"> | undefined,
+) {
+  const until = ended?.throughSequence ?? Infinity;
+  const made: readonly ReplyFile[] = (session?.outputs?.files ?? []).filter(
+    ({ path, change, historySequence = 0 }) =>
+      change !== "deleted" &&
+      historySequence > fromSequence &&
+      historySequence <= until &&
+      !isDeliveredCopy(path),
+  );
+  return drafts.map(({ agentId, content, messages }, index) => {
+    const attached = messages.flatMap(({ attachments = [] }) =>
+      attachments.flatMap(({ path, name, mediaType }): ReplyFile[] =>
+        path === undefined ? [] : [{ path, name, mediaType }],
+      ),
+    );
+    // What the turn has made goes with its last answer.
+    return { agentId, content, files: index === drafts.length - 1 ? [...attached, ...made] : attached };
+  });
 }
 
 /** The conversation as the sender's other desktops show it. */

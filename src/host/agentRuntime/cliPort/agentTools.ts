@@ -33,8 +33,12 @@ export function agentExecutionHost(
   const servesHome =
     tools.todayHomeTool?.setWorkbenchTurn !== undefined ||
     (token !== undefined && tools.todayHomeTool?.hasTurn(workspaceId, cwd, token) === true);
+  // What only its owner may know stays out of a conversation that messaging services carry.
+  const isPrivate = request.assistantConversation !== true;
   return {
     ...tools,
+    companionMemoryTool: isPrivate ? tools.companionMemoryTool : undefined,
+    personalWikiTool: isPrivate ? tools.personalWikiTool : undefined,
     workspaceId,
     cwd,
     directoryBookmark,

@@ -143,6 +143,7 @@ async function openRuntimeSession(
       directoryBookmark: request.directoryBookmark,
       workspaceId: ref.workspaceId,
       todayHomeTurnToken: request.todayHomeTurnToken,
+      assistantConversation: request.assistantConversation,
       loadSessionId,
       model,
       reasoningEffort,

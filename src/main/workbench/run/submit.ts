@@ -234,7 +234,8 @@ async function prepareTurn(
     request.delivery === "steer"
       ? delegates
       : resolveConversationParticipants(engine, workspaceId, prompt, previous?.history ?? [], delegates),
-    resolvePersonalWikiSearchRoot(engine, workspaceId),
+    // Others may read the assistant's answers, on a phone or in a messaging service.
+    request.assistantConversation ? undefined : resolvePersonalWikiSearchRoot(engine, workspaceId),
   ]);
   const withWiki = withPersonalWikiSearchRoot(accepted.trustedContext, wikiRoot);
   if (delegates.length > 0)

@@ -1,0 +1,35 @@
+import { expect, test } from "vitest";
+import type { WorkbenchClarificationRound } from "../workbench/clarifications.ts";
+import { formatWeixinQuestions, weixinAnswerPrompt } from "./questions.ts";
+
+const round = (id: string, count: number): WorkbenchClarificationRound => ({
+  id,
+  batchId: "b",
+  sequence: 1,
+  question: `${id}?`,
+  options: Array.from({ length: count }, (_, index) => ({ label: `l${index}`, value: `${id}${index}` })),
+  allowCustom: true,
+  multiple: false,
+});
+
+test("questions go to the phone with letters, and letters come back as choices", () => {
+  const one = [round("q", 28)];
+  const two = [
+    round("q", 2),
+    {
+      ...round("r", 2),
+      options: [
+        { label: "x", value: "x", description: "why" },
+        { label: "y", value: "y" },
+      ],
+    },
+  ];
+  expect(formatWeixinQuestions(two, "zh-CN")).toBe("1. q?\nA. l0\nB. l1\n\n2. r?\nA. x — why\nB. y");
+  for (const reply of ["b", "1b", "1. B", "1、B", "1 选 B"])
+    expect(weixinAnswerPrompt(one, reply)).toBe("q1");
+  expect(weixinAnswerPrompt(one, "AB")).toBe("q27");
+  for (const reply of ["1A, 2B", "2B；1A", "1A\n2B"])
+    expect(weixinAnswerPrompt(two, reply)).toBe("q?\nq0\n\nr?\ny");
+  for (const reply of ["A, B", "1A, 1B", "1A", "1A, 2B, 3C", "1A, 2C"])
+    expect(weixinAnswerPrompt(two, reply)).toBe(reply);
+});

@@ -1,0 +1,29 @@
+import { workspaceScope } from "../../main/identity/workspaceScope.ts";
+import type { MessageWorkbenchSetup } from "../../main/messageWorkbench/ports.ts";
+import { conversationModel } from "../../main/modelProviders/conversationModel.ts";
+import { recordDesktopError } from "../diagnostics/log.ts";
+import { desktopAuth } from "../identity/authRuntime.ts";
+import type { DesktopHost } from "../lifecycle/host.ts";
+
+const SCOPE = { invalid: "WORKBENCH_OWNER_SCOPE_DENIED", denied: "WORKBENCH_OWNER_SCOPE_DENIED" };
+
+/** What every message workbench needs of the signed-in session. */
+export function messageWorkbenchPorts(
+  host: DesktopHost,
+): Pick<MessageWorkbenchSetup, "isCurrent" | "resolveModel" | "report"> {
+  const { client, service: identity } = host.use(desktopAuth);
+  const scopeOf = workspaceScope(identity, SCOPE, client);
+  return {
+    async isCurrent(owner) {
+      const state = await identity.loadWorkbenchIdentity().catch(() => undefined);
+      return state?.actorId === owner.actorId && state.currentWorkspaceId === owner.workspaceId;
+    },
+    async resolveModel(workspaceId, previous) {
+      const { api } = await scopeOf(workspaceId);
+      const model = await conversationModel(api, previous);
+      if (!model) throw new Error("WORKBENCH_MODEL_CONFIGURATION_REQUIRED");
+      return model;
+    },
+    report: (code, failure) => recordDesktopError(code, failure),
+  };
+}

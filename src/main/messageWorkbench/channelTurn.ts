@@ -1,0 +1,96 @@
+import { createHash } from "node:crypto";
+import type { ChannelMessage } from "@corvane/assistant-runtime/channels/contract.ts";
+import type { AssistantChannelProvider } from "@corvane/client-sdk/assistantChannels/channels.ts";
+import type { MessageExecutionState } from "@corvane/client-sdk/groupChats/executions.ts";
+import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import {
+  workbenchClarificationRounds,
+  pendingWeixinQuestions,
+} from "@corvane/client-sdk/workbench/clarifications.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
+import {
+  isWorkbenchFollowupMessage,
+  isWorkbenchSteeringMessageId,
+} from "@corvane/client-sdk/workbench/messageIds.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
+import { INTERRUPTED } from "../workbench/records/history.ts";
+
+type History = readonly StructuredHistoryEntry[];
+
+/** A message of a messaging channel, from its arrival until its answer has reached the phone. */
+export interface ChannelTurn {
+  readonly provider: AssistantChannelProvider;
+  readonly owner: WorkbenchOwnerScope;
+  readonly message: ChannelMessage;
+  readonly receivedAt: number;
+  /** With what has been added to it. */
+  text: string;
+  /** The messages that this one has taken in. */
+  joined: readonly string[];
+  /** Where it is answered, once its turn has begun. */
+  place?: {
+    readonly sessionId: string;
+    readonly directory: string;
+    readonly bookmark: string;
+    readonly fromSequence: number;
+  };
+  /** Set when the conversation goes on though the answer has not been delivered yet. */
+  ended?: { readonly state: MessageExecutionState; readonly throughSequence: number };
+  /** The turn could not begin. */
+  failure?: string;
+  /** How often it was run again after the application had ended. */
+  reruns: number;
+  /** What has reached the phone. */
+  parts: readonly string[];
+  /** Files as the service knows them, by their content and name. */
+  readonly uploads: Record<string, string>;
+}
+
+export const turnName = (owner: WorkbenchOwnerScope, sourceMessageId: string): string =>
+  createHash("sha256")
+    .update(JSON.stringify([owner.tenantId, owner.workspaceId, owner.actorId, sourceMessageId]))
+    .digest("hex");
+
+const beginsTurn = (entry: StructuredHistoryEntry): boolean =>
+  entry.kind === "user-message" &&
+  !isWorkbenchFollowupMessage(entry) &&
+  !isWorkbenchSteeringMessageId(entry.messageId);
+
+/**
+ * What belongs to the message. The conversation is also continued in the workbench and from other phones, so it
+ * ends where the next message begins.
+ */
+export function turnEntries(
+  history: History,
+  turn: ChannelTurn,
+): { readonly entries: History; readonly isOver: boolean } {
+  const { place, ended } = turn;
+  const after = history.filter(
+    ({ sequence }) =>
+      sequence > (place?.fromSequence ?? Infinity) && sequence <= (ended?.throughSequence ?? Infinity),
+  );
+  const own = after.findIndex(beginsTurn);
+  const next = after.findIndex((entry, index) => index > own && beginsTurn(entry));
+  return { entries: next < 0 ? after : after.slice(0, next), isOver: next >= 0 };
+}
+
+/** A quit or a crash has cut the answer off. */
+export function wasInterrupted({
+  state,
+  history,
+}: Pick<StoredWorkbenchSession, "state" | "history">): boolean {
+  const last = history.findLast(({ kind }) => kind === "error" || kind === "status");
+  return (
+    state === "failed" && last !== undefined && "message" in last && last.message === INTERRUPTED.message
+  );
+}
+
+/** What the agent wants to know before it goes on. */
+export function openQuestions(history: History, provider: AssistantChannelProvider) {
+  if (provider === "WEIXIN") return pendingWeixinQuestions(history);
+  const rounds = workbenchClarificationRounds(history);
+  const last = rounds.at(-1);
+  return !last || last.answerText !== undefined
+    ? []
+    : rounds.filter(({ batchId }) => batchId === last.batchId);
+}
