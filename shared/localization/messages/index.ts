@@ -145,6 +145,7 @@ export * from "./squads.ts";
 export * from "./squadsLeader.ts";
 export * from "./start.ts";
 export * from "./taskCompletion.ts";
+export * from "./todayBrief.ts";
 export * from "./todayBriefSources.ts";
 export * from "./todayHomeCompanion.ts";
 export * from "./todayHomeScreen.ts";

@@ -6,26 +6,16 @@ import {
 } from "@corvane/client-sdk/structuredViews/blocks.ts";
 import {
   jsonRenderSpecSchema,
-  resolveElementProps,
   type JsonRenderSpec,
   type JsonRenderState,
 } from "@corvane/client-sdk/structuredViews/catalog.ts";
 import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
 import { parseJson } from "@corvane/client-sdk/validation/values.ts";
-import { createElement, useMemo, useState, type FunctionComponent, type ReactNode } from "react";
+import { useMemo, useState } from "react";
 import { useTranslate } from "../i18n/useTranslate.ts";
-import { viewRegistry } from "./registry.tsx";
+import { renderElement } from "./renderElement.ts";
 import { ViewContext } from "./viewContext.ts";
 import { Unavailable, ViewFrame } from "./ViewFrame.tsx";
-
-/** Undefined when any element's properties don't fit: half a view could mislead. */
-function renderElement(spec: JsonRenderSpec, key: string, state: JsonRenderState): ReactNode {
-  const element = spec.elements[key];
-  const props = element && resolveElementProps(element, state);
-  const children = element?.children?.map((child) => renderElement(spec, child, state)) ?? [];
-  if (!element || !props || children.includes(undefined)) return undefined;
-  return createElement(viewRegistry[element.type] as FunctionComponent, { ...props, key }, children);
-}
 
 function readSpec(code: string): JsonRenderSpec | undefined {
   const snapshot = code.length <= MAX_JSON_RENDER_LENGTH ? parseJson(code) : undefined;

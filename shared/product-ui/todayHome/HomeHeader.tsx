@@ -5,6 +5,8 @@ import { IconButton } from "../components/buttons/IconButton.tsx";
 import { Skeleton } from "../components/feedback/Skeleton.tsx";
 import { useNow } from "../components/text/useNow.ts";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
+import { EditionsMenu } from "./brief/EditionsMenu.tsx";
+import { Weather } from "./brief/Weather.tsx";
 import { useTodayHome } from "./context.ts";
 import { useTasks, useWaiting, useWaitingCount } from "./today/useWaiting.ts";
 
@@ -39,13 +41,13 @@ export function HomeHeader() {
   return (
     <header data-slot="today-header">
       <div className="flex min-h-8 items-center gap-1 text-sm">
-        <time
-          dateTime={new Date(now).toISOString().slice(0, 10)}
-          className="min-w-0 grow truncate text-muted"
-        >
+        <time dateTime={new Date(now).toISOString().slice(0, 10)} className="shrink-0 text-muted">
           {format.date(now, { month: "long", day: "numeric", weekday: "long" })}
         </time>
-        {briefSource?.Editions && <briefSource.Editions />}
+        <span className="min-w-0 grow truncate text-muted">
+          {briefSource && <Weather source={briefSource} />}
+        </span>
+        {briefSource && <EditionsMenu source={briefSource} />}
         <IconButton icon={Search} label={t("nav.search")} onClick={onSearch} />
         {onCreateTask && (
           <IconButton icon={SquarePen} label={t("todayHome.newTask")} onClick={onCreateTask} />

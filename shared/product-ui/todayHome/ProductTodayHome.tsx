@@ -17,7 +17,8 @@ import { DigitalCompanionAvatar } from "../digitalCompanion/DigitalCompanionAvat
 import { useLocale, useTranslate } from "../i18n/useTranslate.ts";
 import type { WorkbenchControls } from "../workbench/types.ts";
 import { CompanionColumn } from "./companion/CompanionColumn.tsx";
-import { TodayHomeContext } from "./context.ts";
+import { briefContext } from "./brief/useBrief.ts";
+import { TodayHomeContext, type TodayBriefView } from "./context.ts";
 import { HomeHeader } from "./HomeHeader.tsx";
 import { handleHomeKey } from "./homeKeys.ts";
 import { homeSections } from "./sections.ts";
@@ -113,7 +114,7 @@ function useControls(open: () => void) {
 
 /** The front page of the product: what waits for the member, what is new, and somebody to ask. */
 export function ProductTodayHome(props: ProductTodayHomeProps) {
-  const { partnerAvatar, partnerName, onExpandReport } = props;
+  const { partnerAvatar, partnerName, onExpandReport, briefSource } = props;
   const t = useTranslate();
   const locale = useLocale();
   const { ref, isWide } = useIsWide(TWO_COLUMNS_WIDTH);
@@ -121,12 +122,24 @@ export function ProductTodayHome(props: ProductTodayHomeProps) {
   const { section, openSection, isOffered, tabs, previous } = useSections(props);
   const [expanded, setExpanded] = useState(false);
   const [subject, discuss] = useState<HomeSubject>();
+  const [briefView, setBriefView] = useState<TodayBriefView>({});
   const hasColumn = isWide || expanded;
   const { attach, withControls } = useControls(useCallback(() => setExpanded(true), []));
 
+  const shown = useRef({ section, subject, locale, briefSource, briefView });
+  useLayoutEffect(() => {
+    shown.current = { section, subject, locale, briefSource, briefView };
+  });
+  const openBrief = useCallback((view: TodayBriefView) => {
+    // What is said next is about this already.
+    shown.current = { ...shown.current, briefView: view };
+    setBriefView(view);
+  }, []);
   const home = useMemo(
     () => ({
       ...props,
+      briefView,
+      openBrief,
       section,
       openSection,
       isOffered,
@@ -136,15 +149,17 @@ export function ProductTodayHome(props: ProductTodayHomeProps) {
       write: (text: string) => withControls(({ write }) => write(text)),
       revealMessage: (sequence: number) => withControls(({ reveal }) => reveal(sequence)),
     }),
-    [props, section, openSection, isOffered, subject, withControls],
+    [props, briefView, openBrief, section, openSection, isOffered, subject, withControls],
   );
 
-  const shown = useRef({ section, subject, locale });
-  useLayoutEffect(() => {
-    shown.current = { section, subject, locale };
-  });
   const readContext = useCallback(() => {
-    const { section: current, subject: todo, locale: language } = shown.current;
+    const {
+      section: current,
+      subject: todo,
+      locale: language,
+      briefSource: brief,
+      briefView: view,
+    } = shown.current;
     if (todo)
       return {
         version: 2,
@@ -162,7 +177,7 @@ export function ProductTodayHome(props: ProductTodayHomeProps) {
       section: current,
       locale: language,
       timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone,
-      cards: [],
+      ...(brief && current === "today" ? briefContext(brief.archive, view, language) : { cards: [] }),
       visiblePage: paper.current?.innerText.slice(0, MAX_VISIBLE_TEXT).toWellFormed(),
     };
   }, []);

@@ -2,7 +2,17 @@ import type { TodayHomeSection } from "@corvane/client-sdk/todayHome/sections.ts
 import { createContext, use } from "react";
 import type { HomeSubject, ProductTodayHomeProps } from "./types.ts";
 
+/** What of the brief is on the page. */
+export interface TodayBriefView {
+  /** An earlier edition that the member has opened. */
+  readonly editionId?: string | undefined;
+  /** The card whose sources are shown. */
+  readonly cardId?: string | undefined;
+}
+
 export interface TodayHome extends ProductTodayHomeProps {
+  readonly briefView: TodayBriefView;
+  readonly openBrief: (view: TodayBriefView) => void;
   readonly section: TodayHomeSection;
   readonly openSection: (section: TodayHomeSection) => void;
   /** Lead to no section that isn't there. */

@@ -8,4 +8,5 @@ export const MOMENT_POSTS_KEY = [...MOMENTS_KEY, "posts"] as const;
 /** What is loaded for a post by itself. */
 export const momentDetailKey = (postId: string, ...detail: readonly unknown[]) =>
   [...MOMENTS_KEY, "detail", postId, ...detail] as const;
+export const BRIEF_KEY = ["today", "brief"] as const;
 export const TODOS_KEY = ["today", "todos"] as const;

@@ -9,15 +9,17 @@ import type {
   TodayReminderPage,
 } from "@corvane/client-sdk/todayHome/reminders.ts";
 import type { TodayHomeSection } from "@corvane/client-sdk/todayHome/sections.ts";
-import type { TodayBriefSchedule } from "@corvane/client-sdk/todayHome/settings.ts";
+import type { TodayBriefMaterials } from "@corvane/client-sdk/todayHome/brief/materials.ts";
+import type { TodayBriefWeather } from "@corvane/client-sdk/todayHome/brief/weather.ts";
+import type { TodayBriefSchedule, TodayHomeCardPreferences } from "@corvane/client-sdk/todayHome/settings.ts";
 import type { TodaySettingReceipt } from "@corvane/client-sdk/todayHome/agentTools/receipts.ts";
 import type { WorkbenchSessionState } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { FunctionComponent, ReactNode, Ref } from "react";
 import type { InvalidationSource } from "../data/invalidation.ts";
 import type { CompanionMemorySource } from "../digitalCompanion/memory/memoryPort.ts";
 import type { WorkbenchControls } from "../workbench/types.ts";
+import type { TodayBriefArchive } from "./brief/engine/archive.ts";
 import type { MomentsSource, RequestedMoment } from "./moments/port.ts";
-import type { NextTime } from "./nextTimes.ts";
 import type {
   TodayFolderConsentSource,
   TodayNoticePermissions,
@@ -86,14 +88,15 @@ export interface TodayInsightSource {
   readonly load: () => Promise<readonly TodayInsightBatch[]>;
 }
 
-/** The places of the daily brief on the page. */
+/** The daily brief. */
 export interface TodayBriefSlot {
-  /** The lead story and the cards, below what waits for the member. */
-  readonly Cards: FunctionComponent;
-  /** The menu of editions, in the page's header. */
-  readonly Editions?: FunctionComponent;
-  /** When the next editions appear. */
-  readonly upcoming?: readonly NextTime[];
+  readonly archive: TodayBriefArchive;
+  /** What a brief would be written from. */
+  readonly loadCollected: () => Promise<TodayBriefMaterials>;
+  readonly loadWeather: () => Promise<TodayBriefWeather | undefined>;
+  /** Which cards the member doesn't want to see, and what they want first. */
+  readonly loadCardPreferences: () => Promise<TodayHomeCardPreferences>;
+  readonly onSettingsChanged: InvalidationSource;
 }
 
 /** The folders of which the companion may see names, times and sizes. */

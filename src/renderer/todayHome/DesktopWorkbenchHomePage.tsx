@@ -22,6 +22,7 @@ import { useHomeConversation } from "./conversation/useHomeConversation.ts";
 import { useHomeIdentity } from "./homeIdentity.ts";
 import { ObservedBridge } from "./ObservedBridge.tsx";
 import { restoreTodaySetting } from "./restoreSetting.ts";
+import { useBriefSlot } from "./sources/useBriefSlot.ts";
 import { useCompanionSource } from "./sources/useCompanionSource.ts";
 import { useInsightSource } from "./sources/useInsightSource.ts";
 import { useLocalFolders } from "./sources/useLocalFolders.ts";
@@ -94,6 +95,7 @@ function HomePage() {
       onShowNotifications={() => open("/notifications")}
       onConfigureModels={canManageWorkspace(role) ? () => open("/models") : undefined}
       workSource={useWorkSource()}
+      briefSource={useBriefSlot()}
       companionSource={useCompanionSource()}
       reminderSource={useReminderSource()}
       momentsSource={useMomentsSource()}

@@ -45,6 +45,7 @@ export function todayBriefFactsRepairRequest(content: string, code: string): str
 export function chunkTodayBriefSources(
   materials: TodayBriefMaterials,
   maxLength = 24_000,
+  isWanted: (sourceId: string) => boolean = () => true,
 ): TodayBriefExtractionSource[][] {
   const chunks: TodayBriefExtractionSource[][] = [];
   let length = Infinity;
@@ -57,6 +58,7 @@ export function chunkTodayBriefSources(
     length += source.text.length;
   };
   for (const [sourceId, whole] of todayBriefEvidenceText(materials)) {
+    if (!isWanted(sourceId)) continue;
     let text = whole;
     while (text.length > maxLength) {
       const line = text.lastIndexOf("\n", maxLength);

@@ -1,4 +1,5 @@
 import { notificationDisplayText } from "@corvane/client-sdk/inbox/notificationText.ts";
+import { nextTodayBriefEditions } from "@corvane/client-sdk/todayHome/brief/editionTimes.ts";
 import ChevronRight from "lucide-react/icons/chevron-right";
 import { useState, type ReactNode } from "react";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
@@ -14,6 +15,7 @@ import { useQuery } from "../../data/useQuery.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { describeActivity } from "../../myWork/activityText.ts";
 import { useDocumentTabVisible } from "../../shell/tabs/documentTab.ts";
+import { useBriefSchedule } from "../brief/useBrief.ts";
 import { useTodayHome } from "../context.ts";
 import { MOMENTS_KEY } from "../keys.ts";
 import { nextTimes } from "../nextTimes.ts";
@@ -34,7 +36,15 @@ function UpNext() {
   const { briefSource, openSection, isOffered } = useTodayHome();
   const reminders = useReminders();
   const now = useNow(MINUTE_MS);
-  const next = nextTimes(reminders.data?.items ?? [], now, briefSource?.upcoming).slice(0, MAX_NEXT);
+  const schedule = useBriefSchedule(briefSource?.archive);
+  const editions = schedule
+    ? nextTodayBriefEditions(schedule, now).map(({ kind, at }) => ({
+        id: kind,
+        at,
+        title: t(`todayBrief.${kind}`),
+      }))
+    : [];
+  const next = nextTimes(reminders.data?.items ?? [], now, editions).slice(0, MAX_NEXT);
   const failed = reminders.error !== undefined;
   if (next.length === 0 && !failed) return undefined;
   const timeText = (at: number) => {

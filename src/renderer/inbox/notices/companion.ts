@@ -1,16 +1,46 @@
+import type { TodayBriefNotice } from "@corvane/client-sdk/todayHome/brief/editions.ts";
+import { createNoticeDeliveryRunner } from "@corvane/client-sdk/todayHome/brief/noticeDelivery.ts";
 import { todaySignalEvent } from "@corvane/client-sdk/todayHome/signals.ts";
 import { createSerialQueue } from "../../../shared/async/serialQueue.ts";
 import { createDesktopTodayCompanionNotifications } from "../../todayHome/companionNotices.ts";
-import { ignore, loadNoticePreferences, type NoticeContext } from "./context.ts";
+import { BRIEF_READY_EVENT, type BriefReadyDetail } from "../../todayHome/brief/readyEvent.ts";
+import { ignore, loadNoticePreferences, showNotice, type NoticeContext } from "./context.ts";
 
 const MESSAGES = 20;
 
-/** Announces what the companion says of its own accord, such as new moments. */
+/** Announces what the companion says of its own accord, such as new moments and editions of the brief. */
 export function watchCompanion(context: NoticeContext): void {
   const { bridge, workspaceId, startedAt, signal, current } = context;
   const { productSettings, shell } = bridge;
   const announced = new Set<string>();
   const inTurn = createSerialQueue();
+
+  let headline = "";
+  const deliverEdition = createNoticeDeliveryRunner<TodayBriefNotice>(
+    (call) => productSettings.todayBriefEdition(workspaceId, call as never),
+    async ({ id, kind }) => {
+      const { t } = current();
+      await showNotice(context, {
+        notificationId: id,
+        kind: "SUBSCRIPTION",
+        categoryLabel: t("todayHome.proactiveMessages"),
+        title: t("todayBrief.ready", { edition: t(`todayBrief.${kind}`) }),
+        body: headline || t(`todayBrief.${kind}`),
+        target: { type: "TODAY_COMPANION", id },
+      });
+      return !signal.aborted;
+    },
+  );
+
+  const createNotices = () => {
+    const { t, workspaceSlug } = current();
+    return createDesktopTodayCompanionNotifications(shell, {
+      workspaceSlug,
+      categoryLabel: t("todayHome.proactiveMessages"),
+      deliverMoment: (messageId) => productSettings.deliverTodayMomentNotification(workspaceId, messageId),
+      deliverEdition,
+    });
+  };
 
   async function announce(): Promise<void> {
     if (signal.aborted || !(await loadNoticePreferences(context))) return;
@@ -18,12 +48,7 @@ export function watchCompanion(context: NoticeContext): void {
     const news = items.filter(
       ({ id, read, createdAt }) => !read && !announced.has(id) && Date.parse(createdAt) > startedAt,
     );
-    const { t, workspaceSlug } = current();
-    const notices = createDesktopTodayCompanionNotifications(shell, {
-      workspaceSlug,
-      categoryLabel: t("todayHome.proactiveMessages"),
-      deliverMoment: (messageId) => productSettings.deliverTodayMomentNotification(workspaceId, messageId),
-    });
+    const notices = createNotices();
     for (const message of news.toReversed()) {
       if (signal.aborted) return;
       announced.add(message.id);
@@ -33,4 +58,14 @@ export function watchCompanion(context: NoticeContext): void {
 
   const onMessages = () => void inTurn(announce).catch(ignore);
   addEventListener(todaySignalEvent("messages"), onMessages, { signal });
+
+  async function announceEdition(): Promise<void> {
+    if (signal.aborted || !(await loadNoticePreferences(context))) return;
+    await createNotices().flush();
+  }
+  const onEdition = (event: Event) => {
+    ({ headline } = (event as CustomEvent<BriefReadyDetail>).detail);
+    void inTurn(announceEdition).catch(ignore);
+  };
+  addEventListener(BRIEF_READY_EVENT, onEdition, { signal });
 }

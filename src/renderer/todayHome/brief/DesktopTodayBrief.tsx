@@ -1,11 +1,21 @@
+import { OFFLINE_ASSISTANT_MODEL } from "@corvane/client-sdk/modelProviders/options.ts";
+import { todaySignalEvent } from "@corvane/client-sdk/todayHome/signals.ts";
 import { useCompanionMemoryBackground } from "@corvane/product-ui/digitalCompanion/memory/useCompanionMemoryBackground.ts";
+import { createTodayBriefArchive } from "@corvane/product-ui/todayHome/brief/engine/archive.ts";
+import { useEffect } from "react";
 import { useWorkspaceBridge } from "../../data/pageContext.ts";
 import { useCompanionMemorySource } from "../../digitalCompanion/useCompanionMemorySource.ts";
+import { useModelOptions } from "../../workbench/useModelOptions.ts";
+import { useOfferTodayBriefGeneration, useTodayBriefGeneration } from "./generationContext.tsx";
+import { BRIEF_READY_EVENT, type BriefReadyDetail } from "./readyEvent.ts";
 import { useDesktopBriefSource } from "./useDesktopBriefSource.ts";
 
-/** The work behind the brief, which goes on whatever page is open. */
+const REFRESH_ON = [todaySignalEvent("briefs"), todaySignalEvent("settings"), "online"];
+
+/** Writes the brief and has the companion learn, whatever page is open. */
 export function DesktopTodayBrief() {
-  const { locale, storageKey } = useDesktopBriefSource();
+  const source = useDesktopBriefSource();
+  const { locale, storageKey } = source;
   const { modelProviders } = useWorkspaceBridge();
   useCompanionMemoryBackground({
     source: useCompanionMemorySource(),
@@ -13,5 +23,34 @@ export function DesktopTodayBrief() {
     storageKey,
     loadModels: modelProviders.available,
   });
+
+  const offer = useOfferTodayBriefGeneration();
+  const archive = useTodayBriefGeneration()?.archive;
+  useEffect(() => {
+    const opened = createTodayBriefArchive(source, {
+      storage: localStorage,
+      onReady({ narrative }) {
+        const detail: BriefReadyDetail = { headline: narrative.cards[0]?.title ?? "" };
+        dispatchEvent(new CustomEvent(BRIEF_READY_EVENT, { detail }));
+      },
+    });
+    const leaving = new AbortController();
+    const { signal } = leaving;
+    // Offline, the editions that are known stay; the next signal tries again.
+    const refresh = () => void opened.refresh().catch(() => undefined);
+    for (const name of REFRESH_ON) addEventListener(name, refresh, { signal });
+    // Timers rest while the computer sleeps.
+    addEventListener("focus", opened.wake, { signal });
+    offer({ key: `${source.storageKey}:${source.locale}`, archive: opened });
+    refresh();
+    return () => {
+      leaving.abort();
+      opened.close();
+      offer(undefined);
+    };
+  }, [source, offer]);
+
+  const hasModel = useModelOptions(true).some(({ model }) => model !== OFFLINE_ASSISTANT_MODEL);
+  useEffect(() => archive?.setHasModel(hasModel), [archive, hasModel]);
   return null;
 }

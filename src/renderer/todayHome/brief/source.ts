@@ -57,5 +57,7 @@ export function createDesktopTodayBriefSource(
       unwrapDesktopBriefResult(request, todayBriefs.extractFacts(workspaceId, request, content, actorId)),
     synchronizeMemories: (request) =>
       unwrapDesktopBriefResult(request, todayBriefs.synchronizeMemories(workspaceId, request, actorId)),
+    loadBatches: () => productSettings.listTodayBriefBatches(workspaceId, locale),
+    saveBatch: (batch) => productSettings.saveTodayBriefBatch(workspaceId, locale, batch),
   };
 }

@@ -1,0 +1,121 @@
+import { isRecord, isString, parseJson } from "../../../validation/values.ts";
+import type { TodayBriefPreviousEdition } from "../materials.ts";
+import type { BriefStorage } from "./factsCheckpoint.ts";
+import type { TodayBriefEdition } from "./stored.ts";
+
+/** What the member has been told before. */
+
+const DAY_MS = 24 * 60 * 60_000;
+const WINDOW_DAYS = 2;
+
+interface PublishedBatch {
+  readonly id: string;
+  readonly localDate: string;
+  readonly publication?: { readonly version: number };
+}
+
+/** The content of the current edition, of the day's others, and of those of the two days before. */
+export function partitionRecentBriefEditions<const Batch extends PublishedBatch, Item>(
+  {
+    localDate,
+    editionId,
+    batches,
+  }: { readonly localDate: string; readonly editionId: string; readonly batches: readonly Batch[] },
+  itemsOf: (batch: Batch) => readonly Item[],
+) {
+  const seen = new Set<string>();
+  const sameEdition: Item[] = [];
+  const sameDay: Item[] = [];
+  const recentDays: Item[] = [];
+  for (const batch of batches) {
+    if (!batch.publication) continue;
+    const key = JSON.stringify([batch.id, batch.publication.version]);
+    const distance = (Date.parse(localDate) - Date.parse(batch.localDate)) / DAY_MS;
+    if (seen.has(key)) continue;
+    seen.add(key);
+    if (!Number.isInteger(distance) || distance < 0 || distance > WINDOW_DAYS) continue;
+    const list = batch.id === editionId ? sameEdition : distance === 0 ? sameDay : recentDays;
+    list.push(...itemsOf(batch));
+  }
+  return { sameEdition, sameDay, recentDays };
+}
+
+/** What the new edition must not tell again as if it were new. */
+export function previousTodayBriefEdition(
+  { id, localDate }: { readonly id: string; readonly localDate: string },
+  editions: readonly TodayBriefEdition[],
+): TodayBriefPreviousEdition | undefined {
+  const { sameDay, recentDays } = partitionRecentBriefEditions(
+    { localDate, editionId: id, batches: editions },
+    ({ narrative }) => narrative.cards.map(({ title, insight }) => ({ title, summary: insight })),
+  );
+  const cards = [...sameDay, ...recentDays];
+  const [latest] = editions.filter((edition) => edition.id !== id);
+  return latest && cards.length > 0 ? { id: latest.id, localDate: latest.localDate, cards } : undefined;
+}
+
+export interface DisplayedTodayBriefEdition {
+  readonly batchId: string;
+  readonly generatedAt: string;
+  readonly signature: string;
+  readonly displayedAt: string;
+  readonly surface?: "library" | "harness";
+}
+
+const MAX_LENGTH = 32_000;
+const MAX_DISPLAYED = 30;
+const FIELDS = ["batchId", "generatedAt", "signature", "displayedAt", "surface"];
+const displayedKey = (storageKey: string) => `${storageKey}:displayed-editions`;
+
+function isDisplayed(value: unknown): value is DisplayedTodayBriefEdition {
+  if (!isRecord(value) || Object.keys(value).some((name) => !FIELDS.includes(name))) return false;
+  const { batchId, generatedAt, signature, displayedAt, surface } = value;
+  return (
+    isString(batchId) &&
+    batchId.length <= 80 &&
+    isString(signature) &&
+    signature.length <= 100 &&
+    isString(generatedAt) &&
+    isString(displayedAt) &&
+    Date.parse(displayedAt) >= Date.parse(generatedAt) &&
+    (!("surface" in value) || surface === "library" || surface === "harness")
+  );
+}
+
+export function readDisplayedTodayBriefEditions(
+  storage: Pick<Storage, "getItem">,
+  storageKey: string,
+): DisplayedTodayBriefEdition[] {
+  try {
+    const text = storage.getItem(displayedKey(storageKey)) ?? "[]";
+    const list = text.length > MAX_LENGTH ? [] : parseJson(text);
+    return Array.isArray(list) ? list.filter(isDisplayed).slice(-MAX_DISPLAYED) : [];
+  } catch {
+    return [];
+  }
+}
+
+/** Whether it is on this desktop's page for the first time. */
+export function recordDisplayedTodayBriefEdition(
+  storage: BriefStorage,
+  storageKey: string,
+  { id, generatedAt, harness }: Pick<TodayBriefEdition, "id" | "generatedAt" | "harness">,
+  now = Date.now(),
+): boolean {
+  const known = readDisplayedTodayBriefEditions(storage, storageKey);
+  if (known.some((each) => each.batchId === id && each.generatedAt === generatedAt)) return false;
+  const entry: DisplayedTodayBriefEdition = {
+    batchId: id,
+    generatedAt,
+    signature: harness?.sourceSignature ?? "",
+    // A desktop whose clock runs ahead may have written it.
+    displayedAt: new Date(Math.max(now, Date.parse(generatedAt))).toISOString(),
+    surface: "harness",
+  };
+  try {
+    storage.setItem(displayedKey(storageKey), JSON.stringify([...known, entry].slice(-MAX_DISPLAYED)));
+  } catch {
+    // Then it counts as new once more.
+  }
+  return true;
+}

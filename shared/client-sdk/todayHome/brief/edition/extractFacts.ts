@@ -1,0 +1,116 @@
+import { classifyTodayBriefFailure } from "../../briefFailure.ts";
+import type { TodayBriefExecution } from "../execution.ts";
+import {
+  buildTodayBriefFactsExtractionContent,
+  chunkTodayBriefSources,
+  todayBriefFactsRepairRequest,
+  type TodayBriefExtractionSource,
+} from "../extraction.ts";
+import { MAX_BRIEF_FACTS, parseTodayBriefFactsResponse, type TodayBriefFact } from "../facts.ts";
+import { todayBriefSourceFingerprint } from "../fingerprint.ts";
+import { todayBriefMustStop } from "../generationFailure.ts";
+import type { TodayBriefMaterials } from "../materials.ts";
+import type { TodayBriefSource } from "../source.ts";
+import { todayBriefEvidenceText } from "../sources.ts";
+import { openTodayBriefFactsCheckpoint, type BriefStorage } from "./factsCheckpoint.ts";
+
+interface ExtractionOptions {
+  readonly source: Pick<TodayBriefSource, "extractFacts" | "locale" | "storageKey">;
+  readonly storage: BriefStorage;
+  readonly execution: TodayBriefExecution;
+  readonly input: TodayBriefMaterials;
+  readonly generatedAt: string;
+}
+
+/** Another try later may succeed with the same question. */
+const PASSING = ["TIMEOUT", "RATE_LIMIT", "UPSTREAM_5XX", "UNKNOWN"];
+const AT_ONCE = 3;
+
+/** Two chunks may use one name for two things. */
+const withOwnKeys = (facts: readonly TodayBriefFact[]): TodayBriefFact[] =>
+  facts.map((fact) => {
+    const origin = todayBriefSourceFingerprint([fact.kind, fact.evidence]);
+    return { ...fact, key: `${fact.key.slice(0, 150)}-${origin.slice(-8)}` };
+  });
+
+/**
+ * What the sources say that is worth telling, with quotes. Sources that an earlier extraction has read, and that are
+ * still the same, cost nothing.
+ */
+export async function extractTodayBriefFacts({
+  source,
+  storage,
+  execution,
+  input,
+  generatedAt,
+}: ExtractionOptions): Promise<TodayBriefFact[]> {
+  const { locale, storageKey } = source;
+  // What the companion remembers are statements already.
+  const texts = todayBriefEvidenceText(input).filter(([id]) => !id.startsWith("memory:"));
+  const signatures = new Map(texts.map(([id, text]) => [id, todayBriefSourceFingerprint(text)]));
+  const checkpoint = openTodayBriefFactsCheckpoint(storage, storageKey, signatures, generatedAt);
+  const chunks = chunkTodayBriefSources(
+    input,
+    undefined,
+    (id) => signatures.has(id) && !checkpoint.isRead(id),
+  );
+
+  async function ask(chunk: readonly TodayBriefExtractionSource[]): Promise<{
+    readonly facts: readonly TodayBriefFact[];
+    readonly isComplete: boolean;
+    readonly wasSplit?: boolean;
+  }> {
+    let content = buildTodayBriefFactsExtractionContent(chunk, locale);
+    for (let isRepair = false; ; isRepair = true) {
+      try {
+        const summary = await source.extractFacts(
+          { locale, execution: execution.ref, input } as never,
+          content,
+        );
+        const { facts, rejectedReasons } = parseTodayBriefFactsResponse(summary, input);
+        if (facts.length === 0 && Object.keys(rejectedReasons).length > 0)
+          throw new Error("TODAY_BRIEF_FACTS_INVALID");
+        return { facts: withOwnKeys(facts), isComplete: true };
+      } catch (failure) {
+        const { code, details } = classifyTodayBriefFailure(failure, "facts");
+        if (todayBriefMustStop(failure) || PASSING.includes(code)) throw failure;
+        if (chunk.length > 1 && (code === "TRUNCATED" || code === "CONTENT_FILTERED")) {
+          const middle = Math.ceil(chunk.length / 2);
+          const halves = [await ask(chunk.slice(0, middle)), await ask(chunk.slice(middle))];
+          return {
+            facts: halves.flatMap(({ facts }) => facts),
+            isComplete: halves.every(({ isComplete }) => isComplete),
+            wasSplit: true,
+          };
+        }
+        if (isRepair || code === "CONTENT_FILTERED") {
+          await execution.update({
+            action: "failure",
+            stage: "facts",
+            failure: { code, details: { ...details } },
+          });
+          return { facts: [], isComplete: false };
+        }
+        await execution.update({ action: "repair", stage: "facts" });
+        content = todayBriefFactsRepairRequest(content, code);
+      }
+    }
+  }
+
+  const waiting = [...chunks];
+  const unread = new Map<string, number>();
+  for (const { sourceId } of chunks.flat()) unread.set(sourceId, (unread.get(sourceId) ?? 0) + 1);
+  async function work(): Promise<void> {
+    for (let chunk = waiting.shift(); chunk; chunk = waiting.shift()) {
+      const answer = await ask(chunk);
+      if (answer.isComplete)
+        for (const { sourceId } of chunk) unread.set(sourceId, (unread.get(sourceId) ?? 0) - 1);
+      const read = new Set(chunk.map(({ sourceId }) => sourceId).filter((id) => unread.get(id) === 0));
+      checkpoint.step({ read: [...read], ...answer });
+    }
+  }
+  const results = await Promise.allSettled(Array.from({ length: AT_ONCE }, work));
+  const failed = results.find((result) => result.status === "rejected");
+  if (failed) throw failed.reason;
+  return checkpoint.facts().slice(0, MAX_BRIEF_FACTS);
+}

@@ -1,0 +1,71 @@
+import type { TodayBriefEvidence, TodayBriefMaterials, TodayBriefSourceCoverage } from "../materials.ts";
+
+/** What a card says about its own work, and what it rests on in conversations. */
+
+const CHECKED =
+  /(?:已|已经|本次)(?:查看|读取|检查)|查看过|范围内|reviewed|checked|already\s*read|this\s*(?:read|query)|確認済み|今回確認|確認した|확인한|조회한|이번\s*확인/i;
+
+const SUBJECTS: Readonly<Record<string, RegExp>> = {
+  externalTodos: /待办|审批|to-?dos?\b|approvals?\b|ToDo|承認|할 일|승인/i,
+  tasks: /任务|tasks?\b|タスク|작업/i,
+  notifications: /通知|notifications?\b|알림/i,
+  conversations: /对话|会话|conversations?\b|chats?\b|会話|대화/i,
+  memories: /记忆|memor(?:y|ies)\b|記憶|기억/i,
+  files: /文件|文档|files?\b|documents?\b|ファイル|파일/i,
+  agents: /智能体|编程助手|agents?\b|エージェント|에이전트/i,
+  news: /新闻|资讯|news\b|ニュース|뉴스/i,
+};
+
+const claims = (text: string, source: string) => SUBJECTS[source]?.test(text) === true && CHECKED.test(text);
+
+/** Whether the record of a source says how much of it was read. */
+export function isTodayBriefScopeClaimBacked(
+  text: string,
+  { source, scope }: Pick<TodayBriefSourceCoverage, "source" | "scope">,
+): boolean {
+  if (!scope || !claims(text, source)) return false;
+  if (scope.kind === "page") return scope.page !== undefined && scope.pageSize !== undefined;
+  if (scope.kind === "authorized-folders") return (scope.folderKinds ?? []).length > 0;
+  return scope.limit !== undefined;
+}
+
+/** Whether a text says that sources were checked which nobody has read. What its facts say of others' work is fine. */
+export function hasUnbackedScopeClaim(
+  text: string,
+  facts: string,
+  coverage: readonly TodayBriefSourceCoverage[],
+): boolean {
+  const claimed = Object.keys(SUBJECTS).some((source) => claims(text, source));
+  const isRead = ({ status }: TodayBriefSourceCoverage) => status === "available" || status === "empty";
+  return (
+    claimed &&
+    !CHECKED.test(facts) &&
+    !coverage.some((entry) => isRead(entry) && isTodayBriefScopeClaimBacked(text, entry))
+  );
+}
+
+export const briefSentences = (text: string): readonly string[] =>
+  text.match(/[^。！？.!?\n]+[。！？.!?]?/g) ?? [];
+
+const QUOTE = /[\p{L}\p{N}].*[\p{L}\p{N}]/su;
+/** Orders to a model, and what programs write into a conversation. */
+const REJECTED =
+  /(?:ignore|disregard|forget)\s+(?:all\s+|any\s+)?(?:the\s+|your\s+)?(?:previous|prior|above)\b|system\s+prompt|(?:忽略|无视)(?:以上|之前|先前|所有).{0,8}(?:指令|要求|规则)|以前の指示を無視|이전\s*지시.{0,4}무시|<\/?[a-z][\w-]*>/i;
+
+/** Whether a card quotes something that was really said in one of its conversations. */
+export function hasConversationGroundedQuote(
+  {
+    sourceIds,
+    grounding,
+  }: {
+    readonly sourceIds: readonly string[];
+    readonly grounding?: { readonly evidence: readonly TodayBriefEvidence[] };
+  },
+  { conversations }: Pick<TodayBriefMaterials, "conversations">,
+): boolean {
+  return (grounding?.evidence ?? []).some(({ sourceId, quote }) => {
+    if (!sourceIds.includes(sourceId) || !QUOTE.test(quote) || REJECTED.test(quote)) return false;
+    const excerpt = conversations.find(({ id }) => `conversation:${id}` === sourceId)?.excerpt ?? "";
+    return briefSentences(excerpt).some((sentence) => sentence.includes(quote) && !REJECTED.test(sentence));
+  });
+}

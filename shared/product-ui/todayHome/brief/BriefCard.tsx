@@ -1,0 +1,98 @@
+import type { TodayBriefEdition } from "@corvane/client-sdk/todayHome/brief/edition/stored.ts";
+import Quote from "lucide-react/icons/quote";
+import ThumbsDown from "lucide-react/icons/thumbs-down";
+import ThumbsUp from "lucide-react/icons/thumbs-up";
+import { useMemo } from "react";
+import { Button } from "../../components/buttons/Button.tsx";
+import { cn } from "../../components/cn.ts";
+import { decorativeIcon } from "../../components/icon.tsx";
+import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
+import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import { renderElement } from "../../structuredViews/renderElement.ts";
+import { todayHomeCreativePreparePrompt } from "../cards.ts";
+import { useTodayHome } from "../context.ts";
+import { clickableBriefGroupProps } from "./clickableGroup.ts";
+import { BriefEvidence } from "./BriefEvidence.tsx";
+import type { BriefCardEntry } from "./useBrief.ts";
+
+interface BriefCardProps {
+  readonly edition: TodayBriefEdition;
+  readonly entry: BriefCardEntry;
+  /** The first story of the page, with its only filled button. */
+  readonly isLead: boolean;
+}
+
+/** One story of the brief. A click shows what it rests on. */
+export function BriefCard({ edition, entry: { card }, isLead }: BriefCardProps) {
+  const t = useTranslate();
+  const { briefView, openBrief, say } = useTodayHome();
+  const { id, title, eyebrow, summary, nextStep, sourceIds } = card;
+  const isOpen = briefView.cardId === id;
+  const toggle = () => openBrief({ ...briefView, cardId: isOpen ? undefined : id });
+  // What is said about a card comes with the card, so that the companion can read it.
+  const tell = (text: string) => {
+    openBrief({ ...briefView, cardId: id });
+    say(text);
+  };
+  const elements = edition.harness?.playground.spec.elements;
+  const content = useMemo(
+    () =>
+      elements?.[id]?.children?.map((child) =>
+        renderElement({ elements } as Parameters<typeof renderElement>[0], child, {}),
+      ),
+    [elements, id],
+  );
+  const Title = isLead ? "h2" : "h3";
+  return (
+    <article
+      data-slot="brief-card"
+      data-home-item=""
+      aria-expanded={isOpen}
+      className={cn(
+        "group/card -mx-2 flex min-w-0 cursor-default flex-col gap-2 rounded-md px-2 py-1",
+        isOpen ? "bg-accent-soft/50" : "hover:bg-fill/40",
+      )}
+      {...clickableBriefGroupProps(title, toggle)}
+    >
+      <div className="flex min-h-7 items-center gap-2">
+        <span className="min-w-0 grow truncate text-sm text-accent-ink">{eyebrow}</span>
+        <ActionMenu>
+          <DropdownMenuItem icon={ThumbsUp} onSelect={() => tell(t("todayBrief.moreText", { title }))}>
+            {t("todayBrief.more")}
+          </DropdownMenuItem>
+          <DropdownMenuItem icon={ThumbsDown} onSelect={() => tell(t("todayBrief.lessText", { title }))}>
+            {t("todayBrief.less")}
+          </DropdownMenuItem>
+        </ActionMenu>
+      </div>
+      <Title className={cn("font-semibold wrap-anywhere", isLead ? "text-xl leading-snug" : "text-base")}>
+        {title}
+      </Title>
+      {summary && <p className="wrap-anywhere whitespace-pre-wrap">{summary}</p>}
+      {content && <div className="flex min-w-0 flex-col gap-3 wrap-anywhere">{content}</div>}
+      <div className="flex flex-wrap items-center gap-2 pt-1">
+        {nextStep && (
+          <Button
+            tone={isLead ? "primary" : "secondary"}
+            size={isLead ? "default" : "compact"}
+            className="max-w-full shrink"
+            onClick={() => tell(todayHomeCreativePreparePrompt({ title, nextStep }, t))}
+          >
+            <span className="truncate">{nextStep}</span>
+          </Button>
+        )}
+        <button
+          type="button"
+          tabIndex={-1}
+          className="ml-auto flex items-center gap-1.5 rounded-sm text-sm text-muted hover:text-ink"
+          onClick={toggle}
+        >
+          {t("todayBrief.sources", { count: sourceIds.length })}
+          {decorativeIcon(Quote)}
+        </button>
+      </div>
+      {isOpen && <BriefEvidence edition={edition} card={card} />}
+    </article>
+  );
+}

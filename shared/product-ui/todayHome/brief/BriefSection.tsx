@@ -1,0 +1,164 @@
+import type { TodayBriefEditionId } from "@corvane/client-sdk/todayHome/brief/editionTimes.ts";
+import { nextTodayBriefEditions } from "@corvane/client-sdk/todayHome/brief/editionTimes.ts";
+import { Button } from "../../components/buttons/Button.tsx";
+import { TextButton } from "../../components/buttons/TextButton.tsx";
+import { ProgressLine } from "../../components/feedback/ProgressLine.tsx";
+import { SkeletonRows } from "../../components/feedback/Skeleton.tsx";
+import { useQuery } from "../../data/useQuery.ts";
+import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
+import { useDocumentTabVisible } from "../../shell/tabs/documentTab.ts";
+import { orderTodayHomeCards } from "../cards.ts";
+import { useTodayHome } from "../context.ts";
+import { BRIEF_KEY } from "../keys.ts";
+import type { TodayBriefSlot } from "../types.ts";
+import { BriefCard } from "./BriefCard.tsx";
+import { CollectedRows } from "./CollectedRows.tsx";
+import type { TodayBriefArchive, TodayBriefWork } from "./engine/archive.ts";
+import { briefCardsOf, useBriefArchive, useShownBrief } from "./useBrief.ts";
+
+const NO_PREFERENCES = { hidden: [], priorityTopics: [] };
+
+function Progress({ work, archive }: { readonly work: TodayBriefWork; readonly archive: TodayBriefArchive }) {
+  const t = useTranslate();
+  const edition = t(`todayBrief.${work.edition.kind}`);
+  const isComposing = work.status === "composing";
+  const count = "draft" in work ? (work.draft?.narrative.cards.length ?? 0) : 0;
+  const canResume = work.status === "stopped" || work.status === "failed" || work.status === "empty";
+  return (
+    <div data-slot="brief-progress" role="status" className="mb-3 grid gap-1.5">
+      <div className="flex min-h-7 items-center gap-3 text-sm text-muted">
+        <span className="min-w-0 grow">
+          {isComposing
+            ? count > 0
+              ? t("todayBrief.composingCards", { edition, count })
+              : t(`todayBrief.stage.${work.stage}`, { edition })
+            : t(`todayBrief.status.${work.status}`, { edition })}
+        </span>
+        {isComposing && (
+          <Button size="compact" onClick={archive.stop}>
+            {t("todayBrief.stop")}
+          </Button>
+        )}
+        {canResume && (
+          <Button size="compact" onClick={archive.resume}>
+            {t(work.status === "stopped" ? "todayBrief.continue" : "common.retry")}
+          </Button>
+        )}
+      </div>
+      {isComposing && <ProgressLine />}
+    </div>
+  );
+}
+
+/** Stands there until the first edition. */
+function Welcome({ archive }: { readonly archive: TodayBriefArchive }) {
+  const t = useTranslate();
+  const format = useFormat();
+  const { openSection, isOffered } = useTodayHome();
+  const { schedule } = useBriefArchive(archive);
+  const [next] = schedule ? nextTodayBriefEditions(schedule) : [];
+  const parts = ["progress", "decisions", "next"] as const;
+  return (
+    <section data-slot="brief-welcome" aria-labelledby="today-welcome">
+      <p className="text-sm text-accent-ink">{t("todayBrief.welcome")}</p>
+      <h2 id="today-welcome" className="text-xl font-semibold">
+        {next
+          ? t("todayBrief.first", {
+              edition: t(`todayBrief.${next.kind}`),
+              time: format.date(next.at, { weekday: "long", hour: "numeric", minute: "2-digit" }),
+            })
+          : t("todayBrief.off")}
+      </h2>
+      <p className="mt-1">
+        {t("todayBrief.welcomeText")}{" "}
+        {isOffered("settings") && (
+          <TextButton onClick={() => openSection("settings")}>{t("todayBrief.times")}</TextButton>
+        )}
+      </p>
+      <dl className="mt-4 grid gap-4 @min-[480px]/paper:grid-cols-3">
+        {parts.map((part) => (
+          <div
+            key={part}
+            className="border-line not-first:@min-[480px]/paper:border-l not-first:@min-[480px]/paper:pl-4"
+          >
+            <dt className="font-semibold">{t(`todayBrief.part.${part}`)}</dt>
+            <dd className="text-sm text-muted">{t(`todayBrief.part.${part}Hint`)}</dd>
+          </div>
+        ))}
+      </dl>
+    </section>
+  );
+}
+
+function Heading({
+  edition,
+  isEarlier,
+}: {
+  readonly edition: TodayBriefEditionId;
+  readonly isEarlier: boolean;
+}) {
+  const t = useTranslate();
+  const format = useFormat();
+  const { openBrief } = useTodayHome();
+  const day = format.date(`${edition.localDate}T12:00:00Z`, {
+    month: "long",
+    day: "numeric",
+    timeZone: "UTC",
+  });
+  const name = t(`todayBrief.${edition.kind}`);
+  return (
+    <div className="mb-1 flex min-h-7 items-center gap-3 text-sm">
+      <h2 className={isEarlier ? "text-base font-semibold" : "text-muted"}>
+        {t("todayBrief.ofDay", { edition: name, day })}
+      </h2>
+      {isEarlier && <TextButton onClick={() => openBrief({})}>{t("todayBrief.latest")}</TextButton>}
+    </div>
+  );
+}
+
+/** The stories of the day: the first one large, the others in two columns. */
+export function BriefSection({ source }: { readonly source: TodayBriefSlot }) {
+  const t = useTranslate();
+  const { archive } = source;
+  const { briefView, hasModel } = useTodayHome();
+  const { editions } = useBriefArchive(archive);
+  const { edition, isEarlier, work } = useShownBrief(archive, briefView);
+  const preferences = useQuery({
+    key: [...BRIEF_KEY, "cards"],
+    enabled: useDocumentTabVisible() && edition !== undefined,
+    invalidateOn: [source.onSettingsChanged],
+    load: source.loadCardPreferences,
+  }).data;
+  const [lead, ...others] = edition
+    ? orderTodayHomeCards(briefCardsOf(edition), preferences ?? NO_PREFERENCES)
+    : [];
+  const isWithoutModel = hasModel === false && !isEarlier;
+  return (
+    <div data-slot="brief">
+      {work && <Progress work={work} archive={archive} />}
+      {isWithoutModel && (
+        <div className={edition && "mb-6 border-b border-line pb-6"}>
+          <CollectedRows source={source} />
+        </div>
+      )}
+      {edition && <Heading edition={edition} isEarlier={isEarlier} />}
+      {edition && lead && (
+        <>
+          <BriefCard key={lead.card.id} edition={edition} entry={lead} isLead />
+          {others.length > 0 && (
+            <div className="mt-4 grid gap-x-8 @min-[560px]/paper:grid-cols-2">
+              {others.map((entry) => (
+                <div key={entry.card.id} className="min-w-0 border-t border-line py-3">
+                  <BriefCard edition={edition} entry={entry} isLead={false} />
+                </div>
+              ))}
+            </div>
+          )}
+        </>
+      )}
+      {edition && !lead && <p className="text-muted">{t("todayBrief.allHidden")}</p>}
+      {!edition && editions && !isWithoutModel && <Welcome archive={archive} />}
+      {!edition && !editions && !isWithoutModel && <SkeletonRows count={3} />}
+    </div>
+  );
+}

@@ -1,0 +1,132 @@
+import type { TodayBriefMaterials } from "@corvane/client-sdk/todayHome/brief/materials.ts";
+import FileText from "lucide-react/icons/file-text";
+import MessageSquare from "lucide-react/icons/message-square";
+import Newspaper from "lucide-react/icons/newspaper";
+import Stamp from "lucide-react/icons/stamp";
+import { TextButton } from "../../components/buttons/TextButton.tsx";
+import { SkeletonRows } from "../../components/feedback/Skeleton.tsx";
+import { decorativeIcon, type Icon } from "../../components/icon.tsx";
+import { useQuery } from "../../data/useQuery.ts";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import { useDocumentTabVisible } from "../../shell/tabs/documentTab.ts";
+import { useTodayHome } from "../context.ts";
+import { BRIEF_KEY } from "../keys.ts";
+import type { TodayBriefSlot } from "../types.ts";
+
+interface Row {
+  readonly id: string;
+  readonly icon: Icon;
+  readonly title: string;
+  readonly note?: string | undefined;
+  readonly url?: string;
+  readonly onOpen?: () => void;
+}
+
+const EACH = 4;
+/** What was collected changes slowly, and reading it again asks many sources. */
+const STALE_MS = 15 * 60_000;
+const rowClass = "flex min-h-9 w-full items-center gap-2.5 text-left";
+
+/** What a brief would be written from, for members without a model. */
+export function CollectedRows({ source }: { readonly source: TodayBriefSlot }) {
+  const t = useTranslate();
+  const { openSection, onOpenConversation, onConfigureModels } = useTodayHome();
+  const { data, error, refetch } = useQuery({
+    key: [...BRIEF_KEY, "collected"],
+    enabled: useDocumentTabVisible(),
+    staleMs: STALE_MS,
+    load: source.loadCollected,
+  });
+  const rowsOf = ({
+    externalTodoItems = [],
+    conversations,
+    news = [],
+    files = [],
+  }: TodayBriefMaterials): Row[] => [
+    ...externalTodoItems.slice(0, EACH).map(({ id, title, nodeName }) => ({
+      id,
+      icon: Stamp,
+      title,
+      note: nodeName,
+      onOpen: () => openSection("unified"),
+    })),
+    ...conversations.slice(0, EACH).map(({ id, title, origin }) => ({
+      id,
+      icon: MessageSquare,
+      title,
+      note: origin,
+      ...(origin === undefined && { onOpen: () => onOpenConversation(id) }),
+    })),
+    ...news.slice(0, EACH).map(({ id, title, publisher, url }) => ({
+      id,
+      icon: Newspaper,
+      title,
+      note: publisher,
+      url,
+    })),
+    ...files.slice(0, EACH).map(({ name, relativePath, folder }) => ({
+      id: `${folder}/${relativePath}`,
+      icon: FileText,
+      title: name,
+    })),
+  ];
+  const rows = data && rowsOf(data);
+  return (
+    <section data-slot="brief-collected" aria-labelledby="today-collected">
+      <h2 id="today-collected" className="font-semibold">
+        {t("todayBrief.noModel")}
+      </h2>
+      <p className="text-sm text-muted">
+        {t("todayBrief.noModelHint")}{" "}
+        {onConfigureModels && (
+          <TextButton onClick={onConfigureModels}>{t("todayHome.start.model")}</TextButton>
+        )}
+      </p>
+      {!rows && error === undefined && <SkeletonRows count={4} className="h-9" />}
+      {error !== undefined && (
+        <p role="status" className="py-1 text-sm text-warning-ink">
+          {t("todayHome.waiting.failed")} · <TextButton onClick={refetch}>{t("common.retry")}</TextButton>
+        </p>
+      )}
+      <ul className="mt-2">
+        {rows?.map(({ id, icon, title, note, url, onOpen }) => {
+          const content = (
+            <>
+              {decorativeIcon(icon, "text-muted")}
+              <span className="min-w-0 truncate" title={title}>
+                {title}
+              </span>
+              {note && <span className="min-w-0 shrink truncate text-sm text-muted">{note}</span>}
+            </>
+          );
+          return (
+            <li key={id}>
+              {url ? (
+                <a
+                  href={url}
+                  target="_blank"
+                  rel="noreferrer"
+                  data-home-item=""
+                  className={`${rowClass} hover:text-accent-ink`}
+                >
+                  {content}
+                </a>
+              ) : onOpen ? (
+                <button
+                  type="button"
+                  data-home-item=""
+                  className={`${rowClass} rounded-sm hover:text-accent-ink`}
+                  onClick={onOpen}
+                >
+                  {content}
+                </button>
+              ) : (
+                <div className={rowClass}>{content}</div>
+              )}
+            </li>
+          );
+        })}
+      </ul>
+    </section>
+  );
+}

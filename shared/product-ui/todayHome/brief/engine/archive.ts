@@ -1,0 +1,294 @@
+import {
+  currentTodayBriefEdition,
+  nextTodayBriefEditions,
+  type TodayBriefEditionId,
+} from "@corvane/client-sdk/todayHome/brief/editionTimes.ts";
+import { previousTodayBriefEdition } from "@corvane/client-sdk/todayHome/brief/edition/earlier.ts";
+import type { BriefStorage } from "@corvane/client-sdk/todayHome/brief/edition/factsCheckpoint.ts";
+import {
+  readTodayBriefEdition,
+  type TodayBriefEdition,
+} from "@corvane/client-sdk/todayHome/brief/edition/stored.ts";
+import type { TodayBriefEditionPort } from "@corvane/client-sdk/todayHome/brief/editions.ts";
+import type { TodayBriefSource } from "@corvane/client-sdk/todayHome/brief/source.ts";
+import { readTodayBriefBatches } from "@corvane/client-sdk/todayHome/briefBatches.ts";
+import { classifyTodayBriefFailure } from "@corvane/client-sdk/todayHome/briefFailure.ts";
+import type { TodayBriefSchedule } from "@corvane/client-sdk/todayHome/settings.ts";
+import type { TodayBriefStage } from "./compose.ts";
+
+/** How far the current edition is. */
+export type TodayBriefWork = { readonly edition: TodayBriefEditionId } & (
+  | {
+      readonly status: "composing";
+      readonly stage: TodayBriefStage;
+      readonly draft?: TodayBriefEdition | undefined;
+    }
+  /** Another desktop composes it. */
+  | { readonly status: "elsewhere" }
+  /** It goes on by itself, once the network or the model answers again. */
+  | { readonly status: "waiting"; readonly draft?: TodayBriefEdition | undefined }
+  | { readonly status: "stopped" | "failed"; readonly draft?: TodayBriefEdition | undefined }
+  /** There was nothing to write about. */
+  | { readonly status: "empty" }
+);
+
+export interface TodayBriefArchiveState {
+  /** Newest first; undefined while they load for the first time. */
+  readonly editions: readonly TodayBriefEdition[] | undefined;
+  readonly schedule?: TodayBriefSchedule | undefined;
+  readonly work?: TodayBriefWork | undefined;
+}
+
+export interface TodayBriefArchive {
+  readonly state: () => TodayBriefArchiveState;
+  readonly subscribe: (listener: () => void) => () => void;
+  /** Reads again what may have changed, here or on another desktop, and composes what is due. */
+  readonly refresh: () => Promise<void>;
+  /** Looks at the clock, for when a timer may have been late. */
+  readonly wake: () => void;
+  /** A brief can't be written without a model. */
+  readonly setHasModel: (hasModel: boolean) => void;
+  /** Goes on with an edition that was stopped or has failed. */
+  readonly resume: () => void;
+  readonly stop: () => void;
+  /** Leaves the record as it is, for the next start to go on with. */
+  readonly close: () => void;
+}
+
+interface ArchiveOptions {
+  readonly storage: BriefStorage;
+  /** Called when an edition that is due is there to be read. */
+  readonly onReady?: (edition: TodayBriefEdition) => void;
+  readonly now?: () => number;
+}
+
+/** An edition begins to be written so long before its time. */
+const AHEAD_MS = 10 * 60_000;
+const RETRY_MS = 60_000;
+const RETRIES_MS = [RETRY_MS, 5 * 60_000, 15 * 60_000, 30 * 60_000];
+const PASSING = ["TIMEOUT", "RATE_LIMIT", "UPSTREAM_5XX", "UNKNOWN"];
+
+type Execution = Extract<
+  Awaited<ReturnType<TodayBriefEditionPort["open"]>>,
+  { outcome: "opened" }
+>["execution"];
+
+interface Run {
+  stop?: "member" | "closed";
+  execution?: Execution;
+}
+
+class Stopped extends Error {
+  override readonly name = "AbortError";
+}
+
+/** Names this desktop to the record of editions, so that it goes on at once after a restart. */
+function desktopId(storage: BriefStorage, storageKey: string): string {
+  const key = `${storageKey}:desktop`;
+  const known = storage.getItem(key);
+  if (known !== null) return known;
+  const id = crypto.randomUUID();
+  storage.setItem(key, id);
+  return id;
+}
+
+/** The member's editions, and the engine that writes them when their time comes. At rest it is one timer. */
+export function createTodayBriefArchive(
+  source: TodayBriefSource,
+  { storage, onReady, now = Date.now }: ArchiveOptions,
+): TodayBriefArchive {
+  const { storageKey, locale } = source;
+  const latestKey = `${storageKey}:latest:${locale}`;
+  const listeners = new Set<() => void>();
+  const cached = readTodayBriefBatches(storage.getItem(latestKey) ?? "[]").flatMap(
+    (batch) => readTodayBriefEdition(batch) ?? [],
+  );
+  let state: TodayBriefArchiveState = { editions: cached.length > 0 ? cached : undefined };
+  let hasModel = false;
+  let isLoaded = false;
+  let isClosed = false;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let run: Run | undefined;
+  let failures = 0;
+  let announced: string | undefined;
+
+  function change(next: Partial<TodayBriefArchiveState>): void {
+    if (isClosed) return;
+    state = { ...state, ...next };
+    for (const listener of listeners) listener();
+  }
+
+  function wakeAt(time: number): void {
+    clearTimeout(timer);
+    if (!isClosed) timer = setTimeout(evaluate, Math.max(1000, time - now()));
+  }
+
+  function keepLatest(): void {
+    const [latest] = state.editions ?? [];
+    try {
+      storage.setItem(latestKey, JSON.stringify(latest ? [latest] : []));
+    } catch {
+      // It only lets the page open without a network.
+    }
+  }
+
+  async function loadEditions(): Promise<void> {
+    const batches = await source.loadBatches();
+    const known = new Map(
+      state.editions?.map((edition) => [`${edition.id} ${edition.generatedAt}`, edition]),
+    );
+    // Checking them all takes a while: what was checked before stays.
+    const editions = batches.flatMap(
+      (batch) => known.get(`${batch.id} ${batch.generatedAt}`) ?? readTodayBriefEdition(batch) ?? [],
+    );
+    change({ editions });
+    keepLatest();
+  }
+
+  /** Composes what is due, and sets the timer for what comes next. */
+  function evaluate(): void {
+    const { schedule, editions, work } = state;
+    if (isClosed || run || !isLoaded || !schedule) return;
+    const hasTimes = Boolean(schedule.morningAt ?? schedule.eveningAt);
+    if (!hasTimes) return clearTimeout(timer);
+
+    const shown = currentTodayBriefEdition(schedule, now());
+    const ready = editions?.find(({ id }) => id === shown.id);
+    if (ready && shown.kind !== "welcome" && announced !== ready.id) {
+      announced = ready.id;
+      onReady?.(ready);
+    }
+    const next = nextTodayBriefEditions(schedule, now()).flatMap(({ at }) => [at - AHEAD_MS, at]);
+    wakeAt(Math.min(...next.filter((at) => at > now())));
+
+    const due = currentTodayBriefEdition(schedule, now() + AHEAD_MS);
+    const isWritten = editions?.some(({ id }) => id === due.id || due.kind === "welcome") === true;
+    const isSettled = work?.edition.id === due.id && work.status !== "waiting" && work.status !== "elsewhere";
+    if (hasModel && !isWritten && !isSettled) void write(due);
+  }
+
+  async function write(edition: TodayBriefEditionId, mode?: "resume"): Promise<void> {
+    const current: Run = {};
+    run = current;
+    let draft: TodayBriefEdition | undefined;
+    let retryAt: number | undefined;
+    const throwIfStopped = () => {
+      if (current.stop) throw new Stopped("The brief was stopped.");
+    };
+    const finish = async (status: "completed" | "failed" | "cancelled") => {
+      await current.execution?.update({ action: "finish", status });
+    };
+    const settle = (work: TodayBriefWork | undefined) => change({ work });
+    settle({ edition, status: "composing", stage: "collecting" });
+    try {
+      const { kind, localDate } = edition;
+      const opened = await source.editions.open({
+        kind,
+        localDate,
+        locale,
+        desktopId: desktopId(storage, storageKey),
+        ...(mode && { mode }),
+      });
+      if (opened.outcome === "busy") {
+        settle({ edition, status: "elsewhere" });
+        retryAt = Date.parse(opened.leaseUntil) + 1000;
+        return;
+      }
+      if (opened.outcome === "ended") {
+        await loadEditions();
+        const isWritten = state.editions?.some(({ id }) => id === edition.id);
+        const status = opened.status === "cancelled" ? "stopped" : "failed";
+        return settle(isWritten ? undefined : { edition, status });
+      }
+      const { execution } = opened;
+      current.execution = execution;
+      throwIfStopped();
+      const { composeTodayBriefEdition } = await import("./compose.ts");
+      const written = await composeTodayBriefEdition({
+        source,
+        storage,
+        edition,
+        timeZone: state.schedule?.timeZone ?? new Intl.DateTimeFormat().resolvedOptions().timeZone,
+        execution,
+        previousEdition: previousTodayBriefEdition(edition, state.editions ?? []),
+        throwIfStopped,
+        onProgress(stage, next) {
+          draft = next ?? draft;
+          if (!current.stop) settle({ edition, status: "composing", stage, draft });
+        },
+      });
+      throwIfStopped();
+      await source.saveBatch(written);
+      await finish("completed");
+      failures = 0;
+      change({
+        editions: [written, ...(state.editions ?? []).filter(({ id }) => id !== written.id)],
+        work: undefined,
+      });
+      keepLatest();
+    } catch (failure) {
+      if (current.stop === "member") await finish("cancelled").catch(() => undefined);
+      if (current.stop) return;
+      const { code, details } = classifyTodayBriefFailure(failure);
+      if (details["sourceCode"] === "TODAY_BRIEF_LEASE_LOST") {
+        settle({ edition, status: "elsewhere" });
+        retryAt = now() + RETRY_MS;
+      } else if (PASSING.includes(code) && failures < RETRIES_MS.length) {
+        settle({ edition, status: "waiting", draft });
+        retryAt = now() + (RETRIES_MS[failures] ?? 0);
+        failures += 1;
+      } else {
+        failures = 0;
+        settle({ edition, status: code === "NO_CARD_CANDIDATE" ? "empty" : "failed", draft });
+        await finish("failed").catch(() => undefined);
+      }
+    } finally {
+      // The member may have begun another one since they stopped this.
+      if (run === current) {
+        run = undefined;
+        if (retryAt === undefined) evaluate();
+        else wakeAt(retryAt);
+      }
+    }
+  }
+
+  return {
+    state: () => state,
+    subscribe(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    async refresh() {
+      const [schedule] = await Promise.all([source.loadSchedule(), loadEditions()]);
+      change({ schedule });
+      isLoaded = true;
+      const { work } = state;
+      if (work && state.editions?.some(({ id }) => id === work.edition.id)) change({ work: undefined });
+      evaluate();
+    },
+    wake: evaluate,
+    setHasModel(next) {
+      hasModel = next;
+      evaluate();
+    },
+    resume() {
+      const { work } = state;
+      if (!run && work) void write(work.edition, "resume");
+    },
+    stop() {
+      const { work } = state;
+      if (!run || work?.status !== "composing") return;
+      run.stop = "member";
+      // Ends the call to the model too, which the host makes.
+      void run.execution?.update({ action: "finish", status: "cancelled" }).catch(() => undefined);
+      run = undefined;
+      const { edition, draft } = work;
+      change({ work: { edition, draft, status: "stopped" } });
+    },
+    close() {
+      if (run) run.stop ??= "closed";
+      isClosed = true;
+      clearTimeout(timer);
+    },
+  };
+}

@@ -1,0 +1,254 @@
+import type { TodayBriefExecutionCommand } from "@corvane/client-sdk/controlPlane/operations/todayBriefExecutions.ts";
+import { citedTodayBriefMaterials } from "@corvane/client-sdk/todayHome/brief/citedMaterials.ts";
+import type {
+  TodayBriefPlayground,
+  TodayBriefPlaygroundDocument,
+} from "@corvane/client-sdk/todayHome/brief/document.ts";
+import { acceptedTodayBriefCards } from "@corvane/client-sdk/todayHome/brief/edition/accept.ts";
+import { extractTodayBriefFacts } from "@corvane/client-sdk/todayHome/brief/edition/extractFacts.ts";
+import type { BriefStorage } from "@corvane/client-sdk/todayHome/brief/edition/factsCheckpoint.ts";
+import {
+  createTodayBriefEdition,
+  type TodayBriefEdition,
+} from "@corvane/client-sdk/todayHome/brief/edition/stored.ts";
+import type { TodayBriefEditionPort } from "@corvane/client-sdk/todayHome/brief/editions.ts";
+import type { TodayBriefEditionId } from "@corvane/client-sdk/todayHome/brief/editionTimes.ts";
+import {
+  groundedTodayBriefFacts,
+  MAX_BRIEF_FACTS,
+  type TodayBriefFact,
+  type TodayBriefFacts,
+} from "@corvane/client-sdk/todayHome/brief/facts.ts";
+import { todayBriefSourceFingerprint } from "@corvane/client-sdk/todayHome/brief/fingerprint.ts";
+import { todayBriefMustStop } from "@corvane/client-sdk/todayHome/brief/generationFailure.ts";
+import type {
+  TodayBriefMaterials,
+  TodayBriefPreviousEdition,
+} from "@corvane/client-sdk/todayHome/brief/materials.ts";
+import {
+  buildTodayNewsSearchContext,
+  selectTodayNewsForProfile,
+} from "@corvane/client-sdk/todayHome/brief/newsSelection.ts";
+import type { TodayBriefSource } from "@corvane/client-sdk/todayHome/brief/source.ts";
+import { withoutTodayBriefWorkSources } from "@corvane/client-sdk/todayHome/brief/workSources.ts";
+import { classifyTodayBriefFailure, TodayBriefFailure } from "@corvane/client-sdk/todayHome/briefFailure.ts";
+import { createTodayBriefRevalidation, currentTodayBriefInput } from "./revalidation.ts";
+
+type Execution = Extract<
+  Awaited<ReturnType<TodayBriefEditionPort["open"]>>,
+  { outcome: "opened" }
+>["execution"];
+
+/** What all cards of an edition are written from. It stays the same through every restart. */
+interface PreparedBatch {
+  readonly generatedAt: string;
+  readonly input: TodayBriefMaterials;
+  readonly facts: TodayBriefFacts;
+}
+
+export type TodayBriefStage = "collecting" | "reading" | "writing" | "checking";
+
+interface CompositionOptions {
+  readonly source: TodayBriefSource;
+  readonly storage: BriefStorage;
+  readonly edition: TodayBriefEditionId;
+  readonly timeZone: string;
+  readonly execution: Execution;
+  readonly previousEdition: TodayBriefPreviousEdition | undefined;
+  /** Fails once the member has stopped the brief or left the workspace. */
+  readonly throwIfStopped: () => void;
+  /** Called whenever there is more to see. */
+  readonly onProgress: (stage: TodayBriefStage, draft?: TodayBriefEdition) => void;
+}
+
+/** An edition isn't only about the world, and not without it either. */
+const NEWS_CARDS = 2;
+/** Far more than an edition takes; a composer that never ends must not cost forever. */
+const MAX_CALLS = 60;
+
+/** Composes one edition under its execution, going on from whatever stages are finished. */
+export async function composeTodayBriefEdition({
+  source,
+  storage,
+  edition: { kind, localDate },
+  timeZone,
+  execution,
+  previousEdition,
+  throwIfStopped,
+  onProgress,
+}: CompositionOptions): Promise<TodayBriefEdition> {
+  const { locale } = source;
+  const { ref } = execution;
+
+  async function update(command: TodayBriefExecutionCommand): Promise<void> {
+    throwIfStopped();
+    await execution.update(command);
+  }
+
+  async function addNews(input: TodayBriefMaterials): Promise<TodayBriefMaterials> {
+    const context = buildTodayNewsSearchContext(input, locale, kind, timeZone);
+    const [weather, search] = await Promise.all([
+      source.loadFallbackWeather().catch(() => undefined),
+      source.searchNews({ ...context, execution: ref }).catch((failure: unknown) => {
+        if (todayBriefMustStop(failure)) throw failure;
+        return undefined;
+      }),
+    ]);
+    const isUnavailable = !search || search.unavailable;
+    return {
+      ...input,
+      ...(weather && { weather }),
+      news: selectTodayNewsForProfile(search?.items ?? [], input, kind, Date.now(), timeZone),
+      newsTimeZone: timeZone,
+      unavailableSources: [...(input.unavailableSources ?? []), ...(isUnavailable ? ["news"] : [])],
+      ...(previousEdition && { previousEdition }),
+    };
+  }
+
+  async function readMemories(input: TodayBriefMaterials): Promise<readonly TodayBriefFact[]> {
+    if (input.memories.length === 0) return [];
+    try {
+      const found = await source.synchronizeMemories({ locale, execution: ref, input } as never);
+      return groundedTodayBriefFacts((found as TodayBriefFacts).facts, input).facts;
+    } catch (failure) {
+      if (todayBriefMustStop(failure)) throw failure;
+      return [];
+    }
+  }
+
+  async function prepare(isAgain: boolean): Promise<PreparedBatch> {
+    const saved = execution.state.checkpoints["prepared-batch"]?.value as PreparedBatch | undefined;
+    if (saved && !isAgain) return saved;
+    onProgress("collecting");
+    const input = await addNews(withoutTodayBriefWorkSources(await source.collect(kind, ref)));
+    throwIfStopped();
+    onProgress("reading");
+    const generatedAt = new Date().toISOString();
+    const found = await extractTodayBriefFacts({ source, storage, execution, input, generatedAt });
+    const all = [...found, ...(await readMemories(input))];
+    const facts = { facts: groundedTodayBriefFacts(all, input).facts.slice(0, MAX_BRIEF_FACTS) };
+    // Statements about the member say whom to write for; by themselves they are no news.
+    if (facts.facts.every(({ kind: of }) => of === "profile"))
+      throw new TodayBriefFailure("NO_CARD_CANDIDATE", "prepared-batch");
+    const batch = { generatedAt, input: citedTodayBriefMaterials(input, facts), facts };
+    const signature = todayBriefSourceFingerprint(batch);
+    await update({ action: "checkpoint", stage: "prepared-batch", signature, value: batch });
+    return batch;
+  }
+
+  const editionOf = (batch: PreparedBatch, playground: TodayBriefPlayground, ids: readonly string[]) =>
+    createTodayBriefEdition(playground, { kind, localDate, locale, ...batch }, ids);
+
+  async function compose(batch: PreparedBatch): Promise<TodayBriefPlaygroundDocument> {
+    const request = { locale, kind, localDate, ...batch, execution: ref };
+    let latest: TodayBriefPlaygroundDocument | undefined;
+
+    /** One more card; nothing when it was put off. */
+    async function next(supplementNews: boolean): Promise<number | undefined> {
+      throwIfStopped();
+      try {
+        const asked = { ...request, ...(supplementNews && { supplementNews }) };
+        latest = (await source.composeHarness(asked)) as TodayBriefPlaygroundDocument;
+        const accepted = acceptedTodayBriefCards(latest, batch);
+        onProgress(
+          "writing",
+          accepted.length > 0 ? editionOf(batch, latest.playground, accepted) : undefined,
+        );
+        return latest.analysis.cards.length;
+      } catch (failure) {
+        const { code, details } = classifyTodayBriefFailure(failure);
+        const isPutOff = details["reason"] === "CARD_DEFERRED" || code === "NO_CARD_CANDIDATE";
+        if (!isPutOff || todayBriefMustStop(failure)) throw failure;
+        return undefined;
+      }
+    }
+
+    /** What the composer says once no facts are left for this attempt. */
+    async function round() {
+      const { checkpoints, attempts } = await execution.refresh();
+      const signature = checkpoints["prepared-batch"]?.signature;
+      const saved = checkpoints["card-round"];
+      const value = saved?.signature === signature ? saved?.value : undefined;
+      const { attempt, needsRetry } = (value ?? {}) as { attempt?: number; needsRetry?: boolean };
+      return { isOver: attempt === attempts, needsRetry: needsRetry === true };
+    }
+
+    // Killed while it was put together: all cards are there.
+    const isAssembling = execution.state.checkpoints["final-assembly"]?.value === "running";
+    for (let calls = 0; !isAssembling && calls < MAX_CALLS; calls += 1) {
+      const count = await next(false);
+      const { isOver, needsRetry } = await round();
+      const { attempts, limits } = execution.state;
+      if ((count ?? 0) >= limits.minimumCards) break;
+      if (!isOver) continue;
+      if (!needsRetry || attempts >= limits.maximumAttempts) break;
+      await update({ action: "next-attempt" });
+    }
+
+    const newsKeys = new Set(batch.facts.facts.filter((fact) => fact.kind === "news").map(({ key }) => key));
+    const newsCards = () =>
+      (latest?.analysis.cards ?? []).filter(({ factKeys }) => factKeys.some((key) => newsKeys.has(key)))
+        .length;
+    for (let wanted = Math.min(NEWS_CARDS, newsKeys.size) - newsCards(); latest && wanted > 0; wanted -= 1) {
+      const before = latest.analysis.cards.length;
+      if (((await next(true)) ?? before + 1) <= before) break;
+    }
+
+    if (!latest && !isAssembling) throw new TodayBriefFailure("NO_CARD_CANDIDATE", "card-round-exhausted");
+    onProgress("checking");
+    await update({ action: "checkpoint", stage: "final-assembly", signature: "", value: "running" });
+    const assembled = (await source.composeHarness(request)) as TodayBriefPlaygroundDocument;
+    const signature = todayBriefSourceFingerprint(batch);
+    await update({ action: "checkpoint", stage: "final-assembly", signature, value: assembled });
+    return assembled;
+  }
+
+  /** An assembled document that a restart finds needs only its last check. */
+  function assembledDocument(batch: PreparedBatch): TodayBriefPlaygroundDocument | undefined {
+    const saved = execution.state.checkpoints["final-assembly"];
+    return saved?.signature === todayBriefSourceFingerprint(batch)
+      ? (saved.value as TodayBriefPlaygroundDocument)
+      : undefined;
+  }
+
+  for (let isAgain = false; ; isAgain = true) {
+    const batch = await prepare(isAgain);
+    const document = (!isAgain && assembledDocument(batch)) || (await compose(batch));
+    throwIfStopped();
+    let { input } = batch;
+    const revalidate = createTodayBriefRevalidation({
+      source: {
+        locale,
+        async collect(...values) {
+          const fresh = await source.collect(...values);
+          input = currentTodayBriefInput(fresh, batch.input, Date.now(), timeZone);
+          return fresh;
+        },
+      },
+      kind,
+      localDate,
+      timeZone,
+      execution: ref,
+      input: batch.input,
+      mark: () => onProgress("checking"),
+    });
+    const keys = new Set(document.analysis.cards.flatMap(({ factKeys }) => factKeys));
+    const used = batch.facts.facts.filter(({ key }) => keys.has(key));
+    try {
+      await revalidate({ facts: { facts: used }, harness: document.playground });
+    } catch (failure) {
+      const { code, stage } = classifyTodayBriefFailure(failure);
+      if (code !== "SEMANTIC_MISMATCH") throw failure;
+      // The member has changed their wishes meanwhile, so once more, for these wishes.
+      if (stage === "preference-changed" && !isAgain) continue;
+    }
+    // What a source has withdrawn since takes the cards along that rest on it.
+    const current = new Set(groundedTodayBriefFacts(used, input).facts.map(({ key }) => key));
+    const accepted = new Set(acceptedTodayBriefCards(document, batch));
+    const ids = document.analysis.cards
+      .filter(({ id, factKeys }) => accepted.has(id) && factKeys.every((key) => current.has(key)))
+      .map(({ id }) => id);
+    if (ids.length === 0) throw new TodayBriefFailure("NO_CARD_CANDIDATE", "source-version-changed");
+    return editionOf(batch, document.playground, ids);
+  }
+}
