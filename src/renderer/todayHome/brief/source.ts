@@ -46,8 +46,6 @@ export function createDesktopTodayBriefSource(
       productSettings.getTodayInformationPreference(workspaceId, actorId, kind),
     saveInformationPreference: (kind, value) =>
       productSettings.updateTodayInformationPreference(workspaceId, actorId, kind, value),
-    loadBatches: () => productSettings.listTodayBriefBatches(workspaceId, locale),
-    saveBatch: (batch) => productSettings.saveTodayBriefBatch(workspaceId, locale, batch),
     searchNews: (context) =>
       unwrapDesktopBriefResult(context, todayBriefs.loadNews(workspaceId, actorId, context)),
     loadFallbackWeather: () => todayBriefs.loadWeather(workspaceId, actorId),
