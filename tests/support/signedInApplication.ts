@@ -31,6 +31,8 @@ interface Options {
   readonly browserSwitches?: readonly string[];
   /** Leaves the guide unanswered, so that it shows. */
   readonly firstRunGuide?: boolean;
+  /** Keeps the usual times of the daily brief, which is then written with the workspace's model. */
+  readonly hasBriefs?: boolean;
   /** Keeps the control plane's data on disk, in this folder. */
   readonly dataRoot?: string;
   /** The address at which the application reaches the control plane, such as a connection that a test cuts. */
@@ -56,6 +58,7 @@ export async function startSignedInApplication({
   environment,
   browserSwitches,
   firstRunGuide = false,
+  hasBriefs = false,
   dataRoot,
   connectThrough,
   sameAccountAs,
@@ -88,6 +91,8 @@ export async function startSignedInApplication({
     );
     const skipped = { ...preferences, personalizationOnboardingState: "SKIPPED" } as const;
     await client.updatePersonalProductPreferencesV1(created.id, `"${preferences.version}"`, skipped, token);
+    // A brief that writes itself would ask the models of other tests.
+    if (!hasBriefs) await client.updateTodayBriefScheduleV1(created.id, '"0"', {}, token);
     if (!firstRunGuide)
       await client.answerFirstRunGuideV1(created.id, FIRST_RUN_GUIDE_REVISION, { state: "skipped" }, token);
     return created;

@@ -1,4 +1,5 @@
 import type { TodayBriefEdition } from "@corvane/client-sdk/todayHome/brief/edition/stored.ts";
+import type { TodayBriefPlayground } from "@corvane/client-sdk/todayHome/brief/document.ts";
 import Quote from "lucide-react/icons/quote";
 import ThumbsDown from "lucide-react/icons/thumbs-down";
 import ThumbsUp from "lucide-react/icons/thumbs-up";
@@ -15,6 +16,24 @@ import { useTodayHome } from "../context.ts";
 import { clickableBriefGroupProps } from "./clickableGroup.ts";
 import { BriefEvidence } from "./BriefEvidence.tsx";
 import type { BriefCardEntry } from "./useBrief.ts";
+
+type Elements = TodayBriefPlayground["spec"]["elements"];
+
+/** What stands in a card, without its buttons: the card has its own, which do something. */
+function renderContent(all: Elements, cardId: string) {
+  const elements = new Map<string, Elements[string]>();
+  const keep = (id: string): boolean => {
+    const element = all[id];
+    if (!element || element.type === "Button") return false;
+    const children = element.children?.filter(keep);
+    if (element.children?.length !== 0 && children?.length === 0) return false;
+    elements.set(id, { ...element, ...(children && { children }) });
+    return true;
+  };
+  const shown = all[cardId]?.children?.filter(keep) ?? [];
+  const spec = { elements: Object.fromEntries(elements) } as Parameters<typeof renderElement>[0];
+  return shown.map((id) => renderElement(spec, id, {}));
+}
 
 interface BriefCardProps {
   readonly edition: TodayBriefEdition;
@@ -36,13 +55,7 @@ export function BriefCard({ edition, entry: { card }, isLead }: BriefCardProps) 
     say(text);
   };
   const elements = edition.harness?.playground.spec.elements;
-  const content = useMemo(
-    () =>
-      elements?.[id]?.children?.map((child) =>
-        renderElement({ elements } as Parameters<typeof renderElement>[0], child, {}),
-      ),
-    [elements, id],
-  );
+  const content = useMemo(() => elements && renderContent(elements, id), [elements, id]);
   const Title = isLead ? "h2" : "h3";
   return (
     <article
@@ -70,7 +83,9 @@ export function BriefCard({ edition, entry: { card }, isLead }: BriefCardProps) 
         {title}
       </Title>
       {summary && <p className="wrap-anywhere whitespace-pre-wrap">{summary}</p>}
-      {content && <div className="flex min-w-0 flex-col gap-3 wrap-anywhere">{content}</div>}
+      {content && content.length > 0 && (
+        <div className="flex min-w-0 flex-col gap-3 wrap-anywhere">{content}</div>
+      )}
       <div className="flex flex-wrap items-center gap-2 pt-1">
         {nextStep && (
           <Button

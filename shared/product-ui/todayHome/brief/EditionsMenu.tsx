@@ -32,7 +32,7 @@ export function EditionsMenu({ source: { archive } }: { readonly source: TodayBr
         </Button>
       </PopoverTrigger>
       <PopoverContent align="end" aria-label={t("todayBrief.editions")} className="w-80 overflow-y-auto">
-        <ol data-slot="brief-archive" className="grid gap-3">
+        <ol data-slot="brief-archive" className="grid grid-cols-1 gap-3">
           {Array.from(days, ([day, ofDay]) => (
             <li key={day}>
               <h3 className="px-2 text-sm text-muted">

@@ -18,7 +18,11 @@ export function Weather({ source }: { readonly source: TodayBriefSlot }) {
   if (!data) return undefined;
   const { place, condition, temperature, low, high, sample } = data;
   const degrees = [...new Set(low === undefined || high === undefined ? [temperature] : [low, high])];
-  const text = [place, t(`todayBrief.weather.${condition}`), `${degrees.map(Math.round).join("–")}°C`];
+  const text = [
+    place,
+    t(`todayBrief.weather.${condition}`),
+    `${degrees.map(Math.round).join(temperature < 0 || (low ?? 0) < 0 ? " – " : "–")}°C`,
+  ];
   return (
     <span title={sample && t("todayBrief.sample")}>
       {" · "}

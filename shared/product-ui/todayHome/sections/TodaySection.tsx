@@ -13,7 +13,7 @@ const BriefSection = lazy(async () => ({
 
 /** The front page: what waits for the member, the stories of the day, and beside them what is new. */
 export function TodaySection() {
-  const { briefSource, hasModel } = useTodayHome();
+  const { briefSource, briefView, hasModel } = useTodayHome();
   const isFirstDay = useIsFirstDay();
   const waits = useWaiting().length + useExpiredLogins().length > 0;
   const hasNews = useReminders().data?.items.length !== 0;
@@ -49,7 +49,9 @@ export function TodaySection() {
         {brief}
       </div>
       <div data-slot="today-side" className="relative">
-        <SideColumn />
+        <div className={briefView.cardId === undefined ? undefined : "@min-[680px]/paper:invisible"}>
+          <SideColumn />
+        </div>
       </div>
     </div>
   );
