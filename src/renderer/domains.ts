@@ -6,6 +6,7 @@ export { connectorsDomain } from "./connectors/domain.ts";
 export { desensitizationDomain } from "./desensitization/domain.ts";
 export { digitalCompanionDomain } from "./digitalCompanion/domain.ts";
 export { directChatDomain } from "./directChat/domain.ts";
+export { externalTodosDomain } from "./externalTodos/domain.ts";
 export { feedbackDomain } from "./feedback/domain.ts";
 export { governanceDomain } from "./governance/domain.ts";
 export { groupChatsDomain } from "./groupChats/domain.ts";

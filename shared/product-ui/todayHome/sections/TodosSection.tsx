@@ -28,9 +28,9 @@ import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { useDocumentTabVisible } from "../../shell/tabs/documentTab.ts";
 import { useTodayHome } from "../context.ts";
 import { TODOS_KEY } from "../keys.ts";
+import { externalTodoSuggestionLabel } from "../../externalTodos/suggestions.ts";
 import type { UnifiedTodoSource } from "../todos/port.ts";
 import {
-  externalTodoSuggestionLabel,
   loadUnifiedTodoPage,
   synchronizeUnifiedTodosOnce,
   todoSubject,

@@ -1,9 +1,9 @@
 import type { AuthorizedExternalTodoPage } from "@corvane/client-sdk/externalTodos/records.ts";
 import { createTranslator } from "@corvane/localization";
 import { expect, test, vi } from "vitest";
+import { externalTodoSuggestionLabel } from "../../externalTodos/suggestions.ts";
 import type { UnifiedTodoSource } from "./port.ts";
 import {
-  externalTodoSuggestionLabel,
   loadUnifiedTodoPage,
   synchronizeUnifiedTodosOnce,
   unifiedTodoAuthorizationFor,

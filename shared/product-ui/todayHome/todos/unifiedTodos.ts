@@ -1,14 +1,11 @@
 import {
   isUsableAuthorization,
-  TODO_PENDING,
   type AuthorizedExternalTodoPage,
   type ExternalTodo,
   type ExternalTodoAuthorization,
   type ExternalTodoQuery,
 } from "@corvane/client-sdk/externalTodos/records.ts";
-import { parseApprovalSuggestion } from "@corvane/client-sdk/workItems/approvals.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
-import type { Translate } from "@corvane/localization";
 import type { HomeSubject } from "../types.ts";
 import type { UnifiedTodoSource } from "./port.ts";
 
@@ -100,20 +97,6 @@ export async function loadUnifiedTodoPage(
       pageSize: page.pageSize,
     },
   };
-}
-
-/** What the model proposes for a to-do, or what a click on its place does. */
-export function externalTodoSuggestionLabel(
-  todo: Pick<ExternalTodo, "isRemark" | "aiSuggestionStatus" | "aiApprovalSuggestion">,
-  isGenerating: boolean,
-  t: Translate,
-): string {
-  const { isRemark, aiSuggestionStatus: status, aiApprovalSuggestion } = todo;
-  if (isGenerating || status === "GENERATING") return t("externalTodos.generatingSuggestion");
-  const suggestion = parseApprovalSuggestion(aiApprovalSuggestion);
-  const isFinished = isRemark !== TODO_PENDING || status === "READY";
-  if (suggestion && isFinished) return t(`externalTodos.suggestion.${suggestion.decision}`);
-  return t(status === "FAILED" ? "externalTodos.retrySuggestion" : "externalTodos.generateSuggestion");
 }
 
 /** For the companion's conversation about a to-do. */

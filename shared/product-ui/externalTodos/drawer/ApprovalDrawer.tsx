@@ -1,0 +1,398 @@
+import { externalTodoActionOptions } from "@corvane/client-sdk/externalTodos/actionOptions.ts";
+import { TODO_PENDING, type ExternalTodo } from "@corvane/client-sdk/externalTodos/records.ts";
+import type {
+  ExternalTodoWorkflowDetail,
+  WorkflowActionOption,
+} from "@corvane/client-sdk/externalTodos/workflow.ts";
+import { boundedString } from "@corvane/client-sdk/validation/schemas.ts";
+import CircleCheck from "lucide-react/icons/circle-check";
+import CircleQuestionMark from "lucide-react/icons/circle-question-mark";
+import ExternalLink from "lucide-react/icons/external-link";
+import X from "lucide-react/icons/x";
+import { useEffect, useEffectEvent, useState, type ReactNode } from "react";
+import * as z from "zod/mini";
+import { Button, type ButtonProps } from "../../components/buttons/Button.tsx";
+import { IconButton } from "../../components/buttons/IconButton.tsx";
+import { cn } from "../../components/cn.ts";
+import { AsyncView } from "../../components/feedback/AsyncView.tsx";
+import { productToast } from "../../components/feedback/ProductToaster.tsx";
+import { FormError } from "../../components/forms/FormError.tsx";
+import { decorativeIcon, type Icon } from "../../components/icon.tsx";
+import { Avatar } from "../../components/identity/Avatar.tsx";
+import { DescriptionItem, DescriptionList } from "../../components/layout/DescriptionList.tsx";
+import { Tabs } from "../../components/layout/Tabs.tsx";
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuTrigger,
+} from "../../components/overlays/DropdownMenu.tsx";
+import { useDraft, writeDraft } from "../../data/drafts.ts";
+import { useMutation } from "../../data/useMutation.ts";
+import { useQuery } from "../../data/useQuery.ts";
+import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
+import { EXTERNAL_TODOS_KEY, type ExternalTodoSource } from "../source.ts";
+import { useActionLabel } from "./actionLabel.ts";
+import { DecisionSteps } from "./DecisionSteps.tsx";
+import { SignatureOpinion } from "./SignatureOpinion.tsx";
+import { SuggestionCard } from "./SuggestionCard.tsx";
+import { todoErrors, useDecision, type Decision } from "./useDecision.ts";
+import { WorkflowFormView } from "./WorkflowForm.tsx";
+import { WorkflowHistory } from "./WorkflowHistory.tsx";
+
+const draftSchema = z.lazy(() => z.object({ opinion: boundedString(2000) }));
+
+const MAX_BUTTONS = 3;
+/** The first one stands at the right end, where people look for the way on. */
+const ORDER: readonly string[] = ["SUBMIT", "CONSUL_REPLY", "MARK_READ", "REJECT", "TRANSFER"];
+const rank = ({ action }: WorkflowActionOption) =>
+  ORDER.includes(action) ? ORDER.indexOf(action) : ORDER.length;
+
+const toneOf = ({ action }: WorkflowActionOption, isFirst: boolean): ButtonProps["tone"] =>
+  action === "REJECT" ? "danger" : isFirst ? "primary" : "secondary";
+
+function Actions({
+  options,
+  decision,
+}: {
+  readonly options: readonly WorkflowActionOption[];
+  readonly decision: Decision;
+}) {
+  const t = useTranslate();
+  const labelOf = useActionLabel();
+  const sorted = options.toSorted((one, other) => rank(one) - rank(other));
+  const shown = sorted.slice(0, MAX_BUTTONS);
+  const others = sorted.slice(MAX_BUTTONS);
+  const keyOf = ({ id, action }: WorkflowActionOption) => `${action}:${id}`;
+  return (
+    <>
+      {others.length > 0 && (
+        <DropdownMenu>
+          <DropdownMenuTrigger variant="text" disabled={decision.isSending}>
+            {t("externalTodos.moreActions")}
+          </DropdownMenuTrigger>
+          <DropdownMenuContent align="end">
+            {others.map((option) => (
+              <DropdownMenuItem key={keyOf(option)} onSelect={() => decision.choose(option)}>
+                {labelOf(option)}
+              </DropdownMenuItem>
+            ))}
+          </DropdownMenuContent>
+        </DropdownMenu>
+      )}
+      {shown.toReversed().map((option) => (
+        <Button
+          key={keyOf(option)}
+          tone={toneOf(option, option === shown[0])}
+          className="min-w-16"
+          disabled={decision.isSending}
+          onClick={() => decision.choose(option)}
+        >
+          {labelOf(option)}
+        </Button>
+      ))}
+    </>
+  );
+}
+
+function Result({
+  icon,
+  tone,
+  text,
+  children,
+}: {
+  readonly icon: Icon;
+  readonly tone: string;
+  readonly text: string;
+  readonly children?: ReactNode;
+}) {
+  return (
+    <>
+      <p role="status" className="flex min-w-0 grow items-center gap-2 font-medium">
+        {decorativeIcon(icon, cn("size-5", tone))}
+        {text}
+      </p>
+      {children}
+    </>
+  );
+}
+
+interface FootProps extends Pick<ApprovalDrawerProps, "todo" | "source" | "onNext"> {
+  readonly detail: ExternalTodoWorkflowDetail | undefined;
+  readonly decision: Decision;
+  readonly opinion: string;
+  readonly onOpinionChange: (opinion: string) => void;
+}
+
+/** The opinion and exactly the allowed actions, or what has come of them. */
+function Foot({ todo, source, detail, decision, opinion, onOpinionChange, onNext }: FootProps) {
+  const t = useTranslate();
+  const labelOf = useActionLabel();
+  const [isChecking, setChecking] = useState(false);
+  const { step } = decision;
+  const isUnknown = decision.outcome?.kind === "unknown" || detail?.handlingState === "UNKNOWN";
+  const isHandled = detail?.handlingState === "HANDLED" || todo.isRemark !== TODO_PENDING;
+  const outcome = decision.outcome ?? (isUnknown ? { kind: "unknown" } : isHandled && { kind: "handled" });
+  const options = detail && !outcome ? externalTodoActionOptions(detail) : [];
+  const takesOpinion = options.some(({ action, feedback }) => feedback !== "NONE" && action !== "MARK_READ");
+  const next = onNext && (
+    <Button tone="primary" onClick={onNext}>
+      {t("externalTodos.next")}
+    </Button>
+  );
+  return (
+    <>
+      {(takesOpinion || step || decision.error) && (
+        <div className="sticky bottom-13 mt-auto grid gap-3 border-t border-line bg-surface px-5 pt-3 pb-1 low:static">
+          {takesOpinion && (
+            <SignatureOpinion
+              value={opinion}
+              onValueChange={onOpinionChange}
+              disabled={decision.isSending}
+              error={decision.lacksOpinion ? t("externalTodos.error.opinion") : undefined}
+            />
+          )}
+          {step && (
+            <DecisionSteps key={step.kind} todoId={todo.id} source={source} decision={decision} step={step} />
+          )}
+          <FormError text={decision.error} />
+        </div>
+      )}
+      <div
+        data-slot="todo-actions"
+        className={cn(
+          "sticky bottom-0 flex min-h-13 shrink-0 items-center justify-end gap-2 bg-surface px-5 py-2.5",
+          !takesOpinion && !step && "mt-auto border-t border-line",
+        )}
+      >
+        {!outcome && step === undefined && options.length > 0 && (
+          <Actions options={options} decision={decision} />
+        )}
+        {!outcome && detail && options.length === 0 && (
+          <p className="mr-auto text-muted">{t("externalTodos.noActions")}</p>
+        )}
+        {outcome && "option" in outcome && (
+          <Result
+            icon={CircleCheck}
+            tone="text-success-ink"
+            text={t("externalTodos.done", { action: labelOf(outcome.option) })}
+          >
+            {next}
+          </Result>
+        )}
+        {outcome && outcome.kind === "handled" && (
+          <Result icon={CircleCheck} tone="text-muted" text={t("externalTodos.alreadyHandled")}>
+            {next}
+          </Result>
+        )}
+        {outcome && outcome.kind === "unknown" && (
+          <Result
+            icon={CircleQuestionMark}
+            tone="text-warning-ink"
+            text={t("externalTodos.unknownOutcome", { system: todo.systemName })}
+          >
+            <Button
+              busy={isChecking}
+              onClick={() => {
+                setChecking(true);
+                void decision.checkAgain().finally(() => setChecking(false));
+              }}
+            >
+              {t("externalTodos.checkAgain")}
+            </Button>
+          </Result>
+        )}
+      </div>
+    </>
+  );
+}
+
+/** A to-do that its system has pushed: there is nothing to decide here. */
+function PushedTodo({ todo }: { readonly todo: ExternalTodo }) {
+  const t = useTranslate();
+  const format = useFormat();
+  return (
+    <DescriptionList className="px-5">
+      <DescriptionItem label={t("externalTodos.system")}>{todo.systemName}</DescriptionItem>
+      {todo.workflowTypeName && (
+        <DescriptionItem label={t("externalTodos.kind")}>{todo.workflowTypeName}</DescriptionItem>
+      )}
+      <DescriptionItem label={t("externalTodos.received")}>
+        {format.dateTime(todo.receivedAt)}
+      </DescriptionItem>
+      {todo.dueAt && (
+        <DescriptionItem label={t("externalTodos.due")}>{format.dateTime(todo.dueAt)}</DescriptionItem>
+      )}
+    </DescriptionList>
+  );
+}
+
+export interface ApprovalDrawerProps {
+  readonly todo: ExternalTodo;
+  readonly source: ExternalTodoSource;
+  /** Absent while no model could answer. */
+  readonly onRequestSuggestion: (() => void) | undefined;
+  readonly onClose: () => void;
+  /** Offered after a decision, while there is another to-do. */
+  readonly onNext?: (() => void) | undefined;
+  /** The list may have changed. */
+  readonly onDecided: () => void;
+  /** The form, for whoever talks about it beside the drawer. */
+  readonly onDetail?: (detail: ExternalTodoWorkflowDetail) => void;
+}
+
+/**
+ * One to-do with its form, history and actions. It is as tall as its content and scrolls with the element
+ * around it; the actions stay in view. Give it a key, so that each to-do has a state of its own.
+ */
+export function ApprovalDrawer({
+  todo,
+  source,
+  onRequestSuggestion,
+  onClose,
+  onNext,
+  onDecided,
+  onDetail,
+}: ApprovalDrawerProps) {
+  const t = useTranslate();
+  const format = useFormat();
+  const { id, title, systemName, initiatorName, nodeName, workflowTypeName } = todo;
+  const isKelt = todo.providerType === "OSTREL_KELT";
+  const detail = useQuery({
+    key: [EXTERNAL_TODOS_KEY, "detail", id, todo.sourceVersion],
+    keepPrevious: true,
+    enabled: isKelt,
+    load: () => source.loadDetail(id),
+  });
+  const reportDetail = useEffectEvent((loaded: ExternalTodoWorkflowDetail) => onDetail?.(loaded));
+  useEffect(() => {
+    if (detail.data) reportDetail(detail.data);
+  }, [detail.data]);
+
+  const [tab, setTab] = useState<"form" | "history">("form");
+  const [edits, setEdits] = useState<Readonly<Record<string, string>>>({});
+  const draftKey = `externalTodo:${source.key}:${id}`;
+  const opinion = useDraft(draftKey, draftSchema)?.opinion ?? "";
+  const setOpinion = (text: string) => writeDraft(draftKey, text === "" ? undefined : { opinion: text });
+  const decision = useDecision({
+    todo,
+    detail: detail.data,
+    source,
+    opinion,
+    edits,
+    onSent(isOver) {
+      setOpinion("");
+      setEdits({});
+      if (!isOver) productToast.success(t("externalTodos.sent"));
+      onDecided();
+    },
+  });
+  const open = useMutation(() => source.openSource(id), { errors: todoErrors });
+  const facts = [
+    detail.data?.workflowName ?? workflowTypeName,
+    detail.data?.createdAt && format.dateTime(detail.data.createdAt),
+    detail.data?.nodeName ?? nodeName,
+  ].filter(Boolean);
+  const { form } = detail.data ?? {};
+  const canEdit =
+    !decision.outcome && detail.data !== undefined && externalTodoActionOptions(detail.data).length > 0;
+  return (
+    <article
+      aria-label={title}
+      data-slot="approval-drawer"
+      className="@container/drawer flex min-h-full max-w-240 min-w-0 flex-col"
+    >
+      <header className="px-5 pt-4 pb-3">
+        <div className="flex items-start gap-1">
+          <h2 className="min-w-0 grow py-0.5 text-lg leading-7 font-semibold wrap-anywhere">{title}</h2>
+          <IconButton
+            icon={ExternalLink}
+            label={t("externalTodos.openSource", { system: systemName })}
+            busy={open.isPending}
+            onClick={() => open.mutate()}
+          />
+          <IconButton icon={X} label={t("common.close")} onClick={onClose} />
+        </div>
+        <p className="mt-1 flex flex-wrap items-center gap-x-2 text-muted">
+          {initiatorName && (
+            <span className="flex items-center gap-2 text-ink">
+              <Avatar size="tiny" name={initiatorName} />
+              {initiatorName}
+            </span>
+          )}
+          {facts.map((fact) => (
+            <span key={fact} className="before:mr-2 before:content-['·'] first:before:hidden">
+              {fact}
+            </span>
+          ))}
+        </p>
+      </header>
+      {isKelt ? (
+        <>
+          <div className="px-5 empty:hidden">
+            <SuggestionCard todo={todo} onRequest={onRequestSuggestion} />
+          </div>
+          <Tabs
+            aria-label={t("externalTodos.details")}
+            value={tab}
+            onValueChange={setTab}
+            tabs={[
+              { value: "form", label: t("externalTodos.form") },
+              { value: "history", label: t("externalTodos.history") },
+            ]}
+            className="mt-2 grow-0"
+            listClassName="px-3"
+          >
+            <div className="px-5 pt-2 pb-5">
+              {tab === "history" ? (
+                <WorkflowHistory todoId={id} source={source} />
+              ) : (
+                <AsyncView
+                  query={detail}
+                  errors={(_failure, translate) => translate("externalTodos.workflowDetailFailed")}
+                >
+                  {({ workflowAuthorizationRequired }) =>
+                    form ? (
+                      <WorkflowFormView
+                        form={form}
+                        edits={edits}
+                        onEdit={canEdit ? (key, value) => setEdits({ ...edits, [key]: value }) : undefined}
+                      />
+                    ) : (
+                      <p className="text-muted">
+                        {t(
+                          workflowAuthorizationRequired
+                            ? "externalTodos.formNeedsLogin"
+                            : "externalTodos.formUnavailable",
+                          { system: systemName },
+                        )}
+                      </p>
+                    )
+                  }
+                </AsyncView>
+              )}
+            </div>
+          </Tabs>
+          <Foot
+            todo={todo}
+            source={source}
+            detail={detail.data}
+            decision={decision}
+            opinion={opinion}
+            onOpinionChange={setOpinion}
+            onNext={onNext}
+          />
+        </>
+      ) : (
+        <>
+          <PushedTodo todo={todo} />
+          <div className="sticky bottom-0 mt-auto flex justify-end border-t border-line bg-surface px-5 py-2.5">
+            <Button tone="primary" icon={ExternalLink} busy={open.isPending} onClick={() => open.mutate()}>
+              {t("externalTodos.openSource", { system: systemName })}
+            </Button>
+          </div>
+        </>
+      )}
+    </article>
+  );
+}

@@ -1,0 +1,8 @@
+import { pageDomain } from "../routes/pageDomain.ts";
+
+export const externalTodosDomain = pageDomain({
+  pages: {
+    externalTodos: async () => (await import("./DesktopExternalTodosPage.tsx")).DesktopExternalTodosPage,
+  },
+  slots: { services: async () => (await import("./InstallationTasks.tsx")).InstallationTasks },
+});

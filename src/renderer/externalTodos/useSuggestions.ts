@@ -1,0 +1,70 @@
+import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
+import {
+  isUsableAuthorization,
+  type AuthorizedExternalTodoPage,
+  type ExternalTodo,
+} from "@corvane/client-sdk/externalTodos/records.ts";
+import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
+import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { useWorkspaceBridge } from "../data/pageContext.ts";
+import { selectAutomaticExternalTodoSuggestions } from "./suggestions.ts";
+
+const AT_ONCE = 2;
+const MODEL_REQUIRED = "MODEL_REQUIRED";
+
+/** Asks for suggestions, of its own accord for the newest to-dos. Without a model it stops and says so once. */
+export function useSuggestions(
+  { items, authorizations }: AuthorizedExternalTodoPage,
+  updateTodo: (id: string, update: (todo: ExternalTodo) => ExternalTodo) => void,
+) {
+  const t = useTranslate();
+  const locale = useLocale();
+  const { productSettings } = useWorkspaceBridge();
+  const [needsModel, setNeedsModel] = useState(false);
+  const attempted = useRef(new Set<string>());
+  const isShown = useRef(true);
+
+  async function request(todoId: string): Promise<"done" | "failed" | "no-model"> {
+    const setStatus = (aiSuggestionStatus: ExternalTodo["aiSuggestionStatus"]) =>
+      updateTodo(todoId, (todo) => ({ ...todo, aiSuggestionStatus }));
+    setStatus("GENERATING");
+    try {
+      const todo = await productSettings.generateExternalTodoApprovalSuggestion(todoId, locale);
+      if (isShown.current) updateTodo(todoId, () => todo);
+      setNeedsModel(false);
+      return "done";
+    } catch (failure) {
+      if (!isShown.current) return "failed";
+      if (failureCode(failure) === MODEL_REQUIRED) {
+        setStatus("NONE");
+        setNeedsModel(true);
+        return "no-model";
+      }
+      setStatus("FAILED");
+      productToast.error(t("settings.unifiedTodos.noticeFailed"), { id: "todo-suggestion" });
+      return "failed";
+    }
+  }
+
+  const suggest = useEffectEvent(async () => {
+    const isDisconnected = (id: string) =>
+      authorizations.some((each) => each.applicationId === id && !isUsableAuthorization(each));
+    const todos = selectAutomaticExternalTodoSuggestions(
+      items.filter(({ applicationId }) => !isDisconnected(applicationId)),
+      locale,
+      attempted.current,
+    );
+    for (let at = 0; at < todos.length; at += AT_ONCE) {
+      const outcomes = await Promise.all(todos.slice(at, at + AT_ONCE).map(({ id }) => request(id)));
+      // The others would only hear the same.
+      if (outcomes.includes("no-model") || !isShown.current) return;
+    }
+  });
+  useEffect(() => void suggest(), [items, locale]);
+  useEffect(() => {
+    isShown.current = true;
+    return () => void (isShown.current = false);
+  }, []);
+  return { needsModel, requestSuggestion: (todoId: string) => void request(todoId) };
+}
