@@ -27,7 +27,7 @@ import { Page, PageHeader, Toolbar } from "../components/layout/Page.tsx";
 import { Tabs } from "../components/layout/Tabs.tsx";
 import { NumberedPagination, type Paging } from "../components/lists/NumberedPagination.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
-import { KeyHints } from "../workItems/lists/KeyHints.tsx";
+import { KeyHints } from "../components/lists/KeyHints.tsx";
 import { WorkListArea } from "../workItems/lists/WorkListArea.tsx";
 import { ApprovalDrawer } from "./drawer/ApprovalDrawer.tsx";
 import { LoginNotices, type ScreenPoint } from "./LoginNotices.tsx";

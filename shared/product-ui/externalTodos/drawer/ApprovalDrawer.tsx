@@ -9,7 +9,7 @@ import CircleCheck from "lucide-react/icons/circle-check";
 import CircleQuestionMark from "lucide-react/icons/circle-question-mark";
 import ExternalLink from "lucide-react/icons/external-link";
 import X from "lucide-react/icons/x";
-import { useEffect, useEffectEvent, useState, type ReactNode } from "react";
+import { useState, type ReactNode } from "react";
 import * as z from "zod/mini";
 import { Button, type ButtonProps } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
@@ -237,8 +237,6 @@ export interface ApprovalDrawerProps {
   readonly onNext?: (() => void) | undefined;
   /** The list may have changed. */
   readonly onDecided: () => void;
-  /** The form, for whoever talks about it beside the drawer. */
-  readonly onDetail?: (detail: ExternalTodoWorkflowDetail) => void;
 }
 
 /**
@@ -252,7 +250,6 @@ export function ApprovalDrawer({
   onClose,
   onNext,
   onDecided,
-  onDetail,
 }: ApprovalDrawerProps) {
   const t = useTranslate();
   const format = useFormat();
@@ -264,11 +261,6 @@ export function ApprovalDrawer({
     enabled: isKelt,
     load: () => source.loadDetail(id),
   });
-  const reportDetail = useEffectEvent((loaded: ExternalTodoWorkflowDetail) => onDetail?.(loaded));
-  useEffect(() => {
-    if (detail.data) reportDetail(detail.data);
-  }, [detail.data]);
-
   const [tab, setTab] = useState<"form" | "history">("form");
   const [edits, setEdits] = useState<Readonly<Record<string, string>>>({});
   const draftKey = `externalTodo:${source.key}:${id}`;
@@ -300,7 +292,7 @@ export function ApprovalDrawer({
     <article
       aria-label={title}
       data-slot="approval-drawer"
-      className="@container/drawer flex min-h-full max-w-240 min-w-0 flex-col"
+      className="@container/drawer flex min-h-full max-w-240 min-w-0 grow flex-col"
     >
       <header className="px-5 pt-4 pb-3">
         <div className="flex items-start gap-1">

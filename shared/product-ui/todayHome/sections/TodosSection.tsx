@@ -22,12 +22,14 @@ import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { NumberedPagination } from "../../components/lists/NumberedPagination.tsx";
 import { useNow } from "../../components/text/useNow.ts";
+import { useInvalidate } from "../../data/invalidation.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { useDocumentTabVisible } from "../../shell/tabs/documentTab.ts";
 import { useTodayHome } from "../context.ts";
 import { TODOS_KEY } from "../keys.ts";
+import { ApprovalDrawer } from "../../externalTodos/drawer/ApprovalDrawer.tsx";
 import { externalTodoSuggestionLabel } from "../../externalTodos/suggestions.ts";
 import type { UnifiedTodoSource } from "../todos/port.ts";
 import {
@@ -244,14 +246,48 @@ function Todos({ source }: { readonly source: UnifiedTodoSource }) {
   );
 }
 
+/** One to-do, in place of the list. The companion beside it talks about the same one. */
+function OpenTodo({ source, todoId }: { readonly source: UnifiedTodoSource; readonly todoId: string }) {
+  const { discuss } = useTodayHome();
+  const todo = useQuery({
+    key: [...TODOS_KEY, source.key, "open", todoId],
+    enabled: useDocumentTabVisible(),
+    invalidateOn: [source.onChanged],
+    load: () => source.todos.loadTodo(todoId),
+  });
+  const invalidate = useInvalidate();
+  const suggest = useMutation(() => source.requestSuggestion(todoId), {
+    invalidates: [TODOS_KEY],
+    errors: ERRORS,
+  });
+  return (
+    <AsyncView query={todo} errors={ERRORS}>
+      {(shown) => (
+        <ApprovalDrawer
+          todo={suggest.isPending ? { ...shown, aiSuggestionStatus: "GENERATING" } : shown}
+          source={source.todos}
+          onRequestSuggestion={() => suggest.mutate()}
+          onClose={() => discuss(undefined)}
+          onDecided={() => void invalidate(TODOS_KEY)}
+        />
+      )}
+    </AsyncView>
+  );
+}
+
 /** The member's to-dos of other systems. */
 export function TodosSection() {
-  const { unifiedTodoSource } = useTodayHome();
-  return (
-    unifiedTodoSource && (
-      <div className="w-full max-w-200 pt-3 pb-10">
-        <Todos key={unifiedTodoSource.key} source={unifiedTodoSource} />
+  const { unifiedTodoSource, subject } = useTodayHome();
+  if (!unifiedTodoSource) return undefined;
+  if (subject)
+    return (
+      <div className="-mx-5 flex max-w-210 grow flex-col">
+        <OpenTodo key={subject.id} source={unifiedTodoSource} todoId={subject.id} />
       </div>
-    )
+    );
+  return (
+    <div className="w-full max-w-200 pt-3 pb-10">
+      <Todos key={unifiedTodoSource.key} source={unifiedTodoSource} />
+    </div>
   );
 }

@@ -5,6 +5,7 @@ import type {
   ExternalTodoQuery,
 } from "@corvane/client-sdk/externalTodos/records.ts";
 import type { InvalidationSource } from "../../data/invalidation.ts";
+import type { ExternalTodoSource } from "../../externalTodos/source.ts";
 
 /** The member's to-dos of other systems. There is none until a system is connected. */
 export interface UnifiedTodoSource {
@@ -14,6 +15,8 @@ export interface UnifiedTodoSource {
   readonly waiting: AuthorizedExternalTodoPage;
   readonly loadPage: (query: ExternalTodoQuery) => Promise<AuthorizedExternalTodoPage>;
   readonly synchronize?: () => Promise<unknown>;
+  /** For the drawer in which a to-do is decided on. */
+  readonly todos: ExternalTodoSource;
   /** Shows the to-do in its own system. */
   readonly openSource: (todoId: string) => Promise<unknown>;
   readonly authorize: (applicationId: string) => Promise<ExternalTodoAuthorizationResult>;

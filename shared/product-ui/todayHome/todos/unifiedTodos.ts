@@ -1,5 +1,6 @@
 import {
   isUsableAuthorization,
+  TODO_PENDING,
   type AuthorizedExternalTodoPage,
   type ExternalTodo,
   type ExternalTodoAuthorization,

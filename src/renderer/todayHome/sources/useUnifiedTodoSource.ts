@@ -6,6 +6,7 @@ import { TODOS_KEY } from "@corvane/product-ui/todayHome/keys.ts";
 import type { UnifiedTodoSource } from "@corvane/product-ui/todayHome/todos/port.ts";
 import { useMemo } from "react";
 import { useAccount, useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
+import { useTodoSource } from "../../externalTodos/useTodoSource.ts";
 import { onTodayChange } from "../signals.ts";
 
 /** Undefined until a system is connected. */
@@ -14,6 +15,7 @@ export function useUnifiedTodoSource(): UnifiedTodoSource | undefined {
   const { actorId } = useAccount();
   const { id, tenantId } = useWorkspace();
   const { productSettings } = useWorkspaceBridge();
+  const todos = useTodoSource({ marksRead: true });
   const source = useMemo(
     () => ({
       key: [tenantId, id, actorId].join(":"),
@@ -26,6 +28,7 @@ export function useUnifiedTodoSource(): UnifiedTodoSource | undefined {
           pageSize: paging.pageSize ?? 10,
           forceAuthorizationCheck: paging.forceAuthorizationCheck === true,
         }),
+      todos,
       synchronize: productSettings.synchronizeExternalTodos,
       openSource: (todoId: string) => productSettings.openExternalTodoSource(todoId, locale),
       authorize: (applicationId: string) =>
@@ -34,7 +37,7 @@ export function useUnifiedTodoSource(): UnifiedTodoSource | undefined {
         productSettings.generateExternalTodoApprovalSuggestion(todoId, locale),
       onChanged: onTodayChange("todos"),
     }),
-    [productSettings, locale, tenantId, id, actorId],
+    [productSettings, todos, locale, tenantId, id, actorId],
   );
   const { data } = useQuery({
     key: [...TODOS_KEY, "systems"],

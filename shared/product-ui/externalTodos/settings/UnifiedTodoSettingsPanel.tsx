@@ -1,0 +1,310 @@
+import type { AutoApprovalAdminSettings } from "@corvane/client-sdk/externalTodos/autoApproval.ts";
+import type {
+  UnifiedTodoApplication,
+  UnifiedTodoApplicationInput,
+  UnifiedTodoOverview,
+} from "@corvane/client-sdk/externalTodos/centre.ts";
+import type { WorkbenchModelOption } from "@corvane/client-sdk/modelProviders/options.ts";
+import type { ActorPage, ActorPageRequest } from "@corvane/client-sdk/quickCreate/actorPage.ts";
+import Plus from "lucide-react/icons/plus";
+import { useState } from "react";
+import { Button } from "../../components/buttons/Button.tsx";
+import { productToast } from "../../components/feedback/ProductToaster.tsx";
+import { Input } from "../../components/forms/Input.tsx";
+import { Select } from "../../components/forms/Select.tsx";
+import { Switch } from "../../components/forms/Switch.tsx";
+import { SettingsRow, SettingsSection } from "../../components/layout/Settings.tsx";
+import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
+import {
+  Dialog,
+  DialogBody,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from "../../components/overlays/Dialog.tsx";
+import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
+import { useConfirm, useConfirmDeletion } from "../../components/overlays/useConfirm.tsx";
+import { useMutation } from "../../data/useMutation.ts";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import { ProductSettingsPanel } from "../../productSettings/ProductSettingsPanel.tsx";
+import type { UnifiedTodoApi } from "./api.ts";
+import { ApplicationDialog } from "./ApplicationDialog.tsx";
+import { unifiedTodoErrors as errors } from "./errors.ts";
+import { JudgingAgentDialog } from "./JudgingAgentDialog.tsx";
+import { TodoLogs } from "./TodoLogs.tsx";
+import { UnifiedTodoCopyField } from "./UnifiedTodoCopyField.tsx";
+
+const keyOf = (provider: string, model: string) => (model === "" ? "" : JSON.stringify([provider, model]));
+
+interface Shown {
+  readonly credential: string;
+  readonly systemName: string;
+}
+
+/** A credential can be read only now. */
+function CredentialDialog({
+  shown: { credential, systemName },
+  ingressUrl,
+  onClose,
+}: {
+  readonly shown: Shown;
+  readonly ingressUrl: string;
+  readonly onClose: () => void;
+}) {
+  const t = useTranslate();
+  const copy = (text: string) =>
+    void navigator.clipboard.writeText(text).then(
+      () => productToast.success(t("common.copied")),
+      () => productToast.error(t("common.copyFailed")),
+    );
+  return (
+    <Dialog open onOpenChange={onClose}>
+      <DialogContent onInteractOutside={(event) => event.preventDefault()}>
+        <DialogHeader>
+          <DialogTitle>{t("settings.unifiedTodos.credential", { system: systemName })}</DialogTitle>
+          <DialogDescription>{t("settings.unifiedTodos.credentialDescription")}</DialogDescription>
+        </DialogHeader>
+        <DialogBody className="grid gap-4">
+          <UnifiedTodoCopyField
+            label={t("settings.unifiedTodos.credentialField")}
+            value={credential}
+            onCopy={() => copy(credential)}
+          />
+          <UnifiedTodoCopyField
+            label={t("settings.unifiedTodos.pushAddress")}
+            value={ingressUrl}
+            onCopy={() => copy(ingressUrl)}
+          />
+        </DialogBody>
+        <DialogFooter>
+          <Button tone="primary" onClick={onClose}>
+            {t("common.close")}
+          </Button>
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  );
+}
+
+interface UnifiedTodoSettingsPanelProps {
+  readonly api: UnifiedTodoApi;
+  readonly overview: UnifiedTodoOverview;
+  readonly modelOptions: readonly WorkbenchModelOption[];
+  readonly loadAgents: (request: ActorPageRequest) => Promise<ActorPage>;
+}
+
+/** The systems whose to-dos a workspace gathers. The panel keeps its own copy of the overview. */
+export function UnifiedTodoSettingsPanel({
+  api,
+  overview,
+  modelOptions,
+  loadAgents,
+}: UnifiedTodoSettingsPanelProps) {
+  const [t, confirm, confirmDeletion] = [useTranslate(), useConfirm(), useConfirmDeletion()];
+  const [settings, setSettings] = useState(overview.settings);
+  const [applications, setApplications] = useState(overview.applications);
+  const [enabled, setEnabled] = useState(settings.enabled);
+  const [retention, setRetention] = useState(String(settings.logRetentionDays));
+  const [model, setModel] = useState(keyOf(settings.suggestionModelProvider, settings.suggestionModel));
+  const [edited, setEdited] = useState<UnifiedTodoApplication | "new">();
+  const [credential, setCredential] = useState<Shown>();
+  const [judging, setJudging] = useState<AutoApprovalAdminSettings>();
+
+  const put = (application: UnifiedTodoApplication) =>
+    setApplications((list) => list.map((each) => (each.id === application.id ? application : each)));
+
+  const save = useMutation(
+    () => {
+      const [suggestionModelProvider = "", suggestionModel = ""] =
+        model === "" ? [] : (JSON.parse(model) as string[]);
+      return api.updateUnifiedTodoSettings(settings.version, {
+        enabled,
+        logRetentionDays: Number(retention),
+        suggestionModelProvider,
+        suggestionModel,
+      });
+    },
+    {
+      errors,
+      successMessage: t("settings.unifiedTodos.noticeSaved"),
+      onSuccess(saved) {
+        setSettings(saved);
+        setEnabled(saved.enabled);
+        setRetention(String(saved.logRetentionDays));
+        setModel(keyOf(saved.suggestionModelProvider ?? "", saved.suggestionModel ?? ""));
+      },
+    },
+  );
+  const toggle = useMutation(
+    ({ id, version, ...application }: UnifiedTodoApplication) =>
+      api.updateUnifiedTodoApplication(id, version, {
+        systemCode: application.systemCode,
+        systemName: application.systemName,
+        mappingRule: application.mappingRule,
+        providerType: application.providerType,
+        enabled: !application.enabled,
+        ...(application.pcBaseUrl && { pcBaseUrl: application.pcBaseUrl }),
+        ...(application.apiBaseUrl && { apiBaseUrl: application.apiBaseUrl }),
+        ...(application.providerType === "OSTREL_KELT" &&
+          application.oauthClientId && { oauthClientId: application.oauthClientId }),
+      }),
+    { errors, concurrent: true, successMessage: t("settings.unifiedTodos.noticeSaved"), onSuccess: put },
+  );
+  const rotate = useMutation(({ id }: UnifiedTodoApplication) => api.rotateUnifiedTodoCredential(id), {
+    errors,
+    onSuccess: (result, { systemName }) => setCredential({ credential: result.credential, systemName }),
+  });
+  const remove = useMutation(
+    ({ id, version }: UnifiedTodoApplication) => api.deleteUnifiedTodoApplication(id, version),
+    {
+      errors,
+      onSuccess: (_result, { id }) => setApplications((list) => list.filter((each) => each.id !== id)),
+    },
+  );
+  const judge = useMutation(({ id }: UnifiedTodoApplication) => api.getAutoApprovalAdmin(id), {
+    errors,
+    onSuccess: setJudging,
+  });
+
+  async function saveApplication(input: UnifiedTodoApplicationInput): Promise<void> {
+    if (edited !== "new" && edited)
+      return put(await api.updateUnifiedTodoApplication(edited.id, edited.version, input));
+    const {
+      credential: created,
+      applicationId: _id,
+      ...application
+    } = await api.createUnifiedTodoApplication(input);
+    setApplications((list) => [...list, application]);
+    if (created !== undefined) setCredential({ credential: created, systemName: application.systemName });
+  }
+  async function askAndRotate(application: UnifiedTodoApplication): Promise<void> {
+    const isConfirmed = await confirm({
+      title: t("settings.unifiedTodos.rotateTitle", { system: application.systemName }),
+      description: t("settings.unifiedTodos.rotateDescription"),
+      confirmLabel: t("settings.unifiedTodos.rotate"),
+      dangerous: true,
+    });
+    if (isConfirmed) rotate.mutate(application);
+  }
+  async function askAndRemove(application: UnifiedTodoApplication): Promise<void> {
+    const title = t("settings.unifiedTodos.deleteTitle", { system: application.systemName });
+    if (await confirmDeletion(title)) remove.mutate(application);
+  }
+
+  const judged = applications.find(({ id }) => id === judging?.applicationId);
+  return (
+    <ProductSettingsPanel
+      title={t("settings.unifiedTodos.title")}
+      description={t("settings.unifiedTodos.description")}
+    >
+      <SettingsSection
+        title={t("settings.unifiedTodos.systems")}
+        actions={
+          <Button icon={Plus} onClick={() => setEdited("new")}>
+            {t("settings.unifiedTodos.add")}
+          </Button>
+        }
+      >
+        {applications.length === 0 && (
+          <p className="px-4 py-4 text-muted">{t("settings.unifiedTodos.noSystems")}</p>
+        )}
+        {applications.map((application) => {
+          const isKelt = application.providerType === "OSTREL_KELT";
+          return (
+            <SettingsRow
+              key={application.id}
+              label={application.systemName}
+              description={[
+                t(`settings.unifiedTodos.provider.${application.providerType}`),
+                application.pcBaseUrl ?? application.credentialHint,
+              ]
+                .filter(Boolean)
+                .join(" · ")}
+            >
+              <Switch checked={application.enabled} onCheckedChange={() => toggle.mutate(application)} />
+              <ActionMenu>
+                <DropdownMenuItem onSelect={() => setEdited(application)}>
+                  {t("settings.unifiedTodos.edit")}
+                </DropdownMenuItem>
+                {isKelt ? (
+                  <DropdownMenuItem onSelect={() => judge.mutate(application)}>
+                    {t("settings.unifiedTodos.judgeMenu")}
+                  </DropdownMenuItem>
+                ) : (
+                  <DropdownMenuItem onSelect={() => void askAndRotate(application)}>
+                    {t("settings.unifiedTodos.rotate")}
+                  </DropdownMenuItem>
+                )}
+                <DropdownMenuItem dangerous onSelect={() => void askAndRemove(application)}>
+                  {t("common.delete")}
+                </DropdownMenuItem>
+              </ActionMenu>
+            </SettingsRow>
+          );
+        })}
+      </SettingsSection>
+      <SettingsSection
+        title={t("settings.unifiedTodos.centre")}
+        actions={
+          <Button tone="primary" busy={save.isPending} onClick={() => save.mutate()}>
+            {t("common.save")}
+          </Button>
+        }
+      >
+        <SettingsRow
+          label={t("settings.unifiedTodos.enabled")}
+          description={t("settings.unifiedTodos.enabledDescription")}
+        >
+          <Switch checked={enabled} onCheckedChange={setEnabled} />
+        </SettingsRow>
+        <SettingsRow label={t("settings.unifiedTodos.retention")}>
+          <Input inputMode="numeric" maxLength={3} value={retention} onValueChange={setRetention} />
+        </SettingsRow>
+        <SettingsRow
+          label={t("settings.unifiedTodos.model")}
+          description={t("settings.unifiedTodos.modelDescription")}
+        >
+          <Select
+            value={model}
+            onValueChange={setModel}
+            choices={[
+              { value: "", label: t("settings.unifiedTodos.defaultModel") },
+              ...modelOptions.map((option) => ({
+                value: keyOf(option.provider, option.model),
+                label: option.displayName,
+              })),
+            ]}
+          />
+        </SettingsRow>
+      </SettingsSection>
+      <TodoLogs api={api} />
+      {edited && (
+        <ApplicationDialog
+          application={edited === "new" ? undefined : edited}
+          onSave={saveApplication}
+          onClose={() => setEdited(undefined)}
+        />
+      )}
+      {credential && (
+        <CredentialDialog
+          shown={credential}
+          ingressUrl={overview.ingressUrl}
+          onClose={() => setCredential(undefined)}
+        />
+      )}
+      {judging && judged && (
+        <JudgingAgentDialog
+          systemName={judged.systemName}
+          settings={judging}
+          loadAgents={loadAgents}
+          onSave={({ applicationId, version, ...mutation }) =>
+            api.updateAutoApprovalAdmin(applicationId, version, mutation)
+          }
+          onClose={() => setJudging(undefined)}
+        />
+      )}
+    </ProductSettingsPanel>
+  );
+}

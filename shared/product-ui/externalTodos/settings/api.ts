@@ -1,0 +1,9 @@
+import type {
+  autoApprovalRequests,
+  unifiedTodoRequests,
+} from "../../../../src/shared/externalTodos/requests.ts";
+import type { InWorkspace } from "../../../../src/shared/ipc/contract.ts";
+
+/** The administration of the to-do centre, as its screens use it. */
+export type UnifiedTodoApi = InWorkspace<typeof unifiedTodoRequests> &
+  Pick<InWorkspace<typeof autoApprovalRequests>, "getAutoApprovalAdmin" | "updateAutoApprovalAdmin">;

@@ -1,0 +1,251 @@
+import type { ExternalTodo } from "@corvane/client-sdk/externalTodos/records.ts";
+import { expect, test, vi } from "vitest";
+import { fakeBridge } from "../testing/fakeBridge.ts";
+import { screen, show, user, waitFor } from "../testing/page.tsx";
+import { fakeShell } from "../testing/route.tsx";
+import {
+  beginOstrelAuthorization,
+  consumeOstrelCliInstallationOrigin,
+  subscribeOstrelCliInstallationTasks,
+  useOstrelCliInstallationTasks,
+} from "./cliInstallations.ts";
+import { DesktopExternalTodosPage, todoIdOf } from "./DesktopExternalTodosPage.tsx";
+import { selectAutomaticExternalTodoSuggestions } from "./suggestions.ts";
+
+const todoId = "019b0000-0000-4000-8000-000000000001";
+
+const todo = (id: string, fields: Partial<ExternalTodo> = {}) =>
+  ({
+    id,
+    applicationId: "kelt",
+    providerType: "OSTREL_KELT",
+    systemName: "Kelt",
+    title: `To-do ${id}`,
+    flowId: id,
+    workflowTypeId: "31",
+    isRemark: 0,
+    receivedAt: "2026-12-01T08:00:00Z",
+    sourceVersion: 1,
+    version: 1,
+    aiSuggestionStatus: "READY",
+    ...fields,
+  }) as ExternalTodo;
+
+const summary = (applicationId: string) => ({
+  applicationId,
+  systemName: applicationId.toUpperCase(),
+  providerType: "OSTREL_KELT",
+  pendingCount: 1,
+  completedCount: 0,
+});
+
+const listing = (items: readonly ExternalTodo[], fields = {}) => ({
+  items,
+  total: items.length,
+  page: 1,
+  pageSize: 10,
+  pendingCount: items.length,
+  completedCount: 0,
+  applicationCounts: [summary("kelt"), summary("crm")],
+  authorizations: [{ applicationId: "kelt", systemName: "Kelt", status: "AUTHORIZED" }],
+  ...fields,
+});
+
+const detail = {
+  flowId: "1",
+  title: "Trip",
+  workflowAuthorizationRequired: false,
+  handlingState: "PENDING",
+  actionPermissionSource: "PLATFORM",
+  processingMode: "APPROVAL",
+  actions: [
+    { id: "1", action: "SUBMIT", kind: "SUBMIT", name: "Approve", feedback: "OPTIONAL" },
+    { id: "2", action: "REJECT", kind: "REJECT", name: "Send back", feedback: "REQUIRED" },
+  ],
+  form: { version: "1", fields: [], tables: [] },
+};
+
+async function open(route: string, productSettings: object) {
+  const { bridge } = fakeBridge({
+    realtime: { subscribe: () => undefined, unsubscribe: () => undefined },
+    productSettings,
+  } as never);
+  const { at } = fakeShell();
+  await show(at(route, <DesktopExternalTodosPage />), { bridge, toasts: true });
+}
+
+test("the first system is chosen before anything is shown, and a search waits for a pause", async () => {
+  const listExternalTodos = vi.fn<(workspace: string, query: object) => unknown>(() => listing([todo("a")]));
+  await open("/external-todos", { listExternalTodos });
+  await screen.findByRole("link", { name: "To-do a" });
+  expect(listExternalTodos.mock.calls.map(([, query]) => query)).toMatchObject([
+    { applicationId: "", status: "PENDING", page: 1, pageSize: 10, forceAuthorizationCheck: false },
+    { applicationId: "kelt" },
+  ]);
+  await user.type(screen.getByRole("searchbox"), "abc");
+  await waitFor(() => expect(listExternalTodos.mock.lastCall?.[1]).toMatchObject({ query: "abc", page: 1 }));
+  expect(listExternalTodos).toHaveBeenCalledTimes(3);
+});
+
+test("a system that is down is named, and an empty list never stands for a failure", async () => {
+  const unreachable = {
+    applicationId: "kelt",
+    systemName: "Kelt",
+    status: "AUTHORIZED",
+    isUnreachable: true,
+  };
+  const listExternalTodos = vi.fn<() => unknown>(() => listing([], { authorizations: [unreachable] }));
+  listExternalTodos.mockRejectedValueOnce(new Error("BROKEN"));
+  await open("/external-todos", { listExternalTodos });
+  await user.click(await screen.findByRole("button", { name: "Try again" }));
+  await screen.findByText("Kelt can't be reached now");
+  expect(screen.queryByText("Nothing waits for you here")).toBeNull();
+});
+
+test("without a model the list says so once, and asks no further", async () => {
+  const generateExternalTodoApprovalSuggestion = vi.fn<() => unknown>(() => {
+    throw new Error("MODEL_REQUIRED");
+  });
+  const todos = ["a", "b", "c", "d"].map((id) => todo(id, { aiSuggestionStatus: "NONE" }));
+  await open("/external-todos", {
+    listExternalTodos: () => listing(todos),
+    generateExternalTodoApprovalSuggestion,
+  });
+  await screen.findByText("There are no suggestions, because no model is connected.");
+  expect(generateExternalTodoApprovalSuggestion).toHaveBeenCalledTimes(2);
+});
+
+test("an operation whose response is lost is neither done nor offered again, only looked up", async () => {
+  const processExternalTodo = vi.fn<(...values: unknown[]) => unknown>(() => {
+    throw new Error("OSTREL_KELT_OPERATION_RESULT_UNKNOWN");
+  });
+  const loadDetail = vi.fn<() => unknown>(() => detail);
+  await open(`/external-todos/${todoId}`, {
+    listExternalTodos: () => listing([todo(todoId)]),
+    getExternalTodo: () => todo(todoId),
+    getExternalTodoWorkflowDetail: loadDetail,
+    processExternalTodo,
+    listExternalTodoRejectTargets: () => [{ id: "n1", name: "Manager" }],
+  });
+  await user.click(await screen.findByRole("button", { name: "Send back" }));
+  await screen.findByText("Write a comment first");
+  await user.type(screen.getByLabelText("Comment"), "No receipt");
+  await user.click(screen.getByRole("button", { name: "Send back" }));
+  await user.click(await screen.findByRole("radio", { name: "To “Manager”" }));
+  loadDetail.mockReturnValue({ ...detail, handlingState: "UNKNOWN", actions: [] });
+  await user.click(screen.getByRole("button", { name: "Send back" }));
+  await screen.findByText("It isn't known whether Kelt has received it");
+  expect(processExternalTodo.mock.calls).toMatchObject([
+    [
+      expect.anything(),
+      todoId,
+      { action: "REJECT", opinion: "No receipt", rejectType: 2, rejectNodeId: "n1" },
+    ],
+  ]);
+  expect(screen.queryByRole("button", { name: "Send back" })).toBeNull();
+  await user.click(screen.getByRole("button", { name: "Check again" }));
+  loadDetail.mockReturnValue(detail);
+  await user.click(screen.getByRole("button", { name: "Check again" }));
+  await screen.findByRole("button", { name: "Send back" });
+  expect(processExternalTodo).toHaveBeenCalledOnce();
+});
+
+test("who decides on a to-do that was finished elsewhere hears that, and nothing is sent", async () => {
+  const processExternalTodo = vi.fn<() => unknown>();
+  const getExternalTodo = vi.fn<() => unknown>(() => todo(todoId));
+  await open(`/external-todos/${todoId}`, {
+    listExternalTodos: () => listing([todo(todoId), todo("b")]),
+    getExternalTodo,
+    getExternalTodoWorkflowDetail: () => detail,
+    processExternalTodo,
+  });
+  const approve = await screen.findByRole("button", { name: "Approve" });
+  getExternalTodo.mockReturnValue(todo(todoId, { isRemark: 1 }));
+  await user.click(approve);
+  await screen.findByText("This has already been handled");
+  expect(processExternalTodo).not.toHaveBeenCalled();
+  screen.getByRole("button", { name: "Next" });
+});
+
+test("what the platform asks is answered before the same operation is sent once more", async () => {
+  const answers = [
+    { completed: false, outcome: "CONFIRM", submitTargets: [], confirmation: { id: "q", text: "Sure?" } },
+    { completed: false, outcome: "SELECT_TARGET", submitTargets: [{ id: "t", name: "Finance" }] },
+    { completed: true, outcome: "COMPLETED", submitTargets: [] },
+  ];
+  const processExternalTodo = vi.fn<(...values: unknown[]) => unknown>(() => answers.shift());
+  await open(`/external-todos/${todoId}`, {
+    listExternalTodos: () => listing([todo(todoId)]),
+    getExternalTodo: () => todo(todoId),
+    getExternalTodoWorkflowDetail: () => detail,
+    processExternalTodo,
+  });
+  const approve = async () => user.click(await screen.findByRole("button", { name: "Approve" }));
+  await approve();
+  await screen.findByText("Sure?");
+  await approve();
+  await user.click(await screen.findByRole("radio", { name: "Finance" }));
+  await approve();
+  await screen.findByText("Sent: Approve");
+  expect(processExternalTodo.mock.calls.map((values) => values[2])).toMatchObject([
+    { submitTargetId: "" },
+    { nodeConfirmationId: "q", submitTargetId: "" },
+    { nodeConfirmationId: "q", submitTargetId: "t" },
+  ]);
+});
+
+test("suggestions are asked for the five newest only, once in a language", () => {
+  const todos = Array.from({ length: 7 }, (_, at) => todo(String(at), { aiSuggestionStatus: "NONE" }));
+  const attempted = new Set<string>();
+  const select = (items: readonly ExternalTodo[], locale: "zh-CN" | "en-US") =>
+    selectAutomaticExternalTodoSuggestions(items, locale, attempted).map(({ id }) => id);
+  const first = ["0", "1", "2", "3", "4"];
+  expect(select([todo("done", { isRemark: 1 }), ...todos], "zh-CN")).toEqual(first);
+  expect(select(todos, "zh-CN")).toEqual([]);
+  expect(select(todos, "en-US")).toEqual(first);
+  expect(select([todo("0", { aiSuggestionStatus: "STALE", sourceVersion: 2 })], "zh-CN")).toEqual(["0"]);
+});
+
+test.each([
+  [`/external-todos/${todoId}?from=inbox`, todoId],
+  ["/external-todos/abc", undefined],
+  [`/external-todos/${todoId}x`, undefined],
+])("the to-do of %s", (route, id) => expect(todoIdOf(route)).toBe(id));
+
+test("an installation that a sign-in has begun is announced once, from where it was asked for", async () => {
+  let report: (progress: never) => void = () => undefined;
+  const stop = subscribeOstrelCliInstallationTasks(
+    (listener) => {
+      report = listener as typeof report;
+      return () => undefined;
+    },
+    "ann",
+    "w1",
+  );
+  const answer = Promise.withResolvers<never>();
+  const settings = { beginExternalTodoAuthorization: vi.fn<() => Promise<never>>(() => answer.promise) };
+  const openHome = vi.fn<() => void>();
+  const begin = (x: number) =>
+    beginOstrelAuthorization(settings, "ann", "w1", "kelt", "en-US", { x, y: 0 }, openHome);
+  void begin(1);
+  void begin(2);
+  const Tasks = () => useOstrelCliInstallationTasks("ann", "w1").map(({ origin }) => `at ${origin.x};`);
+  await show(<Tasks />);
+  const progress = {
+    id: "p",
+    actorId: "ann",
+    workspaceId: "w1",
+    applicationId: "kelt",
+    status: "installing",
+  };
+  report({ ...progress, workspaceId: "w2" } as never);
+  report(progress as never);
+  report(progress as never);
+  await screen.findByText("at 1;");
+  expect(openHome).toHaveBeenCalledOnce();
+  expect(settings.beginExternalTodoAuthorization).toHaveBeenCalledTimes(2);
+  consumeOstrelCliInstallationOrigin("ann", "w1", "p");
+  await waitFor(() => expect(screen.queryByText("at 1;")).toBeNull());
+  stop();
+  answer.resolve(undefined as never);
+});
