@@ -192,10 +192,12 @@ export function companionTodoAuthorization(
         {
           applicationId,
           execute: (phase) => turn.execute(phase),
-          onSubmitted: announce,
+          onSubmitted() {
+            announce();
+            onConversation(() => !turn.hasAskedForLogin() && announce());
+          },
         },
       );
-      onConversation(() => !turn.hasAskedForLogin() && announce());
       const state = await waitForKeltTurn(sessionId, prompt, assertCurrent);
       onConversation(undefined);
       if (state === "completed" && turn.isReady() && !turn.hasAskedForLogin()) {

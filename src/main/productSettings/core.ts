@@ -20,6 +20,7 @@ export interface ProductSettingsAuthorization extends DesktopApplicationEndpoint
   readonly kelt?: Lazy<KeltIntegration>;
   /** Without it, nobody installs the platform's command-line tool. */
   readonly keltSetup?: KeltToolSetup;
+  readonly fetchImpl?: typeof fetch;
   readonly reportFailure?: (code: string, facts?: string) => void;
 }
 

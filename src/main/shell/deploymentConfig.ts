@@ -1,5 +1,6 @@
 import { hasOnlyKeys, isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { DesktopApplicationIdentity } from "./applicationIdentity.ts";
+import { OSTREL_CLI_VARIABLES } from "./ostrelCliRelease.ts";
 import { hasHiddenParts, isDesktopTransportUrl, parseBareTransportUrl } from "./endpoints.ts";
 
 /** What an installer fixes for one deployment, without secrets. */
@@ -14,6 +15,13 @@ export interface DesktopDeploymentConfig {
   readonly desensitizationCatalogPublicKey?: string;
   readonly captureComponentUrl?: string;
   readonly captureComponentPublicKey?: string;
+  /** The office platform's command-line tool; all three or none. */
+  readonly ostrelCliRegistry?: string;
+  readonly ostrelCliVersion?: string;
+  readonly ostrelCliIntegrity?: string;
+  /** The script runtime for users who have none; both or neither. */
+  readonly nodeDistributionUrl?: string;
+  readonly nodeArchiveDigest?: string;
 }
 
 const REQUIRED_KEYS = ["schemaVersion", "apiUrl", "appUrl", "allowInsecureHttp"] as const;
@@ -24,6 +32,11 @@ const OPTIONAL_KEYS = [
   "desensitizationCatalogPublicKey",
   "captureComponentUrl",
   "captureComponentPublicKey",
+  "ostrelCliRegistry",
+  "ostrelCliVersion",
+  "ostrelCliIntegrity",
+  "nodeDistributionUrl",
+  "nodeArchiveDigest",
 ] as const;
 /** Older files have it; nothing reads it any more. */
 const LEGACY_KEY = "desensitizationPublicKey";
@@ -63,6 +76,8 @@ function isPublicKey(value: unknown): boolean {
   );
 }
 
+const isText = (value: unknown, pattern: RegExp) => typeof value === "string" && pattern.test(value);
+
 function isDeployment(value: ValueRecord): boolean {
   const api = parseBareTransportUrl(value.apiUrl);
   const insecureOrigin = value.allowInsecureHttp === true ? api?.origin : undefined;
@@ -80,7 +95,14 @@ function isDeployment(value: ValueRecord): boolean {
     (!given("desensitizationManifestUrl") ||
       isComponentUrl(value.desensitizationManifestUrl, insecureOrigin)) &&
     isComponent("desensitizationCatalogUrl", "desensitizationCatalogPublicKey") &&
-    isComponent("captureComponentUrl", "captureComponentPublicKey")
+    isComponent("captureComponentUrl", "captureComponentPublicKey") &&
+    (!given("ostrelCliRegistry", "ostrelCliVersion", "ostrelCliIntegrity") ||
+      (isComponentUrl(value.ostrelCliRegistry, insecureOrigin) &&
+        isText(value.ostrelCliVersion, /^\d+\.\d+\.\d+(?:-[\w.]+)?$/) &&
+        isText(value.ostrelCliIntegrity, /^sha512-[\w+/]{86}==$/))) &&
+    (!given("nodeDistributionUrl", "nodeArchiveDigest") ||
+      (isComponentUrl(value.nodeDistributionUrl, insecureOrigin) &&
+        isText(value.nodeArchiveDigest, /^[0-9a-f]{64}$/)))
   );
 }
 
@@ -107,6 +129,18 @@ export function deploymentEnvironment(
       catalogPublicKey && {
         CORVANE_DESENSITIZATION_CATALOG_URL: catalogUrl,
         CORVANE_DESENSITIZATION_CATALOG_PUBLIC_KEY: catalogPublicKey,
+      }),
+    ...(config.ostrelCliRegistry &&
+      config.ostrelCliVersion &&
+      config.ostrelCliIntegrity && {
+        [OSTREL_CLI_VARIABLES.registry]: config.ostrelCliRegistry,
+        [OSTREL_CLI_VARIABLES.version]: config.ostrelCliVersion,
+        [OSTREL_CLI_VARIABLES.integrity]: config.ostrelCliIntegrity,
+      }),
+    ...(config.nodeDistributionUrl &&
+      config.nodeArchiveDigest && {
+        [OSTREL_CLI_VARIABLES.nodeServer]: config.nodeDistributionUrl,
+        [OSTREL_CLI_VARIABLES.nodeDigest]: config.nodeArchiveDigest,
       }),
     CORVANE_API_URL: apiUrl,
     CORVANE_APP_URL: appUrl,
