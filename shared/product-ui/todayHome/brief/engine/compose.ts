@@ -30,6 +30,7 @@ import {
   selectTodayNewsForProfile,
 } from "@corvane/client-sdk/todayHome/brief/newsSelection.ts";
 import type { TodayBriefSource } from "@corvane/client-sdk/todayHome/brief/source.ts";
+import { todayBriefEvidenceText } from "@corvane/client-sdk/todayHome/brief/sources.ts";
 import { withoutTodayBriefWorkSources } from "@corvane/client-sdk/todayHome/brief/workSources.ts";
 import { classifyTodayBriefFailure, TodayBriefFailure } from "@corvane/client-sdk/todayHome/briefFailure.ts";
 import { createTodayBriefRevalidation, currentTodayBriefInput } from "./revalidation.ts";
@@ -59,6 +60,17 @@ interface CompositionOptions {
   readonly throwIfStopped: () => void;
   /** Called whenever there is more to see. */
   readonly onProgress: (stage: TodayBriefStage, draft?: TodayBriefEdition) => void;
+}
+
+/** The member's own matters first. What the companion has long remembered is hardly news. */
+function inOrder(facts: readonly TodayBriefFact[], input: TodayBriefMaterials): TodayBriefFact[] {
+  const places = new Map(todayBriefEvidenceText(input).map(([id], index) => [id, index]));
+  const rank = ({ kind, evidence }: TodayBriefFact) => {
+    const sourceId = evidence[0]?.sourceId ?? "";
+    const group = kind === "profile" ? 3 : sourceId.startsWith("memory:") ? 2 : Number(kind === "news");
+    return group * places.size + (places.get(sourceId) ?? 0);
+  };
+  return facts.toSorted((one, other) => rank(one) - rank(other));
 }
 
 /** An edition isn't only about the world, and not without it either. */
@@ -126,7 +138,8 @@ export async function composeTodayBriefEdition({
     const generatedAt = new Date().toISOString();
     const found = await extractTodayBriefFacts({ source, storage, execution, input, generatedAt });
     const all = [...found, ...(await readMemories(input))];
-    const facts = { facts: groundedTodayBriefFacts(all, input).facts.slice(0, MAX_BRIEF_FACTS) };
+    const known = groundedTodayBriefFacts(all, input).facts;
+    const facts = { facts: inOrder(known, input).slice(0, MAX_BRIEF_FACTS) };
     // Statements about the member say whom to write for; by themselves they are no news.
     if (facts.facts.every(({ kind: of }) => of === "profile"))
       throw new TodayBriefFailure("NO_CARD_CANDIDATE", "prepared-batch");
