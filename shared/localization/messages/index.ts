@@ -149,6 +149,7 @@ export * from "./start.ts";
 export * from "./taskCompletion.ts";
 export * from "./todayBrief.ts";
 export * from "./todayBriefSources.ts";
+export * from "./todayDiary.ts";
 export * from "./todayHomeCompanion.ts";
 export * from "./todayHomeScreen.ts";
 export * from "./todayHomeSections.ts";

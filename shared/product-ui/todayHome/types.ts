@@ -19,6 +19,7 @@ import type { InvalidationSource } from "../data/invalidation.ts";
 import type { CompanionMemorySource } from "../digitalCompanion/memory/memoryPort.ts";
 import type { WorkbenchControls } from "../workbench/types.ts";
 import type { TodayBriefArchive } from "./brief/engine/archive.ts";
+import type { TodayDiarySource } from "./diary/port.ts";
 import type { MomentsSource, RequestedMoment } from "./moments/port.ts";
 import type {
   TodayFolderConsentSource,
@@ -39,6 +40,7 @@ export interface TodayHomeSources {
   readonly unifiedTodoSource?: UnifiedTodoSource | undefined;
   readonly preferencesSource?: TodayPreferencesSource | undefined;
   readonly memorySource?: CompanionMemorySource | undefined;
+  readonly diarySource?: TodayDiarySource | undefined;
   readonly insightSource?: TodayInsightSource | undefined;
   readonly briefSource?: TodayBriefSlot | undefined;
   readonly localFolders?: TodayLocalFolders | undefined;

@@ -24,6 +24,7 @@ import { ObservedBridge } from "./ObservedBridge.tsx";
 import { restoreTodaySetting } from "./restoreSetting.ts";
 import { useBriefSlot } from "./sources/useBriefSlot.ts";
 import { useCompanionSource } from "./sources/useCompanionSource.ts";
+import { useDiarySource } from "./sources/useDiarySource.ts";
 import { useInsightSource } from "./sources/useInsightSource.ts";
 import { useLocalFolders } from "./sources/useLocalFolders.ts";
 import { useMomentsSource } from "./sources/useMomentsSource.ts";
@@ -100,6 +101,7 @@ function HomePage() {
       reminderSource={useReminderSource()}
       momentsSource={useMomentsSource()}
       memorySource={useCompanionMemorySource(companion?.memories)}
+      diarySource={useDiarySource()}
       insightSource={useInsightSource(conversation?.sessionId)}
       localFolders={useLocalFolders()}
       folderConsentSource={useFolderConsentSource()}

@@ -3,7 +3,7 @@ import {
   type CompanionMemoryState,
 } from "@corvane/client-sdk/digitalCompanion/memoryResponses.ts";
 import Crown from "lucide-react/icons/crown";
-import { useState } from "react";
+import { useState, type ReactNode } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { Alert } from "../../components/feedback/Alert.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
@@ -94,12 +94,17 @@ function Conflicts({ keys }: { readonly keys: readonly string[] }) {
   );
 }
 
-function MemoryHub() {
+interface MemoryHubProps {
+  /** Kept beside the memories, where the screen has one. */
+  readonly diary?: ReactNode;
+}
+
+function MemoryHub({ diary }: MemoryHubProps) {
   const t = useTranslate();
   const format = useFormat();
   const locale = useLocale();
   const { key, request, facts, onChanged } = useMemorySource();
-  const [tab, setTab] = useState<"about" | "all">("about");
+  const [tab, setTab] = useState<"about" | "all" | "diary">("about");
   const query = useQuery({
     key: [...MEMORY_KEY, "state", key],
     invalidateOn: [onChanged, onMemoryUpdated],
@@ -139,9 +144,12 @@ function MemoryHub() {
               tabs={[
                 { value: "about", label: t("memoryHub.about") },
                 { value: "all", label: t("memoryHub.all") },
+                ...(diary ? [{ value: "diary" as const, label: t("todayDiary.name") }] : []),
               ]}
             >
-              {tab === "about" ? <MemoryProfileView state={state} /> : <MemoryLibrary />}
+              {tab === "about" && <MemoryProfileView state={state} />}
+              {tab === "all" && <MemoryLibrary />}
+              {tab === "diary" && diary}
             </Tabs>
           </>
         )}
@@ -151,8 +159,11 @@ function MemoryHub() {
 }
 
 /** What the companion knows about the member, to be read, corrected and forgotten. */
-export const CompanionMemorySettings = ({ source }: { readonly source: CompanionMemorySource }) => (
+export const CompanionMemorySettings = ({
+  source,
+  diary,
+}: MemoryHubProps & { readonly source: CompanionMemorySource }) => (
   <MemorySourceContext value={source}>
-    <MemoryHub key={source.key} />
+    <MemoryHub key={source.key} diary={diary} />
   </MemorySourceContext>
 );

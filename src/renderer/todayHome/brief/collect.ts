@@ -62,6 +62,17 @@ type Session = Pick<TodayBriefConversationSource, "id" | "title" | "updatedAt">;
 const isoOf = (time: unknown) =>
   typeof time === "number" && Number.isFinite(time) ? { updatedAt: new Date(time).toISOString() } : {};
 
+/** Most talk with it on the home page, whose conversation the record of the companion doesn't name. */
+async function loadCompanion(
+  digitalCompanion: BriefBridge["digitalCompanion"],
+  workspaceId: string,
+): Promise<DigitalCompanionSnapshot> {
+  const companion = await digitalCompanion.load(workspaceId);
+  if (companion.sessionId !== undefined) return companion;
+  const { sessionId } = await digitalCompanion.conversationPage(workspaceId);
+  return sessionId === undefined ? companion : { ...companion, sessionId };
+}
+
 /** The companion's conversation first, whatever else was said since. */
 function recentSessions(
   companion: DigitalCompanionSnapshot | undefined,
@@ -95,7 +106,7 @@ export async function collectDesktopTodayBrief(
     await Promise.all([
       settleTodayBriefSource(() => todayBriefs.loadVisibleTodos(workspaceId, actorId), LONG_LIMIT_MS),
       settleTodayBriefSource(() => workbench.listPage(workspaceId, 1, 10), limitMs),
-      settleTodayBriefSource(() => digitalCompanion.load(workspaceId), limitMs),
+      settleTodayBriefSource(() => loadCompanion(digitalCompanion, workspaceId), limitMs),
       settleTodayBriefSource(() => homeFolders.inventory("brief"), LONG_LIMIT_MS),
       settleTodayBriefSource(
         async () => (hasNews ? todayBriefs.loadWeather(workspaceId, actorId) : undefined),

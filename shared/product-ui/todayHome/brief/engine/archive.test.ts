@@ -1,0 +1,178 @@
+import type { TodayBriefExecutionCommand } from "@corvane/client-sdk/controlPlane/operations/todayBriefExecutions.ts";
+import type { TodayBriefPlaygroundDocument } from "@corvane/client-sdk/todayHome/brief/document.ts";
+import { createTodayBriefPlaygroundDocument } from "@corvane/client-sdk/todayHome/brief/document.ts";
+import type { TodayBriefMaterials } from "@corvane/client-sdk/todayHome/brief/materials.ts";
+import { normalizeTodayBriefHarnessRequest } from "@corvane/client-sdk/todayHome/brief/request.ts";
+import type { TodayBriefSource } from "@corvane/client-sdk/todayHome/brief/source.ts";
+import type { TodayBriefBatch } from "@corvane/client-sdk/todayHome/briefBatches.ts";
+import { TodayBriefFailure } from "@corvane/client-sdk/todayHome/briefFailure.ts";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createTodayBriefArchive } from "./archive.ts";
+
+const TODOS = ["Sign the Norden contract", "Approve the budget of 64 万元", "Choose a venue"];
+const MINUTE_MS = 60_000;
+
+const wishes = { focusTopics: [], avoidTopics: [], version: 1 };
+const materials = (titles: readonly string[] = TODOS): TodayBriefMaterials => ({
+  briefPreferences: wishes,
+  tasks: [],
+  conversations: [],
+  memories: [],
+  externalTodoItems: titles.map((title, index) => ({ id: `${index}`, title })),
+});
+
+/** The host's half: each call adds a card for one more fact. */
+function fakeSource() {
+  const commands: TodayBriefExecutionCommand[] = [];
+  let count = 0;
+  const state = {
+    id: "e1",
+    kind: "morning",
+    localDate: "2026-05-04",
+    status: "running",
+    attempts: 1,
+    limits: { minimumCards: 3, maximumAttempts: 2 },
+    leaseUntil: "",
+    checkpoints: {} as Record<string, { signature: string; value: unknown }>,
+  };
+  const execution = {
+    ref: { id: "e1", leaseToken: "l1" },
+    state,
+    refresh: async () => state,
+    async update(command: TodayBriefExecutionCommand) {
+      commands.push(command);
+      if (command.action === "checkpoint")
+        state.checkpoints[command.stage] = { signature: command.signature, value: command.value };
+      return state;
+    },
+  };
+  const batches: TodayBriefBatch[] = [];
+  const source = {
+    storageKey: "brief",
+    ready: true,
+    locale: "en-US",
+    editions: {
+      open: vi.fn<(opening: { kind: string }) => Promise<unknown>>(async ({ kind }) => {
+        if (kind !== state.kind) Object.assign(state, { kind, checkpoints: {} });
+        return { outcome: "opened", execution };
+      }),
+    },
+    collect: vi.fn<() => Promise<TodayBriefMaterials>>(async () => materials()),
+    loadSchedule: async () => ({ morningAt: "08:30", timeZone: "UTC", version: 1 }),
+    searchNews: async () => ({ items: [], unavailable: false }),
+    loadFallbackWeather: async () => undefined,
+    async extractFacts(_request: unknown, content: string) {
+      const { sources } = JSON.parse(content) as { sources: { sourceId: string; text: string }[] };
+      const facts = sources.map(({ sourceId, text }, index) => ({
+        key: `f${index}`,
+        kind: "business",
+        text,
+        evidence: [{ sourceId, quote: text }],
+      }));
+      return JSON.stringify({ facts });
+    },
+    composeHarness: vi.fn<(value: unknown) => Promise<TodayBriefPlaygroundDocument>>(async (value) => {
+      const request = normalizeTodayBriefHarnessRequest(value);
+      count = Math.min(count + 1, request.facts.facts.length);
+      const content = request.facts.facts.slice(0, count).map(({ key, text }, index) => ({
+        id: `card-${index}`,
+        title: text,
+        points: [],
+        factKeys: [key],
+      }));
+      const cards = content.map(({ id, title }) => [id, { type: "Card", props: { title }, children: [] }]);
+      const page = { type: "Page", props: {}, children: content.map(({ id }) => id) };
+      const spec = { root: "page", elements: Object.fromEntries([["page", page], ...cards]) };
+      return createTodayBriefPlaygroundDocument({ version: 1, content, spec }, request);
+    }),
+    synchronizeMemories: async () => ({ facts: [] }),
+    loadBatches: async () => batches,
+    saveBatch: async (batch: TodayBriefBatch) => void batches.push(batch),
+  };
+  return { source, commands, batches, execution };
+}
+
+type Fake = ReturnType<typeof fakeSource>;
+
+async function open({ source }: Fake, storage = new Map<string, string>()) {
+  const onReady = vi.fn<() => void>();
+  const archive = createTodayBriefArchive(source as unknown as TodayBriefSource, {
+    storage: {
+      getItem: (key) => storage.get(key) ?? null,
+      setItem: (key, value) => void storage.set(key, value),
+    },
+    onReady,
+  });
+  await archive.refresh();
+  archive.setHasModel(true);
+  const reached = (status: string | undefined) =>
+    vi.waitFor(() => expect(archive.state().work?.status).toBe(status));
+  return { archive, onReady, reached, storage };
+}
+
+beforeEach(() => void vi.useFakeTimers({ now: Date.parse("2026-05-04T08:00:00Z"), shouldAdvanceTime: true }));
+afterEach(() => void vi.useRealTimers());
+
+test("after the welcome, the page is written ahead, announced at its time, and read again without a network", async () => {
+  const fake = fakeSource();
+  const { archive, onReady, storage } = await open(fake);
+  const ids = () => fake.batches.map(({ id }) => id);
+  await vi.waitFor(() => expect(ids()).toEqual(["welcome"]));
+  await vi.advanceTimersByTimeAsync(21 * MINUTE_MS);
+  await vi.waitFor(() => expect(ids()).toEqual(["welcome", "morning:2026-05-04"]));
+  expect(onReady).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(10 * MINUTE_MS);
+  expect(onReady).toHaveBeenCalledOnce();
+  archive.close();
+
+  const offline = fakeSource();
+  offline.source.loadBatches = () => Promise.reject(new Error("OFFLINE"));
+  const again = createTodayBriefArchive(offline.source as unknown as TodayBriefSource, {
+    storage: { getItem: (key) => storage.get(key) ?? null, setItem: () => undefined },
+  });
+  expect(again.state().editions?.[0]?.narrative.cards.map(({ title }) => title)).toEqual(TODOS);
+});
+
+test("a stopped brief keeps its cards and goes on when asked; one of another desktop is left to it", async () => {
+  vi.setSystemTime("2026-05-04T09:00:00Z");
+  const fake = fakeSource();
+  const compose = fake.source.composeHarness.getMockImplementation();
+  const held = Promise.withResolvers<never>();
+  fake.source.composeHarness.mockImplementation((value) =>
+    fake.source.composeHarness.mock.calls.length === 2 ? held.promise : (compose?.(value) ?? held.promise),
+  );
+  const { archive, reached } = await open(fake);
+  await vi.waitFor(() => expect(fake.source.composeHarness).toHaveBeenCalledTimes(2));
+  archive.stop();
+  expect(archive.state().work).toMatchObject({ status: "stopped", draft: { narrative: { cards: [{}] } } });
+  expect(fake.commands.at(-1)).toMatchObject({ action: "finish", status: "cancelled" });
+  archive.resume();
+  held.reject(new TodayBriefFailure("USER_CANCELLED", "summary"));
+  await reached(undefined);
+  expect(fake.source.editions.open).toHaveBeenLastCalledWith(expect.objectContaining({ mode: "resume" }));
+  expect(archive.state().editions?.[0]?.narrative.cards).toHaveLength(3);
+
+  const second = fakeSource();
+  const leaseUntil = new Date(Date.now() + MINUTE_MS).toISOString();
+  second.source.editions.open.mockResolvedValue({ outcome: "busy", leaseUntil });
+  const other = await open(second);
+  await other.reached("elsewhere");
+  second.batches.push(...fake.batches);
+  await other.archive.refresh();
+  expect(other.archive.state()).toMatchObject({ work: undefined, editions: [{ id: "morning:2026-05-04" }] });
+  expect(second.source.composeHarness).not.toHaveBeenCalled();
+});
+
+test("a model that doesn't answer is asked again later; what a source has withdrawn is left out", async () => {
+  vi.setSystemTime("2026-05-04T09:00:00Z");
+  const fake = fakeSource();
+  fake.source.composeHarness.mockRejectedValueOnce(new TodayBriefFailure("UPSTREAM_5XX", "summary"));
+  const { archive, reached } = await open(fake);
+  await reached("waiting");
+  fake.source.collect.mockResolvedValue(materials(TODOS.slice(0, 2)));
+  await vi.advanceTimersByTimeAsync(2 * MINUTE_MS);
+  await reached(undefined);
+  expect(archive.state().editions?.[0]?.narrative.cards.map(({ title }) => title)).toEqual(TODOS.slice(0, 2));
+  // The prepared material was used again: only the last check has read the sources anew.
+  expect(fake.source.collect).toHaveBeenCalledTimes(2);
+});
