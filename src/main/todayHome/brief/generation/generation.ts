@@ -76,6 +76,7 @@ export function createTodayBriefGeneration(core: TodayBriefCore): TodayBriefGene
     const request = normalizeTodayBriefHarnessRequest(prepared.request);
     const { locale } = request;
     const execution = await core.executionFor(workspaceId, actorId, request.execution);
+    const receipts: Promise<unknown>[] = [];
     const model = createJsonRenderModel({
       baseUrl,
       fetch: execution?.fetch ?? fetchImpl,
@@ -90,13 +91,17 @@ export function createTodayBriefGeneration(core: TodayBriefCore): TodayBriefGene
       models: (scope) => client.listAvailableModelsV1(workspace.tenantId, workspaceId, scope.bearer),
       onReceipt:
         execution &&
-        ((receipt) =>
-          execution.update({
+        ((receipt) => {
+          const signature = receipt.receiptId ?? randomUUID();
+          const command = {
             action: "checkpoint",
             stage: "model-receipt",
-            signature: receipt.receiptId ?? randomUUID(),
+            signature,
             value: receipt,
-          })),
+          } as const;
+          // The next question needn't wait for it.
+          receipts.push(execution.update(command).catch(() => {}));
+        }),
     });
     let document;
     try {
@@ -115,6 +120,8 @@ export function createTodayBriefGeneration(core: TodayBriefCore): TodayBriefGene
       // The page gets what is behind the code, such as that a card was only put off.
       const cause = failure instanceof TodayBriefFailure ? failure : classifyTodayBriefFailure(failure);
       throw new Error(todayBriefGenerationFailureCode(failure), { cause });
+    } finally {
+      await Promise.all(receipts);
     }
     if (execution) {
       // What was withdrawn while the model wrote must not come out in the brief.

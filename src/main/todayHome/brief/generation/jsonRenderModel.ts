@@ -36,7 +36,7 @@ interface JsonRenderModelOptions {
   /** Called before each request: a brief may outlast a token, and the member's stay. */
   readonly scope: () => Promise<ModelScope>;
   readonly models: (scope: ModelScope) => Promise<readonly AvailableModelProviderRecord[]>;
-  readonly onReceipt?: ((receipt: ModelReceipt) => Promise<unknown>) | undefined;
+  readonly onReceipt?: ((receipt: ModelReceipt) => void) | undefined;
 }
 
 /** Some models think aloud before their answer. */
@@ -134,7 +134,7 @@ export function createJsonRenderModel({
       const value = valueAt(completion, "usage", name);
       return typeof value === "number" ? value : undefined;
     };
-    await onReceipt?.(
+    onReceipt?.(
       present({
         stage,
         cardId,
