@@ -54,6 +54,34 @@ export function briefFactGroups(facts: readonly TodayBriefFact[]): TodayBriefFac
   return [...groups];
 }
 
+/** One card of a page as a page of its own. */
+export function documentOfCard(
+  page: StaticViewSpec,
+  card: TodayBriefContentCard,
+  request: TodayBriefDocumentRequest,
+): TodayBriefPlaygroundDocument {
+  const { elements } = todayBriefPlaygroundCardSpec(page, card.id);
+  const root = { type: "Page", props: { background: "gradient" }, children: [card.id] } as const;
+  const spec = { root: TODAY_BRIEF_PAGE_ID, elements: { ...elements, [TODAY_BRIEF_PAGE_ID]: root } };
+  return createTodayBriefPlaygroundDocument({ version: 1, content: [card], spec }, request);
+}
+
+/** The document without the cards whose facts have been withdrawn since; nothing when none is left. */
+export function withoutWithdrawnCards(
+  { playground: { content, spec } }: TodayBriefPlaygroundDocument,
+  request: TodayBriefDocumentRequest,
+): TodayBriefPlaygroundDocument | undefined {
+  const known = new Set(request.facts.facts.map(({ key }) => key));
+  const kept = content.filter(({ factKeys }) => factKeys.every((key) => known.has(key)));
+  if (kept.length === 0) return undefined;
+  if (kept.length === content.length)
+    return createTodayBriefPlaygroundDocument({ version: 1, content, spec }, request);
+  return joinBriefCards(
+    kept.map((card) => documentOfCard(spec, card, request)),
+    request,
+  );
+}
+
 /** One document with the cards of all. Elements whose ids clash are renamed. */
 export function joinBriefCards(
   documents: readonly TodayBriefPlaygroundDocument[],

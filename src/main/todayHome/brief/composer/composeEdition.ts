@@ -1,6 +1,5 @@
 import {
   normalizeTodayBriefContent,
-  TODAY_BRIEF_PAGE_ID,
   type TodayBriefContentCard,
 } from "@corvane/client-sdk/todayHome/brief/content.ts";
 import {
@@ -15,7 +14,6 @@ import {
 import type { TodayBriefFact } from "@corvane/client-sdk/todayHome/brief/facts.ts";
 import { todayBriefSourceFingerprint } from "@corvane/client-sdk/todayHome/brief/fingerprint.ts";
 import { todayBriefMustStop } from "@corvane/client-sdk/todayHome/brief/generationFailure.ts";
-import { todayBriefPlaygroundCardSpec } from "@corvane/client-sdk/todayHome/brief/layout/cardSpec.ts";
 import { readableBriefSpec } from "@corvane/client-sdk/todayHome/brief/layout/readable.ts";
 import {
   normalizeTodayBriefHarnessRequest,
@@ -24,11 +22,17 @@ import {
 } from "@corvane/client-sdk/todayHome/brief/request.ts";
 import { todayBriefEvidenceText } from "@corvane/client-sdk/todayHome/brief/sources.ts";
 import { classifyTodayBriefFailure, TodayBriefFailure } from "@corvane/client-sdk/todayHome/briefFailure.ts";
-import { briefFactGroups, joinBriefCards, mergeVerifiedCards, sameCardContent } from "./cards.ts";
+import {
+  briefFactGroups,
+  documentOfCard,
+  joinBriefCards,
+  mergeVerifiedCards,
+  sameCardContent,
+} from "./cards.ts";
 import { save, savedValue } from "./checkpoints.ts";
 import { parseDemoCompletionValue } from "./completion.ts";
 import { composeBriefParts, type CardComposition } from "./composeCard.ts";
-import { NO_NEW_TOPIC_STAGE, readDeferrals, scopedExecution, type Deferrals } from "./deferrals.ts";
+import { DEFERRED, NO_NEW_TOPIC_STAGE, readDeferrals, scopedExecution, type Deferrals } from "./deferrals.ts";
 import { briefContentSignature } from "./facts.ts";
 import { payload } from "./model.ts";
 import { todayBriefContentReviewMessages } from "./prompts/reviews.ts";
@@ -42,9 +46,6 @@ type Document = TodayBriefPlaygroundDocument;
 export const TODAY_BRIEF_CREATIVE_LIMITS = { cards: 12 } as const;
 
 const CHECK_ALONE = "只检查这一张卡片，同时排除与其他已完成卡片实质重复的话题。";
-
-/** Read by whoever drives the composition: this card was put off, so call again. */
-const DEFERRED = { reason: "CARD_DEFERRED" };
 
 /** The cards of the last document, with their layout. */
 interface CardCache {
@@ -182,10 +183,7 @@ class Edition {
     const cache = this.#cardCache;
     const known = cache?.content.find(({ id }) => id === card.id);
     if (!cache || !known || sameCardContent(known) !== sameCardContent(card)) return undefined;
-    const { elements } = todayBriefPlaygroundCardSpec(cache.spec, card.id);
-    const page = { type: "Page", props: { background: "gradient" }, children: [card.id] } as const;
-    const spec = { root: TODAY_BRIEF_PAGE_ID, elements: { ...elements, [TODAY_BRIEF_PAGE_ID]: page } };
-    return createTodayBriefPlaygroundDocument({ version: 1, content: [card], spec }, request);
+    return documentOfCard(cache.spec, card, request);
   }
 
   async #layOut(card: TodayBriefContentCard, isFinal: boolean): Promise<Document | undefined> {

@@ -40,6 +40,9 @@ const STAGES = [
   "verified-content",
 ];
 
+/** Read by whoever drives the composition: this card was put off, so call again. */
+export const DEFERRED = { reason: "CARD_DEFERRED" };
+
 export const NO_NEW_TOPIC_STAGE = "no-new-topic";
 
 /**

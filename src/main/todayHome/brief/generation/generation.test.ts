@@ -134,12 +134,15 @@ test("a memory that is forgotten while the model writes doesn't come out in the 
     ...set.request,
     input: { ...testMaterials, memories: [{ id: "m1", summary: text }] },
     facts: {
-      facts: [{ key: "launch", kind: "business", text, evidence: [{ sourceId: "memory:m1", quote: text }] }],
+      facts: [
+        { key: "launch", kind: "business", text, evidence: [{ sourceId: "memory:m1", quote: text }] },
+        ...testRequest.facts.facts,
+      ],
     },
   };
-  await expect(set.service.composeHarness(set.workspaceId, request, set.actorId)).rejects.toThrow(
-    "SEMANTIC_MISMATCH",
-  );
+  const compose = () => set.service.composeHarness(set.workspaceId, request, set.actorId);
+  await expect(compose()).rejects.toMatchObject({ details: { reason: "CARD_DEFERRED" } });
+  expect(JSON.stringify(await compose())).not.toContain("Borealis");
 });
 
 test("the page learns that a card was put off, that the brief was stopped, and that there is no model", async () => {

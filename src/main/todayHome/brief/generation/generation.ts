@@ -5,7 +5,6 @@ import {
   compactTodayBriefProfileModelContent,
   composeTodayBriefProfileFromFactsWithRepair,
 } from "@corvane/client-sdk/todayHome/brief/profileNarrative.ts";
-import { createTodayBriefPlaygroundDocument } from "@corvane/client-sdk/todayHome/brief/document.ts";
 import { readTodayBriefHttpFailure } from "@corvane/client-sdk/todayHome/brief/execution.ts";
 import { validateTodayBriefFactsExtractionContent } from "@corvane/client-sdk/todayHome/brief/extraction.ts";
 import { todayBriefGenerationFailureCode } from "@corvane/client-sdk/todayHome/brief/generationFailure.ts";
@@ -24,7 +23,9 @@ import {
 } from "@corvane/client-sdk/todayHome/diary.ts";
 import { requestTodayDiaryStore } from "@corvane/client-sdk/todayHome/diaryStore.ts";
 import { identityChanged } from "../../../identity/ownerAccess.ts";
+import { withoutWithdrawnCards } from "../composer/cards.ts";
 import { composeTodayBriefPlayground } from "../composer/composeEdition.ts";
+import { DEFERRED } from "../composer/deferrals.ts";
 import type { TodayBriefCore, TodayBriefGeneration } from "../core.ts";
 import { requestContentSummary } from "./contentSummary.ts";
 import { createJsonRenderModel } from "./jsonRenderModel.ts";
@@ -126,7 +127,9 @@ export function createTodayBriefGeneration(core: TodayBriefCore): TodayBriefGene
     if (execution) {
       // What was withdrawn while the model wrote must not come out in the brief.
       const { request: current } = await prepare(workspaceId, value, actorId, "harness");
-      document = createTodayBriefPlaygroundDocument(document.playground, current);
+      document = withoutWithdrawnCards(document, current);
+      // The next call does without them.
+      if (!document) throw new TodayBriefFailure("SEMANTIC_MISMATCH", "source-version-changed", DEFERRED);
     }
     await verify();
     return document;

@@ -53,6 +53,8 @@ async function readCompletion(response: Response): Promise<unknown> {
   const content: string[] = [];
   const toolCalls: unknown[] = [];
   for await (const { data } of readServerSentEvents(response.body)) {
+    // Not every server says why its answer ends.
+    if (data === "[DONE]") finishReason ??= "stop";
     const part = parseJson(data);
     if (!isRecord(part)) continue;
     if (isRecord(part["error"]))
