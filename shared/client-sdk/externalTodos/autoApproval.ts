@@ -98,7 +98,8 @@ export const autoApprovalActivityFilters = ["ALL", "APPROVED", "REJECTED", "WAIT
 const activityQuerySchema = z.lazy(() =>
   z.object({
     ...pageFields(),
-    section: z.enum(["RUNS", "ITEMS", "NODES"]),
+    /** "QUESTIONS" are the runs that wait for the member. */
+    section: z.enum(["RUNS", "QUESTIONS"]),
     workflowTypeId: emptyAsAbsent(trimmed(200)),
     runId: emptyAsAbsent(uuid),
     keyword: emptyAsAbsent(trimmed(200)),

@@ -160,7 +160,8 @@ export const autoApprovals = controlPlaneModule({
     },
 
     listAutoApprovalActivityV1(caller, _tenantId, _workspaceId, applicationId, query) {
-      const { filter = "", keyword = "", workflowTypeId, runId, itemId } = query;
+      const { section, keyword = "", workflowTypeId, runId, itemId } = query;
+      const filter = section === "QUESTIONS" ? "WAITING" : (query.filter ?? "");
       const { items, ...page } = runTable.pageByNumber(plane, caller, query, {
         where: {
           actorId: caller.actorId,

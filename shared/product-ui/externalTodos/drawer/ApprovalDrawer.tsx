@@ -143,7 +143,12 @@ function Foot({ todo, source, detail, decision, opinion, onOpinionChange, onNext
   return (
     <>
       {(takesOpinion || step || decision.error) && (
-        <div className="sticky bottom-13 mt-auto grid gap-3 border-t border-line bg-surface px-5 pt-3 pb-1 low:static">
+        <div
+          className={cn(
+            "sticky bottom-13 mt-auto grid gap-3 border-t border-line bg-surface px-5 pt-3 pb-1",
+            step ? "max-h-[65vh] overflow-y-auto" : "low:static",
+          )}
+        >
           {takesOpinion && (
             <SignatureOpinion
               value={opinion}

@@ -1,5 +1,5 @@
 import type { MessageKey } from "@corvane/localization";
-import { useId } from "react";
+import { useEffect, useId, useRef } from "react";
 import { Textarea } from "../../components/forms/Input.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 
@@ -21,6 +21,11 @@ export function SignatureOpinion({
 }: SignatureOpinionProps) {
   const t = useTranslate();
   const id = useId();
+  const field = useRef<HTMLTextAreaElement>(null);
+  // In a low window it may be out of sight.
+  useEffect(() => {
+    if (error !== undefined) field.current?.focus();
+  }, [error]);
   return (
     <div className="min-w-0">
       <div className="mb-1.5 flex flex-wrap items-baseline gap-x-3">
@@ -36,6 +41,7 @@ export function SignatureOpinion({
         </span>
       </div>
       <Textarea
+        ref={field}
         id={id}
         rows={3}
         maxLength={2000}

@@ -50,7 +50,13 @@ function FormField(props: FieldProps) {
   const id = useId();
   const { label, images, options } = field;
   return (
-    <div className={cn("col-span-2 grid grid-cols-subgrid items-baseline", isWide(field) && "col-span-full")}>
+    <div
+      className={cn(
+        "col-span-2 grid grid-cols-subgrid",
+        images ? "items-start" : "items-baseline",
+        isWide(field) && "col-span-full",
+      )}
+    >
       <dt className="text-muted">{onChange ? <label htmlFor={id}>{label}</label> : label}</dt>
       <dd
         className={cn(

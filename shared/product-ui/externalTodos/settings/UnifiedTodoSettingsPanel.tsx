@@ -1,8 +1,10 @@
 import type { AutoApprovalAdminSettings } from "@corvane/client-sdk/externalTodos/autoApproval.ts";
+import { chooseModelSelection } from "@corvane/client-sdk/externalTodos/autoApprovalRules.ts";
 import type {
   UnifiedTodoApplication,
   UnifiedTodoApplicationInput,
   UnifiedTodoOverview,
+  UnifiedTodoSettings,
 } from "@corvane/client-sdk/externalTodos/centre.ts";
 import type { WorkbenchModelOption } from "@corvane/client-sdk/modelProviders/options.ts";
 import type { ActorPage, ActorPageRequest } from "@corvane/client-sdk/quickCreate/actorPage.ts";
@@ -37,6 +39,15 @@ import { TodoLogs } from "./TodoLogs.tsx";
 import { UnifiedTodoCopyField } from "./UnifiedTodoCopyField.tsx";
 
 const keyOf = (provider: string, model: string) => (model === "" ? "" : JSON.stringify([provider, model]));
+
+/** A stored model may be gone, and another one answers by then. */
+function modelKeyOf(
+  { suggestionModelProvider: provider = "", suggestionModel: model = "" }: Partial<UnifiedTodoSettings>,
+  options: readonly WorkbenchModelOption[],
+): string {
+  const chosen = model === "" ? undefined : chooseModelSelection(options, { provider, model });
+  return chosen ? keyOf(chosen.provider, chosen.model) : "";
+}
 
 interface Shown {
   readonly credential: string;
@@ -107,7 +118,7 @@ export function UnifiedTodoSettingsPanel({
   const [applications, setApplications] = useState(overview.applications);
   const [enabled, setEnabled] = useState(settings.enabled);
   const [retention, setRetention] = useState(String(settings.logRetentionDays));
-  const [model, setModel] = useState(keyOf(settings.suggestionModelProvider, settings.suggestionModel));
+  const [model, setModel] = useState(() => modelKeyOf(settings, modelOptions));
   const [edited, setEdited] = useState<UnifiedTodoApplication | "new">();
   const [credential, setCredential] = useState<Shown>();
   const [judging, setJudging] = useState<AutoApprovalAdminSettings>();
@@ -133,7 +144,7 @@ export function UnifiedTodoSettingsPanel({
         setSettings(saved);
         setEnabled(saved.enabled);
         setRetention(String(saved.logRetentionDays));
-        setModel(keyOf(saved.suggestionModelProvider ?? "", saved.suggestionModel ?? ""));
+        setModel(modelKeyOf(saved, modelOptions));
       },
     },
   );

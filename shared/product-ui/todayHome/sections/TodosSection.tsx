@@ -5,6 +5,7 @@ import {
   type ExternalTodo,
   type ExternalTodoStatus,
 } from "@corvane/client-sdk/externalTodos/records.ts";
+import Bot from "lucide-react/icons/bot";
 import ExternalLink from "lucide-react/icons/external-link";
 import ListChecks from "lucide-react/icons/list-checks";
 import RefreshCw from "lucide-react/icons/refresh-cw";
@@ -13,7 +14,6 @@ import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { TextButton } from "../../components/buttons/TextButton.tsx";
 import { cn } from "../../components/cn.ts";
-import { Alert } from "../../components/feedback/Alert.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
@@ -29,7 +29,9 @@ import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { useDocumentTabVisible } from "../../shell/tabs/documentTab.ts";
 import { useTodayHome } from "../context.ts";
 import { TODOS_KEY } from "../keys.ts";
+import { AutoApprovalSheet } from "../../externalTodos/autoApproval/AutoApprovalSheet.tsx";
 import { ApprovalDrawer } from "../../externalTodos/drawer/ApprovalDrawer.tsx";
+import { LoginNotices } from "../../externalTodos/LoginNotices.tsx";
 import { externalTodoSuggestionLabel } from "../../externalTodos/suggestions.ts";
 import type { UnifiedTodoSource } from "../todos/port.ts";
 import {
@@ -132,6 +134,7 @@ function Todos({ source }: { readonly source: UnifiedTodoSource }) {
   const [applicationId, setApplicationId] = useState<string>();
   const [search, setSearch] = useState("");
   const [page, setPage] = useState(1);
+  const [isAutomating, setAutomating] = useState(false);
   const query = {
     status,
     query: search,
@@ -147,10 +150,6 @@ function Todos({ source }: { readonly source: UnifiedTodoSource }) {
     load: () => loadUnifiedTodoPage(source, query),
   });
   const { isRunning, synchronize } = useSynchronisation(source, todos.refetch);
-  const authorize = useMutation((id: string) => source.authorize(id), {
-    invalidates: [TODOS_KEY],
-    errors: ERRORS,
-  });
   const loaded = todos.data?.page;
   const shownId = todos.data?.query.applicationId;
   const authorization = loaded && unifiedTodoAuthorizationFor(loaded, shownId);
@@ -192,32 +191,29 @@ function Todos({ source }: { readonly source: UnifiedTodoSource }) {
           value={search}
           onValueChange={filter(setSearch)}
         />
+        {loaded?.applicationCounts.some(({ providerType }) => providerType === "OSTREL_KELT") && (
+          <Button tone="ghost" icon={Bot} className="ml-auto" onClick={() => setAutomating(true)}>
+            {t("autoApproval.title")}
+          </Button>
+        )}
         {source.synchronize && (
           <IconButton
             icon={RefreshCw}
-            className="ml-auto"
             label={t("todayHome.unifiedTodos.sync")}
             busy={isRunning}
             onClick={synchronize}
           />
         )}
       </div>
-      {authorization && !isUsableAuthorization(authorization) && (
-        <Alert
-          tone="warning"
+      {authorization && (
+        <LoginNotices
+          authorizations={[authorization]}
           className="mb-2"
-          action={
-            <Button
-              size="compact"
-              busy={authorize.isPending}
-              onClick={() => authorize.mutate(authorization.applicationId)}
-            >
-              {t("todayHome.unifiedTodos.login")}
-            </Button>
-          }
-        >
-          {t("todayHome.unifiedTodos.loginNeeded", { system: authorization.systemName })}
-        </Alert>
+          onAuthorize={async (id, origin) => {
+            const login = await source.authorize(id, origin);
+            if (isUsableAuthorization(login)) synchronize();
+          }}
+        />
       )}
       <AsyncView
         query={todos}
@@ -240,6 +236,13 @@ function Todos({ source }: { readonly source: UnifiedTodoSource }) {
           pageSizes={[]}
           total={loaded.total}
           onChange={(paging) => setPage(paging.page)}
+        />
+      )}
+      {isAutomating && (
+        <AutoApprovalSheet
+          source={source.autoApproval}
+          todos={loaded?.items ?? []}
+          onClose={() => setAutomating(false)}
         />
       )}
     </>

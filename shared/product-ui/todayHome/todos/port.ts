@@ -5,6 +5,8 @@ import type {
   ExternalTodoQuery,
 } from "@corvane/client-sdk/externalTodos/records.ts";
 import type { InvalidationSource } from "../../data/invalidation.ts";
+import type { AutoApprovalSource } from "../../externalTodos/autoApproval/source.ts";
+import type { ScreenPoint } from "../../externalTodos/LoginNotices.tsx";
 import type { ExternalTodoSource } from "../../externalTodos/source.ts";
 
 /** The member's to-dos of other systems. There is none until a system is connected. */
@@ -17,9 +19,13 @@ export interface UnifiedTodoSource {
   readonly synchronize?: () => Promise<unknown>;
   /** For the drawer in which a to-do is decided on. */
   readonly todos: ExternalTodoSource;
+  readonly autoApproval: AutoApprovalSource;
   /** Shows the to-do in its own system. */
   readonly openSource: (todoId: string) => Promise<unknown>;
-  readonly authorize: (applicationId: string) => Promise<ExternalTodoAuthorizationResult>;
+  readonly authorize: (
+    applicationId: string,
+    origin: ScreenPoint,
+  ) => Promise<ExternalTodoAuthorizationResult>;
   readonly requestSuggestion: (todoId: string) => Promise<ExternalTodo>;
   readonly onChanged: InvalidationSource;
 }

@@ -1,11 +1,13 @@
 import type { ExternalTodoQuery } from "@corvane/client-sdk/externalTodos/records.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import type { ScreenPoint } from "@corvane/product-ui/externalTodos/LoginNotices.tsx";
 import { useLocale } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { useDocumentTabVisible } from "@corvane/product-ui/shell/tabs/documentTab.ts";
 import { TODOS_KEY } from "@corvane/product-ui/todayHome/keys.ts";
 import type { UnifiedTodoSource } from "@corvane/product-ui/todayHome/todos/port.ts";
 import { useMemo } from "react";
-import { useAccount, useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
+import { useAccount, useBridge, useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
+import { beginOstrelAuthorization } from "../../externalTodos/cliInstallations.ts";
 import { useTodoSource } from "../../externalTodos/useTodoSource.ts";
 import { onTodayChange } from "../signals.ts";
 
@@ -14,6 +16,7 @@ export function useUnifiedTodoSource(): UnifiedTodoSource | undefined {
   const locale = useLocale();
   const { actorId } = useAccount();
   const { id, tenantId } = useWorkspace();
+  const bridge = useBridge();
   const { productSettings } = useWorkspaceBridge();
   const todos = useTodoSource({ marksRead: true });
   const source = useMemo(
@@ -29,15 +32,16 @@ export function useUnifiedTodoSource(): UnifiedTodoSource | undefined {
           forceAuthorizationCheck: paging.forceAuthorizationCheck === true,
         }),
       todos,
+      autoApproval: productSettings,
       synchronize: productSettings.synchronizeExternalTodos,
       openSource: (todoId: string) => productSettings.openExternalTodoSource(todoId, locale),
-      authorize: (applicationId: string) =>
-        productSettings.beginExternalTodoAuthorization(applicationId, locale),
+      authorize: (applicationId: string, origin: ScreenPoint) =>
+        beginOstrelAuthorization(bridge.productSettings, actorId, id, applicationId, locale, origin),
       requestSuggestion: (todoId: string) =>
         productSettings.generateExternalTodoApprovalSuggestion(todoId, locale),
       onChanged: onTodayChange("todos"),
     }),
-    [productSettings, todos, locale, tenantId, id, actorId],
+    [bridge, productSettings, todos, locale, tenantId, id, actorId],
   );
   const { data } = useQuery({
     key: [...TODOS_KEY, "systems"],
