@@ -7,7 +7,8 @@ import Play from "lucide-react/icons/play";
 import { cn } from "../../components/cn.ts";
 import { ProductFileTypeIcon } from "../../components/files/ProductFileTypeIcon.tsx";
 import { clockTime } from "../../components/media/clockTime.ts";
-import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
+import { RelativeTime } from "../../components/text/RelativeTime.tsx";
+import { useTranslate } from "../../i18n/useTranslate.ts";
 import { documentLocation } from "../documents/DocumentTable.tsx";
 import { KnowledgeStatusBadge } from "../documents/KnowledgeStatusBadge.tsx";
 
@@ -30,7 +31,6 @@ interface ResultRowProps {
 
 export function ResultRow({ entry: { document, hit }, isActive, onSelect, onPlay }: ResultRowProps) {
   const t = useTranslate();
-  const format = useFormat();
   const startMs = hit?.passage?.startMs;
   return (
     <div
@@ -39,13 +39,13 @@ export function ResultRow({ entry: { document, hit }, isActive, onSelect, onPlay
         isActive ? "bg-accent-soft" : "hover:bg-fill/60",
       )}
     >
-      <ProductFileTypeIcon filename={document.fileName} className="mt-0.75" />
+      <ProductFileTypeIcon filename={document.fileName} className="mt-0.75 self-start" />
       <div className="min-w-0 grow">
         <button
           type="button"
           data-document={document.id}
           aria-current={isActive || undefined}
-          className="line-clamp-2 w-full text-left font-medium break-words outline-none after:absolute after:inset-0 after:rounded-md focus-visible:after:outline-2 focus-visible:after:-outline-offset-2 focus-visible:after:outline-accent-ink"
+          className="line-clamp-2 w-full text-left break-words outline-none [&_mark]:bg-transparent [&_mark]:font-semibold after:absolute after:inset-0 after:rounded-md focus-visible:after:outline-2 focus-visible:after:-outline-offset-2 focus-visible:after:outline-accent-ink"
           onClick={onSelect}
         >
           {hit ? <Marked text={hit.title} /> : document.title}
@@ -70,7 +70,7 @@ export function ResultRow({ entry: { document, hit }, isActive, onSelect, onPlay
           <span className="truncate">
             {documentLocation(document) || t("knowledgeCenter.personalDocuments")}
           </span>
-          <span className="shrink-0">{format.date(document.updatedAt)}</span>
+          <RelativeTime value={document.updatedAt} className="shrink-0" />
           <KnowledgeStatusBadge document={document} />
         </p>
       </div>
