@@ -1,10 +1,11 @@
-import { seedKnowledge } from "../seeds/knowledge.ts";
+import { expect } from "vitest";
+import { seedKnowledgeDocuments } from "../seeds/knowledgeDocuments.ts";
 import { tour } from "../tour.ts";
 
 const query = encodeURIComponent("供应商 付款");
 
 tour("knowledge", async (app) => {
-  const { manual, agreement, policy, recording, notes } = await seedKnowledge(app);
+  const { manual, agreement, policy, recording, notes, questions } = await seedKnowledgeDocuments(app);
   return [
     {
       name: "home",
@@ -28,7 +29,10 @@ tour("knowledge", async (app) => {
     {
       name: "document",
       route: `/knowledge/documents/${agreement}`,
-      prepare: (page) => page.locator("iframe").waitFor(),
+      async prepare(page) {
+        const image = page.frameLocator("iframe").locator("img").first();
+        await expect.poll(() => image.evaluate("element => element.naturalWidth")).toBeGreaterThan(0);
+      },
     },
     {
       name: "sharing",
@@ -40,8 +44,8 @@ tour("knowledge", async (app) => {
     },
     {
       name: "edit",
-      route: `/knowledge/documents/${notes}/edit`,
-      prepare: (page) => page.getByRole("textbox", { name: "华东区渠道走访记录" }).waitFor(),
+      route: `/knowledge/documents/${questions}/edit`,
+      prepare: (page) => page.getByRole("textbox", { name: /^Northwind renewal/ }).waitFor(),
     },
     {
       name: "personal",

@@ -1,5 +1,5 @@
 import { KNOWLEDGE_FILE_TYPES } from "@corvane/client-sdk/agents/knowledge.ts";
-import { presentationOf, samplePdf } from "@corvane/client-sdk/documents/testing/samples.ts";
+import { presentationOf, sampleDocument, samplePdf } from "@corvane/client-sdk/documents/testing/samples.ts";
 import { writeZip } from "@corvane/client-sdk/zip/writer.ts";
 import { Document, HeadingLevel, Packer, Paragraph } from "docx";
 import ExcelJS from "exceljs";
@@ -58,6 +58,11 @@ test.each(Object.entries(samples))("reads the headings and text of %s", async (e
   expect(splitIntoChunks(text)).toEqual([
     { headingPath: ["Plan"], content: expect.stringMatching(/^(- )?Tea & 茶$/) },
   ]);
+});
+
+test("a table in a Word document is one", async () => {
+  const text = await extractText(await sampleDocument(), KNOWLEDGE_FILE_TYPES["docx"] ?? "");
+  expect(text).toContain("\n\n| Region | Q3 |\n| --- | --- |\n| 华东 | 4890 |\n\nOutlook");
 });
 
 test("reads the text of a PDF in a thread", async () => {

@@ -36,6 +36,15 @@ function listedParts(read: Package, main: string, element: string) {
   }));
 }
 
+/** Paragraphs with their content, and where tables, rows and cells begin. */
+const WORD_BLOCKS = /<\/w:tbl>|<(w:tbl|w:tr|w:tc)(?:\s[^<>]*)?>|<w:p(?:\s[^<>]*?)?(?:\/>|>(.*?)<\/w:p>)/gs;
+
+function markdownTable(rows: readonly (readonly string[])[]): string {
+  const [header = [], ...rest] = rows.map((cells) => cells.map((text) => text.replaceAll("|", "\\|")));
+  const line = (cells: readonly string[]) => `| ${cells.join(" | ")} |`;
+  return [line(header), line(header.map(() => "---")), ...rest.map(line)].join("\n");
+}
+
 export function readWordDocument(bytes: Uint8Array): string {
   const read = openPackage(bytes);
   // A style's id is localised, its name is not.
@@ -45,13 +54,32 @@ export function readWordDocument(bytes: Uint8Array): string {
       Number(/<w:name w:val="heading ([1-6])"/i.exec(content)?.[1] ?? 0),
     ]),
   );
-  return elementsOf(read("word/document.xml"), "w:p")
-    .map(({ content }) => {
-      const level = levels.get(/<w:pStyle w:val="([^"]*)"/.exec(content)?.[1] ?? "") ?? 0;
-      const text = textOfElements(content.replace(/<w:(?:tab|br)\/>/g, "<w:t> </w:t>"), "w:t");
-      return level > 0 ? `${"#".repeat(level)} ${text}` : text;
-    })
-    .join("\n\n");
+  const paragraph = (content: string, isInTable: boolean) => {
+    const level = levels.get(/<w:pStyle w:val="([^"]*)"/.exec(content)?.[1] ?? "") ?? 0;
+    const text = textOfElements(content.replace(/<w:(?:tab|br)\/>/g, "<w:t> </w:t>"), "w:t");
+    return level > 0 && !isInTable ? `${"#".repeat(level)} ${text}` : text;
+  };
+  const blocks: string[] = [];
+  let rows: string[][] = [];
+  /** A table in a table's cell is read as the cell's text. */
+  let depth = 0;
+  for (const [tag, name, content = ""] of read("word/document.xml").matchAll(WORD_BLOCKS)) {
+    if (tag === "</w:tbl>") {
+      depth -= 1;
+      if (depth > 0) continue;
+      blocks.push(markdownTable(rows));
+      rows = [];
+    } else if (name === "w:tbl") depth += 1;
+    else if (depth === 0) blocks.push(paragraph(content, false));
+    else if (name === "w:tr" && depth === 1) rows.push([]);
+    else if (name === "w:tc" && depth === 1) rows.at(-1)?.push("");
+    else if (name === undefined) {
+      const row = rows.at(-1);
+      const text = paragraph(content, true).trim();
+      if (row && row.length > 0 && text !== "") row.push([row.pop(), text].filter(Boolean).join(" "));
+    }
+  }
+  return blocks.join("\n\n");
 }
 
 export function readWorkbook(bytes: Uint8Array): string {

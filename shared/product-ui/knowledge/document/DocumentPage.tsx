@@ -1,5 +1,5 @@
 import { knowledgeDocumentRoute, knowledgeTabRoute } from "@corvane/client-sdk/knowledge/places.ts";
-import type { KnowledgeDocument } from "@corvane/client-sdk/knowledge/records.ts";
+import { PERSONAL_LIBRARY, type KnowledgeDocument } from "@corvane/client-sdk/knowledge/records.ts";
 import { parseRoute } from "@corvane/client-sdk/navigation/routes.ts";
 import Share from "lucide-react/icons/share-2";
 import { useState } from "react";
@@ -48,15 +48,15 @@ function OpenedDocument({ document, isEditing }: OpenedDocumentProps) {
   const [view, setView] = useState<DocumentView>(passage === undefined ? "original" : "text");
   const [revision, setRevision] = useState<number>();
   const favorite = useFavorite(document);
-  const { id, title, fileName, reviewStatus, reviewNote, textEditable } = document;
+  const { id, libraryId, title, fileName, reviewStatus, reviewNote, textEditable } = document;
   const isEdited = isEditing && textEditable;
   return (
     <>
       <PageHeader
         leading={<ProductFileTypeIcon filename={fileName} size={20} />}
         title={title}
-        meta={<KnowledgeStatusBadge always document={document} />}
-        description={documentLocation(document)}
+        meta={<KnowledgeStatusBadge always={libraryId !== PERSONAL_LIBRARY} document={document} />}
+        description={documentLocation(document) || t("knowledgeCenter.personalDocuments")}
         className="border-b border-line"
         actions={
           <>

@@ -75,7 +75,7 @@ const SPEECH = [
 const SPEECH_SECONDS = 270;
 
 /** Libraries with documents in every state, as the owner and two colleagues have left them. */
-export async function seedKnowledge({ plane, workspace, actorId }: SignedInApplication) {
+export async function seedKnowledgeDocuments({ plane, workspace, actorId }: SignedInApplication) {
   const scope = { tenantId: workspace.tenantId, workspaceId: workspace.id };
   const chen = addMember(plane, workspace.id, "chen@example.com", "陈静");
   const maya = addMember(plane, workspace.id, "maya@example.com", "Maya Okafor");
@@ -114,7 +114,7 @@ export async function seedKnowledge({ plane, workspace, actorId }: SignedInAppli
     "Supplier payment terms, EMEA addendum.md",
     "# Supplier payment terms\n\nStandard payment terms are net 45 from receipt of a valid invoice, unless the supplier has agreed to shorter ones in writing.\n",
   );
-  await theirs.add(
+  const agreement = await theirs.add(
     legal.id,
     "框架协议付款条款范本.pdf",
     samplePdf("Framework agreement: payment within 45 days"),
@@ -167,7 +167,7 @@ export async function seedKnowledge({ plane, workspace, actorId }: SignedInAppli
     "华东区渠道走访记录.md",
     "# 走访记录\n\n苏州的三家供应商都希望缩短付款周期。\n",
   );
-  await mine.add(
+  const questions = await mine.add(
     PERSONAL_LIBRARY,
     "Northwind renewal: open questions.md",
     "# Open questions\n\n- Liability cap\n",
@@ -184,9 +184,10 @@ export async function seedKnowledge({ plane, workspace, actorId }: SignedInAppli
     await mine.api.openKnowledgeDocument(id, { locale: "zh-CN", theme: "light" });
   return {
     manual: manual.id,
+    agreement: agreement.id,
     policy: policy.id,
     recording: recording.id,
     notes: notes.id,
-    finance: finance.id,
+    questions: questions.id,
   };
 }

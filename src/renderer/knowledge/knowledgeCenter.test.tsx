@@ -1,0 +1,119 @@
+import type { KnowledgeDocument, KnowledgeSearchHit } from "@corvane/client-sdk/knowledge/records.ts";
+import { expect, test, vi } from "vitest";
+import { fakeBridge } from "../testing/fakeBridge.ts";
+import { screen, show, user, waitFor } from "../testing/page.tsx";
+import { fakeShell } from "../testing/route.tsx";
+import { DesktopKnowledgeCenterPage } from "./DesktopKnowledgeCenterPage.tsx";
+
+const document = (id: string, title: string): KnowledgeDocument => ({
+  id,
+  title,
+  libraryId: "rules",
+  libraryName: "Rules",
+  folderId: null,
+  folderPath: [],
+  owner: { id: "ann", displayName: "Ann" },
+  fileName: `${title}.md`,
+  extension: "md",
+  kind: "text",
+  mediaType: "text/markdown",
+  byteSize: 10,
+  rowVersion: 3,
+  revision: 1,
+  parsedRevision: 1,
+  publishedRevision: 1,
+  reviewStatus: "published",
+  indexing: { keywordReady: true },
+  fileMeta: { parseStatus: "ready" },
+  aiTagStatus: "completed",
+  tags: [],
+  tagsReviewed: false,
+  favorite: false,
+  actions: ["metadata"],
+  canEdit: true,
+  canShare: true,
+  textEditable: true,
+  createdAt: "2026-12-01T08:00:00.000Z",
+  updatedAt: "2026-12-01T08:00:00.000Z",
+});
+
+type Answers = Readonly<Record<string, (body: never, query: URLSearchParams) => unknown>>;
+
+/** Answers by the resource's path; any other request fails. */
+function knowledge(answers: Answers) {
+  const request = vi.fn<(workspaceId: string, path: string, body?: unknown) => Promise<never>>(
+    async (_workspaceId, path, body) => {
+      const url = new URL(path, "https://test.invalid/");
+      const answer = answers[url.pathname.slice(1)];
+      if (!answer) throw new Error("notFound");
+      return (await answer(body as never, url.searchParams)) as never;
+    },
+  );
+  return { request, bridge: fakeBridge({ knowledgeCenter: { request } }).bridge };
+}
+
+const passages = (content: string) => () => ({
+  items: [{ ordinal: 0, headingPath: [], content }],
+  total: 1,
+  page: 1,
+  pageSize: 50,
+});
+
+test("results are read one after the other, and one that is no longer shared disappears", async () => {
+  const [terms, manual] = [document("d1", "Terms"), document("d2", "Manual")];
+  const hit = (found: KnowledgeDocument): KnowledgeSearchHit => ({
+    document: found,
+    title: [{ text: found.title, matched: false }],
+    excerpt: [
+      { text: "net 45 ", matched: false },
+      { text: "payment", matched: true },
+    ],
+    passage: { ordinal: 0, headingPath: [] },
+    score: 1,
+  });
+  const { bridge } = knowledge({
+    search: () => ({ items: [hit(terms), hit(manual)], total: 2, page: 1, pageSize: 30, searchSession: "s" }),
+    "documents/d1": () => terms,
+    "documents/d2": () => Promise.reject(new Error("notFound")),
+    "documents/d1/passages": passages("Payment within 45 days"),
+    "documents/d2/passages": passages("A secret"),
+  });
+  const { at, navigation } = fakeShell();
+  await show(at("/knowledge/search?query=payment", <DesktopKnowledgeCenterPage />), { bridge });
+  await screen.findByText("Payment within 45 days");
+  (await screen.findByRole("button", { name: "Terms" })).focus();
+  await user.keyboard("{Enter}");
+  expect(navigation.openNewTab).toHaveBeenCalledWith("/knowledge/documents/d1?passage=0", "Terms");
+
+  await user.keyboard("j");
+  expect(screen.getByRole("button", { name: "Manual" })).toBe(globalThis.document.activeElement);
+  await screen.findByText("This no longer exists, or is no longer open to you.");
+  expect(screen.queryByText("A secret")).toBeNull();
+});
+
+test("a text that somebody else has saved meanwhile is compared, and neither gets lost", async () => {
+  const opened = document("d1", "Terms");
+  let saved = { text: "first", mediaType: "text/markdown", revision: 1, rowVersion: 3 };
+  const { bridge, request } = knowledge({
+    "documents/d1": () => opened,
+    "documents/d1/content"(body: { rowVersion: number; text: string } | undefined) {
+      if (!body) return saved;
+      if (body.rowVersion !== saved.rowVersion) throw new Error("conflict");
+      saved = { ...saved, text: body.text, revision: saved.revision + 1, rowVersion: saved.rowVersion + 1 };
+      return { ...opened, rowVersion: saved.rowVersion };
+    },
+  });
+  const { at } = fakeShell();
+  await show(at("/knowledge/documents/d1/edit", <DesktopKnowledgeCenterPage />), { bridge });
+  const editor = await screen.findByRole("textbox", { name: "Terms" });
+  editor.textContent = "mine";
+  const save = await screen.findByRole("button", { name: "Save" });
+  await waitFor(() => expect(save).toHaveProperty("disabled", false));
+  saved = { ...saved, text: "theirs", revision: 2, rowVersion: 5 };
+  await user.click(save);
+  await user.click(await screen.findByRole("button", { name: "Compare" }));
+  expect(saved.text).toBe("theirs");
+  await user.click(await screen.findByRole("button", { name: "Save mine" }));
+  await waitFor(() => expect(saved).toMatchObject({ text: "mine", revision: 3 }));
+  expect(request.mock.calls.filter(([, , body]) => body !== undefined)).toHaveLength(2);
+});
