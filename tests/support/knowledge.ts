@@ -2,15 +2,16 @@ import { createKnowledgeCenterClient, type KnowledgeScope } from "@corvane/clien
 import type { KnowledgeDocument } from "@corvane/client-sdk/knowledge/records.ts";
 import { knowledgeCenterBase, knowledgeCenterResource } from "@corvane/client-sdk/knowledge/resources.ts";
 import { openLoginSession } from "../../platform/control-plane/login/sessions.ts";
-import type { ControlPlane } from "../../platform/control-plane/module.ts";
+import type { SignedInApplication } from "./signedInApplication.ts";
 import { until } from "./workbench.ts";
 
 /** The knowledge centre as this member reaches it, without a desktop. */
-export function knowledgeOf(plane: ControlPlane, scope: KnowledgeScope) {
+export function knowledgeOf(plane: SignedInApplication["plane"], scope: KnowledgeScope) {
   const base = `${plane.baseUrl()}${knowledgeCenterBase(scope.tenantId, scope.workspaceId)}`;
   const { accessToken } = openLoginSession(plane, scope.actorId);
   async function send(path: string, init: RequestInit = {}): Promise<unknown> {
-    const headers = { Authorization: `Bearer ${accessToken}`, ...init.headers };
+    const headers = new Headers(init.headers);
+    headers.set("Authorization", `Bearer ${accessToken}`);
     const response = await fetch(`${base}/${knowledgeCenterResource(path)}`, { ...init, headers });
     if (!response.ok) throw new Error(await response.text());
     return response.status === 204 ? undefined : response.json();

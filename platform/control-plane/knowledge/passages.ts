@@ -75,6 +75,9 @@ export function pageOfPassages(
 const EXCERPT_LENGTH = 180;
 const LEAD_LENGTH = 40;
 
+/** The lines of a Markdown table, which an excerpt does without. */
+const TABLE_MARKS = /(?:\|\s*-{3,}\s*)+\||\|/g;
+
 /** The part of a text around its first match. */
 export function excerptOf(marked: MarkedText): MarkedText {
   const first = marked.findIndex(({ matched }) => matched);
@@ -84,7 +87,7 @@ export function excerptOf(marked: MarkedText): MarkedText {
   const excerpt: { text: string; matched: boolean }[] = [];
   let room = EXCERPT_LENGTH;
   for (const { text, matched } of pieces) {
-    const part = text.slice(0, room).toWellFormed().replace(/\s+/g, " ");
+    const part = text.replace(TABLE_MARKS, " ").replace(/\s+/g, " ").slice(0, room).toWellFormed();
     if (part !== "") excerpt.push({ text: part, matched });
     room -= part.length;
     if (room <= 0) break;

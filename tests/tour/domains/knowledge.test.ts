@@ -30,8 +30,10 @@ tour("knowledge", async (app) => {
       name: "document",
       route: `/knowledge/documents/${agreement}`,
       async prepare(page) {
-        const image = page.frameLocator("iframe").locator("img").first();
-        await expect.poll(() => image.evaluate("element => element.naturalWidth")).toBeGreaterThan(0);
+        await page.locator("iframe").waitFor();
+        const drawnWidth = () =>
+          page.frames().at(-1)?.evaluate(`document.querySelector("img")?.naturalWidth`);
+        await expect.poll(drawnWidth).toBeGreaterThan(0);
       },
     },
     {
