@@ -18,4 +18,5 @@ export const SAMPLE_TOOLS = {
   "ima-mcp-server": search("IMA", "search_notes", { title: "SAMPLE NOTE" }),
   "tencent-survey-mcp": search("Tencent Survey", "search_surveys", { title: "SAMPLE SURVEY" }),
   "tianyancha-mcp": search("Tianyancha", "search_companies", { company: "SAMPLE COMPANY" }),
+  "wps-mcp": search("WPS", "search_documents", { title: "SAMPLE DOCUMENT" }),
 };

@@ -5,6 +5,7 @@ import {
   STAND_INS_VARIABLE,
   type ManagedConnectionView,
 } from "@corvane/client-sdk/connectors/managed.ts";
+import { wpsStandInUrl } from "@corvane/client-sdk/connectors/standInPages.ts";
 import { canConfigurePersonalMcp } from "@corvane/client-sdk/connectors/records.ts";
 import { parseJson } from "@corvane/client-sdk/validation/values.ts";
 import { toolResponder } from "@corvane/mcp/server.ts";
@@ -30,8 +31,17 @@ const CONSENT_TIMEOUT_MS = 10 * 60_000;
 const POLL_MS = 1000;
 
 const STAND_INS = [
-  { id: "tencent-survey-mcp", name: "Tencent Survey", page: "https://wj.qq.com/oauth" },
-  { id: "tianyancha-mcp", name: "Tianyancha", page: "https://open.tianyancha.com/oauth" },
+  {
+    id: "tencent-survey-mcp",
+    name: "Tencent Survey",
+    pageOf: (code: string) => `https://wj.qq.com/oauth?code=${code}`,
+  },
+  {
+    id: "tianyancha-mcp",
+    name: "Tianyancha",
+    pageOf: (code: string) => `https://open.tianyancha.com/oauth?code=${code}`,
+  },
+  { id: "wps-mcp", name: "WPS", pageOf: wpsStandInUrl },
 ] as const;
 
 const standInOf = (id: string | undefined) => STAND_INS.find((each) => each.id === id);
@@ -116,7 +126,7 @@ export function standInAccounts(plane: ControlPlane) {
       const attempt: Attempt = { connectionId: newId(), authorizationUrl: url.promise, controller };
       attempts.set(key, attempt);
       const signal = AbortSignal.any([controller.signal, AbortSignal.timeout(CONSENT_TIMEOUT_MS)]);
-      askForConsent(standIn.name, (code) => url.resolve(`${standIn.page}?code=${code}`), signal).then(
+      askForConsent(standIn.name, (code) => url.resolve(standIn.pageOf(code)), signal).then(
         (isAllowed) => (attempt.isAllowed = isAllowed),
         (failure: unknown) => {
           attempts.delete(key);

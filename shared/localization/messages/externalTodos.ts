@@ -1,6 +1,12 @@
 import { defineMessages } from "./define.ts";
 
 export const externalTodosMessages = defineMessages({
+  "externalTodos.workflowLoginTitle": [
+    "登录 {origin}",
+    "Sign in to {origin}",
+    "{origin} にサインイン",
+    "{origin}에 로그인",
+  ],
   "externalTodos.generatingSuggestion": ["正在想建议", "Thinking", "提案を作成中", "제안 작성 중"],
   "externalTodos.retrySuggestion": [
     "再试一次建议",

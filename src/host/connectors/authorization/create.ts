@@ -1,7 +1,8 @@
 import path from "node:path";
+import { withStandInPage } from "@corvane/client-sdk/connectors/standInPages.ts";
 import { recordDesktopError } from "../../diagnostics/log.ts";
 import type { DesktopHost } from "../../lifecycle/host.ts";
-import { withStandInPage } from "../managed/standIns.ts";
+
 import { assistantWindows, isolatedBrowsers } from "../tokens.ts";
 import { AUTHORIZATION_LOAD_FAILED, ManagedAuthorizationWindowController } from "./controller.ts";
 import { writeWecomAuthorizationSuccessPage } from "./successPage.ts";
@@ -12,7 +13,13 @@ export function createManagedAuthorization(host: DesktopHost): ManagedAuthorizat
   const renderer = path.join(folder, "dist", "renderer");
   return new ManagedAuthorizationWindowController({
     assistantWindows: host.find(assistantWindows),
-    createIsolatedBrowser: () => host.use(isolatedBrowsers)(),
+    createIsolatedBrowser() {
+      const browser = host.use(isolatedBrowsers)();
+      return {
+        openAuthorization: (url, key) => browser.openAuthorization(withStandInPage(url), key),
+        dispose: () => browser.dispose(),
+      };
+    },
     openExternal: (url) => opener.openUrl(withStandInPage(url)),
     showConnectorSuccess: async (locale) =>
       opener.openPath(await writeWecomAuthorizationSuccessPage(userData, renderer, locale)),

@@ -1,6 +1,6 @@
 /**
- * The build packages stand-ins for the vendors' tools (`platform/connector-stand-ins/`). These two functions
- * lead their downloads and authorisation pages to this computer, and let every other address pass.
+ * The build packages stand-ins for the vendors' tools (`platform/connector-stand-ins/`). Their downloads come from
+ * this computer; every other address passes.
  */
 import { readFile } from "node:fs/promises";
 import path from "node:path";
@@ -33,9 +33,3 @@ export const withStandInPackages =
     new URL(url).origin === STAND_IN_ORIGIN
       ? new Response(await readFile(standInPackageFile(resources, url)))
       : fetchImpl(url, init);
-
-/** A stand-in prints an address in its vendor's form, whose code names the port of its own consent page. */
-export function withStandInPage(url: string): string {
-  const [, port, token] = /[?&]\w+=stand-in-(\d{1,5})-([0-9a-f]{16})(?:&|$)/.exec(url) ?? [];
-  return port ? `http://127.0.0.1:${port}/${token}` : url;
-}

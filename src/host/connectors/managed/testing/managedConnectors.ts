@@ -3,6 +3,7 @@ import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import type { LocalMcpProviderId } from "@corvane/client-sdk/connectors/managed.ts";
+import { withStandInPage } from "@corvane/client-sdk/connectors/standInPages.ts";
 import { afterAll, beforeAll, onTestFinished, vi } from "vitest";
 import { buildManagedConnectors } from "../../../../../scripts/managedConnectors.ts";
 import { sha256Bytes } from "../../../files/digests.ts";
@@ -10,7 +11,7 @@ import { executeFile } from "../../../processes/programs.ts";
 import { temporaryFolder } from "../../../testing/temporaryFolder.ts";
 import { ManagedLocalConnectors } from "../connectors.ts";
 import type { ManagedOptions } from "../options.ts";
-import { withStandInPackages, withStandInPage } from "../standIns.ts";
+import { withStandInPackages } from "../standIns.ts";
 import { connectionFiles, type ManagedConnectionState } from "../state.ts";
 
 export const owner = {
