@@ -32,7 +32,7 @@ function shell(stored: readonly { name: string; value: string; domain: string }[
     create,
     browser,
     close: () => closed(),
-    store(value: string) {
+    store: (value: string) => {
       cookies = [{ name: "TIRVEXID", value, domain: "kelt.example.com" }];
       changed();
     },
