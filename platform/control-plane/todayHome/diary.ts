@@ -45,7 +45,7 @@ export function listDiary(
 ): TodayDiaryPage {
   const size = Math.min(Math.max(Math.trunc(Number(limit)) || MAX_PAGE, 1), MAX_PAGE);
   const rows = sql.all`SELECT date, title, text, version, updated_at FROM today_diary
-    WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId} AND date < ${before ?? "9999-99-99"}
+    WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId} AND date < ${before || "9999-99-99"}
     ORDER BY date DESC LIMIT ${size + 1}`;
   return { items: rows.slice(0, size).map(toEntry), hasMore: rows.length > size };
 }

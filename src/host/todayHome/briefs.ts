@@ -41,7 +41,9 @@ export function todayBriefs(host: DesktopHost): Lazy<DesktopTodayBriefService> {
       async generation(core) {
         const { createTodayBriefGeneration } =
           await import("../../main/todayHome/brief/generation/generation.ts");
-        return createTodayBriefGeneration(core);
+        // Codes and counts, for whoever develops the host.
+        const print = (tag: string, fields: unknown) => console.info(tag, JSON.stringify(fields));
+        return createTodayBriefGeneration(core, host.shell.application.packaged ? undefined : print);
       },
     });
   });

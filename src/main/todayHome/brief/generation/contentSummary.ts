@@ -11,6 +11,7 @@ interface SummaryOptions {
   /** What a refused request fails with. */
   readonly refused: (response: Response) => Promise<unknown>;
   readonly invalid: string;
+  readonly onInvalid?: () => void;
 }
 
 /** Asks the workspace's model through the control plane, and returns the JSON that it has written as text. */
@@ -18,7 +19,7 @@ export async function requestContentSummary(
   { baseUrl, fetchImpl }: TodayBriefCore,
   { workspace, verify, bearer }: BriefCaller,
   request: ContentSummaryRequest,
-  { timeoutMs, signal, fetch: send = fetchImpl, headers, refused, invalid }: SummaryOptions,
+  { timeoutMs, signal, fetch: send = fetchImpl, headers, refused, invalid, onInvalid }: SummaryOptions,
 ): Promise<string> {
   const token = await bearer();
   const limit = AbortSignal.timeout(timeoutMs);
@@ -33,6 +34,9 @@ export async function requestContentSummary(
   if (!response.ok) throw await refused(response);
   const answer = parseJson(await response.text());
   await verify();
-  if (!isRecord(answer) || !isString(answer["summary"])) throw new Error(invalid);
+  if (!isRecord(answer) || !isString(answer["summary"])) {
+    onInvalid?.();
+    throw new Error(invalid);
+  }
   return answer["summary"];
 }

@@ -5,6 +5,7 @@ import { buildTodayBriefFactsExtractionContent } from "@corvane/client-sdk/today
 import { parseTodayBriefFactsResponse } from "@corvane/client-sdk/todayHome/brief/facts.ts";
 import type { TodayBriefMaterials } from "@corvane/client-sdk/todayHome/brief/materials.ts";
 import { todayBriefEvidenceText } from "@corvane/client-sdk/todayHome/brief/sources.ts";
+import { createTodayDiaryStore, type TodayDiaryEntry } from "@corvane/client-sdk/todayHome/diary.ts";
 import { classifyTodayBriefFailure } from "@corvane/client-sdk/todayHome/briefFailure.ts";
 import { expect, onTestFinished, test } from "vitest";
 import { connectTestModel } from "../../../../../platform/control-plane/models/testing/connectTestModel.ts";
@@ -61,6 +62,8 @@ async function setUp(script = scriptBrief(), hasModel = true) {
   if (opened.outcome !== "opened") throw new Error(opened.outcome);
   const execution = opened.ref;
   return {
+    client,
+    token,
     script,
     service,
     workspaceId,
@@ -175,4 +178,61 @@ test("the page learns that a card was put off, that the brief was stopped, and t
 
   const offline = await setUp(scriptBrief(), false);
   expect(await codeOf(compose(offline))).toEqual(["MODEL_NOT_CONFIGURED", undefined]);
+});
+
+test("texts are written from the account's own data, and the diary keeps them", async () => {
+  const { client, token, service, server, workspaceId, actorId, locale, request } = await setUp();
+  const asked: string[] = [];
+  const answers: object[] = [];
+  server.answer = ([message]) => {
+    asked.push(message?.content ?? "");
+    return JSON.stringify(answers.shift());
+  };
+
+  const card = { title: "Norden", insight: "The offer is due.", briefType: "decision" };
+  answers.push(
+    { cards: [{ ...card, factKeys: ["made-up"] }] },
+    { cards: [{ ...card, factKeys: ["offer"] }] },
+  );
+  expect(await service.compose(workspaceId, request, actorId)).toMatchObject({
+    cards: [{ sourceIds: ["external-todo:1"] }],
+  });
+
+  const at = "2026-05-04T08:00:00Z";
+  const content = "Prefers short answers.";
+  const memory = {
+    ...{ id: "m1", kind: "preference", status: "active", scope: "account", summary: content, content },
+    ...{
+      memoryKey: "preference:answers",
+      confidence: 1,
+      reasonCode: "STABLE_PREFERENCE",
+      source: "explicit",
+    },
+    ...{ pinned: true, learnedAt: at, updatedAt: at, lastConfirmedAt: at, recallCount: 0 },
+    ...{ sourceSessionId: "s1", sourceSequence: 1 },
+  };
+  const memories = JSON.stringify([memory]);
+  const { version } = await client.getTodayCompanionMemoriesV1(workspaceId, await token());
+  await client.updateTodayCompanionMemoriesV1(workspaceId, `"${version}"`, { memories }, await token());
+  const intro = { text: "You like it short.", entryKeys: ["e1"] };
+  answers.push({ intro, sections: [{ category: "preference", paragraphs: [intro] }] });
+  const profile = await service.composeProfile(workspaceId, { locale, input: testMaterials }, actorId);
+  expect(profile).toMatchObject({ profileNarrative: { intro: { entryKeys: ["memory:m1"] } } });
+  expect(asked.at(-1)).not.toContain("Norden");
+
+  answers.push({ title: "A day", text: "The beta moved." });
+  const day = {
+    locale,
+    date: "2026-05-04",
+    accountName: "Somebody else",
+    events: [{ title: "Release plan" }],
+  };
+  const { date, ...page } = (await service.composeDiary(workspaceId, day, actorId)) as TodayDiaryEntry;
+  expect(asked.at(-1)).not.toContain("Somebody else");
+  const diary = createTodayDiaryStore((call) => service.diary(workspaceId, call, actorId));
+  expect(await diary.save(date, page, 0)).toMatchObject({ ...page, version: 1 });
+  await expect(diary.save(date, page, 0)).rejects.toThrow("VERSION_CONFLICT");
+  expect((await diary.list(10)).items).toHaveLength(1);
+  await diary.delete(date, 1);
+  expect(await diary.list(10)).toEqual({ items: [], hasMore: false });
 });

@@ -28,6 +28,7 @@ import { composeTodayBriefPlayground } from "../composer/composeEdition.ts";
 import { DEFERRED } from "../composer/deferrals.ts";
 import type { TodayBriefCore, TodayBriefGeneration } from "../core.ts";
 import { requestContentSummary } from "./contentSummary.ts";
+import { createDevelopmentLog, type BriefConsole } from "./developmentLog.ts";
 import { createJsonRenderModel } from "./jsonRenderModel.ts";
 import { identifyCaller, prepareBriefCompose, type BriefCaller } from "./prepare.ts";
 
@@ -45,7 +46,10 @@ const analysisFailed = ({ status }: Response) =>
 const DIARY_DENIED = "TODAY_DIARY_WORKSPACE_SCOPE_DENIED";
 
 /** The brief's calls to the model: each for the member who is signed in, before it and after it. */
-export function createTodayBriefGeneration(core: TodayBriefCore): TodayBriefGeneration {
+export function createTodayBriefGeneration(
+  core: TodayBriefCore,
+  developerConsole?: BriefConsole,
+): TodayBriefGeneration {
   const { baseUrl, client, fetchImpl } = core;
 
   /** A refusal that says more than its status: the answer was too long, or the workspace has no model. */
@@ -155,7 +159,9 @@ export function createTodayBriefGeneration(core: TodayBriefCore): TodayBriefGene
         const { request, ...caller } = await prepare(workspaceId, value, actorId, "facts");
         const question = validateTodayBriefFactsExtractionContent(content, request);
         const execution = await core.executionFor(workspaceId, actorId, request.execution);
-        return requestContentSummary(
+        const log = createDevelopmentLog(developerConsole);
+        log.factsRequest(question);
+        const summary = await requestContentSummary(
           core,
           caller,
           { mode: "TODAY_FACTS", locale: request.locale, content: question },
@@ -167,10 +173,16 @@ export function createTodayBriefGeneration(core: TodayBriefCore): TodayBriefGene
               "X-Corvane-Brief-Deadline": String(Date.now() + STAGE_LIMIT_MS),
               "X-Corvane-Brief-Stage": "facts",
             },
-            refused: execution ? readTodayBriefHttpFailure : summaryRefused,
+            refused(response) {
+              log.factsFailure(response.status);
+              return execution ? readTodayBriefHttpFailure(response) : summaryRefused(response);
+            },
             invalid: ANALYSIS_INVALID,
+            onInvalid: log.factsFailure,
           },
         );
+        log.factsResponse(summary);
+        return summary;
       }),
 
     async synchronizeMemories(workspaceId, value, actorId) {
@@ -184,14 +196,23 @@ export function createTodayBriefGeneration(core: TodayBriefCore): TodayBriefGene
     },
 
     async compose(workspaceId, value, actorId) {
-      const { request, ...caller } = await prepare(workspaceId, value, actorId, "brief");
+      const log = createDevelopmentLog(developerConsole);
       try {
-        const narrative = await composeTodayBriefFromFactsWithRepair(request, (content) =>
-          writeSummary(caller, "TODAY_BRIEF", content, STAGE_LIMIT_MS),
+        const { request, ...caller } = await prepare(workspaceId, value, actorId, "brief");
+        const narrative = await composeTodayBriefFromFactsWithRepair(
+          request,
+          (content) => {
+            log.briefSources(request, content);
+            return writeSummary(caller, "TODAY_BRIEF", content, STAGE_LIMIT_MS);
+          },
+          log.briefValidation,
+          log.briefSelection,
         );
         await caller.verify();
+        log.briefComplete(request, narrative);
         return narrative;
       } catch (failure) {
+        log.briefFailure(failure);
         if (failure instanceof Error && failure.name === "TimeoutError")
           throw new Error("TODAY_BRIEF_SOURCE_TIMEOUT", { cause: failure });
         throw failure;
@@ -200,8 +221,9 @@ export function createTodayBriefGeneration(core: TodayBriefCore): TodayBriefGene
 
     composeHarness: composeCards,
 
-    composeProfile: (workspaceId, value, actorId) =>
-      recorded("compose-profile", async () => {
+    composeProfile: (workspaceId, value, actorId) => {
+      const log = createDevelopmentLog(developerConsole);
+      return recorded("compose-profile", async () => {
         const caller = await identifyCaller(core, workspaceId, actorId, "TODAY_BRIEF_WORKSPACE_SCOPE_DENIED");
         const { locale } = caller.state;
         // It is written from what the control plane knows, whatever material the page has sent.
@@ -214,19 +236,29 @@ export function createTodayBriefGeneration(core: TodayBriefCore): TodayBriefGene
         );
         await caller.verify();
         const { dreamingProfile } = parseCompanionMemoryState(state);
+        const request = companionDreamingWritingRequest(dreamingProfile, locale);
         const result = await composeTodayBriefProfileFromFactsWithRepair(
-          companionDreamingWritingRequest(dreamingProfile, locale),
+          request,
           async (content, signal) => {
             const compact = compactTodayBriefProfileModelContent(content);
+            log.profileSources(request, compact.content);
             return compact.restoreResponse(
               await writeSummary(caller, "TODAY_PROFILE", compact.content, PROFILE_LIMIT_MS, signal),
             );
           },
-          (failure) => core.reportFailure("validate-profile", failure),
+          (failure) => {
+            log.profileValidation(failure);
+            core.reportFailure("validate-profile", failure);
+          },
         );
         await caller.verify();
+        log.profileComplete(result);
         return result;
-      }),
+      }).catch((failure: unknown) => {
+        log.profileFailure(failure);
+        throw failure;
+      });
+    },
 
     async composeDiary(workspaceId, value, actorId) {
       const caller = await identifyCaller(core, workspaceId, actorId, DIARY_DENIED);
