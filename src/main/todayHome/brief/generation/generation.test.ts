@@ -201,15 +201,23 @@ test("texts are written from the account's own data, and the diary keeps them", 
   const at = "2026-05-04T08:00:00Z";
   const content = "Prefers short answers.";
   const memory = {
-    ...{ id: "m1", kind: "preference", status: "active", scope: "account", summary: content, content },
-    ...{
-      memoryKey: "preference:answers",
-      confidence: 1,
-      reasonCode: "STABLE_PREFERENCE",
-      source: "explicit",
-    },
-    ...{ pinned: true, learnedAt: at, updatedAt: at, lastConfirmedAt: at, recallCount: 0 },
-    ...{ sourceSessionId: "s1", sourceSequence: 1 },
+    id: "m1",
+    kind: "preference",
+    status: "active",
+    scope: "account",
+    summary: content,
+    content,
+    memoryKey: "preference:answers",
+    confidence: 1,
+    reasonCode: "STABLE_PREFERENCE",
+    source: "explicit",
+    pinned: true,
+    learnedAt: at,
+    updatedAt: at,
+    lastConfirmedAt: at,
+    recallCount: 0,
+    sourceSessionId: "s1",
+    sourceSequence: 1,
   };
   const memories = JSON.stringify([memory]);
   const { version } = await client.getTodayCompanionMemoriesV1(workspaceId, await token());
