@@ -96,6 +96,7 @@ test("a text that somebody else has saved meanwhile is compared, and neither get
   let saved = { text: "first", mediaType: "text/markdown", revision: 1, rowVersion: 3 };
   const { bridge, request } = knowledge({
     "documents/d1": () => opened,
+    "office/documents/d1/config": () => ({ provider: "text", title: "Terms", downloadUrl: "", revision: 1 }),
     "documents/d1/content"(body: { rowVersion: number; text: string } | undefined) {
       if (!body) return saved;
       if (body.rowVersion !== saved.rowVersion) throw new Error("conflict");
@@ -103,7 +104,11 @@ test("a text that somebody else has saved meanwhile is compared, and neither get
       return { ...opened, rowVersion: saved.rowVersion };
     },
   });
-  const { at } = fakeShell();
+  const { at, navigation } = fakeShell();
+  await show(at("/knowledge/documents/d1", <DesktopKnowledgeCenterPage />), { bridge });
+  await user.click(await screen.findByRole("button", { name: "Edit" }));
+  // Another tab would only show this one again.
+  expect(navigation.navigate).toHaveBeenCalledWith("/knowledge/documents/d1/edit");
   await show(at("/knowledge/documents/d1/edit", <DesktopKnowledgeCenterPage />), { bridge });
   const editor = await screen.findByRole("textbox", { name: "Terms" });
   editor.textContent = "mine";
@@ -115,5 +120,5 @@ test("a text that somebody else has saved meanwhile is compared, and neither get
   expect(saved.text).toBe("theirs");
   await user.click(await screen.findByRole("button", { name: "Save mine" }));
   await waitFor(() => expect(saved).toMatchObject({ text: "mine", revision: 3 }));
-  expect(request.mock.calls.filter(([, , body]) => body !== undefined)).toHaveLength(2);
+  expect(request.mock.calls.filter(([, path, body]) => path.endsWith("content") && body)).toHaveLength(2);
 });

@@ -47,12 +47,14 @@ export function useDownload({ id, byteSize }: KnowledgeDocument) {
 
 interface DocumentMenuProps {
   readonly document: KnowledgeDocument;
+  /** Where the document already has its tab, opening it once more would only show that. */
+  readonly onEdit?: () => void;
   readonly onViewVersion: (revision: number) => void;
   readonly onDeleted: () => void;
 }
 
 /** What can be done with a document beyond its next step. */
-export function DocumentMenu({ document, onViewVersion, onDeleted }: DocumentMenuProps) {
+export function DocumentMenu({ document, onEdit, onViewVersion, onDeleted }: DocumentMenuProps) {
   const t = useTranslate();
   const confirm = useConfirm();
   const { client, openDocument } = useKnowledge();
@@ -92,7 +94,7 @@ export function DocumentMenu({ document, onViewVersion, onDeleted }: DocumentMen
         {textEditable && (
           <DropdownMenuItem
             icon={Pencil}
-            onSelect={() => openDocument(knowledgeDocumentRoute(id, { edit: true }), title)}
+            onSelect={onEdit ?? (() => openDocument(knowledgeDocumentRoute(id, { edit: true }), title))}
           >
             {t("common.edit")}
           </DropdownMenuItem>

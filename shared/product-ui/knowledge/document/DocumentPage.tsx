@@ -65,6 +65,7 @@ function OpenedDocument({ document, isEditing }: OpenedDocumentProps) {
             <ShareButton document={document} />
             <DocumentMenu
               document={document}
+              onEdit={() => navigate(knowledgeDocumentRoute(id, { edit: true }))}
               onViewVersion={setRevision}
               onDeleted={() => navigate(knowledgeTabRoute("search"))}
             />

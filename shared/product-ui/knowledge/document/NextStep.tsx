@@ -35,12 +35,12 @@ function SubmitDialog({
   );
 }
 
-/** The one thing that most wants doing: submit, publish or review it, or else edit its text. */
+/** On the document's own page: the one thing that most wants doing: submit, publish or review it, or else edit its text. */
 export function NextStep({ document }: { readonly document: KnowledgeDocument }) {
   const t = useTranslate();
-  const { navigate, openDocument } = useKnowledge();
+  const { navigate } = useKnowledge();
   const [isSubmitting, setSubmitting] = useState(false);
-  const { id, libraryId, title, actions, textEditable } = document;
+  const { id, libraryId, actions, textEditable } = document;
   const canSubmit = actions.includes("submit");
   const library = useKnowledgeQuery({
     key: ["library", libraryId],
@@ -72,8 +72,6 @@ export function NextStep({ document }: { readonly document: KnowledgeDocument })
   }
   if (!textEditable) return undefined;
   return (
-    <Button onClick={() => openDocument(knowledgeDocumentRoute(id, { edit: true }), title)}>
-      {t("common.edit")}
-    </Button>
+    <Button onClick={() => navigate(knowledgeDocumentRoute(id, { edit: true }))}>{t("common.edit")}</Button>
   );
 }
