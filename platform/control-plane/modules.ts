@@ -14,6 +14,7 @@ export { conversations } from "./conversations/conversations.ts";
 export { desensitization } from "./desensitization/desensitization.ts";
 export { documents } from "./documents/documents.ts";
 export { employeeKnowledge } from "./agents/knowledge/knowledge.ts";
+export { employeeLibraries } from "./knowledge/employeeLibraries.ts";
 export { employeeMemory } from "./agents/memory/memory.ts";
 export { eventLog } from "./events/eventLog.ts";
 export { executionRequests } from "./executions/executionRequests.ts";

@@ -37,6 +37,14 @@ export function setKnowledgeOfEmployee(
       AND worker_id = ${employeeId} AND kind = ${kind} AND target_id = ${targetId}`;
 }
 
+export function forgetEmployee(
+  { sql }: ControlPlane,
+  { workspaceId }: WorkspaceScope,
+  employeeId: string,
+): void {
+  sql.run`DELETE FROM knowledge_of_employees WHERE workspace_id = ${workspaceId} AND worker_id = ${employeeId}`;
+}
+
 const isOneOf = (name: string, ids: readonly string[]) =>
   fragment`${field(name)} IN (SELECT value FROM json_each(${JSON.stringify(ids)}))`;
 

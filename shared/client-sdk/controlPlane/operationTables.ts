@@ -11,7 +11,7 @@ export { conversationOperations } from "./operations/conversations.ts";
 export { conversationShareOperations } from "./operations/conversationShares.ts";
 export { desensitizationOperations } from "./operations/desensitization.ts";
 export { documentOperations } from "./operations/documents.ts";
-export { employeeKnowledgeOperations } from "./operations/employeeKnowledge.ts";
+export { employeeKnowledgeOperations, employeeLibraryOperations } from "./operations/employeeKnowledge.ts";
 export { employeeMemoryOperations } from "./operations/employeeMemory.ts";
 export { executionOperations, executionRequestOperations } from "./operations/executions.ts";
 export { externalTodoOperations, keltWebSessionOperations } from "./operations/externalTodos.ts";

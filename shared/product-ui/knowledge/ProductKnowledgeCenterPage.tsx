@@ -10,6 +10,7 @@ import { Page, PageHeader } from "../components/layout/Page.tsx";
 import { Tabs } from "../components/layout/Tabs.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { useKnowledge, useKnowledgeBootstrap } from "./context.ts";
+import { KnowledgeActions } from "./KnowledgeActions.tsx";
 
 const DocumentPage = lazy(async () => ({
   default: (await import("./document/DocumentPage.tsx")).DocumentPage,
@@ -22,6 +23,15 @@ const tabs: Readonly<Record<KnowledgeTab, FunctionComponent>> = {
   personal: lazy(async () => ({ default: (await import("./personal/PersonalTab.tsx")).PersonalTab })),
   collaborations: lazy(async () => ({ default: (await import("./sharing/SharedTab.tsx")).SharedTab })),
   reviews: lazy(async () => ({ default: (await import("./reviews/ReviewsTab.tsx")).ReviewsTab })),
+};
+
+const pages = {
+  "recycle-bin": lazy(async () => ({
+    default: (await import("./recycleBin/RecycleBinPage.tsx")).RecycleBinPage,
+  })),
+  settings: lazy(async () => ({
+    default: (await import("./settings/KnowledgeSettingsPage.tsx")).KnowledgeSettingsPage,
+  })),
 };
 
 function TabbedPage({ tab }: { readonly tab: KnowledgeTab }) {
@@ -41,7 +51,7 @@ function TabbedPage({ tab }: { readonly tab: KnowledgeTab }) {
   );
   return (
     <Page>
-      <PageHeader title={t("knowledgeCenter.title")} />
+      <PageHeader title={t("knowledgeCenter.title")} actions={<KnowledgeActions />} />
       <Tabs
         aria-label={t("knowledgeCenter.title")}
         value={tab}
@@ -60,7 +70,7 @@ function TabbedPage({ tab }: { readonly tab: KnowledgeTab }) {
   );
 }
 
-/** Everything below "/knowledge". */
+/** Everything below "/knowledge" and "/settings/knowledge". */
 export function ProductKnowledgeCenterPage() {
   const { route } = useKnowledge();
   const place = knowledgePlace(route);
@@ -68,6 +78,13 @@ export function ProductKnowledgeCenterPage() {
     return (
       <Suspense fallback={<LoadingState />}>
         <DocumentPage key={place.id} id={place.id} isEditing={place.isEditing} />
+      </Suspense>
+    );
+  const Whole = place.view === "settings" || place.view === "recycle-bin" ? pages[place.view] : undefined;
+  if (Whole)
+    return (
+      <Suspense fallback={<LoadingState />}>
+        <Whole />
       </Suspense>
     );
   return <TabbedPage tab={KNOWLEDGE_TABS.find((tab) => tab === place.view) ?? "search"} />;

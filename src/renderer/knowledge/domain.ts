@@ -4,4 +4,5 @@ export const knowledgeDomain = pageDomain({
   pages: {
     knowledge: async () => (await import("./DesktopKnowledgeCenterPage.tsx")).DesktopKnowledgeCenterPage,
   },
+  slots: { services: async () => (await import("./KnowledgeAdditions.tsx")).KnowledgeAdditions },
 });

@@ -107,6 +107,7 @@ export const knowledgeRequests = {
     ids("libraryIds"),
     ids("removedLibraryIds"),
     first(folderFiles),
+    ids("removedDocumentIds"),
   ),
   digitalEmployeeKnowledgeSources: request(
     ...employee,

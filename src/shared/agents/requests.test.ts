@@ -36,7 +36,7 @@ test.each<[Method, unknown[], unknown[]]>([
     ["id", 1, "DIGITAL_EMPLOYEE", { action: "CLEAR", reports: [], supervisorWorkerId: "x" }],
     ["id", 1, "DIGITAL_EMPLOYEE", { action: "CLEAR", reports: [] }],
   ],
-  ["associateDigitalEmployeeKnowledgeDocuments", ["id", ["a"]], ["id", ["a"], [], [], [], [], undefined]],
+  ["associateDigitalEmployeeKnowledgeDocuments", ["id", ["a"]], ["id", ["a"], [], [], [], [], undefined, []]],
   ["testKnowledgeRetrieval", ["id", "query", 3], ["id", "query", 3, {}]],
 ])("%s passes %j on", (method, input, expected) => {
   expect(received(method, ...input)).toEqual(expected);

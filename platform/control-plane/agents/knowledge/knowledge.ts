@@ -9,7 +9,7 @@ import { ApiError, controlPlaneModule } from "../../module.ts";
 import { provide } from "../../services.ts";
 import { mayManage, requireEmployee } from "../access.ts";
 import { pageOf } from "../directory.ts";
-import { employeeContextSections, workerRemovalObservers, type Member } from "../services.ts";
+import { employeeContextSections, workerRemovalObservers } from "../services.ts";
 import { findWorker, foldText } from "../store.ts";
 import { graphOf } from "./graph.ts";
 import { knowledgeProcessor, KnowledgeProcessor } from "./processor.ts";
@@ -61,16 +61,6 @@ export const employeeKnowledge = controlPlaneModule({
   },
   handlers: (plane) => {
     const actions = sourceActions(plane);
-
-    // There are no knowledge libraries here: an employee knows only the files that were uploaded to it.
-    const noLibraries = (member: Member, _tenant: string, _workspace: string, id: string, query: object) => {
-      requireEmployee(plane, member, id, "VIEW");
-      return pageOf([], query);
-    };
-    const libraryNotFound = (member: Member, _tenant: string, _workspace: string, id: string): never => {
-      requireEmployee(plane, member, id, "VIEW");
-      throw new ApiError(404, "KNOWLEDGE_LIBRARY_NOT_FOUND");
-    };
 
     return {
       getEmployeeKnowledgeUploadPolicyV1: (caller) => uploadPolicies.read(plane, caller, caller.workspaceId),
@@ -169,12 +159,6 @@ export const employeeKnowledge = controlPlaneModule({
         actions.review(caller, "node", id, tag, decision),
       reviewDigitalEmployeeKnowledgeEdgeV1: (caller, _tenant, _workspace, id, tag, { decision }) =>
         actions.review(caller, "edge", id, tag, decision),
-
-      digitalEmployeeLibraries: noLibraries,
-      digitalEmployeeKnowledgeDocuments: noLibraries,
-      digitalEmployeeKnowledgeFolders: libraryNotFound,
-      bindDigitalEmployeeLibrary: libraryNotFound,
-      associateDigitalEmployeeKnowledgeDocuments: libraryNotFound,
     };
   },
 });

@@ -3,7 +3,6 @@ import type { Page } from "../../agents/directory.ts";
 import {
   KNOWLEDGE_DECISIONS,
   type KnowledgeDocumentQuery,
-  type KnowledgeFolderFiles,
   type KnowledgeFolderQuery,
   type KnowledgeGraph,
   type KnowledgeLibraryEntry,
@@ -17,7 +16,16 @@ import {
 import type { AgentKnowledgeChunk } from "../../agents/knowledgeChunks.ts";
 import { KNOWLEDGE_PREVIEW_MAX_FILE_BYTES, KNOWLEDGE_SOURCE_MAX_FILE_BYTES } from "../../agents/limits.ts";
 import { chunkContent, retrievalTestSchema } from "../../agents/schemas.ts";
-import { count, integer, line, list, normalizedUuid, trimmed, uuid } from "../../validation/schemas.ts";
+import {
+  boundedString,
+  count,
+  integer,
+  line,
+  list,
+  normalizedUuid,
+  trimmed,
+  uuid,
+} from "../../validation/schemas.ts";
 import { body, entityTag, operation, query } from "../operation.ts";
 import { EMPLOYEE, worker, workspace, WORKSPACE } from "./agents.ts";
 import { uploadRequest, type UploadGrant } from "./files.ts";
@@ -49,14 +57,7 @@ const policySchema = z.lazy(() =>
   }),
 );
 
-export interface KnowledgeAssociation {
-  readonly documentIds: readonly string[];
-  readonly folderIds: readonly string[];
-  readonly removedFolderIds: readonly string[];
-  readonly libraryIds: readonly string[];
-  readonly removedLibraryIds: readonly string[];
-  readonly folderFiles?: KnowledgeFolderFiles | undefined;
-}
+const associated = z.lazy(() => list(uuid, 500));
 
 type LibraryPage = Page<KnowledgeLibraryEntry>;
 
@@ -151,7 +152,10 @@ export const employeeKnowledgeOperations = {
   ).returns<KnowledgeGraph>(),
   reviewDigitalEmployeeKnowledgeNodeV1: review("knowledge-nodes"),
   reviewDigitalEmployeeKnowledgeEdgeV1: review("knowledge-edges"),
+};
 
+/** What an employee knows of the workspace's libraries. Who asks sees only what they may read themselves. */
+export const employeeLibraryOperations = {
   digitalEmployeeLibraries: operation(
     `GET ${KNOWLEDGE}/libraries`,
     ...worker,
@@ -177,6 +181,21 @@ export const employeeKnowledgeOperations = {
   associateDigitalEmployeeKnowledgeDocuments: operation(
     `POST ${KNOWLEDGE}/documents:associate`,
     ...worker,
-    body<KnowledgeAssociation>(),
+    body(
+      z.lazy(() =>
+        z.object({
+          documentIds: associated,
+          removedDocumentIds: z.optional(associated),
+          folderIds: associated,
+          removedFolderIds: associated,
+          libraryIds: associated,
+          removedLibraryIds: associated,
+          /** All documents that a search in a folder finds, but these. */
+          folderFiles: z.optional(
+            z.object({ libraryId: uuid, folderId: uuid, query: boundedString(100), excluded: associated }),
+          ),
+        }),
+      ),
+    ),
   ),
 };

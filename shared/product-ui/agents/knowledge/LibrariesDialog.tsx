@@ -93,6 +93,7 @@ export function LibrariesDialog({
         idsOf("library", false),
         idsOf("library", true),
         undefined,
+        idsOf("document", true),
       ),
     {
       ...agentsWrite,
@@ -137,11 +138,7 @@ export function LibrariesDialog({
         {(items) =>
           items.map((entry) => (
             <div key={entry.id} className="flex min-h-9 items-center justify-between gap-2">
-              <Checkbox
-                disabled={entry.kind === "document" && entry.bound}
-                checked={entry.bound !== toggled.has(entry.id)}
-                onCheckedChange={() => toggle(entry)}
-              >
+              <Checkbox checked={entry.bound !== toggled.has(entry.id)} onCheckedChange={() => toggle(entry)}>
                 {entry.name}
               </Checkbox>
               {entry.kind !== "document" && (

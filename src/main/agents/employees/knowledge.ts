@@ -186,9 +186,17 @@ export function employeeKnowledge({ client, target }: AgentsContext, buildSha: s
       libraryIds: Ids = [],
       removedLibraryIds: Ids = [],
       folderFiles?: KnowledgeFolderFiles,
+      removedDocumentIds: Ids = [],
     ) {
       const { path, bearer } = await target(workspaceId, employeeId);
-      const lists = { documentIds, folderIds, removedFolderIds, libraryIds, removedLibraryIds };
+      const lists = {
+        documentIds,
+        removedDocumentIds,
+        folderIds,
+        removedFolderIds,
+        libraryIds,
+        removedLibraryIds,
+      };
       for (const id of Object.values(lists).flat()) requireUuid(id);
       await client.associateDigitalEmployeeKnowledgeDocuments(...path, { ...lists, folderFiles }, bearer);
     },

@@ -1,0 +1,164 @@
+import type { KnowledgeLibraryEntry } from "@corvane/client-sdk/agents/knowledge.ts";
+import type { Page } from "@corvane/client-sdk/agents/directory.ts";
+import { employeeLibraryOperations } from "@corvane/client-sdk/controlPlane/operations/employeeKnowledge.ts";
+import { PERSONAL_LIBRARY, type KnowledgePage } from "@corvane/client-sdk/knowledge/records.ts";
+import { agentDirectory, workerRemovalObservers } from "../agents/services.ts";
+import { recordAudit } from "../governance/services.ts";
+import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { provide } from "../services.ts";
+import { fragment } from "../storage/fragments.ts";
+import { parseCount, parsePageSize } from "../storage/paging.ts";
+import { field } from "../storage/records.ts";
+import { libraryRights, readableDocuments, requireDocument, requireLibrary } from "./access.ts";
+import { foldersOf } from "./folders.ts";
+import { listLibraries } from "./libraries.ts";
+import { filtersOf } from "./search.ts";
+import { documents, folders, libraries } from "./store.ts";
+import {
+  forgetEmployee,
+  knowledgeOfEmployee,
+  setKnowledgeOfEmployee,
+  type KnowledgeKind,
+} from "./workers.ts";
+
+const MAX_SELECTED = 5000;
+
+function requireEmployee(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  id: string,
+  action: "VIEW" | "UPDATE",
+) {
+  const employee = plane.service(agentDirectory).require(caller, id, action);
+  if (employee.workerKind !== "DIGITAL_EMPLOYEE") throw new ApiError(404, "WORKER_NOT_FOUND");
+  return employee;
+}
+
+/** Personal documents are their owner's alone, so an employee can't be given any. */
+function requireTeamLibrary(plane: ControlPlane, caller: WorkspaceCaller, id: string) {
+  const library = libraries.find(plane, caller, id);
+  if (!library || !libraryRights(caller, library).read)
+    throw new ApiError(404, "KNOWLEDGE_LIBRARY_NOT_FOUND");
+  return requireLibrary(plane, caller, id);
+}
+
+function entries(
+  { items, total, page, pageSize }: KnowledgePage<{ readonly id: string; readonly name: string }>,
+  bound: readonly string[],
+): Page<KnowledgeLibraryEntry> {
+  return {
+    items: items.map(({ id, name }) => ({ id, name, bound: bound.includes(id) })),
+    page,
+    pageSize,
+    total,
+    totalPages: Math.max(1, Math.ceil(total / pageSize)),
+  };
+}
+
+/** What digital employees have been given to know of the libraries. */
+export const employeeLibraries = controlPlaneModule({
+  name: "employee libraries",
+  dependsOn: ["knowledge centre", "agents"],
+  operations: employeeLibraryOperations,
+  provides: [
+    provide(workerRemovalObservers, (plane) => (scope, workerId, change) => {
+      if (change === "DELETED") forgetEmployee(plane, scope, workerId);
+    }),
+  ],
+  handlers: (plane) => {
+    const known = (caller: WorkspaceCaller, employeeId: string, kind: KnowledgeKind) =>
+      knowledgeOfEmployee(plane, caller, employeeId, kind);
+
+    return {
+      digitalEmployeeLibraries(caller, _tenant, _workspace, id, { scope, query = "", page, pageSize }) {
+        requireEmployee(plane, caller, id, "VIEW");
+        const bound = known(caller, id, "library");
+        return entries(
+          listLibraries(plane, caller, {
+            query,
+            ...(page && { page }),
+            ...(pageSize && { pageSize }),
+            ids: scope === "bound" ? bound : undefined,
+          }),
+          bound,
+        );
+      },
+
+      bindDigitalEmployeeLibrary(caller, _tenant, _workspace, id, libraryId, bound) {
+        requireEmployee(plane, caller, id, "UPDATE");
+        if (bound === "true") requireTeamLibrary(plane, caller, libraryId);
+        setKnowledgeOfEmployee(plane, caller, id, "library", libraryId, bound === "true");
+      },
+
+      digitalEmployeeKnowledgeFolders(caller, _tenant, _workspace, id, libraryId, query) {
+        requireEmployee(plane, caller, id, "VIEW");
+        requireTeamLibrary(plane, caller, libraryId);
+        const parentId = query.parentId ? query.parentId : null;
+        const found = foldersOf(plane, caller, libraryId).filter((folder) => folder.parentId === parentId);
+        const page = parseCount(query.page, "page") || 1;
+        const pageSize = parsePageSize(query.pageSize);
+        const items = found.slice((page - 1) * pageSize, page * pageSize);
+        return entries({ items, total: found.length, page, pageSize }, known(caller, id, "folder"));
+      },
+
+      digitalEmployeeKnowledgeDocuments(caller, _tenant, _workspace, id, request) {
+        requireEmployee(plane, caller, id, "VIEW");
+        const { libraryId, folderId, query = "" } = request;
+        if (libraryId) requireTeamLibrary(plane, caller, libraryId);
+        const text = query.trim().toLowerCase();
+        // A search looks into folders; without one, what is in them is listed there.
+        const within = text === "" && libraryId && !folderId ? "none" : folderId;
+        const found = documents.pageByNumber(plane, caller, request, {
+          filter: fragment`(${readableDocuments(plane, caller)}) AND (${filtersOf(plane, caller, { libraryId, folderId: within })})
+            AND ${field("libraryId")} <> ${PERSONAL_LIBRARY} AND instr(lower(${field("title")}), ${text}) > 0`,
+          orderBy: "title",
+        });
+        const items = found.items.map(({ id: documentId, title: name }) => ({ id: documentId, name }));
+        return entries({ ...found, items }, known(caller, id, "document"));
+      },
+
+      associateDigitalEmployeeKnowledgeDocuments(caller, _tenant, _workspace, id, request) {
+        const employee = requireEmployee(plane, caller, id, "UPDATE");
+        const { documentIds, folderIds, libraryIds, folderFiles } = request;
+        const requireTeamDocument = (documentId: string) => {
+          if (requireDocument(plane, caller, documentId).libraryId === PERSONAL_LIBRARY)
+            throw new ApiError(404, "KNOWLEDGE_LIBRARY_NOT_FOUND");
+        };
+        plane.transaction(() => {
+          for (const libraryId of libraryIds) requireTeamLibrary(plane, caller, libraryId);
+          for (const folderId of folderIds)
+            requireTeamLibrary(plane, caller, folders.get(plane, caller, folderId).libraryId);
+          documentIds.forEach(requireTeamDocument);
+          const chosen = [...documentIds];
+          if (folderFiles) {
+            requireTeamLibrary(plane, caller, folderFiles.libraryId);
+            const text = folderFiles.query.trim().toLowerCase();
+            const found = documents.list(plane, caller, {
+              filter: fragment`(${readableDocuments(plane, caller)}) AND (${filtersOf(plane, caller, folderFiles)})
+                AND instr(lower(${field("title")}), ${text}) > 0`,
+            });
+            if (found.length > MAX_SELECTED) throw new ApiError(422, "KNOWLEDGE_SELECTION_TOO_LARGE");
+            chosen.push(
+              ...found.map((document) => document.id).filter((each) => !folderFiles.excluded.includes(each)),
+            );
+          }
+          const change = (kind: KnowledgeKind, ids: readonly string[] = [], isKnown: boolean) => {
+            for (const target of ids) setKnowledgeOfEmployee(plane, caller, id, kind, target, isKnown);
+          };
+          change("document", request.removedDocumentIds, false);
+          change("folder", request.removedFolderIds, false);
+          change("library", request.removedLibraryIds, false);
+          change("document", chosen, true);
+          change("folder", folderIds, true);
+          change("library", libraryIds, true);
+          recordAudit(plane, caller, {
+            action: "employee.knowledge-changed",
+            targetType: "digital-employee",
+            targetId: id,
+            targetDisplayName: employee.name,
+          });
+        });
+      },
+    };
+  },
+});

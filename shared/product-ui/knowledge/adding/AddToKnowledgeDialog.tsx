@@ -1,0 +1,350 @@
+import type { KnowledgeUploadPrivacy } from "@corvane/client-sdk/knowledge/client.ts";
+import { PERSONAL_LIBRARY } from "@corvane/client-sdk/knowledge/records.ts";
+import FilePlus from "lucide-react/icons/file-plus";
+import FileUp from "lucide-react/icons/file-up";
+import Globe from "lucide-react/icons/globe";
+import { use, useEffect, useRef, useState } from "react";
+import { pickFiles } from "../../attachments/pickFiles.ts";
+import { Button } from "../../components/buttons/Button.tsx";
+import { Field } from "../../components/forms/Field.tsx";
+import { Input } from "../../components/forms/Input.tsx";
+import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
+import { Select } from "../../components/forms/Select.tsx";
+import { decorativeIcon } from "../../components/icon.tsx";
+import {
+  Dialog,
+  DialogBody,
+  DialogContent,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from "../../components/overlays/Dialog.tsx";
+import { FormError } from "../../components/forms/FormError.tsx";
+import { productToast } from "../../components/feedback/ProductToaster.tsx";
+import { FileDropZone } from "../../composer/FileDropZone.tsx";
+import { useInvalidate } from "../../data/invalidation.ts";
+import { useStore } from "../../data/store.ts";
+import { useMutation } from "../../data/useMutation.ts";
+import { DesensitizationToggle } from "../../desensitization/DesensitizationToggle.tsx";
+import { DesensitizationPortContext, useFileJobs } from "../../desensitization/port.ts";
+import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
+import { KNOWLEDGE, useKnowledge, useKnowledgeBootstrap } from "../context.ts";
+import { knowledgeErrors } from "../errors.ts";
+import { AddingRows, jobOf } from "./AddingRows.tsx";
+import {
+  addableFile,
+  requestKnowledgeAddition,
+  type AddingMode,
+  type KnowledgeAddition,
+} from "./requests.ts";
+import { TargetFields, useKnowledgeLibrary, type KnowledgePlaceChoice } from "./TargetFields.tsx";
+import type { Adding, AddingRow, AddingTarget } from "./uploads.ts";
+
+interface AddToKnowledgeDialogProps {
+  readonly request: KnowledgeAddition;
+  /** Outlives the dialog, so that an upload goes on without it. */
+  readonly adding: Adding;
+  readonly saveRedaction: (contextId: string, enabled: boolean) => Promise<unknown>;
+  readonly onOpenDocument: (documentId: string, title: string) => void;
+  readonly onClose: () => void;
+}
+
+const MODES = { files: FileUp, page: Globe, blank: FilePlus } as const;
+const FORMATS = ["md", "txt"] as const;
+
+/** "example.com/page" is an address too. */
+function addressOf(text: string): string | undefined {
+  const trimmed = text.trim();
+  const address = /^[a-z][a-z\d+.-]*:\/\//i.test(trimmed) ? trimmed : `https://${trimmed}`;
+  const url = URL.parse(address);
+  return url && /^https?:$/.test(url.protocol) && url.hostname.includes(".") ? url.href : undefined;
+}
+
+function PageField({ onAdd }: { readonly onAdd: (url: string) => void }) {
+  const t = useTranslate();
+  const [text, setText] = useState("");
+  const [isInvalid, setInvalid] = useState(false);
+  function add() {
+    const url = addressOf(text);
+    setInvalid(url === undefined);
+    if (!url) return;
+    onAdd(url);
+    setText("");
+  }
+  return (
+    <Field
+      label={t("knowledgeCenter.adding.address")}
+      description={t("knowledgeCenter.adding.addressHint")}
+      error={isInvalid ? t("knowledgeCenter.adding.addressInvalid") : undefined}
+    >
+      <div className="flex gap-2">
+        <Input
+          autoFocus
+          type="url"
+          inputMode="url"
+          aria-label={t("knowledgeCenter.adding.address")}
+          placeholder="https://"
+          maxLength={8192}
+          value={text}
+          onValueChange={setText}
+          onEnter={add}
+        />
+        <Button disabled={text.trim() === ""} onClick={add}>
+          {t("common.add")}
+        </Button>
+      </div>
+    </Field>
+  );
+}
+
+/** Files, web pages and blank documents: all that comes into the knowledge centre comes through here. */
+export function AddToKnowledgeDialog({
+  request,
+  adding,
+  saveRedaction,
+  onOpenDocument,
+  onClose,
+}: AddToKnowledgeDialogProps) {
+  const t = useTranslate();
+  const format = useFormat();
+  const { client } = useKnowledge();
+  const invalidate = useInvalidate();
+  const port = use(DesensitizationPortContext);
+  const jobs = useFileJobs();
+  const limits = useKnowledgeBootstrap().data?.limits;
+  const rows = useStore(adding.store, (state) => state.rows);
+  const isRunning = useStore(adding.store, (state) => state.isRunning);
+
+  const [mode, setMode] = useState<AddingMode>(request.mode ?? "files");
+  const last = adding.store.get().target;
+  const [place, setPlace] = useState<KnowledgePlaceChoice | undefined>(
+    request.libraryId === undefined
+      ? last && { libraryId: last.libraryId, folderId: last.folderId }
+      : { libraryId: request.libraryId, folderId: request.folderId ?? null },
+  );
+  const [publication, setPublication] = useState(last?.publication ?? "submit");
+  const [privacy, setPrivacy] = useState<
+    Pick<KnowledgeUploadPrivacy, "desensitizationContextId" | "desensitizationEnabled">
+  >(() => ({
+    desensitizationContextId: `draft:knowledge-${crypto.randomUUID()}`,
+    desensitizationEnabled: false,
+  }));
+  const [isTargetMissing, setTargetMissing] = useState(false);
+  const [title, setTitle] = useState("");
+  const [extension, setExtension] = useState<(typeof FORMATS)[number]>("md");
+
+  const isTeam = place !== undefined && place.libraryId !== PERSONAL_LIBRARY;
+  const canPublish = useKnowledgeLibrary(place?.libraryId).data?.canManage === true;
+  const target = place && {
+    ...place,
+    publication: publication === "publish" && !canPublish ? ("submit" as const) : publication,
+  };
+  const open = rows.filter(({ state, isRefused }) => state !== "saved" && !isRefused);
+
+  const isShown = useRef(true);
+  useEffect(() => {
+    isShown.current = true;
+    return () => void (isShown.current = false);
+  }, []);
+
+  async function run(only?: AddingRow) {
+    setTargetMissing(!target);
+    if (!target || isRunning) return;
+    const { saved, failed } = await adding.run(target, privacy, only);
+    void invalidate([KNOWLEDGE]);
+    const [savedCount, failedCount] = [saved.length, failed];
+    if (failedCount > 0) {
+      // Beside the rows, which say why, a notice would only repeat it.
+      if (isShown.current && savedCount === 0) return;
+      productToast.warning(
+        t("knowledgeCenter.uploadBatchPartial", {
+          saved: format.number(savedCount),
+          failed: format.number(failedCount),
+        }),
+        isShown.current
+          ? undefined
+          : { action: { label: t("common.open"), onClick: () => requestKnowledgeAddition({}) } },
+      );
+      return;
+    }
+    if (saved.some(({ reviewerRequired }) => reviewerRequired))
+      productToast.warning(t("knowledgeCenter.reviewerDraftSaved"));
+    productToast.success(t("knowledgeCenter.uploadBatchComplete", { count: savedCount }));
+    if (!isShown.current) return adding.clear();
+    // What may be incomplete is looked at first.
+    const isSettled = ({ state, warnings = [] }: AddingRow) => state === "saved" && warnings.length === 0;
+    if (!adding.store.get().rows.every(isSettled)) return;
+    onClose();
+    const [first] = saved;
+    // From a conversation nobody wants to be led away.
+    if (first?.documentId && !request.files) onOpenDocument(first.documentId, first.name);
+  }
+
+  const blank = useMutation(
+    ({ libraryId, folderId }: AddingTarget) =>
+      client.api.createKnowledgeDocument({
+        libraryId,
+        folderId,
+        title: title.trim(),
+        text: "",
+        format: extension,
+      }),
+    {
+      invalidates: [[KNOWLEDGE]],
+      errors: knowledgeErrors,
+      inlineError: true,
+      onSuccess({ id, title: created }) {
+        onClose();
+        onOpenDocument(id, created);
+      },
+    },
+  );
+
+  function submit() {
+    if (mode !== "blank") return void run();
+    setTargetMissing(!target);
+    if (target && title.trim() !== "") blank.mutate(target);
+  }
+
+  function stop() {
+    adding.stop();
+    const job = rows.map((row) => jobOf(jobs, row)).find(Boolean);
+    if (job?.cancellable) port?.api.cancelFileJob(job.id).catch(() => undefined);
+  }
+
+  const addFiles = async (files: Promise<File[]> | File[]) =>
+    adding.add((await files).map(addableFile), limits);
+
+  return (
+    <Dialog open onOpenChange={onClose}>
+      <DialogContent size="large" onInteractOutside={(event) => event.preventDefault()}>
+        <FileDropZone
+          className="flex min-h-0 grow flex-col"
+          onFiles={mode === "blank" || isRunning ? undefined : (files) => void addFiles(files)}
+        >
+          <DialogHeader>
+            <DialogTitle>
+              {t(request.files ? "knowledgeCenter.adding.saveTitle" : "knowledgeCenter.adding.title")}
+            </DialogTitle>
+          </DialogHeader>
+          <DialogBody className="space-y-1">
+            <TargetFields
+              value={place}
+              disabled={isRunning}
+              error={isTargetMissing && !place ? t("knowledgeCenter.adding.targetMissing") : undefined}
+              onChange={setPlace}
+            />
+            {!request.files && (
+              <SegmentedControl
+                aria-label={t("knowledgeCenter.adding.mode")}
+                className="mb-3"
+                value={mode}
+                disabled={isRunning}
+                onValueChange={setMode}
+                choices={(["files", "page", "blank"] as const).map((value) => ({
+                  value,
+                  label: t(`knowledgeCenter.adding.mode.${value}`),
+                  icon: decorativeIcon(MODES[value]),
+                }))}
+              />
+            )}
+            {mode === "files" && !request.files && (
+              <div className="mb-4 flex flex-col items-center gap-2 rounded-lg border border-dashed border-edge px-6 py-6 text-center">
+                <Button
+                  disabled={isRunning}
+                  onClick={() => void pickFiles().then((files) => files && addFiles(files))}
+                >
+                  {t("knowledgeCenter.adding.chooseFiles")}
+                </Button>
+                <p className="text-sm text-balance text-muted">
+                  {t("knowledgeCenter.adding.dropHint", {
+                    document: format.number(limits?.maximumDocumentMb ?? 200),
+                  })}
+                </p>
+              </div>
+            )}
+            {mode === "page" && <PageField onAdd={(url) => adding.add([{ url }], limits)} />}
+            {mode === "blank" && (
+              <div className="grid grid-cols-[1fr_auto] gap-x-4">
+                <Field label={t("knowledgeCenter.adding.documentTitle")}>
+                  <Input autoFocus maxLength={200} value={title} onValueChange={setTitle} onEnter={submit} />
+                </Field>
+                <Field label={t("knowledgeCenter.adding.format")}>
+                  <Select
+                    className="w-36"
+                    value={extension}
+                    onValueChange={setExtension}
+                    choices={FORMATS.map((value) => ({
+                      value,
+                      label: t(`knowledgeCenter.adding.format.${value}`),
+                    }))}
+                  />
+                </Field>
+              </div>
+            )}
+            {mode !== "blank" && rows.length > 0 && (
+              <AddingRows
+                rows={rows}
+                isRedacted={privacy.desensitizationEnabled}
+                isRunning={isRunning}
+                onRemove={adding.remove}
+                onRetry={(row) => void run(row)}
+                onOpen={({ documentId = "", name }) => {
+                  onClose();
+                  onOpenDocument(documentId, name);
+                }}
+              />
+            )}
+            {mode !== "blank" && isTeam && (
+              <Field label={t("knowledgeCenter.adding.publication")} className="pt-4">
+                <Select
+                  value={target?.publication}
+                  disabled={isRunning}
+                  onValueChange={setPublication}
+                  choices={(["submit", "draft", ...(canPublish ? (["publish"] as const) : [])] as const).map(
+                    (value) => ({ value, label: t(`knowledgeCenter.adding.publication.${value}`) }),
+                  )}
+                />
+              </Field>
+            )}
+          </DialogBody>
+          <FormError text={mode === "blank" ? blank.errorText : undefined} className="px-6 pt-1" />
+          <DialogFooter>
+            {mode !== "blank" && (
+              <div className="mr-auto">
+                <DesensitizationToggle
+                  enabled={privacy.desensitizationEnabled}
+                  disabled={isRunning}
+                  onChange={async (desensitizationEnabled) => {
+                    await saveRedaction(privacy.desensitizationContextId, desensitizationEnabled);
+                    setPrivacy({ ...privacy, desensitizationEnabled });
+                  }}
+                />
+              </div>
+            )}
+            {isRunning ? (
+              <>
+                <Button onClick={stop}>{t("knowledgeCenter.adding.stop")}</Button>
+                <Button onClick={onClose}>{t("knowledgeCenter.adding.background")}</Button>
+              </>
+            ) : (
+              <>
+                <Button onClick={onClose}>{t(open.length > 0 ? "common.cancel" : "common.close")}</Button>
+                <Button
+                  tone="primary"
+                  busy={blank.isPending}
+                  disabled={mode === "blank" ? title.trim() === "" : open.length === 0}
+                  onClick={submit}
+                >
+                  {mode === "blank"
+                    ? t("common.create")
+                    : t("knowledgeCenter.adding.submit", { count: open.length })}
+                </Button>
+              </>
+            )}
+          </DialogFooter>
+        </FileDropZone>
+      </DialogContent>
+    </Dialog>
+  );
+}

@@ -1,0 +1,29 @@
+import { createSignal } from "../../data/signal.ts";
+
+/** A file that is read only once somebody really adds it. */
+export interface AddableFile {
+  readonly name: string;
+  readonly byteSize?: number | undefined;
+  readonly read: () => Promise<File>;
+}
+
+export const addableFile = (file: File): AddableFile => ({
+  name: file.name,
+  byteSize: file.size,
+  read: () => Promise.resolve(file),
+});
+
+export type AddingMode = "files" | "page" | "blank";
+
+export interface KnowledgeAddition {
+  readonly mode?: AddingMode;
+  /** Where it goes unless the member chooses otherwise; `PERSONAL_LIBRARY` for their own documents. */
+  readonly libraryId?: string | undefined;
+  readonly folderId?: string | null | undefined;
+  /** Of a conversation or a work item. The dialog then asks only where they go. */
+  readonly files?: readonly AddableFile[] | undefined;
+}
+
+/** Opens the dialog that adds files, web pages and blank documents, from anywhere in the page. */
+export const { emit: requestKnowledgeAddition, subscribe: subscribeKnowledgeAddition } =
+  createSignal<KnowledgeAddition>();

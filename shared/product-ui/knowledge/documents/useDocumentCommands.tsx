@@ -1,0 +1,166 @@
+import type { KnowledgeDocument } from "@corvane/client-sdk/knowledge/records.ts";
+import FolderInput from "lucide-react/icons/folder-input";
+import Send from "lucide-react/icons/send";
+import Tags from "lucide-react/icons/tags";
+import Trash2 from "lucide-react/icons/trash-2";
+import { useState, type ReactNode } from "react";
+import { productToast } from "../../components/feedback/ProductToaster.tsx";
+import { Field } from "../../components/forms/Field.tsx";
+import { Input } from "../../components/forms/Input.tsx";
+import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
+import { FormDialog } from "../../components/overlays/FormDialog.tsx";
+import { useConfirm } from "../../components/overlays/useConfirm.tsx";
+import { useMutation } from "../../data/useMutation.ts";
+import { useWriteForm } from "../../data/useWriteForm.ts";
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import { TargetFields, type KnowledgePlaceChoice } from "../adding/TargetFields.tsx";
+import { KNOWLEDGE, useKnowledge } from "../context.ts";
+import { knowledgeErrors } from "../errors.ts";
+
+type Documents = readonly KnowledgeDocument[];
+type Change =
+  | { readonly action: "submit" | "delete" }
+  | { readonly action: "tag"; readonly tags: readonly string[] }
+  | ({ readonly action: "move" } & KnowledgePlaceChoice);
+
+interface DialogProps {
+  readonly documents: Documents;
+  readonly apply: (documents: Documents, change: Change) => Promise<unknown>;
+  readonly onClose: () => void;
+}
+
+const write = { invalidates: [[KNOWLEDGE]], errors: knowledgeErrors } as const;
+
+function MoveDialog({ documents, apply, onClose }: DialogProps) {
+  const t = useTranslate();
+  const [first] = documents;
+  const [place, setPlace] = useState<KnowledgePlaceChoice>({
+    libraryId: first?.libraryId ?? "",
+    folderId: first?.folderId ?? null,
+  });
+  const form = useWriteForm(() => apply(documents, { action: "move", ...place }), { ...write, onClose });
+  return (
+    <FormDialog
+      {...form}
+      size="large"
+      title={t("knowledgeCenter.moveTitle", { count: documents.length })}
+      submitLabel={t("knowledgeCenter.move")}
+    >
+      <TargetFields value={place} onChange={setPlace} />
+    </FormDialog>
+  );
+}
+
+function TagsDialog({ documents, apply, onClose }: DialogProps) {
+  const t = useTranslate();
+  const [text, setText] = useState(documents.length === 1 ? (documents[0]?.tags.join(", ") ?? "") : "");
+  const tags = [...new Set(text.split(/[,，、;；]/).map((tag) => tag.trim()))].filter(Boolean);
+  const form = useWriteForm(() => apply(documents, { action: "tag", tags }), { ...write, onClose });
+  return (
+    <FormDialog {...form} title={t("knowledgeCenter.tagsTitle", { count: documents.length })}>
+      <Field
+        label={t("knowledgeCenter.tags")}
+        description={
+          documents.length > 1
+            ? t("knowledgeCenter.tagsReplaceHint", { count: documents.length })
+            : t("knowledgeCenter.tagsHint")
+        }
+      >
+        <Input autoFocus value={text} onValueChange={setText} />
+      </Field>
+    </FormDialog>
+  );
+}
+
+const DIALOGS = { move: MoveDialog, tag: TagsDialog };
+
+/** What can be done with one document or with several at once. Those that fail stay selected. */
+export function useDocumentCommands() {
+  const t = useTranslate();
+  const { client } = useKnowledge();
+  const confirm = useConfirm();
+  const [keys, setKeys] = useState<ReadonlySet<string>>(new Set());
+  const [dialog, setDialog] = useState<{
+    readonly kind: keyof typeof DIALOGS;
+    readonly documents: Documents;
+  }>();
+
+  async function apply(documents: Documents, change: Change): Promise<void> {
+    const { count, failed } = await client.api.changeKnowledgeDocuments({
+      ...change,
+      items: documents.map(({ id, rowVersion }) => ({ id, rowVersion })),
+    });
+    if (count === 0 && failed[0]) throw new Error(failed[0].code);
+    const failedIds = new Set(failed.map(({ id }) => id));
+    const changed = new Set(documents.map(({ id }) => id).filter((id) => !failedIds.has(id)));
+    setKeys((selected) => new Set([...selected].filter((id) => !changed.has(id))));
+    if (failed.length > 0)
+      productToast.warning(t("common.partlyChanged", { completed: count, total: documents.length }));
+    else productToast.success(t(`knowledgeCenter.changed.${change.action}`, { count }));
+  }
+  const change = useMutation(
+    ({ documents, ...next }: Change & { readonly documents: Documents }) => apply(documents, next),
+    write,
+  );
+
+  async function remove(documents: Documents) {
+    const [first] = documents;
+    const isOne = documents.length === 1 && first;
+    const isConfirmed = await confirm({
+      title: isOne
+        ? t("knowledgeCenter.deleteTitle", { title: first.title })
+        : t("knowledgeCenter.deleteManyTitle", { count: documents.length }),
+      description: t("knowledgeCenter.deleteHint"),
+      confirmLabel: t("common.delete"),
+      dangerous: true,
+    });
+    if (isConfirmed) change.mutate({ action: "delete", documents });
+  }
+
+  /** Each entry takes those of the documents that allow it. */
+  function menuItems(documents: Documents): ReactNode {
+    const allowing = (action: KnowledgeDocument["actions"][number]) =>
+      documents.filter(({ actions }) => actions.includes(action));
+    const [submitted, edited, deleted] = [allowing("submit"), allowing("metadata"), allowing("delete")];
+    return (
+      <>
+        {submitted.length > 0 && (
+          <DropdownMenuItem
+            icon={Send}
+            onSelect={() => change.mutate({ action: "submit", documents: submitted })}
+          >
+            {t("knowledgeCenter.submitForReview")}
+          </DropdownMenuItem>
+        )}
+        {edited.length > 0 && (
+          <>
+            <DropdownMenuItem
+              icon={FolderInput}
+              onSelect={() => setDialog({ kind: "move", documents: edited })}
+            >
+              {t("knowledgeCenter.move")}
+            </DropdownMenuItem>
+            <DropdownMenuItem icon={Tags} onSelect={() => setDialog({ kind: "tag", documents: edited })}>
+              {t("knowledgeCenter.editTags")}
+            </DropdownMenuItem>
+          </>
+        )}
+        {deleted.length > 0 && (
+          <DropdownMenuItem dangerous icon={Trash2} onSelect={() => void remove(deleted)}>
+            {t("common.delete")}
+          </DropdownMenuItem>
+        )}
+      </>
+    );
+  }
+
+  const Shown = dialog && DIALOGS[dialog.kind];
+  return {
+    selection: { keys, onChange: (next: Set<string>) => setKeys(next) },
+    menuItems,
+    isPending: change.isPending,
+    dialog: Shown && dialog && (
+      <Shown documents={dialog.documents} apply={apply} onClose={() => setDialog(undefined)} />
+    ),
+  };
+}
