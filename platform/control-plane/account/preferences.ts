@@ -1,13 +1,17 @@
 import { accountOperations } from "@corvane/client-sdk/controlPlane/operations/account.ts";
-import type { PersonalPreferencesRecord } from "@corvane/client-sdk/controlPlane/personalPreferences.ts";
+import type {
+  PersonalPreferencesChange,
+  PersonalPreferencesRecord,
+} from "@corvane/client-sdk/controlPlane/personalPreferences.ts";
 import { DEVICE_TIME_ZONE } from "@corvane/client-sdk/identity/timeZones.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
 import { agentDirectory } from "../agents/services.ts";
+import { findReadableFolder } from "../knowledge/services.ts";
 import { controlPlaneModule, ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { provide } from "../services.ts";
 import { writeVersioned } from "../storage/versioned.ts";
-import { digitalPartner, memberTimeZone } from "./services.ts";
+import { assistantLearning, digitalPartner, memberTimeZone } from "./services.ts";
 
 const { getPersonalProductPreferencesV1, updatePersonalProductPreferencesV1 } = accountOperations;
 
@@ -60,6 +64,34 @@ function chooseAssistant(
   return assistant;
 }
 
+type Directories = NonNullable<PersonalPreferencesRecord["assistantLearningDirectories"]>;
+
+/** As they are called now. One that is gone, or closed to the member, keeps its last known names. */
+const currentDirectories = (plane: ControlPlane, caller: WorkspaceCaller, saved: Directories): Directories =>
+  saved.map((directory) => {
+    const found = findReadableFolder(plane, caller, directory.folderId);
+    if (found?.library.id !== directory.libraryId) return { ...directory, available: false };
+    return { ...directory, libraryName: found.library.name, folderName: found.folder.name, available: true };
+  });
+
+function chooseDirectories(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  current: Directories,
+  chosen: PersonalPreferencesChange["assistantLearningDirectories"],
+): Directories {
+  if (!chosen) return current;
+  const named = chosen.map((directory) => {
+    const known = current.find(({ folderId }) => folderId === directory.folderId);
+    return { libraryName: "", folderName: "", ...known, ...directory, available: false };
+  });
+  const next = currentDirectories(plane, caller, named);
+  const isNew = ({ folderId }: Directories[number]) => current.every((known) => known.folderId !== folderId);
+  if (next.some((directory) => !directory.available && isNew(directory)))
+    throw new ApiError(404, "KNOWLEDGE_LIBRARY_NOT_FOUND");
+  return next;
+}
+
 function readPreferences(plane: ControlPlane, caller: WorkspaceCaller): PersonalPreferencesRecord {
   const { sql } = plane;
   const { actorId, locale, workspaceId } = caller;
@@ -80,6 +112,11 @@ function readPreferences(plane: ControlPlane, caller: WorkspaceCaller): Personal
       personalAssistant: findAssistant(plane, caller, chosen.id) ?? { ...chosen, available: false },
     }),
     personalAssistantEnabled: membership?.["assistant_enabled"] === 1,
+    assistantLearningDirectories: currentDirectories(
+      plane,
+      caller,
+      preferences.assistantLearningDirectories ?? [],
+    ),
     version: Number(row?.["version"]),
   };
 }
@@ -100,6 +137,12 @@ export const personalPreferences = controlPlaneModule({
   migrations: { "create-preferences": migration },
   provides: [
     provide(digitalPartner, (plane) => (member) => readPreferences(plane, member)),
+    provide(assistantLearning, (plane) => ({ workspaceId, actorId }, employeeId) => {
+      const row = plane.sql.get`SELECT preferences ->> '$.assistantLearningDirectories' AS directories
+        FROM personal_preferences WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId}
+          AND preferences ->> '$.personalAssistant.id' = ${employeeId}`;
+      return JSON.parse((row?.["directories"] as string | null | undefined) ?? "[]") as Directories;
+    }),
     provide(memberTimeZone, (plane) => (member) => readTimeZone(plane, member)),
   ],
   handlers: (plane) => ({
@@ -115,8 +158,12 @@ export const personalPreferences = controlPlaneModule({
       const current = readPreferences(plane, caller);
       const { personalAssistantEnabled = false } = current;
       const personalAssistant = chooseAssistant(plane, caller, current, personalAssistantId);
-      // There are no libraries that an assistant could learn from.
-      if (assistantLearningDirectories?.length) throw new ApiError(404, "KNOWLEDGE_LIBRARY_NOT_FOUND");
+      const directories = chooseDirectories(
+        plane,
+        caller,
+        current.assistantLearningDirectories ?? [],
+        assistantLearningDirectories,
+      );
       const { tenantId, actorId } = caller;
       const write = {
         aggregateType: "personal_preferences",
@@ -131,6 +178,7 @@ export const personalPreferences = controlPlaneModule({
           ...change,
           personalizationOnboardingState,
           ...(personalAssistant && { personalAssistant }),
+          assistantLearningDirectories: directories,
         };
         plane.sql.run`INSERT OR REPLACE INTO personal_preferences
           VALUES (${workspaceId}, ${actorId}, ${JSON.stringify(preferences)}, ${version})`;

@@ -13,6 +13,17 @@ export const digitalPartner =
     >
   >("digital partner");
 
+type LearningDirectory = NonNullable<PersonalPreferencesRecord["assistantLearningDirectories"]>[number];
+
+/** The folders that a member's own assistant learns from, if this employee is that assistant. */
+export const assistantLearning =
+  serviceKey<
+    (
+      member: Pick<WorkspaceCaller, "workspaceId" | "actorId">,
+      employeeId: string,
+    ) => readonly Pick<LearningDirectory, "libraryId" | "folderId" | "includeChildren">[]
+  >("assistant learning");
+
 /** The named zone that a member has chosen in the profile, or else the one of this machine. */
 export const memberTimeZone =
   serviceKey<(member: Pick<WorkspaceCaller, "workspaceId" | "actorId">) => string>("member time zone");

@@ -1,8 +1,8 @@
 import type { KnowledgeFolderMutation } from "@corvane/client-sdk/controlPlane/operations/knowledge.ts";
 import { PERSONAL_LIBRARY, type KnowledgeFolderList } from "@corvane/client-sdk/knowledge/records.ts";
 import { ApiError, requireVersion, type ControlPlane } from "../module.ts";
-import { requireLibrary, type Reader } from "./access.ts";
-import { documents, folders, invalidInput, type Folder } from "./store.ts";
+import { libraryRights, requireLibrary, type Reader } from "./access.ts";
+import { documents, folders, invalidInput, libraries, type Folder } from "./store.ts";
 
 const MAX_DEPTH = 8;
 const MAX_FOLDERS = 1000;
@@ -65,6 +65,13 @@ export function listFolders(plane: ControlPlane, reader: Reader, libraryId: stri
       documentCount: Number(counts.get(id) ?? 0),
     })),
   };
+}
+
+/** With its library, if that is a team's library which the reader may read. */
+export function findReadableFolder(plane: ControlPlane, reader: Reader, folderId: string) {
+  const folder = folders.find(plane, reader, folderId);
+  const library = folder && libraries.find(plane, reader, folder.libraryId);
+  return library && libraryRights(reader, library).read ? { folder, library } : undefined;
 }
 
 function requireFreeName(

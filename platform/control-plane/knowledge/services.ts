@@ -10,7 +10,7 @@ import type { WorkspaceScope } from "../storage/records.ts";
  *     const { items } = retrieveEvidence(plane, member, question, { page: 1, pageSize: 8 }, filter);
  */
 export { requireDocument, requireLibrary, type Reader } from "./access.ts";
-export { listFolders } from "./folders.ts";
+export { findReadableFolder, listFolders } from "./folders.ts";
 export { listLibraries } from "./libraries.ts";
 export { filtersOf, retrieveEvidence, searchDocuments } from "./search.ts";
 export { knowledgeOfEmployee, knownTo, setKnowledgeOfEmployee, type KnowledgeKind } from "./workers.ts";

@@ -1,4 +1,5 @@
 import { PERSONAL_LIBRARY } from "@corvane/client-sdk/knowledge/records.ts";
+import { assistantLearning } from "../account/services.ts";
 import { agentDirectory, type Member } from "../agents/services.ts";
 import type { ControlPlane } from "../module.ts";
 import { fragment, type Fragment } from "../storage/fragments.ts";
@@ -67,10 +68,14 @@ export function knownTo(
   const employeeId = employeeOf(plane, member, workerId);
   if (employeeId === undefined) return asked;
   const known = (kind: KnowledgeKind) => knowledgeOfEmployee(plane, member, employeeId, kind);
-  const withinFolders = known("folder").flatMap((id) => {
+  const below = (id: string) => {
     const folder = folders.find(plane, member, id);
     return folder ? withSubfolders(foldersOf(plane, member, folder.libraryId), id) : [];
-  });
+  };
+  const learned = plane
+    .service(assistantLearning)(member, employeeId)
+    .flatMap(({ folderId, includeChildren }) => (includeChildren ? below(folderId) : [folderId]));
+  const withinFolders = [...known("folder").flatMap(below), ...learned];
   return fragment`${asked} AND ${field("libraryId")} <> ${PERSONAL_LIBRARY} AND (
     ${isOneOf("libraryId", known("library"))} OR ${isOneOf("folderId", withinFolders)} OR ${isOneOf("id", known("document"))})`;
 }

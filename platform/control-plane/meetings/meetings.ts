@@ -113,7 +113,7 @@ async function removeForgottenSounds(plane: ControlPlane): Promise<void> {
 /** Recordings with their text, minutes and answers. Each belongs to the member who made it. */
 export const meetings = controlPlaneModule({
   name: "meetings",
-  dependsOn: ["models", "documents", "governance"],
+  dependsOn: ["models", "documents", "governance", "knowledge centre"],
   operations: meetingOperations,
   migrations,
   audits: {

@@ -149,6 +149,12 @@ export interface MeetingQuestion {
   readonly answer?: string;
   /** The transcript that the answer rests on. */
   readonly citations: readonly Pick<MeetingUtterance, "seq" | "startMs" | "text" | "speakerLabel">[];
+  /** Documents of the knowledge centre that it rests on, at the version that was read. */
+  readonly documents?: readonly {
+    readonly documentId: string;
+    readonly revision: number;
+    readonly title: string;
+  }[];
   readonly failureCode?: string;
   readonly createdAt: string;
 }

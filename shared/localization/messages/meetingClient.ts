@@ -162,6 +162,7 @@ export const meetingClientMessages = defineMessages({
     "回答できませんでした。",
     "답변하지 못했습니다.",
   ],
+  "meetingClient.question.documents": ["参考文档", "Documents", "参照した文書", "참고 문서"],
   "meetingClient.question.citations": ["原话", "What was said", "発言箇所", "발언 위치"],
 
   "meetingClient.notes.title": ["笔记", "Notes", "メモ", "메모"],

@@ -158,6 +158,13 @@ export const workDetailMessages = defineMessages({
   ],
   "work.task.decision.title": ["需要人工决定", "A decision is needed", "判断が必要です", "결정이 필요합니다"],
   "work.task.decision.comment": ["备注（可选）", "Comment (optional)", "コメント（任意）", "메모(선택)"],
+  "work.attachments.addReference": ["引用知识文档", "Refer to a document", "文書を参照", "문서 참조"],
+  "work.attachments.removeReference": [
+    "移除对“{name}”的引用",
+    "Remove the reference to “{name}”",
+    "「{name}」への参照を取り除く",
+    "“{name}” 참조 제거",
+  ],
   "work.attachments.knowledgeCommentLimit": [
     "一条评论最多引用 {limit} 篇知识文档。",
     "A comment can refer to {limit} documents at most.",

@@ -17,6 +17,8 @@ export interface Meetings {
   readonly dictation?: DictationController | undefined;
   /** Opens the settings of what a workspace lacks, for those who may change them. */
   readonly onConfigure?: ((requirement: MeetingRequirement) => void) | undefined;
+  /** Opens a document of the knowledge centre. */
+  readonly onOpenDocument?: ((documentId: string, revision: number, title: string) => void) | undefined;
   /** Shows a meeting in its own window. */
   readonly openLive?: ((meetingId: string) => void) | undefined;
 }

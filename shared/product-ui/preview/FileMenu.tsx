@@ -4,6 +4,7 @@ import Copy from "lucide-react/icons/copy";
 import Download from "lucide-react/icons/download";
 import ExternalLink from "lucide-react/icons/external-link";
 import FolderOpen from "lucide-react/icons/folder-open";
+import Library from "lucide-react/icons/library";
 import { useState } from "react";
 import { productToast } from "../components/feedback/ProductToaster.tsx";
 import { ActionMenu } from "../components/overlays/ActionMenu.tsx";
@@ -25,6 +26,7 @@ export function FileMenu({
   const report = useResourceReport();
   const { actions, directory } = useResources();
   const [isSavingToWiki, setSavingToWiki] = useState(false);
+  const name = attachment?.name ?? path.split(/[\\/]/).at(-1) ?? path;
   if (!directory) return null;
   const {
     openResource,
@@ -32,6 +34,7 @@ export function FileMenu({
     revealResource,
     copyResource,
     saveResource,
+    saveToKnowledge,
     wikiSave,
     resourceRevealTarget = "file-manager",
   } = actions;
@@ -62,6 +65,11 @@ export function FileMenu({
       label: t("desktop.workbench.preview.saveAs"),
       run: () => saveResource(directory, path),
     },
+    saveToKnowledge && {
+      icon: Library,
+      label: t("knowledgeCenter.adding.saveTitle"),
+      run: async () => saveToKnowledge(directory, path, name),
+    },
     wikiSave && {
       icon: BookPlus,
       label: t("personalWiki.addToWiki"),
@@ -81,7 +89,7 @@ export function FileMenu({
       {wikiSave && isSavingToWiki && (
         <SaveToWikiDialog
           {...wikiSave}
-          name={attachment?.name ?? path.split(/[\\/]/).at(-1) ?? path}
+          name={name}
           save={(destination, name) =>
             wikiSave.saveAttachment(directory, { path, attachment }, name, destination)
           }

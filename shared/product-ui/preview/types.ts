@@ -84,6 +84,10 @@ export interface ResourceActions {
     | undefined;
   readonly openMarkdownResource?: FileAction | undefined;
   readonly saveResource?: FileAction | undefined;
+  /** Asks where in the knowledge centre the file goes. */
+  readonly saveToKnowledge?:
+    | ((directory: WorkbenchDirectory, path: string, name: string) => void)
+    | undefined;
   readonly copyResource?: FileAction | undefined;
   readonly revealResource?: FileAction | undefined;
   readonly resourceRevealTarget?: "finder" | "explorer" | "file-manager" | undefined;

@@ -2,6 +2,7 @@ import { hasEnded } from "@corvane/client-sdk/desensitization/jobs.ts";
 import { uploadFilesWithRecovery } from "@corvane/client-sdk/files/uploadRecovery.ts";
 import type { WorkItemFile } from "@corvane/client-sdk/workItems/records.ts";
 import FileUp from "lucide-react/icons/file-up";
+import Library from "lucide-react/icons/library";
 import PanelTop from "lucide-react/icons/panel-top";
 import Paperclip from "lucide-react/icons/paperclip";
 import Pencil from "lucide-react/icons/pencil";
@@ -25,6 +26,7 @@ import { jobProgress } from "../desensitization/panel/texts.ts";
 import { useFileJobs } from "../desensitization/port.ts";
 import { useWriteForm } from "../data/useWriteForm.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
+import { addableStoredFile, requestKnowledgeAddition } from "../knowledge/adding/requests.ts";
 import { ATTACHMENT_GRID } from "./AttachmentPreviewCard.tsx";
 import { ATTACHMENT_ERRORS } from "./errors.ts";
 import { StoredAttachmentCard } from "./StoredAttachmentCard.tsx";
@@ -144,6 +146,16 @@ export function WorkItemAttachmentList({
     >
       <DropdownMenuItem icon={PanelTop} onSelect={() => onOpen(file)}>
         {t("work.attachments.openInTab")}
+      </DropdownMenuItem>
+      <DropdownMenuItem
+        icon={Library}
+        onSelect={() =>
+          requestKnowledgeAddition({
+            files: [addableStoredFile(file.fileName, port.downloadHref(file), file.length)],
+          })
+        }
+      >
+        {t("knowledgeCenter.adding.saveTitle")}
       </DropdownMenuItem>
       {editable && file.canManage && (
         <>

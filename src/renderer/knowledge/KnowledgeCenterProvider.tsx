@@ -1,25 +1,36 @@
-import { KnowledgeContext } from "@corvane/product-ui/knowledge/context.ts";
+import { KnowledgeContext, type KnowledgeCenter } from "@corvane/product-ui/knowledge/context.ts";
 import { useMemo, type ReactNode } from "react";
 import { useWorkspace } from "../data/pageContext.ts";
-import { onWorkspaceEvents } from "../realtime/invalidation.ts";
+import { onScopeEvents } from "../realtime/invalidation.ts";
 import { useNavigation } from "../shell/context.ts";
 import { useKnowledgeClient } from "./useKnowledgeClient.ts";
 
-/** A processed document alone makes several events. */
 const AGGREGATES = ["knowledge_document", "knowledge_folder", "knowledge_library", "knowledge_settings"];
+/** An import of many files makes thousands of events. */
+const LIST_INTERVAL_MS = 1500;
 
-/** For parts of the knowledge centre on other pages. What they lead to opens in a tab of its own. */
-export function KnowledgeCenterProvider({ children }: { readonly children: ReactNode }) {
+interface KnowledgeCenterProviderProps {
+  /** Absent on other pages: what their parts of the knowledge centre lead to opens in a tab of its own. */
+  readonly page?: Pick<KnowledgeCenter, "route" | "navigate">;
+  readonly children: ReactNode;
+}
+
+export function KnowledgeCenterProvider({ page, children }: KnowledgeCenterProviderProps) {
   const client = useKnowledgeClient();
   const { id: workspaceId } = useWorkspace();
   const { openNewTab } = useNavigation();
-  const changes = useMemo(() => onWorkspaceEvents(workspaceId, AGGREGATES), [workspaceId]);
-  const openDocument = (route: string, title: string) => void openNewTab(route, title);
-  return (
-    <KnowledgeContext
-      value={{ client, route: "", navigate: (route) => openDocument(route, ""), openDocument, changes }}
-    >
-      {children}
-    </KnowledgeContext>
-  );
+  const port = useMemo((): Omit<KnowledgeCenter, "client"> => {
+    const scope = { type: "workspace", id: workspaceId } as const;
+    const onLists = onScopeEvents(workspaceId, scope, AGGREGATES, LIST_INTERVAL_MS);
+    return {
+      route: "",
+      navigate: (route) => void openNewTab(route),
+      openDocument: (route, title) => void openNewTab(route, title),
+      changesOf: (documentId) =>
+        documentId === undefined
+          ? onLists
+          : onScopeEvents(workspaceId, scope, ({ aggregateId }) => aggregateId === documentId),
+    };
+  }, [workspaceId, openNewTab]);
+  return <KnowledgeContext value={{ ...port, ...page, client }}>{children}</KnowledgeContext>;
 }

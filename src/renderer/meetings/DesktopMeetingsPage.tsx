@@ -1,3 +1,4 @@
+import { knowledgeDocumentRoute } from "@corvane/client-sdk/knowledge/places.ts";
 import { canOpenSettingsTab, settingsTabRoute } from "@corvane/client-sdk/productSettings/tabs.ts";
 import { useMemo } from "react";
 import { useAccount, useWorkspace } from "../data/pageContext.ts";
@@ -10,17 +11,19 @@ export function DesktopMeetingsPage() {
   const { actorId } = useAccount();
   const { id: workspaceId, tenantId, role } = useWorkspace();
   const { query } = useRoute();
-  const { navigate, open } = useNavigation();
+  const { navigate, open, openNewTab } = useNavigation();
   const { meetings } = useMeetingsHolder();
   const value = useMemo(
     () =>
       meetings && {
         ...meetings,
+        onOpenDocument: (id: string, _revision: number, title: string) =>
+          void openNewTab(knowledgeDocumentRoute(id), title),
         ...(canOpenSettingsTab("ai-models", role) && {
           onConfigure: () => void open(settingsTabRoute("ai-models")),
         }),
       },
-    [meetings, role, open],
+    [meetings, role, open, openNewTab],
   );
   if (!value) return <PageLoading />;
   return (

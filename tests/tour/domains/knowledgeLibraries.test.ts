@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core";
-import { seedKnowledge } from "../seeds/knowledge.ts";
+import { seedKnowledge } from "../seeds/knowledgeLibraries.ts";
 import { tour } from "../tour.ts";
 
 const table = (page: Page) => page.locator("table[aria-busy=false] tbody tr").first().waitFor();

@@ -51,10 +51,18 @@ interface TargetFieldsProps {
   /** Of the library, when nothing is chosen yet. */
   readonly error?: string | undefined;
   readonly disabled?: boolean;
+  /** Offers every library that the member reads, and not their own documents. */
+  readonly reading?: boolean;
 }
 
 /** A library to which the member may add, or their own documents, and a folder in it. */
-export function TargetFields({ value, onChange, error, disabled = false }: TargetFieldsProps) {
+export function TargetFields({
+  value,
+  onChange,
+  error,
+  disabled = false,
+  reading = false,
+}: TargetFieldsProps) {
   const t = useTranslate();
   const [query, setQuery] = useState("");
   const libraries = useKnowledgeQuery({
@@ -64,22 +72,23 @@ export function TargetFields({ value, onChange, error, disabled = false }: Targe
   });
   const selected = useKnowledgeLibrary(value?.libraryId).data;
   const folders = useKnowledgeFolders(value?.libraryId);
-  const listed = libraries.data?.items.filter(({ canContribute }) => canContribute) ?? [];
+  const listed = libraries.data?.items.filter(({ canContribute }) => reading || canContribute) ?? [];
   const all = selected && !listed.some(({ id }) => id === selected.id) ? [selected, ...listed] : listed;
+  const personal = {
+    value: PERSONAL_LIBRARY,
+    label: t("knowledgeCenter.personalDocuments"),
+    icon: decorativeIcon(UserRound, "text-muted"),
+  };
   return (
     <div className="grid grid-cols-2 gap-x-4 max-sm:grid-cols-1">
-      <Field label={t("knowledgeCenter.adding.target")} error={error}>
+      <Field label={t(reading ? "knowledgeCenter.library" : "knowledgeCenter.adding.target")} error={error}>
         <Combobox
           disabled={disabled}
           value={value?.libraryId}
           loading={libraries.isFetching}
           onSearch={setQuery}
           choices={[
-            {
-              value: PERSONAL_LIBRARY,
-              label: t("knowledgeCenter.personalDocuments"),
-              icon: decorativeIcon(UserRound, "text-muted"),
-            },
+            ...(reading ? [] : [personal]),
             ...all.map(({ id, name, description }) => ({
               value: id,
               label: name,
@@ -95,7 +104,11 @@ export function TargetFields({ value, onChange, error, disabled = false }: Targe
           disabled={disabled || !value}
           value={value?.folderId ?? NO_FOLDER}
           choices={[
-            { value: NO_FOLDER, label: t("knowledgeCenter.noFolder") },
+            {
+              value: NO_FOLDER,
+              label: t(reading ? "common.select" : "knowledgeCenter.noFolder"),
+              disabled: reading,
+            },
             ...folderPaths(folders.data?.items ?? []).map(({ folder, path }) => ({
               value: folder.id,
               label: path.join(" / "),

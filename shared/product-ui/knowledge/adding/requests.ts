@@ -13,6 +13,17 @@ export const addableFile = (file: File): AddableFile => ({
   read: () => Promise.resolve(file),
 });
 
+/** A stored file, by the address from which the page downloads it. */
+export const addableStoredFile = (name: string, href: string, byteSize?: number): AddableFile => ({
+  name,
+  byteSize,
+  async read() {
+    const response = await fetch(href, { cache: "no-store" });
+    if (!response.ok) throw new Error("notFound");
+    return new File([await response.blob()], name);
+  },
+});
+
 export type AddingMode = "files" | "page" | "blank";
 
 export interface KnowledgeAddition {

@@ -186,7 +186,7 @@ export function DocumentBrowser({ libraryId, name, canContribute, canArrange }: 
           sort={sort}
           onSortChange={setSort}
           selection={commands.selection}
-          hides={isPersonal ? ["owner"] : []}
+          hides={["owner"]}
           actions={(document) => {
             const items = document.actions.length > 0 && commands.menuItems([document]);
             return items && <ActionMenu busy={commands.isPending}>{items}</ActionMenu>;

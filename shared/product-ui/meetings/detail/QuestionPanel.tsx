@@ -1,9 +1,11 @@
 import type { Meeting, MeetingQuestion } from "@corvane/client-sdk/meetings/records.ts";
 import ArrowUp from "lucide-react/icons/arrow-up";
+import BookOpen from "lucide-react/icons/book-open";
 import { useState } from "react";
 import * as z from "zod/mini";
 import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
+import { TextButton } from "../../components/buttons/TextButton.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { Skeleton } from "../../components/feedback/Skeleton.tsx";
@@ -31,8 +33,13 @@ interface AnswerProps {
   readonly onAskAgain: (question: string) => void;
 }
 
-function Answer({ question: { question, state, answer, citations }, onPlay, onAskAgain }: AnswerProps) {
+function Answer({
+  question: { question, state, answer, citations, documents = [] },
+  onPlay,
+  onAskAgain,
+}: AnswerProps) {
   const t = useTranslate();
+  const { onOpenDocument } = useMeetings();
   return (
     <li className="border-b border-line py-4 last:border-0">
       <p className="font-medium break-words whitespace-pre-wrap">{question}</p>
@@ -70,6 +77,22 @@ function Answer({ question: { question, state, answer, citations }, onPlay, onAs
                   {text}
                 </span>
               </button>
+            </li>
+          ))}
+        </ul>
+      )}
+      {documents.length > 0 && (
+        <ul aria-label={t("meetingClient.question.documents")} className="mt-2 space-y-0.5">
+          {documents.map(({ documentId, revision, title }) => (
+            <li key={documentId} className="flex items-center gap-2 px-1 text-sm">
+              <BookOpen aria-hidden="true" className="size-3.5 shrink-0 text-muted" />
+              {onOpenDocument ? (
+                <TextButton className="truncate" onClick={() => onOpenDocument(documentId, revision, title)}>
+                  {title}
+                </TextButton>
+              ) : (
+                <span className="truncate text-muted">{title}</span>
+              )}
             </li>
           ))}
         </ul>

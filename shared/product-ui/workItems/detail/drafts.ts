@@ -1,5 +1,5 @@
 import type { WorkComment } from "@corvane/client-sdk/workItems/collaboration.ts";
-import { commentMarkdown } from "@corvane/client-sdk/workItems/commentBlocks.ts";
+import { commentMarkdown, isKnowledgeReference } from "@corvane/client-sdk/workItems/commentBlocks.ts";
 import { useState } from "react";
 import * as z from "zod/mini";
 import { readDraft, useDraft, writeDraft } from "../../data/drafts.ts";
@@ -14,6 +14,8 @@ export const itemDraftKey = ({ viewerId, workItemId }: Scope, name: string): str
 const commentDraftSchema = z.object({
   text: z.string(),
   files: z.array(z.object({ id: z.string(), fileName: z.string(), mediaType: z.string() })),
+  /** Documents of the knowledge centre. */
+  references: z.optional(z.array(z.object({ text: z.string(), title: z.string() }))),
   /** Of the comment that is edited. */
   version: z.optional(z.number()),
   /** What was last sent, and maybe received. */
@@ -42,11 +44,14 @@ export function useCommentDraft(parent: WorkComment | undefined, edited: WorkCom
       fileName,
       mediaType,
     })),
+    references: edited?.blocks.filter(isKnowledgeReference).map(({ text }) => ({ text, title: "" })),
     version: edited?.version,
   }));
   const draft = useDraft(key, commentDraftSchema) ?? base;
-  const isBase = ({ text, files }: CommentDraft) =>
-    text === base.text && files.map(({ id }) => id).join() === base.files.map(({ id }) => id).join();
+  const isBase = ({ text, files, references = [] }: CommentDraft) =>
+    text === base.text &&
+    references.map((each) => each.text).join() === (base.references ?? []).map((each) => each.text).join() &&
+    files.map(({ id }) => id).join() === base.files.map(({ id }) => id).join();
   /** Also after the composer is gone, as when an upload ends. */
   function change(next: (now: CommentDraft) => Partial<CommentDraft>): void {
     const now = readDraft(key, commentDraftSchema) ?? base;

@@ -27,6 +27,7 @@ import type {
 import type { WorkItemResources } from "@corvane/client-sdk/workItems/relations.ts";
 import type { WorkExecutionLocationOverride } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import { createContext, use, type ComponentType } from "react";
+import type { KnowledgeChoice } from "../../knowledge/references/choice.ts";
 import type { ActorSource } from "../../actors/selection.ts";
 import type { SendBehavior } from "../../composer/MessageEditor.tsx";
 import type { ReplyDraftPort } from "../../executions/useReplyDraft.ts";
@@ -121,6 +122,12 @@ export interface FileCardsProps {
   readonly onRemove?: (file: AttachedFile) => void;
 }
 
+export interface KnowledgePickerProps {
+  /** False refuses them, and the picker stays open. */
+  readonly onPick: (documents: readonly KnowledgeChoice[]) => boolean;
+  readonly onClose: () => void;
+}
+
 export interface WorkItemPorts {
   readonly workItemAction: WorkFormAction;
   readonly collaborationAction: WorkFormAction;
@@ -139,6 +146,9 @@ export interface WorkItemPorts {
   readonly loadRelationCandidates: (query: string) => Promise<readonly WorkItemDetail[]>;
   readonly uploadCommentFile: (file: File) => Promise<AttachedFile>;
   readonly FileCards: ComponentType<FileCardsProps>;
+  readonly KnowledgePicker: ComponentType<KnowledgePickerProps>;
+  /** A referenced document by its title, which opens it. */
+  readonly KnowledgeReference: ComponentType<{ readonly reference: string }>;
   /** Reads the item and all that surrounds it again. */
   readonly reload: () => void;
   readonly onNavigate: (href: string) => void;

@@ -31,6 +31,7 @@ import {
   useAccountSettings,
   usePersonalPreferences,
 } from "./queries.ts";
+import { AssistantLearning } from "./AssistantLearning.tsx";
 import { resolvedProfileDisplayName, saveProfile, type ProfileRecords } from "./saveProfile.ts";
 
 function ProfileForm(latest: ProfileRecords) {
@@ -156,6 +157,9 @@ export function ProfileSection() {
                 message={t("desktop.settings.collaborationLoadFailed")}
                 onRetry={preferences.refetch}
               />
+            )}
+            {preferences.data?.personalAssistantEnabled && preferences.data.personalAssistant && (
+              <AssistantLearning preferences={preferences.data} onSaved={preferences.setData} />
             )}
             <ProductAccountSecurityCard
               actorId={profile.id}

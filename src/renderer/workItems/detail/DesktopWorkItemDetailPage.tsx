@@ -22,6 +22,7 @@ import { desktopOrchestrationEvents } from "../../orchestrations/runEvents.ts";
 import { useDesktopSendBehavior } from "../../productSettings/sendBehavior.ts";
 import { DesktopExecutionPreparation } from "../../quickCreate/DesktopExecutionPreparation.tsx";
 import { useActorSource } from "../../quickCreate/useActorSource.ts";
+import { DesktopKnowledgePicker, DesktopKnowledgeReference } from "../../knowledge/references.tsx";
 import { useNavigation, useRoute, useTabTitle } from "../../shell/context.ts";
 import { cloudPreparationPort } from "../cloudPreparationPort.ts";
 import { desktopWorkItemErrorMessage, readableCollaborationError } from "../errorMessages.ts";
@@ -139,6 +140,8 @@ function Detail(props: DesktopWorkItemDetailPageProps & { readonly workItemId: s
           purpose: "COMMENT",
         }),
       FileCards: CommentAttachments,
+      KnowledgePicker: DesktopKnowledgePicker,
+      KnowledgeReference: DesktopKnowledgeReference,
       reload,
       onNavigate,
       onOpenWorkItemDetail,

@@ -1,3 +1,4 @@
+import { requestKnowledgeAddition } from "@corvane/product-ui/knowledge/adding/requests.ts";
 import { desensitizationFileBatchLifecycle } from "@corvane/client-sdk/desensitization/fileBatch.ts";
 import { validateDesensitizationFiles } from "@corvane/client-sdk/desensitization/files.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
@@ -73,6 +74,17 @@ export function createFileActions({
     const { state, matchedCount } = outcome;
     return staged.map((attachment) => ({ ...attachment, redaction: present({ state, matchedCount }) }));
   }
+
+  const readResource: NonNullable<WorkbenchActions["readResource"]> = async (directory, path, signal) => {
+    const copy = desktopRemoteWorkbenchAttachment(directory, path);
+    if (copy) {
+      const response = await fetch(desktopRemoteWorkbenchAttachmentUrl(workspaceId, copy), { signal });
+      return response.ok ? new File([await response.blob()], copy.name) : resourceUnavailable();
+    }
+    const { bytes, name, mediaType } = await workbench.readResource(resource(directory, path));
+    signal?.throwIfAborted();
+    return new File([bytesPart(bytes)], name, { type: mediaType });
+  };
 
   return {
     pickAttachments: (directory, enabled, contextId) =>
@@ -169,16 +181,9 @@ export function createFileActions({
           ),
         }),
     },
-    async readResource(directory, path, signal) {
-      const copy = desktopRemoteWorkbenchAttachment(directory, path);
-      if (copy) {
-        const response = await fetch(desktopRemoteWorkbenchAttachmentUrl(workspaceId, copy), { signal });
-        return response.ok ? new File([await response.blob()], copy.name) : resourceUnavailable();
-      }
-      const { bytes, name, mediaType } = await workbench.readResource(resource(directory, path));
-      signal?.throwIfAborted();
-      return new File([bytesPart(bytes)], name, { type: mediaType });
-    },
+    readResource,
+    saveToKnowledge: (directory, path, name) =>
+      requestKnowledgeAddition({ files: [{ name, read: () => readResource(directory, path) }] }),
     async saveResource(directory, path) {
       const copy = desktopRemoteWorkbenchAttachment(directory, path);
       return copy

@@ -1,7 +1,6 @@
 import type { WorkComment, WorkCommentItem } from "@corvane/client-sdk/workItems/collaboration.ts";
 import { commentMarkdown, isKnowledgeReference } from "@corvane/client-sdk/workItems/commentBlocks.ts";
 import { resultTextWithoutFiles } from "@corvane/client-sdk/workItems/delegationArtifacts.ts";
-import BookOpen from "lucide-react/icons/book-open";
 import Check from "lucide-react/icons/check";
 import Pencil from "lucide-react/icons/pencil";
 import Reply from "lucide-react/icons/reply";
@@ -11,7 +10,6 @@ import { memo, useState } from "react";
 import { ActorAvatar } from "../../../actors/ActorAvatar.tsx";
 import { IconButton } from "../../../components/buttons/IconButton.tsx";
 import { cn } from "../../../components/cn.ts";
-import { Badge } from "../../../components/feedback/Badge.tsx";
 import { useConfirmDeletion } from "../../../components/overlays/useConfirm.tsx";
 import { RelativeTime } from "../../../components/text/RelativeTime.tsx";
 import { useStore } from "../../../data/store.ts";
@@ -65,7 +63,7 @@ function AuthorTools({ comment, onEdit }: { readonly comment: WorkComment; reado
 
 function CommentBody({ comment }: { readonly comment: WorkComment }) {
   const t = useTranslate();
-  const { FileCards } = useWorkItemPorts();
+  const { FileCards, KnowledgeReference } = useWorkItemPorts();
   const { id, workItemId, blocks, attachments, answerSource } = comment;
   if (comment.deleted) return <p className="text-sm text-muted">{t("work.collaboration.deleted")}</p>;
   const text = commentMarkdown(blocks);
@@ -77,9 +75,7 @@ function CommentBody({ comment }: { readonly comment: WorkComment }) {
         text !== "" && <AgentMarkdown readOnly text={text} className="[&_p]:whitespace-pre-line" />
       )}
       {blocks.filter(isKnowledgeReference).map((block) => (
-        <Badge key={block.text} icon={BookOpen}>
-          {t("work.collaboration.knowledgeReference")}
-        </Badge>
+        <KnowledgeReference key={block.text} reference={block.text} />
       ))}
       {attachments.length > 0 && (
         <FileCards

@@ -1,17 +1,20 @@
 import type { WorkComment } from "@corvane/client-sdk/workItems/collaboration.ts";
-import { isKnowledgeReference, toCommentBlocks } from "@corvane/client-sdk/workItems/commentBlocks.ts";
+import { toCommentBlocks } from "@corvane/client-sdk/workItems/commentBlocks.ts";
 import { commentPlainText, MAX_COMMENT_LENGTH } from "@corvane/client-sdk/workItems/comments.ts";
 import type { WorkExecutionLocation } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import ArrowUp from "lucide-react/icons/arrow-up";
+import BookOpen from "lucide-react/icons/book-open";
 import { useState, type KeyboardEvent } from "react";
 import { Button } from "../../../components/buttons/Button.tsx";
 import { IconButton } from "../../../components/buttons/IconButton.tsx";
+import { RemovableChip } from "../../../components/feedback/RemovableChip.tsx";
 import { productToast } from "../../../components/feedback/ProductToaster.tsx";
 import { AttachFilesButton } from "../../../components/files/AttachFilesButton.tsx";
 import { Checkbox } from "../../../components/forms/Checkbox.tsx";
 import { FieldMessage } from "../../../components/forms/Field.tsx";
 import { FileDropZone } from "../../../composer/FileDropZone.tsx";
 import { MessageEditor } from "../../../composer/MessageEditor.tsx";
+import type { KnowledgeChoice } from "../../../knowledge/references/choice.ts";
 import { useFormat, useTranslate } from "../../../i18n/useTranslate.ts";
 import { ChangedMeanwhile } from "../ChangedMeanwhile.tsx";
 import { useCommentDraft } from "../drafts.ts";
@@ -21,6 +24,7 @@ import { useDetailScope } from "../scope.ts";
 import { useActors } from "./authors.ts";
 import { useCloudPreparation } from "../../cloudPreparation.ts";
 import { useAddressedAgents, useCommentFiles } from "./composerHooks.ts";
+import { addKnowledgeReferences } from "./knowledgeReferences.ts";
 import { useCollaborationCommand } from "./useCollaborationCommand.ts";
 
 interface CommentComposerProps {
@@ -35,18 +39,23 @@ interface CommentComposerProps {
 /** Writes a comment or a reply, or edits one. The draft is kept until it is sent. */
 export function CommentComposer({ parent, edited, autoFocus = false, onDone }: CommentComposerProps) {
   const [t, format, actorOf, command] = [useTranslate(), useFormat(), useActors(), useCollaborationCommand()];
-  const { FileCards, sendBehavior, isCloudAvailable, cloudPreparation } = useWorkItemPorts();
+  const { FileCards, KnowledgePicker, KnowledgeReference, ...ports } = useWorkItemPorts();
+  const { sendBehavior, isCloudAvailable, cloudPreparation } = ports;
   const { workItemId, mentionGroups, location: preferred } = useDetailScope();
   const { draft, isUnchanged, change, setFiles, discard } = useCommentDraft(parent, edited);
-  const { text, files, version } = draft;
+  const { text, files, references = [], version } = draft;
+  const [isPicking, setPicking] = useState(false);
   const { isUploading, add } = useCommentFiles(files, setFiles);
   const [commentOnly, setCommentOnly] = useState(false);
   const [chosenLocation, setLocation] = useState<WorkExecutionLocation>();
   const [sending, setSending] = useState(false);
   const [error, setError] = useState<string>();
 
-  const blocks = [...toCommentBlocks(text), ...(edited?.blocks.filter(isKnowledgeReference) ?? [])];
-  const hasContent = text.trim() !== "" || files.length > 0;
+  const referenceBlocks = references.map(
+    (each) => ({ kind: "KNOWLEDGE_REFERENCE", text: each.text }) as const,
+  );
+  const blocks = [...toCommentBlocks(text), ...referenceBlocks];
+  const hasContent = text.trim() !== "" || files.length > 0 || references.length > 0;
   const { agentIds, isImplied } = useAddressedAgents(blocks, parent, hasContent && !edited);
   const startsAgents = agentIds.length > 0 && !(isImplied && commentOnly);
   const location = chosenLocation ?? preferred;
@@ -98,10 +107,24 @@ export function CommentComposer({ parent, edited, autoFocus = false, onDone }: C
         // Typing may have gone on meanwhile.
         text: now.text.startsWith(text) ? now.text.slice(text.length) : now.text,
         files: now.files.filter(({ id }) => !files.some((sent) => sent.id === id)),
+        references: now.references?.filter((each) => !references.some((sent) => sent.text === each.text)),
         submission: undefined,
       }));
     setCommentOnly(false);
     onDone();
+  }
+
+  function addReferences(documents: readonly KnowledgeChoice[]): boolean {
+    const titles = new Map(references.map((each) => [each.text, each.title]));
+    const added = addKnowledgeReferences({ blocks: referenceBlocks, titles }, documents, t);
+    if (!added) return false;
+    change(() => ({
+      references: added.blocks.map((block) => ({
+        text: block.text,
+        title: added.titles.get(block.text) ?? "",
+      })),
+    }));
+    return true;
   }
 
   const isInline = (edited ?? parent) !== undefined;
@@ -141,6 +164,21 @@ export function CommentComposer({ parent, edited, autoFocus = false, onDone }: C
             onRemove={(file) => setFiles((shown) => shown.filter(({ id }) => id !== file.id))}
           />
         )}
+        {references.length > 0 && (
+          <div className="flex flex-wrap gap-1.5">
+            {references.map((each) => (
+              <RemovableChip
+                key={each.text}
+                removeLabel={t("work.attachments.removeReference", { name: each.title })}
+                onRemove={() =>
+                  change((now) => ({ references: now.references?.filter((kept) => kept.text !== each.text) }))
+                }
+              >
+                {each.title || <KnowledgeReference reference={each.text} />}
+              </RemovableChip>
+            ))}
+          </div>
+        )}
         {edited && edited.version !== version && !sending && (
           <ChangedMeanwhile
             text={commentPlainText(edited.blocks)}
@@ -160,6 +198,13 @@ export function CommentComposer({ parent, edited, autoFocus = false, onDone }: C
           busy={isUploading}
           onFiles={add}
         />
+        <IconButton
+          size="compact"
+          icon={BookOpen}
+          label={t("work.attachments.addReference")}
+          onClick={() => setPicking(true)}
+        />
+        {isPicking && <KnowledgePicker onPick={addReferences} onClose={() => setPicking(false)} />}
         {agentIds.length > 0 && (
           <Checkbox
             checked={startsAgents}

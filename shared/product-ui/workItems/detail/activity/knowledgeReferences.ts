@@ -4,6 +4,7 @@ import {
   type CommentBlock,
 } from "@corvane/client-sdk/workItems/comments.ts";
 import type { Translate } from "@corvane/localization";
+import type { KnowledgeChoice } from "../../../knowledge/references/choice.ts";
 import { productToast } from "../../../components/feedback/ProductToaster.tsx";
 
 interface Draft {
@@ -15,7 +16,7 @@ interface Draft {
 /** The draft with references to the documents, or false if that would make too many. */
 export function addKnowledgeReferences(
   { blocks, titles }: Draft,
-  documents: readonly { readonly id: string; readonly version: number; readonly title: string }[],
+  documents: readonly KnowledgeChoice[],
   t: Translate,
 ): Draft | false {
   const picked = new Map(documents.map(({ id, version, title }) => [`${id}:${version}`, title]));
