@@ -53,8 +53,6 @@ export const knowledgeAddingMessages = defineMessages({
     "하위 폴더 포함",
   ],
   "knowledgeCenter.learning.unavailable": ["不可用", "Not available", "利用不可", "사용할 수 없음"],
-  "knowledgeCenter.folder": ["文件夹", "Folder", "フォルダー", "폴더"],
-  "knowledgeCenter.noFolder": ["不放入文件夹", "No folder", "フォルダーなし", "폴더 없음"],
   "knowledgeCenter.adding.mode": ["添加方式", "What to add", "追加するもの", "추가할 항목"],
   "knowledgeCenter.adding.mode.files": ["文件", "Files", "ファイル", "파일"],
   "knowledgeCenter.adding.mode.page": ["网页", "Web page", "ウェブページ", "웹 페이지"],

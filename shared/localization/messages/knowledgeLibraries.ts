@@ -1,8 +1,6 @@
 import { defineMessages } from "./define.ts";
 
 export const knowledgeLibraryMessages = defineMessages({
-  "knowledgeCenter.personalDocuments": ["我的文档", "My documents", "マイ文書", "내 문서"],
-  "knowledgeCenter.library": ["知识库", "Library", "ライブラリ", "라이브러리"],
   "knowledgeCenter.documents": ["文档数", "Documents", "文書数", "문서 수"],
   "knowledgeCenter.documentCount": [
     "{count, plural, other {#}} 篇文档",
@@ -12,16 +10,7 @@ export const knowledgeLibraryMessages = defineMessages({
   ],
   "knowledgeCenter.searchTitles": ["搜索标题", "Search titles", "タイトルを検索", "제목 검색"],
   "knowledgeCenter.addHere": ["添加到这里", "Add something here", "ここに追加", "여기에 추가"],
-  "knowledgeCenter.kind": ["类型", "Kind", "種類", "종류"],
   "knowledgeCenter.allKinds": ["全部类型", "All kinds", "すべての種類", "모든 종류"],
-  "knowledgeCenter.kind.document": ["文档", "Documents", "文書", "문서"],
-  "knowledgeCenter.kind.sheet": ["表格", "Spreadsheets", "表計算", "스프레드시트"],
-  "knowledgeCenter.kind.slides": ["演示文稿", "Presentations", "プレゼンテーション", "프레젠테이션"],
-  "knowledgeCenter.kind.pdf": ["PDF", "PDF", "PDF", "PDF"],
-  "knowledgeCenter.kind.text": ["纯文本", "Texts", "テキスト", "텍스트"],
-  "knowledgeCenter.kind.image": ["图片", "Pictures", "画像", "이미지"],
-  "knowledgeCenter.kind.audio": ["音频", "Recordings", "音声", "음성"],
-  "knowledgeCenter.kind.video": ["视频", "Films", "動画", "동영상"],
   "knowledgeCenter.allStatuses": ["全部状态", "Any status", "すべての状態", "모든 상태"],
   "knowledgeCenter.visibility": ["可见范围", "Who can read it", "閲覧できる人", "볼 수 있는 사람"],
   "knowledgeCenter.visibility.workspace": [
@@ -99,7 +88,6 @@ export const knowledgeLibraryMessages = defineMessages({
     "문서 {count, plural, other {#}}개 이동",
   ],
   "knowledgeCenter.editTags": ["编辑标签", "Edit tags", "タグを編集", "태그 편집"],
-  "knowledgeCenter.tags": ["标签", "Tags", "タグ", "태그"],
   "knowledgeCenter.tagsTitle": [
     "编辑 {count, plural, other {#}} 篇文档的标签",
     "{count, plural, one {Edit its tags} other {Edit the tags of # documents}}",
@@ -142,23 +130,11 @@ export const knowledgeLibraryMessages = defineMessages({
     "{count, plural, other {#}} 件の文書のタグを保存しました",
     "문서 {count, plural, other {#}}개의 태그를 저장했습니다",
   ],
-  "knowledgeCenter.deleteTitle": [
-    "删除“{title}”？",
-    "Delete “{title}”?",
-    "「{title}」を削除しますか？",
-    "“{title}”을(를) 삭제할까요?",
-  ],
   "knowledgeCenter.deleteManyTitle": [
     "删除 {count} 篇文档？",
     "Delete {count} documents?",
     "{count} 件の文書を削除しますか？",
     "문서 {count}개를 삭제할까요?",
-  ],
-  "knowledgeCenter.deleteHint": [
-    "会移到回收站，30 天内可以恢复。",
-    "They stay in the recycle bin for 30 days, from where they can be restored.",
-    "ごみ箱に移動し、30 日以内なら元に戻せます。",
-    "휴지통으로 이동하며 30일 안에 복원할 수 있습니다.",
   ],
   "knowledgeCenter.recycleBinHint": [
     "已删除的文档保留 30 天，之后永久删除。",
