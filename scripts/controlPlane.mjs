@@ -107,6 +107,12 @@ function workCliRelease(/** @type {string} */ address) {
   };
 }
 
+/** Where the application learns which messaging services it connects its assistant to. */
+const messengers = (/** @type {string} */ address) =>
+  process.env.CORVANE_MESSENGERS_URL === undefined
+    ? { CORVANE_MESSENGERS_URL: `${address}/v1/messengers` }
+    : {};
+
 export async function localControlPlane() {
   const place = await placeOfLocalControlPlane();
   if (!place) return undefined;
@@ -118,6 +124,7 @@ export async function localControlPlane() {
       CORVANE_DEV_APP_URL: process.env.CORVANE_DEV_APP_URL || address,
       ...redactionRelease(folder, address),
       ...workCliRelease(address),
+      ...messengers(address),
     },
     /** It runs until the other end of the pipe, which the application has, is gone. */
     async runUntilEndOf(/** @type {import("node:stream").Duplex} */ pipe) {

@@ -8,6 +8,7 @@ import type { Socket } from "node:net";
 import { setTimeout as delay } from "node:timers/promises";
 import { parseArgs } from "node:util";
 import { createControlPlane, type RunningControlPlane } from "./controlPlane.ts";
+import { exampleMessengersModule } from "./assistantChannels/exampleMessengers.ts";
 import { exampleOfficeModule } from "./externalTodos/exampleOffice.ts";
 import { feedbackCommand, feedbackUsage } from "./feedback/support.ts";
 import { databaseFile } from "./storage/database.ts";
@@ -83,7 +84,10 @@ async function serveHandedOverConnections(): Promise<void> {
 function open(folder: string): RunningControlPlane {
   const change = repairDatabase(databaseFile(folder));
   if (change) console.error(change);
-  return createControlPlane({ dataRoot: folder, modules: [exampleOfficeModule()] });
+  return createControlPlane({
+    dataRoot: folder,
+    modules: [exampleMessengersModule(), exampleOfficeModule()],
+  });
 }
 
 let plane: RunningControlPlane;

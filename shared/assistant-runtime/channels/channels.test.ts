@@ -1,0 +1,165 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import type { AssistantChannelProvider } from "@corvane/client-sdk/assistantChannels/channels.ts";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { startMessengers, type Messengers } from "../../../platform/messengers/server.ts";
+import { messengersAt } from "./addresses.ts";
+import type {
+  AssistantChannelService,
+  ChannelAuthState,
+  ChannelMessage,
+  ChannelMessageWorkbench,
+  ChannelProgress,
+  ChannelTransport,
+} from "./contract.ts";
+import {
+  DesktopWeComAssistantChannelService,
+  DesktopWeixinAssistantChannelService,
+  FeishuAssistantChannelService,
+} from "./services.ts";
+
+const owner = { tenantId: "t1", workspaceId: "w1", actorId: "a1" };
+const signedIn: ChannelAuthState = {
+  authenticated: true,
+  actorId: "a1",
+  locale: "en-US",
+  currentWorkspaceId: "w1",
+  selectionVersion: 1,
+  workspaces: [{ id: "w1", tenantId: "t1" }],
+};
+
+/** One desktop. `stored` is what outlives its end. */
+function startChannel(
+  provider: AssistantChannelProvider,
+  { origin }: Pick<Messengers, "origin">,
+  stored = new Map<string, unknown>(),
+) {
+  const taken: ChannelMessage[] = [];
+  const desktop = { isHosted: true, canStore: true };
+  let transport: ChannelTransport | undefined;
+  const workbench: ChannelMessageWorkbench = {
+    connect: (given) => void (transport = given),
+    async start(_owner, message) {
+      if (!desktop.canStore) throw new Error("ENOSPC");
+      if (!taken.some(({ sourceMessageId }) => sourceMessageId === message.sourceMessageId))
+        taken.push(message);
+    },
+    resume: async () => undefined,
+  };
+  const identity = {
+    status: async () => {
+      if (!desktop.isHosted) throw new Error("ASSISTANT_CHANNEL_HOST_NOT_LOCAL");
+      return signedIn;
+    },
+  };
+  const credentials = {
+    load: async (scope: string) => stored.get(scope) as never,
+    save: async (scope: string, credential: unknown) => void stored.set(scope, credential),
+    remove: async (scope: string) => void stored.delete(scope),
+  };
+  const find = async () => messengersAt(origin);
+  const service: AssistantChannelService =
+    provider === "WECOM"
+      ? new DesktopWeComAssistantChannelService(identity, credentials, workbench, undefined, find)
+      : provider === "WEIXIN"
+        ? new DesktopWeixinAssistantChannelService(identity, credentials, workbench, find)
+        : new FeishuAssistantChannelService(identity, credentials, workbench, find);
+  onTestFinished(() => service.prepareForQuit());
+  return {
+    service,
+    stored,
+    taken,
+    desktop,
+    get transport() {
+      if (!transport) throw new Error("not connected");
+      return transport;
+    },
+    state: async () => (await service.snapshot("w1")).state,
+  };
+}
+
+const noProgress = (): ChannelProgress => {
+  const parts = new Set<string>();
+  return { has: (part) => parts.has(part), add: async (part) => void parts.add(part) };
+};
+
+async function connect(provider: AssistantChannelProvider, messengers: Messengers) {
+  const channel = startChannel(provider, messengers);
+  const { authorization } = await channel.service.beginAuthorization("w1");
+  const code = authorization?.url.split(/[/?]/).find((part) => /^[0-9a-f]{24}$/.test(part)) ?? "";
+  const scanned = channel.service.refreshAuthorization("w1", provider);
+  messengers.scan(code);
+  await scanned;
+  const botId = messengers.store.state.bots.at(-1)?.id ?? "";
+  const snapshot = await vi.waitFor(async () => {
+    const current = await channel.service.snapshot("w1");
+    expect(current.state).toBe(provider === "WEIXIN" ? "CONNECTED" : "AWAITING_BINDING");
+    return current;
+  });
+  const said = () =>
+    messengers.store.state.messages
+      .filter((message) => message.isFromBot && message.botId === botId)
+      .map(({ text, fileId }) =>
+        fileId ? Buffer.from(messengers.store.state.files[fileId]?.base64 ?? "", "base64").toString() : text,
+      );
+  return { ...channel, channel, botId, snapshot, said };
+}
+
+test.each(["WECOM", "WEIXIN", "FEISHU"] as const)(
+  "%s: the bound person's messages and files arrive once, answers go back, and strangers get nothing",
+  async (provider) => {
+    const messengers = await startMessengers();
+    onTestFinished(() => messengers.close());
+    const { channel, botId, snapshot, said } = await connect(provider, messengers);
+    const { taken, service, desktop } = channel;
+
+    if (provider !== "WEIXIN") {
+      messengers.write(botId, "/bind 000000x", { personId: "stranger" });
+      messengers.write(botId, "Hi", { personId: "stranger" });
+      messengers.write(botId, snapshot.bindingCode ?? "");
+      await vi.waitFor(async () => expect(await channel.state()).toBe("CONNECTED"));
+      await vi.waitFor(() => expect(said()).toEqual([expect.stringContaining("connected")]));
+    }
+    const welcome = said().length;
+    messengers.write(botId, "Let me in", { personId: "stranger" });
+    messengers.write(botId, "Write a summary", {
+      file: { name: "notes.txt", bytes: Buffer.from("Ürümqi 早上好") },
+    });
+    await vi.waitFor(() => expect(taken).toHaveLength(2));
+    expect(taken.map(({ text }) => text)).toEqual(["", "Write a summary"]);
+    const [withFile, message] = taken;
+    if (!withFile || !message) throw new Error("nothing taken");
+    const file = await channel.transport.download(owner, withFile.files[0] ?? "");
+    expect([file.fileName, Buffer.from(file.bytes).toString()]).toEqual(["notes.txt", "Ürümqi 早上好"]);
+
+    const fileId = await channel.transport.upload(owner, message, { ...file, fileName: "summary.md" });
+    const replies = [{ id: "answer", content: "**Done**", fileIds: [fileId] }];
+    const progress = noProgress();
+    await channel.transport.update(owner, message, replies, progress);
+    await channel.transport.update(owner, message, replies, progress);
+    expect(said().slice(welcome)).toEqual(["**Done**", "Ürümqi 早上好"]);
+
+    // Elsewhere the cloud answers: nothing is taken or sent, and nothing is lost.
+    desktop.isHosted = false;
+    messengers.write(botId, "While away");
+    await expect(channel.transport.update(owner, message, replies, noProgress())).rejects.toThrow(
+      "NOT_LOCAL",
+    );
+    await sleep(300);
+    expect(taken).toHaveLength(2);
+    desktop.isHosted = true;
+    await vi.waitFor(() => expect(taken.at(-1)?.text).toBe("While away"), 10_000);
+
+    // A restart goes on by itself.
+    await service.prepareForQuit();
+    const restarted = startChannel(provider, messengers, channel.stored);
+    messengers.write(botId, "Good morning");
+    await vi.waitFor(async () => expect(await restarted.state()).toBe("CONNECTED"));
+    await vi.waitFor(() => expect(restarted.taken.map(({ text }) => text)).toEqual(["Good morning"]));
+
+    // Somebody has removed the bot from the phone.
+    await restarted.service.disconnect("w1");
+    expect(await restarted.state()).toBe("DISCONNECTED");
+    expect(restarted.stored.size).toBe(0);
+  },
+  30_000,
+);
