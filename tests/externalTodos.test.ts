@@ -8,6 +8,7 @@ import type { CliRelease } from "../platform/office-platform/packages.ts";
 import { cliReleaseFile, respondAsRegistry } from "../platform/office-platform/packages.ts";
 import { startOfficePlatform } from "../platform/office-platform/site.ts";
 import { serve } from "../src/host/testing/httpServer.ts";
+import { processesWith } from "./support/application.ts";
 import { startSignedInApplication } from "./support/signedInApplication.ts";
 
 const PACKAGES = path.join(import.meta.dirname, "../dist/office-platform");
@@ -65,8 +66,14 @@ test("from signing in to the first to-do: the tool is installed, the login opens
   const { items } = await list();
   expect(items.length).toBeGreaterThan(0);
 
+  // The login outlives a crash; the browser in which it was made does not.
+  await app.quit("SIGKILL");
+  expect(readdirSync(profiles)).toHaveLength(1);
+  await app.restart();
+  expect((await list()).items).toEqual(items);
+  await vi.waitUntil(() => readdirSync(profiles).length === 0);
+  expect(processesWith(profiles)).toEqual([]);
+
   await app.invoke("productSettings.revokeExternalTodoAuthorization", id, application.id);
   expect(await list()).toMatchObject({ authorizations: [{ status: "AUTH_REQUIRED" }], items: [] });
-  await app.quit();
-  expect(readdirSync(profiles)).toEqual([]);
 });
