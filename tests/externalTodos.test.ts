@@ -53,18 +53,22 @@ test("from signing in to the first to-do: the tool is installed, the login opens
   const list = () => app.invoke<AuthorizedExternalTodoPage>("productSettings.listExternalTodos", id, {});
   expect(await list()).toMatchObject({ authorizations: [{ status: "AUTH_REQUIRED" }], items: [] });
 
-  const signingIn = app.invoke("productSettings.beginExternalTodoAuthorization", id, application.id, "en-US");
+  await app.open("/external-todos");
+  await app.page.getByRole("button", { name: "Sign in", exact: true }).click();
   const profiles = path.join(app.instance.userData, "external-integrations", "ostrel-kelt-browser");
-  const page = await Promise.race([
-    signInWindow(profiles),
-    signingIn.then(() => Promise.reject(new Error("No window"))),
-  ]);
+  const page = await signInWindow(profiles);
   await page.locator("button[value='1001']").click();
   await page.getByRole("button", { name: "Allow" }).click();
-  expect(await signingIn).toMatchObject({ status: "AUTHORIZED", workflowAuthorized: true });
+  await vi.waitUntil(async () => (await list()).authorizations[0]?.status === "AUTHORIZED");
   await app.invoke("productSettings.synchronizeExternalTodos", id);
   const { items } = await list();
   expect(items.length).toBeGreaterThan(0);
+
+  await app.open("/external-todos");
+  await app.page
+    .getByText(items[0]?.title ?? "", { exact: true })
+    .first()
+    .waitFor();
 
   // The login outlives a crash; the browser in which it was made does not.
   await app.quit("SIGKILL");
