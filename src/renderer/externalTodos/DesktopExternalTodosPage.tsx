@@ -1,6 +1,7 @@
 import { isUsableAuthorization } from "@corvane/client-sdk/externalTodos/records.ts";
 import { canManageWorkspace } from "@corvane/client-sdk/identity/workspaceRules.ts";
 import { settingsTabRoute } from "@corvane/client-sdk/productSettings/tabs.ts";
+import { todaySignalEvent } from "@corvane/client-sdk/todayHome/signals.ts";
 import type { ScreenPoint } from "@corvane/product-ui/externalTodos/LoginNotices.tsx";
 import { ProductExternalTodosPage } from "@corvane/product-ui/externalTodos/ProductExternalTodosPage.tsx";
 import { externalTodoPath } from "@corvane/product-ui/externalTodos/TodoList.tsx";
@@ -50,13 +51,15 @@ function ExternalTodos() {
       origin,
       openHome,
     );
-    if (!isShown.current || status.status !== "AUTHORIZED") return;
-    const others = page.authorizations.filter((each) => each.applicationId !== applicationId);
-    todos.updateAuthorizations([...others, status]);
-    // The first to-dos come with a synchronisation, for which nobody else asks here.
+    if (status.status !== "AUTHORIZED") return;
+    // The first to-dos come with a synchronisation, for which nobody else asks. By now the home may be open.
     if (isUsableAuthorization(status))
       await productSettings.synchronizeExternalTodos(workspaceId).catch(() => undefined);
-    if (isShown.current) await load();
+    dispatchEvent(new Event(todaySignalEvent("todos")));
+    if (!isShown.current) return;
+    const others = page.authorizations.filter((each) => each.applicationId !== applicationId);
+    todos.updateAuthorizations([...others, status]);
+    await load();
   }
 
   return (

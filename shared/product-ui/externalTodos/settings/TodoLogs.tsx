@@ -73,7 +73,7 @@ export function TodoLogs({ api }: { readonly api: UnifiedTodoApi }) {
     {
       id: "time",
       header: t("settings.unifiedTodos.time"),
-      width: 170,
+      width: 200,
       cell: ({ receivedAt }) => format.dateTime(receivedAt),
     },
     {
@@ -93,7 +93,7 @@ export function TodoLogs({ api }: { readonly api: UnifiedTodoApi }) {
     {
       id: "time",
       header: t("settings.unifiedTodos.time"),
-      width: 170,
+      width: 200,
       cell: ({ startedAt }) => format.dateTime(startedAt),
     },
     { id: "title", header: t("settings.unifiedTodos.todo"), cell: ({ title }) => title },

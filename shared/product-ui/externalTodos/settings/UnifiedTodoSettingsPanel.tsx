@@ -229,7 +229,7 @@ export function UnifiedTodoSettingsPanel({
               label={application.systemName}
               description={[
                 t(`settings.unifiedTodos.provider.${application.providerType}`),
-                application.pcBaseUrl ?? application.credentialHint,
+                application.pcBaseUrl ?? (application.credentialHint && `…${application.credentialHint}`),
               ]
                 .filter(Boolean)
                 .join(" · ")}

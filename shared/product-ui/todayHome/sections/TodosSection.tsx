@@ -219,7 +219,14 @@ function Todos({ source }: { readonly source: UnifiedTodoSource }) {
         query={todos}
         errors={ERRORS}
         isEmpty={({ page: { items } }) => items.length === 0}
-        empty={<EmptyState icon={ListChecks} title={t("todayHome.unifiedTodos.empty")} />}
+        empty={
+          // Whoever isn't signed in learns nothing from an empty list.
+          authorization && (authorization.isUnreachable || !isUsableAuthorization(authorization)) ? (
+            <></>
+          ) : (
+            <EmptyState icon={ListChecks} title={t("todayHome.unifiedTodos.empty")} />
+          )
+        }
       >
         {({ page: { items } }) => (
           <ul className="divide-y divide-line">
