@@ -32,6 +32,12 @@ export const todayBriefMessages = defineMessages({
     "その時刻までに、あなたに関係することだけを一ページにまとめます。記事をクリックすると根拠を確かめられます。",
     "그때까지 나와 관련된 일만 한 페이지로 정리합니다. 항목을 클릭하면 근거를 볼 수 있습니다.",
   ],
+  "todayBrief.welcomeNoModel": [
+    "连上模型后，到时候写好一页，只写和你有关的事。",
+    "Once a model is connected, one page about what concerns you is ready by then.",
+    "モデルを接続すると、その時刻までにあなたに関係することだけを一ページにまとめます。",
+    "모델을 연결하면 그때까지 나와 관련된 일만 한 페이지로 정리합니다.",
+  ],
   "todayBrief.times": ["调整时间", "Change the times", "時刻を変更", "시간 변경"],
   "todayBrief.part.progress": ["进展", "Progress", "進み具合", "진행"],
   "todayBrief.part.progressHint": [

@@ -4,6 +4,7 @@ import { createUuidV7 } from "@corvane/client-sdk/validation/uuid.ts";
 import type { DigitalCompanionConversation } from "../../../src/shared/digitalCompanion/types.ts";
 import type { SignedInApplication } from "../../support/signedInApplication.ts";
 import { seedCompanionMemory } from "./companionMemory.ts";
+import { seedTodayBrief } from "./todayBrief.ts";
 import { seedWorkItems } from "./workItems.ts";
 
 const DAY_MS = 24 * 60 * 60_000;
@@ -39,6 +40,7 @@ export async function seedTodayHome(app: SignedInApplication): Promise<void> {
     await app.invoke("productSettings.createTodayReminder", id, mutation);
 
   await seedMoments(app);
+  await seedTodayBrief(app);
 
   const send = { responseStyle: "concise", homeContext: HOME_CONTEXT };
   await app.invoke("digitalCompanion.send", id, "明天九点提醒我开周会", MODEL, send);

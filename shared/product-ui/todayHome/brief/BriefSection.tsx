@@ -1,7 +1,9 @@
 import type { TodayBriefEditionId } from "@corvane/client-sdk/todayHome/brief/editionTimes.ts";
 import { nextTodayBriefEditions } from "@corvane/client-sdk/todayHome/brief/editionTimes.ts";
+import { useEffect } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { TextButton } from "../../components/buttons/TextButton.tsx";
+import { cn } from "../../components/cn.ts";
 import { ProgressLine } from "../../components/feedback/ProgressLine.tsx";
 import { SkeletonRows } from "../../components/feedback/Skeleton.tsx";
 import { useQuery } from "../../data/useQuery.ts";
@@ -10,6 +12,7 @@ import { useDocumentTabVisible } from "../../shell/tabs/documentTab.ts";
 import { orderTodayHomeCards } from "../cards.ts";
 import { useTodayHome } from "../context.ts";
 import { BRIEF_KEY } from "../keys.ts";
+import { useIsFirstDay } from "../today/FirstSteps.tsx";
 import type { TodayBriefSlot } from "../types.ts";
 import { BriefCard } from "./BriefCard.tsx";
 import { CollectedRows } from "./CollectedRows.tsx";
@@ -54,7 +57,7 @@ function Progress({ work, archive }: { readonly work: TodayBriefWork; readonly a
 function Welcome({ archive }: { readonly archive: TodayBriefArchive }) {
   const t = useTranslate();
   const format = useFormat();
-  const { openSection, isOffered } = useTodayHome();
+  const { openSection, isOffered, hasModel } = useTodayHome();
   const { schedule } = useBriefArchive(archive);
   const [next] = schedule ? nextTodayBriefEditions(schedule) : [];
   const parts = ["progress", "decisions", "next"] as const;
@@ -70,7 +73,7 @@ function Welcome({ archive }: { readonly archive: TodayBriefArchive }) {
           : t("todayBrief.off")}
       </h2>
       <p className="mt-1">
-        {t("todayBrief.welcomeText")}{" "}
+        {t(hasModel === false ? "todayBrief.welcomeNoModel" : "todayBrief.welcomeText")}{" "}
         {isOffered("settings") && (
           <TextButton onClick={() => openSection("settings")}>{t("todayBrief.times")}</TextButton>
         )}
@@ -123,21 +126,30 @@ export function BriefSection({ source }: { readonly source: TodayBriefSlot }) {
   const { briefView, hasModel } = useTodayHome();
   const { editions } = useBriefArchive(archive);
   const { edition, isEarlier, work } = useShownBrief(archive, briefView);
+  const isVisible = useDocumentTabVisible();
+  const isWritten = editions?.includes(edition as never) === true;
+  useEffect(() => {
+    if (edition && isWritten && isVisible && document.hasFocus()) archive.markShown(edition);
+  }, [archive, edition, isWritten, isVisible]);
   const preferences = useQuery({
     key: [...BRIEF_KEY, "cards"],
-    enabled: useDocumentTabVisible() && edition !== undefined,
+    enabled: isVisible && edition !== undefined,
     invalidateOn: [source.onSettingsChanged],
     load: source.loadCardPreferences,
   }).data;
   const [lead, ...others] = edition
     ? orderTodayHomeCards(briefCardsOf(edition), preferences ?? NO_PREFERENCES)
     : [];
+  const isFirstDay = useIsFirstDay() === true;
   const isWithoutModel = hasModel === false && !isEarlier;
+  // Later on, a first brief that can't come would be an empty promise.
+  const hasWelcome = !edition && editions !== undefined && (!isWithoutModel || isFirstDay);
   return (
     <div data-slot="brief">
       {work && <Progress work={work} archive={archive} />}
+      {hasWelcome && <Welcome archive={archive} />}
       {isWithoutModel && (
-        <div className={edition && "mb-6 border-b border-line pb-6"}>
+        <div className={cn(edition && "mb-6 border-b border-line pb-6", hasWelcome && "mt-8")}>
           <CollectedRows source={source} />
         </div>
       )}
@@ -157,7 +169,6 @@ export function BriefSection({ source }: { readonly source: TodayBriefSlot }) {
         </>
       )}
       {edition && !lead && <p className="text-muted">{t("todayBrief.allHidden")}</p>}
-      {!edition && editions && !isWithoutModel && <Welcome archive={archive} />}
       {!edition && !editions && !isWithoutModel && <SkeletonRows count={3} />}
     </div>
   );

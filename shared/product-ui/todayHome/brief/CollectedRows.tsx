@@ -1,4 +1,5 @@
 import type { TodayBriefMaterials } from "@corvane/client-sdk/todayHome/brief/materials.ts";
+import { todayNewsLeadSentence } from "@corvane/client-sdk/todayHome/brief/newsText.ts";
 import FileText from "lucide-react/icons/file-text";
 import MessageSquare from "lucide-react/icons/message-square";
 import Newspaper from "lucide-react/icons/newspaper";
@@ -42,6 +43,7 @@ export function CollectedRows({ source }: { readonly source: TodayBriefSlot }) {
     conversations,
     news = [],
     files = [],
+    partnerName,
   }: TodayBriefMaterials): Row[] => [
     ...externalTodoItems.slice(0, EACH).map(({ id, title, nodeName }) => ({
       id,
@@ -50,19 +52,23 @@ export function CollectedRows({ source }: { readonly source: TodayBriefSlot }) {
       note: nodeName,
       onOpen: () => openSection("unified"),
     })),
-    ...conversations.slice(0, EACH).map(({ id, title, origin }) => ({
-      id,
-      icon: MessageSquare,
-      title,
-      note: origin,
-      ...(origin === undefined && { onOpen: () => onOpenConversation(id) }),
-    })),
-    ...news.slice(0, EACH).map(({ id, title, publisher, url }) => ({
-      id,
+    // That with the companion stands beside the page.
+    ...conversations
+      .filter(({ title }) => title !== partnerName)
+      .slice(0, EACH)
+      .map(({ id, title, origin }) => ({
+        id,
+        icon: MessageSquare,
+        title,
+        note: origin,
+        ...(origin === undefined && { onOpen: () => onOpenConversation(id) }),
+      })),
+    ...news.slice(0, EACH).map((item) => ({
+      id: item.id,
       icon: Newspaper,
-      title,
-      note: publisher,
-      url,
+      title: item.title,
+      note: todayNewsLeadSentence(item) ?? item.publisher,
+      url: item.url,
     })),
     ...files.slice(0, EACH).map(({ name, relativePath, folder }) => ({
       id: `${folder}/${relativePath}`,
@@ -93,7 +99,7 @@ export function CollectedRows({ source }: { readonly source: TodayBriefSlot }) {
           const content = (
             <>
               {decorativeIcon(icon, "text-muted")}
-              <span className="min-w-0 truncate" title={title}>
+              <span className="max-w-3/4 shrink-0 truncate" title={title}>
                 {title}
               </span>
               {note && <span className="min-w-0 shrink truncate text-sm text-muted">{note}</span>}

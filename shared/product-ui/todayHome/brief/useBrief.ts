@@ -1,4 +1,7 @@
-import { todayBriefCardMatterKey } from "@corvane/client-sdk/todayHome/brief/edition/cards.ts";
+import {
+  todayBriefBlockLine,
+  todayBriefCardMatterKey,
+} from "@corvane/client-sdk/todayHome/brief/edition/cards.ts";
 import { selectTodayHomeBriefBatch } from "@corvane/client-sdk/todayHome/brief/edition/select.ts";
 import type { TodayBriefEdition } from "@corvane/client-sdk/todayHome/brief/edition/stored.ts";
 import { currentTodayBriefEdition } from "@corvane/client-sdk/todayHome/brief/editionTimes.ts";
@@ -35,7 +38,9 @@ export function shownBrief(
   const draft = due && "draft" in due ? due.draft : undefined;
   const isDue = ({ kind, localDate }: TodayBriefEdition) => {
     if (!schedule || !current || kind === "welcome" || localDate < current.localDate) return true;
-    const time = schedule[`${kind}At`] ?? "";
+    const time = schedule[`${kind}At`];
+    // One whose time was switched off since is there all the same.
+    if (time === undefined) return true;
     return current.kind !== "welcome" && time <= (schedule[`${current.kind}At`] ?? "");
   };
   const written = schedule
@@ -95,7 +100,9 @@ export function briefContext(
       sourceIds,
       summary,
       nextStep,
-      sections: policy?.sections,
+      text: policy?.sections
+        .map(({ label = "", text }) => todayBriefBlockLine({ type: "callout", label, text }).trim())
+        .join("\n"),
       ...identity,
     })),
     ...(selected && {

@@ -1,6 +1,7 @@
 import type { TodayBriefAnalysisCard, TodayBriefPlaygroundDocument } from "../document.ts";
 import type { TodayBriefFacts } from "../facts.ts";
 import type { TodayBriefMaterials } from "../materials.ts";
+import { todayBriefSourceTexts } from "../sourceTexts.ts";
 import { briefSentences, hasConversationGroundedQuote, hasUnbackedScopeClaim } from "../validation/claims.ts";
 import { todayBriefNumberValues } from "../validation/numbers.ts";
 import { todayBriefCardTexts } from "./cards.ts";
@@ -16,7 +17,11 @@ function isAcceptable(
 ): boolean {
   const cited = facts.filter(({ key }) => factKeys.includes(key));
   const evidence = cited.flatMap((fact) => fact.evidence);
-  const known = [...cited.map(({ text }) => text), ...evidence.map(({ quote }) => quote)].join("\n");
+  const known = [
+    ...cited.map(({ text }) => text),
+    ...evidence.map(({ quote }) => quote),
+    ...todayBriefSourceTexts(input, sourceIds),
+  ].join("\n");
   const items = (policy?.sections ?? []).map(({ label = "", text }) => ({ label, text }));
   const texts = todayBriefCardTexts({ insight: summary, blocks: [{ type: "facts", items }] });
   const text = [title, summary, ...texts].join("\n");

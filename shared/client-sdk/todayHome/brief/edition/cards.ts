@@ -83,6 +83,45 @@ export const todayBriefCardTexts = ({
 }: Pick<TodayBriefNarrativeCard, "blocks" | "insight">): readonly string[] =>
   blocks ? blocks.flatMap(blockTexts) : [insight];
 
+/** A block on one line. */
+export function todayBriefBlockLine(block: TodayBriefCardBlock): string {
+  switch (block.type) {
+    case "callout":
+      return `${block.label} ${block.text}`;
+    case "comparison":
+      return block.columns.flatMap(({ title, points }) => [title, ...points]).join(" ");
+    case "facts":
+      return block.items.map(({ label, text }) => `${label} ${text}`).join(" ");
+    case "metrics":
+      return block.items.map(({ label, value, unit }) => `${label} ${value}${unit}`).join(" ");
+    case "progress":
+      return `${block.label} ${block.value}/${block.total}`;
+    case "steps":
+    case "checklist":
+    case "timeline":
+      return block.items.map(({ title, detail }) => `${title} ${detail}`).join(" ");
+  }
+}
+
+/** An edition of news that says no more than their headlines. */
+export function isHeadlineOnlyNewsNarrative({
+  narrative,
+  news = [],
+}: {
+  readonly narrative?: TodayBriefStoredNarrative | undefined;
+  readonly news?: TodayBriefMaterials["news"];
+}): boolean {
+  if (narrative?.schemaVersion !== 2 || narrative.cards.length === 0) return false;
+  return narrative.cards.every(({ briefType, sourceIds, insight, blocks = [] }) => {
+    const item = news.find(({ id }) => sourceIds.includes(`news:${id}`));
+    if (briefType !== "news-observation" || !item || insight !== item.publisher) return false;
+    return blocks.every((block) => {
+      if (block.type === "callout") return block.text === item.title;
+      return block.type === "facts" && block.items.every(({ text }) => text === item.title);
+    });
+  });
+}
+
 const ACTIONABLE = /^(?:task|external-todo|notification):/;
 
 /** What a card is about: the one thing to be done that it rests on, the one piece of news, or its topic. */

@@ -2,7 +2,11 @@ import type { Locale } from "@corvane/localization/locales.ts";
 import { BRIEF_EDITIONS } from "../../briefBatches.ts";
 import type { TodayBriefSchedule } from "../../settings.ts";
 import { currentTodayBriefEdition } from "../editionTimes.ts";
-import { countTodayBriefDisplayParts, TODAY_BRIEF_CONTENT_REVISION } from "./cards.ts";
+import {
+  countTodayBriefDisplayParts,
+  isHeadlineOnlyNewsNarrative,
+  TODAY_BRIEF_CONTENT_REVISION,
+} from "./cards.ts";
 import type { TodayBriefEdition } from "./stored.ts";
 
 type Batch = Pick<TodayBriefEdition, "id" | "kind" | "generatedAt"> &
@@ -11,11 +15,12 @@ type Batch = Pick<TodayBriefEdition, "id" | "kind" | "generatedAt"> &
     readonly narrativePartialAccepted?: boolean;
   };
 
-const isUsable = ({ narrative, narrativeUnavailable, narrativePartialAccepted }: Batch) =>
+const isUsable = ({ narrative, narrativeUnavailable, narrativePartialAccepted, input }: Batch) =>
   narrative?.schemaVersion === 2 &&
   narrativeUnavailable !== true &&
   narrativePartialAccepted !== true &&
-  countTodayBriefDisplayParts(narrative) >= 1;
+  countTodayBriefDisplayParts(narrative) >= 1 &&
+  !isHeadlineOnlyNewsNarrative({ narrative, news: input?.news });
 
 /** The edition that the page opens with. The welcome gives way to the first real one. */
 export function selectTodayHomeBriefBatch<const Edition extends Batch>(

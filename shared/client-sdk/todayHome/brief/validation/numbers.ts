@@ -32,18 +32,22 @@ export const todayBriefNumberTokens = (text: string): Set<string> =>
 const DATE_TIME =
   /20\d\d-\d\d-\d\d(?:T|\s)\d\d:\d\d(?::\d\d(?:\.\d+)?)?(?:Z|[+-]\d\d:?\d\d)?|20\d\d-\d\d-\d\d/g;
 /** Shares and sums of money: what a model counts or reckons from dates may rightly stand in no source. */
-const AMOUNT = /\d+(?:[.,]\d+)*\s*(?:%|％|万元|亿元|元)/g;
+const AMOUNT = /\d+(?:[.,]\d+)*\s*(?:%|％|万元?|亿元?|元)/g;
 const CHINESE_AMOUNT = /([零〇一二两三四五六七八九十]+)\s*(万元|亿元|元)/g;
 
 /** The amounts that a text states, for comparison with another's. */
 export function todayBriefNumberValues(text: string): Set<string> {
   const plain = text.replace(DATE_TIME, " ");
   const values = (plain.match(AMOUNT) ?? []).map((match) =>
-    withoutSpace(match).replace("％", "%").replaceAll(",", "").toLowerCase(),
+    withoutSpace(match)
+      .replace("％", "%")
+      .replaceAll(",", "")
+      .replace(/([万亿])元/, "$1")
+      .toLowerCase(),
   );
   for (const [, numeral = "", unit = ""] of plain.matchAll(CHINESE_AMOUNT)) {
     const value = parseChineseNumeral(numeral);
-    if (value !== undefined) values.push(`${value}${unit}`);
+    if (value !== undefined) values.push(`${value}${unit}`.replace(/([万亿])元/, "$1"));
   }
   return new Set(values);
 }

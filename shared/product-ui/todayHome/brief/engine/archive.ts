@@ -3,7 +3,11 @@ import {
   nextTodayBriefEditions,
   type TodayBriefEditionId,
 } from "@corvane/client-sdk/todayHome/brief/editionTimes.ts";
-import { previousTodayBriefEdition } from "@corvane/client-sdk/todayHome/brief/edition/earlier.ts";
+import {
+  previousTodayBriefEdition,
+  readDisplayedTodayBriefEditions,
+  recordDisplayedTodayBriefEdition,
+} from "@corvane/client-sdk/todayHome/brief/edition/earlier.ts";
 import type { BriefStorage } from "@corvane/client-sdk/todayHome/brief/edition/factsCheckpoint.ts";
 import {
   readTodayBriefEdition,
@@ -51,6 +55,8 @@ export interface TodayBriefArchive {
   /** Goes on with an edition that was stopped or has failed. */
   readonly resume: () => void;
   readonly stop: () => void;
+  /** The member has it on their page, so it needs no notice. */
+  readonly markShown: (edition: TodayBriefEdition) => void;
   /** Leaves the record as it is, for the next start to go on with. */
   readonly close: () => void;
 }
@@ -64,6 +70,8 @@ interface ArchiveOptions {
 
 /** An edition begins to be written so long before its time. */
 const AHEAD_MS = 10 * 60_000;
+/** A page that is open shows an edition at once, and then there is nothing to announce. */
+const SHOWN_WITHIN_MS = 2000;
 const RETRY_MS = 60_000;
 const RETRIES_MS = [RETRY_MS, 5 * 60_000, 15 * 60_000, 30 * 60_000];
 const PASSING = ["TIMEOUT", "RATE_LIMIT", "UPSTREAM_5XX", "UNKNOWN"];
@@ -156,7 +164,10 @@ export function createTodayBriefArchive(
     const ready = editions?.find(({ id }) => id === shown.id);
     if (ready && shown.kind !== "welcome" && announced !== ready.id) {
       announced = ready.id;
-      onReady?.(ready);
+      setTimeout(() => {
+        const displayed = readDisplayedTodayBriefEditions(storage, storageKey);
+        if (!isClosed && !displayed.some(({ batchId }) => batchId === ready.id)) onReady?.(ready);
+      }, SHOWN_WITHIN_MS);
     }
     const next = nextTodayBriefEditions(schedule, now()).flatMap(({ at }) => [at - AHEAD_MS, at]);
     wakeAt(Math.min(...next.filter((at) => at > now())));
@@ -285,6 +296,7 @@ export function createTodayBriefArchive(
       const { edition, draft } = work;
       change({ work: { edition, draft, status: "stopped" } });
     },
+    markShown: (edition) => void recordDisplayedTodayBriefEdition(storage, storageKey, edition),
     close() {
       if (run) run.stop ??= "closed";
       isClosed = true;

@@ -1,5 +1,7 @@
 import type { TodayBriefExecutionCommand } from "@corvane/client-sdk/controlPlane/operations/todayBriefExecutions.ts";
 import { citedTodayBriefMaterials } from "@corvane/client-sdk/todayHome/brief/citedMaterials.ts";
+import { wishedTodayBriefDepth } from "@corvane/client-sdk/todayHome/brief/depth.ts";
+import { todayBriefPreferencesForEdition } from "@corvane/client-sdk/todayHome/brief/preferences.ts";
 import type {
   TodayBriefPlayground,
   TodayBriefPlaygroundDocument,
@@ -74,7 +76,7 @@ function inOrder(facts: readonly TodayBriefFact[], input: TodayBriefMaterials): 
 }
 
 /** An edition isn't only about the world, and not without it either. */
-const NEWS_CARDS = 2;
+const NEWS_CARDS = { brief: 1, standard: 2, deep: 4 } as const;
 /** Far more than an edition takes; a composer that never ends must not cost forever. */
 const MAX_CALLS = 60;
 
@@ -202,7 +204,13 @@ export async function composeTodayBriefEdition({
     const newsCards = () =>
       (latest?.analysis.cards ?? []).filter(({ factKeys }) => factKeys.some((key) => newsKeys.has(key)))
         .length;
-    for (let wanted = Math.min(NEWS_CARDS, newsKeys.size) - newsCards(); latest && wanted > 0; wanted -= 1) {
+    const wishes = todayBriefPreferencesForEdition(batch.input.briefPreferences, kind).preferencePrompt;
+    const depth = wishedTodayBriefDepth(wishes) ?? "standard";
+    for (
+      let wanted = Math.min(NEWS_CARDS[depth], newsKeys.size) - newsCards();
+      latest && wanted > 0;
+      wanted -= 1
+    ) {
       const before = latest.analysis.cards.length;
       if (((await next(true)) ?? before + 1) <= before) break;
     }
