@@ -1,5 +1,6 @@
 import { describe, expect, test } from "vitest";
 import type { TodayBriefContentCard } from "../content.ts";
+import type { TodayBriefFact } from "../facts.ts";
 import type { TodayBriefMaterials } from "../materials.ts";
 import { todayNewsLeadSentence, todayNewsSummaryChunks } from "../newsText.ts";
 import { hasConversationGroundedQuote, isTodayBriefScopeClaimBacked } from "../validation/claims.ts";
@@ -15,8 +16,12 @@ const input: TodayBriefMaterials = {
   memories: [],
   conversations: [{ id: "c", title: "Offer", excerpt: `${said}\nA private remark.` }],
 };
-const fact = (key: string, quote: string) =>
-  ({ key, kind: "business", text: quote, evidence: [{ sourceId: "conversation:c", quote }] }) as const;
+const fact = (key: string, quote: string): TodayBriefFact => ({
+  key,
+  kind: "business",
+  text: quote,
+  evidence: [{ sourceId: "conversation:c", quote }],
+});
 const facts = { facts: [fact("rise", "The offer rises by 12 %."), fact("praise", said.slice(25))] };
 
 function edition(card: Partial<TodayBriefContentCard>, generatedAt = "2026-05-04T08:30:00Z") {
