@@ -30,6 +30,8 @@ export interface AssistantChannelSnapshot {
   /** The cloud assistant's conversation. */
   readonly cloudSessionId?: string;
   readonly cloudAvailable?: boolean;
+  /** Another desktop of the account runs the bot; for this one the host is "CLOUD". */
+  readonly hostedElsewhere?: boolean;
   readonly errorCode?: string;
   /** What the code to scan holds, and until when. Epoch milliseconds. */
   readonly authorization?: { readonly url: string; readonly expiresAt: number };

@@ -1,6 +1,7 @@
 // The tables that make up the control-plane client: one line each, sorted.
 export { accountOperations } from "./operations/account.ts";
 export { agentRunOperations } from "./operations/agentRuns.ts";
+export { assistantChannelOperations } from "./operations/assistantChannels.ts";
 export { autoApprovalOperations, unifiedTodoOperations } from "./operations/externalTodos.ts";
 export { automationOperations } from "./operations/automations.ts";
 export { builtinSkillOperations } from "./operations/builtinSkills.ts";

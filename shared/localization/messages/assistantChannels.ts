@@ -31,4 +31,23 @@ export const assistantChannelsMessages = defineMessages({
     "アシスタントはデスクトップでの確認を待っています。デスクトップの会話で対応してください。",
     "어시스턴트가 데스크톱에서의 확인을 기다리고 있습니다. 데스크톱의 대화에서 처리해 주세요.",
   ],
+  "assistantChannels.wecom.connectTitle": ["连接企业微信", "Connect WeCom", "WeCom を接続", "WeCom 연결"],
+  "assistantChannels.wecom.connectedTitle": [
+    "企业微信已连接",
+    "WeCom is connected",
+    "WeCom を接続しました",
+    "WeCom이 연결되었습니다",
+  ],
+  "assistantChannels.wecom.authorizationConnectedDescription": [
+    "可以关闭此页面，回到 Corvane 继续。",
+    "You can close this page and go back to Corvane.",
+    "このページを閉じて Corvane に戻ってください。",
+    "이 페이지를 닫고 Corvane으로 돌아가세요.",
+  ],
+  "assistantChannels.cloudConversation": [
+    "云端助理",
+    "Cloud assistant",
+    "クラウドアシスタント",
+    "클라우드 어시스턴트",
+  ],
 });

@@ -1,5 +1,6 @@
 // The start step of every domain. Sorted, one entry a line; a step's `after` decides the order.
 export { agents } from "../agents/start.ts";
+export { assistantChannels } from "../assistantChannels/start.ts";
 export { automations } from "../automations/start.ts";
 export { cloud } from "../cloud/start.ts";
 export { connectors } from "../connectors/start.ts";

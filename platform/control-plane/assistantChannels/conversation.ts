@@ -1,0 +1,92 @@
+import { createHash } from "node:crypto";
+import { CLOUD_CONTEXT_MARKER, cloudTranscriptFromHistory } from "@corvane/client-sdk/cloud/transcript.ts";
+import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import type { CloudTranscriptEntry } from "@corvane/client-sdk/cloud/sessionRecords.ts";
+import { isCloudWorkbenchSessionHandoffState } from "@corvane/client-sdk/workbench/cloudSessions.ts";
+import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
+import type { WorkbenchSessionState } from "@corvane/client-sdk/workbench/sessions.ts";
+import { createTranslator, type Locale } from "@corvane/localization";
+import { findSession, writeSession } from "../cloud/sessions/records.ts";
+import type { ControlPlane } from "../module.ts";
+
+const ORIGIN = "ASSISTANT";
+const MAX_EARLIER_MESSAGES = 30;
+
+/** The member's one conversation with the cloud assistant, as their desktops list it. */
+export function cloudAssistantSessionId({ tenantId, workspaceId, actorId }: WorkbenchOwnerScope): string {
+  const bytes = createHash("sha256")
+    .update(`corvane:assistant:cloud:${tenantId}:${workspaceId}:${actorId}`)
+    .digest()
+    .subarray(0, 16);
+  bytes.writeUInt8((bytes.readUInt8(6) & 0x0f) | 0x40, 6);
+  bytes.writeUInt8((bytes.readUInt8(8) & 0x3f) | 0x80, 8);
+  return bytes.toString("hex").replace(/^(.{8})(.{4})(.{4})(.{4})/, "$1-$2-$3-$4-");
+}
+
+type NewEntry = StructuredHistoryEntry extends infer Entry
+  ? Entry extends StructuredHistoryEntry
+    ? Omit<Entry, "sequence" | "at">
+    : never
+  : never;
+
+/** Adds to what everybody reads. Undefined when the member has deleted the conversation. */
+export function appendToConversation(
+  plane: ControlPlane,
+  owner: WorkbenchOwnerScope,
+  locale: Locale,
+  entries: readonly NewEntry[],
+  state: WorkbenchSessionState,
+): { readonly id: string; readonly updatedAt: number } | undefined {
+  const id = cloudAssistantSessionId(owner);
+  const found = findSession(plane, owner, id);
+  if (found && !found.record) return undefined;
+  const current = found?.record;
+  const now = plane.now();
+  const last =
+    found &&
+    (plane.sql.get`SELECT sequence, at, role, text, details FROM cloud_session_entries
+      WHERE session = ${found.key} ORDER BY sequence DESC LIMIT 1` as unknown as
+      | CloudTranscriptEntry
+      | undefined);
+  // A desktop that has continued the conversation keeps its context in the last entry.
+  const context = last?.role === "EVENT" && last.text.startsWith(CLOUD_CONTEXT_MARKER) ? last : undefined;
+  const first = (last?.sequence ?? 0) + (context ? 0 : 1);
+  const added = cloudTranscriptFromHistory(
+    entries.map((entry, index) => ({ ...entry, sequence: first + index, at: now }) as StructuredHistoryEntry),
+  );
+  if (context && entries.length > 0)
+    added.push({ ...context, details: context.details ?? undefined, sequence: first + entries.length });
+  const title = createTranslator(locale)("assistantChannels.cloudConversation");
+  return writeSession(plane, owner, id, {
+    origin: current?.origin ?? ORIGIN,
+    title: current?.title ?? title,
+    prompt: current?.prompt ?? title,
+    state,
+    createdAt: current?.createdAt ?? now,
+    updatedAt: Math.max(now, 1),
+    ...(current && { expectedUpdatedAt: current.updatedAt }),
+    transcript: {
+      entries: added,
+      ...(current && { base: { revision: current.revision, removed: [] } }),
+    },
+  });
+}
+
+/** A desktop is at work in it. */
+export function isConversationBusy(plane: ControlPlane, owner: WorkbenchOwnerScope): boolean {
+  const record = findSession(plane, owner, cloudAssistantSessionId(owner))?.record;
+  return (
+    record !== undefined && record.origin !== ORIGIN && !isCloudWorkbenchSessionHandoffState(record.state)
+  );
+}
+
+/** The latest messages, oldest first. */
+export function earlierMessages(plane: ControlPlane, owner: WorkbenchOwnerScope) {
+  const found = findSession(plane, owner, cloudAssistantSessionId(owner));
+  if (!found) return [];
+  return plane.sql.all`SELECT role, text FROM cloud_session_entries
+    WHERE session = ${found.key} AND role IN ('USER', 'ASSISTANT') AND text <> ''
+    ORDER BY sequence DESC LIMIT ${MAX_EARLIER_MESSAGES}`
+    .map((row) => ({ role: row["role"] as string, text: row["text"] as string }))
+    .toReversed();
+}

@@ -1,0 +1,130 @@
+import type { AssistantChannelProvider } from "@corvane/client-sdk/assistantChannels/channels.ts";
+import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import type { Locale } from "@corvane/localization/locales.ts";
+import { isLoginSessionOpen } from "../login/sessions.ts";
+import type { ControlPlane } from "../module.ts";
+
+/**
+ * A desktop asks every 10 seconds whether it still hosts a channel, waits 15 seconds for the answer, and stops
+ * without one. So it has stopped this long after its last request.
+ */
+export const HOST_LEASE_MS = 30_000;
+
+export const hostMigration = `
+  CREATE TABLE assistant_channel_hosts (
+    workspace_id TEXT NOT NULL REFERENCES workspaces ON DELETE CASCADE,
+    actor_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    provider TEXT NOT NULL,
+    session_id TEXT,
+    previous_id TEXT,
+    handoff_until INTEGER NOT NULL,
+    locale TEXT NOT NULL,
+    PRIMARY KEY (workspace_id, actor_id, provider)
+  ) STRICT`;
+
+export interface ChannelHost {
+  /** The sign-in session of the desktop that hosts the channel; null for the cloud. */
+  readonly sessionId: string | null;
+  /** The desktop that has to let go until `handoffUntil`. */
+  readonly previousId: string | null;
+  readonly handoffUntil: number;
+  readonly locale: Locale;
+}
+
+export interface HostCaller extends WorkbenchOwnerScope {
+  readonly sessionId: string;
+  readonly locale: Locale;
+}
+
+/** Who runs each member's channels: one desktop, or the cloud. */
+export class ChannelHosts {
+  readonly #plane: ControlPlane;
+  readonly #startedAt: number;
+  /** When a desktop last heard that it is the host. */
+  readonly #confirmed = new Map<string, number>();
+
+  constructor(plane: ControlPlane) {
+    this.#plane = plane;
+    this.#startedAt = plane.now();
+  }
+
+  #key({ workspaceId, actorId }: WorkbenchOwnerScope, provider: string, sessionId: string): string {
+    return [workspaceId, actorId, provider, sessionId].join("/");
+  }
+
+  find(
+    { workspaceId, actorId }: WorkbenchOwnerScope,
+    provider: AssistantChannelProvider,
+  ): ChannelHost | undefined {
+    return this.#plane.sql.get`SELECT session_id AS sessionId, previous_id AS previousId,
+        handoff_until AS handoffUntil, locale
+      FROM assistant_channel_hosts
+      WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId} AND provider = ${provider}` as
+      | ChannelHost
+      | undefined;
+  }
+
+  #save(
+    { workspaceId, actorId }: WorkbenchOwnerScope,
+    provider: AssistantChannelProvider,
+    { sessionId, previousId, handoffUntil, locale }: ChannelHost,
+  ): void {
+    this.#plane.sql.run`INSERT OR REPLACE INTO assistant_channel_hosts
+      VALUES (${workspaceId}, ${actorId}, ${provider}, ${sessionId}, ${previousId}, ${handoffUntil}, ${locale})`;
+  }
+
+  /** When the host, if it is a desktop, has stopped for certain. */
+  #leaseOf(owner: WorkbenchOwnerScope, provider: AssistantChannelProvider, host: ChannelHost): number {
+    if (host.sessionId === null) return host.handoffUntil;
+    const confirmedAt = this.#confirmed.get(this.#key(owner, provider, host.sessionId)) ?? this.#startedAt;
+    return Math.max(host.handoffUntil, confirmedAt + HOST_LEASE_MS);
+  }
+
+  /** Whoever asks first hosts a channel that nobody hosts, or whose host has signed out. */
+  read(caller: HostCaller, provider: AssistantChannelProvider): ChannelHost {
+    let host = this.find(caller, provider);
+    const { sessionId, locale } = caller;
+    if (!host || (host.sessionId !== null && !isLoginSessionOpen(this.#plane, host.sessionId))) {
+      const handoffUntil = host ? this.#leaseOf(caller, provider, host) : 0;
+      host = { sessionId, previousId: null, handoffUntil, locale };
+      this.#save(caller, provider, host);
+    }
+    if (host.sessionId === sessionId)
+      this.#confirmed.set(this.#key(caller, provider, sessionId), this.#plane.now());
+    return host;
+  }
+
+  moveToDesktop(caller: HostCaller, provider: AssistantChannelProvider): ChannelHost {
+    const host = this.read(caller, provider);
+    const { sessionId, locale } = caller;
+    if (host.sessionId === sessionId) return host;
+    const next: ChannelHost = {
+      sessionId,
+      previousId: host.sessionId,
+      handoffUntil: this.#leaseOf(caller, provider, host),
+      locale,
+    };
+    this.#save(caller, provider, next);
+    this.#confirmed.set(this.#key(caller, provider, sessionId), this.#plane.now());
+    return next;
+  }
+
+  /** Only from the desktop that hosts it, which has stopped before. A hand-off under way goes back instead. */
+  moveToCloud(caller: HostCaller, provider: AssistantChannelProvider): ChannelHost {
+    const host = this.read(caller, provider);
+    if (host.sessionId !== caller.sessionId) return host;
+    const isUnderWay = host.handoffUntil > this.#plane.now();
+    const goesBack =
+      isUnderWay && host.previousId !== null && isLoginSessionOpen(this.#plane, host.previousId);
+    const next: ChannelHost = goesBack
+      ? { ...host, sessionId: host.previousId, previousId: null, handoffUntil: 0 }
+      : { ...host, sessionId: null, previousId: null, locale: caller.locale };
+    this.#save(caller, provider, next);
+    return next;
+  }
+
+  setLocale(caller: HostCaller, provider: AssistantChannelProvider): void {
+    this.#plane.sql.run`UPDATE assistant_channel_hosts SET locale = ${caller.locale}
+      WHERE workspace_id = ${caller.workspaceId} AND actor_id = ${caller.actorId} AND provider = ${provider}`;
+  }
+}
