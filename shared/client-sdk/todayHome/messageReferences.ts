@@ -23,10 +23,26 @@ export type TodayHomeMessageReference = z.infer<typeof referenceSchema>;
 export const parseTodayHomeMessageReference = (value: unknown): TodayHomeMessageReference =>
   parse(referenceSchema, value, "TODAY_HOME_REFERENCE_INVALID");
 
-const sectionActionSchema = z.lazy(() => z.looseObject({ section: filled(80), action: filled(80) }));
+/** "switch-tab" went to a tab of the window, any other type to a section of the page. */
+const sectionActionSchema = z.lazy(() =>
+  z.looseObject({
+    type: filled(80),
+    section: z.optional(boundedString(80)),
+    title: z.optional(boundedString(1000)),
+    tabId: z.optional(boundedString(500)),
+    tabTitle: z.optional(boundedString(1000)),
+  }),
+);
 
 /** What the companion has done on the page itself. */
 export type TodayHomeCompletedSectionAction = z.infer<typeof sectionActionSchema>;
 
 export const parseTodayHomeCompletedSectionAction = (value: unknown): TodayHomeCompletedSectionAction =>
   parse(sectionActionSchema, value, "TODAY_HOME_SECTION_ACTION_INVALID");
+
+/** What the conversation keeps with a message of the member's. */
+export interface TodayMessageContext {
+  readonly todayReference?: TodayHomeMessageReference;
+  readonly todayReferences?: readonly TodayHomeMessageReference[];
+  readonly todayPageAction?: TodayHomeCompletedSectionAction;
+}

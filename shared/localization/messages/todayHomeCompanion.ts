@@ -23,6 +23,16 @@ export const todayHomeCompanionMessages = defineMessages({
     "{name}に聞く、頼む",
     "{name}에게 묻거나 맡기기",
   ],
+  "todayHome.about.card": ["简报里的一条", "A story of the brief", "ブリーフの記事", "브리프의 기사"],
+  "todayHome.about.todo": ["一件待办", "A to-do", "To-do", "할 일"],
+  "todayHome.about.moment": ["一条动态", "A moment", "モーメント", "모먼트"],
+  "todayHome.desktopTab": ["桌面", "Desktop", "デスクトップ", "데스크톱"],
+  "todayHome.pageActionSwitched": [
+    "已切换到 {section}",
+    "Switched to {section}",
+    "{section}に切り替えました",
+    "{section}(으)로 전환했습니다",
+  ],
   "todayHome.companion.says.next": [
     "{time} 提醒你：{title}",
     "{time}: {title}",

@@ -243,6 +243,12 @@ export const todayHomeSectionsMessages = defineMessages({
     "지금은 시스템에 연결할 수 없습니다. 잠시 후 다시 시도하세요.",
   ],
   "todayHome.unifiedTodos.login": ["登录", "Sign in", "ログイン", "로그인"],
+  "todayHome.unifiedTodos.gone": [
+    "打不开这件待办，它可能已经处理完了",
+    "This to-do can't be opened. It may have been dealt with already.",
+    "この To-do は開けません。すでに処理された可能性があります。",
+    "이 할 일을 열 수 없습니다. 이미 처리되었을 수 있습니다.",
+  ],
   "todayHome.unifiedTodos.loginNeeded": [
     "登录{system}后才能看到最新的待办。",
     "Sign in to {system} to see the latest to-dos.",

@@ -11,8 +11,10 @@ import {
   type KeyboardEvent,
 } from "react";
 import { IconButton } from "../components/buttons/IconButton.tsx";
+import { productToast } from "../components/feedback/ProductToaster.tsx";
 import { SkeletonRows } from "../components/feedback/Skeleton.tsx";
 import { Tabs } from "../components/layout/Tabs.tsx";
+import { useStableCallback } from "../data/useStableCallback.ts";
 import { DigitalCompanionAvatar } from "../digitalCompanion/DigitalCompanionAvatar.tsx";
 import { useLocale, useTranslate } from "../i18n/useTranslate.ts";
 import type { WorkbenchControls } from "../workbench/types.ts";
@@ -21,7 +23,9 @@ import { briefContext } from "./brief/useBrief.ts";
 import { TodayHomeContext, type TodayBriefView } from "./context.ts";
 import { HomeHeader } from "./HomeHeader.tsx";
 import { handleHomeKey } from "./homeKeys.ts";
+import type { RequestedMoment } from "./moments/port.ts";
 import { homeSections } from "./sections.ts";
+import { todoSubject } from "./todos/unifiedTodos.ts";
 import type { HomeSubject, ProductTodayHomeProps } from "./types.ts";
 
 /** From here on page and conversation stand side by side. */
@@ -59,8 +63,10 @@ function useSections(props: ProductTodayHomeProps) {
     setChosen(undefined);
   }
   const [lastMoment, setLastMoment] = useState<string>();
+  const [moment, setMoment] = useState<RequestedMoment>();
   if (requestedMoment && requestedMoment.nonce !== lastMoment) {
     setLastMoment(requestedMoment.nonce);
+    setMoment(requestedMoment);
     setChosen("moments");
   }
   const isOffered = (name: TodayHomeSection) => {
@@ -74,9 +80,17 @@ function useSections(props: ProductTodayHomeProps) {
       if (next === section) return;
       setPrevious(section);
       setChosen(next);
+      setMoment(undefined);
       onSectionChange(next);
     },
     [section, onSectionChange],
+  );
+  const openMoment = useCallback(
+    (postId: string) => {
+      openSection("moments");
+      setMoment({ postId, nonce: crypto.randomUUID() });
+    },
+    [openSection],
   );
   useEffect(() => {
     const openMemory = () => openSection("memory");
@@ -89,7 +103,7 @@ function useSections(props: ProductTodayHomeProps) {
       ? { value, label: t(label), icon, count: count?.(props) }
       : [];
   });
-  return { section, openSection, isOffered, tabs, previous };
+  return { section, openSection, isOffered, tabs, previous, moment, openMoment };
 }
 
 /** The conversation, which may not be there yet when something is to be said in it. */
@@ -112,6 +126,29 @@ function useControls(open: () => void) {
   return { attach, withControls };
 }
 
+/** Opens to-dos by their id, and that of a link as soon as its source is there. */
+function useOpenTodo(
+  { requestedTodoId, unifiedTodoSource }: ProductTodayHomeProps,
+  open: (subject: HomeSubject) => void,
+): (id: string) => void {
+  const t = useTranslate();
+  const latest = useRef<string>(undefined);
+  const openTodo = useStableCallback(async (id: string) => {
+    latest.current = id;
+    try {
+      const todo = await unifiedTodoSource?.todos.loadTodo(id);
+      if (todo && latest.current === id) open(todoSubject(todo));
+    } catch {
+      productToast.error(t("todayHome.unifiedTodos.gone"));
+    }
+  });
+  const sourceKey = unifiedTodoSource?.key;
+  useEffect(() => {
+    if (requestedTodoId !== undefined && sourceKey !== undefined) void openTodo(requestedTodoId);
+  }, [requestedTodoId, sourceKey, openTodo]);
+  return useCallback((id) => void openTodo(id), [openTodo]);
+}
+
 /** The front page of the product: what waits for the member, what is new, and somebody to ask. */
 export function ProductTodayHome(props: ProductTodayHomeProps) {
   const { partnerAvatar, partnerName, onExpandReport, briefSource } = props;
@@ -119,9 +156,13 @@ export function ProductTodayHome(props: ProductTodayHomeProps) {
   const locale = useLocale();
   const { ref, isWide } = useIsWide(TWO_COLUMNS_WIDTH);
   const paper = useRef<HTMLDivElement>(null);
-  const { section, openSection, isOffered, tabs, previous } = useSections(props);
+  const { section, openSection, isOffered, tabs, previous, moment, openMoment } = useSections(props);
   const [expanded, setExpanded] = useState(false);
   const [subject, discuss] = useState<HomeSubject>();
+  const openTodo = useOpenTodo(props, (todo) => {
+    openSection("unified");
+    discuss(todo);
+  });
   const [briefView, setBriefView] = useState<TodayBriefView>({});
   const hasColumn = isWide || expanded;
   const { attach, withControls } = useControls(useCallback(() => setExpanded(true), []));
@@ -142,6 +183,9 @@ export function ProductTodayHome(props: ProductTodayHomeProps) {
       openBrief,
       section,
       openSection,
+      requestedMoment: moment,
+      openMoment,
+      openTodo,
       isOffered,
       subject,
       discuss,
@@ -149,7 +193,19 @@ export function ProductTodayHome(props: ProductTodayHomeProps) {
       write: (text: string) => withControls(({ write }) => write(text)),
       revealMessage: (sequence: number) => withControls(({ reveal }) => reveal(sequence)),
     }),
-    [props, briefView, openBrief, section, openSection, isOffered, subject, withControls],
+    [
+      props,
+      briefView,
+      openBrief,
+      section,
+      openSection,
+      moment,
+      openMoment,
+      openTodo,
+      isOffered,
+      subject,
+      withControls,
+    ],
   );
 
   const readContext = useCallback(() => {

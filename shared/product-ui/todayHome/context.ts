@@ -15,6 +15,9 @@ export interface TodayHome extends ProductTodayHomeProps {
   readonly openBrief: (view: TodayBriefView) => void;
   readonly section: TodayHomeSection;
   readonly openSection: (section: TodayHomeSection) => void;
+  readonly openMoment: (postId: string) => void;
+  /** Opens a to-do of another system, if it is still there. */
+  readonly openTodo: (id: string) => void;
   /** Lead to no section that isn't there. */
   readonly isOffered: (section: TodayHomeSection) => boolean;
   /** Sends a sentence to the companion, as if the member had typed it. */

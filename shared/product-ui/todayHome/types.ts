@@ -153,6 +153,8 @@ export interface ProductTodayHomeProps extends TodayHomeSources {
   readonly onSectionChange: (section: TodayHomeSection) => void;
   /** A moment to open, as for a click on its notification. */
   readonly requestedMoment?: RequestedMoment | undefined;
+  /** A to-do of another system to open, once that system is connected. */
+  readonly requestedTodoId?: string | undefined;
   /** Widens the window, so that page and conversation stand side by side. */
   readonly onExpandReport: () => Promise<unknown>;
   /** Where the companion is set up. */

@@ -3,7 +3,7 @@ import { MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { collectAttachmentLinkIds } from "@corvane/client-sdk/text/markdownText.ts";
 import type { AgentMessageEntry, UserMessageEntry } from "@corvane/client-sdk/workbench/history.ts";
 import { isWorkbenchSteeringMessageId } from "@corvane/client-sdk/workbench/messageIds.ts";
-import { memo, useState, type ReactNode } from "react";
+import { createContext, memo, use, useState, type ReactNode } from "react";
 import { AttachmentList } from "../attachments/AttachmentList.tsx";
 import { CopyButton } from "../components/buttons/CopyButton.tsx";
 import { TextButton } from "../components/buttons/TextButton.tsx";
@@ -61,10 +61,17 @@ const withoutPayloads = (text: string) =>
     .reduceRight((rest, { start, end }) => rest.slice(0, start) + rest.slice(end), text)
     .trim() || text;
 
+export type NotedMessage = Pick<UserMessageEntry, "text" | "at" | "messageId"> & {
+  readonly attachments?: UserMessageEntry["attachments"];
+};
+
+/** What a surface has to say above a message of the user's. */
+export const MessageNoteContext = createContext<((message: NotedMessage) => ReactNode) | undefined>(
+  undefined,
+);
+
 interface UserMessageProps {
-  readonly message: Pick<UserMessageEntry, "text" | "at" | "messageId"> & {
-    readonly attachments?: UserMessageEntry["attachments"];
-  };
+  readonly message: NotedMessage;
   readonly renderText?: ((text: string) => ReactNode) | undefined;
 }
 
@@ -74,6 +81,7 @@ export const UserMessage = memo(function UserMessage({
 }: UserMessageProps) {
   const t = useTranslate();
   const [isUnfolded, setUnfolded] = useState(false);
+  const note = use(MessageNoteContext);
   const whole = useMaskedText(message.text);
   const text = withoutPayloads(whole);
   const isLong = text.length > FOLDED_LENGTH || text.split("\n", FOLDED_LINES + 1).length > FOLDED_LINES;
@@ -82,6 +90,7 @@ export const UserMessage = memo(function UserMessage({
       {isWorkbenchSteeringMessageId(message.messageId) && (
         <span className="mb-1 text-xs text-muted">{t("desktop.workbench.transcript.steering")}</span>
       )}
+      <div className="mb-1 flex max-w-full flex-col items-end empty:hidden">{note?.(message)}</div>
       <AttachmentList attachments={message.attachments} className="mb-2 justify-end" />
       {text && (
         <div className="max-w-full rounded-xl bg-fill px-3.5 py-2">

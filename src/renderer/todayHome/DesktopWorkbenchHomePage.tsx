@@ -32,7 +32,7 @@ import { useFolderConsentSource, usePreferencesSource } from "./sources/usePrefe
 import { useReminderSource } from "./sources/useReminderSource.ts";
 import { useUnifiedTodoSource } from "./sources/useUnifiedTodoSource.ts";
 import { useWorkSource } from "./sources/useWorkSource.ts";
-import { useHomeSection, useRequestedMoment } from "./useHomeSection.ts";
+import { useHomeSection, useRequestedMoment, useRequestedTodo } from "./useHomeSection.ts";
 
 const HomeConversation = lazyScreen(
   async () => (await import("./conversation/HomeConversation.tsx")).HomeConversation,
@@ -83,6 +83,7 @@ function HomePage() {
       requestedSection={requestedSection}
       onSectionChange={rememberHomeSection}
       requestedMoment={useRequestedMoment()}
+      requestedTodoId={useRequestedTodo()}
       onExpandReport={shell.expandHomeWindow}
       onRestoreSetting={(receipt) => restoreTodaySetting(scoped, actorId, receipt)}
       onForgetMemory={scoped.digitalCompanion.deleteMemory}

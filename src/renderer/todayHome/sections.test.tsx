@@ -172,3 +172,44 @@ test("to-dos of other systems wait together with the tasks, the first one due on
   await waiting.findByText("Sign in to Finance to see the latest to-dos.");
   await screen.findByRole("heading", { name: "2 things wait for you, some overdue" });
 });
+
+test("a link to a to-do opens it, and the companion talks about it", async () => {
+  const todo = {
+    id: itemId,
+    title: "Travel costs",
+    applicationId: "a",
+    systemName: "Finance",
+    isRemark: 0,
+    receivedAt: "2027-01-01T00:00:00Z",
+  };
+  const counts = [{ applicationId: "a", systemName: "Finance", pendingCount: 30 }];
+  // Too far down for the first page.
+  const todos = { ...page([]), pendingCount: 30, applicationCounts: counts, authorizations: [] };
+  await openHome(`/home?todoId=${itemId}`, {
+    productSettings: { listExternalTodos: () => todos, getExternalTodo: () => todo },
+  } as never);
+  const companion = await screen.findByRole("complementary", { name: /^Conversation with/ });
+  await within(companion).findByText("Travel costs");
+  expect(screen.getByRole("tab", { selected: true }).textContent).toMatch(/^Unified to-dos/);
+});
+
+test("messages lead back to what they were about, and say where the companion has gone", async () => {
+  const at = Date.parse("2027-01-01T00:00:00Z");
+  const message = { kind: "user-message", at, text: "Go on with it", attachments: [] };
+  const history = [
+    { ...message, sequence: 1, todayReference: { kind: "moment", id: postId, label: "Report is done" } },
+    { ...message, sequence: 2, todayPageAction: { type: "switch-tab", tabId: "t", tabTitle: "*Q3* [plan]" } },
+  ];
+  const companion = { workspaceId: "design", name: "Aurora", avatar: "aurora", memories: [] };
+  const directory = { runtimeDirectory: "/companion", runtimeDirectoryBookmark: "b" };
+  await openHome("/home", {
+    productSettings: moments,
+    digitalCompanion: {
+      load: () => ({ ...companion, ...directory }),
+      conversationPage: () => ({ sessionId: "s1", state: "completed", history, hasMoreBefore: false }),
+    },
+  } as never);
+  await screen.findByText("Switched to *Q3* [plan]");
+  await user.click(screen.getByRole("button", { name: "Report is done" }));
+  await screen.findByRole("button", { name: "All moments" });
+});

@@ -26,6 +26,10 @@ export function useRequestedMoment(): RequestedMoment | undefined {
   return useMemo(() => (isUuidV7(postId) && isUuid(nonce) ? { postId, nonce } : undefined), [postId, nonce]);
 }
 
+/** The to-do of another system that a link leads to. */
+export const useRequestedTodo = (): string | undefined =>
+  parseRoute(useRoute().route).searchParams.get("todoId") || undefined;
+
 /** The section that the route asks for, else the one that the member last looked at. */
 export function useHomeSection() {
   const { actorId } = useAccount();

@@ -9,10 +9,7 @@ import type {
   CompanionMatter,
   CompanionMemoryKind,
 } from "@corvane/client-sdk/digitalCompanion/memory/vocabulary.ts";
-import type {
-  TodayHomeCompletedSectionAction,
-  TodayHomeMessageReference,
-} from "@corvane/client-sdk/todayHome/messageReferences.ts";
+import type { TodayMessageContext } from "@corvane/client-sdk/todayHome/messageReferences.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type {
   WorkbenchContextUsage,
@@ -62,14 +59,7 @@ export interface DigitalCompanionSnapshot extends DigitalCompanionUpdate {
   readonly updatedAt: string;
 }
 
-/** What a message of the user was about on the home page. */
-export interface CompanionMessageContext {
-  readonly todayReference?: TodayHomeMessageReference;
-  readonly todayReferences?: readonly TodayHomeMessageReference[];
-  readonly todayPageAction?: TodayHomeCompletedSectionAction;
-}
-
-export type CompanionHistoryEntry = StructuredHistoryEntry & CompanionMessageContext;
+export type CompanionHistoryEntry = StructuredHistoryEntry & TodayMessageContext;
 
 /** Without a session it is empty. */
 export interface DigitalCompanionConversation {

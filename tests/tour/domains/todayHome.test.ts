@@ -55,7 +55,7 @@ tour("todayHome", async (app) => {
       name: "memory",
       route: "/home",
       async prepare(page) {
-        await page.locator("[data-slot=today-home] [role=tab]").last().click();
+        await openSection(page, 3);
         await page.locator("[data-slot=today-home] [role=switch]").first().waitFor();
       },
     },

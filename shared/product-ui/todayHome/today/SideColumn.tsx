@@ -78,7 +78,7 @@ function UpNext() {
 /** The newest moment. */
 function NewestMoment() {
   const t = useTranslate();
-  const { momentsSource, openSection, isOffered } = useTodayHome();
+  const { momentsSource, openSection, openMoment, isOffered } = useTodayHome();
   const visible = useDocumentTabVisible();
   const { data } = useQuery({
     key: [...MOMENTS_KEY, "newest"],
@@ -104,7 +104,7 @@ function NewestMoment() {
         type="button"
         data-home-item=""
         className="w-full rounded-sm text-left hover:text-accent-ink"
-        onClick={() => openSection("moments")}
+        onClick={() => openMoment(post.id)}
       >
         <span className="line-clamp-4">{notificationDisplayText(post.body)}</span>
         <RelativeTime value={post.publishedAt} className="text-sm text-muted" />

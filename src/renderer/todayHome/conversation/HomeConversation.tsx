@@ -4,6 +4,7 @@ import { useCacheWrite } from "@corvane/product-ui/data/useQuery.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import type { PreviewTarget } from "@corvane/product-ui/preview/types.ts";
 import { HomeOutcomes } from "@corvane/product-ui/todayHome/companion/HomeOutcomes.tsx";
+import { MessageSubjects } from "@corvane/product-ui/todayHome/companion/MessageSubjects.tsx";
 import type { HomeConversationProps } from "@corvane/product-ui/todayHome/types.ts";
 import { ProductLocalWorkbenchPage } from "@corvane/product-ui/workbench/ProductLocalWorkbenchPage.tsx";
 import { useCallback, useMemo, useState } from "react";
@@ -90,21 +91,23 @@ export function HomeConversation({ subject, readContext, ...screen }: HomeConver
       </div>
     );
   return (
-    <HomeOutcomes>
-      <ProductLocalWorkbenchPage
-        {...screen}
-        compact
-        actions={actions}
-        layout="conversation"
-        projectMemoryScope={["today-home", tenantId, workspaceId, actorId, subject?.id ?? ""].join(":")}
-        initialDirectory={directory}
-        initialSessionId={page.data.sessionId ?? null}
-        modelOptions={models}
-        sendBehavior={sendBehavior}
-        dictation={dictation}
-        onConfigureModels={() => void navigate("/models")}
-        onPreviewRequest={preview}
-      />
-    </HomeOutcomes>
+    <MessageSubjects>
+      <HomeOutcomes>
+        <ProductLocalWorkbenchPage
+          {...screen}
+          compact
+          actions={actions}
+          layout="conversation"
+          projectMemoryScope={["today-home", tenantId, workspaceId, actorId, subject?.id ?? ""].join(":")}
+          initialDirectory={directory}
+          initialSessionId={page.data.sessionId ?? null}
+          modelOptions={models}
+          sendBehavior={sendBehavior}
+          dictation={dictation}
+          onConfigureModels={() => void navigate("/models")}
+          onPreviewRequest={preview}
+        />
+      </HomeOutcomes>
+    </MessageSubjects>
   );
 }

@@ -2,7 +2,10 @@ import { present } from "@corvane/client-sdk/validation/values.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { HomeSubject } from "@corvane/product-ui/todayHome/types.ts";
 import type { LocalWorkbenchSession, WorkbenchActions } from "@corvane/product-ui/workbench/types.ts";
-import type { DigitalCompanionConversation } from "../../../shared/digitalCompanion/types.ts";
+import type {
+  CompanionHistoryEntry,
+  DigitalCompanionConversation,
+} from "../../../shared/digitalCompanion/types.ts";
 import {
   companionPlaceActions,
   companionSendOptions,
@@ -26,6 +29,10 @@ export function createHomeConversationActions(context: HomeConversationContext):
   const { bridge, workspaceId, directory, known, subject } = context;
   const { digitalCompanion, workbench } = bridge;
   const { own, actions, toEntry } = companionPlaceActions(context);
+  const withContext = (entry: CompanionHistoryEntry) => {
+    const { todayReference, todayReferences, todayPageAction } = entry;
+    return { ...toEntry(entry), ...present({ todayReference, todayReferences, todayPageAction }) };
+  };
 
   function toSessions(page: DigitalCompanionConversation): LocalWorkbenchSession[] {
     const { sessionId, state = "completed", history, queuedMessages, model, reasoningEffort } = page;
@@ -68,7 +75,7 @@ export function createHomeConversationActions(context: HomeConversationContext):
         subject?.id,
       );
       if (page.sessionId !== sessionId) throw new Error("DIGITAL_COMPANION_SESSION_CHANGED");
-      const entries = page.history.map(toEntry);
+      const entries = page.history.map(withContext);
       return {
         entries,
         hasMoreBefore: page.hasMoreBefore === true,
