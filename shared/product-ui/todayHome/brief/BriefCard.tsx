@@ -61,9 +61,8 @@ export function BriefCard({ edition, entry: { card }, isLead }: BriefCardProps) 
     <article
       data-slot="brief-card"
       data-home-item=""
-      aria-expanded={isOpen}
       className={cn(
-        "group/card -mx-2 flex min-w-0 cursor-default flex-col gap-2 rounded-md px-2 py-1",
+        "-mx-2 flex min-w-0 cursor-default flex-col gap-2 rounded-md px-2 py-1",
         isOpen ? "bg-accent-soft/50" : "hover:bg-fill/40",
       )}
       {...clickableBriefGroupProps(title, toggle)}
@@ -99,7 +98,7 @@ export function BriefCard({ edition, entry: { card }, isLead }: BriefCardProps) 
         )}
         <button
           type="button"
-          tabIndex={-1}
+          aria-expanded={isOpen}
           className="ml-auto flex items-center gap-1.5 rounded-sm text-sm text-muted hover:text-ink"
           onClick={toggle}
         >

@@ -21,13 +21,13 @@ export function EditionsMenu({ source: { archive } }: { readonly source: TodayBr
   if (editions.length === 0) return undefined;
   const days = Map.groupBy(editions, ({ localDate }) => localDate);
   const [latest] = editions;
-  const label = shown ?? latest;
+  const label = t(`todayBrief.${(shown ?? latest)?.kind ?? "welcome"}`);
   return (
     <Popover open={isOpen} onOpenChange={setOpen}>
       <PopoverTrigger>
-        <Button tone="ghost" className="font-normal" aria-label={t("todayBrief.editions")}>
+        <Button tone="ghost" className="font-normal" aria-label={`${label} · ${t("todayBrief.editions")}`}>
           {decorativeIcon(Newspaper)}
-          {label && t(`todayBrief.${label.kind}`)}
+          {label}
           {decorativeIcon(ChevronDown, "text-muted")}
         </Button>
       </PopoverTrigger>

@@ -145,10 +145,14 @@ export function createTodayBriefArchive(
     const known = new Map(
       state.editions?.map((edition) => [`${edition.id} ${edition.generatedAt}`, edition]),
     );
-    // Checking them all takes a while: what was checked before stays.
-    const editions = batches.flatMap(
-      (batch) => known.get(`${batch.id} ${batch.generatedAt}`) ?? readTodayBriefEdition(batch) ?? [],
-    );
+    // Checking them takes a while: each gets a task of its own, once.
+    const editions: TodayBriefEdition[] = [];
+    for (const batch of batches) {
+      const seen = known.get(`${batch.id} ${batch.generatedAt}`);
+      if (!seen) await new Promise((resolve) => setTimeout(resolve));
+      const edition = seen ?? readTodayBriefEdition(batch);
+      if (edition) editions.push(edition);
+    }
     change({ editions });
     keepLatest();
   }
@@ -193,13 +197,11 @@ export function createTodayBriefArchive(
     settle({ edition, status: "composing", stage: "collecting" });
     try {
       const { kind, localDate } = edition;
-      const opened = await source.editions.open({
-        kind,
-        localDate,
-        locale,
-        desktopId: desktopId(storage, storageKey),
-        ...(mode && { mode }),
-      });
+      const opening = { kind, localDate, locale, desktopId: desktopId(storage, storageKey) };
+      let opened = await source.editions.open({ ...opening, ...(mode && { mode }) });
+      // What has failed before this start may succeed now. What the member has stopped stays so.
+      if (opened.outcome === "ended" && opened.status === "failed")
+        opened = await source.editions.open({ ...opening, mode: "resume" });
       if (opened.outcome === "busy") {
         settle({ edition, status: "elsewhere" });
         retryAt = Date.parse(opened.leaseUntil) + 1000;
@@ -263,6 +265,11 @@ export function createTodayBriefArchive(
     }
   }
 
+  function resume(): void {
+    const { work } = state;
+    if (!run && work) void write(work.edition, "resume");
+  }
+
   return {
     state: () => state,
     subscribe(listener) {
@@ -279,13 +286,12 @@ export function createTodayBriefArchive(
     },
     wake: evaluate,
     setHasModel(next) {
+      const isNew = next && !hasModel;
       hasModel = next;
-      evaluate();
+      if (isNew && state.work?.status === "failed") resume();
+      else evaluate();
     },
-    resume() {
-      const { work } = state;
-      if (!run && work) void write(work.edition, "resume");
-    },
+    resume,
     stop() {
       const { work } = state;
       if (!run || work?.status !== "composing") return;
