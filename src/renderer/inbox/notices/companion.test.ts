@@ -1,6 +1,7 @@
 import { todaySignalEvent } from "@corvane/client-sdk/todayHome/signals.ts";
 import { createTranslator } from "@corvane/localization";
 import { expect, test, vi } from "vitest";
+import { BRIEF_READY_EVENT } from "../../todayHome/brief/readyEvent.ts";
 import { watchCompanion } from "./companion.ts";
 
 const message = (id: string, createdAt: string, read = false) => ({
@@ -46,4 +47,36 @@ test("the companion's new messages are handed over once, in their order; older a
   controller.abort();
   announce();
   expect(listTodayCompanionMessages).toHaveBeenCalledTimes(2);
+});
+
+test("an edition that is ready is announced by the desktop that has claimed it", async () => {
+  const id = "00000000-0000-4000-8000-000000000001";
+  const claim = {
+    id,
+    leaseToken: "l",
+    leaseUntil: new Date(Date.now() + 60_000).toISOString(),
+    kind: "morning",
+  };
+  const showNotification = vi.fn<(notice: object) => Promise<void>>(async () => undefined);
+  const todayBriefEdition = vi.fn<(...values: unknown[]) => Promise<unknown>>(async () => claim);
+  const controller = new AbortController();
+  watchCompanion({
+    bridge: {
+      inbox: { getPreferences: async () => ({}) },
+      shell: { notificationPermission: async () => ({ state: "granted" }), showNotification },
+      productSettings: {
+        getPersonalPreferences: async () => ({ nativeNotifications: true }),
+        todayBriefEdition,
+      },
+    },
+    workspaceId: "w",
+    signal: controller.signal,
+    current: () => ({ t: createTranslator("en-US"), workspaceSlug: "acme" }),
+  } as never);
+  dispatchEvent(new CustomEvent(BRIEF_READY_EVENT, { detail: { headline: "Norden waits for you" } }));
+  await vi.waitFor(() => expect(todayBriefEdition).toHaveBeenCalledTimes(2));
+  expect(showNotification).toHaveBeenCalledWith(
+    expect.objectContaining({ title: "Morning brief: ready to read", body: "Norden waits for you" }),
+  );
+  controller.abort();
 });
