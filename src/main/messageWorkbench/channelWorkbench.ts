@@ -26,7 +26,13 @@ import { withoutWorkbenchAccess } from "../identity/ownerAccess.ts";
 import { runWithWorkbenchUsageSource } from "../workbench/usageSource.ts";
 import { fileKey, ownerScope, type MessageJob } from "./binding.ts";
 import { openQuestions, turnEntries, turnName, wasInterrupted, type ChannelTurn } from "./channelTurn.ts";
-import { canCollect, collectDeadline, type Collectable } from "./collecting.ts";
+import {
+  canCollect,
+  COLLECT_WINDOWS,
+  collectDeadline,
+  type Collectable,
+  type CollectWindows,
+} from "./collecting.ts";
 import type { MessageWorkbenchFiles, MessageWorkbenchSetup } from "./ports.ts";
 import { codeOf, MAX_REPLY_FILES, repliesWithFiles } from "./publishing.ts";
 import { executionState, isSettledSession, messageExecutionReplies } from "./turns.ts";
@@ -41,6 +47,7 @@ export interface ChannelWorkbenchSetup extends Pick<
     owner: WorkbenchOwnerScope,
   ) => Promise<{ readonly sessionId: string; readonly directory: DirectorySelection }>;
   readonly locale: () => Promise<Locale>;
+  readonly collectWindowMs?: CollectWindows;
 }
 
 type Attachments = MessageJob["attachments"];
@@ -323,12 +330,15 @@ export class ChannelWorkbench {
   /** Takes in what was written right after it, if that belongs to it. */
   async #collect(name: string, open: Open): Promise<void> {
     const { turn } = open;
+    const windows = this.#setup.collectWindowMs ?? COLLECT_WINDOWS;
     const collectable = ({ turn: { text, receivedAt }, attachments }: Open): Collectable => ({
       text,
       receivedAt,
       attachments,
     });
-    await sleep(Math.max(0, collectDeadline(collectable(open)) - Date.now()), undefined, { ref: false });
+    await sleep(Math.max(0, collectDeadline(collectable(open), windows) - Date.now()), undefined, {
+      ref: false,
+    });
     const members: [Collectable, ...Collectable[]] = [collectable(open)];
     const joined: [string, Open][] = [];
     for (const [otherName, other] of this.#open) {
@@ -345,7 +355,7 @@ export class ChannelWorkbench {
       // Its files may still be on their way, and it is for them to wait.
       await this.#fetchedFiles(otherName, other);
       const next = collectable(other);
-      if (!canCollect(members, next)) break;
+      if (!canCollect(members, next, windows)) break;
       members.push(next);
       joined.push([otherName, other]);
     }

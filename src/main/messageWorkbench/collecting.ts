@@ -2,8 +2,13 @@ import type { MessageJob } from "./binding.ts";
 
 /** Which messages of a phone belong together: people send a thought, or its pictures, in several. */
 
-export const TEXT_WINDOW_MS = 2500;
-export const ATTACHMENT_WINDOW_MS = 12_000;
+export interface CollectWindows {
+  readonly text: number;
+  readonly attachment: number;
+}
+
+/** In milliseconds, from the arrival of the first message. */
+export const COLLECT_WINDOWS: CollectWindows = { text: 2500, attachment: 12_000 };
 const MAX_MEMBERS = 5;
 const MAX_ATTACHMENTS = 5;
 const MAX_ATTACHMENT_BYTES = 20 * 1024 * 1024;
@@ -31,17 +36,21 @@ export interface Collectable {
 const isOnlyFiles = ({ text, attachments }: Collectable) => text.trim() === "" && attachments.length > 0;
 
 /** Until when further messages may join this one. */
-export const collectDeadline = (first: Collectable): number =>
-  first.receivedAt + (isOnlyFiles(first) ? ATTACHMENT_WINDOW_MS : TEXT_WINDOW_MS);
+export const collectDeadline = (first: Collectable, { text, attachment }: CollectWindows): number =>
+  first.receivedAt + (isOnlyFiles(first) ? attachment : text);
 
 const decodedSize = ({ base64 }: { readonly base64: string }) => Math.floor((base64.length * 3) / 4);
 
-export function canCollect(members: readonly [Collectable, ...Collectable[]], next: Collectable): boolean {
+export function canCollect(
+  members: readonly [Collectable, ...Collectable[]],
+  next: Collectable,
+  windows: CollectWindows,
+): boolean {
   const latest = members.at(-1) ?? members[0];
   const text = next.text.trim();
   const attachments = [...members, next].flatMap((member) => member.attachments);
   return (
-    next.receivedAt < collectDeadline(members[0]) &&
+    next.receivedAt < collectDeadline(members[0], windows) &&
     members.length < MAX_MEMBERS &&
     !NEW_TOPIC.test(text) &&
     (isOnlyFiles(latest) || next.attachments.length > 0 || SUPPLEMENT.test(text)) &&

@@ -1,0 +1,180 @@
+import { readdir, writeFile } from "node:fs/promises";
+import path from "node:path";
+import type { ChannelMessage } from "@corvane/assistant-runtime/channels/contract.ts";
+import type { AssistantChannelProvider } from "@corvane/client-sdk/assistantChannels/channels.ts";
+import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { ChannelWorkbench } from "../../main/messageWorkbench/channelWorkbench.ts";
+import { INTERRUPTED } from "../../main/workbench/records/history.ts";
+import { protectWorkbench } from "../../main/workbench/access/protectWorkbench.ts";
+import { asOwner, createWorkbench, owner, permission } from "../../main/workbench/testing/workbench.ts";
+import { messageWorkbenchFiles } from "../groupChats/work/journals.ts";
+import { temporaryFolder } from "../testing/temporaryFolder.ts";
+
+const SESSION = "e884a8a6-71a4-4c54-969e-7636e33fcd89";
+const message = (id: string, text: string, files: readonly string[] = []): ChannelMessage => ({
+  sourceMessageId: id,
+  roomId: "room",
+  text,
+  files,
+  replyContext: `context-${id}`,
+});
+
+/** Handing it the root and the `saved` of another one is a restart. */
+async function start(root?: string, saved?: Map<string, StoredWorkbenchSession>) {
+  const folder = root ?? (await temporaryFolder());
+  const engine = createWorkbench(saved);
+  const desktop = { isAway: false, isOffline: false };
+  const identity = async () =>
+    ({
+      authenticated: true,
+      ...owner,
+      currentWorkspaceId: desktop.isAway ? "elsewhere" : owner.workspaceId,
+      workspaces: [{ id: owner.workspaceId, tenantId: owner.tenantId }],
+      loginSessionId: "login",
+    }) as never;
+  const workbench = new ChannelWorkbench({
+    host: protectWorkbench(engine.workbench, identity),
+    directories: { approve: (place) => engine.directories.approve(place) },
+    files: messageWorkbenchFiles(path.join(folder, "journals")),
+    isCurrent: async () => !desktop.isAway,
+    resolveModel: async () => ({ provider: "OPENAI", model: "gpt" }),
+    report: (code, failure) => reported.push(`${code} ${String(failure)}`),
+    conversation: async () => ({ sessionId: SESSION, directory: { path: folder, bookmark: "zado" } }),
+    locale: async () => "en-US",
+    collectWindowMs: { text: 150, attachment: 150 },
+  });
+  onTestFinished(() => workbench.dispose());
+  const reported: string[] = [];
+  const said: string[] = [];
+  const channel = (provider: AssistantChannelProvider) => {
+    const port = workbench.channel(provider);
+    port.connect({
+      download: async (_owner, file) => ({
+        fileName: file,
+        mediaType: "text/plain",
+        bytes: new TextEncoder().encode("notes"),
+      }),
+      upload: async (_owner, _target, { fileName, bytes }) =>
+        `${fileName}=${new TextDecoder().decode(bytes)}`,
+      async update(_owner, { sourceMessageId }, replies, progress) {
+        if (desktop.isOffline) throw new Error("fetch failed");
+        for (const { id, content, fileIds } of replies) {
+          if (!progress.has(`${id}:0`)) said.push([provider, sourceMessageId, content, ...fileIds].join(" "));
+          await progress.add(`${id}:0`);
+        }
+      },
+    });
+    return { start: (given: ChannelMessage) => port.start(owner, given), resume: () => port.resume(owner) };
+  };
+  const settled = () =>
+    vi.waitFor(async () => expect(await readdir(path.join(folder, "journals/active"))).toEqual([]));
+  return {
+    ...engine,
+    folder,
+    desktop,
+    said,
+    reported,
+    settled,
+    wecom: channel("WECOM"),
+    weixin: channel("WEIXIN"),
+    feishu: channel("FEISHU"),
+  };
+}
+
+test("each channel gets the answers to its own messages, in turn, with what was made for them", async () => {
+  const { wecom, feishu, prompts, said, folder, desktop, settled, reported } = await start();
+  await wecom.start(message("m1", "Write the notes"));
+  await wecom.start(message("m2", "also add a title"));
+  await feishu.start(message("m3", "What is the time?"));
+  const first = await prompts.next();
+  expect(first.text).toContain("Write the notes\nalso add a title");
+  await writeFile(path.join(folder, "notes.md"), "# Notes");
+  desktop.isOffline = true;
+  first.agent.emit(
+    {
+      kind: "tool-call",
+      toolCall: { id: "t1", title: "Write", kind: "edit", status: "completed" },
+      resourceDelta: { version: 1, files: [{ op: "upsert", id: "f1", path: "notes.md", change: "created" }] },
+    },
+    { kind: "agent-message", messageId: "a1", text: "Here they are" },
+  );
+  first.end();
+  const second = await prompts.next();
+  expect(second.text).toContain("What is the time?");
+  desktop.isOffline = false;
+  second.agent.emit({ kind: "agent-message", messageId: "a2", text: "Noon" });
+  second.end();
+  await settled();
+  expect(said.toSorted()).toEqual(["FEISHU m3 Noon", "WECOM m1 Here they are notes.md=# Notes"]);
+
+  // Delivered again, it isn't answered again.
+  await wecom.start(message("m1", "Write the notes"));
+  await settled();
+  expect(said).toHaveLength(2);
+  expect(reported).toEqual([]);
+});
+
+test("a message outlives a kill, before its turn as in the middle of it, and is answered once", async () => {
+  const killed = await start();
+  await killed.wecom.start(message("m1", "one"));
+  await killed.prompts.next();
+  await vi.waitFor(() => expect(killed.saved.get(SESSION)?.history.length).toBeGreaterThan(1));
+  await killed.wecom.start(message("m2", "two"));
+  killed.desktop.isAway = true;
+  const saved = new Map(killed.saved);
+  const session = saved.get(SESSION);
+  if (!session) throw new Error("not saved");
+  const sequence = (session.history.at(-1)?.sequence ?? 0) + 1;
+  const end = { kind: "error", sequence, at: 1, message: INTERRUPTED.message } as const;
+  saved.set(SESSION, { ...session, state: "failed", history: [...session.history, end] });
+
+  const { wecom, prompts, said, settled, reported } = await start(killed.folder, saved);
+  await wecom.resume();
+  for (const text of ["one", "two"]) {
+    const prompt = await prompts.next();
+    expect(prompt.text).toContain(text);
+    prompt.agent.emit({ kind: "agent-message", messageId: text, text: `Answer ${text}` });
+    prompt.end();
+  }
+  await settled();
+  expect(said).toEqual(["WECOM m1 Answer one", "WECOM m2 Answer two"]);
+  expect(reported).toEqual([]);
+});
+
+test("the phone answers the agent's questions, and learns when only the desktop can go on", async () => {
+  const desktop = await start();
+  const { weixin, prompts, said, settled, workbench } = desktop;
+  await weixin.start(message("m1", "Plan a trip"));
+  const first = await prompts.next();
+  const input = {
+    questions: [{ id: "where", question: "Where to?", options: [{ label: "Sea" }, { label: "Hills" }] }],
+  };
+  first.agent.emit({
+    kind: "tool-call",
+    toolCall: {
+      id: "q1",
+      name: "request_user_input",
+      title: "Ask",
+      kind: "other",
+      status: "completed",
+      awaitingUserInput: true,
+      input,
+    },
+  });
+  first.end({ awaitingUserInput: true });
+  await desktop.until("waiting_input", SESSION);
+  await vi.waitFor(() => expect(said).toEqual(["WEIXIN m1 1. Where to?\nA. Sea\nB. Hills"]));
+  await weixin.start(message("m2", "b"));
+  const second = await prompts.next();
+  expect(second.text).toContain("Hills");
+  second.agent.emit({ kind: "permission-request", request: permission() });
+  await vi.waitFor(() =>
+    expect(said.at(-1)).toContain("m2 Your assistant is waiting for you on your desktop"),
+  );
+  await asOwner(() => workbench.resolvePermission({ sessionId: SESSION, requestId: "p1", optionId: "yes" }));
+  second.agent.emit({ kind: "agent-message", messageId: "a1", text: "Booked" });
+  second.end();
+  await settled();
+  expect(said.at(-1)).toBe("WEIXIN m2 Booked");
+});
