@@ -1,4 +1,8 @@
-import { findMessengers } from "@corvane/assistant-runtime/channels/addresses.ts";
+import {
+  messengersAt,
+  OFFICIAL_MESSENGERS,
+  type FindMessengers,
+} from "@corvane/assistant-runtime/channels/addresses.ts";
 import type {
   AssistantChannelService,
   ChannelCredentials,
@@ -19,6 +23,7 @@ import type { ControlPlane } from "../module.ts";
 import { openSecret, sealSecret } from "../storage/sealedSecrets.ts";
 import { requireMembership } from "../workspaces/membership.ts";
 import type { ChannelHosts } from "./hosts.ts";
+import { exampleMessengers } from "./services.ts";
 import { CloudMessageWorkbench } from "./workbench.ts";
 
 export const credentialMigration = `
@@ -43,12 +48,14 @@ export class CloudAssistantChannels {
   readonly #scans = new Set<string>();
   readonly #timers = new Set<NodeJS.Timeout>();
   readonly workbench: CloudMessageWorkbench;
-  readonly #messengers = findMessengers(process.env["CORVANE_MESSENGERS_URL"]);
+  readonly #messengers: FindMessengers;
   #isClosed = false;
 
   constructor(plane: ControlPlane, hosts: ChannelHosts) {
     this.#plane = plane;
     this.#hosts = hosts;
+    const [examples] = plane.services(exampleMessengers);
+    this.#messengers = async () => (examples ? messengersAt(await examples.origin) : OFFICIAL_MESSENGERS);
     this.workbench = new CloudMessageWorkbench(
       plane,
       (owner, provider) => hosts.find(owner, provider)?.locale ?? defaultLocale,

@@ -6,7 +6,14 @@ import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { notificationTargetChanged } from "@corvane/product-ui/inbox/attention.ts";
 import { useDocumentTabVisible } from "@corvane/product-ui/shell/tabs/documentTab.ts";
 import { ProductLocalWorkbenchPage } from "@corvane/product-ui/workbench/ProductLocalWorkbenchPage.tsx";
-import { useCallback, useMemo } from "react";
+import type { SearchResult } from "@corvane/product-ui/workbench/types.ts";
+import { useCallback, useMemo, useState } from "react";
+import { lazyScreen } from "../app/lazyScreen.tsx";
+import type { AssistantSearchRequest } from "../assistantChannels/AssistantSection.tsx";
+import {
+  useAssistantConversations,
+  useRegularActions,
+} from "../assistantChannels/useAssistantConversations.ts";
 import { useBridge, useWorkspace } from "../data/pageContext.ts";
 import { useDesktopSendBehavior } from "../productSettings/sendBehavior.ts";
 import { useNavigation, useRoute } from "../shell/context.ts";
@@ -19,6 +26,9 @@ import { useWorkbenchSections } from "./sections.tsx";
 import { useModelOptions } from "./useModelOptions.ts";
 
 const completeBrandMark = <DesktopCompleteBrandMark />;
+const AssistantSection = lazyScreen(
+  async () => (await import("../assistantChannels/AssistantSection.tsx")).AssistantSection,
+);
 
 export function WorkbenchPage() {
   const { workbench, modelProviders, productSettings } = useBridge();
@@ -38,6 +48,30 @@ export function WorkbenchPage() {
   const onConfigureModels = useCallback(() => void navigate("/models"), [navigate]);
   useMemoryConsolidationNotices();
 
+  const conversations = useAssistantConversations();
+  const localId = conversations.local?.sessionId;
+  const cloudId = conversations.cloud?.sessionId;
+  const regularActions = useRegularActions(actions, localId, cloudId);
+  const [searchRequest, setSearchRequest] = useState<AssistantSearchRequest>();
+  const onActivateAssistantSearchResult = useCallback(
+    (result: SearchResult) => {
+      const current = result.assistantHost === "LOCAL" ? localId : cloudId;
+      if (result.sessionId === current)
+        setSearchRequest((last) => ({ request: (last?.request ?? 0) + 1, result }));
+    },
+    [localId, cloudId],
+  );
+  const modelOptions = useModelOptions(visible);
+  const sendBehavior = useDesktopSendBehavior(productSettings, workspaceId);
+  const shared = {
+    modelOptions,
+    sendBehavior,
+    renderBrowserPage: renderDesktopBrowserPage,
+    newTaskBrandMark: completeBrandMark,
+    onConfigureModels,
+  };
+  const sections = useWorkbenchSections();
+
   const connector = query.get("connector");
   const cliConnectorId = isCliMcpProvider(connector) ? connector : undefined;
   const mcpServerId = (!cliConnectorId && query.get("mcp")) || undefined;
@@ -45,7 +79,8 @@ export function WorkbenchPage() {
   return (
     <ProductLocalWorkbenchPage
       key={JSON.stringify([projectMemoryScope, mcpServerId, cliConnectorId, query.get("try")])}
-      actions={actions}
+      {...shared}
+      actions={regularActions}
       projectMemoryScope={projectMemoryScope}
       initialSessionId={mcpServerId || cliConnectorId ? null : routedId}
       initialMcpServerId={mcpServerId}
@@ -55,15 +90,21 @@ export function WorkbenchPage() {
         // While the route names a task that the user has left, a second link to it would change nothing.
         if (routedId && id !== routedId && visible) void navigate(WORKBENCH_ROUTE);
       }}
-      modelOptions={useModelOptions(visible)}
       executionLocations={cloud.data ? workbenchExecutionLocations : undefined}
-      sendBehavior={useDesktopSendBehavior(productSettings, workspaceId)}
       roster={useDesktopWorkbenchMentions()}
       dictation={dictation}
-      sections={useWorkbenchSections()}
-      renderBrowserPage={renderDesktopBrowserPage}
-      newTaskBrandMark={completeBrandMark}
-      onConfigureModels={onConfigureModels}
+      sections={{
+        assistant: (
+          <AssistantSection
+            conversations={conversations}
+            actions={actions}
+            searchRequest={searchRequest}
+            shared={shared}
+          />
+        ),
+        ...sections,
+      }}
+      onActivateAssistantSearchResult={onActivateAssistantSearchResult}
       onConfigureTool={(connection, tool) =>
         void navigate(`/mcp-hub?${new URLSearchParams({ connection, tool })}`)
       }

@@ -1,0 +1,111 @@
+import {
+  ASSISTANT_CHANNEL_PROVIDERS,
+  type AssistantExecutionHost,
+} from "@corvane/client-sdk/assistantChannels/channels.ts";
+import Cloud from "lucide-react/icons/cloud";
+import Monitor from "lucide-react/icons/monitor";
+import Smartphone from "lucide-react/icons/smartphone";
+import { useEffect, useState, type ReactNode } from "react";
+import { Button } from "../components/buttons/Button.tsx";
+import { ErrorState, LoadingState } from "../components/feedback/AsyncView.tsx";
+import { SegmentedControl } from "../components/forms/SegmentedControl.tsx";
+import type { InvalidationSource } from "../data/invalidation.ts";
+import { useTranslate } from "../i18n/useTranslate.ts";
+import type { AssistantChannelsApi } from "./api.ts";
+import { ChannelCard } from "./ChannelCard.tsx";
+
+type RenderConversation = (toolbarTarget: Element | null) => ReactNode;
+
+export interface ProductAssistantWorkspaceProps {
+  readonly controller: AssistantChannelsApi;
+  readonly onChannelsChanged: InvalidationSource;
+  /** Absent while it is being loaded. */
+  readonly localConversation: RenderConversation | undefined;
+  readonly cloudConversation: RenderConversation | undefined;
+  readonly localError: boolean;
+  readonly cloudError: boolean;
+  readonly onRetry: () => void;
+  readonly onVisibleHostChange?: (host: AssistantExecutionHost) => void;
+  /** Shows the conversation in which something was found. */
+  readonly searchRequest?: { readonly request: number; readonly host: AssistantExecutionHost } | undefined;
+}
+
+/** The assistant that the user also reaches from their phone: its conversations, and its channels. */
+export function ProductAssistantWorkspace(props: ProductAssistantWorkspaceProps) {
+  const { controller, onChannelsChanged, searchRequest, onRetry, onVisibleHostChange } = props;
+  const t = useTranslate();
+  const [host, setHost] = useState<AssistantExecutionHost>("LOCAL");
+  const [toolbar, setToolbar] = useState<Element | null>(null);
+  const [showsChannels, setShowsChannels] = useState(true);
+  const [lastRequest, setLastRequest] = useState<number>();
+  if (searchRequest && searchRequest.request !== lastRequest) {
+    setLastRequest(searchRequest.request);
+    setHost(searchRequest.host);
+  }
+  useEffect(() => onVisibleHostChange?.(host), [host, onVisibleHostChange]);
+  const [conversation, failed] =
+    host === "LOCAL"
+      ? [props.localConversation, props.localError]
+      : [props.cloudConversation, props.cloudError];
+  return (
+    <div className="flex size-full min-h-0 flex-col bg-surface">
+      <header className="flex h-12 shrink-0 items-center gap-3 border-b border-line px-4">
+        <h1 className="font-semibold">{t("assistantChannels.title")}</h1>
+        <SegmentedControl
+          aria-label={t("assistantChannels.conversation")}
+          value={host}
+          onValueChange={setHost}
+          choices={[
+            {
+              value: "LOCAL",
+              label: t("assistantChannels.host.LOCAL"),
+              icon: <Monitor className="size-3.5" />,
+            },
+            {
+              value: "CLOUD",
+              label: t("assistantChannels.host.CLOUD"),
+              icon: <Cloud className="size-3.5" />,
+            },
+          ]}
+        />
+        <div ref={setToolbar} className="flex min-w-0 grow items-center justify-end gap-1" />
+        <Button
+          icon={Smartphone}
+          aria-pressed={showsChannels}
+          onClick={() => setShowsChannels(!showsChannels)}
+        >
+          {t("assistantChannels.channels")}
+        </Button>
+      </header>
+      <div className="flex min-h-0 grow">
+        <div className="min-w-0 grow">
+          {conversation ? (
+            conversation(toolbar)
+          ) : failed ? (
+            <ErrorState message={t("assistantChannels.conversationFailed")} onRetry={onRetry} />
+          ) : (
+            <div className="p-6">
+              <LoadingState />
+            </div>
+          )}
+        </div>
+        {showsChannels && (
+          <aside
+            aria-label={t("assistantChannels.channels")}
+            className="flex w-80 shrink-0 flex-col gap-3 overflow-y-auto border-l border-line bg-canvas p-4"
+          >
+            <p className="text-sm text-muted">{t("assistantChannels.introduction")}</p>
+            {ASSISTANT_CHANNEL_PROVIDERS.map((provider) => (
+              <ChannelCard
+                key={provider}
+                provider={provider}
+                api={controller}
+                onChanged={onChannelsChanged}
+              />
+            ))}
+          </aside>
+        )}
+      </div>
+    </div>
+  );
+}

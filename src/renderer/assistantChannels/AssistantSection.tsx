@@ -1,0 +1,101 @@
+import type { AssistantExecutionHost } from "@corvane/client-sdk/assistantChannels/channels.ts";
+import { ProductAssistantWorkspace } from "@corvane/product-ui/assistantChannels/ProductAssistantWorkspace.tsx";
+import { ProductLocalWorkbenchPage } from "@corvane/product-ui/workbench/ProductLocalWorkbenchPage.tsx";
+import type {
+  ProductLocalWorkbenchPageProps,
+  SearchResult,
+  WorkbenchActions,
+} from "@corvane/product-ui/workbench/types.ts";
+import { useCallback, useEffect, useRef } from "react";
+import type { WorkbenchControls } from "@corvane/product-ui/workbench/types.ts";
+import { useAccount, useBridge, useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
+import {
+  useConversationActions,
+  type AssistantConversation,
+  type AssistantConversations,
+} from "./useAssistantConversations.ts";
+
+export interface AssistantSearchRequest {
+  readonly request: number;
+  readonly result: SearchResult;
+}
+
+interface AssistantSectionProps {
+  readonly conversations: AssistantConversations;
+  readonly actions: WorkbenchActions;
+  readonly searchRequest: AssistantSearchRequest | undefined;
+  /** What both conversations share with the workbench. */
+  readonly shared: Omit<ProductLocalWorkbenchPageProps, "actions" | "projectMemoryScope">;
+}
+
+interface ConversationProps extends AssistantSectionProps {
+  readonly host: AssistantExecutionHost;
+  readonly conversation: AssistantConversation;
+  readonly toolbarTarget: Element | null;
+}
+
+function Conversation(props: ConversationProps) {
+  const { host, conversation, toolbarTarget, actions, searchRequest, shared } = props;
+  const { actorId } = useAccount();
+  const { id: workspaceId } = useWorkspace();
+  const controls = useRef<WorkbenchControls>(null);
+  const found = searchRequest?.result.assistantHost === host ? searchRequest : undefined;
+  useEffect(() => {
+    if (found?.result.sequence !== undefined) controls.current?.reveal(found.result.sequence);
+  }, [found]);
+  const location = host === "LOCAL" ? "local" : "cloud";
+  return (
+    <ProductLocalWorkbenchPage
+      {...shared}
+      controls={controls}
+      actions={useConversationActions(actions, conversation)}
+      projectMemoryScope={`assistant:${location}:${actorId}:${workspaceId}`}
+      layout="conversation"
+      assistantConversation
+      fixedSessionId={conversation.sessionId}
+      initialSessionId={conversation.sessionId}
+      initialDirectory={conversation.directory}
+      conversationToolbarTarget={toolbarTarget}
+      defaultApprovalPolicy={host === "LOCAL" ? "on-request" : "never"}
+      defaultExecutionLocation={location}
+      executionLocations={[location]}
+    />
+  );
+}
+
+/** The assistant as a section of the workbench. */
+export function AssistantSection(props: AssistantSectionProps) {
+  const { conversations, searchRequest } = props;
+  const { local, cloud, localError, cloudError, retry } = conversations;
+  const { assistantChannels: pushes } = useBridge();
+  const { assistantChannels } = useWorkspaceBridge();
+  const { id: workspaceId } = useWorkspace();
+  const onChannelsChanged = useCallback(
+    (notify: () => void) => pushes.subscribe(workspaceId, notify),
+    [pushes, workspaceId],
+  );
+  const conversationOf = (host: AssistantExecutionHost, conversation: AssistantConversation | undefined) =>
+    conversation &&
+    ((toolbarTarget: Element | null) => (
+      <Conversation
+        key={host}
+        {...props}
+        host={host}
+        conversation={conversation}
+        toolbarTarget={toolbarTarget}
+      />
+    ));
+  const host = searchRequest?.result.assistantHost;
+  return (
+    <ProductAssistantWorkspace
+      controller={assistantChannels}
+      onChannelsChanged={onChannelsChanged}
+      localConversation={conversationOf("LOCAL", local)}
+      cloudConversation={conversationOf("CLOUD", cloud)}
+      localError={localError}
+      cloudError={cloudError}
+      onRetry={retry}
+      searchRequest={searchRequest && host && { request: searchRequest.request, host }}
+    />
+  );
+}
