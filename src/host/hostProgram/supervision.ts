@@ -9,7 +9,7 @@ import { requesterRuntimeBridge } from "../controlPlaneBridge/start.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import type { DesktopHost } from "../lifecycle/host.ts";
 import { isolatedControlPlaneFetch } from "../network/mainProcessFetch.ts";
-import { proxyFor } from "../network/proxyRules.ts";
+import { findProxy } from "../network/proxyScript.ts";
 import { readProxySettings } from "../network/systemProxy.ts";
 import { sendToLiveWindow } from "../window/sendToLiveWindow.ts";
 import { createWorkspaceHostContext, type HostContextOptions } from "./context.ts";
@@ -24,7 +24,8 @@ import { hostProgramResources } from "./tokens.ts";
 async function resolveProxy({ environment, shell }: DesktopHost, address: string): Promise<string> {
   const url = new URL(address);
   const proxy =
-    !isLoopback(url) && proxyFor(url, await readProxySettings(environment, shell.application.platform));
+    !isLoopback(url) &&
+    (await findProxy(url, await readProxySettings(environment, shell.application.platform)));
   if (!proxy) return "DIRECT";
   const { protocol, hostname, port } = new URL(proxy);
   return `${protocol.slice(0, -1).toUpperCase()} ${hostname}:${port || (protocol === "https:" ? 443 : 80)}`;

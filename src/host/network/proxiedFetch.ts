@@ -1,7 +1,8 @@
 import { failureChain, failureField } from "@corvane/client-sdk/errors/failures.ts";
 import { isLoopback } from "@corvane/client-sdk/validation/values.ts";
 import type { CertificateVerifier } from "../../main/shell/loopbackCertificate.ts";
-import { NO_PROXY, proxyFor, type ProxySettings } from "./proxyRules.ts";
+import { NO_PROXY, type ProxySettings } from "./proxyRules.ts";
+import { findProxy } from "./proxyScript.ts";
 
 export type Fetch = typeof fetch;
 
@@ -52,11 +53,15 @@ export function createProxyRouter(readSettings: () => Promise<ProxySettings>, is
   return {
     async route(url: URL): Promise<{ dispatcher: Dispatcher; isProxied: boolean }> {
       const current = isLoopback(url) ? NO_PROXY : await currentSettings();
-      const { createDispatcher } = await import("./dispatchers.ts");
-      // A redirect may lead to where another proxy, or none, is right.
-      const dispatch: Dispatcher["dispatch"] = (options, handler) => {
-        const target = new URL(options.origin ?? url);
-        const proxy = proxyFor(target, current);
+      const [{ createDispatcher }, first] = await Promise.all([
+        import("./dispatchers.ts"),
+        findProxy(url, current),
+      ]);
+      const dispatchTo = (
+        target: URL,
+        proxy: string | undefined,
+        ...[options, handler]: Parameters<Dispatcher["dispatch"]>
+      ) => {
         const verifier = verifierFor(target);
         const key = proxy ?? verifier;
         const dispatcher =
@@ -67,7 +72,16 @@ export function createProxyRouter(readSettings: () => Promise<ProxySettings>, is
           handler,
         );
       };
-      return { dispatcher: { dispatch } as Dispatcher, isProxied: Boolean(proxyFor(url, current)) };
+      // A redirect may lead to where another proxy, or none, is right.
+      const dispatch: Dispatcher["dispatch"] = (options, handler) => {
+        const target = new URL(options.origin ?? url);
+        if (target.origin === url.origin) return dispatchTo(target, first, options, handler);
+        void findProxy(target, isLoopback(target) ? NO_PROXY : current).then((proxy) =>
+          dispatchTo(target, proxy, options, handler),
+        );
+        return true;
+      };
+      return { dispatcher: { dispatch } as Dispatcher, isProxied: first !== undefined };
     },
     reportFailure(): void {
       if (performance.now() - readAt > SETTINGS_AGE_MS) settings = undefined;

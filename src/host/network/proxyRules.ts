@@ -8,6 +8,8 @@ export interface ProxySettings {
   readonly https?: string | undefined;
   /** Hosts that are reached without it: names with `*` in them, networks as `10.0.0.0/8`, and `<local>`. */
   readonly direct: readonly string[];
+  /** The address of a script that decides instead, for each address. */
+  readonly script?: string | undefined;
 }
 
 export const NO_PROXY: ProxySettings = { direct: [] };

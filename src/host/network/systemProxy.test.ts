@@ -39,6 +39,8 @@ org.gnome.system.proxy.https host ''
 org.gnome.system.proxy.https port 0
 `;
 
+const script = "http://wpad.corp.example/proxy.pac";
+const automatic = { direct: [], script };
 const overrides = ["10.*", "*.corp.example", "<local>"];
 
 test.each([
@@ -65,6 +67,18 @@ test.each([
     { http: "http://proxy.example.com:8080/", direct: ["localhost", "10.0.0.0/8"] },
   ],
   ["GNOME, switched off", parseGnomeProxy(gnome("none")), none],
+  [
+    "macOS, with a script",
+    parseMacProxy(`${mac(1)}  ProxyAutoConfigEnable : 1\n  ProxyAutoConfigURLString : ${script}\n`),
+    automatic,
+  ],
+  [
+    "Windows, with a script",
+    parseWindowsProxy(`${windows(0, "")}    AutoConfigURL    REG_SZ    ${script}\r\n`),
+    automatic,
+  ],
+  ["GNOME, with a script", parseGnomeProxy(gnome("auto").replace("url ''", `url '${script}'`)), automatic],
+  ["GNOME, with a script from nowhere", parseGnomeProxy(gnome("auto")), none],
 ])("the settings of %s", (_system, settings, expected) => {
   expect(settings).toEqual(expected);
 });

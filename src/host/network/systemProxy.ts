@@ -2,10 +2,10 @@ import path from "node:path";
 import { executeFile } from "../processes/programs.ts";
 import { NO_PROXY, type ProxySettings } from "./proxyRules.ts";
 
-/**
- * Where the settings stand that browsers follow. A script that chooses a proxy can't be run here: where
- * only such a script is set, requests go directly.
- */
+/** Where the settings stand that browsers follow. A script that chooses the proxy goes before the others. */
+
+const withScript = (script: string | undefined): ProxySettings | undefined =>
+  script && /^(?:https?|file):$/.test(URL.parse(script)?.protocol ?? "") ? { direct: [], script } : undefined;
 
 const proxyAddress = (text: string | undefined) =>
   text ? URL.parse(text.includes("://") ? text : `http://${text}`)?.href : undefined;
@@ -16,6 +16,9 @@ const fieldsOf = (text: string, line: RegExp) =>
 
 export function parseMacProxy(text: string): ProxySettings {
   const fields = fieldsOf(text, /^ *(\w+) : (.*)$/gm);
+  const script = fields.get("ProxyAutoConfigEnable") === "1" && fields.get("ProxyAutoConfigURLString");
+  const automatic = withScript(script || undefined);
+  if (automatic) return automatic;
   const proxy = (kind: string) =>
     fields.get(`${kind}Enable`) === "1"
       ? proxyAddress(`${fields.get(`${kind}Proxy`)}:${fields.get(`${kind}Port`)}`)
@@ -27,6 +30,8 @@ export function parseMacProxy(text: string): ProxySettings {
 
 export function parseWindowsProxy(text: string): ProxySettings {
   const fields = fieldsOf(text, /^ +(\w+) +REG_\w+ +(.*)$/gm);
+  const automatic = withScript(fields.get("AutoConfigURL"));
+  if (automatic) return automatic;
   const server = fields.get("ProxyServer") ?? "";
   if (Number(fields.get("ProxyEnable")) !== 1) return NO_PROXY;
   // One for all, or one for each scheme: "http=one:80;https=two:80".
@@ -41,6 +46,8 @@ export function parseWindowsProxy(text: string): ProxySettings {
 
 export function parseGnomeProxy(text: string): ProxySettings {
   const fields = fieldsOf(text, /^org\.gnome\.system\.proxy\.?(\w* [\w-]+) (.*)$/gm);
+  if (fields.get("mode") === "'auto'")
+    return withScript(fields.get("autoconfig-url")?.replaceAll("'", "")) ?? NO_PROXY;
   if (fields.get("mode") !== "'manual'") return NO_PROXY;
   const proxy = (scheme: string) => {
     const host = fields.get(`${scheme} host`)?.replaceAll("'", "");
@@ -54,6 +61,8 @@ type Environment = Readonly<Record<string, string | undefined>>;
 
 function environmentProxy(environment: Environment): ProxySettings | undefined {
   const value = (name: string) => environment[name] || environment[name.toUpperCase()];
+  const automatic = withScript(value("auto_proxy"));
+  if (automatic) return automatic;
   const http = proxyAddress(value("http_proxy"));
   const https = proxyAddress(value("https_proxy"));
   if (!http && !https) return undefined;
