@@ -5,6 +5,7 @@ import {
 } from "@corvane/client-sdk/todayHome/agentTools/receipts.ts";
 import type { TodayReminderPage } from "@corvane/client-sdk/todayHome/reminders.ts";
 import type { TodayBriefSchedule } from "@corvane/client-sdk/todayHome/settings.ts";
+import { rolldown } from "rolldown";
 import { expect, vi } from "vitest";
 import type { DigitalCompanionConversation } from "../src/shared/digitalCompanion/types.ts";
 import { journey } from "./support/journey.ts";
@@ -70,3 +71,29 @@ journey(
     expect(await row().getByRole("button").count()).toBe(0);
   },
 );
+
+journey("the end of a conversation shows though it can't be read", async ({ app }) => {
+  const input = "shared/product-ui/todayHome/companion/conversationCache.ts";
+  const { output } = await (await rolldown({ input })).generate({ format: "iife", name: "cache" });
+  const said = (...texts: string[]) => texts.map((text, index) => ({ sequence: index + 10, text }));
+  const calls = [
+    ["ann", { sessionId: "s1", state: "completed", history: said("one", "two", "three") }],
+    ["ann", { sessionId: "s2", state: "completed", history: said("four") }],
+    ["bob", { sessionId: "s3", state: "completed", history: said("five") }],
+    ["bob", { history: [] }],
+    ["ann", undefined],
+    ["bob", undefined],
+  ];
+  const read = `async () => {
+    ${output[0].code}
+    const results = [];
+    for (const [scope, answer] of ${JSON.stringify(calls)})
+      results.push(await cache.readThroughCache(scope, async () => answer ?? Promise.reject("damaged")).catch(String));
+    return results;
+  }`;
+  const results = await app.page.evaluate<unknown[]>(`(${read})()`);
+  expect(results.slice(4)).toEqual([
+    expect.objectContaining({ sessionId: "s2", history: [expect.objectContaining({ text: "four" })] }),
+    "damaged",
+  ]);
+});

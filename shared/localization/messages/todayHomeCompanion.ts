@@ -26,6 +26,13 @@ export const todayHomeCompanionMessages = defineMessages({
   "todayHome.about.card": ["简报里的一条", "A story of the brief", "ブリーフの記事", "브리프의 기사"],
   "todayHome.about.todo": ["一件待办", "A to-do", "To-do", "할 일"],
   "todayHome.about.moment": ["一条动态", "A moment", "モーメント", "모먼트"],
+  "todayHome.drafts": ["草稿", "Drafts", "下書き", "임시 글"],
+  "todayHome.drafts.putAside": [
+    "先放一边，另写一条",
+    "Put this aside and write another",
+    "いったん置いて、別のものを書く",
+    "잠시 두고 다른 글 쓰기",
+  ],
   "todayHome.desktopTab": ["桌面", "Desktop", "デスクトップ", "데스크톱"],
   "todayHome.pageActionSwitched": [
     "已切换到 {section}",

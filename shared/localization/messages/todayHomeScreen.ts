@@ -96,6 +96,19 @@ export const todayHomeScreenMessages = defineMessages({
     "自分、同僚、エージェントに。進み具合はこのページに届きます。",
     "나, 동료 또는 에이전트에게. 진행 상황이 이 페이지로 돌아옵니다.",
   ],
+  "todayHome.start.todos": [
+    "接入外部待办",
+    "Connect other systems' to-dos",
+    "ほかのシステムの To-do をつなぐ",
+    "다른 시스템의 할 일 연결",
+  ],
+  "todayHome.start.todosHint": [
+    "审批和报销同任务排在一起，快到期的在最前。",
+    "Approvals and expenses stand among your tasks, what is due soon first.",
+    "承認や経費がタスクと並び、期限の近いものが先に出ます。",
+    "승인과 경비가 작업과 함께 나오고, 마감이 가까운 것이 먼저 보입니다.",
+  ],
+  "todayHome.start.todosAction": ["选择系统", "Choose a system", "システムを選ぶ", "시스템 선택"],
   "todayHome.start.folders": [
     "让{name}认得你的文件",
     "Let {name} know your files",

@@ -169,4 +169,6 @@ export interface ProductTodayHomeProps extends TodayHomeSources {
   readonly onOpenNotification: (item: InboxNotification) => void;
   readonly onShowNotifications: () => void;
   readonly onConfigureModels?: (() => void) | undefined;
+  /** For members who may connect the systems that to-dos come from. */
+  readonly onConnectTodos?: (() => void) | undefined;
 }

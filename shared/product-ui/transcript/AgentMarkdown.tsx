@@ -1,7 +1,6 @@
 import type { WorkbenchMessageAttachment } from "@corvane/client-sdk/workbench/history.ts";
 import { messageAttachmentPath } from "@corvane/client-sdk/workbench/messageAttachments.ts";
 import { isLocalWebUrl } from "@corvane/client-sdk/workbench/outputFiles.ts";
-import { attachmentLinkId } from "@corvane/client-sdk/text/markdownText.ts";
 import { createContext, use, useCallback, useMemo, type ReactNode } from "react";
 import type { Components } from "react-markdown";
 import { RenderBoundary } from "../components/feedback/RenderBoundary.tsx";
@@ -12,7 +11,7 @@ import { FileThumbnail } from "../preview/FileThumbnail.tsx";
 import { useFileOpener, useResources } from "../preview/resourceScope.tsx";
 import type { FileTarget } from "../preview/types.ts";
 import { renderJsonRenderCodeBlock } from "../structuredViews/renderCodeBlock.tsx";
-import { linkedFilePath } from "./linkTargets.ts";
+import { linkedAttachment, linkedFilePath } from "./linkTargets.ts";
 import { useMaskedText } from "./useMaskedText.ts";
 
 interface LinkBase {
@@ -31,7 +30,7 @@ export const MentionChip = ({ children }: { readonly children: ReactNode }) => (
 function useLinkedFile(href: string): FileTarget | undefined {
   const { attachments, basePath } = use(LinkContext);
   const { directory } = useResources();
-  const attachment = attachments?.find(({ id }) => id.toLowerCase() === attachmentLinkId(href));
+  const attachment = linkedAttachment(href, attachments ?? []);
   if (attachment) return { path: messageAttachmentPath(attachment, directory), attachment };
   const path = linkedFilePath(href, basePath);
   return path === undefined ? undefined : { path };

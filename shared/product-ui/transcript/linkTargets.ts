@@ -1,8 +1,12 @@
+import { attachmentLinkId } from "@corvane/client-sdk/text/markdownText.ts";
 import { hasControlCharacter } from "@corvane/client-sdk/validation/values.ts";
+
+const MAX_LENGTH = 4096;
 
 /** The file that a Markdown link names, if it is no URL of another kind. A relative one starts at `basePath`'s folder. */
 export function linkedFilePath(href: string, basePath = ""): string | undefined {
-  const local = href.replace(/^(?:file:\/\/(?=\/)|sandbox:)/i, "").replace(/[?#].*$/s, "");
+  if (href.length > MAX_LENGTH) return undefined;
+  const local = href.replace(/^(?:file:\/\/(?:localhost)?(?=\/)|sandbox:)/i, "").replace(/[?#].*$/s, "");
   let path: string;
   try {
     path = decodeURIComponent(local)
@@ -22,4 +26,26 @@ export function linkedFilePath(href: string, basePath = ""): string | undefined 
     else if (segment !== ".") segments.push(segment);
   }
   return segments.join("/");
+}
+
+interface LinkedAttachment {
+  readonly id: string;
+  readonly name: string;
+  readonly path?: string | undefined;
+}
+
+/** The attachment that a link names by its id, its path, or a name that no other one has. */
+export function linkedAttachment<Attachment extends LinkedAttachment>(
+  href: string,
+  attachments: readonly Attachment[],
+): Attachment | undefined {
+  const linkId = attachmentLinkId(href);
+  if (linkId !== undefined) return attachments.find(({ id }) => id.toLowerCase() === linkId);
+  const linked = linkedFilePath(href);
+  if (linked === undefined) return undefined;
+  const named = attachments.filter(({ name }) => name === linked);
+  return (
+    attachments.find(({ path }) => path !== undefined && linkedFilePath(path) === linked) ??
+    (named.length === 1 ? named[0] : undefined)
+  );
 }

@@ -54,7 +54,6 @@ function useRequestedTask(
   return opening;
 }
 
-/** The task list beside a conversation, or one conversation alone. */
 /** What the user had typed for a new task stays, after the skill. */
 function beginWithConnector(screen: Screen): void {
   const id = screen.props.initialCliConnectorId;
@@ -64,6 +63,7 @@ function beginWithConnector(screen: Screen): void {
   if (!text.includes(invocation)) screen.changeDraft(NEW_TASK_DRAFT, { text: invocation + text });
 }
 
+/** The task list beside a conversation, or one conversation alone. */
 export function ProductLocalWorkbenchPage(props: ProductLocalWorkbenchPageProps) {
   const { actions, layout = "workbench", sections } = props;
   const t = useTranslate();

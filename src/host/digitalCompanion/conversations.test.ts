@@ -188,3 +188,14 @@ test("the work on a moment is started once, and its results are those of one mes
     "TODAY_MOMENTS_WORK_TURN_CHANGED",
   );
 });
+
+test("without a connection the companion is there with its conversation, and its memory follows later", async () => {
+  const { id, network, companion, say } = await companionDesktop();
+  await say("Good morning", "Hello", { homeContext: { version: 1, section: "partner", cards: [] } });
+  await companion.load(id);
+  network.isDown = true;
+  expect(await companion.load(id)).toMatchObject({ memories: [], isMemoryUnavailable: true });
+  expect((await companion.conversationPage(id)).history.length).toBeGreaterThan(1);
+  network.isDown = false;
+  expect(await companion.load(id)).not.toHaveProperty("isMemoryUnavailable");
+});

@@ -6,6 +6,7 @@ import type {
   DigitalCompanionSnapshot,
   DigitalCompanionUpdate,
 } from "../../shared/digitalCompanion/types.ts";
+import { waitFor } from "../../shared/async/waitFor.ts";
 import type { WorkbenchByteFile } from "../../shared/workbench/files.ts";
 import type { WorkbenchChangeNotification } from "../../shared/workbench/notifications.ts";
 import { createCompanionFrame, personalPreferencesInput, type SnapshotListener } from "./companionFrame.ts";
@@ -37,6 +38,9 @@ export interface CompanionParts {
   readonly learning?: CompanionLearning;
   readonly recall?: CompanionRecall;
 }
+
+/** Longer than this no page waits for the memory. */
+const MEMORY_WAIT_MS = 2500;
 
 const IDENTITY_FAILURES = new Set<unknown>([
   "DESKTOP_AUTH_REQUIRED",
@@ -81,14 +85,39 @@ function profile(frame: CompanionFrame, { learning }: CompanionParts) {
     return current.personalizationOnboardingState === "PENDING";
   }
 
+  async function snapshotOf(
+    scope: CompanionScope,
+    record: StoredDigitalCompanion,
+  ): Promise<DigitalCompanionSnapshot> {
+    await frame.attachmentRequest(scope);
+    rememberSessions(scope, record);
+    return frame.snapshot(scope, record);
+  }
+
+  async function loadWhole(scope: CompanionScope): Promise<DigitalCompanionSnapshot> {
+    const { record } = await frame.loadSynchronized(scope);
+    return snapshotOf(scope, await learnFromCurrent(scope, record));
+  }
+
   return {
+    /**
+     * Without a connection the companion is there with its conversations, and its memory isn't: nobody can say
+     * what has been forgotten elsewhere. It is published when it arrives late.
+     */
     async load(workspaceId: string): Promise<DigitalCompanionSnapshot> {
       const scope = await frame.scope(workspaceId);
-      const { record } = await frame.loadSynchronized(scope);
-      const learned = await learnFromCurrent(scope, record);
-      await frame.attachmentRequest(scope);
-      rememberSessions(scope, learned);
-      return frame.snapshot(scope, learned);
+      const loading = loadWhole(scope);
+      try {
+        if (await waitFor(loading, MEMORY_WAIT_MS)) return await loading;
+        void loading.then(frame.publish).catch(() => undefined);
+      } catch (failure) {
+        if (!isTransientReadFailure(failure)) throw failure;
+      }
+      // The synchronisation may hold the queue in which the record is usually read.
+      const record = await frame.store.load(scope);
+      return record
+        ? { ...(await snapshotOf(scope, record)), memories: [], isMemoryUnavailable: true }
+        : loading;
     },
 
     async update(workspaceId: string, input: DigitalCompanionUpdate): Promise<DigitalCompanionSnapshot> {

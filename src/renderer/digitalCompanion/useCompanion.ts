@@ -3,6 +3,8 @@ import { useEffect, useEffectEvent } from "react";
 import type { DigitalCompanionSnapshot } from "../../shared/digitalCompanion/types.ts";
 import { useBridge, useWorkspace } from "../data/pageContext.ts";
 
+const RETRY_MS = 15_000;
+
 /** The companion in this workspace, as any window last left it. */
 export function useCompanion(): Query<DigitalCompanionSnapshot> {
   const { digitalCompanion } = useBridge();
@@ -12,5 +14,12 @@ export function useCompanion(): Query<DigitalCompanionSnapshot> {
     if (snapshot.workspaceId === id) query.setData(snapshot);
   });
   useEffect(() => digitalCompanion.onChanged((snapshot) => follow(snapshot)), [digitalCompanion]);
+  const isPartial = query.data?.isMemoryUnavailable === true;
+  const retry = useEffectEvent(() => query.refetch());
+  useEffect(() => {
+    if (!isPartial) return undefined;
+    const timer = setInterval(() => retry(), RETRY_MS);
+    return () => clearInterval(timer);
+  }, [isPartial]);
   return query;
 }

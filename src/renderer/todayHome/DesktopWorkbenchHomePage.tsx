@@ -1,6 +1,7 @@
 import { OFFLINE_ASSISTANT_MODEL } from "@corvane/client-sdk/modelProviders/options.ts";
 import { canManageWorkspace } from "@corvane/client-sdk/identity/workspaceRules.ts";
 import { WORKBENCH_ROUTE } from "@corvane/client-sdk/navigation/routes.ts";
+import { settingsTabRoute } from "@corvane/client-sdk/productSettings/tabs.ts";
 import { SkeletonRows } from "@corvane/product-ui/components/feedback/Skeleton.tsx";
 import { requestProductQuickCreate } from "@corvane/product-ui/quickActions/quickCreateRequests.ts";
 import { requestProductSearch } from "@corvane/product-ui/quickActions/searchRequests.ts";
@@ -96,6 +97,7 @@ function HomePage() {
       onOpenNotification={useOpenNotification()}
       onShowNotifications={() => open("/notifications")}
       onConfigureModels={canManageWorkspace(role) ? () => open("/models") : undefined}
+      onConnectTodos={canManageWorkspace(role) ? () => open(settingsTabRoute("unified-todos")) : undefined}
       workSource={useWorkSource()}
       briefSource={useBriefSlot()}
       companionSource={useCompanionSource()}

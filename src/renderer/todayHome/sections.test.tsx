@@ -193,23 +193,50 @@ test("a link to a to-do opens it, and the companion talks about it", async () =>
   expect(screen.getByRole("tab", { selected: true }).textContent).toMatch(/^Unified to-dos/);
 });
 
+const conversationWith = (history: readonly object[]) => ({
+  load: () => ({
+    workspaceId: "design",
+    name: "Aurora",
+    avatar: "aurora",
+    memories: [],
+    runtimeDirectory: "/companion",
+    runtimeDirectoryBookmark: "b",
+  }),
+  conversationPage: () => ({ sessionId: "s1", state: "completed", history, hasMoreBefore: false }),
+});
+
 test("messages lead back to what they were about, and say where the companion has gone", async () => {
   const at = Date.parse("2027-01-01T00:00:00Z");
   const message = { kind: "user-message", at, text: "Go on with it", attachments: [] };
   const history = [
     { ...message, sequence: 1, todayReference: { kind: "moment", id: postId, label: "Report is done" } },
     { ...message, sequence: 2, todayPageAction: { type: "switch-tab", tabId: "t", tabTitle: "*Q3* [plan]" } },
+    { kind: "agent-message", sequence: 3, at, text: `It is in [the task](/issues/${itemId}).` },
   ];
-  const companion = { workspaceId: "design", name: "Aurora", avatar: "aurora", memories: [] };
-  const directory = { runtimeDirectory: "/companion", runtimeDirectoryBookmark: "b" };
-  await openHome("/home", {
-    productSettings: moments,
-    digitalCompanion: {
-      load: () => ({ ...companion, ...directory }),
-      conversationPage: () => ({ sessionId: "s1", state: "completed", history, hasMoreBefore: false }),
-    },
-  } as never);
+  const digitalCompanion = conversationWith(history);
+  const { navigation } = await openHome("/home", { productSettings: moments, digitalCompanion } as never);
   await screen.findByText("Switched to *Q3* [plan]");
+  await user.click(screen.getByRole("button", { name: "the task" }));
+  expect(navigation.navigate).toHaveBeenCalledWith(`/issues/${itemId}`);
   await user.click(screen.getByRole("button", { name: "Report is done" }));
   await screen.findByRole("button", { name: "All moments" });
+});
+
+test("a message is put aside for another one, and taken up again", async () => {
+  await openHome("/home", { digitalCompanion: conversationWith([]) } as never);
+  const composer = () => screen.getByRole("textbox", { name: "Message" });
+  await screen.findByRole("textbox", { name: "Message" });
+  async function choose(name: string) {
+    await user.click(screen.getByRole("button", { name: "Drafts" }));
+    await user.click(await screen.findByRole("menuitem", { name }));
+  }
+  await user.type(composer(), "Write to Maya");
+  await choose("Put this aside and write another");
+  expect(composer().textContent).toBe("");
+  await user.type(composer(), "Call Bob");
+  await choose("Write to Maya");
+  expect(composer().textContent).toBe("Write to Maya");
+  expect(document.activeElement).toBe(composer());
+  await choose("Call Bob");
+  expect(composer().textContent).toBe("Call Bob");
 });

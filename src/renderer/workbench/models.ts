@@ -19,7 +19,9 @@ const ACCESS_LOST = [
   "DESKTOP_MODEL_PROVIDER_WORKSPACE_SCOPE_DENIED",
 ];
 
-/** Reports the cached models at once, then fresh ones. A failed load leaves the last good list. */
+const RETRY_MS = 10_000;
+
+/** Reports the cached models at once, then fresh ones. A failed load leaves the last good list and is repeated. */
 export function observeDesktopWorkbenchModels(
   controller: Pick<ModelProviders, "available">,
   models: WorkbenchInitialization["models"],
@@ -28,8 +30,10 @@ export function observeDesktopWorkbenchModels(
   onModels: (options: readonly WorkbenchModelOption[]) => void,
 ): () => void {
   let latest = 0;
+  let retry: ReturnType<typeof setTimeout> | undefined;
   async function refresh() {
     const request = (latest += 1);
+    clearTimeout(retry);
     try {
       const options = await models.load(
         async () => availableWorkbenchModelOptions(await controller.available(workspaceId)),
@@ -40,6 +44,7 @@ export function observeDesktopWorkbenchModels(
       if (request !== latest) return;
       if (ACCESS_LOST.some((code) => hasWorkbenchErrorCode(error, code))) models.invalidate();
       onModels(models.peek() ?? []);
+      retry = setTimeout(() => void refresh(), RETRY_MS);
     }
   }
   const unsubscribe = subscribeProductModelConfigurationChange(workspaceSlug, () => {
@@ -50,6 +55,7 @@ export function observeDesktopWorkbenchModels(
   void refresh();
   return () => {
     latest += 1;
+    clearTimeout(retry);
     unsubscribe();
   };
 }

@@ -51,6 +51,8 @@ export interface DigitalCompanionSnapshot extends DigitalCompanionUpdate {
   readonly memoryLearningEnabled: boolean;
   /** What it remembers in this workspace: pinned first, then the newest. */
   readonly memories: readonly DigitalCompanionMemory[];
+  /** The control plane doesn't answer, so `memories` is empty. */
+  readonly isMemoryUnavailable?: true;
   /** Where its conversations work, for the workbench's requests about their files. */
   readonly runtimeDirectory: string;
   readonly runtimeDirectoryBookmark: string;

@@ -1,4 +1,5 @@
 import { useEffect, useSyncExternalStore } from "react";
+import { settled } from "../../data/settledRequest.ts";
 import { createSignal } from "../../data/signal.ts";
 
 /**
@@ -15,12 +16,6 @@ const reading = new Set<string>();
 const { emit, subscribe } = createSignal();
 
 let opened: Promise<IDBDatabase> | undefined;
-
-const settled = <Value>(request: IDBRequest<Value>): Promise<Value> =>
-  new Promise((resolve, reject) => {
-    request.addEventListener("success", () => resolve(request.result));
-    request.addEventListener("error", () => reject(request.error ?? new Error("CHAT_FILES_UNAVAILABLE")));
-  });
 
 function openDatabase(): Promise<IDBDatabase> {
   const request = indexedDB.open(DATABASE, 1);

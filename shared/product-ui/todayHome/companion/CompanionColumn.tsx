@@ -24,6 +24,7 @@ import { nextTimes } from "../nextTimes.ts";
 import { useTasks } from "../today/useWaiting.ts";
 import type { TodayInsightSource } from "../types.ts";
 import { useReminders } from "../useReminders.ts";
+import { DraftMenu, type HomeDraft } from "./DraftMenu.tsx";
 import { FolderMenu } from "./FolderMenu.tsx";
 
 const MAX_INSIGHTS = 5;
@@ -166,6 +167,7 @@ export function CompanionColumn({ controls, readContext, expanded, onExpandedCha
   const { Conversation, insightSource, subject, discuss, partnerAvatar, partnerSettings, openSection } = home;
   const name = home.partnerName ?? t("todayHome.partner");
   const says = useSays();
+  const [drafts, setDrafts] = useState<readonly HomeDraft[]>([]);
   const isPageShown = useIsPageShown();
   const visible = useDocumentTabVisible();
   const isEmpty = !subject && home.conversationState === undefined;
@@ -225,7 +227,12 @@ export function CompanionColumn({ controls, readContext, expanded, onExpandedCha
               readContext={readContext}
               controls={controls}
               composerAutoFocus={expanded}
-              composerTools={<FolderMenu />}
+              composerTools={
+                <>
+                  <FolderMenu />
+                  <DraftMenu drafts={drafts} onDraftsChange={setDrafts} />
+                </>
+              }
               composerPlaceholder={t("todayHome.companion.placeholder", { name })}
               conversationEmpty={<FirstWords name={name} />}
             />

@@ -1,4 +1,5 @@
 import { lazy, Suspense } from "react";
+import { cn } from "../../components/cn.ts";
 import { SkeletonRows } from "../../components/feedback/Skeleton.tsx";
 import { useTodayHome } from "../context.ts";
 import { FirstSteps, useIsFirstDay } from "../today/FirstSteps.tsx";
@@ -41,7 +42,11 @@ export function TodaySection() {
   return (
     <div
       data-slot="today-section"
-      className="grid gap-x-8 gap-y-6 pt-3 pb-10 @min-[680px]/paper:grid-cols-[minmax(0,50rem)_13.5rem] @min-[1160px]/paper:grid-cols-[minmax(0,50rem)_20rem]"
+      className={cn(
+        "grid gap-x-8 gap-y-6 pt-3 pb-10 @min-[680px]/paper:grid-cols-[minmax(0,50rem)_13.5rem] @min-[1160px]/paper:grid-cols-[minmax(0,50rem)_20rem]",
+        // Nothing is new on the first day, and no room is kept for it.
+        briefView.cardId === undefined && "has-[[data-slot=today-news]:empty]:grid-cols-[minmax(0,50rem)]!",
+      )}
     >
       <div className="flex min-w-0 flex-col gap-6">
         <WaitingList />

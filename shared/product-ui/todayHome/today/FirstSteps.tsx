@@ -1,5 +1,6 @@
 import Cpu from "lucide-react/icons/cpu";
 import Folder from "lucide-react/icons/folder";
+import Plug from "lucide-react/icons/plug";
 import SquarePen from "lucide-react/icons/square-pen";
 import type { ReactNode } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
@@ -30,7 +31,7 @@ export function FirstSteps() {
   const t = useTranslate();
   const home = useTodayHome();
   const isFirstDay = useIsFirstDay() === true;
-  const { hasModel, onConfigureModels, onCreateTask, localFolders } = home;
+  const { hasModel, onConfigureModels, onCreateTask, onConnectTodos, unifiedTodoSource, localFolders } = home;
   const name = home.partnerName ?? t("todayHome.partner");
   const steps: Step[] = [];
   if (hasModel === false && onConfigureModels)
@@ -52,6 +53,17 @@ export function FirstSteps() {
       action: (
         <Button data-home-item="" onClick={onCreateTask}>
           {t("todayHome.newTask")}
+        </Button>
+      ),
+    });
+  if (isFirstDay && onConnectTodos && !unifiedTodoSource)
+    steps.push({
+      icon: Plug,
+      title: t("todayHome.start.todos"),
+      hint: t("todayHome.start.todosHint"),
+      action: (
+        <Button data-home-item="" onClick={onConnectTodos}>
+          {t("todayHome.start.todosAction")}
         </Button>
       ),
     });

@@ -252,7 +252,7 @@ function Recent() {
 export function SideColumn() {
   const isFirstDay = useIsFirstDay();
   return (
-    <div className="flex min-w-0 flex-col gap-6">
+    <div data-slot="today-news" className="flex min-w-0 flex-col gap-6">
       <UpNext />
       <NewestMoment />
       {!isFirstDay && <Recent />}

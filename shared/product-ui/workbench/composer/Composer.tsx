@@ -88,7 +88,7 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
   const { actions, dictation, composerAutoFocus = true, compact = false } = props;
   const editor = useRef<MessageEditorHandle>(null);
   const key = useScreenState(draftKeyOf);
-  const { text, attachments, meetingId } = useDraft(key, (draft) => draft);
+  const { text, attachments, meetingId, editorId } = useDraft(key, (draft) => draft);
   const Recording = actions.meetingRecording?.Indicator;
   const running = useScreenState(
     (state) =>
@@ -146,8 +146,9 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
           <PendingFiles draftKey={key} />
         </div>
         <MessageEditor
-          key={key}
+          key={`${key}:${editorId}`}
           ref={editor}
+          autoFocus={editorId !== undefined}
           label={t("desktop.workbench.composer.label")}
           placeholder={
             suggestion
@@ -184,7 +185,7 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
           <ModelMenu />
           {dictation && (
             <DictationButton
-              key={key}
+              key={`${key}:${editorId}`}
               controller={dictation}
               onText={(spoken) => editor.current?.insert(spoken)}
               onConfigureModels={props.onConfigureModels}

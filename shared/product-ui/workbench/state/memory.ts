@@ -17,6 +17,8 @@ export interface Draft extends Message {
   /** Written while a turn ran; sent one by one as turns end. */
   readonly steering: readonly (Message & { readonly id: string })[];
   readonly autoSteering: boolean;
+  /** Another one gives the composer a history of its own, and the focus. */
+  readonly editorId?: string | undefined;
   /** Where the files of a task that has not begun were staged. */
   readonly directory?: Pick<WorkbenchDirectory, "path" | "binding"> | undefined;
   /** Of a task that has not begun, while its files are redacted. */

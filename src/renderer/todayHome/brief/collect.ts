@@ -68,6 +68,7 @@ async function loadCompanion(
   workspaceId: string,
 ): Promise<DigitalCompanionSnapshot> {
   const companion = await digitalCompanion.load(workspaceId);
+  if (companion.isMemoryUnavailable) throw new Error("COMPANION_MEMORY_UNAVAILABLE");
   if (companion.sessionId !== undefined) return companion;
   const { sessionId } = await digitalCompanion.conversationPage(workspaceId);
   return sessionId === undefined ? companion : { ...companion, sessionId };

@@ -1,3 +1,4 @@
+import { productRouteLabelKey } from "@corvane/client-sdk/navigation/routeLabels.ts";
 import { ErrorState, LoadingState } from "@corvane/product-ui/components/feedback/AsyncView.tsx";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
 import { useCacheWrite } from "@corvane/product-ui/data/useQuery.ts";
@@ -18,7 +19,13 @@ import { workbenchError } from "../../workbench/errors.ts";
 import { createDesktopWorkbenchDictationController } from "../../workbench/models.ts";
 import { useModelOptions } from "../../workbench/useModelOptions.ts";
 import { createHomeConversationActions } from "./actions.ts";
-import { homeConversationKey, useHomeConversation } from "./useHomeConversation.ts";
+import { homeConversationKey, useHomeConversation, useReadConversation } from "./useHomeConversation.ts";
+
+/** A link such as "/issues/ID" reads like the path of a file. */
+const isPage = (target: PreviewTarget): target is { readonly path: string } =>
+  "path" in target &&
+  /^\/[a-z-]+(?:\/[\da-f-]{36})?$/.test(target.path) &&
+  productRouteLabelKey(target.path) !== undefined;
 
 /** The companion's conversation beside the page, or that about one to-do. Key it by its subject. */
 export function HomeConversation({ subject, readContext, ...screen }: HomeConversationProps) {
@@ -35,11 +42,12 @@ export function HomeConversation({ subject, readContext, ...screen }: HomeConver
 
   const subjectId = subject?.id;
   const writeCache = useCacheWrite();
+  const readConversation = useReadConversation(subjectId);
   const readPage = useCallback(async () => {
-    const latest = await digitalCompanion.conversationPage(workspaceId, undefined, undefined, subjectId);
+    const latest = await readConversation();
     writeCache(homeConversationKey(subjectId), latest);
     return latest;
-  }, [digitalCompanion, workspaceId, subjectId, writeCache]);
+  }, [readConversation, subjectId, writeCache]);
 
   const { runtimeDirectory, runtimeDirectoryBookmark } = companion.data ?? {};
   const directory = useMemo(
@@ -57,10 +65,11 @@ export function HomeConversation({ subject, readContext, ...screen }: HomeConver
         known,
         directory,
         subject,
+        readConversation,
         readPage,
         homeContext: readContext,
       }),
-    [context, known, directory, subject, readPage, readContext],
+    [context, known, directory, subject, readConversation, readPage, readContext],
   );
   const dictation = useMemo(
     () => createDesktopWorkbenchDictationController(modelProviders, workspaceId, slug),
@@ -70,7 +79,9 @@ export function HomeConversation({ subject, readContext, ...screen }: HomeConver
   const sendBehavior = useDesktopSendBehavior(productSettings, workspaceId);
 
   const preview = (target: PreviewTarget) =>
-    void digitalCompanion
+    void (isPage(target) ? navigate(target.path) : openPreview(target));
+  const openPreview = (target: PreviewTarget) =>
+    digitalCompanion
       .openPreview(workspaceId, companionPreview(target))
       .catch((error: unknown) => productToast.error(workbenchError(error, t)));
 

@@ -16,7 +16,9 @@ import { homeIdentityCheck } from "../homeIdentity.ts";
 export interface HomeConversationContext extends CompanionPlace {
   /** What the conversation is about; the page's own without one. */
   readonly subject: HomeSubject | undefined;
-  /** Reads the conversation's latest entries again. */
+  /** The latest entries of one session. */
+  readonly readConversation: (sessionId: string) => Promise<DigitalCompanionConversation>;
+  /** Reads the conversation's latest entries again, for the page too. */
   readonly readPage: () => Promise<DigitalCompanionConversation>;
   /** What the page shows while a message is sent. */
   readonly homeContext: () => object;
@@ -68,12 +70,9 @@ export function createHomeConversationActions(context: HomeConversationContext):
         const page = await workbench.historyPage(sessionId, request);
         return { ...page, entries: page.entries.map(toEntry) };
       }
-      const page = await digitalCompanion.conversationPage(
-        workspaceId,
-        beforeSequence,
-        sessionId,
-        subject?.id,
-      );
+      const page = await (beforeSequence === undefined
+        ? context.readConversation(sessionId)
+        : digitalCompanion.conversationPage(workspaceId, beforeSequence, sessionId, subject?.id));
       if (page.sessionId !== sessionId) throw new Error("DIGITAL_COMPANION_SESSION_CHANGED");
       const entries = page.history.map(withContext);
       return {

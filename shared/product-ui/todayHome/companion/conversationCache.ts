@@ -1,0 +1,88 @@
+import { settled } from "../../data/settledRequest.ts";
+
+/**
+ * The end of the companion's conversation as it was last read. It shows while the host can't read the
+ * conversation itself.
+ */
+
+const DATABASE = "cvn.today-conversation";
+
+interface CachedEntry {
+  readonly sequence: number;
+}
+
+export interface CachedConversation<Entry extends CachedEntry = CachedEntry> {
+  readonly sessionId?: string;
+  readonly history: readonly Entry[];
+}
+
+let opened: Promise<IDBDatabase> | undefined;
+
+async function openDatabase(): Promise<IDBDatabase> {
+  const request = indexedDB.open(DATABASE, 1);
+  request.addEventListener("upgradeneeded", () => {
+    request.result.createObjectStore("sessions", { keyPath: "scope" });
+    request.result.createObjectStore("entries", { keyPath: ["scope", "sessionId", "sequence"] });
+  });
+  const database = await settled(request);
+  const forget = () => {
+    database.close();
+    opened = undefined;
+  };
+  // A page of a newer version waits for this.
+  database.addEventListener("versionchange", forget);
+  database.addEventListener("close", forget);
+  return database;
+}
+
+/** One for the whole page. After a failure the next call tries again. */
+export function openConversationCacheDatabase(): Promise<IDBDatabase> {
+  opened ??= openDatabase().catch((failure: unknown) => {
+    opened = undefined;
+    throw failure;
+  });
+  return opened;
+}
+
+/** Every entry of a scope: an array sorts behind all texts. */
+const entriesOf = (scope: string) => IDBKeyRange.bound([scope], [scope, []]);
+
+/** Takes the place of what was kept before; a conversation that is gone leaves nothing behind. */
+async function keep(scope: string, conversation: CachedConversation): Promise<void> {
+  const { history, ...session } = conversation;
+  const database = await openConversationCacheDatabase();
+  const change = database.transaction(["sessions", "entries"], "readwrite");
+  const [sessions, entries] = [change.objectStore("sessions"), change.objectStore("entries")];
+  entries.delete(entriesOf(scope));
+  sessions.delete(scope);
+  if (session.sessionId === undefined) return;
+  sessions.put({ ...session, scope });
+  for (const entry of history) entries.put({ ...entry, scope, sessionId: session.sessionId });
+}
+
+async function recall(scope: string): Promise<CachedConversation | undefined> {
+  const database = await openConversationCacheDatabase();
+  const stores = database.transaction(["sessions", "entries"]);
+  const [session, entries] = await Promise.all([
+    settled<CachedConversation | undefined>(stores.objectStore("sessions").get(scope)),
+    settled<CachedEntry[]>(stores.objectStore("entries").getAll(entriesOf(scope))),
+  ]);
+  return session && { ...session, history: entries };
+}
+
+/** Reads the end of a conversation, and gives what it was before when that fails. */
+export async function readThroughCache<Conversation extends CachedConversation>(
+  scope: string,
+  read: () => Promise<Conversation>,
+  isWorthKeeping: (conversation: Conversation) => boolean = () => true,
+): Promise<Conversation> {
+  try {
+    const conversation = await read();
+    if (isWorthKeeping(conversation)) void keep(scope, conversation).catch(() => undefined);
+    return conversation;
+  } catch (failure) {
+    const known = await recall(scope).catch(() => undefined);
+    if (!known) throw failure;
+    return known as Conversation;
+  }
+}

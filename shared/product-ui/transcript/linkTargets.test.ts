@@ -1,0 +1,30 @@
+import { expect, test } from "vitest";
+import { linkedAttachment, linkedFilePath } from "./linkTargets.ts";
+
+test.each([
+  ["file:///C:/Plans/q3.md", "C:/Plans/q3.md"],
+  ["file://localhost/tmp/q3%20plan.md#top", "/tmp/q3 plan.md"],
+  ["file://files.example/share/run.exe", undefined],
+  ["file://ann@localhost/tmp/q3.md", undefined],
+  ["//files.example/share/run.exe", undefined],
+  ["\\\\files.example\\share\\run.exe", undefined],
+  ["%2F%2Ffiles.example/run.exe", undefined],
+  ["javascript:alert(1)", undefined],
+  ["a".repeat(5000), undefined],
+])("%s names %s", (href, path) => expect(linkedFilePath(href)).toBe(path));
+
+test("a link finds its attachment by id, by path, or by a name that only one has", () => {
+  const attachments = [
+    { id: "A1", name: "plan.md", path: "out\\plan.md" },
+    { id: "a2", name: "plan.md" },
+    { id: "a3", name: "costs.xlsx" },
+  ];
+  const idOf = (href: string) => linkedAttachment(href, attachments)?.id;
+  expect(["attachment://a1", "./out/plan.md", "costs.xlsx", "plan.md", "attachment://a9"].map(idOf)).toEqual([
+    "A1",
+    "A1",
+    "a3",
+    undefined,
+    undefined,
+  ]);
+});
