@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { FIRST_RUN_GUIDE_REVISION } from "../src/shared/productSettings/firstRunGuideRequests.ts";
+import type { WorkspaceTabsSnapshot } from "../src/shared/tabs/types.ts";
 import { journey } from "./support/journey.ts";
 import { startSignedInApplication } from "./support/signedInApplication.ts";
 
@@ -44,6 +45,13 @@ test("the first-run guide leads from the workbench to my work, and its answer re
   await app.page.locator('[data-destination="workbench"]').click();
   await advanceTo("9");
   await app.page.getByRole("tab", { name: "我的工作", selected: true }).waitFor();
+  // The window shows a tab before it is saved, and a reload shows what was saved.
+  await expect
+    .poll(async () => {
+      const saved = await app.invoke<WorkspaceTabsSnapshot>("tabs.load", app.workspace.id);
+      return saved.tabs.find(({ id }) => id === saved.activeTabId)?.route;
+    })
+    .toBe("/inbox");
   await app.page.reload();
   expect(await guide.getAttribute("data-step")).toBe("9");
   await advanceTo("15");

@@ -109,7 +109,7 @@ function profile(frame: CompanionFrame, { learning }: CompanionParts) {
       const loading = loadWhole(scope);
       try {
         if (await waitFor(loading, MEMORY_WAIT_MS)) return await loading;
-        void loading.then(frame.publish).catch(() => undefined);
+        void loading.then((snapshot) => frame.publish(snapshot)).catch(() => undefined);
       } catch (failure) {
         if (!isTransientReadFailure(failure)) throw failure;
       }

@@ -46,6 +46,29 @@ test("a notification opens its moment, which is read then and leads to its sourc
   screen.getByRole("button", { name: "All moments" });
 });
 
+test("a moment is translated while the member waits, and stays readable as it was written", async () => {
+  const foreign = {
+    ...post,
+    locale: "zh-CN",
+    originalLocale: "zh-CN",
+    body: "报告好了",
+    originalBody: "报告好了",
+  };
+  const translated = { ...foreign, postId, locale: "en-US", body: "The report is ready", state: "ready" };
+  await openHome("/home?section=moments", {
+    productSettings: {
+      ...moments,
+      listTodayMoments: () => ({ ...page([foreign]), unreadCount: 0 }),
+      requestTodayMomentsBodyLanguage: () => ({ ...foreign, postId, state: "pending" }),
+      loadTodayMomentsBodyLanguage: () => translated,
+    },
+  } as never);
+  await user.click(await screen.findByRole("button", { name: "Translate" }));
+  await screen.findByText("The report is ready");
+  await user.click(screen.getByRole("button", { name: "Show the original" }));
+  screen.getByText("报告好了");
+});
+
 test("a link that isn't a moment's opens the page as it is", async () => {
   await openHome(`/home?moment=${nonce}&momentOpen=${nonce}`, { productSettings: moments } as never);
   const today = await screen.findByRole("tab", { name: "Today" });
@@ -71,8 +94,23 @@ test("work on a moment begins once, also when the first answer was lost", async 
   const drafts = createTodayMomentsWorkAction.mock.calls.map((values) => values[2]);
   expect(drafts[1]).toEqual(drafts[0]);
   expect(send.mock.calls[0]?.[3]).toMatchObject({
-    homeContext: { selected: { kind: "moment", id: postId, intent: "work", actionId: itemId } },
+    homeContext: {
+      selected: { kind: "moment", id: postId, label: post.body, intent: "work", actionId: itemId },
+    },
   });
+});
+
+test("the offline assistant takes on no work on a moment", async () => {
+  const createTodayMomentsWorkAction = vi.fn<() => unknown>();
+  await openHome("/home?section=moments", {
+    productSettings: { ...moments, createTodayMomentsWorkAction },
+    modelProviders: { available: () => [{ provider: "CUSTOM", models: ["corvane-rules"], isDefault: true }] },
+  } as never);
+  await user.click(await screen.findByRole("button", { name: "Make it a task" }));
+  await user.type(screen.getByLabelText(/^What is to be done/), "Write it up");
+  await user.click(screen.getByRole("button", { name: "Start" }));
+  await screen.findByText(/^Connect a model first/);
+  expect(createTodayMomentsWorkAction).not.toHaveBeenCalled();
 });
 
 test("a reminder is edited in its row and keeps what was typed when it can't be saved", async () => {

@@ -13,8 +13,9 @@ import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { useMutation } from "../../data/useMutation.ts";
+import { useQuery } from "../../data/useQuery.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
-import { MOMENT_POSTS_KEY } from "../keys.ts";
+import { MOMENT_POSTS_KEY, momentDetailKey } from "../keys.ts";
 import { MomentAvatar } from "./MomentAvatar.tsx";
 import { MomentComments } from "./MomentComments.tsx";
 import { MomentPictures } from "./MomentPictures.tsx";
@@ -24,6 +25,8 @@ import { MomentCorrection, MomentThread } from "./MomentThread.tsx";
 import { MomentWork } from "./MomentWork.tsx";
 import type { MomentsSource } from "./port.ts";
 import { useWasSeen } from "./useWasSeen.ts";
+
+const TRANSLATION_POLL_MS = 3000;
 
 interface MomentPostProps {
   readonly post: TodayMomentsPost;
@@ -46,12 +49,28 @@ const Action = ({ className, ...rest }: ButtonProps) => (
 function Body({ post, source }: Pick<MomentPostProps, "post" | "source">) {
   const t = useTranslate();
   const locale = useLocale();
-  const { body, originalBody, originalLocale, bodyState, id } = post;
+  const { originalBody, originalLocale, id } = post;
   const [showsOriginal, setShowsOriginal] = useState(false);
-  const translate = useMutation(() => source.requestBodyLanguage(id), {
-    invalidates: [MOMENT_POSTS_KEY],
-    errors: { fallback: "todayMoments.translate.failed" },
+  const [isAwaited, setAwaited] = useState(post.bodyState === "pending");
+  const translation = useQuery({
+    key: momentDetailKey(id, "body", locale),
+    enabled: isAwaited,
+    pollMs: TRANSLATION_POLL_MS,
+    async load() {
+      const read = await source.loadBodyLanguage(id);
+      setAwaited(read.state === "pending");
+      return read;
+    },
   });
+  const translate = useMutation(() => source.requestBodyLanguage(id), {
+    errors: { fallback: "todayMoments.translate.failed" },
+    onSuccess(read) {
+      translation.setData(read);
+      setAwaited(read.state === "pending");
+    },
+  });
+  const known = post.bodyState === "ready" ? undefined : translation.data;
+  const { body, state: bodyState } = known ?? { body: post.body, state: post.bodyState };
   const isPending = bodyState === "pending" || translate.isPending;
   return (
     <>

@@ -46,7 +46,8 @@ function CompanionTask({ post, source, onClose }: MomentTaskProps) {
     async () => {
       const prompt = text.trim();
       if (draft.current.prompt !== prompt) draft.current = { prompt, clientRequestId: createUuidV7() };
-      await source.startWork(await source.createWorkAction(post.id, { ...draft.current, locale }));
+      const action = await source.createWorkAction(post.id, { ...draft.current, locale });
+      await source.startWork(action, post.body);
     },
     { invalidates: [MOMENT_POSTS_KEY], errors: ERRORS, inlineError: true, onSuccess: onClose },
   );

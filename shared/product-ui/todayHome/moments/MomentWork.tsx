@@ -49,17 +49,23 @@ const Files = ({
 /** What the companion does about a moment, with what has come of it. */
 function CompanionWork({
   action,
+  body,
   source,
 }: {
   readonly action: TodayMomentsWorkAction;
+  /** Of the moment. */
+  readonly body: string;
   readonly source: MomentsSource;
 }) {
   const t = useTranslate();
   const { insightSource } = useTodayHome();
   const { status, prompt, files, executionRef, origin } = action;
-  const start = useMutation(() => source.startWork(action), {
+  const start = useMutation(() => source.startWork(action, body), {
     invalidates: [MOMENT_POSTS_KEY],
-    errors: { fallback: "todayMoments.task.failed" },
+    errors: {
+      TODAY_MOMENTS_MODEL_REQUIRED: "todayMoments.task.modelRequired",
+      fallback: "todayMoments.task.failed",
+    },
   });
   const open = useMutation(async (conversationId: string) => source.openWork(conversationId));
   // Elsewhere than beside the page.
@@ -154,7 +160,7 @@ interface MomentWorkProps {
 }
 
 /** The work that has begun with a moment stays under it. */
-export function MomentWork({ post: { id, workActions }, source, wanted }: MomentWorkProps) {
+export function MomentWork({ post: { id, body, workActions }, source, wanted }: MomentWorkProps) {
   const t = useTranslate();
   const [showsAll, setShowsAll] = useState(false);
   const items = useQuery({
@@ -173,7 +179,7 @@ export function MomentWork({ post: { id, workActions }, source, wanted }: Moment
   return (
     <ul data-slot="moment-work" className="mt-2 divide-y divide-line rounded-lg border border-line px-3">
       {actions.map((action) => (
-        <CompanionWork key={action.id} action={action} source={source} />
+        <CompanionWork key={action.id} action={action} body={body} source={source} />
       ))}
       {workActions.length === FIRST_ACTIONS && !showsAll && (
         <li className="py-1.5">

@@ -74,6 +74,8 @@ export interface MomentsSource {
   readonly markRead: (postId: string) => Promise<unknown>;
   readonly updateReaction: (postId: string, reaction: TodayMomentsReaction) => Promise<unknown>;
   readonly updatePreferences: (postId: string, preferences: TodayMomentsPreferences) => Promise<unknown>;
+  /** How the translation into the reader's language stands. */
+  readonly loadBodyLanguage: (postId: string) => Promise<TodayMomentsBodyLanguage>;
   readonly requestBodyLanguage: (postId: string) => Promise<TodayMomentsBodyLanguage>;
   readonly openSource: (source: TodayMomentsSource) => void;
   readonly loadMomentImage: (
@@ -133,7 +135,7 @@ export interface MomentsSource {
     query: TodayMomentsListQuery,
   ) => Promise<MomentsPage<TodayMomentsWorkAction>>;
   /** Has the companion begin; beginning again shows the same run. */
-  readonly startWork: (action: TodayMomentsWorkAction) => Promise<unknown>;
+  readonly startWork: (action: TodayMomentsWorkAction, body: string) => Promise<unknown>;
   readonly openWork: (conversationId: string) => Promise<unknown>;
 
   readonly loadWorkItemActionPreview: (

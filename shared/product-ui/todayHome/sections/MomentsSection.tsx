@@ -1,12 +1,8 @@
-import {
-  TODAY_MOMENT_VIEWS,
-  type TodayMomentsPage,
-  type TodayMomentView,
-} from "@corvane/client-sdk/todayHome/moments/feed.ts";
+import { TODAY_MOMENT_VIEWS, type TodayMomentView } from "@corvane/client-sdk/todayHome/moments/feed.ts";
 import ArrowLeft from "lucide-react/icons/arrow-left";
 import ImageIcon from "lucide-react/icons/image";
 import RefreshCw from "lucide-react/icons/refresh-cw";
-import { useEffect, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
@@ -22,11 +18,11 @@ import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useDocumentTabVisible } from "../../shell/tabs/documentTab.ts";
 import { useTodayHome } from "../context.ts";
 import { MOMENT_POSTS_KEY } from "../keys.ts";
+import { createMomentFeed } from "../moments/feedPages.ts";
 import { MomentPost } from "../moments/MomentPost.tsx";
 import type { MomentsSource } from "../moments/port.ts";
 import { Publisher } from "../moments/Publisher.tsx";
 
-const PAGE_SIZE = 20;
 const ERRORS = { fallback: "todayMoments.loadFailed" } as const;
 
 const PostSkeleton = () => (
@@ -108,15 +104,18 @@ function Feed({ source }: { readonly source: MomentsSource }) {
     setOpened(requestedMoment.postId);
   }
   const onSeen = useReading(source);
+  const readPage = useMemo(
+    () => createMomentFeed((page, pageSize) => source.loadPage({ page, pageSize, view })),
+    // The source is another one with every unread moment.
+    // oxlint-disable-next-line react/exhaustive-deps
+    [source.loadPage, view],
+  );
   const posts = useCursorQuery({
     key: [...MOMENT_POSTS_KEY, "feed", source.key, view],
     enabled: visible,
     keepPrevious: true,
     invalidateOn: [source.onChanged],
-    async load(page: number = 1) {
-      const { items, total }: TodayMomentsPage = await source.loadPage({ page, pageSize: PAGE_SIZE, view });
-      return { items, nextCursor: page * PAGE_SIZE < total ? page + 1 : undefined };
-    },
+    load: (page: number = 1) => readPage(page),
   });
   const refresh = useMutation(source.refresh, {
     invalidates: [MOMENT_POSTS_KEY],

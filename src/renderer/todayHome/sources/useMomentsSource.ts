@@ -1,4 +1,9 @@
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
+import { notificationDisplayText } from "@corvane/client-sdk/inbox/notificationText.ts";
+import {
+  OFFLINE_ASSISTANT_MODEL,
+  type WorkbenchModelOption,
+} from "@corvane/client-sdk/modelProviders/options.ts";
 import { createTodayMomentNotificationNonce } from "@corvane/client-sdk/todayHome/moments/notifications.ts";
 import type { TodayMomentsSource } from "@corvane/client-sdk/todayHome/moments/posts.ts";
 import type { WorkbenchModelSelection } from "@corvane/client-sdk/workbench/models.ts";
@@ -52,6 +57,14 @@ const toPicture = ({
 
 function stopIfAborted(isStale: boolean): void {
   if (isStale) throw new DOMException("TODAY_MOMENTS_PICTURE_ABORTED", "AbortError");
+}
+
+/** The offline assistant knows a few sentences and would report work that it didn't do. */
+function requireModel(options: readonly WorkbenchModelOption[]): WorkbenchModelOption {
+  const able = options.filter(({ model }) => model !== OFFLINE_ASSISTANT_MODEL);
+  const chosen = able.find(({ isDefault }) => isDefault) ?? able[0];
+  if (!chosen) throw new Error("TODAY_MOMENTS_MODEL_REQUIRED");
+  return chosen;
 }
 
 /** Without what changes while the member reads. */
@@ -111,6 +124,7 @@ export function useMomentsSource(): MomentsSource {
       markRead: productSettings.markTodayMomentRead,
       updateReaction: productSettings.updateTodayMomentsReaction,
       updatePreferences: productSettings.updateTodayMomentsPreferences,
+      loadBodyLanguage: (postId) => productSettings.loadTodayMomentsBodyLanguage(postId, locale),
       requestBodyLanguage: (postId) => productSettings.requestTodayMomentsBodyLanguage(postId, locale),
       openSource: (reference) => openMomentSource(reference, workspaceId, navigate),
       async loadMomentImage(postId, fileId, signal) {
@@ -137,18 +151,18 @@ export function useMomentsSource(): MomentsSource {
       loadPolicy: productSettings.getTodayMomentsPolicy,
       updatePolicy: productSettings.updateTodayMomentsPolicy,
 
-      createWorkAction: productSettings.createTodayMomentsWorkAction,
+      async createWorkAction(postId, draft) {
+        requireModel(latest.current.models);
+        return productSettings.createTodayMomentsWorkAction(postId, draft);
+      },
       loadWorkActions: productSettings.listTodayMomentsWorkActions,
-      async startWork({ id: actionId, postId, prompt }) {
-        const options = latest.current.models;
-        const model = options.find(({ isDefault }) => isDefault) ?? options[0];
-        if (!model) throw new Error("TODAY_MOMENTS_MODEL_REQUIRED");
-        const selected = { kind: "moment", id: postId, intent: "work", actionId };
-        await digitalCompanion.send(
-          prompt,
-          { provider: model.provider, model: model.model } as WorkbenchModelSelection,
-          { homeContext: { version: 2, section: "moments", locale, cards: [], selected } },
-        );
+      async startWork({ id: actionId, postId, prompt }, body) {
+        const { provider, model } = requireModel(latest.current.models);
+        const label = notificationDisplayText(body).slice(0, 160).toWellFormed();
+        const selected = { kind: "moment", id: postId, label, intent: "work", actionId };
+        await digitalCompanion.send(prompt, { provider, model } as WorkbenchModelSelection, {
+          homeContext: { version: 2, section: "moments", locale, cards: [], selected },
+        });
       },
       async openWork(conversationId) {
         try {
