@@ -1,5 +1,4 @@
 import type { TodayBriefEdition } from "@corvane/client-sdk/todayHome/brief/edition/stored.ts";
-import type { TodayBriefPlayground } from "@corvane/client-sdk/todayHome/brief/document.ts";
 import Quote from "lucide-react/icons/quote";
 import ThumbsDown from "lucide-react/icons/thumbs-down";
 import ThumbsUp from "lucide-react/icons/thumbs-up";
@@ -10,40 +9,26 @@ import { decorativeIcon } from "../../components/icon.tsx";
 import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import { renderElement } from "../../structuredViews/renderElement.ts";
 import { todayHomeCreativePreparePrompt } from "../cards.ts";
 import { useTodayHome } from "../context.ts";
 import { clickableBriefGroupProps } from "./clickableGroup.ts";
 import { BriefEvidence } from "./BriefEvidence.tsx";
+import { BriefParts } from "./parts/BriefParts.tsx";
+import type { BriefCardSpec } from "./parts/presentation.ts";
+import { renderLayout } from "./parts/renderLayout.tsx";
 import type { BriefCardEntry } from "./useBrief.ts";
-
-type Elements = TodayBriefPlayground["spec"]["elements"];
-
-/** What stands in a card, without its buttons: the card has its own, which do something. */
-function renderContent(all: Elements, cardId: string) {
-  const elements = new Map<string, Elements[string]>();
-  const keep = (id: string): boolean => {
-    const element = all[id];
-    if (!element || element.type === "Button") return false;
-    const children = element.children?.filter(keep);
-    if (element.children?.length !== 0 && children?.length === 0) return false;
-    elements.set(id, { ...element, ...(children && { children }) });
-    return true;
-  };
-  const shown = all[cardId]?.children?.filter(keep) ?? [];
-  const spec = { elements: Object.fromEntries(elements) } as Parameters<typeof renderElement>[0];
-  return shown.map((id) => renderElement(spec, id, {}));
-}
 
 interface BriefCardProps {
   readonly edition: TodayBriefEdition;
   readonly entry: BriefCardEntry;
   /** The first story of the page, with its only filled button. */
   readonly isLead: boolean;
+  /** The content in parts, when no layout has arranged it. */
+  readonly parts?: BriefCardSpec | undefined;
 }
 
 /** One story of the brief. A click shows what it rests on. */
-export function BriefCard({ edition, entry: { card }, isLead }: BriefCardProps) {
+export function BriefCard({ edition, entry: { card }, isLead, parts }: BriefCardProps) {
   const t = useTranslate();
   const { briefView, openBrief, say } = useTodayHome();
   const { id, title, eyebrow, summary, nextStep, sourceIds } = card;
@@ -55,20 +40,32 @@ export function BriefCard({ edition, entry: { card }, isLead }: BriefCardProps) 
     say(text);
   };
   const elements = edition.harness?.playground.spec.elements;
-  const content = useMemo(() => elements && renderContent(elements, id), [elements, id]);
+  const content = useMemo(
+    () => (elements && !parts ? renderLayout(elements, id, summary) : []),
+    [elements, id, parts, summary],
+  );
   const Title = isLead ? "h2" : "h3";
   return (
     <article
       data-slot="brief-card"
       data-home-item=""
       className={cn(
-        "-mx-2 flex min-w-0 cursor-default flex-col gap-2 rounded-md px-2 py-1",
+        "relative -mx-2 flex min-w-0 cursor-default flex-col gap-2 rounded-md px-2 py-1",
         isOpen ? "bg-accent-soft/50" : "hover:bg-fill/40",
       )}
       {...clickableBriefGroupProps(title, toggle)}
     >
-      <div className="flex min-h-7 items-center gap-2">
-        <span className="min-w-0 grow truncate text-sm text-accent-ink">{eyebrow}</span>
+      {eyebrow && <p className="truncate pr-9 text-sm leading-7 text-accent-ink">{eyebrow}</p>}
+      <Title
+        className={cn(
+          "font-semibold wrap-anywhere",
+          isLead ? "text-xl leading-snug" : "text-base",
+          !eyebrow && "pr-9",
+        )}
+      >
+        {title}
+      </Title>
+      <div className="absolute top-1 right-2">
         <ActionMenu>
           <DropdownMenuItem icon={ThumbsUp} onSelect={() => tell(t("todayBrief.moreText", { title }))}>
             {t("todayBrief.more")}
@@ -78,13 +75,9 @@ export function BriefCard({ edition, entry: { card }, isLead }: BriefCardProps) 
           </DropdownMenuItem>
         </ActionMenu>
       </div>
-      <Title className={cn("font-semibold wrap-anywhere", isLead ? "text-xl leading-snug" : "text-base")}>
-        {title}
-      </Title>
-      {summary && <p className="wrap-anywhere whitespace-pre-wrap">{summary}</p>}
-      {content && content.length > 0 && (
-        <div className="flex min-w-0 flex-col gap-3 wrap-anywhere">{content}</div>
-      )}
+      <div className="flex min-w-0 flex-col gap-3 wrap-anywhere empty:hidden">
+        {parts ? <BriefParts {...parts} /> : content}
+      </div>
       <div className="flex flex-wrap items-center gap-2 pt-1">
         {nextStep && (
           <Button

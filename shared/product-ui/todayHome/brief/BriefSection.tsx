@@ -1,6 +1,6 @@
 import type { TodayBriefEditionId } from "@corvane/client-sdk/todayHome/brief/editionTimes.ts";
 import { nextTodayBriefEditions } from "@corvane/client-sdk/todayHome/brief/editionTimes.ts";
-import { useEffect } from "react";
+import { useEffect, useMemo } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { TextButton } from "../../components/buttons/TextButton.tsx";
 import { cn } from "../../components/cn.ts";
@@ -17,6 +17,7 @@ import type { TodayBriefSlot } from "../types.ts";
 import { BriefCard } from "./BriefCard.tsx";
 import { CollectedRows } from "./CollectedRows.tsx";
 import type { TodayBriefArchive, TodayBriefWork } from "./engine/archive.ts";
+import { plainCardParts } from "./parts/partsOfCard.ts";
 import { briefCardsOf, useBriefArchive, useShownBrief } from "./useBrief.ts";
 
 const NO_PREFERENCES = { hidden: [], priorityTopics: [] };
@@ -140,6 +141,7 @@ export function BriefSection({ source }: { readonly source: TodayBriefSlot }) {
   const [lead, ...others] = edition
     ? orderTodayHomeCards(briefCardsOf(edition), preferences ?? NO_PREFERENCES)
     : [];
+  const parts = useMemo(() => plainCardParts(edition), [edition]);
   const isFirstDay = useIsFirstDay() === true;
   const isWithoutModel = hasModel === false && !isEarlier;
   // Later on, a first brief that can't come would be an empty promise.
@@ -156,12 +158,23 @@ export function BriefSection({ source }: { readonly source: TodayBriefSlot }) {
       {edition && <Heading edition={edition} isEarlier={isEarlier} />}
       {edition && lead && (
         <>
-          <BriefCard key={lead.card.id} edition={edition} entry={lead} isLead />
+          <BriefCard
+            key={lead.card.id}
+            edition={edition}
+            entry={lead}
+            parts={parts.get(lead.card.id)}
+            isLead
+          />
           {others.length > 0 && (
             <div className="mt-4 grid gap-x-8 @min-[560px]/paper:grid-cols-2">
               {others.map((entry) => (
                 <div key={entry.card.id} className="min-w-0 border-t border-line py-3">
-                  <BriefCard edition={edition} entry={entry} isLead={false} />
+                  <BriefCard
+                    edition={edition}
+                    entry={entry}
+                    parts={parts.get(entry.card.id)}
+                    isLead={false}
+                  />
                 </div>
               ))}
             </div>

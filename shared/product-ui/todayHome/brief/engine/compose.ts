@@ -155,6 +155,7 @@ export async function composeTodayBriefEdition({
     createTodayBriefEdition(playground, { kind, localDate, locale, ...batch }, ids);
 
   async function compose(batch: PreparedBatch): Promise<TodayBriefPlaygroundDocument> {
+    onProgress("writing");
     const request = { locale, kind, localDate, ...batch, execution: ref };
     let latest: TodayBriefPlaygroundDocument | undefined;
 
