@@ -48,12 +48,16 @@ export function Metric({ label, value, suffix, detail, tone, variant }: JsonRend
   );
 }
 
-export function BarChart({ title, items }: JsonRenderProps<"BarChart">) {
+export function BarChart({
+  title,
+  items,
+  unit,
+}: JsonRenderProps<"BarChart"> & { readonly unit?: string | undefined }) {
   const format = useFormat();
   const scale = Math.max(1, ...items.map(({ value }) => value));
   return (
     <figure className="jr-demo-bars grid grid-cols-[fit-content(35%)_1fr_auto] items-center gap-x-3 gap-y-1.5 text-sm">
-      <figcaption className="col-span-full font-medium">{title}</figcaption>
+      {title && <figcaption className="col-span-full font-medium">{title}</figcaption>}
       {items.map(({ label, value }, index) => (
         <div key={index} className="jr-demo-bar-row contents">
           <span className="truncate text-muted">{label}</span>
@@ -63,7 +67,10 @@ export function BarChart({ title, items }: JsonRenderProps<"BarChart">) {
               style={{ width: `${(Math.max(0, value) / scale) * 100}%` }}
             />
           </span>
-          <span className="text-right tabular-nums">{format.number(value)}</span>
+          <span className="text-right tabular-nums">
+            {format.number(value)}
+            {unit}
+          </span>
         </div>
       ))}
     </figure>

@@ -127,7 +127,7 @@ function Metric({ props }: PartProps) {
   const { kind, label, text } = props;
   const rows = rowsOf(props);
   const look = briefMetricPresentation(props);
-  const unit = textOf(rows[0]?.["unit"]) ?? "";
+  const unit = textOf(rows[0]?.["unit"]);
   const figures = rows.map((row) => ({
     label: textOf(row["label"]) ?? "",
     value: Number(row["value"]),
@@ -137,7 +137,7 @@ function Metric({ props }: PartProps) {
     <div className={cn("today-brief-part-metric grid gap-1.5", look)} data-kind={kind}>
       {textOf(label) && <h4 className="text-sm font-medium">{textOf(label)}</h4>}
       {look === "range" && <Range rows={rows} />}
-      {look === "bars" && <BarChart title={unit} items={figures} />}
+      {look === "bars" && <BarChart title="" items={figures} unit={unit && ` ${unit}`} />}
       {look === "metrics" && <MetricStrip items={figures} />}
       {textOf(text) && <p>{textOf(text)}</p>}
     </div>

@@ -32,7 +32,7 @@ test.each([
   [
     "figures",
     "comparison",
-    "filesHere18Missing3",
+    "Here18 filesMissing3 files",
     [
       ["Here", "18 files"],
       ["Missing", "3 files"],
