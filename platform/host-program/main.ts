@@ -3,9 +3,15 @@
  * that the desktop checks its installation with. The build makes `bin/corvane` of it.
  */
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
-import { CLI_SCHEMA, JSON_OUTPUT, WORKER_COMMAND } from "@corvane/client-sdk/hostProgram/commandProtocol.ts";
+import {
+  CLI_SCHEMA,
+  HANDOFF_PEER_COMMAND,
+  JSON_OUTPUT,
+  WORKER_COMMAND,
+} from "@corvane/client-sdk/hostProgram/commandProtocol.ts";
 import { runCommand } from "./commands.ts";
 import { DAEMON_COMMAND, runDaemon } from "./daemon.ts";
+import { verifyHandoffPeer } from "./handoffPeer.ts";
 import { runWorker } from "./worker/worker.ts";
 
 // It never asks anything.
@@ -15,6 +21,8 @@ const isJson = JSON_OUTPUT.every((word, index) => words[index] === word);
 try {
   if (words[0] === WORKER_COMMAND) await runWorker(process.env);
   else if (words[0] === DAEMON_COMMAND) await runDaemon();
+  else if (words[0] === HANDOFF_PEER_COMMAND)
+    console.log(JSON.stringify(verifyHandoffPeer(Number(words[1]))));
   else {
     const data = await runCommand(words.slice(isJson ? JSON_OUTPUT.length : 0).join(" "));
     console.log(
