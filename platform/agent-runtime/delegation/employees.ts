@@ -67,19 +67,22 @@ export const startOrchestration = defineTool({
   kind: "other",
   isReadOnly: false,
   description:
-    "Has a digital employee run one of the workspace's orchestrations, and returns its result. Both must be mentioned in the user's message; their ids stand in the mentions.",
+    "Has a digital employee run one of the workspace's orchestrations, and returns its result. The employee takes part in the conversation; the orchestration is mentioned in the user's message, or is the employee's own.",
   fields: {
-    employeeId: text("The digital employee's id."),
+    employeeId: text("The digital employee's id; your own name if you are one."),
     orchestrationId: text("The orchestration's id."),
     input: text("What the orchestration is given to work on."),
   },
   title: (_input, translate) => translate("startOrchestration"),
   async run(request, context) {
     await context.permits.require("action");
+    // An employee doesn't know its id.
+    const own = context.turn.session.role?.delegate;
+    const employeeId = own?.workerKind === "DIGITAL_EMPLOYEE" ? own.id : request.employeeId;
     const { status, result } = await callHost(
       context,
       employeeOrchestrationMethod,
-      request,
+      { ...request, employeeId },
       orchestrationSchema,
     );
     return { text: `${status}\n${result}`, shown: result };

@@ -91,7 +91,8 @@ const TOOL_TABLE: readonly ToolRow[] = [
   {
     tools: [startOrchestration],
     capability: "digitalEmployeeControl",
-    when: ({ roster }) => roster.some(({ workerKind }) => workerKind === "DIGITAL_EMPLOYEE"),
+    when: ({ roster, session }) =>
+      [...roster, session.role?.delegate].some((each) => each?.workerKind === "DIGITAL_EMPLOYEE"),
   },
   { tools: [createAutomation], capability: "automationControl" },
   { tools: [listAutomations, changeAutomation], capability: "automationControl", version: 2 },

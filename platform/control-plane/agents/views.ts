@@ -1,3 +1,4 @@
+import { ORCHESTRATIONS_PARAMETER } from "@corvane/client-sdk/agents/orchestrations.ts";
 import type { AgentConfiguration, AgentRecord, WorkerSummary } from "@corvane/client-sdk/agents/workers.ts";
 import type { ControlPlane } from "../module.ts";
 import { workerSkills } from "../skills/services.ts";
@@ -36,6 +37,9 @@ const reportIdsOf = ({ sql }: ControlPlane, { id, workerKind }: Worker) =>
         (row) => row["id"] as string,
       );
 
+const withOnly = (parameters: Readonly<Record<string, string>>, key: string) =>
+  Object.fromEntries(Object.entries(parameters).filter(([name]) => name === key));
+
 /** The worker as this member may see it. */
 export function viewOf(plane: ControlPlane, member: Member, worker: Worker): AgentRecord {
   const summary = summaryOf(plane, member, worker);
@@ -56,7 +60,8 @@ export function viewOf(plane: ControlPlane, member: Member, worker: Worker): Age
       ...(!summary.allowedActions.includes("MANAGE_PERMISSIONS") && {
         instructions: "",
         environmentReferences: {},
-        parameters: {},
+        // Whoever may give an employee work, may have it run its orchestrations.
+        parameters: withOnly(worker.configuration.parameters, ORCHESTRATIONS_PARAMETER),
       }),
     },
     modelConfigurationId: offering?.configuration.id,

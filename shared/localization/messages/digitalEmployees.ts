@@ -287,6 +287,18 @@ export const digitalEmployeesMessages = defineMessages({
   "digitalEmployees.schedules.next": ["下次运行", "Next run", "次回の実行", "다음 실행"],
   "digitalEmployees.schedules.enabled": ["已启用", "On", "有効", "켜짐"],
   "digitalEmployees.schedules.disabled": ["已停用", "Off", "無効", "꺼짐"],
+  "digitalEmployees.orchestrations.title": [
+    "编排",
+    "Orchestrations",
+    "オーケストレーション",
+    "오케스트레이션",
+  ],
+  "digitalEmployees.orchestrations.hint": [
+    "在对话中被提及时，该员工会用它们来完成合适的任务。",
+    "When mentioned in a conversation, the employee runs them for the tasks that they fit.",
+    "会話でメンションされると、適したタスクでこれらを実行します。",
+    "대화에서 멘션되면 알맞은 작업에 이를 실행합니다.",
+  ],
   "digitalEmployees.evaluation.criteria": ["回复标准", "Reply criteria", "返信の基準", "답변 기준"],
   "digitalEmployees.evaluation.hint": [
     "回复发出前都会检查完整性和安全性；填写标准后，还会由模型按标准评审。",

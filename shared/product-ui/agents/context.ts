@@ -27,6 +27,10 @@ export interface AgentsScreen {
   readonly downloadSkill: (skill: OwnedSkill) => Promise<boolean>;
   readonly mcpConnectors: (agentId: string) => ConnectorActions;
   readonly employeeMcp: (employeeId: string) => EmployeeMcpActions;
+  /** Those that can be started, as choices. */
+  readonly loadOrchestrations: () => Promise<
+    readonly { readonly value: string; readonly label: string; readonly description: string | undefined }[]
+  >;
   readonly downloadSource: (source: KnowledgeSource) => void;
   /** An automation's own page. It calls `onLeave` when it has nothing to show any more. */
   readonly renderAutomation: (automationId: string, onLeave: () => void) => ReactNode;

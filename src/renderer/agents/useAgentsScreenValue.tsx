@@ -4,11 +4,12 @@ import { withRouteParameters, workspaceHref } from "@corvane/client-sdk/navigati
 import { isRealtimeExecutionLifecycleEvent, payloadString } from "@corvane/client-sdk/realtime/events.ts";
 import type { AgentsScreen } from "@corvane/product-ui/agents/context.ts";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
-import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { lazy, Suspense } from "react";
 import { attachmentDownloadFailureMessage } from "../attachments/downloads.ts";
 import { connectorActions } from "../connectors/actions.ts";
 import { useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
+import { loadPublishedOrchestrations } from "../orchestrations/publishedOrchestrations.ts";
 import { onScopeEvents, onWorkspaceEvents } from "../realtime/invalidation.ts";
 import { useNavigation, useRoute } from "../shell/context.ts";
 
@@ -21,7 +22,8 @@ const SourceFile = lazy(async () => ({ default: (await import("./SourceFile.tsx"
 /** Binds the agents screens to the bridge, the window and realtime events. */
 export function useAgentsScreenValue(kind: WorkerKind): AgentsScreen {
   const t = useTranslate();
-  const { agents, skills, workItems } = useWorkspaceBridge();
+  const locale = useLocale();
+  const { agents, orchestrations, skills, workItems } = useWorkspaceBridge();
   const { id, slug, role } = useWorkspace();
   const { navigate } = useNavigation();
   const { route } = useRoute();
@@ -44,6 +46,7 @@ export function useAgentsScreenValue(kind: WorkerKind): AgentsScreen {
     downloadSkill: (skill) => skills.downloadDigitalEmployee(skill.agentId, skill.id, skill.version),
     mcpConnectors: (agentId) => connectorActions(skills, agentId),
     employeeMcp: (employeeId) => employeeMcpActions((request) => skills.employeeMcp(employeeId, request)),
+    loadOrchestrations: () => loadPublishedOrchestrations(orchestrations, locale),
     downloadSource: ({ fileId, displayName }) =>
       void workItems.saveAttachment(fileId, displayName).then(
         (isSaved) => isSaved && productToast.success(t("attachment.downloadSucceeded")),

@@ -1,3 +1,4 @@
+import { ORCHESTRATIONS_PARAMETER } from "@corvane/client-sdk/agents/orchestrations.ts";
 import { MASKED_SECRET_REFERENCE, type Agent } from "@corvane/client-sdk/agents/workers.ts";
 import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
@@ -10,9 +11,10 @@ import { isVersionConflict } from "../../data/useBaseVersion.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { PRODUCT_WORK_MESSAGE_AVATARS_UPDATED_EVENT } from "../../profileEvents.ts";
 import { useAgentsScreen, type WorkerTabProps } from "../context.ts";
-import { draftOf, updateWorker, type WorkerDraft } from "../form/draft.ts";
+import { draftOf, updateWorker, type Pair, type WorkerDraft } from "../form/draft.ts";
 import { AvatarField, bindText, DescriptionFields, GroupField, InstructionsField } from "../form/fields.tsx";
 import { NumberField } from "../form/NumberField.tsx";
+import { OrchestrationsField } from "../form/OrchestrationsField.tsx";
 import { EnvironmentEditor, PairsEditor } from "../form/PairsEditor.tsx";
 import { withChosenRuntime, type RuntimeOptions } from "../runtime/choices.ts";
 import { RuntimeFields } from "../runtime/RuntimeFields.tsx";
@@ -73,6 +75,9 @@ export function SettingsTab({
   const { api } = useAgentsScreen();
   const { draft, onChange } = settings;
   const fields = { draft, onChange };
+  const parameters = draft.parameters ?? Object.entries(worker.parameters);
+  const hasOwnField = ([key]: Pair) =>
+    worker.workerKind === "DIGITAL_EMPLOYEE" && key === ORCHESTRATIONS_PARAMETER;
   const lacksRole = worker.roleTitle !== "" && draft.roleTitle?.trim() === "";
   return (
     <form
@@ -113,6 +118,12 @@ export function SettingsTab({
               onValueChange={(concurrencyLimit) => onChange({ concurrencyLimit })}
             />
           </div>
+          {worker.workerKind === "DIGITAL_EMPLOYEE" && (
+            <OrchestrationsField
+              parameters={parameters}
+              onChange={(changed) => onChange({ parameters: changed })}
+            />
+          )}
           <EnvironmentEditor
             pairs={
               draft.environmentReferences ??
@@ -124,8 +135,8 @@ export function SettingsTab({
             label={t("agents.form.parameters")}
             description={t("agents.form.parametersHint")}
             placeholders={[t("common.name"), t("agents.form.value")]}
-            pairs={draft.parameters ?? Object.entries(worker.parameters)}
-            onChange={(parameters) => onChange({ parameters })}
+            pairs={parameters.filter((pair) => !hasOwnField(pair))}
+            onChange={(others) => onChange({ parameters: [...others, ...parameters.filter(hasOwnField)] })}
           />
         </Section>
       </PageBody>

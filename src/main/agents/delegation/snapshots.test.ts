@@ -1,4 +1,8 @@
 import { expect, test } from "vitest";
+import {
+  ORCHESTRATIONS_PARAMETER,
+  orchestrationsParameter,
+} from "@corvane/client-sdk/agents/orchestrations.ts";
 import { connectTestModel } from "../../../../platform/control-plane/models/testing/connectTestModel.ts";
 import { createTestSquad } from "../../../../platform/control-plane/squads/testing/squads.ts";
 import { agentEdit, employeeEdit, startWorkforce } from "../testing/workforce.ts";
@@ -72,4 +76,19 @@ test("a delegate carries its budget and its model's price", async () => {
   expect(await (await join("MEMBER")).agents.resolve(workspaceId, [id])).toMatchObject([
     { prices, runBudget: { maxCost: 2, maxDurationMs: 5000 } },
   ]);
+});
+
+test("an employee knows its orchestrations, also where a member may not see its instructions", async () => {
+  const { owner, join, workspaceId } = await startWorkforce();
+  const orchestration = { id: "0b5a7d1c-9d0e-4a11-8b22-0123456789ab", name: "Monthly report" };
+  const parameters = JSON.stringify({
+    [ORCHESTRATIONS_PARAMETER]: orchestrationsParameter([orchestration]),
+    region: "north",
+  });
+  const id = await owner.agents.create(workspaceId, employeeEdit("Mia", { parameters }));
+  const [own] = await owner.agents.resolve(workspaceId, [id]);
+  const [shared] = await (await join("MEMBER")).agents.resolve(workspaceId, [id]);
+  expect(shared?.instructions).toContain(`- Monthly report (orchestrationId ${orchestration.id})`);
+  expect(own?.instructions).toBe(`Answer briefly.\n\n${shared?.instructions}`);
+  expect(shared?.instructions).not.toContain("north");
 });

@@ -1,3 +1,4 @@
+import { employeeOrchestrationInstructions } from "@corvane/client-sdk/agents/orchestrations.ts";
 import { parseAgent, type Agent, type InvocationContext } from "@corvane/client-sdk/agents/workers.ts";
 import type { AvailableModelProviderRecord } from "@corvane/client-sdk/controlPlane/operations/models.ts";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
@@ -108,7 +109,11 @@ export function workerSnapshots({ client, target }: AgentsContext, sources: Snap
 
     async function snapshot(worker: Agent, employeeInvocation: EmployeeInvocation | undefined) {
       const delegate = await snapshotWorker(sources, scope, await catalogue, worker, employeeInvocation);
-      return present({ ...delegate, employeeInvocation });
+      const { workerKind, parameters } = worker;
+      const orchestrations =
+        workerKind === "DIGITAL_EMPLOYEE" ? employeeOrchestrationInstructions(parameters) : "";
+      const instructions = [delegate.instructions, orchestrations].filter(Boolean).join("\n\n");
+      return present({ ...delegate, instructions, employeeInvocation });
     }
 
     async function teamOf({

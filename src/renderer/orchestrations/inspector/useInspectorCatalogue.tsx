@@ -12,6 +12,7 @@ import { useLocale } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { modelChoiceValue, parseModelChoice } from "@corvane/product-ui/models/modelChoices.tsx";
 import { lazy, Suspense, useMemo } from "react";
 import { useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
+import { loadPublishedOrchestrations } from "../publishedOrchestrations.ts";
 import type { DatabaseTable, InspectorCatalogue, ResourceChoice } from "./catalogue.ts";
 
 const WorkerCreation = lazy(async () => ({ default: (await import("./creation.tsx")).WorkerCreation }));
@@ -67,21 +68,6 @@ export function useInspectorCatalogue(
   const { role } = useWorkspace();
   const locale = useLocale();
   return useMemo((): InspectorCatalogue => {
-    async function loadOrchestrations(): Promise<ResourceChoice[]> {
-      const choices: ResourceChoice[] = [];
-      for (let page = 1, total = 1; choices.length < total; page += 1) {
-        const found = await orchestrations.loadDefinitionPage(
-          { page, pageSize: PAGE_SIZE, status: "PUBLISHED" },
-          locale,
-        );
-        choices.push(
-          ...found.items.map(({ id, name, description }) => ({ value: id, label: name, description })),
-        );
-        ({ total } = found);
-        if (found.items.length === 0) break;
-      }
-      return choices;
-    }
     async function loadVariables(): Promise<OrchestrationVariable[]> {
       const variables: OrchestrationVariable[] = [];
       for (let page = 1, total = 1; variables.length < total; page += 1) {
@@ -102,7 +88,7 @@ export function useInspectorCatalogue(
     async function loadChoices(resource: ComponentResource): Promise<readonly ResourceChoice[] | undefined> {
       const choicesOf = choicesIn[resource];
       if (choicesOf) return choicesOf(await loadResources());
-      if (resource === "orchestration") return loadOrchestrations();
+      if (resource === "orchestration") return loadPublishedOrchestrations(orchestrations, locale);
       if (resource !== "mcp-server") return undefined;
       return (await skills.listMcpConnectors())
         .filter(({ lifecycle }) => lifecycle === "ACTIVE")
