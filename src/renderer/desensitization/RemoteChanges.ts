@@ -7,6 +7,12 @@ import { useInvalidate } from "@corvane/product-ui/data/invalidation.ts";
 import { useEffect } from "react";
 import { useAccount, useWorkspace } from "../data/pageContext.ts";
 import { subscribeDesktopRealtime } from "../realtime/subscriptions.ts";
+import {
+  announceRedactionChange,
+  DESENSITIZATION_IDENTITY_CHANGED,
+  DESENSITIZATION_REMOTE_CHANGED,
+  onRedactionChange,
+} from "./events.ts";
 
 interface RealtimeIdentity {
   readonly tenantId: string;
@@ -46,13 +52,20 @@ export function RemoteChanges() {
   const { id: workspaceId, tenantId } = useWorkspace();
   const invalidate = useInvalidate();
   useEffect(() => {
-    const onChange = () => void invalidate(["desensitization"]);
-    const observer = desensitizationRealtimeObserver({ tenantId, actorId, workspaceId }, onChange);
+    announceRedactionChange(DESENSITIZATION_IDENTITY_CHANGED, workspaceId);
+    const observer = desensitizationRealtimeObserver({ tenantId, actorId, workspaceId }, () =>
+      announceRedactionChange(DESENSITIZATION_REMOTE_CHANGED, workspaceId),
+    );
     return subscribeDesktopRealtime({
       workspaceId,
       scope: { type: "workspace", id: workspaceId },
       ...observer,
     });
-  }, [tenantId, actorId, workspaceId, invalidate]);
+  }, [tenantId, actorId, workspaceId]);
+  // After the first announcement: what pages are loading then is current.
+  useEffect(
+    () => onRedactionChange(workspaceId, () => void invalidate(["desensitization"])),
+    [workspaceId, invalidate],
+  );
   return null;
 }
