@@ -84,6 +84,7 @@ const texts = {
   reminderDelete: ["删除提醒", "Delete the reminder", "リマインダーを削除", "알림 삭제"],
   todoRead: ["查看待办", "Look at the to-dos", "タスクを確認", "할 일 확인"],
   todoProcess: ["处理待办", "Handle the to-do", "タスクを処理", "할 일 처리"],
+  todoTools: ["安装登录工具", "Install the login tool", "ログインツールをインストール", "로그인 도구 설치"],
   todoAuthorize: ["打开登录页", "Open the login", "ログイン画面を開く", "로그인 화면 열기"],
   autoApproval: ["自动审批", "Automatic approval", "自動承認", "자동 승인"],
   analysis: ["分析", "Analyze", "分析", "분석"],

@@ -227,6 +227,8 @@ export interface OstrelAuthorizationBrowser {
   open(url: string, key: string, signal?: AbortSignal): Promise<void>;
   /** Waits for the platform's own session after the OAuth login. */
   cookieHeader(origin: string, key: string, signal?: AbortSignal): Promise<string>;
+  /** Resolves once a person has closed the key's page, and never else. */
+  untilClosed?(key: string, signal: AbortSignal): Promise<void>;
   /** Closes the key's window and deletes its logins. */
   forget?(key: string): Promise<void>;
 }

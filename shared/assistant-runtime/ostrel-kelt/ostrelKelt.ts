@@ -207,8 +207,13 @@ export class DesktopOstrelKeltService implements OstrelKeltEngine {
         key: this.#browserKey(key),
         fetchImpl,
         signal,
-        onOpened(url) {
+        onOpened: (url) => {
           pending.url = url;
+          const cancelled = new Error("OSTREL_KELT_AUTHORIZATION_CANCELLED");
+          browser.untilClosed?.(this.#browserKey(key), signal).then(
+            () => cancel(cancelled),
+            () => undefined,
+          );
           onOpened();
         },
       });
@@ -223,6 +228,8 @@ export class DesktopOstrelKeltService implements OstrelKeltEngine {
     } finally {
       clearTimeout(deadline);
       clearInterval(guard);
+      // Nobody waits for its page to be closed any more.
+      pending.controller.abort();
       if (this.#signIns.get(key) === pending) this.#signIns.delete(key);
     }
   }

@@ -81,6 +81,37 @@ export const externalTodosMessages = defineMessages({
   "externalTodos.hint.open": ["打开", "Open", "開く", "열기"],
   "externalTodos.signIn": ["登录", "Sign in", "ログイン", "로그인"],
   "externalTodos.signInAgain": ["重新登录", "Sign in again", "再ログイン", "다시 로그인"],
+  "externalTodos.signOut": ["退出登录", "Sign out", "ログアウト", "로그아웃"],
+  "externalTodos.signOutOf": [
+    "退出{system}（{name}）",
+    "Sign {name} out of {system}",
+    "{system}（{name}）からログアウト",
+    "{system}({name})에서 로그아웃",
+  ],
+  "externalTodos.signOutTitle": [
+    "退出{system}？",
+    "Sign out of {system}?",
+    "{system}からログアウトしますか？",
+    "{system}에서 로그아웃할까요?",
+  ],
+  "externalTodos.signOutDescription": [
+    "它的待办不再显示，自动审批也会停下，直到你重新登录。",
+    "Its to-dos disappear and automatic approval stops until you sign in again.",
+    "再ログインするまで ToDo は表示されず、自動承認も止まります。",
+    "다시 로그인할 때까지 할 일이 보이지 않고 자동 승인도 멈춥니다.",
+  ],
+  "externalTodos.signedOut": [
+    "已退出{system}",
+    "Signed out of {system}",
+    "{system}からログアウトしました",
+    "{system}에서 로그아웃했습니다",
+  ],
+  "externalTodos.copyRemains": [
+    "这台电脑已退出{system}，但服务器上可能还留有登录。",
+    "This computer is signed out of {system}, but the server may still have your login.",
+    "このコンピューターは{system}からログアウトしましたが、サーバーにログインが残っている可能性があります。",
+    "이 컴퓨터는 {system}에서 로그아웃했지만 서버에 로그인이 남아 있을 수 있습니다.",
+  ],
   "externalTodos.loginNeeded": [
     "登录{system}后，你的待办会出现在这里",
     "Sign in to {system} to see your to-dos",

@@ -1,3 +1,4 @@
+import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import {
   isUsableAuthorization,
   type ExternalTodoAuthorization,
@@ -25,7 +26,12 @@ export function LoginNotices({ authorizations, onAuthorize, className }: LoginNo
   const t = useTranslate();
   const format = useFormat();
   const authorize = useMutation(
-    ({ id, origin }: { readonly id: string; readonly origin: ScreenPoint }) => onAuthorize(id, origin),
+    async ({ id, origin }: { readonly id: string; readonly origin: ScreenPoint }) => {
+      await onAuthorize(id, origin).catch((failure: unknown) => {
+        // Whoever closes the login's window knows that.
+        if (failureCode(failure) !== "OSTREL_KELT_AUTHORIZATION_CANCELLED") throw failure;
+      });
+    },
     { errors: todoErrors, concurrent: true },
   );
   return authorizations.map((authorization) => {

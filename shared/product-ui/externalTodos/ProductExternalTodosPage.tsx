@@ -31,6 +31,7 @@ import { KeyHints } from "../components/lists/KeyHints.tsx";
 import { WorkListArea } from "../workItems/lists/WorkListArea.tsx";
 import { ApprovalDrawer } from "./drawer/ApprovalDrawer.tsx";
 import { LoginNotices, type ScreenPoint } from "./LoginNotices.tsx";
+import { SignOutMenu } from "./SignOutMenu.tsx";
 import type { ExternalTodoSource } from "./source.ts";
 import { TodoList } from "./TodoList.tsx";
 
@@ -64,6 +65,8 @@ export interface ProductExternalTodosPageProps {
   readonly onOpenNewTab: (href: string) => void;
   readonly onRequestSuggestion: (todoId: string) => void;
   readonly onAuthorize: (applicationId: string, origin: ScreenPoint) => Promise<unknown>;
+  /** Ends a login. */
+  readonly onRevoke: (applicationId: string) => Promise<unknown>;
 }
 
 /** The to-do after the selected one, also once that has left the list. */
@@ -81,6 +84,9 @@ export function ProductExternalTodosPage(props: ProductExternalTodosPageProps) {
   const t = useTranslate();
   const { items, applicationCounts, authorizations } = page;
   const next = useNextTodo(items, selectedId);
+  const login = authorizations.find(
+    (each) => each.applicationId === applicationId && each.status !== "AUTH_REQUIRED",
+  );
   const isOpen = selectedId !== undefined;
   const isFiltered = query !== "" || status !== "PENDING";
   const isDisconnected = (id: string) =>
@@ -244,12 +250,15 @@ export function ProductExternalTodosPage(props: ProductExternalTodosPageProps) {
         title={t("nav.externalTodos")}
         className="pb-1"
         actions={
-          <IconButton
-            icon={RefreshCw}
-            label={t("externalTodos.refresh")}
-            busy={busy}
-            onClick={props.onRefresh}
-          />
+          <>
+            <IconButton
+              icon={RefreshCw}
+              label={t("externalTodos.refresh")}
+              busy={busy}
+              onClick={props.onRefresh}
+            />
+            {login && <SignOutMenu key={applicationId} authorization={login} onRevoke={props.onRevoke} />}
+          </>
         }
       />
       <div className="@container/todos flex min-h-0 grow flex-col">

@@ -9,7 +9,7 @@ import { desktopAuth } from "../identity/authRuntime.ts";
 import type { DesktopHost } from "../lifecycle/host.ts";
 import { OrchestrationLocalMcpInvoker } from "./localMcpInvoker.ts";
 import type { LocalServerOptions } from "./localServers.ts";
-import { localConnections } from "./tokens.ts";
+import { localConnections, managedAuthorization } from "./tokens.ts";
 import { connectorToolDiscovery, DesktopLocalMcpToolDiscovery } from "./toolDiscovery.ts";
 
 /** Nothing without a verified script runtime. */
@@ -33,6 +33,8 @@ export function createConnectorsService(host: DesktopHost): DesktopConnectorsSer
     identity,
     environment,
     localConnections: async () => host.find(localConnections)?.load(),
+    closeLoginBrowser: () =>
+      void host.find(managedAuthorization)?.ifLoaded((authorization) => authorization.closeIsolated()),
     discoverConnectorTools: connectorToolDiscovery({ workDirectory, environment, fetchImpl: fetch }),
     async localDiscovery() {
       const options = await localServerOptions(host);

@@ -60,6 +60,7 @@ export function isolatedSignIns(host: DesktopHost): {
         if (!signal) throw new Error("OSTREL_KELT_AUTHORIZATION_CANCELLED");
         return (await lasting.load()).authorizationCookieHeader(origin, key, signal);
       },
+      untilClosed: async (key, signal) => (await lasting.load()).authorizationClosed(key, signal),
       forget: async (key) => lasting.current?.forget(key),
     },
     createTemporary() {

@@ -9,6 +9,8 @@ export interface ConnectorsContext extends SkillServiceContext {
   /** The host's own, from which references are resolved. */
   readonly environment: Environment;
   readonly localConnections: () => Promise<LocalConnections | undefined>;
+  /** A login that had a browser of its own is over. */
+  readonly closeLoginBrowser?: (() => void) | undefined;
 }
 
 /** The scope without its token: an install outlives the request that started it. */

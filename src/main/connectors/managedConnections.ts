@@ -33,7 +33,15 @@ function isStatusUnavailable(failure: unknown): boolean {
 }
 
 /** The connectors that are connected with one click, on this desktop or through the control plane. */
-export function managedConnections({ client, scope: scopeOf, localConnections }: ConnectorsContext) {
+export function managedConnections({
+  client,
+  scope: scopeOf,
+  localConnections,
+  closeLoginBrowser,
+}: ConnectorsContext) {
+  /** The WPS connection whose login has a browser open. */
+  let loggingIn: string | undefined;
+
   async function list(scope: SkillServiceScope): Promise<Views> {
     const [local = [], remote] = await Promise.all([
       localConnections().then((connections) => connections?.list(ownerOf(scope))),
@@ -80,7 +88,14 @@ export function managedConnections({ client, scope: scopeOf, localConnections }:
       const response = await client
         .operateMcpConnectionV1(scope.tenantId, scope.workspaceId, id, operation, scope.bearer)
         .catch(fail);
-      return operation === "disconnect" ? [] : normalized(response);
+      const views = operation === "disconnect" ? [] : normalized(response);
+      const awaited = views.find(({ state }) => state === "awaiting_authorization");
+      if (awaited?.providerId === "wps-mcp") loggingIn = awaited.connectionId;
+      else if (id === loggingIn) {
+        loggingIn = undefined;
+        closeLoginBrowser?.();
+      }
+      return views;
     },
 
     async registerLocalTrain(owner: WorkbenchOwnerScope): Promise<string> {

@@ -1,6 +1,7 @@
 import { isSafeMcpAuthorizationUrl } from "@corvane/client-sdk/connectors/authorizationUrls.ts";
 import type { ManagedMcpOperation } from "@corvane/client-sdk/connectors/managed.ts";
 import type { McpConnectorInput, McpConnectorRecord } from "@corvane/client-sdk/connectors/records.ts";
+import { withStandInPage } from "@corvane/client-sdk/connectors/standInPages.ts";
 import { ControlPlaneFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import type { WorkspaceRole } from "@corvane/client-sdk/controlPlane/operation.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -232,20 +233,26 @@ test("an account of the platform is connected only by its own member's consent",
   vi.stubEnv("CORVANE_CONNECTOR_STAND_INS", "1");
   onTestFinished(() => void vi.unstubAllEnvs());
   const { ws, owner, member } = await startTeam();
+  const closeLoginBrowser = vi.fn<() => void>();
+  const own = member.serviceWith({ closeLoginBrowser });
   const operate = async (operation: ManagedMcpOperation, id?: string) =>
-    (await member.connectors.managedMcp(ws, operation, id))[0];
-  async function consent(answer: "allow" | "deny") {
-    const started = await operate("start", "tianyancha-mcp");
-    expect(await operate("start", "tianyancha-mcp")).toEqual(started);
-    expect(isSafeMcpAuthorizationUrl(started?.authorizationUrl ?? "")).toBe(true);
-    const [, port, token] = /stand-in-(\d+)-(\w+)/.exec(started?.authorizationUrl ?? "") ?? [];
-    await fetch(`http://127.0.0.1:${port}/${token}/${answer}`, { method: "POST" });
+    (await own.managedMcp(ws, operation, id))[0];
+  async function consent(answer: "allow" | "deny", provider = "tianyancha-mcp") {
+    const started = await operate("start", provider);
+    expect(await operate("start", provider)).toEqual(started);
+    const url = started?.authorizationUrl ?? "";
+    expect(isSafeMcpAuthorizationUrl(url)).toBe(true);
+    await fetch(`${withStandInPage(url)}/${answer}`, { method: "POST" });
     const stateNow = async () => (await operate("poll", started?.connectionId))?.state;
     await expect.poll(stateNow).toBe(answer === "allow" ? "connected" : "failed");
     return member.connectors.listMcpConnectors(ws);
   }
 
   expect(await consent("deny")).toEqual([]);
+  expect(closeLoginBrowser).not.toHaveBeenCalled();
+  // Its page has a browser of its own.
+  expect(await consent("deny", "wps-mcp")).toEqual([]);
+  expect(closeLoginBrowser).toHaveBeenCalledOnce();
   const [record] = (await consent("allow")) as [McpConnectorRecord];
   await member.connectors.saveMcpConnector(
     ws,

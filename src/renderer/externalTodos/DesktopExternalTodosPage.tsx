@@ -57,9 +57,18 @@ function ExternalTodos() {
       await productSettings.synchronizeExternalTodos(workspaceId).catch(() => undefined);
     dispatchEvent(new Event(todaySignalEvent("todos")));
     if (!isShown.current) return;
-    const others = page.authorizations.filter((each) => each.applicationId !== applicationId);
-    todos.updateAuthorizations([...others, status]);
+    todos.updateAuthorization(status);
     await load();
+  }
+
+  async function revoke(applicationId: string): Promise<void> {
+    try {
+      await productSettings.revokeExternalTodoAuthorization(workspaceId, applicationId);
+    } finally {
+      // Whatever became of the other copy, there is no login here any more.
+      dispatchEvent(new Event(todaySignalEvent("todos")));
+      if (isShown.current) await (todoId === undefined ? load() : changeRoute(LIST_ROUTE));
+    }
   }
 
   return (
@@ -88,6 +97,7 @@ function ExternalTodos() {
       onOpenNewTab={(href) => void openNewTab(href)}
       onRequestSuggestion={requestSuggestion}
       onAuthorize={authorize}
+      onRevoke={revoke}
     />
   );
 }

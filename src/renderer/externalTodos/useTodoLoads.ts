@@ -4,6 +4,7 @@ import {
   isUsableAuthorization,
   type AuthorizedExternalTodoPage,
   type ExternalTodo,
+  type ExternalTodoAuthorization,
   type ExternalTodoStatus,
 } from "@corvane/client-sdk/externalTodos/records.ts";
 import { payloadString } from "@corvane/client-sdk/realtime/events.ts";
@@ -11,7 +12,7 @@ import type { EventEnvelopeV1 } from "@corvane/client-sdk/realtime/realtimeMessa
 import type { Paging } from "@corvane/product-ui/components/lists/NumberedPagination.tsx";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
 import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
-import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import { useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 import { onWorkspaceEvents } from "../realtime/invalidation.ts";
 
@@ -129,6 +130,9 @@ export function useTodoLoads(todoId: string | undefined, onLeave: () => void) {
     }
   }
 
+  // Signing in takes minutes, in which the member may turn to another list.
+  const latest = useRef(load);
+  useLayoutEffect(() => void (latest.current = load));
   const start = useEffectEvent(() => void load());
   const refresh = useEffectEvent((isForced: boolean) => {
     if (document.visibilityState === "visible") void load(true, isForced);
@@ -173,7 +177,7 @@ export function useTodoLoads(todoId: string | undefined, onLeave: () => void) {
     busy,
     isFirstLoad,
     hasFailed,
-    load,
+    load: (...options: Parameters<typeof load>) => latest.current(...options),
     change,
     /** Puts what is known of a to-do where it is shown. */
     updateTodo: (id: string, update: (todo: ExternalTodo) => ExternalTodo) => {
@@ -183,7 +187,10 @@ export function useTodoLoads(todoId: string | undefined, onLeave: () => void) {
       }));
       setSelected((todo) => (todo?.id === id ? update(todo) : todo));
     },
-    updateAuthorizations: (authorizations: AuthorizedExternalTodoPage["authorizations"]) =>
-      setPage((shown) => ({ ...shown, authorizations })),
+    updateAuthorization: (status: ExternalTodoAuthorization) =>
+      setPage((shown) => {
+        const others = shown.authorizations.filter((each) => each.applicationId !== status.applicationId);
+        return { ...shown, authorizations: [...others, status] };
+      }),
   };
 }

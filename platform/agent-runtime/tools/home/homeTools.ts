@@ -66,6 +66,7 @@ const reading = <Shape extends Fields>(
 const changing = <Shape extends Fields>(
   name: TodayHomeToolName,
   { title, description, fields = {} as Shape }: HomeToolHeader<Shape>,
+  titleOf: (input: InputOf<Shape>) => WordKey = () => title,
 ): Tool =>
   defineTool({
     name,
@@ -75,9 +76,9 @@ const changing = <Shape extends Fields>(
     fields,
     title: (input: InputOf<Shape>, translate) => {
       const named = valueAt(input, "title");
-      return translate(title, isString(named) ? { name: named } : undefined);
+      return translate(titleOf(input), isString(named) ? { name: named } : undefined);
     },
-    run: (input, context) => callHome(name, input, context, context.translate(title, { name: "" })),
+    run: (input, context) => callHome(name, input, context, context.translate(titleOf(input), { name: "" })),
   });
 
 const id = text("Its id.");
@@ -229,16 +230,20 @@ export const homeTodoTools: readonly Tool[] = [
       nodeConfirmationId: optional(text("If an earlier result asks for it, and the user has confirmed.")),
     },
   }),
-  changing("corvane_authorize_todo", {
-    title: "todoAuthorize",
-    description: "Opens the login of a system whose to-dos need it; the user signs in themselves.",
-    fields: {
-      applicationId,
-      phase: optional(
-        choice(["install", "repair", "authorize"], "Only in a turn that sets up the system's tools."),
-      ),
+  changing(
+    "corvane_authorize_todo",
+    {
+      title: "todoAuthorize",
+      description: "Opens the login of a system whose to-dos need it; the user signs in themselves.",
+      fields: {
+        applicationId,
+        phase: optional(
+          choice(["install", "repair", "authorize"], "Only in a turn that sets up the system's tools."),
+        ),
+      },
     },
-  }),
+    ({ phase = "authorize" }) => (phase === "authorize" ? "todoAuthorize" : "todoTools"),
+  ),
 ];
 
 export const homeApprovalTools: readonly Tool[] = [

@@ -77,6 +77,11 @@ export class ManagedAuthorizationWindowController {
     this.#closeWindow();
   }
 
+  /** The control plane says how a WPS login has ended; its browser has nothing left to do. */
+  closeIsolated(): void {
+    this.#endIsolated();
+  }
+
   async completeConnector(url: string, locale: string): Promise<void> {
     if (!this.#pendingWecomUrls.delete(url)) return;
     await this.#options.showConnectorSuccess(locale).catch(() => {

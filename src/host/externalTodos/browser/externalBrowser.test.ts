@@ -46,7 +46,7 @@ async function look(root: string): Promise<Page> {
   const [port] = readFileSync(portFile(), "utf8").split("\n");
   const seen = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   onTestFinished(() => seen.close());
-  return seen.contexts()[0]!.pages()[0]!;
+  return vi.waitUntil(() => seen.contexts()[0]?.pages()[0]);
 }
 
 test("people sign in to the office platform in a browser of its own, which goes with the login", async () => {
@@ -58,16 +58,26 @@ test("people sign in to the office platform in a browser of its own, which goes 
     authorizationBrowser: {
       open: (url, key, signal) => browser.openAuthorization(url, key, signal),
       cookieHeader: (origin, key, signal) => browser.authorizationCookieHeader(origin, key, signal!),
+      untilClosed: (key, signal) => browser.authorizationClosed(key, signal),
       forget: (key) => browser.forget(key),
     },
   }));
   const { engine } = await kelt.load();
   const scope = { tenantId: "t", workspaceId: "w", actorId: "a", applicationId: "app" };
   const application = { id: "app", pcBaseUrl: site.origin };
-  const opened = Promise.withResolvers<void>();
-  const signingIn = engine.ensureAuthorization(scope, application, "en-US", undefined, opened.resolve);
-  await opened.promise;
-  const page = await look(root);
+  async function signIn() {
+    const opened = Promise.withResolvers<void>();
+    const signingIn = engine.ensureAuthorization(scope, application, "en-US", undefined, opened.resolve);
+    await opened.promise;
+    return { signingIn, page: await look(root) };
+  }
+  const abandoned = await signIn();
+  // The browser ends with its last window.
+  const isCancelled = expect(abandoned.signingIn).rejects.toThrow("OSTREL_KELT_AUTHORIZATION_CANCELLED");
+  await abandoned.page.close();
+  await isCancelled;
+
+  const { signingIn, page } = await signIn();
   await page.locator("button[value='1001']").click();
   // A second click on "sign in" brings the same tab back.
   await engine.reopenAuthorization(scope);

@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { mkdir, rmdir } from "node:fs/promises";
 import path from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import { ostrelKeltSiteOrigin } from "@corvane/assistant-runtime/ostrel-kelt/sites.ts";
 import { isRecord, isString, valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { parseOstrelKeltBrowserCookies } from "./cookies.ts";
@@ -35,6 +36,7 @@ interface BrowserInstance {
 }
 
 const EXIT_TIMEOUT_MS = 3000;
+const CLOSED_POLL_MS = 500;
 
 const isPartitionKey = (key: string) => /^[0-9a-f]{64}$/.test(key);
 
@@ -155,6 +157,28 @@ export class OstrelKeltExternalBrowser {
     if (!protocol || protocol.closed || !tab) throw new Error(BROWSER_CLOSED);
     tab.completingWorkflow = true;
     return acquireOstrelKeltAuthorizationCookieHeader(protocol, tab, origin, signal);
+  }
+
+  /** Until a person has closed the key's tab for signing in, or the whole browser. */
+  async authorizationClosed(partitionKey: string, signal: AbortSignal): Promise<void> {
+    for (;;) {
+      const instance = this.#instances.get(partitionKey);
+      const tab = instance?.authorizationPage;
+      const targets = instance ? await listTargets(instance.protocol).catch(() => []) : [];
+      signal.throwIfAborted();
+      const isOpen = targets.some(({ targetId }) => targetId === tab?.targetId);
+      // Opened again meanwhile, it has another tab.
+      const isSame = this.#instances.get(partitionKey)?.authorizationPage === tab;
+      if (!isOpen && isSame && !this.#launches.has(partitionKey)) {
+        // Without a window it is about to end, and would take the next attempt's tab along.
+        if (instance && !targets.some(({ type }) => type === "page")) {
+          this.#discard(partitionKey, instance);
+          await instance.ended;
+        }
+        return;
+      }
+      await delay(CLOSED_POLL_MS, undefined, { signal });
+    }
   }
 
   async cookieHeader(origin: string, partitionKey: string): Promise<string> {
