@@ -37,6 +37,7 @@ const todoOf = (request: OfficeRequest, task: Task) => ({
   requestName: request.title,
   workflowId: request.workflowId,
   workflowName: workflowOf(request.workflowId).name,
+  nodeId: request.nodeId,
   nodeName: nodeName(request),
   creatorName: employeeName(request.creatorId),
   state: task.state,

@@ -2,7 +2,7 @@ import type { AgentWorkflowDetail } from "@corvane/client-sdk/externalTodos/work
 import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { createTranslator, defaultLocale } from "@corvane/localization";
 import type { OstrelTodo } from "./engine.ts";
-import { actionOptions } from "./ostrelKeltWorkflowCapabilities.ts";
+import { actionOptions, fieldText } from "./ostrelKeltWorkflowCapabilities.ts";
 import type { PlatformDetail } from "./protocol.ts";
 import type { WorkflowLogItem } from "@corvane/client-sdk/externalTodos/workflow.ts";
 
@@ -21,9 +21,7 @@ export const visibleText = (text: string): string => toPlainText(text).replace(I
 const lineOf = (label: string, value: string) => JSON.stringify({ [visibleText(label)]: visibleText(value) });
 
 export function formLines(detail: PlatformDetail): readonly string[] {
-  const fields = detail.fields.map(({ label, value, files }) =>
-    lineOf(label, value || (files ?? []).map(({ name }) => name).join(", ")),
-  );
+  const fields = detail.fields.map((field) => lineOf(field.label, fieldText(field)));
   const tables = detail.tables.flatMap(({ label, columns, rows }) =>
     rows.slice(0, MAX_ROWS).map((row, index) => {
       const cells = columns.map((column, at) => [visibleText(column.label), visibleText(row[at] ?? "")]);

@@ -9,7 +9,7 @@ import type {
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import type { KeltConnection } from "./connection.ts";
 import { workflowImages } from "./ostrelKeltWorkflowImages.ts";
-import type { PlatformButton, PlatformDetail } from "./protocol.ts";
+import type { PlatformButton, PlatformDetail, PlatformField } from "./protocol.ts";
 import { taskKind } from "./workflowActions.ts";
 
 /** What a form offers at the step that it has reached. */
@@ -77,9 +77,13 @@ async function readForm(connection: KeltConnection, detail: PlatformDetail): Pro
 
 const columnKey = (table: string, column: string) => `detail:${table}.${column}`;
 
+/** Pictures and files by their names. */
+export const fieldText = ({ value, files = [] }: PlatformField): string =>
+  value || files.map(({ name }) => name).join(", ");
+
 /** By the keys that rules refer to. */
 export const formValues = ({ fields, tables }: PlatformDetail) => ({
-  fields: Object.fromEntries(fields.map(({ key, value }) => [`field:${key}`, value])),
+  fields: Object.fromEntries(fields.map((field) => [`field:${field.key}`, fieldText(field)])),
   rows: tables.flatMap((table) =>
     table.rows.map((row) =>
       Object.fromEntries(

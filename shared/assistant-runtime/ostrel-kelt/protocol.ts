@@ -50,6 +50,7 @@ const todoSchema = z.lazy(() =>
     requestName: platformText,
     workflowId: platformText,
     workflowName: optionalText,
+    nodeId: optionalText,
     nodeName: optionalText,
     creatorName: optionalText,
     state: z.union([z.literal(0), z.literal(1), z.literal(2)]),

@@ -35,6 +35,7 @@ export const todoContent = (origin: string, todo: PlatformTodo): ExternalTodoCon
     workflowTypeName: todo.workflowName,
     title: todo.requestName || todo.requestId,
     isRemark: STATES[todo.state],
+    nodeId: todo.nodeId,
     nodeName: todo.nodeName,
     initiatorName: todo.creatorName,
     receivedAt: todo.receiveTime,

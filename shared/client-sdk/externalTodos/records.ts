@@ -27,6 +27,8 @@ export const todoContentSchema = z.lazy(() =>
     workflowTypeName: emptyAsAbsent(trimmed(300)),
     title: filled(1000),
     isRemark: integer(0, 99),
+    /** The step that it has reached. */
+    nodeId: emptyAsAbsent(trimmed(200)),
     nodeName: emptyAsAbsent(trimmed(300)),
     initiatorName: emptyAsAbsent(trimmed(300)),
     receivedAt: timestamp,

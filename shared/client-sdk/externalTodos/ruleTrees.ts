@@ -61,6 +61,16 @@ export const ruleGroupSchema = /* @__PURE__ */ groupSchema(MAX_DEPTH);
 
 export const isRuleGroup = (rule: RuleGroup | RuleLeaf): rule is RuleGroup => "rules" in rule;
 
+export const ruleLeaves = (tree: RuleGroup): readonly RuleLeaf[] =>
+  tree.rules.flatMap((rule) => (isRuleGroup(rule) ? ruleLeaves(rule) : rule));
+
+export const leafFields = ({ field, value, valueSource }: RuleLeaf): readonly string[] =>
+  valueSource === "field" ? [field, value] : [field];
+
+/** They ask whether a field is empty, and compare it with nothing. */
+export const needsNoValue = ({ operator }: Pick<RuleLeaf, "operator">): boolean =>
+  operator === "null" || operator === "notNull";
+
 /** Whether every leaf refers to one of the fields, and no group is empty. */
 export function isRuleTreeValid(tree: RuleGroup, fieldKeys: ReadonlySet<string>): boolean {
   return (

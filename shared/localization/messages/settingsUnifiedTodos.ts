@@ -169,6 +169,19 @@ export const settingsUnifiedTodosMessages = defineMessages({
     "判断するエージェント",
     "판단할 에이전트",
   ],
+  "settings.unifiedTodos.templates": ["推荐规则", "Suggested rules", "推奨ルール", "추천 규칙"],
+  "settings.unifiedTodos.templatesDescription": [
+    "成员可以直接使用，也可以在此基础上修改。",
+    "Members can use them as they are or change them.",
+    "メンバーはそのまま使うことも、変更することもできます。",
+    "구성원이 그대로 쓰거나 바꿔 쓸 수 있습니다.",
+  ],
+  "settings.unifiedTodos.anyWorkflow": [
+    "由成员选择流程",
+    "Workflows of their choice",
+    "フローはメンバーが選択",
+    "구성원이 워크플로 선택",
+  ],
   "settings.unifiedTodos.judgeActions": [
     "最多可以执行",
     "What it may do at most",

@@ -160,7 +160,7 @@ export const autoApprovals = controlPlaneModule({
     },
 
     listAutoApprovalActivityV1(caller, _tenantId, _workspaceId, applicationId, query) {
-      const { section, keyword = "", workflowTypeId, runId, itemId } = query;
+      const { section, keyword = "", workflowTypeId, runId, itemId, nodeId } = query;
       const filter = section === "QUESTIONS" ? "WAITING" : (query.filter ?? "");
       const { items, ...page } = runTable.pageByNumber(plane, caller, query, {
         where: {
@@ -169,6 +169,7 @@ export const autoApprovals = controlPlaneModule({
           workflowTypeId,
           id: runId,
           todoId: itemId,
+          nodeId,
           status: FILTERS[filter],
           action: filter === "APPROVED" ? "APPROVE" : filter === "REJECTED" ? "REJECT" : undefined,
         },

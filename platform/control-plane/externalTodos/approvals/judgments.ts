@@ -5,7 +5,13 @@ import type {
   AutoApprovalRequirement,
   RequirementJudgment,
 } from "@corvane/client-sdk/externalTodos/autoApproval.ts";
-import { evaluateRules, isRuleGroup, type RuleGroup } from "@corvane/client-sdk/externalTodos/ruleTrees.ts";
+import {
+  evaluateRules,
+  leafFields,
+  needsNoValue,
+  ruleLeaves,
+  type RuleGroup,
+} from "@corvane/client-sdk/externalTodos/ruleTrees.ts";
 import { boundedString, list } from "@corvane/client-sdk/validation/schemas.ts";
 import * as z from "zod/mini";
 import { askModel } from "../../models/askModel.ts";
@@ -54,14 +60,15 @@ const promptOf = (
     `Request:\n${JSON.stringify(context)}`,
   ].join("\n\n");
 
-const keysOf = (tree: RuleGroup): readonly string[] =>
-  tree.rules.flatMap((rule) =>
-    isRuleGroup(rule) ? keysOf(rule) : [rule.field, ...(rule.valueSource === "field" ? [rule.value] : [])],
-  );
+const keysOf = (tree: RuleGroup): readonly string[] => ruleLeaves(tree).flatMap(leafFields);
 
-/** A value that the form lacks decides nothing. */
+/** A value that the form lacks decides nothing, unless that is what the rule asks about. */
 function evaluate(tree: RuleGroup, values: Readonly<Record<string, string>>): "PASS" | "FAIL" | "UNKNOWN" {
-  const isKnown = keysOf(tree).every((key) => Object.hasOwn(values, key) && values[key]?.trim() !== "");
+  const isKnown = ruleLeaves(tree).every((leaf) =>
+    leafFields(leaf).every(
+      (key) => Object.hasOwn(values, key) && (needsNoValue(leaf) || values[key]?.trim() !== ""),
+    ),
+  );
   if (!isKnown) return "UNKNOWN";
   return evaluateRules(tree, (key) => values[key] ?? "") ? "PASS" : "FAIL";
 }

@@ -179,6 +179,7 @@ async function runTodo(
     title: todo.title,
     workflowTypeId: todo.workflowTypeId,
     ...(todo.workflowTypeName && { workflowName: todo.workflowTypeName }),
+    ...(todo.nodeId && { nodeId: todo.nodeId }),
     status: "RUNNING",
     startedAt: new Date(plane.now()).toISOString(),
     judgments: [],
@@ -210,12 +211,13 @@ async function runTodo(
   return act(plane, caller, member, changeRun(plane, run, judged), judgment);
 }
 
-const entryFor = ({ entries }: StoredSettings, { workflowTypeId, nodeName }: ExternalTodo) =>
+const entryFor = ({ entries }: StoredSettings, { workflowTypeId, nodeId, nodeName }: ExternalTodo) =>
   entries.find(
     ({ workflows, workflowEnabled, nodes }) =>
       workflowEnabled &&
       workflows.some(({ id }) => id === workflowTypeId) &&
-      (nodes.length === 0 || nodes.some(({ name }) => name === nodeName)),
+      (nodes.length === 0 ||
+        nodes.some(({ id, name }) => (nodeId === undefined ? name === nodeName : id === nodeId))),
   );
 
 /** One at a time for each member and application. */

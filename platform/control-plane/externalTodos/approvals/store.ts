@@ -40,6 +40,8 @@ export type RunFields = Omit<AutoApprovalRun, "id" | "question"> &
   Ownership & {
     /** What the to-do was when it was judged: the same one is judged once. */
     readonly sourceVersion: number;
+    /** The step that it had reached. */
+    readonly nodeId?: string;
     readonly entryId: string;
     readonly opinion: string;
     /** What the member is asked; empty when nothing is. */

@@ -1,30 +1,24 @@
 import type {
   AutoApprovalEntry,
   AutoApprovalMutation,
-  AutoApprovalRun,
   AutoApprovalScanResult,
   AutoApprovalScanSummary,
   AutoApprovalSettings,
 } from "@corvane/client-sdk/externalTodos/autoApproval.ts";
 import {
   assignEntriesToWorkflows,
-  autoApprovalStage,
-  judgmentView,
-  simpleDecisionCombinator,
   unavailableMessage,
 } from "@corvane/client-sdk/externalTodos/autoApprovalRules.ts";
-import type { ExternalTodo } from "@corvane/client-sdk/externalTodos/records.ts";
 import type { Formatter, Translate } from "@corvane/localization";
 import Plus from "lucide-react/icons/plus";
 import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { Alert } from "../../components/feedback/Alert.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
-import { Badge } from "../../components/feedback/Badge.tsx";
+import { Select } from "../../components/forms/Select.tsx";
 import { Switch } from "../../components/forms/Switch.tsx";
 import { Section } from "../../components/layout/Section.tsx";
 import { SettingsRow, SettingsSection } from "../../components/layout/Settings.tsx";
-import { NumberedPagination } from "../../components/lists/NumberedPagination.tsx";
 import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
 import { Sheet } from "../../components/overlays/Sheet.tsx";
@@ -32,12 +26,16 @@ import { errorMessage } from "../../data/errorMessage.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
+import { Activity } from "./Activity.tsx";
 import { autoApprovalErrors as errors } from "./errors.ts";
 import { Question } from "./Questions.tsx";
 import { newEntry, RuleDialog } from "./RuleDialog.tsx";
+import { ruleText } from "./ruleText.ts";
 import { AUTO_APPROVAL_KEY, type AutoApprovalSource } from "./source.ts";
 
-const PAGE_SIZE = 10;
+const QUESTIONS = 10;
+const HOUR = 60;
+const INTERVALS = [5, 15, 30, HOUR, 4 * HOUR, 24 * HOUR];
 
 function scanText(summary: AutoApprovalScanSummary, t: Translate, format: Formatter): string {
   const { total, approved, rejected, unapproved, unmatched, observed } = summary;
@@ -52,63 +50,23 @@ function scanText(summary: AutoApprovalScanSummary, t: Translate, format: Format
   return observed ? `${text} ${t("autoApproval.observedCount", { count: observed })}` : text;
 }
 
-function Run({ run }: { readonly run: AutoApprovalRun }) {
-  const t = useTranslate();
-  const format = useFormat();
-  const { tone, message } = judgmentView(run);
-  const { stage, action } = autoApprovalStage(run.status);
-  const needsPerson = stage === "person" && action;
-  return (
-    <li className="border-b border-line py-2.5 last:border-0">
-      <div className="flex items-baseline gap-2">
-        <span className="min-w-0 grow truncate font-medium">{run.title}</span>
-        <Badge tone={needsPerson ? "warning" : tone}>
-          {needsPerson ? t(`autoApproval.needs.${action}`) : t(message)}
-        </Badge>
-        <span className="shrink-0 text-sm text-muted">{format.relativeTime(run.startedAt)}</span>
-      </div>
-      {run.judgments.map(({ requirementId, text, result, reason }) => (
-        <p key={requirementId} className="text-sm text-muted">
-          {t(`autoApproval.check.${result}`)} {text} {reason}
-        </p>
-      ))}
-    </li>
-  );
-}
-
-/** The rule as a sentence. */
-function ruleText(
-  { requirements, decisionRules }: AutoApprovalEntry,
-  t: Translate,
-  format: Formatter,
-): string {
-  const isAny = simpleDecisionCombinator(requirements, decisionRules) === "or";
-  return t("autoApproval.ruleText", {
-    requirements: format.list(requirements.map(({ text }) => text)),
-    mode: t(isAny ? "autoApproval.any" : "autoApproval.all"),
-    decision: t(`autoApproval.decision.${decisionRules[0]?.action ?? "HUMAN"}`),
-  });
-}
-
 function System({
   settings,
   source,
-  todos,
 }: {
   readonly settings: AutoApprovalSettings;
   readonly source: AutoApprovalSource;
-  readonly todos: readonly ExternalTodo[];
 }) {
   const t = useTranslate();
   const format = useFormat();
   const { applicationId, systemName, version, enabled, entries, sourceEntries, lastScan } = settings;
+  const { scanIntervalMinutes } = settings;
   const [edited, setEdited] = useState<AutoApprovalEntry>();
   const [scanned, setScanned] = useState<AutoApprovalScanResult>();
-  const [page, setPage] = useState(1);
   const save = (change: Partial<AutoApprovalMutation>) =>
     source.updateAutoApproval(applicationId, version, {
       enabled,
-      scanIntervalMinutes: settings.scanIntervalMinutes,
+      scanIntervalMinutes,
       entries,
       ...change,
     });
@@ -118,20 +76,21 @@ function System({
     errors,
     onSuccess: setScanned,
   });
-  const activity = (section: "RUNS" | "QUESTIONS", at: number) => ({
-    key: [AUTO_APPROVAL_KEY, "activity", applicationId, section, at] as const,
-    keepPrevious: true,
-    load: () => source.getAutoApprovalActivity(applicationId, { section, page: at, pageSize: PAGE_SIZE }),
+  const questions = useQuery({
+    key: [AUTO_APPROVAL_KEY, "questions", applicationId],
+    load: () =>
+      source.getAutoApprovalActivity(applicationId, { section: "QUESTIONS", page: 1, pageSize: QUESTIONS }),
   });
-  const questions = useQuery(activity("QUESTIONS", 1));
-  const runs = useQuery(activity("RUNS", page));
   const replace = (entry: AutoApprovalEntry) =>
     entries.some(({ id }) => id === entry.id)
       ? entries.map((each) => (each.id === entry.id ? entry : each))
       : [...entries, entry];
   const asked = questions.data?.items.flatMap(({ question }) => question ?? []) ?? [];
   const shownScan = scanned ?? lastScan;
-  const offered = sourceEntries.filter(({ workflows }) => workflows.length > 0);
+  const intervalText = (minutes: number) =>
+    minutes % HOUR === 0
+      ? t("autoApproval.everyHours", { count: minutes / HOUR })
+      : t("autoApproval.everyMinutes", { count: minutes });
   return (
     <div className="grid gap-6">
       {settings.unavailableReason && (
@@ -172,6 +131,17 @@ function System({
             onCheckedChange={(next) => update.mutate({ enabled: next })}
           />
         </SettingsRow>
+        <SettingsRow label={t("autoApproval.interval")} description={t("autoApproval.intervalDescription")}>
+          <Select
+            className="w-44"
+            disabled={update.isPending}
+            value={String(scanIntervalMinutes)}
+            onValueChange={(minutes) => update.mutate({ scanIntervalMinutes: Number(minutes) })}
+            choices={[...new Set([...INTERVALS, scanIntervalMinutes])]
+              .toSorted((one, other) => one - other)
+              .map((minutes) => ({ value: String(minutes), label: intervalText(minutes) }))}
+          />
+        </SettingsRow>
         {entries.map((entry) => (
           <SettingsRow
             key={entry.id}
@@ -196,20 +166,27 @@ function System({
             </ActionMenu>
           </SettingsRow>
         ))}
-        {offered
+        {sourceEntries
           .filter(({ id }) => !entries.some((entry) => entry.id === id))
           .map((entry) => (
             <SettingsRow
               key={entry.id}
-              label={format.list(entry.workflows.map(({ name }) => name))}
+              label={
+                format.list(entry.workflows.map(({ name }) => name)) ||
+                entry.name ||
+                t("autoApproval.template")
+              }
               description={ruleText(entry, t, format)}
             >
               <Button
                 disabled={update.isPending}
                 onClick={() =>
-                  update.mutate({
-                    entries: [...assignEntriesToWorkflows(entries, [entry], entry.workflows, false)],
-                  })
+                  // One without workflows of its own is for those that the member chooses.
+                  entry.workflows.length === 0
+                    ? setEdited({ ...entry, id: crypto.randomUUID() })
+                    : update.mutate({
+                        entries: [...assignEntriesToWorkflows(entries, [entry], entry.workflows, false)],
+                      })
                 }
               >
                 {t("autoApproval.useOffered")}
@@ -217,38 +194,12 @@ function System({
             </SettingsRow>
           ))}
       </SettingsSection>
-      <Section title={t("autoApproval.activity")}>
-        <AsyncView
-          query={runs}
-          errors={errors}
-          empty={<p className="text-muted">{t("autoApproval.noActivity")}</p>}
-        >
-          {({ items, total }) => (
-            <>
-              <ul>
-                {items.map((run) => (
-                  <Run key={run.id} run={run} />
-                ))}
-              </ul>
-              {total > PAGE_SIZE && (
-                <NumberedPagination
-                  page={page}
-                  pageSize={PAGE_SIZE}
-                  pageSizes={[]}
-                  total={total}
-                  onChange={(paging) => setPage(paging.page)}
-                />
-              )}
-            </>
-          )}
-        </AsyncView>
-      </Section>
+      <Activity applicationId={applicationId} source={source} />
       {edited && (
         <RuleDialog
           entry={edited}
-          settings={settings}
+          applicationId={applicationId}
           source={source}
-          todos={todos.filter((todo) => todo.applicationId === applicationId)}
           onSave={async (entry) => {
             if (!(await update.run({ entries: replace(entry) }))) throw new Error("AUTO_APPROVAL_NOT_SAVED");
           }}
@@ -261,12 +212,11 @@ function System({
 
 interface AutoApprovalSheetProps {
   readonly source: AutoApprovalSource;
-  readonly todos: readonly ExternalTodo[];
   readonly onClose: () => void;
 }
 
 /** A member's rules by which an agent decides on their to-dos, what it asks and what it has done. */
-export function AutoApprovalSheet({ source, todos, onClose }: AutoApprovalSheetProps) {
+export function AutoApprovalSheet({ source, onClose }: AutoApprovalSheetProps) {
   const t = useTranslate();
   const overview = useQuery({ key: [AUTO_APPROVAL_KEY, "overview"], load: source.getAutoApprovals });
   return (
@@ -281,7 +231,7 @@ export function AutoApprovalSheet({ source, todos, onClose }: AutoApprovalSheetP
           <div className="grid gap-8">
             {applications.length === 0 && <p className="text-muted">{t("autoApproval.noSystems")}</p>}
             {applications.map((settings) => (
-              <System key={settings.applicationId} settings={settings} source={source} todos={todos} />
+              <System key={settings.applicationId} settings={settings} source={source} />
             ))}
           </div>
         )}

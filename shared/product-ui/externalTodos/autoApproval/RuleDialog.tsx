@@ -1,6 +1,6 @@
 import type {
   AutoApprovalEntry,
-  AutoApprovalSettings,
+  AutoApprovalRequirement,
   AutoApprovalTrialResult,
 } from "@corvane/client-sdk/externalTodos/autoApproval.ts";
 import {
@@ -9,27 +9,47 @@ import {
   passingRule,
   simpleDecisionCombinator,
 } from "@corvane/client-sdk/externalTodos/autoApprovalRules.ts";
+import { needsNoValue, ruleLeaves } from "@corvane/client-sdk/externalTodos/ruleTrees.ts";
 import type { ExternalTodo } from "@corvane/client-sdk/externalTodos/records.ts";
 import Plus from "lucide-react/icons/plus";
-import Trash2 from "lucide-react/icons/trash-2";
 import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
-import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { Badge } from "../../components/feedback/Badge.tsx";
 import { Combobox } from "../../components/forms/Combobox.tsx";
 import { Field } from "../../components/forms/Field.tsx";
 import { FormError } from "../../components/forms/FormError.tsx";
-import { Input } from "../../components/forms/Input.tsx";
 import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
+import { errorMessage } from "../../data/errorMessage.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { SignatureOpinion } from "../drawer/SignatureOpinion.tsx";
 import { autoApprovalErrors } from "./errors.ts";
+import { Requirement } from "./Requirement.tsx";
 import { AUTO_APPROVAL_KEY, type AutoApprovalSource } from "./source.ts";
+
+const TRIAL_TODOS = 20;
+/** Of a rule for more workflows, only what these have in common can be compared. */
+const MAX_FORMS = 10;
+
+interface Named {
+  readonly id: string;
+  readonly name: string;
+}
+
+const namedChoices = (items: readonly Named[]) =>
+  [...new Map(items.map(({ id, name }) => [id, name]))].map(([value, label]) => ({ value, label }));
+
+const chosenOf = (choices: ReturnType<typeof namedChoices>, ids: readonly string[]): Named[] =>
+  choices.filter(({ value }) => ids.includes(value)).map(({ value, label }) => ({ id: value, name: label }));
+
+const hasAllValues = ({ requirementTree, conditionTree }: AutoApprovalRequirement) =>
+  [requirementTree, conditionTree]
+    .flatMap((tree) => (tree ? ruleLeaves(tree) : []))
+    .every((leaf) => needsNoValue(leaf) || leaf.value.trim() !== "");
 
 const newRequirement = () => ({
   id: crypto.randomUUID(),
@@ -53,43 +73,55 @@ export function newEntry(): AutoApprovalEntry {
   };
 }
 
-/** What a model or the rules say of one past to-do, without acting. */
-function Trial({
-  entry,
-  settings,
-  source,
-  todos,
-  disabled,
-}: {
+interface TrialProps {
   readonly entry: () => AutoApprovalEntry;
-  readonly settings: AutoApprovalSettings;
+  readonly applicationId: string;
   readonly source: AutoApprovalSource;
-  readonly todos: readonly ExternalTodo[];
   readonly disabled: boolean;
-}) {
+}
+
+/** What a model or the rules say of one past to-do, without acting. */
+function Trial({ entry, applicationId, source, disabled }: TrialProps) {
   const t = useTranslate();
   const locale = useLocale();
-  const [todoId, setTodoId] = useState<string>();
+  const [search, setSearch] = useState("");
+  const [todo, setTodo] = useState<ExternalTodo>();
   const [result, setResult] = useState<AutoApprovalTrialResult>();
+  const found = useQuery({
+    key: [AUTO_APPROVAL_KEY, "trialTodos", applicationId, search],
+    keepPrevious: true,
+    load: async () =>
+      (await source.listExternalTodos({ applicationId, query: search, pageSize: TRIAL_TODOS })).items,
+  });
   const trial = useMutation(
-    (id: string) => source.trialAutoApproval(settings.applicationId, { todoId: id, entry: entry(), locale }),
+    (id: string) => source.trialAutoApproval(applicationId, { todoId: id, entry: entry(), locale }),
     { errors: autoApprovalErrors, inlineError: true, onSuccess: setResult },
   );
   const view = result && judgmentView(result);
+  const others = (found.data ?? []).filter(({ id }) => id !== todo?.id);
   return (
     <section aria-label={t("autoApproval.trial")} className="mt-4 grid gap-2 border-t border-line pt-4">
       <div className="flex items-center gap-2">
         <Combobox
           aria-label={t("autoApproval.trialTodo")}
           placeholder={t("autoApproval.trialTodo")}
-          choices={todos.map(({ id, title }) => ({ value: id, label: title }))}
-          value={todoId}
-          onValueChange={setTodoId}
+          choices={[...(todo ? [todo] : []), ...others].map(({ id, title, workflowTypeName }) => ({
+            value: id,
+            label: title,
+            ...(workflowTypeName !== undefined && { description: workflowTypeName }),
+          }))}
+          loading={found.isFetching}
+          onSearch={setSearch}
+          value={todo?.id}
+          onValueChange={(id) => setTodo(found.data?.find((each) => each.id === id) ?? todo)}
         />
         <Button
           busy={trial.isPending}
-          disabled={disabled || todoId === undefined}
-          onClick={() => todoId !== undefined && trial.mutate(todoId)}
+          disabled={disabled || !todo}
+          onClick={() => {
+            setResult(undefined);
+            if (todo) trial.mutate(todo.id);
+          }}
         >
           {t("autoApproval.trial")}
         </Button>
@@ -112,18 +144,39 @@ function Trial({
   );
 }
 
+/** What the forms of all chosen workflows have, and the steps that any of them has. */
+async function readForms(source: AutoApprovalSource, applicationId: string, workflowIds: readonly string[]) {
+  const read = workflowIds.slice(0, MAX_FORMS);
+  const [fields, nodes] = await Promise.all([
+    Promise.all(read.map((id) => source.getAutoApprovalWorkflowFields(applicationId, id))),
+    Promise.all(read.map((id) => source.getAutoApprovalWorkflowNodes(applicationId, id))),
+  ]);
+  const [first = [], ...others] = fields;
+  return {
+    fields: first.filter(({ key }) => others.every((form) => form.some((field) => field.key === key))),
+    nodes: nodes.flat(),
+  };
+}
+
 interface RuleDialogProps {
   readonly entry: AutoApprovalEntry;
-  readonly settings: AutoApprovalSettings;
+  readonly applicationId: string;
   readonly source: AutoApprovalSource;
-  /** To try the rule out on. */
-  readonly todos: readonly ExternalTodo[];
+  /** Administrators offer it to members, who can then choose its workflows themselves. */
+  readonly isTemplate?: boolean;
   readonly onSave: (entry: AutoApprovalEntry) => Promise<unknown>;
   readonly onClose: () => void;
 }
 
 /** One rule: which requests, what must hold, and what is then done. */
-export function RuleDialog({ entry, settings, source, todos, onSave, onClose }: RuleDialogProps) {
+export function RuleDialog({
+  entry,
+  applicationId,
+  source,
+  isTemplate = false,
+  onSave,
+  onClose,
+}: RuleDialogProps) {
   const t = useTranslate();
   const locale = useLocale();
   const [draft, setDraft] = useState(entry);
@@ -137,9 +190,9 @@ export function RuleDialog({ entry, settings, source, todos, onSave, onClose }: 
   const edited = (): AutoApprovalEntry =>
     isPlain ? { ...draft, decisionRules: [{ when: passingRule(requirements, combinator), action }] } : draft;
   const workflows = useQuery({
-    key: [AUTO_APPROVAL_KEY, "workflows", settings.applicationId],
+    key: [AUTO_APPROVAL_KEY, "workflows", applicationId],
     load: () =>
-      source.getAutoApprovalWorkflows(settings.applicationId, {
+      source.getAutoApprovalWorkflows(applicationId, {
         query: "",
         page: 1,
         pageSize: 100,
@@ -147,14 +200,22 @@ export function RuleDialog({ entry, settings, source, todos, onSave, onClose }: 
         status: "ALL",
       }),
   });
+  const workflowIds = draft.workflows.map(({ id }) => id);
+  const forms = useQuery({
+    key: [AUTO_APPROVAL_KEY, "forms", applicationId, workflowIds],
+    enabled: workflowIds.length > 0,
+    keepPrevious: true,
+    load: () => readForms(source, applicationId, workflowIds),
+  });
   const form = useWriteForm(() => onSave(edited()), { errors: autoApprovalErrors, onClose });
   const isComplete =
-    draft.workflows.length > 0 &&
+    (isTemplate || workflowIds.length > 0) &&
     requirements.length > 0 &&
-    requirements.every((each) => each.text.trim() !== "" && isGoRulesRequirementValid(each));
-  const choices = [
-    ...new Map([...(workflows.data?.items ?? []), ...draft.workflows].map(({ id, name }) => [id, name])),
-  ].map(([value, label]) => ({ value, label }));
+    requirements.every(
+      (each) => each.text.trim() !== "" && isGoRulesRequirementValid(each) && hasAllValues(each),
+    );
+  const nodes = namedChoices([...(forms.data?.nodes ?? []), ...draft.nodes]);
+  const choices = namedChoices([...(workflows.data?.items ?? []), ...draft.workflows]);
   return (
     <FormDialog {...form} size="large" title={t("autoApproval.rule")} submitDisabled={!isComplete}>
       <Field label={t("autoApproval.workflows")}>
@@ -163,15 +224,21 @@ export function RuleDialog({ entry, settings, source, todos, onSave, onClose }: 
           choices={choices}
           loading={workflows.isFetching}
           value={draft.workflows.map(({ id }) => id)}
-          onValueChange={(ids) =>
-            change({
-              workflows: choices
-                .filter(({ value }) => ids.includes(value))
-                .map(({ value, label }) => ({ id: value, name: label })),
-            })
-          }
+          onValueChange={(ids) => change({ workflows: chosenOf(choices, ids) })}
         />
       </Field>
+      {nodes.length > 0 && (
+        <Field label={t("autoApproval.nodes")}>
+          <Combobox
+            multiple
+            placeholder={t("autoApproval.allNodes")}
+            choices={nodes}
+            loading={forms.isFetching}
+            value={draft.nodes.map(({ id }) => id)}
+            onValueChange={(ids) => change({ nodes: chosenOf(nodes, ids) })}
+          />
+        </Field>
+      )}
       <div className="mb-1.5 flex items-center justify-between gap-3">
         <p className="font-medium">{t("autoApproval.requirements")}</p>
         {isPlain && (
@@ -186,27 +253,21 @@ export function RuleDialog({ entry, settings, source, todos, onSave, onClose }: 
           />
         )}
       </div>
-      <ul className="grid gap-2">
+      <ul className="grid gap-2.5">
         {requirements.map((requirement) => (
-          <li key={requirement.id} className="flex items-center gap-1">
-            <Input
-              aria-label={t("autoApproval.requirement")}
-              placeholder={t("autoApproval.requirementPlaceholder")}
-              value={requirement.text}
-              onValueChange={(text) =>
-                change({
-                  requirements: requirements.map((each) => (each === requirement ? { ...each, text } : each)),
-                })
-              }
-            />
-            {isPlain && requirements.length > 1 && (
-              <IconButton
-                icon={Trash2}
-                label={t("common.delete")}
-                onClick={() => change({ requirements: requirements.filter((each) => each !== requirement) })}
-              />
-            )}
-          </li>
+          <Requirement
+            key={requirement.id}
+            requirement={requirement}
+            fields={forms.data?.fields}
+            onChange={(next) =>
+              change({ requirements: requirements.map((each) => (each === requirement ? next : each)) })
+            }
+            onRemove={
+              isPlain && requirements.length > 1
+                ? () => change({ requirements: requirements.filter((each) => each !== requirement) })
+                : undefined
+            }
+          />
         ))}
       </ul>
       {isPlain && (
@@ -237,7 +298,12 @@ export function RuleDialog({ entry, settings, source, todos, onSave, onClose }: 
         value={draft.opinion}
         onValueChange={(opinion) => change({ opinion })}
       />
-      <Trial entry={edited} settings={settings} source={source} todos={todos} disabled={!isComplete} />
+      {forms.error !== undefined && (
+        <p className="text-sm text-muted">
+          {t("autoApproval.noFields")} {errorMessage(forms.error, autoApprovalErrors, t)}
+        </p>
+      )}
+      <Trial entry={edited} applicationId={applicationId} source={source} disabled={!isComplete} />
     </FormDialog>
   );
 }

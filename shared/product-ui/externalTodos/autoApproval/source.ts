@@ -1,4 +1,7 @@
-import type { autoApprovalRequests } from "../../../../src/shared/externalTodos/requests.ts";
+import type {
+  autoApprovalRequests,
+  externalTodoRequests,
+} from "../../../../src/shared/externalTodos/requests.ts";
 import type { InWorkspace } from "../../../../src/shared/ipc/contract.ts";
 
 /** A member's automatic approval. */
@@ -7,10 +10,14 @@ export type AutoApprovalSource = Pick<
   | "getAutoApprovals"
   | "getAutoApprovalActivity"
   | "getAutoApprovalWorkflows"
+  | "getAutoApprovalWorkflowFields"
+  | "getAutoApprovalWorkflowNodes"
   | "answerAutoApprovalQuestion"
   | "trialAutoApproval"
   | "updateAutoApproval"
   | "scanAutoApproval"
->;
+> &
+  /** To try rules out on. */
+  Pick<InWorkspace<typeof externalTodoRequests>, "listExternalTodos">;
 
 export const AUTO_APPROVAL_KEY = "autoApproval";

@@ -1,15 +1,25 @@
-import type { AutoApprovalAdminSettings } from "@corvane/client-sdk/externalTodos/autoApproval.ts";
+import type {
+  AutoApprovalAdminSettings,
+  AutoApprovalEntry,
+} from "@corvane/client-sdk/externalTodos/autoApproval.ts";
 import type { WorkflowAction } from "@corvane/client-sdk/externalTodos/workflow.ts";
 import type { ActorPage, ActorPageRequest } from "@corvane/client-sdk/quickCreate/actorPage.ts";
+import Plus from "lucide-react/icons/plus";
 import { useState } from "react";
+import { Button } from "../../components/buttons/Button.tsx";
 import { Checkbox } from "../../components/forms/Checkbox.tsx";
 import { Combobox } from "../../components/forms/Combobox.tsx";
 import { Field } from "../../components/forms/Field.tsx";
 import { Switch } from "../../components/forms/Switch.tsx";
+import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
+import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { useQuery } from "../../data/useQuery.ts";
 import { useWriteForm } from "../../data/useWriteForm.ts";
-import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
+import { useFormat, useLocale, useTranslate } from "../../i18n/useTranslate.ts";
+import { newEntry, RuleDialog } from "../autoApproval/RuleDialog.tsx";
+import { ruleText } from "../autoApproval/ruleText.ts";
+import type { AutoApprovalSource } from "../autoApproval/source.ts";
 import { unifiedTodoErrors } from "./errors.ts";
 
 const PAGE_SIZE = 20;
@@ -18,6 +28,7 @@ const DECISIONS: readonly WorkflowAction[] = ["SUBMIT", "REJECT"];
 interface JudgingAgentDialogProps {
   readonly systemName: string;
   readonly settings: AutoApprovalAdminSettings;
+  readonly source: AutoApprovalSource;
   readonly loadAgents: (request: ActorPageRequest) => Promise<ActorPage>;
   readonly onSave: (settings: AutoApprovalAdminSettings) => Promise<unknown>;
   readonly onClose: () => void;
@@ -27,13 +38,16 @@ interface JudgingAgentDialogProps {
 export function JudgingAgentDialog({
   systemName,
   settings,
+  source,
   loadAgents,
   onSave,
   onClose,
 }: JudgingAgentDialogProps) {
   const t = useTranslate();
   const locale = useLocale();
-  const [{ enabled, agentId, allowedActions }, setDraft] = useState(settings);
+  const format = useFormat();
+  const [{ enabled, agentId, allowedActions, entries }, setDraft] = useState(settings);
+  const [edited, setEdited] = useState<AutoApprovalEntry>();
   const [search, setSearch] = useState("");
   const change = (fields: Partial<AutoApprovalAdminSettings>) =>
     setDraft((draft) => ({ ...draft, ...fields }));
@@ -55,10 +69,22 @@ export function JudgingAgentDialog({
   const form = useWriteForm(
     () => {
       const { agentId: _agent, ...others } = settings;
-      return onSave({ ...others, enabled, allowedActions, ...(agentId !== undefined && { agentId }) });
+      return onSave({
+        ...others,
+        enabled,
+        allowedActions,
+        entries,
+        ...(agentId !== undefined && { agentId }),
+      });
     },
     { errors: unifiedTodoErrors, onClose },
   );
+  const put = async (entry: AutoApprovalEntry) =>
+    change({
+      entries: entries.some(({ id }) => id === entry.id)
+        ? entries.map((each) => (each.id === entry.id ? entry : each))
+        : [...entries, entry],
+    });
   return (
     <FormDialog
       {...form}
@@ -98,6 +124,49 @@ export function JudgingAgentDialog({
           {t(`externalTodos.action.${action}`)}
         </Checkbox>
       ))}
+      <p className="mt-4 font-medium">{t("settings.unifiedTodos.templates")}</p>
+      <p className="text-sm text-muted">{t("settings.unifiedTodos.templatesDescription")}</p>
+      <ul className="divide-y divide-line">
+        {entries.map((entry) => (
+          <li key={entry.id} className="flex items-center gap-2 py-1.5">
+            <span className="min-w-0 grow">
+              <span className="block truncate">
+                {format.list(entry.workflows.map(({ name }) => name)) ||
+                  t("settings.unifiedTodos.anyWorkflow")}
+              </span>
+              <span className="block truncate text-sm text-muted">{ruleText(entry, t, format)}</span>
+            </span>
+            <ActionMenu>
+              <DropdownMenuItem onSelect={() => setEdited(entry)}>{t("autoApproval.edit")}</DropdownMenuItem>
+              <DropdownMenuItem
+                dangerous
+                onSelect={() => change({ entries: entries.filter((each) => each !== entry) })}
+              >
+                {t("common.delete")}
+              </DropdownMenuItem>
+            </ActionMenu>
+          </li>
+        ))}
+      </ul>
+      <Button
+        tone="ghost"
+        size="compact"
+        icon={Plus}
+        className="justify-self-start"
+        onClick={() => setEdited(newEntry())}
+      >
+        {t("autoApproval.addRule")}
+      </Button>
+      {edited && (
+        <RuleDialog
+          isTemplate
+          entry={edited}
+          applicationId={settings.applicationId}
+          source={source}
+          onSave={put}
+          onClose={() => setEdited(undefined)}
+        />
+      )}
     </FormDialog>
   );
 }

@@ -309,6 +309,7 @@ export function UnifiedTodoSettingsPanel({
         <JudgingAgentDialog
           systemName={judged.systemName}
           settings={judging}
+          source={api}
           loadAgents={loadAgents}
           onSave={({ applicationId, version, ...mutation }) =>
             api.updateAutoApprovalAdmin(applicationId, version, mutation)

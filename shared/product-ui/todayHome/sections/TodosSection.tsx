@@ -246,11 +246,7 @@ function Todos({ source }: { readonly source: UnifiedTodoSource }) {
         />
       )}
       {isAutomating && (
-        <AutoApprovalSheet
-          source={source.autoApproval}
-          todos={loaded?.items ?? []}
-          onClose={() => setAutomating(false)}
-        />
+        <AutoApprovalSheet source={source.autoApproval} onClose={() => setAutomating(false)} />
       )}
     </>
   );

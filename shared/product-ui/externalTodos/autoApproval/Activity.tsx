@@ -1,0 +1,120 @@
+import {
+  autoApprovalActivityFilters,
+  type AutoApprovalRun,
+} from "@corvane/client-sdk/externalTodos/autoApproval.ts";
+import { autoApprovalStage, judgmentView } from "@corvane/client-sdk/externalTodos/autoApprovalRules.ts";
+import { useState } from "react";
+import { AsyncView } from "../../components/feedback/AsyncView.tsx";
+import { Badge } from "../../components/feedback/Badge.tsx";
+import { SearchField } from "../../components/forms/SearchField.tsx";
+import { Select } from "../../components/forms/Select.tsx";
+import { Section } from "../../components/layout/Section.tsx";
+import { NumberedPagination } from "../../components/lists/NumberedPagination.tsx";
+import { useQuery } from "../../data/useQuery.ts";
+import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
+import { autoApprovalErrors as errors } from "./errors.ts";
+import { AUTO_APPROVAL_KEY, type AutoApprovalSource } from "./source.ts";
+
+const PAGE_SIZE = 10;
+
+function Run({ run }: { readonly run: AutoApprovalRun }) {
+  const t = useTranslate();
+  const format = useFormat();
+  const { tone, message } = judgmentView(run);
+  const { stage, action } = autoApprovalStage(run.status);
+  const needsPerson = stage === "person" && action;
+  return (
+    <li className="border-b border-line py-2.5 last:border-0">
+      <div className="flex items-baseline gap-2">
+        <span className="min-w-0 grow truncate font-medium">{run.title}</span>
+        <Badge tone={needsPerson ? "warning" : tone}>
+          {needsPerson ? t(`autoApproval.needs.${action}`) : t(message)}
+        </Badge>
+        <span className="shrink-0 text-sm text-muted">{format.relativeTime(run.startedAt)}</span>
+      </div>
+      {run.judgments.map(({ requirementId, text, result, reason }) => (
+        <p key={requirementId} className="text-sm text-muted">
+          {t(`autoApproval.check.${result}`)} {text} {reason}
+        </p>
+      ))}
+    </li>
+  );
+}
+
+interface ActivityProps {
+  readonly applicationId: string;
+  readonly source: AutoApprovalSource;
+}
+
+/** What automatic approval has made of the member's to-dos, and why. */
+export function Activity({ applicationId, source }: ActivityProps) {
+  const t = useTranslate();
+  const [page, setPage] = useState(1);
+  const [keyword, setKeyword] = useState("");
+  const [filter, setFilter] = useState<(typeof autoApprovalActivityFilters)[number]>("ALL");
+  const query = { section: "RUNS", page, pageSize: PAGE_SIZE, keyword, filter } as const;
+  const runs = useQuery({
+    key: [AUTO_APPROVAL_KEY, "activity", applicationId, query],
+    keepPrevious: true,
+    load: () => source.getAutoApprovalActivity(applicationId, query),
+  });
+  const isFiltered = keyword !== "" || filter !== "ALL";
+  return (
+    <Section
+      title={t("autoApproval.activity")}
+      actions={
+        (isFiltered || (runs.data?.total ?? 0) > 0) && (
+          <>
+            <SearchField
+              className="w-44"
+              value={keyword}
+              onValueChange={(text) => {
+                setKeyword(text);
+                setPage(1);
+              }}
+            />
+            <Select
+              aria-label={t("common.status")}
+              className="w-auto"
+              value={filter}
+              onValueChange={(next) => {
+                setFilter(next);
+                setPage(1);
+              }}
+              choices={autoApprovalActivityFilters.map((value) => ({
+                value,
+                label: t(`autoApproval.filter.${value}`),
+              }))}
+            />
+          </>
+        )
+      }
+    >
+      <AsyncView
+        query={runs}
+        errors={errors}
+        isEmpty={({ items }) => items.length === 0}
+        empty={<p className="text-muted">{t(isFiltered ? "common.noResults" : "autoApproval.noActivity")}</p>}
+      >
+        {({ items, total }) => (
+          <>
+            <ul>
+              {items.map((run) => (
+                <Run key={run.id} run={run} />
+              ))}
+            </ul>
+            {total > PAGE_SIZE && (
+              <NumberedPagination
+                page={page}
+                pageSize={PAGE_SIZE}
+                pageSizes={[]}
+                total={total}
+                onChange={(paging) => setPage(paging.page)}
+              />
+            )}
+          </>
+        )}
+      </AsyncView>
+    </Section>
+  );
+}
