@@ -1,5 +1,5 @@
+import { visibleText } from "@corvane/client-sdk/externalTodos/formText.ts";
 import type { AgentWorkflowDetail } from "@corvane/client-sdk/externalTodos/workflow.ts";
-import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { createTranslator, defaultLocale } from "@corvane/localization";
 import type { OstrelTodo } from "./engine.ts";
 import { actionOptions, fieldText } from "./ostrelKeltWorkflowCapabilities.ts";
@@ -11,11 +11,6 @@ import type { WorkflowLogItem } from "@corvane/client-sdk/externalTodos/workflow
 const PAGE_LENGTH = 8000;
 const MAX_CONTEXT_LENGTH = 60_000;
 const MAX_ROWS = 200;
-
-/** Characters that people don't see and models read. */
-const INVISIBLE = /[\u00ad\u061c\u180e\u200b-\u200f\u202a-\u202e\u2060-\u206f\ufeff\u{e0000}-\u{e007f}]/gu;
-
-export const visibleText = (text: string): string => toPlainText(text).replace(INVISIBLE, "");
 
 /** JSON, so that no text can leave its field. */
 const lineOf = (label: string, value: string) => JSON.stringify({ [visibleText(label)]: visibleText(value) });

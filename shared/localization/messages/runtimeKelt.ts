@@ -31,6 +31,12 @@ export const runtimeKeltMessages = defineMessages({
     "インストール済みの Kelt のコマンドラインツールが動作しません。修復が必要です。",
     "설치된 Kelt 명령줄 도구가 작동하지 않아 복구해야 합니다.",
   ],
+  "runtime.kelt.cliInstallTitle": [
+    "正在准备登录工具",
+    "Preparing the login tool",
+    "ログインツールを準備しています",
+    "로그인 도구 준비 중",
+  ],
   "runtime.kelt.cliInstallPrompt": [
     "请安装 {applicationName} 需要的 Kelt 命令行工具，然后打开登录页面。",
     "Please install Kelt's command-line tool, which {applicationName} needs, and then open the sign-in page.",

@@ -17,8 +17,10 @@ import { Tabs } from "../components/layout/Tabs.tsx";
 import { useStableCallback } from "../data/useStableCallback.ts";
 import { DigitalCompanionAvatar } from "../digitalCompanion/DigitalCompanionAvatar.tsx";
 import { useLocale, useTranslate } from "../i18n/useTranslate.ts";
+import { useDocumentTabVisible } from "../shell/tabs/documentTab.ts";
 import type { WorkbenchControls } from "../workbench/types.ts";
 import { CompanionColumn } from "./companion/CompanionColumn.tsx";
+import { FlyingMessage } from "./companion/FlyingMessage.tsx";
 import { briefContext } from "./brief/useBrief.ts";
 import { TodayHomeContext, type TodayBriefView } from "./context.ts";
 import { HomeHeader } from "./HomeHeader.tsx";
@@ -164,6 +166,7 @@ export function ProductTodayHome(props: ProductTodayHomeProps) {
     discuss(todo);
   });
   const [briefView, setBriefView] = useState<TodayBriefView>({});
+  const isShown = useDocumentTabVisible();
   const hasColumn = isWide || expanded;
   const { attach, withControls } = useControls(useCallback(() => setExpanded(true), []));
 
@@ -300,6 +303,9 @@ export function ProductTodayHome(props: ProductTodayHomeProps) {
             expanded={expanded}
             onExpandedChange={setExpanded}
           />
+        )}
+        {props.automaticMessageFlight && isShown && (
+          <FlyingMessage key={props.automaticMessageFlight.id} {...props.automaticMessageFlight} />
         )}
       </div>
     </TodayHomeContext>

@@ -19,6 +19,7 @@ import type { InvalidationSource } from "../data/invalidation.ts";
 import type { CompanionMemorySource } from "../digitalCompanion/memory/memoryPort.ts";
 import type { WorkbenchControls } from "../workbench/types.ts";
 import type { TodayBriefArchive } from "./brief/engine/archive.ts";
+import type { MessageFlight } from "./companion/FlyingMessage.tsx";
 import type { TodayDiarySource } from "./diary/port.ts";
 import type { MomentsSource, RequestedMoment } from "./moments/port.ts";
 import type {
@@ -144,6 +145,8 @@ export interface ProductTodayHomeProps extends TodayHomeSources {
   /** The conversation with the companion, loaded after the page. */
   readonly Conversation: FunctionComponent<HomeConversationProps>;
   readonly conversationState?: WorkbenchSessionState | undefined;
+  /** The companion has begun to install what a sign-in needs. */
+  readonly automaticMessageFlight?: MessageFlight | undefined;
   /** Takes back a change that the companion made. */
   readonly onRestoreSetting: (receipt: TodaySettingReceipt) => Promise<unknown>;
   readonly onForgetMemory: (id: string) => Promise<unknown>;

@@ -3,6 +3,7 @@ import { canManageWorkspace } from "@corvane/client-sdk/identity/workspaceRules.
 import { WORKBENCH_ROUTE } from "@corvane/client-sdk/navigation/routes.ts";
 import { settingsTabRoute } from "@corvane/client-sdk/productSettings/tabs.ts";
 import { SkeletonRows } from "@corvane/product-ui/components/feedback/Skeleton.tsx";
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { requestProductQuickCreate } from "@corvane/product-ui/quickActions/quickCreateRequests.ts";
 import { requestProductSearch } from "@corvane/product-ui/quickActions/searchRequests.ts";
 import {
@@ -15,6 +16,10 @@ import { lazyScreen } from "../app/lazyScreen.tsx";
 import { useAccount, useBridge, useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 import { useCompanion } from "../digitalCompanion/useCompanion.ts";
 import { useCompanionMemorySource } from "../digitalCompanion/useCompanionMemorySource.ts";
+import {
+  consumeOstrelCliInstallationOrigin,
+  useOstrelCliInstallationTasks,
+} from "../externalTodos/cliInstallations.ts";
 import { useOpenNotification } from "../inbox/openNotification.ts";
 import { useNavigation } from "../shell/context.ts";
 import { useModelOptions } from "../workbench/useModelOptions.ts";
@@ -53,6 +58,24 @@ function useHasModel(): boolean | undefined {
   return options.length === 0 ? undefined : options.some(({ model }) => model !== OFFLINE_ASSISTANT_MODEL);
 }
 
+/** Once for each installation, from where the member has asked to sign in. */
+function useInstallationFlight() {
+  const t = useTranslate();
+  const { actorId } = useAccount();
+  const { id } = useWorkspace();
+  const task = useOstrelCliInstallationTasks(actorId, id).at(-1);
+  return useMemo(
+    () =>
+      task && {
+        id: task.progress.id,
+        label: t("runtime.kelt.cliInstallTitle"),
+        origin: task.origin,
+        onShown: () => consumeOstrelCliInstallationOrigin(actorId, id, task.progress.id),
+      },
+    [t, task, actorId, id],
+  );
+}
+
 /** Each source of the page is a hook in `sources/`. */
 function HomePage() {
   useHomeIdentity();
@@ -86,6 +109,7 @@ function HomePage() {
       requestedMoment={useRequestedMoment()}
       requestedTodoId={useRequestedTodo()}
       onExpandReport={shell.expandHomeWindow}
+      automaticMessageFlight={useInstallationFlight()}
       onRestoreSetting={(receipt) => restoreTodaySetting(scoped, actorId, receipt)}
       onForgetMemory={scoped.digitalCompanion.deleteMemory}
       onSearch={requestProductSearch}

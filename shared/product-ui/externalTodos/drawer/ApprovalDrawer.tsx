@@ -9,7 +9,7 @@ import CircleCheck from "lucide-react/icons/circle-check";
 import CircleQuestionMark from "lucide-react/icons/circle-question-mark";
 import ExternalLink from "lucide-react/icons/external-link";
 import X from "lucide-react/icons/x";
-import { useState, type ReactNode } from "react";
+import { useEffect, useEffectEvent, useState, type ReactNode } from "react";
 import * as z from "zod/mini";
 import { Button, type ButtonProps } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
@@ -242,6 +242,8 @@ export interface ApprovalDrawerProps {
   readonly onNext?: (() => void) | undefined;
   /** The list may have changed. */
   readonly onDecided: () => void;
+  /** Gets what the drawer shows of the form. */
+  readonly onDetail?: ((detail: ExternalTodoWorkflowDetail) => void) | undefined;
 }
 
 /**
@@ -255,6 +257,7 @@ export function ApprovalDrawer({
   onClose,
   onNext,
   onDecided,
+  onDetail,
 }: ApprovalDrawerProps) {
   const t = useTranslate();
   const format = useFormat();
@@ -266,6 +269,10 @@ export function ApprovalDrawer({
     enabled: isKelt,
     load: () => source.loadDetail(id),
   });
+  const report = useEffectEvent((read: ExternalTodoWorkflowDetail) => onDetail?.(read));
+  useEffect(() => {
+    if (detail.data) report(detail.data);
+  }, [detail.data]);
   const [tab, setTab] = useState<"form" | "history">("form");
   const [edits, setEdits] = useState<Readonly<Record<string, string>>>({});
   const draftKey = `externalTodo:${source.key}:${id}`;

@@ -275,6 +275,7 @@ function OpenTodo({ source, todoId }: { readonly source: UnifiedTodoSource; read
           onRequestSuggestion={() => suggest.mutate()}
           onClose={() => discuss(undefined)}
           onDecided={() => void invalidate(TODOS_KEY)}
+          onDetail={(detail) => discuss(todoSubject(shown, detail))}
         />
       )}
     </AsyncView>

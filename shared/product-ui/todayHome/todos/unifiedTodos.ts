@@ -1,3 +1,4 @@
+import { formSnapshot } from "@corvane/client-sdk/externalTodos/formText.ts";
 import {
   isUsableAuthorization,
   TODO_PENDING,
@@ -6,6 +7,7 @@ import {
   type ExternalTodoAuthorization,
   type ExternalTodoQuery,
 } from "@corvane/client-sdk/externalTodos/records.ts";
+import type { ExternalTodoWorkflowDetail } from "@corvane/client-sdk/externalTodos/workflow.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import type { HomeSubject } from "../types.ts";
 import type { UnifiedTodoSource } from "./port.ts";
@@ -101,12 +103,15 @@ export async function loadUnifiedTodoPage(
 }
 
 /** For the companion's conversation about a to-do. */
-export function todoSubject(todo: ExternalTodo): HomeSubject {
+export function todoSubject(todo: ExternalTodo, detail?: ExternalTodoWorkflowDetail): HomeSubject {
   const { id, title, isRemark, systemName, nodeName, initiatorName, dueAt } = todo;
   return {
     id,
     title,
     readOnly: isRemark !== TODO_PENDING,
-    snapshot: present({ id, title, systemName, nodeName, initiatorName, dueAt }),
+    // Without the form the companion reads the to-do itself.
+    snapshot:
+      detail?.form &&
+      present({ id, title, systemName, nodeName, initiatorName, dueAt, ...formSnapshot(detail.form) }),
   };
 }

@@ -1,0 +1,39 @@
+import { toPlainText } from "../validation/values.ts";
+import type { WorkflowForm } from "./workflow.ts";
+
+/** Characters that people don't see and models read. */
+const INVISIBLE = /[\u00ad\u061c\u180e\u200b-\u200f\u202a-\u202e\u2060-\u206f\ufeff\u{e0000}-\u{e007f}]/gu;
+
+/** A text as people see it. Whoever filled in a form may have written to a model too. */
+export const visibleText = (text: string): string => toPlainText(text).replace(INVISIBLE, "");
+
+const MAX_LENGTH = 12_000;
+
+/** What a conversation about a to-do knows of its form; of a long one, the beginning. */
+export function formSnapshot({ fields, tables }: WorkflowForm): {
+  readonly form: readonly string[];
+  readonly isFormCut?: true;
+} {
+  const lines = [
+    ...fields.map(({ label, value, images = [] }) => {
+      const text = value || images.map(({ alt }) => alt).join(", ");
+      return text && `${label}: ${text}`;
+    }),
+    ...tables.flatMap(({ label, columns, rows }) =>
+      rows.map((row, at) => {
+        const cells = columns.map((column, index) => `${column.label} ${row[index] ?? ""}`);
+        return `${label} ${at + 1}: ${cells.join(", ")}`;
+      }),
+    ),
+  ]
+    .filter(Boolean)
+    .map((line) => visibleText(line));
+  const form: string[] = [];
+  let left = MAX_LENGTH;
+  for (const line of lines) {
+    if (line.length > left) return { form, isFormCut: true };
+    form.push(line);
+    left -= line.length;
+  }
+  return { form };
+}
