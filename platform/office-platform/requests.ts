@@ -1,5 +1,13 @@
 import type { OfficeRequest, OfficeStore, Task } from "./state.ts";
-import { buttonsOf, employeeName, employees, nodeName, workflowOf, workflows } from "./workflows.ts";
+import {
+  buttonsOf,
+  employeeName,
+  employees,
+  nodeName,
+  workflowOf,
+  workflows,
+  type Field,
+} from "./workflows.ts";
 
 /** What a signed-in person can read and do. Each function answers one call of the site's interface. */
 
@@ -104,6 +112,11 @@ const todoState: Call = (store, employeeId, { requestId }) => {
   return { todo: todoOf(request, task) };
 };
 
+const fieldOf = ({ options, ...field }: Omit<Field, "editableAt">) => ({
+  ...field,
+  ...(options && { options: options.map((name) => ({ id: name, name })) }),
+});
+
 const detail: Call = (store, employeeId, { requestId }) => {
   const request = requestOf(store, employeeId, requestId);
   const workflow = workflowOf(request.workflowId);
@@ -121,11 +134,10 @@ const detail: Call = (store, employeeId, { requestId }) => {
     isFinished: request.result !== undefined,
     ...(isPending && { isremark: task.kind }),
     formVersion: String(request.revision),
-    fields: workflow.fields.map(({ editableAt, options, ...field }) => ({
-      ...field,
+    fields: workflow.fields.map(({ editableAt, ...field }) => ({
+      ...fieldOf(field),
       value: request.values[field.key],
       editable: isPending && task.kind === 0 && editableAt === request.nodeId,
-      ...(options && { options: options.map((name) => ({ id: name, name })) }),
       ...(request.pictures[field.key] && { files: request.pictures[field.key] }),
     })),
     tables: workflow.tables.map((table) => ({ ...table, rows: request.rows[table.key] ?? [] })),
@@ -150,7 +162,11 @@ const definition: Call = (_store, _employeeId, { workflowId }) => {
   const workflow = workflows.find(({ id }) => id === textOf(workflowId));
   if (!workflow) throw new Refusal(404, "No such workflow");
   const { fields, tables, nodes } = workflow;
-  return { fields, tables, nodes: nodes.map(({ id, name }) => ({ id, name })) };
+  return {
+    fields: fields.map(({ editableAt: _, ...field }) => fieldOf(field)),
+    tables,
+    nodes: nodes.map(({ id, name }) => ({ id, name })),
+  };
 };
 
 const rejectNodes: Call = (store, employeeId, { requestId }) => {

@@ -126,6 +126,8 @@ test("rules refer to the fields and steps of the platform's own workflows", asyn
   expect(fields.map(({ key }) => key)).toEqual(
     expect.arrayContaining(["field:amount", "detail:items.amount"]),
   );
+  const leave = await settings.getAutoApprovalWorkflowFields(workspaceId, application.id, "32");
+  expect(leave).toContainEqual({ key: "field:kind", label: "假别", type: "OPTION" });
   expect(await settings.getAutoApprovalWorkflowNodes(...expense)).toMatchObject([
     { id: "manager" },
     { id: "finance" },

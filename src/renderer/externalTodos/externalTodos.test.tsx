@@ -115,6 +115,23 @@ test("without a model the list says so once, and asks no further", async () => {
   expect(generateExternalTodoApprovalSuggestion).toHaveBeenCalledTimes(2);
 });
 
+test("signing out says when the server may keep a login, and tries that again", async () => {
+  const isIn = { applicationId: "kelt", systemName: "Kelt", status: "AUTHORIZED", userName: "Lin" };
+  const listExternalTodos = vi.fn<() => unknown>(() => listing([todo("a")], { authorizations: [isIn] }));
+  const revokeExternalTodoAuthorization = vi.fn<() => unknown>();
+  revokeExternalTodoAuthorization.mockRejectedValueOnce(new Error("OSTREL_KELT_WEB_SESSION_SYNC_FAILED"));
+  await open("/external-todos", { listExternalTodos, revokeExternalTodoAuthorization });
+  await user.click(await screen.findByRole("button", { name: "More actions" }));
+  await user.click(await screen.findByRole("menuitem", { name: "Sign Lin out of Kelt" }));
+  listExternalTodos.mockReturnValue(listing([], { authorizations: [{ ...isIn, status: "AUTH_REQUIRED" }] }));
+  await user.click(await screen.findByRole("button", { name: "Sign out" }));
+  await screen.findByText(/the server may still have your login/);
+  await screen.findByText("Sign in to Kelt to see your to-dos");
+  await user.click(screen.getByRole("button", { name: "Try again" }));
+  await screen.findByText("Signed out of Kelt");
+  expect(revokeExternalTodoAuthorization).toHaveBeenCalledTimes(2);
+});
+
 test("an operation whose response is lost is neither done nor offered again, only looked up", async () => {
   const processExternalTodo = vi.fn<(...values: unknown[]) => unknown>(() => {
     throw new Error("OSTREL_KELT_OPERATION_RESULT_UNKNOWN");
