@@ -2,8 +2,8 @@ import type {
   AutoApprovalEntry,
   AutoApprovalRequirement,
 } from "@corvane/client-sdk/externalTodos/autoApproval.ts";
-import { expect, test } from "vitest";
-import { startModel } from "../../../agent-runtime/testing/model.ts";
+import { expect, onTestFinished, test } from "vitest";
+import { startScriptedProvider } from "../../../agent-runtime/testing/scriptedProvider.ts";
 import { testAgent } from "../../agents/testing/workers.ts";
 import { connectTestModel } from "../../models/testing/connectTestModel.ts";
 import { fetchNewTodos } from "../fetching.ts";
@@ -44,14 +44,19 @@ const entry = (workflowId: string, requirements: readonly AutoApprovalRequiremen
 });
 
 /** The manager's desktop has shared its login, and an agent judges by what the model is told to answer. */
-async function start(entries: readonly AutoApprovalEntry[], answers: readonly object[]) {
+async function start(
+  entries: readonly AutoApprovalEntry[],
+  answers: readonly (object | (() => Promise<object>))[],
+) {
   const office = await startOfficeWorkspace();
   const { plane, scope, api, applicationId, shareLogin } = office;
-  const model = await startModel(answers.map((answer) => JSON.stringify(answer)));
-  connectTestModel(plane, scope, {
-    baseUrl: model.environment.CORVANE_WORKSPACE_MODEL_BASE_URL,
-    models: ["m"],
+  const left = answers.values();
+  const model = await startScriptedProvider(async () => {
+    const { value: answer } = left.next();
+    return JSON.stringify(typeof answer === "function" ? await answer() : answer);
   });
+  onTestFinished(model[Symbol.dispose]);
+  connectTestModel(plane, scope, { baseUrl: model.baseUrl, models: ["m"] });
   await shareLogin("1001");
   await fetchNewTodos(plane);
   const { id: agentId } = await api.createAgentV1(testAgent("Judge"));
@@ -128,4 +133,53 @@ test("an action that was under way when the control plane ended has an unknown o
     (SELECT source_version FROM external_todos WHERE id = data ->> '$.todoId'))`;
   await api.scanAutoApprovalV1(applicationId);
   expect(await activity()).toHaveLength(1);
+});
+
+test("a rule that is switched off while a model judges by it decides nothing", async () => {
+  const rule = entry("32", [goodReason]);
+  const { api, applicationId, pending } = await start(
+    [rule],
+    [
+      async () => {
+        const entries = [{ ...rule, workflowEnabled: false }];
+        await api.updateAutoApprovalV1(applicationId, '"1"', {
+          enabled: true,
+          scanIntervalMinutes: 30,
+          entries,
+        });
+        return judged("reason", "PASS");
+      },
+      judged("reason", "PASS"),
+    ],
+  );
+  const before = await pending();
+  await api.scanAutoApprovalV1(applicationId);
+  expect(await pending()).toBe(before);
+  await api.updateAutoApprovalV1(applicationId, '"2"', {
+    enabled: true,
+    scanIntervalMinutes: 30,
+    entries: [rule],
+  });
+  expect(await api.scanAutoApprovalV1(applicationId)).toMatchObject({ approved: 1 });
+});
+
+test("a question stands while its answer can't be sent, and closes once the to-do has changed", async () => {
+  const approve = { decision: "APPROVE", reason: "" };
+  const uncertain = judged("reason", "UNKNOWN");
+  const { plane, api, applicationId, activity, shareLogin } = await start(
+    [entry("32", [goodReason])],
+    [uncertain, approve],
+  );
+  await api.scanAutoApprovalV1(applicationId);
+  const [question] = (await api.listAutoApprovalHumanRequestsV1(1, 10)).items;
+  const answer = () =>
+    api.resolveAutoApprovalHumanRequestV1(question?.requestId ?? "", { response: "approve" });
+  plane.sql.run`DELETE FROM kelt_sessions`;
+  await expect(answer()).rejects.toMatchObject({ code: "AUTO_APPROVAL_SESSION_REQUIRED" });
+  expect(await activity()).toMatchObject([{ status: "AWAITING_INPUT" }]);
+  await shareLogin("1001");
+  plane.sql.run`UPDATE external_todos SET source_version = source_version + 1,
+    content = json_set(content, '$.sourceVersion', source_version + 1)`;
+  await expect(answer()).rejects.toMatchObject({ code: "AUTO_APPROVAL_QUESTION_CLOSED" });
+  expect(await activity()).toMatchObject([{ status: "CANCELLED" }]);
 });

@@ -70,7 +70,7 @@ function settingsOf(
   return {
     applicationId,
     systemName,
-    version: stored?.version ?? 0,
+    version: stored?.settingsVersion ?? 0,
     enabled: stored?.enabled ?? false,
     scanIntervalMinutes: stored?.scanIntervalMinutes ?? DEFAULT_INTERVAL_MINUTES,
     entries: stored?.entries ?? [],
@@ -231,15 +231,16 @@ export const autoApprovals = controlPlaneModule({
         const application = requireKeltApplication(plane, caller, applicationId);
         const owner = { actorId: caller.actorId, applicationId };
         const stored = findSettings(plane, caller, owner);
-        requireVersion(tag, stored?.version ?? 0);
+        const version = stored?.settingsVersion ?? 0;
+        requireVersion(tag, version);
         // The new rules are tried at once.
-        const fields = { ...mutation, ...owner, nextScanAt: 0 };
+        const fields = { ...mutation, ...owner, nextScanAt: 0, settingsVersion: version + 1 };
         if (!stored) settingsTable.create(plane, caller, "AutoApprovalSettingsChanged", fields);
         else
           settingsTable.update(
             plane,
             caller,
-            { id: stored.id, tag, eventType: "AutoApprovalSettingsChanged" },
+            { id: stored.id, tag: null, eventType: "AutoApprovalSettingsChanged" },
             fields,
           );
         return settingsOf(plane, caller, application);

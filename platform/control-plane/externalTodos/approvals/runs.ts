@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import type { OstrelTodo } from "@corvane/assistant-runtime/ostrel-kelt/engine.ts";
 import type {
   AutoApprovalEntry,
@@ -18,6 +19,7 @@ import {
   changeRun,
   findAdministration,
   findRunOf,
+  findSettings,
   runTable,
   settingsTable,
   type StoredRun,
@@ -27,12 +29,13 @@ import {
 const MAX_SCANNED = 200;
 const SENDING = "DISPATCHING";
 const SESSION_EXPIRED = "OSTREL_KELT_AUTH_EXPIRED";
+const INTERRUPTED = "AUTO_APPROVAL_INTERRUPTED";
 
 /** They end a whole scan. What they kept from being judged is judged by the next one. */
 const PASSING_FAILURES: ReadonlySet<string | undefined> = new Set([
   SESSION_EXPIRED,
   "OSTREL_KELT_PLATFORM_UNREACHABLE",
-  "AUTO_APPROVAL_INTERRUPTED",
+  INTERRUPTED,
   MODEL_REQUIRED,
 ]);
 
@@ -169,6 +172,7 @@ async function runTodo(
   member: MemberEngine,
   entry: AutoApprovalEntry,
   todo: ExternalTodo,
+  isWanted: () => boolean,
 ): Promise<StoredRun> {
   const run = runTable.create(plane, caller, "AutoApprovalRunStarted", {
     actorId: caller.actorId,
@@ -200,6 +204,14 @@ async function runTodo(
     return failed;
   }
   const { judgment } = judged;
+  // A model takes its time, in which the member may have changed the rule or switched it off.
+  if (!isWanted())
+    return changeRun(plane, run, {
+      ...judged,
+      status: "FAILED",
+      code: INTERRUPTED,
+      finishedAt: new Date(plane.now()).toISOString(),
+    });
   if (judgment === "HUMAN")
     return changeRun(plane, run, { ...judged, status: "AWAITING_INPUT", questionText: questionOf(judged) });
   if (judgment === "NO_MATCH")
@@ -220,6 +232,26 @@ const entryFor = ({ entries }: StoredSettings, { workflowTypeId, nodeId, nodeNam
         nodes.some(({ id, name }) => (nodeId === undefined ? name === nodeName : id === nodeId))),
   );
 
+/** The to-do has been decided on, or is another one by now, which the next scan judges. */
+function isOutdated(plane: ControlPlane, caller: WorkspaceCaller, run: StoredRun): boolean {
+  try {
+    const { isRemark, sourceVersion } = getTodo(plane, caller, run.todoId);
+    return isRemark !== TODO_PENDING || sourceVersion !== run.sourceVersion;
+  } catch (failure) {
+    if (failure instanceof ApiError) return true;
+    throw failure;
+  }
+}
+
+const closeQuestion = (plane: ControlPlane, run: StoredRun) =>
+  changeRun(plane, run, { status: "CANCELLED", finishedAt: new Date(plane.now()).toISOString() });
+
+function closeOldQuestions(plane: ControlPlane, caller: WorkspaceCaller, applicationId: string): void {
+  const where = { actorId: caller.actorId, applicationId, status: "AWAITING_INPUT" };
+  for (const run of runTable.list(plane, caller, { where }, MAX_SCANNED))
+    if (isOutdated(plane, caller, run)) closeQuestion(plane, run);
+}
+
 /** One at a time for each member and application. */
 const scanning = new WeakMap<object, Set<string>>();
 
@@ -237,14 +269,21 @@ export async function scan(
     if (!findAdministration(plane, caller, applicationId)?.enabled)
       throw new ApiError(409, "AUTO_APPROVAL_DISABLED");
     judgeFor(plane, caller, applicationId);
+    closeOldQuestions(plane, caller, applicationId);
+    const entryNow = (todo: ExternalTodo) => {
+      const now = findSettings(plane, caller, { actorId: settings.actorId, applicationId });
+      const isOn = now?.enabled && findAdministration(plane, caller, applicationId)?.enabled;
+      return isOn ? entryFor(now, todo) : undefined;
+    };
     const summary = await asMember(plane, caller, applicationId, async (member) => {
       const results = { total: 0, approved: 0, rejected: 0, unapproved: 0, unmatched: 0 };
       for (const todo of listPendingTodos(plane, caller, applicationId, MAX_SCANNED)) {
-        const entry = entryFor(settings, todo);
+        const entry = entryNow(todo);
         const earlier = findRunOf(plane, caller, { todoId: todo.id, sourceVersion: todo.sourceVersion });
         if (!entry || (earlier && !(earlier.status === "FAILED" && PASSING_FAILURES.has(earlier.code))))
           continue;
-        const run = await runTodo(plane, caller, member, entry, todo);
+        const isWanted = () => isDeepStrictEqual(entryNow(todo), entry);
+        const run = await runTodo(plane, caller, member, entry, todo, isWanted);
         results.total += 1;
         if (run.status === "SUCCEEDED") results[run.action === "APPROVE" ? "approved" : "rejected"] += 1;
         else results[run.status === "SKIPPED" ? "unmatched" : "unapproved"] += 1;
@@ -274,6 +313,10 @@ export async function answerQuestion(
   const run = runTable.get(plane, caller, requestId);
   if (run.actorId !== caller.actorId) throw new ApiError(404, "AUTO_APPROVAL_RUN_NOT_FOUND");
   if (run.status !== "AWAITING_INPUT") throw new ApiError(409, "AUTO_APPROVAL_QUESTION_CLOSED");
+  if (isOutdated(plane, caller, run)) {
+    closeQuestion(plane, run);
+    throw new ApiError(409, "AUTO_APPROVAL_QUESTION_CLOSED");
+  }
   const prompt = [
     "Somebody was asked how to decide on an office request, and answered. Which decision does the answer name? APPROVE, REJECT, END if they want to decide on it themselves or end the automatic handling, UNCLEAR if it names none of these clearly.",
     'Respond with JSON only: {"decision": "APPROVE" | "REJECT" | "END" | "UNCLEAR", "reason": text}',
@@ -294,11 +337,16 @@ export async function answerQuestion(
     );
   });
   if (decision === "END") return;
-  if (getTodo(plane, caller, run.todoId).isRemark !== TODO_PENDING) {
-    changeRun(plane, claimed, { status: "CANCELLED", code: "OSTREL_KELT_TODO_NOT_PENDING", finishedAt: now });
-    return;
+  try {
+    await asMember(plane, caller, run.applicationId, (member) =>
+      act(plane, caller, member, claimed, decision),
+    );
+  } catch (failure) {
+    // Nothing was sent: the question stands until the member can be answered for.
+    if (runTable.get(plane, caller, requestId).status === "CLAIMED")
+      changeRun(plane, run, { status: "AWAITING_INPUT" });
+    throw failure;
   }
-  await asMember(plane, caller, run.applicationId, (member) => act(plane, caller, member, claimed, decision));
 }
 
 /** After a restart: what was being sent has an unknown outcome, and what was being judged is judged again. */

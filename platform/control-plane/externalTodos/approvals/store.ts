@@ -22,6 +22,8 @@ interface Ownership {
 }
 
 interface LastScan {
+  /** Of what the member has chosen: scans change the record as well, and must not get in the way. */
+  readonly settingsVersion?: number;
   readonly lastScan?: AutoApprovalScanSummary & { readonly finishedAt: string };
   /** When the next scan by itself is due, in milliseconds. */
   readonly nextScanAt?: number;

@@ -30,7 +30,11 @@ function Run({ run }: { readonly run: AutoApprovalRun }) {
         <Badge tone={needsPerson ? "warning" : tone}>
           {needsPerson ? t(`autoApproval.needs.${action}`) : t(message)}
         </Badge>
-        <span className="shrink-0 text-sm text-muted">{format.relativeTime(run.startedAt)}</span>
+        <span className="shrink-0 text-sm text-muted">
+          {run.status === "SUCCEEDED" &&
+            `${t(`autoApproval.filter.${run.action === "REJECT" ? "REJECTED" : "APPROVED"}`)} · `}
+          {format.relativeTime(run.startedAt)}
+        </span>
       </div>
       {run.judgments.map(({ requirementId, text, result, reason }) => (
         <p key={requirementId} className="text-sm text-muted">

@@ -19,6 +19,9 @@ export function Question({ question: { requestId, title, text }, source }: Quest
     invalidates: [[AUTO_APPROVAL_KEY], ["today", "todos"]],
     errors: {
       AUTO_APPROVAL_ANSWER_UNCLEAR: "autoApproval.answerUnclear",
+      AUTO_APPROVAL_QUESTION_CLOSED: "autoApproval.questionClosed",
+      AUTO_APPROVAL_SESSION_REQUIRED: "autoApproval.unavailableSession",
+      OSTREL_KELT_PLATFORM_UNREACHABLE: "externalTodos.error.unreachable",
       fallback: "autoApproval.answerFailed",
     },
     successMessage: t("autoApproval.answerSaved"),
