@@ -15,12 +15,15 @@ const PACKAGES = path.join(import.meta.dirname, "../dist/office-platform");
 
 /** The separate browser's window, for a person's clicks. */
 async function signInWindow(profiles: string): Promise<Page> {
-  const portFile = () =>
-    readdirSync(profiles, { recursive: true, encoding: "utf8" }).find((file) =>
-      file.endsWith("DevToolsActivePort"),
-    );
-  await vi.waitUntil(() => existsSync(profiles) && portFile());
-  const [port] = readFileSync(path.join(profiles, portFile() ?? ""), "utf8").split("\n");
+  async function openedPort(): Promise<string | undefined> {
+    const files = existsSync(profiles) ? readdirSync(profiles, { recursive: true, encoding: "utf8" }) : [];
+    const file = files.find((each) => each.endsWith("DevToolsActivePort"));
+    const [port = ""] = file ? readFileSync(path.join(profiles, file), "utf8").split("\n") : [];
+    // Whoever attaches to the page before it is navigated holds that up.
+    const pages = port && (await fetch(`http://127.0.0.1:${port}/json/list`).then((list) => list.text()));
+    return pages.includes("/oauth/") || pages.includes("/login") ? port : undefined;
+  }
+  const port = await vi.waitUntil(() => openedPort().catch(() => undefined));
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   onTestFinished(() => browser.close());
   return browser.contexts()[0]!.pages()[0]!;

@@ -21,3 +21,16 @@ test("what the host refuses reaches the model as advice, and planning changes no
     '{"items":[]}',
   ]);
 });
+
+test("a tool that couldn't be installed reaches the model with what can be done about it", async () => {
+  const failed = { ok: false, step: "verify", reason: "OSTREL_KELT_CLI_INVALID", repairAvailable: true };
+  const install = { applicationId: "a", phase: "install" };
+  const { cwd, runtime, settings, toolResults } = await startConversation(
+    [{ tool: "corvane_authorize_todo", input: install }, "I'll repair it."],
+    { answer: () => failed },
+  );
+  const corvane = { todayHomeTools: { version: 1 }, todayHomeTodos: { version: 1 } };
+  await runtime.call("initialize", { clientCapabilities: { _meta: { corvane } } });
+  await runtime.prompt(await runtime.open(cwd, settings), "Install it");
+  expect(toolResults()).toEqual([JSON.stringify(failed)]);
+});

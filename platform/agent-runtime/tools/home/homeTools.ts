@@ -26,12 +26,9 @@ async function callHome(
   const params = { name, input: JSON.parse(JSON.stringify(input)) as unknown };
   const result = await callHost(context, TODAY_HOME_TOOL_METHOD, params, resultSchema);
   const { ok, code, advice } = result;
-  if (ok === false)
-    throw new ToolFailure(
-      "TOOL_FAILED",
-      `${String(code)}: ${String(advice)}`,
-      isString(code) ? code : undefined,
-    );
+  // A step of setting up tools that fails has no code: the agent chooses by its answer what comes next.
+  if (ok === false && isString(code))
+    throw new ToolFailure("TOOL_FAILED", `${code}: ${String(advice)}`, code);
   const receipts = ["reminderReceipt", "settingReceipt"].filter((key) => Object.hasOwn(result, key));
   const title = valueAt(result, "reminderReceipt", "reminder", "title");
   const described = isString(title) ? title : shown;

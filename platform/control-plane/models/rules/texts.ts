@@ -215,11 +215,17 @@ const texts = {
     "ツールをインストールし、サインインも完了しました。To-Do はホームに表示されます。",
     "도구를 설치했고 로그인도 마쳤습니다. 할 일은 홈에 표시됩니다.",
   ],
+  officeClosed: [
+    "工具已装好，但还没有登录。可以再点一次“登录”。",
+    "The tool is installed, but you aren't signed in yet. Choose “Sign in” again when you like.",
+    "ツールをインストールしましたが、サインインはまだです。もう一度「サインイン」を選んでください。",
+    "도구를 설치했지만 아직 로그인하지 않았습니다. “로그인”을 다시 선택해 주세요.",
+  ],
   officeFailed: [
-    "没有完成登录（{reason}）。可以再点一次“登录”重试。",
-    "You aren't signed in yet ({reason}). Choose “Sign in” again to retry.",
-    "サインインは完了していません（{reason}）。もう一度「サインイン」を選んでください。",
-    "아직 로그인하지 못했습니다({reason}). “로그인”을 다시 선택해 주세요.",
+    "登录工具没有装好（{reason}）。可以再点一次“登录”重试。",
+    "The login tool couldn't be installed ({reason}). Choose “Sign in” again to retry.",
+    "ログインツールをインストールできませんでした（{reason}）。もう一度「サインイン」を選んでください。",
+    "로그인 도구를 설치하지 못했습니다({reason}). “로그인”을 다시 선택해 주세요.",
   ],
   reminderSet: [
     "好，{when} 提醒您：{title}",

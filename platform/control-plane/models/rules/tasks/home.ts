@@ -73,6 +73,8 @@ export function* setUpOfficePlatform(applicationId: string, translate: Translate
   if (valueAt(result, "repairAvailable") === true) result = yield* call("repair");
   if (valueAt(result, "ok") === true) result = yield* call("authorize");
   if (valueAt(result, "ok") === true) return translate("officeReady");
-  const reason = [valueAt(result, "step"), valueAt(result, "reason")].filter(isString).join(": ");
+  const step = valueAt(result, "step");
+  if (!isString(step)) throw new NotDone(translate("officeClosed"));
+  const reason = [step, valueAt(result, "reason")].filter(isString).join(": ");
   throw new NotDone(translate("officeFailed", { reason }));
 }
