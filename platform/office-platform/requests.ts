@@ -112,10 +112,10 @@ const todoState: Call = (store, employeeId, { requestId }) => {
   return { todo: todoOf(request, task) };
 };
 
-const fieldOf = ({ options, ...field }: Omit<Field, "editableAt">) => ({
-  ...field,
-  ...(options && { options: options.map((name) => ({ id: name, name })) }),
-});
+function fieldOf(description: Field) {
+  const { editableAt: _, options, ...field } = description;
+  return { ...field, ...(options && { options: options.map((name) => ({ id: name, name })) }) };
+}
 
 const detail: Call = (store, employeeId, { requestId }) => {
   const request = requestOf(store, employeeId, requestId);
@@ -134,10 +134,10 @@ const detail: Call = (store, employeeId, { requestId }) => {
     isFinished: request.result !== undefined,
     ...(isPending && { isremark: task.kind }),
     formVersion: String(request.revision),
-    fields: workflow.fields.map(({ editableAt, ...field }) => ({
+    fields: workflow.fields.map((field) => ({
       ...fieldOf(field),
       value: request.values[field.key],
-      editable: isPending && task.kind === 0 && editableAt === request.nodeId,
+      editable: isPending && task.kind === 0 && field.editableAt === request.nodeId,
       ...(request.pictures[field.key] && { files: request.pictures[field.key] }),
     })),
     tables: workflow.tables.map((table) => ({ ...table, rows: request.rows[table.key] ?? [] })),
@@ -163,7 +163,7 @@ const definition: Call = (_store, _employeeId, { workflowId }) => {
   if (!workflow) throw new Refusal(404, "No such workflow");
   const { fields, tables, nodes } = workflow;
   return {
-    fields: fields.map(({ editableAt: _, ...field }) => fieldOf(field)),
+    fields: fields.map(fieldOf),
     tables,
     nodes: nodes.map(({ id, name }) => ({ id, name })),
   };
