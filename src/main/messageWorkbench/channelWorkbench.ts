@@ -91,6 +91,8 @@ export class ChannelWorkbench {
   readonly #transports = new Map<AssistantChannelProvider, ChannelTransport>();
   /** By `turnName`, in the order of their arrival. */
   readonly #open = new Map<string, Open>();
+  readonly #finished = new Set<string>();
+  readonly #writes = new Map<string, Promise<void>>();
   readonly #queues = new Map<string, Promise<void>>();
   readonly #waiting = new Set<() => void>();
   readonly #deliveries = new Map<string, { isDirty: boolean }>();
@@ -161,8 +163,17 @@ export class ChannelWorkbench {
     }
   }
 
-  #save(name: string, turn: ChannelTurn): Promise<void> {
-    return this.#setup.files.write("active", name, turn);
+  /** A message that is done stays so, whoever still notes something about it. */
+  async #save(name: string, turn: ChannelTurn): Promise<void> {
+    if (this.#finished.has(name)) return;
+    const writing = Promise.all([this.#writes.get(name), this.#setup.files.write("active", name, turn)]);
+    const settled = writing.then(
+      () => undefined,
+      () => undefined,
+    );
+    this.#writes.set(name, settled);
+    await writing;
+    if (this.#writes.get(name) === settled) this.#writes.delete(name);
   }
 
   #enqueue(name: string, turn: ChannelTurn, stored: Promise<boolean>): void {
@@ -240,6 +251,10 @@ export class ChannelWorkbench {
     for (const name of await files.list("active")) {
       if (this.#open.has(name)) {
         this.#schedule(name);
+        continue;
+      }
+      if (await files.read("bindings", name)) {
+        await files.remove("active", name);
         continue;
       }
       const turn = (await files.read("active", name)) as ChannelTurn | undefined;
@@ -515,6 +530,8 @@ export class ChannelWorkbench {
 
   async #finish(name: string): Promise<void> {
     const { files } = this.#setup;
+    this.#finished.add(name);
+    await this.#writes.get(name);
     // First of all, so that the message can't be answered again.
     await files.write("bindings", name, { at: Date.now() });
     await files.remove("active", name);
