@@ -1,3 +1,4 @@
+import { todayBriefConversationTranscript } from "@corvane/client-sdk/todayHome/brief/collection/conversations.ts";
 import { expect, test, vi } from "vitest";
 import { collectDesktopTodayBrief, type BriefBridge } from "./collect.ts";
 import { createDesktopTodayBriefSource } from "./source.ts";
@@ -130,4 +131,16 @@ test("under an execution the engine asks for the news itself, and failures keep 
     details: { reason: "CARD_DEFERRED" },
   });
   expect(await source.extractFacts({}, "")).toBe("facts");
+});
+
+test("a conversation is told in its order, as far back as twelve messages, without what was done between", () => {
+  const said = Array.from({ length: 10 }, (_, index) => [
+    { kind: "user-message", text: `Question ${index} ` },
+    { kind: "agent-message", text: "Looking…", messagePhase: "commentary" },
+    { kind: "agent-message", text: `Answer ${index}${"!".repeat(index === 9 ? 1000 : 1)}` },
+  ]).flat();
+  const lines = todayBriefConversationTranscript(said as never).split("\n");
+  expect(lines.slice(0, 2)).toEqual(["user: Question 4", "assistant: Answer 4!"]);
+  expect(lines).toHaveLength(12);
+  expect(lines.at(-1)).toHaveLength("assistant: ".length + 550);
 });

@@ -1,3 +1,4 @@
+import { MENTION_TOKEN } from "../../../messages/mentionTokens.ts";
 import type { StructuredHistoryEntry } from "../../../workbench/history.ts";
 import { buildTodayProfileConversationExcerpt } from "../../conversationExcerpt.ts";
 import type { TodayBriefConversationMessage, TodayBriefConversationSource } from "../materials.ts";
@@ -5,17 +6,40 @@ import type { TodayBriefConversationMessage, TodayBriefConversationSource } from
 const MAX_MESSAGES = 12;
 const MAX_TEXT = 1200;
 
+const MAX_LINES = 12;
+const MAX_TRANSCRIPT = 4000;
+const LENGTHS = { user: 700, assistant: 550 };
+
+const clip = (text: string, length: number): string =>
+  text.length <= length ? text : text.slice(0, length).toWellFormed();
+
+type Said = Extract<StructuredHistoryEntry, { readonly kind: "user-message" | "agent-message" }>;
+
+const isSaid = (entry: StructuredHistoryEntry): entry is Said =>
+  entry.kind === "user-message" ||
+  (entry.kind === "agent-message" && (entry.messagePhase ?? "final_answer") === "final_answer");
+
+const roleOf = ({ kind }: Said) => (kind === "user-message" ? "user" : "assistant");
+
+/** The last things said, in their order: an answer means little without its question. */
+export function todayBriefConversationTranscript(entries: readonly StructuredHistoryEntry[]): string {
+  const lines = entries.filter(isSaid).flatMap((entry) => {
+    const role = roleOf(entry);
+    const text = clip(entry.text.replace(MENTION_TOKEN, "@$1"), LENGTHS[role]).trim();
+    return text ? `${role}: ${text}` : [];
+  });
+  return clip(lines.slice(-MAX_LINES).join("\n"), MAX_TRANSCRIPT);
+}
+
 /** What the member and the agent said to each other; the steps between are no part of it. */
 export function projectTodayBriefConversationHistory(
   entries: readonly StructuredHistoryEntry[],
 ): Pick<TodayBriefConversationSource, "excerpt" | "userExcerpt" | "messages"> {
-  const { excerpt, userExcerpt } = buildTodayProfileConversationExcerpt(entries);
-  const messages = entries.flatMap((entry): TodayBriefConversationMessage[] => {
-    const isAnswer =
-      entry.kind === "agent-message" && (entry.messagePhase ?? "final_answer") === "final_answer";
-    if (entry.kind !== "user-message" && !isAnswer) return [];
-    const text = entry.text.trim().slice(0, MAX_TEXT).toWellFormed();
-    return text ? [{ role: isAnswer ? "assistant" : "user", text }] : [];
+  const { userExcerpt } = buildTodayProfileConversationExcerpt(entries);
+  const excerpt = todayBriefConversationTranscript(entries);
+  const messages = entries.filter(isSaid).flatMap((entry): TodayBriefConversationMessage[] => {
+    const text = clip(entry.text.trim(), MAX_TEXT);
+    return text ? [{ role: roleOf(entry), text }] : [];
   });
   return {
     ...(excerpt && { excerpt }),

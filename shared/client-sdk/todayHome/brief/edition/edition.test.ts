@@ -57,6 +57,14 @@ test("a stored edition keeps no more of a conversation than it quotes, and is re
   expect(read(JSON.stringify({ ...stored, harness: changed }))).toBeUndefined();
 });
 
+test("an edition whose layout only another version can show is still there to be read", () => {
+  const stored = edition({ summary: "It rises by 12 %." });
+  const unknown = JSON.stringify(stored).replace('"type":"Card"', '"type":"Hologram"');
+  const read = readTodayBriefEdition(JSON.parse(unknown));
+  expect(read?.harness?.analysis).toEqual(stored.harness?.analysis);
+  expect(JSON.stringify(read?.harness?.playground.spec)).toContain("It rises by 12 %.");
+});
+
 test("the page opens with the edition whose time has come, else with the latest", () => {
   const [old, latest] = [edition({}), edition({}, "2026-05-05T08:30:00Z")];
   const schedule = { morningAt: "08:30", timeZone: "UTC" };

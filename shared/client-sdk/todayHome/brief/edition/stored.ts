@@ -6,6 +6,7 @@ import {
   type TodayBriefEditionKind,
 } from "../../briefBatches.ts";
 import { citedTodayBriefMaterials } from "../citedMaterials.ts";
+import { normalizeTodayBriefContent } from "../content.ts";
 import {
   createTodayBriefPlaygroundDocument,
   type TodayBriefAnalysisCard,
@@ -15,6 +16,7 @@ import {
 } from "../document.ts";
 import type { TodayBriefFacts } from "../facts.ts";
 import { todayBriefSourceFingerprint } from "../fingerprint.ts";
+import { readableBriefSpec } from "../layout/readable.ts";
 import type { TodayBriefMaterials } from "../materials.ts";
 import { normalizeTodayBriefHarnessRequest } from "../request.ts";
 import {
@@ -160,6 +162,17 @@ export function verifyStoredTodayBriefPlayground(
 
 const HARNESS_FIELDS = ["harness", "harnessFacts", "harnessUserEvidence", "harnessNewsFocus"];
 
+const requestOf = (batch: TodayBriefBatch) =>
+  normalizeTodayBriefHarnessRequest({
+    kind: batch.kind,
+    localDate: batch["localDate"],
+    locale: batch["narrativeLocale"] ?? "zh-CN",
+    generatedAt: batch.generatedAt,
+    input: batch["input"],
+    facts: batch["harnessFacts"],
+    newsFocus: batch["harnessNewsFocus"],
+  });
+
 /** The stored edition as far as it still proves itself: facts that quote its sources, and a document of these facts. */
 export function refreshTodayBriefHarnessFields(batch: TodayBriefBatch): TodayBriefBatch {
   const plain = Object.fromEntries(
@@ -167,15 +180,7 @@ export function refreshTodayBriefHarnessFields(batch: TodayBriefBatch): TodayBri
   ) as TodayBriefBatch;
   if (batch["harnessFacts"] === undefined) return plain;
   try {
-    const request = normalizeTodayBriefHarnessRequest({
-      kind: batch.kind,
-      localDate: batch["localDate"],
-      locale: batch["narrativeLocale"] ?? "zh-CN",
-      generatedAt: batch.generatedAt,
-      input: batch["input"],
-      facts: batch["harnessFacts"],
-      newsFocus: batch["harnessNewsFocus"],
-    });
+    const request = requestOf(batch);
     const { facts: harnessFacts, newsFocus = [] } = request;
     const fields = { harnessFacts, ...(newsFocus.length > 0 && { harnessNewsFocus: newsFocus }) };
     try {
@@ -189,9 +194,22 @@ export function refreshTodayBriefHarnessFields(batch: TodayBriefBatch): TodayBri
   }
 }
 
+/** The same cards without their layout, which another version of the application may have made. */
+function readablePlayground(batch: TodayBriefBatch): TodayBriefPlaygroundDocument | undefined {
+  try {
+    const request = requestOf(batch);
+    const content = normalizeTodayBriefContent(valueAt(batch, "harness", "playground", "content"), request);
+    const playground = { version: 1, content, spec: readableBriefSpec(content) };
+    return verifyStoredTodayBriefPlayground({ ...(batch["harness"] as object), playground }, request);
+  } catch {
+    return undefined;
+  }
+}
+
 /** The edition, if it can be shown: its cards and what they rest on are as they were accepted. */
 export function readTodayBriefEdition(batch: TodayBriefBatch): TodayBriefEdition | undefined {
   const refreshed = refreshTodayBriefHarnessFields(batch);
-  const hasCards = Array.isArray(valueAt(refreshed, "narrative", "cards"));
-  return refreshed["harness"] !== undefined && hasCards ? (refreshed as TodayBriefEdition) : undefined;
+  if (!Array.isArray(valueAt(refreshed, "narrative", "cards"))) return undefined;
+  const harness = refreshed["harness"] ?? readablePlayground(batch);
+  return harness === undefined ? undefined : ({ ...refreshed, harness } as TodayBriefEdition);
 }

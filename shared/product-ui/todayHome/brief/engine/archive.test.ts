@@ -176,3 +176,19 @@ test("a model that doesn't answer is asked again later; what a source has withdr
   // The prepared material was used again: only the last check has read the sources anew.
   expect(fake.source.collect).toHaveBeenCalledTimes(2);
 });
+
+test.each([-60, 60])("a clock that is %i minutes off neither hurries nor forgets a takeover", async (off) => {
+  vi.setSystemTime("2026-05-04T09:00:00Z");
+  const fake = fakeSource();
+  fake.source.editions.open.mockImplementation(async () => ({
+    outcome: "busy",
+    leaseUntil: new Date(Date.now() + off * MINUTE_MS).toISOString(),
+  }));
+  const { archive, reached } = await open(fake);
+  await reached("elsewhere");
+  await vi.advanceTimersByTimeAsync(5 * MINUTE_MS);
+  archive.close();
+  const { length } = fake.source.editions.open.mock.calls;
+  expect(length).toBeGreaterThan(4);
+  expect(length).toBeLessThan(35);
+});

@@ -72,6 +72,7 @@ interface ArchiveOptions {
 const AHEAD_MS = 10 * 60_000;
 /** A page that is open shows an edition at once, and then there is nothing to announce. */
 const SHOWN_WITHIN_MS = 2000;
+const MIN_RETRY_MS = 10_000;
 const RETRY_MS = 60_000;
 const RETRIES_MS = [RETRY_MS, 5 * 60_000, 15 * 60_000, 30 * 60_000];
 const PASSING = ["TIMEOUT", "RATE_LIMIT", "UPSTREAM_5XX", "UNKNOWN"];
@@ -204,7 +205,9 @@ export function createTodayBriefArchive(
         opened = await source.editions.open({ ...opening, mode: "resume" });
       if (opened.outcome === "busy") {
         settle({ edition, status: "elsewhere" });
-        retryAt = Date.parse(opened.leaseUntil) + 1000;
+        // A lease lasts no longer than that, whatever this computer's clock says.
+        const left = Date.parse(opened.leaseUntil) + 1000 - now();
+        retryAt = now() + Math.min(Math.max(left, MIN_RETRY_MS), RETRY_MS);
         return;
       }
       if (opened.outcome === "ended") {
