@@ -1,6 +1,4 @@
 import {
-  RUNTIME_VISIBILITIES,
-  runtimeDeletionModes,
   type RuntimeDetail,
   type RuntimeFleet,
   type RuntimeOverview,
@@ -10,8 +8,18 @@ import {
 import type { DesktopHostDoctorReport } from "../hostProgram/doctor.ts";
 import type { DesktopManagedHostSnapshot } from "../hostProgram/managedHost.ts";
 import type { DesktopHostPreferences } from "../hostProgram/preferences.ts";
-import { flag, integer, oneOf, request, requestGroup, spread, text, type Argument } from "../ipc/contract.ts";
+import {
+  argument,
+  flag,
+  integer,
+  request,
+  requestGroup,
+  spread,
+  text,
+  type Argument,
+} from "../ipc/contract.ts";
 import { readString } from "../ipc/payload.ts";
+import { readRuntimeDeletionMode, readRuntimeVisibility } from "./payloadFields.ts";
 
 export interface RuntimePageData extends RuntimeOverview {
   readonly managedHost: DesktopManagedHostSnapshot;
@@ -47,11 +55,11 @@ export const runtimesRequests = requestGroup("runtimes", {
   updateVisibility: request(
     ...versioned,
     text("protocolFamily"),
-    oneOf("visibility", RUNTIME_VISIBILITIES),
+    argument("visibility", readRuntimeVisibility),
   ).returns<RuntimeView>(),
   requestUpdate: request(...versioned, text("targetVersion")).returns<RuntimeView>(),
   loadUses: request(...runtime).returns<RuntimeUses>(),
-  deleteRuntime: request(...runtime, oneOf("mode", runtimeDeletionModes)).as("delete"),
+  deleteRuntime: request(...runtime, argument("mode", readRuntimeDeletionMode)).as("delete"),
   createCloudRuntime: request(
     workspaceId,
     spread(

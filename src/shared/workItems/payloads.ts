@@ -39,6 +39,7 @@ import {
   type Field,
 } from "../ipc/contract.ts";
 import { readOptionalStringArray, readRecord, readString, refusePayload } from "../ipc/payload.ts";
+import { readWorkItemMemberAssignee } from "./payloadFields.ts";
 
 /** A key that holds no value counts as left out. */
 export const omittable = <Key extends string, Input, Parsed>(field: Field<Key, Input, Parsed>) =>
@@ -61,10 +62,8 @@ function distinct<Item>(items: readonly Item[], id: (item: Item) => string): rea
   return new Set(items.map((item) => id(item).toLowerCase())).size === items.length ? items : refusePayload();
 }
 
-const readMemberAssignee = recordReader(text("id"), oneOf("type", ["MEMBER"]));
-
 export const readWorkItemMemberAssignees = (value: unknown) =>
-  distinct(readList(value, readMemberAssignee), ({ id }) => id);
+  distinct(readList(value, readWorkItemMemberAssignee), ({ id }) => id);
 
 const readParentChange = recordReader(text("id"), integer("expectedVersion"), optional(text("parentId")));
 
@@ -78,7 +77,7 @@ const updateFields = spread(
   optional(text("description")),
   optional(text("priority")),
   optional(text("projectId")),
-  omittable(parsed("assignee", readMemberAssignee)),
+  omittable(parsed("assignee", readWorkItemMemberAssignee)),
   omittable(parsed("assignees", readWorkItemMemberAssignees)),
   omittable(flag("clearAssignee")),
   omittable(flag("clearStartDate")),
