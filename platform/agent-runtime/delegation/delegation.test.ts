@@ -5,6 +5,7 @@ import { pathToFileURL } from "node:url";
 import type { DelegationLimits } from "@corvane/client-sdk/agents/workers.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { DELEGATION_METHODS, MAX_DELEGATE_OUTPUT_LENGTH } from "@corvane/client-sdk/workbench/delegates.ts";
+import { employeeOrchestrationMethod } from "@corvane/client-sdk/workbench/employeeOrchestrations.ts";
 import { expect, test } from "vitest";
 import { startConversation } from "../testing/conversation.ts";
 import { END_OF_ANSWER, startModel, streamHeaders, words, type Reply } from "../testing/model.ts";
@@ -344,4 +345,30 @@ test("what a formal report has used counts against its supervisor's limits", asy
   });
   await prompt("Go", to(manager));
   expect(manager.sent()).toMatch(/Theirs.*limit of tool calls/);
+});
+
+test("an employee runs its own orchestrations, and creates no colleagues", async () => {
+  const input = { employeeId: "me", orchestrationId: "o1", input: "December" };
+  const mia = await worker("mia", [{ tool: "start_orchestration", input }, "Here is the report."], {
+    workerKind: "DIGITAL_EMPLOYEE",
+  });
+  const started: ValueRecord[] = [];
+  const { runtime, cwd, settings } = await startConversation([], {
+    answer(method, params) {
+      if (method === DELEGATION_METHODS.refresh) return answer(method, params);
+      if (method !== employeeOrchestrationMethod)
+        return { outcome: { outcome: "selected", optionId: "allow_once" } };
+      started.push(params);
+      return { status: "COMPLETED", result: "Sales rose" };
+    },
+  });
+  await runtime.call("initialize", {
+    clientCapabilities: { _meta: { corvane: { digitalEmployeeControl: { version: 1 } } } },
+  });
+  await runtime.prompt(await runtime.open(cwd, settings), "The monthly report", to(mia));
+  expect(started).toMatchObject([{ ...input, employeeId: "mia" }]);
+  expect(mia.sent()).toContain("Sales rose");
+  const offered = JSON.stringify(mia.requests[0]?.tools);
+  expect(offered).toContain("start_orchestration");
+  expect(offered).not.toContain("create_digital_employee");
 });

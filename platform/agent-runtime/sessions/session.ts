@@ -20,6 +20,7 @@ const SUBAGENT_CAPABILITIES = [
   "knowledgeTools",
   "mediaTools",
   "digitalEmployeeContext",
+  "digitalEmployeeControl",
   "employeeReplyEvaluation",
   "workMessageControl",
 ];

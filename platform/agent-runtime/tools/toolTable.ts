@@ -87,12 +87,19 @@ const TOOL_TABLE: readonly ToolRow[] = [
   { tools: [transcribeAudio, analyzeMedia], capability: "mediaTools" },
   { tools: localGenerationTools, capability: "mediaTools", when: isLocal },
   { tools: async (turn) => delegationTools(turn), when: ({ roster }) => roster.length > 0 },
-  { tools: [createDigitalEmployee], capability: "digitalEmployeeControl" },
+  {
+    tools: [createDigitalEmployee],
+    capability: "digitalEmployeeControl",
+    when: ({ session }) => session.role === undefined,
+  },
   {
     tools: [startOrchestration],
     capability: "digitalEmployeeControl",
-    when: ({ roster, session }) =>
-      [...roster, session.role?.delegate].some((each) => each?.workerKind === "DIGITAL_EMPLOYEE"),
+    // The host refuses those whom the user hasn't addressed themselves.
+    when: ({ roster, session: { role } }) =>
+      role
+        ? role.depth === 0 && role.delegate.workerKind === "DIGITAL_EMPLOYEE"
+        : roster.some(({ workerKind }) => workerKind === "DIGITAL_EMPLOYEE"),
   },
   { tools: [createAutomation], capability: "automationControl" },
   { tools: [listAutomations, changeAutomation], capability: "automationControl", version: 2 },
