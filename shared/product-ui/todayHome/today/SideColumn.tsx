@@ -1,7 +1,7 @@
 import { notificationDisplayText } from "@corvane/client-sdk/inbox/notificationText.ts";
 import { nextTodayBriefEditions } from "@corvane/client-sdk/todayHome/brief/editionTimes.ts";
 import ChevronRight from "lucide-react/icons/chevron-right";
-import { useState, type ReactNode } from "react";
+import { lazy, Suspense, useState, type ReactNode } from "react";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { TextButton } from "../../components/buttons/TextButton.tsx";
 import { cn } from "../../components/cn.ts";
@@ -75,7 +75,11 @@ function UpNext() {
   );
 }
 
-/** The newest moment. */
+const MomentPictures = lazy(async () => ({
+  default: (await import("../moments/MomentPictures.tsx")).MomentPictures,
+}));
+
+/** The newest moment, with its first picture. */
 function NewestMoment() {
   const t = useTranslate();
   const { momentsSource, openSection, openMoment, isOffered } = useTodayHome();
@@ -87,7 +91,8 @@ function NewestMoment() {
     load: async () => momentsSource?.loadPage({ page: 1, pageSize: 10 }),
   });
   const [post] = data?.items ?? [];
-  if (!post) return undefined;
+  if (!post || !momentsSource) return undefined;
+  const images = post.artwork ? [] : post.images.slice(0, 1);
   return (
     <section aria-labelledby="today-moment">
       <PanelHeading id="today-moment" title={t("todayMoments.title")}>
@@ -100,6 +105,13 @@ function NewestMoment() {
           />
         )}
       </PanelHeading>
+      {(post.artwork || images.length > 0) && (
+        <div className="mb-2 *:mt-0 [&_figcaption]:hidden">
+          <Suspense>
+            <MomentPictures key={post.id} post={{ ...post, images }} source={momentsSource} wanted />
+          </Suspense>
+        </div>
+      )}
       <button
         type="button"
         data-home-item=""
