@@ -327,3 +327,29 @@ test("a message that asks for a recording starts one, whose meeting the conversa
   const sessionId = run.mock.lastCall?.[0].sessionId;
   await vi.waitFor(() => expect(rows().map((row) => row.dataset["sessionId"])).toEqual([sessionId]));
 });
+
+test("a task shows what its orchestrations do, until they are done or nobody can tell", async () => {
+  const summary = { total: 1, running: 1, latestStatus: "RUNNING" };
+  const loadSummaries = vi.fn(async (): Promise<Record<string, typeof summary>> => ({ a: summary }));
+  const changes = createSignal<string | undefined>();
+  const orchestrations = { loadSummaries, subscribeList: changes.subscribe } as unknown as NonNullable<
+    WorkbenchActions["orchestrations"]
+  >;
+  const many = Array.from({ length: 101 }, (_, index) => task(`task ${index}`));
+  await setUp([task("a"), ...many], { orchestrations });
+  const row = () => within(rows().find(({ dataset }) => dataset["sessionId"] === "a")!);
+  await row().findByRole("img", { name: "Running" });
+  expect(loadSummaries.mock.calls.map(([ids]: readonly unknown[]) => (ids as string[]).length)).toEqual([
+    100, 2,
+  ]);
+
+  loadSummaries.mockResolvedValueOnce({ a: { ...summary, latestStatus: "WAITING" } });
+  await act(async () => changes.emit("a"));
+  expect(loadSummaries).toHaveBeenLastCalledWith(["a"]);
+  row().getByText("Waiting");
+  await act(async () => changes.emit("of another screen"));
+  expect(loadSummaries).toHaveBeenCalledTimes(3);
+  loadSummaries.mockRejectedValueOnce(new Error("offline"));
+  await act(async () => changes.emit(undefined));
+  expect(row().queryByText("Waiting")).toBeNull();
+});

@@ -4,6 +4,7 @@ import { useStore } from "../data/store.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { Conversation } from "./conversation/Conversation.tsx";
 import { SidebarToggle } from "./conversation/ConversationHeader.tsx";
+import { followLaunches } from "./state/launches.ts";
 import { NEW_TASK_DRAFT } from "./state/memory.ts";
 import { draftKeyOf, Screen, ScreenContext } from "./state/screen.ts";
 import { restoreMessage, submitMessage } from "./state/sending.ts";
@@ -71,6 +72,10 @@ export function ProductLocalWorkbenchPage(props: ProductLocalWorkbenchPageProps)
   const [screen] = useState(() => new Screen({ props, t, confirm }));
   useLayoutEffect(() => screen.update({ props, t, confirm }));
   useEffect(() => followSessions(screen), [screen, actions]);
+  useEffect(
+    () => (layout === "workbench" ? followLaunches(screen) : undefined),
+    [screen, actions, layout],
+  );
   useEffect(() => beginWithConnector(screen), [screen]);
   useImperativeHandle(
     props.controls,

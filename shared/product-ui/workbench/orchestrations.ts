@@ -1,6 +1,7 @@
 import type { OrchestrationEntryInputs } from "@corvane/client-sdk/messages/orchestrationInputs.ts";
 import { MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import type {
+  WorkbenchLaunchSummary,
   WorkbenchOrchestrationLaunch,
   WorkbenchOrchestrationMessage,
   WorkbenchOrchestrationReceipt,
@@ -28,6 +29,12 @@ export interface WorkbenchOrchestrations {
   readonly load: (sessionId: string) => Promise<readonly WorkbenchOrchestrationLaunch[]>;
   readonly cancel: (sessionId: string, runId: string) => Promise<unknown>;
   readonly subscribe: (sessionId: string, changed: () => void) => () => void;
+  /** Of at most 100 sessions, by their ids. */
+  readonly loadSummaries: (
+    sessionIds: readonly string[],
+  ) => Promise<Readonly<Record<string, WorkbenchLaunchSummary>>>;
+  /** `changed` is called without a session when runs of any may have changed. */
+  readonly subscribeList: (changed: (sessionId?: string) => void) => () => void;
   readonly open: (orchestrationId: string, runId: string) => void;
 }
 

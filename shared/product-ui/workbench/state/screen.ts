@@ -21,6 +21,7 @@ import type {
   WorkbenchPermission,
   WorkbenchSection,
 } from "../types.ts";
+import type { LaunchSummaries } from "./launches.ts";
 import { EMPTY_DRAFT, NEW_TASK_DRAFT, screenMemory, type Draft, type ScreenMemory } from "./memory.ts";
 import { projectDirectory } from "./sessions.ts";
 
@@ -54,6 +55,8 @@ export interface ScreenState extends ComposerSettings {
   readonly sessions?: readonly LocalWorkbenchSession[];
   readonly listError?: unknown;
   readonly permissions: Readonly<Record<string, readonly WorkbenchPermission[] | undefined>>;
+  /** Of the sessions that have started orchestrations. */
+  readonly launches: LaunchSummaries;
   readonly selectedId: string | undefined;
   readonly pendingRun?: PendingRun;
   /** Where a new task will work. */
@@ -145,6 +148,7 @@ export class Screen {
       ...this.defaultSettings(),
       mcpServerIds: initialMcpServerId ? [initialMcpServerId] : [],
       permissions: {},
+      launches: {},
       selectedId: undefined,
       directory:
         initialDirectory ??

@@ -24,7 +24,7 @@ import { sessionTitle } from "../state/sessions.ts";
 import { moveTask, openTask } from "../state/tasks.ts";
 import type { LocalWorkbenchSession } from "../types.ts";
 import { TaskMenuItems } from "./TaskMenuItems.tsx";
-import { useTaskStatus } from "./taskStatus.ts";
+import { useListedTaskStatus } from "./taskStatus.ts";
 
 const FIRST_ROWS = 8;
 const MORE_ROWS = 50;
@@ -45,7 +45,7 @@ const TaskRow = memo(function TaskRow({ session, previousId, nextId, indented }:
   const t = useTranslate();
   const { screen } = useScreen();
   const selected = useScreenState(({ selectedId, view }) => selectedId === session.id && view === "task");
-  const status = useTaskStatus(session);
+  const status = useListedTaskStatus(session);
   const { setNodeRef, listeners, transform, transition, isDragging } = useSortable({ id: session.id });
   const title = sessionTitle(session);
   return (

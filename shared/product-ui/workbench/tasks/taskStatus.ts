@@ -1,3 +1,5 @@
+import type { WorkbenchLaunchSummary } from "@corvane/client-sdk/orchestrations/launches.ts";
+import type { Translate } from "@corvane/localization";
 import type { BadgeTone } from "../../components/feedback/Badge.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useScreenState } from "../state/screen.ts";
@@ -19,13 +21,28 @@ const TONES = {
 
 const isStatus = (state: string): state is keyof typeof TONES => state in TONES;
 
+const shown = (kind: string, t: Translate) =>
+  isStatus(kind)
+    ? { kind, tone: TONES[kind], label: t(`desktop.workbench.state.${kind}`) }
+    : undefined;
+
 /** What a task is doing or waiting for; nothing when it is at rest. */
 export function useTaskStatus(session: LocalWorkbenchSession) {
   const t = useTranslate();
   const asks = useScreenState(({ permissions }) => Boolean(permissions[session.id]?.length));
   const working = asks ? "approval" : "running";
-  const kind = isActive(session) && session.state !== "stopping" ? working : session.state;
-  return isStatus(kind)
-    ? { kind, tone: TONES[kind], label: t(`desktop.workbench.state.${kind}`) }
-    : undefined;
+  return shown(isActive(session) && session.state !== "stopping" ? working : session.state, t);
+}
+
+function launchStatus({ running, latestStatus }: WorkbenchLaunchSummary): string {
+  if (running === 0) return ["FAILED", "TIMED_OUT"].includes(latestStatus) ? "failed" : "";
+  return { WAITING: "waiting_external", PAUSED: "paused" }[latestStatus] ?? "running";
+}
+
+/** In the list, a task that is itself at rest shows what its orchestrations do. */
+export function useListedTaskStatus(session: LocalWorkbenchSession) {
+  const t = useTranslate();
+  const own = useTaskStatus(session);
+  const launches = useScreenState((state) => state.launches[session.id]);
+  return own ?? (launches && shown(launchStatus(launches), t));
 }

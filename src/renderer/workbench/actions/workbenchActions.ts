@@ -162,6 +162,15 @@ export function createWorkbenchActions(context: ActionContext): WorkbenchActions
           undefined,
           sessionId,
         ),
+      loadSummaries: (sessionIds) =>
+        orchestrations.loadWorkbenchOrchestrationSummaries(workspaceId, sessionIds),
+      subscribeList: (changed) =>
+        desktopOrchestrationEvents(workspaceId)(
+          { type: "orchestration_run_collection", id: workspaceId },
+          (_recovered, sessionId) => changed(sessionId),
+          undefined,
+          null,
+        ),
       open: (orchestrationId, runId) =>
         void context.navigate(`/orchestrations/${orchestrationId}?runId=${runId}`),
     },
