@@ -10,6 +10,7 @@ import type { WorkspaceScope } from "../storage/records.ts";
  *     const { items } = retrieveEvidence(plane, member, question, { page: 1, pageSize: 8 }, filter);
  */
 export { requireDocument, requireLibrary, type Reader } from "./access.ts";
+export { addFileToLibrary, requireDocumentFile } from "./documentFiles.ts";
 export { findReadableFolder, listFolders } from "./folders.ts";
 export { listLibraries } from "./libraries.ts";
 export { filtersOf, retrieveEvidence, searchDocuments } from "./search.ts";

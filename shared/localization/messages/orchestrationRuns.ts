@@ -176,6 +176,18 @@ export const orchestrationRunMessages = defineMessages({
     "ファイルを読み取れません。",
     "파일을 읽을 수 없습니다.",
   ],
+  "orchestration.runFailure.ORCHESTRATION_KNOWLEDGE_UNAVAILABLE": [
+    "知识库不存在，或您无权使用。",
+    "The knowledge base doesn't exist, or you may not use it.",
+    "ナレッジベースが存在しないか、使用する権限がありません。",
+    "지식 베이스가 없거나 사용할 권한이 없습니다.",
+  ],
+  "orchestration.runFailure.ORCHESTRATION_KNOWLEDGE_NOT_ADDED": [
+    "文件未能加入知识库。",
+    "A file couldn't be added to the knowledge base.",
+    "ファイルをナレッジベースに追加できませんでした。",
+    "파일을 지식 베이스에 추가하지 못했습니다.",
+  ],
   "orchestration.runFailure.ORCHESTRATION_RUN_TIMED_OUT": [
     "运行超过了工作区允许的时长。",
     "The run took longer than the workspace allows.",

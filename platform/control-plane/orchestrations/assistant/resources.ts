@@ -21,6 +21,7 @@ const types = [
   "member",
   "mcp-server",
   "orchestration",
+  "knowledge-base",
 ] as const satisfies readonly ComponentResource[];
 
 /** What a proposal may refer to: only what the member may use themselves, and no secret. */

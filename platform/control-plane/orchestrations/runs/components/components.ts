@@ -3,13 +3,14 @@ import type { RunComponent } from "../component.ts";
 import { mcpCall, subflow } from "./calls.ts";
 import { documentExtractor, file } from "./files.ts";
 import { condition, end, join, mockData, output, start, userInput, webhook } from "./flow.ts";
+import { knowledge } from "./knowledge.ts";
 import { member, memberInfo } from "./members.ts";
 import { llm } from "./models.ts";
 import { sqlDatabase } from "./sql.ts";
 import { httpRequest, webCrawler, webSearch } from "./web.ts";
 import { aiWorker, digitalEmployee, squad } from "./workers.ts";
 
-/** How each step of a graph runs. Loops are the engine's own; knowledge bases don't exist here yet. */
+/** How each step of a graph runs. Loops are the engine's own. */
 const components = new Map<string, RunComponent>([
   ["native.start", start],
   ["native.user-input", userInput],
@@ -33,6 +34,7 @@ const components = new Map<string, RunComponent>([
   ["native.web-search", webSearch],
   ["native.document-extractor", documentExtractor],
   ["native.file", file],
+  ["native.knowledge", knowledge],
 ]);
 
 export const runComponent = ({ componentKey }: Pick<GraphNode, "componentKey">): RunComponent | undefined =>

@@ -1,3 +1,4 @@
+import { createReadStream } from "node:fs";
 import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import { KNOWLEDGE_FILE_TYPES } from "@corvane/client-sdk/agents/knowledge.ts";
 import {
@@ -10,7 +11,8 @@ import {
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { extractDocument } from "../../../documents/text/extraction.ts";
 import { contentPath } from "../../../files/contentStore.ts";
-import { requireReadableFile, storeFile } from "../../../files/fileStore.ts";
+import { findFile, requireReadableFile, storeFile } from "../../../files/fileStore.ts";
+import { requireDocumentFile } from "../../../knowledge/services.ts";
 import { askModel } from "../../../models/askModel.ts";
 import { RUN_FILE_OWNER } from "../store.ts";
 import { jsonObject, offeringOf } from "./models.ts";
@@ -49,8 +51,23 @@ export function incomingFileIds({ input, arrivals, values }: NodeContext): strin
 }
 
 /** Only those that the run's starter may read. */
-const readableFiles = (context: NodeContext, ids: readonly string[]) =>
+export const readableFiles = (context: NodeContext, ids: readonly string[]) =>
   ids.map((id) => requireReadableFile(context.plane, context.caller(), id));
+
+const runFileOwner = ({ run }: NodeContext) =>
+  [
+    { tenantId: run.tenantId, workspaceId: run.workspaceId, actorId: run.startedBy },
+    { type: RUN_FILE_OWNER, id: run.orchestrationId },
+  ] as const;
+
+/** A document of the knowledge centre is copied, since those who see the run may not see the document. */
+async function chosenFile(context: NodeContext, id: string): Promise<FileRecord> {
+  const { plane } = context;
+  if (findFile(plane, id)) return requireReadableFile(plane, context.caller(), id);
+  const { fileName, mediaType, id: contentId } = requireDocumentFile(plane, context.caller(), id);
+  const content = createReadStream(contentPath(plane, contentId));
+  return storeFile(plane, ...runFileOwner(context), { fileName, mediaType, content });
+}
 
 const mediaTypeOf = ({ fileName, mediaType }: FileRecord) =>
   KNOWLEDGE_FILE_TYPES[fileName.split(".").at(-1)?.toLowerCase() ?? ""] ?? mediaType;
@@ -74,7 +91,7 @@ async function textOf(
 }
 
 async function fetchFile(context: NodeContext, address: string, signal: AbortSignal): Promise<FileRecord> {
-  const { plane, run } = context;
+  const { plane } = context;
   const response = await requestAddress(
     context,
     { url: address, headers: {}, maxBytes: MAX_RUN_FILE_BYTES },
@@ -89,8 +106,7 @@ async function fetchFile(context: NodeContext, address: string, signal: AbortSig
   );
   return storeFile(
     plane,
-    { tenantId: run.tenantId, workspaceId: run.workspaceId, actorId: run.startedBy },
-    { type: RUN_FILE_OWNER, id: run.orchestrationId },
+    ...runFileOwner(context),
     {
       fileName: name.slice(0, 200) || "file",
       mediaType: response.headers["content-type"]?.split(";")[0]?.trim() || "application/octet-stream",
@@ -107,7 +123,7 @@ export const file: CallComponent = {
     const files =
       sourceType === "remote"
         ? [await fetchFile(context, valueText(source), signal)]
-        : readableFiles(context, fileIdsIn(source));
+        : await Promise.all(fileIdsIn(source).map((id) => chosenFile(context, id)));
     if (files.length === 0) throw new NodeFailure("ORCHESTRATION_FILE_MISSING");
     const presented = files.map(presentFile);
     const [only, ...others] = presented;

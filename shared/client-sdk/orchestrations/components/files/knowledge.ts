@@ -27,10 +27,10 @@ export const knowledge: OrchestrationComponent = {
     query: { type: "string", default: "", visibleWhen: retrieves, mandatory: true },
     topK: { type: "integer", minimum: 1, maximum: 100, default: 5, visibleWhen: retrieves },
     threshold: { type: "number", minimum: 0, maximum: 1, default: 0.3, visibleWhen: retrieves },
+    /** `folderId`, `kind` and `updatedWithinDays`. */
     filters: { type: "object", default: {}, visibleWhen: retrieves },
+    /** `folderId`. */
     metadata: { type: "object", default: {}, visibleWhen: writes },
     errorMode,
   },
-  /** There are no knowledge bases yet. */
-  validate: () => [{ path: "operation", code: "NOT_SUPPORTED" }],
 };

@@ -1,0 +1,39 @@
+import { createReadStream } from "node:fs";
+import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
+import { contentPath } from "../files/contentStore.ts";
+import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { requireDocument } from "./access.ts";
+import { requireReadableRevision } from "./previews.ts";
+import { revisionFile } from "./revisions.ts";
+import { importSources, receiveSource } from "./uploads.ts";
+
+/** The file of the version that the reader sees. It is reached through its document only: give nobody its id. */
+export function requireDocumentFile(
+  plane: ControlPlane,
+  reader: WorkspaceCaller,
+  documentId: string,
+): FileRecord {
+  const document = requireDocument(plane, reader, documentId);
+  return revisionFile(plane, document, requireReadableRevision(plane, reader, document, undefined));
+}
+
+/** Adds a copy of a stored file as if the member had uploaded it, and submits it. */
+export async function addFileToLibrary(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  file: FileRecord,
+  { libraryId, folderId }: { readonly libraryId: string; readonly folderId: string | null },
+): Promise<{ readonly documentId: string; readonly reviewerRequired: boolean }> {
+  const target = { libraryId, maintenance: false };
+  const content = createReadStream(contentPath(plane, file.id));
+  const { sourceId } = await receiveSource(plane, caller, target, file.fileName, content, file.length);
+  const { saved, failed } = importSources(plane, caller, {
+    ...target,
+    folderId,
+    submit: true,
+    items: [{ sourceId }],
+  });
+  const [added] = saved;
+  if (!added) throw new ApiError(422, failed[0]?.code ?? "uploadFailed");
+  return added;
+}
