@@ -13,7 +13,7 @@ import {
 } from "../module.ts";
 import { fragment, joinFragments } from "../storage/fragments.ts";
 import { field } from "../storage/records.ts";
-import { canEdit, requirePresent } from "./access.ts";
+import { canEdit, requirePresent, requireReader } from "./access.ts";
 import { componentCatalog, setComponentPolicy } from "./catalog.ts";
 import {
   applyLifecycle,
@@ -92,6 +92,11 @@ function pageOrchestrations(plane: ControlPlane, caller: WorkspaceCaller, reques
   return { ...found, items: found.items.map(presentSummary) };
 }
 
+function requireReadable(plane: ControlPlane, caller: WorkspaceCaller, id: string): StoredOrchestration {
+  requireReader(plane, caller);
+  return requirePresent(plane, caller, id);
+}
+
 const definitionVersionOf = (tag: string) => Number(tag.replaceAll('"', ""));
 
 /** One by one, since all graphs together may be huge. */
@@ -127,14 +132,13 @@ export const orchestrations = controlPlaneModule({
   operations: orchestrationOperations,
   migrations: orchestrationMigrations,
   handlers: (plane) => ({
-    listOrchestrationsV1: (caller) =>
-      new StreamedResponse(
-        200,
-        { "Content-Type": "application/json; charset=utf-8" },
-        listDefinitions(plane, caller),
-      ),
+    listOrchestrationsV1(caller) {
+      requireReader(plane, caller);
+      const headers = { "Content-Type": "application/json; charset=utf-8" };
+      return new StreamedResponse(200, headers, listDefinitions(plane, caller));
+    },
     getOrchestrationV1: (caller, _tenant, _workspace, id) =>
-      presentDefinition(plane, caller, requirePresent(plane, caller, id)),
+      presentDefinition(plane, caller, requireReadable(plane, caller, id)),
     createOrchestrationV1: (caller, _tenant, _workspace, basics) =>
       presentDefinition(plane, caller, createOrchestration(plane, caller, basics)),
     updateOrchestrationV1: (caller, _tenant, _workspace, id, tag, basics) =>
@@ -147,12 +151,12 @@ export const orchestrations = controlPlaneModule({
     applyOrchestrationGraphBatchV1: (caller, _tenant, _workspace, id, batch) =>
       applyBatch(plane, caller, id, batch),
     validateOrchestrationGraphV1(caller, _tenant, _workspace, id) {
-      const { version } = requirePresent(plane, caller, id);
+      const { version } = requireReadable(plane, caller, id);
       return validateGraph(plane, caller, { version, graph: loadGraph(plane, id), locale: caller.locale });
     },
     publishOrchestrationV1: (caller, _tenant, _workspace, id, tag) => publish(plane, caller, id, tag),
     listOrchestrationRunsV1(caller, _tenant, _workspace, id) {
-      requirePresent(plane, caller, id);
+      requireReadable(plane, caller, id);
       return listRuns(plane, caller, id);
     },
 
@@ -161,18 +165,23 @@ export const orchestrations = controlPlaneModule({
       optimizePrompt(plane, caller, request),
     previewOrchestrationInstructionV1: (caller, _tenant, _workspace, request) =>
       previewInstruction(plane, caller, request),
-    getOrchestrationListV1: (caller, _tenant, _workspace, locale) => ({
-      actorId: caller.actorId,
-      currentRole: caller.role,
-      canEdit: canEdit(plane, caller),
-      definitions: pageOrchestrations(plane, caller, {}),
-      templates: pageTemplates(plane, caller, locale, { pageSize: String(LISTED_TEMPLATES) }).items,
-      ...(isAdministrator(caller) && { workspacePolicy: workspacePolicy(plane, caller) }),
-    }),
-    pageOrchestrationsV1: (caller, _tenant, _workspace, request) =>
-      pageOrchestrations(plane, caller, request),
+    getOrchestrationListV1(caller, _tenant, _workspace, locale) {
+      requireReader(plane, caller);
+      return {
+        actorId: caller.actorId,
+        currentRole: caller.role,
+        canEdit: canEdit(plane, caller),
+        definitions: pageOrchestrations(plane, caller, {}),
+        templates: pageTemplates(plane, caller, locale, { pageSize: String(LISTED_TEMPLATES) }).items,
+        ...(isAdministrator(caller) && { workspacePolicy: workspacePolicy(plane, caller) }),
+      };
+    },
+    pageOrchestrationsV1(caller, _tenant, _workspace, request) {
+      requireReader(plane, caller);
+      return pageOrchestrations(plane, caller, request);
+    },
     getOrchestrationDetailV1(caller, _tenant, _workspace, id) {
-      const record = requirePresent(plane, caller, id);
+      const record = requireReadable(plane, caller, id);
       return {
         actorId: caller.actorId,
         currentRole: caller.role,
@@ -184,8 +193,10 @@ export const orchestrations = controlPlaneModule({
     },
     getOrchestrationEntryInputV1: (caller, _tenant, _workspace, id) => entryForm(plane, caller, id),
 
-    pageOrchestrationVersionsV1: (caller, _tenant, _workspace, id, request) =>
-      pageVersions(plane, caller, id, request),
+    pageOrchestrationVersionsV1(caller, _tenant, _workspace, id, request) {
+      requireReader(plane, caller);
+      return pageVersions(plane, caller, id, request);
+    },
     getActiveOrchestrationVersionV1: (caller, _tenant, _workspace, id) => activeVersion(plane, caller, id),
     activateOrchestrationVersionV1: (caller, _tenant, _workspace, id, snapshotId) =>
       activateVersion(plane, caller, id, snapshotId),
@@ -201,7 +212,10 @@ export const orchestrations = controlPlaneModule({
       void moveOrchestration(plane, caller, id, tag, "disabled"),
     applyOrchestrationLifecycleV1: (caller, _tenant, _workspace, { action, items }) =>
       applyLifecycle(plane, caller, action, items),
-    transferOrchestrationsV1: (caller, _tenant, _workspace, request) => transfer(plane, caller, request),
+    transferOrchestrationsV1(caller, _tenant, _workspace, request) {
+      requireReader(plane, caller);
+      return transfer(plane, caller, request);
+    },
 
     getOrchestrationComponentsV1: (caller, _tenant, _workspace, locale) =>
       componentCatalog(plane, caller, locale),

@@ -107,6 +107,7 @@ export * from "./orchestrationGovernance.ts";
 export * from "./orchestrationImport.ts";
 export * from "./orchestrationInspector.ts";
 export * from "./orchestrationLayout.ts";
+export * from "./orchestrationManagedFiles.ts";
 export * from "./orchestrationOptions.ts";
 export * from "./orchestrationOutputs.ts";
 export * from "./orchestrationPolicy.ts";

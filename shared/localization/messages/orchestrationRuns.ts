@@ -20,6 +20,12 @@ export const orchestrationRunMessages = defineMessages({
     "フロー「{name}」がタイムアウトしました",
     "플로 “{name}”의 시간이 초과되었습니다",
   ],
+  "orchestration.runNotification.approval": [
+    "流程“{name}”中的一个步骤等待您的批准",
+    "A step of the flow “{name}” needs your approval",
+    "フロー「{name}」のステップが承認を待っています",
+    "플로 “{name}”의 단계가 승인을 기다리고 있습니다",
+  ],
   "orchestration.runFailure.ORCHESTRATION_EXTERNAL_OUTCOME_UNKNOWN": [
     "服务在调用进行时停止，无法确认其结果。为避免重复执行，没有再次调用。",
     "The server stopped while a call was under way, so its outcome is unknown. It was not repeated.",

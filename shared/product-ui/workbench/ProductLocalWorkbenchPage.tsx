@@ -72,10 +72,7 @@ export function ProductLocalWorkbenchPage(props: ProductLocalWorkbenchPageProps)
   const [screen] = useState(() => new Screen({ props, t, confirm }));
   useLayoutEffect(() => screen.update({ props, t, confirm }));
   useEffect(() => followSessions(screen), [screen, actions]);
-  useEffect(
-    () => (layout === "workbench" ? followLaunches(screen) : undefined),
-    [screen, actions, layout],
-  );
+  useEffect(() => (layout === "workbench" ? followLaunches(screen) : undefined), [screen, actions, layout]);
   useEffect(() => beginWithConnector(screen), [screen]);
   useImperativeHandle(
     props.controls,

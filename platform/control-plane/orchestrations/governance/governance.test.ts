@@ -144,6 +144,13 @@ test("administrators decide who works with orchestrations, and see who decided w
   await expect(colleague.createOrchestrationV1({ name: "x", description: "" })).rejects.toMatchObject({
     code: "ORCHESTRATION_ACCESS_DENIED",
   });
+  for (const read of [
+    colleague.getOrchestrationV1(id),
+    colleague.getOrchestrationDetailV1(id),
+    colleague.getOrchestrationListV1("en-US"),
+    colleague.pageOrchestrationsV1({ page: 1, pageSize: 10 }),
+  ])
+    await expect(read).rejects.toMatchObject({ status: 403 });
   await changePolicy({
     accessScope: "SPECIFIED",
     accessMemberIds: [member.actorId],

@@ -42,15 +42,18 @@ export function workspacePolicy(plane: ControlPlane, scope: WorkspaceScope): Orc
 
 export const isAdministrator = ({ role }: Pick<WorkspaceCaller, "role">): boolean => hasRole(role, "ADMIN");
 
-/** Whether somebody may work with orchestrations at all. */
-export function mayUseOrchestrations(plane: ControlPlane, caller: WorkspaceCaller): boolean {
+/** Whether the access settings let somebody see orchestrations. */
+export function maySeeOrchestrations(plane: ControlPlane, caller: WorkspaceCaller): boolean {
   if (isAdministrator(caller)) return true;
-  if (caller.role === "VIEWER") return false;
   const { accessScope, accessMemberIds } = workspacePolicy(plane, caller);
   return (
     accessScope === "WORKSPACE" || (accessScope === "SPECIFIED" && accessMemberIds.includes(caller.actorId))
   );
 }
+
+/** Whether somebody may also work with them. */
+export const mayUseOrchestrations = (plane: ControlPlane, caller: WorkspaceCaller): boolean =>
+  caller.role !== "VIEWER" && maySeeOrchestrations(plane, caller);
 
 type Setting = keyof OrchestrationPolicySettings;
 

@@ -31,7 +31,9 @@ test("a library is searched and filled with the rights of whoever starts the run
     text: "# High water\n\nThe spring tide reaches nine metres.",
     format: "md",
   });
-  await vi.waitFor(async () => expect((await api.getKnowledgeDocument(documentId)).processing).toBeUndefined());
+  await vi.waitFor(async () =>
+    expect((await api.getKnowledgeDocument(documentId)).processing).toBeUndefined(),
+  );
 
   const flows = createFlows(client, scope);
   const steps = graphOf(

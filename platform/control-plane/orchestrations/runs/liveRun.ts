@@ -19,6 +19,7 @@ import { workspacePolicy } from "../governance/policy.ts";
 import { COST_LIMIT_REACHED, isMonthSpent, isRunSpent } from "./costs.ts";
 import { hasRoom } from "./scheduling.ts";
 import { LOOP_RAW_FIELDS, LoopTurns } from "./loops.ts";
+import { askForApproval, endApproval } from "./notifications.ts";
 import { RunPlan } from "./plan.ts";
 import {
   addRunEvent,
@@ -166,6 +167,8 @@ export class LiveRun implements RunSituation {
   }
 
   save(frame: Frame, state: NodeState): NodeState {
+    const before = frame.states.get(state.nodeId);
+    if (before?.status === "PAUSED" && state.status !== "PAUSED") endApproval(this.plane, this.run, before);
     frame.states.set(state.nodeId, state);
     saveNode(this.plane, this.run.id, state);
     if (!isActive(state)) this.#finishedNodes.add(state.nodeId);
@@ -279,10 +282,11 @@ export class LiveRun implements RunSituation {
     return !this.isFinished;
   }
 
-  #stopsBefore(node: GraphNode, component: RunComponent | undefined, context: NodeContext): boolean {
+  #needsApproval = (component: RunComponent | undefined, context: NodeContext): boolean =>
+    this.policy.requireDangerousNodeApproval && component?.acts?.(context) === true;
+
+  #stopsBefore(node: GraphNode, context: NodeContext): boolean {
     const { policy } = this.content;
-    // Somebody has to let the run go on.
-    if (this.policy.requireDangerousNodeApproval && component?.acts?.(context)) return true;
     if (!policy?.enabled) return false;
     return (
       policy.breakBeforeNodeIds.includes(node.id) ||
@@ -300,8 +304,10 @@ export class LiveRun implements RunSituation {
       const rawFields = isLoop ? LOOP_RAW_FIELDS : component?.rawFields;
       const context = nodeContext(this, frame, node, state.attempt, component, rawFields);
       state = { ...state, inputs: context.config };
-      if (this.run.steps === 0 || (!paused && this.#stopsBefore(node, component, context))) {
+      const needsApproval = !paused && this.#needsApproval(component, context);
+      if (this.run.steps === 0 || needsApproval || (!paused && this.#stopsBefore(node, context))) {
         if (!paused) this.save(frame, { ...state, status: "PAUSED" });
+        if (needsApproval) askForApproval(this.plane, this.run, node, state);
         this.setStatus("PAUSING");
         return true;
       }

@@ -1,9 +1,14 @@
+import { findComponent } from "@corvane/client-sdk/orchestrations/components/registry.ts";
+import { componentNameKey } from "@corvane/client-sdk/orchestrations/components/texts.ts";
 import type { OrchestrationWorkspacePolicy } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
+import type { GraphNode } from "@corvane/client-sdk/orchestrations/graph.ts";
+import { isFilledText } from "@corvane/client-sdk/validation/values.ts";
 import type { ControlPlane } from "../../module.ts";
 import { notifier } from "../../notifications/services.ts";
 import { listAdministrators, listMemberNames } from "../../workspaces/membership.ts";
 import { workspacePolicy } from "../governance/policy.ts";
 import type { FinishedRun } from "../services.ts";
+import type { NodeState, StoredRun } from "./store.ts";
 
 const outcomes = { COMPLETED: "completed", FAILED: "failed", TIMED_OUT: "timedOut" } as const;
 type Outcome = keyof typeof outcomes;
@@ -12,6 +17,33 @@ const wants = (policy: OrchestrationWorkspacePolicy, outcome: Outcome) =>
   ({ COMPLETED: policy.notifyOnSuccess, FAILED: policy.notifyOnFailure, TIMED_OUT: policy.notifyOnTimeout })[
     outcome
   ];
+
+const approvalKey = (runId: string, { nodeId, attempt }: Pick<NodeState, "nodeId" | "attempt">) =>
+  `orchestration-approval:${runId}:${nodeId}:${attempt}`;
+
+/** Whoever the run works for decides. Those who try a flow out see that it has stopped. */
+export function askForApproval(plane: ControlPlane, run: StoredRun, node: GraphNode, state: NodeState): void {
+  if (run.source === "DEBUG" || run.source === "NODE") return;
+  const { label } = node.config;
+  plane.service(notifier).notify({
+    workspaceId: run.workspaceId,
+    recipientIds: [run.startedBy],
+    kind: "EXECUTION",
+    source: "AUTOMATION",
+    title: (translate) =>
+      translate("orchestration.runNotification.approval", { name: run.orchestrationName }),
+    body: (translate) => {
+      const component = findComponent(node.componentKey);
+      return isFilledText(label) ? label : component ? translate(componentNameKey(component)) : "";
+    },
+    fallbackLocale: run.locale,
+    target: { type: "ORCHESTRATION_RUN", id: run.id },
+    key: approvalKey(run.id, state),
+  });
+}
+
+export const endApproval = (plane: ControlPlane, { id, workspaceId }: StoredRun, state: NodeState): void =>
+  plane.service(notifier).complete(workspaceId, approvalKey(id, state));
 
 /** As the workspace's policy wants it. Whoever tries a flow out sees how it ends. */
 export function notifyOfEnd(plane: ControlPlane, run: FinishedRun): void {

@@ -1,4 +1,5 @@
 import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
+import { DEFAULT_ORCHESTRATION_POLICY } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
 import { expect, test } from "vitest";
 import { registerTestDesktop } from "../../../../src/host/runtimeIdentity/testing/registeredDesktop.ts";
 import { startModel } from "../../../agent-runtime/testing/model.ts";
@@ -197,4 +198,24 @@ test("a model answers, and what a chat gives to a flow is checked", async () => 
     { content: "Judge" },
     { content: "The sea is flat." },
   ]);
+});
+
+test("a risky step waits for the approval of whoever the run works for", async () => {
+  const { plane, client, own, scope, addMember, draw, start } = await setUp();
+  const policy = { ...DEFAULT_ORCHESTRATION_POLICY, requireDangerousNodeApproval: true };
+  await client.updateOrchestrationPolicyV1(...own, policy, scope.accessToken);
+  const task = { member_id: addMember("MEMBER").actorId, instructions: "Sign", pauseForResult: false };
+  const flow = await draw(graphOf({ begin: ["start"], tell: ["member", task] }, [["begin", "tell"]]));
+  const { id: runId } = await start(flow);
+  expect(await settled(plane, runId, "PAUSED")).toBe("PAUSED");
+  const asked = () =>
+    plane.sql.all`SELECT actor_id AS id, completed FROM notifications WHERE target_id = ${runId}`.map(
+      (row) => ({
+        ...row,
+      }),
+    );
+  expect(asked()).toEqual([{ id: scope.actorId, completed: 0 }]);
+  await client.resumeOrchestrationRunV1(...own, runId, scope.accessToken);
+  expect(await settled(plane, runId)).toBe("COMPLETED");
+  expect(asked()).toContainEqual({ id: scope.actorId, completed: 1 });
 });

@@ -22,9 +22,7 @@ const TONES = {
 const isStatus = (state: string): state is keyof typeof TONES => state in TONES;
 
 const shown = (kind: string, t: Translate) =>
-  isStatus(kind)
-    ? { kind, tone: TONES[kind], label: t(`desktop.workbench.state.${kind}`) }
-    : undefined;
+  isStatus(kind) ? { kind, tone: TONES[kind], label: t(`desktop.workbench.state.${kind}`) } : undefined;
 
 /** What a task is doing or waiting for; nothing when it is at rest. */
 export function useTaskStatus(session: LocalWorkbenchSession) {

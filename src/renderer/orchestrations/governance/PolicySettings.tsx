@@ -173,8 +173,7 @@ export function PolicySettings({
       onSubmit={(event) => {
         event.preventDefault();
         setChecked(true);
-        if (Object.keys(policyFormErrors(values)).length === 0)
-          saving.mutate(policyForm(values, policy.version));
+        if (Object.keys(policyFormErrors(values)).length === 0) saving.mutate(policyForm(values, policy));
       }}
     >
       {POLICY_SECTIONS.map(([group, rows]) => (

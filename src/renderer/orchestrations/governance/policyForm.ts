@@ -6,6 +6,8 @@ import {
   MICROS_PER_USD,
   NOTIFICATION_SCOPES,
   POLICY_LIMITS,
+  UNRESTRICTED_ORCHESTRATION_GENERATION_POLICY,
+  UNRESTRICTED_ORCHESTRATION_SECURITY_POLICY,
   WEBHOOK_SCOPES,
   type OrchestrationPolicySettings,
   type OrchestrationWorkspacePolicy,
@@ -155,13 +157,26 @@ export function policyFormErrors(values: PolicyFormValues): Partial<Record<strin
   };
 }
 
+/** The rules that the page has no control for keep their values. */
+const keptRules = (policy: OrchestrationWorkspacePolicy) =>
+  Object.fromEntries(
+    Object.keys({
+      ...UNRESTRICTED_ORCHESTRATION_GENERATION_POLICY,
+      ...UNRESTRICTED_ORCHESTRATION_SECURITY_POLICY,
+    }).map((name) => [name, policy[name as keyof OrchestrationPolicySettings]]),
+  );
+
 /** Costs are posted in dollars, under names of their own. */
-export function policyForm(values: PolicyFormValues, version: number): OrchestrationForm {
+export function policyForm(
+  values: PolicyFormValues,
+  policy: OrchestrationWorkspacePolicy,
+): OrchestrationForm {
   const { perRunCostLimitMicros, monthlyCostLimitMicros, assistantAllowedModels, ...rest } = values;
   const models = assistantAllowedModels as readonly string[] | false;
   return {
     command: "save-workspace-policy",
-    version,
+    version: policy.version,
+    keptRules: JSON.stringify(keptRules(policy)),
     ...rest,
     perRunCostLimitUsd: perRunCostLimitMicros as string,
     monthlyCostLimitUsd: monthlyCostLimitMicros as string,

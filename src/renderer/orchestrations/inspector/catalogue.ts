@@ -1,4 +1,5 @@
 import type { InstructionPreviewRequest } from "@corvane/client-sdk/controlPlane/operations/orchestrations.ts";
+import type { KnowledgeApi } from "@corvane/client-sdk/knowledge/client.ts";
 import type { ComponentResource } from "@corvane/client-sdk/orchestrations/components/component.ts";
 import type {
   OrchestrationCallContract,
@@ -46,6 +47,8 @@ export interface InspectorCatalogue {
   readonly loadInputs?: (orchestrationId: string) => Promise<OrchestrationCallContract["inputs"]>;
   /** The values and database connections that the workspace's orchestrations share. */
   readonly loadVariables?: () => Promise<readonly OrchestrationVariable[]>;
+  /** The libraries, folders and documents of the knowledge centre. */
+  readonly knowledge?: KnowledgeApi;
   /** Of the database that a node connects to. */
   readonly loadTables?: (configuration: ValueRecord) => Promise<readonly DatabaseTable[]>;
   /** Rewrites a prompt with the given model, or else the workspace's own. */

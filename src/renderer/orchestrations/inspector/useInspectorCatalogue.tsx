@@ -13,6 +13,8 @@ import { modelChoiceValue, parseModelChoice } from "@corvane/product-ui/models/m
 import { lazy, Suspense, useMemo } from "react";
 import { useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
 import { loadPublishedOrchestrations } from "../publishedOrchestrations.ts";
+import { useKnowledgeClient } from "../../knowledge/useKnowledgeClient.ts";
+import { loadLibraries } from "./knowledge/libraries.ts";
 import type { DatabaseTable, InspectorCatalogue, ResourceChoice } from "./catalogue.ts";
 
 const WorkerCreation = lazy(async () => ({ default: (await import("./creation.tsx")).WorkerCreation }));
@@ -67,6 +69,7 @@ export function useInspectorCatalogue(
   const { orchestrations, skills } = useWorkspaceBridge();
   const { role } = useWorkspace();
   const locale = useLocale();
+  const { api: knowledge } = useKnowledgeClient();
   return useMemo((): InspectorCatalogue => {
     async function loadVariables(): Promise<OrchestrationVariable[]> {
       const variables: OrchestrationVariable[] = [];
@@ -89,6 +92,12 @@ export function useInspectorCatalogue(
       const choicesOf = choicesIn[resource];
       if (choicesOf) return choicesOf(await loadResources());
       if (resource === "orchestration") return loadPublishedOrchestrations(orchestrations, locale);
+      if (resource === "knowledge-base")
+        return (await loadLibraries(knowledge)).map(({ id, name, description }) => ({
+          value: id,
+          label: name,
+          ...(description && { description }),
+        }));
       if (resource !== "mcp-server") return undefined;
       return (await skills.listMcpConnectors())
         .filter(({ lifecycle }) => lifecycle === "ACTIVE")
@@ -122,6 +131,7 @@ export function useInspectorCatalogue(
       loadChoices,
       loadVariables,
       loadTables,
+      knowledge,
       loadTools: (serverId) => orchestrations.discoverMcpTools(serverId),
       loadInputs: async (id) => (await orchestrations.loadCallContract(id, locale)).inputs,
       optimizePrompt(prompt, choice) {
@@ -141,5 +151,5 @@ export function useInspectorCatalogue(
       },
       ...(role !== "VIEWER" && { renderCreation: creation }),
     };
-  }, [orchestrations, skills, scope, role, locale, loadResources, reloadResources]);
+  }, [orchestrations, skills, knowledge, scope, role, locale, loadResources, reloadResources]);
 }

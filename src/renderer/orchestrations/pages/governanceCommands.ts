@@ -14,7 +14,7 @@ import {
   TRIGGER_TYPES,
 } from "@corvane/client-sdk/orchestrations/governance/triggers.ts";
 import { KEPT_SECRET } from "@corvane/client-sdk/orchestrations/governance/variables.ts";
-import { isOneOf, isString } from "@corvane/client-sdk/validation/values.ts";
+import { isOneOf, isString, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import type { Translate } from "@corvane/localization";
 import {
   flagField,
@@ -93,6 +93,7 @@ function policyOf(form: FormData, t: Translate): OrchestrationPolicyWrite {
     ...UNRESTRICTED_ORCHESTRATION_GENERATION_POLICY,
     ...UNRESTRICTED_ORCHESTRATION_SECURITY_POLICY,
     externalHostAllowlist: [...UNRESTRICTED_ORCHESTRATION_SECURITY_POLICY.externalHostAllowlist],
+    ...(parseJson(optionalText(form, "keptRules")) as Partial<OrchestrationPolicySettings> | undefined),
     defaultTimeoutSeconds: numberField(form, "defaultTimeoutSeconds"),
     maxConcurrentRuns: numberField(form, "maxConcurrentRuns"),
     defaultRetryCount: numberField(form, "defaultRetryCount"),

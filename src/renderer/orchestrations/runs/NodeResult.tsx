@@ -25,6 +25,7 @@ import { PendingInput } from "../../agents/PendingInput.tsx";
 import { useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
 import { onScopeEvents } from "../../realtime/invalidation.ts";
 import { useNavigation } from "../../shell/context.ts";
+import { ChangedFiles } from "./ChangedFiles.tsx";
 import { RunsContext, type RunTools } from "./context.ts";
 import { nodeRunTone, presentOutputs } from "./nodeRuns.ts";
 import { StepFiles } from "./StepFiles.tsx";
@@ -33,6 +34,7 @@ import { nodeTimelineStatusText, playgroundLogLines, runFailureText } from "./te
 
 const VIEWS = ["output", "input", "log", "mock"] as const;
 const TURNS = 20;
+const WORKERS = ["native.ai-worker", "native.digital-employee", "native.squad"];
 
 function ValueView({ value }: { readonly value: unknown }) {
   const t = useTranslate();
@@ -146,6 +148,7 @@ function Output({ runId, node }: { readonly runId: string; readonly node: Orches
   const t = useTranslate();
   const { primary, technical } = presentOutputs(node.outputs, node.componentKey);
   const hasFailed = node.errorMessage !== undefined && node.status !== "COMPLETED";
+  const { task_id: taskId } = node.outputs;
   const rest = Object.entries(technical).filter(
     ([name, value]) => !isNothing(value) && name !== "files" && (!hasFailed || name !== "error"),
   );
@@ -155,6 +158,9 @@ function Output({ runId, node }: { readonly runId: string; readonly node: Orches
       {node.status === "WAITING" && <Waiting runId={runId} node={node} />}
       {(!isNothing(primary) || (!hasFailed && node.status === "COMPLETED")) && <ValueView value={primary} />}
       <StepFiles files={node.outputs["files"]} />
+      {WORKERS.includes(node.componentKey) && isUuid(taskId) && node.status !== "WAITING" && (
+        <ChangedFiles attemptId={taskId} />
+      )}
       {node.componentKey === "native.loop" && <LoopTurns runId={runId} nodeId={node.nodeId} />}
       {rest.length > 0 && (
         <details>

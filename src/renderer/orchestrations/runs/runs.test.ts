@@ -3,6 +3,7 @@ import type { OrchestrationRunDebugView } from "@corvane/client-sdk/orchestratio
 import type { Translate } from "@corvane/localization";
 import { expect, test, vi } from "vitest";
 import { knownOutputs, RunMonitor } from "./monitor.ts";
+import { mergeStepOutputFiles } from "./outputFiles.ts";
 import { countNodeRunStatuses, nodeRunTone, shapeHttpRequestResult } from "./nodeRuns.ts";
 import { formatOrchestrationRunDuration, formatRunElapsed, pickSummaryText } from "./texts.ts";
 
@@ -98,4 +99,17 @@ test("what changes during a read is read again, and another run's late answer is
   expect(unsubscribe).toHaveBeenCalledTimes(2);
   monitor.setMockOutputs("a", { out: "pinned" });
   expect(knownOutputs(monitor.store.get(), ["a", "b"])).toEqual({ a: { out: "pinned" } });
+});
+
+test("a step's files are listed once, without those that it has delivered", () => {
+  const change = (path: string) => ({ id: path, path, change: "created" as const });
+  const output = (sourcePath: string, name = sourcePath) => ({ id: sourcePath, name, sourcePath });
+  const changes = ["./a.txt", "sent.pdf", ".cache/x", ".cache/plan.png", "notes.md"].map(change);
+  const generated = [output(".cache/plan.png", "plan.png"), output("new.pdf"), output("sent.pdf")];
+  expect(mergeStepOutputFiles(changes, generated, [output("sent.pdf", "Report.pdf")])).toEqual([
+    change("./a.txt"),
+    { ...change(".cache/plan.png"), path: "plan.png" },
+    change("notes.md"),
+    { id: "delivered:new.pdf", path: "new.pdf", change: "generated" },
+  ]);
 });

@@ -163,7 +163,7 @@ export function createWorkbenchActions(context: ActionContext): WorkbenchActions
           sessionId,
         ),
       loadSummaries: (sessionIds) =>
-        orchestrations.loadWorkbenchOrchestrationSummaries(workspaceId, sessionIds),
+        orchestrations.loadWorkbenchOrchestrationSummaries(workspaceId, [...sessionIds]),
       subscribeList: (changed) =>
         desktopOrchestrationEvents(workspaceId)(
           { type: "orchestration_run_collection", id: workspaceId },

@@ -104,15 +104,11 @@ async function fetchFile(context: NodeContext, address: string, signal: AbortSig
     /[\p{Cc}\\/:]/gu,
     "_",
   );
-  return storeFile(
-    plane,
-    ...runFileOwner(context),
-    {
-      fileName: name.slice(0, 200) || "file",
-      mediaType: response.headers["content-type"]?.split(";")[0]?.trim() || "application/octet-stream",
-      content: response.body,
-    },
-  );
+  return storeFile(plane, ...runFileOwner(context), {
+    fileName: name.slice(0, 200) || "file",
+    mediaType: response.headers["content-type"]?.split(";")[0]?.trim() || "application/octet-stream",
+    content: response.body,
+  });
 }
 
 export const file: CallComponent = {

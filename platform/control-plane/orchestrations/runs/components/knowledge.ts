@@ -1,6 +1,6 @@
 import { knowledgeDocumentRoute } from "@corvane/client-sdk/knowledge/places.ts";
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
-import { isFilledText, isRecord, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import { isFilledText, isUuid, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
 import { isMessageKey } from "@corvane/localization";
 import {
@@ -15,19 +15,17 @@ import { fileIdsIn, incomingFileIds, readableFiles } from "./files.ts";
 
 const DEFAULT_RESULTS = 5;
 
-const optionalText = (value: unknown) => (isRecord(value) ? undefined : valueText(value).trim() || undefined);
+const folderIn = (value: unknown): string | undefined => {
+  const folderId = valueAt(value, "folderId");
+  return isUuid(folderId) ? folderId : undefined;
+};
 
 /** What the run's starter may read of the library now. */
 function retrieve(context: NodeContext, libraryId: string): NodeResult {
   const { plane, config } = context;
   const reader = context.caller();
-  const given = (name: string) => optionalText(valueAt(config["filters"], name));
-  const filter = filtersOf(plane, reader, {
-    libraryId,
-    folderId: given("folderId"),
-    kind: given("kind"),
-    updatedWithinDays: given("updatedWithinDays"),
-  });
+  const folderId = folderIn(config["filters"]);
+  const filter = filtersOf(plane, reader, { libraryId, folderId });
   const paging = { page: 1, pageSize: Number(config["topK"]) || DEFAULT_RESULTS };
   const { items } = retrieveEvidence(plane, reader, valueText(config["query"]), paging, filter);
   const threshold = Number(config["threshold"]) || 0;
@@ -59,7 +57,7 @@ async function write(context: NodeContext, libraryId: string): Promise<NodeResul
   const named = fileIdsIn(config["sourceFileIds"]);
   const files = readableFiles(context, named.length > 0 ? named : incomingFileIds(context));
   if (files.length === 0) throw new NodeFailure("ORCHESTRATION_FILE_MISSING");
-  const folderId = optionalText(valueAt(config["metadata"], "folderId")) ?? null;
+  const folderId = folderIn(config["metadata"]) ?? null;
   const out: object[] = [];
   for (const file of files) {
     try {

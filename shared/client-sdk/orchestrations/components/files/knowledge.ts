@@ -27,9 +27,9 @@ export const knowledge: OrchestrationComponent = {
     query: { type: "string", default: "", visibleWhen: retrieves, mandatory: true },
     topK: { type: "integer", minimum: 1, maximum: 100, default: 5, visibleWhen: retrieves },
     threshold: { type: "number", minimum: 0, maximum: 1, default: 0.3, visibleWhen: retrieves },
-    /** `folderId`, `kind` and `updatedWithinDays`. */
+    /** A `folderId`, below which it is looked for. */
     filters: { type: "object", default: {}, visibleWhen: retrieves },
-    /** `folderId`. */
+    /** A `folderId`, into which the files go. */
     metadata: { type: "object", default: {}, visibleWhen: writes },
     errorMode,
   },

@@ -19,6 +19,8 @@ import { SchemaFields } from "../fields/SchemaFields.tsx";
 import { Setting } from "../fields/Setting.tsx";
 import { SettingRow } from "../fields/SettingRow.tsx";
 import { TextList } from "../fields/TextList.tsx";
+import { DocumentSetting } from "../knowledge/DocumentSetting.tsx";
+import { FolderSetting } from "../knowledge/FolderSetting.tsx";
 import { InstructionPreviewButton } from "../text/InstructionPreviewButton.tsx";
 import { ConditionPanel } from "./ConditionPanel.tsx";
 import { HttpPanel } from "./HttpPanel.tsx";
@@ -166,8 +168,25 @@ function FilePanel() {
   return (
     <>
       <Setting field="sourceType" />
-      <Setting field="source" replaces={values["sourceType"] === "upstream"} />
+      {values["sourceType"] === "upload" ? (
+        <DocumentSetting field="source" />
+      ) : (
+        <Setting field="source" replaces={values["sourceType"] === "upstream"} />
+      )}
       <Setting field="mode" />
+    </>
+  );
+}
+
+function KnowledgePanel() {
+  const { values } = useInspector();
+  return (
+    <>
+      <Setting field="operation" />
+      <Setting field="knowledgeBaseId" />
+      <FolderSetting field={values["operation"] === "WRITE" ? "metadata" : "filters"} />
+      <Setting multiline field="query" />
+      {values["operation"] === "WRITE" && <ReferenceList field="sourceFileIds" />}
     </>
   );
 }
@@ -241,8 +260,8 @@ export const panels: ReadonlyMap<string, Panel> = new Map<string, Panel>([
   [
     "native.knowledge",
     {
-      Main: settings("knowledgeBaseId", "operation", "query", "sourceFileIds"),
-      more: ["topK", "threshold", "filters", "metadata", "errorMode"],
+      Main: KnowledgePanel,
+      more: ["topK", "threshold", "errorMode"],
     },
   ],
   ["native.loop", { Main: LoopPanel, more: ["max_iterations", "interval_seconds", "errorMode"] }],
