@@ -2,7 +2,7 @@
  * `node tests/torture/orchestrationDesktop.ts ADDRESS SCOPE FOLDER`: a desktop that makes the tool calls of all
  * live runs, and takes them up again where it was killed. With `--serve FOLDER` it is the tool's server.
  */
-import { appendFileSync, writeFileSync } from "node:fs";
+import { appendFileSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
@@ -17,7 +17,6 @@ const POLL_MS = 400;
 const MAX_WORK_MS = 60;
 
 async function serve(folder: string): Promise<void> {
-  writeFileSync(path.join(folder, "servers", String(process.pid)), "");
   await serveTools({
     serverInfo: { name: "torture", version: "1" },
     tools: [

@@ -6,11 +6,12 @@
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdirSync, mkdtempDisposableSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, mkdtempDisposableSync, readFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
+import { DEFAULT_ORCHESTRATION_POLICY } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
 import { startControlPlane } from "../../platform/control-plane/controlPlane.ts";
 import { createAccount } from "../../platform/control-plane/login/accounts.ts";
 import { openLoginSession } from "../../platform/control-plane/login/sessions.ts";
@@ -25,6 +26,7 @@ import { processesWith } from "../support/application.ts";
 
 const DESKTOP = path.resolve(import.meta.dirname, "orchestrationDesktop.ts");
 const STEPS = 20;
+const CONCURRENT_RUNS = 8;
 const MAX_KILL_DELAY_MS = 1500;
 const UNKNOWN = "ORCHESTRATION_EXTERNAL_OUTCOME_UNKNOWN";
 
@@ -34,8 +36,6 @@ const { below } = createRandom(seed);
 
 await using resources = new AsyncDisposableStack();
 const folder = resources.use(mkdtempDisposableSync(path.join(tmpdir(), "corvane-torture-"))).path;
-const servers = path.join(folder, "servers");
-mkdirSync(servers);
 const plane = await startControlPlane({ dataRoot: path.join(folder, "plane") });
 resources.defer(() => plane.close());
 const client = createControlPlaneClient({ baseUrl: plane.baseUrl(), surface: "test" });
@@ -43,6 +43,10 @@ const { accessToken, actorId } = openLoginSession(plane, createAccount(plane, "o
 const team = { name: "Team", slug: "team", workItemPrefix: "TEAM", avatar: null };
 const { id: workspaceId, tenantId } = await client.createWorkspaceV1(team, accessToken);
 const scope = { tenantId, workspaceId, actorId, accessToken };
+
+// A kill would otherwise hit nearly all runs at once.
+const policy = { ...DEFAULT_ORCHESTRATION_POLICY, maxConcurrentRuns: CONCURRENT_RUNS };
+await client.updateOrchestrationPolicyV1(tenantId, workspaceId, policy, accessToken);
 
 /** The last node calls a tool as well: what it gives must not get lost at the end. */
 const names = Array.from({ length: STEPS }, (_, index) => `step${index}`);
@@ -65,7 +69,7 @@ for (let index = 0; index < runs; index += 1) ids.push((await flows.start(flow))
 
 const startDesktop = () =>
   spawn(process.execPath, [DESKTOP, plane.baseUrl(), JSON.stringify(scope), folder], {
-    stdio: ["ignore", "inherit", "ignore"],
+    stdio: ["ignore", "inherit", "inherit"],
   });
 let desktop = startDesktop();
 resources.defer(() => void desktop.kill("SIGKILL"));
@@ -88,18 +92,15 @@ for (let kill = 0; kill < kills && !isOver(); kill += 1) {
     killed.desktop += 1;
     continue;
   }
-  const running = readdirSync(servers).filter((pid) =>
-    processesWith(`--serve ${folder}`).includes(Number(pid)),
-  );
+  const running = processesWith(`--serve ${folder}`);
   const victim = running[below(Math.max(1, running.length))];
   if (victim === undefined) continue;
   try {
-    process.kill(Number(victim), "SIGKILL");
+    process.kill(victim, "SIGKILL");
     killed.server += 1;
   } catch {
     // It was done.
   }
-  rmSync(path.join(servers, victim), { force: true });
 }
 
 await Promise.all(ids.map((id) => settled(plane, id)));

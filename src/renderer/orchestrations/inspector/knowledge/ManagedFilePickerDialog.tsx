@@ -1,5 +1,9 @@
 import type { KnowledgeApi } from "@corvane/client-sdk/knowledge/client.ts";
-import { PERSONAL_LIBRARY, type KnowledgeDocument, type KnowledgeFolder } from "@corvane/client-sdk/knowledge/records.ts";
+import {
+  PERSONAL_LIBRARY,
+  type KnowledgeDocument,
+  type KnowledgeFolder,
+} from "@corvane/client-sdk/knowledge/records.ts";
 import { AsyncView } from "@corvane/product-ui/components/feedback/AsyncView.tsx";
 import { EmptyState } from "@corvane/product-ui/components/feedback/EmptyState.tsx";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
