@@ -11,7 +11,6 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
-import { DEFAULT_ORCHESTRATION_POLICY } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
 import { startControlPlane } from "../../platform/control-plane/controlPlane.ts";
 import { createAccount } from "../../platform/control-plane/login/accounts.ts";
 import { openLoginSession } from "../../platform/control-plane/login/sessions.ts";
@@ -44,10 +43,6 @@ const team = { name: "Team", slug: "team", workItemPrefix: "TEAM", avatar: null 
 const { id: workspaceId, tenantId } = await client.createWorkspaceV1(team, accessToken);
 const scope = { tenantId, workspaceId, actorId, accessToken };
 
-// A kill would otherwise hit nearly all runs at once.
-const policy = { ...DEFAULT_ORCHESTRATION_POLICY, maxConcurrentRuns: CONCURRENT_RUNS };
-await client.updateOrchestrationPolicyV1(tenantId, workspaceId, policy, accessToken);
-
 /** The last node calls a tool as well: what it gives must not get lost at the end. */
 const names = Array.from({ length: STEPS }, (_, index) => `step${index}`);
 const tools = [7, STEPS - 1];
@@ -65,7 +60,15 @@ const flow = await flows.draw(
   ),
 );
 const ids: string[] = [];
-for (let index = 0; index < runs; index += 1) ids.push((await flows.start(flow)).id);
+const live = () =>
+  Number(plane.sql.get`SELECT count(*) AS live FROM orchestration_runs WHERE is_live = 1`?.["live"]);
+/** A kill would otherwise hit nearly all runs at once. */
+async function startAll(): Promise<void> {
+  while (ids.length < runs) {
+    if (live() < CONCURRENT_RUNS) ids.push((await flows.start(flow)).id);
+    else await delay(10);
+  }
+}
 
 const startDesktop = () =>
   spawn(process.execPath, [DESKTOP, plane.baseUrl(), JSON.stringify(scope), folder], {
@@ -77,8 +80,8 @@ const effects = () => {
   const file = path.join(folder, "effects");
   return existsSync(file) ? readFileSync(file, "utf8").split("\n").filter(Boolean) : [];
 };
-const isOver = () =>
-  plane.sql.get`SELECT count(*) AS live FROM orchestration_runs WHERE is_live = 1`?.["live"] === 0;
+const isOver = () => ids.length === runs && live() === 0;
+const started = startAll();
 
 const killed = { desktop: 0, server: 0 };
 for (let kill = 0; kill < kills && !isOver(); kill += 1) {
@@ -103,6 +106,7 @@ for (let kill = 0; kill < kills && !isOver(); kill += 1) {
   }
 }
 
+await started;
 await Promise.all(ids.map((id) => settled(plane, id)));
 const ends = plane.sql.all`SELECT count(*) AS times FROM orchestration_run_events
   WHERE record ->> 'type' = 'RUN_STATUS_CHANGED'
