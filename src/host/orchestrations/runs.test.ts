@@ -124,6 +124,20 @@ test("a run's local tools are called on this desktop, and a restart repeats none
   });
 });
 
+test("a tool is called on the desktop that has started the run, whoever else looks at it", async () => {
+  const { plane, workspaceId, flows, desktop, calls, owner, desktopOf, signIn, client } = await setUp();
+  const other = desktopOf({ ...owner, ...signIn("owner@example.com") });
+  const id = await flows.draw(withTool);
+  const run = await flows.start(id, { topic: "tides" });
+  await reached(plane, run.id, "tool", "WAITING");
+  const pendingFor = async (accessToken: string) =>
+    (await client.listPendingLocalMcpCallsV1(owner.tenantId, workspaceId, run.id, accessToken)).pending;
+  expect(await pendingFor(other.accessToken)).toEqual([]);
+  await desktop(async () => answer("high")).loadProductRunDebug(workspaceId, run.id, "en-US");
+  expect(await settled(plane, run.id)).toBe("COMPLETED");
+  expect(calls).toHaveLength(1);
+});
+
 test("files go with a start once; runs are steered only as their own orchestration's", async () => {
   const { plane, workspaceId, flows, desktop } = await setUp();
   const service = desktop(async () => answer(""));

@@ -113,6 +113,7 @@ export function createRun(
       searchText: foldText(name),
       locale,
       ...(start.runtimeId && { runtimeId: start.runtimeId }),
+      loginSessionId: caller.sessionId || parent?.loginSessionId,
       ...(start.workbenchSessionId && { workbenchSessionId: start.workbenchSessionId }),
       ...(start.isWebhook && { isWebhook: true }),
       ...(onlyNodeId && { onlyNodeId }),

@@ -2,6 +2,7 @@ import { createHash, randomBytes, timingSafeEqual } from "node:crypto";
 import type { DebugRunPolicy, OrchestrationCallback } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import { isRecord, isString, isTextList, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
+import { isLoginSessionOpen } from "../../login/sessions.ts";
 import { fragment } from "../../storage/fragments.ts";
 import { workItemRecords } from "../../workItems/services.ts";
 import { requireEditor } from "../access.ts";
@@ -14,6 +15,8 @@ const notPaused = () => new ApiError(409, "ORCHESTRATION_RUN_NOT_PAUSED");
 const notWaiting = () => new ApiError(409, "ORCHESTRATION_NODE_NOT_WAITING");
 
 const isHalted = ({ run: { status } }: LiveRun) => status === "PAUSED" || status === "PAUSING";
+
+const outcomeUnknown = { is_error: true, error: "ORCHESTRATION_EXTERNAL_OUTCOME_UNKNOWN" };
 
 const digest = (token: string) => createHash("sha256").update(token).digest("hex");
 
@@ -37,6 +40,16 @@ export function createSteering(plane: ControlPlane, engine: RunEngine) {
       live.remember(frame, { ...state, wait: { ...state.wait, ...change(state.wait ?? {}) } });
     });
   }
+
+  /** What is known of a tool's call that has no result yet. */
+  const note = (runId: string, nodeId: string, attempt: number, change: ValueRecord): unknown =>
+    engine.change(runId, (live) => {
+      const found = live.find(nodeId, attempt);
+      const { call, result } = found?.state.wait ?? {};
+      if (!found || found.state.status !== "WAITING" || !isRecord(call) || result !== undefined)
+        throw notWaiting();
+      live.remember(found.frame, { ...found.state, wait: { ...found.state.wait, ...change } });
+    });
 
   return {
     pause: (caller: WorkspaceCaller, runId: string) =>
@@ -162,13 +175,24 @@ export function createSteering(plane: ControlPlane, engine: RunEngine) {
       });
     },
 
+    /** Each call is for one desktop: the one that has started the run, or else the first that asks. */
     pendingCalls(caller: WorkspaceCaller, runId: string) {
-      const { status, startedBy, endedAt } = requireRun(plane, caller, runId);
+      const { status, startedBy, endedAt, loginSessionId = "" } = requireRun(plane, caller, runId);
       if (startedBy !== caller.actorId) throw new ApiError(403, "ORCHESTRATION_RUN_SCOPE_DENIED");
-      const states = endedAt ? [] : loadNodes(plane, runId, fragment`record ->> 'status' = 'WAITING'`);
+      const { sessionId } = caller;
+      const isForOther = loginSessionId !== sessionId && isLoginSessionOpen(plane, loginSessionId);
+      const states =
+        endedAt || isForOther ? [] : loadNodes(plane, runId, fragment`record ->> 'status' = 'WAITING'`);
       const pending = states.flatMap(({ nodeId, attempt, wait = {} }) => {
-        const { call, result } = wait;
+        const { call, result, takenBy } = wait;
         if (!isRecord(call) || result !== undefined) return [];
+        if (takenBy !== undefined && takenBy !== sessionId) {
+          // Its desktop has signed out, perhaps in the middle of the call.
+          if (isString(takenBy) && !isLoginSessionOpen(plane, takenBy))
+            note(runId, nodeId, attempt, { result: outcomeUnknown });
+          return [];
+        }
+        if (takenBy === undefined) note(runId, nodeId, attempt, { takenBy: sessionId });
         const { server, tool, arguments: given } = call;
         return [
           {
@@ -194,13 +218,7 @@ export function createSteering(plane: ControlPlane, engine: RunEngine) {
     ): void {
       const { startedBy } = requireRun(plane, caller, runId);
       if (startedBy !== caller.actorId) throw new ApiError(403, "ORCHESTRATION_RUN_SCOPE_DENIED");
-      engine.change(runId, (live) => {
-        const found = live.find(nodeId, attempt);
-        const { call, result } = found?.state.wait ?? {};
-        if (!found || found.state.status !== "WAITING" || !isRecord(call) || result !== undefined)
-          throw notWaiting();
-        live.remember(found.frame, { ...found.state, wait: { ...found.state.wait, result: output } });
-      });
+      note(runId, nodeId, attempt, { result: output });
     },
   };
 }

@@ -33,6 +33,8 @@ export interface StoredRun extends WorkspaceScope, OrchestrationRunSummary {
   readonly locale: Locale;
   /** The desktop that asked for it, where its agents work. */
   readonly runtimeId?: string | undefined;
+  /** The login of the desktop or page that has started it. */
+  readonly loginSessionId?: string | undefined;
   readonly workbenchSessionId?: string | undefined;
   /** An outside system has called: the run begins at the webhook. */
   readonly isWebhook?: boolean | undefined;
