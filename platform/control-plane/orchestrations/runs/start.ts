@@ -113,7 +113,7 @@ export function createRun(
       searchText: foldText(name),
       locale,
       ...(start.runtimeId && { runtimeId: start.runtimeId }),
-      loginSessionId: caller.sessionId || parent?.loginSessionId,
+      loginSessionId: parent ? parent.loginSessionId : caller.sessionId,
       ...(start.workbenchSessionId && { workbenchSessionId: start.workbenchSessionId }),
       ...(start.isWebhook && { isWebhook: true }),
       ...(onlyNodeId && { onlyNodeId }),

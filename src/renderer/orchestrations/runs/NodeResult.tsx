@@ -36,10 +36,12 @@ const VIEWS = ["output", "input", "log", "mock"] as const;
 const TURNS = 20;
 const WORKERS = ["native.ai-worker", "native.digital-employee", "native.squad"];
 
+const isNothing = (value: unknown) =>
+  value === undefined || value === null || value === "" || (Array.isArray(value) && value.length === 0);
+
 function ValueView({ value }: { readonly value: unknown }) {
   const t = useTranslate();
-  if (value === undefined || value === null || value === "")
-    return <p className="text-muted">{t("orchestration.run.noValue")}</p>;
+  if (isNothing(value)) return <p className="text-muted">{t("orchestration.run.noValue")}</p>;
   return typeof value === "object" ? (
     <ResultValueView mode="json" value={JSON.stringify(value)} />
   ) : (
@@ -140,9 +142,6 @@ function LoopTurns({ runId, nodeId }: { readonly runId: string; readonly nodeId:
     </AsyncView>
   );
 }
-
-const isNothing = (value: unknown) =>
-  value === undefined || value === null || value === "" || (Array.isArray(value) && value.length === 0);
 
 function Output({ runId, node }: { readonly runId: string; readonly node: OrchestrationNodeRun }) {
   const t = useTranslate();

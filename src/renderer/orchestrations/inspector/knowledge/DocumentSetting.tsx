@@ -44,7 +44,7 @@ export function DocumentSetting({ field }: { readonly field: string }) {
           </div>
         </SettingRow>
       )}
-      <Button size="compact" disabled={disabled} className="-mt-2 mb-3" onClick={() => setOpen(true)}>
+      <Button size="compact" disabled={disabled} className="-mt-2 mb-5" onClick={() => setOpen(true)}>
         {t("orchestration.managedFiles.chooseDocument")}
       </Button>
       <ManagedFilePickerDialog

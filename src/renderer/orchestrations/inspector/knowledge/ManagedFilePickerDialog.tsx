@@ -200,6 +200,7 @@ function Picker({
         )}
         {documentMode && libraryId !== "" && (
           <SearchField
+            className="w-full"
             maxLength={100}
             placeholder={t("knowledgeCenter.searchTitles")}
             value={query}
