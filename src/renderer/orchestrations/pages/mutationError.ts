@@ -1,3 +1,4 @@
+import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import {
   deserializeOrchestrationApiError,
   type OrchestrationApiError,
@@ -96,6 +97,7 @@ export function codeText(code: string, t: Translate, details: ValueRecord = {}):
 
 /** The line to show for a failed request. Of some refusals only the code has crossed the bridge. */
 export function failureSentence(failure: unknown, t: Translate): string {
+  if (isNetworkConnectionFailure(failure)) return t("common.error.networkConnection");
   const fallback = t("orchestration.server.operationFailed");
   const refusal = deserializeOrchestrationApiError(failure);
   if (refusal && refusal.message !== refusal.code) return problemMessage(failure, fallback);
