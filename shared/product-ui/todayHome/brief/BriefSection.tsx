@@ -27,7 +27,8 @@ function Progress({ work, archive }: { readonly work: TodayBriefWork; readonly a
   const edition = t(`todayBrief.${work.edition.kind}`);
   const isComposing = work.status === "composing";
   const count = "draft" in work ? (work.draft?.narrative.cards.length ?? 0) : 0;
-  const canResume = work.status === "stopped" || work.status === "failed" || work.status === "empty";
+  // One that waits goes on by itself, but whoever has just mended the cause need not.
+  const canResume = !isComposing && work.status !== "elsewhere";
   return (
     <div data-slot="brief-progress" role="status" className="mb-3 grid gap-1.5">
       <div className="flex min-h-7 items-center gap-3 text-sm text-muted">
