@@ -2,6 +2,8 @@ import type { KnowledgeFolderMutation } from "@corvane/client-sdk/controlPlane/o
 import { PERSONAL_LIBRARY, type KnowledgeFolderList } from "@corvane/client-sdk/knowledge/records.ts";
 import { ApiError, requireVersion, type ControlPlane } from "../module.ts";
 import { libraryRights, requireLibrary, type Reader } from "./access.ts";
+import { allRows, fragment } from "../storage/fragments.ts";
+import { field } from "../storage/records.ts";
 import { documents, folders, invalidInput, libraries, type Folder } from "./store.ts";
 
 const MAX_DEPTH = 8;
@@ -51,10 +53,14 @@ export function requireFolder(
 export function listFolders(plane: ControlPlane, reader: Reader, libraryId: string): KnowledgeFolderList {
   if (libraryId !== PERSONAL_LIBRARY) requireLibrary(plane, reader, libraryId);
   const counts = new Map(
-    plane.sql.all`SELECT data ->> 'folderId' AS folder, count(*) AS documents FROM knowledge_documents
-      WHERE workspace_id = ${reader.workspaceId} AND data ->> '$.libraryId' IS ${libraryId}
-        AND (${libraryId} <> ${PERSONAL_LIBRARY} OR data ->> '$.ownerId' IS ${reader.actorId})
-        AND data ->> 'deletedAt' IS NULL GROUP BY folder`.map((row) => [row["folder"], row["documents"]]),
+    allRows(
+      plane,
+      fragment`SELECT ${field("folderId")} AS folder, count(*) AS documents FROM knowledge_documents
+        WHERE workspace_id = ${reader.workspaceId} AND ${field("deletedAt")} IS NULL
+          AND ${field("libraryId")} = ${libraryId}
+          AND (${libraryId} <> ${PERSONAL_LIBRARY} OR ${field("ownerId")} = ${reader.actorId})
+        GROUP BY folder`,
+    ).map((row) => [row["folder"], row["documents"]]),
   );
   return {
     items: foldersOf(plane, reader, libraryId).map(({ id, version, name, parentId }) => ({

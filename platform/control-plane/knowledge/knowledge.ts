@@ -20,6 +20,7 @@ import {
 } from "../module.ts";
 import { runPeriodically } from "../periodic.ts";
 import { provide } from "../services.ts";
+import { DatabaseReader, databaseReader } from "../storage/databaseReader.ts";
 import { fragment, joinFragments } from "../storage/fragments.ts";
 import { parseCount, parsePageSize } from "../storage/paging.ts";
 import { field } from "../storage/records.ts";
@@ -96,7 +97,8 @@ function pendingFilter(plane: ControlPlane, caller: WorkspaceCaller) {
     : fragment`${field("submittedBy")} IS NOT ${caller.actorId}`;
   return {
     where: { reviewStatus: "pending", deletedAt: null } as const,
-    filter: fragment`${field("libraryId")} IN (SELECT value FROM json_each(${JSON.stringify(reviewed)})) AND ${others}`,
+    // The plus leaves the search to the index of what is pending, which is little.
+    filter: fragment`+(${field("libraryId")}) IN (SELECT value FROM json_each(${JSON.stringify(reviewed)})) AND ${others}`,
   };
 }
 
@@ -110,6 +112,7 @@ export const knowledgeCenter = controlPlaneModule({
     provide(knowledgeTickets, () => new Map()),
     provide(documentReviews, createDocumentReviews),
     provide(documentProcessor, (plane) => new DocumentProcessor(plane)),
+    provide(databaseReader, (plane) => new DatabaseReader(plane)),
     provide(fileOwnerKinds, () => ({
       type: FILE_OWNER,
       maxBytes: MAX_MEDIA_BYTES,
@@ -134,7 +137,7 @@ export const knowledgeCenter = controlPlaneModule({
     });
     return async () => {
       await stop();
-      await plane.service(documentProcessor).stop();
+      await Promise.all([plane.service(documentProcessor).stop(), plane.service(databaseReader).stop()]);
     };
   },
   handlers: (plane) => {

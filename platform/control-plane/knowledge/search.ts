@@ -11,7 +11,8 @@ import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import { matchAny, shareScores } from "../documents/text/ranking.ts";
 import { indexTerms, markTerms, queryTerms } from "../documents/text/terms.ts";
 import type { ControlPlane } from "../module.ts";
-import { allRows, fragment, joinFragments, type Fragment, type Row } from "../storage/fragments.ts";
+import { databaseReader } from "../storage/databaseReader.ts";
+import { fragment, joinFragments, type Fragment, type Row } from "../storage/fragments.ts";
 import { parseCount, parsePageSize } from "../storage/paging.ts";
 import { field } from "../storage/records.ts";
 import { readableDocuments, type Reader } from "./access.ts";
@@ -57,19 +58,18 @@ interface Slice {
 const toDocument = (row: Row) => JSON.parse(row["data"] as string) as StoredDocument;
 
 /** Each term is looked up by itself, so that words may stand anywhere in a document. */
-function matchDocuments(
+async function matchDocuments(
   plane: ControlPlane,
   terms: readonly string[],
   condition: Fragment,
   atLeast: number,
   { order, offset, limit }: Slice,
-): { items: FoundDocument[]; total: number } {
+): Promise<{ items: FoundDocument[]; total: number }> {
   const hits = terms.map(
     (term, index) => fragment`SELECT ${index} AS term, rowid AS passage, bm25(knowledge_passage_index) AS rank
       FROM knowledge_passage_index WHERE knowledge_passage_index MATCH ${matchAny([term])}`,
   );
-  const rows = allRows(
-    plane,
+  const rows = await plane.service(databaseReader).all(
     fragment`WITH hits AS MATERIALIZED (${joinFragments(hits, " UNION ALL ")}),
       found AS MATERIALIZED (
         SELECT documents.position AS document, term, min(rank) AS rank, passage
@@ -91,14 +91,13 @@ function matchDocuments(
   };
 }
 
-function listDocuments(
+async function listDocuments(
   plane: ControlPlane,
   reader: Reader,
   filter: Fragment,
   { order, offset, limit }: Slice,
 ) {
-  const rows = allRows(
-    plane,
+  const rows = await plane.service(databaseReader).all(
     fragment`SELECT data, count(*) OVER () AS total FROM knowledge_documents
       WHERE workspace_id = ${reader.workspaceId} AND (${readableDocuments(plane, reader)}) AND (${filter})
       ORDER BY ${order} LIMIT ${limit} OFFSET ${offset}`,
@@ -153,12 +152,12 @@ function noteSearch(
   return id;
 }
 
-export function searchDocuments(
+export async function searchDocuments(
   plane: ControlPlane,
   reader: Reader,
   request: SearchRequest,
   filter: DocumentFilter = ANY,
-): KnowledgeSearchPage {
+): Promise<KnowledgeSearchPage> {
   const query = (request.query ?? "").trim().slice(0, MAX_QUERY_LENGTH);
   const terms = searchTerms(query);
   const page = parseCount(request.page, "page") || 1;
@@ -172,20 +171,22 @@ export function searchDocuments(
   const slice = { order: fragment`${order}, position`, offset: (page - 1) * pageSize, limit: pageSize };
   const asked = Math.ceil(Math.min(1, Number(request.minScore) || 0) * terms.length);
 
-  const find = () => {
+  const find = async () => {
     if (terms.length === 0) {
       // A query of nothing but marks finds nothing; without one, there is everything.
       return query === "" ? listDocuments(plane, reader, filter, slice) : { items: [], total: 0 };
     }
     const condition = isSearched(plane, reader, filter);
     const usual = Math.max(asked, usualShare(terms.length));
-    const found = matchDocuments(plane, terms, condition, usual, slice);
-    // A whole question rarely stands in a document.
-    return found.items.length > 0 || page > 1 || usual === Math.max(1, asked)
-      ? found
-      : matchDocuments(plane, terms, condition, Math.max(1, asked), slice);
+    const match = (atLeast: number, part = slice) => matchDocuments(plane, terms, condition, atLeast, part);
+    const found = await match(usual);
+    const least = Math.max(1, asked);
+    if (found.items.length > 0 || usual === least) return found;
+    // A whole question rarely stands in a document. Behind the last page of what has been found comes nothing.
+    const hasEarlier = page > 1 && (await match(usual, { ...slice, offset: 0, limit: 1 })).items.length > 0;
+    return hasEarlier ? found : match(least);
   };
-  const { items, total } = find();
+  const { items, total } = await find();
   const view = documentView(plane, reader);
   return {
     items: items.map(({ document, matched, passages }): KnowledgeSearchHit => {
@@ -244,17 +245,16 @@ export const referenceOf = (documentId: string, revision: number, ordinal: numbe
   `${documentId}.${revision}.${ordinal}`;
 
 /** The passages that bear most on a question, from any documents. */
-export function retrieveEvidence(
+export async function retrieveEvidence(
   plane: ControlPlane,
   reader: Reader,
   query: string,
   { page, pageSize }: { readonly page: number; readonly pageSize: number },
   filter: DocumentFilter = ANY,
-): KnowledgePage<KnowledgeEvidence> {
+): Promise<KnowledgePage<KnowledgeEvidence>> {
   const terms = searchTerms(query);
   if (terms.length === 0) return { items: [], total: 0, page, pageSize };
-  const rows = allRows(
-    plane,
+  const rows = await plane.service(databaseReader).all(
     fragment`WITH hits AS MATERIALIZED (
         SELECT rowid AS passage, bm25(knowledge_passage_index) AS rank
         FROM knowledge_passage_index WHERE knowledge_passage_index MATCH ${matchAny(terms)})

@@ -7,7 +7,7 @@ import type { WorkspaceScope } from "../storage/records.ts";
  * filter:
  *
  *     const filter = knownTo(plane, member, employeeId);
- *     const { items } = retrieveEvidence(plane, member, question, { page: 1, pageSize: 8 }, filter);
+ *     const { items } = await retrieveEvidence(plane, member, question, { page: 1, pageSize: 8 }, filter);
  */
 export { requireDocument, requireLibrary, type Reader } from "./access.ts";
 export { addFileToLibrary, requireDocumentFile } from "./documentFiles.ts";

@@ -212,6 +212,8 @@ export const knowledgeCenterMigrations = {
     CREATE INDEX knowledge_uploads_of_workspace ON knowledge_uploads (workspace_id, expires)`,
   // The response to an import may get lost, so a repeated one finds what it made.
   "keep-imported-sources": "ALTER TABLE knowledge_uploads ADD COLUMN document_id TEXT",
+  // Holds all that counting a library's documents reads.
+  "index-places": documents.createIndex("libraryId", "deletedAt", "folderId", "ownerId"),
   "create-employee-knowledge": `
     CREATE TABLE knowledge_of_employees (
       workspace_id TEXT NOT NULL REFERENCES workspaces ON DELETE CASCADE,
