@@ -55,6 +55,8 @@ export interface DocumentRights {
   readonly review: boolean;
   readonly manage: boolean;
   readonly own: boolean;
+  /** Deletes and restores it. */
+  readonly remove: boolean;
 }
 
 const NONE: DocumentRights = {
@@ -64,6 +66,7 @@ const NONE: DocumentRights = {
   review: false,
   manage: false,
   own: false,
+  remove: false,
 };
 
 export function documentRights(
@@ -81,12 +84,15 @@ export function documentRights(
   const isSharedForEditing = share?.["can_edit"] === 1;
   if (document.libraryId === PERSONAL_LIBRARY) {
     const read = isOwner || share !== undefined;
-    return { ...NONE, read, draft: read, edit: isOwner || isSharedForEditing, manage: isOwner, own: isOwner };
+    const edit = isOwner || isSharedForEditing;
+    return { ...NONE, read, draft: read, edit, manage: isOwner, own: isOwner, remove: isOwner };
   }
   if (!library) return NONE;
   const rights = libraryRights(reader, library);
   const own = isOwner && rights.contribute;
-  const edit = rights.edit || own || isSharedForEditing;
+  // Who has only been asked to work on it doesn't take it from the library.
+  const remove = rights.edit || own;
+  const edit = remove || (isSharedForEditing && hasRole(reader.role, "MEMBER"));
   const draft = edit || rights.review || share !== undefined;
   return {
     read: draft || (rights.read && document.publishedRevision !== null),
@@ -95,6 +101,7 @@ export function documentRights(
     review: rights.review,
     manage: rights.manage,
     own,
+    remove,
   };
 }
 

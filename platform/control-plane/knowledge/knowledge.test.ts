@@ -137,6 +137,41 @@ test.each([
   expect(excerpt.map((part) => part.text).join("")).toBe(text);
 });
 
+test("a colleague who was asked to work on a library's document edits it, but doesn't remove it", async () => {
+  const { clientOf, owner, addMember, addLibrary, add, ready, scope, client } = await start();
+  const [author, guest] = [addMember("MEMBER"), addMember("MEMBER", "guest@example.com")];
+  const [hers, theirs] = [clientOf(author), clientOf(guest)];
+  const library = await addLibrary("Finance", { editorIds: [author.actorId], reviewerIds: [scope.actorId] });
+  const id = await add(hers, library.id, "terms.md", "Net 30");
+  const submitted = await ready(hers, id);
+  const openReviews = async () => {
+    const { items } = await client.listNotificationsV1(
+      scope.workspaceId,
+      "ASSIGNMENT",
+      "",
+      "",
+      "",
+      "",
+      "",
+      scope.accessToken,
+    );
+    return items.filter(({ completed }) => !completed).length;
+  };
+  expect(await openReviews()).toBe(1);
+  await hers.api.shareKnowledgeDocument(id, { actorIds: [guest.actorId], canEdit: true });
+  await theirs.api.saveKnowledgeText(id, { rowVersion: submitted.rowVersion, text: "Net 45" });
+  // What was submitted is out of date, so nobody has to decide on it.
+  expect(await openReviews()).toBe(0);
+  const edited = await ready(theirs, id);
+  expect(edited.actions).not.toContain("delete");
+  const version = { rowVersion: edited.rowVersion };
+  await expect(theirs.api.changeKnowledgeLifecycle(id, "delete", version)).rejects.toThrow("accessDenied");
+  const { rowVersion } = await hers.api.changeKnowledgeLifecycle(id, "delete", version);
+  const discard = { action: "discard", scope: "team", checked: true, items: [{ id, rowVersion }] } as const;
+  expect(await theirs.api.changeDeletedKnowledge(discard)).toEqual({ count: 0 });
+  expect(await owner.api.changeDeletedKnowledge(discard)).toEqual({ count: 1 });
+});
+
 test("a revoked permission ends open previews, also one that is on its way", async () => {
   const { clientOf, owner, addMember, add, ready } = await start();
   const member = addMember("MEMBER");
@@ -229,6 +264,13 @@ test("the pages of a search are one search, whose results can be rated", async (
   const second = await owner.api.searchKnowledge({ query: "tea", pageSize: 1, page: 2 });
   expect(second.searchSession).toBe(first.searchSession);
   expect(new Set([...first.items, ...second.items].map(({ document }) => document.title)).size).toBe(2);
+  // Few of its words stand in any document.
+  const question = { query: "Which tea rules apply to visitors from Kyoto?", pageSize: 1 };
+  const pages = [
+    await owner.api.searchKnowledge(question),
+    await owner.api.searchKnowledge({ ...question, page: 2 }),
+  ];
+  expect(new Set(pages.flatMap(({ items }) => items.map(({ document }) => document.title))).size).toBe(2);
   const rating = { searchSession: first.searchSession, rating: "unhelpful", comment: "Too old" } as const;
   await owner.api.rateKnowledgeSearch(rating);
   await expect(clientOf(addMember("MEMBER")).api.rateKnowledgeSearch(rating)).rejects.toThrow("notFound");

@@ -43,6 +43,16 @@ const AUDITED: Partial<Record<KnowledgeAction, string>> = {
 const reviewKey = ({ id, revision }: StoredDocument) => `knowledge-review:${id}:${revision}`;
 const target = ({ id }: StoredDocument) => ({ type: "KNOWLEDGE_DOCUMENT", id });
 
+/** Nobody has to decide any more on the version that was submitted. */
+export function endReview(
+  plane: ControlPlane,
+  { workspaceId }: WorkspaceCaller,
+  submitted: StoredDocument,
+): void {
+  if (submitted.reviewStatus === "pending")
+    plane.service(notifier).complete(workspaceId, reviewKey(submitted));
+}
+
 function notifyReviewers(plane: ControlPlane, caller: WorkspaceCaller, document: StoredDocument): void {
   const library = libraries.get(plane, caller, document.libraryId);
   const { displayName: name } = actorOf(plane, caller, caller.actorId);
@@ -66,7 +76,6 @@ function notifyAuthor(
   text: "knowledgeNotice.published" | "knowledgeNotice.returned",
   note = "",
 ): void {
-  plane.service(notifier).complete(caller.workspaceId, reviewKey(document));
   const author = document.submittedBy ?? document.ownerId;
   if (author === caller.actorId) return;
   plane.service(notifier).notify({
@@ -176,7 +185,6 @@ function changeOf(
     case "submit":
       return submit(plane, caller, document, note);
     case "withdraw":
-      plane.service(notifier).complete(caller.workspaceId, reviewKey(document));
       return { reviewStatus: "withdrawn" };
     case "reopen":
       return { reviewStatus: "draft" };
@@ -221,6 +229,7 @@ export function changeDocument(
       change,
     );
     noteHistory(plane, caller, next, asked, input.note);
+    if (next.reviewStatus !== "pending" || next.deletedAt !== null) endReview(plane, caller, document);
     if (asked === "metadata") indexTitle(plane, next);
     const isPublished = asked === "submit" && next.reviewStatus === "published";
     const audited = isPublished ? AUDITED.approve : AUDITED[asked];

@@ -62,8 +62,8 @@ export function listDeleted(
 function requireDeleted(plane: ControlPlane, caller: Reader, id: string, rowVersion: number): StoredDocument {
   const document = documents.get(plane, caller, id);
   const rights = documentRights(plane, caller, document);
-  if (document.deletedAt === null || !rights.edit) throw notFound();
-  if (document.libraryId === PERSONAL_LIBRARY && !rights.own) throw accessDenied();
+  if (document.deletedAt === null || !rights.read) throw notFound();
+  if (!rights.remove) throw accessDenied();
   if (document.version !== rowVersion) throw conflict();
   return document;
 }

@@ -17,7 +17,7 @@ import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { requireDocument, requireLibrary } from "./access.ts";
 import { requireFolder } from "./folders.ts";
-import { changeDocument } from "./lifecycle.ts";
+import { changeDocument, endReview } from "./lifecycle.ts";
 import { indexTitle } from "./passages.ts";
 import { documentProcessor } from "./processor.ts";
 import {
@@ -284,6 +284,7 @@ export function addVersion(
     },
   );
   noteHistory(plane, caller, next, "edit");
+  endReview(plane, caller, document);
   return next;
 }
 

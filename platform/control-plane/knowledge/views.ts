@@ -57,7 +57,7 @@ export function allowedActions(
     ["metadata", rights.edit],
     ["restore-version", rights.edit && revision > 1],
     ["process", rights.edit],
-    ["delete", inLibrary ? rights.edit : rights.own],
+    ["delete", rights.remove],
   ];
   return actions.filter(([, isAllowed]) => isAllowed).map(([action]) => action);
 }

@@ -122,3 +122,41 @@ test("a text that somebody else has saved meanwhile is compared, and neither get
   await waitFor(() => expect(saved).toMatchObject({ text: "mine", revision: 3 }));
   expect(request.mock.calls.filter(([, path, body]) => path.endsWith("content") && body)).toHaveLength(2);
 });
+
+test("the next document takes the place of the one that was decided on", async () => {
+  const submitted = ["Terms", "Manual"].map((title) => ({
+    ...document(title.toLowerCase(), title),
+    reviewStatus: "pending" as const,
+    actions: ["approve", "reject"] as const,
+  }));
+  const decisions: object[] = [];
+  const changesOf = (index: number) => () => ({
+    document: submitted[index],
+    published: "Before",
+    submitted: "After",
+  });
+  const decide = (index: number) => (body: object) => {
+    decisions.push(body);
+    return submitted[index];
+  };
+  const { bridge } = knowledge({
+    bootstrap: () => ({ capabilities: { review: true }, pendingReviews: 2 - decisions.length }),
+    reviews: () => ({ items: submitted.slice(decisions.length), total: 2 - decisions.length }),
+    "reviews/terms": changesOf(0),
+    "reviews/manual": changesOf(1),
+    "lifecycle/terms/approve": decide(0),
+    "lifecycle/manual/reject": decide(1),
+  });
+  const { at, navigation } = fakeShell();
+  const open = (route: string) => show(at(route, <DesktopKnowledgeCenterPage />), { bridge });
+  await open("/knowledge/reviews/terms");
+  await user.click(await screen.findByRole("button", { name: "Approve" }));
+  await waitFor(() => expect(navigation.navigate).toHaveBeenCalledWith("/knowledge/reviews"));
+  await open("/knowledge/reviews");
+  await screen.findByRole("heading", { name: "Manual" });
+  await user.click(screen.getByRole("button", { name: "Return" }));
+  await user.type(await screen.findByRole("textbox"), "Name the source");
+  await user.click(screen.getByRole("button", { name: "Return" }));
+  await screen.findByText("Nothing is waiting for your review");
+  expect(decisions).toEqual([{ rowVersion: 3 }, { rowVersion: 3, note: "Name the source" }]);
+});

@@ -84,6 +84,18 @@ test.each<[string, string, (go: TabNavigation) => Promise<unknown>, string]>([
     "/knowledge */knowledge/documents/1",
   ],
   [
+    "a passage of an open document",
+    "a:/knowledge b:/knowledge/documents/1",
+    (go) => go.openNewTab("/knowledge/documents/1?passage=3"),
+    "/knowledge */knowledge/documents/1?passage=3",
+  ],
+  [
+    "an open document, as it was left",
+    "a:/knowledge b:/knowledge/documents/1/edit",
+    (go) => go.openNewTab("/knowledge/documents/1"),
+    "/knowledge */knowledge/documents/1/edit",
+  ],
+  [
     "out of a document",
     "a:/knowledge *b:/knowledge/documents/1",
     (go) => go.navigate("/knowledge/search"),

@@ -10,6 +10,7 @@ import {
   hrefWorkspaceSlug,
   isLocalWorkbenchRoute,
   isProductHomeRoute,
+  parseRoute,
   routeParameter,
   routePath,
   withRouteParameters,
@@ -143,7 +144,14 @@ export function createTabNavigation(store: TabStore, ports: NavigationPorts) {
     if (isProductHomeRoute(route)) return navigatePrimaryRoute(route, title);
     const { tabs = [], activeTabId = null } = store.snapshot ?? {};
     const intent = knowledgeTabNavigationIntent(tabs, activeTabId, route, true);
-    if (intent?.kind === "activate") return store.activateTab(intent.tabId);
+    if (intent?.kind === "activate") {
+      const { tabId } = intent;
+      store.activateTab(tabId);
+      // A passage of the document, or its editor. Without either, the tab stays as it was left.
+      const leadsInto = parseRoute(route).search !== "" || routePath(route).endsWith("/edit");
+      if (leadsInto && store.find(tabId)?.route !== route) await store.navigateTab(tabId, route, title);
+      return;
+    }
 
     const path = routePath(route);
     const samePath = tabs.filter((tab) => routePath(tab.route) === path);

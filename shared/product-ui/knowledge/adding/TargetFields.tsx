@@ -51,6 +51,8 @@ interface TargetFieldsProps {
   /** Of the library, when nothing is chosen yet. */
   readonly error?: string | undefined;
   readonly disabled?: boolean;
+  /** Whether a document may become, or stay, the member's own. */
+  readonly allowsPersonal?: boolean;
   /** Offers every library that the member reads, and not their own documents. */
   readonly reading?: boolean;
 }
@@ -61,6 +63,7 @@ export function TargetFields({
   onChange,
   error,
   disabled = false,
+  allowsPersonal = true,
   reading = false,
 }: TargetFieldsProps) {
   const t = useTranslate();
@@ -88,7 +91,7 @@ export function TargetFields({
           loading={libraries.isFetching}
           onSearch={setQuery}
           choices={[
-            ...(reading ? [] : [personal]),
+            ...(reading || !allowsPersonal ? [] : [personal]),
             ...all.map(({ id, name, description }) => ({
               value: id,
               label: name,

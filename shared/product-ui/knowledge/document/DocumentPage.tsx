@@ -39,12 +39,12 @@ export function ShareButton({ document }: { readonly document: KnowledgeDocument
 interface OpenedDocumentProps {
   readonly document: KnowledgeDocument;
   readonly isEditing: boolean;
+  readonly passage: string | undefined;
 }
 
-function OpenedDocument({ document, isEditing }: OpenedDocumentProps) {
+function OpenedDocument({ document, isEditing, passage }: OpenedDocumentProps) {
   const t = useTranslate();
-  const { route, navigate } = useKnowledge();
-  const passage = /^\d+$/.exec(parseRoute(route).searchParams.get("passage") ?? "")?.[0];
+  const { navigate } = useKnowledge();
   const [view, setView] = useState<DocumentView>(passage === undefined ? "original" : "text");
   const [revision, setRevision] = useState<number>();
   const favorite = useFavorite(document);
@@ -114,10 +114,15 @@ interface DocumentPageProps {
 
 export function DocumentPage({ id, isEditing }: DocumentPageProps) {
   const document = useDocument(id);
+  const { route } = useKnowledge();
+  const passage = /^\d+$/.exec(parseRoute(route).searchParams.get("passage") ?? "")?.[0];
   return (
     <Page>
       <AsyncView query={document} errors={knowledgeErrors} skeleton={<TextSkeleton />}>
-        {(opened) => <OpenedDocument document={opened} isEditing={isEditing} />}
+        {(opened) => (
+          // Another passage may be asked for while the document is open.
+          <OpenedDocument key={passage} document={opened} isEditing={isEditing} passage={passage} />
+        )}
       </AsyncView>
     </Page>
   );

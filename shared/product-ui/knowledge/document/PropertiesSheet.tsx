@@ -12,9 +12,9 @@ import { Sheet } from "../../components/overlays/Sheet.tsx";
 import { useBaseVersion } from "../../data/useBaseVersion.ts";
 import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
+import { TargetFields, type KnowledgePlaceChoice } from "../adding/TargetFields.tsx";
 import { KNOWLEDGE, useKnowledge } from "../context.ts";
 import { documentLocation } from "../documents/DocumentTable.tsx";
-import { PlaceFields } from "../documents/PlaceFields.tsx";
 import { knowledgeErrors } from "../errors.ts";
 
 const MAX_TAGS = 20;
@@ -31,7 +31,10 @@ export function PropertiesSheet({ document, onClose }: PropertiesSheetProps) {
   const { client } = useKnowledge();
   const [title, setTitle] = useState(document.title);
   const [tags, setTags] = useState(document.tags);
-  const [place, setPlace] = useState({ libraryId: document.libraryId, folderId: document.folderId });
+  const [place, setPlace] = useState<KnowledgePlaceChoice>({
+    libraryId: document.libraryId,
+    folderId: document.folderId,
+  });
   const isOwn = document.owner.id === client.scope.actorId;
   const isMoved = place.libraryId !== document.libraryId || place.folderId !== document.folderId;
   const canEdit = document.actions.includes("metadata");
@@ -87,12 +90,9 @@ export function PropertiesSheet({ document, onClose }: PropertiesSheetProps) {
               maxLength={MAX_TAG_LENGTH}
             />
           </Field>
-          <PlaceFields
-            place={place}
-            onChange={setPlace}
-            allowsPersonal={isOwn}
-            disabled={document.libraryId === PERSONAL_LIBRARY && !isOwn}
-          />
+          {(isOwn || document.libraryId !== PERSONAL_LIBRARY) && (
+            <TargetFields value={place} onChange={setPlace} allowsPersonal={isOwn} />
+          )}
         </>
       )}
       <DescriptionList>
