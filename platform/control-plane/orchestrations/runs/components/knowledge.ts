@@ -21,13 +21,13 @@ const folderIn = (value: unknown): string | undefined => {
 };
 
 /** What the run's starter may read of the library now. */
-function retrieve(context: NodeContext, libraryId: string): NodeResult {
+async function retrieve(context: NodeContext, libraryId: string): Promise<NodeResult> {
   const { plane, config } = context;
   const reader = context.caller();
   const folderId = folderIn(config["filters"]);
   const filter = filtersOf(plane, reader, { libraryId, folderId });
   const paging = { page: 1, pageSize: Number(config["topK"]) || DEFAULT_RESULTS };
-  const { items } = retrieveEvidence(plane, reader, valueText(config["query"]), paging, filter);
+  const { items } = await retrieveEvidence(plane, reader, valueText(config["query"]), paging, filter);
   const threshold = Number(config["threshold"]) || 0;
   const out = items
     .filter(({ score }) => score >= threshold)

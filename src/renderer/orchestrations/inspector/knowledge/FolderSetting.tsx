@@ -3,7 +3,7 @@ import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
 import { IconButton } from "@corvane/product-ui/components/buttons/IconButton.tsx";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
-import { folderPaths } from "@corvane/product-ui/knowledge/documents/PlaceFields.tsx";
+import { folderPaths } from "@corvane/product-ui/knowledge/adding/TargetFields.tsx";
 import Folder from "lucide-react/icons/folder";
 import X from "lucide-react/icons/x";
 import { useState } from "react";
@@ -27,7 +27,7 @@ export function FolderSetting({ field }: { readonly field: "filters" | "metadata
     enabled: api !== undefined && libraryId !== "" && folderId !== null,
   });
   if (!api) return null;
-  const path = folderPaths(folders.data?.items ?? []).find(({ id }) => id === folderId)?.path;
+  const path = folderPaths(folders.data?.items ?? []).find(({ folder }) => folder.id === folderId)?.path;
   const set = (id: string | null, library = libraryId) => {
     const { folderId: _former, ...others } = record;
     patch({ knowledgeBaseId: library, [field]: id === null ? others : { ...others, folderId: id } });
@@ -35,7 +35,7 @@ export function FolderSetting({ field }: { readonly field: "filters" | "metadata
   const everywhere = t(
     field === "filters" ? "orchestration.managedFiles.allFolders" : "knowledgeCenter.noFolder",
   );
-  const chosen = path ?? (folders.isPending ? "…" : t("orchestration.inspector.unavailable"));
+  const chosen = path?.join(" / ") ?? (folders.isPending ? "…" : t("orchestration.inspector.unavailable"));
   return (
     <SettingRow field={field} label={t("knowledgeCenter.folder")}>
       <div className="flex items-center gap-1">
