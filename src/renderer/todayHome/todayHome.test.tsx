@@ -65,14 +65,15 @@ test("a section is remembered, and a route that names one follows the member", a
   );
 });
 
+function IdentityOwner() {
+  useHomeIdentity();
+  return <p>home</p>;
+}
+
 test("a message whose page has gone meanwhile fails, and nothing of it is read again", async () => {
   const sent = Promise.withResolvers<object>();
   const { bridge } = fakeBridge({ digitalCompanion: { send: () => sent.promise } } as never);
-  function Page() {
-    useHomeIdentity();
-    return <p>home</p>;
-  }
-  await show(<Page />, { bridge });
+  await show(<IdentityOwner />, { bridge });
   const readPage = vi.fn<() => Promise<never>>();
   const actions = createHomeConversationActions({
     ...createPageStores(),
@@ -88,4 +89,24 @@ test("a message whose page has gone meanwhile fails, and nothing of it is read a
   sent.resolve({ sessionId: "s1", history: [] });
   await expect(running).rejects.toThrow("WORKBENCH_IDENTITY_CHANGED");
   expect(readPage).not.toHaveBeenCalled();
+});
+
+test("what a message was about is read once the message is accepted", async () => {
+  const { bridge } = fakeBridge({
+    digitalCompanion: { send: () => ({ sessionId: "s1", state: "running", history: [] }) },
+  } as never);
+  await show(<IdentityOwner />, { bridge });
+  const actions = createHomeConversationActions({
+    ...createPageStores(),
+    bridge,
+    workspaceId: "design",
+    known: new Set<string>(),
+    homeContext: () => ({ selected: { kind: "card", id: "c1" } }),
+    readPage: async () => ({ history: [] }),
+    t: (key: string) => key,
+  } as never);
+  const onChange = vi.fn<() => void>();
+  actions.subscribe?.(onChange);
+  await actions.run({ prompt: "Go on" } as never);
+  expect(onChange).toHaveBeenCalledWith({ sessionId: "s1", areas: ["history"] });
 });

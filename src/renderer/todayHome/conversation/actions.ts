@@ -36,6 +36,8 @@ export function createHomeConversationActions(context: HomeConversationContext):
     return { ...toEntry(entry), ...present({ todayReference, todayReferences, todayPageAction }) };
   };
 
+  const listeners = new Set<Parameters<typeof actions.subscribe>[0]>();
+
   function toSessions(page: DigitalCompanionConversation): LocalWorkbenchSession[] {
     const { sessionId, state = "completed", history, queuedMessages, model, reasoningEffort } = page;
     if (sessionId === undefined) return [];
@@ -63,6 +65,14 @@ export function createHomeConversationActions(context: HomeConversationContext):
     ...actions,
     ui: own.ui,
 
+    subscribe(listener) {
+      const stop = actions.subscribe(listener);
+      listeners.add(listener);
+      return () => {
+        listeners.delete(listener);
+        stop();
+      };
+    },
     list: async () => toSessions(await context.readPage()),
     async historyPage(sessionId, request) {
       const { beforeSequence, aroundSequence, afterSequence } = request;
@@ -86,10 +96,11 @@ export function createHomeConversationActions(context: HomeConversationContext):
     async run(request) {
       const assertIdentity = homeIdentityCheck();
       assertIdentity();
+      const homeContext = context.homeContext();
       const sent = await digitalCompanion.send(workspaceId, request.prompt, request.model, {
         ...companionSendOptions(request),
         responseStyle: "concise",
-        homeContext: context.homeContext(),
+        homeContext,
         // The companion goes on with the page's conversation by itself.
         ...(subject && present({ sessionId: request.resumeSessionId })),
       });
@@ -97,6 +108,9 @@ export function createHomeConversationActions(context: HomeConversationContext):
       const [session] = toSessions(sent);
       if (!session) throw new Error("DIGITAL_COMPANION_SESSION_INVALID");
       void context.readPage().catch(() => undefined);
+      // The message arrives without what it is about, which is noted once it is accepted.
+      if ("selected" in homeContext)
+        for (const listener of listeners) listener({ sessionId: session.id, areas: ["history"] });
       return session;
     },
     stop: (sessionId) => digitalCompanion.stop(workspaceId, sessionId),
