@@ -192,3 +192,15 @@ test.each([-60, 60])("a clock that is %i minutes off neither hurries nor forgets
   expect(length).toBeGreaterThan(4);
   expect(length).toBeLessThan(35);
 });
+
+test("a key that the model's provider refuses is no passing failure", async () => {
+  vi.setSystemTime("2026-05-04T09:00:00Z");
+  const fake = fakeSource();
+  const sourceCode = "MODEL_PROVIDER_AUTHENTICATION_FAILED";
+  fake.source.composeHarness.mockRejectedValueOnce(new TodayBriefFailure("UNKNOWN", "facts", { sourceCode }));
+  const { archive, reached } = await open(fake);
+  await reached("failed");
+  archive.resume();
+  await reached(undefined);
+  expect(archive.state().editions).toHaveLength(1);
+});

@@ -246,10 +246,12 @@ export function createTodayBriefArchive(
       if (current.stop === "member") await finish("cancelled").catch(() => undefined);
       if (current.stop) return;
       const { code, details } = classifyTodayBriefFailure(failure);
+      // That doesn't pass by itself.
+      const isKeyRefused = details["sourceCode"] === "MODEL_PROVIDER_AUTHENTICATION_FAILED";
       if (details["sourceCode"] === "TODAY_BRIEF_LEASE_LOST") {
         settle({ edition, status: "elsewhere" });
         retryAt = now() + RETRY_MS;
-      } else if (PASSING.includes(code) && failures < RETRIES_MS.length) {
+      } else if (PASSING.includes(code) && !isKeyRefused && failures < RETRIES_MS.length) {
         settle({ edition, status: "waiting", draft });
         retryAt = now() + (RETRIES_MS[failures] ?? 0);
         failures += 1;
