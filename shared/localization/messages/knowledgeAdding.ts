@@ -13,7 +13,6 @@ export const knowledgeAddingMessages = defineMessages({
     "ナレッジに保存",
     "지식 센터에 저장",
   ],
-  "knowledgeCenter.adding.target": ["保存位置", "Where to", "保存先", "저장 위치"],
   "knowledgeCenter.adding.targetMissing": [
     "请选择保存位置。",
     "Choose where it goes.",

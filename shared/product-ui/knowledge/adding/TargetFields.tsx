@@ -84,7 +84,7 @@ export function TargetFields({
   };
   return (
     <div className="grid grid-cols-2 gap-x-4 max-sm:grid-cols-1">
-      <Field label={t(reading ? "knowledgeCenter.library" : "knowledgeCenter.adding.target")} error={error}>
+      <Field label={t(reading ? "knowledgeCenter.library" : "knowledgeCenter.location")} error={error}>
         <Combobox
           disabled={disabled}
           value={value?.libraryId}
