@@ -31,7 +31,7 @@ export interface ReceivedMessage {
 export interface BotEvents<Credential> {
   connected(): void;
   reconnecting(): void;
-  /** For good, with an "errorCode" of the snapshot. */
+  /** With an "errorCode" of the snapshot. It holds until the user acts, or it is connected after all. */
   ended(code: string): void;
   /** Settles when the message may be acknowledged. */
   received(message: ReceivedMessage): Promise<void>;
@@ -59,6 +59,8 @@ export interface BotConnection {
 /** How one messaging service speaks. */
 export interface BotProtocol<Credential> {
   readonly provider: AssistantChannelProvider;
+  /** It never sends a message again, whether or not that was stored. */
+  readonly deliversOnce?: true;
   beginScan(addresses: MessengerAddresses, signal: AbortSignal): Promise<Scan<Credential>>;
   connect(
     addresses: MessengerAddresses,

@@ -1,3 +1,5 @@
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { AssistantChannelProvider } from "@corvane/client-sdk/assistantChannels/channels.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -11,6 +13,7 @@ import type {
   ChannelProgress,
   ChannelTransport,
 } from "./contract.ts";
+import { feishuProtocol } from "./feishu.ts";
 import {
   DesktopWeComAssistantChannelService,
   DesktopWeixinAssistantChannelService,
@@ -34,6 +37,7 @@ function startChannel(
   stored = new Map<string, unknown>(),
 ) {
   const taken: ChannelMessage[] = [];
+  const kept = new Set<string>();
   const desktop = { isHosted: true, canStore: true };
   let transport: ChannelTransport | undefined;
   const workbench: ChannelMessageWorkbench = {
@@ -44,6 +48,7 @@ function startChannel(
         taken.push(message);
     },
     resume: async () => undefined,
+    keep: async (_owner, { text }) => void kept.add(text),
   };
   const identity = {
     status: async () => {
@@ -68,6 +73,7 @@ function startChannel(
     service,
     stored,
     taken,
+    kept,
     desktop,
     get transport() {
       if (!transport) throw new Error("not connected");
@@ -146,6 +152,8 @@ test.each(["WECOM", "WEIXIN", "FEISHU"] as const)(
     );
     await sleep(300);
     expect(taken).toHaveLength(2);
+    // WeCom never sends a message again, so it has to outlive a kill from the start.
+    expect([...channel.kept]).toEqual(provider === "WECOM" ? ["", "Write a summary", "While away"] : []);
     desktop.isHosted = true;
     await vi.waitFor(() => expect(taken.at(-1)?.text).toBe("While away"), 10_000);
 
@@ -163,3 +171,31 @@ test.each(["WECOM", "WEIXIN", "FEISHU"] as const)(
   },
   30_000,
 );
+
+test("Feishu: only a refused sign-in asks for a new scan; a busy service is tried again", async () => {
+  const codes = [1, 514];
+  const server = createServer((_request, response) => {
+    response.setHeader("Content-Type", "application/json");
+    response.end(JSON.stringify({ code: codes.shift(), msg: "no", data: {} }));
+  });
+  await new Promise<void>((resolve) => void server.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => void server.close());
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const credential = {
+    appId: "cli_0123456789abcdef",
+    appSecret: "secret",
+    connectedAt: "2026-12-01T08:00:00.000Z",
+  };
+  const ended = vi.fn<(code: string) => void>();
+  const unexpected = () => expect.unreachable();
+  const connection = await feishuProtocol.connect(messengersAt(origin), credential, {
+    connected: unexpected,
+    reconnecting: unexpected,
+    received: unexpected,
+    store: unexpected,
+    ended,
+  });
+  onTestFinished(() => connection.close());
+  await vi.waitFor(() => expect(ended).toHaveBeenCalledTimes(2), 10_000);
+  expect(ended.mock.calls).toEqual([["ASSISTANT_CONNECTION_REFUSED"], ["ASSISTANT_SIGN_IN_EXPIRED"]]);
+}, 15_000);

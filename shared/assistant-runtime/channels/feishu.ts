@@ -1,7 +1,10 @@
 import { buffer } from "node:stream/consumers";
 import { setTimeout as sleep } from "node:timers/promises";
 import { gzipSync } from "node:zlib";
-import { ASSISTANT_SIGN_IN_EXPIRED } from "@corvane/client-sdk/assistantChannels/channels.ts";
+import {
+  ASSISTANT_CONNECTION_REFUSED,
+  ASSISTANT_SIGN_IN_EXPIRED,
+} from "@corvane/client-sdk/assistantChannels/channels.ts";
 import { workbenchAttachmentMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
 import { isRecord, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import type { BotProtocol, ReceivedMessage, SendTarget } from "./bot.ts";
@@ -11,6 +14,10 @@ import { callJson, recordIn, requireText, textIn, type JsonRecord } from "./http
 const REGISTRATION = "/oauth/v1/app/registration";
 const MAX_TEXT_LENGTH = 10_000;
 const IMAGE = /\.(?:png|jpe?g|gif|webp|bmp)$/i;
+/** How the client reports the service's "forbidden" and "auth failed". */
+const SIGN_IN_REFUSED = /\bcode=(?:403|514)\b/;
+const RETRY_MS = 5000;
+const MAX_RETRY_MS = 5 * 60_000;
 /** The client takes no others. */
 const APP_ID = /^cli_[0-9a-fA-F]{16}$/;
 
@@ -150,12 +157,24 @@ export const feishuProtocol: BotProtocol<FeishuCredential> = {
         await stored;
       },
     });
+    let retry: NodeJS.Timeout | undefined;
+    let delay = RETRY_MS;
+    const connected = () => {
+      delay = RETRY_MS;
+      events.connected();
+    };
     const socket = new WSClient({
       ...options,
-      onReady: () => events.connected(),
+      onReady: connected,
       onReconnecting: () => events.reconnecting(),
-      onReconnected: () => events.connected(),
-      onError: () => events.ended(ASSISTANT_SIGN_IN_EXPIRED),
+      onReconnected: connected,
+      onError({ message }) {
+        if (SIGN_IN_REFUSED.test(message)) return events.ended(ASSISTANT_SIGN_IN_EXPIRED);
+        // The client gives up for reasons that pass, such as a busy service.
+        events.ended(ASSISTANT_CONNECTION_REFUSED);
+        retry = setTimeout(() => void socket.start({ eventDispatcher: dispatcher }), delay).unref();
+        delay = Math.min(delay * 2, MAX_RETRY_MS);
+      },
       handshakeTimeoutMs: 15_000,
       wsConfig: { pingTimeout: 10 },
     });
@@ -196,7 +215,10 @@ export const feishuProtocol: BotProtocol<FeishuCredential> = {
         const [type, content] = JSON.parse(fileId) as [string, unknown];
         await reply(target, type, content);
       },
-      close: () => socket.close({ force: true }),
+      close() {
+        clearTimeout(retry);
+        socket.close({ force: true });
+      },
     };
   },
 };

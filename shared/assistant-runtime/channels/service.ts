@@ -15,6 +15,7 @@ import type {
   ChannelAuthState,
   ChannelCredentials,
   ChannelIdentity,
+  ChannelMessage,
   ChannelMessageWorkbench,
   ChannelProgress,
   ChannelReply,
@@ -306,29 +307,35 @@ export class BotChannelService<
   }
 
   /** Only the bound person's messages reach an agent. All others are acknowledged and forgotten. */
-  async #take(receiver: Receiver<Credential>, message: ReceivedMessage): Promise<void> {
-    const state = await this.#ports.identity.status();
+  async #take(receiver: Receiver<Credential>, received: ReceivedMessage): Promise<void> {
+    const { identity, workbench } = this.#ports;
+    const message = this.#boundMessage(receiver.credential, received);
+    // To learn who is signed in and who hosts the channel takes the network, and a kill may come first.
+    if (message && this.#protocol.deliversOnce)
+      await this.#write(Promise.resolve(workbench.keep?.(receiver.owner, message)));
+    const state = await identity.status();
     const owner = channelOwner(receiver.owner.workspaceId, state);
     if (receiver.isClosed || !sameWorkbenchOwner(owner, receiver.owner))
       throw new Error("ASSISTANT_CHANNEL_STOPPED");
-    const { credential } = receiver;
-    const boundSender = this.#protocol.boundSender(credential);
-    if (boundSender === undefined) return this.#bind(receiver, message, state);
-    if (message.senderId !== boundSender) return;
-    const { id, text, files, replyContext } = message;
+    if (message) await this.#write(workbench.start(owner, message));
+    else if (this.#protocol.boundSender(receiver.credential) === undefined)
+      await this.#bind(receiver, received, state);
+  }
+
+  #boundMessage(
+    credential: Credential,
+    { id, senderId, text, files, replyContext }: ReceivedMessage,
+  ): ChannelMessage | undefined {
+    if (this.#protocol.boundSender(credential) !== senderId) return undefined;
     const provider = this.#provider.toLowerCase();
-    const room = [this.#protocol.botId(credential), message.senderId].map((part) =>
-      part.replaceAll(":", "_"),
-    );
-    await this.#write(
-      this.#ports.workbench.start(owner, {
-        sourceMessageId: `${provider}:${createHash("sha256").update(id).digest("hex")}`,
-        roomId: `${provider}:single:${room.join(":")}`,
-        text,
-        files,
-        replyContext: JSON.stringify([message.senderId, replyContext]),
-      }),
-    );
+    const room = [this.#protocol.botId(credential), senderId].map((part) => part.replaceAll(":", "_"));
+    return {
+      sourceMessageId: `${provider}:${createHash("sha256").update(id).digest("hex")}`,
+      roomId: `${provider}:single:${room.join(":")}`,
+      text,
+      files,
+      replyContext: JSON.stringify([senderId, replyContext]),
+    };
   }
 
   async #bind(

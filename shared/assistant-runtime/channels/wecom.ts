@@ -73,6 +73,7 @@ function readMessage({ headers, body }: WsFrame): ReceivedMessage | undefined {
 
 export const wecomProtocol: BotProtocol<WeComCredential> = {
   provider: "WECOM",
+  deliversOnce: true,
   botId: ({ botId }) => botId,
   boundSender: ({ boundSenderId }) => boundSenderId,
   bind: (credential, boundSenderId) => ({ ...credential, boundSenderId }),
@@ -133,7 +134,7 @@ export const wecomProtocol: BotProtocol<WeComCredential> = {
     let isOpen = true;
     /** A message has one answer below it; whatever else is to be said follows by itself. */
     const answers = new Map<string, string>();
-    /** The service never sends a message again, so one that can't be stored yet is kept. */
+    /** Until it can be taken: nobody will send it again. */
     async function receive(message: ReceivedMessage) {
       for (let delay = 500; isOpen; delay = Math.min(delay * 2, 30_000)) {
         try {

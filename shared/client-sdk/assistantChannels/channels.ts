@@ -47,6 +47,8 @@ export const ASSISTANT_SIGN_IN_EXPIRED = "ASSISTANT_SIGN_IN_EXPIRED";
 export const ASSISTANT_SCAN_EXPIRED = "ASSISTANT_SCAN_EXPIRED";
 /** "errorCode" of a channel that another program has taken over with the same credential. */
 export const ASSISTANT_CONNECTION_TAKEN = "ASSISTANT_CONNECTION_TAKEN";
+/** "errorCode" of a channel whose service takes no connection at present. */
+export const ASSISTANT_CONNECTION_REFUSED = "ASSISTANT_CONNECTION_REFUSED";
 
 /** What the control plane is asked to do with a channel. */
 export type AssistantChannelCommand =

@@ -65,7 +65,11 @@ async function start(root?: string, saved?: Map<string, StoredWorkbenchSession>)
         }
       },
     });
-    return { start: (given: ChannelMessage) => port.start(owner, given), resume: () => port.resume(owner) };
+    return {
+      start: (given: ChannelMessage) => port.start(owner, given),
+      keep: (given: ChannelMessage) => port.keep?.(owner, given),
+      resume: () => port.resume(owner),
+    };
   };
   const settled = () =>
     vi.waitFor(async () => expect(await readdir(path.join(folder, "journals/active"))).toEqual([]));
@@ -84,8 +88,10 @@ async function start(root?: string, saved?: Map<string, StoredWorkbenchSession>)
 
 test("each channel gets the answers to its own messages, in turn, with what was made for them", async () => {
   const { wecom, feishu, prompts, said, folder, desktop, settled, reported } = await start();
-  await wecom.start(message("m1", "Write the notes"));
-  await wecom.start(message("m2", "also add a title"));
+  await Promise.all([
+    wecom.start(message("m1", "Write the notes")),
+    wecom.start(message("m2", "also add a title")),
+  ]);
   await feishu.start(message("m3", "What is the time?"));
   const first = await prompts.next();
   expect(first.text).toContain("Write the notes\nalso add a title");
@@ -122,6 +128,8 @@ test("a message outlives a kill, before its turn as in the middle of it, and is 
   await vi.waitFor(() => expect(killed.saved.get(SESSION)?.history.length).toBeGreaterThan(1));
   await killed.wecom.start(message("m2", "two"));
   killed.desktop.isAway = true;
+  // Killed before it was known who hosts the channel.
+  await killed.wecom.keep(message("m3", "three"));
   const saved = new Map(killed.saved);
   const session = saved.get(SESSION);
   if (!session) throw new Error("not saved");
@@ -131,14 +139,14 @@ test("a message outlives a kill, before its turn as in the middle of it, and is 
 
   const { wecom, prompts, said, settled, reported } = await start(killed.folder, saved);
   await wecom.resume();
-  for (const text of ["one", "two"]) {
+  for (const text of ["one", "two", "three"]) {
     const prompt = await prompts.next();
     expect(prompt.text).toContain(text);
     prompt.agent.emit({ kind: "agent-message", messageId: text, text: `Answer ${text}` });
     prompt.end();
   }
   await settled();
-  expect(said).toEqual(["WECOM m1 Answer one", "WECOM m2 Answer two"]);
+  expect(said).toEqual(["WECOM m1 Answer one", "WECOM m2 Answer two", "WECOM m3 Answer three"]);
   expect(reported).toEqual([]);
 });
 

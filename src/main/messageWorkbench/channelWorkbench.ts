@@ -82,6 +82,22 @@ const isRefused = (failure: unknown) => {
   return typeof status === "number" && status >= 400 && status < 500;
 };
 
+const newTurn = (
+  provider: AssistantChannelProvider,
+  owner: WorkbenchOwnerScope,
+  message: ChannelMessage,
+): ChannelTurn => ({
+  provider,
+  owner,
+  message,
+  receivedAt: Date.now(),
+  text: message.text,
+  joined: [],
+  reruns: 0,
+  parts: [],
+  uploads: {},
+});
+
 /**
  * Answers what its owner writes from messaging services, in one conversation that the workbench shows too. All
  * channels share one queue, so that no answer can be taken for another's.
@@ -112,6 +128,7 @@ export class ChannelWorkbench {
     return {
       connect: (transport) => void this.#transports.set(provider, transport),
       start: (owner, message) => this.#accept(provider, ownerScope(owner), message),
+      keep: (owner, message) => this.#keep(provider, ownerScope(owner), message),
       resume: (owner) => this.#resume(provider, ownerScope(owner)),
     };
   }
@@ -135,17 +152,7 @@ export class ChannelWorkbench {
       return;
     }
     const { files } = this.#setup;
-    const turn: ChannelTurn = {
-      provider,
-      owner,
-      message,
-      receivedAt: Date.now(),
-      text: message.text,
-      joined: [],
-      reruns: 0,
-      parts: [],
-      uploads: {},
-    };
+    const turn = newTurn(provider, owner, message);
     const stored = (async () => {
       if (await files.read("bindings", name)) return false;
       // The service may deliver it again before its channel resumes.
@@ -161,6 +168,18 @@ export class ChannelWorkbench {
       this.#open.delete(name);
       throw failure;
     }
+  }
+
+  async #keep(
+    provider: AssistantChannelProvider,
+    owner: WorkbenchOwnerScope,
+    message: ChannelMessage,
+  ): Promise<void> {
+    const { files } = this.#setup;
+    const name = turnName(owner, message.sourceMessageId);
+    const isKnown =
+      this.#open.has(name) || (await files.read("bindings", name)) || (await files.read("active", name));
+    if (!isKnown) await files.write("active", name, newTurn(provider, owner, message));
   }
 
   /** A message that is done stays so, whoever still notes something about it. */
