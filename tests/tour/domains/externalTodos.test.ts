@@ -8,6 +8,11 @@ const openFirst = async (page: Page) => {
   await page.locator("[data-slot=approval-drawer] dl").first().waitFor();
 };
 
+const openAutomaticApproval = async (page: Page) => {
+  await page.locator("[data-slot=today-home] button:has(svg.lucide-bot)").click();
+  await page.locator("[role=dialog] [data-slot=settings-row]").first().waitFor();
+};
+
 tour("externalTodos", async (app) => {
   const { close } = await seedExternalTodos(app);
   onTestFinished(close);
@@ -18,6 +23,16 @@ tour("externalTodos", async (app) => {
       prepare: (page) => page.locator("a[data-work-item]").first().waitFor(),
     },
     { name: "drawer", route: "/external-todos", prepare: openFirst },
+    { name: "automatic-approval", route: "/home?section=unified", prepare: openAutomaticApproval },
+    {
+      name: "approval-rule",
+      route: "/home?section=unified",
+      async prepare(page) {
+        await openAutomaticApproval(page);
+        await page.locator("[role=dialog] button:has(svg.lucide-plus)").first().click();
+        await page.locator("[role=dialog] form").waitFor();
+      },
+    },
     {
       name: "settings",
       route: "/settings?tab=unified-todos",
