@@ -84,7 +84,7 @@ interface TurnProps {
 
 function Turn({ turn, isLast, assistant, definition, resources, onChange }: TurnProps) {
   const t = useTranslate();
-  const { conversation, preview, showNode } = assistant;
+  const { conversation, preview, showNode, setUpNode } = assistant;
   const { status, prompt, questions, clarificationAnswers, sourceNames = [] } = turn;
   const draft = useStore(conversation.store, (state) => state.draft);
   const proposal = useStore(conversation.store, (state) => state.proposal);
@@ -137,7 +137,7 @@ function Turn({ turn, isLast, assistant, definition, resources, onChange }: Turn
       )}
       {reply && status !== "generating" && status !== "failed" && (
         <AssistantReplyArticle phase={reply.phase} state={reply.state}>
-          <ReplyBlocks reply={reply} withSteps={status === "planned" || !turn.buildTask} onShow={showNode} />
+          <ReplyBlocks reply={reply} withSteps={status === "planned" || !turn.buildTask} onShow={setUpNode} />
           {isAsking && (
             <Questions
               questions={questions}
@@ -176,7 +176,7 @@ function Turn({ turn, isLast, assistant, definition, resources, onChange }: Turn
             </p>
           )}
           {status === "applied" && open?.nodeId !== undefined && (
-            <Button onClick={() => showNode(open.nodeId ?? "")}>{t("orchestration.build.setUpNext")}</Button>
+            <Button onClick={() => setUpNode(open.nodeId ?? "")}>{t("orchestration.build.setUpNext")}</Button>
           )}
         </AssistantReplyArticle>
       )}

@@ -50,10 +50,10 @@ export function useBuildAssistant(session: GraphSession) {
     };
   }, [commands, definition]);
 
-  const showNode = (nodeId: string) => {
+  const inspect = (nodeId: string, incompleteNodeId?: string) => {
     const { canvas, view } = tools.current ?? {};
     canvas?.select([nodeId]);
-    view?.set({ isInspecting: true, focusRequest: view.get().focusRequest + 1 });
+    view?.set({ isInspecting: true, incompleteNodeId, focusRequest: view.get().focusRequest + 1 });
   };
   return {
     conversation,
@@ -61,7 +61,9 @@ export function useBuildAssistant(session: GraphSession) {
     setOpen,
     preview,
     tools,
-    showNode,
+    showNode: (nodeId: string) => inspect(nodeId),
+    /** Also says at each setting what it lacks. */
+    setUpNode: (nodeId: string) => inspect(nodeId, nodeId),
     selectedNodeIds: () => tools.current?.canvas.store.get().selectedNodeIds ?? [],
     shown: {
       /** Another session needs another editor. */

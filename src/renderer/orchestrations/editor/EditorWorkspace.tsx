@@ -106,7 +106,11 @@ export function EditorWorkspace({
   useLayoutEffect(() => keepSelectedInSight(), [hasPanel, selectedId]);
 
   useEffect(() => {
-    if (focusRequest > 0) panelContent.current?.querySelector<HTMLElement>(FIRST_FIELD)?.focus();
+    if (focusRequest === 0) return;
+    const content = panelContent.current;
+    const field =
+      content?.querySelector(`${FIRST_FIELD}[aria-invalid=true]`) ?? content?.querySelector(FIRST_FIELD);
+    if (field instanceof HTMLElement) field.focus();
   }, [focusRequest]);
 
   const addFrom = ({ left, bottom }: Pick<DOMRect, "left" | "bottom">) => {

@@ -54,6 +54,8 @@ export interface NodeInspectorProps extends Pick<Inspector, "graph"> {
   /** What concerns other nodes too. The configuration's own problems are found here, at each keystroke. */
   readonly issues?: readonly InspectorIssue[];
   readonly disabled?: boolean;
+  /** The user is here to fill in what is missing: that is a problem now, and no longer a hint. */
+  readonly isAskedFor?: boolean;
   /** Beside the name: run this step, more, close. */
   readonly actions?: ReactNode;
   /**
@@ -173,6 +175,7 @@ function Panel({
   catalogue,
   issues = NO_ISSUES,
   disabled: isReadOnly = false,
+  isAskedFor = false,
   actions,
   onChange,
   onAddBranch,
@@ -221,7 +224,7 @@ function Panel({
         if (issue)
           return {
             text: t(`orchestration.problem.${issue.code}`),
-            isQuiet: issue.code === "REQUIRED" && !touched.has(field),
+            isQuiet: issue.code === "REQUIRED" && !isAskedFor && !touched.has(field),
           };
         const text = others.get(field);
         return text === undefined ? undefined : { text, isQuiet: false };
@@ -240,6 +243,7 @@ function Panel({
     catalogue,
     disabled,
     issues,
+    isAskedFor,
     touched,
     t,
     onChange,

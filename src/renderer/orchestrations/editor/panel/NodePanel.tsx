@@ -47,10 +47,11 @@ export function NodePanel({
   readonly onClose: () => void;
 }) {
   const t = useTranslate();
-  const { session, canvas, isEditable } = useEditor();
+  const { session, canvas, view, isEditable } = useEditor();
   const [isPasting, setPasting] = useState(false);
   const graph = useStore(session.store, (state) => state.definition);
   const isWaiting = useStore(session.store, (state) => state.isHistoryPending);
+  const isAskedFor = useStore(view, (state) => state.incompleteNodeId === nodeId);
   const allIssues = useStore(canvas.store, (state) => state.issues);
   const issues = useMemo(
     () => allIssues.filter((issue) => issue.nodeId === nodeId && isFoundInGraph(issue)),
@@ -67,6 +68,7 @@ export function NodePanel({
         nodeId={nodeId}
         catalogue={inspector}
         issues={issues}
+        isAskedFor={isAskedFor}
         disabled={!isEditable || isWaiting}
         onChange={(commands) => session.edit(...commands)}
         actions={
