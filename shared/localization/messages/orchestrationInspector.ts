@@ -357,6 +357,13 @@ export const orchestrationInspectorMessages = defineMessages({
     "このワークスペースにはまだありません。",
     "이 워크스페이스에는 아직 없습니다.",
   ],
+  "orchestration.node.outputStructure": ["输出结构", "What it gives", "出力の構造", "출력 구조"],
+  "orchestration.configuration.startInputDescription": [
+    "后面的步骤可以使用这些内容。",
+    "Later steps can use these.",
+    "後のステップで使用できます。",
+    "이후 단계에서 사용할 수 있습니다.",
+  ],
   "orchestration.inspector.preview": ["结果示例", "Sample of the result", "結果のサンプル", "결과 예시"],
   "orchestration.server.loadFailed": [
     "未能加载，请重试。",

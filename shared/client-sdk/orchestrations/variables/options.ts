@@ -76,7 +76,12 @@ export const nodeOutputFields = (node: GraphNode, graph: OrchestrationGraph): Ou
 
 const typeName = (type: ValueType, t: Translate) => t(`orchestration.schemaEditor.type.${type}`);
 
-function optionsOf(node: GraphNode, graph: OrchestrationGraph, t: Translate): VariableOption[] {
+/** Each of them as later nodes refer to it. */
+export function nodeVariableOptions(
+  node: GraphNode,
+  graph: OrchestrationGraph,
+  t: Translate,
+): VariableOption[] {
   const name = nodeDisplayName(node, t);
   return nodeOutputFields(node, graph).map(({ path, type, isNamed }) => {
     const reference = `${node.id}.${path.join(".")}`;
@@ -149,7 +154,7 @@ export function promptVariableOptions(
     ...graph.nodes
       .filter(({ id }) => upstream.has(id) && id !== node.id)
       .reverse()
-      .flatMap((source) => optionsOf(source, graph, t)),
+      .flatMap((source) => nodeVariableOptions(source, graph, t)),
   ];
   for (const option of options) if (!offered.has(option.value)) offered.set(option.value, option);
   return [...offered.values()];

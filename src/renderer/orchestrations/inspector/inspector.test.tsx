@@ -12,7 +12,7 @@ import { expect, test, vi } from "vitest";
 import { screen, show, user, waitFor, within } from "../../testing/page.tsx";
 import type { InspectorCatalogue } from "./catalogue.ts";
 import type { InspectorCommand } from "./context.ts";
-import { NodeInspector } from "./NodeInspector.tsx";
+import { NodeInspector, type NodeInspectorProps } from "./NodeInspector.tsx";
 
 const id = (digit: number) => `00000000-0000-4000-8000-00000000000${digit}`;
 
@@ -46,7 +46,11 @@ const catalogue: InspectorCatalogue = {
 };
 
 /** The panel beside a graph that takes its commands, as the editor does. */
-async function open(nodes: readonly OrchestrationNode[], edges: readonly OrchestrationEdge[] = []) {
+async function open(
+  nodes: readonly OrchestrationNode[],
+  edges: readonly OrchestrationEdge[] = [],
+  props: Partial<NodeInspectorProps> = {},
+) {
   const sent: InspectorCommand[][] = [];
   let current = { nodes, edges };
   function Editor() {
@@ -57,6 +61,7 @@ async function open(nodes: readonly OrchestrationNode[], edges: readonly Orchest
         graph={graph}
         nodeId={nodes.at(-1)?.id ?? ""}
         catalogue={catalogue}
+        {...props}
         onChange={(commands) => {
           sent.push([...commands]);
           const configs = new Map(
@@ -220,4 +225,18 @@ test("an agent's whole instruction is shown, with the names of what it refers to
     workerId: "agent-1",
     references: { [`upstream.${id(1)}.outputs.text`]: "Research" },
   });
+});
+
+test("a step that begins the flow lists what later steps can take from it", async () => {
+  await open([node(1, "native.user-input", { fields: [{ name: "amount", type: "number" }] })]);
+  const outputs = within(screen.getByRole("region", { name: "What it gives" }));
+  expect(outputs.getByText(/› amount$/).parentElement?.textContent).toMatch(/Number$/);
+});
+
+test("what a new step lacks is a hint until the user is sent to fill it in", async () => {
+  const nodes = [node(1, "native.ai-worker")];
+  await open(nodes);
+  expect(screen.getByRole("combobox", { name: "Agent" }).getAttribute("aria-invalid")).not.toBe("true");
+  await open(nodes, [], { isAskedFor: true });
+  expect(screen.getByRole("combobox", { name: "Agent" }).getAttribute("aria-invalid")).toBe("true");
 });

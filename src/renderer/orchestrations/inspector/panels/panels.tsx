@@ -6,11 +6,12 @@ import {
   webhookCurlSample,
 } from "@corvane/client-sdk/orchestrations/samples/samples.ts";
 import { graphStructure } from "@corvane/client-sdk/orchestrations/graphStructure.ts";
+import { nodeVariableOptions } from "@corvane/client-sdk/orchestrations/variables/options.ts";
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { CodeBlock } from "@corvane/product-ui/components/text/code/CodeBlock.tsx";
 import { Textarea } from "@corvane/product-ui/components/forms/Input.tsx";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
-import type { ComponentType } from "react";
+import { useMemo, type ComponentType } from "react";
 import { useInspector } from "../context.ts";
 import { useSettingLabels } from "../fields/labels.ts";
 import { JsonText } from "../fields/JsonText.tsx";
@@ -45,6 +46,34 @@ function Preview({ value }: { readonly value: unknown }) {
     </details>
   );
 }
+
+/** What later steps can take from the step that begins the flow. */
+function EntryOutputs() {
+  const t = useTranslate();
+  const { graph, node } = useInspector();
+  const options = useMemo(() => nodeVariableOptions(node, graph, t), [node, graph, t]);
+  return (
+    <section aria-label={t("orchestration.node.outputStructure")} className="mb-4">
+      <h3 className="font-medium">{t("orchestration.node.outputStructure")}</h3>
+      <p className="mb-1.5 text-sm text-muted">{t("orchestration.configuration.startInputDescription")}</p>
+      <ul className="divide-y divide-line rounded-md border border-line text-sm">
+        {options.map(({ value, label, type }) => (
+          <li key={value} className="flex items-baseline justify-between gap-3 px-2.5 py-1.5">
+            <span className="min-w-0 wrap-anywhere">{label}</span>
+            <span className="shrink-0 text-muted">{type}</span>
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}
+
+const withOutputs = (Main: ComponentType) => () => (
+  <>
+    <Main />
+    <EntryOutputs />
+  </>
+);
 
 /** References to lists, such as the files of earlier steps. */
 function ReferenceList({ field }: { readonly field: string }) {
@@ -210,9 +239,12 @@ interface Panel {
 
 /** What each component offers. To give a new component its panel, add a line. */
 export const panels: ReadonlyMap<string, Panel> = new Map<string, Panel>([
-  ["native.start", {}],
-  ["native.user-input", { Main: UserInputPanel, more: ["showInput", "inputRequired", "filesRequired"] }],
-  ["native.webhook", { Main: WebhookPanel }],
+  ["native.start", { Main: EntryOutputs }],
+  [
+    "native.user-input",
+    { Main: withOutputs(UserInputPanel), more: ["showInput", "inputRequired", "filesRequired"] },
+  ],
+  ["native.webhook", { Main: withOutputs(WebhookPanel) }],
   ["native.output", { Main: OutputPanel }],
   ["native.end", { Main: EndPanel }],
   ["native.ai-worker", { Main: AgentPanel, more: ["errorMode"] }],
