@@ -228,6 +228,12 @@ export const orchestrationRunViewMessages = defineMessages({
     "실행 상황을 불러올 수 없습니다.",
   ],
   "orchestration.run.result": ["上次结果", "Last result", "前回の結果", "최근 결과"],
+  "orchestration.run.outdated": [
+    "此结果来自更改设置之前。",
+    "The settings have changed since this result.",
+    "この結果は設定を変更する前のものです。",
+    "설정을 변경하기 전의 결과입니다.",
+  ],
   "orchestration.run.noValue": ["没有内容。", "Nothing.", "内容はありません。", "내용이 없습니다."],
   "orchestration.run.changedFiles": [
     "工作中更改的文件（{count}）",

@@ -27,6 +27,7 @@ import { onScopeEvents } from "../../realtime/invalidation.ts";
 import { useNavigation } from "../../shell/context.ts";
 import { ChangedFiles } from "./ChangedFiles.tsx";
 import { RunsContext, type RunTools } from "./context.ts";
+import { hasOutdatedResult } from "./monitor.ts";
 import { nodeRunTone, presentOutputs } from "./nodeRuns.ts";
 import { StepFiles } from "./StepFiles.tsx";
 import { OrchestrationTiming } from "./OrchestrationTiming.tsx";
@@ -229,8 +230,16 @@ function MockOutputs({ monitor, nodeId }: Pick<RunTools, "monitor"> & { readonly
   );
 }
 
-function Result({ tools: { monitor }, nodeId }: { readonly tools: RunTools; readonly nodeId: string }) {
+function Result({
+  tools: { monitor },
+  settings,
+}: {
+  readonly tools: RunTools;
+  readonly settings: OrchestrationNode;
+}) {
   const t = useTranslate();
+  const nodeId = settings.id;
+  const isOutdated = useStore(monitor.store, (state) => hasOutdatedResult(state, settings));
   const [view, setView] = useState<(typeof VIEWS)[number]>("output");
   const node = useStore(monitor.store, ({ nodes }) => nodes.get(nodeId));
   const runId = useStore(monitor.store, (state) => state.runId);
@@ -283,6 +292,9 @@ function Result({ tools: { monitor }, nodeId }: { readonly tools: RunTools; read
             <MockOutputs key={String(isPinned)} monitor={monitor} nodeId={nodeId} />
           </>
         )}
+        {node && isOutdated && shown !== "mock" && (
+          <p className="mb-2 text-sm text-warning-ink">{t("orchestration.run.outdated")}</p>
+        )}
         {node && runId && shown === "output" && <Output runId={runId} node={node} />}
         {node && shown === "input" && <ValueView value={node.inputs} />}
         {node && shown === "log" && (
@@ -298,5 +310,5 @@ function Result({ tools: { monitor }, nodeId }: { readonly tools: RunTools; read
 /** Below a node's settings: what it took and gave last, so that a change can be tried at once. */
 export function NodeResult({ node }: { readonly node: OrchestrationNode }) {
   const tools = use(RunsContext);
-  return tools && <Result tools={tools} nodeId={node.id} />;
+  return tools && <Result tools={tools} settings={node} />;
 }

@@ -1,4 +1,5 @@
 import type { OrchestrationEventSubscriber } from "@corvane/client-sdk/orchestrations/events.ts";
+import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import type {
   DebugRunPolicy,
@@ -19,6 +20,8 @@ export interface RunMonitorState {
   /** Unchanged ones stay the same objects, so that only what has changed is drawn again. */
   readonly nodes: ReadonlyMap<string, OrchestrationNodeRun>;
   readonly edgeIds: ReadonlySet<string>;
+  /** By node: the settings that the run was started with, if it was started here. */
+  readonly configurations: ReadonlyMap<string, ValueRecord>;
   readonly failure: unknown;
   /** For debug runs: where they stop, and what takes the place of running a node. */
   readonly breakpoints: ReadonlySet<string>;
@@ -50,6 +53,7 @@ export interface RunMonitorPorts {
   ) => Promise<unknown>;
 }
 
+const NO_CONFIGURATIONS: ReadonlyMap<string, ValueRecord> = new Map();
 const NO_NODES: ReadonlyMap<string, OrchestrationNodeRun> = new Map();
 const NO_IDS: ReadonlySet<string> = new Set();
 
@@ -60,6 +64,7 @@ export class RunMonitor {
     view: undefined,
     nodes: NO_NODES,
     edgeIds: NO_IDS,
+    configurations: NO_CONFIGURATIONS,
     failure: undefined,
     breakpoints: NO_IDS,
     conditions: {},
@@ -75,10 +80,11 @@ export class RunMonitor {
     this.#ports = ports;
   }
 
-  follow(runId: string): void {
+  follow(runId: string, startedWith: readonly Pick<OrchestrationNode, "id" | "config">[] = []): void {
     if (runId !== this.store.get().runId) {
       this.leave();
-      this.store.set({ runId });
+      const configurations = new Map(startedWith.map(({ id, config }) => [id, config]));
+      this.store.set({ runId, configurations });
       this.#subscribe(runId);
     }
     void this.refresh();
@@ -92,6 +98,7 @@ export class RunMonitor {
       view: undefined,
       nodes: NO_NODES,
       edgeIds: NO_IDS,
+      configurations: NO_CONFIGURATIONS,
       failure: undefined,
     });
   }
@@ -193,6 +200,16 @@ export class RunMonitor {
       this.#unfollow = () => {};
     }
   }
+}
+
+/** Whether the node has been set up differently since the run; its name makes no difference. */
+export function hasOutdatedResult(
+  { configurations }: Pick<RunMonitorState, "configurations">,
+  { id, config }: Pick<OrchestrationNode, "id" | "config">,
+): boolean {
+  const former = configurations.get(id);
+  if (!former || former === config) return false;
+  return replaceEqualDeep<ValueRecord>(former, { ...config, label: former["label"] }) !== former;
 }
 
 /** What a node that runs alone refers to: what earlier nodes gave last, or what stands in for them. */

@@ -2,7 +2,7 @@ import { describeEntryInput, isEntryInputComplete } from "@corvane/client-sdk/or
 import type { OrchestrationRunDebugView } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import type { Translate } from "@corvane/localization";
 import { expect, test, vi } from "vitest";
-import { knownOutputs, RunMonitor } from "./monitor.ts";
+import { hasOutdatedResult, knownOutputs, RunMonitor } from "./monitor.ts";
 import { mergeStepOutputFiles } from "./outputFiles.ts";
 import { countNodeRunStatuses, nodeRunTone, shapeHttpRequestResult } from "./nodeRuns.ts";
 import { formatOrchestrationRunDuration, formatRunElapsed, pickSummaryText } from "./texts.ts";
@@ -112,4 +112,14 @@ test("a step's files are listed once, without those that it has delivered", () =
     change("notes.md"),
     { id: "delivered:new.pdf", path: "new.pdf", change: "generated" },
   ]);
+});
+
+test("a result is outdated once its step is set up differently, whatever its name", () => {
+  const configurations = new Map([["a", { label: "Ask", url: "x", headers: { b: 1, c: 2 } }]]);
+  const isOutdated = (config: Record<string, unknown>, id = "a") =>
+    hasOutdatedResult({ configurations }, { id, config });
+  expect(isOutdated({ headers: { c: 2, b: 1 }, url: "x", label: "Call" })).toBe(false);
+  expect(isOutdated({ label: "Ask", url: "y", headers: { b: 1, c: 2 } })).toBe(true);
+  expect(isOutdated({ label: "Ask", url: "x" })).toBe(true);
+  expect(isOutdated({ url: "y" }, "added-since")).toBe(false);
 });

@@ -2,6 +2,7 @@ import {
   describeEntryInput,
   type EntryInputDescription,
 } from "@corvane/client-sdk/orchestrations/entryInput.ts";
+import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { referencedVariables } from "@corvane/client-sdk/orchestrations/governance/variables.ts";
 import { collectUpstreamReferences } from "@corvane/client-sdk/orchestrations/references.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
@@ -75,11 +76,14 @@ export function useRuns({ session, initialRunId, canRun, onGraphInvalid }: RunsO
   const lastInput = useRef<EntryInputValue>(undefined);
   /** A start whose response was lost is repeated under the same id. */
   const attempt = useRef<{ readonly content: string; readonly requestId: string }>(undefined);
+  /** The graph as the run on its way takes it. */
+  const startedWith = useRef<readonly OrchestrationNode[]>(undefined);
   const command = useOrchestrationCommand({
     isQuiet: true,
     onSuccess({ runId }) {
       attempt.current = undefined;
-      if (runId) monitor.follow(runId);
+      if (runId) monitor.follow(runId, startedWith.current);
+      startedWith.current = undefined;
     },
     onError(error) {
       if (!(error instanceof CommandRefused)) return;
@@ -101,6 +105,7 @@ export function useRuns({ session, initialRunId, canRun, onGraphInvalid }: RunsO
   /** The graph runs as the user sees it. */
   const acceptedVersion = async () => {
     await session.queue.flush();
+    startedWith.current = session.definition.nodes;
     return session.queue.acceptedVersion;
   };
 
