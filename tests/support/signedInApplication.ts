@@ -15,6 +15,7 @@ import type { Locale } from "@corvane/localization/locales.ts";
 import { startControlPlane, type RunningControlPlane } from "../../platform/control-plane/controlPlane.ts";
 import { createAccount } from "../../platform/control-plane/login/accounts.ts";
 import { openLoginSession } from "../../platform/control-plane/login/sessions.ts";
+import type { ControlPlaneModule } from "../../platform/control-plane/module.ts";
 import { createDesktopAuthSessionStore } from "../../src/host/identity/sessionStore.ts";
 import { parsePersonalPreferences } from "../../src/main/productSettings/personalPreferences.ts";
 import { FIRST_RUN_GUIDE_REVISION } from "../../src/shared/productSettings/firstRunGuideRequests.ts";
@@ -33,6 +34,8 @@ interface Options {
   readonly firstRunGuide?: boolean;
   /** Keeps the usual times of the daily brief, which is then written with the workspace's model. */
   readonly hasBriefs?: boolean;
+  /** More modules for the control plane. */
+  readonly modules?: readonly ControlPlaneModule[];
   /** Keeps the control plane's data on disk, in this folder. */
   readonly dataRoot?: string;
   /** The address at which the application reaches the control plane, such as a connection that a test cuts. */
@@ -59,6 +62,7 @@ export async function startSignedInApplication({
   browserSwitches,
   firstRunGuide = false,
   hasBriefs = false,
+  modules = [],
   dataRoot,
   connectThrough,
   sameAccountAs,
@@ -68,6 +72,7 @@ export async function startSignedInApplication({
     sameAccountAs?.plane ??
     (await startControlPlane({
       passwordHashCost: 16,
+      modules,
       ...(dataRoot !== undefined && { dataRoot }),
     }));
   if (!sameAccountAs) resources.defer(plane.close);

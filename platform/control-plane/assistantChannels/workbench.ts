@@ -330,15 +330,10 @@ export class CloudMessageWorkbench {
     const t = createTranslator(locale);
     const failed =
       execution.state === "CANCELLED" ? "assistantChannels.reply.stopped" : "assistantChannels.reply.failed";
-    const text = succeeded ? response : t(failed);
+    // The files themselves go along.
+    const text = succeeded ? response.replace(/^.*\]\(attachment:\/\/.*$\n?/gm, "").trimEnd() : t(failed);
     const fileIds = files.map(({ id }) => id);
     this.#keepReply(stored, "ANSWERED", text, fileIds);
-    const attachments = files.map(({ id, fileName, mediaType, length }) => ({
-      id,
-      name: fileName,
-      mediaType,
-      size: length,
-    }));
     appendToConversation(
       this.#plane,
       stored,
@@ -347,7 +342,7 @@ export class CloudMessageWorkbench {
         {
           kind: "agent-message",
           messagePhase: "final_answer",
-          text: [text, ...attachments.map(({ name }) => `- ${name}`)].join("\n"),
+          text: [text, ...files.map(({ fileName }) => `- ${fileName}`)].join("\n"),
         },
       ],
       succeeded ? "completed" : "failed",

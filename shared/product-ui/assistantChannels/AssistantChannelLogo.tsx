@@ -21,8 +21,8 @@ export function AssistantChannelLogo({ provider, className }: AssistantChannelLo
     <span
       aria-hidden="true"
       data-brand={provider}
-      className={cn("grid size-9 shrink-0 place-items-center rounded-lg text-white", className)}
-      style={{ backgroundColor: colour }}
+      className={cn("grid size-9 shrink-0 place-items-center rounded-lg", className)}
+      style={{ backgroundColor: colour, color: "#fff" }}
     >
       <Mark className="size-5" />
     </span>

@@ -146,7 +146,7 @@ export function ChannelCard(props: ChannelCardProps) {
         </Button>
       )}
       {!hostedElsewhere && !isUnreachable && cloudAvailable && (
-        <div className="flex items-center justify-between gap-2 border-t border-line pt-3">
+        <div className="grid gap-1.5 border-t border-line pt-2.5">
           <span className="text-sm text-muted">{t("assistantChannels.host")}</span>
           <SegmentedControl
             aria-label={t("assistantChannels.host.of", { name })}
