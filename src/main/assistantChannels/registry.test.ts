@@ -27,7 +27,7 @@ async function start(leaseMs: number) {
     "http://plane",
     { status: async () => state, loadAccessToken: async () => "token" },
     async (url, request) => {
-      const provider = String(url).split("/").at(-1) as AssistantChannelProvider;
+      const provider = (url as URL).pathname.split("/").at(-1) as AssistantChannelProvider;
       if (failing.has(provider)) return new Response("", { status: 503 });
       if (typeof request?.body === "string") {
         const command = JSON.parse(request.body) as AssistantChannelCommand;
