@@ -357,6 +357,7 @@ export const orchestrationInspectorMessages = defineMessages({
     "このワークスペースにはまだありません。",
     "이 워크스페이스에는 아직 없습니다.",
   ],
+  "orchestration.inspector.openDetails": ["查看详情", "View details", "詳細を見る", "세부 정보 보기"],
   "orchestration.node.outputStructure": ["输出结构", "What it gives", "出力の構造", "출력 구조"],
   "orchestration.configuration.startInputDescription": [
     "后面的步骤可以使用这些内容。",

@@ -20,6 +20,8 @@ export interface ResourceChoice {
   readonly icon?: ReactNode;
   /** It exists, but can't be used here. */
   readonly disabled?: boolean;
+  /** Where the user can look at it. */
+  readonly route?: string;
 }
 
 export interface ToolDescription {
@@ -42,6 +44,8 @@ export interface InspectorCatalogue {
   readonly scope: string;
   /** Undefined where the workspace has no list of them. */
   readonly loadChoices: (resource: ComponentResource) => Promise<readonly ResourceChoice[] | undefined>;
+  /** Beside the editor, which stays open. */
+  readonly openRoute?: (route: string, title: string) => void;
   readonly loadTools: (serverId: string) => Promise<readonly ToolDescription[]>;
   /** What an orchestration asks of whoever calls it. */
   readonly loadInputs?: (orchestrationId: string) => Promise<OrchestrationCallContract["inputs"]>;

@@ -240,3 +240,16 @@ test("what a new step lacks is a hint until the user is sent to fill it in", asy
   await open(nodes, [], { isAskedFor: true });
   expect(screen.getByRole("combobox", { name: "Agent" }).getAttribute("aria-invalid")).toBe("true");
 });
+
+test("the chosen worker can be looked at without leaving the editor", async () => {
+  const openRoute = vi.fn<NonNullable<InspectorCatalogue["openRoute"]>>();
+  const loadChoices = async () => [
+    { value: "a", label: "Reviewer", route: "/agents/a" },
+    { value: "b", label: "Writer", route: "/agents/b" },
+  ];
+  await open([node(1, "native.ai-worker", { agent_id: "b" })], [], {
+    catalogue: { ...catalogue, scope: "details", loadChoices, openRoute },
+  });
+  await user.click(await screen.findByRole("button", { name: "View details" }));
+  expect(openRoute).toHaveBeenCalledExactlyOnceWith("/agents/b", "Writer");
+});

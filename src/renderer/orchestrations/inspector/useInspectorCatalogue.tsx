@@ -12,6 +12,7 @@ import { useLocale } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { modelChoiceValue, parseModelChoice } from "@corvane/product-ui/models/modelChoices.tsx";
 import { lazy, Suspense, useMemo } from "react";
 import { useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
+import { useNavigation } from "../../shell/context.ts";
 import { loadPublishedOrchestrations } from "../publishedOrchestrations.ts";
 import { useKnowledgeClient } from "../../knowledge/useKnowledgeClient.ts";
 import { loadLibraries } from "./knowledge/libraries.ts";
@@ -22,17 +23,21 @@ const SquadCreation = lazy(async () => ({ default: (await import("./creation.tsx
 
 type Resources = Partial<OrchestrationResources>;
 
-const actorChoices = (actors: readonly OrchestrationActorOption[] = []): ResourceChoice[] =>
+const actorChoices = (
+  directory: string,
+  actors: readonly OrchestrationActorOption[] = [],
+): ResourceChoice[] =>
   actors.map(({ id, name, roleTitle }) => ({
     value: id,
     label: name,
+    route: `${directory}/${encodeURIComponent(id)}`,
     ...(roleTitle && { description: roleTitle }),
   }));
 
 const choicesIn: Partial<Record<ComponentResource, (resources: Resources) => readonly ResourceChoice[]>> = {
-  agent: ({ agents }) => actorChoices(agents),
-  "digital-employee": ({ digitalEmployees }) => actorChoices(digitalEmployees),
-  squad: ({ squads }) => actorChoices(squads),
+  agent: ({ agents }) => actorChoices("/agents", agents),
+  "digital-employee": ({ digitalEmployees }) => actorChoices("/digital-employees", digitalEmployees),
+  squad: ({ squads }) => actorChoices("/squads", squads),
   member: ({ members = [] }) =>
     members.map(({ id, name, avatarUrl }) => ({
       value: id,
@@ -69,6 +74,7 @@ export function useInspectorCatalogue(
   const { orchestrations, skills } = useWorkspaceBridge();
   const { role } = useWorkspace();
   const locale = useLocale();
+  const { openNewTab } = useNavigation();
   const { api: knowledge } = useKnowledgeClient();
   return useMemo((): InspectorCatalogue => {
     async function loadVariables(): Promise<OrchestrationVariable[]> {
@@ -132,6 +138,7 @@ export function useInspectorCatalogue(
       loadVariables,
       loadTables,
       knowledge,
+      openRoute: (route, title) => void openNewTab(route, title),
       loadTools: (serverId) => orchestrations.discoverMcpTools(serverId),
       loadInputs: async (id) => (await orchestrations.loadCallContract(id, locale)).inputs,
       optimizePrompt(prompt, choice) {
@@ -151,5 +158,5 @@ export function useInspectorCatalogue(
       },
       ...(role !== "VIEWER" && { renderCreation: creation }),
     };
-  }, [orchestrations, skills, knowledge, scope, role, locale, loadResources, reloadResources]);
+  }, [orchestrations, skills, knowledge, scope, role, locale, openNewTab, loadResources, reloadResources]);
 }

@@ -8,6 +8,7 @@ import { TextButton } from "@corvane/product-ui/components/buttons/TextButton.ts
 import { Combobox } from "@corvane/product-ui/components/forms/Combobox.tsx";
 import { useQuery, type AsyncState } from "@corvane/product-ui/data/useQuery.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import ExternalLink from "lucide-react/icons/external-link";
 import Plus from "lucide-react/icons/plus";
 import X from "lucide-react/icons/x";
 import { useState } from "react";
@@ -66,8 +67,9 @@ export function ResourceField({ field, resource }: ResourceFieldProps) {
   const label = fieldLabel(field);
   const loaded = query.data;
   const choices: readonly ResourceChoice[] = loaded ?? [];
-  const isMissing =
-    value !== undefined && loaded !== undefined && !choices.some((choice) => choice.value === value);
+  const chosen = choices.find((choice) => choice.value === value);
+  const route = chosen?.route;
+  const isMissing = value !== undefined && loaded !== undefined && !chosen;
   const missing = { value: value ?? "", label: t("orchestration.inspector.unavailable") };
   const availability = [
     ...choices.map((choice) => ({
@@ -121,23 +123,32 @@ export function ResourceField({ field, resource }: ResourceFieldProps) {
         </div>
       ) : (
         <>
-          <Combobox
-            // Its list closes when the dialog opens.
-            key={isCreating ? "creating" : "choosing"}
-            aria-label={label}
-            disabled={disabled}
-            loading={query.isPending}
-            value={value}
-            choices={isMissing ? [missing, ...choices] : choices}
-            onValueChange={(chosen) => set(field, chosen)}
-            footer={
-              renderCreation && (
-                <Button tone="ghost" icon={Plus} className="w-full" onClick={() => setCreating(true)}>
-                  {t("orchestration.inspector.create")}
-                </Button>
-              )
-            }
-          />
+          <div className="flex items-center gap-1 *:first:grow">
+            <Combobox
+              // Its list closes when the dialog opens.
+              key={isCreating ? "creating" : "choosing"}
+              aria-label={label}
+              disabled={disabled}
+              loading={query.isPending}
+              value={value}
+              choices={isMissing ? [missing, ...choices] : choices}
+              onValueChange={(next) => set(field, next)}
+              footer={
+                renderCreation && (
+                  <Button tone="ghost" icon={Plus} className="w-full" onClick={() => setCreating(true)}>
+                    {t("orchestration.inspector.create")}
+                  </Button>
+                )
+              }
+            />
+            {chosen && route !== undefined && catalogue.openRoute && (
+              <IconButton
+                icon={ExternalLink}
+                label={t("orchestration.inspector.openDetails")}
+                onClick={() => catalogue.openRoute?.(route, chosen.label)}
+              />
+            )}
+          </div>
           <ComponentCatalogFeedback query={query} />
         </>
       )}
