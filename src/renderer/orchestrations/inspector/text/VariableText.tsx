@@ -295,7 +295,7 @@ export function VariableText({
       {isEmpty && (
         <span
           aria-hidden="true"
-          className="pointer-events-none absolute inset-x-2.5 top-1.5 truncate text-muted/80"
+          className="pointer-events-none absolute inset-x-2.5 top-1.5 truncate text-muted"
         >
           {placeholder ?? t("orchestration.variables.quickInsert")}
         </span>
