@@ -16,6 +16,7 @@ export const summaryOf = (plane: ControlPlane, member: Member, worker: Worker): 
   roleTitle: worker.roleTitle,
   avatarObjectId: worker.avatarObjectId ?? undefined,
   supervisorWorkerId: worker.supervisorWorkerId ?? undefined,
+  activeExecutions: worker.activeExecutions,
   allowedActions: allowedActions(plane, member, worker),
 });
 
@@ -44,7 +45,6 @@ const withOnly = (parameters: Readonly<Record<string, string>>, key: string) =>
 export function viewOf(plane: ControlPlane, member: Member, worker: Worker): AgentRecord {
   const summary = summaryOf(plane, member, worker);
   const offering = chosenOffering(plane, worker);
-  const { activeExecutions } = worker;
   return {
     ...summary,
     tenantId: worker.tenantId,
@@ -74,8 +74,8 @@ export function viewOf(plane: ControlPlane, member: Member, worker: Worker): Age
     skillIds: enabledSkillIds(plane, worker),
     budget: worker.budget ?? undefined,
     releaseNumber: worker.releaseNumber,
-    onlineState: worker.lifecycle === "ARCHIVED" ? "DISABLED" : activeExecutions > 0 ? "BUSY" : "ONLINE",
-    activeExecutions,
+    onlineState:
+      worker.lifecycle === "ARCHIVED" ? "DISABLED" : worker.activeExecutions > 0 ? "BUSY" : "ONLINE",
     runCount: worker.runCount,
     lastActivityAt: worker.lastActivityAt,
     createdAt: worker.createdAt,

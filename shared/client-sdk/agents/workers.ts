@@ -92,6 +92,7 @@ export interface WorkerSummary extends WorkerVersion {
   /** Added by the host. */
   readonly avatarUrl?: string;
   readonly supervisorWorkerId?: string | undefined;
+  readonly activeExecutions: number;
   readonly allowedActions: readonly WorkerAction[];
 }
 
@@ -118,7 +119,6 @@ export interface AgentRecord extends WorkerSummary {
   /** The number of its latest release; 0 before the first. */
   readonly releaseNumber: number;
   readonly onlineState: OnlineState;
-  readonly activeExecutions: number;
   readonly runCount: number;
   /** Empty before its first run. */
   readonly lastActivityAt: string;

@@ -101,6 +101,8 @@ export interface OrchestrationActorOption {
   readonly id: string;
   readonly name: string;
   readonly roleTitle?: string | undefined;
+  /** At work, so that a step may have to wait for it. */
+  readonly isBusy?: boolean | undefined;
 }
 
 export type ComponentAvailability = "AVAILABLE" | "DISABLED" | "HIDDEN";

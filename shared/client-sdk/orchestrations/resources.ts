@@ -9,13 +9,16 @@ interface Actor {
   readonly id: string;
   readonly name: string;
   readonly roleTitle?: string | null | undefined;
+  readonly activeExecutions?: number;
   readonly allowedActions: readonly string[];
 }
 
 const usable = (actors: readonly Actor[]): OrchestrationActorOption[] =>
   actors
     .filter(({ allowedActions }) => allowedActions.includes("USE"))
-    .map(({ id, name, roleTitle }) => present({ id, name, roleTitle: roleTitle || undefined }));
+    .map(({ id, name, roleTitle, activeExecutions = 0 }) =>
+      present({ id, name, roleTitle: roleTitle || undefined, isBusy: activeExecutions > 0 || undefined }),
+    );
 
 /** What the panels of a graph offer to choose from. */
 export async function loadOrchestrationResources(

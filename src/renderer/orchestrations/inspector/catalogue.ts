@@ -20,6 +20,8 @@ export interface ResourceChoice {
   readonly icon?: ReactNode;
   /** It exists, but can't be used here. */
   readonly disabled?: boolean;
+  /** At work for somebody: a run may have to wait. */
+  readonly isBusy?: boolean;
   /** Where the user can look at it. */
   readonly route?: string;
 }

@@ -244,7 +244,7 @@ test("what a new step lacks is a hint until the user is sent to fill it in", asy
 test("the chosen worker can be looked at without leaving the editor", async () => {
   const openRoute = vi.fn<NonNullable<InspectorCatalogue["openRoute"]>>();
   const loadChoices = async () => [
-    { value: "a", label: "Reviewer", route: "/agents/a" },
+    { value: "a", label: "Reviewer", route: "/agents/a", isBusy: true },
     { value: "b", label: "Writer", route: "/agents/b" },
   ];
   await open([node(1, "native.ai-worker", { agent_id: "b" })], [], {
@@ -252,4 +252,6 @@ test("the chosen worker can be looked at without leaving the editor", async () =
   });
   await user.click(await screen.findByRole("button", { name: "View details" }));
   expect(openRoute).toHaveBeenCalledExactlyOnceWith("/agents/b", "Writer");
+  await user.click(screen.getByRole("combobox", { name: "Agent" }));
+  await screen.findByRole("option", { name: /Reviewer.*Working/ });
 });

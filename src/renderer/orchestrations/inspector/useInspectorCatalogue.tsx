@@ -27,11 +27,12 @@ const actorChoices = (
   directory: string,
   actors: readonly OrchestrationActorOption[] = [],
 ): ResourceChoice[] =>
-  actors.map(({ id, name, roleTitle }) => ({
+  actors.map(({ id, name, roleTitle, isBusy }) => ({
     value: id,
     label: name,
     route: `${directory}/${encodeURIComponent(id)}`,
     ...(roleTitle && { description: roleTitle }),
+    ...(isBusy && { isBusy }),
   }));
 
 const choicesIn: Partial<Record<ComponentResource, (resources: Resources) => readonly ResourceChoice[]>> = {

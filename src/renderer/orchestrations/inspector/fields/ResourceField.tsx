@@ -70,6 +70,10 @@ export function ResourceField({ field, resource }: ResourceFieldProps) {
   const chosen = choices.find((choice) => choice.value === value);
   const route = chosen?.route;
   const isMissing = value !== undefined && loaded !== undefined && !chosen;
+  const shown = choices.map(({ isBusy, description, ...choice }) => {
+    const notes = [isBusy && t("digitalEmployees.status.busy"), description].filter(Boolean);
+    return notes.length > 0 ? { ...choice, description: notes.join(" · ") } : choice;
+  });
   const missing = { value: value ?? "", label: t("orchestration.inspector.unavailable") };
   const availability = [
     ...choices.map((choice) => ({
@@ -131,7 +135,7 @@ export function ResourceField({ field, resource }: ResourceFieldProps) {
               disabled={disabled}
               loading={query.isPending}
               value={value}
-              choices={isMissing ? [missing, ...choices] : choices}
+              choices={isMissing ? [missing, ...shown] : shown}
               onValueChange={(next) => set(field, next)}
               footer={
                 renderCreation && (
