@@ -2,7 +2,7 @@ import { splitVariableLabel } from "@corvane/client-sdk/orchestrations/variables
 
 export const chipClass =
   "orchestration-variable-chip mx-px inline-flex max-w-full items-baseline gap-1 rounded-sm bg-accent-soft px-1.5 align-baseline text-accent-ink select-all data-[tone=danger]:bg-danger-soft data-[tone=danger]:text-danger-ink";
-export const chipIconClass = "orchestration-variable-chip__icon font-mono text-[0.7em] opacity-70";
+export const chipIconClass = "orchestration-variable-chip__icon font-mono text-[0.7em]";
 export const chipFieldClass = "orchestration-variable-chip__field truncate";
 
 /** Fills an element of an editable text, where nothing of React's can stand. */
