@@ -68,7 +68,7 @@ function draw({ bots, scans, messages }) {
     if (digits) { box.append(make("p", texts.digits + digits)); return box; }
     const verify = make("input", "", { type: "checkbox" });
     const label = make("label", ""); label.append(verify, texts.verify);
-    const scan = make("button", texts.scan, { className: "main", onclick: () => post("scan", { code, personId: find("person").value, verify: verify.checked }) });
+    const scan = make("button", texts.scan, { className: "main", onclick: async () => { await post("scan", { code, personId: find("person").value, verify: verify.checked }); selected = shown = undefined; load(); } });
     box.append(make("p", texts.names[messenger] + texts.waits), ...(messenger === "weixin" ? [label] : []), scan);
     return box;
   });
