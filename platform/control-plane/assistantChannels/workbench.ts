@@ -111,14 +111,18 @@ export class CloudMessageWorkbench {
   }
 
   channel(member: WorkbenchOwnerScope, provider: AssistantChannelProvider): ChannelMessageWorkbench {
-    return {
-      connect: (transport) => void this.#transports.set(`${ownerKey(member)}/${provider}`, transport),
-      start: async (owner, message) => {
-        this.#plane.sql.run`INSERT INTO assistant_channel_messages
+    const keep = async (owner: WorkbenchOwnerScope, message: ChannelMessage): Promise<void> => {
+      this.#plane.sql.run`INSERT INTO assistant_channel_messages
             (tenant_id, workspace_id, actor_id, provider, source_id, message, state, received_at)
           VALUES (${owner.tenantId}, ${owner.workspaceId}, ${owner.actorId}, ${provider},
             ${message.sourceMessageId}, ${JSON.stringify(message)}, 'QUEUED', ${this.#plane.now()})
           ON CONFLICT DO NOTHING`;
+    };
+    return {
+      connect: (transport) => void this.#transports.set(`${ownerKey(member)}/${provider}`, transport),
+      keep,
+      start: async (owner, message) => {
+        await keep(owner, message);
         this.#advance(owner);
       },
       resume: async (owner) => this.#advance(owner),

@@ -118,7 +118,7 @@ export interface ChannelMessageWorkbench {
    * Only stores it, for `start` or a later `resume` to take up: for a message that its service never sends again,
    * before it is known whether this host may answer.
    */
-  keep?(owner: WorkbenchOwnerScope, message: ChannelMessage): Promise<void>;
+  keep(owner: WorkbenchOwnerScope, message: ChannelMessage): Promise<void>;
   /** Takes up the owner's messages that a restart, a sign-out or another host has left unanswered. */
   resume(owner: WorkbenchOwnerScope): Promise<void>;
 }

@@ -311,8 +311,7 @@ export class BotChannelService<
     const { identity, workbench } = this.#ports;
     const message = this.#boundMessage(receiver.credential, received);
     // To learn who is signed in and who hosts the channel takes the network, and a kill may come first.
-    if (message && this.#protocol.deliversOnce)
-      await this.#write(Promise.resolve(workbench.keep?.(receiver.owner, message)));
+    if (message && this.#protocol.deliversOnce) await this.#write(workbench.keep(receiver.owner, message));
     const state = await identity.status();
     const owner = channelOwner(receiver.owner.workspaceId, state);
     if (receiver.isClosed || !sameWorkbenchOwner(owner, receiver.owner))

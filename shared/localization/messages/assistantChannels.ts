@@ -94,6 +94,12 @@ export const assistantChannelsMessages = defineMessages({
     "このパソコンが答えます。電源オフやスリープの間、メッセージは待機します。",
     "이 컴퓨터가 답합니다. 꺼져 있거나 절전 상태이면 메시지가 기다립니다.",
   ],
+  "assistantChannels.hint.localWhileOn": [
+    "由这台电脑回答，请让它保持开机。",
+    "This computer answers. Keep it on.",
+    "このパソコンが答えます。電源を入れたままにしてください。",
+    "이 컴퓨터가 답합니다. 켜 두세요.",
+  ],
   "assistantChannels.hint.cloud": [
     "由云端回答，这台电脑可以关机。云端看不到电脑上的文件。",
     "The cloud answers, so this computer may be off. It can't see the files on your computer.",

@@ -66,7 +66,13 @@ export function describeChannel(snapshot: AssistantChannelSnapshot): ChannelStat
     return { tone: "danger", label: "assistantChannels.status.taken", hint: "assistantChannels.hint.taken" };
   switch (state) {
     case "CONNECTED":
-      return connected(isLocal ? "assistantChannels.hint.local" : "assistantChannels.hint.cloud");
+      if (!isLocal) return connected("assistantChannels.hint.cloud");
+      // Whether WeCom keeps a message that nobody receives is not known.
+      return connected(
+        snapshot.provider === "WECOM"
+          ? "assistantChannels.hint.localWhileOn"
+          : "assistantChannels.hint.local",
+      );
     case "AWAITING_BINDING":
       return {
         tone: "warning",

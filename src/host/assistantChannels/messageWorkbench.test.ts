@@ -67,7 +67,7 @@ async function start(root?: string, saved?: Map<string, StoredWorkbenchSession>)
     });
     return {
       start: (given: ChannelMessage) => port.start(owner, given),
-      keep: (given: ChannelMessage) => port.keep?.(owner, given),
+      keep: (given: ChannelMessage) => port.keep(owner, given),
       resume: () => port.resume(owner),
     };
   };

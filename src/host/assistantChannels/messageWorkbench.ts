@@ -58,7 +58,7 @@ export function assistantMessageWorkbenches(
         connect = (loaded) => loaded.connect(transport);
       },
       start: async (owner, message) => (await channel.load()).start(owner, message),
-      keep: async (owner, message) => (await channel.load()).keep?.(owner, message),
+      keep: async (owner, message) => (await channel.load()).keep(owner, message),
       async resume(owner) {
         const { hasOpenMessages } = await import("../groupChats/work/journals.ts");
         if (await hasOpenMessages(root)) await (await channel.load()).resume(owner);
