@@ -82,7 +82,9 @@ test("a conversation runs in the sandbox, moves to a second desktop and comes ba
   // A quit gives the lease back, and the conversation is still this desktop's own afterwards.
   await first.restart();
   expect(leases()).toEqual([]);
-  await first.page.setViewportSize(WINDOW);
+  await openWorkbench(first);
+  await first.page.locator(`[data-session-id="${id}"] button`).first().click();
+  await first.page.getByText("The stock is sorted.").waitFor();
   replies.push({ tool: "run_command", input: { command: "touch never.txt" } });
   await send(first, "Count the pears");
   await first.page.getByRole("button", { name: "Allow", exact: true }).waitFor();

@@ -60,6 +60,7 @@ type Script = (request: ChatRequest) => Reply | Promise<Reply>;
 /** Requests that the application makes on its own, at times that no test controls; keyed by prompt prefix. */
 const BACKGROUND_PROMPTS = {
   learning: "You keep the long-term memory of a personal work partner",
+  moment: "You are a member's work partner and post short updates",
   title: "Write a title for the task",
   suggestion: "Below is a conversation between a user and an agent",
 } as const;
@@ -73,13 +74,14 @@ const backgroundKind = ({ stream, messages }: ChatRequest) =>
 
 /**
  * A chat-completions server that replies from a script and records its requests. Requests for a title, a
- * suggestion or what the companion may learn race with the turns, so they have their own scripts and are not
- * recorded.
+ * suggestion, a moment or what the companion may learn race with the turns, so they have their own scripts and
+ * are not recorded.
  */
 export async function startScriptedProvider(
   script: Script,
   {
     learning = () => '{"facts": []}',
+    moment = () => "",
     title = () => "",
     suggestion = () => "NONE",
   }: Partial<Record<BackgroundKind, Script>> = {},
@@ -89,7 +91,7 @@ export async function startScriptedProvider(
     const chat = (await json(request)) as ChatRequest;
     const kind = backgroundKind(chat);
     if (!kind) requests.push(chat);
-    const reply = await (kind ? { learning, title, suggestion }[kind] : script)(chat);
+    const reply = await (kind ? { learning, moment, title, suggestion }[kind] : script)(chat);
     if (typeof reply === "function") return reply(response, request);
     if (chat.stream !== false) return streamReply(response, reply);
     const choices = [{ message: { role: "assistant", content: reply }, finish_reason: "stop" }];
