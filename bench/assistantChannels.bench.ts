@@ -66,10 +66,10 @@ async function fromPhone(round: number): Promise<number> {
   const start = performance.now();
   await channel.keep(owner, message);
   await channel.start(owner, message);
-  const { agent, end } = await prompts.next();
+  const prompt = await prompts.next();
   const duration = performance.now() - start;
-  agent.emit({ kind: "agent-message", messageId: `a${round}`, text: "Done" });
-  end();
+  prompt.agent.emit({ kind: "agent-message", messageId: `a${round}`, text: "Done" });
+  prompt.end();
   await answered.promise;
   return duration;
 }
@@ -79,9 +79,9 @@ async function fromWorkbench(): Promise<number> {
   const created = asOwner(() =>
     workbench.createSession({ ...place, resumeSessionId: typed, prompt: "Go on" }),
   );
-  const { end } = await prompts.next();
+  const prompt = await prompts.next();
   const duration = performance.now() - start;
-  end();
+  prompt.end();
   await created;
   await workbench.flushSessionPersistence();
   return duration;
