@@ -9,7 +9,6 @@ export function sampleWeather(now: number): WeatherForecast {
   const month = new Date(now).getUTCMonth();
   const mean = Math.round(14 - 12 * Math.cos(((month + 0.5) / 12) * 2 * Math.PI)) + (day % 5) - 2;
   return {
-    place: "示例 Sample",
     sample: true,
     current: { temperature_2m: mean, weather_code: CODES[day % CODES.length] ?? 0 },
     daily: { temperature_2m_max: [mean + 4], temperature_2m_min: [mean - 5] },
