@@ -193,7 +193,7 @@ test("the model writes and replies where there is one; one that hangs or lies ho
     prompts.push(JSON.stringify(request));
     return replies.shift() ?? "";
   };
-  const model = await startScriptedProvider(answer);
+  const model = await startScriptedProvider(answer, { moment: answer });
   onTestFinished(model[Symbol.dispose]);
   connectTestModel(plane, scope, { baseUrl: model.baseUrl, models: ["swift"] });
   // Nobody pays for posts that nobody reads.
