@@ -142,21 +142,24 @@ export async function startSignedInApplication({
     /** Shows a route in a tab, as a reloaded window would. */
     async open(route: string): Promise<void> {
       const { id } = app.workspace;
-      const load = () => app.invoke<WorkspaceTabsSnapshot>("tabs.load", id);
-      const { activeTabId } = await load();
+      const active = async () => {
+        const { activeTabId, tabs } = await app.invoke<WorkspaceTabsSnapshot>("tabs.load", id);
+        return tabs.find((tab) => tab.id === activeTabId);
+      };
       const target = { route, title: route.slice(0, 200) };
-      const command: TabCommand = activeTabId
-        ? { kind: "navigate", tabId: activeTabId, ...target }
-        : { kind: "add", tab: { id: "tab-first", ...target } };
-      await app.invoke("tabs.apply", id, command);
-      await app.page.reload();
-      await workspaceShown();
-      // A window that had only just opened was about to show its own first tab, the workbench.
-      const tabId = activeTabId ?? "tab-first";
-      if ((await load()).activeTabId === tabId) return;
-      await app.invoke("tabs.apply", id, { kind: "activate", tabId });
-      await app.page.reload();
-      await workspaceShown();
+      // A window that has only just opened may still be about to show its own first tab, or to note its route.
+      for (let attempt = 0; attempt < 3; attempt++) {
+        const before = await active();
+        const command: TabCommand = before
+          ? { kind: "navigate", tabId: before.id, ...target }
+          : { kind: "add", tab: { id: "tab-first", ...target } };
+        await app.invoke("tabs.apply", id, command);
+        await app.page.reload();
+        await workspaceShown();
+        const after = await active();
+        const isOpen = after?.id === (before?.id ?? "tab-first");
+        if (isOpen && (after.route === route || after.route !== before?.route)) return;
+      }
     },
 
     /** Moves to a new, empty workspace, with a freshly loaded page. */
