@@ -25,6 +25,7 @@ journey("a task with a file reaches its agent, whose result compares with that f
   await page.keyboard.press("c");
   const dialog = page.getByRole("dialog");
   await dialog.getByRole("button", { name: /Analyst/ }).waitFor();
+  await dialog.locator("[contenteditable]:focus, textarea:focus").waitFor();
   await page.keyboard.insertText("x".repeat(20_001));
   await page.keyboard.press("Control+Enter");
   await dialog.getByRole("alert").waitFor();
