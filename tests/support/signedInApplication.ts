@@ -147,8 +147,9 @@ export async function startSignedInApplication({
         return tabs.find((tab) => tab.id === activeTabId);
       };
       const target = { route, title: route.slice(0, 200) };
-      // A window that has only just opened may still be about to show its own first tab, or to note its route.
-      for (let attempt = 0; attempt < 3; attempt++) {
+      const showsHome = () => app.page.locator("[data-slot=today-home]").first().isVisible();
+      // A window that has only just opened may still be about to show its own first page, or to note its route.
+      for (let attempt = 0; attempt < 5; attempt++) {
         const before = await active();
         const command: TabCommand = before
           ? { kind: "navigate", tabId: before.id, ...target }
@@ -157,7 +158,8 @@ export async function startSignedInApplication({
         await app.page.reload();
         await workspaceShown();
         const after = await active();
-        const isOpen = after?.id === (before?.id ?? "tab-first");
+        const isOpen =
+          after?.id === (before?.id ?? "tab-first") && (route.startsWith("/home") || !(await showsHome()));
         if (isOpen && (after.route === route || after.route !== before?.route)) return;
       }
     },

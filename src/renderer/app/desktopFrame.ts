@@ -89,9 +89,11 @@ export class DesktopFrame {
   };
 
   #applyAuth(next: DesktopAuthState): void {
+    const before = accountOf(this.#state.auth);
     this.change(withAuth(this.#state, next));
     if (!next.authenticated) {
-      this.navigationType = undefined;
+      // A reloaded page may hear of its account only after it has heard of none.
+      if (before) this.navigationType = undefined;
       return;
     }
     this.updateAppearance(next.appearance);
