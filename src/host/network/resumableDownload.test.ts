@@ -52,12 +52,16 @@ async function prepare(answers: Answer[], left: string, options: Partial<Downloa
 }
 
 test("goes on after a cut connection, if the server still has the same file", async () => {
+  let connection: ServerResponse | undefined;
   const cut: Answer = (response) => {
-    response.writeHead(200, { "Content-Length": 10, ETag: '"a"' });
-    response.write("0123", () => setTimeout(() => response.destroy(), 50));
+    connection = response.writeHead(200, { "Content-Length": 10, ETag: '"a"' });
+    response.write("0123");
   };
   const { download, requests, read } = await prepare([cut, rest], "", { usesEntityTag: true });
-  await expect(download().run()).rejects.toThrow();
+  const onProgress = ({ bytes }: ResumableDownload) => {
+    if (bytes === 4) connection?.destroy();
+  };
+  await expect(download({ onProgress }).run()).rejects.toThrow();
   expect(await read()).toBe("0123");
 
   const seen: number[] = [];
