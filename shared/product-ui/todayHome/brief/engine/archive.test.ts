@@ -204,3 +204,32 @@ test("a key that the model's provider refuses is no passing failure", async () =
   await reached(undefined);
   expect(archive.state().editions).toHaveLength(1);
 });
+
+test("a desktop that takes a brief over keeps the cards whose sources only the first can read", async () => {
+  vi.setSystemTime("2026-05-04T09:00:00Z");
+  const first = fakeSource();
+  const talk = { id: "c1", title: "Venue", excerpt: "Choose a venue" };
+  const program = { id: "c2", title: "Tests", excerpt: "Mend the tests", origin: "Other program" };
+  first.source.collect.mockResolvedValue({ ...materials(TODOS.slice(0, 1)), conversations: [talk, program] });
+  const compose = first.source.composeHarness.getMockImplementation();
+  first.source.composeHarness.mockImplementation(async (value) => {
+    const composed = await compose?.(value);
+    if (composed?.analysis.cards.length === 3) throw new TodayBriefFailure("UPSTREAM_5XX", "summary");
+    return composed as TodayBriefPlaygroundDocument;
+  });
+  const one = await open(first);
+  await one.reached("waiting");
+  one.archive.close();
+
+  // The member has meanwhile withdrawn what they allowed of other programs.
+  first.source.collect.mockResolvedValue(materials(TODOS.slice(0, 1)));
+  first.source.composeHarness.mockImplementation(async (value) => (await compose?.(value)) as never);
+  const other = await open(first);
+  await other.reached(undefined);
+  const [edition] = other.archive.state().editions ?? [];
+  expect(edition?.narrative.cards.map(({ title }) => title)).toEqual([
+    TODOS[0],
+    "Venue\nChoose a venue",
+  ]);
+  expect(edition?.input.conversations).toMatchObject([{ id: "c1", title: "Venue" }]);
+});

@@ -92,7 +92,7 @@ class Stopped extends Error {
 }
 
 /** Names this desktop to the record of editions, so that it goes on at once after a restart. */
-function desktopId(storage: BriefStorage, storageKey: string): string {
+function ownDesktopId(storage: BriefStorage, storageKey: string): string {
   const key = `${storageKey}:desktop`;
   const known = storage.getItem(key);
   if (known !== null) return known;
@@ -198,7 +198,7 @@ export function createTodayBriefArchive(
     settle({ edition, status: "composing", stage: "collecting" });
     try {
       const { kind, localDate } = edition;
-      const opening = { kind, localDate, locale, desktopId: desktopId(storage, storageKey) };
+      const opening = { kind, localDate, locale, desktopId: ownDesktopId(storage, storageKey) };
       let opened = await source.editions.open({ ...opening, ...(mode && { mode }) });
       // What has failed before this start may succeed now. What the member has stopped stays so.
       if (opened.outcome === "ended" && opened.status === "failed")
@@ -223,6 +223,7 @@ export function createTodayBriefArchive(
       const written = await composeTodayBriefEdition({
         source,
         storage,
+        desktopId: opening.desktopId,
         edition,
         timeZone: state.schedule?.timeZone ?? new Intl.DateTimeFormat().resolvedOptions().timeZone,
         execution,

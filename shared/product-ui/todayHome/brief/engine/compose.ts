@@ -35,7 +35,7 @@ import type { TodayBriefSource } from "@corvane/client-sdk/todayHome/brief/sourc
 import { todayBriefEvidenceText } from "@corvane/client-sdk/todayHome/brief/sources.ts";
 import { withoutTodayBriefWorkSources } from "@corvane/client-sdk/todayHome/brief/workSources.ts";
 import { classifyTodayBriefFailure, TodayBriefFailure } from "@corvane/client-sdk/todayHome/briefFailure.ts";
-import { createTodayBriefRevalidation, currentTodayBriefInput } from "./revalidation.ts";
+import { createTodayBriefRevalidation, currentTodayBriefInput, withSourcesOfOtherDesktop } from "./revalidation.ts";
 
 type Execution = Extract<
   Awaited<ReturnType<TodayBriefEditionPort["open"]>>,
@@ -44,6 +44,8 @@ type Execution = Extract<
 
 /** What all cards of an edition are written from. It stays the same through every restart. */
 interface PreparedBatch {
+  /** The one that has gathered it. */
+  readonly desktopId: string;
   readonly generatedAt: string;
   readonly input: TodayBriefMaterials;
   readonly facts: TodayBriefFacts;
@@ -54,6 +56,7 @@ export type TodayBriefStage = "collecting" | "reading" | "writing" | "checking";
 interface CompositionOptions {
   readonly source: TodayBriefSource;
   readonly storage: BriefStorage;
+  readonly desktopId: string;
   readonly edition: TodayBriefEditionId;
   readonly timeZone: string;
   readonly execution: Execution;
@@ -84,6 +87,7 @@ const MAX_CALLS = 60;
 export async function composeTodayBriefEdition({
   source,
   storage,
+  desktopId,
   edition: { kind, localDate },
   timeZone,
   execution,
@@ -145,7 +149,7 @@ export async function composeTodayBriefEdition({
     // Statements about the member say whom to write for; by themselves they are no news.
     if (facts.facts.every(({ kind: of }) => of === "profile"))
       throw new TodayBriefFailure("NO_CARD_CANDIDATE", "prepared-batch");
-    const batch = { generatedAt, input: citedTodayBriefMaterials(input, facts), facts };
+    const batch = { desktopId, generatedAt, input: citedTodayBriefMaterials(input, facts), facts };
     const signature = todayBriefSourceFingerprint(batch);
     await update({ action: "checkpoint", stage: "prepared-batch", signature, value: batch });
     return batch;
@@ -242,7 +246,9 @@ export async function composeTodayBriefEdition({
       source: {
         locale,
         async collect(...values) {
-          const fresh = await source.collect(...values);
+          const found = await source.collect(...values);
+          const isOwn = batch.desktopId === desktopId;
+          const fresh = isOwn ? found : withSourcesOfOtherDesktop(found, batch.input);
           input = currentTodayBriefInput(fresh, batch.input, Date.now(), timeZone);
           return fresh;
         },

@@ -43,6 +43,32 @@ const LISTS: Readonly<Record<string, readonly (keyof TodayBriefMaterials)[]>> = 
   files: ["files"],
 };
 
+type Identified = readonly { readonly id?: string }[];
+
+const joined = (current: Identified = [], earlier: Identified = []): Identified => {
+  const known = new Set(current.map(({ id }) => id));
+  return [...current, ...earlier.filter(({ id }) => id === undefined || !known.has(id))];
+};
+
+/**
+ * Conversations and files lie on the computer whose desktop has gathered them. Another one that goes on with the brief
+ * can't read them, so they stand as they were; those of other programs only while the member allows them.
+ */
+export function withSourcesOfOtherDesktop(
+  fresh: TodayBriefMaterials,
+  input: TodayBriefMaterials,
+): TodayBriefMaterials {
+  const allowsAgents = fresh.sourceCoverage?.some(({ id }) => id.startsWith("agent-provider:")) === true;
+  const earlier = input.conversations.filter(({ origin }) => origin === undefined || allowsAgents);
+  return {
+    ...fresh,
+    conversations: joined(fresh.conversations, earlier) as TodayBriefMaterials["conversations"],
+    files: joined(fresh.files as Identified, input.files as Identified) as NonNullable<
+      TodayBriefMaterials["files"]
+    >,
+  };
+}
+
 /** What a brief is checked against. A source that doesn't answer now has not withdrawn anything. */
 export function currentTodayBriefInput(
   fresh: TodayBriefMaterials,
@@ -51,12 +77,7 @@ export function currentTodayBriefInput(
   timeZone: string,
 ): TodayBriefMaterials {
   const silent = (fresh.unavailableSources ?? []).flatMap((source) => LISTS[source] ?? []);
-  const kept = silent.map((name) => {
-    const current = (fresh[name] ?? []) as readonly { readonly id?: string }[];
-    const known = new Set(current.map(({ id }) => id));
-    const earlier = (input[name] ?? []) as readonly { readonly id?: string }[];
-    return [name, [...current, ...earlier.filter(({ id }) => id === undefined || !known.has(id))]];
-  });
+  const kept = silent.map((name) => [name, joined(fresh[name] as Identified, input[name] as Identified)]);
   const { entries = [], dismissedKeys = [] } = fresh.profile ?? {};
   return {
     ...fresh,
