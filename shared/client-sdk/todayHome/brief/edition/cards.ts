@@ -103,6 +103,53 @@ export function todayBriefBlockLine(block: TodayBriefCardBlock): string {
   }
 }
 
+/** The fields of a block as they are compared and searched; nothing for a block of a later version. */
+export function todayBriefBlockFields(block: TodayBriefCardBlock): readonly string[] {
+  switch (block.type) {
+    case "callout":
+      return [block.label, block.text];
+    case "comparison":
+      return block.columns.flatMap(({ title, points }) => [title, ...points]);
+    case "facts":
+      return block.items.flatMap(({ label, text }) => [label, text]);
+    case "metrics":
+      return block.items.map(({ label, value, unit }) => `${label}: ${value} ${unit}`);
+    case "progress":
+      return [`${block.label}: ${block.value}/${block.total}`];
+    case "steps":
+      return block.items.flatMap(({ title, detail }) => [title, detail]);
+    case "checklist":
+      return block.items.flatMap(({ title, detail, status }) => [title, detail, status]);
+    case "timeline":
+      return block.items.flatMap(({ label, title, detail }) => [label, title, detail]);
+    default:
+      return [];
+  }
+}
+
+/** By the beginning of a template's id: the blocks of which it needs one. */
+const TEMPLATE_BLOCKS = new Map<string, readonly TodayBriefCardBlock["type"][]>([
+  ["metrics", ["metrics"]],
+  ["progress", ["progress"]],
+  ["timeline", ["timeline"]],
+  ["compare", ["comparison"]],
+  ["queue", ["checklist", "steps"]],
+  ["decision", ["comparison", "steps"]],
+  ["alert", ["callout", "checklist"]],
+  ["sources", ["facts", "callout"]],
+  ["people", ["facts", "metrics", "checklist", "steps"]],
+]);
+
+export function todayBriefTemplateFitsBlocks(
+  templateId: string,
+  blocks: readonly Pick<TodayBriefCardBlock, "type">[],
+): boolean {
+  const [family = ""] = templateId.split("-", 1);
+  const wanted = TEMPLATE_BLOCKS.get(family) ?? [];
+  if (family === "brief") return blocks.length > 0;
+  return blocks.some(({ type }) => wanted.includes(type));
+}
+
 /** An edition of news that says no more than their headlines. */
 export function isHeadlineOnlyNewsNarrative({
   narrative,

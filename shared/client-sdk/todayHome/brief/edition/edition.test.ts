@@ -1,12 +1,21 @@
 import { describe, expect, test } from "vitest";
+import { restrictTodayBriefAnalysis } from "../analysis.ts";
 import type { TodayBriefContentCard } from "../content.ts";
 import type { TodayBriefFact } from "../facts.ts";
 import type { TodayBriefMaterials } from "../materials.ts";
+import { parseProfileStageCandidate } from "../profileCandidate.ts";
+import { todayProfileConversationQuotes } from "../userEvidence.ts";
 import { todayNewsLeadSentence, todayNewsSummaryChunks } from "../newsText.ts";
 import { hasConversationGroundedQuote, isTodayBriefScopeClaimBacked } from "../validation/claims.ts";
 import { parseChineseNumeral, todayBriefNumberTokens } from "../validation/numbers.ts";
 import { acceptedTodayBriefCards } from "./accept.ts";
-import { countTodayBriefDisplayParts, todayBriefCardMatterKey } from "./cards.ts";
+import {
+  countTodayBriefDisplayParts,
+  todayBriefBlockFields,
+  todayBriefCardMatterKey,
+  todayBriefTemplateFitsBlocks,
+  type TodayBriefCardBlock,
+} from "./cards.ts";
 import { selectTodayHomeBriefBatch } from "./select.ts";
 import { createTodayBriefEdition, readTodayBriefEdition } from "./stored.ts";
 
@@ -119,4 +128,65 @@ describe("rules", () => {
     expect(todayNewsSummaryChunks(item)).toEqual(["Short.", "The port opens again today."]);
     expect(todayNewsSummaryChunks({ title: "Port", summary: "x".repeat(19) })).toEqual([]);
   });
+});
+
+test("a template fits a card that has one of its blocks", () => {
+  const steps: TodayBriefCardBlock = { type: "steps", items: [{ title: "Call", detail: "before noon" }] };
+  const metrics: TodayBriefCardBlock = {
+    type: "metrics",
+    items: [{ label: "Open", value: 4, unit: "items" }],
+  };
+  expect([steps, metrics].flatMap(todayBriefBlockFields)).toEqual(["Call", "before noon", "Open: 4 items"]);
+  const fits = (id: string, ...blocks: TodayBriefCardBlock[]) => todayBriefTemplateFitsBlocks(id, blocks);
+  expect([fits("queue-rows", steps), fits("queue", metrics), fits("brief-a"), fits("hero", steps)]).toEqual([
+    true,
+    false,
+    false,
+    false,
+  ]);
+});
+
+test("a profile's quotes of a conversation fill three lines at most", () => {
+  const quotes = ["I like tea.\nNo sugar.", "not said", "Mornings suit me.", "Short."];
+  const entry = (quote: string) => ({
+    key: quote,
+    category: "preference",
+    text: quote,
+    evidence: [{ sourceId: "conversation:c", quote }],
+  });
+  const conversation = { id: "c", title: "", origin: "Chat", userExcerpt: quotes.toSpliced(1, 1).join("\n") };
+  const profile = { entries: quotes.map(entry), dismissedKeys: [] as string[] };
+  expect(todayProfileConversationQuotes({ profile }, conversation)).toEqual([quotes[0], quotes[2]]);
+  profile.dismissedKeys.push(quotes[0] ?? "");
+  expect(todayProfileConversationQuotes({ profile }, conversation)).toEqual([quotes[2], quotes[3]]);
+  expect(todayProfileConversationQuotes({ profile }, { ...conversation, origin: "" })).toEqual([]);
+});
+
+test("an analysis keeps the matters whose sources are all there", () => {
+  const analysis = {
+    sources: [{ sourceId: "conversation:c" }, { sourceId: "task:gone" }],
+    matters: [{ sourceIds: ["conversation:c"] }, { sourceIds: ["conversation:c", "task:gone"] }],
+  };
+  expect(restrictTodayBriefAnalysis(analysis, input)).toEqual({
+    sources: [{ sourceId: "conversation:c" }],
+    matters: [{ sourceIds: ["conversation:c"] }],
+  });
+  expect(restrictTodayBriefAnalysis(analysis, { ...input, conversations: [] })).toBeUndefined();
+});
+
+test("in the profile's stage, only what would be shown of the member must quote the current sources", () => {
+  const propose = (kind: string, category: string, sourceId = "conversation:gone") =>
+    parseProfileStageCandidate(
+      { key: "tea", kind, category, text: "Prefers tea", evidence: [{ sourceId, quote: "I prefer tea" }] },
+      {
+        input,
+        profile: { entries: [], sourceOrigins: [{ sourceId: "conversation:known", origin: "Chat" }] },
+      },
+      "profile",
+      "2026-05-04T08:30:00Z",
+    ) !== undefined;
+  expect(propose("business", "")).toBe(true);
+  expect(propose("profile", "work")).toBe(false);
+  expect(propose("profile", "preference")).toBe(true);
+  expect(propose("profile", "preference", "conversation:known")).toBe(false);
 });

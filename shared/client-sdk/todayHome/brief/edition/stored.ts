@@ -17,8 +17,9 @@ import {
 import type { TodayBriefFacts } from "../facts.ts";
 import { todayBriefSourceFingerprint } from "../fingerprint.ts";
 import { readableBriefSpec } from "../layout/readable.ts";
-import type { TodayBriefMaterials } from "../materials.ts";
+import type { TodayBriefEvidence, TodayBriefMaterials } from "../materials.ts";
 import { normalizeTodayBriefHarnessRequest } from "../request.ts";
+import { todayBriefHarnessUserEvidence } from "../userEvidence.ts";
 import {
   TODAY_BRIEF_CONTENT_REVISION,
   type TodayBriefNarrativeCard,
@@ -37,6 +38,8 @@ export interface TodayBriefEdition extends TodayBriefBatch {
   readonly input: TodayBriefMaterials;
   readonly harness?: TodayBriefPlaygroundDocument;
   readonly harnessFacts?: TodayBriefFacts;
+  /** Of the facts, what the member has said themselves. */
+  readonly harnessUserEvidence?: readonly TodayBriefEvidence[];
 }
 
 export interface TodayBriefEditionContent {
@@ -87,6 +90,11 @@ function withCards({ content, spec }: TodayBriefPlayground, ids: readonly string
   };
 }
 
+function userEvidenceOf({ input, facts }: Pick<TodayBriefEditionContent, "input" | "facts">) {
+  const harnessUserEvidence = todayBriefHarnessUserEvidence(input, facts);
+  return harnessUserEvidence.length > 0 ? { harnessUserEvidence } : {};
+}
+
 /** The record of an edition with these of its cards; the last ones are left out if it gets too long. */
 export function createTodayBriefEdition(
   playground: TodayBriefPlayground,
@@ -119,6 +127,7 @@ export function createTodayBriefEdition(
     input: cited,
     harness,
     harnessFacts,
+    ...userEvidenceOf(request),
   };
   return ids.length > 1 && JSON.stringify(edition).length > MAX_BRIEF_BATCH_LENGTH
     ? createTodayBriefEdition(
@@ -182,7 +191,11 @@ export function refreshTodayBriefHarnessFields(batch: TodayBriefBatch): TodayBri
   try {
     const request = requestOf(batch);
     const { facts: harnessFacts, newsFocus = [] } = request;
-    const fields = { harnessFacts, ...(newsFocus.length > 0 && { harnessNewsFocus: newsFocus }) };
+    const fields = {
+      harnessFacts,
+      ...(newsFocus.length > 0 && { harnessNewsFocus: newsFocus }),
+      ...userEvidenceOf(request),
+    };
     try {
       const harness = verifyStoredTodayBriefPlayground(batch["harness"], request);
       return { ...plain, ...fields, harness };

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { StaticViewSpec } from "../../../structuredViews/catalog.ts";
 import type { TodayBriefContentCard } from "../content.ts";
+import { withBriefActions } from "./actions.ts";
 import { normalizeTodayBriefCatalogLayout } from "./cardStyles.ts";
 import { readableBriefSpec } from "./readable.ts";
 import { normalizeTodayBriefLayout } from "./strictRepair.ts";
@@ -129,4 +130,12 @@ test("cards that stand one after the other look different", () => {
     "soft split",
   ]);
   expect(styles[10]).toBe("soft stack");
+});
+
+test("a card's buttons stand in a row that takes no name away", () => {
+  const elements = { offer: shown(["brief-actions-0"]), "brief-actions-0": text("a") };
+  const analysed = { ...card, nextStep: "Compare", sourceIds: [] };
+  const { elements: all } = withBriefActions({ root: "offer", elements } as StaticViewSpec, analysed);
+  expect(all["offer"]?.children).toEqual(["brief-actions-0", "brief-actions-"]);
+  expect(all["brief-actions--0"]?.props).toEqual({ label: "Compare", variant: "primary" });
 });

@@ -227,9 +227,6 @@ test("a desktop that takes a brief over keeps the cards whose sources only the f
   const other = await open(first);
   await other.reached(undefined);
   const [edition] = other.archive.state().editions ?? [];
-  expect(edition?.narrative.cards.map(({ title }) => title)).toEqual([
-    TODOS[0],
-    "Venue\nChoose a venue",
-  ]);
+  expect(edition?.narrative.cards.map(({ title }) => title)).toEqual([TODOS[0], "Venue\nChoose a venue"]);
   expect(edition?.input.conversations).toMatchObject([{ id: "c1", title: "Venue" }]);
 });

@@ -35,7 +35,11 @@ import type { TodayBriefSource } from "@corvane/client-sdk/todayHome/brief/sourc
 import { todayBriefEvidenceText } from "@corvane/client-sdk/todayHome/brief/sources.ts";
 import { withoutTodayBriefWorkSources } from "@corvane/client-sdk/todayHome/brief/workSources.ts";
 import { classifyTodayBriefFailure, TodayBriefFailure } from "@corvane/client-sdk/todayHome/briefFailure.ts";
-import { createTodayBriefRevalidation, currentTodayBriefInput, withSourcesOfOtherDesktop } from "./revalidation.ts";
+import {
+  createTodayBriefRevalidation,
+  currentTodayBriefInput,
+  withSourcesOfOtherDesktop,
+} from "./revalidation.ts";
 
 type Execution = Extract<
   Awaited<ReturnType<TodayBriefEditionPort["open"]>>,

@@ -1,10 +1,10 @@
 import type { StaticViewSpec } from "@corvane/client-sdk/structuredViews/catalog.ts";
-import { parseJsonRenderSpec } from "@corvane/client-sdk/structuredViews/catalog.ts";
 import type {
   TodayBriefAnalysisCard,
   TodayBriefPlaygroundDocument,
 } from "@corvane/client-sdk/todayHome/brief/document.ts";
 import type { TodayBriefFacts } from "@corvane/client-sdk/todayHome/brief/facts.ts";
+import { withBriefActions } from "@corvane/client-sdk/todayHome/brief/layout/actions.ts";
 import {
   briefContentRef,
   parseTodayBriefCatalogLayout,
@@ -128,42 +128,13 @@ export function fallbackTodayBriefCatalogSpec(
   return { root: "card", elements: Object.fromEntries(elements) };
 }
 
-export function todayBriefCatalogActions({ actions, nextStep, policy }: TodayBriefAnalysisCard) {
-  if (actions && actions.length > 0) return actions;
-  return nextStep ? [present({ id: "nextStep", label: nextStep, intent: policy?.intent })] : [];
-}
-
 /** The card as it is shown: with its texts, and a button for each action. */
 export function resolveTodayBriefCatalogView(
   spec: BoundCardSpec,
   card: TodayBriefAnalysisCard,
   facts: TodayBriefFacts,
 ): StaticViewSpec {
-  const resolved = resolveTodayBriefCatalogSpec(spec, card, facts);
-  const actions = todayBriefCatalogActions(card);
-  if (actions.length === 0) return resolved;
-  const { root, elements } = resolved;
-  const isTaken = (id: string) => Object.hasOwn(elements, id);
-  let row = "brief-actions";
-  while (isTaken(row) || actions.some((_action, index) => isTaken(`${row}-${index}`))) row += "-";
-  const buttons = actions.map(({ label }, index) => [
-    `${row}-${index}`,
-    { type: "Button", props: { label, variant: index === 0 ? "primary" : "secondary" } },
-  ]);
-  const top = elements[root];
-  return parseJsonRenderSpec({
-    root,
-    elements: {
-      ...elements,
-      [root]: { ...top, children: [...(top?.children ?? []), row] },
-      [row]: {
-        type: "Stack",
-        props: { direction: "horizontal", gap: "small" },
-        children: buttons.map(([id]) => id),
-      },
-      ...Object.fromEntries(buttons),
-    },
-  });
+  return withBriefActions(resolveTodayBriefCatalogSpec(spec, card, facts), card);
 }
 
 const REPAIR =
