@@ -1,8 +1,8 @@
 import { readdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
-import { CLOUD_DELIVERY_METHOD } from "@corvane/client-sdk/cloud/sandbox.ts";
-import { SKILL_METHODS } from "@corvane/client-sdk/skills/workbenchSkills.ts";
+import { CORVANE_DELIVER_CLOUD_ATTACHMENTS_METHOD } from "@corvane/client-sdk/cloud/sandbox.ts";
+import { CORVANE_INSTALL_PERSONAL_SKILL_METHOD } from "@corvane/client-sdk/skills/workbenchSkills.ts";
 import { valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { expect, test } from "vitest";
 import { startSandbox } from "../../../src/host/cloud/testing/sandbox.ts";
@@ -23,9 +23,9 @@ async function startCloudConversation(replies: readonly Reply[], optionId = "rej
   await writeFile(image, Uint8Array.of(0x89, 0, 0xff));
   const runtime = await startRuntime({
     async answer(method, params) {
-      if (method === CLOUD_DELIVERY_METHOD)
+      if (method === CORVANE_DELIVER_CLOUD_ATTACHMENTS_METHOD)
         return { deliveredFiles: await handle.deliverAttachments(cwd, params.paths as string[]) };
-      if (method === SKILL_METHODS.install)
+      if (method === CORVANE_INSTALL_PERSONAL_SKILL_METHOD)
         return { name: await readFile(path.join(cwd, params.source as string, "parts/name.txt"), "utf8") };
       if (method.endsWith("generate_media")) return { id: "job", status: "SUCCEEDED", path: image };
       asked.push(valueAt(params, "toolCall", "title"));

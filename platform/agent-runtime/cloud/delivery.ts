@@ -3,7 +3,10 @@ import { realpath } from "node:fs/promises";
 import { fileURLToPath } from "node:url";
 import path from "node:path";
 import * as z from "zod/mini";
-import { CLOUD_DELIVERY_METHOD, MAX_CLOUD_DELIVERY_PATHS } from "@corvane/client-sdk/cloud/sandbox.ts";
+import {
+  CORVANE_DELIVER_CLOUD_ATTACHMENTS_METHOD,
+  MAX_CLOUD_DELIVERY_PATHS,
+} from "@corvane/client-sdk/cloud/sandbox.ts";
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import { failureReport } from "../loop/callTool.ts";
 import { agentFile, toolCall, type ResourceDelta, type ToolReport } from "../protocol/updates.ts";
@@ -31,7 +34,7 @@ const deliveries = new WeakMap<Turn, Map<string, DeliveredFile>>();
 async function deliver(turn: Turn, names: readonly string[]): Promise<ResourceDelta> {
   const { deliveredFiles } = await callHost(
     { turn },
-    CLOUD_DELIVERY_METHOD,
+    CORVANE_DELIVER_CLOUD_ATTACHMENTS_METHOD,
     { paths: names },
     deliverySchema,
   );

@@ -4,7 +4,11 @@ import path from "node:path";
 import { pathToFileURL } from "node:url";
 import type { DelegationLimits } from "@corvane/client-sdk/agents/workers.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
-import { DELEGATION_METHODS, MAX_DELEGATE_OUTPUT_LENGTH } from "@corvane/client-sdk/workbench/delegates.ts";
+import {
+  CORVANE_REFRESH_AGENT_DELEGATE_METHOD,
+  CORVANE_RUN_AGENT_METHOD,
+  MAX_DELEGATE_OUTPUT_LENGTH,
+} from "@corvane/client-sdk/workbench/delegates.ts";
 import { employeeOrchestrationMethod } from "@corvane/client-sdk/workbench/employeeOrchestrations.ts";
 import { expect, test } from "vitest";
 import { startConversation } from "../testing/conversation.ts";
@@ -42,7 +46,7 @@ async function worker(id: string, replies: readonly Reply[], more?: object) {
 
 /** Confirms refreshes and refuses permissions. */
 const answer = (method: string, { agentId }: ValueRecord) =>
-  method === DELEGATION_METHODS.refresh
+  method === CORVANE_REFRESH_AGENT_DELEGATE_METHOD
     ? { id: agentId }
     : { outcome: { outcome: "selected", optionId: "reject_once" } };
 
@@ -341,7 +345,7 @@ test("what a formal report has used counts against its supervisor's limits", asy
     usage: { inputTokens: 1, outputTokens: 1, toolCalls: 3 },
   };
   const { prompt } = await startConversation([], {
-    answer: (method, params) => (method === DELEGATION_METHODS.run ? result : answer(method, params)),
+    answer: (method, params) => (method === CORVANE_RUN_AGENT_METHOD ? result : answer(method, params)),
   });
   await prompt("Go", to(manager));
   expect(manager.sent()).toMatch(/Theirs.*limit of tool calls/);
@@ -355,7 +359,7 @@ test("an employee runs its own orchestrations, and creates no colleagues", async
   const started: ValueRecord[] = [];
   const { runtime, cwd, settings } = await startConversation([], {
     answer(method, params) {
-      if (method === DELEGATION_METHODS.refresh) return answer(method, params);
+      if (method === CORVANE_REFRESH_AGENT_DELEGATE_METHOD) return answer(method, params);
       if (method !== employeeOrchestrationMethod)
         return { outcome: { outcome: "selected", optionId: "allow_once" } };
       started.push(params);

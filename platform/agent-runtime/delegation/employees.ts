@@ -3,7 +3,12 @@ import * as z from "zod/mini";
 import { MAX_AGENT_PROMPT_LENGTH, MAX_EMPLOYEE_BRIEF_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
 import { readEmployeeReplyEvaluation } from "@corvane/client-sdk/agents/replyEvaluation.ts";
 import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
-import { delegateWorkerId, DELEGATION_METHODS } from "@corvane/client-sdk/workbench/delegates.ts";
+import {
+  delegateWorkerId,
+  CORVANE_CREATE_DIGITAL_EMPLOYEE_METHOD,
+  CORVANE_EMPLOYEE_REPLY_EVALUATION_METHOD,
+  CORVANE_PREPARE_EMPLOYEE_CONTEXT_METHOD,
+} from "@corvane/client-sdk/workbench/delegates.ts";
 import { employeeOrchestrationMethod } from "@corvane/client-sdk/workbench/employeeOrchestrations.ts";
 import type { Turn } from "../sessions/turn.ts";
 import { callHost } from "../tools/callHost.ts";
@@ -30,7 +35,8 @@ export async function loadEmployeeContext(turn: Turn, assignment: Assignment): P
     employeeId: delegateWorkerId(assignment.delegate),
     taskBrief: toPlainText(wholeTask(assignment).slice(0, MAX_EMPLOYEE_BRIEF_LENGTH), " "),
   };
-  return (await callHost({ turn }, DELEGATION_METHODS.prepareContext, params, contextSchema)).renderedContext;
+  return (await callHost({ turn }, CORVANE_PREPARE_EMPLOYEE_CONTEXT_METHOD, params, contextSchema))
+    .renderedContext;
 }
 
 /** Why the answer may not be given as the employee's, or nothing when it may. */
@@ -42,7 +48,7 @@ export async function evaluateReply(
 ): Promise<string | undefined> {
   if (!serves(assignment, turn, "employeeReplyEvaluation")) return undefined;
   const { delegate } = assignment;
-  const method = DELEGATION_METHODS.evaluateReply;
+  const method = CORVANE_EMPLOYEE_REPLY_EVALUATION_METHOD;
   const bounded = (whole: string) => whole.slice(-MAX_AGENT_PROMPT_LENGTH);
   const query = bounded(wholeTask(assignment));
   const opening = { action: "prepare", employeeId: delegateWorkerId(delegate), turnKey: randomUUID(), query };
@@ -106,7 +112,7 @@ export const createDigitalEmployee = defineTool({
     await context.permits.require("action");
     const { name, roleTitle } = await callHost(
       context,
-      DELEGATION_METHODS.createEmployee,
+      CORVANE_CREATE_DIGITAL_EMPLOYEE_METHOD,
       job,
       employeeSchema,
     );

@@ -6,7 +6,7 @@ import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import {
   delegateActor,
   DELEGATION_BACKGROUND_MARKER,
-  DELEGATION_METHODS,
+  CORVANE_RUN_AGENT_METHOD,
 } from "@corvane/client-sdk/workbench/delegates.ts";
 import { agentText, withActor } from "../protocol/updates.ts";
 import type { Turn } from "../sessions/turn.ts";
@@ -62,7 +62,7 @@ export async function runFormally(
     const prompt = toPlainText(text.slice(0, MAX_AGENT_PROMPT_LENGTH), " ");
     return callHost(
       { turn, signal },
-      DELEGATION_METHODS.run,
+      CORVANE_RUN_AGENT_METHOD,
       { ...binding, prompt, resumeAttemptId: waiting?.attemptId, humanRequestId: waiting?.humanRequestId },
       resultSchema,
     );

@@ -1,7 +1,10 @@
 import { randomUUID } from "node:crypto";
 import * as z from "zod/mini";
 import { isBoundedErrorCode } from "@corvane/client-sdk/validation/values.ts";
-import { DELEGATION_METHODS, type AcpAgentDelegate } from "@corvane/client-sdk/workbench/delegates.ts";
+import {
+  CORVANE_REFRESH_AGENT_DELEGATE_METHOD,
+  type AcpAgentDelegate,
+} from "@corvane/client-sdk/workbench/delegates.ts";
 import {
   singleLine,
   toolCall,
@@ -38,7 +41,7 @@ async function refreshed(
   const params = { agentId, name, configurationVersion };
   return {
     ...delegate,
-    ...(await callHost({ turn, signal }, DELEGATION_METHODS.refresh, params, refreshedSchema)),
+    ...(await callHost({ turn, signal }, CORVANE_REFRESH_AGENT_DELEGATE_METHOD, params, refreshedSchema)),
   };
 }
 

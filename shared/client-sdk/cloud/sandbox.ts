@@ -7,7 +7,7 @@ import { cloudWorkbenchSessionDirectory } from "../workbench/cloudSessions.ts";
 export const CLOUD_SANDBOX_SERVER_NAME = "corvane-cloud-sandbox";
 export const CLOUD_SANDBOX_HEARTBEAT_MS = 45_000;
 export const CLOUD_SANDBOX_LEASE_NOT_FOUND = "CLOUD_SANDBOX_LEASE_NOT_FOUND";
-export const CLOUD_DELIVERY_METHOD = "corvane/session/deliver_cloud_attachments";
+export const CORVANE_DELIVER_CLOUD_ATTACHMENTS_METHOD = "corvane/session/deliver_cloud_attachments";
 export const MAX_CLOUD_DELIVERY_PATHS = 20;
 /** In either direction. */
 export const MAX_SANDBOX_FILE_BYTES = 200 * 1024 * 1024;

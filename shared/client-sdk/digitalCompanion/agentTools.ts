@@ -4,13 +4,11 @@ import { companionMemoryKinds } from "./memory/vocabulary.ts";
 
 /** What an agent asks its client to do with what the user's companion remembers, and the results. */
 
-export const COMPANION_MEMORY_METHODS = {
-  search: "corvane/session/search_companion_memory",
-  add: "corvane/session/add_companion_memory",
-  delete: "corvane/session/delete_companion_memory",
-  preview: "corvane/session/preview_companion_memory",
-  import: "corvane/session/import_companion_memory",
-} as const;
+export const CORVANE_SEARCH_COMPANION_MEMORY_METHOD = "corvane/session/search_companion_memory";
+export const CORVANE_ADD_COMPANION_MEMORY_METHOD = "corvane/session/add_companion_memory";
+export const CORVANE_DELETE_COMPANION_MEMORY_METHOD = "corvane/session/delete_companion_memory";
+export const CORVANE_PREVIEW_COMPANION_MEMORY_METHOD = "corvane/session/preview_companion_memory";
+export const CORVANE_IMPORT_COMPANION_MEMORY_METHOD = "corvane/session/import_companion_memory";
 
 const entry = () =>
   z.looseObject({ id: z.string(), kind: z.enum(companionMemoryKinds), content: z.string() });

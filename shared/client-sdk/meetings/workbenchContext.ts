@@ -1,7 +1,11 @@
 import type { MeetingAction, MeetingAnswers, MeetingCommand, MeetingCommandOf } from "./commands.ts";
 import type { MeetingUtterance } from "./records.ts";
+import { isUuidShaped } from "../validation/values.ts";
 
 /** What a conversation's agent is told of the meeting that was recorded there. */
+
+/** Whether a conversation can name it as the meeting that was recorded there. */
+export const isWorkbenchMeetingId = isUuidShaped;
 
 /** Words of the four languages in which people speak of a meeting, of what was said, and of what came of it. */
 const MEETING_WORDS =

@@ -35,6 +35,17 @@ export interface WorkMessageAttachmentReference {
   readonly name: string;
 }
 
+/** The message with its files uploaded. One that lacks a file is not sent: its text speaks of them. */
+export async function resolveWorkMessageAttachments(
+  { attachmentPaths = [], ...message }: WorkMessageSendInput,
+  upload: (paths: readonly string[]) => Promise<readonly WorkMessageAttachmentReference[]>,
+) {
+  const attachments = attachmentPaths.length > 0 ? [...(await upload(attachmentPaths))] : [];
+  if (attachments.length !== attachmentPaths.length)
+    throw new Error("WORK_MESSAGE_ATTACHMENT_UPLOAD_UNAVAILABLE");
+  return { ...message, attachments };
+}
+
 export const workMessageSendSchema = z.lazy(() =>
   z.object({
     ...messageFields(),

@@ -6,14 +6,13 @@ import { hasControlCharacter } from "../validation/values.ts";
 
 /** What an agent asks its client to do with the user's wiki, and the results. */
 
-export const WIKI_METHODS = {
-  listDirectories: "corvane/session/list_personal_wiki_directories",
-  listEntries: "corvane/session/list_personal_wiki_entries",
-  readDocument: "corvane/session/read_personal_wiki_document",
-  writeNote: "corvane/session/write_personal_wiki_note",
-  archiveConversation: "corvane/session/archive_personal_wiki_conversation",
-  importFile: "corvane/session/import_personal_wiki_file",
-} as const;
+export const CORVANE_LIST_PERSONAL_WIKI_DIRECTORIES_METHOD = "corvane/session/list_personal_wiki_directories";
+export const CORVANE_LIST_PERSONAL_WIKI_ENTRIES_METHOD = "corvane/session/list_personal_wiki_entries";
+export const CORVANE_READ_PERSONAL_WIKI_DOCUMENT_METHOD = "corvane/session/read_personal_wiki_document";
+export const CORVANE_WRITE_PERSONAL_WIKI_NOTE_METHOD = "corvane/session/write_personal_wiki_note";
+export const CORVANE_ARCHIVE_PERSONAL_WIKI_CONVERSATION_METHOD =
+  "corvane/session/archive_personal_wiki_conversation";
+export const CORVANE_IMPORT_PERSONAL_WIKI_FILE_METHOD = "corvane/session/import_personal_wiki_file";
 
 const MAX_PATH_LENGTH = 2048;
 /** Of a document's path and one part of its text together, so it is longer than any path. */

@@ -6,19 +6,17 @@ export const MAX_LISTED_SKILLS = 100;
 
 /** The skill requests that an agent runtime sends to its host, and their results. */
 
-export const SKILL_METHODS = {
-  searchHub: "corvane/session/search_skill_hub",
-  install: "corvane/session/install_personal_skill",
-  approve: "corvane/session/approve_personal_skill",
-  listPersonal: "corvane/session/list_personal_skills",
-  readPersonal: "corvane/session/read_personal_skill",
-  listWorkspace: "corvane/session/list_workspace_skills",
-  readWorkspace: "corvane/session/read_workspace_skill",
-  readAssigned: "corvane/session/read_assigned_skill",
-  materialize: "corvane/session/materialize_personal_skill",
-  uninstall: "corvane/session/uninstall_personal_skill",
-  setEnabled: "corvane/session/set_personal_skill_enabled",
-} as const;
+export const CORVANE_SEARCH_SKILL_HUB_METHOD = "corvane/session/search_skill_hub";
+export const CORVANE_INSTALL_PERSONAL_SKILL_METHOD = "corvane/session/install_personal_skill";
+export const CORVANE_APPROVE_PERSONAL_SKILL_METHOD = "corvane/session/approve_personal_skill";
+export const CORVANE_LIST_PERSONAL_SKILLS_METHOD = "corvane/session/list_personal_skills";
+export const CORVANE_READ_PERSONAL_SKILL_METHOD = "corvane/session/read_personal_skill";
+export const CORVANE_LIST_WORKSPACE_SKILLS_METHOD = "corvane/session/list_workspace_skills";
+export const CORVANE_READ_WORKSPACE_SKILL_METHOD = "corvane/session/read_workspace_skill";
+export const CORVANE_READ_ASSIGNED_SKILL_METHOD = "corvane/session/read_assigned_skill";
+export const CORVANE_MATERIALIZE_PERSONAL_SKILL_METHOD = "corvane/session/materialize_personal_skill";
+export const CORVANE_UNINSTALL_PERSONAL_SKILL_METHOD = "corvane/session/uninstall_personal_skill";
+export const CORVANE_SET_PERSONAL_SKILL_ENABLED_METHOD = "corvane/session/set_personal_skill_enabled";
 
 export const workbenchSkillSummarySchema = z.lazy(() =>
   z.object({

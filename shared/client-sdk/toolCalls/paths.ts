@@ -36,11 +36,16 @@ export function normalizePathCandidate(candidate: string): string | undefined {
   return path !== undefined && PATH_SHAPE.test(path) && !hasControlCharacter(path) ? path : undefined;
 }
 
+/** In a tool call's output, the copies of the images that a delegated run made. */
+export const DELEGATED_PREVIEW_OUTPUT_FIELD = "delegatedPreviewPaths";
+
 export function readPreviewPaths(value: unknown): string[] {
   const record =
     isString(value) && value.length <= MAX_JSON_LENGTH && /^\s*\{/.test(value) ? parseJson(value) : value;
   // The copies of what a delegated run made take the place of its own paths.
-  const listed = isRecord(record) ? (record["delegatedPreviewPaths"] ?? record["previewPaths"]) : undefined;
+  const listed = isRecord(record)
+    ? (record[DELEGATED_PREVIEW_OUTPUT_FIELD] ?? record["previewPaths"])
+    : undefined;
   if (!Array.isArray(listed)) return [];
   const paths = listed.filter(isString).flatMap((path) => normalizePathCandidate(path) ?? []);
   return [...new Set(paths)].slice(0, MAX_TOOL_CALL_PATHS);

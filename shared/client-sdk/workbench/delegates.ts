@@ -6,13 +6,11 @@ import type { WorkbenchSquadRouting } from "./squads.ts";
 
 /** What the host and the agent runtime share about the workers that a conversation passes work on to. */
 
-export const DELEGATION_METHODS = {
-  refresh: "corvane/session/refresh_agent_delegate",
-  run: "corvane/session/run_agent",
-  evaluateReply: "corvane/session/employee_reply_evaluation",
-  prepareContext: "corvane/session/prepare_employee_context",
-  createEmployee: "corvane/session/create_digital_employee",
-} as const;
+export const CORVANE_REFRESH_AGENT_DELEGATE_METHOD = "corvane/session/refresh_agent_delegate";
+export const CORVANE_RUN_AGENT_METHOD = "corvane/session/run_agent";
+export const CORVANE_EMPLOYEE_REPLY_EVALUATION_METHOD = "corvane/session/employee_reply_evaluation";
+export const CORVANE_PREPARE_EMPLOYEE_CONTEXT_METHOD = "corvane/session/prepare_employee_context";
+export const CORVANE_CREATE_DIGITAL_EMPLOYEE_METHOD = "corvane/session/create_digital_employee";
 
 /** The most text of one delegated run that reaches the conversation while it works. */
 export const MAX_DELEGATE_OUTPUT_LENGTH = 2_000_000;

@@ -2,6 +2,9 @@ import type { SessionUpdate } from "../../main/agentRuntime/sessionUpdate.ts";
 
 const CAPACITY = 2000;
 
+const hasWorkbenchResourceDelta = (event: SessionUpdate): boolean =>
+  (event.kind === "tool-call" || event.kind === "tool-call-update") && event.resourceDelta !== undefined;
+
 /**
  * People wait for permissions, and a conversation's outputs are made of resources: when the queue is
  * full, other events make room for these.
@@ -9,7 +12,7 @@ const CAPACITY = 2000;
 const mustArrive = (event: SessionUpdate): boolean =>
   event.kind === "permission-request" ||
   event.kind === "permission-resolved" ||
-  ((event.kind === "tool-call" || event.kind === "tool-call-update") && event.resourceDelta !== undefined);
+  hasWorkbenchResourceDelta(event);
 
 /**
  * What happened in a session, queued for its reader. An agent that emits more than is read

@@ -37,7 +37,7 @@ import {
   readWorkbenchAttachmentIds,
   readWorkbenchModelSelection,
   readWorkbenchReasoningEffort,
-  readWorkbenchSpeechFileReferences,
+  parseWorkbenchSpeechFileReferences,
 } from "../workbench/payloads.ts";
 import {
   desktopDigitalCompanionAvatars,
@@ -160,7 +160,7 @@ export const digitalCompanionRequests = requestGroup("digitalCompanion", {
       optional(argument("reasoningEffort", readWorkbenchReasoningEffort)),
       optional(sessionId),
       optional(argument("delivery", readWorkbenchMessageDelivery)),
-      optional(argument("speechFileReferences", readWorkbenchSpeechFileReferences)),
+      optional(argument("speechFileReferences", parseWorkbenchSpeechFileReferences)),
       optional(flag("desensitizationEnabled")),
       optional(text("desensitizationContextId")),
       unlessEmpty(flag("sensitivePromptConfirmed")),

@@ -3,6 +3,7 @@ import {
   MAX_WORKBENCH_ATTACHMENT_TOTAL_BYTES,
 } from "@corvane/client-sdk/files/attachmentFiles.ts";
 import { isBareFileName, isMediaType } from "@corvane/client-sdk/files/paths.ts";
+import { isWorkbenchMeetingId } from "@corvane/client-sdk/meetings/workbenchContext.ts";
 import { isWorkspaceModelProvider } from "@corvane/client-sdk/modelProviders/chatProviders.ts";
 import {
   hasControlCharacter,
@@ -10,7 +11,6 @@ import {
   isIdentifier,
   isString,
   isUuid,
-  isUuidShaped,
 } from "@corvane/client-sdk/validation/values.ts";
 import { argument, flag, optional, parsed, recordReader, text } from "../ipc/fields.ts";
 import {
@@ -190,7 +190,7 @@ export const readWorkbenchPermissionDecision = (payload: unknown): WorkbenchPerm
   readTextRecord(payload, "sessionId", "requestId", "optionId");
 
 /** Each reference must name one of the request's attachments. */
-export function readWorkbenchSpeechFileReferences(
+export function parseWorkbenchSpeechFileReferences(
   payload: unknown,
   key: string,
 ): WorkbenchSpeechFileReference[] {
@@ -211,13 +211,13 @@ const readRunFields = recordReader(
   text("prompt"),
   assistantConversation,
   optional(checked("expectedClarificationId", isFilledText)),
-  optional(checked("meetingId", isUuidShaped)),
+  optional(checked("meetingId", isWorkbenchMeetingId)),
   optional(text("sessionId")),
   optional(argument("mode", readWorkbenchRunMode)),
   optional(argument("approvalPolicy", readWorkbenchApprovalPolicy)),
   ...modelFields,
   optional(argument("attachmentIds", readWorkbenchAttachmentIds)),
-  optional(argument("speechFileReferences", readWorkbenchSpeechFileReferences)),
+  optional(argument("speechFileReferences", parseWorkbenchSpeechFileReferences)),
   optional(parsed("mcpServerIds", workbenchMcpIds)),
   optional(argument("executionLocation", readWorkbenchExecutionLocation)),
   optional(argument("delivery", readWorkbenchMessageDelivery)),

@@ -1,6 +1,6 @@
 import { workflowActions } from "@corvane/client-sdk/externalTodos/workflow.ts";
 import {
-  TODAY_HOME_TOOL_METHOD,
+  CORVANE_TODAY_HOME_TOOL_METHOD,
   type TodayHomeToolName,
 } from "@corvane/client-sdk/todayHome/agentTools/names.ts";
 import { isString, valueAt } from "@corvane/client-sdk/validation/values.ts";
@@ -24,7 +24,7 @@ async function callHome(
   shown: string | undefined,
 ): Promise<ToolResult> {
   const params = { name, input: JSON.parse(JSON.stringify(input)) as unknown };
-  const result = await callHost(context, TODAY_HOME_TOOL_METHOD, params, resultSchema);
+  const result = await callHost(context, CORVANE_TODAY_HOME_TOOL_METHOD, params, resultSchema);
   const { ok, code, advice } = result;
   // A step of setting up tools that fails has no code: the agent chooses by its answer what comes next.
   if (ok === false && isString(code))

@@ -1,4 +1,9 @@
-import { COMPANION_MEMORY_METHODS as METHODS } from "@corvane/client-sdk/digitalCompanion/agentTools.ts";
+import {
+  CORVANE_DELETE_COMPANION_MEMORY_METHOD,
+  CORVANE_IMPORT_COMPANION_MEMORY_METHOD,
+  CORVANE_PREVIEW_COMPANION_MEMORY_METHOD,
+  CORVANE_SEARCH_COMPANION_MEMORY_METHOD,
+} from "@corvane/client-sdk/digitalCompanion/agentTools.ts";
 import { expect, test } from "vitest";
 import { startConversation } from "../../testing/conversation.ts";
 
@@ -12,10 +17,10 @@ test("what is remembered reaches the model as data, and a file is imported after
     candidates: [],
   };
   const answers: Readonly<Record<string, object>> = {
-    [METHODS.search]: { memories: [memory], totalCount: 12 },
-    [METHODS.delete]: { deleted: false },
-    [METHODS.preview]: { ...counts, importId: "i1", importableCount: 1 },
-    [METHODS.import]: { ...counts, importedCount: 1 },
+    [CORVANE_SEARCH_COMPANION_MEMORY_METHOD]: { memories: [memory], totalCount: 12 },
+    [CORVANE_DELETE_COMPANION_MEMORY_METHOD]: { deleted: false },
+    [CORVANE_PREVIEW_COMPANION_MEMORY_METHOD]: { ...counts, importId: "i1", importableCount: 1 },
+    [CORVANE_IMPORT_COMPANION_MEMORY_METHOD]: { ...counts, importedCount: 1 },
   };
   const { cwd, runtime, settings, toolResults } = await startConversation(
     [
@@ -36,9 +41,9 @@ test("what is remembered reaches the model as data, and a file is imported after
   expect(forgotten).toBe("There is no such fact.");
   expect(imported).toContain("Imported: 1. Known already: 1.");
   expect(runtime.requests.map(({ method }) => method)).toEqual([
-    METHODS.search,
-    METHODS.delete,
-    METHODS.preview,
-    METHODS.import,
+    CORVANE_SEARCH_COMPANION_MEMORY_METHOD,
+    CORVANE_DELETE_COMPANION_MEMORY_METHOD,
+    CORVANE_PREVIEW_COMPANION_MEMORY_METHOD,
+    CORVANE_IMPORT_COMPANION_MEMORY_METHOD,
   ]);
 });

@@ -1,5 +1,9 @@
 import {
-  COMPANION_MEMORY_METHODS as METHODS,
+  CORVANE_ADD_COMPANION_MEMORY_METHOD,
+  CORVANE_DELETE_COMPANION_MEMORY_METHOD,
+  CORVANE_IMPORT_COMPANION_MEMORY_METHOD,
+  CORVANE_PREVIEW_COMPANION_MEMORY_METHOD,
+  CORVANE_SEARCH_COMPANION_MEMORY_METHOD,
   memoryAddedSchema,
   memoryDeletedSchema,
   memoryImportedSchema,
@@ -28,7 +32,7 @@ export const memorySearch = defineTool({
     const params = { ...(query?.trim() && { query }), ...(limit !== undefined && { limit }) };
     const { memories, totalCount } = await callHost(
       context,
-      METHODS.search,
+      CORVANE_SEARCH_COMPANION_MEMORY_METHOD,
       params,
       memorySearchResultSchema,
     );
@@ -48,7 +52,12 @@ export const memorySave = defineTool({
   fields: { content: text("The fact in one sentence, at most 1000 characters, in the user's words.") },
   title: (_, translate) => translate("memorySave"),
   async run({ content }, context) {
-    const { status, memory } = await callHost(context, METHODS.add, { content }, memoryAddedSchema);
+    const { status, memory } = await callHost(
+      context,
+      CORVANE_ADD_COMPANION_MEMORY_METHOD,
+      { content },
+      memoryAddedSchema,
+    );
     return {
       text: status === "duplicate" ? "That was known already." : "It is remembered.",
       shown: memory.content,
@@ -64,7 +73,12 @@ export const memoryForget = defineTool({
   fields: { id: text("The fact's id.") },
   title: (_, translate) => translate("memoryForget"),
   async run({ id }, context) {
-    const { deleted, memory } = await callHost(context, METHODS.delete, { id }, memoryDeletedSchema);
+    const { deleted, memory } = await callHost(
+      context,
+      CORVANE_DELETE_COMPANION_MEMORY_METHOD,
+      { id },
+      memoryDeletedSchema,
+    );
     return deleted
       ? { text: "It is forgotten.", ...(memory && { shown: memory.content }) }
       : { text: "There is no such fact." };
@@ -80,11 +94,21 @@ export const memoryImport = defineTool({
   fields: { path: text("The file, from the working folder.") },
   title: ({ path: name }, translate) => translate("memoryImport", { name }),
   async run({ path }, context) {
-    const found = await callHost(context, METHODS.preview, { sourcePath: path }, memoryImportPreviewSchema);
+    const found = await callHost(
+      context,
+      CORVANE_PREVIEW_COMPANION_MEMORY_METHOD,
+      { sourcePath: path },
+      memoryImportPreviewSchema,
+    );
     const { importId, importableCount, totalCount } = found;
     if (importableCount === 0) return { text: `None of its ${totalCount} entries is new.` };
     // The host does it only in a turn whose message asks for it.
-    const done = await callHost(context, METHODS.import, { importId }, memoryImportedSchema);
+    const done = await callHost(
+      context,
+      CORVANE_IMPORT_COMPANION_MEMORY_METHOD,
+      { importId },
+      memoryImportedSchema,
+    );
     const { importedCount, duplicateCount, blockedCount, capacitySkippedCount } = done;
     return {
       text: `Imported: ${importedCount}. Known already: ${duplicateCount}. Refused as unsafe: ${blockedCount}. No room: ${capacitySkippedCount}.`,

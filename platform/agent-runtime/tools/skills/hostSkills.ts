@@ -1,7 +1,11 @@
 import * as z from "zod/mini";
 import {
   MAX_LISTED_SKILLS,
-  SKILL_METHODS,
+  CORVANE_LIST_PERSONAL_SKILLS_METHOD,
+  CORVANE_LIST_WORKSPACE_SKILLS_METHOD,
+  CORVANE_READ_ASSIGNED_SKILL_METHOD,
+  CORVANE_READ_PERSONAL_SKILL_METHOD,
+  CORVANE_READ_WORKSPACE_SKILL_METHOD,
   workbenchSkillChunkSchema,
   workbenchSkillSummarySchema,
   type WorkbenchSkillSummary,
@@ -16,14 +20,14 @@ export type HostSkill = Omit<WorkbenchSkillSummary, "layer"> & { readonly layer:
 const READ_WINDOW_CHARS = 40_000;
 
 export const SKILL_LIBRARIES = [
-  { layer: "personal", capability: "personalSkillLibrary", method: SKILL_METHODS.listPersonal },
-  { layer: "workspace", capability: "workspaceSkillLibrary", method: SKILL_METHODS.listWorkspace },
+  { layer: "personal", capability: "personalSkillLibrary", method: CORVANE_LIST_PERSONAL_SKILLS_METHOD },
+  { layer: "workspace", capability: "workspaceSkillLibrary", method: CORVANE_LIST_WORKSPACE_SKILLS_METHOD },
 ] as const;
 
 const READ_METHODS = {
-  personal: SKILL_METHODS.readPersonal,
-  workspace: SKILL_METHODS.readWorkspace,
-  assigned: SKILL_METHODS.readAssigned,
+  personal: CORVANE_READ_PERSONAL_SKILL_METHOD,
+  workspace: CORVANE_READ_WORKSPACE_SKILL_METHOD,
+  assigned: CORVANE_READ_ASSIGNED_SKILL_METHOD,
 } as const;
 
 const listSchema = z.lazy(() => z.object({ skills: z.array(workbenchSkillSummarySchema) }));

@@ -1,6 +1,12 @@
 import * as z from "zod/mini";
 import { SKILL_HUB_SOURCE_PREFIX } from "@corvane/client-sdk/skills/importSources.ts";
-import { SKILL_METHODS, workbenchHubSkillSchema } from "@corvane/client-sdk/skills/workbenchSkills.ts";
+import {
+  CORVANE_INSTALL_PERSONAL_SKILL_METHOD,
+  CORVANE_SEARCH_SKILL_HUB_METHOD,
+  CORVANE_SET_PERSONAL_SKILL_ENABLED_METHOD,
+  CORVANE_UNINSTALL_PERSONAL_SKILL_METHOD,
+  workbenchHubSkillSchema,
+} from "@corvane/client-sdk/skills/workbenchSkills.ts";
 import { callHost } from "../callHost.ts";
 import { choice, flag, optional, text } from "../input.ts";
 import { defineTool } from "../tool.ts";
@@ -22,7 +28,7 @@ export const skillHubSearch = defineTool({
   fields: { query: optional(text("Words of the name or description; all skills unless given.")) },
   title: (_, translate) => translate("skillHubSearch"),
   async run({ query = "" }, context) {
-    const { skills } = await callHost(context, SKILL_METHODS.searchHub, { query }, hubSchema);
+    const { skills } = await callHost(context, CORVANE_SEARCH_SKILL_HUB_METHOD, { query }, hubSchema);
     const lines = skills.map(
       ({ name, source, installed, description }) =>
         `${name} (${installed ? "installed" : source}): ${description}`,
@@ -55,13 +61,18 @@ export const skillInstall = defineTool({
     // The user is asked about a skill by its name, not by an id.
     const hub =
       sourceKind === "SKILL_HUB"
-        ? await callHost(context, SKILL_METHODS.searchHub, {}, hubSchema)
+        ? await callHost(context, CORVANE_SEARCH_SKILL_HUB_METHOD, {}, hubSchema)
         : undefined;
     const label = hub?.skills.find((skill) => skill.source === source)?.name ?? source;
     await context.permits.require("action", context.translate("skillInstall", { name: label }));
     const conflictResolution = keepBoth ? "RENAME" : "FAIL";
     const install = (from: string) =>
-      callHost(context, SKILL_METHODS.install, { source: from, sourceKind, conflictResolution }, namedSchema);
+      callHost(
+        context,
+        CORVANE_INSTALL_PERSONAL_SKILL_METHOD,
+        { source: from, sourceKind, conflictResolution },
+        namedSchema,
+      );
     const { name } =
       sourceKind === "LOCAL" && context.turn.session.settings.cloud
         ? await (await import("../../cloud/localCopy.ts")).withLocalSkillCopy(context.turn, source, install)
@@ -89,11 +100,12 @@ export const skillManage = defineTool({
     const { id, version } = await findHostSkill(context, name, "personal");
     await context.permits.require(action === "uninstall" ? "delete" : "action");
     const skill = { skillId: id, expectedVersion: version };
-    if (action === "uninstall") await callHost(context, SKILL_METHODS.uninstall, skill, namedSchema);
+    if (action === "uninstall")
+      await callHost(context, CORVANE_UNINSTALL_PERSONAL_SKILL_METHOD, skill, namedSchema);
     else
       await callHost(
         context,
-        SKILL_METHODS.setEnabled,
+        CORVANE_SET_PERSONAL_SKILL_ENABLED_METHOD,
         { ...skill, enabled: action === "enable" },
         namedSchema,
       );

@@ -1,6 +1,6 @@
 import * as z from "zod/mini";
 import { SKILL_MANIFEST } from "@corvane/client-sdk/skills/files.ts";
-import { SKILL_METHODS } from "@corvane/client-sdk/skills/workbenchSkills.ts";
+import { CORVANE_MATERIALIZE_PERSONAL_SKILL_METHOD } from "@corvane/client-sdk/skills/workbenchSkills.ts";
 import type { Turn } from "../../sessions/turn.ts";
 import { callHost } from "../callHost.ts";
 import { count, optional, text } from "../input.ts";
@@ -97,7 +97,7 @@ export const skillMaterialize = defineTool({
       rootPath,
       workDirectory,
       files = [],
-    } = await callHost(context, SKILL_METHODS.materialize, params, materializationSchema);
+    } = await callHost(context, CORVANE_MATERIALIZE_PERSONAL_SKILL_METHOD, params, materializationSchema);
     const paths = files.map(({ path }) => path).join("\n");
     return {
       text: `Skill folder (read-only): ${rootPath}\nFolder for temporary files: ${workDirectory}\nResults belong in the working folder.\n\n${paths}`,

@@ -1,6 +1,10 @@
 import { symlink, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { WIKI_METHODS } from "@corvane/client-sdk/personalWiki/agentTools.ts";
+import {
+  CORVANE_LIST_PERSONAL_WIKI_ENTRIES_METHOD,
+  CORVANE_READ_PERSONAL_WIKI_DOCUMENT_METHOD,
+  CORVANE_WRITE_PERSONAL_WIKI_NOTE_METHOD,
+} from "@corvane/client-sdk/personalWiki/agentTools.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { expect, test } from "vitest";
 import { permit, startConversation } from "../../testing/conversation.ts";
@@ -51,7 +55,7 @@ test("a list and a note go on from what they began with, and saving is asked for
   const version = "a".repeat(64);
   const answers: Readonly<Record<string, object>> = {
     "session/request_permission": { outcome: { outcome: "selected", optionId: "allow_once" } },
-    [WIKI_METHODS.listEntries]: {
+    [CORVANE_LIST_PERSONAL_WIKI_ENTRIES_METHOD]: {
       ...from,
       entries,
       page: 1,
@@ -61,7 +65,7 @@ test("a list and a note go on from what they began with, and saving is asked for
       indexState: "READY",
       skipped: 1,
     },
-    [WIKI_METHODS.readDocument]: {
+    [CORVANE_READ_PERSONAL_WIKI_DOCUMENT_METHOD]: {
       ...from,
       content: "Half",
       offset: 0,
@@ -69,7 +73,7 @@ test("a list and a note go on from what they began with, and saving is asked for
       version,
       nextOffset: 4,
     },
-    [WIKI_METHODS.writeNote]: from,
+    [CORVANE_WRITE_PERSONAL_WIKI_NOTE_METHOD]: from,
   };
   const { cwd, runtime, settings, toolResults } = await startConversation(
     [
@@ -95,12 +99,12 @@ test("a list and a note go on from what they began with, and saving is asked for
   expect(toolResults()[0]).toMatch(/^plans\/\n\(101 in all: go on with page 2\.\)\n\(Some entries/);
   expect(runtime.requests.map(({ method, params }) => [method, { ...params, sessionId: undefined }])).toEqual(
     [
-      [WIKI_METHODS.listEntries, { path: "", page: 1, pageSize: 100 }],
-      [WIKI_METHODS.listEntries, { path: "", page: 2, pageSize: 100, repositoryId: id }],
-      [WIKI_METHODS.readDocument, { path: "a.md" }],
-      [WIKI_METHODS.readDocument, { path: "a.md", offset: 4, repositoryId: id, version }],
+      [CORVANE_LIST_PERSONAL_WIKI_ENTRIES_METHOD, { path: "", page: 1, pageSize: 100 }],
+      [CORVANE_LIST_PERSONAL_WIKI_ENTRIES_METHOD, { path: "", page: 2, pageSize: 100, repositoryId: id }],
+      [CORVANE_READ_PERSONAL_WIKI_DOCUMENT_METHOD, { path: "a.md" }],
+      [CORVANE_READ_PERSONAL_WIKI_DOCUMENT_METHOD, { path: "a.md", offset: 4, repositoryId: id, version }],
       ["session/request_permission", expect.anything()],
-      [WIKI_METHODS.writeNote, { title: "Plan", bodyMarkdown: "Text", parentPath: "" }],
+      [CORVANE_WRITE_PERSONAL_WIKI_NOTE_METHOD, { title: "Plan", bodyMarkdown: "Text", parentPath: "" }],
     ],
   );
 });

@@ -1,5 +1,10 @@
 import {
-  WIKI_METHODS,
+  CORVANE_ARCHIVE_PERSONAL_WIKI_CONVERSATION_METHOD,
+  CORVANE_IMPORT_PERSONAL_WIKI_FILE_METHOD,
+  CORVANE_LIST_PERSONAL_WIKI_DIRECTORIES_METHOD,
+  CORVANE_LIST_PERSONAL_WIKI_ENTRIES_METHOD,
+  CORVANE_READ_PERSONAL_WIKI_DOCUMENT_METHOD,
+  CORVANE_WRITE_PERSONAL_WIKI_NOTE_METHOD,
   workbenchWikiDirectoriesSchema,
   workbenchWikiDocumentChunkSchema,
   workbenchWikiListResultSchema,
@@ -45,7 +50,12 @@ export const wikiList = defineTool({
   async run({ folder: path = "", page = 1, ...input }, context) {
     const source = sourceOf(context, `list:${path}`);
     const params = { ...input, path, page, pageSize: PAGE_SIZE, ...(page > 1 && source.known) };
-    const found = await callHost(context, WIKI_METHODS.listEntries, params, workbenchWikiListResultSchema);
+    const found = await callHost(
+      context,
+      CORVANE_LIST_PERSONAL_WIKI_ENTRIES_METHOD,
+      params,
+      workbenchWikiListResultSchema,
+    );
     source.remember({ repositoryId: found.repositoryId });
     const names = found.entries.map((entry) =>
       visibleName(entry.kind === "DIRECTORY" ? `${entry.path}/` : entry.path),
@@ -69,7 +79,12 @@ export const wikiRead = defineTool({
   async run({ path, offset }, context) {
     const source = sourceOf(context, `read:${path}`);
     const params = { path, ...(offset !== undefined && { offset, ...source.known }) };
-    const part = await callHost(context, WIKI_METHODS.readDocument, params, workbenchWikiDocumentChunkSchema);
+    const part = await callHost(
+      context,
+      CORVANE_READ_PERSONAL_WIKI_DOCUMENT_METHOD,
+      params,
+      workbenchWikiDocumentChunkSchema,
+    );
     source.remember({ repositoryId: part.repositoryId, version: part.version });
     const rest = part.complete ? "" : `\n(More follows: read on from offset ${part.nextOffset}.)`;
     return { text: (part.content || "(The note is empty.)") + rest };
@@ -89,7 +104,7 @@ export const wikiFolders = defineTool({
   async run(input, context) {
     const found = await callHost(
       context,
-      WIKI_METHODS.listDirectories,
+      CORVANE_LIST_PERSONAL_WIKI_DIRECTORIES_METHOD,
       { ...input, pageSize: PAGE_SIZE },
       workbenchWikiDirectoriesSchema,
     );
@@ -120,7 +135,11 @@ export const wikiWrite = defineTool({
   },
   title: ({ title }, translate) => translate("wikiWrite", { title }),
   run: ({ title, markdown, folder = "" }, context) =>
-    save(context, WIKI_METHODS.writeNote, { title, bodyMarkdown: markdown, parentPath: folder }),
+    save(context, CORVANE_WRITE_PERSONAL_WIKI_NOTE_METHOD, {
+      title,
+      bodyMarkdown: markdown,
+      parentPath: folder,
+    }),
 });
 
 export const wikiImport = defineTool({
@@ -136,7 +155,7 @@ export const wikiImport = defineTool({
   },
   title: ({ path: name }, translate) => translate("wikiImport", { name }),
   run: ({ path, name, folder = "" }, context) =>
-    save(context, WIKI_METHODS.importFile, {
+    save(context, CORVANE_IMPORT_PERSONAL_WIKI_FILE_METHOD, {
       sourcePath: path,
       parentPath: folder,
       ...(name !== undefined && { fileName: name }),
@@ -155,5 +174,5 @@ export const wikiArchive = defineTool({
   },
   title: ({ title }, translate) => translate("wikiArchive", { title }),
   run: ({ title, folder = "" }, context) =>
-    save(context, WIKI_METHODS.archiveConversation, { title, parentPath: folder }),
+    save(context, CORVANE_ARCHIVE_PERSONAL_WIKI_CONVERSATION_METHOD, { title, parentPath: folder }),
 });

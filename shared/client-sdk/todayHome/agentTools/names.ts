@@ -2,7 +2,7 @@ import { isOneOf } from "../../validation/values.ts";
 
 /** What agents can do on the member's home page, in the home's own conversation and in the workbench. */
 
-export const TODAY_HOME_TOOL_METHOD = "corvane/session/today_home_tool";
+export const CORVANE_TODAY_HOME_TOOL_METHOD = "corvane/session/today_home_tool";
 
 export const TODAY_HOME_TOOL_NAMES = [
   "corvane_read_visible_page",

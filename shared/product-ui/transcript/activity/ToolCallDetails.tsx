@@ -1,7 +1,7 @@
 import type { DiffLine } from "@corvane/client-sdk/toolCalls/fileChanges.ts";
 import { toolCallTargetPath } from "@corvane/client-sdk/toolCalls/labels.ts";
 import { toolCallName } from "@corvane/client-sdk/toolCalls/names.ts";
-import { collectToolCallPaths } from "@corvane/client-sdk/toolCalls/paths.ts";
+import { collectToolCallPaths, DELEGATED_PREVIEW_OUTPUT_FIELD } from "@corvane/client-sdk/toolCalls/paths.ts";
 import {
   directoryListingResult,
   sanitizeToolOutput,
@@ -96,7 +96,7 @@ function DirectoryListing({ call }: CallProps) {
 function touchedPaths(call: WorkbenchToolCall): string[] {
   if (call.status !== "completed" || call.kind === "delete" || call.kind === "search") return [];
   // The row itself shows these copies, and the run's own paths lead nowhere here.
-  if (valueAt(call.output, "delegatedPreviewPaths") !== undefined) return [];
+  if (valueAt(call.output, DELEGATED_PREVIEW_OUTPUT_FIELD) !== undefined) return [];
   const target = toolCallTargetPath(call);
   const paths = collectToolCallPaths(call.output, target ?? call.input);
   return paths.length === 0 && target ? [target] : paths;

@@ -3,7 +3,7 @@ import { toolCallDiff } from "@corvane/client-sdk/toolCalls/fileChanges.ts";
 import { toolActionLabel, webActivitySummary } from "@corvane/client-sdk/toolCalls/labels.ts";
 import { toolCallName, toolDisplayKind, type ToolDisplayKind } from "@corvane/client-sdk/toolCalls/names.ts";
 import { valueAt } from "@corvane/client-sdk/validation/values.ts";
-import { readPreviewPaths } from "@corvane/client-sdk/toolCalls/paths.ts";
+import { DELEGATED_PREVIEW_OUTPUT_FIELD, readPreviewPaths } from "@corvane/client-sdk/toolCalls/paths.ts";
 import { shellCommandRunningLabel } from "@corvane/client-sdk/toolCalls/shellCommands.ts";
 import type { WorkbenchToolCall } from "@corvane/client-sdk/workbench/history.ts";
 import { toolFailureMessageKey } from "@corvane/client-sdk/workbench/toolFailures.ts";
@@ -69,7 +69,7 @@ export const ToolCallRow = memo(function ToolCallRow({ call, live, superseded }:
   const automation = useMemo(() => readAutomationToolCall(call), [call]);
   const isRunningCommand = status === "in_progress" && call.kind === "execute";
   const failureKey = toolFailureMessageKey(call.output);
-  const isMirrored = valueAt(call.output, "delegatedPreviewPaths") !== undefined;
+  const isMirrored = valueAt(call.output, DELEGATED_PREVIEW_OUTPUT_FIELD) !== undefined;
   const generated =
     status === "completed" && (isMirrored || toolCallName(call)?.startsWith("generate_"))
       ? readPreviewPaths(call.output)

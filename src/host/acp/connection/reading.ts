@@ -50,7 +50,10 @@ function receiveRequest(session: AcpSession, method: string, requestId: unknown,
       error: { code: METHOD_NOT_FOUND, message: "Desktop 不支持该 ACP 客户端方法" },
     });
   }
-  const task = handleRequest(session, served, id, params);
+  const task = handleRequest(session, served, id, params).catch((failure: unknown) => {
+    if (served.unanswered === undefined) return;
+    session.fail(failure instanceof Error ? failure : new Error(served.unanswered));
+  });
   if (!served.holdsTurn) return;
   session.agentRunTasks.add(task);
   void task.finally(() => session.agentRunTasks.delete(task));

@@ -1,7 +1,7 @@
 import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { waitFor } from "../../../shared/async/waitFor.ts";
 import { hasEnded, stopProcessTree } from "../../processes/stopTree.ts";
-import { abortAllRequests, abortTurnRequests } from "../reverseRequests/activeRequests.ts";
+import { abortAgentRuns, abortCloudAttachmentDeliveries } from "../reverseRequests/activeRequests.ts";
 import { denyAllPermissions } from "../reverseRequests/permissions.ts";
 import { ACP_CLOSE_REQUEST_TIMEOUT_MS, ACP_END_WAIT_MS } from "../protocol.ts";
 import type { AcpSession } from "../state.ts";
@@ -14,7 +14,7 @@ export function fail(session: AcpSession, failure: Error): void {
   if (session.ended || session.failing) return;
   session.failing = true;
   session.closing = true;
-  abortAllRequests(session);
+  abortAgentRuns(session);
   rejectPending(session, failure);
   denyAllPermissions(session);
   void abort(session);
@@ -43,7 +43,7 @@ export function finish(session: AcpSession, code: number | null = null): void {
   endTodayHomeTurn(session);
   if (session.ended) return;
   session.ended = true;
-  abortAllRequests(session);
+  abortAgentRuns(session);
   session.cloudPromptEchoes.clear();
   clearTimeout(session.cancelWatchdog);
   rejectPending(session, endFailure(session, code));
@@ -62,12 +62,12 @@ export function finish(session: AcpSession, code: number | null = null): void {
 export function abort(session: AcpSession): Promise<void> {
   if (session.ended) return Promise.resolve();
   session.terminationTask ??= Promise.resolve()
-    .then(() => terminate(session))
+    .then(() => terminateProcess(session))
     .catch(() => finish(session));
   return session.terminationTask;
 }
 
-async function terminate(session: AcpSession): Promise<void> {
+async function terminateProcess(session: AcpSession): Promise<void> {
   if (session.ended) return;
   const { child, closed } = session;
   session.closing = true;
@@ -85,7 +85,7 @@ async function terminate(session: AcpSession): Promise<void> {
 
 /** Ends the session in peace, and by force when the agent doesn't let it. */
 export async function close(session: AcpSession): Promise<void> {
-  abortTurnRequests(session);
+  abortCloudAttachmentDeliveries(session);
   if (!session.ended) {
     if (!session.closing) await closeInPeace(session);
     if (!(await waitFor(session.closed.promise, ACP_END_WAIT_MS))) await abort(session);

@@ -3,7 +3,12 @@ import { REPLY_PURPOSES } from "@corvane/client-sdk/agents/activity.ts";
 import { MAX_EMPLOYEE_BRIEF_LENGTH, MAX_EMPLOYEE_CONTEXT_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
 import { employeeReplyFailure, rejectedEmployeeReply } from "@corvane/client-sdk/agents/replyEvaluation.ts";
 import { isFilledText, isOneOf, isString } from "@corvane/client-sdk/validation/values.ts";
-import { delegateWorkerId, DELEGATION_METHODS } from "@corvane/client-sdk/workbench/delegates.ts";
+import {
+  delegateWorkerId,
+  CORVANE_CREATE_DIGITAL_EMPLOYEE_METHOD,
+  CORVANE_EMPLOYEE_REPLY_EVALUATION_METHOD,
+  CORVANE_PREPARE_EMPLOYEE_CONTEXT_METHOD,
+} from "@corvane/client-sdk/workbench/delegates.ts";
 import {
   employeeOrchestrationMethod,
   parseEmployeeOrchestrationInput,
@@ -23,21 +28,26 @@ export function requireEmployee(
   { turn, params }: ToolCall,
   invalid: string,
   denied: string,
-  idOf = delegateWorkerId,
+  idOf: (delegate: AgentDelegate) => string | undefined = delegateWorkerId,
 ) {
   const employeeId = readProtocolIdentifier(params["employeeId"], 36, invalid);
   const delegate = turn.promptDelegates.find((each) => idOf(each) === employeeId);
   return delegate?.workerKind === "DIGITAL_EMPLOYEE" ? { employeeId, delegate } : refuse(denied);
 }
 
-const evaluation = (reason: string) => `EMPLOYEE_REPLY_EVALUATION_${reason}`;
+const EVALUATION_INVALID = "EMPLOYEE_REPLY_EVALUATION_INVALID";
 
 async function prepareGate(call: ToolCall) {
   const { session, turn, params } = call;
   const host = session.agentExecutionHost;
-  if (!host?.executor?.createEmployeeReplyGate) return refuse(evaluation("SERVICE_UNAVAILABLE"));
-  if (params["action"] !== "prepare") refuse(evaluation("INVALID"));
-  const { employeeId, delegate } = requireEmployee(call, evaluation("INVALID"), evaluation("SCOPE_DENIED"));
+  if (!host?.executor?.createEmployeeReplyGate)
+    return refuse("EMPLOYEE_REPLY_EVALUATION_SERVICE_UNAVAILABLE");
+  if (params["action"] !== "prepare") refuse(EVALUATION_INVALID);
+  const { employeeId, delegate } = requireEmployee(
+    call,
+    EVALUATION_INVALID,
+    "EMPLOYEE_REPLY_EVALUATION_SCOPE_DENIED",
+  );
   const input = { employeeId, query: asText(params["query"]) };
   const gate = await host.executor.createEmployeeReplyGate(host.workspaceId, input, invocationOf(delegate));
   if (session.turn !== turn) gate.cancel();
@@ -48,11 +58,11 @@ async function prepareGate(call: ToolCall) {
 
 async function verifyReply({ turn, params }: ToolCall) {
   const { gateId, answer, evidence, provider, model, purpose } = params;
-  const prepared = turn.replyEvaluationGates.get(readProtocolIdentifier(gateId, 36, evaluation("INVALID")));
-  if (!prepared) return refuse(evaluation("SCOPE_DENIED"));
+  const prepared = turn.replyEvaluationGates.get(readProtocolIdentifier(gateId, 36, EVALUATION_INVALID));
+  if (!prepared) return refuse("EMPLOYEE_REPLY_EVALUATION_SCOPE_DENIED");
   const { gate } = prepared;
   prepared.evidence = asText(evidence);
-  if (purpose !== undefined && !isOneOf(purpose, REPLY_PURPOSES)) return refuse(evaluation("INVALID"));
+  if (purpose !== undefined && !isOneOf(purpose, REPLY_PURPOSES)) return refuse(EVALUATION_INVALID);
   const used = { provider: asText(provider), model: asText(model) };
   if (await gate.verify(asText(answer), prepared.evidence, used, purpose)) return { passed: true };
   // The employee revises its answer by the reasons.
@@ -62,12 +72,12 @@ async function verifyReply({ turn, params }: ToolCall) {
   };
 }
 
-const evaluateReply: ReverseRequest = {
-  method: DELEGATION_METHODS.evaluateReply,
+const receiveReplyEvaluationRequest: ReverseRequest = {
+  method: CORVANE_EMPLOYEE_REPLY_EVALUATION_METHOD,
   refusals: {
-    invalid: evaluation("INVALID"),
-    foreign: evaluation("SCOPE_DENIED"),
-    late: evaluation("STALE"),
+    invalid: EVALUATION_INVALID,
+    foreign: "EMPLOYEE_REPLY_EVALUATION_SCOPE_DENIED",
+    late: "EMPLOYEE_REPLY_EVALUATION_STALE",
   },
   serve: (call) => (call.params["action"] === "verify" ? verifyReply(call) : prepareGate(call)),
   failure(failure) {
@@ -76,18 +86,33 @@ const evaluateReply: ReverseRequest = {
   },
 };
 
-const context = (reason: string) => `WORKBENCH_EMPLOYEE_CONTEXT_${reason}`;
+const CONTEXT_INVALID = "WORKBENCH_EMPLOYEE_CONTEXT_REQUEST_INVALID";
 
-const prepareContext: ReverseRequest = {
-  method: DELEGATION_METHODS.prepareContext,
-  refusals: { invalid: context("REQUEST_INVALID"), foreign: MISMATCH, late: context("RESPONSE_INVALID") },
+/** A squad's knowledge is its leader's, as long as the leader is the one who works. */
+function contextWorkerId({ id, participantType, executionTargetId, squadRouting }: AgentDelegate) {
+  if (participantType !== "SQUAD") return id;
+  return executionTargetId === squadRouting?.leaderId ? executionTargetId : undefined;
+}
+
+const receiveEmployeeContextRequest: ReverseRequest = {
+  method: CORVANE_PREPARE_EMPLOYEE_CONTEXT_METHOD,
+  refusals: {
+    invalid: CONTEXT_INVALID,
+    foreign: MISMATCH,
+    late: "WORKBENCH_EMPLOYEE_CONTEXT_RESPONSE_INVALID",
+  },
   async serve(call) {
     const host = call.session.agentExecutionHost;
-    if (!host?.executor?.prepareDigitalEmployeeContext) return refuse(context("UNAVAILABLE"));
-    const invalid = context("REQUEST_INVALID");
-    const { employeeId, delegate } = requireEmployee(call, invalid, context("SCOPE_DENIED"));
-    const brief = readProtocolString(call.params["taskBrief"], MAX_EMPLOYEE_BRIEF_LENGTH, invalid);
-    if (!isFilledText(brief)) refuse(invalid);
+    if (!host?.executor?.prepareDigitalEmployeeContext)
+      return refuse("WORKBENCH_EMPLOYEE_CONTEXT_UNAVAILABLE");
+    const { employeeId, delegate } = requireEmployee(
+      call,
+      CONTEXT_INVALID,
+      "WORKBENCH_EMPLOYEE_CONTEXT_SCOPE_DENIED",
+      contextWorkerId,
+    );
+    const brief = readProtocolString(call.params["taskBrief"], MAX_EMPLOYEE_BRIEF_LENGTH, CONTEXT_INVALID);
+    if (!isFilledText(brief)) refuse(CONTEXT_INVALID);
     const renderedContext = await host.executor.prepareDigitalEmployeeContext(
       host.workspaceId,
       employeeId,
@@ -95,24 +120,29 @@ const prepareContext: ReverseRequest = {
       invocationOf(delegate),
     );
     const isUsable = isFilledText(renderedContext) && renderedContext.length <= MAX_EMPLOYEE_CONTEXT_LENGTH;
-    return isUsable ? { renderedContext } : refuse(context("RESPONSE_INVALID"));
+    return isUsable ? { renderedContext } : refuse("WORKBENCH_EMPLOYEE_CONTEXT_RESPONSE_INVALID");
   },
-  failure: failsWith(context("FAILED")),
+  failure: failsWith("WORKBENCH_EMPLOYEE_CONTEXT_FAILED"),
 };
 
-const orchestration = (reason: string) => `WORKBENCH_EMPLOYEE_ORCHESTRATION_${reason}`;
+const ORCHESTRATION_INVALID = "WORKBENCH_EMPLOYEE_ORCHESTRATION_INVALID";
 
-const startOrchestration: ReverseRequest = {
+const receiveEmployeeOrchestrationRequest: ReverseRequest = {
   method: employeeOrchestrationMethod,
   kind: "run",
-  refusals: { invalid: orchestration("INVALID"), foreign: MISMATCH },
+  refusals: { invalid: ORCHESTRATION_INVALID, foreign: MISMATCH },
   serve(call) {
     const { session, turn, params, signal } = call;
     const host = session.agentExecutionHost;
     const start = host?.digitalEmployeeCreator?.startEmployeeOrchestrationFromWorkbench;
     if (!host || !start || turn.mode === "PLAN") return refuse(MISMATCH);
     const ownId = ({ id }: Pick<AgentDelegate, "id">) => id;
-    const { employeeId } = requireEmployee(call, orchestration("INVALID"), orchestration("DENIED"), ownId);
+    const { employeeId } = requireEmployee(
+      call,
+      ORCHESTRATION_INVALID,
+      "WORKBENCH_EMPLOYEE_ORCHESTRATION_DENIED",
+      ownId,
+    );
     // The turn decides these two, not the agent, so that the control plane recognises a retry.
     const source = turn.context.companionMemorySource;
     const anchor = {
@@ -125,13 +155,13 @@ const startOrchestration: ReverseRequest = {
       signal,
     );
   },
-  failure: failsWith(orchestration("FAILED")),
+  failure: failsWith("WORKBENCH_EMPLOYEE_ORCHESTRATION_FAILED"),
 };
 
 const CREATE_INVALID = "WORKBENCH_ACP_DIGITAL_EMPLOYEE_CREATE_INVALID";
 
-const createEmployee: ReverseRequest = {
-  method: DELEGATION_METHODS.createEmployee,
+const receiveDigitalEmployeeCreateRequest: ReverseRequest = {
+  method: CORVANE_CREATE_DIGITAL_EMPLOYEE_METHOD,
   refusals: { invalid: CREATE_INVALID, foreign: MISMATCH },
   async serve({ session, params }) {
     const host = session.agentExecutionHost;
@@ -152,8 +182,8 @@ const createEmployee: ReverseRequest = {
 };
 
 export const employeeTools: readonly ReverseRequest[] = [
-  evaluateReply,
-  prepareContext,
-  startOrchestration,
-  createEmployee,
+  receiveReplyEvaluationRequest,
+  receiveEmployeeContextRequest,
+  receiveEmployeeOrchestrationRequest,
+  receiveDigitalEmployeeCreateRequest,
 ];

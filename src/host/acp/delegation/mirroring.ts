@@ -7,6 +7,7 @@ import { workbenchAttachmentMediaType } from "@corvane/client-sdk/files/mediaTyp
 import { isMediaType } from "@corvane/client-sdk/files/paths.ts";
 import { isCount, isRecord, isString, isUuidShaped, present } from "@corvane/client-sdk/validation/values.ts";
 import type { AcpToolCall } from "@corvane/client-sdk/workbench/agent.ts";
+import { DELEGATED_PREVIEW_OUTPUT_FIELD } from "@corvane/client-sdk/toolCalls/paths.ts";
 import { readExecutionToolImagePaths } from "@corvane/client-sdk/workItems/toolImages.ts";
 import type { AcpResourceLink } from "../../../main/agentRuntime/sessionUpdate.ts";
 import { replaceFile } from "../../files/atomicWrite.ts";
@@ -114,7 +115,7 @@ async function mirrorImages(
 }
 
 function isMirrored(output: unknown): boolean {
-  const paths = isRecord(output) ? output["delegatedPreviewPaths"] : undefined;
+  const paths = isRecord(output) ? output[DELEGATED_PREVIEW_OUTPUT_FIELD] : undefined;
   return (
     Array.isArray(paths) &&
     paths.some((each) => isString(each) && each.startsWith(`${HIDDEN_AREA}/${PREVIEW_AREA}/`))
@@ -130,13 +131,16 @@ export async function mirrorDelegatedToolImagePreviews(
   const { status, input, output, content } = toolCall;
   const images = readExecutionToolImagePaths(input, output, content);
   if (status !== "completed" || isMirrored(output) || images.length === 0) return toolCall;
-  const delegatedPreviewPaths = await mirrorImages(host, attemptId, images, fencingToken).catch(() => []);
-  if (delegatedPreviewPaths.length === 0) return toolCall;
+  const copies = await mirrorImages(host, attemptId, images, fencingToken).catch(() => []);
+  if (copies.length === 0) return toolCall;
   const fields = isRecord(output)
     ? output
     : present(isString(output) ? { text: output } : { result: output });
-  return { ...toolCall, output: { ...fields, delegatedPreviewPaths } };
+  return { ...toolCall, output: { ...fields, [DELEGATED_PREVIEW_OUTPUT_FIELD]: copies } };
 }
+
+const delegatedDeliveryFileName = (given: unknown, source: string): string =>
+  requireWorkbenchAttachmentName(isString(given) ? given : path.basename(source));
 
 export async function mirrorDelegatedAttachmentDelivery(
   host: MirrorHost,
@@ -154,7 +158,7 @@ export async function mirrorDelegatedAttachmentDelivery(
     const sourceRoot = await delegatedWorkspaceRoot(host, attemptId, fencingToken);
     const { file, stats } = await findSource(sourceRoot, requested.trim(), MAX_DELEGATED_ATTACHMENT_BYTES);
     if (stats.size === 0) return undefined;
-    const name = requireWorkbenchAttachmentName(isString(fileName) ? fileName : path.basename(file));
+    const name = delegatedDeliveryFileName(fileName, file);
     const given = isString(declared) ? declared.trim().toLowerCase() : undefined;
     const mediaType = isMediaType(given) ? given : workbenchAttachmentMediaType(name);
     const area = await createArea(await realpath(host.cwd), "delegated-deliveries", attemptId, attachmentId);

@@ -4,6 +4,14 @@ import type { AcpResourceLink, AgentMessageUpdate } from "../../../main/agentRun
 export const AGENT_FINAL_RESPONSE_BOUNDARY = "<!-- CORVANE_FINAL_RESPONSE_BEGIN -->";
 const AGENT_RESULT_BOUNDARY = "CORVANE_RESULT:";
 
+/** The line that ends a worker's output. */
+const RESULT_LINE = new RegExp(`^${AGENT_RESULT_BOUNDARY} (?:SUCCEEDED|BLOCKED|FAILED)`, "im");
+
+export const hasAgentFinalResponseBoundary = (text: string): boolean =>
+  text.includes(AGENT_FINAL_RESPONSE_BOUNDARY);
+
+export const hasAgentResultBoundary = (text: string): boolean => RESULT_LINE.test(text);
+
 /** How much of the text's end may be the beginning of one of the markers. */
 function markerPrefixLength(text: string, markers: readonly string[]): number {
   for (

@@ -34,6 +34,10 @@ function remoteAgentToolInput(kind: ToolKind, text: string): unknown {
   return isRecord(payload) && isString(payload["command"]) ? payload : { command: text };
 }
 
+function remoteAgentToolOutput(kind: ToolKind, text: string): unknown {
+  return parseRemoteAgentToolPayload(text) ?? (kind === "execute" ? { text } : text);
+}
+
 export function beginProjectedTool(
   attemptId: string,
   { seq, tool = "", content }: ExecutionMessage,
@@ -53,8 +57,7 @@ export function beginProjectedTool(
 }
 
 export function endProjectedTool(call: AcpToolCall, content: string): AcpToolCall {
-  const text = content.trim();
-  const output = parseRemoteAgentToolPayload(text) ?? (call.kind === "execute" ? { text } : text);
+  const output = remoteAgentToolOutput(call.kind, content.trim());
   const hasFailed = isRecord(output) && output["status"] === "failed";
   return { ...call, status: hasFailed ? "failed" : "completed", output };
 }

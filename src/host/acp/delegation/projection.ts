@@ -15,10 +15,17 @@ import {
   mirrorDelegatedToolImagePreviews,
   type MirrorHost,
 } from "./mirroring.ts";
-import { AGENT_FINAL_RESPONSE_BOUNDARY, ProjectedText } from "./projectedText.ts";
+import { hasAgentFinalResponseBoundary, hasAgentResultBoundary, ProjectedText } from "./projectedText.ts";
 import { beginProjectedTool, endProjectedTool } from "./projectedTools.ts";
 
-const RESULT_LINE = /^CORVANE_RESULT: (?:SUCCEEDED|BLOCKED|FAILED)/im;
+/** Files that a delegate uploaded on its way, but didn't name in its answer, stay with its run. */
+function referencedProjectedAgentDeliveries(
+  deliveries: ReadonlyMap<string, AcpResourceLink>,
+  output: string,
+): AcpResourceLink[] {
+  const named = output.toLowerCase();
+  return [...deliveries].flatMap(([id, file]) => (named.includes(`attachment://${id}`) ? [file] : []));
+}
 
 /** The runtime may repeat a delegate's final answer as a message of its own; each is dropped once. */
 export class FinalAnswerEchoes {
@@ -85,14 +92,11 @@ export class ProjectedAgentRun {
     return this.#openTools.get(tool)?.[0];
   }
 
-  /** Returns the answer as it is shown, if there is one. Only the files that it names go with it. */
+  /** Returns the answer as it is shown, if there is one. */
   finalize(output: string): string | undefined {
     this.#settleTools("completed");
     const answer = visibleExecutionReply(output);
-    const named = output.toLowerCase();
-    const attachments = [...this.#deliveries].flatMap(([id, file]) =>
-      named.includes(`attachment://${id}`) ? [file] : [],
-    );
+    const attachments = referencedProjectedAgentDeliveries(this.#deliveries, output);
     if (answer === "" && attachments.length === 0) {
       this.#text.close("discarded");
       return undefined;
@@ -108,7 +112,7 @@ export class ProjectedAgentRun {
   }
 
   #think(text: string): void {
-    if (text.includes(AGENT_FINAL_RESPONSE_BOUNDARY) || RESULT_LINE.test(text)) {
+    if (hasAgentFinalResponseBoundary(text) || hasAgentResultBoundary(text)) {
       this.#thoughtMessageId = undefined;
       return;
     }

@@ -4,7 +4,10 @@ import {
 } from "@corvane/client-sdk/connectors/failures.ts";
 import { createTranslator } from "@corvane/localization";
 import { matchLocale } from "@corvane/localization/locales.ts";
-import { DELEGATION_METHODS, type SquadRouting } from "@corvane/client-sdk/workbench/delegates.ts";
+import {
+  CORVANE_REFRESH_AGENT_DELEGATE_METHOD,
+  type SquadRouting,
+} from "@corvane/client-sdk/workbench/delegates.ts";
 import { applyAgentModelFallback, type AgentDelegate } from "../../../main/agentRuntime/delegates.ts";
 import type { AgentExecutionHost } from "../../../main/agentRuntime/executionHost.ts";
 import { protocolInteger, readProtocolIdentifier, readProtocolString, refuse } from "../readers.ts";
@@ -84,9 +87,10 @@ async function serve({ session, turn, params }: ToolCall): Promise<object> {
 }
 
 /** Checks a report or member against the control plane again, right before work is dispatched to it. */
-export const refreshDelegate: ReverseRequest = {
-  method: DELEGATION_METHODS.refresh,
+export const receiveAgentDelegateRefreshRequest: ReverseRequest = {
+  method: CORVANE_REFRESH_AGENT_DELEGATE_METHOD,
   holdsTurn: true,
+  unanswered: "WORKBENCH_AGENT_DELEGATE_REFRESH_FAILED",
   refusals: { invalid: INVALID, foreign: MISMATCH },
   serve,
   failure(failure, locale) {

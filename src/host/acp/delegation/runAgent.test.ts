@@ -1,6 +1,12 @@
 import type { ExecutionMessage, ExecutionMessageKind } from "@corvane/client-sdk/executions/records.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
-import { DELEGATION_METHODS, type AgentRunResult } from "@corvane/client-sdk/workbench/delegates.ts";
+import {
+  CORVANE_EMPLOYEE_REPLY_EVALUATION_METHOD,
+  CORVANE_PREPARE_EMPLOYEE_CONTEXT_METHOD,
+  CORVANE_REFRESH_AGENT_DELEGATE_METHOD,
+  CORVANE_RUN_AGENT_METHOD,
+  type AgentRunResult,
+} from "@corvane/client-sdk/workbench/delegates.ts";
 import { expect, test, vi } from "vitest";
 import type { AgentDelegate } from "../../../main/agentRuntime/delegates.ts";
 import type {
@@ -61,7 +67,7 @@ async function openTurn(host: Partial<AgentExecutionHost>, delegate = writer) {
     prompt: " Write ",
     ...more,
   });
-  return { ...fake, params, run: (more?: object) => fake.agent.ask(DELEGATION_METHODS.run, params(more)) };
+  return { ...fake, params, run: (more?: object) => fake.agent.ask(CORVANE_RUN_AGENT_METHOD, params(more)) };
 }
 
 const details = ({ error }: ValueRecord) => (error as { data: { details: string } }).data.details;
@@ -102,7 +108,7 @@ test("the 21st run at once is refused, and a stop reaches all the others", async
   const executeMention: AgentDelegateExecutor["executeMention"] = (...call) =>
     new Promise(() => signals.push(call[4]));
   const { agent, session, params, run } = await openTurn({ executor: { executeMention } });
-  for (let id = 0; id < 20; id += 1) agent.say({ id, method: DELEGATION_METHODS.run, params: params() });
+  for (let id = 0; id < 20; id += 1) agent.say({ id, method: CORVANE_RUN_AGENT_METHOD, params: params() });
   expect(details(await run())).toBe("WORKBENCH_AGENT_RUNTIME_BRIDGE_BUSY");
   await session.cancel();
   expect(signals.map((signal) => signal?.aborted)).toEqual(Array(20).fill(true));
@@ -219,10 +225,10 @@ test("a member gets its connectors at its dispatch, and only while the squad is 
   const { agent } = await openTurn({ ...host, executor: { resolve: async () => [], resolveSquads } }, squad);
   expect(host.mcpResolver.resolveMcpServers).toHaveBeenCalledTimes(1);
   const params = { sessionId: "session-1", agentId: "w", name: "Writer", configurationVersion: 3 };
-  const { result } = await agent.ask(DELEGATION_METHODS.refresh, params);
+  const { result } = await agent.ask(CORVANE_REFRESH_AGENT_DELEGATE_METHOD, params);
   expect(result).toMatchObject({ mcpServers: [{ name: "crm" }], coordinationRuntime: { model: "m" } });
   resolveSquads.mockResolvedValue([{ ...squad, squadRouting: { ...squadRouting, routingPolicyVersion: 2 } }]);
-  expect(details(await agent.ask(DELEGATION_METHODS.refresh, params))).toBe(
+  expect(details(await agent.ask(CORVANE_REFRESH_AGENT_DELEGATE_METHOD, params))).toBe(
     "WORKBENCH_AGENT_RUNTIME_BINDING_MISMATCH",
   );
 });
@@ -234,13 +240,31 @@ test("no lease outlives a failed preparation", async () => {
 });
 
 test.each([
-  [DELEGATION_METHODS.prepareContext, { taskBrief: "Go" }, "WORKBENCH_EMPLOYEE_CONTEXT_SCOPE_DENIED"],
-  [DELEGATION_METHODS.evaluateReply, { action: "prepare" }, "EMPLOYEE_REPLY_EVALUATION_SCOPE_DENIED"],
+  [CORVANE_PREPARE_EMPLOYEE_CONTEXT_METHOD, { taskBrief: "Go" }, "WORKBENCH_EMPLOYEE_CONTEXT_SCOPE_DENIED"],
+  [CORVANE_EMPLOYEE_REPLY_EVALUATION_METHOD, { action: "prepare" }, "EMPLOYEE_REPLY_EVALUATION_SCOPE_DENIED"],
 ])("%s serves only the turn's digital employees", async (method, params, code) => {
   const executor = { prepareDigitalEmployeeContext: vi.fn(), createEmployeeReplyGate: vi.fn() };
   const { agent } = await openTurn({ executor });
   const { error } = await agent.ask(method, { sessionId: "session-1", employeeId: "w", ...params });
   expect(JSON.stringify(error)).toContain(code);
+});
+
+test.each([
+  ["l", { renderedContext: "Known" }],
+  ["x", undefined],
+])("a squad whose worker is %s knows what its leader knows, or nothing", async (employeeId, result) => {
+  const executor = { prepareDigitalEmployeeContext: async () => "Known" };
+  const team: AgentDelegate = {
+    ...writer,
+    id: "s",
+    participantType: "SQUAD",
+    workerKind: "DIGITAL_EMPLOYEE",
+    executionTargetId: employeeId,
+    squadRouting,
+  };
+  const { agent } = await openTurn({ executor }, team);
+  const params = { sessionId: "session-1", employeeId, taskBrief: "Go" };
+  expect((await agent.ask(CORVANE_PREPARE_EMPLOYEE_CONTEXT_METHOD, params)).result).toEqual(result);
 });
 
 const summary = (event: SessionUpdate) =>

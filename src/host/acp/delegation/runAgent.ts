@@ -4,7 +4,7 @@ import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import { hasExactKeys, isCount, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import {
   delegateActor,
-  DELEGATION_METHODS,
+  CORVANE_RUN_AGENT_METHOD,
   type AgentRunResult,
   type DelegateModel,
 } from "@corvane/client-sdk/workbench/delegates.ts";
@@ -106,7 +106,11 @@ async function projectRun(
       session.updates.push(event),
     ));
   }
-  async function onProgress({ attemptId, messages, fencingToken }: AgentRunProgress): Promise<void> {
+  async function projectAgentRunProgress({
+    attemptId,
+    messages,
+    fencingToken,
+  }: AgentRunProgress): Promise<void> {
     approvals.withdrawResolved(messages);
     for (const message of messages) {
       // A full queue would drop the events of others.
@@ -118,7 +122,7 @@ async function projectRun(
     }
   }
   try {
-    const result = await Promise.race([run(onProgress), giveUpAfterCancel(signal)]);
+    const result = await Promise.race([run(projectAgentRunProgress), giveUpAfterCancel(signal)]);
     // A question is a pause, not an answer.
     const answer = projectionOf(result.attemptId).finalize(result.awaitingUserInput ? "" : result.output);
     if (answer !== undefined) turn.finalAnswerEchoes.expect(actor, answer);
@@ -193,10 +197,11 @@ async function serve(call: ToolCall): Promise<AgentRunResult> {
 }
 
 /** Runs one of the turn's delegates as an execution, or goes on with one that asked the user something. */
-export const runAgent: ReverseRequest = {
-  method: DELEGATION_METHODS.run,
+export const receiveAgentRunRequest: ReverseRequest = {
+  method: CORVANE_RUN_AGENT_METHOD,
   kind: "run",
   holdsTurn: true,
+  unanswered: "WORKBENCH_AGENT_RUN_FAILED",
   refusals: { invalid: INVALID, foreign: "WORKBENCH_ACP_SESSION_MISMATCH" },
   serve,
   failure: failsWith("绑定运行时执行失败"),

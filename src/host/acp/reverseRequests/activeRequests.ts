@@ -8,9 +8,10 @@ export function abortRequests(session: AcpSession, kinds: readonly RequestKind[]
 }
 
 /** Everything that only makes sense while its turn runs. */
-export const abortTurnRequests = (session: AcpSession): void => abortRequests(session, ["ui", "file"]);
+export const abortCloudAttachmentDeliveries = (session: AcpSession): void =>
+  abortRequests(session, ["ui", "file"]);
 
-export const abortAllRequests = (session: AcpSession): void => abortRequests(session, ["ui", "file", "run"]);
+export const abortAgentRuns = (session: AcpSession): void => abortRequests(session, ["ui", "file", "run"]);
 
 const reasons = { file: "云端附件交付已取消。", run: "数字员工执行已收到新的引导。" } as const;
 

@@ -7,7 +7,7 @@ import type { ReverseRequest } from "./request.ts";
 const UNAVAILABLE = "WORKBENCH_ATTACHMENT_UNAVAILABLE";
 
 /** Has a model look at an image, a recording or a video that the user gave the agent. */
-export const analyzeMedia: ReverseRequest = {
+export const receiveMediaAnalysisRequest: ReverseRequest = {
   method: "corvane/session/analyze_media",
   kind: "file",
   refusals: {

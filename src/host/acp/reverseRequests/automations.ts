@@ -53,7 +53,7 @@ function chooseExecutor(turn: AcpTurn, kind: unknown, id: unknown): AgentDelegat
   return chosen ?? refuse("WORKBENCH_ACP_AUTOMATION_EXECUTOR_DENIED");
 }
 
-const createAutomation: ReverseRequest = {
+const receiveAutomationCreateRequest: ReverseRequest = {
   method: CORVANE_CREATE_AUTOMATION_METHOD,
   refusals: { invalid: INVALID, foreign: MISMATCH },
   serve({ session, turn, params }) {
@@ -99,7 +99,7 @@ const createAutomation: ReverseRequest = {
   failure: failsWith("自动化创建失败"),
 };
 
-const manageAutomation: ReverseRequest = {
+const receiveAutomationManagementRequest: ReverseRequest = {
   method: CORVANE_MANAGE_AUTOMATION_METHOD,
   refusals: { invalid: INPUT_INVALID, foreign: UNAVAILABLE },
   async serve({ session, params }) {
@@ -114,4 +114,7 @@ const manageAutomation: ReverseRequest = {
   failure: failsWith("WORKBENCH_AUTOMATION_OPERATION_FAILED"),
 };
 
-export const automationTools: readonly ReverseRequest[] = [createAutomation, manageAutomation];
+export const automationTools: readonly ReverseRequest[] = [
+  receiveAutomationCreateRequest,
+  receiveAutomationManagementRequest,
+];

@@ -1,7 +1,11 @@
 import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
-import { COMPANION_MEMORY_METHODS as METHODS } from "@corvane/client-sdk/digitalCompanion/agentTools.ts";
+import {
+  CORVANE_IMPORT_COMPANION_MEMORY_METHOD,
+  CORVANE_PREVIEW_COMPANION_MEMORY_METHOD,
+  CORVANE_SEARCH_COMPANION_MEMORY_METHOD,
+} from "@corvane/client-sdk/digitalCompanion/agentTools.ts";
 import { expect, test, vi } from "vitest";
 import type { PromptOptions } from "../../../main/agentRuntime/agentSession.ts";
 import type { CompanionMemoryTool } from "../../../main/agentRuntime/executionHost.ts";
@@ -33,29 +37,42 @@ async function openTurn(options: PromptOptions = {}, prompt = "Go", folder?: str
   return { ask, memory };
 }
 
-test.each<[keyof typeof METHODS, object, string, PromptOptions?]>([
-  ["search", { limit: 0 }, "DIGITAL_COMPANION_MEMORY_REQUEST_INVALID"],
-  ["search", { limit: 2.5 }, "DIGITAL_COMPANION_MEMORY_REQUEST_INVALID"],
-  ["search", { scope: "account" }, "WORKBENCH_ACP_SESSION_MISMATCH"],
-  ["add", { content: "Likes tea" }, "DIGITAL_COMPANION_MEMORY_FAILED"],
-  ["add", { content: "Likes tea" }, "DIGITAL_COMPANION_MEMORY_WRITE_DENIED", { mode: "PLAN" }],
-  ["delete", { id: "m1" }, "DIGITAL_COMPANION_MEMORY_WRITE_DENIED", { turnContext: {} }],
-  ["preview", {}, "DIGITAL_COMPANION_MEMORY_IMPORT_INVALID"],
-  ["preview", { sourcePath: "a.md", attachmentId: "a" }, "DIGITAL_COMPANION_MEMORY_IMPORT_INVALID"],
-  ["preview", { sourcePath: "/etc/hostname" }, "WORKBENCH_RESOURCE_SCOPE_DENIED"],
-  ["preview", { attachmentId: "foreign" }, "WORKBENCH_ATTACHMENT_SCOPE_DENIED"],
-  ["import", { importId: "i1" }, "DIGITAL_COMPANION_MEMORY_IMPORT_NOT_REQUESTED"],
+test.each<[string, object, string, PromptOptions?]>([
+  ["search_companion_memory", { limit: 0 }, "DIGITAL_COMPANION_MEMORY_REQUEST_INVALID"],
+  ["search_companion_memory", { limit: 2.5 }, "DIGITAL_COMPANION_MEMORY_REQUEST_INVALID"],
+  ["search_companion_memory", { scope: "account" }, "WORKBENCH_ACP_SESSION_MISMATCH"],
+  ["add_companion_memory", { content: "Likes tea" }, "DIGITAL_COMPANION_MEMORY_FAILED"],
+  [
+    "add_companion_memory",
+    { content: "Likes tea" },
+    "DIGITAL_COMPANION_MEMORY_WRITE_DENIED",
+    { mode: "PLAN" },
+  ],
+  ["delete_companion_memory", { id: "m1" }, "DIGITAL_COMPANION_MEMORY_WRITE_DENIED", { turnContext: {} }],
+  ["preview_companion_memory", {}, "DIGITAL_COMPANION_MEMORY_IMPORT_INVALID"],
+  [
+    "preview_companion_memory",
+    { sourcePath: "a.md", attachmentId: "a" },
+    "DIGITAL_COMPANION_MEMORY_IMPORT_INVALID",
+  ],
+  ["preview_companion_memory", { sourcePath: "/etc/hostname" }, "WORKBENCH_RESOURCE_SCOPE_DENIED"],
+  ["preview_companion_memory", { attachmentId: "foreign" }, "WORKBENCH_ATTACHMENT_SCOPE_DENIED"],
+  ["import_companion_memory", { importId: "i1" }, "DIGITAL_COMPANION_MEMORY_IMPORT_NOT_REQUESTED"],
 ])("%s with %j is refused", async (method, params, message, options) => {
   const { ask } = await openTurn(options);
-  expect(await ask(METHODS[method], params)).toMatchObject({ error: { message } });
+  expect(await ask(`corvane/session/${method}`, params)).toMatchObject({ error: { message } });
 });
 
 test("planning may look into the memory, and only a request to import imports", async () => {
   const { ask, memory } = await openTurn({ mode: "PLAN" });
-  expect(await ask(METHODS.search, { query: "tea" })).toMatchObject({ result: { totalCount: 0 } });
+  expect(await ask(CORVANE_SEARCH_COMPANION_MEMORY_METHOD, { query: "tea" })).toMatchObject({
+    result: { totalCount: 0 },
+  });
   expect(memory.searchWorkbenchMemories).toHaveBeenCalledWith("w", { query: "tea" });
   const asked = await openTurn({}, "把 notes.md 导入记忆");
-  expect(await asked.ask(METHODS.import, { importId: "i1" })).toMatchObject({ result: { importedCount: 1 } });
+  expect(await asked.ask(CORVANE_IMPORT_COMPANION_MEMORY_METHOD, { importId: "i1" })).toMatchObject({
+    result: { importedCount: 1 },
+  });
 });
 
 test("a file is imported only as it was found and as the user attached it", async () => {
@@ -63,15 +80,15 @@ test("a file is imported only as it was found and as the user attached it", asyn
   const uri = pathToFileURL(path.join(folder, "a.md")).href;
   const attachments = [{ id: "a1", name: "Mine.md", uri, mediaType: "text/markdown", size: 4 }];
   const { ask } = await openTurn({ attachments }, "Go", folder);
-  const preview = (name: string) => ask(METHODS.preview, { sourcePath: name });
+  const preview = (name: string) => ask(CORVANE_PREVIEW_COMPANION_MEMORY_METHOD, { sourcePath: name });
   await writeFile(path.join(folder, "notes.MD"), "- Likes tea");
   expect(await preview("notes.MD")).toMatchObject({ result: { fileName: "notes.MD", text: "- Likes tea" } });
 
   await writeFile(path.join(folder, "a.md"), "- Replaced");
   const swapped = { error: { message: "WORKBENCH_RESOURCE_SCOPE_DENIED" } };
-  expect(await ask(METHODS.preview, { attachmentId: "a1" })).toMatchObject(swapped);
+  expect(await ask(CORVANE_PREVIEW_COMPANION_MEMORY_METHOD, { attachmentId: "a1" })).toMatchObject(swapped);
   await writeFile(path.join(folder, "a.md"), "- Me");
-  expect(await ask(METHODS.preview, { attachmentId: "a1" })).toMatchObject({
+  expect(await ask(CORVANE_PREVIEW_COMPANION_MEMORY_METHOD, { attachmentId: "a1" })).toMatchObject({
     result: { fileName: "Mine.md" },
   });
 

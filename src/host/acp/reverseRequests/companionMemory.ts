@@ -1,6 +1,12 @@
 import { stat } from "node:fs/promises";
 import path from "node:path";
-import { COMPANION_MEMORY_METHODS } from "@corvane/client-sdk/digitalCompanion/agentTools.ts";
+import {
+  CORVANE_ADD_COMPANION_MEMORY_METHOD,
+  CORVANE_DELETE_COMPANION_MEMORY_METHOD,
+  CORVANE_IMPORT_COMPANION_MEMORY_METHOD,
+  CORVANE_PREVIEW_COMPANION_MEMORY_METHOD,
+  CORVANE_SEARCH_COMPANION_MEMORY_METHOD,
+} from "@corvane/client-sdk/digitalCompanion/agentTools.ts";
 import { hasOnlyKeys } from "@corvane/client-sdk/validation/values.ts";
 import type { MemoryFileSelection } from "../../../main/digitalCompanion/ports.ts";
 import { readDesktopDigitalCompanionMemoryFile } from "../../digitalCompanion/memoryFile.ts";
@@ -29,7 +35,7 @@ function requireMemory({ session, params }: ToolCall, keys: readonly string[], u
     : refuse(unavailable);
 }
 
-const access = (
+const receiveCompanionMemoryAccessRequest = (
   method: string,
   keys: readonly string[],
   serve: (call: ToolCall, host: ReturnType<typeof requireMemory>) => unknown,
@@ -45,8 +51,8 @@ const writingSource = ({ turn }: ToolCall) =>
   (turn.mode === "PLAN" ? undefined : turn.context.companionMemorySource) ??
   refuse("DIGITAL_COMPANION_MEMORY_WRITE_DENIED");
 
-const search = access(
-  COMPANION_MEMORY_METHODS.search,
+const search = receiveCompanionMemoryAccessRequest(
+  CORVANE_SEARCH_COMPANION_MEMORY_METHOD,
   ["query", "limit"],
   ({ params: { query, limit } }, { workspaceId, memory }) =>
     memory.searchWorkbenchMemories(workspaceId, {
@@ -55,19 +61,27 @@ const search = access(
     }),
 );
 
-const add = access(COMPANION_MEMORY_METHODS.add, ["content"], (call, { workspaceId, memory }) => {
-  const { sessionId, sourceSequence } = writingSource(call);
-  const content = readProtocolString(call.params["content"], 1000, REQUEST_INVALID).trim();
-  return memory.addWorkbenchMemory(workspaceId, { content }, sessionId, sourceSequence);
-});
+const add = receiveCompanionMemoryAccessRequest(
+  CORVANE_ADD_COMPANION_MEMORY_METHOD,
+  ["content"],
+  (call, { workspaceId, memory }) => {
+    const { sessionId, sourceSequence } = writingSource(call);
+    const content = readProtocolString(call.params["content"], 1000, REQUEST_INVALID).trim();
+    return memory.addWorkbenchMemory(workspaceId, { content }, sessionId, sourceSequence);
+  },
+);
 
-const remove = access(COMPANION_MEMORY_METHODS.delete, ["id"], (call, { workspaceId, memory }) => {
-  const { sessionId, sourceSequence } = writingSource(call);
-  const id = readProtocolIdentifier(call.params["id"], 128, REQUEST_INVALID);
-  return memory.deleteWorkbenchMemory(workspaceId, { id }, sessionId, sourceSequence);
-});
+const remove = receiveCompanionMemoryAccessRequest(
+  CORVANE_DELETE_COMPANION_MEMORY_METHOD,
+  ["id"],
+  (call, { workspaceId, memory }) => {
+    const { sessionId, sourceSequence } = writingSource(call);
+    const id = readProtocolIdentifier(call.params["id"], 128, REQUEST_INVALID);
+    return memory.deleteWorkbenchMemory(workspaceId, { id }, sessionId, sourceSequence);
+  },
+);
 
-const importing = (
+const receiveCompanionMemoryRequest = (
   method: string,
   keys: readonly string[],
   serve: (call: ToolCall, host: ReturnType<typeof requireMemory>) => unknown,
@@ -103,8 +117,8 @@ async function selectFile(
   return selection;
 }
 
-const preview = importing(
-  COMPANION_MEMORY_METHODS.preview,
+const preview = receiveCompanionMemoryRequest(
+  CORVANE_PREVIEW_COMPANION_MEMORY_METHOD,
   ["attachmentId", "sourcePath"],
   async ({ session, params }, { workspaceId, cwd, memory }) => {
     const { attachmentId, sourcePath } = params;
@@ -125,8 +139,8 @@ const preview = importing(
   },
 );
 
-const commit = importing(
-  COMPANION_MEMORY_METHODS.import,
+const commit = receiveCompanionMemoryRequest(
+  CORVANE_IMPORT_COMPANION_MEMORY_METHOD,
   ["importId"],
   ({ session, turn, params }, { workspaceId, memory }) => {
     if (!turn.companionMemoryImportAuthorized) refuse("DIGITAL_COMPANION_MEMORY_IMPORT_NOT_REQUESTED");

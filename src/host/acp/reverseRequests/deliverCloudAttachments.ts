@@ -1,19 +1,21 @@
 import { hasOnlyKeys, isFilledText, isTextList } from "@corvane/client-sdk/validation/values.ts";
-import { CLOUD_DELIVERY_METHOD, MAX_CLOUD_DELIVERY_PATHS } from "@corvane/client-sdk/cloud/sandbox.ts";
+import {
+  CORVANE_DELIVER_CLOUD_ATTACHMENTS_METHOD,
+  MAX_CLOUD_DELIVERY_PATHS,
+} from "@corvane/client-sdk/cloud/sandbox.ts";
 import { refuse } from "../readers.ts";
 import { failsWith } from "./failures.ts";
 import type { ReverseRequest } from "./request.ts";
 
-const DELIVERY = "WORKBENCH_CLOUD_ATTACHMENT_DELIVERY";
-const INVALID = `${DELIVERY}_INPUT_INVALID`;
+const INVALID = "WORKBENCH_CLOUD_ATTACHMENT_DELIVERY_INPUT_INVALID";
 const MISMATCH = "WORKBENCH_ACP_SESSION_MISMATCH";
 const MAX_PATH_LENGTH = 1024;
 
 const isPath = (path: string) => isFilledText(path) && path.length <= MAX_PATH_LENGTH;
 
 /** Copies files out of the sandbox. Their ids in the cloud stay here, for the message that links them. */
-export const deliverCloudAttachments: ReverseRequest = {
-  method: CLOUD_DELIVERY_METHOD,
+export const receiveCloudAttachmentDeliveryRequest: ReverseRequest = {
+  method: CORVANE_DELIVER_CLOUD_ATTACHMENTS_METHOD,
   kind: "file",
   holdsTurn: true,
   refusals: { invalid: INVALID, foreign: MISMATCH },
@@ -23,7 +25,8 @@ export const deliverCloudAttachments: ReverseRequest = {
     if (paths.length < 1 || paths.length > MAX_CLOUD_DELIVERY_PATHS || !paths.every(isPath))
       return refuse(INVALID);
     const host = session.agentExecutionHost;
-    if (!host?.cloudSandbox?.deliverAttachments) return refuse(`${DELIVERY}_UNAVAILABLE`);
+    if (!host?.cloudSandbox?.deliverAttachments)
+      return refuse("WORKBENCH_CLOUD_ATTACHMENT_DELIVERY_UNAVAILABLE");
     const files = await host.cloudSandbox.deliverAttachments(host.cwd, paths, signal);
     if (session.turn !== turn) return refuse(MISMATCH);
     for (const { uri, cloudFile } of files) if (cloudFile) session.deliveredCloudFiles.set(uri, cloudFile);
@@ -31,5 +34,5 @@ export const deliverCloudAttachments: ReverseRequest = {
       deliveredFiles: files.map(({ uri, name, mediaType, size }) => ({ uri, name, mediaType, size })),
     };
   },
-  failure: failsWith(`${DELIVERY}_FAILED`),
+  failure: failsWith("WORKBENCH_CLOUD_ATTACHMENT_DELIVERY_FAILED"),
 };

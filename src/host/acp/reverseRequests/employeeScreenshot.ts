@@ -8,7 +8,7 @@ import type { ReverseRequest } from "./request.ts";
 const DENIED = "EMPLOYEE_SCREEN_ACCESS_DENIED";
 
 /** A digital employee of the turn looks at the screen of the user that it works for. */
-export const employeeScreenshot: ReverseRequest = {
+export const receiveEmployeeScreenshotRequest: ReverseRequest = {
   method: "corvane/session/employee_screenshot",
   refusals: { invalid: DENIED, foreign: DENIED, late: DENIED },
   async serve(call) {

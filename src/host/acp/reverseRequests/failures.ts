@@ -8,7 +8,7 @@ export type ErrorMapper = (failure: unknown, locale?: string) => object;
 const MAXIMUM_DETAILS = 2000;
 
 /** Failed requests to the control plane are records with a code and a description. */
-function failureText(failure: unknown): string {
+function agentRunErrorText(failure: unknown): string {
   if (failure instanceof Error) return failure.message;
   if (!isRecord(failure)) return String(failure);
   const { code, detail, message, title } = failure;
@@ -20,7 +20,7 @@ function failureText(failure: unknown): string {
 
 /** What the agent may know of a failure: no credentials, and not too much. */
 export function boundedAgentRunError(failure: unknown): string {
-  const text = toPlainText(failureText(failure), " ");
+  const text = toPlainText(agentRunErrorText(failure), " ");
   const safe = redactSecrets(text).trim();
   return safe.slice(0, MAXIMUM_DETAILS) || "WORKBENCH_AGENT_RUNTIME_EXECUTION_FAILED";
 }
@@ -38,5 +38,5 @@ export const failsWith =
 /** The failure's own code if it is of one of these families, and nothing else of it. */
 export function failsWithCode(families: readonly string[], otherwise: string): ErrorMapper {
   const code = new RegExp(`(?:${families.join("|")})[A-Z_]+`);
-  return (failure) => errorAnswer(code.exec(failureText(failure))?.[0] ?? otherwise);
+  return (failure) => errorAnswer(code.exec(agentRunErrorText(failure))?.[0] ?? otherwise);
 }

@@ -7,7 +7,7 @@ const INVALID = "MEDIA_GENERATION_INPUT_INVALID";
 const DENIED = "MEDIA_GENERATION_ACCESS_DENIED";
 
 /** Starts a generation job, reads its state or fetches its content, as the session's owner. */
-export const generateMedia: ReverseRequest = {
+export const receiveMediaGenerationRequest: ReverseRequest = {
   method: "corvane/session/generate_media",
   kind: "file",
   refusals: { invalid: INVALID, foreign: DENIED, late: DENIED },

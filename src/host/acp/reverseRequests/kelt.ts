@@ -32,7 +32,11 @@ const PROFILE_LIMITS: Readonly<Record<keyof OstrelLocalProfile, number>> = {
 /** One for all calls of a turn. */
 const selections = new WeakMap<AcpTurn, KeltTurnSelection>();
 
-function selectionOf(session: AcpSession, turn: AcpTurn, locale: Locale | undefined): KeltTurnSelection {
+function currentKeltSelection(
+  session: AcpSession,
+  turn: AcpTurn,
+  locale: Locale | undefined,
+): KeltTurnSelection {
   const known = selections.get(turn);
   if (known) return known;
   const selection: KeltTurnSelection = {
@@ -79,7 +83,7 @@ async function callFor(
     if (session.turn !== turn) throw new Error(SCOPE_INVALID);
   };
   try {
-    return await call([locale, assertCurrent, selectionOf(session, turn, locale)]);
+    return await call([locale, assertCurrent, currentKeltSelection(session, turn, locale)]);
   } catch (failure) {
     const result = session.turn === turn && ostrelCliInstallationResult(failureText(failure), locale);
     if (result) return result;
@@ -87,7 +91,7 @@ async function callFor(
   }
 }
 
-const keltTool: ReverseRequest = {
+const receiveKeltToolRequest: ReverseRequest = {
   method: "corvane/session/kelt_tool",
   refusals: { invalid: FAILED, foreign: FAILED, late: FAILED },
   async serve(call) {
@@ -120,7 +124,7 @@ function readProfile(value: unknown): OstrelLocalProfile {
 }
 
 /** The profile holds a login: it goes to the platform's integration, and into no event, result or error. */
-const keltProfileImport: ReverseRequest = {
+const receiveKeltProfileImportRequest: ReverseRequest = {
   method: "corvane/session/kelt_profile_import",
   refusals: { invalid: FAILED, foreign: SCOPE_INVALID, late: SCOPE_INVALID },
   async serve(call) {
@@ -141,4 +145,4 @@ const keltProfileImport: ReverseRequest = {
   failure: failsWithCode(["OSTREL_KELT_", "UNIFIED_TODO_"], FAILED),
 };
 
-export const keltTools: readonly ReverseRequest[] = [keltTool, keltProfileImport];
+export const keltTools: readonly ReverseRequest[] = [receiveKeltToolRequest, receiveKeltProfileImportRequest];

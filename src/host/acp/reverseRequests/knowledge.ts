@@ -18,7 +18,7 @@ function readWorker({ turn, params: { workerId } }: ToolCall): string | undefine
 }
 
 /** A question to the workspace's knowledge centre. Why one failed is not the agent's to know. */
-export const knowledgeTool: ReverseRequest = {
+export const receiveKnowledgeToolRequest: ReverseRequest = {
   method: KNOWLEDGE_TOOL_METHOD,
   refusals: { invalid: FAILED, foreign: FAILED, late: FAILED },
   serve(call) {

@@ -55,7 +55,7 @@ export async function askPermission(
   session.permissions.set(requested.requestId, open);
   report(session, { kind: "permission-request", request: open.request });
   signal.addEventListener("abort", () => {
-    if (session.permissions.get(requested.requestId) === open) deny(session, open);
+    if (session.permissions.get(requested.requestId) === open) defaultDenyPermission(session, open);
   });
   return (await promise) === "allow_once" ? "allowed" : "denied";
 }
@@ -86,7 +86,7 @@ export async function resolvePermission(
   report(session, { kind: "permission-resolved", requestId, optionId, requestedTool: toolCall });
 }
 
-function deny(session: AcpSession, { respond, request }: OpenPermission): void {
+function defaultDenyPermission(session: AcpSession, { respond, request }: OpenPermission): void {
   const { requestId, options, toolCall } = request;
   session.permissions.delete(requestId);
   const option =
@@ -108,10 +108,10 @@ function deny(session: AcpSession, { respond, request }: OpenPermission): void {
 /** The agent no longer waits for this answer, so the user must not be asked any longer. */
 export function withdrawPermission(session: AcpSession, id: RpcId): void {
   const open = session.permissions.get(permissionRequestId(id));
-  if (open) deny(session, open);
+  if (open) defaultDenyPermission(session, open);
 }
 
 /** Nobody will answer any more. */
 export function denyAllPermissions(session: AcpSession): void {
-  for (const open of session.permissions.values()) deny(session, open);
+  for (const open of session.permissions.values()) defaultDenyPermission(session, open);
 }

@@ -1,6 +1,10 @@
 import { writeFile } from "node:fs/promises";
 import path from "node:path";
-import { WIKI_METHODS as METHODS } from "@corvane/client-sdk/personalWiki/agentTools.ts";
+import {
+  CORVANE_ARCHIVE_PERSONAL_WIKI_CONVERSATION_METHOD,
+  CORVANE_IMPORT_PERSONAL_WIKI_FILE_METHOD,
+  CORVANE_WRITE_PERSONAL_WIKI_NOTE_METHOD,
+} from "@corvane/client-sdk/personalWiki/agentTools.ts";
 import { expect, test, vi } from "vitest";
 import type { PromptOptions } from "../../../main/agentRuntime/agentSession.ts";
 import type { AgentExecutionHost } from "../../../main/agentRuntime/executionHost.ts";
@@ -35,44 +39,56 @@ async function openTurn(options: PromptOptions = {}) {
 test("the task's files that a note names are saved along, and no others", async () => {
   const { ask, cwd, wiki } = await openTurn();
   const note = { title: " Plan ", parentPath: "docs\\notes" };
-  await ask(METHODS.writeNote, { ...note, bodyMarkdown: "See `/etc/passwd`\r\n" });
+  await ask(CORVANE_WRITE_PERSONAL_WIKI_NOTE_METHOD, { ...note, bodyMarkdown: "See `/etc/passwd`\r\n" });
   expect(wiki.writeWorkbenchWikiNote).toHaveBeenCalledWith("w", {
     title: "Plan",
     parentPath: "docs/notes",
     bodyMarkdown: "See `/etc/passwd`\n",
   });
   await writeFile(path.join(cwd, "r.pdf"), "pdf");
-  expect(await ask(METHODS.writeNote, { ...note, bodyMarkdown: "`./r.pdf`" })).toMatchObject({
+  expect(
+    await ask(CORVANE_WRITE_PERSONAL_WIKI_NOTE_METHOD, { ...note, bodyMarkdown: "`./r.pdf`" }),
+  ).toMatchObject({
     result: { path: "b.md" },
   });
   const assets = [{ sourcePath: path.join(cwd, "r.pdf"), name: "file-1.pdf" }];
   expect(wiki.writeWorkbenchWikiArchive).toHaveBeenCalledWith("w", expect.objectContaining({ assets }));
-  await ask(METHODS.importFile, { sourcePath: "r.pdf", parentPath: "" });
+  await ask(CORVANE_IMPORT_PERSONAL_WIKI_FILE_METHOD, { sourcePath: "r.pdf", parentPath: "" });
   const sourcePath = path.join(cwd, "r.pdf");
   expect(wiki.importWorkbenchWikiFile).toHaveBeenCalledWith("w", { sourcePath, parentPath: "" });
 });
 
-test.each<[keyof typeof METHODS, object, string, string?]>([
-  ["listDirectories", { pageSize: 25 }, "Wiki 目录读取失败", "WORKBENCH_ACP_PERSONAL_WIKI_LIST_INVALID"],
-  ["listDirectories", { path: "" }, "Wiki 目录读取失败", "WORKBENCH_ACP_SESSION_MISMATCH"],
-  ["listEntries", { path: "../x" }, "WIKI_LIST_INVALID"],
-  ["listEntries", { path: "" }, "WIKI_LIST_DIRECTORY_MISSING"],
-  ["readDocument", { path: "a.md" }, "WIKI_READ_FAILED"],
-  ["writeNote", { title: "a\tb" }, "Wiki 笔记写入失败", "WORKBENCH_ACP_PERSONAL_WIKI_WRITE_INVALID"],
+test.each<[string, object, string, string?]>([
   [
-    "writeNote",
+    "list_personal_wiki_directories",
+    { pageSize: 25 },
+    "Wiki 目录读取失败",
+    "WORKBENCH_ACP_PERSONAL_WIKI_LIST_INVALID",
+  ],
+  ["list_personal_wiki_directories", { path: "" }, "Wiki 目录读取失败", "WORKBENCH_ACP_SESSION_MISMATCH"],
+  ["list_personal_wiki_entries", { path: "../x" }, "WIKI_LIST_INVALID"],
+  ["list_personal_wiki_entries", { path: "" }, "WIKI_LIST_DIRECTORY_MISSING"],
+  ["read_personal_wiki_document", { path: "a.md" }, "WIKI_READ_FAILED"],
+  [
+    "write_personal_wiki_note",
+    { title: "a\tb" },
+    "Wiki 笔记写入失败",
+    "WORKBENCH_ACP_PERSONAL_WIKI_WRITE_INVALID",
+  ],
+  [
+    "write_personal_wiki_note",
     { title: "a", bodyMarkdown: "" },
     "Wiki 笔记写入失败",
     "WORKBENCH_ACP_PERSONAL_WIKI_PATH_INVALID",
   ],
   [
-    "importFile",
+    "import_personal_wiki_file",
     { sourcePath: "/etc/passwd", parentPath: "" },
     "Wiki 产物导入失败",
     "WORKBENCH_RESOURCE_SCOPE_DENIED",
   ],
   [
-    "archiveConversation",
+    "archive_personal_wiki_conversation",
     { title: "a" },
     "WORKBENCH_WIKI_ARCHIVE_FAILED",
     "WORKBENCH_WIKI_ARCHIVE_UNAVAILABLE",
@@ -80,7 +96,7 @@ test.each<[keyof typeof METHODS, object, string, string?]>([
 ])("%s with %j is refused", async (method, params, message, details) => {
   const readConversationArchive = async () => archive;
   const { ask } = await openTurn({ mode: "PLAN", turnContext: { readConversationArchive } });
-  expect((await ask(METHODS[method], params)).error).toEqual({
+  expect((await ask(`corvane/session/${method}`, params)).error).toEqual({
     code: -32000,
     message,
     ...(details !== undefined && { data: { details } }),
@@ -92,7 +108,7 @@ test("a conversation that is stopped while it is read is not archived", async ()
   const read = vi.fn(async () => archive).mockImplementationOnce(() => reading.promise);
   const { agent, session, ask, wiki } = await openTurn({ turnContext: { readConversationArchive: read } });
   const input = { title: "Talk", parentPath: "" };
-  const asked = ask(METHODS.archiveConversation, input);
+  const asked = ask(CORVANE_ARCHIVE_PERSONAL_WIKI_CONVERSATION_METHOD, input);
   await vi.waitUntil(() => read.mock.calls.length > 0);
   void session.cancel();
   expect(await asked).toMatchObject({ method: "session/cancel" });
@@ -103,7 +119,7 @@ test("a conversation that is stopped while it is read is not archived", async ()
   expect(wiki.writeWorkbenchWikiNote).not.toHaveBeenCalled();
 
   const again = await openTurn({ turnContext: { readConversationArchive: async () => archive } });
-  expect(await again.ask(METHODS.archiveConversation, input)).toMatchObject({
+  expect(await again.ask(CORVANE_ARCHIVE_PERSONAL_WIKI_CONVERSATION_METHOD, input)).toMatchObject({
     result: { path: "a.md", messageCount: 2 },
   });
 });

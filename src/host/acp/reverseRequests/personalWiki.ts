@@ -1,7 +1,12 @@
 import {
   parseWorkbenchWikiListRequest,
   parseWorkbenchWikiReadRequest,
-  WIKI_METHODS,
+  CORVANE_ARCHIVE_PERSONAL_WIKI_CONVERSATION_METHOD,
+  CORVANE_IMPORT_PERSONAL_WIKI_FILE_METHOD,
+  CORVANE_LIST_PERSONAL_WIKI_DIRECTORIES_METHOD,
+  CORVANE_LIST_PERSONAL_WIKI_ENTRIES_METHOD,
+  CORVANE_READ_PERSONAL_WIKI_DOCUMENT_METHOD,
+  CORVANE_WRITE_PERSONAL_WIKI_NOTE_METHOD,
   workbenchWikiDirectoryQuerySchema,
 } from "@corvane/client-sdk/personalWiki/agentTools.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
@@ -42,8 +47,8 @@ function requireKeys({ params }: ToolCall, ...keys: readonly string[]): void {
   if (!hasOnlyKeys(params, ["sessionId", ...keys])) refuse(MISMATCH);
 }
 
-const listDirectories: ReverseRequest = {
-  method: WIKI_METHODS.listDirectories,
+const receivePersonalWikiDirectoryListRequest: ReverseRequest = {
+  method: CORVANE_LIST_PERSONAL_WIKI_DIRECTORIES_METHOD,
   refusals: { invalid: LIST_INVALID, foreign: MISMATCH, late: MISMATCH },
   serve(call) {
     requireKeys(call, "search", "page", "pageSize");
@@ -78,12 +83,18 @@ const reading = (
   failure: failsWithCode([family], `${family}FAILED`),
 });
 
-const listEntries = reading(WIKI_METHODS.listEntries, "WIKI_LIST_", (wiki, workspaceId, request) =>
-  wiki.listWorkbenchWikiEntries(workspaceId, parseWorkbenchWikiListRequest(request)),
+const receivePersonalWikiEntryListRequest = reading(
+  CORVANE_LIST_PERSONAL_WIKI_ENTRIES_METHOD,
+  "WIKI_LIST_",
+  (wiki, workspaceId, request) =>
+    wiki.listWorkbenchWikiEntries(workspaceId, parseWorkbenchWikiListRequest(request)),
 );
 
-const readDocument = reading(WIKI_METHODS.readDocument, "WIKI_READ_", (wiki, workspaceId, request) =>
-  wiki.readWorkbenchWikiDocument(workspaceId, parseWorkbenchWikiReadRequest(request)),
+const receivePersonalWikiDocumentReadRequest = reading(
+  CORVANE_READ_PERSONAL_WIKI_DOCUMENT_METHOD,
+  "WIKI_READ_",
+  (wiki, workspaceId, request) =>
+    wiki.readWorkbenchWikiDocument(workspaceId, parseWorkbenchWikiReadRequest(request)),
 );
 
 interface Note {
@@ -111,8 +122,8 @@ async function save(host: ReturnType<typeof requireWiki>, note: Note, requireCur
     : wiki.writeWorkbenchWikiNote(workspaceId, { title, parentPath, bodyMarkdown });
 }
 
-const writeNote: ReverseRequest = {
-  method: WIKI_METHODS.writeNote,
+const receivePersonalWikiNoteWriteRequest: ReverseRequest = {
+  method: CORVANE_WRITE_PERSONAL_WIKI_NOTE_METHOD,
   refusals: { invalid: WRITE_INVALID, foreign: MISMATCH },
   serve(call) {
     requireKeys(call, "title", "bodyMarkdown", "parentPath");
@@ -129,8 +140,8 @@ const writeNote: ReverseRequest = {
   failure: failsWith("Wiki 笔记写入失败"),
 };
 
-const archiveConversation: ReverseRequest = {
-  method: WIKI_METHODS.archiveConversation,
+const receivePersonalWikiConversationArchiveRequest: ReverseRequest = {
+  method: CORVANE_ARCHIVE_PERSONAL_WIKI_CONVERSATION_METHOD,
   refusals: { invalid: ARCHIVE_INVALID, foreign: MISMATCH },
   async serve(call) {
     requireKeys(call, "title", "parentPath", "includeProcess");
@@ -155,8 +166,8 @@ const archiveConversation: ReverseRequest = {
   failure: failsWith("WORKBENCH_WIKI_ARCHIVE_FAILED"),
 };
 
-const importFile: ReverseRequest = {
-  method: WIKI_METHODS.importFile,
+const receivePersonalWikiFileImportRequest: ReverseRequest = {
+  method: CORVANE_IMPORT_PERSONAL_WIKI_FILE_METHOD,
   refusals: { invalid: IMPORT_INVALID, foreign: MISMATCH },
   async serve(call) {
     requireKeys(call, "sourcePath", "fileName", "parentPath");
@@ -175,10 +186,10 @@ const importFile: ReverseRequest = {
 };
 
 export const personalWikiTools: readonly ReverseRequest[] = [
-  listDirectories,
-  listEntries,
-  readDocument,
-  writeNote,
-  archiveConversation,
-  importFile,
+  receivePersonalWikiDirectoryListRequest,
+  receivePersonalWikiEntryListRequest,
+  receivePersonalWikiDocumentReadRequest,
+  receivePersonalWikiNoteWriteRequest,
+  receivePersonalWikiConversationArchiveRequest,
+  receivePersonalWikiFileImportRequest,
 ];

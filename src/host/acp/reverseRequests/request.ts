@@ -21,6 +21,8 @@ export interface ReverseRequest {
   readonly kind?: RequestKind;
   /** The turn doesn't end before the response is sent. */
   readonly holdsTurn?: true;
+  /** The agent would wait for ever if even the error response failed, so the connection ends with this code. */
+  readonly unanswered?: string;
   readonly refusals: {
     /** The parameters are none. */
     readonly invalid: string;

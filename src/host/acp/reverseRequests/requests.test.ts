@@ -110,6 +110,17 @@ test("a turn ends after the requests that belong to it", async () => {
   expect(await turn).toEqual({ ...end, updatesThrough: 1 });
 });
 
+test("a request that can't even be refused ends the connection instead of keeping the agent waiting", async () => {
+  const { agent, turn } = await openTurn();
+  const failure = () => {
+    // oxlint-disable-next-line no-throw-literal
+    throw "no error";
+  };
+  addTool({ unanswered: "WORKBENCH_AGENT_RUN_FAILED", failure });
+  agent.say({ id: 1, method: "test/tool", params: {} });
+  await expect(turn).rejects.toThrow("WORKBENCH_AGENT_RUN_FAILED");
+});
+
 test("a turn's requests don't leak into the next one", async () => {
   const { agent, session, turn, endTurn } = await openTurn();
   const tool = addTool({});

@@ -1,5 +1,11 @@
 import { randomUUID } from "node:crypto";
-import { SKILL_METHODS } from "@corvane/client-sdk/skills/workbenchSkills.ts";
+import {
+  CORVANE_INSTALL_PERSONAL_SKILL_METHOD,
+  CORVANE_READ_ASSIGNED_SKILL_METHOD,
+  CORVANE_READ_PERSONAL_SKILL_METHOD,
+  CORVANE_READ_WORKSPACE_SKILL_METHOD,
+  CORVANE_SEARCH_SKILL_HUB_METHOD,
+} from "@corvane/client-sdk/skills/workbenchSkills.ts";
 import { expect, test, vi } from "vitest";
 import type { AgentExecutionHost } from "../../../main/agentRuntime/executionHost.ts";
 import { openFakeSession } from "../testing/fakeAgent.ts";
@@ -19,21 +25,25 @@ async function openTurn(host: object, options?: object) {
 }
 
 test.each([
-  [SKILL_METHODS.searchHub, { more: 1 }, "WORKBENCH_ACP_SESSION_MISMATCH"],
-  [SKILL_METHODS.searchHub, { query: 5 }, "WORKBENCH_ACP_SKILL_HUB_SEARCH_INVALID"],
-  [SKILL_METHODS.readPersonal, { ...read, maxChars: 200_001 }, "WORKBENCH_ACP_PERSONAL_SKILL_READ_INVALID"],
-  [SKILL_METHODS.readWorkspace, read, "WORKBENCH_WORKSPACE_SKILL_LIBRARY_UNAVAILABLE"],
+  [CORVANE_SEARCH_SKILL_HUB_METHOD, { more: 1 }, "WORKBENCH_ACP_SESSION_MISMATCH"],
+  [CORVANE_SEARCH_SKILL_HUB_METHOD, { query: 5 }, "WORKBENCH_ACP_SKILL_HUB_SEARCH_INVALID"],
   [
-    SKILL_METHODS.install,
+    CORVANE_READ_PERSONAL_SKILL_METHOD,
+    { ...read, maxChars: 200_001 },
+    "WORKBENCH_ACP_PERSONAL_SKILL_READ_INVALID",
+  ],
+  [CORVANE_READ_WORKSPACE_SKILL_METHOD, read, "WORKBENCH_WORKSPACE_SKILL_LIBRARY_UNAVAILABLE"],
+  [
+    CORVANE_INSTALL_PERSONAL_SKILL_METHOD,
     { source: "https://github.com/a/b" },
     "WORKBENCH_ACP_PERSONAL_SKILL_INSTALL_INVALID",
   ],
   [
-    SKILL_METHODS.install,
+    CORVANE_INSTALL_PERSONAL_SKILL_METHOD,
     { source: "https://me@github.com/a/b", conflictResolution: "FAIL" },
     "WORKBENCH_ACP_PERSONAL_SKILL_INSTALL_INVALID",
   ],
-  [SKILL_METHODS.readAssigned, read, "WORKBENCH_AGENT_SKILL_SCOPE_DENIED"],
+  [CORVANE_READ_ASSIGNED_SKILL_METHOD, read, "WORKBENCH_AGENT_SKILL_SCOPE_DENIED"],
 ])("%s with %j never reaches the service", async (method, params, code) => {
   const service = vi.fn();
   const { ask } = await openTurn({
@@ -51,7 +61,7 @@ test.each([
 test("a read that outlives its turn returns no content", async () => {
   const readPersonalForWorkbench = async () => (await endTurn(), { content: "late" });
   const { ask, endTurn } = await openTurn({ personalSkillInstaller: { readPersonalForWorkbench } });
-  expect(await ask(SKILL_METHODS.readPersonal, read)).toMatchObject(
+  expect(await ask(CORVANE_READ_PERSONAL_SKILL_METHOD, read)).toMatchObject(
     refused("WORKBENCH_ACP_SESSION_MISMATCH"),
   );
 });
@@ -77,9 +87,9 @@ test("an assigned skill is read from the delegate that has it, and only the requ
     { id: "worker", name: "Ada", workerKind: "AGENT", skills: [{ id: skillId, version: 1 }] },
   ];
   const { ask } = await openTurn({ executor: { readAssignedSkill } }, { delegates });
-  expect(await ask(SKILL_METHODS.readAssigned, read)).toMatchObject({ result: window });
+  expect(await ask(CORVANE_READ_ASSIGNED_SKILL_METHOD, read)).toMatchObject({ result: window });
   expect(readAssignedSkill.mock.calls[0]?.slice(0, 3)).toEqual(["workspace", "worker", skillId]);
-  expect(await ask(SKILL_METHODS.readAssigned, read)).toMatchObject(
+  expect(await ask(CORVANE_READ_ASSIGNED_SKILL_METHOD, read)).toMatchObject(
     refused("WORKBENCH_AGENT_SKILL_RESOURCE_INVALID"),
   );
 });

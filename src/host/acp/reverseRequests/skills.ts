@@ -2,7 +2,20 @@ import { MAX_SKILL_PATH_LENGTH } from "@corvane/client-sdk/skills/files.ts";
 import { parseSkillHubSource } from "@corvane/client-sdk/skills/importSources.ts";
 import { MAX_SKILL_READ_CHARS } from "@corvane/client-sdk/skills/records.ts";
 import { isRequestedWindow } from "@corvane/client-sdk/skills/textWindow.ts";
-import { SKILL_METHODS, workbenchSkillChunkSchema } from "@corvane/client-sdk/skills/workbenchSkills.ts";
+import {
+  CORVANE_APPROVE_PERSONAL_SKILL_METHOD,
+  CORVANE_INSTALL_PERSONAL_SKILL_METHOD,
+  CORVANE_LIST_PERSONAL_SKILLS_METHOD,
+  CORVANE_LIST_WORKSPACE_SKILLS_METHOD,
+  CORVANE_MATERIALIZE_PERSONAL_SKILL_METHOD,
+  CORVANE_READ_ASSIGNED_SKILL_METHOD,
+  CORVANE_READ_PERSONAL_SKILL_METHOD,
+  CORVANE_READ_WORKSPACE_SKILL_METHOD,
+  CORVANE_SEARCH_SKILL_HUB_METHOD,
+  CORVANE_SET_PERSONAL_SKILL_ENABLED_METHOD,
+  CORVANE_UNINSTALL_PERSONAL_SKILL_METHOD,
+  workbenchSkillChunkSchema,
+} from "@corvane/client-sdk/skills/workbenchSkills.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import {
   hasOnlyKeys,
@@ -37,15 +50,14 @@ interface SkillCall extends ToolCall {
 }
 
 interface SkillTool extends Pick<ReverseRequest, "method" | "kind"> {
-  /** The middle of the code for bad parameters. */
-  readonly name: string;
+  /** The code for bad parameters. */
+  readonly invalid: string;
   readonly unavailable: string;
   readonly message: string;
   readonly serve: (call: SkillCall) => Promise<unknown>;
 }
 
-function skillTool({ name, unavailable, message, serve, ...request }: SkillTool): ReverseRequest {
-  const invalid = `WORKBENCH_ACP_${name}_INVALID`;
+function skillTool({ invalid, unavailable, message, serve, ...request }: SkillTool): ReverseRequest {
   return {
     ...request,
     refusals: { invalid, foreign: MISMATCH },
@@ -181,101 +193,120 @@ async function materialize(call: SkillCall) {
   return forSameTurn(call, { ...staged, layer: "personal", rootPath: directory, workDirectory: directory });
 }
 
-const tools: readonly SkillTool[] = [
-  {
-    method: SKILL_METHODS.searchHub,
-    name: "SKILL_HUB_SEARCH",
-    unavailable: HUB_UNAVAILABLE,
-    message: "WORKBENCH_SKILL_HUB_SEARCH_FAILED",
-    async serve({ host, params, invalid, use }) {
-      if (!hasOnlyKeys(params, ["sessionId", "query"])) refuse(MISMATCH);
-      const search = use("searchSkillHubForWorkbench");
-      const { query = "" } = params;
-      return { skills: await search(host.workspaceId, typeof query === "string" ? query : refuse(invalid)) };
-    },
+const receiveSkillHubSearchRequest = skillTool({
+  method: CORVANE_SEARCH_SKILL_HUB_METHOD,
+  invalid: "WORKBENCH_ACP_SKILL_HUB_SEARCH_INVALID",
+  unavailable: HUB_UNAVAILABLE,
+  message: "WORKBENCH_SKILL_HUB_SEARCH_FAILED",
+  async serve({ host, params, invalid, use }) {
+    if (!hasOnlyKeys(params, ["sessionId", "query"])) refuse(MISMATCH);
+    const search = use("searchSkillHubForWorkbench");
+    const { query = "" } = params;
+    return { skills: await search(host.workspaceId, typeof query === "string" ? query : refuse(invalid)) };
   },
-  {
-    method: SKILL_METHODS.install,
-    name: "PERSONAL_SKILL_INSTALL",
-    unavailable: INSTALL_UNAVAILABLE,
-    message: "个人技能安装失败",
-    async serve(call) {
-      const { id, layer, name, description, version } = await importSkill(call);
-      return layer === "personal"
-        ? { id, layer, name, description, version }
-        : refuse("WORKBENCH_PERSONAL_SKILL_SCOPE_MISMATCH");
-    },
-  },
-  {
-    method: SKILL_METHODS.approve,
-    name: "PERSONAL_SKILL_APPROVAL",
-    unavailable: "WORKBENCH_PERSONAL_SKILL_APPROVAL_UNAVAILABLE",
-    message: "个人技能脚本批准失败",
-    serve: (call) =>
-      call.use("approvePersonalForWorkbench")(call.host.workspaceId, ...readSkillVersion(call)),
-  },
-  {
-    method: SKILL_METHODS.listPersonal,
-    name: "PERSONAL_SKILL_LIST",
-    unavailable: PERSONAL_UNAVAILABLE,
-    message: "个人技能目录读取失败",
-    serve: async ({ host, use }) => ({ skills: await use("listPersonalForWorkbench")(host.workspaceId) }),
-  },
-  {
-    method: SKILL_METHODS.readPersonal,
-    name: "PERSONAL_SKILL_READ",
-    unavailable: PERSONAL_UNAVAILABLE,
-    message: "个人技能资源读取失败",
-    serve: readLibrarySkill("readPersonalForWorkbench", "PERSONAL"),
-  },
-  {
-    method: SKILL_METHODS.listWorkspace,
-    name: "WORKSPACE_SKILL_LIST",
-    unavailable: WORKSPACE_UNAVAILABLE,
-    message: "工作区技能目录读取失败",
-    serve: async ({ host, use }) => ({ skills: await use("listWorkspaceForWorkbench")(host.workspaceId) }),
-  },
-  {
-    method: SKILL_METHODS.readWorkspace,
-    name: "WORKSPACE_SKILL_READ",
-    unavailable: WORKSPACE_UNAVAILABLE,
-    message: "工作区技能资源读取失败",
-    serve: readLibrarySkill("readWorkspaceForWorkbench", "WORKSPACE"),
-  },
-  {
-    method: SKILL_METHODS.readAssigned,
-    kind: "ui",
-    name: "ASSIGNED_SKILL_READ",
-    unavailable: "WORKBENCH_AGENT_SKILL_LIBRARY_UNAVAILABLE",
-    message: "数字员工技能资源读取失败",
-    serve: readAssignedSkill,
-  },
-  {
-    method: SKILL_METHODS.materialize,
-    name: "PERSONAL_SKILL_MATERIALIZE",
-    unavailable: "WORKBENCH_PERSONAL_SKILL_MATERIALIZATION_UNAVAILABLE",
-    message: "个人技能包物化失败",
-    serve: materialize,
-  },
-  {
-    method: SKILL_METHODS.uninstall,
-    name: "PERSONAL_SKILL_UNINSTALL",
-    unavailable: "WORKBENCH_PERSONAL_SKILL_UNINSTALL_UNAVAILABLE",
-    message: "个人技能卸载失败",
-    serve: (call) => call.use("deletePersonalForWorkbench")(call.host.workspaceId, ...readSkillVersion(call)),
-  },
-  {
-    method: SKILL_METHODS.setEnabled,
-    name: "PERSONAL_SKILL_ENABLED",
-    unavailable: "WORKBENCH_PERSONAL_SKILL_ENABLED_UNAVAILABLE",
-    message: "个人技能状态修改失败",
-    serve: (call) =>
-      call.use("setPersonalEnabledForWorkbench")(
-        call.host.workspaceId,
-        ...readSkillVersion(call),
-        readProtocolBoolean(call.params["enabled"], call.invalid),
-      ),
-  },
-];
+});
 
-export const skillTools: readonly ReverseRequest[] = tools.map(skillTool);
+const receivePersonalSkillInstallRequest = skillTool({
+  method: CORVANE_INSTALL_PERSONAL_SKILL_METHOD,
+  invalid: "WORKBENCH_ACP_PERSONAL_SKILL_INSTALL_INVALID",
+  unavailable: INSTALL_UNAVAILABLE,
+  message: "个人技能安装失败",
+  async serve(call) {
+    const { id, layer, name, description, version } = await importSkill(call);
+    return layer === "personal"
+      ? { id, layer, name, description, version }
+      : refuse("WORKBENCH_PERSONAL_SKILL_SCOPE_MISMATCH");
+  },
+});
+
+const receivePersonalSkillApproveRequest = skillTool({
+  method: CORVANE_APPROVE_PERSONAL_SKILL_METHOD,
+  invalid: "WORKBENCH_ACP_PERSONAL_SKILL_APPROVAL_INVALID",
+  unavailable: "WORKBENCH_PERSONAL_SKILL_APPROVAL_UNAVAILABLE",
+  message: "个人技能脚本批准失败",
+  serve: (call) => call.use("approvePersonalForWorkbench")(call.host.workspaceId, ...readSkillVersion(call)),
+});
+
+const receivePersonalSkillListRequest = skillTool({
+  method: CORVANE_LIST_PERSONAL_SKILLS_METHOD,
+  invalid: "WORKBENCH_ACP_PERSONAL_SKILL_LIST_INVALID",
+  unavailable: PERSONAL_UNAVAILABLE,
+  message: "个人技能目录读取失败",
+  serve: async ({ host, use }) => ({ skills: await use("listPersonalForWorkbench")(host.workspaceId) }),
+});
+
+const receivePersonalSkillReadRequest = skillTool({
+  method: CORVANE_READ_PERSONAL_SKILL_METHOD,
+  invalid: "WORKBENCH_ACP_PERSONAL_SKILL_READ_INVALID",
+  unavailable: PERSONAL_UNAVAILABLE,
+  message: "个人技能资源读取失败",
+  serve: readLibrarySkill("readPersonalForWorkbench", "PERSONAL"),
+});
+
+const receiveWorkspaceSkillListRequest = skillTool({
+  method: CORVANE_LIST_WORKSPACE_SKILLS_METHOD,
+  invalid: "WORKBENCH_ACP_WORKSPACE_SKILL_LIST_INVALID",
+  unavailable: WORKSPACE_UNAVAILABLE,
+  message: "工作区技能目录读取失败",
+  serve: async ({ host, use }) => ({ skills: await use("listWorkspaceForWorkbench")(host.workspaceId) }),
+});
+
+const receiveWorkspaceSkillReadRequest = skillTool({
+  method: CORVANE_READ_WORKSPACE_SKILL_METHOD,
+  invalid: "WORKBENCH_ACP_WORKSPACE_SKILL_READ_INVALID",
+  unavailable: WORKSPACE_UNAVAILABLE,
+  message: "工作区技能资源读取失败",
+  serve: readLibrarySkill("readWorkspaceForWorkbench", "WORKSPACE"),
+});
+
+const receiveAssignedSkillReadRequest = skillTool({
+  method: CORVANE_READ_ASSIGNED_SKILL_METHOD,
+  kind: "ui",
+  invalid: "WORKBENCH_ACP_ASSIGNED_SKILL_READ_INVALID",
+  unavailable: "WORKBENCH_AGENT_SKILL_LIBRARY_UNAVAILABLE",
+  message: "数字员工技能资源读取失败",
+  serve: readAssignedSkill,
+});
+
+const receivePersonalSkillMaterializeRequest = skillTool({
+  method: CORVANE_MATERIALIZE_PERSONAL_SKILL_METHOD,
+  invalid: "WORKBENCH_ACP_PERSONAL_SKILL_MATERIALIZE_INVALID",
+  unavailable: "WORKBENCH_PERSONAL_SKILL_MATERIALIZATION_UNAVAILABLE",
+  message: "个人技能包物化失败",
+  serve: materialize,
+});
+
+const receivePersonalSkillUninstallRequest = skillTool({
+  method: CORVANE_UNINSTALL_PERSONAL_SKILL_METHOD,
+  invalid: "WORKBENCH_ACP_PERSONAL_SKILL_UNINSTALL_INVALID",
+  unavailable: "WORKBENCH_PERSONAL_SKILL_UNINSTALL_UNAVAILABLE",
+  message: "个人技能卸载失败",
+  serve: (call) => call.use("deletePersonalForWorkbench")(call.host.workspaceId, ...readSkillVersion(call)),
+});
+
+const receivePersonalSkillEnabledRequest = skillTool({
+  method: CORVANE_SET_PERSONAL_SKILL_ENABLED_METHOD,
+  invalid: "WORKBENCH_ACP_PERSONAL_SKILL_ENABLED_INVALID",
+  unavailable: "WORKBENCH_PERSONAL_SKILL_ENABLED_UNAVAILABLE",
+  message: "个人技能状态修改失败",
+  serve: (call) =>
+    call.use("setPersonalEnabledForWorkbench")(
+      call.host.workspaceId,
+      ...readSkillVersion(call),
+      readProtocolBoolean(call.params["enabled"], call.invalid),
+    ),
+});
+
+export const skillTools: readonly ReverseRequest[] = [
+  receiveSkillHubSearchRequest,
+  receivePersonalSkillInstallRequest,
+  receivePersonalSkillApproveRequest,
+  receivePersonalSkillListRequest,
+  receivePersonalSkillReadRequest,
+  receiveWorkspaceSkillListRequest,
+  receiveWorkspaceSkillReadRequest,
+  receiveAssignedSkillReadRequest,
+  receivePersonalSkillMaterializeRequest,
+  receivePersonalSkillUninstallRequest,
+  receivePersonalSkillEnabledRequest,
+];

@@ -1,41 +1,41 @@
 import { employeeTools } from "../delegation/employeeTools.ts";
-import { refreshDelegate } from "../delegation/refreshDelegate.ts";
-import { runAgent } from "../delegation/runAgent.ts";
-import { analyzeMedia } from "./analyzeMedia.ts";
+import { receiveAgentDelegateRefreshRequest } from "../delegation/refreshDelegate.ts";
+import { receiveAgentRunRequest } from "../delegation/runAgent.ts";
+import { receiveMediaAnalysisRequest } from "./analyzeMedia.ts";
 import { automationTools } from "./automations.ts";
 import { companionMemoryTools } from "./companionMemory.ts";
-import { deliverCloudAttachments } from "./deliverCloudAttachments.ts";
-import { employeeScreenshot } from "./employeeScreenshot.ts";
-import { generateMedia } from "./generateMedia.ts";
+import { receiveCloudAttachmentDeliveryRequest } from "./deliverCloudAttachments.ts";
+import { receiveEmployeeScreenshotRequest } from "./employeeScreenshot.ts";
+import { receiveMediaGenerationRequest } from "./generateMedia.ts";
 import { keltTools } from "./kelt.ts";
-import { knowledgeTool } from "./knowledge.ts";
+import { receiveKnowledgeToolRequest } from "./knowledge.ts";
 import { personalWikiTools } from "./personalWiki.ts";
 import type { ReverseRequest } from "./request.ts";
 import { skillTools } from "./skills.ts";
-import { todayHomeTool } from "./todayHome.ts";
-import { transcribeAudio } from "./transcribeAudio.ts";
-import { sendWorkMessage } from "./workMessages.ts";
-import { workbenchUi } from "./workbenchUi.ts";
+import { receiveTodayHomeToolRequest } from "./todayHome.ts";
+import { receiveSpeechFileRequest } from "./transcribeAudio.ts";
+import { receiveWorkMessageSendRequest } from "./workMessages.ts";
+import { receiveWorkbenchUiRequest } from "./workbenchUi.ts";
 
 /** Every request that an agent may send to the client, except permissions, which the user answers. */
 export const reverseRequests: ReadonlyMap<string, ReverseRequest> = new Map(
   [
-    workbenchUi,
-    transcribeAudio,
-    analyzeMedia,
-    generateMedia,
-    deliverCloudAttachments,
-    runAgent,
-    refreshDelegate,
+    receiveWorkbenchUiRequest,
+    receiveSpeechFileRequest,
+    receiveMediaAnalysisRequest,
+    receiveMediaGenerationRequest,
+    receiveCloudAttachmentDeliveryRequest,
+    receiveAgentRunRequest,
+    receiveAgentDelegateRefreshRequest,
     ...employeeTools,
     ...automationTools,
     ...companionMemoryTools,
-    knowledgeTool,
+    receiveKnowledgeToolRequest,
     ...personalWikiTools,
     ...skillTools,
-    sendWorkMessage,
-    todayHomeTool,
-    employeeScreenshot,
+    receiveWorkMessageSendRequest,
+    receiveTodayHomeToolRequest,
+    receiveEmployeeScreenshotRequest,
     ...keltTools,
   ].map((request) => [request.method, request]),
 );

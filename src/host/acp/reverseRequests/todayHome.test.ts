@@ -1,4 +1,4 @@
-import { TODAY_HOME_TOOL_METHOD } from "@corvane/client-sdk/todayHome/agentTools/names.ts";
+import { CORVANE_TODAY_HOME_TOOL_METHOD } from "@corvane/client-sdk/todayHome/agentTools/names.ts";
 import { expect, test, vi } from "vitest";
 import { openFakeSession } from "../testing/fakeAgent.ts";
 
@@ -16,7 +16,8 @@ async function openTurn(invokeForModel = vi.fn(async (): Promise<unknown> => ({ 
   const turnContext = { displayPrompt: "Remind me at nine" };
   session.prompt("Remind me at nine\n\nNotes of the client", { turnContext }).catch(() => undefined);
   await agent.hear();
-  const ask = (params: object) => agent.ask(TODAY_HOME_TOOL_METHOD, { sessionId: "session-1", ...params });
+  const ask = (params: object) =>
+    agent.ask(CORVANE_TODAY_HOME_TOOL_METHOD, { sessionId: "session-1", ...params });
   return { ask, todayHomeTool };
 }
 

@@ -1,7 +1,7 @@
 import {
   isTodayHomeToolName,
   normalizeTodayHomeToolName,
-  TODAY_HOME_TOOL_METHOD,
+  CORVANE_TODAY_HOME_TOOL_METHOD,
 } from "@corvane/client-sdk/todayHome/agentTools/names.ts";
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import { hasOnlyKeys, isRecord } from "@corvane/client-sdk/validation/values.ts";
@@ -20,8 +20,8 @@ export function todayHomeToolErrorMessage(failure: unknown): string {
   return OWN_CODE.test(message) ? message : "首页工具调用失败";
 }
 
-export const todayHomeTool: ReverseRequest = {
-  method: TODAY_HOME_TOOL_METHOD,
+export const receiveTodayHomeToolRequest: ReverseRequest = {
+  method: CORVANE_TODAY_HOME_TOOL_METHOD,
   refusals: { invalid: INVALID, foreign: MISMATCH },
   serve({ session, params }) {
     if (!hasOnlyKeys(params, ["sessionId", "name", "input"])) refuse(MISMATCH);

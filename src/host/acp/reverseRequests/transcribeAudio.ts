@@ -13,7 +13,7 @@ const UNAVAILABLE = "WORKBENCH_ATTACHMENT_UNAVAILABLE";
 const FILE_GONE = "DESKTOP_AGENT_TEST_ATTACHMENT_UNAVAILABLE";
 
 /** Writes down what is said in a recording that the user gave the agent. */
-export const transcribeAudio: ReverseRequest = {
+export const receiveSpeechFileRequest: ReverseRequest = {
   method: "corvane/session/transcribe_audio",
   kind: "file",
   refusals: { invalid: UNAVAILABLE, foreign: UNAVAILABLE, late: "SPEECH_FILE_CANCELLED" },

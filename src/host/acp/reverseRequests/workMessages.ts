@@ -3,6 +3,7 @@ import { fileURLToPath } from "node:url";
 import {
   CORVANE_SEND_WORK_MESSAGE_METHOD,
   parseWorkMessageSendInput,
+  resolveWorkMessageAttachments,
   workMessageSendIdentity,
   type WorkMessageAttachmentReference,
 } from "@corvane/client-sdk/messages/workMessageSends.ts";
@@ -31,8 +32,8 @@ function chooseSender({ promptDelegates }: AcpTurn, employeeId: string | undefin
   return sender ?? refuse("WORKBENCH_WORK_MESSAGE_EMPLOYEE_DENIED");
 }
 
-/** The uploads of a session: the same file is uploaded once. */
-const uploads = new WeakMap<AcpSession, Map<string, WorkMessageAttachmentReference>>();
+/** What a session has uploaded: the same file is uploaded once. */
+const workMessageAttachments = new WeakMap<AcpSession, Map<string, WorkMessageAttachmentReference>>();
 
 async function upload(
   { session, signal }: ToolCall,
@@ -40,12 +41,11 @@ async function upload(
 ): Promise<WorkMessageAttachmentReference[]> {
   const host = session.agentExecutionHost;
   const sender = host?.workMessageSender;
-  if (paths.length === 0) return [];
   if (!host?.owner || !sender || !host.cwd) return refuse("WORK_MESSAGE_ATTACHMENT_UPLOAD_UNAVAILABLE");
   const delivered = await host.cloudSandbox?.deliverAttachments?.(host.cwd, paths, signal);
   const local = delivered?.map(({ uri }) => fileURLToPath(uri)) ?? paths;
-  const known = uploads.get(session) ?? new Map<string, WorkMessageAttachmentReference>();
-  uploads.set(session, known);
+  const known = workMessageAttachments.get(session) ?? new Map<string, WorkMessageAttachmentReference>();
+  workMessageAttachments.set(session, known);
   const references: WorkMessageAttachmentReference[] = [];
   for (const path of local) {
     const file = await readWorkMessageAttachment(host.cwd, path);
@@ -71,7 +71,7 @@ async function evaluate({ replyEvaluationGates }: AcpTurn, senderId: string, con
 }
 
 /** A worker of the turn writes to a chat, in its own name and with the user's rights. */
-export const sendWorkMessage: ReverseRequest = {
+export const receiveWorkMessageSendRequest: ReverseRequest = {
   method: CORVANE_SEND_WORK_MESSAGE_METHOD,
   kind: "file",
   refusals: { invalid: INVALID, foreign: MISMATCH },
@@ -80,9 +80,10 @@ export const sendWorkMessage: ReverseRequest = {
     const host = session.agentExecutionHost;
     if (turn.mode === "PLAN") return refuse(MISMATCH);
     if (!host?.owner || !host.workMessageSender) return refuse(UNAVAILABLE);
-    const { attachmentPaths = [], ...input } = parseWorkMessageSendInput(params);
+    const input = parseWorkMessageSendInput(params);
     const { id: employeeId } = chooseSender(turn, input.employeeId);
-    const message = { ...input, employeeId, attachments: await upload(call, attachmentPaths) };
+    const resolved = await resolveWorkMessageAttachments(input, (paths) => upload(call, paths));
+    const message = { ...resolved, employeeId };
     const evaluation = await evaluate(turn, employeeId, message.content);
     if (session.turn !== turn) return refuse(MISMATCH);
     const source = turn.context.companionMemorySource;

@@ -6,7 +6,7 @@ import type { ReverseRequest } from "./request.ts";
 const UNAVAILABLE = "WORKBENCH_UI_UNAVAILABLE";
 
 /** Opens or closes a part of the screen. An agent whose command no screen executes goes on without. */
-export const workbenchUi: ReverseRequest = {
+export const receiveWorkbenchUiRequest: ReverseRequest = {
   method: WORKBENCH_UI_METHOD,
   kind: "ui",
   refusals: { invalid: "WORKBENCH_UI_INPUT_INVALID", foreign: UNAVAILABLE, late: UNAVAILABLE },

@@ -1,4 +1,4 @@
-import { abortAllRequests } from "../reverseRequests/activeRequests.ts";
+import { abortAgentRuns } from "../reverseRequests/activeRequests.ts";
 import { ACP_CANCEL_GRACE_MS } from "../protocol.ts";
 import type { AcpSession } from "../state.ts";
 import { abort } from "../connection/termination.ts";
@@ -11,7 +11,7 @@ import { notify } from "../connection/wire.ts";
 export function cancel(session: AcpSession): void {
   const { turn, sessionId } = session;
   session.cancellations += 1;
-  abortAllRequests(session);
+  abortAgentRuns(session);
   if (turn) {
     turn.context = {
       ...turn.context,

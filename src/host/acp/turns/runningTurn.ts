@@ -40,10 +40,10 @@ export async function steer(
   await beginTodayHomeTurn(session, call);
   if (!session.dedicatedSteering) {
     const params = promptParams(session, call, { delegates, participants, delivery: "steer" });
-    return submit(session, "session/prompt", params);
+    return submitPromptRequest(session, "session/prompt", params);
   }
   const params = promptParams(session, call, { delegates, participants });
-  return submit(session, CORVANE_STEER_METHOD, { expectedTurnId: turn.id, ...params });
+  return submitPromptRequest(session, CORVANE_STEER_METHOD, { expectedTurnId: turn.id, ...params });
 }
 
 /** The turn keeps whatever the message doesn't override. */
@@ -64,10 +64,18 @@ export async function controlGoal(
   const joining = participants.length > 0 ? participants : delegates;
   turn.promptDelegates = flattenPromptAgentDelegates([...turn.promptDelegates, ...joining]);
   turn.promptAttachments = attachments;
-  return submit(session, "session/prompt", promptParams(session, call, { delegates, participants }));
+  return submitPromptRequest(
+    session,
+    "session/prompt",
+    promptParams(session, call, { delegates, participants }),
+  );
 }
 
-async function submit(session: AcpSession, method: string, params: object): Promise<PromptTurnResult> {
+async function submitPromptRequest(
+  session: AcpSession,
+  method: string,
+  params: object,
+): Promise<PromptTurnResult> {
   const response = await request(session, method, params);
   return readPromptResponse(response, session.updates.checkpoint, true);
 }

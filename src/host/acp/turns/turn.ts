@@ -7,7 +7,10 @@ import type {
 } from "../../../main/agentRuntime/agentSession.ts";
 import type { WorkbenchRunMode } from "@corvane/client-sdk/workbench/sessions.ts";
 import { FinalAnswerEchoes } from "../delegation/projection.ts";
-import { abortTurnRequests, waitForAgentRunRequests } from "../reverseRequests/activeRequests.ts";
+import {
+  abortCloudAttachmentDeliveries,
+  waitForAgentRunRequests,
+} from "../reverseRequests/activeRequests.ts";
 import type { AcpSession, AcpTurn } from "../state.ts";
 import { request } from "../connection/wire.ts";
 import {
@@ -88,7 +91,7 @@ async function endTurn(session: AcpSession, turn: AcpTurn, isWaitingForUser: boo
   // The answer to a question belongs to the same turn of the home page.
   if (!isWaitingForUser) endTodayHomeTurn(session);
   session.turn = undefined;
-  abortTurnRequests(session);
+  abortCloudAttachmentDeliveries(session);
   for (const { gate } of turn.replyEvaluationGates.values()) gate.cancel();
   // The connection stays, so the cancelling of this turn must not end it later.
   clearTimeout(session.cancelWatchdog);

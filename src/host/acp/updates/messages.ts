@@ -36,6 +36,9 @@ function messagePhase(phase: unknown): WorkbenchMessagePhase | undefined {
   return phase === undefined || isOneOf(phase, workbenchMessagePhases) ? phase : refuse(INVALID);
 }
 
+const isCorvaneProgressSummary = (meta: unknown): boolean =>
+  corvaneExtensions(meta)["messageKind"] === "progress_summary";
+
 export function parseMessageChunk(
   kind: ChunkKind,
   update: ValueRecord,
@@ -43,13 +46,12 @@ export function parseMessageChunk(
 ): UserMessageUpdate | AgentMessageUpdate | ThoughtUpdate | undefined {
   const { _meta: meta } = update;
   const isAnswer = kind === "agent_message_chunk";
-  const extensions = corvaneExtensions(meta);
   // What it summarises has already been emitted.
-  if (isAnswer && extensions["messageKind"] === "progress_summary") return undefined;
+  if (isAnswer && isCorvaneProgressSummary(meta)) return undefined;
   const content = requireRecord(update["content"], INVALID);
   const messageId = readOptionalProtocolIdentifier(update["messageId"], 256, INVALID);
   const actor = kind === "user_message_chunk" ? undefined : parseCorvaneActor(meta);
-  const phase = isAnswer ? messagePhase(extensions["messagePhase"]) : undefined;
+  const phase = isAnswer ? messagePhase(corvaneExtensions(meta)["messagePhase"]) : undefined;
   if (isAnswer && content["type"] === "resource_link") {
     const link = parseAcpResourceLink(content);
     const attachment = present({ ...link, cloudFile: deliveredFiles.get(link.uri) });

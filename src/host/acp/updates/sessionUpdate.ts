@@ -16,12 +16,16 @@ const INVALID = "WORKBENCH_ACP_UPDATE_INVALID";
 /** A session's unfinished tool calls by their ids, as their updates have left them. */
 export type ToolCalls = Map<string, AcpToolCall>;
 
-function toolEvent(kind: ToolCallUpdate["kind"], toolCall: AcpToolCall, meta: unknown): ToolCallUpdate {
+function parseCorvaneResourceDelta(meta: unknown) {
   const { resourceDelta } = corvaneExtensions(meta);
+  return resourceDelta === undefined ? undefined : parseWorkbenchResourceDelta(resourceDelta);
+}
+
+function toolEvent(kind: ToolCallUpdate["kind"], toolCall: AcpToolCall, meta: unknown): ToolCallUpdate {
   return present({
     kind,
     toolCall,
-    resourceDelta: resourceDelta === undefined ? undefined : parseWorkbenchResourceDelta(resourceDelta),
+    resourceDelta: parseCorvaneResourceDelta(meta),
     actor: parseCorvaneActor(meta),
   });
 }

@@ -52,17 +52,20 @@ function readAttemptId(value: unknown): string | undefined {
   return isUuid(value) ? value.toLowerCase() : refuse(INVALID);
 }
 
+function parseCorvaneSquadRouting(meta: unknown) {
+  const { squadRouting } = corvaneExtensions(meta);
+  return squadRouting === undefined ? undefined : parseWorkbenchSquadRoutingDisplaySnapshot(squadRouting);
+}
+
 /** What the product adds to the protocol's tool calls. */
 function readExtensions(meta: unknown) {
-  const extensions = corvaneExtensions(meta);
-  const { awaitingUserInput, toolName, executionAttemptId, squadRouting } = extensions;
+  const { awaitingUserInput, toolName, executionAttemptId } = corvaneExtensions(meta);
   const isAwaiting = awaitingUserInput !== undefined && readProtocolBoolean(awaitingUserInput, INVALID);
   return {
     awaitingUserInput: isAwaiting || undefined,
     name: readName(toolName),
     executionAttemptId: readAttemptId(executionAttemptId),
-    squadRouting:
-      squadRouting === undefined ? undefined : parseWorkbenchSquadRoutingDisplaySnapshot(squadRouting),
+    squadRouting: parseCorvaneSquadRouting(meta),
   };
 }
 

@@ -9,8 +9,8 @@ export class LaunchAuthorizations {
   readonly #verify: () => Promise<AgenticCliDetection>;
   readonly #now: () => number;
   readonly #open = new WeakSet<ReadyAgenticCli>();
-  #recent: { readonly detection: AgenticCliDetection; readonly expiresAt: number } | undefined;
-  #inFlight: Promise<AgenticCliDetection> | undefined;
+  #recentVerification: { readonly detection: AgenticCliDetection; readonly expiresAt: number } | undefined;
+  #verificationInFlight: Promise<AgenticCliDetection> | undefined;
 
   constructor(verify: () => Promise<AgenticCliDetection>, now: () => number) {
     this.#verify = verify;
@@ -27,22 +27,26 @@ export class LaunchAuthorizations {
 
   /** The parts of one screen call concurrently and share the result. */
   #verifyOnce(): Promise<AgenticCliDetection> {
-    if (this.#recent && this.#now() <= this.#recent.expiresAt) return Promise.resolve(this.#recent.detection);
-    this.#recent = undefined;
-    this.#inFlight ??= this.#reverify().finally(() => (this.#inFlight = undefined));
-    return this.#inFlight;
+    if (this.#recentVerification && this.#now() <= this.#recentVerification.expiresAt)
+      return Promise.resolve(this.#recentVerification.detection);
+    this.#recentVerification = undefined;
+    this.#verificationInFlight ??= this.#reverify().finally(() => (this.#verificationInFlight = undefined));
+    return this.#verificationInFlight;
   }
 
   async #reverify(): Promise<AgenticCliDetection> {
     const detection = await this.#verify();
     if (detection.kind === "ready") {
-      this.#recent = { detection, expiresAt: this.#now() + AGENTIC_CLI_VERIFICATION_REUSE_WINDOW_MS };
+      this.#recentVerification = {
+        detection,
+        expiresAt: this.#now() + AGENTIC_CLI_VERIFICATION_REUSE_WINDOW_MS,
+      };
     }
     return detection;
   }
 
   /** Gives what may be started, whatever then comes of it. */
-  consume(authorization: ReadyAgenticCli): string {
+  consumeVerifiedCli(authorization: ReadyAgenticCli): string {
     if (!this.#open.delete(authorization)) throw new Error("WORKBENCH_CLI_UNVERIFIED");
     return authorization.executable;
   }

@@ -95,7 +95,7 @@ export interface AgentSessionOpening {
   readonly request: AgenticOpenRequest;
 }
 
-async function attempt(
+async function openVerified(
   { options, tools, executable, request }: AgentSessionOpening,
   { environment, mcpServers, cloudSandbox }: PreparedSession,
   resources: SessionResources,
@@ -139,7 +139,7 @@ export async function openAgentSession(opening: AgentSessionOpening): Promise<Ac
     const prepared = await prepare(options, request, resources);
     refuseWhenStopping(signal);
     return await slot.run(signal, () =>
-      withAcpStartupRetry(signal, () => attempt(opening, prepared, resources)),
+      withAcpStartupRetry(signal, () => openVerified(opening, prepared, resources)),
     );
   } catch (failure) {
     await resources.close();

@@ -20,13 +20,13 @@ async function waitForStartupTurn(turn: Promise<void>, signal: AbortSignal | und
 
 /** Lets one start-up run at a time, in the order in which they came. */
 export class StartupSlot {
-  #tail = Promise.resolve();
+  #startupTail = Promise.resolve();
 
   async run<Result>(signal: AbortSignal | undefined, operation: () => Promise<Result>): Promise<Result> {
-    const previous = this.#tail;
+    const previous = this.#startupTail;
     const turn = Promise.withResolvers<void>();
     // Whoever gives up lets nobody past those before them.
-    this.#tail = previous.then(() => turn.promise);
+    this.#startupTail = previous.then(() => turn.promise);
     try {
       await waitForStartupTurn(previous, signal);
       refuseWhenStopping(signal);

@@ -141,7 +141,7 @@ export class VerifiedAgenticCliPort implements AgenticCliPort {
   }
 
   async open(request: AgenticOpenRequest): Promise<AcpStdioSession> {
-    const executable = this.#authorizations.consume(request.verifiedCli);
+    const executable = this.#authorizations.consumeVerifiedCli(request.verifiedCli);
     return openAgentSession({
       options: this.#options,
       tools: this.#tools,
@@ -164,7 +164,7 @@ export class VerifiedAgenticCliPort implements AgenticCliPort {
     request: AgenticCliRequest,
     question: (session: AcpStdioSession) => Result | Promise<Result>,
   ): Promise<Result> {
-    const executable = this.#authorizations.consume(request.verifiedCli);
+    const executable = this.#authorizations.consumeVerifiedCli(request.verifiedCli);
     const attempt = async () => {
       const child = await openTransport(
         this.#options,
@@ -236,7 +236,7 @@ export class VerifiedAgenticCliPort implements AgenticCliPort {
 
   /** Opens a terminal in which people set up the runtime's own models. */
   async openModelSetup({ verifiedCli, cwd }: AgenticCliRequest): Promise<void> {
-    const executable = this.#authorizations.consume(verifiedCli);
+    const executable = this.#authorizations.consumeVerifiedCli(verifiedCli);
     const { application, runtimeHost, nodePath } = this.#options;
     if (application.platform !== "win32") throw new Error("WORKBENCH_MODEL_SETUP_UNAVAILABLE");
     // The shared runtime is a script; the platform's program knows its runtime itself.

@@ -56,7 +56,7 @@ export class ShellAgentRuntimeHost implements ChannelHost {
     // Two runtimes must not write to the same conversations.
     if (this.#runtime) await this.#runtime.ended;
     if (this.#stopping) throw new Error("WORKBENCH_RUNTIME_HOST_STOPPING");
-    await this.#outsideAnyCall(() => this.#launch());
+    await this.#outsideAnyCall(() => this.#startProcess());
   }
 
   #spawn(): ChildProcess {
@@ -80,10 +80,10 @@ export class ShellAgentRuntimeHost implements ChannelHost {
     }
   }
 
-  async #launch(): Promise<void> {
+  async #startProcess(): Promise<void> {
     this.#generation += 1;
     const runtime = new AgentRuntimeProcess(this.#spawn(), this.#generation, {
-      receive: (line) => this.#routing.deliver(line),
+      receive: (line) => this.#routing.routeRuntimeMessage(line),
       receiveDiagnostic: (bytes) => {
         const diagnostic = bytes.subarray(0, MAXIMUM_DIAGNOSTIC_BYTES);
         for (const channel of this.#routing.channels.values()) channel.receiveDiagnostic(diagnostic);
@@ -132,7 +132,7 @@ export class ShellAgentRuntimeHost implements ChannelHost {
 
   write(channel: VirtualAcpProcess, text: string): void {
     if (!this.#routing.channels.has(channel.channelId)) throw new Error("WORKBENCH_RUNTIME_CHANNEL_CLOSED");
-    channel.appendInput(text, (line) => this.#routing.forward(channel, line));
+    channel.appendInput(text, (line) => this.#routing.forwardChannelLine(channel, line));
   }
 
   closeChannel(channel: VirtualAcpProcess): void {

@@ -17,8 +17,9 @@ function setUp(...ids: number[]) {
     channels,
     sent,
     say: (channel: VirtualAcpProcess | undefined, message: object) =>
-      routing.forward(channel!, JSON.stringify({ jsonrpc: "2.0", ...message })),
-    runtimeSends: (message: object) => routing.deliver(JSON.stringify({ jsonrpc: "2.0", ...message })),
+      routing.forwardChannelLine(channel!, JSON.stringify({ jsonrpc: "2.0", ...message })),
+    runtimeSends: (message: object) =>
+      routing.routeRuntimeMessage(JSON.stringify({ jsonrpc: "2.0", ...message })),
     received: (channel: VirtualAcpProcess | undefined): ValueRecord[] => {
       let text = "";
       for (let read = channel?.stdout.read(); read; read = channel?.stdout.read()) text += read;
@@ -130,6 +131,6 @@ test.each([
   ],
 ])("%s is no message", (line, fromRuntime, fromChannel) => {
   const { routing, channels } = setUp(1);
-  expect(() => routing.deliver(line)).toThrow(fromRuntime);
-  expect(() => routing.forward(channels[0]!, line)).toThrow(fromChannel);
+  expect(() => routing.routeRuntimeMessage(line)).toThrow(fromRuntime);
+  expect(() => routing.forwardChannelLine(channels[0]!, line)).toThrow(fromChannel);
 });

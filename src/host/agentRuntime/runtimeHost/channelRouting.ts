@@ -74,7 +74,7 @@ export class ChannelRouting {
   }
 
   /** Passes a channel's line on to the runtime. */
-  forward(channel: VirtualAcpProcess, line: string): void {
+  forwardChannelLine(channel: VirtualAcpProcess, line: string): void {
     if (line.trim() === "") return;
     const message = parse(
       line,
@@ -123,7 +123,7 @@ export class ChannelRouting {
   }
 
   /** Brings a line of the runtime to its channel. What it throws is the runtime's failure. */
-  deliver(line: string): void {
+  routeRuntimeMessage(line: string): void {
     const message = parse(
       line,
       "WORKBENCH_RUNTIME_HOST_JSON_INVALID",

@@ -73,7 +73,9 @@ const MAX_PREVIEW_BYTES = 256 * 1024 * 1024;
 /** Decoding more than this would hold up the event loop. */
 const MAX_TEXT_PREVIEW_BYTES = 16 * 1024 * 1024;
 
-const DELEGATED_TOOL_CALL = /(?:^|:)([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}):remote-tool:/i;
+/** The delegated run that a tool call belongs to, if it was shown from one. */
+const delegatedToolAttemptId = (toolCallId: string): string | undefined =>
+  /(?:^|:)([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}):remote-tool:/i.exec(toolCallId)?.[1];
 
 function binaryPreviewKind(mediaType: string) {
   if (WORKBENCH_IMAGE_PREVIEW_MEDIA_TYPES.has(mediaType)) return "IMAGE";
@@ -138,7 +140,7 @@ export class ShellWorkbenchResourcePort implements WorkbenchResourcePort {
     bookmark: string,
     toolCall: AcpToolCall,
   ): Promise<AcpToolCall> {
-    const attemptId = DELEGATED_TOOL_CALL.exec(toolCall.id)?.[1];
+    const attemptId = delegatedToolAttemptId(toolCall.id);
     const mirror = this.#collaborators.previewers?.().mirrorDelegatedToolImagePreviews;
     if (!attemptId || !mirror) return toolCall;
     return withWorkbenchDirectoryAccess(bookmark, () => mirror({ cwd }, attemptId, toolCall));
