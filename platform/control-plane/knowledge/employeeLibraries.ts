@@ -12,7 +12,7 @@ import { field } from "../storage/records.ts";
 import { libraryRights, readableDocuments, requireDocument, requireLibrary } from "./access.ts";
 import { foldersOf } from "./folders.ts";
 import { listLibraries } from "./libraries.ts";
-import { filtersOf } from "./search.ts";
+import { filtersOf } from "./documentList.ts";
 import { documents, folders, libraries } from "./store.ts";
 import {
   forgetEmployee,

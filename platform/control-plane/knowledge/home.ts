@@ -11,6 +11,7 @@ import { parseJson } from "@corvane/client-sdk/validation/values.ts";
 import { storeFile } from "../files/fileStore.ts";
 import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { databaseReader } from "../storage/databaseReader.ts";
 import { allRows, fragment, type Fragment } from "../storage/fragments.ts";
 import { pageByNumber, type NumberedPageRequest } from "../storage/paging.ts";
 import { readableDocuments, requireDocument } from "./access.ts";
@@ -151,13 +152,12 @@ export function listFeedback(plane: ControlPlane, caller: WorkspaceCaller, reque
   };
 }
 
-export function listContributions(
+export async function listContributions(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   request: NumberedPageRequest,
 ) {
-  const page = pageByNumber(
-    plane,
+  const page = await plane.service(databaseReader).page(
     fragment`SELECT data ->> 'ownerId' AS owner, count(*) AS documents, max(data ->> 'createdAt') AS last,
         count(data ->> 'publishedRevision') AS published
       FROM knowledge_documents

@@ -255,6 +255,31 @@ test("uploads beyond a limit are refused, and leave nothing", async () => {
   });
 });
 
+test("a text is created once, takes actions while it is read, and is edited only if it can be saved", async () => {
+  const { owner, ready } = await start();
+  const { api } = owner;
+  const asked = { libraryId: PERSONAL_LIBRARY, folderId: null, title: "Plan", format: "md" } as const;
+  const id = crypto.randomUUID();
+  const made = await api.createKnowledgeDocument({ ...asked, text: "one", id });
+  // The first response got lost.
+  expect((await api.createKnowledgeDocument({ ...asked, text: "one", id })).id).toBe(made.id);
+  expect((await api.listKnowledgeDocuments({ libraryId: PERSONAL_LIBRARY })).total).toBe(1);
+
+  const read = await ready(owner, id);
+  expect(read.rowVersion).toBeGreaterThan(made.rowVersion);
+  const rename = (rowVersion: number, title: string) =>
+    api.changeKnowledgeLifecycle(id, "metadata", { rowVersion, title });
+  const renamed = await rename(made.rowVersion, "Plan A");
+  await expect(rename(read.rowVersion, "Plan B")).rejects.toThrow("conflict");
+
+  // Half of a request for JSON, as line ends and quotes take twice as much there.
+  const longest = '"\n'.repeat(250 * 1024);
+  const save = (rowVersion: number, text: string) => api.saveKnowledgeText(id, { rowVersion, text });
+  const saved = await save(renamed.rowVersion, longest);
+  expect(saved.textEditable).toBe(true);
+  await expect(save(saved.rowVersion, `${longest.slice(1)}é`)).rejects.toThrow("uploadSizeError");
+});
+
 test("the pages of a search are one search, whose results can be rated", async () => {
   const { owner, add, ready, addMember, clientOf } = await start();
   for (const name of ["a.md", "b.md"])

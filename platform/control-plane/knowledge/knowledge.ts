@@ -3,8 +3,7 @@ import {
   knowledgeUploadOperations,
 } from "@corvane/client-sdk/controlPlane/operations/knowledge.ts";
 import { attachmentContentDisposition } from "@corvane/client-sdk/files/attachmentResponses.ts";
-import { DOCUMENT_SORTS, PERSONAL_LIBRARY, REVIEW_STATUSES } from "@corvane/client-sdk/knowledge/records.ts";
-import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
+import { PERSONAL_LIBRARY } from "@corvane/client-sdk/knowledge/records.ts";
 import { createReadStream } from "node:fs";
 import { contentPath } from "../files/contentStore.ts";
 import { fileOwnerKinds } from "../files/owners.ts";
@@ -21,17 +20,11 @@ import {
 import { runPeriodically } from "../periodic.ts";
 import { provide } from "../services.ts";
 import { DatabaseReader, databaseReader } from "../storage/databaseReader.ts";
-import { fragment, joinFragments } from "../storage/fragments.ts";
+import { fragment } from "../storage/fragments.ts";
 import { parseCount, parsePageSize } from "../storage/paging.ts";
 import { field } from "../storage/records.ts";
 import { hasRole } from "../workspaces/membership.ts";
-import {
-  documentRights,
-  libraryRights,
-  readableDocuments,
-  requireDocument,
-  requireLibrary,
-} from "./access.ts";
+import { documentRights, libraryRights, requireDocument, requireLibrary } from "./access.ts";
 import { changeFolders, foldersOf, listFolders, withSubfolders } from "./folders.ts";
 import {
   FEEDBACK_OWNER,
@@ -46,6 +39,7 @@ import {
   setFavorite,
 } from "./home.ts";
 import { createLibrary, deleteLibrary, listLibraries, listMembers, updateLibrary } from "./libraries.ts";
+import { filtersOf, listDocuments } from "./documentList.ts";
 import { changeDocument, createDocumentReviews } from "./lifecycle.ts";
 import { pageOfPassages } from "./passages.ts";
 import { openDocument, previewRoutes, previewTickets, requireReadableRevision } from "./previews.ts";
@@ -53,7 +47,7 @@ import { documentProcessor, DocumentProcessor } from "./processor.ts";
 import { changeDeleted, emptyRecycleBins, listDeleted, restoreDocument } from "./recycleBin.ts";
 import { FILE_OWNER, listHistory, listRevisions, revisionFile } from "./revisions.ts";
 import { documentReviews } from "./services.ts";
-import { filtersOf, referenceOf, retrieveEvidence, searchDocuments } from "./search.ts";
+import { referenceOf, retrieveEvidence, searchDocuments } from "./search.ts";
 import { MAX_MEDIA_BYTES } from "./settings.ts";
 import {
   endCollaboration,
@@ -257,23 +251,7 @@ export const knowledgeCenter = controlPlaneModule({
       addKnowledgeWikiPage: (caller, _tenant, _workspace, { documentId }) =>
         addWikiPage(plane, caller, documentId),
 
-      listKnowledgeDocuments(caller, _tenant, _workspace, request) {
-        const { query = "", reviewStatus, sort, ascending } = request;
-        const conditions = [readableDocuments(plane, caller), filtersOf(plane, caller, request)];
-        if (query !== "")
-          conditions.push(fragment`instr(lower(${field("title")}), ${query.trim().toLowerCase()}) > 0`);
-        const orders = { updated: "updatedAt", title: "title", size: "byteSize" } as const;
-        const page = documents.pageByNumber(plane, caller, request, {
-          where: { reviewStatus: isOneOf(reviewStatus, REVIEW_STATUSES) ? reviewStatus : undefined },
-          filter: joinFragments(
-            conditions.map((condition) => fragment`(${condition})`),
-            " AND ",
-          ),
-          orderBy: orders[isOneOf(sort, DOCUMENT_SORTS) ? sort : "updated"],
-          descending: ascending !== "true",
-        });
-        return { ...page, items: page.items.map(documentView(plane, caller)) };
-      },
+      listKnowledgeDocuments: (caller, _tenant, _workspace, request) => listDocuments(plane, caller, request),
       createKnowledgeDocument: async (caller, _tenant, _workspace, request) =>
         show(caller, await createText(plane, caller, request)),
       getKnowledgeDocument(caller, _tenant, _workspace, documentId) {

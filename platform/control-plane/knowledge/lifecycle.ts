@@ -23,10 +23,10 @@ import {
 import type { DocumentReviews } from "./services.ts";
 import {
   accessDenied,
-  conflict,
   documents,
   invalidInput,
   libraries,
+  requireRowVersion,
   type DocumentFields,
   type StoredDocument,
 } from "./store.ts";
@@ -218,7 +218,7 @@ export function changeDocument(
   if (!isOneOf(asked, KNOWLEDGE_ACTIONS)) throw invalidInput();
   const changed = plane.transaction(() => {
     const document = requireDocument(plane, caller, id);
-    if (document.version !== input.rowVersion) throw conflict();
+    requireRowVersion(document, input.rowVersion);
     if (!allowedActions(caller, document, documentRights(plane, caller, document)).includes(asked))
       throw accessDenied();
     const change = changeOf(plane, caller, document, asked, input);

@@ -24,7 +24,7 @@ import { requireMembership } from "../workspaces/membership.ts";
 import { documentRights, requireDocument, shownRevision } from "./access.ts";
 import { revisionFile } from "./revisions.ts";
 import { accessDenied, invalidInput, notFound, type StoredDocument } from "./store.ts";
-import { isEditableText } from "./views.ts";
+import { isPlainText } from "./views.ts";
 
 export const CONTENT_PATH = "/v1/knowledge-center/office/content/";
 /** As long as somebody may keep a document or a film open. */
@@ -97,7 +97,7 @@ function providerOf(
   if (isSafePreviewMediaType("IMAGE", file.mediaType)) return { provider: "image" };
   if (isSafePreviewMediaType("AUDIO", file.mediaType)) return { provider: "media", mediaKind: "audio" };
   if (isSafePreviewMediaType("VIDEO", file.mediaType)) return { provider: "media", mediaKind: "video" };
-  if (isEditableText(document)) return { provider: "text" };
+  if (isPlainText(document)) return { provider: "text" };
   return { provider: isRendered(file) ? "html" : "none" };
 }
 

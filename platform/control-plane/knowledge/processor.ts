@@ -75,7 +75,10 @@ export class DocumentProcessor {
 
   #update(document: StoredDocument, change: Partial<DocumentFields>): StoredDocument {
     const write = { id: document.id, tag: null, eventType: "KnowledgeDocumentProcessed" };
-    return documents.update(this.#plane, document, write, change);
+    return documents.update(this.#plane, document, write, ({ version, processed }) => ({
+      ...change,
+      processed: { from: processed?.to === version ? processed.from : version, to: version + 1 },
+    }));
   }
 
   async #process(document: StoredDocument, signal: AbortSignal, isWanted: () => boolean): Promise<void> {

@@ -1,25 +1,27 @@
 import { PERSONAL_LIBRARY, type KnowledgeDeletedDocument } from "@corvane/client-sdk/knowledge/records.ts";
 import { recordAudit } from "../governance/services.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { databaseReader } from "../storage/databaseReader.ts";
 import { fragment } from "../storage/fragments.ts";
 import type { NumberedPageRequest } from "../storage/paging.ts";
 import { field } from "../storage/records.ts";
 import { documentRights, libraryRights, type Reader } from "./access.ts";
+import { ANY, toDocument } from "./documentList.ts";
 import { discardDocument, noteHistory } from "./revisions.ts";
 import {
   accessDenied,
-  conflict,
   documents,
   folders,
   libraries,
   notFound,
+  requireRowVersion,
   type StoredDocument,
 } from "./store.ts";
 import { actorOf } from "./views.ts";
 
 const RETENTION_MS = 30 * 24 * 60 * 60_000;
 
-export function listDeleted(
+export async function listDeleted(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   scope: string,
@@ -37,15 +39,16 @@ export function listDeleted(
   const visible = isPersonal
     ? fragment`${field("libraryId")} = ${PERSONAL_LIBRARY} AND ${field("ownerId")} = ${actorId}`
     : fragment`${within(edited)} OR (${within(contributed)} AND ${field("ownerId")} = ${actorId})`;
-  const page = documents.pageByNumber(plane, caller, request, {
-    where: { libraryId: !isPersonal && libraryId !== "" ? libraryId : undefined },
-    filter: fragment`${field("deletedAt")} IS NOT NULL AND (${visible})`,
-    orderBy: "deletedAt",
-    descending: true,
-  });
+  const chosen = !isPersonal && libraryId !== "" ? fragment`${field("libraryId")} = ${libraryId}` : ANY;
+  const page = await plane.service(databaseReader).page(
+    fragment`SELECT data FROM knowledge_documents
+      WHERE workspace_id = ${caller.workspaceId} AND ${field("deletedAt")} IS NOT NULL AND (${visible}) AND ${chosen}
+      ORDER BY ${field("deletedAt")} DESC, position DESC`,
+    request,
+  );
   return {
     ...page,
-    items: page.items.map((document): KnowledgeDeletedDocument => ({
+    items: page.items.map(toDocument).map((document): KnowledgeDeletedDocument => ({
       id: document.id,
       rowVersion: document.version,
       title: document.title,
@@ -64,7 +67,7 @@ function requireDeleted(plane: ControlPlane, caller: Reader, id: string, rowVers
   const rights = documentRights(plane, caller, document);
   if (document.deletedAt === null || !rights.read) throw notFound();
   if (!rights.remove) throw accessDenied();
-  if (document.version !== rowVersion) throw conflict();
+  requireRowVersion(document, rowVersion);
   return document;
 }
 

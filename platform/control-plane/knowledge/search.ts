@@ -1,6 +1,5 @@
 import { randomBytes } from "node:crypto";
 import {
-  DOCUMENT_KINDS,
   SEARCH_SORTS,
   type KnowledgeEvidence,
   type KnowledgePage,
@@ -12,11 +11,11 @@ import { matchAny, shareScores } from "../documents/text/ranking.ts";
 import { indexTerms, markTerms, queryTerms } from "../documents/text/terms.ts";
 import type { ControlPlane } from "../module.ts";
 import { databaseReader } from "../storage/databaseReader.ts";
-import { fragment, joinFragments, type Fragment, type Row } from "../storage/fragments.ts";
+import { fragment, joinFragments, type Fragment } from "../storage/fragments.ts";
 import { parseCount, parsePageSize } from "../storage/paging.ts";
 import { field } from "../storage/records.ts";
 import { readableDocuments, type Reader } from "./access.ts";
-import { foldersOf, withSubfolders } from "./folders.ts";
+import { ANY, toDocument, readDocuments, type DocumentFilter } from "./documentList.ts";
 import { excerptOf, passageOf, passageText, TITLE_REVISION } from "./passages.ts";
 import { libraries, type StoredDocument } from "./store.ts";
 import { documentView } from "./views.ts";
@@ -24,12 +23,6 @@ import { documentView } from "./views.ts";
 const MAX_TERMS = 24;
 const MAX_EVIDENCE = 100;
 const MAX_QUERY_LENGTH = 1000;
-const DAY_MS = 24 * 60 * 60_000;
-
-const ANY = fragment`1`;
-
-/** What a worker knows, as a condition on documents. */
-export type DocumentFilter = Fragment;
 
 const fromIndex = fragment`FROM hits
   CROSS JOIN knowledge_passages AS passages ON passages.position = hits.passage
@@ -54,8 +47,6 @@ interface Slice {
   readonly offset: number;
   readonly limit: number;
 }
-
-const toDocument = (row: Row) => JSON.parse(row["data"] as string) as StoredDocument;
 
 /** Each term is looked up by itself, so that words may stand anywhere in a document. */
 async function matchDocuments(
@@ -87,23 +78,6 @@ async function matchDocuments(
       matched: row["matched"] as number,
       passages: JSON.parse(row["passages"] as string) as number[],
     })),
-    total: Number(rows[0]?.["total"] ?? 0),
-  };
-}
-
-async function listDocuments(
-  plane: ControlPlane,
-  reader: Reader,
-  filter: Fragment,
-  { order, offset, limit }: Slice,
-) {
-  const rows = await plane.service(databaseReader).all(
-    fragment`SELECT data, count(*) OVER () AS total FROM knowledge_documents
-      WHERE workspace_id = ${reader.workspaceId} AND (${readableDocuments(plane, reader)}) AND (${filter})
-      ORDER BY ${order} LIMIT ${limit} OFFSET ${offset}`,
-  );
-  return {
-    items: rows.map((row) => ({ document: toDocument(row), matched: 0, passages: [] })),
     total: Number(rows[0]?.["total"] ?? 0),
   };
 }
@@ -174,7 +148,9 @@ export async function searchDocuments(
   const find = async () => {
     if (terms.length === 0) {
       // A query of nothing but marks finds nothing; without one, there is everything.
-      return query === "" ? listDocuments(plane, reader, filter, slice) : { items: [], total: 0 };
+      if (query !== "") return { items: [], total: 0 };
+      const all = await readDocuments(plane, reader, filter, slice.order, request);
+      return { ...all, items: all.items.map((document) => ({ document, matched: 0, passages: [] })) };
     }
     const condition = isSearched(plane, reader, filter);
     const usual = Math.max(asked, usualShare(terms.length));
@@ -210,35 +186,6 @@ export async function searchDocuments(
     pageSize,
     searchSession: noteSearch(plane, reader, query, request.searchSession),
   };
-}
-
-/** The filters of a page's request. */
-export function filtersOf(
-  plane: ControlPlane,
-  reader: Reader,
-  given: {
-    readonly libraryId?: string | undefined;
-    readonly folderId?: string | undefined;
-    readonly kind?: string | undefined;
-    readonly updatedWithinDays?: string | undefined;
-  },
-): Fragment {
-  const { libraryId, folderId, kind } = given;
-  const days = parseCount(given.updatedWithinDays, "updatedWithinDays");
-  const conditions = [ANY];
-  if (libraryId) conditions.push(fragment`${field("libraryId")} = ${libraryId}`);
-  if (libraryId === "personal") conditions.push(fragment`${field("ownerId")} = ${reader.actorId}`);
-  if (folderId === "none") conditions.push(fragment`${field("folderId")} IS NULL`);
-  else if (folderId && libraryId) {
-    const ids = JSON.stringify(withSubfolders(foldersOf(plane, reader, libraryId), folderId));
-    conditions.push(fragment`${field("folderId")} IN (SELECT value FROM json_each(${ids}))`);
-  }
-  if (isOneOf(kind, DOCUMENT_KINDS)) conditions.push(fragment`${field("kind")} = ${kind}`);
-  if (days > 0) {
-    const since = new Date(plane.now() - days * DAY_MS).toISOString();
-    conditions.push(fragment`${field("updatedAt")} >= ${since}`);
-  }
-  return joinFragments(conditions, " AND ");
 }
 
 export const referenceOf = (documentId: string, revision: number, ordinal: number): string =>

@@ -10,10 +10,11 @@ import type { WorkspaceScope } from "../storage/records.ts";
  *     const { items } = await retrieveEvidence(plane, member, question, { page: 1, pageSize: 8 }, filter);
  */
 export { requireDocument, requireLibrary, type Reader } from "./access.ts";
+export { filtersOf } from "./documentList.ts";
 export { addFileToLibrary, requireDocumentFile } from "./documentFiles.ts";
 export { findReadableFolder, listFolders } from "./folders.ts";
 export { listLibraries } from "./libraries.ts";
-export { filtersOf, retrieveEvidence, searchDocuments } from "./search.ts";
+export { retrieveEvidence, searchDocuments } from "./search.ts";
 export { knowledgeOfEmployee, knownTo, setKnowledgeOfEmployee, type KnowledgeKind } from "./workers.ts";
 
 /** What libraries have decided about documents that members submitted. */

@@ -82,6 +82,8 @@ export interface DocumentFields {
   readonly reviewNote: string | null;
   readonly submittedBy: string | null;
   readonly processing: Work | null;
+  /** The versions that processing has made, from the one that it found. Older documents lack it. */
+  readonly processed?: { readonly from: number; readonly to: number };
   readonly parseFailure: string | null;
   readonly speechStatus: "ready" | "pending" | "failed" | "noSpeech" | "unavailable" | null;
   readonly aiTagStatus: "pending" | "processing" | "completed" | "failed" | "skipped" | "unavailable";
@@ -98,6 +100,12 @@ export const documents = recordTable<DocumentFields>({
   ...codes,
   event: onlyOwner,
 });
+
+/** Processing takes nothing away from who acts on the version before it. */
+export function requireRowVersion({ version, processed }: StoredDocument, rowVersion: number): void {
+  const oldest = processed?.to === version ? processed.from : version;
+  if (rowVersion < oldest || rowVersion > version) throw conflict();
+}
 
 const OF_DOCUMENT = `workspace_id TEXT NOT NULL, document_id TEXT NOT NULL,
   FOREIGN KEY (workspace_id, document_id) REFERENCES knowledge_documents (workspace_id, id) ON DELETE CASCADE`;
@@ -214,6 +222,15 @@ export const knowledgeCenterMigrations = {
   "keep-imported-sources": "ALTER TABLE knowledge_uploads ADD COLUMN document_id TEXT",
   // Holds all that counting a library's documents reads.
   "index-places": documents.createIndex("libraryId", "deletedAt", "folderId", "ownerId"),
+  // Lists are in this order, and read the rest to see what a member may see.
+  "index-lists": documents.createIndex(
+    "libraryId",
+    "deletedAt",
+    "updatedAt",
+    "publishedRevision",
+    "ownerId",
+    "id",
+  ),
   "create-employee-knowledge": `
     CREATE TABLE knowledge_of_employees (
       workspace_id TEXT NOT NULL REFERENCES workspaces ON DELETE CASCADE,

@@ -1,6 +1,7 @@
 import { hash } from "node:crypto";
 import { readFile } from "node:fs/promises";
-import { MAX_TEXT_LENGTH } from "@corvane/client-sdk/controlPlane/operations/knowledge.ts";
+import { MAX_TEXT_BYTES, MAX_TEXT_LENGTH } from "@corvane/client-sdk/controlPlane/operations/knowledge.ts";
+import type { FileRecord } from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import type {
   KnowledgeChanges,
   KnowledgeText,
@@ -8,7 +9,7 @@ import type {
 } from "@corvane/client-sdk/knowledge/records.ts";
 import { extractDocument } from "../documents/text/extraction.ts";
 import { contentPath } from "../files/contentStore.ts";
-import { storeFile } from "../files/fileStore.ts";
+import { deleteFile, storeFile } from "../files/fileStore.ts";
 import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { addPersonalWikiPage } from "../personalWiki/personalWiki.ts";
@@ -16,9 +17,9 @@ import { documentRights, requireDocument } from "./access.ts";
 import { requireReadableRevision } from "./previews.ts";
 import { documentProcessor } from "./processor.ts";
 import { FILE_OWNER, revisionFile } from "./revisions.ts";
-import { accessDenied, conflict, type StoredDocument } from "./store.ts";
+import { accessDenied, conflict, documents, requireRowVersion, type StoredDocument } from "./store.ts";
 import { addVersion, createDocument, requireTarget } from "./uploads.ts";
-import { documentView, isEditableText } from "./views.ts";
+import { documentView, isPlainText } from "./views.ts";
 
 /** Names that files can have everywhere. */
 const fileNameOf = (title: string, extension: string) =>
@@ -28,22 +29,32 @@ const fileNameOf = (title: string, extension: string) =>
     .slice(0, 100)
     .toWellFormed()}.${extension}`;
 
-const storeText = (plane: ControlPlane, caller: WorkspaceCaller, fileName: string, text: string) =>
-  storeFile(
-    plane,
-    caller,
-    { type: FILE_OWNER, id: newId() },
-    {
-      fileName,
-      mediaType: fileName.endsWith(".txt") ? "text/plain" : "text/markdown",
-      content: Buffer.from(text),
-    },
-  );
+/** Stores the text and makes `record` note it. Without a note of it, nobody would ever delete it. */
+async function recordText(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  fileName: string,
+  text: string,
+  record: (file: FileRecord) => StoredDocument,
+): Promise<StoredDocument> {
+  const content = Buffer.from(text);
+  if (content.length > MAX_TEXT_BYTES) throw new ApiError(413, "uploadSizeError");
+  const mediaType = fileName.endsWith(".txt") ? "text/plain" : "text/markdown";
+  const owner = { type: FILE_OWNER, id: newId() };
+  const file = await storeFile(plane, caller, owner, { fileName, mediaType, content });
+  try {
+    return plane.transaction(() => record(file));
+  } catch (failure) {
+    deleteFile(plane, file);
+    throw failure;
+  }
+}
 
 export async function createText(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   request: {
+    readonly id?: string | undefined;
     readonly libraryId: string;
     readonly folderId: string | null;
     readonly title: string;
@@ -52,8 +63,14 @@ export async function createText(
   },
 ): Promise<StoredDocument> {
   requireTarget(plane, caller, request.libraryId, false);
-  const file = await storeText(plane, caller, fileNameOf(request.title, request.format), request.text);
-  const document = plane.transaction(() => {
+  const { id } = request;
+  const earlier = id && documents.find(plane, caller, id);
+  if (earlier) {
+    if (earlier.ownerId === caller.actorId && earlier.deletedAt === null) return earlier;
+    throw conflict();
+  }
+  const fileName = fileNameOf(request.title, request.format);
+  const document = await recordText(plane, caller, fileName, request.text, (file) => {
     requireTarget(plane, caller, request.libraryId, false);
     return createDocument(plane, caller, file, request);
   });
@@ -70,7 +87,7 @@ export async function readContent(
   const document = requireDocument(plane, caller, documentId);
   const revision = requireReadableRevision(plane, caller, document, asked);
   const file = revisionFile(plane, document, revision);
-  if (!isEditableText({ ...document, mediaType: file.mediaType, byteSize: file.length }))
+  if (!isPlainText({ mediaType: file.mediaType, byteSize: file.length }))
     throw new ApiError(409, "textUnavailable");
   const text = await readFile(contentPath(plane, file.id), "utf8");
   return { text, mediaType: file.mediaType, revision, rowVersion: document.version };
@@ -83,15 +100,16 @@ export async function saveContent(
   { rowVersion, text }: { readonly rowVersion: number; readonly text: string },
 ): Promise<StoredDocument> {
   const document = requireDocument(plane, caller, documentId, "edit");
-  if (!isEditableText(document)) throw new ApiError(409, "textUnavailable");
+  if (!isPlainText(document)) throw new ApiError(409, "textUnavailable");
   if (document.version !== rowVersion) {
     // The response to the first attempt may have got lost.
     const isSaved = revisionFile(plane, document, document.revision).sha256 === hash("sha256", text);
     if (isSaved) return document;
-    throw conflict();
+    requireRowVersion(document, rowVersion);
   }
-  const file = await storeText(plane, caller, document.fileName, text);
-  const next = plane.transaction(() => addVersion(plane, caller, { id: document.id, rowVersion }, file));
+  const next = await recordText(plane, caller, document.fileName, text, (file) =>
+    addVersion(plane, caller, { id: document.id, rowVersion }, file),
+  );
   plane.service(documentProcessor).enqueue(next);
   return next;
 }

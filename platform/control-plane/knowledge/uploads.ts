@@ -32,7 +32,7 @@ import {
 } from "./revisions.ts";
 import { maximumBytes } from "./settings.ts";
 import { redeemSourceToken } from "./tickets.ts";
-import { conflict, documents, invalidInput, settings, type StoredDocument } from "./store.ts";
+import { documents, invalidInput, requireRowVersion, settings, type StoredDocument } from "./store.ts";
 
 const SOURCE_LIFETIME_MS = 24 * 60 * 60_000;
 const MEBIBYTE = 1024 * 1024;
@@ -234,16 +234,18 @@ export function createDocument(
   caller: WorkspaceCaller,
   file: FileRecord,
   {
+    id,
     libraryId,
     folderId,
     title = titleOf(file.fileName),
   }: {
+    readonly id?: string | undefined;
     readonly libraryId: string;
     readonly folderId: string | null;
     readonly title?: string | undefined;
   },
 ): StoredDocument {
-  const document = documents.create(plane, caller, "KnowledgeDocumentCreated", {
+  const fields = {
     ...blank,
     ...fileFields(file),
     libraryId,
@@ -252,7 +254,8 @@ export function createDocument(
     title,
     revision: 1,
     ...initialStatus(libraryId, 1),
-  });
+  };
+  const document = documents.create(plane, caller, "KnowledgeDocumentCreated", fields, id);
   addRevision(plane, caller, document.id, 1, file.id);
   noteHistory(plane, caller, document, "create");
   indexTitle(plane, document);
@@ -267,7 +270,7 @@ export function addVersion(
   file: FileRecord,
 ): StoredDocument {
   const document = requireDocument(plane, caller, id, "edit");
-  if (document.version !== rowVersion) throw conflict();
+  requireRowVersion(document, rowVersion);
   const revision = document.revision + 1;
   addRevision(plane, caller, id, revision, file.id);
   const next = documents.update(

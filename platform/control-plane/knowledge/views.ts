@@ -1,3 +1,4 @@
+import { MAX_TEXT_BYTES } from "@corvane/client-sdk/controlPlane/operations/knowledge.ts";
 import {
   PERSONAL_LIBRARY,
   type KnowledgeAction,
@@ -62,8 +63,13 @@ export function allowedActions(
   return actions.filter(([, isAllowed]) => isAllowed).map(([action]) => action);
 }
 
-export const isEditableText = ({ mediaType, byteSize }: StoredDocument): boolean =>
+type TextFile = Pick<StoredDocument, "mediaType" | "byteSize">;
+
+/** Whether it is shown as it is, and not by the passages that were read from it. */
+export const isPlainText = ({ mediaType, byteSize }: TextFile): boolean =>
   ["text/markdown", "text/plain"].includes(mediaType) && byteSize <= 1024 * 1024;
+
+const isEditableText = (file: TextFile): boolean => isPlainText(file) && file.byteSize <= MAX_TEXT_BYTES;
 
 /** Returns the function that shows a document to this reader. */
 export function documentView(

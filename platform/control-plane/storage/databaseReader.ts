@@ -2,7 +2,8 @@ import path from "node:path";
 import { Worker } from "node:worker_threads";
 import type { ControlPlane } from "../module.ts";
 import { serviceKey } from "../services.ts";
-import { allRows, type Fragment, type Row } from "./fragments.ts";
+import { allRows, fragment, type Fragment, type Row } from "./fragments.ts";
+import { parseCount, parsePageSize, type NumberedPage, type NumberedPageRequest } from "./paging.ts";
 
 export interface ReaderRequest {
   readonly id: number;
@@ -40,6 +41,17 @@ export class DatabaseReader {
     // oxlint-disable-next-line unicorn/require-post-message-target-origin
     this.#worker.postMessage(request);
     return answer.promise;
+  }
+
+  /** One page of an ordered SELECT, as `pageByNumber` gives it. */
+  async page(select: Fragment, request: NumberedPageRequest): Promise<NumberedPage<Row>> {
+    const page = parseCount(request.page, "page") || 1;
+    const pageSize = parsePageSize(request.pageSize, request);
+    const [counted, items] = await Promise.all([
+      this.all(fragment`SELECT count(*) AS total FROM (${select})`),
+      this.all(fragment`${select} LIMIT ${pageSize} OFFSET ${(page - 1) * pageSize}`),
+    ]);
+    return { items: [...items], total: Number(counted[0]?.["total"]), page, pageSize };
   }
 
   async stop(): Promise<void> {

@@ -49,7 +49,9 @@ const document = [...workspace, "documentId"] as const;
 
 const MAX_BATCH = 200;
 const MAX_ACTORS = 500;
-/** Below the host's limit for any JSON body. */
+/** Of a text that can be edited. Half of the host's limit for any JSON body, in which it may take twice as much. */
+export const MAX_TEXT_BYTES = 500 * 1024;
+/** Of a text that reviewers compare or that goes into a wiki. */
 export const MAX_TEXT_LENGTH = 300_000;
 
 const actorIds = z.lazy(() => list(uuid, MAX_ACTORS));
@@ -298,10 +300,12 @@ export const knowledgeOperations = {
     body(
       z.lazy(() =>
         z.object({
+          /** A repeated request with the same id gets the document that the first one has made. */
+          id: z.optional(uuid),
           libraryId,
           folderId,
           title,
-          text: boundedString(MAX_TEXT_LENGTH),
+          text: boundedString(MAX_TEXT_BYTES),
           format: z.enum(["md", "txt"]),
         }),
       ),
@@ -322,7 +326,7 @@ export const knowledgeOperations = {
   saveKnowledgeText: operation(
     `POST ${DOCUMENT}/content`,
     ...document,
-    body(z.lazy(() => z.object({ rowVersion: count, text: boundedString(MAX_TEXT_LENGTH) }))),
+    body(z.lazy(() => z.object({ rowVersion: count, text: boundedString(MAX_TEXT_BYTES) }))),
   )
     .role("VIEWER")
     .returns<KnowledgeDocument>(),

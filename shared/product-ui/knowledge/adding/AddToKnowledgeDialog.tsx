@@ -180,15 +180,15 @@ export function AddToKnowledgeDialog({
     if (first?.documentId && !request.files) onOpenDocument(first.documentId, first.name);
   }
 
+  const begun = useRef({ key: "", id: "" });
   const blank = useMutation(
-    ({ libraryId, folderId }: AddingTarget) =>
-      client.api.createKnowledgeDocument({
-        libraryId,
-        folderId,
-        title: title.trim(),
-        text: "",
-        format: extension,
-      }),
+    ({ libraryId, folderId }: AddingTarget) => {
+      const asked = { libraryId, folderId, title: title.trim(), text: "", format: extension };
+      const key = JSON.stringify(asked);
+      // The response may have got lost, and then the same attempt makes no second document.
+      if (begun.current.key !== key) begun.current = { key, id: crypto.randomUUID() };
+      return client.api.createKnowledgeDocument({ ...asked, id: begun.current.id });
+    },
     {
       invalidates: [[KNOWLEDGE]],
       errors: knowledgeErrors,

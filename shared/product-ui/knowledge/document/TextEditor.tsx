@@ -1,4 +1,4 @@
-import { MAX_TEXT_LENGTH } from "@corvane/client-sdk/controlPlane/operations/knowledge.ts";
+import { MAX_TEXT_BYTES } from "@corvane/client-sdk/controlPlane/operations/knowledge.ts";
 import type { KnowledgeDocument, KnowledgeText } from "@corvane/client-sdk/knowledge/records.ts";
 import { useEffect, useEffectEvent, useState } from "react";
 import * as z from "zod/mini";
@@ -108,7 +108,7 @@ function OpenedText({ document, opened, onClose }: TextEditorProps & { readonly 
   const save = useMutation(
     async (rowVersion: number) => {
       const text = editor.text;
-      if (text.length > MAX_TEXT_LENGTH) throw new Error("uploadSizeError");
+      if (new Blob([text]).size > MAX_TEXT_BYTES) throw new Error("uploadSizeError");
       try {
         return await client.api.saveKnowledgeText(document.id, { rowVersion, text });
       } catch (failure) {
