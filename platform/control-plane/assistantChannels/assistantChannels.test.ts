@@ -19,7 +19,11 @@ test("one desktop hosts a channel; the next waits until it has let go, and a can
     );
   const [local, elsewhere] = [{ executionHost: "LOCAL" }, { executionHost: "CLOUD", hostedElsewhere: true }];
 
-  expect(await read(first)).toMatchObject(local);
+  // To look at a channel makes nobody its host.
+  for (const desktop of [first, second])
+    expect(await read(desktop)).toMatchObject({ ...local, unclaimed: true });
+  expect(await move(first, "LOCAL")).toMatchObject(local);
+  expect(await read(first)).not.toHaveProperty("unclaimed");
   expect(await read(second)).toMatchObject(elsewhere);
   // Somebody else's channel can't be sent to the cloud, only taken over.
   expect(await move(second, "CLOUD")).toMatchObject(elsewhere);
@@ -34,5 +38,6 @@ test("one desktop hosts a channel; the next waits until it has let go, and a can
   wait(HOST_LEASE_MS);
   expect(await read(second)).not.toHaveProperty("handoffUntil");
   endLoginSession(plane, second.sessionId);
-  expect(await read(first)).toMatchObject({ ...local, handoffUntil: plane.now() + HOST_LEASE_MS });
+  expect(await read(first)).toMatchObject({ ...local, unclaimed: true });
+  expect(await move(first, "LOCAL")).toMatchObject({ ...local, handoffUntil: plane.now() + HOST_LEASE_MS });
 });

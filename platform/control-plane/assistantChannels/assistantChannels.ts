@@ -6,12 +6,14 @@ import {
 } from "@corvane/client-sdk/assistantChannels/channels.ts";
 import { assistantChannelOperations } from "@corvane/client-sdk/controlPlane/operations/assistantChannels.ts";
 import { findSession } from "../cloud/sessions/records.ts";
+import { sessionWriteObservers } from "../cloud/sessions/services.ts";
 import { executionObservers } from "../executions/services.ts";
 import { requireReadableFile } from "../files/fileStore.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { provide, serviceKey } from "../services.ts";
+import { requireMembership } from "../workspaces/membership.ts";
 import { CloudAssistantChannels, credentialMigration } from "./channels.ts";
-import { appendToConversation, cloudAssistantSessionId } from "./conversation.ts";
+import { appendToConversation, ASSISTANT_ORIGIN, cloudAssistantSessionId } from "./conversation.ts";
 import { ChannelHosts, hostMigration, type ChannelHost } from "./hosts.ts";
 import { messageMigration } from "./workbench.ts";
 
@@ -38,13 +40,14 @@ async function describe(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   provider: AssistantChannelProvider,
-  host: ChannelHost,
+  host: ChannelHost | undefined,
   answer?: AssistantChannelSnapshot,
 ): Promise<AssistantChannelSnapshot> {
   const shared = {
     cloudAvailable: caller.role !== "VIEWER",
     cloudSessionId: openConversation(plane, caller),
   };
+  if (!host) return { provider, state: "DISCONNECTED", executionHost: "LOCAL", unclaimed: true, ...shared };
   if (host.sessionId === caller.sessionId) {
     const isLeased = host.handoffUntil > plane.now();
     return {
@@ -68,6 +71,8 @@ async function command(
   request: AssistantChannelCommand,
 ): Promise<AssistantChannelSnapshot> {
   const { hosts, cloud } = plane.service(assistantChannelHosting);
+  const isForCloud = request.operation !== "host" || request.executionHost === "CLOUD";
+  if (isForCloud) requireMembership(plane, caller, caller.workspaceId, "MEMBER");
   if (request.operation === "host") {
     const host = plane.transaction(() =>
       request.executionHost === "LOCAL"
@@ -79,7 +84,7 @@ async function command(
     return describe(plane, caller, provider, host);
   }
   const host = hosts.read(caller, provider);
-  if (host.sessionId !== null) throw new ApiError(409, "ASSISTANT_CHANNEL_HOST_NOT_CLOUD");
+  if (host?.sessionId !== null) throw new ApiError(409, "ASSISTANT_CHANNEL_HOST_NOT_CLOUD");
   if (request.operation === "disconnect")
     return describe(plane, caller, provider, host, await cloud.disconnect(caller, provider));
   hosts.setLocale(caller, provider);
@@ -104,6 +109,11 @@ export const assistantChannels = controlPlaneModule({
     provide(assistantChannelHosting, (plane: ControlPlane) => {
       const hosts = new ChannelHosts(plane);
       return { hosts, cloud: new CloudAssistantChannels(plane, hosts) };
+    }),
+    provide(sessionWriteObservers, (plane: ControlPlane) => (owner, { id, origin, state }) => {
+      const isAtWorkHere = origin === ASSISTANT_ORIGIN && state !== "cancelled";
+      if (id === cloudAssistantSessionId(owner) && !isAtWorkHere)
+        plane.service(assistantChannelHosting).cloud.workbench.stop(owner);
     }),
     provide(executionObservers, (plane: ControlPlane) => (execution, previous) => {
       if (previous !== undefined) plane.service(assistantChannelHosting).cloud.workbench.follow(execution);

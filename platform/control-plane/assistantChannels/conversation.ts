@@ -9,7 +9,8 @@ import { createTranslator, type Locale } from "@corvane/localization";
 import { findSession, writeSession } from "../cloud/sessions/records.ts";
 import type { ControlPlane } from "../module.ts";
 
-const ORIGIN = "ASSISTANT";
+/** Of the conversation as the cloud has written it; a desktop that continues it puts its own. */
+export const ASSISTANT_ORIGIN = "ASSISTANT";
 const MAX_EARLIER_MESSAGES = 30;
 
 /** The member's one conversation with the cloud assistant, as their desktops list it. */
@@ -58,7 +59,7 @@ export function appendToConversation(
     added.push({ ...context, details: context.details ?? undefined, sequence: first + entries.length });
   const title = createTranslator(locale)("assistantChannels.cloudConversation");
   return writeSession(plane, owner, id, {
-    origin: current?.origin ?? ORIGIN,
+    origin: ASSISTANT_ORIGIN,
     title: current?.title ?? title,
     prompt: current?.prompt ?? title,
     state,
@@ -76,7 +77,9 @@ export function appendToConversation(
 export function isConversationBusy(plane: ControlPlane, owner: WorkbenchOwnerScope): boolean {
   const record = findSession(plane, owner, cloudAssistantSessionId(owner))?.record;
   return (
-    record !== undefined && record.origin !== ORIGIN && !isCloudWorkbenchSessionHandoffState(record.state)
+    record !== undefined &&
+    record.origin !== ASSISTANT_ORIGIN &&
+    !isCloudWorkbenchSessionHandoffState(record.state)
   );
 }
 

@@ -80,38 +80,39 @@ export class ChannelHosts {
     return Math.max(host.handoffUntil, confirmedAt + HOST_LEASE_MS);
   }
 
-  /** Whoever asks first hosts a channel that nobody hosts, or whose host has signed out. */
-  read(caller: HostCaller, provider: AssistantChannelProvider): ChannelHost {
-    let host = this.find(caller, provider);
-    const { sessionId, locale } = caller;
-    if (!host || (host.sessionId !== null && !isLoginSessionOpen(this.#plane, host.sessionId))) {
-      const handoffUntil = host ? this.#leaseOf(caller, provider, host) : 0;
-      host = { sessionId, previousId: null, handoffUntil, locale };
-      this.#save(caller, provider, host);
-    }
-    if (host.sessionId === sessionId)
-      this.#confirmed.set(this.#key(caller, provider, sessionId), this.#plane.now());
+  /** Undefined while nobody hosts the channel, be it that its host has signed out. To ask makes nobody the host. */
+  read(caller: HostCaller, provider: AssistantChannelProvider): ChannelHost | undefined {
+    const host = this.find(caller, provider);
+    if (!host || (host.sessionId !== null && !isLoginSessionOpen(this.#plane, host.sessionId)))
+      return undefined;
+    if (host.sessionId === caller.sessionId) this.#confirm(caller, provider);
     return host;
+  }
+
+  #confirm(caller: HostCaller, provider: AssistantChannelProvider): void {
+    this.#confirmed.set(this.#key(caller, provider, caller.sessionId), this.#plane.now());
   }
 
   moveToDesktop(caller: HostCaller, provider: AssistantChannelProvider): ChannelHost {
     const host = this.read(caller, provider);
     const { sessionId, locale } = caller;
-    if (host.sessionId === sessionId) return host;
+    if (host?.sessionId === sessionId) return host;
+    // Also one that has signed out may not have heard of it yet.
+    const last = this.find(caller, provider);
     const next: ChannelHost = {
       sessionId,
-      previousId: host.sessionId,
-      handoffUntil: this.#leaseOf(caller, provider, host),
+      previousId: host?.sessionId ?? null,
+      handoffUntil: last ? this.#leaseOf(caller, provider, last) : 0,
       locale,
     };
     this.#save(caller, provider, next);
-    this.#confirmed.set(this.#key(caller, provider, sessionId), this.#plane.now());
+    this.#confirm(caller, provider);
     return next;
   }
 
   /** Only from the desktop that hosts it, which has stopped before. A hand-off under way goes back instead. */
   moveToCloud(caller: HostCaller, provider: AssistantChannelProvider): ChannelHost {
-    const host = this.read(caller, provider);
+    const host = this.read(caller, provider) ?? this.moveToDesktop(caller, provider);
     if (host.sessionId !== caller.sessionId) return host;
     const isUnderWay = host.handoffUntil > this.#plane.now();
     const goesBack =

@@ -307,6 +307,14 @@ export class CloudMessageWorkbench {
     });
   }
 
+  /** The member goes on with the conversation at a desktop, or has stopped the work there. */
+  stop(owner: WorkbenchOwnerScope): void {
+    const queue = this.#plane.service(executionQueue);
+    for (const { state, attemptId } of this.#open(owner))
+      if (attemptId !== null && (state === "RUNNING" || state === "ASKING" || state === "ASKED"))
+        queue.cancel(attemptId, "ASSISTANT_STOPPED_ON_DESKTOP");
+  }
+
   /** Runs in the transaction that changes the execution. */
   follow(execution: ExecutionRecord): void {
     const plane = this.#plane;
@@ -338,19 +346,15 @@ export class CloudMessageWorkbench {
     const text = succeeded ? response.replace(/^.*\]\(attachment:\/\/.*$\n?/gm, "").trimEnd() : t(failed);
     const fileIds = files.map(({ id }) => id);
     this.#keepReply(stored, "ANSWERED", text, fileIds);
-    appendToConversation(
-      this.#plane,
-      stored,
-      locale,
-      [
-        {
-          kind: "agent-message",
-          messagePhase: "final_answer",
-          text: [text, ...files.map(({ fileName }) => `- ${fileName}`)].join("\n"),
-        },
-      ],
-      succeeded ? "completed" : "failed",
-    );
+    // A desktop that has taken the conversation over is writing its own turn.
+    if (isConversationBusy(this.#plane, stored)) return;
+    const answer = {
+      kind: "agent-message",
+      messagePhase: "final_answer",
+      text: [text, ...files.map(({ fileName }) => `- ${fileName}`)].join("\n"),
+    } as const;
+    const state = succeeded ? "completed" : execution.state === "CANCELLED" ? "cancelled" : "failed";
+    appendToConversation(this.#plane, stored, locale, [answer], state);
   }
 
   #keepQuestion(stored: StoredMessage, execution: ExecutionRecord, locale: Locale): void {

@@ -32,6 +32,8 @@ export interface AssistantChannelSnapshot {
   readonly cloudAvailable?: boolean;
   /** Another desktop of the account runs the bot; for this one the host is "CLOUD". */
   readonly hostedElsewhere?: boolean;
+  /** Nobody runs the bot. The desktop that connects it, or still has its sign-in, first asks to be the host. */
+  readonly unclaimed?: boolean;
   readonly errorCode?: string;
   /** What the code to scan holds, and until when. Epoch milliseconds. */
   readonly authorization?: { readonly url: string; readonly expiresAt: number };

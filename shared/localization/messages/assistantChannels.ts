@@ -50,6 +50,18 @@ export const assistantChannelsMessages = defineMessages({
     "クラウドアシスタント",
     "클라우드 어시스턴트",
   ],
+  "assistantChannels.working": [
+    "助理正在处理一条消息。在这里发送消息会停止它，并先回答你的新消息。",
+    "Your assistant is working on a message. Sending one here stops that and starts on yours.",
+    "アシスタントがメッセージに対応しています。ここで送信すると、それを止めて新しいメッセージに取りかかります。",
+    "어시스턴트가 메시지를 처리하고 있습니다. 여기에서 보내면 그 작업을 멈추고 새 메시지를 처리합니다.",
+  ],
+  "assistantChannels.mergedIntoPrevious": [
+    "已并入上一条消息，一起回答。",
+    "I'll answer this together with your previous message.",
+    "前のメッセージとまとめてお答えします。",
+    "이전 메시지와 함께 답하겠습니다.",
+  ],
   "assistantChannels.title": ["助理", "Assistant", "アシスタント", "어시스턴트"],
   "assistantChannels.conversation": ["对话位置", "Conversation", "会話の場所", "대화 위치"],
   "assistantChannels.conversationFailed": [

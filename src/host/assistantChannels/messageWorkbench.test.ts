@@ -112,12 +112,16 @@ test("each channel gets the answers to its own messages, in turn, with what was 
   second.agent.emit({ kind: "agent-message", messageId: "a2", text: "Noon" });
   second.end();
   await settled();
-  expect(said.toSorted()).toEqual(["FEISHU m3 Noon", "WECOM m1 Here they are notes.md=# Notes"]);
+  expect(said.toSorted()).toEqual([
+    "FEISHU m3 Noon",
+    "WECOM m1 Here they are notes.md=# Notes",
+    "WECOM m2 I'll answer this together with your previous message.",
+  ]);
 
   // Delivered again, it isn't answered again.
   await wecom.start(message("m1", "Write the notes"));
   await settled();
-  expect(said).toHaveLength(2);
+  expect(said).toHaveLength(3);
   expect(reported).toEqual([]);
 });
 
@@ -173,6 +177,9 @@ test("the phone answers the agent's questions, and learns when only the desktop 
   first.end({ awaitingUserInput: true });
   await desktop.until("waiting_input", SESSION);
   await vi.waitFor(() => expect(said).toEqual(["WEIXIN m1 1. Where to?\nA. Sea\nB. Hills"]));
+  // Sent once more, it gets the question once more, and no agent works on it.
+  await weixin.start(message("m1-again", "Plan a trip"));
+  await vi.waitFor(() => expect(said[1]).toBe("WEIXIN m1-again 1. Where to?\nA. Sea\nB. Hills"));
   await weixin.start(message("m2", "b"));
   const second = await prompts.next();
   expect(second.text).toContain("Hills");

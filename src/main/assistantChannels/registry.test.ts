@@ -107,6 +107,15 @@ test.each([
   expect(stored).toEqual(new Set());
 });
 
+test("only a desktop that connects a channel asks to be its host", async () => {
+  const { registry, hosts } = await start(0);
+  hosts["WEIXIN"] = { executionHost: "LOCAL", unclaimed: true };
+  await registry.snapshot("w", "WEIXIN");
+  expect(hosts["WEIXIN"]).toHaveProperty("unclaimed");
+  await registry.beginAuthorization("w", "WEIXIN");
+  expect(hosts["WEIXIN"]).not.toHaveProperty("unclaimed");
+});
+
 test("channels whose host can't be confirmed stop; Feishu's failure concerns only Feishu", async () => {
   const { registry, failing, stops } = await start(0);
   failing.add("FEISHU");

@@ -147,7 +147,7 @@ export class DesktopAssistantChannelRegistry {
   snapshot(workspaceId: string, provider: Provider = DEFAULT_PROVIDER): Promise<Snapshot> {
     const channel = this.#channel(provider);
     if (channel.read?.workspaceId === workspaceId) return channel.read.result;
-    const result = this.#serial(provider, () => this.#resolve(workspaceId, provider));
+    const result = this.#serial(provider, () => this.#resolveSnapshot(workspaceId, provider));
     const read = { workspaceId, result };
     channel.read = read;
     const forget = () => {
@@ -157,15 +157,17 @@ export class DesktopAssistantChannelRegistry {
     return result;
   }
 
-  async #resolve(workspaceId: string, provider: Provider): Promise<Snapshot> {
+  async #resolveSnapshot(workspaceId: string, provider: Provider): Promise<Snapshot> {
     const owner = this.#owner;
     try {
       if (!this.#hosting) return await this.#channel(provider).service.snapshot(workspaceId);
       if (this.#handoff?.isOwed(workspaceId, provider))
         await this.#handoff.restoreCloudHost(workspaceId, provider);
-      return await this.#hosting.readSnapshot(workspaceId, provider, (remote) =>
-        this.#apply(workspaceId, provider, remote),
-      );
+      return await this.#hosting.readSnapshot(workspaceId, provider, async (remote) => {
+        const mayHost = remote.unclaimed && (await this.#hasCredential?.(workspaceId, provider, this.#state));
+        const current = mayHost ? await this.#claim(workspaceId, provider) : remote;
+        return this.#applySnapshot(workspaceId, provider, current);
+      });
     } catch (failure) {
       if (owner === this.#owner)
         this.#remember(provider, workspaceId, {
@@ -177,7 +179,7 @@ export class DesktopAssistantChannelRegistry {
     }
   }
 
-  async #apply(workspaceId: string, provider: Provider, remote: Snapshot): Promise<Snapshot> {
+  async #applySnapshot(workspaceId: string, provider: Provider, remote: Snapshot): Promise<Snapshot> {
     const channel = this.#channel(provider);
     const { service } = channel;
     const isPending = this.#isPending(workspaceId, provider);
@@ -194,7 +196,7 @@ export class DesktopAssistantChannelRegistry {
     if (handoffUntil !== undefined && handoffUntil > Date.now()) {
       // A save that waits for this lease would hold up the stop until its end; it receives nothing before.
       if (!this.#handoff?.isSaving(provider)) await service.prepareForQuit();
-      this.#scheduleRead(provider, handoffUntil);
+      this.#scheduleHandoff(provider, handoffUntil);
       return { provider, state: "CONNECTING", executionHost: "LOCAL", handoffUntil, ...cloud };
     }
     this.#cancelTimer(channel);
@@ -214,7 +216,7 @@ export class DesktopAssistantChannelRegistry {
     channel.timer = undefined;
   }
 
-  #scheduleRead(provider: Provider, handoffUntil: number): void {
+  #scheduleHandoff(provider: Provider, handoffUntil: number): void {
     const channel = this.#channel(provider);
     this.#cancelTimer(channel);
     const delay = Math.max(0, handoffUntil - Date.now() + HANDOFF_MARGIN_MS);
@@ -233,13 +235,18 @@ export class DesktopAssistantChannelRegistry {
     return this.#hosting.command(workspaceId, provider, command);
   }
 
+  #claim(workspaceId: string, provider: Provider): Promise<Snapshot> {
+    return this.#command(workspaceId, provider, { operation: "host", executionHost: "LOCAL" });
+  }
+
   get #locale() {
     return this.#state.authenticated ? this.#state.locale : defaultLocale;
   }
 
-  /** The control plane's answer when the channel runs there; then it can't run here. */
-  async #readRemote(workspaceId: string, provider: Provider) {
-    const remote = await this.#hosting?.snapshot(workspaceId, provider);
+  /** What the control plane says; a channel that runs there can't run here. */
+  async #readRemote(workspaceId: string, provider: Provider, claims = false) {
+    const found = await this.#hosting?.snapshot(workspaceId, provider);
+    const remote = claims && found?.unclaimed ? await this.#claim(workspaceId, provider) : found;
     const isInCloud = remote?.executionHost === "CLOUD" && !this.#isPending(workspaceId, provider);
     return { remote, isInCloud };
   }
@@ -247,13 +254,13 @@ export class DesktopAssistantChannelRegistry {
   beginAuthorization(workspaceId: string, provider: Provider = DEFAULT_PROVIDER): Promise<Snapshot> {
     return this.#serial(provider, async () => {
       const channel = this.#channel(provider);
-      const { remote, isInCloud } = await this.#readRemote(workspaceId, provider);
+      const { remote, isInCloud } = await this.#readRemote(workspaceId, provider, true);
       if (isInCloud) {
         await channel.service.prepareForQuit();
         return this.#command(workspaceId, provider, { operation: "begin", locale: this.#locale });
       }
       if (remote && ((remote.handoffUntil ?? 0) > Date.now() || channel.needsCleanup)) {
-        const applied = await this.#apply(workspaceId, provider, remote);
+        const applied = await this.#applySnapshot(workspaceId, provider, remote);
         if (applied.handoffUntil !== undefined) return applied;
       }
       return this.#local(await channel.service.beginAuthorization(workspaceId), remote);
@@ -345,13 +352,13 @@ export class DesktopAssistantChannelRegistry {
             channel.needsCleanup = true;
           }
         }
-        if (this.#isPending(workspaceId, provider)) return this.#apply(workspaceId, provider, remote);
+        if (this.#isPending(workspaceId, provider)) return this.#applySnapshot(workspaceId, provider, remote);
       } else if (host === "CLOUD") {
         if (isPending) return this.#cancelHandoff(workspaceId, provider);
         await channel.service.prepareForQuit();
       }
       const answer = await this.#command(workspaceId, provider, { operation: "host", executionHost: host });
-      return this.#apply(workspaceId, provider, answer);
+      return this.#applySnapshot(workspaceId, provider, answer);
     });
   }
 

@@ -27,6 +27,8 @@ export interface ChannelTurn {
   text: string;
   /** The messages that this one has taken in. */
   joined: readonly string[];
+  /** An earlier message has taken it in, and its sender still has to hear so. */
+  isMerged?: true;
   /** Where it is answered, once its turn has begun. */
   place?: {
     readonly sessionId: string;
@@ -83,6 +85,14 @@ export function wasInterrupted({
   return (
     state === "failed" && last !== undefined && "message" in last && last.message === INTERRUPTED.message
   );
+}
+
+/** Somebody who sends the same message again has not seen what it was answered with. */
+export function asksAgain(history: History, [question]: ReturnType<typeof openQuestions>, text: string) {
+  const asked = history.findLast(
+    (entry) => entry.kind === "user-message" && entry.sequence < (question?.sequence ?? 0),
+  );
+  return asked?.kind === "user-message" && asked.text.trim() === text.trim();
 }
 
 /** What the agent wants to know before it goes on. */

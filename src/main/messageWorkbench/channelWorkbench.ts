@@ -25,7 +25,14 @@ import type { DirectorySelection } from "../../shared/directories/types.ts";
 import { withoutWorkbenchAccess } from "../identity/ownerAccess.ts";
 import { runWithWorkbenchUsageSource } from "../workbench/usageSource.ts";
 import { fileKey, ownerScope, type MessageJob } from "./binding.ts";
-import { openQuestions, turnEntries, turnName, wasInterrupted, type ChannelTurn } from "./channelTurn.ts";
+import {
+  asksAgain,
+  openQuestions,
+  turnEntries,
+  turnName,
+  wasInterrupted,
+  type ChannelTurn,
+} from "./channelTurn.ts";
 import {
   canCollect,
   COLLECT_WINDOWS,
@@ -209,7 +216,7 @@ export class ChannelWorkbench {
           else if (open.isQueued) await this.#start(name, open);
         } catch (failure) {
           // It stays stored, for the channel's next connection.
-          this.#open.delete(name);
+          for (const each of [name, ...turn.joined]) this.#open.delete(each);
           if (!isStopped(failure) && (await this.#isCurrent(turn.owner)))
             this.#setup.report("MESSAGE_WORKBENCH_START_FAILED", failure);
         }
@@ -282,7 +289,7 @@ export class ChannelWorkbench {
     const joined = new Set(left.flatMap(([, turn]) => turn.joined));
     for (const [name, turn] of left.toSorted(([, one], [, other]) => one.receivedAt - other.receivedAt)) {
       if (this.#open.has(name)) continue;
-      if (joined.has(name)) await this.#finish(name);
+      if (joined.has(name) || turn.isMerged) this.#merge(name, turn);
       else this.#enqueue(name, turn, Promise.resolve(true));
     }
   }
@@ -301,9 +308,9 @@ export class ChannelWorkbench {
     const { owner } = turn;
     if (!(await this.#isCurrent(owner))) throw new Error("ASSISTANT_WORKSPACE_DENIED");
     if (turn.place) return this.#continue(name, open);
-    await this.#collect(name, open);
     const { sessionId, directory } = await this.#setup.conversation(owner);
     this.#setup.directories.approve(directory, owner);
+    if (!(await this.#isAsked(turn, sessionId))) await this.#collect(name, open);
     const session = await this.#waitForTurn(turn, sessionId);
     if (session === "blocked") {
       open.isQueued = false;
@@ -312,6 +319,11 @@ export class ChannelWorkbench {
     }
     const fromSequence = session?.history.at(-1)?.sequence ?? 0;
     const questions = session?.state === "waiting_input" ? openQuestions(session.history, turn.provider) : [];
+    if (session && open.attachments.length === 0 && asksAgain(session.history, questions, turn.text)) {
+      open.isQueued = false;
+      await this.#reply(name, turn, await this.#questions(questions));
+      return this.#finish(name);
+    }
     await this.#closePrior(session, fromSequence);
     turn.place = { sessionId, directory: directory.path, bookmark: directory.bookmark, fromSequence };
     await this.#save(name, turn);
@@ -326,6 +338,24 @@ export class ChannelWorkbench {
     open.isQueued = false;
     open.attachments = [];
     this.#schedule(name);
+    for (const joined of turn.joined) {
+      const member = this.#open.get(joined);
+      if (member && turn.failure === undefined) this.#merge(joined, member.turn);
+      else if (member) await this.#finish(joined);
+    }
+  }
+
+  #merge(name: string, turn: ChannelTurn): void {
+    turn.isMerged = true;
+    const stored = Promise.resolve(true);
+    this.#open.set(name, { turn, stored, attachments: [], missingFiles: 0, isQueued: false });
+    this.#schedule(name);
+  }
+
+  /** Then the message is taken for the answer at once. */
+  async #isAsked({ provider }: ChannelTurn, sessionId: string): Promise<boolean> {
+    const session = await this.#findSession(sessionId);
+    return session?.state === "waiting_input" && openQuestions(session.history, provider).length > 0;
   }
 
   /** What was begun before the application ended. */
@@ -401,10 +431,7 @@ export class ChannelWorkbench {
     const { attachments, missingFiles } = open;
     if (attachments.length > 0) await this.#setup.files.write("queued", name, { attachments, missingFiles });
     await this.#save(name, turn);
-    for (const [otherName, other] of joined) {
-      other.isQueued = false;
-      await this.#finish(otherName);
-    }
+    for (const [, other] of joined) other.isQueued = false;
   }
 
   async #fetchedFiles(name: string, open: Open): Promise<void> {
@@ -560,9 +587,14 @@ export class ChannelWorkbench {
 
   async #deliver(name: string): Promise<void> {
     const open = this.#open.get(name);
-    const place = open?.turn.place;
-    if (!open || !place || open.isQueued) return;
+    if (!open || open.isQueued) return;
     const { turn } = open;
+    const { place } = turn;
+    if (turn.isMerged) {
+      await this.#say(name, turn, "merged", "assistantChannels.mergedIntoPrevious");
+      return this.#finish(name);
+    }
+    if (!place) return;
     if (turn.failure !== undefined) {
       await this.#say(name, turn, "failure", "assistantChannels.reply.failed");
       return this.#finish(name);
@@ -617,8 +649,12 @@ export class ChannelWorkbench {
     const questions = openQuestions(session.history, turn.provider);
     const [question] = questions;
     if (!question) return this.#say(name, turn, "desktop", "assistantChannels.weixin.needsDesktop");
+    await this.#reply(name, turn, await this.#questions(questions));
+  }
+
+  async #questions(questions: ReturnType<typeof openQuestions>): Promise<ChannelReply> {
     const content = formatWeixinQuestions(questions, await this.#setup.locale());
-    await this.#reply(name, turn, { id: `question-${question.batchId}`, content, fileIds: [] });
+    return { id: `question-${questions[0]?.batchId}`, content, fileIds: [] };
   }
 
   async #upload(
@@ -650,6 +686,7 @@ export class ChannelWorkbench {
     turn: ChannelTurn,
     id: string,
     key:
+      | "assistantChannels.mergedIntoPrevious"
       | "assistantChannels.reply.failed"
       | "assistantChannels.reply.stopped"
       | "assistantChannels.weixin.needsDesktop",

@@ -4,6 +4,7 @@ import { runPeriodically } from "../../periodic.ts";
 import { removeTaskFolder } from "../sandbox/leases.ts";
 import { cloudSessionMigrations } from "./migrations.ts";
 import { deleteSession, listSessions, renameSession, requireSession, writeSession } from "./records.ts";
+import { sessionWriteObservers } from "./services.ts";
 import { dropAbandonedUploads, readBatch, readHistoryPage, stageEntries, stagingKey } from "./transcripts.ts";
 
 const CLEAN_UP_INTERVAL_MS = 10 * 60_000;
@@ -28,7 +29,11 @@ export const cloudSessions = controlPlaneModule({
     stageCloudWorkbenchTranscriptV1: (caller, _tenantId, _workspaceId, id, { uploadId, entries }) =>
       stageEntries(plane, stagingKey(caller, id) + uploadId, entries),
     putCloudWorkbenchSessionV1: (caller, _tenantId, _workspaceId, id, write) =>
-      writeSession(plane, caller, id, write),
+      plane.transaction(() => {
+        const written = writeSession(plane, caller, id, write);
+        for (const observe of plane.services(sessionWriteObservers)) observe(caller, written);
+        return written;
+      }),
     renameCloudWorkbenchSessionV1: (caller, _tenantId, _workspaceId, id, { title }) =>
       renameSession(plane, caller, id, title),
     async deleteCloudWorkbenchSessionV1(caller, _tenantId, _workspaceId, id) {

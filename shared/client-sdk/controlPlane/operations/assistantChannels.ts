@@ -33,12 +33,10 @@ export const assistantChannelOperations = {
   getAssistantChannelV1: operation(`GET ${CHANNEL}`, ...SCOPE, "provider")
     .role("VIEWER")
     .returns<AssistantChannelSnapshot>(),
-  commandAssistantChannelV1: operation(
-    `POST ${CHANNEL}`,
-    ...SCOPE,
-    "provider",
-    body(command),
-  ).returns<AssistantChannelSnapshot>(),
+  /** Viewers may only have their own desktop host a channel. */
+  commandAssistantChannelV1: operation(`POST ${CHANNEL}`, ...SCOPE, "provider", body(command))
+    .role("VIEWER")
+    .returns<AssistantChannelSnapshot>(),
   answerAssistantClarificationV1: operation(
     `POST ${WORKSPACE}/assistant-conversations/{sessionId}/clarifications/{requestId}`,
     ...SCOPE,

@@ -5,11 +5,19 @@ import { useTranslate } from "../../i18n/useTranslate.ts";
 import { selectedSession, useScreen, useScreenState } from "../state/screen.ts";
 import { answerOverrides, goOn, send } from "../state/sending.ts";
 import { isActive, isHeldElsewhere } from "../state/sessions.ts";
+import type { LocalWorkbenchSession } from "../types.ts";
 import { GoalBar, PlanBar } from "./GoalBar.tsx";
 import { MessageQueue } from "./MessageQueue.tsx";
 import { OrchestrationLaunches } from "./OrchestrationLaunches.tsx";
 import { PermissionCard } from "./PermissionCard.tsx";
 import { QuestionCard } from "./QuestionCard.tsx";
+
+/** The assistant answers phones in the cloud too, so its conversation is nobody else's. */
+function describeHolder(session: LocalWorkbenchSession | undefined, isAssistants = false) {
+  if (!isHeldElsewhere(session) || session?.sessionContext?.dedicated) return undefined;
+  if (isAssistants) return isActive(session) ? "assistantChannels.working" : undefined;
+  return isActive(session) ? "cloudSandbox.runningElsewhere" : "cloudSandbox.heldElsewhere";
+}
 
 /** What the task wants from the user, and what waits for it, above the composer. */
 export function TurnControls({ question }: { readonly question: ToolEntry | undefined }) {
@@ -19,14 +27,11 @@ export function TurnControls({ question }: { readonly question: ToolEntry | unde
   const submitting = useScreenState(({ pendingRun }) => pendingRun !== undefined);
   const requests = useScreenState(({ permissions, selectedId }) => permissions[selectedId ?? ""]);
   const [request] = requests ?? [];
+  const holderNotice = describeHolder(session, props.assistantConversation);
   const hasOpenGoal = session?.mode === "GOAL" && (isActive(session) || session.state === "paused");
   return (
     <>
-      {isHeldElsewhere(session) && !session?.sessionContext?.dedicated && !submitting && (
-        <Alert tone="info">
-          {t(isActive(session) ? "cloudSandbox.runningElsewhere" : "cloudSandbox.heldElsewhere")}
-        </Alert>
-      )}
+      {holderNotice && !submitting && <Alert tone="info">{t(holderNotice)}</Alert>}
       {request && props.actions.resolvePermission && (
         <PermissionCard key={request.requestId} request={request} waiting={(requests?.length ?? 1) - 1} />
       )}

@@ -26,6 +26,8 @@ export async function refreshPermissions(screen: Screen, sessionId: string): Pro
 function announceTakeover(screen: Screen, session: LocalWorkbenchSession): void {
   // A staged message must not take the conversation back by itself.
   if (screen.draft(session.id).autoSteering) screen.changeDraft(session.id, { autoSteering: false });
+  // Between two messages it is the cloud that answers the assistant's phone.
+  if (screen.props.assistantConversation && !isActive(session)) return;
   const key = isActive(session) ? "cloudSandbox.takenOverWhileRunning" : "cloudSandbox.takenOver";
   productToast.info(screen.t(key, { title: sessionTitle(session) }));
 }
