@@ -38,7 +38,7 @@ const isShortText = (value: unknown, maximum = 512): value is string =>
 
 const isTime = (value: unknown) => typeof value === "string" && !Number.isNaN(Date.parse(value));
 
-export const validWeComCredential = (value: unknown): value is WeComCredential =>
+export const validCredential = (value: unknown): value is WeComCredential =>
   isRecord(value) &&
   isShortText(value["botId"]) &&
   isShortText(value["secret"], 2048) &&

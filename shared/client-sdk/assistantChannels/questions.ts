@@ -1,6 +1,9 @@
 import { formatNumber } from "@corvane/localization/intl.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
-import type { WorkbenchClarificationRound } from "../workbench/clarifications.ts";
+import {
+  serializeWorkbenchClarificationAnswersForHistory,
+  type WorkbenchClarificationRound,
+} from "../workbench/clarifications.ts";
 
 /** The agent's questions as a text for a phone, whose user answers with numbers and letters. */
 
@@ -32,15 +35,13 @@ const ANSWER = /^(?:(?<number>[0-9]+)\s*[.、:：)）选]?\s*)?(?<letters>[a-z]+
 export function weixinAnswerPrompt(rounds: Rounds, reply: string): string {
   const parts = reply.trim().split(SEPARATOR);
   if (rounds.length === 0 || parts.length !== rounds.length) return reply;
-  const chosen = new Map<WorkbenchClarificationRound, string>();
+  const chosen = new Map<string, string>();
   for (const part of parts) {
     const { number, letters = "" } = ANSWER.exec(part)?.groups ?? {};
     const round = number === undefined && rounds.length > 1 ? undefined : rounds[Number(number ?? 1) - 1];
     const option = round?.options.find((_, position) => optionLetter(position) === letters.toUpperCase());
-    if (!round || !option || chosen.has(round)) return reply;
-    chosen.set(round, option.value);
+    if (!round || !option || chosen.has(round.id)) return reply;
+    chosen.set(round.id, option.value);
   }
-  const [only] = rounds;
-  if (only && rounds.length === 1) return chosen.get(only) ?? reply;
-  return rounds.map((round) => `${round.question}\n${chosen.get(round) ?? ""}`).join("\n\n");
+  return serializeWorkbenchClarificationAnswersForHistory(rounds, chosen);
 }

@@ -111,8 +111,10 @@ function readRounds(
     isFilledText(question),
   );
   const questions: Record<string, unknown>[] = asked.length > 0 ? asked : [{ question: title ?? "" }];
+  const ids = questions.map(({ id }) => id);
   return questions.map(({ id, question, options, allowCustom, multiple }, index) => ({
-    id: isFilledText(id) ? id : `question-${index + 1}`,
+    // An id that is given twice would give two questions one answer.
+    id: isFilledText(id) && ids.indexOf(id) === index ? id : `question-${index + 1}`,
     batchId,
     sequence,
     question: String(question),
@@ -138,6 +140,15 @@ export function workbenchClarificationRounds(history: readonly HistoryRow[]): Wo
   }
   return [...rounds, ...open];
 }
+
+/** The answers to the questions of one batch, by their ids, as the one message that gives them. */
+export const serializeWorkbenchClarificationAnswersForHistory = (
+  rounds: readonly Pick<WorkbenchClarificationRound, "id" | "question">[],
+  answers: ReadonlyMap<string, string>,
+): string =>
+  rounds
+    .map(({ id, question }) => (rounds.length > 1 ? `${question}\n` : "") + (answers.get(id) ?? ""))
+    .join("\n\n");
 
 /** The unanswered batch of questions that went out over WeChat, if it is the latest thing asked. */
 export function pendingWeixinQuestions(history: readonly HistoryRow[]): WorkbenchClarificationRound[] {

@@ -2,7 +2,7 @@ import { lstat, readFile, rm } from "node:fs/promises";
 import path from "node:path";
 import {
   validFeishuAssistantCredential,
-  validWeComCredential,
+  validCredential,
   validWeixinCredential,
   type FeishuCredential,
   type WeComCredential,
@@ -91,7 +91,7 @@ export class ApplicationAssistantCredentialStore<Credential> {
 
 export class ApplicationWeComAssistantCredentialStore extends ApplicationAssistantCredentialStore<WeComCredential> {
   constructor(root: string) {
-    super(root, validWeComCredential);
+    super(root, validCredential);
   }
 }
 

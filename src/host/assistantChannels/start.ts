@@ -174,6 +174,8 @@ export const assistantChannels: StartStep = {
 
     host.identityFollowers.push({
       failureCode: RECONCILE_FAILED,
+      changeFailureCode: "WECOM_ASSISTANT_RECONCILE_FAILED",
+      afterPush: true,
       unawaitedBy: ["identity:verify-code", "identity:restore", "identity:status"],
       // Until something is connected here, a pass finds out soon enough.
       reconcile: (state, routine) => registry.current?.reconcile(state, routine),
@@ -202,6 +204,7 @@ export const assistantChannels: StartStep = {
       await registry.ifLoaded((loaded) => loaded.prepareForQuit());
     };
     host.quit.atOnce.push(stop);
-    host.quit.workbench.push(stop);
+    // Before the workbench, whose ending turns are no answers.
+    host.quit.workbench.unshift(stop);
   },
 };

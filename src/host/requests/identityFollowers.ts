@@ -6,11 +6,13 @@ import { recordDesktopError } from "../diagnostics/log.ts";
 export interface IdentityFollower {
   /** Recorded when it fails and no request waits for it. */
   readonly failureCode: string;
+  /** Recorded in its place when no request has caused the change. */
+  readonly changeFailureCode?: string;
   /** The requests that do not wait for it; all others do, and fail with it. Left out, none waits. */
   readonly unawaitedBy?: readonly string[];
   /** On a change that no request has caused, it starts after the page has been notified instead of before. */
   readonly afterPush?: boolean;
-  /** `routine`: a page only polled the status. */
+  /** `routine`: a poll or a check has found the state, and no request of the user. */
   reconcile(state: DesktopAuthState, routine: boolean): unknown;
 }
 
@@ -33,8 +35,8 @@ export function announceIdentity(
   push: () => unknown,
 ): void {
   const start = (follower: IdentityFollower) =>
-    void (async () => follower.reconcile(state, false))().catch((failure: unknown) =>
-      recordDesktopError(follower.failureCode, failure),
+    void (async () => follower.reconcile(state, true))().catch((failure: unknown) =>
+      recordDesktopError(follower.changeFailureCode ?? follower.failureCode, failure),
     );
   followers.filter(({ afterPush }) => !afterPush).forEach(start);
   push();

@@ -14,8 +14,7 @@ import {
   text,
   type Field,
 } from "../ipc/contract.ts";
-import { readRecord, refusePayload } from "../ipc/payload.ts";
-import { readAssistantChannelProvider } from "./payloadFields.ts";
+import { readAssistantChannelProvider, readAssistantVerificationCode } from "./payloadFields.ts";
 
 const workspaceId = text("workspaceId");
 
@@ -24,13 +23,7 @@ const provider: Field<"provider", AssistantChannelProvider | undefined, Assistan
   take: readAssistantChannelProvider,
 };
 
-/** Only WeChat asks for one. */
-const verificationCode = argument("verificationCode", (payload, key): string => {
-  const { [key]: code, provider: given } = readRecord(payload);
-  return given === "WEIXIN" && typeof code === "string" && /^[0-9]{1,16}$/.test(code)
-    ? code
-    : refusePayload();
-});
+const verificationCode = argument("verificationCode", readAssistantVerificationCode);
 
 /** The messaging services through which the assistant can be reached. */
 export const assistantChannelsRequests = requestGroup("assistantChannels", {

@@ -1,4 +1,7 @@
-import { workbenchClarificationRounds } from "@corvane/client-sdk/workbench/clarifications.ts";
+import {
+  serializeWorkbenchClarificationAnswersForHistory,
+  workbenchClarificationRounds,
+} from "@corvane/client-sdk/workbench/clarifications.ts";
 import type { ToolEntry } from "@corvane/client-sdk/workbench/history.ts";
 import MessageCircleQuestionMark from "lucide-react/icons/message-circle-question-mark";
 import { useId, useState } from "react";
@@ -39,11 +42,11 @@ export function QuestionCard({ entry, onAnswer }: QuestionCardProps) {
   function proceed() {
     if (!isAnswered || busy) return;
     if (!isLast) return setStep(step + 1);
-    const texts = rounds.map(
-      ({ question }, index) => (rounds.length > 1 ? `${question}\n` : "") + answerText(answers[index]),
-    );
+    const texts = new Map(rounds.map(({ id }, index) => [id, answerText(answers[index])]));
     setBusy(true);
-    void onAnswer(texts.join("\n\n")).finally(() => setBusy(false));
+    void onAnswer(serializeWorkbenchClarificationAnswersForHistory(rounds, texts)).finally(() =>
+      setBusy(false),
+    );
   }
 
   return (
