@@ -46,6 +46,20 @@ test("a local change wins over a load in flight; the next wake brings the other 
   expect(frame.state()).toMatchObject({ locale: "ko-KR", appearance: "dark", auth: { displayName: "Anna" } });
 });
 
+test("the companion takes the new preferences too; when it couldn't, they are applied once more", async () => {
+  const load = vi.fn<() => unknown>(() => korean).mockRejectedValueOnce(new Error("OFFLINE"));
+  const { frame, host } = await follow(ann, load);
+  const synchronize = vi.fn<() => unknown>(() => ({})).mockRejectedValueOnce(new Error("OFFLINE"));
+  host.handlers["digitalCompanion:synchronize-personal-preferences"] = synchronize;
+  for (const locale of ["ko-KR", "ko-KR", "ja-JP"]) {
+    frame.updateLocale("ja-JP");
+    dispatchEvent(new Event("online"));
+    await vi.advanceTimersByTimeAsync(0);
+    expect(frame.state().locale).toBe(locale);
+  }
+  expect(synchronize).toHaveBeenCalledTimes(2);
+});
+
 test.each([
   [
     "takes a new workspace",

@@ -24,7 +24,7 @@ export function startAccountSync(
   actorId: string,
   workspaceId: string | undefined,
 ): () => void {
-  const { identity, realtime } = frame.desktop;
+  const { digitalCompanion, identity, realtime } = frame.desktop;
   const stopped = new AbortController();
   const { signal } = stopped;
   let appliedSyncKey: string | undefined;
@@ -57,6 +57,8 @@ export function startAccountSync(
     dispatchEvent(new Event(PRODUCT_PROFILE_UPDATED_EVENT));
     dispatchEvent(new CustomEvent(PRODUCT_WORK_MESSAGE_AVATARS_UPDATED_EVENT, { detail }));
     if (workspaceId && sendBehavior) publishDesktopSendBehavior(workspaceId, sendBehavior);
+    // It takes its name and face from them. If it can't follow now, the next refresh applies them again.
+    if (workspaceId) await digitalCompanion.synchronizePersonalPreferences(workspaceId);
     appliedSyncKey = loaded.syncKey;
   }
 
