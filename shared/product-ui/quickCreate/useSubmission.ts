@@ -20,11 +20,12 @@ import type { QuickCreatePlan } from "./draft.ts";
 export type CreatedItem = Extract<QuickCreateResult, { kind: "created" }>;
 
 export interface QuickCreatePort {
-  readonly create: (input: QuickCreateInput) => Promise<QuickCreateResult>;
+  /** Resolves to nothing when the user gives up on the way. */
+  readonly create: (plan: QuickCreatePlan) => Promise<QuickCreateResult | undefined>;
   readonly attachments: Pick<WorkAttachmentPort, "upload"> & {
     readonly batch: (workItemId: string, redacted: boolean) => WorkAttachmentPort["batch"];
-    /** Redacts them now; their uploads then send the copies. */
-    readonly redact: (contextId: string, files: readonly File[]) => Promise<void>;
+    /** Redacts them now; their uploads then send the copies. Without a context, they are sent as they are. */
+    readonly redact: (contextId: string | undefined, files: readonly File[]) => Promise<void>;
   };
   readonly finalizeAssignment: (
     item: CreatedItem,
@@ -83,13 +84,14 @@ export function useSubmission(port: QuickCreatePort, { onDone, onKeyUsed }: Subm
     const { redactionContextId, files } = plan;
     try {
       // Before the item exists, so that none is left without the files that it is about.
-      if (redactionContextId && files.length > 0) await port.attachments.redact(redactionContextId, files);
+      if (files.length > 0) await port.attachments.redact(redactionContextId, files);
     } catch (failure) {
       const reason = desensitizationErrorMessage(failure, t);
       return setProblem({ message: reason ?? errorMessage(failure, ATTACHMENT_ERRORS, t) });
     }
     try {
-      const item = await port.create(plan.input);
+      const item = await port.create(plan);
+      if (!item) return;
       if (item.kind === "duplicate")
         return setProblem({
           message: t("quickActions.duplicateActive", { identifier: item.identifier }),

@@ -10,6 +10,7 @@ import { RepositoryButton } from "@corvane/product-ui/quickCreate/RepositoryButt
 import Play from "lucide-react/icons/play";
 import { useState } from "react";
 import { useBridge, useWorkspace } from "../data/pageContext.ts";
+import { askOrchestrationEntry } from "./orchestrationEntry.ts";
 import { useDevelopmentInput } from "./useDevelopmentInput.ts";
 
 interface DesktopExecutionPreparationProps {
@@ -25,7 +26,7 @@ export function DesktopExecutionPreparation({
   onChanged,
 }: DesktopExecutionPreparationProps) {
   const t = useTranslate();
-  const { quickCreate } = useBridge();
+  const { quickCreate, workItems } = useBridge();
   const { id: workspaceId } = useWorkspace();
   const repository = useDevelopmentInput(workItemId);
   const [development, setDevelopment] = useState<WorkDevelopmentInput>();
@@ -33,18 +34,25 @@ export function DesktopExecutionPreparation({
   const key = ["quickCreate", "preparation", workItemId] as const;
   const pending = useQuery({ key: [...key, version], load, keepPrevious: true }).data?.pending;
 
+  async function taskText(): Promise<string> {
+    const { title, description } = await workItems.get(workspaceId, workItemId);
+    return [title, description].filter(Boolean).join("\n\n");
+  }
   const start = useMutation(
     async () => {
       // Files may have been added since the panel was loaded.
       const { pending: waiting, expectedVersion, attachmentGenerationDigest } = await load();
       if (!waiting) return;
       const { assignee, conversationExecution, executionLocationOverride, creationKey } = waiting;
+      const isFlow = assignee.type === "ORCHESTRATION";
+      const entry = isFlow ? await askOrchestrationEntry(assignee.id, await taskText()) : undefined;
+      if (isFlow && !entry) return;
       await quickCreate.finalizeAssignment(
         workspaceId,
         workItemId,
         expectedVersion,
         assignee,
-        undefined,
+        entry,
         conversationExecution,
         executionLocationOverride,
         creationKey,

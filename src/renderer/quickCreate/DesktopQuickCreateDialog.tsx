@@ -1,5 +1,7 @@
-import type { QuickCreateInput } from "@corvane/client-sdk/quickCreate/records.ts";
-import { askEntryInputs } from "../orchestrations/runs/entryInputs.ts";
+import type {
+  QuickCreateInput,
+  QuickCreateOrchestrationEntryInput,
+} from "@corvane/client-sdk/quickCreate/records.ts";
 import type { ActorOption } from "@corvane/client-sdk/quickCreate/actorPage.ts";
 import {
   EMPTY_QUICK_CREATE_DATA,
@@ -31,6 +33,7 @@ import { useSaveRedaction } from "../desensitization/useSaveRedaction.ts";
 import { useNavigation } from "../shell/context.ts";
 import { notifyDesktopWorkItemsChanged } from "../workItems/changedEvent.ts";
 import { cloudPreparationPort } from "../workItems/cloudPreparationPort.ts";
+import { askOrchestrationEntry } from "./orchestrationEntry.ts";
 import {
   readRememberedSelection,
   rememberSelection,
@@ -39,21 +42,6 @@ import {
 import { useActorSource } from "./useActorSource.ts";
 import { useDraftAttachments } from "./useDraftAttachments.ts";
 import { useLocalExecution } from "./useLocalExecution.ts";
-
-/** An orchestration may want to know more than the task says. */
-async function withEntryInput(input: QuickCreateInput): Promise<QuickCreateInput> {
-  const { assignees = [], deferAssignee, prompt, title, description } = input;
-  const flow = assignees.find(({ type }) => type === "ORCHESTRATION");
-  if (!flow || deferAssignee) return input;
-  const text = prompt || [title, description].filter(Boolean).join("\n\n");
-  const entry = (await askEntryInputs([flow.id], text))?.[flow.id];
-  if (!entry) return input;
-  const { snapshotId, fields } = entry;
-  return {
-    ...input,
-    orchestrationEntryInput: { orchestrationId: flow.id, snapshotId, input: entry.input, fields },
-  };
-}
 
 interface DesktopQuickCreateDialogProps {
   readonly preset: QuickCreatePreset;
@@ -117,8 +105,29 @@ export default function DesktopQuickCreateDialog({ preset, onClose }: DesktopQui
     return chosen ? [chosen] : [];
   }
 
+  const entry = useRef<QuickCreateOrchestrationEntryInput>(undefined);
+  /** Asks what an orchestration wants to know, once for the same task. False when the user gives up. */
+  async function askEntry({
+    assignees = [],
+    prompt,
+    title,
+    description,
+  }: QuickCreateInput): Promise<boolean> {
+    const flow = assignees.find(({ type }) => type === "ORCHESTRATION");
+    const text = prompt || [title, description].filter(Boolean).join("\n\n");
+    const known = entry.current;
+    if (known?.orchestrationId !== flow?.id || known?.input !== text)
+      entry.current = flow && (await askOrchestrationEntry(flow.id, text));
+    return !flow || entry.current !== undefined;
+  }
+
   const port: QuickCreatePort = {
-    create: async (input) => quickCreate.create(workspaceId, await withEntryInput(input)),
+    async create({ input, startsAgent, waitsForRepository }) {
+      const startsNow = startsAgent && !waitsForRepository;
+      if (startsNow && !(await askEntry(input))) return undefined;
+      const orchestrationEntryInput = startsNow && !input.deferAssignee ? entry.current : undefined;
+      return quickCreate.create(workspaceId, { ...input, orchestrationEntryInput });
+    },
     attachments: useDraftAttachments(),
     finalizeAssignment: (
       { id, version },
@@ -130,7 +139,7 @@ export default function DesktopQuickCreateDialog({ preset, onClose }: DesktopQui
         id,
         version,
         assignee,
-        undefined,
+        entry.current?.orchestrationId === assignee.id ? entry.current : undefined,
         conversationExecution,
         executionLocationOverride,
         idempotencyKey,

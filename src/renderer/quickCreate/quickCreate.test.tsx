@@ -7,6 +7,7 @@ import {
 import { act, fireEvent, screen, waitFor } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import type { DesktopRuntimeIdentitySnapshot } from "../../shared/runtimeIdentity/snapshot.ts";
+import { entryQuestion, type EntryQuestion } from "../orchestrations/runs/entryInputs.ts";
 import { fakeBridge } from "../testing/fakeBridge.ts";
 import { press, show, user } from "../testing/page.tsx";
 import { fakeShell } from "../testing/route.tsx";
@@ -49,7 +50,7 @@ async function open(preset?: QuickCreatePreset, identity = snapshot("READY")) {
   const { at, navigation } = fakeShell();
   await show(at("/inbox", <DesktopQuickCreate />), { bridge });
   act(() => requestProductQuickCreate(preset));
-  await screen.findByRole("button", { name: "Assignee: Analyst" });
+  await screen.findByRole("button", { name: `Assignee: ${preset?.worker?.name ?? agent.name}` });
   return { ...calls, navigation };
 }
 
@@ -89,6 +90,29 @@ test("each retry goes on where the last try stopped, and the agent starts after 
   expect(upload.mock.calls.flat()).toEqual(["a.txt", "b.txt", "b.txt"]);
   expect(finalizeAssignment.mock.calls).toMatchObject([{ 1: "item-1", 7: first?.idempotencyKey }]);
   expect(onCreated).toHaveBeenCalledOnce();
+});
+
+test("an orchestration gets what it asks for, also after the files; without an answer nothing is created", async () => {
+  const worker = { type: "ORCHESTRATION", id: "flow-1", name: "Close the month" } as const;
+  const { create, finalizeAssignment } = await open({ prompt: "Sum the sales", worker });
+  await addFiles("a.txt");
+  const answer = async (inputs?: NonNullable<Parameters<EntryQuestion["answer"]>[0]>) => {
+    await press("Create and start");
+    const question = await waitFor(
+      () => entryQuestion.get().current ?? Promise.reject(new Error("not asked")),
+    );
+    expect(question).toMatchObject({ orchestrationIds: [worker.id], text: "Sum the sales" });
+    await act(async () => question.answer(inputs));
+  };
+  await answer();
+  expect(create).not.toHaveBeenCalled();
+  const entry = { snapshotId: "s1", input: "Sum the sales", fields: { month: "May" } };
+  await answer({ [worker.id]: entry });
+  await closed();
+  expect(create.mock.calls).toMatchObject([
+    { 1: { deferAssignee: true, orchestrationEntryInput: undefined } },
+  ]);
+  expect(finalizeAssignment.mock.calls).toMatchObject([{ 4: { orchestrationId: worker.id, ...entry } }]);
 });
 
 test("a blank request is not sent, a duplicate is offered, and Escape keeps the draft", async () => {

@@ -10,8 +10,8 @@ import { useBridge, useWorkspace } from "../data/pageContext.ts";
 export function useDraftAttachments(): QuickCreatePort["attachments"] {
   const { workItems, productSettings } = useBridge();
   const { id: workspaceId } = useWorkspace();
-  /** The host's ids for the redacted copies. */
-  const [prepared] = useState(() => new WeakMap<File, string>());
+  /** The host's ids for the redacted copies, which belong to one draft. */
+  const [prepared] = useState(() => new WeakMap<File, { readonly contextId: string; readonly id: string }>());
   const { desensitization } = productSettings;
   return {
     batch: (workItemId, redacted) =>
@@ -23,11 +23,13 @@ export function useDraftAttachments(): QuickCreatePort["attachments"] {
         `task:${workItemId}`,
       ),
     async redact(contextId, files) {
+      if (contextId === undefined) return files.forEach((file) => prepared.delete(file));
       const outcome = await uploadFilesWithRecovery(
-        files.filter((file) => !prepared.has(file)),
+        files.filter((file) => prepared.get(file)?.contextId !== contextId),
         async (file, batchId) => {
           const source = await readAttachmentSource(file);
-          prepared.set(file, await workItems.prepareAttachment(workspaceId, contextId, source, batchId));
+          const id = await workItems.prepareAttachment(workspaceId, contextId, source, batchId);
+          prepared.set(file, { contextId, id });
         },
         desensitizationFileBatchLifecycle(desensitization, workspaceId, "prepare", true, contextId),
       );
@@ -37,7 +39,7 @@ export function useDraftAttachments(): QuickCreatePort["attachments"] {
       workItems.uploadAttachment(
         workspaceId,
         workItemId,
-        present({ ...(await readAttachmentSource(file)), preparedAttachmentId: prepared.get(file) }),
+        present({ ...(await readAttachmentSource(file)), preparedAttachmentId: prepared.get(file)?.id }),
         batchId,
       ),
   };
