@@ -56,6 +56,10 @@ test("the first-run guide leads from the workbench to my work, and its answer re
   expect(await guide.getAttribute("data-step")).toBe("9");
   await advanceTo("15");
   await next.click();
+  // The rest of it explains the home.
+  await app.page.locator('[data-slot="today-home"]').waitFor();
+  await advanceTo("17");
+  await next.click();
   await guide.waitFor({ state: "detached" });
   await expect
     .poll(() => app.client.getFirstRunGuideV1(app.workspace.id, FIRST_RUN_GUIDE_REVISION, app.accessToken()))

@@ -137,4 +137,23 @@ export const guideMessages = defineMessages({
     "ドラッグで並べ替え、右クリックで固定。次回の起動時もそのまま残ります。",
     "드래그해 순서를 바꾸고 오른쪽 클릭으로 고정하세요. 다음에 시작해도 그대로 있습니다.",
   ],
+  "guide.today.title": [
+    "每天从这里开始",
+    "Start your day here",
+    "一日はここから",
+    "하루를 여기서 시작하세요",
+  ],
+  "guide.today.body": [
+    "等您处理的事、简报和提醒都汇集在“今天”。",
+    "What waits for you, your briefs and your reminders gather under Today.",
+    "対応待ちの項目、ブリーフ、リマインダーが「今日」に集まります。",
+    "처리할 일, 브리핑, 리마인더가 ‘오늘’에 모입니다.",
+  ],
+  "guide.companion.title": ["有事就说一声", "Just ask", "気軽に話しかける", "편하게 말해 보세요"],
+  "guide.companion.body": [
+    "您的伙伴会按时提醒、查找资料、起草内容。",
+    "Your companion reminds you, looks things up and drafts texts.",
+    "パートナーがお知らせや調べもの、下書きを手伝います。",
+    "파트너가 알림, 자료 찾기, 초안 작성을 도와줍니다.",
+  ],
 });

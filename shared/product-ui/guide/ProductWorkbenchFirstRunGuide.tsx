@@ -2,7 +2,7 @@ import * as Portal from "radix-ui/portal";
 import { useEffect, useId, useLayoutEffect, useRef, useState } from "react";
 import { Button } from "../components/buttons/Button.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
-import { LAST_GUIDE_STEP } from "./guideProgress.ts";
+import { FIRST_HOME_STEP, LAST_HOME_STEP } from "./guideProgress.ts";
 import { findVisible, guideStep } from "./guideSteps.ts";
 
 const GAP = 14;
@@ -73,7 +73,7 @@ function GuideCard({ step, busy, onBack, onNext, onSkip }: ProductWorkbenchFirst
   const card = useRef<HTMLElement>(null);
   const { name, target: selector } = guideStep(step);
   const target = useTargetRectangle(selector);
-  const isLast = step === LAST_GUIDE_STEP;
+  const isLast = step === LAST_HOME_STEP;
 
   useLayoutEffect(() => {
     const element = card.current as HTMLElement;
@@ -112,7 +112,7 @@ function GuideCard({ step, busy, onBack, onNext, onSkip }: ProductWorkbenchFirst
         <div aria-hidden="true" className="h-0.75 bg-fill">
           <div
             className="h-full bg-accent transition-[width]"
-            style={{ width: `${(100 * step) / LAST_GUIDE_STEP}%` }}
+            style={{ width: `${(100 * step) / LAST_HOME_STEP}%` }}
           />
         </div>
         <div className="p-4">
@@ -130,7 +130,7 @@ function GuideCard({ step, busy, onBack, onNext, onSkip }: ProductWorkbenchFirst
             >
               {t("guide.skip")}
             </Button>
-            {step > 1 && (
+            {step !== 1 && step !== FIRST_HOME_STEP && (
               <Button size="compact" disabled={busy} onClick={onBack}>
                 {t("guide.back")}
               </Button>

@@ -15,7 +15,9 @@ export interface GuideStep {
     | "assign"
     | "search"
     | "team"
-    | "tabs";
+    | "tabs"
+    | "today"
+    | "companion";
   /** Selects the element that it points at. */
   readonly target?: string;
   /** It is passed over unless this element is on screen. */
@@ -24,6 +26,9 @@ export interface GuideStep {
 
 const marked = (name: string) => `[data-guide="${name}"]`;
 const optional = (name: GuideStep["name"], target: string): GuideStep => ({ name, target, requires: target });
+
+const onHome = (...targets: string[]) =>
+  targets.map((target) => `[data-slot="today-home"] ${target}`).join(", ");
 
 const steps: readonly GuideStep[] = [
   { name: "welcome" },
@@ -42,6 +47,9 @@ const steps: readonly GuideStep[] = [
   optional("search", marked("search")),
   optional("team", '[data-route="/agents"]'),
   { name: "tabs", target: '.window-bar [role="tablist"]' },
+  { name: "today", target: onHome('[role="tablist"]') },
+  // A narrow window shows only a line that opens the conversation.
+  { name: "companion", target: onHome(marked("composer"), marked("companion")) },
 ];
 
 /** Steps count from 1. */

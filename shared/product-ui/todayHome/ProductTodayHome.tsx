@@ -282,6 +282,7 @@ export function ProductTodayHome(props: ProductTodayHomeProps) {
             <div className="flex shrink-0 items-center gap-2 border-t border-line px-5 py-2.5">
               <button
                 type="button"
+                data-guide="companion"
                 className="flex h-10 min-w-0 grow items-center gap-2.5 rounded-xl border border-edge/50 px-3 text-left text-muted hover:border-edge"
                 onClick={() => withControls(focusComposer)}
               >
