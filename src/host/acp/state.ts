@@ -65,7 +65,7 @@ export interface PreparedReplyGate {
 export interface AcpTurn {
   readonly id: string;
   readonly mode: WorkbenchRunMode;
-  readonly locale: string | undefined;
+  readonly promptLocale: string | undefined;
   /** What the workbench does for the agent. */
   context: PromptTurnContext;
   /** The user requested it explicitly. */

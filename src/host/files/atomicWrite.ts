@@ -7,7 +7,7 @@ import { setTimeout as wait } from "node:timers/promises";
 export const SHARING_RETRY_DELAYS_MS = [20, 50, 100, 200];
 const SHARING_FAILURES = new Set(["EPERM", "EACCES", "EBUSY"]);
 
-export const isSharingFailure = (failure: unknown): boolean =>
+export const isTransientWindowsRenameError = (failure: unknown): boolean =>
   SHARING_FAILURES.has((failure as NodeJS.ErrnoException).code ?? "");
 
 export async function replaceFile(temporary: string, file: string): Promise<void> {
@@ -15,7 +15,7 @@ export async function replaceFile(temporary: string, file: string): Promise<void
     try {
       return await rename(temporary, file);
     } catch (failure) {
-      if (!isSharingFailure(failure)) throw failure;
+      if (!isTransientWindowsRenameError(failure)) throw failure;
       await wait(delay);
     }
   }

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeSync } from "node:fs";
 import path from "node:path";
-import { isSharingFailure, SHARING_RETRY_DELAYS_MS } from "./atomicWrite.ts";
+import { isTransientWindowsRenameError, SHARING_RETRY_DELAYS_MS } from "./atomicWrite.ts";
 
 /**
  * Writes that are on disk when they return, for threads that may wait. What outlives the process only
@@ -63,7 +63,7 @@ export function retrySharing<Value>(
     try {
       return use();
     } catch (failure) {
-      if (!isSharingFailure(failure)) throw failure;
+      if (!isTransientWindowsRenameError(failure)) throw failure;
       wait(delay);
     }
   }

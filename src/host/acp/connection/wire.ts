@@ -30,6 +30,9 @@ export function writeBestEffort(session: AcpSession, message: object): void {
   }
 }
 
+export const respondBestEffort = (session: AcpSession, id: RpcId, result: object): void =>
+  writeBestEffort(session, { id, result });
+
 export const notify = (session: AcpSession, method: string, params: object): void =>
   writeBestEffort(session, { method, params });
 

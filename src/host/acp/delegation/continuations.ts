@@ -1,21 +1,44 @@
 import { MAX_AGENT_ATTACHMENTS, MAX_AGENT_PROMPT_LENGTH } from "@corvane/client-sdk/agents/limits.ts";
-import type { AgentRunResult } from "@corvane/client-sdk/workbench/delegates.ts";
+import type { AgentRunResult, DelegateModel } from "@corvane/client-sdk/workbench/delegates.ts";
 import type { PromptAttachment } from "../../../main/agentRuntime/agentSession.ts";
+import type { AgentDelegate } from "../../../main/agentRuntime/delegates.ts";
 import { refuse } from "../readers.ts";
 
 const MAX_ANSWER_LENGTH = 5000;
 const MAX_QUESTION_LENGTH = 1200;
 
+/** What a run executes with: it must still be the same when the run goes on. */
+export type AgentRunBinding = Pick<
+  AgentDelegate,
+  "provider" | "model" | "runtimeId" | "modelFallback" | "configurationVersion"
+>;
+
+const sameOptionalWorkbenchModel = (
+  one: DelegateModel | undefined,
+  other: DelegateModel | undefined,
+): boolean => one?.provider === other?.provider && one?.model === other?.model;
+
+export const sameAgentRunBinding = (one: AgentRunBinding, other: AgentRunBinding): boolean =>
+  one.provider === other.provider &&
+  one.model === other.model &&
+  one.runtimeId === other.runtimeId &&
+  one.configurationVersion === other.configurationVersion &&
+  sameOptionalWorkbenchModel(one.modelFallback, other.modelFallback);
+
 /** A run that waits for the user, kept from one turn to the next. */
 export interface AgentRunContinuation {
-  readonly agentId: string;
-  /** Of the delegate when it paused. */
-  readonly bindingKey: string;
+  /** As it was when it paused. */
+  readonly delegate: AgentDelegate;
   readonly prompt: string;
   readonly attachments: readonly PromptAttachment[];
   /** Its output is the question. */
   readonly result: AgentRunResult;
 }
+
+export const sameAgentRunContinuationBinding = (
+  { delegate: paused }: AgentRunContinuation,
+  delegate: AgentDelegate,
+): boolean => paused.id === delegate.id && sameAgentRunBinding(paused, delegate);
 
 /** For a new run that takes up one which ended blocked. */
 export function boundedAgentRunContinuationPrompt(

@@ -13,7 +13,7 @@ export const hasAgentFinalResponseBoundary = (text: string): boolean =>
 export const hasAgentResultBoundary = (text: string): boolean => RESULT_LINE.test(text);
 
 /** How much of the text's end may be the beginning of one of the markers. */
-function markerPrefixLength(text: string, markers: readonly string[]): number {
+function projectedAgentMarkerPrefixLength(text: string, markers: readonly string[]): number {
   for (
     let length = Math.min(text.length, AGENT_FINAL_RESPONSE_BOUNDARY.length - 1);
     length > 0;
@@ -29,10 +29,10 @@ function markerPrefixLength(text: string, markers: readonly string[]): number {
 export class ProjectedText {
   readonly #attemptId: string;
   readonly #send: (message: AgentMessageUpdate) => void;
-  #nextSegment = 1;
+  #nextTextSegment = 1;
   #open: { readonly messageId: string; text: string } | undefined;
   /** Held back, because it may be the beginning of a marker. */
-  #pending = "";
+  #pendingText = "";
   #finalBoundarySeen = false;
   #resultBoundarySeen = false;
 
@@ -42,8 +42,8 @@ export class ProjectedText {
   }
 
   push(chunk: string): void {
-    let text = this.#pending + chunk;
-    this.#pending = "";
+    let text = this.#pendingText + chunk;
+    this.#pendingText = "";
     while (text !== "" && !this.#resultBoundarySeen) {
       const markers = [
         ...(this.#finalBoundarySeen ? [] : [AGENT_FINAL_RESPONSE_BOUNDARY]),
@@ -53,10 +53,10 @@ export class ProjectedText {
         .map((marker) => ({ marker, index: text.indexOf(marker) }))
         .filter(({ index }) => index >= 0)
         .toSorted((one, other) => one.index - other.index);
-      const end = first?.index ?? text.length - markerPrefixLength(text, markers);
+      const end = first?.index ?? text.length - projectedAgentMarkerPrefixLength(text, markers);
       this.#append(text.slice(0, end));
       if (!first) {
-        this.#pending = text.slice(end);
+        this.#pendingText = text.slice(end);
         return;
       }
       if (first.marker === AGENT_FINAL_RESPONSE_BOUNDARY) {
@@ -69,16 +69,16 @@ export class ProjectedText {
 
   /** Before a tool call: what was said is narration, and what follows is read afresh. */
   endNarration(): void {
-    this.#append(this.#pending);
+    this.#append(this.#pendingText);
     this.close("commentary");
-    this.#pending = "";
+    this.#pendingText = "";
     this.#finalBoundarySeen = this.#resultBoundarySeen = false;
   }
 
   /** After an error: nothing more is shown until the next tool call. */
   withdraw(): void {
     this.close("discarded");
-    this.#pending = "";
+    this.#pendingText = "";
     this.#resultBoundarySeen = true;
   }
 
@@ -104,7 +104,10 @@ export class ProjectedText {
   }
 
   #message() {
-    return (this.#open ??= { messageId: `${this.#attemptId}:remote-text:${this.#nextSegment++}`, text: "" });
+    return (this.#open ??= {
+      messageId: `${this.#attemptId}:remote-text:${this.#nextTextSegment++}`,
+      text: "",
+    });
   }
 
   #append(text: string): void {

@@ -27,7 +27,13 @@ import { failsWith } from "../reverseRequests/failures.ts";
 import type { ReverseRequest, ToolCall } from "../reverseRequests/request.ts";
 import type { AcpSession } from "../state.ts";
 import { RunApprovals } from "./approvals.ts";
-import { boundedAgentRunContinuationPrompt, mergeAgentRunContinuationAttachments } from "./continuations.ts";
+import {
+  boundedAgentRunContinuationPrompt,
+  mergeAgentRunContinuationAttachments,
+  sameAgentRunBinding,
+  sameAgentRunContinuationBinding,
+  type AgentRunBinding,
+} from "./continuations.ts";
 import type { MirrorHost } from "./mirroring.ts";
 import { ProjectedAgentRun } from "./projection.ts";
 
@@ -40,21 +46,6 @@ const INVALID = "WORKBENCH_ACP_AGENT_RUN_INVALID";
 const RESUME_INVALID = "WORKBENCH_AGENT_RUNTIME_RESUME_INVALID";
 export const BINDING_MISMATCH = "WORKBENCH_AGENT_RUNTIME_BINDING_MISMATCH";
 
-type Binding = Pick<
-  AgentDelegate,
-  "provider" | "model" | "runtimeId" | "modelFallback" | "configurationVersion"
->;
-
-const bindingKeyOf = ({ provider, model, runtimeId, modelFallback, configurationVersion }: Binding) =>
-  JSON.stringify([
-    provider,
-    model,
-    runtimeId,
-    modelFallback?.provider,
-    modelFallback?.model,
-    configurationVersion,
-  ]);
-
 const readProvider = (value: unknown) => readProtocolString(value, 80, INVALID).trim();
 
 function readFallback(value: unknown): DelegateModel {
@@ -66,7 +57,7 @@ function readFallback(value: unknown): DelegateModel {
   };
 }
 
-function readEchoedBinding(params: ValueRecord, delegate: BoundAgentDelegate): Binding {
+function readEchoedBinding(params: ValueRecord, delegate: BoundAgentDelegate): AgentRunBinding {
   const { provider, model, runtimeId, modelFallback, configurationVersion } = params;
   return {
     provider: readProvider(provider),
@@ -142,15 +133,14 @@ async function serve(call: ToolCall): Promise<AgentRunResult> {
   const agentId = readProtocolIdentifier(params["agentId"], 128, INVALID);
   const delegate = turn.promptDelegates.find(({ id }) => id === agentId);
   if (!delegate || !hasAgentRunBinding(delegate)) return refuse(BINDING_MISMATCH);
-  const bindingKey = bindingKeyOf(delegate);
-  if (bindingKeyOf(readEchoedBinding(params, delegate)) !== bindingKey) refuse(BINDING_MISMATCH);
+  if (!sameAgentRunBinding(readEchoedBinding(params, delegate), delegate)) refuse(BINDING_MISMATCH);
   const message =
     readProtocolString(params["prompt"], MAX_AGENT_PROMPT_LENGTH, INVALID).trim() || refuse(INVALID);
 
   const continuations = session.agentRunContinuations;
   const resumeAttemptId = readOptionalProtocolIdentifier(params["resumeAttemptId"], 128, INVALID);
   const paused = resumeAttemptId === undefined ? undefined : continuations.get(resumeAttemptId);
-  if (resumeAttemptId !== undefined && (paused?.agentId !== agentId || paused.bindingKey !== bindingKey)) {
+  if (resumeAttemptId !== undefined && !(paused && sameAgentRunContinuationBinding(paused, delegate))) {
     // Continuations end with the session, as on a restart, but the attempt goes on waiting.
     const humanRequestId = readOptionalProtocolIdentifier(params["humanRequestId"], 128, INVALID);
     if (humanRequestId === undefined || !rejoinMention) return refuse(RESUME_INVALID);
@@ -192,7 +182,7 @@ async function serve(call: ToolCall): Promise<AgentRunResult> {
   });
   if (resumeAttemptId !== undefined) continuations.delete(resumeAttemptId);
   if (result.awaitingUserInput)
-    continuations.set(result.attemptId, { agentId, bindingKey, prompt, attachments, result });
+    continuations.set(result.attemptId, { delegate, prompt, attachments, result });
   return result;
 }
 

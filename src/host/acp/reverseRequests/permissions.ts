@@ -7,7 +7,7 @@ import { prepareTurn, type AcpSession, type OpenPermission } from "../state.ts";
 import { parseCorvaneActor } from "../updates/actors.ts";
 import { parsePermissionOptions } from "../updates/permissionOptions.ts";
 import { parseToolCall } from "../updates/toolCalls.ts";
-import { writeBestEffort } from "../connection/wire.ts";
+import { respondBestEffort } from "../connection/wire.ts";
 
 export const PERMISSION_METHOD = "session/request_permission";
 
@@ -23,7 +23,7 @@ export function receivePermissionRequest(session: AcpSession, id: RpcId, value: 
   // Permanent grants are never offered: the user is asked each time.
   const options = parsePermissionOptions(params["options"]).filter(({ kind }) => kind !== "allow_always");
   if (options.length === 0 || session.approvalPolicy === "never" || session.closing) {
-    return writeBestEffort(session, { id, result: cancelled });
+    return respondBestEffort(session, id, cancelled);
   }
   const requestId = permissionRequestId(id);
   if (session.permissions.has(requestId)) refuse("WORKBENCH_ACP_PERMISSION_DUPLICATE");
@@ -37,7 +37,7 @@ export function receivePermissionRequest(session: AcpSession, id: RpcId, value: 
   session.permissions.set(requestId, {
     request,
     respond: (optionId) =>
-      writeBestEffort(session, { id, result: optionId === undefined ? cancelled : selected(optionId) }),
+      respondBestEffort(session, id, optionId === undefined ? cancelled : selected(optionId)),
   });
   session.updates.push({ kind: "permission-request", request });
 }

@@ -65,34 +65,33 @@ const receivePersonalWikiDirectoryListRequest: ReverseRequest = {
 /** All parameters but the session are the request. Failures say no more than their code. */
 const reading = (
   method: string,
-  family: "WIKI_LIST_" | "WIKI_READ_",
+  refusals: ReverseRequest["refusals"],
+  failure: ReverseRequest["failure"],
   serve: (wiki: Wiki, workspaceId: string, request: unknown) => Promise<unknown>,
 ): ReverseRequest => ({
   method,
-  refusals: {
-    invalid: `${family}INVALID`,
-    foreign: `${family}UNAVAILABLE`,
-    late: `${family}SCOPE_CHANGED`,
-  },
+  refusals,
+  failure,
   serve(call) {
-    const { owner, wiki, workspaceId } = requireWiki(call, `${family}UNAVAILABLE`);
-    if (!owner) refuse(`${family}UNAVAILABLE`);
+    const { owner, wiki, workspaceId } = requireWiki(call, refusals.foreign);
+    if (!owner) refuse(refusals.foreign);
     const { sessionId: _, ...request } = call.params;
     return serve(wiki, workspaceId, request);
   },
-  failure: failsWithCode([family], `${family}FAILED`),
 });
 
 const receivePersonalWikiEntryListRequest = reading(
   CORVANE_LIST_PERSONAL_WIKI_ENTRIES_METHOD,
-  "WIKI_LIST_",
+  { invalid: "WIKI_LIST_INVALID", foreign: "WIKI_LIST_UNAVAILABLE", late: "WIKI_LIST_SCOPE_CHANGED" },
+  failsWithCode(["WIKI_LIST_"], "WIKI_LIST_FAILED"),
   (wiki, workspaceId, request) =>
     wiki.listWorkbenchWikiEntries(workspaceId, parseWorkbenchWikiListRequest(request)),
 );
 
 const receivePersonalWikiDocumentReadRequest = reading(
   CORVANE_READ_PERSONAL_WIKI_DOCUMENT_METHOD,
-  "WIKI_READ_",
+  { invalid: "WIKI_READ_INVALID", foreign: "WIKI_READ_UNAVAILABLE", late: "WIKI_READ_SCOPE_CHANGED" },
+  failsWithCode(["WIKI_READ_"], "WIKI_READ_FAILED"),
   (wiki, workspaceId, request) =>
     wiki.readWorkbenchWikiDocument(workspaceId, parseWorkbenchWikiReadRequest(request)),
 );

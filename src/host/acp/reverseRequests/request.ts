@@ -55,7 +55,7 @@ export async function handleRequest(
     if (refusals.late && session.turn !== turn) refuse(refusals.late);
     write(session, { id, result: result ?? null });
   } catch (failure) {
-    writeBestEffort(session, { id, ...mapError(failure, session.turn?.locale) });
+    writeBestEffort(session, { id, ...mapError(failure, session.turn?.promptLocale) });
   } finally {
     session.activeRequests.delete(active);
   }

@@ -35,7 +35,7 @@ export async function runTurn(
   const turn: AcpTurn = {
     id: randomUUID(),
     mode,
-    locale: requesterContext?.locale,
+    promptLocale: requesterContext?.locale,
     context: contextFor(mode, turnContext),
     companionMemoryImportAuthorized: mode !== "PLAN" && companionMemoryImportRequested(call.text),
     isSent: false,

@@ -51,7 +51,7 @@ export class VerifiedAgenticCliPort implements AgenticCliPort {
     this.#options = options;
     this.#dependencies = dependencies;
     this.#authorizations = new LaunchAuthorizations(
-      () => this.#slot.run(undefined, () => this.#verify()),
+      () => this.#slot.run(undefined, () => this.#performRuntimeVerification()),
       dependencies.now,
     );
     this.#tools = {
@@ -110,7 +110,7 @@ export class VerifiedAgenticCliPort implements AgenticCliPort {
     return this.#authorizations.detect();
   }
 
-  #verify(): Promise<AgenticCliDetection> {
+  #performRuntimeVerification(): Promise<AgenticCliDetection> {
     return this.#options.runtimeHost ? this.#verifySharedRuntime() : this.#verifyCli();
   }
 

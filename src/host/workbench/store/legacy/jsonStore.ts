@@ -17,7 +17,7 @@ import type { WorkbenchSessionStore } from "../../../../main/workbench/sessionSt
 import { lazy } from "../../../../shared/async/lazy.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { recordDesktopError } from "../../../diagnostics/log.ts";
-import { isSharingFailure } from "../../../files/atomicWrite.ts";
+import { isTransientWindowsRenameError } from "../../../files/atomicWrite.ts";
 import { sha256Bytes } from "../../../files/digests.ts";
 import { hasCode, temporaryName } from "../../../files/durable.ts";
 import { isMissing, readTextIfPresent } from "../../../files/readText.ts";
@@ -57,7 +57,7 @@ async function retrySharing<Result>(delays: readonly number[], work: () => Promi
     try {
       return await work();
     } catch (error) {
-      if (!isSharingFailure(error)) throw error;
+      if (!isTransientWindowsRenameError(error)) throw error;
       await wait(delay);
     }
   }
@@ -149,7 +149,7 @@ export class LegacyJsonWorkbenchSessionStore implements WorkbenchSessionStore {
       const snapshots = await this.#dependencies.replaceFile(temporary, file).then(
         () => [],
         async (error: unknown) => {
-          const isBlocked = this.#dependencies.platform === "win32" && isSharingFailure(error);
+          const isBlocked = this.#dependencies.platform === "win32" && isTransientWindowsRenameError(error);
           if (!isBlocked && !isMissing(error)) throw error;
           const modifiedAt = Date.now();
           const snapshot = `${file}.${modifiedAt}.${randomUUID()}.pending.json`;
