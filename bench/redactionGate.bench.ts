@@ -63,7 +63,11 @@ configureDesensitizationPreparation(
 );
 
 const askPolicy = () =>
-  client.desensitizationGovernanceV1(workspaceId, { operation: "resolve", contextId }, session.accessToken);
+  client.manageFileDesensitizationGovernanceV1(
+    workspaceId,
+    { operation: "resolve", contextId },
+    session.accessToken,
+  );
 
 async function policyRequests(): Promise<void> {
   await askPolicy();

@@ -46,7 +46,7 @@ for (const slug of ["first", "second"]) {
 }
 for (const workspaceId of workspaces) {
   const govern = (request: { operation: "saveContext" | "tenant"; [field: string]: unknown }) =>
-    client.desensitizationGovernanceV1(workspaceId, request, session.accessToken);
+    client.manageFileDesensitizationGovernanceV1(workspaceId, request, session.accessToken);
   await govern({ operation: "tenant", expectedVersion: 0, enabled: true, types });
   await govern({ operation: "saveContext", context: { contextId: "session:a", enabled: true } });
 }

@@ -32,7 +32,8 @@ async function start() {
     (account: Account) =>
     <Call extends GovernanceCall>(operation: Call, fields: GovernanceFields<Call>) =>
       askGovernance(
-        (request) => client.desensitizationGovernanceV1(account.workspaceId, request, account.accessToken),
+        (request) =>
+          client.manageFileDesensitizationGovernanceV1(account.workspaceId, request, account.accessToken),
         operation,
         fields,
       );
@@ -123,7 +124,7 @@ test("a member's switch needs the workspace's, and can't exclude what the worksp
   expect(again.tenant.epoch).toBe(2);
   const viewer = addMember("VIEWER");
   await expect(
-    client.desensitizationGovernanceV1(
+    client.manageFileDesensitizationGovernanceV1(
       viewer.workspaceId,
       { operation: "resolve", contextId: "x" },
       viewer.accessToken,

@@ -206,7 +206,7 @@ export const desensitization = controlPlaneModule({
       return preference(plane, caller);
     },
 
-    desensitizationGovernanceV1: (caller, _workspaceId, request) => govern(plane, caller, request),
+    manageFileDesensitizationGovernanceV1: (caller, _workspaceId, request) => govern(plane, caller, request),
 
     listDesensitizationRulesV1: (caller, _workspaceId, { scope, ...query }) =>
       pageRules(plane, layerOf(caller, scope), query),

@@ -39,7 +39,7 @@ export class PolicyReader {
     return this.#scopes.request(
       scope,
       (client, id, bearer, options) =>
-        client.desensitizationGovernanceV1(id, request as never, bearer, options),
+        client.manageFileDesensitizationGovernanceV1(id, request as never, bearer, options),
       signal,
     );
   }

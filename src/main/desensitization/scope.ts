@@ -116,7 +116,7 @@ export class ScopeService {
       const bearer = await this.#identity.loadAccessToken();
       const request = { operation: "resolve" as const, contextId };
       const options = { timeoutMs: REQUEST_TIMEOUT_MS };
-      const resolved = await this.#client.desensitizationGovernanceV1(id, request, bearer, options);
+      const resolved = await this.#client.manageFileDesensitizationGovernanceV1(id, request, bearer, options);
       return { enabled: valueAt(resolved, "preference", "enabled") !== false };
     } catch (failure) {
       throw desensitizationOperationError(failure);

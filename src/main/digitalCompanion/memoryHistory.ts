@@ -14,7 +14,7 @@ import type { DesktopAuthState } from "../../shared/identity/authState.ts";
 import type { WorkbenchChangeNotification } from "../../shared/workbench/notifications.ts";
 import { identityChanged } from "../identity/ownerAccess.ts";
 import type { DesktopWorkbench } from "../workbench/desktopWorkbench.ts";
-import type { WorkbenchMemorySource, WorkbenchMemorySourcePage } from "../workbench/sessionStore.ts";
+import type { WorkbenchMemorySource, CompanionMemorySourcePage } from "../workbench/sessionStore.ts";
 import { TERMINAL_SESSION_STATES } from "./sessions.ts";
 
 interface HistoryIdentity {
@@ -47,14 +47,14 @@ export interface MemoryHistoryOptions {
 const keyOf = (workspaceId: string, actorId: string) => `${actorId}:${workspaceId}`;
 const hasWork = ({ phase }: MemorySourceSyncState) => phase === "scanning" || phase === "learning";
 
-function phaseOf({ pending, items }: WorkbenchMemorySourcePage, learningEnabled: boolean) {
+function phaseOf({ pending, items }: CompanionMemorySourcePage, learningEnabled: boolean) {
   if (!learningEnabled) return "disabled";
   if (pending === 0) return "complete";
   return items.length === 0 ? "blocked" : "scanning";
 }
 
 function syncState(
-  page: WorkbenchMemorySourcePage,
+  page: CompanionMemorySourcePage,
   policy: CompanionMemoryState,
   learningEnabled: boolean,
 ): MemorySourceSyncState {

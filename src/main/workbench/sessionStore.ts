@@ -35,7 +35,7 @@ export interface WorkbenchMemorySource {
   readonly occurredAt: number;
 }
 
-export interface WorkbenchMemorySourcePage {
+export interface CompanionMemorySourcePage {
   /** Changes with every write to the store. */
   readonly version: string;
   readonly total: number;
@@ -106,7 +106,7 @@ export interface WorkbenchSessionStore {
     page: number,
     pageSize: number,
     owner: WorkbenchOwnerScope,
-  ): Promise<WorkbenchMemorySourcePage>;
+  ): Promise<CompanionMemorySourcePage>;
   markMemorySource?(
     workspaceId: string,
     source: WorkbenchMemorySource,

@@ -19,26 +19,16 @@ import { useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 import { RegistryContext } from "../routes/registry.tsx";
 import { useHasPage } from "../routes/useHasPage.ts";
 import { useNavigation, useShell, useShellState } from "../shell/context.ts";
+import { MENU_SECTIONS, useIsOffered } from "../shell/menu.ts";
 import { productRouteTitle } from "../tabs/titles.ts";
 import { requestUpdateCheck } from "../updates/checkRequests.ts";
 
 const DESTINATIONS = [
+  "/home",
   "/work",
-  "/inbox",
+  ...MENU_SECTIONS.flatMap(({ routes }) => routes),
   "/notifications",
-  "/projects",
-  "/my-issues",
-  "/group-chat",
-  "/digital-employees",
-  "/agents",
-  "/squads",
-  "/skills",
   "/mcp-hub",
-  "/knowledge",
-  "/meetings",
-  "/members",
-  "/runs",
-  "/runtimes",
   "/settings",
   "/feedback",
 ];
@@ -53,6 +43,7 @@ export function DesktopQuickActions() {
   const { navigatePrimaryRoute, open } = useNavigation();
   const { pages } = use(RegistryContext);
   const hasPage = useHasPage();
+  const isOffered = useIsOffered();
   const [searching, setSearching] = useState(false);
   const canCreate = pages.has("quickCreate") && role !== "VIEWER" && role !== "SERVICE";
   const createShortcutEnabled = activeRoute !== undefined && destination === "collaboration" && !exiting;
@@ -94,7 +85,7 @@ export function DesktopQuickActions() {
   const commands = (): PaletteCommand[] => [
     ...(canCreate ? [{ id: "create", label: t("quickActions.newTask"), icon: SquarePen, run: create }] : []),
     ...DESTINATIONS.flatMap((route) => {
-      if (!hasPage(route)) return [];
+      if (!isOffered(route)) return [];
       const label = productRouteTitle(route, t);
       return { id: route, label, icon: routeIcon(route), run: () => void navigatePrimaryRoute(route) };
     }),

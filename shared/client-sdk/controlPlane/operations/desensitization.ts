@@ -21,7 +21,7 @@ const publishedVersions = { platformVersion: version, tenantVersion: version };
 /** Everybody's files are redacted, so that viewers read and synchronize too; handlers check who may change. */
 export const desensitizationOperations = {
   /** Also reads; the result depends on the request's `operation`. */
-  desensitizationGovernanceV1: operation(
+  manageFileDesensitizationGovernanceV1: operation(
     "POST /v1/workspaces/{workspaceId}/desensitization/governance",
     "workspaceId",
     body(z.lazy(() => z.looseObject({ operation: z.enum(governanceOperations) }))),

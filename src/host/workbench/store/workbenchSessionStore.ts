@@ -5,7 +5,7 @@ import { workbenchOwnerDirectory } from "../../../main/identity/ownerAccess.ts";
 import type {
   LocalProjectSelection,
   WorkbenchMemorySource,
-  WorkbenchMemorySourcePage,
+  CompanionMemorySourcePage,
   WorkbenchSessionPage,
   WorkbenchSessionStore,
 } from "../../../main/workbench/sessionStore.ts";
@@ -175,7 +175,7 @@ export class SqliteJsonlWorkbenchSessionStore implements WorkbenchSessionStore {
     page: number,
     pageSize: number,
     owner: WorkbenchOwnerScope,
-  ): Promise<WorkbenchMemorySourcePage> {
+  ): Promise<CompanionMemorySourcePage> {
     await this.#ensureInitialized();
     return this.#write("memorySourcesPage", workspaceId, page, pageSize, owner);
   }

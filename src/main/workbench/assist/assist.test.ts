@@ -18,7 +18,7 @@ function setUp(responses: Response[], { provider = "CUSTOM", model = "m", effort
   onTestFinished(() => void vi.unstubAllGlobals());
   const matrix = { [provider]: { [model]: { reasoningEfforts: efforts, maxOutputTokens: 900 } } };
   const client: UtilityClient = {
-    desensitizationGovernanceV1: async () => ({ preference: { enabled: desktop.isRedacted } }),
+    manageFileDesensitizationGovernanceV1: async () => ({ preference: { enabled: desktop.isRedacted } }),
     resolveModelPurposeV1: async () => ({ provider, model }),
     async listAvailableModelsV1() {
       desktop.whileChoosing();

@@ -11,7 +11,7 @@ import { currentWorkbenchAccess, identityChanged } from "../../identity/ownerAcc
 
 export type UtilityClient = Pick<
   ControlPlaneClient,
-  "desensitizationGovernanceV1" | "listAvailableModelsV1" | "resolveModelPurposeV1"
+  "manageFileDesensitizationGovernanceV1" | "listAvailableModelsV1" | "resolveModelPurposeV1"
 >;
 export type UtilityIdentity = Pick<DesktopAuthService, "status" | "loadAccessToken" | "localSessionIdentity">;
 
@@ -76,7 +76,7 @@ export class UtilityModel {
   /** A session's text goes to a model only while redaction is known to be off for it. */
   async isContextUnprotected({ workspaceId, bearer }: UtilityScope, sessionId: string): Promise<boolean> {
     const request = { operation: "resolve", contextId: `session:${sessionId}` } as const;
-    const governance = await this.#client.desensitizationGovernanceV1(workspaceId, request, bearer);
+    const governance = await this.#client.manageFileDesensitizationGovernanceV1(workspaceId, request, bearer);
     return asRecord(asRecord(governance)["preference"])["enabled"] === false;
   }
 

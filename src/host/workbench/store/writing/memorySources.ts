@@ -7,7 +7,7 @@ import {
 import { textOf } from "@corvane/client-sdk/validation/values.ts";
 import type {
   WorkbenchMemorySource,
-  WorkbenchMemorySourcePage,
+  CompanionMemorySourcePage,
 } from "../../../../main/workbench/sessionStore.ts";
 import { transaction, type SessionFolder } from "../folder.ts";
 
@@ -82,7 +82,7 @@ export function memorySourcesPage(
   page: number,
   pageSize: number,
   owner: WorkbenchOwnerScope,
-): WorkbenchMemorySourcePage {
+): CompanionMemorySourcePage {
   requireOwner(workspaceId, owner);
   if (!isPageNumber(page) || !isPageNumber(pageSize, 100)) throw new Error("WORKBENCH_PAGE_INVALID");
   const sources = memorySourceQuery(owner);
