@@ -42,17 +42,63 @@ function requireTeamLibrary(plane: ControlPlane, caller: WorkspaceCaller, id: st
   return requireLibrary(plane, caller, id);
 }
 
-function entries(
-  { items, total, page, pageSize }: KnowledgePage<{ readonly id: string; readonly name: string }>,
+const withPageCount = <Item>(found: KnowledgePage<Item>): Page<Item> => ({
+  ...found,
+  totalPages: Math.max(1, Math.ceil(found.total / found.pageSize)),
+});
+
+const entries = (
+  { items, ...paging }: KnowledgePage<{ readonly id: string; readonly name: string }>,
   bound: readonly string[],
-): Page<KnowledgeLibraryEntry> {
-  return {
+): Page<KnowledgeLibraryEntry> =>
+  withPageCount({
+    ...paging,
     items: items.map(({ id, name }) => ({ id, name, bound: bound.includes(id) })),
-    page,
-    pageSize,
-    total,
-    totalPages: Math.max(1, Math.ceil(total / pageSize)),
+  });
+
+function pageOf<Item>(
+  all: readonly Item[],
+  asked: { readonly page?: string | number; readonly pageSize?: string | number },
+): KnowledgePage<Item> {
+  const page = parseCount(asked.page, "page") || 1;
+  const pageSize = parsePageSize(asked.pageSize);
+  return { items: all.slice((page - 1) * pageSize, page * pageSize), total: all.length, page, pageSize };
+}
+
+/** All that an employee has been given to know, as far as the caller may read it. */
+function boundEntries(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  employeeId: string,
+): (KnowledgeLibraryEntry & { readonly kind: KnowledgeKind })[] {
+  const known = (kind: KnowledgeKind) => knowledgeOfEmployee(plane, caller, employeeId, kind);
+  const readable = (id: string) => {
+    const library = libraries.find(plane, caller, id);
+    return library && libraryRights(caller, library).read ? library : undefined;
   };
+  const found = {
+    library: known("library").flatMap((id) => readable(id) ?? []),
+    folder: known("folder")
+      .flatMap((id) => folders.find(plane, caller, id) ?? [])
+      .filter(({ libraryId }) => readable(libraryId)),
+    document: documents
+      .list(plane, caller, {
+        filter: fragment`(${readableDocuments(plane, caller)})
+          AND ${field("id")} IN (SELECT value FROM json_each(${JSON.stringify(known("document"))}))`,
+      })
+      .map(({ id, title, libraryId }) => ({ id, name: title, libraryId })),
+  };
+  return (["library", "folder", "document"] as const).flatMap((kind) =>
+    found[kind]
+      .toSorted((one, other) => one.name.localeCompare(other.name))
+      .map((entry) => ({
+        kind,
+        id: entry.id,
+        name: entry.name,
+        bound: true,
+        ...("libraryId" in entry && { libraryId: entry.libraryId }),
+      })),
+  );
 }
 
 /** What digital employees have been given to know of the libraries. */
@@ -72,15 +118,16 @@ export const employeeLibraries = controlPlaneModule({
     return {
       digitalEmployeeLibraries(caller, _tenant, _workspace, id, { scope, query = "", page, pageSize }) {
         requireEmployee(plane, caller, id, "VIEW");
-        const bound = known(caller, id, "library");
+        if (scope === "bound") {
+          const text = query.trim().toLowerCase();
+          const found = boundEntries(plane, caller, id).filter(({ name }) =>
+            name.toLowerCase().includes(text),
+          );
+          return withPageCount(pageOf(found, { page, pageSize }));
+        }
         return entries(
-          listLibraries(plane, caller, {
-            query,
-            ...(page && { page }),
-            ...(pageSize && { pageSize }),
-            ids: scope === "bound" ? bound : undefined,
-          }),
-          bound,
+          listLibraries(plane, caller, { query, ...(page && { page }), ...(pageSize && { pageSize }) }),
+          known(caller, id, "library"),
         );
       },
 
@@ -95,10 +142,7 @@ export const employeeLibraries = controlPlaneModule({
         requireTeamLibrary(plane, caller, libraryId);
         const parentId = query.parentId ? query.parentId : null;
         const found = foldersOf(plane, caller, libraryId).filter((folder) => folder.parentId === parentId);
-        const page = parseCount(query.page, "page") || 1;
-        const pageSize = parsePageSize(query.pageSize);
-        const items = found.slice((page - 1) * pageSize, page * pageSize);
-        return entries({ items, total: found.length, page, pageSize }, known(caller, id, "folder"));
+        return entries(pageOf(found, query), known(caller, id, "folder"));
       },
 
       digitalEmployeeKnowledgeDocuments(caller, _tenant, _workspace, id, request) {

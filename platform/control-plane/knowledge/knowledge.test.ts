@@ -230,6 +230,71 @@ test("an agent sees no more than its member and the employee for whom it works",
   await expect(ask("00000000-0000-4000-8000-000000000000")).rejects.toThrow("accessDenied");
 });
 
+test("an employee knows what it is linked to, and each member sees the links to what they may read", async () => {
+  const { owner, addLibrary, add, ready, scope, client, addMember } = await start();
+  const { tenantId, workspaceId, accessToken } = scope;
+  const workspace = [tenantId, workspaceId] as const;
+  const { id: workerId } = await client.createDigitalEmployeeV1(...workspace, testAgent("Mia"), accessToken);
+  const [rules, board, legal] = [
+    await addLibrary("Rules"),
+    await addLibrary("Board", { visibility: "members" }),
+    await addLibrary("Legal"),
+  ];
+  const { items: folders } = await owner.api.changeKnowledgeLibraryFolders(rules.id, {
+    action: "create",
+    name: "Travel",
+    parentId: null,
+  });
+  const [folderId = ""] = folders.map(({ id }) => id);
+  const text = "Flights are booked by the office.";
+  const document = await add(owner, legal.id, "Terms.md", text);
+  const own = await add(owner, PERSONAL_LIBRARY, "Mine.md", text);
+  await owner.api.createKnowledgeDocument({
+    libraryId: rules.id,
+    folderId,
+    title: "Trips",
+    text,
+    format: "md",
+  });
+  await add(owner, legal.id, "Unlinked.md", text);
+  await ready(owner, document);
+
+  const nothing = {
+    documentIds: [],
+    folderIds: [],
+    libraryIds: [],
+    removedFolderIds: [],
+    removedLibraryIds: [],
+  };
+  const link = (changes: object, token = accessToken) =>
+    client.associateDigitalEmployeeKnowledgeDocuments(
+      ...workspace,
+      workerId,
+      { ...nothing, ...changes },
+      token,
+    );
+  const linked = async (token = accessToken) => {
+    const query = { scope: "bound", query: "", page: 1, pageSize: 50, locale: "en-US" } as const;
+    const { items } = await client.digitalEmployeeLibraries(...workspace, workerId, query, token);
+    return items.map(({ kind, name }) => `${kind} ${name}`);
+  };
+  await link({ documentIds: [document], folderIds: [folderId], libraryIds: [board.id] });
+  expect(await linked()).toEqual(["library Board", "folder Travel", "document Terms"]);
+  const request = { query: "Who books flights?", page: 1, pageSize: 10, locale: "en-US" } as const;
+  const answered = async () =>
+    (await owner.api.retrieveKnowledgeEvidence(workerId, request)).items.map(({ title }) => title).toSorted();
+  await vi.waitFor(async () => expect(await answered()).toEqual(["Terms", "Trips"]));
+
+  const member = addMember("MEMBER");
+  expect(await linked(member.accessToken)).toEqual(["folder Travel", "document Terms"]);
+  await expect(link({ libraryIds: [legal.id] }, member.accessToken)).rejects.toThrow();
+  await expect(link({ documentIds: [own] })).rejects.toThrow("KNOWLEDGE_LIBRARY_NOT_FOUND");
+
+  await link({ removedFolderIds: [folderId], removedDocumentIds: [document] });
+  expect(await linked()).toEqual(["library Board"]);
+  expect(await answered()).toEqual([]);
+});
+
 test("uploads beyond a limit are refused, and leave nothing", async () => {
   const { owner, addLibrary, clientOf, addMember } = await start();
   const { id } = await addLibrary("Small", { maximumFileMb: 1 });

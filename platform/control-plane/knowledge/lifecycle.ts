@@ -10,6 +10,7 @@ import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts"
 import { notifier } from "../notifications/services.ts";
 import { documentRights, requireDocument, requireLibrary } from "./access.ts";
 import { requireFolder } from "./folders.ts";
+import { noticeOf } from "./notices.ts";
 import { indexTitle } from "./passages.ts";
 import { documentProcessor } from "./processor.ts";
 import {
@@ -41,7 +42,6 @@ const AUDITED: Partial<Record<KnowledgeAction, string>> = {
 };
 
 const reviewKey = ({ id, revision }: StoredDocument) => `knowledge-review:${id}:${revision}`;
-const target = ({ id }: StoredDocument) => ({ type: "KNOWLEDGE_DOCUMENT", id });
 
 /** Nobody has to decide any more on the version that was submitted. */
 export function endReview(
@@ -57,14 +57,11 @@ function notifyReviewers(plane: ControlPlane, caller: WorkspaceCaller, document:
   const library = libraries.get(plane, caller, document.libraryId);
   const { displayName: name } = actorOf(plane, caller, caller.actorId);
   plane.service(notifier).notify({
-    workspaceId: caller.workspaceId,
+    ...noticeOf(caller, document),
     recipientIds: reviewersFor(plane, caller, library, caller.actorId),
     kind: "ASSIGNMENT",
-    source: "KNOWLEDGE",
     title: (translate) => translate("knowledgeNotice.submitted", { name, title: document.title }),
     body: library.name,
-    fallbackLocale: caller.locale,
-    target: target(document),
     key: reviewKey(document),
   });
 }
@@ -79,14 +76,11 @@ function notifyAuthor(
   const author = document.submittedBy ?? document.ownerId;
   if (author === caller.actorId) return;
   plane.service(notifier).notify({
-    workspaceId: caller.workspaceId,
+    ...noticeOf(caller, document),
     recipientIds: [author],
     kind: "SUBSCRIPTION",
-    source: "KNOWLEDGE",
     title: (translate) => translate(text, { title: document.title }),
     body: note,
-    fallbackLocale: caller.locale,
-    target: target(document),
     completed: true,
   });
 }

@@ -7,6 +7,7 @@ import { allRows, fragment, type Fragment, type Row } from "../storage/fragments
 import { pageByNumber, type NumberedPageRequest } from "../storage/paging.ts";
 import { findAppearance } from "../workspaces/membership.ts";
 import { requireDocument } from "./access.ts";
+import { noticeOf } from "./notices.ts";
 import { documents, invalidInput, notFound } from "./store.ts";
 import { actorOf } from "./views.ts";
 
@@ -88,13 +89,10 @@ export function shareDocument(
     });
     const { displayName: name } = actorOf(plane, caller, actorId);
     plane.service(notifier).notify({
-      workspaceId,
+      ...noticeOf(caller, document),
       recipientIds: added,
       kind: "INVITATION",
-      source: "KNOWLEDGE",
       title: (translate) => translate("knowledgeNotice.shared", { name, title: document.title }),
-      fallbackLocale: caller.locale,
-      target: { type: "KNOWLEDGE_DOCUMENT", id: document.id },
       completed: true,
     });
     recordAudit(plane, caller, {

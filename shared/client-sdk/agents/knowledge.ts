@@ -64,6 +64,7 @@ export interface KnowledgeSourceQuery extends KnowledgeDocumentQuery {
 }
 
 export interface KnowledgeLibraryQuery extends KnowledgeQuery {
+  /** "bound" lists all that the employee has been given: libraries, folders and documents. */
   readonly scope: "bound" | "all";
 }
 
@@ -77,6 +78,10 @@ export interface KnowledgeLibraryEntry {
   readonly id: string;
   readonly name: string;
   readonly bound: boolean;
+  /** Only where all that is bound is listed. */
+  readonly kind?: "library" | "folder" | "document";
+  /** Of a folder or document there. */
+  readonly libraryId?: string;
 }
 
 export interface KnowledgeFolderFiles {

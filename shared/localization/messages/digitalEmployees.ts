@@ -348,6 +348,18 @@ export const digitalEmployeesMessages = defineMessages({
     "ライブラリの操作を完了できませんでした。",
     "라이브러리 작업을 완료하지 못했습니다.",
   ],
+  "digitalEmployees.knowledgeLibraries.title": [
+    "关联的知识库",
+    "Linked libraries",
+    "関連付けたライブラリ",
+    "연결된 라이브러리",
+  ],
+  "digitalEmployees.knowledgeLibraries.unlink": [
+    "取消关联「{name}」",
+    "Unlink {name}",
+    "{name} の関連付けを解除",
+    "{name} 연결 해제",
+  ],
   "digitalEmployees.skills.personal.added": ["已添加", "Added", "追加済み", "추가됨"],
   "digitalEmployees.skills.personal.stale": [
     "此技能刚被修改，请重试。",

@@ -70,6 +70,7 @@ export const knowledgeAddingMessages = defineMessages({
     "ページは読みやすい Word 文書として保存されます。",
     "페이지는 깔끔한 Word 문서로 저장됩니다.",
   ],
+  "knowledgeCenter.adding.another": ["再加一个", "Add another", "もう 1 件追加", "하나 더 추가"],
   "knowledgeCenter.adding.addressInvalid": [
     "请输入完整的网址，例如 https://example.com/article。",
     "Enter a whole address, such as https://example.com/article.",

@@ -32,6 +32,15 @@ export function useKnowledge(): KnowledgeCenter {
   return knowledge;
 }
 
+/** For the element that shows a document: notices of what the member looks at count as read. */
+export function useNoticeMark(documentId: string) {
+  const { workspaceId } = useKnowledge().client.scope;
+  return {
+    "data-notification-knowledge-document": documentId,
+    "data-notification-workspace-id": workspaceId,
+  };
+}
+
 interface KnowledgeQueryOptions<Data> {
   /** Without the prefix. */
   readonly key: readonly unknown[];

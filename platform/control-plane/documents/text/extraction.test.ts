@@ -1,7 +1,7 @@
 import { KNOWLEDGE_FILE_TYPES } from "@corvane/client-sdk/agents/knowledge.ts";
 import { presentationOf, sampleDocument, samplePdf } from "@corvane/client-sdk/documents/testing/samples.ts";
 import { writeZip } from "@corvane/client-sdk/zip/writer.ts";
-import { Document, HeadingLevel, Packer, Paragraph } from "docx";
+import { Document, HeadingLevel, LevelFormat, Packer, Paragraph } from "docx";
 import ExcelJS from "exceljs";
 import { expect, test } from "vitest";
 import { splitIntoChunks } from "./chunking.ts";
@@ -58,6 +58,27 @@ test.each(Object.entries(samples))("reads the headings and text of %s", async (e
   expect(splitIntoChunks(text)).toEqual([
     { headingPath: ["Plan"], content: expect.stringMatching(/^(- )?Tea & 茶$/) },
   ]);
+});
+
+test("lists in a Word document keep their bullets and numbers", async () => {
+  const item = (text: string, level: number, kind: "numbered" | "bulleted") =>
+    new Paragraph({
+      text,
+      ...(kind === "bulleted" ? { bullet: { level } } : { numbering: { reference: "steps", level } }),
+    });
+  const levels = [0, 1].map((level) => ({ level, format: LevelFormat.DECIMAL, text: `%${level + 1}.` }));
+  const children = [
+    item("Order", 0, "numbered"),
+    item("Ask", 1, "numbered"),
+    item("Compare", 1, "numbered"),
+    item("Pay", 0, "numbered"),
+    item("By card", 0, "bulleted"),
+  ];
+  const bytes = await Packer.toBuffer(
+    new Document({ numbering: { config: [{ reference: "steps", levels }] }, sections: [{ children }] }),
+  );
+  const text = await extractText(bytes, KNOWLEDGE_FILE_TYPES["docx"] ?? "");
+  expect(text.split("\n\n")).toEqual(["1. Order", "   1. Ask", "   2. Compare", "2. Pay", "- By card"]);
 });
 
 test("a table in a Word document is one", async () => {

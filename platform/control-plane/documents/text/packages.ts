@@ -45,6 +45,37 @@ function markdownTable(rows: readonly (readonly string[])[]): string {
   return [line(header), line(header.map(() => "---")), ...rest.map(line)].join("\n");
 }
 
+/** Writes the marker of each paragraph of a list. Numbers go on until the list, or one above it, does. */
+function listMarkers(numbering: string) {
+  const formats = new Map(
+    elementsOf(numbering, "w:abstractNum").map(({ tag, content }) => [
+      attributeOf(tag, "w:abstractNumId"),
+      elementsOf(content, "w:lvl").map((level) => /<w:numFmt w:val="([^"]*)"/.exec(level.content)?.[1]),
+    ]),
+  );
+  const lists = new Map(
+    elementsOf(numbering, "w:num").map(({ tag, content }) => [
+      attributeOf(tag, "w:numId"),
+      {
+        formats: formats.get(/<w:abstractNumId w:val="([^"]*)"/.exec(content)?.[1] ?? "") ?? [],
+        counts: [] as number[],
+      },
+    ]),
+  );
+  return (paragraph: string): string => {
+    const [, properties = ""] = /<w:numPr>(.*?)<\/w:numPr>/s.exec(paragraph) ?? [];
+    const list = lists.get(/<w:numId w:val="([^"]*)"/.exec(properties)?.[1] ?? "");
+    if (!list) return "";
+    const level = Math.min(8, Number(/<w:ilvl w:val="(\d+)"/.exec(properties)?.[1] ?? 0));
+    const count = (list.counts[level] ?? 0) + 1;
+    list.counts.length = level;
+    list.counts[level] = count;
+    const format = list.formats[level];
+    if (format === "none") return "";
+    return `${"   ".repeat(level)}${format === undefined || format === "bullet" ? "-" : `${count}.`} `;
+  };
+}
+
 export function readWordDocument(bytes: Uint8Array): string {
   const read = openPackage(bytes);
   // A style's id is localised, its name is not.
@@ -54,10 +85,12 @@ export function readWordDocument(bytes: Uint8Array): string {
       Number(/<w:name w:val="heading ([1-6])"/i.exec(content)?.[1] ?? 0),
     ]),
   );
+  const markerOf = listMarkers(read("word/numbering.xml"));
   const paragraph = (content: string, isInTable: boolean) => {
     const level = levels.get(/<w:pStyle w:val="([^"]*)"/.exec(content)?.[1] ?? "") ?? 0;
     const text = textOfElements(content.replace(/<w:(?:tab|br)\/>/g, "<w:t> </w:t>"), "w:t");
-    return level > 0 && !isInTable ? `${"#".repeat(level)} ${text}` : text;
+    if (isInTable || text.trim() === "") return text;
+    return level > 0 ? `${"#".repeat(level)} ${text}` : markerOf(content) + text;
   };
   const blocks: string[] = [];
   let rows: string[][] = [];

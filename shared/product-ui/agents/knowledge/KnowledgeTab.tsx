@@ -3,13 +3,11 @@ import type { KnowledgeSource } from "@corvane/client-sdk/agents/knowledge.ts";
 import { canManageWorkspace } from "@corvane/client-sdk/identity/workspaceRules.ts";
 import BookOpen from "lucide-react/icons/book-open";
 import Download from "lucide-react/icons/download";
-import Library from "lucide-react/icons/library";
 import ScanSearch from "lucide-react/icons/scan-search";
 import SearchX from "lucide-react/icons/search-x";
 import Upload from "lucide-react/icons/upload";
 import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
-import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { Badge } from "../../components/feedback/Badge.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { ProductFileTypeIcon } from "../../components/files/ProductFileTypeIcon.tsx";
@@ -25,7 +23,7 @@ import { useFormat, useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { PagedTable, usePagedView } from "../../memberships/PagedTable.tsx";
 import { AGENTS, may, useAgentsScreen, type WorkerTabProps } from "../context.ts";
 import { KNOWLEDGE_ERRORS } from "../errors.ts";
-import { LibrariesDialog } from "./LibrariesDialog.tsx";
+import { LinkedLibraries } from "./LinkedLibraries.tsx";
 import { RetrievalTestSheet } from "./RetrievalTestSheet.tsx";
 import { SourceSheet } from "./SourceSheet.tsx";
 import { UploadDialog } from "./UploadDialog.tsx";
@@ -66,7 +64,7 @@ export function KnowledgeTab({ worker }: WorkerTabProps) {
   const locale = useLocale();
   const { api, role, onChanges, downloadSource } = useAgentsScreen();
   const [view, setView] = usePagedView({ query: "", view: "active" as "active" | "archived" });
-  const [dialog, setDialog] = useState<"upload" | "libraries" | "retrieval">();
+  const [dialog, setDialog] = useState<"upload" | "retrieval">();
   const [openedId, setOpenedId] = useState<string>();
   const sources = useQuery({
     key: [AGENTS, "sources", worker.id, view, locale],
@@ -138,13 +136,6 @@ export function KnowledgeTab({ worker }: WorkerTabProps) {
             </>
           ) : (
             <>
-              {mayUpdate && (
-                <IconButton
-                  icon={Library}
-                  label={t("digitalEmployees.knowledgeDocuments.action")}
-                  onClick={() => setDialog("libraries")}
-                />
-              )}
               {canManageWorkspace(role) && (
                 <Button icon={ScanSearch} onClick={() => setDialog("retrieval")}>
                   {t("agents.knowledge.retrievalTest.title")}
@@ -172,6 +163,7 @@ export function KnowledgeTab({ worker }: WorkerTabProps) {
         />
       </Toolbar>
       <PageBody>
+        <LinkedLibraries worker={worker} />
         <PagedTable
           aria-label={t("agents.tab.knowledge")}
           query={sources}
@@ -199,7 +191,6 @@ export function KnowledgeTab({ worker }: WorkerTabProps) {
       {dialog === "upload" && <UploadDialog worker={worker} onClose={() => setDialog(undefined)} />}
       {opened && <SourceSheet source={opened} editable={mayUpdate} onClose={() => setOpenedId(undefined)} />}
       {dialog === "retrieval" && <RetrievalTestSheet worker={worker} onClose={() => setDialog(undefined)} />}
-      {dialog === "libraries" && <LibrariesDialog worker={worker} onClose={() => setDialog(undefined)} />}
     </>
   );
 }

@@ -22,7 +22,7 @@ type EntryKind = "library" | "folder" | "document";
 type Entry = KnowledgeLibraryEntry & { readonly kind: EntryKind };
 
 const PAGE_SIZE = 50;
-const ERRORS: ErrorTable = { fallback: "digitalEmployees.knowledgeLibraries.failed" };
+export const LIBRARY_ERRORS: ErrorTable = { fallback: "digitalEmployees.knowledgeLibraries.failed" };
 
 /** Links libraries of the workspace, or folders and documents in them, to an employee. */
 export function LibrariesDialog({
@@ -98,7 +98,7 @@ export function LibrariesDialog({
     {
       ...agentsWrite,
       successMessage: t("digitalEmployees.knowledgeDocuments.saved"),
-      errors: ERRORS,
+      errors: LIBRARY_ERRORS,
       onClose,
     },
   );
@@ -107,6 +107,9 @@ export function LibrariesDialog({
     if (!next.delete(entry.id)) next.set(entry.id, entry);
     setToggled(next);
   }
+  const isChosen = (entry: Entry) => entry.bound !== toggled.has(entry.id);
+  /** Who knows a library or folder knows all that is in it. */
+  const isCovered = trail.some(isChosen);
   function open(next: readonly Entry[]) {
     setTrail(next);
     setQuery("");
@@ -127,7 +130,7 @@ export function LibrariesDialog({
       </div>
       <AsyncView
         query={entries}
-        errors={ERRORS}
+        errors={LIBRARY_ERRORS}
         empty={
           <EmptyState
             icon={Library}
@@ -138,7 +141,11 @@ export function LibrariesDialog({
         {(items) =>
           items.map((entry) => (
             <div key={entry.id} className="flex min-h-9 items-center justify-between gap-2">
-              <Checkbox checked={entry.bound !== toggled.has(entry.id)} onCheckedChange={() => toggle(entry)}>
+              <Checkbox
+                checked={isCovered || isChosen(entry)}
+                disabled={isCovered}
+                onCheckedChange={() => toggle(entry)}
+              >
                 {entry.name}
               </Checkbox>
               {entry.kind !== "document" && (

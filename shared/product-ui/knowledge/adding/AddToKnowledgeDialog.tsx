@@ -60,17 +60,16 @@ function addressOf(text: string): string | undefined {
   return url && /^https?:$/.test(url.protocol) && url.hostname.includes(".") ? url.href : undefined;
 }
 
-function PageField({ onAdd }: { readonly onAdd: (url: string) => void }) {
+interface PageFieldProps {
+  readonly text: string;
+  readonly isInvalid: boolean;
+  readonly onChange: (text: string) => void;
+  /** Puts it on the list, so that another can follow. */
+  readonly onAdd: () => void;
+}
+
+function PageField({ text, isInvalid, onChange, onAdd }: PageFieldProps) {
   const t = useTranslate();
-  const [text, setText] = useState("");
-  const [isInvalid, setInvalid] = useState(false);
-  function add() {
-    const url = addressOf(text);
-    setInvalid(url === undefined);
-    if (!url) return;
-    onAdd(url);
-    setText("");
-  }
   return (
     <Field
       label={t("knowledgeCenter.adding.address")}
@@ -86,11 +85,11 @@ function PageField({ onAdd }: { readonly onAdd: (url: string) => void }) {
           placeholder="https://"
           maxLength={8192}
           value={text}
-          onValueChange={setText}
-          onEnter={add}
+          onValueChange={onChange}
+          onEnter={onAdd}
         />
-        <Button disabled={text.trim() === ""} onClick={add}>
-          {t("common.add")}
+        <Button disabled={text.trim() === ""} onClick={onAdd}>
+          {t("knowledgeCenter.adding.another")}
         </Button>
       </div>
     </Field>
@@ -130,6 +129,8 @@ export function AddToKnowledgeDialog({
     desensitizationEnabled: false,
   }));
   const [isTargetMissing, setTargetMissing] = useState(false);
+  const [address, setAddress] = useState("");
+  const [isAddressInvalid, setAddressInvalid] = useState(false);
   const [title, setTitle] = useState("");
   const [extension, setExtension] = useState<(typeof FORMATS)[number]>("md");
 
@@ -169,15 +170,20 @@ export function AddToKnowledgeDialog({
     }
     if (saved.some(({ reviewerRequired }) => reviewerRequired))
       productToast.warning(t("knowledgeCenter.reviewerDraftSaved"));
-    productToast.success(t("knowledgeCenter.uploadBatchComplete", { count: savedCount }));
+    const [first] = saved;
+    const openFirst = () => first?.documentId && onOpenDocument(first.documentId, first.name);
+    // From a conversation nobody wants to be led away.
+    const staysHere = request.files !== undefined || !isShown.current;
+    productToast.success(
+      t("knowledgeCenter.uploadBatchComplete", { count: savedCount }),
+      staysHere && savedCount === 1 ? { action: { label: t("common.open"), onClick: openFirst } } : undefined,
+    );
     if (!isShown.current) return adding.clear();
     // What may be incomplete is looked at first.
     const isSettled = ({ state, warnings = [] }: AddingRow) => state === "saved" && warnings.length === 0;
     if (!adding.store.get().rows.every(isSettled)) return;
     onClose();
-    const [first] = saved;
-    // From a conversation nobody wants to be led away.
-    if (first?.documentId && !request.files) onOpenDocument(first.documentId, first.name);
+    if (!staysHere) openFirst();
   }
 
   const begun = useRef({ key: "", id: "" });
@@ -200,8 +206,21 @@ export function AddToKnowledgeDialog({
     },
   );
 
+  const isTyping = mode === "page" && address.trim() !== "";
+  const openCount = open.length + (isTyping ? 1 : 0);
+
+  /** Whether what was typed is on the list now. */
+  function addPage(): boolean {
+    const url = addressOf(address);
+    setAddressInvalid(url === undefined);
+    if (!url) return false;
+    adding.add([{ url }], limits);
+    setAddress("");
+    return true;
+  }
+
   function submit() {
-    if (mode !== "blank") return void run();
+    if (mode !== "blank") return void ((!isTyping || addPage()) && run());
     setTargetMissing(!target);
     if (target && title.trim() !== "") blank.mutate(target);
   }
@@ -263,7 +282,9 @@ export function AddToKnowledgeDialog({
                 </p>
               </div>
             )}
-            {mode === "page" && <PageField onAdd={(url) => adding.add([{ url }], limits)} />}
+            {mode === "page" && (
+              <PageField text={address} isInvalid={isAddressInvalid} onChange={setAddress} onAdd={addPage} />
+            )}
             {mode === "blank" && (
               <div className="grid grid-cols-[1fr_auto] gap-x-4">
                 <Field label={t("knowledgeCenter.adding.documentTitle")}>
@@ -329,16 +350,16 @@ export function AddToKnowledgeDialog({
               </>
             ) : (
               <>
-                <Button onClick={onClose}>{t(open.length > 0 ? "common.cancel" : "common.close")}</Button>
+                <Button onClick={onClose}>{t(openCount > 0 ? "common.cancel" : "common.close")}</Button>
                 <Button
                   tone="primary"
                   busy={blank.isPending}
-                  disabled={mode === "blank" ? title.trim() === "" : open.length === 0}
+                  disabled={mode === "blank" ? title.trim() === "" : openCount === 0}
                   onClick={submit}
                 >
                   {mode === "blank"
                     ? t("common.create")
-                    : t("knowledgeCenter.adding.submit", { count: open.length })}
+                    : t("knowledgeCenter.adding.submit", { count: openCount })}
                 </Button>
               </>
             )}

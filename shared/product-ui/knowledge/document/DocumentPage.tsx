@@ -10,7 +10,7 @@ import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { ProductFileTypeIcon } from "../../components/files/ProductFileTypeIcon.tsx";
 import { Page, PageHeader } from "../../components/layout/Page.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import { useKnowledge } from "../context.ts";
+import { useKnowledge, useNoticeMark } from "../context.ts";
 import { documentLocation } from "../documents/DocumentTable.tsx";
 import { KnowledgeStatusBadge } from "../documents/KnowledgeStatusBadge.tsx";
 import { knowledgeErrors } from "../errors.ts";
@@ -115,9 +115,10 @@ interface DocumentPageProps {
 export function DocumentPage({ id, isEditing }: DocumentPageProps) {
   const document = useDocument(id);
   const { route } = useKnowledge();
+  const noticeMark = useNoticeMark(id);
   const passage = /^\d+$/.exec(parseRoute(route).searchParams.get("passage") ?? "")?.[0];
   return (
-    <Page>
+    <Page {...noticeMark}>
       <AsyncView query={document} errors={knowledgeErrors} skeleton={<TextSkeleton />}>
         {(opened) => (
           // Another passage may be asked for while the document is open.

@@ -12,7 +12,7 @@ import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { TextCompare } from "../../components/text/TextCompare.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import { useKnowledgeQuery } from "../context.ts";
+import { useKnowledgeQuery, useNoticeMark } from "../context.ts";
 import { useDocumentChange } from "../document/actions.ts";
 import { DocumentContent } from "../document/DocumentContent.tsx";
 import { TextSkeleton } from "../document/PassageText.tsx";
@@ -129,7 +129,7 @@ export function ReviewPane({ id, ...events }: ReviewPaneProps) {
     documentId: id,
   });
   return (
-    <div className="flex min-h-0 min-w-0 grow flex-col">
+    <div {...useNoticeMark(id)} className="flex min-h-0 min-w-0 grow flex-col">
       <AsyncView query={changes} errors={knowledgeErrors} skeleton={<TextSkeleton />}>
         {(loaded) => <Review changes={loaded} {...events} />}
       </AsyncView>

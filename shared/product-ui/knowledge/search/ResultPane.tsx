@@ -8,7 +8,7 @@ import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { Alert } from "../../components/feedback/Alert.tsx";
 import { ProductFileTypeIcon } from "../../components/files/ProductFileTypeIcon.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import { useKnowledge } from "../context.ts";
+import { useKnowledge, useNoticeMark } from "../context.ts";
 import type { useFavorite } from "../document/actions.ts";
 import { DocumentContent, DocumentViewSwitch, type DocumentView } from "../document/DocumentContent.tsx";
 import { DocumentMenu } from "../document/DocumentMenu.tsx";
@@ -51,7 +51,7 @@ export function ResultPane(props: ResultPaneProps) {
   // What readers see is what was searched.
   const found = hit && (publishedRevision ?? revision);
   return (
-    <div className="flex min-h-0 min-w-0 grow flex-col">
+    <div {...useNoticeMark(id)} className="flex min-h-0 min-w-0 grow flex-col">
       <div className="flex h-12 shrink-0 items-center gap-1 border-b border-line pr-3 pl-4">
         <ProductFileTypeIcon filename={document.fileName} className="mr-1.5" />
         <h2 className="min-w-0 grow truncate font-medium" title={title}>

@@ -32,7 +32,12 @@ import {
   usePersonalPreferences,
 } from "./queries.ts";
 import { AssistantLearning } from "./AssistantLearning.tsx";
-import { resolvedProfileDisplayName, saveProfile, type ProfileRecords } from "./saveProfile.ts";
+import {
+  isSameForProfile,
+  resolvedProfileDisplayName,
+  saveProfile,
+  type ProfileRecords,
+} from "./saveProfile.ts";
 
 function ProfileForm(latest: ProfileRecords) {
   const t = useTranslate();
@@ -47,7 +52,9 @@ function ProfileForm(latest: ProfileRecords) {
   // elsewhere in the meantime ends in a conflict instead of being overwritten.
   const [held, setHeld] = useState<ProfileRecords>();
   const profile = held?.profile ?? latest.profile;
-  const preferences = held?.preferences ?? latest.preferences;
+  const preferences = isSameForProfile(held?.preferences, latest.preferences)
+    ? latest.preferences
+    : (held?.preferences ?? latest.preferences);
 
   const initial: ProfileValues = {
     displayName: resolvedProfileDisplayName(

@@ -10,6 +10,17 @@ export interface ProfileRecords {
   readonly preferences: PersonalPreferences | undefined;
 }
 
+/** Whether only what the form doesn't write has changed, such as what the assistant learns from. */
+export function isSameForProfile(
+  held: PersonalPreferences | undefined,
+  latest: PersonalPreferences | undefined,
+): boolean {
+  if (!held || !latest) return false;
+  const written = (preferences: PersonalPreferences) =>
+    JSON.stringify([personalPreferencesDraft(preferences), preferences.personalAssistant?.id]);
+  return written(held) === written(latest);
+}
+
 /** The label for an account without a name is never offered as its name. */
 export function resolvedProfileDisplayName(
   saved: string,
