@@ -1,4 +1,4 @@
-import { isTextList } from "../validation/values.ts";
+import { isTextList, parseJson } from "../validation/values.ts";
 
 /** What a message gives to an orchestration that it mentions. */
 export interface OrchestrationEntryInput {
@@ -16,6 +16,42 @@ export function parseEntryBodyFileReferences(value: unknown): string[] {
   if (isTextList(value) && value.length <= 20 && value.every((each) => /^message-file:\d{1,2}$/.test(each)))
     return value;
   throw new Error("DESKTOP_WORK_ORCHESTRATION_INPUT_INVALID");
+}
+
+/** The files of an entry form's own fields, by orchestration id and field. */
+export type EntryFieldFiles<File> = Readonly<Record<string, Readonly<Record<string, readonly File[]>>>>;
+
+const fileReference = (index: number) => `message-file:${index}`;
+
+/**
+ * The files that a message carries for the orchestrations that it mentions: its own, then those of their forms' fields,
+ * which name theirs. A form that says nothing about it takes the message's own files.
+ */
+export function messageOrchestrationInputs<File>(
+  bodyFiles: readonly File[],
+  inputs: OrchestrationEntryInputs,
+  fieldFiles: EntryFieldFiles<File>,
+): { readonly files: readonly File[]; readonly inputs: OrchestrationEntryInputs } {
+  const files = [...bodyFiles];
+  const bodyFileReferences = bodyFiles.map((_file, index) => fileReference(index));
+  const entries = Object.entries(inputs).map(([id, input]) => {
+    const chosen = Object.entries(fieldFiles[id] ?? {}).flatMap(([name, given]) => {
+      if (given.length === 0) return [];
+      const references = given.map((file) => fileReference(files.push(file) - 1));
+      return [[name, JSON.stringify(references)] as const];
+    });
+    const fields = { ...input.fields, ...Object.fromEntries(chosen) };
+    return [id, { ...input, fields, bodyFileReferences: input.bodyFileReferences ?? bodyFileReferences }];
+  });
+  return { files, inputs: Object.fromEntries(entries) as OrchestrationEntryInputs };
+}
+
+/** The files that references name, in their order; undefined for a text that holds none. */
+export function referencedMessageFiles<File>(text: unknown, files: readonly File[]): File[] | undefined {
+  const references = typeof text === "string" ? parseJson(text) : text;
+  if (!isTextList(references) || !references.every((each) => /^message-file:\d{1,2}$/.test(each)))
+    return undefined;
+  return references.flatMap((reference) => files[Number(reference.split(":")[1])] ?? []);
 }
 
 const sortedEntries = <Value>(record: Readonly<Record<string, Value>>) =>

@@ -1,4 +1,7 @@
-import type { OrchestrationEntryInputs } from "@corvane/client-sdk/messages/orchestrationInputs.ts";
+import type {
+  EntryFieldFiles,
+  OrchestrationEntryInputs,
+} from "@corvane/client-sdk/messages/orchestrationInputs.ts";
 import { MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import type {
   WorkbenchLaunchSummary,
@@ -14,7 +17,9 @@ export interface WorkbenchOrchestrations {
   readonly ask: (
     orchestrationIds: readonly string[],
     text: string,
-  ) => Promise<OrchestrationEntryInputs | undefined>;
+  ) => Promise<
+    { readonly inputs: OrchestrationEntryInputs; readonly fieldFiles: EntryFieldFiles<File> } | undefined
+  >;
   /** The ids of the uploaded copies. */
   readonly prepareAttachments: (
     directory: WorkbenchDirectory,

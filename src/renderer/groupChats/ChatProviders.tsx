@@ -10,7 +10,7 @@ import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { use, useMemo, type ReactNode } from "react";
 import { useAccount, useBridge, useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 import { useDesktopSendBehavior } from "../productSettings/sendBehavior.ts";
-import { askEntryInputs } from "../orchestrations/runs/entryInputs.ts";
+import { askEntryAnswer } from "../orchestrations/runs/entryInputs.ts";
 import { subscribeDesktopRealtime, subscribeDesktopWorkspace } from "../realtime/subscriptions.ts";
 import { RouteContext, useNavigation } from "../shell/context.ts";
 import { workbenchError } from "../workbench/errors.ts";
@@ -121,7 +121,7 @@ export function ChatProviders({ openRoom, children }: ChatProvidersProps) {
     followRoom,
     workError,
     toPreview,
-    askEntryInputs,
+    askEntryAnswer: (ids, text) => askEntryAnswer(ids, text),
     searchTasks: async (q) => (await workItems.search({ ...defaultWorkMonitorQuery, q })).items,
   };
   return (

@@ -1,12 +1,17 @@
 import type { Agent } from "@corvane/client-sdk/agents/workers.ts";
 import { inlineContentUrl } from "@corvane/client-sdk/files/fileAddresses.ts";
-import type {
-  MentionCategory,
-  WorkbenchMentionCandidate,
-  WorkbenchMentionGroup,
+import {
+  mentionCategory,
+  type MentionCategory,
+  type WorkbenchMentionCandidate,
+  type WorkbenchMentionGroup,
 } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
-import type { MentionRosterEntry } from "@corvane/client-sdk/workItems/collaboration.ts";
+import type {
+  MentionRosterEntry,
+  MentionRoster as WorkspaceMentionRoster,
+} from "@corvane/client-sdk/workItems/collaboration.ts";
+import type { Translate } from "@corvane/localization";
 import type { MentionRoster } from "@corvane/product-ui/composer/suggestions.ts";
 import { useInvalidate } from "@corvane/product-ui/data/invalidation.ts";
 import { useQuery, type AsyncState } from "@corvane/product-ui/data/useQuery.ts";
@@ -45,8 +50,41 @@ function sourceOf<Data>({ data, error, isFetching }: AsyncState<Data>) {
   return [data, data === undefined ? "loading" : "ready"] as const;
 }
 
-/** Who can be mentioned in the composer. Digital employees come from two sources, so either may fail. */
-export function useDesktopWorkbenchMentions(): MentionRoster {
+const isEmployees = ({ category }: WorkbenchMentionGroup) => category === "DIGITAL_EMPLOYEE";
+
+/** By kind, in the order in which the composer lists them. */
+export function homeMentionGroups(
+  roster: Partial<WorkspaceMentionRoster> | undefined,
+  workspaceId: string,
+  t: Translate,
+): WorkbenchMentionGroup[] {
+  type Kind = Pick<WorkbenchMentionGroup, "type" | "category">;
+  const group = (label: string, kind: Kind, entries: readonly MentionRosterEntry[] = []) => ({
+    label,
+    ...kind,
+    values: entries.map(({ id, name, avatarObjectId, onlineState, roleTitle }): WorkbenchMentionCandidate => {
+      const avatarUrl = avatarObjectId?.trim() ? inlineContentUrl(workspaceId, avatarObjectId) : undefined;
+      return { id, name, ...kind, ...present({ avatarUrl, onlineState, roleTitle: roleTitle || undefined }) };
+    }),
+  });
+  return [
+    group(t("actorPicker.type.MEMBER"), { type: "MEMBER" }, roster?.members),
+    group(t("quickActions.agents"), { type: "AGENT" }, roster?.agents),
+    group(
+      t("desktop.workbench.digitalEmployees"),
+      { type: "AGENT", category: "DIGITAL_EMPLOYEE" },
+      roster?.digitalEmployees,
+    ),
+    group(t("quickActions.squads"), { type: "SQUAD" }, roster?.squads),
+    group(t("quickActions.orchestrations"), { type: "ORCHESTRATION" }, roster?.orchestrations),
+  ];
+}
+
+/**
+ * Who can be mentioned in the composer. Digital employees come from two sources, so either may fail. In the companion's
+ * conversation, members are mentioned too: a reminder or a text may be about them.
+ */
+export function useDesktopWorkbenchMentions(place: "workbench" | "home" = "workbench"): MentionRoster {
   const { workItems, agents } = useBridge();
   const { id: workspaceId } = useWorkspace();
   const t = useTranslate();
@@ -59,35 +97,20 @@ export function useDesktopWorkbenchMentions(): MentionRoster {
   );
 
   return useMemo(() => {
-    type Kind = Pick<WorkbenchMentionGroup, "type" | "category">;
-    const candidates = (kind: Kind, entries: readonly MentionRosterEntry[] = []) =>
-      entries.map(({ id, name, avatarObjectId, onlineState, roleTitle }): WorkbenchMentionCandidate => {
-        const avatarUrl = avatarObjectId?.trim() ? inlineContentUrl(workspaceId, avatarObjectId) : undefined;
-        return {
-          id,
-          name,
-          ...kind,
-          ...present({ avatarUrl, onlineState, roleTitle: roleTitle || undefined }),
-        };
-      });
-    const group = (label: string, kind: Kind, entries?: readonly MentionRosterEntry[]) => ({
-      label,
-      ...kind,
-      values: candidates(kind, entries),
-    });
-    const employee = { type: "AGENT", category: "DIGITAL_EMPLOYEE" } as const;
+    const listed = homeMentionGroups(roster, workspaceId, t);
     const employees = mergeDigitalEmployeeMentionCandidates(
-      candidates(employee, roster?.digitalEmployees),
-      candidates(employee, directory),
+      ...[listed, homeMentionGroups({ digitalEmployees: directory }, workspaceId, t)].map((groups) =>
+        groups.filter(isEmployees).flatMap(({ values }) => values),
+      ),
+    );
+    const groups = listed.map((group) => (isEmployees(group) ? { ...group, values: employees } : group));
+    const inWorkbench = (["AGENT", "SQUAD", "DIGITAL_EMPLOYEE", "ORCHESTRATION"] as const).flatMap(
+      (category) => groups.filter((group) => mentionCategory(group) === category),
     );
     return {
-      mentionGroups: [
-        group(t("quickActions.agents"), { type: "AGENT" }, roster?.agents),
-        group(t("quickActions.squads"), { type: "SQUAD" }, roster?.squads),
-        { label: t("desktop.workbench.digitalEmployees"), ...employee, values: employees },
-        group(t("quickActions.orchestrations"), { type: "ORCHESTRATION" }, roster?.orchestrations),
-      ],
+      mentionGroups: place === "home" ? groups : inWorkbench,
       mentionLoadStates: {
+        MEMBER: rosterState,
         AGENT: rosterState,
         SQUAD: rosterState,
         ORCHESTRATION: rosterState,
@@ -97,5 +120,5 @@ export function useDesktopWorkbenchMentions(): MentionRoster {
       onRetryMentionCategory: (category: MentionCategory) =>
         void invalidate(category === "DIGITAL_EMPLOYEE" ? DIRECTORY : ROSTER),
     };
-  }, [roster, rosterState, directory, directoryState, workspaceId, t, invalidate]);
+  }, [roster, rosterState, directory, directoryState, workspaceId, t, invalidate, place]);
 }

@@ -86,8 +86,11 @@ function launch(
   return targets.map(({ id: orchestrationId, bodyFileReferences, ...entry }) => {
     const { runId } = launcher.start(caller, {
       orchestrationId,
-      entryInput: entry,
-      fileIds: bodyFileReferences ?? attachmentIds,
+      entryInput: {
+        ...entry,
+        bodyFileReferences: bodyFileReferences?.map((id) => `message-file:${attachmentIds.indexOf(id)}`),
+      },
+      fileIds: attachmentIds,
       source: { type: "MANUAL", id: messageId },
       runtimeId: desktop?.logicalRuntimeId,
       workbenchSessionId: sessionId,

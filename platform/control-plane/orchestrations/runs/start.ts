@@ -1,3 +1,4 @@
+import { referencedMessageFiles } from "@corvane/client-sdk/messages/orchestrationInputs.ts";
 import type { EditableGraph } from "@corvane/client-sdk/orchestrations/applyGraphCommand.ts";
 import { findComponent } from "@corvane/client-sdk/orchestrations/components/registry.ts";
 import { graphStructure } from "@corvane/client-sdk/orchestrations/graphStructure.ts";
@@ -241,15 +242,16 @@ function entryValues(
 ): ValueRecord {
   const form = entryForm(plane, caller, orchestrationId);
   const { input, fields, bodyFileReferences } = entryInput;
-  const chosen = bodyFileReferences
-    ? bodyFileReferences.flatMap((reference) => fileIds[Number(reference.split(":")[1])] ?? [])
-    : fileIds;
-  const files = form.acceptFiles
-    ? chosen.map((id) => {
-        const { fileName: name, mediaType } = requireReadableFile(plane, caller, id);
-        return { id, name, mediaType };
-      })
-    : [];
+  const read = (id: string) => {
+    const { fileName: name, mediaType } = requireReadableFile(plane, caller, id);
+    return { id, name, mediaType };
+  };
+  const chosen = referencedMessageFiles(bodyFileReferences, fileIds) ?? fileIds;
+  const files = form.acceptFiles ? chosen.map(read) : [];
+  const fieldFiles = form.fields.flatMap(({ name, type }) => {
+    const given = type === "attachment" ? referencedMessageFiles(fields[name], fileIds) : undefined;
+    return given ? [[name, given.map(read)] as const] : [];
+  });
   const isMissing = (field: (typeof form.fields)[number]) =>
     field["required"] === true && field.type !== "attachment" && !isFilledText(fields[field.name]);
   const missing = form.fields.filter(isMissing).map(({ name }) => name);
@@ -260,7 +262,12 @@ function entryValues(
     throw new ApiError(422, "ORCHESTRATION_INPUT_REQUIRED", { fields: missing });
   if (isAsked && form.filesRequired && files.length === 0)
     throw new ApiError(422, "WORK_ORCHESTRATION_ATTACHMENT_REQUIRED");
-  return { input, fields: { ...fields }, files, ...(payload !== undefined && { payload }) };
+  return {
+    input,
+    fields: { ...fields, ...Object.fromEntries(fieldFiles) },
+    files,
+    ...(payload !== undefined && { payload }),
+  };
 }
 
 function startPublished(

@@ -23,7 +23,7 @@ import { changeChatDraft, useChatDraft } from "./drafts.ts";
 import { EmojiMenu } from "./EmojiMenu.tsx";
 import { keepFiles, useKeptFiles } from "./keptFiles.ts";
 
-const MAX_FILES = 20;
+export const MAX_CHAT_FILES = 20;
 
 export interface ChatComposerHandle {
   focus(): void;
@@ -83,9 +83,9 @@ export function ChatComposer(props: ChatComposerProps) {
     if (!takesFiles) return;
     const usable = added.filter(({ size }) => isAttachableSize(size));
     if (usable.length < added.length) productToast.error(t("groupChat.composer.fileSize"));
-    if (files.length + usable.length > MAX_FILES)
-      productToast.error(t("groupChat.composer.fileCount", { count: MAX_FILES }));
-    changeFiles([...files, ...usable].slice(0, MAX_FILES));
+    if (files.length + usable.length > MAX_CHAT_FILES)
+      productToast.error(t("groupChat.composer.fileCount", { count: MAX_CHAT_FILES }));
+    changeFiles([...files, ...usable].slice(0, MAX_CHAT_FILES));
     editor.current?.focus();
   }
   useImperativeHandle(props.ref, () => ({

@@ -17,7 +17,12 @@ const messageSchema = z.object({
   orchestrationInputs: z.optional(
     z.record(
       z.string(),
-      z.object({ snapshotId: z.string(), input: z.string(), fields: z.record(z.string(), z.string()) }),
+      z.object({
+        snapshotId: z.string(),
+        input: z.string(),
+        fields: z.record(z.string(), z.string()),
+        bodyFileReferences: z.optional(z.array(z.string())),
+      }),
     ),
   ),
   fileNames: z.array(z.string()),

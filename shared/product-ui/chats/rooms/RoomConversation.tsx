@@ -1,6 +1,7 @@
 import { MAX_ROOM_MESSAGE_LENGTH } from "@corvane/client-sdk/groupChats/records.ts";
 import type { GroupChatWorkspaceView } from "@corvane/client-sdk/groupChats/views.ts";
 import { findMentionTokens, MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import { messageOrchestrationInputs } from "@corvane/client-sdk/messages/orchestrationInputs.ts";
 import Forward from "lucide-react/icons/forward";
 import ListTodo from "lucide-react/icons/list-todo";
 import ListChecks from "lucide-react/icons/list-checks";
@@ -26,8 +27,14 @@ import { FileDropZone } from "../../composer/FileDropZone.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useStableCallback } from "../../data/useStableCallback.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
-import { ChatComposer, type ChatComposerHandle, type ComposedMessage } from "../composer/ChatComposer.tsx";
+import {
+  ChatComposer,
+  MAX_CHAT_FILES,
+  type ChatComposerHandle,
+  type ComposedMessage,
+} from "../composer/ChatComposer.tsx";
 import { readChatDraft, restoreChatDraft } from "../composer/drafts.ts";
+import type { NewMessage } from "../composer/outbox.ts";
 import { ConversationView, type ConversationHandle } from "../ConversationView.tsx";
 import { chatErrors, isChatGone } from "../errors.ts";
 import { quotedText } from "../messages/MessageRow.tsx";
@@ -127,12 +134,21 @@ export function RoomConversation({ ref, roomId, timeline, view, autoFocus }: Roo
       mention.type === "ORCHESTRATION" ? mention.id : [],
     );
     const text = content.replaceAll(MENTION_TOKEN, "").trim();
-    const orchestrationInputs =
-      flows.length > 0 ? await screen.askEntryInputs([...new Set(flows)], text) : undefined;
-    if (flows.length > 0 && !orchestrationInputs) return restoreChatDraft(draftKey, message);
+    const answer = flows.length > 0 ? await screen.askEntryAnswer([...new Set(flows)], text) : undefined;
+    if (flows.length > 0 && !answer) return restoreChatDraft(draftKey, message);
+    const asked = answer && messageOrchestrationInputs(files, answer.inputs, answer.fieldFiles);
+    if (asked && asked.files.length > MAX_CHAT_FILES) {
+      productToast.error(t("groupChat.composer.fileCount", { count: MAX_CHAT_FILES }));
+      return restoreChatDraft(draftKey, message);
+    }
     outbox.add(
-      { conversationId: roomId, content: withEverybodyMention(content), replyTo, orchestrationInputs },
-      files,
+      {
+        conversationId: roomId,
+        content: withEverybodyMention(content),
+        replyTo,
+        orchestrationInputs: asked?.inputs as NewMessage["orchestrationInputs"],
+      },
+      asked?.files ?? files,
     );
   }
   const { answer, stopButton } = useRunComposer(runs, draftKey);

@@ -1,6 +1,9 @@
 import type { ParticipantType, RoomKind } from "@corvane/client-sdk/groupChats/records.ts";
 import type { GroupChatWorkspaceView } from "@corvane/client-sdk/groupChats/views.ts";
-import type { OrchestrationEntryInputs } from "@corvane/client-sdk/messages/orchestrationInputs.ts";
+import type {
+  EntryFieldFiles,
+  OrchestrationEntryInputs,
+} from "@corvane/client-sdk/messages/orchestrationInputs.ts";
 import type { EventEnvelopeV1 } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
 import { createContext, use } from "react";
 import type { groupChatClipboardRequests } from "../../../../src/shared/groupChats/clipboardRequests.ts";
@@ -54,10 +57,12 @@ export interface RoomsScreen {
     listener: { readonly onEvent: (event: EventEnvelopeV1) => void; readonly onGap: () => void },
   ) => () => void;
   /** What the orchestrations that a message starts want to know; undefined when the writer gives up. */
-  readonly askEntryInputs: (
+  readonly askEntryAnswer: (
     orchestrationIds: readonly string[],
     text: string,
-  ) => Promise<OrchestrationEntryInputs | undefined>;
+  ) => Promise<
+    { readonly inputs: OrchestrationEntryInputs; readonly fieldFiles: EntryFieldFiles<File> } | undefined
+  >;
   /** What the host has read of a run's file, as previews show it. */
   readonly toPreview: (preview: WorkbenchResourcePreview) => Promise<ResourcePreview>;
   /** Words a failure of an agent's work. */

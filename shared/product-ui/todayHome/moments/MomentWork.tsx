@@ -105,7 +105,7 @@ const RESULT_PAGE = { page: 1, pageSize: 20 } as const;
 
 /** A work item that has come of a moment, with its latest run and that run's files. */
 function WorkItem({
-  action,
+  action: listed,
   source,
 }: {
   readonly action: TodayMomentWorkItemAction;
@@ -113,7 +113,14 @@ function WorkItem({
 }) {
   const t = useTranslate();
   const { onOpenTask, workSource } = useTodayHome();
-  const { id, postId, workItem, executor, type } = action;
+  const { id, postId } = listed;
+  const { data: action = listed } = useQuery({
+    key: momentDetailKey(postId, "item", id),
+    initialData: listed,
+    invalidateOn: [workSource.onWorkChanged],
+    load: () => source.loadWorkItemAction(postId, id),
+  });
+  const { workItem, executor, type } = action;
   const isRun = workItem !== undefined && executor !== undefined && executor.type !== "MEMBER";
   const run = useQuery({
     key: momentDetailKey(postId, "run", id),

@@ -163,6 +163,8 @@ export interface MomentsSource {
     postId: string,
     query: TodayMomentsListQuery,
   ) => Promise<TodayMomentWorkItemActionHistory>;
+  /** As it is now. */
+  readonly loadWorkItemAction: (postId: string, actionId: string) => Promise<TodayMomentWorkItemAction>;
   readonly loadWorkItemExecution: (postId: string, actionId: string) => Promise<TodayMomentWorkItemExecution>;
   readonly loadWorkItemFiles: (
     postId: string,

@@ -1,4 +1,9 @@
-import type { OrchestrationEntryInput } from "@corvane/client-sdk/messages/orchestrationInputs.ts";
+import {
+  messageOrchestrationInputs,
+  referencedMessageFiles,
+  type EntryFieldFiles,
+} from "@corvane/client-sdk/messages/orchestrationInputs.ts";
+import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
 import { addressedOrchestrations, withoutMentions } from "../orchestrations.ts";
 import type { LocalWorkbenchSession } from "../types.ts";
 import type { Message } from "./memory.ts";
@@ -13,6 +18,27 @@ async function show(screen: Screen, sessionId: string, generation: number): Prom
   if (!session) return;
   screen.storeSession(session, true);
   if (generation === screen.generation) openTask(screen, session);
+}
+
+/** Puts the files of the forms into the conversation's directory, where those of the message are. */
+async function stageFieldFiles(
+  { actions }: Screen,
+  directory: WorkbenchDirectory | undefined,
+  fieldFiles: EntryFieldFiles<File>,
+  { enabled, contextId }: ReturnType<typeof redactionOf>,
+): Promise<EntryFieldFiles<string>> {
+  const chosen = Object.values(fieldFiles).flatMap((fields) => Object.values(fields).flat());
+  if (chosen.length === 0 || !directory) return {};
+  if (!enabled) await actions.validateAttachments?.(directory, chosen, enabled);
+  const staged = (await actions.stageAttachments?.(directory, chosen, enabled, contextId)) ?? [];
+  if (staged.length !== chosen.length) throw new Error("WORKBENCH_ATTACHMENT_RESELECT_REQUIRED");
+  const idOf = (file: File) => staged[chosen.indexOf(file)]?.id ?? "";
+  return Object.fromEntries(
+    Object.entries(fieldFiles).map(([id, fields]) => [
+      id,
+      Object.fromEntries(Object.entries(fields).map(([name, files]) => [name, files.map(idOf)])),
+    ]),
+  );
 }
 
 /**
@@ -30,17 +56,21 @@ export async function launchOrchestrations(
   if (!orchestrations || ids.length === 0) return undefined;
   const text = withoutMentions(prompt);
   try {
-    const inputs = await orchestrations.ask(ids, text);
-    if (!inputs) return false;
+    const answer = await orchestrations.ask(ids, text);
+    if (!answer) return false;
+    const { fieldFiles } = answer;
     const sessionId = session?.id ?? crypto.randomUUID();
-    const directory =
-      session?.directory ?? (attachments.length > 0 ? await newTaskDirectory(screen) : undefined);
+    const redaction = redactionOf(screen, sessionId);
+    const hasFiles =
+      attachments.length > 0 || Object.values(fieldFiles).some((fields) => Object.keys(fields).length > 0);
+    const directory = session?.directory ?? (hasFiles ? await newTaskDirectory(screen) : undefined);
+    const { files, inputs } = messageOrchestrationInputs(
+      attachments.map(({ id }) => id),
+      answer.inputs,
+      await stageFieldFiles(screen, directory, fieldFiles, redaction),
+    );
     const attachmentIds = directory
-      ? await orchestrations.prepareAttachments(
-          directory,
-          attachments.map(({ id }) => id),
-          redactionOf(screen, sessionId).enabled,
-        )
+      ? await orchestrations.prepareAttachments(directory, files, redaction.enabled)
       : [];
     const { generation } = screen;
     const { executionLocation, mode } = screen.state;
@@ -52,11 +82,12 @@ export async function launchOrchestrations(
       dedicated,
       ...(dedicated && { context: { projectPath: null, executionLocation, mode, dedicated } }),
       attachmentIds: [...attachmentIds],
-      targets: Object.entries(inputs).map(([id, input]: [string, OrchestrationEntryInput]) => ({
+      targets: Object.entries(inputs).map(([id, { snapshotId, input, fields, bodyFileReferences }]) => ({
         id,
-        snapshotId: input.snapshotId,
-        input: input.input,
-        fields: { ...input.fields },
+        snapshotId,
+        input,
+        fields: { ...fields },
+        bodyFileReferences: referencedMessageFiles(bodyFileReferences, attachmentIds),
       })),
     });
     if (!session) await show(screen, sessionId, generation);

@@ -1,3 +1,4 @@
+import { mergeWorkersById } from "@corvane/client-sdk/agents/listedWorkers.ts";
 import { loadDigitalEmployeeDirectoryValues } from "@corvane/client-sdk/agents/loaders.ts";
 import { parseAgent } from "@corvane/client-sdk/agents/workers.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
@@ -32,9 +33,9 @@ export async function loadMentionRoster(
     orNone(client.listSquadsV1(tenantId, workspaceId, bearer)),
     orNone(client.listExecutableOrchestrationsV1(tenantId, workspaceId, bearer)),
   ]);
-  const workers = [...new Map([...agents, ...employees].map((worker) => [worker.id, worker])).values()]
-    .map(parseAgent)
-    .filter(({ lifecycle, allowedActions }) => lifecycle === "ACTIVE" && allowedActions.includes("USE"));
+  const workers = mergeWorkersById([...agents, ...employees].map(parseAgent)).filter(
+    ({ lifecycle, allowedActions }) => lifecycle === "ACTIVE" && allowedActions.includes("USE"),
+  );
   return {
     members: toEntries(members.map(({ actorId, displayName }) => ({ id: actorId, name: displayName }))),
     agents: toEntries(workers.filter(({ workerKind }) => workerKind !== "DIGITAL_EMPLOYEE")),

@@ -13,38 +13,44 @@ import { entryQuestion, type EntryQuestion } from "./entryInputs.ts";
 
 type Forms = readonly (readonly [id: string, form: OrchestrationEntryForm])[];
 
-/** Files go with the message. */
-const askedOf = (form: OrchestrationEntryForm) => ({
+/** The text and its files are there already. */
+const askedOf = (form: OrchestrationEntryForm, takesFiles: boolean) => ({
   ...form,
   showInput: false,
   inputRequired: false,
   acceptFiles: false,
   filesRequired: false,
-  fields: form.fields.filter(({ type }) => type !== "attachment"),
+  fields: form.fields.filter(({ type }) => takesFiles || type !== "attachment"),
 });
 
 function Questions({ question, forms }: { readonly question: EntryQuestion; readonly forms: Forms }) {
   const t = useTranslate();
+  const { takesFiles } = question;
   const [values, setValues] = useState<Readonly<Record<string, EntryInputValue>>>(() =>
-    Object.fromEntries(forms.map(([id, form]) => [id, initialEntryInput(askedOf(form))])),
+    Object.fromEntries(forms.map(([id, form]) => [id, initialEntryInput(askedOf(form, takesFiles))])),
   );
   const [isChecked, setChecked] = useState(false);
   const valueOf = (id: string, form: OrchestrationEntryForm) =>
-    values[id] ?? initialEntryInput(askedOf(form));
+    values[id] ?? initialEntryInput(askedOf(form, takesFiles));
   const submit = () => {
     setChecked(true);
-    const isComplete = forms.every(([id, form]) =>
-      isEntryInputComplete(askedOf(form), "", valueOf(id, form).fields),
-    );
+    const isComplete = forms.every(([id, form]) => {
+      const { fields, files } = valueOf(id, form);
+      return isEntryInputComplete(askedOf(form, takesFiles), "", fields, files);
+    });
     if (!isComplete) return;
-    question.answer(
-      Object.fromEntries(
-        forms.map(([id, form]) => [
-          id,
-          { snapshotId: form.snapshotId, input: question.text, fields: valueOf(id, form).fields },
-        ]),
+    const byForm = <Value,>(read: (value: EntryInputValue, form: OrchestrationEntryForm) => Value) =>
+      Object.fromEntries(forms.map(([id, form]) => [id, read(valueOf(id, form), form)]));
+    question.answer({
+      inputs: byForm(({ fields }, { snapshotId }) => ({ snapshotId, input: question.text, fields })),
+      fieldFiles: byForm(({ files }) =>
+        Object.fromEntries(
+          Map.groupBy(files, ({ key }) => key)
+            .entries()
+            .map(([key, given]) => [key, given.map(({ file }) => file)]),
+        ),
       ),
-    );
+    });
   };
   return (
     <FormDialog
@@ -56,7 +62,7 @@ function Questions({ question, forms }: { readonly question: EntryQuestion; read
       {forms.map(([id, form]) => (
         <EntryInputFields
           key={id}
-          entry={askedOf(form)}
+          entry={askedOf(form, takesFiles)}
           value={valueOf(id, form)}
           onChange={(value) => setValues((earlier) => ({ ...earlier, [id]: value }))}
           isChecked={isChecked}
@@ -69,7 +75,7 @@ function Questions({ question, forms }: { readonly question: EntryQuestion; read
 function Asking({ question }: { readonly question: EntryQuestion }) {
   const t = useTranslate();
   const { orchestrations: api } = useWorkspaceBridge();
-  const { orchestrationIds, text: input } = question;
+  const { orchestrationIds, text: input, takesFiles } = question;
   const { data: forms, error } = useQuery({
     key: ["orchestrationRuns", "entry", orchestrationIds],
     load: () =>
@@ -77,13 +83,18 @@ function Asking({ question }: { readonly question: EntryQuestion }) {
         orchestrationIds.map(async (id) => [id, await api.loadWorkbenchOrchestrationEntryInput(id)] as const),
       ),
   });
-  const isPlain = forms?.every(([, form]) => askedOf(form).fields.length === 0);
+  const isPlain = forms?.every(([, form]) => askedOf(form, takesFiles).fields.length === 0);
   const answer = useEffectEvent(() => {
     if (error) productToast.error(failureSentence(error, t));
     question.answer(
       error || !forms
         ? undefined
-        : Object.fromEntries(forms.map(([id, { snapshotId }]) => [id, { snapshotId, input, fields: {} }])),
+        : {
+            inputs: Object.fromEntries(
+              forms.map(([id, { snapshotId }]) => [id, { snapshotId, input, fields: {} }]),
+            ),
+            fieldFiles: {},
+          },
     );
   });
   useEffect(() => {
@@ -92,7 +103,7 @@ function Asking({ question }: { readonly question: EntryQuestion }) {
   return forms && !isPlain && <Questions question={question} forms={forms} />;
 }
 
-/** Shows what `askEntryInputs` wants to know. */
+/** Shows what `askEntryAnswer` wants to know. */
 export function EntryInputDialog() {
   const question = useStore(entryQuestion, ({ current }) => current);
   return question && <Asking key={question.orchestrationIds.join()} question={question} />;

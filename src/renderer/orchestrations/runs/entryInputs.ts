@@ -1,11 +1,21 @@
-import type { OrchestrationEntryInputs } from "@corvane/client-sdk/messages/orchestrationInputs.ts";
+import type {
+  EntryFieldFiles,
+  OrchestrationEntryInputs,
+} from "@corvane/client-sdk/messages/orchestrationInputs.ts";
 import { createStore } from "@corvane/product-ui/data/store.ts";
+
+export interface EntryAnswer {
+  readonly inputs: OrchestrationEntryInputs;
+  readonly fieldFiles: EntryFieldFiles<File>;
+}
 
 export interface EntryQuestion {
   readonly orchestrationIds: readonly string[];
   /** What has been written goes to each of them. */
   readonly text: string;
-  readonly answer: (inputs: OrchestrationEntryInputs | undefined) => void;
+  /** Whether the message can carry the files of their forms. */
+  readonly takesFiles: boolean;
+  readonly answer: (answer: EntryAnswer | undefined) => void;
 }
 
 /** One at a time: a message waits for its question. */
@@ -17,20 +27,29 @@ export const entryQuestion = createStore<{ readonly current: EntryQuestion | und
  * What the orchestrations that a text mentions want to know beside it. Resolves with undefined when the user gives
  * up. The workspace's services show the question.
  */
-export const askEntryInputs = (
+export const askEntryAnswer = (
   orchestrationIds: readonly string[],
   text: string,
-): Promise<OrchestrationEntryInputs | undefined> =>
+  takesFiles = true,
+): Promise<EntryAnswer | undefined> =>
   new Promise((resolve) => {
     entryQuestion.get().current?.answer(undefined);
     entryQuestion.set({
       current: {
         orchestrationIds,
         text,
-        answer(inputs) {
+        takesFiles,
+        answer(given) {
           entryQuestion.set({ current: undefined });
-          resolve(inputs);
+          resolve(given);
         },
       },
     });
   });
+
+/** The same for what can't take the files of a form's fields. */
+export const askEntryInputs = async (
+  orchestrationIds: readonly string[],
+  text: string,
+): Promise<OrchestrationEntryInputs | undefined> =>
+  (await askEntryAnswer(orchestrationIds, text, false))?.inputs;

@@ -19,6 +19,7 @@ import { workbenchError } from "../../workbench/errors.ts";
 import { createDesktopWorkbenchDictationController } from "../../workbench/models.ts";
 import { useModelOptions } from "../../workbench/useModelOptions.ts";
 import { createHomeConversationActions } from "./actions.ts";
+import { useHomeMentions } from "./useHomeMentions.ts";
 import { homeConversationKey, useHomeConversation, useReadConversation } from "./useHomeConversation.ts";
 
 /** A link such as "/issues/ID" reads like the path of a file. */
@@ -76,6 +77,7 @@ export function HomeConversation({ subject, readContext, ...screen }: HomeConver
     [modelProviders, workspaceId, slug],
   );
   const models = useModelOptions(true);
+  const roster = useHomeMentions(page.data?.sessionId);
   const sendBehavior = useDesktopSendBehavior(productSettings, workspaceId);
 
   const preview = (target: PreviewTarget) =>
@@ -114,6 +116,7 @@ export function HomeConversation({ subject, readContext, ...screen }: HomeConver
           initialSessionId={page.data.sessionId ?? null}
           modelOptions={models}
           sendBehavior={sendBehavior}
+          roster={roster}
           dictation={dictation}
           onConfigureModels={() => void navigate("/models")}
           onPreviewRequest={preview}

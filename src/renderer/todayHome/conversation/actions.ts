@@ -64,6 +64,7 @@ export function createHomeConversationActions(context: HomeConversationContext):
   return {
     ...actions,
     ui: own.ui,
+    orchestrations: own.orchestrations,
 
     subscribe(listener) {
       const stop = actions.subscribe(listener);

@@ -181,6 +181,7 @@ export function useMomentsSource(): MomentsSource {
       loadWorkExecutorChoices: productSettings.listTodayMomentWorkExecutorChoices,
       loadWorkItemAttachmentChoices: productSettings.listTodayMomentWorkItemAttachmentChoices,
       loadWorkItemActionHistory: productSettings.listTodayMomentWorkItemActionHistory,
+      loadWorkItemAction: productSettings.getTodayMomentWorkItemAction,
       loadWorkItemExecution: productSettings.getTodayMomentWorkItemExecution,
       loadWorkItemFiles: productSettings.listTodayMomentWorkItemFiles,
     };

@@ -10,7 +10,7 @@ import { useAccount, useBridge, useWorkspace } from "../../data/pageContext.ts";
 import { useMeetingRecording } from "../../meetings/MeetingsProvider.tsx";
 import { useNavigation, useShell } from "../../shell/context.ts";
 import { desktopOrchestrationEvents } from "../../orchestrations/runEvents.ts";
-import { askEntryInputs } from "../../orchestrations/runs/entryInputs.ts";
+import { askEntryAnswer } from "../../orchestrations/runs/entryInputs.ts";
 import { workbenchError } from "../errors.ts";
 import { useWorkbenchInitialization } from "../initialization.ts";
 import {
@@ -138,7 +138,7 @@ export function createWorkbenchActions(context: ActionContext): WorkbenchActions
     },
     sharing: workbench.shares,
     orchestrations: {
-      ask: askEntryInputs,
+      ask: (ids, text) => askEntryAnswer(ids, text),
       prepareAttachments: async (directory, attachmentIds, desensitizationEnabled) =>
         attachmentIds.length === 0
           ? []

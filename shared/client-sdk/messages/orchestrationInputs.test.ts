@@ -1,0 +1,20 @@
+import { expect, test } from "vitest";
+import { messageOrchestrationInputs, referencedMessageFiles } from "./orchestrationInputs.ts";
+
+test("a message carries the files of its mentions' forms, and each field names its own", () => {
+  const input = { snapshotId: "s", input: "Go", fields: { contract: "", due: "Friday" } };
+  const { files, inputs } = messageOrchestrationInputs(
+    ["letter", "list"],
+    { one: input, other: { ...input, bodyFileReferences: [] } },
+    { one: { contract: ["old", "new"], none: [] }, other: { contract: ["plan"] } },
+  );
+  expect(files).toEqual(["letter", "list", "old", "new", "plan"]);
+  expect(inputs["one"]?.fields).toEqual({
+    contract: '["message-file:2","message-file:3"]',
+    due: "Friday",
+  });
+  expect(referencedMessageFiles(inputs["one"]?.bodyFileReferences, files)).toEqual(["letter", "list"]);
+  expect(inputs["other"]?.bodyFileReferences).toEqual([]);
+  expect(referencedMessageFiles(inputs["other"]?.fields["contract"], files)).toEqual(["plan"]);
+  expect(referencedMessageFiles("Friday", files)).toBeUndefined();
+});
