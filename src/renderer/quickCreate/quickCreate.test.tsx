@@ -107,7 +107,7 @@ test("an orchestration gets what it asks for, also after the files; without an a
   await answer();
   expect(create).not.toHaveBeenCalled();
   const entry = { snapshotId: "s1", input: "Sum the sales", fields: { month: "May" } };
-  await answer({ [worker.id]: entry });
+  await answer({ inputs: { [worker.id]: entry }, fieldFiles: {} });
   await closed();
   expect(create.mock.calls).toMatchObject([
     { 1: { deferAssignee: true, orchestrationEntryInput: undefined } },
