@@ -23,6 +23,7 @@ import { DescriptionItem, DescriptionList } from "../components/layout/Descripti
 import { Page, PageHeader, Toolbar } from "../components/layout/Page.tsx";
 import { LogView } from "../components/lists/LogView.tsx";
 import { NumberedPagination } from "../components/lists/NumberedPagination.tsx";
+import { copyTextToClipboard } from "../components/text/copyText.ts";
 import { useQuery } from "../data/useQuery.ts";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import type { GovernanceApi } from "./api.ts";
@@ -40,7 +41,7 @@ function ProductionLogTraceId({ traceId }: { readonly traceId: string }) {
   const t = useTranslate();
   const copy = async () => {
     try {
-      await navigator.clipboard.writeText(traceId);
+      await copyTextToClipboard(traceId);
       productToast.success(t("productionLogs.traceCopied"));
     } catch {
       productToast.error(t("productionLogs.traceCopyFailed"));

@@ -22,6 +22,7 @@ const WORK_ITEM_DETAILS = new Set(
 const CHANNEL_CODES: Readonly<Record<string, string>> = {
   "workbench:run": "DESKTOP_WORKBENCH_SUBMIT_FAILED",
   "identity:delete-workspace": "DESKTOP_WORKSPACE_DELETE_FAILED",
+  "identity:update-workspace": "DESKTOP_WORKSPACE_SETTINGS_SAVE_FAILED",
   "quickCreate:create": "DESKTOP_WORK_ITEM_CREATE_FAILED",
   "productSettings:list-external-todos": "DESKTOP_EXTERNAL_TODO_LIST_FAILED",
 };

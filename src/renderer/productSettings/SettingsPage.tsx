@@ -9,8 +9,10 @@ import {
   ProductSettingsWorkspacePage,
   type SettingsEntryId,
 } from "@corvane/product-ui/productSettings/ProductSettingsWorkspacePage.tsx";
-import { createElement, use, type ReactNode } from "react";
+import { useKnowledgeManagementAccess } from "@corvane/product-ui/knowledge/settings/useKnowledgeManagementAccess.ts";
+import { createElement, use, useCallback, type ReactNode } from "react";
 import { useWorkspace } from "../data/pageContext.ts";
+import { useKnowledgeClient } from "../knowledge/useKnowledgeClient.ts";
 import { RegistryContext } from "../routes/registry.tsx";
 import { useNavigation, useRoute } from "../shell/context.ts";
 
@@ -29,7 +31,13 @@ export function SettingsFrame({ activeTab, children }: SettingsFrameProps) {
   const { role } = useWorkspace();
   const { navigate } = useNavigation();
   const isRedactionOn = useWorkspaceRedaction() === true;
+  const { api } = useKnowledgeClient();
+  const managesKnowledge = useKnowledgeManagementAccess(
+    useCallback(async () => (await api.getKnowledgeBootstrap()).capabilities.manageLibraries, [api]),
+  );
   const isOffered = (entry: SettingsEntryId) => {
+    // The list must not jump for the usual answer.
+    if (entry === "knowledge") return pages.has(entry) && (managesKnowledge ?? canManageWorkspace(role));
     if (isLinked(entry)) return pages.has(entry) && (entry === "usage" || canManageWorkspace(role));
     if (entry === "desensitization" && !isRedactionOn) return false;
     return settingsTabs.has(entry) && canOpenSettingsTab(entry, role);

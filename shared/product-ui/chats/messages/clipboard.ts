@@ -1,4 +1,5 @@
 import type { RoomAttachment } from "@corvane/client-sdk/groupChats/records.ts";
+import { copyBySelection } from "../../components/text/copyText.ts";
 
 /** What the page copies by itself, where the host can't. Failures are codes, which the caller words. */
 
@@ -59,17 +60,5 @@ export async function convertImageToPng(image: Blob): Promise<Blob> {
 export async function writeClipboardText(text: string): Promise<void> {
   const clipboard = navigator.clipboard as Clipboard | undefined;
   if (clipboard?.writeText) return clipboard.writeText(text);
-  const focused = document.activeElement;
-  const area = document.createElement("textarea");
-  area.value = text;
-  area.readOnly = true;
-  Object.assign(area.style, { position: "fixed", opacity: "0" });
-  document.body.append(area);
-  try {
-    area.select();
-    if (!document.execCommand("copy")) throw clipboardFailure("UNSUPPORTED");
-  } finally {
-    area.remove();
-    if (focused instanceof HTMLElement) focused.focus({ preventScroll: true });
-  }
+  if (!copyBySelection(text)) throw clipboardFailure("UNSUPPORTED");
 }

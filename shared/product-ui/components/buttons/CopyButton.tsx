@@ -3,6 +3,7 @@ import Copy from "lucide-react/icons/copy";
 import { useEffect, useState } from "react";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { productToast } from "../feedback/ProductToaster.tsx";
+import { copyTextToClipboard } from "../text/copyText.ts";
 import { IconButton, type IconButtonProps } from "./IconButton.tsx";
 
 const CONFIRMATION_MS = 1500;
@@ -23,7 +24,7 @@ export function CopyButton({ text, label, ...rest }: CopyButtonProps) {
 
   const copy = async () => {
     try {
-      await navigator.clipboard.writeText(typeof text === "string" ? text : text());
+      await copyTextToClipboard(typeof text === "string" ? text : text());
       setCopied(true);
     } catch {
       productToast.error(t("common.copyFailed"));

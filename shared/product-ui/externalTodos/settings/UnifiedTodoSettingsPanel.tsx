@@ -11,7 +11,7 @@ import type { ActorPage, ActorPageRequest } from "@corvane/client-sdk/quickCreat
 import Plus from "lucide-react/icons/plus";
 import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
-import { productToast } from "../../components/feedback/ProductToaster.tsx";
+import { useCopyText } from "../../components/text/copyText.ts";
 import { Input } from "../../components/forms/Input.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { Switch } from "../../components/forms/Switch.tsx";
@@ -65,11 +65,7 @@ function CredentialDialog({
   readonly onClose: () => void;
 }) {
   const t = useTranslate();
-  const copy = (text: string) =>
-    void navigator.clipboard.writeText(text).then(
-      () => productToast.success(t("common.copied")),
-      () => productToast.error(t("common.copyFailed")),
-    );
+  const copy = useCopyText();
   return (
     <Dialog open onOpenChange={onClose}>
       <DialogContent onInteractOutside={(event) => event.preventDefault()}>

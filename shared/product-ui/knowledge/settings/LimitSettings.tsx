@@ -10,7 +10,9 @@ import { useTranslate } from "../../i18n/useTranslate.ts";
 import { SaveBar } from "../../productSettings/SaveBar.tsx";
 import { KNOWLEDGE, useKnowledge, useKnowledgeBootstrap, useKnowledgeQuery } from "../context.ts";
 import { knowledgeErrors } from "../errors.ts";
+import { SearchAlgorithm } from "./SearchAlgorithm.tsx";
 import { parseSize, SizeField } from "./SizeField.tsx";
+import { KNOWLEDGE_SETTINGS_CHANGED_EVENT } from "./useKnowledgeManagementAccess.ts";
 import { useVersionedForm } from "./useVersionedForm.ts";
 
 const SIZES = {
@@ -64,7 +66,10 @@ function LimitForm({ settings }: { readonly settings: KnowledgeSettings }) {
       errors: knowledgeErrors,
       inlineError: true,
       successMessage: t("common.saved"),
-      onSuccess: versioned.onSaved,
+      onSuccess(saved) {
+        versioned.onSaved(saved);
+        dispatchEvent(new Event(KNOWLEDGE_SETTINGS_CHANGED_EVENT));
+      },
       onError: versioned.onError,
     },
   );
@@ -132,6 +137,7 @@ function LimitForm({ settings }: { readonly settings: KnowledgeSettings }) {
           />
         </SettingsRow>
       </SettingsSection>
+      <SearchAlgorithm className="mt-7" />
       <FormError text={save.errorText} className="pt-3" />
       <SaveBar
         label={t("common.save")}

@@ -19,6 +19,7 @@ import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { Badge } from "../../components/feedback/Badge.tsx";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
+import { useCopyText } from "../../components/text/copyText.ts";
 import { useMemberNames } from "../../components/identity/memberDirectory.ts";
 import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem, DropdownMenuSeparator } from "../../components/overlays/DropdownMenu.tsx";
@@ -119,11 +120,7 @@ export function DetailHeader({ item, parent, command, ...frame }: DetailHeaderPr
     const { kind, message } = await command({ command: "delete", deleteConfirmed: "yes" });
     if (kind === "success") productToast.success(message);
   }
-  const copyIdentifier = () =>
-    navigator.clipboard.writeText(identifier).then(
-      () => productToast.success(t("common.copied")),
-      () => productToast.error(t("common.copyFailed")),
-    );
+  const copy = useCopyText();
 
   return (
     <HeaderBar {...frame}>
@@ -160,7 +157,7 @@ export function DetailHeader({ item, parent, command, ...frame }: DetailHeaderPr
       <FollowButton />
       <PinButton type="WORK_ITEM" id={id} />
       <ActionMenu size="default" busy={act.isPending || stopAll.isPending}>
-        <DropdownMenuItem icon={Hash} onSelect={() => void copyIdentifier()}>
+        <DropdownMenuItem icon={Hash} onSelect={() => copy(identifier)}>
           {t("work.detail.copyIdentifier")}
         </DropdownMenuItem>
         <DropdownMenuItem icon={MessagesSquare} onSelect={() => requestTaskShare(id)}>

@@ -6,6 +6,7 @@ import {
 } from "@corvane/client-sdk/orchestrations/clipboard/copies.ts";
 import { readOrchestrationClipboardPayload } from "@corvane/client-sdk/orchestrations/clipboard/payload.ts";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
+import { copyTextToClipboard } from "@corvane/product-ui/components/text/copyText.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import type { ClipboardEvent } from "react";
 import { useClipboardScope } from "../clipboard/scope.ts";
@@ -77,7 +78,7 @@ export function useGraphClipboard() {
     copy: async () => {
       const text = copied();
       if (text !== undefined)
-        await navigator.clipboard.writeText(text).catch(() => productToast.error(t("common.copyFailed")));
+        await copyTextToClipboard(text).catch(() => productToast.error(t("common.copyFailed")));
     },
   };
 }

@@ -7,6 +7,7 @@ import {
 } from "@corvane/product-ui/components/overlays/DropdownMenu.tsx";
 import { useConfirm } from "@corvane/product-ui/components/overlays/useConfirm.tsx";
 import { scheduleText } from "@corvane/product-ui/components/schedules/scheduleText.ts";
+import { useCopyText } from "@corvane/product-ui/components/text/copyText.ts";
 import { RelativeTime } from "@corvane/product-ui/components/text/RelativeTime.tsx";
 import { useInvalidate } from "@corvane/product-ui/data/invalidation.ts";
 import { useFormat, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
@@ -78,6 +79,7 @@ export function TriggerSwitch({ trigger, canEdit }: TriggerProps) {
 
 export function TriggerMenu({ trigger, canEdit }: TriggerProps) {
   const t = useTranslate();
+  const copy = useCopyText();
   const confirm = useConfirm();
   const invalidate = useInvalidate();
   const [open, setOpen] = useState<"edit" | "deliveries">();
@@ -119,7 +121,7 @@ export function TriggerMenu({ trigger, canEdit }: TriggerProps) {
               {t("orchestration.deliveries.title")}
             </DropdownMenuItem>
             {webhookUrl && (
-              <DropdownMenuItem icon={Link} onSelect={() => void navigator.clipboard.writeText(webhookUrl)}>
+              <DropdownMenuItem icon={Link} onSelect={() => copy(webhookUrl)}>
                 {t("orchestration.triggers.copyAddress")}
               </DropdownMenuItem>
             )}

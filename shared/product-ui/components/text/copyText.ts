@@ -1,0 +1,40 @@
+import { useTranslate } from "../../i18n/useTranslate.ts";
+import { productToast } from "../feedback/ProductToaster.tsx";
+
+/** An open dialog takes the focus back from whatever lies outside it. */
+const openDialog = () => document.activeElement?.closest<HTMLElement>("[role=dialog]") ?? document.body;
+
+/** Copies as a keyboard shortcut does, which needs no permission. Returns whether the browser did it. */
+export function copyBySelection(text: string, container = openDialog()): boolean {
+  const focused = document.activeElement;
+  const area = document.createElement("textarea");
+  area.value = text;
+  area.readOnly = true;
+  Object.assign(area.style, { position: "fixed", opacity: "0" });
+  container.append(area);
+  try {
+    area.select();
+    return document.execCommand("copy");
+  } finally {
+    area.remove();
+    if (focused instanceof HTMLElement) focused.focus({ preventScroll: true });
+  }
+}
+
+export async function copyTextToClipboard(text: string, container?: HTMLElement): Promise<void> {
+  try {
+    await navigator.clipboard.writeText(text);
+  } catch {
+    if (!copyBySelection(text, container)) throw new Error("WORKBENCH_COPY_FAILED");
+  }
+}
+
+/** Copies and says so. */
+export function useCopyText(): (text: string) => void {
+  const t = useTranslate();
+  return (text) =>
+    void copyTextToClipboard(text).then(
+      () => productToast.success(t("common.copied")),
+      () => productToast.error(t("common.copyFailed")),
+    );
+}
