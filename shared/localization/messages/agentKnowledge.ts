@@ -267,6 +267,48 @@ export const agentKnowledgeMessages = defineMessages({
     "{completed} 件をアップロードし、{remaining} 件が残っています。{reason}",
     "{completed}개 업로드, {remaining}개 남음. {reason}",
   ],
+  "agents.knowledge.notice.batchPartial": [
+    "{total} 个文档中处理了 {completed} 个，其余仍处于选中状态。",
+    "{completed} of {total} documents were changed. The rest are still selected.",
+    "{total} 件のドキュメント中 {completed} 件を変更しました。残りは選択されたままです。",
+    "문서 {total}개 중 {completed}개를 변경했습니다. 나머지는 선택된 상태입니다.",
+  ],
+  "agents.knowledge.notice.processing": [
+    "正在重新处理文档",
+    "Processing the document again",
+    "ドキュメントを再処理しています",
+    "문서를 다시 처리합니다",
+  ],
+  "agents.knowledge.notice.retrying": [
+    "正在重试",
+    "Trying the document again",
+    "ドキュメントを再試行しています",
+    "문서를 다시 시도합니다",
+  ],
+  "agents.knowledge.notice.terminated": [
+    "已停止处理文档",
+    "Stopped processing the document",
+    "ドキュメントの処理を停止しました",
+    "문서 처리를 중지했습니다",
+  ],
+  "agents.knowledge.notice.accessSaved": [
+    "已更新文档的适用范围",
+    "The document's access was updated",
+    "ドキュメントの利用範囲を更新しました",
+    "문서의 적용 범위를 변경했습니다",
+  ],
+  "agents.knowledge.notice.archived": [
+    "文档已归档",
+    "Document archived",
+    "ドキュメントをアーカイブしました",
+    "문서를 보관했습니다",
+  ],
+  "agents.knowledge.notice.deleted": [
+    "文档已删除",
+    "Document deleted",
+    "ドキュメントを削除しました",
+    "문서를 삭제했습니다",
+  ],
   "agents.knowledge.notice.retriedMany": [
     "正在重新处理 {count} 个文档",
     "Processing {count, plural, one {# document} other {# documents}} again",

@@ -89,6 +89,12 @@ export const agentMemoryMessages = defineMessages({
     "{count} 件を記憶しました",
     "{count}개를 기억했습니다",
   ],
+  "agents.memory.notice.batchPartial": [
+    "{total} 条记忆中处理了 {completed} 条，其余仍处于选中状态。",
+    "{completed} of {total} memories were changed. The rest are still selected.",
+    "{total} 件のメモリ中 {completed} 件を変更しました。残りは選択されたままです。",
+    "메모리 {total}개 중 {completed}개를 변경했습니다. 나머지는 선택된 상태입니다.",
+  ],
   "agents.memory.notice.merged": [
     "已修正并记住",
     "Corrected and remembered",

@@ -538,6 +538,12 @@ export const agentsMessages = defineMessages({
     "登録できませんでした。",
     "등록하지 못했습니다.",
   ],
+  "agents.governance.moduleDisabled": [
+    "此工作区未启用 Ostrel 治理。",
+    "Ostrel governance isn't enabled for this workspace.",
+    "このワークスペースでは Ostrel ガバナンスが有効になっていません。",
+    "이 워크스페이스에서는 Ostrel 거버넌스를 사용하지 않습니다.",
+  ],
   "agents.governance.unavailable": [
     "暂时无法连接 Ostrel。",
     "Ostrel can't be reached right now.",

@@ -1,3 +1,4 @@
+import type { MessageKey } from "@corvane/localization";
 import { useState } from "react";
 import { productToast } from "../components/feedback/ProductToaster.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
@@ -14,9 +15,13 @@ interface Batch<Item> {
  * Applies a write to records one after another, going on after a failure. `selection` is a `DataTable`'s;
  * failed records stay selected.
  */
-export function useBatch<Item extends { readonly id: string }>(
-  options: Pick<MutationOptions<Batch<Item>, void>, "invalidates" | "errors">,
-) {
+export function useBatch<Item extends { readonly id: string }>({
+  partialMessage = "common.partlyChanged",
+  ...options
+}: Pick<MutationOptions<Batch<Item>, void>, "invalidates" | "errors"> & {
+  /** Shown when only some succeeded, with `completed` and `total`. */
+  readonly partialMessage?: MessageKey;
+}) {
   const t = useTranslate();
   const [keys, setKeys] = useState<ReadonlySet<string>>(new Set());
   const batch = useMutation(async ({ items, apply, successMessage }: Batch<Item>) => {
@@ -31,7 +36,7 @@ export function useBatch<Item extends { readonly id: string }>(
     setKeys((selected) => new Set([...selected].filter((id) => !completed.has(id))));
     if (completed.size === 0) throw failures[0];
     if (failures.length > 0)
-      productToast.error(t("common.partlyChanged", { completed: completed.size, total: items.length }));
+      productToast.error(t(partialMessage, { completed: completed.size, total: items.length }));
     else if (successMessage) productToast.success(successMessage);
   }, options);
   return { ...batch, selection: { keys, onChange: setKeys } };

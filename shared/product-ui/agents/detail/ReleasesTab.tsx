@@ -1,5 +1,6 @@
+import { agentGovernanceErrorKey } from "@corvane/client-sdk/agents/agentGovernanceErrors.ts";
 import type { Agent, AgentRelease } from "@corvane/client-sdk/agents/workers.ts";
-import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
+import type { Translate } from "@corvane/localization";
 import ChevronDown from "lucide-react/icons/chevron-down";
 import ChevronUp from "lucide-react/icons/chevron-up";
 import Tag from "lucide-react/icons/tag";
@@ -36,6 +37,9 @@ const RELEASED_FIELDS = [
 const differs = (worker: Agent, { configuration }: AgentRelease) =>
   RELEASED_FIELDS.some((field) => JSON.stringify(worker[field]) !== JSON.stringify(configuration[field]));
 
+const governanceError = (error: unknown, t: Translate) =>
+  t(agentGovernanceErrorKey(error) ?? "agents.governance.unavailable");
+
 /** Absent where the workspace is not connected to the platform. */
 function GovernanceSection({ worker }: { readonly worker: Agent }) {
   const t = useTranslate();
@@ -45,14 +49,15 @@ function GovernanceSection({ worker }: { readonly worker: Agent }) {
     load: () => api.ostrelGovernance(worker.id, false),
   });
   const register = useWrite(() => api.ostrelGovernance(worker.id, true), {
-    errors: { fallback: "agents.governance.registerFailed" },
+    errors: governanceError,
   });
-  if (status.isPending || failureCode(status.error) === "OSTREL_AGENT_MODULE_DISABLED") return undefined;
+  if (status.isPending || agentGovernanceErrorKey(status.error) === "agents.governance.moduleDisabled")
+    return undefined;
   return (
     <SettingsSection title={t("agents.governance.title")}>
       <SettingsRow
         label={t("common.status")}
-        error={status.error === undefined ? undefined : t("agents.governance.unavailable")}
+        error={status.error === undefined ? undefined : governanceError(status.error, t)}
       >
         {status.data?.registered ? (
           <Badge tone="success">{t("agents.governance.registered")}</Badge>

@@ -22,6 +22,16 @@ import { AccessFields, isCompleteAccess } from "./AccessFields.tsx";
 
 type Sources = readonly KnowledgeSource[];
 
+/** What is said of one source, with what is said of several. */
+const NOTICES = {
+  processing: "retriedMany",
+  retrying: "retriedMany",
+  terminated: "terminatedMany",
+  accessSaved: "accessSavedMany",
+  archived: "archivedMany",
+  deleted: "deletedMany",
+} as const;
+
 interface SourceCommand {
   readonly label: string;
   readonly icon: Icon;
@@ -63,18 +73,26 @@ export function useSourceCommands(listed: Sources) {
   const t = useTranslate();
   const confirm = useConfirm();
   const { api } = useAgentsScreen();
-  const batch = useBatch<KnowledgeSource>({ ...agentsWrite, errors: KNOWLEDGE_ERRORS });
+  const batch = useBatch<KnowledgeSource>({
+    ...agentsWrite,
+    errors: KNOWLEDGE_ERRORS,
+    partialMessage: "agents.knowledge.notice.batchPartial",
+  });
   const [restricted, setRestricted] = useState<Sources>();
 
   const apply = (
     items: Sources,
     write: (id: string, version: number) => Promise<unknown>,
-    verb?: "retried" | "terminated" | "accessSaved" | "archived" | "deleted",
+    notice?: keyof typeof NOTICES,
   ) =>
     batch.run({
       items,
       apply: (item) => write(item.id, (listed.find(({ id }) => id === item.id) ?? item).version),
-      successMessage: verb && t(`agents.knowledge.notice.${verb}Many`, { count: items.length }),
+      successMessage:
+        notice &&
+        (items.length === 1
+          ? t(`agents.knowledge.notice.${notice}`)
+          : t(`agents.knowledge.notice.${NOTICES[notice]}`, { count: items.length })),
     });
   const afterConfirming =
     (
@@ -99,7 +117,7 @@ export function useSourceCommands(listed: Sources) {
       label: t("common.retry"),
       icon: RotateCw,
       appliesTo: ({ status }) => status === "FAILED" || status === "TERMINATED",
-      run: (items) => void apply(items, api.retryKnowledgeSource, "retried"),
+      run: (items) => void apply(items, api.retryKnowledgeSource, "retrying"),
     },
     {
       label: t("agents.knowledge.reprocess"),
@@ -109,7 +127,7 @@ export function useSourceCommands(listed: Sources) {
         "agents.knowledge.reprocessTitle",
         t("agents.knowledge.reprocessHint"),
         t("agents.knowledge.reprocess"),
-        (items) => apply(items, (id) => api.processKnowledgeSource(id), "retried"),
+        (items) => apply(items, (id) => api.processKnowledgeSource(id), "processing"),
       ),
     },
     {

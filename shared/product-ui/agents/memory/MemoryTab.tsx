@@ -36,7 +36,11 @@ export function MemoryTab({ worker, memory }: MemoryTabProps) {
   );
   const [opened, setOpened] = useState<EmployeeMemory>();
   const [dismissed, setDismissed] = useState<readonly EmployeeMemory[]>();
-  const batch = useBatch<EmployeeMemory>({ ...agentsWrite, errors: MEMORY_ERRORS });
+  const batch = useBatch<EmployeeMemory>({
+    ...agentsWrite,
+    errors: MEMORY_ERRORS,
+    partialMessage: "agents.memory.notice.batchPartial",
+  });
   const mayUpdate = may(worker, "UPDATE");
   const isReview = view === "candidates";
   const rows = view === "snapshot" ? [] : memory[view];
