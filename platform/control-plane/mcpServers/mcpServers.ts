@@ -1,5 +1,5 @@
 import { mcpServerSchema } from "@corvane/client-sdk/agents/schemas.ts";
-import { MASKED_SECRET_REFERENCE, type McpServerRecord } from "@corvane/client-sdk/agents/workers.ts";
+import { maskedSecretReference, type McpServerRecord } from "@corvane/client-sdk/agents/workers.ts";
 import { TRAIN_CATALOG_ID, TRAIN_COMMAND } from "@corvane/client-sdk/connectors/catalog.ts";
 import { mcpServerOperations } from "@corvane/client-sdk/controlPlane/operations/mcpServers.ts";
 import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
@@ -29,7 +29,7 @@ const viewOf = (member: Member, server: Server): McpServerRecord => ({
   command: server.command,
   arguments: server.arguments,
   environmentReferences: Object.fromEntries(
-    Object.keys(server.environmentReferences).map((key) => [key, MASKED_SECRET_REFERENCE]),
+    Object.keys(server.environmentReferences).map((key) => [key, maskedSecretReference]),
   ),
   timeoutMs: server.timeoutMs,
   ownerActorId: server.ownerActorId,
@@ -44,7 +44,7 @@ function parseServer(body: unknown, stored: Values = {}) {
   const server = tryParse(mcpServerSchema(transport, true), body);
   if (!server) throw serverInvalid();
   const references = Object.entries(server.environmentReferences).map(([key, value]) => {
-    const reference = value === MASKED_SECRET_REFERENCE ? stored[key] : value;
+    const reference = value === maskedSecretReference ? stored[key] : value;
     if (reference === undefined) throw serverInvalid();
     return [key, reference] as const;
   });

@@ -2,6 +2,8 @@ const MIB = 1024 * 1024;
 
 export const KNOWLEDGE_SOURCE_MAX_FILE_BYTES = 100 * MIB;
 export const KNOWLEDGE_PREVIEW_MAX_FILE_BYTES = 16 * MIB;
+/** The most that a workspace's policy can allow in one batch. */
+export const KNOWLEDGE_UPLOAD_MAX_FILES = 1000;
 /** In code points. */
 export const KNOWLEDGE_CHUNK_MAX_CHARACTERS = 1500;
 export const AGENT_SKILL_MAX_FILE_BYTES = 100 * MIB;

@@ -5,11 +5,11 @@ import { KNOWLEDGE_CHUNK_MAX_CHARACTERS } from "./limits.ts";
 import { EXPERIENCE_RESULTS, MEMORY_TYPES } from "./memory.ts";
 import {
   DISPATCH_MODES,
-  ENVIRONMENT_KEY_PATTERN,
-  MASKED_SECRET_REFERENCE,
+  environmentKeyPattern,
+  maskedSecretReference,
   MCP_TRANSPORTS,
   RISK_LEVELS,
-  SECRET_REFERENCE_PATTERN,
+  secretReferencePattern,
 } from "./workers.ts";
 
 /** The rules that the host checks before a write, and the control plane again. */
@@ -18,12 +18,12 @@ export const currencyCode = z.lazy(() => z.string().check(z.regex(/^[A-Z]{3}$/))
 
 export const environmentReferences = (allowMask: boolean): Schema<Record<string, string>> =>
   z.record(
-    z.string().check(z.regex(ENVIRONMENT_KEY_PATTERN)),
+    z.string().check(z.regex(environmentKeyPattern)),
     z
       .string()
       .check(
         z.refine(
-          (value) => SECRET_REFERENCE_PATTERN.test(value) || (allowMask && value === MASKED_SECRET_REFERENCE),
+          (value) => secretReferencePattern.test(value) || (allowMask && value === maskedSecretReference),
         ),
       ),
   );

@@ -12,7 +12,7 @@ export const THINKING_LEVELS = ["NONE", "MINIMAL", "LOW", "MEDIUM", "HIGH", "XHI
 export const WORKER_VISIBILITIES = ["PRIVATE", "WORKSPACE"] as const;
 export type WorkerVisibility = (typeof WORKER_VISIBILITIES)[number];
 
-export const RUNTIME_PROTOCOLS = [
+export const runtimeProtocols = [
   "CV_AGENT",
   "ANTIGRAVITY",
   "CLAUDE_CODE",
@@ -29,11 +29,11 @@ export const RUNTIME_PROTOCOLS = [
   "PI",
 ] as const;
 
-export const ENVIRONMENT_KEY_PATTERN = /^[A-Z_][A-Z0-9_]{0,127}$/;
-export const SECRET_REFERENCE_PATTERN =
+export const environmentKeyPattern = /^[A-Z_][A-Z0-9_]{0,127}$/;
+export const secretReferencePattern =
   /^(vault|secret|keychain|env-ref):\/\/[A-Za-z0-9._~:/?#@!$&'()*+,;=%-]+$/;
 /** Stands for a stored reference; sending it back keeps that reference. */
-export const MASKED_SECRET_REFERENCE = "••••••••";
+export const maskedSecretReference = "••••••••";
 
 /** Secrets belong in environment references, never in parameters. */
 export const namesSecret = (parameterKey: string): boolean =>

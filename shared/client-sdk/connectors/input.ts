@@ -1,5 +1,5 @@
 import * as z from "zod/mini";
-import { ENVIRONMENT_KEY_PATTERN, MCP_TRANSPORTS, SECRET_REFERENCE_PATTERN } from "../agents/workers.ts";
+import { environmentKeyPattern, MCP_TRANSPORTS, secretReferencePattern } from "../agents/workers.ts";
 import { parse, withCode } from "../validation/parse.ts";
 import { boundedString, integer, line, list } from "../validation/schemas.ts";
 import { present } from "../validation/values.ts";
@@ -32,7 +32,7 @@ const inputSchema = z.lazy(() => {
     command: withCode(line(1000), COMMAND_INVALID),
     arguments: withCode(list(boundedString(2000, 1), 128), "RUDUZOROR_MCP_ARGUMENTS_INVALID"),
     environmentReferences: withCode(
-      z.record(z.string(), z.string().check(z.regex(SECRET_REFERENCE_PATTERN))),
+      z.record(z.string(), z.string().check(z.regex(secretReferencePattern))),
       ENVIRONMENT_INVALID,
     ),
     timeoutMs: withCode(integer(MIN_MCP_TIMEOUT_MS, MAX_MCP_TIMEOUT_MS), "RUDUZOROR_MCP_TIMEOUT_INVALID"),
@@ -61,7 +61,7 @@ function hasValidKeys(input: McpConnectorInput, keys: readonly string[]): boolea
   // Any other variable, such as NODE_OPTIONS, could make a built-in server run foreign code.
   if (definition || builtinMcpId(input.command) !== undefined)
     return keys.every((key) => definition?.fields.some((field) => field.key === key));
-  const pattern = input.literalHeaders && input.transport !== "STDIO" ? HEADER_NAME : ENVIRONMENT_KEY_PATTERN;
+  const pattern = input.literalHeaders && input.transport !== "STDIO" ? HEADER_NAME : environmentKeyPattern;
   return keys.length <= MAX_VALUES && keys.every((key) => pattern.test(key));
 }
 

@@ -36,6 +36,38 @@ export const agentKnowledgeMessages = defineMessages({
     "プレビューできるのは 16 MB までの空でないファイルです。",
     "16MB 이하의 비어 있지 않은 파일만 미리 볼 수 있습니다.",
   ],
+  "agents.knowledge.policy.edit": ["修改限制", "Change limits", "制限を変更", "제한 변경"],
+  "agents.knowledge.policy.title": [
+    "知识上传限制",
+    "Knowledge upload limits",
+    "ナレッジのアップロード制限",
+    "지식 업로드 제한",
+  ],
+  "agents.knowledge.policy.hint": [
+    "适用于此工作区的所有数字员工。",
+    "They apply to every digital employee of this workspace.",
+    "このワークスペースのすべてのデジタル社員に適用されます。",
+    "이 워크스페이스의 모든 디지털 직원에게 적용됩니다.",
+  ],
+  "agents.knowledge.policy.types": ["文件类型", "File types", "ファイルの種類", "파일 형식"],
+  "agents.knowledge.policy.size": [
+    "单个文件上限（MB）",
+    "Largest file (MB)",
+    "ファイルサイズの上限 (MB)",
+    "파일 크기 제한(MB)",
+  ],
+  "agents.knowledge.policy.files": [
+    "每次最多上传的文件数",
+    "Most files in one upload",
+    "一度にアップロードできるファイル数",
+    "한 번에 업로드할 수 있는 파일 수",
+  ],
+  "agents.knowledge.policy.saved": [
+    "上传限制已保存",
+    "Upload limits saved",
+    "アップロード制限を保存しました",
+    "업로드 제한을 저장했습니다",
+  ],
   "agents.knowledge.uploadSizeInvalid": [
     "有文件为空或过大。",
     "A file is empty or too large.",

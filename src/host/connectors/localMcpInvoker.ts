@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { ENVIRONMENT_KEY_PATTERN } from "@corvane/client-sdk/agents/workers.ts";
+import { environmentKeyPattern } from "@corvane/client-sdk/agents/workers.ts";
 import {
   hasLineBreakOrNul,
   HEADER_NAME,
@@ -83,7 +83,7 @@ function processConfig(server: StdioMcpServer, options: Options): Launch {
     throw callFailure("CONFIGURATION_INVALID");
   if (id !== undefined && !(existsSync(options.nodeExecutable) && existsSync(options.builtinServerEntry)))
     throw callFailure("BUILTIN_UNAVAILABLE");
-  requireValidValues(server.env, ENVIRONMENT_KEY_PATTERN);
+  requireValidValues(server.env, environmentKeyPattern);
   const env = serverEnvironment(options.environment, server.env);
   return id === undefined ? { ...server, env } : builtinLaunch(options, id, env);
 }
@@ -99,7 +99,7 @@ async function httpTransport(server: RemoteMcpServer, callTimeoutMs: number): Pr
   const { type, url, headers, _meta: meta } = server;
   if (type !== "http" || !/^https?:$/.test(URL.parse(url)?.protocol ?? ""))
     throw callFailure("CONFIGURATION_INVALID");
-  requireValidValues(headers, meta?.["corvane/literalHeaders"] ? HEADER_NAME : ENVIRONMENT_KEY_PATTERN);
+  requireValidValues(headers, meta?.["corvane/literalHeaders"] ? HEADER_NAME : environmentKeyPattern);
 
   let code = "CONNECTION_FAILED";
   const checkedFetch: Fetch = async (target, init) => {

@@ -1,10 +1,10 @@
 import type { AgentMutation } from "@corvane/client-sdk/agents/inputs.ts";
 import {
   DELEGATION_POLICIES,
-  ENVIRONMENT_KEY_PATTERN,
-  MASKED_SECRET_REFERENCE,
+  environmentKeyPattern,
+  maskedSecretReference,
   namesSecret,
-  SECRET_REFERENCE_PATTERN,
+  secretReferencePattern,
   THINKING_LEVELS,
   WORKER_KINDS,
   WORKER_VISIBILITIES,
@@ -67,12 +67,12 @@ export function parseEnvironmentReferences(text: string, current: Strings): Stri
   for (const line of text.split(/\r?\n/).filter((each) => each.trim() !== "")) {
     const separator = line.indexOf("=");
     const key = line.slice(0, Math.max(separator, 0)).trim();
-    if (!ENVIRONMENT_KEY_PATTERN.test(key) || references.has(key))
+    if (!environmentKeyPattern.test(key) || references.has(key))
       throw new Error("DESKTOP_AGENT_ENVIRONMENT_KEY_INVALID");
     const given = line.slice(separator + 1).trim();
-    const reference = given === MASKED_SECRET_REFERENCE ? current[key] : given;
+    const reference = given === maskedSecretReference ? current[key] : given;
     if (reference === undefined) throw new Error("DESKTOP_AGENT_ENVIRONMENT_MASK_INVALID");
-    if (!SECRET_REFERENCE_PATTERN.test(reference))
+    if (!secretReferencePattern.test(reference))
       throw new Error("DESKTOP_AGENT_ENVIRONMENT_REFERENCE_INVALID");
     references.set(key, reference);
   }

@@ -9,7 +9,7 @@ import { workspaceScope, type ScopeIdentity } from "../identity/workspaceScope.t
 import type { RunJournal } from "./delegation/mentionRuns.ts";
 import { LoadCache } from "./loadCache.ts";
 
-export const AGENT_READ_TIMEOUT_MS = 6000;
+export const desktopAgentReadTimeoutMs = 6000;
 export const ID_INVALID = "DESKTOP_AGENT_ID_INVALID";
 
 export interface AgentServiceScope {

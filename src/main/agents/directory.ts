@@ -14,9 +14,14 @@ import type {
 import type { Agent } from "@corvane/client-sdk/agents/workers.ts";
 import { isUuid } from "@corvane/client-sdk/validation/values.ts";
 import { withTimeout } from "../../shared/async/withTimeout.ts";
-import { AGENT_READ_TIMEOUT_MS, requireUuid, type AgentServiceScope, type AgentsContext } from "./context.ts";
+import {
+  desktopAgentReadTimeoutMs,
+  requireUuid,
+  type AgentServiceScope,
+  type AgentsContext,
+} from "./context.ts";
 import { presentPage } from "./pageData.ts";
-import { executionLocationPolicy, presenceOf, presenceProjection } from "./presence.ts";
+import { statusExecutionLocationPolicy, presenceOf, digitalEmployeePresenceProjection } from "./presence.ts";
 
 type LoadedWorker = Pick<Agent, "id"> & Partial<AgentStatus & Pick<Agent, "workerKind">>;
 
@@ -61,7 +66,7 @@ export function agentDirectory(context: AgentsContext) {
           client.querySquadDirectoryV1(...path, query, bearer),
           client.queryDigitalEmployeeDirectoryV1(...path, query, bearer),
         ]),
-        AGENT_READ_TIMEOUT_MS,
+        desktopAgentReadTimeoutMs,
         "DESKTOP_ORGANIZATION_TOPOLOGY_LOAD_TIMEOUT",
       );
       return {
@@ -74,10 +79,10 @@ export function agentDirectory(context: AgentsContext) {
 
     async loadDirectoryPage(workspaceId: string, query: DirectoryQuery) {
       const scope = await target(workspaceId);
-      const projection = presenceProjection(
+      const projection = digitalEmployeePresenceProjection(
         context,
         workspaceId,
-        await executionLocationPolicy(context, scope),
+        await statusExecutionLocationPolicy(context, scope),
       );
       return presentPage(
         await client.queryAgentDirectoryV1(
@@ -107,7 +112,7 @@ export function agentDirectory(context: AgentsContext) {
     async loadRunPage(workspaceId: string, workerId: string, query: AgentRunQuery) {
       const { path, bearer } = await workerTarget(workspaceId, workerId);
       const read = client.listWorkerRunsV1(...path, query, bearer);
-      return withTimeout(read, AGENT_READ_TIMEOUT_MS, "DESKTOP_AGENT_RUN_PAGE_LOAD_TIMEOUT");
+      return withTimeout(read, desktopAgentReadTimeoutMs, "DESKTOP_AGENT_RUN_PAGE_LOAD_TIMEOUT");
     },
 
     async loadDigitalEmployeeSchedulePage(workspaceId: string, employeeId: string, query: PageQuery) {
@@ -137,7 +142,7 @@ export function agentDirectory(context: AgentsContext) {
     async checkDigitalEmployeeName(workspaceId: string, name: string) {
       const { path, bearer } = await target(workspaceId);
       const read = client.checkDigitalEmployeeNameV1(...path, name, bearer);
-      return withTimeout(read, AGENT_READ_TIMEOUT_MS, "DESKTOP_AGENT_NAME_CHECK_TIMEOUT");
+      return withTimeout(read, desktopAgentReadTimeoutMs, "DESKTOP_AGENT_NAME_CHECK_TIMEOUT");
     },
 
     /** With `loadedWorkers` it reads nothing. */

@@ -35,12 +35,11 @@ const ARCHIVE_PROBLEMS = [
   "DIGITAL_EMPLOYEE_MANAGEMENT_FORBIDDEN",
 ];
 
+const digitalEmployeeArchiveProblemCode = (failure: unknown) =>
+  ARCHIVE_PROBLEMS.find((code) => failureText(failure).includes(code));
+
 const preserveArchiveProblem = <Result>(operation: () => Promise<Result>) =>
-  withProblemCode(
-    (failure) => ARCHIVE_PROBLEMS.find((code) => failureText(failure).includes(code)),
-    "DIGITAL_EMPLOYEE_ARCHIVE_FAILED",
-    operation,
-  );
+  withProblemCode(digitalEmployeeArchiveProblemCode, "DIGITAL_EMPLOYEE_ARCHIVE_FAILED", operation);
 
 function releaseRequest(expectedWorkerVersion: number, summary: string) {
   requireVersion(expectedWorkerVersion);

@@ -9,7 +9,7 @@ export class LoadCache {
   readonly executionLocationPolicies = new Map<string, AgentExecutionLocationPolicy>();
   readonly #loadInFlight = new Map<string, Promise<AgentsData>>();
   /** Null for a deleted skill. */
-  readonly #ownedSkillWrites = new Map<string, OwnedSkill | null>();
+  readonly #ownedSkillWriteThrough = new Map<string, OwnedSkill | null>();
 
   /** Identical loads share one read while it lasts. The key begins with the workspace id and a colon. */
   singleFlight(key: string, start: () => Promise<AgentsData>): Promise<AgentsData> {
@@ -29,12 +29,12 @@ export class LoadCache {
   }
 
   rememberOwnedSkill(workspaceId: string, workerId: string, skill: OwnedSkill): void {
-    this.#ownedSkillWrites.set(ownedSkillKey(workspaceId, workerId, skill.id), skill);
+    this.#ownedSkillWriteThrough.set(ownedSkillKey(workspaceId, workerId, skill.id), skill);
     this.invalidateLoads(workspaceId);
   }
 
   forgetOwnedSkill(workspaceId: string, workerId: string, skillId: string): void {
-    this.#ownedSkillWrites.set(ownedSkillKey(workspaceId, workerId, skillId), null);
+    this.#ownedSkillWriteThrough.set(ownedSkillKey(workspaceId, workerId, skillId), null);
     this.invalidateLoads(workspaceId);
   }
 
@@ -46,12 +46,12 @@ export class LoadCache {
   ): OwnedSkill[] {
     const prefix = ownedSkillKey(workspaceId, workerId, "");
     const shown = new Map(listed.map((skill) => [skill.id, skill]));
-    for (const [key, written] of this.#ownedSkillWrites) {
+    for (const [key, written] of this.#ownedSkillWriteThrough) {
       if (!key.startsWith(prefix)) continue;
       const id = key.slice(prefix.length);
       const current = shown.get(id);
       const hasCaughtUp = written ? current !== undefined && current.version >= written.version : !current;
-      if (hasCaughtUp) this.#ownedSkillWrites.delete(key);
+      if (hasCaughtUp) this.#ownedSkillWriteThrough.delete(key);
       else if (written) shown.set(id, written);
       else shown.delete(id);
     }
@@ -63,6 +63,6 @@ export class LoadCache {
   clear(): void {
     this.executionLocationPolicies.clear();
     this.#loadInFlight.clear();
-    this.#ownedSkillWrites.clear();
+    this.#ownedSkillWriteThrough.clear();
   }
 }

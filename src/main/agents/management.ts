@@ -1,7 +1,7 @@
 import type { ModelDiscoveryResult } from "@corvane/client-sdk/agents/pageData.ts";
 import { delegationLimitsSchema, mcpServerSchema } from "@corvane/client-sdk/agents/schemas.ts";
 import {
-  RUNTIME_PROTOCOLS,
+  runtimeProtocols,
   type AgentCategoryInput,
   type DelegationLimits,
   type McpServerInput,
@@ -34,6 +34,13 @@ function categoryMutation(input: AgentCategoryInput): AgentCategoryInput {
 
 const registrationOf = (input: McpServerInput, allowMask: boolean) =>
   parse(mcpServerSchema(input.transport, allowMask), input, "DESKTOP_AGENT_MCP_COMMAND_INVALID");
+
+function requireProtocol(value: string): void {
+  if (!isOneOf(value, runtimeProtocols)) throw new Error("DESKTOP_AGENT_PROTOCOL_INVALID");
+}
+
+const validateDelegationCapabilityMutation = (mutation: DelegationLimits): DelegationLimits =>
+  parse(delegationLimitsSchema, mutation, "DESKTOP_DELEGATION_CAPABILITY_INVALID");
 
 async function modelDiscoveryResult(
   request: Promise<RuntimeLocalSkillRequest>,
@@ -122,13 +129,13 @@ export const agentManagement = ({ client, target }: AgentsContext) => ({
   ) {
     const { path, bearer } = await target(workspaceId, employeeId);
     const tag = expectedVersion === undefined ? "" : strongEtag(expectedVersion);
-    const limits = parse(delegationLimitsSchema, mutation, "DESKTOP_DELEGATION_CAPABILITY_INVALID");
+    const limits = validateDelegationCapabilityMutation(mutation);
     return client.configureDelegationCapabilityV1(...path, tag, limits, bearer);
   },
 
   async startRuntimeModelDiscovery(workspaceId: string, runtimeId: string, protocolFamily: string) {
     const { path, bearer } = await target(workspaceId, runtimeId);
-    if (!isOneOf(protocolFamily, RUNTIME_PROTOCOLS)) throw new Error("DESKTOP_AGENT_PROTOCOL_INVALID");
+    requireProtocol(protocolFamily);
     return modelDiscoveryResult(client.requestRuntimeModelDiscoveryV1(...path, { protocolFamily }, bearer));
   },
 

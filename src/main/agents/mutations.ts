@@ -19,7 +19,7 @@ import {
   type AgentsContext,
 } from "./context.ts";
 
-const EMPLOYEE_AVATAR_TIMEOUT_MS = 5000;
+const digitalEmployeeAvatarUploadTimeoutMs = 5000;
 const AVATAR_CODES = {
   prefix: "DESKTOP_AGENT_AVATAR",
   grantCodes: {
@@ -30,6 +30,17 @@ const AVATAR_CODES = {
 
 export const preserveUpdateProblem = <Result>(operation: () => Promise<Result>) =>
   withProblemCode(problemCode, "AGENT_UPDATE_FAILED", operation);
+
+/** Never the failure's message, which may quote what was sent. */
+function reportDigitalEmployeeEnhancementFailure(
+  phase: string,
+  failure: unknown,
+  workspaceId: string,
+  agentId: string,
+): void {
+  const errorName = failure instanceof Error ? failure.name : undefined;
+  console.warn("DIGITAL_EMPLOYEE_POST_CREATE_ENHANCEMENT_FAILED", { phase, workspaceId, agentId, errorName });
+}
 
 function profileOf(edit: AgentMutation) {
   const { name, categoryId, roleTitle, responsibilities, supervisorWorkerId, delegationPolicy } = edit;
@@ -72,7 +83,7 @@ export function agentMutations(context: AgentsContext) {
       const avatarObjectId = await storeAvatar(
         scope,
         avatar,
-        AbortSignal.timeout(EMPLOYEE_AVATAR_TIMEOUT_MS),
+        AbortSignal.timeout(digitalEmployeeAvatarUploadTimeoutMs),
       );
       await client.updateDigitalEmployeeV1(
         tenantId,
@@ -83,13 +94,7 @@ export function agentMutations(context: AgentsContext) {
         bearer,
       );
     } catch (failure) {
-      const errorName = failure instanceof Error ? failure.name : undefined;
-      console.warn("DIGITAL_EMPLOYEE_POST_CREATE_ENHANCEMENT_FAILED", {
-        phase: "avatar",
-        workspaceId,
-        agentId: id,
-        errorName,
-      });
+      reportDigitalEmployeeEnhancementFailure("avatar", failure, workspaceId, id);
     }
   }
 

@@ -7,8 +7,13 @@ import type { AgentEditorOptions, AgentsData, AgentSurface } from "@corvane/clie
 import type { AgentRecord } from "@corvane/client-sdk/agents/workers.ts";
 import { isSameId } from "@corvane/client-sdk/validation/values.ts";
 import { withTimeout } from "../../shared/async/withTimeout.ts";
-import { AGENT_READ_TIMEOUT_MS, requireUuid, type AgentServiceScope, type AgentsContext } from "./context.ts";
-import { executionLocationPolicy, presentWorker, withAvatarUrl } from "./presence.ts";
+import {
+  desktopAgentReadTimeoutMs,
+  requireUuid,
+  type AgentServiceScope,
+  type AgentsContext,
+} from "./context.ts";
+import { statusExecutionLocationPolicy, presentWorker, withAvatarUrl } from "./presence.ts";
 
 const FIRST_AGENT_PAGE_SIZE = 20;
 
@@ -109,7 +114,7 @@ export function agentPageData(context: AgentsContext) {
         ? loadDirectory(scope, ofEmployees)
         : loadWorker(scope, selectedId, selectionOnly),
       selectionOnly ? NO_CHOICES : loadChoices(scope, executionRefresh),
-      selectionOnly ? undefined : executionLocationPolicy(context, scope, true),
+      selectionOnly ? undefined : statusExecutionLocationPolicy(context, scope, true),
     ]);
     const { tenantId, actorId, currentRole } = scope;
     return {
@@ -139,7 +144,7 @@ export function agentPageData(context: AgentsContext) {
         selectionOnly,
         executionRefresh,
       ] as const;
-      const timeoutMs = includeArchived ? DIGITAL_EMPLOYEE_READ_TIMEOUT_MS : AGENT_READ_TIMEOUT_MS;
+      const timeoutMs = includeArchived ? DIGITAL_EMPLOYEE_READ_TIMEOUT_MS : desktopAgentReadTimeoutMs;
       return cache.singleFlight(request.join(":"), () =>
         withTimeout(loadUncached(...request), timeoutMs, "DESKTOP_AGENT_LOAD_TIMEOUT"),
       );
@@ -154,11 +159,11 @@ export function agentPageData(context: AgentsContext) {
       const reads = Promise.all([
         loadChoices(scope, false),
         surface === "agents" ? [] : client.listWorkerSummariesV1(scope.tenantId, workspaceId, scope.bearer),
-        executionLocationPolicy(context, scope, true),
+        statusExecutionLocationPolicy(context, scope, true),
       ]);
       const [choices, workers, policy] = await withTimeout(
         reads,
-        AGENT_READ_TIMEOUT_MS,
+        desktopAgentReadTimeoutMs,
         "DESKTOP_AGENT_EDITOR_OPTIONS_TIMEOUT",
       );
       return {

@@ -28,7 +28,7 @@ export const presentWorker = (record: AgentRecord): Agent =>
   withAvatarUrl(record.workspaceId, { ...parseAgent(record), onlineState: presenceOf(record) });
 
 /** Undefined when it can't be read, which is never cached. */
-export async function executionLocationPolicy(
+export async function statusExecutionLocationPolicy(
   { client, cache }: AgentsContext,
   { tenantId, workspaceId, bearer }: AgentServiceScope,
   refresh = false,
@@ -49,20 +49,31 @@ export async function executionLocationPolicy(
   return policies.get(workspaceId);
 }
 
-/** Reads only the health snapshot: the supervisor's queue can be busy for seconds, and a page would wait. */
-export function presenceProjection(
+/**
+ * Whether this desktop can take work now; undefined where members choose the computer. Reads only the health
+ * snapshot: the supervisor's queue can be busy for seconds, and a page would wait.
+ */
+function requesterRuntimeReady(
   { runtimeIdentity }: AgentsContext,
   workspaceId: string,
   policy: AgentExecutionLocationPolicy | undefined,
-): PresenceProjection {
-  if (!runtimeIdentity || policy?.mode !== "REQUESTER_RUNTIME_CV_AGENT_ONLY") return "AUTHORITATIVE";
+): boolean | undefined {
+  if (!runtimeIdentity || policy?.mode !== "REQUESTER_RUNTIME_CV_AGENT_ONLY") return undefined;
   const { state, identity, daemon, ...health } = runtimeIdentity.healthSnapshot();
-  const isReady =
+  return (
     state === "READY" &&
     health.workspaceId === workspaceId &&
     identity.state === "READY" &&
     identity.readiness === "READY" &&
     (daemon.state === "running" || daemon.state === "externally-managed") &&
-    (daemon.binding?.workspaceId ?? workspaceId) === workspaceId;
+    (daemon.binding?.workspaceId ?? workspaceId) === workspaceId
+  );
+}
+
+export function digitalEmployeePresenceProjection(
+  ...desktop: Parameters<typeof requesterRuntimeReady>
+): PresenceProjection {
+  const isReady = requesterRuntimeReady(...desktop);
+  if (isReady === undefined) return "AUTHORITATIVE";
   return isReady ? "REQUESTER_RUNTIME_READY" : "REQUESTER_RUNTIME_OFFLINE";
 }

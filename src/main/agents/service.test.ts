@@ -1,5 +1,5 @@
 import type { OwnedSkill } from "@corvane/client-sdk/agents/ownedSkills.ts";
-import { MASKED_SECRET_REFERENCE } from "@corvane/client-sdk/agents/workers.ts";
+import { maskedSecretReference } from "@corvane/client-sdk/agents/workers.ts";
 import { WORKSPACE_GRANT, type PermissionGrant } from "@corvane/client-sdk/agents/permissions.ts";
 import { expect, test } from "vitest";
 import { modelReferences } from "../../../platform/control-plane/models/references.ts";
@@ -121,7 +121,7 @@ test("an edit is checked before it is sent, keeps masked references and conflict
     [{ thinkingLevel: "high" }, "THINKING_LEVEL_INVALID"],
     [{ environmentReferences: "KEY=plain" }, "ENVIRONMENT_REFERENCE_INVALID"],
     [{ environmentReferences: "vault://a" }, "ENVIRONMENT_KEY_INVALID"],
-    [{ environmentReferences: `KEY=${MASKED_SECRET_REFERENCE}` }, "ENVIRONMENT_MASK_INVALID"],
+    [{ environmentReferences: `KEY=${maskedSecretReference}` }, "ENVIRONMENT_MASK_INVALID"],
     [{ parameters: '{"apiKey":"x"}' }, "PARAMETER_INVALID"],
     [{ parameters: "[]" }, "PARAMETERS_INVALID"],
   ] as const) {
@@ -134,7 +134,7 @@ test("an edit is checked before it is sent, keeps masked references and conflict
   );
   await expect(agents.create(id, agentEdit(" writer "))).rejects.toThrow("WORKER_NAME_CONFLICT");
   const edit = agentEdit("Editor", {
-    environmentReferences: `A=${MASKED_SECRET_REFERENCE}`,
+    environmentReferences: `A=${maskedSecretReference}`,
     visibility: "PRIVATE",
   });
   expect(await agents.update(id, agent, 1, edit)).toEqual({ version: 2 });

@@ -1,6 +1,6 @@
 import { hostname } from "node:os";
 import { setTimeout as delay } from "node:timers/promises";
-import { RUNTIME_PROTOCOLS } from "@corvane/client-sdk/agents/workers.ts";
+import { runtimeProtocols } from "@corvane/client-sdk/agents/workers.ts";
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import {
@@ -163,7 +163,7 @@ export class DesktopRuntimesService {
 
   async loadDetail(workspaceId: string, runtimeId: string, toolProtocol?: string): Promise<RuntimeDetail> {
     const { scope, path, bearer } = await this.#runtimeScope(workspaceId, runtimeId);
-    check(toolProtocol === undefined || isOneOf(toolProtocol, RUNTIME_PROTOCOLS), PROTOCOL_INVALID);
+    check(toolProtocol === undefined || isOneOf(toolProtocol, runtimeProtocols), PROTOCOL_INVALID);
     const client = this.#client;
     const window = this.#usageWindow(90);
     const identity = this.#managedV2Identity();
@@ -256,7 +256,7 @@ export class DesktopRuntimesService {
     visibility: string,
   ) {
     const { target, bearer } = await this.#writeScope(workspaceId, runtimeId, expectedVersion);
-    check(isOneOf(protocolFamily, RUNTIME_PROTOCOLS), PROTOCOL_INVALID);
+    check(isOneOf(protocolFamily, runtimeProtocols), PROTOCOL_INVALID);
     check(isOneOf(visibility, RUNTIME_VISIBILITIES), "DESKTOP_RUNTIME_VISIBILITY_INVALID");
     return normalizeRuntimeView(
       await this.#client.updateRuntimeV1(...target, { protocolFamily, visibility }, bearer),

@@ -72,7 +72,7 @@ export interface AgentDelegateResolver {
 }
 
 /** One turn, as material for the memory of the digital employees that worked in it. */
-export interface DigitalEmployeeMemoryRequest {
+export interface DigitalEmployeeMemoryConsolidationRequest {
   readonly workspaceId: string;
   /** Those that ran only inside the agent runtime. */
   readonly localEmployeeIds: readonly string[];
@@ -84,7 +84,7 @@ export interface DigitalEmployeeMemoryRequest {
 }
 
 export interface DigitalEmployeeMemoryConsolidator {
-  consolidate(request: DigitalEmployeeMemoryRequest): Promise<void>;
+  consolidate(request: DigitalEmployeeMemoryConsolidationRequest): Promise<void>;
 }
 
 export interface WorkbenchNotificationPort {

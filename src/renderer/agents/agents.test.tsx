@@ -1,3 +1,4 @@
+import type { KnowledgeUploadPolicy } from "@corvane/client-sdk/agents/knowledge.ts";
 import type { AgentsData } from "@corvane/client-sdk/agents/pageData.ts";
 import type { Agent } from "@corvane/client-sdk/agents/workers.ts";
 import { runtimeChoices, selectRuntimeChoice } from "@corvane/product-ui/agents/runtime/choices.ts";
@@ -162,11 +163,33 @@ test("a batch goes on after a failure and leaves the failed candidate selected",
   });
   await user.click(await screen.findByRole("checkbox", { name: "Select all" }));
   await press("Remember");
-  await screen.findByText(/2 of 3 were changed/);
+  await screen.findByText(/2 of 3 memories were changed/);
   const selected = screen
     .getAllByRole("row")
     .filter((row) => within(row).queryByRole("checkbox", { checked: true }));
   expect(selected.map(({ textContent }) => textContent)).toEqual([expect.stringContaining("two")]);
+});
+
+test("an administrator changes the limits of uploads, and the files to choose follow them", async () => {
+  let policy: KnowledgeUploadPolicy = {
+    allowedExtensions: ["md", "pdf"],
+    maxFileBytes: 1024 * 1024,
+    maxFiles: 3,
+    version: 0,
+  };
+  await open("/digital-employees/ming?tab=knowledge", {
+    load: () => pageOf(employee()),
+    digitalEmployeeKnowledgeSources: () => ({ items: [], total: 0 }),
+    knowledgeUploadPolicy: () => policy,
+    saveKnowledgeUploadPolicy: (_workspace, { expectedVersion, ...saved }) =>
+      (policy = { ...policy, ...saved, version: expectedVersion + 1 }),
+  });
+  await user.click((await screen.findAllByRole("button", { name: "Upload" }))[0] as Element);
+  await press("Change limits");
+  await type("Largest file (MB)", "2.5");
+  await press("Save");
+  await screen.findByText(/Up to 3 files at a time, 2.5 MB each/);
+  expect(policy).toMatchObject({ maxFileBytes: 2.5 * 1024 * 1024, version: 1 });
 });
 
 test("archiving an employee waits for a decision on its reports", async () => {

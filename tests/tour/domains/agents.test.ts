@@ -35,6 +35,14 @@ tour("agents", async (app) => {
     },
     {
       ...ofEmployee("knowledge"),
+      name: "upload-limits",
+      async prepare(page) {
+        await press(page, /^(?:上传|Upload)$/);
+        await press(page, /修改限制|Change limits/);
+      },
+    },
+    {
+      ...ofEmployee("knowledge"),
       name: "retrieval",
       async prepare(page) {
         await press(page, /检索测试|Test retrieval/);

@@ -12,7 +12,7 @@ import {
   CATEGORY_VISIBILITIES,
   DELEGATION_POLICIES,
   namesSecret,
-  RUNTIME_PROTOCOLS,
+  runtimeProtocols,
   THINKING_LEVELS,
   WORKER_KINDS,
   WORKER_VISIBILITIES,
@@ -47,7 +47,7 @@ const oneOf = (values: readonly string[]) => z.string().check(z.refine((value) =
 
 const configurationSchema = z.lazy(() =>
   z.object({
-    provider: oneOf(RUNTIME_PROTOCOLS),
+    provider: oneOf(runtimeProtocols),
     model: z.optional(trimmed(200)),
     thinkingLevel: z.optional(oneOf(THINKING_LEVELS)),
     runtimeId: z.optional(uuid),

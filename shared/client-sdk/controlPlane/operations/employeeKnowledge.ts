@@ -14,7 +14,11 @@ import {
   type KnowledgeUploadPolicy,
 } from "../../agents/knowledge.ts";
 import type { AgentKnowledgeChunk } from "../../agents/knowledgeChunks.ts";
-import { KNOWLEDGE_PREVIEW_MAX_FILE_BYTES, KNOWLEDGE_SOURCE_MAX_FILE_BYTES } from "../../agents/limits.ts";
+import {
+  KNOWLEDGE_PREVIEW_MAX_FILE_BYTES,
+  KNOWLEDGE_SOURCE_MAX_FILE_BYTES,
+  KNOWLEDGE_UPLOAD_MAX_FILES,
+} from "../../agents/limits.ts";
 import { chunkContent, retrievalTestSchema } from "../../agents/schemas.ts";
 import {
   boundedString,
@@ -35,7 +39,6 @@ const POLICY = `${WORKSPACE}/employee-knowledge-policy` as const;
 const SOURCE = `${WORKSPACE}/knowledge-sources/{sourceId}` as const;
 const source = [...workspace, "sourceId"] as const;
 const PREVIEW_TIMEOUT_MS = 120_000;
-const MAX_BATCH_FILES = 1000;
 
 const visibility = z.lazy(() => z.enum(["WORKSPACE", "OWNER", "CUSTOM"]));
 const actorIds = z.lazy(() => list(normalizedUuid, 200));
@@ -52,7 +55,7 @@ const policySchema = z.lazy(() =>
   z.object({
     allowedExtensions: list(line(20), 100, 1),
     maxFileBytes: integer(1, KNOWLEDGE_SOURCE_MAX_FILE_BYTES),
-    maxFiles: integer(1, MAX_BATCH_FILES),
+    maxFiles: integer(1, KNOWLEDGE_UPLOAD_MAX_FILES),
     expectedVersion: count,
   }),
 );
@@ -77,7 +80,7 @@ export const employeeKnowledgeOperations = {
   authorizeEmployeeKnowledgeUploadBatchV1: operation(
     `POST ${KNOWLEDGE}/uploads:authorize-batch`,
     ...worker,
-    body(z.lazy(() => z.object({ files: list(uploadRequest, MAX_BATCH_FILES, 1) }))),
+    body(z.lazy(() => z.object({ files: list(uploadRequest, KNOWLEDGE_UPLOAD_MAX_FILES, 1) }))),
   ).returns<{ readonly items: readonly UploadGrant[] }>(),
   registerDigitalEmployeeKnowledgeSourceV1: operation(
     `POST ${KNOWLEDGE}/sources`,

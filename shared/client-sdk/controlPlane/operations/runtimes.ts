@@ -1,5 +1,5 @@
 import * as z from "zod/mini";
-import { RUNTIME_PROTOCOLS } from "../../agents/workers.ts";
+import { runtimeProtocols } from "../../agents/workers.ts";
 import {
   MAX_CLOUD_SLOTS,
   MAX_RUNTIME_REMARK_LENGTH,
@@ -26,7 +26,7 @@ const patchSchema = z.lazy(() =>
   z.partial(
     z.object({
       remark: boundedString(MAX_RUNTIME_REMARK_LENGTH),
-      protocolFamily: z.enum(RUNTIME_PROTOCOLS),
+      protocolFamily: z.enum(runtimeProtocols),
       visibility: z.enum(RUNTIME_VISIBILITIES),
     }),
   ),

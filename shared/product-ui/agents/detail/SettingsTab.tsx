@@ -1,5 +1,5 @@
 import { ORCHESTRATIONS_PARAMETER } from "@corvane/client-sdk/agents/orchestrations.ts";
-import { MASKED_SECRET_REFERENCE, type Agent } from "@corvane/client-sdk/agents/workers.ts";
+import { maskedSecretReference, type Agent } from "@corvane/client-sdk/agents/workers.ts";
 import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { Field } from "../../components/forms/Field.tsx";
@@ -127,7 +127,7 @@ export function SettingsTab({
           <EnvironmentEditor
             pairs={
               draft.environmentReferences ??
-              Object.keys(worker.environmentReferences).map((key) => [key, MASKED_SECRET_REFERENCE])
+              Object.keys(worker.environmentReferences).map((key) => [key, maskedSecretReference])
             }
             onChange={(environmentReferences) => onChange({ environmentReferences })}
           />

@@ -1,5 +1,6 @@
 import type { Agent } from "@corvane/client-sdk/agents/workers.ts";
 import type { KnowledgeSourceAccess } from "@corvane/client-sdk/knowledge/sourceAccess.ts";
+import { canManageWorkspace } from "@corvane/client-sdk/identity/workspaceRules.ts";
 import { isSkillUploadSystemPath } from "@corvane/client-sdk/skills/files.ts";
 import Eye from "lucide-react/icons/eye";
 import FileUp from "lucide-react/icons/file-up";
@@ -28,6 +29,7 @@ import { KNOWLEDGE_ERRORS } from "../errors.ts";
 import { useWrite } from "../writes.ts";
 import { AccessFields, isCompleteAccess } from "./AccessFields.tsx";
 import { Passage } from "./Passage.tsx";
+import { UploadPolicyDialog } from "./UploadPolicyDialog.tsx";
 import { knowledgeMediaType, previewKnowledgeFile, uploadEmployeeKnowledgeFiles } from "./upload.ts";
 
 function PreviewSheet({
@@ -76,12 +78,13 @@ interface UploadDialogProps {
 export function UploadDialog({ worker, onClose }: UploadDialogProps) {
   const t = useTranslate();
   const format = useFormat();
-  const { api } = useAgentsScreen();
+  const { api, role } = useAgentsScreen();
   const policy = useQuery({ key: [AGENTS, "upload-policy"], load: () => api.knowledgeUploadPolicy() }).data;
   const [files, setFiles] = useState<readonly File[]>([]);
   const [displayName, setDisplayName] = useState("");
   const [access, setAccess] = useState<KnowledgeSourceAccess>({ visibility: "WORKSPACE", actorIds: [] });
   const [previewed, setPreviewed] = useState<File>();
+  const [isEditingPolicy, setEditingPolicy] = useState(false);
   const [completed, setCompleted] = useState(0);
   const stop = useRef<AbortController>(undefined);
   const remove = (file: File) => setFiles((current) => current.filter((each) => each !== file));
@@ -152,7 +155,12 @@ export function UploadDialog({ worker, onClose }: UploadDialogProps) {
               types: policy.allowedExtensions.join(", "),
               size: format.bytes(policy.maxFileBytes),
               count: policy.maxFiles,
-            })}
+            })}{" "}
+          {policy && canManageWorkspace(role) && (
+            <TextButton onClick={() => setEditingPolicy(true)}>
+              {t("agents.knowledge.policy.edit")}
+            </TextButton>
+          )}
         </p>
         <div className="flex gap-2">
           <Button icon={FileUp} disabled={isPending} onClick={() => choose(false)}>
@@ -210,6 +218,9 @@ export function UploadDialog({ worker, onClose }: UploadDialogProps) {
         </Field>
       )}
       <AccessFields access={access} onChange={setAccess} />
+      {isEditingPolicy && policy && (
+        <UploadPolicyDialog policy={policy} onClose={() => setEditingPolicy(false)} />
+      )}
       {previewed && <PreviewSheet worker={worker} file={previewed} onClose={() => setPreviewed(undefined)} />}
     </FormDialog>
   );

@@ -1,8 +1,8 @@
 import { isCount } from "@corvane/client-sdk/validation/values.ts";
 import { sleep } from "../../../shared/async/sleep.ts";
-import { AGENT_READ_TIMEOUT_MS } from "../context.ts";
+import { desktopAgentReadTimeoutMs } from "../context.ts";
 
-const CANCEL_TIMEOUT_MS = 2000;
+const desktopAgentDelegationCancelTimeoutMs = 2000;
 
 /** By default a delegated run is followed until the control plane says that it has ended. */
 export interface DelegationPolicy {
@@ -21,8 +21,8 @@ const positivePolicyDuration = (value: number | undefined, fallback: number) =>
 export const resolveDelegationPolicy = (policy: DelegationPolicy): Required<DelegationPolicy> => ({
   now: policy.now ?? (() => Date.now()),
   sleep: policy.sleep ?? sleep,
-  pollTimeoutMs: positivePolicyDuration(policy.pollTimeoutMs, AGENT_READ_TIMEOUT_MS),
-  cancelTimeoutMs: positivePolicyDuration(policy.cancelTimeoutMs, CANCEL_TIMEOUT_MS),
+  pollTimeoutMs: positivePolicyDuration(policy.pollTimeoutMs, desktopAgentReadTimeoutMs),
+  cancelTimeoutMs: positivePolicyDuration(policy.cancelTimeoutMs, desktopAgentDelegationCancelTimeoutMs),
   resultTimeoutMs: positivePolicyDuration(policy.resultTimeoutMs, Infinity),
   overallTimeoutMs: positivePolicyDuration(policy.overallTimeoutMs, Infinity),
 });

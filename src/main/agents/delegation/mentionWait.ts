@@ -18,7 +18,11 @@ import {
   visibleExecutionReply,
 } from "@corvane/client-sdk/workItems/executionReply.ts";
 
-const OPERATOR_INTERVENTIONS = ["REAUTHENTICATE_PROVIDER", "REVIEW_SECURITY_POLICY", "REVIEW_WORKSPACE_PATH"];
+const agentUserInterventionActions = [
+  "REAUTHENTICATE_PROVIDER",
+  "REVIEW_SECURITY_POLICY",
+  "REVIEW_WORKSPACE_PATH",
+];
 const TIMED_OUT_ANSWER = "数字员工长时间未生成最终结果，已自动结束本次执行。";
 
 export type MentionOutcome = Pick<
@@ -26,7 +30,7 @@ export type MentionOutcome = Pick<
   "output" | "awaitingUserInput" | "humanRequestId" | "questions"
 >;
 
-const visibleOutput = (text: string) => visibleExecutionReply(text).trim();
+const visibleMentionExecutionOutput = (text: string) => visibleExecutionReply(text).trim();
 const meaningful = (text: string) => (isGenericExecutionCompletion(text) ? "" : text);
 const oneLine = (text: string) => text.replace(/\s+/g, " ").trim();
 
@@ -34,8 +38,16 @@ const waitsForUser = ({ state }: AgentTestSnapshot) =>
   state === "AWAITING_INPUT" || state === "AWAITING_INTERVENTION";
 
 /** The run has ended, but the user can remove what stopped it. */
-const isIntervention = ({ failureCode, failureOperatorAction }: AgentTestSnapshot) =>
-  failureCode === "TASK_BLOCKED" || isOneOf(failureOperatorAction, OPERATOR_INTERVENTIONS);
+const agentExecutionAwaitsUserIntervention = ({ failureCode, failureOperatorAction }: AgentTestSnapshot) =>
+  failureCode === "TASK_BLOCKED" || isOneOf(failureOperatorAction, agentUserInterventionActions);
+
+const agentBlockedClarification = (text: string) => text.replace(/^任务受阻\s*[：:]\s*/, "").trim();
+
+/** What the user is asked to do about it. */
+const agentUserInterventionClarification = (
+  { failureMessage = "", resultSummary }: AgentTestSnapshot,
+  output: string,
+) => oneLine(agentBlockedClarification(output.trim() || failureMessage.trim() || resultSummary.trim()));
 
 function requireOutput(output: string): string {
   if (output === "") throw new Error("DESKTOP_AGENT_DELEGATION_EMPTY_RESULT");
@@ -63,7 +75,7 @@ export class MentionWait {
   }
 
   get #latestText(): string {
-    return visibleOutput(this.#textSegment);
+    return visibleMentionExecutionOutput(this.#textSegment);
   }
 
   /** Takes in one poll and returns the messages that the conversation shows. */
@@ -80,7 +92,10 @@ export class MentionWait {
     );
     for (const message of current) this.#collect(message);
     const errors = isTerminalExecutionState(snapshot.state) ? this.#heldErrors.splice(0) : [];
-    return [...current.filter(({ kind }) => kind !== "ERROR"), ...(isIntervention(snapshot) ? [] : errors)];
+    return [
+      ...current.filter(({ kind }) => kind !== "ERROR"),
+      ...(agentExecutionAwaitsUserIntervention(snapshot) ? [] : errors),
+    ];
   }
 
   #track(message: ExecutionMessage): void {
@@ -104,14 +119,14 @@ export class MentionWait {
   #collect(message: ExecutionMessage): void {
     const { kind, content } = message;
     if (kind === "ERROR") this.#heldErrors.push(message);
-    if (kind === "FINAL_RESPONSE" && visibleOutput(content) !== "") {
-      this.#finalOutput = visibleOutput(content);
+    if (kind === "FINAL_RESPONSE" && visibleMentionExecutionOutput(content) !== "") {
+      this.#finalOutput = visibleMentionExecutionOutput(content);
       this.#genericFallback = isGenericExecutionCompletion(this.#finalOutput) ? this.#latestText : "";
     }
     if (kind === "TEXT") {
       // A blank chunk inside a segment is the space between two words; alone it starts nothing.
       if (this.#previousKind === "TEXT") this.#textSegment += content;
-      else if (visibleOutput(content) === "") return;
+      else if (visibleMentionExecutionOutput(content) === "") return;
       else this.#textSegment = content;
     }
     this.#previousKind = kind;
@@ -123,8 +138,8 @@ export class MentionWait {
     const detail =
       this.#finalOutput ||
       this.#latestText ||
-      meaningful(visibleOutput(resultSummary)) ||
-      visibleOutput(progressSummary);
+      meaningful(visibleMentionExecutionOutput(resultSummary)) ||
+      visibleMentionExecutionOutput(progressSummary);
     return detail === "" ? TIMED_OUT_ANSWER : `${TIMED_OUT_ANSWER}\n\n最后进展：${detail}`;
   }
 
@@ -136,13 +151,13 @@ export class MentionWait {
     if (state === "SUCCEEDED") {
       const said =
         this.#finalOutput === "" ? this.#latestText : meaningful(this.#finalOutput) || this.#genericFallback;
-      return { output: requireOutput(said || meaningful(visibleOutput(resultSummary))) };
+      return { output: requireOutput(said || meaningful(visibleMentionExecutionOutput(resultSummary))) };
     }
     if (!isTerminalExecutionState(state)) return undefined;
     const reason = failureMessage.trim() || resultSummary.trim();
-    if (state !== "FAILED" || !isIntervention(snapshot))
+    if (state !== "FAILED" || !agentExecutionAwaitsUserIntervention(snapshot))
       throw new Error(reason || `DESKTOP_AGENT_DELEGATION_${state}`);
-    const blocker = (this.#finalOutput || this.#latestText || reason).replace(/^任务受阻\s*[：:]/, "");
-    return { output: requireOutput(oneLine(blocker)), awaitingUserInput: true };
+    const clarification = agentUserInterventionClarification(snapshot, this.#finalOutput || this.#latestText);
+    return { output: requireOutput(clarification), awaitingUserInput: true };
   }
 }

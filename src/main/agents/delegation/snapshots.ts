@@ -62,6 +62,11 @@ function ownModel(catalogue: ModelCatalogue, worker: Agent): Partial<AgentDelega
   }
 }
 
+function normalizedMcpServerIds(references: readonly string[]): string[] {
+  const ids = references.map((reference) => reference.trim().toLowerCase());
+  return [...new Set(ids.filter(isUuid))].toSorted();
+}
+
 /** One worker without its reports. */
 export async function snapshotWorker(
   sources: SnapshotSources,
@@ -72,7 +77,6 @@ export async function snapshotWorker(
 ): Promise<AgentDelegate> {
   const { id, name, workerKind, description, roleTitle, responsibilities, allowedActions, budget } = worker;
   const seesInstructions = allowedActions.includes("UPDATE");
-  const serverIds = worker.toolServerReferences.map((reference) => reference.trim().toLowerCase());
   return present({
     id,
     name,
@@ -84,7 +88,7 @@ export async function snapshotWorker(
     provider: worker.provider,
     model: worker.model ?? "",
     ...ownModel(catalogue, worker),
-    mcpServerIds: [...new Set(serverIds.filter(isUuid))].toSorted(),
+    mcpServerIds: normalizedMcpServerIds(worker.toolServerReferences),
     runtimeId: worker.runtimeId,
     configurationVersion: worker.version,
     skills: await sources.resolveSkillSummaries(scope, id, workerKind, invocation),

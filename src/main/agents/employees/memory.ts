@@ -19,6 +19,9 @@ const reasonBody = (reason: string) => ({
   reason: parse(memoryReason, reason, "DESKTOP_AGENT_MEMORY_REASON_INVALID"),
 });
 
+const preserveMemoryPolicyProblem = <Result>(operation: () => Promise<Result>) =>
+  withProblemCode(memoryPolicyProblemCode, "MEMORY_POLICY_OPERATION_FAILED", operation);
+
 export function employeeMemory({ client, target }: AgentsContext) {
   async function versioned(workspaceId: string, id: string, expectedVersion: number) {
     const { path, bearer } = await target(workspaceId, id);
@@ -75,7 +78,7 @@ export function employeeMemory({ client, target }: AgentsContext) {
     ) {
       const { record, bearer } = await versioned(workspaceId, employeeId, expectedVersion);
       const policy = parse(memoryPolicySchema, input, "DESKTOP_AGENT_MEMORY_POLICY_INVALID");
-      await withProblemCode(memoryPolicyProblemCode, "MEMORY_POLICY_OPERATION_FAILED", () =>
+      await preserveMemoryPolicyProblem(() =>
         client.updateDigitalEmployeeMemoryPolicyV1(...record, policy, bearer),
       );
     },

@@ -3,7 +3,7 @@ import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client
 import type { DesktopAuthService } from "../../identity/auth/authService.ts";
 import type {
   DigitalEmployeeMemoryConsolidator,
-  DigitalEmployeeMemoryRequest,
+  DigitalEmployeeMemoryConsolidationRequest,
 } from "../../workbench/ports.ts";
 
 type Identity = Pick<DesktopAuthService, "status" | "loadAccessToken">;
@@ -18,7 +18,12 @@ export class ControlPlaneDigitalEmployeeMemoryConsolidator implements DigitalEmp
     this.#identity = identity;
   }
 
-  async consolidate({ workspaceId, localEmployeeIds, executions, ...turn }: DigitalEmployeeMemoryRequest) {
+  async consolidate({
+    workspaceId,
+    localEmployeeIds,
+    executions,
+    ...turn
+  }: DigitalEmployeeMemoryConsolidationRequest) {
     if (executions.length === 0 && localEmployeeIds.length === 0) return;
     const state = await this.#identity.status();
     if (!state.authenticated) throw new Error("DESKTOP_AUTH_REQUIRED");

@@ -39,10 +39,13 @@ async function openAttachment(uri: string, size: number): Promise<Blob> {
 
 export function attachmentUploads({ client, scope: scopeOf, baseUrl, fetchImpl }: AgentsContext) {
   /** A file belongs to its uploader, so the key names the account too. */
-  const uploads = new Map<string, Promise<string>>();
+  const mentionAttachmentUploads = new Map<string, Promise<string>>();
   const codes = { uriInvalid: code("UPLOAD_URI_INVALID"), uploadFailed: code("UPLOAD_FAILED") };
 
-  async function uploadUncached(scope: AgentServiceScope, attachment: PromptAttachment): Promise<string> {
+  async function uploadMentionAttachmentUncached(
+    scope: AgentServiceScope,
+    attachment: PromptAttachment,
+  ): Promise<string> {
     requireUuid(attachment.id);
     const { name, mediaType, size, uri } = parse(attachmentSchema, attachment, code("INVALID"));
     const original = { fileName: name, mediaType, bytes: await openAttachment(uri, size) };
@@ -71,15 +74,17 @@ export function attachmentUploads({ client, scope: scopeOf, baseUrl, fetchImpl }
     });
   }
 
-  function upload(scope: AgentServiceScope, attachment: PromptAttachment): Promise<string> {
+  function uploadMentionAttachment(scope: AgentServiceScope, attachment: PromptAttachment): Promise<string> {
     const key = `${scope.actorId}:${scope.workspaceId}:${attachment.id}`;
-    const known = uploads.get(key);
+    const known = mentionAttachmentUploads.get(key);
     if (known) return known;
-    const started = uploadUncached(scope, attachment);
-    uploads.set(key, started);
-    const [oldest = key] = uploads.keys();
-    if (uploads.size > MAX_REMEMBERED_UPLOADS) uploads.delete(oldest);
-    started.catch(() => uploads.get(key) === started && uploads.delete(key));
+    const started = uploadMentionAttachmentUncached(scope, attachment);
+    mentionAttachmentUploads.set(key, started);
+    const [oldest = key] = mentionAttachmentUploads.keys();
+    if (mentionAttachmentUploads.size > MAX_REMEMBERED_UPLOADS) mentionAttachmentUploads.delete(oldest);
+    started.catch(
+      () => mentionAttachmentUploads.get(key) === started && mentionAttachmentUploads.delete(key),
+    );
     return started;
   }
 
@@ -95,7 +100,7 @@ export function attachmentUploads({ client, scope: scopeOf, baseUrl, fetchImpl }
       const scope = await scopeOf(workspaceId);
       const fileIds: string[] = [];
       // Parallel uploads of one workspace conflict in the file service.
-      for (const attachment of attachments) fileIds.push(await upload(scope, attachment));
+      for (const attachment of attachments) fileIds.push(await uploadMentionAttachment(scope, attachment));
       return fileIds;
     },
   };

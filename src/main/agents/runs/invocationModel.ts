@@ -19,7 +19,10 @@ export interface ResolvedAgentInvocationModel extends ModelSelection {
   };
 }
 
-function resolved(entry: Entry | undefined, model: string | undefined): ResolvedAgentInvocationModel {
+function resolvedAgentInvocationModel(
+  entry: Entry | undefined,
+  model: string | undefined,
+): ResolvedAgentInvocationModel {
   if (!entry || model === undefined) throw new Error("WORKBENCH_MODEL_CONFIGURATION_REQUIRED");
   const { contextWindowTokens, autoCompact, autoCompactThresholdPercent } = modelRuntimeParameters(
     parseModelRuntimeSettings(entry.modelRuntimeSettings ?? ""),
@@ -53,13 +56,16 @@ export function chooseInvocationModel(
     modelConfigurationId === undefined
       ? only(candidates)
       : candidates.find(({ configurationId }) => isSameId(configurationId, modelConfigurationId));
-  if (own) return resolved(own, requested);
+  if (own) return resolvedAgentInvocationModel(own, requested);
   if (fallback) {
-    return resolved(
+    return resolvedAgentInvocationModel(
       only(offering(fallback.model).filter(({ provider }) => provider === fallback.provider)),
       fallback.model,
     );
   }
   const entry = requested === "" ? (entries.find(({ isDefault }) => isDefault) ?? entries[0]) : undefined;
-  return resolved(entry, entry?.models.find((name) => name === entry.defaultModel) ?? entry?.models[0]);
+  return resolvedAgentInvocationModel(
+    entry,
+    entry?.models.find((name) => name === entry.defaultModel) ?? entry?.models[0],
+  );
 }

@@ -39,6 +39,17 @@ export function agentRuns(context: AgentsContext) {
     legacyUnboundAttemptIds.delete(attemptId);
   }
 
+  function trackV2Attempt(attemptId: string): void {
+    const [oldest] = v2AttemptIds;
+    if (oldest !== undefined && v2AttemptIds.size >= MAX_TRACKED_ATTEMPTS) v2AttemptIds.delete(oldest);
+    v2AttemptIds.add(attemptId);
+  }
+
+  async function requesterRuntimePolicySelected(workspaceId: string): Promise<boolean> {
+    const { mode } = await requireRuntimeIdentity(context).executionLocationRollout(workspaceId);
+    return mode === "REQUESTER_RUNTIME_CV_AGENT_ONLY";
+  }
+
   /** A caller that resolves many workers passes the catalogue, so that it is read once. */
   const resolveAgentInvocationModel = async (
     { tenantId, workspaceId, bearer }: AgentServiceScope,
@@ -52,7 +63,10 @@ export function agentRuns(context: AgentsContext) {
       fallback,
     );
 
-  async function startOnDesktop(scope: AgentServiceScope, request: StartRequest): Promise<AgentRunStart> {
+  async function startV2AgentExecution(
+    scope: AgentServiceScope,
+    request: StartRequest,
+  ): Promise<AgentRunStart> {
     const { purpose, workerId, kind, expectedVersion, prompt, attachmentIds } = request;
     if (purpose === "TEST" && attachmentIds.length > 0)
       throw new Error("DESKTOP_AGENT_TEST_ATTACHMENT_INVALID");
@@ -70,9 +84,7 @@ export function agentRuns(context: AgentsContext) {
       agentTestRun: purpose === "TEST",
       modelSelection: { provider, model },
     });
-    const [oldest] = v2AttemptIds;
-    if (oldest !== undefined && v2AttemptIds.size >= MAX_TRACKED_ATTEMPTS) v2AttemptIds.delete(oldest);
-    v2AttemptIds.add(id);
+    trackV2Attempt(id);
     return present({
       attemptId: id,
       state,
@@ -100,8 +112,8 @@ export function agentRuns(context: AgentsContext) {
       throw new Error(`DESKTOP_AGENT_${purpose}_ATTACHMENT_INVALID`);
     }
     requireUuid(...attachmentIds);
-    const { mode } = await requireRuntimeIdentity(context).executionLocationRollout(workspaceId);
-    if (mode === "REQUESTER_RUNTIME_CV_AGENT_ONLY") return startOnDesktop(scope, { ...request, prompt });
+    if (await requesterRuntimePolicySelected(workspaceId))
+      return startV2AgentExecution(scope, { ...request, prompt });
     const body = { prompt, expectedVersion, ...(attachmentIds.length > 0 && { attachmentIds }) };
     if (purpose === "TEST") return client.startAgentTestV1(...scope.path, body, scope.bearer);
     const startRun = kind === "AGENT" ? client.startAgentRunV1 : client.startDigitalEmployeeRunV1;

@@ -26,15 +26,9 @@ function checkedSize(content: string, limit: number, tooLarge: string): number {
   return size;
 }
 
-/** One ZIP package, or loose files without the system's own. */
-export function validateOwnedSkillUploadFiles(files: readonly SkillFileInput[]): SkillFileInput[] {
-  const [first] = files;
-  if (!first) throw new Error("DESKTOP_AGENT_SKILL_FILES_INVALID");
-  if (files.length === 1 && isZipName(first.path.trim())) {
-    const { path, content, mediaType } = first;
-    checkedSize(content, AGENT_SKILL_MAX_ZIP_BYTES, "DESKTOP_SKILL_ZIP_TOO_LARGE");
-    return [{ path: skillResourcePath(path), content, mediaType: mediaType.trim() || "application/zip" }];
-  }
+/** Loose files, without the system's own. */
+function validateOwnedSkillFiles(files: readonly SkillFileInput[]): SkillFileInput[] {
+  if (files.length === 0) throw new Error("DESKTOP_AGENT_SKILL_FILES_INVALID");
   const kept = files.filter(({ path }) => !isSkillUploadSystemPath(path));
   if (kept.length > SKILL_UPLOAD_MAX_FILES) throw new Error("DESKTOP_SKILL_TOO_MANY_FILES");
   let total = 0;
@@ -45,6 +39,15 @@ export function validateOwnedSkillUploadFiles(files: readonly SkillFileInput[]):
     if (total > AGENT_SKILL_MAX_PACKAGE_BYTES) throw new Error("DESKTOP_AGENT_SKILL_PACKAGE_TOO_LARGE");
     return { path, content, mediaType: mediaType.trim() || "application/octet-stream" };
   });
+}
+
+/** One ZIP package, or loose files. */
+export function validateOwnedSkillUploadFiles(files: readonly SkillFileInput[]): SkillFileInput[] {
+  const [only] = files.length === 1 ? files : [];
+  if (!only || !isZipName(only.path.trim())) return validateOwnedSkillFiles(files);
+  const { path, content, mediaType } = only;
+  checkedSize(content, AGENT_SKILL_MAX_ZIP_BYTES, "DESKTOP_SKILL_ZIP_TOO_LARGE");
+  return [{ path: skillResourcePath(path), content, mediaType: mediaType.trim() || "application/zip" }];
 }
 
 export const prepareOwnedSkillUpload = (files: readonly SkillFileInput[]): SkillFileInput[] =>

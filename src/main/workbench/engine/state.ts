@@ -8,7 +8,7 @@ import type { AgenticCliPort } from "../../agentRuntime/agenticCli.ts";
 import type { AgentSessionHandle } from "../../agentRuntime/agentSession.ts";
 import type { DirectoryAuthorizer } from "../../directories/authorizer.ts";
 import type {
-  DigitalEmployeeMemoryRequest,
+  DigitalEmployeeMemoryConsolidationRequest,
   WorkbenchMediaAnalysisTool,
   WorkbenchPorts,
   WorkbenchRequest,
@@ -60,7 +60,7 @@ export interface WorkbenchEngine {
 }
 
 export interface MemoryConsolidation {
-  readonly request: DigitalEmployeeMemoryRequest;
+  readonly request: DigitalEmployeeMemoryConsolidationRequest;
   isInFlight: boolean;
 }
 

@@ -6,7 +6,7 @@ import type { WorkbenchMemoryConsolidationNotice } from "../../../shared/workben
 import { withDirectReports, type AgentDelegate } from "../../agentRuntime/delegates.ts";
 import { report } from "../engine/failures.ts";
 import type { MemoryConsolidation, WorkbenchEngine } from "../engine/state.ts";
-import type { DigitalEmployeeMemoryRequest } from "../ports.ts";
+import type { DigitalEmployeeMemoryConsolidationRequest } from "../ports.ts";
 import type { LiveSession, SessionHead } from "../records/liveSession.ts";
 
 /** What follows a turn in which delegates took part. None of it changes the turn's outcome. */
@@ -21,7 +21,7 @@ export function invokedDigitalEmployees(
   history: readonly StructuredHistoryEntry[],
   afterSequence: number,
   delegates: readonly AgentDelegate[],
-): Pick<DigitalEmployeeMemoryRequest, "executions" | "localEmployeeIds"> {
+): Pick<DigitalEmployeeMemoryConsolidationRequest, "executions" | "localEmployeeIds"> {
   const byId = new Map(withDirectReports(delegates).map((delegate) => [delegate.id.toLowerCase(), delegate]));
   const attempts = new Map<string, Set<string>>();
   const local = new Set<string>();
@@ -46,7 +46,7 @@ export function invokedDigitalEmployees(
 async function submitDigitalEmployeeMemory(
   engine: WorkbenchEngine,
   session: SessionHead,
-  request: DigitalEmployeeMemoryRequest,
+  request: DigitalEmployeeMemoryConsolidationRequest,
   isRetry: boolean,
 ): Promise<void> {
   const { sourceSequence } = request;
