@@ -1,6 +1,8 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { endLoginSession } from "../login/sessions.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
+import { assistantChannelHosting } from "./assistantChannels.ts";
+import { cloudAssistantSessionId } from "./conversation.ts";
 import { HOST_LEASE_MS } from "./hosts.ts";
 
 test("one desktop hosts a channel; the next waits until it has let go, and a cancelled change goes back", async () => {
@@ -40,4 +42,35 @@ test("one desktop hosts a channel; the next waits until it has let go, and a can
   endLoginSession(plane, second.sessionId);
   expect(await read(first)).toMatchObject({ ...local, unclaimed: true });
   expect(await move(first, "LOCAL")).toMatchObject({ ...local, handoffUntil: plane.now() + HOST_LEASE_MS });
+});
+
+test("a member who goes on at a desktop stops the cloud's work there, and the phone is told", async () => {
+  const { client, scope, plane } = await startTestWorkspace();
+  const { tenantId, workspaceId, accessToken } = scope;
+  const said: string[] = [];
+  const channel = plane.service(assistantChannelHosting).cloud.workbench.channel(scope, "WEIXIN");
+  channel.connect({
+    download: () => Promise.reject(new Error("none")),
+    upload: () => Promise.reject(new Error("none")),
+    update: async (_owner, _target, replies) => void said.push(...replies.map(({ content }) => content)),
+  });
+  const message = { sourceMessageId: "m1", roomId: "r", text: "Plan a trip", files: [], replyContext: "" };
+  await channel.start(scope, message);
+  const place = [tenantId, workspaceId, cloudAssistantSessionId(scope)] as const;
+  const read = () => client.getCloudWorkbenchSessionV1(...place, accessToken);
+  await vi.waitFor(async () => expect((await read()).state).toBe("running"));
+
+  const { id: _id, revision: _revision, context: _context, ...held } = await read();
+  const taken = {
+    ...held,
+    origin: "DESKTOP",
+    state: "starting" as const,
+    updatedAt: held.updatedAt + 1,
+    handoff: { fromOrigin: held.origin, fromUpdatedAt: held.updatedAt },
+    transcript: { entries: [] },
+  };
+  await client.putCloudWorkbenchSessionV1(...place, taken, accessToken);
+  await vi.waitFor(() => expect(said).toEqual(["这个任务已在桌面端停止。"]));
+  // The desktop's turn stays as it was written.
+  expect(await read()).toMatchObject({ origin: "DESKTOP", state: "starting", updatedAt: taken.updatedAt });
 });

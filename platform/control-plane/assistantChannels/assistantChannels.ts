@@ -17,7 +17,7 @@ import { appendToConversation, ASSISTANT_ORIGIN, cloudAssistantSessionId } from 
 import { ChannelHosts, hostMigration, type ChannelHost } from "./hosts.ts";
 import { messageMigration } from "./workbench.ts";
 
-const assistantChannelHosting = serviceKey<{
+export const assistantChannelHosting = serviceKey<{
   readonly hosts: ChannelHosts;
   readonly cloud: CloudAssistantChannels;
 }>("assistant channel hosting");

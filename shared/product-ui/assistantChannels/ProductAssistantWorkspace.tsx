@@ -25,7 +25,8 @@ export interface ProductAssistantWorkspaceProps {
   readonly localError: boolean;
   readonly cloudError: boolean;
   readonly onRetry: () => void;
-  readonly onVisibleHostChange?: (host: AssistantExecutionHost) => void;
+  /** Undefined once no conversation is shown. */
+  readonly onVisibleHostChange?: (host: AssistantExecutionHost | undefined) => void;
   /** Shows the conversation in which something was found. */
   readonly searchRequest?: { readonly request: number; readonly host: AssistantExecutionHost } | undefined;
 }
@@ -42,7 +43,10 @@ export function ProductAssistantWorkspace(props: ProductAssistantWorkspaceProps)
     setLastRequest(searchRequest.request);
     setHost(searchRequest.host);
   }
-  useEffect(() => onVisibleHostChange?.(host), [host, onVisibleHostChange]);
+  useEffect(() => {
+    onVisibleHostChange?.(host);
+    return () => onVisibleHostChange?.(undefined);
+  }, [host, onVisibleHostChange]);
   const [conversation, failed] =
     host === "LOCAL"
       ? [props.localConversation, props.localError]

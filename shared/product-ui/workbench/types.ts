@@ -80,6 +80,8 @@ export type WorkbenchDetection =
       readonly required?: string;
     };
 
+export type AssistantNavigationState = "running" | "approval" | "waiting_input";
+
 export interface RecoverySettings {
   readonly assistantConversation?: boolean;
   readonly model?: WorkbenchModelSelection;
@@ -298,6 +300,8 @@ export interface ProductLocalWorkbenchPageProps {
   readonly newTaskBrandMark?: ReactNode;
   /** Pages that open in place of the conversation, each with an entry in the task list. */
   readonly sections?: { readonly [Name in WorkbenchSection]?: ReactNode };
+  /** What the assistant does while its conversation isn't shown. */
+  readonly assistantNavigationState?: AssistantNavigationState | undefined;
   readonly onActivateAssistantSearchResult?: (result: SearchResult) => void;
   /** Opens what a connector's tool may do without asking. */
   readonly onConfigureTool?: (connectionName: string, operationName: string) => void;

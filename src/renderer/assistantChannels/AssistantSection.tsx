@@ -24,6 +24,7 @@ interface AssistantSectionProps {
   readonly conversations: AssistantConversations;
   readonly actions: WorkbenchActions;
   readonly searchRequest: AssistantSearchRequest | undefined;
+  readonly onVisibleHostChange: (host: AssistantExecutionHost | undefined) => void;
   /** What both conversations share with the workbench. */
   readonly shared: Omit<ProductLocalWorkbenchPageProps, "actions" | "projectMemoryScope">;
 }
@@ -95,6 +96,7 @@ export function AssistantSection(props: AssistantSectionProps) {
       localError={localError}
       cloudError={cloudError}
       onRetry={retry}
+      onVisibleHostChange={props.onVisibleHostChange}
       searchRequest={searchRequest && host && { request: searchRequest.request, host }}
     />
   );

@@ -55,12 +55,17 @@ export function useRegularActions(
   actions: WorkbenchActions,
   localId: string | undefined,
   cloudId: string | undefined,
+  onAssistantSessions: (sessions: readonly LocalWorkbenchSession[]) => void,
 ): WorkbenchActions {
   return useMemo(() => {
     const isAssistants = (id: string) => id === localId || id === cloudId;
     return {
       ...actions,
-      list: async (...request) => (await actions.list(...request)).filter(({ id }) => !isAssistants(id)),
+      async list(...request) {
+        const listed = await actions.list(...request);
+        onAssistantSessions(listed.filter(({ id }) => isAssistants(id)));
+        return listed.filter(({ id }) => !isAssistants(id));
+      },
       ...(actions.search && {
         search: async (query: string) =>
           ((await actions.search?.(query)) ?? []).map((result) =>
@@ -70,7 +75,7 @@ export function useRegularActions(
           ),
       }),
     };
-  }, [actions, localId, cloudId]);
+  }, [actions, localId, cloudId, onAssistantSessions]);
 }
 
 /** Only the one conversation, in its own folder. */

@@ -14,6 +14,7 @@ import {
   useAssistantConversations,
   useRegularActions,
 } from "../assistantChannels/useAssistantConversations.ts";
+import { useAssistantNavigation } from "../assistantChannels/useAssistantNavigation.ts";
 import { useBridge, useWorkspace } from "../data/pageContext.ts";
 import { useDesktopSendBehavior } from "../productSettings/sendBehavior.ts";
 import { useNavigation, useRoute } from "../shell/context.ts";
@@ -51,7 +52,8 @@ export function WorkbenchPage() {
   const conversations = useAssistantConversations();
   const localId = conversations.local?.sessionId;
   const cloudId = conversations.cloud?.sessionId;
-  const regularActions = useRegularActions(actions, localId, cloudId);
+  const navigation = useAssistantNavigation(localId, cloudId, actions.permissions);
+  const regularActions = useRegularActions(actions, localId, cloudId, navigation.onSessions);
   const [searchRequest, setSearchRequest] = useState<AssistantSearchRequest>();
   const onActivateAssistantSearchResult = useCallback(
     (result: SearchResult) => {
@@ -100,10 +102,12 @@ export function WorkbenchPage() {
             actions={actions}
             searchRequest={searchRequest}
             shared={shared}
+            onVisibleHostChange={navigation.onVisibleHostChange}
           />
         ),
         ...sections,
       }}
+      assistantNavigationState={navigation.state}
       onActivateAssistantSearchResult={onActivateAssistantSearchResult}
       onConfigureTool={(connection, tool) =>
         void navigate(`/mcp-hub?${new URLSearchParams({ connection, tool })}`)

@@ -26,7 +26,8 @@ export function chatTimeLabel(value: string, locale: Locale, t: Translate, now =
   const day = startOfDay(date);
   if (day === startOfDay(now)) return formatDate(date, locale, TIME);
   if (day === startOfDay(now, 1)) return t("groupChat.day.yesterday");
-  if (day > startOfDay(now, 7)) return formatDate(date, locale, { weekday: "short" });
+  if (day < startOfDay(now) && day > startOfDay(now, 7))
+    return formatDate(date, locale, { weekday: "short" });
   return formatDate(date, locale, DAY);
 }
 

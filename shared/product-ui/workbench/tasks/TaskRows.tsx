@@ -24,7 +24,7 @@ import { sessionTitle } from "../state/sessions.ts";
 import { moveTask, openTask } from "../state/tasks.ts";
 import type { LocalWorkbenchSession } from "../types.ts";
 import { TaskMenuItems } from "./TaskMenuItems.tsx";
-import { useListedTaskStatus } from "./taskStatus.ts";
+import { useListedTaskStatus, type describeStatus } from "./taskStatus.ts";
 
 const FIRST_ROWS = 8;
 const MORE_ROWS = 50;
@@ -33,6 +33,18 @@ const POINTER_OPTIONS = { activationConstraint: { distance: 6 } };
 /** A row's buttons take no room until it is pointed at, focused, or its menu is open. */
 export const rowActionsClass =
   "flex w-0 shrink-0 overflow-hidden group-[:hover]:w-auto group-has-focus-visible:w-auto group-has-[[aria-haspopup][aria-expanded=true]]:w-auto";
+
+type Status = ReturnType<typeof describeStatus>;
+
+/** What something is doing or waiting for, at the end of its row. */
+export const StatusMark = ({ status }: { readonly status: Status }) =>
+  status?.tone === "accent" ? (
+    <span role="img" aria-label={status.label} className="flex">
+      <Spinner className="size-3.5 text-accent-ink" />
+    </span>
+  ) : (
+    status && <Badge tone={status.tone}>{status.label}</Badge>
+  );
 
 interface TaskRowProps {
   readonly session: LocalWorkbenchSession;
@@ -80,12 +92,7 @@ const TaskRow = memo(function TaskRow({ session, previousId, nextId, indented }:
             className="size-3.5 shrink-0 text-muted"
           />
         )}
-        {status?.tone === "accent" && (
-          <span role="img" aria-label={status.label} className="flex">
-            <Spinner className="size-3.5 text-accent-ink" />
-          </span>
-        )}
-        {status && status.tone !== "accent" && <Badge tone={status.tone}>{status.label}</Badge>}
+        <StatusMark status={status} />
         {!status && (
           <RelativeTime
             value={session.updatedAt}

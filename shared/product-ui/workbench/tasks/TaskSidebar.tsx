@@ -20,6 +20,8 @@ import { showView, startNewTask } from "../state/tasks.ts";
 import { WORKBENCH_SECTIONS } from "../types.ts";
 import { RuntimeStatus } from "./RuntimeStatus.tsx";
 import { SearchResults } from "./SearchResults.tsx";
+import { StatusMark } from "./TaskRows.tsx";
+import { describeStatus } from "./taskStatus.ts";
 import { TaskGroups } from "./TaskGroups.tsx";
 
 const SECTION_ICONS = {
@@ -81,6 +83,11 @@ export function TaskSidebar() {
             icon={SECTION_ICONS[name]}
             label={t(`desktop.workbench.section.${name}`)}
             active={view === name}
+            trailing={
+              name === "assistant" && (
+                <StatusMark status={describeStatus(props.assistantNavigationState ?? "", t)} />
+              )
+            }
             onClick={() => showView(screen, name)}
           />
         ))}

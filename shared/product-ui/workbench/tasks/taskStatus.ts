@@ -21,7 +21,7 @@ const TONES = {
 
 const isStatus = (state: string): state is keyof typeof TONES => state in TONES;
 
-const shown = (kind: string, t: Translate) =>
+export const describeStatus = (kind: string, t: Translate) =>
   isStatus(kind) ? { kind, tone: TONES[kind], label: t(`desktop.workbench.state.${kind}`) } : undefined;
 
 /** What a task is doing or waiting for; nothing when it is at rest. */
@@ -29,7 +29,7 @@ export function useTaskStatus(session: LocalWorkbenchSession) {
   const t = useTranslate();
   const asks = useScreenState(({ permissions }) => Boolean(permissions[session.id]?.length));
   const working = asks ? "approval" : "running";
-  return shown(isActive(session) && session.state !== "stopping" ? working : session.state, t);
+  return describeStatus(isActive(session) && session.state !== "stopping" ? working : session.state, t);
 }
 
 function launchStatus({ running, latestStatus }: WorkbenchLaunchSummary): string {
@@ -42,5 +42,5 @@ export function useListedTaskStatus(session: LocalWorkbenchSession) {
   const t = useTranslate();
   const own = useTaskStatus(session);
   const launches = useScreenState((state) => state.launches[session.id]);
-  return own ?? (launches && shown(launchStatus(launches), t));
+  return own ?? (launches && describeStatus(launchStatus(launches), t));
 }

@@ -1,0 +1,49 @@
+import type { AssistantExecutionHost } from "@corvane/client-sdk/assistantChannels/channels.ts";
+import { isActive } from "@corvane/product-ui/workbench/state/sessions.ts";
+import type {
+  AssistantNavigationState,
+  LocalWorkbenchSession,
+  WorkbenchActions,
+} from "@corvane/product-ui/workbench/types.ts";
+import { useCallback, useState } from "react";
+
+async function stateOf(
+  session: LocalWorkbenchSession,
+  permissions: WorkbenchActions["permissions"],
+): Promise<AssistantNavigationState | undefined> {
+  if (session.state === "waiting_input") return "waiting_input";
+  if (!isActive(session)) return undefined;
+  const requests = await permissions?.(session.id).catch(() => undefined);
+  return requests?.length ? "approval" : "running";
+}
+
+/**
+ * What the assistant does while another part of the workbench is open: a message from the phone may wait for
+ * something that only this computer can answer.
+ */
+export function useAssistantNavigation(
+  localId: string | undefined,
+  cloudId: string | undefined,
+  permissions: WorkbenchActions["permissions"],
+) {
+  const [states, setStates] = useState<Partial<Record<AssistantExecutionHost, AssistantNavigationState>>>({});
+  /** Whose conversation is on the screen, and tells by itself. */
+  const [visibleHost, onVisibleHostChange] = useState<AssistantExecutionHost>();
+  const onSessions = useCallback(
+    (sessions: readonly LocalWorkbenchSession[]) => {
+      for (const session of sessions) {
+        const host = session.id === localId ? "LOCAL" : session.id === cloudId ? "CLOUD" : undefined;
+        if (host)
+          void stateOf(session, permissions).then((state) =>
+            setStates((current) => (current[host] === state ? current : { ...current, [host]: state })),
+          );
+      }
+    },
+    [localId, cloudId, permissions],
+  );
+  const hidden = (["LOCAL", "CLOUD"] as const).flatMap((host) =>
+    host === visibleHost ? [] : (states[host] ?? []),
+  );
+  const state = hidden.find((each) => each !== "running") ?? hidden[0];
+  return { state, onSessions, onVisibleHostChange };
+}
