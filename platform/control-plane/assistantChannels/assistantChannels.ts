@@ -4,6 +4,7 @@ import {
   type AssistantChannelProvider,
   type AssistantChannelSnapshot,
 } from "@corvane/client-sdk/assistantChannels/channels.ts";
+import { CLOUD_ASSISTANT_ORIGIN } from "@corvane/client-sdk/cloud/sessionRecords.ts";
 import { assistantChannelOperations } from "@corvane/client-sdk/controlPlane/operations/assistantChannels.ts";
 import { findSession } from "../cloud/sessions/records.ts";
 import { sessionWriteObservers } from "../cloud/sessions/services.ts";
@@ -13,7 +14,7 @@ import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller }
 import { provide, serviceKey } from "../services.ts";
 import { requireMembership } from "../workspaces/membership.ts";
 import { CloudAssistantChannels, credentialMigration } from "./channels.ts";
-import { appendToConversation, ASSISTANT_ORIGIN, cloudAssistantSessionId } from "./conversation.ts";
+import { appendToConversation, cloudAssistantSessionId } from "./conversation.ts";
 import { ChannelHosts, hostMigration, type ChannelHost } from "./hosts.ts";
 import { messageMigration } from "./workbench.ts";
 
@@ -111,7 +112,7 @@ export const assistantChannels = controlPlaneModule({
       return { hosts, cloud: new CloudAssistantChannels(plane, hosts) };
     }),
     provide(sessionWriteObservers, (plane: ControlPlane) => (owner, { id, origin, state }) => {
-      const isAtWorkHere = origin === ASSISTANT_ORIGIN && state !== "cancelled";
+      const isAtWorkHere = origin === CLOUD_ASSISTANT_ORIGIN && state !== "cancelled";
       if (id === cloudAssistantSessionId(owner) && !isAtWorkHere)
         plane.service(assistantChannelHosting).cloud.workbench.stop(owner);
     }),

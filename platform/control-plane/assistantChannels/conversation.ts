@@ -1,7 +1,10 @@
 import { createHash } from "node:crypto";
 import { CLOUD_CONTEXT_MARKER, cloudTranscriptFromHistory } from "@corvane/client-sdk/cloud/transcript.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
-import type { CloudTranscriptEntry } from "@corvane/client-sdk/cloud/sessionRecords.ts";
+import {
+  CLOUD_ASSISTANT_ORIGIN,
+  type CloudTranscriptEntry,
+} from "@corvane/client-sdk/cloud/sessionRecords.ts";
 import { isCloudWorkbenchSessionHandoffState } from "@corvane/client-sdk/workbench/cloudSessions.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { WorkbenchSessionState } from "@corvane/client-sdk/workbench/sessions.ts";
@@ -9,8 +12,6 @@ import { createTranslator, type Locale } from "@corvane/localization";
 import { findSession, writeSession } from "../cloud/sessions/records.ts";
 import type { ControlPlane } from "../module.ts";
 
-/** Of the conversation as the cloud has written it; a desktop that continues it puts its own. */
-export const ASSISTANT_ORIGIN = "ASSISTANT";
 const MAX_EARLIER_MESSAGES = 30;
 
 /** The member's one conversation with the cloud assistant, as their desktops list it. */
@@ -59,7 +60,7 @@ export function appendToConversation(
     added.push({ ...context, details: context.details ?? undefined, sequence: first + entries.length });
   const title = createTranslator(locale)("assistantChannels.cloudConversation");
   return writeSession(plane, owner, id, {
-    origin: ASSISTANT_ORIGIN,
+    origin: CLOUD_ASSISTANT_ORIGIN,
     title: current?.title ?? title,
     prompt: current?.prompt ?? title,
     state,
@@ -78,7 +79,7 @@ export function isConversationBusy(plane: ControlPlane, owner: WorkbenchOwnerSco
   const record = findSession(plane, owner, cloudAssistantSessionId(owner))?.record;
   return (
     record !== undefined &&
-    record.origin !== ASSISTANT_ORIGIN &&
+    record.origin !== CLOUD_ASSISTANT_ORIGIN &&
     !isCloudWorkbenchSessionHandoffState(record.state)
   );
 }

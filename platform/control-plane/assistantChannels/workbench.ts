@@ -14,6 +14,7 @@ import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import { isTerminalExecutionState } from "@corvane/client-sdk/executions/records.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import { USER_MESSAGE_MARKER } from "@corvane/client-sdk/workbench/promptContext.ts";
 import { createTranslator, type Locale } from "@corvane/localization";
 import { listHumanRequests } from "../executions/humanRequests.ts";
 import { SANDBOX_RUNTIME_ID } from "../executions/sandboxRuntime.ts";
@@ -222,10 +223,7 @@ export class CloudMessageWorkbench {
     );
     const prompt = [
       ...(earlier.length > 0
-        ? [
-            `Earlier in this conversation, one message a line:\n${earlier.join("\n")}`,
-            "The member now writes:",
-          ]
+        ? [`Earlier in this conversation, one message a line:\n${earlier.join("\n")}`, USER_MESSAGE_MARKER]
         : []),
       text || "(files only)",
     ].join("\n\n");

@@ -34,6 +34,8 @@ export interface AssistantChannelSnapshot {
   readonly hostedElsewhere?: boolean;
   /** Nobody runs the bot. The desktop that connects it, or still has its sign-in, first asks to be the host. */
   readonly unclaimed?: boolean;
+  /** This desktop takes over once the user has scanned its code, and the earlier host answers until then. */
+  readonly answeredAsBefore?: boolean;
   readonly errorCode?: string;
   /** What the code to scan holds, and until when. Epoch milliseconds. */
   readonly authorization?: { readonly url: string; readonly expiresAt: number };

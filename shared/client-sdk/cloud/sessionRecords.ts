@@ -42,6 +42,9 @@ const recordFields = () => ({
   uploaderId: z.optional(uuid),
 });
 
+/** "origin" of the assistant's conversation as the cloud has written it; a desktop that continues it puts its own. */
+export const CLOUD_ASSISTANT_ORIGIN = "ASSISTANT";
+
 export const cloudSessionRecordSchema = z.lazy(() =>
   z.object({
     id: uuid,

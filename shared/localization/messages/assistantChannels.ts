@@ -50,6 +50,18 @@ export const assistantChannelsMessages = defineMessages({
     "クラウドアシスタント",
     "클라우드 어시스턴트",
   ],
+  "assistantChannels.cloudEmpty.title": [
+    "云端助理在这里待命",
+    "Your cloud assistant is ready",
+    "クラウドアシスタントの準備ができています",
+    "클라우드 어시스턴트가 준비되었습니다",
+  ],
+  "assistantChannels.cloudEmpty.description": [
+    "在这里给它发消息，或把手机渠道交给云端，电脑关机时也能得到回答。",
+    "Write to it here, or let the cloud answer a phone channel to get answers while your computer is off.",
+    "ここでメッセージを送るか、スマホ連携をクラウドに任せると、パソコンの電源が切れていても答えが届きます。",
+    "여기에서 메시지를 보내거나, 휴대폰 채널을 클라우드에 맡기면 컴퓨터가 꺼져 있어도 답을 받을 수 있습니다.",
+  ],
   "assistantChannels.working": [
     "助理正在处理一条消息。在这里发送消息会停止它，并先回答你的新消息。",
     "Your assistant is working on a message. Sending one here stops that and starts on yours.",
@@ -171,6 +183,12 @@ export const assistantChannelsMessages = defineMessages({
     "The code has expired.",
     "コードの有効期限が切れました。",
     "코드가 만료되었습니다.",
+  ],
+  "assistantChannels.hint.answeredAsBefore": [
+    "扫码后由这台电脑接手。在此之前，{name}仍由原来的一方回答。",
+    "Scan a code and this computer takes over. Until then {name} is answered as before.",
+    "コードを読み取ると、このパソコンが引き継ぎます。それまでは {name} にこれまでどおり答えます。",
+    "코드를 스캔하면 이 컴퓨터가 이어받습니다. 그때까지 {name}은(는) 이전처럼 답합니다.",
   ],
   "assistantChannels.hint.disconnected": [
     "用手机扫码即可连接{name}，由这台电脑回答。",

@@ -106,9 +106,11 @@ export function describeChannel(snapshot: AssistantChannelSnapshot): ChannelStat
         hint:
           errorCode === ASSISTANT_SCAN_EXPIRED
             ? "assistantChannels.hint.scanExpired"
-            : isLocal
-              ? "assistantChannels.hint.disconnected"
-              : "assistantChannels.hint.cloudDisconnected",
+            : snapshot.answeredAsBefore
+              ? "assistantChannels.hint.answeredAsBefore"
+              : isLocal
+                ? "assistantChannels.hint.disconnected"
+                : "assistantChannels.hint.cloudDisconnected",
       };
   }
 }

@@ -3,7 +3,7 @@ import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sd
 import type { ExecutionOrigin } from "../../main/hostProgram/executionOrigin.ts";
 import type { GroupChatContext } from "../../main/groupChats/context.ts";
 import type { DesktopGroupChatService } from "../../main/groupChats/service.ts";
-import type { MessageWorkbench } from "../../main/messageWorkbench/messageWorkbench.ts";
+import type { DesktopMessageWorkbench } from "../../main/messageWorkbench/messageWorkbench.ts";
 import { lazy, type Lazy } from "../../shared/async/lazy.ts";
 import { agentsService } from "../agents/start.ts";
 import { recordDesktopError } from "../diagnostics/log.ts";
@@ -20,11 +20,11 @@ export const groupChatService = serviceToken<Lazy<DesktopGroupChatService>>("IPC
 const RESUME_FAILED = "MESSAGE_WORKBENCH_RESUME_FAILED";
 
 /** Answers what a room's messages ask of agents, and delivers later what could not be delivered at once. */
-function messageWorkbench(host: DesktopHost, core: Lazy<GroupChatContext>): Lazy<MessageWorkbench> {
+function messageWorkbench(host: DesktopHost, core: Lazy<GroupChatContext>): Lazy<DesktopMessageWorkbench> {
   const root = path.join(host.shell.application.paths.userData, "work-messages", "workspaces");
   const workbench = lazy(async () => {
     const [
-      { MessageWorkbench: Workbench },
+      { DesktopMessageWorkbench: Workbench },
       { createMessageTransport },
       { messageWorkbenchFiles },
       { messageWorkbenchPorts },

@@ -208,7 +208,13 @@ export class DesktopAssistantChannelRegistry {
           throw failure;
         });
     }
-    return { ...(await service.snapshot(workspaceId)), executionHost: "LOCAL", ...cloud };
+    const isStillAnswered = remote.executionHost === "CLOUD" && remote.state === "CONNECTED";
+    return {
+      ...(await service.snapshot(workspaceId)),
+      executionHost: "LOCAL",
+      ...cloud,
+      ...(isStillAnswered && { answeredAsBefore: true }),
+    };
   }
 
   #cancelTimer(channel: Channel): void {

@@ -6,7 +6,7 @@ import { isPlainText, isString, isUuid } from "@corvane/client-sdk/validation/va
 import type { Lazy } from "../../shared/async/lazy.ts";
 import type { ExecutionOrigin } from "../hostProgram/executionOrigin.ts";
 import { workspaceScope, type ScopeIdentity, type WorkspaceApiScope } from "../identity/workspaceScope.ts";
-import type { MessageWorkbench } from "../messageWorkbench/messageWorkbench.ts";
+import type { DesktopMessageWorkbench } from "../messageWorkbench/messageWorkbench.ts";
 import { ReadCache } from "./readCache.ts";
 
 export const groupChatCode = (reason: string): string => `DESKTOP_GROUP_CHAT_${reason}`;
@@ -20,7 +20,7 @@ export interface GroupChatServiceOptions {
   readonly executionOrigin?: ExecutionOrigin;
   readonly createMessageId?: () => string;
   /** Without it, agents that messages mention don't work on this computer. */
-  readonly messageWorkbench?: Lazy<MessageWorkbench>;
+  readonly messageWorkbench?: Lazy<DesktopMessageWorkbench>;
 }
 
 export function requireId(id: unknown, reason: string): void {

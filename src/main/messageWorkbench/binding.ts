@@ -36,7 +36,7 @@ export interface MessageInstruction {
 }
 
 /** Links a message to the turn of the room's conversation that answers it. */
-export interface MessageBinding {
+export interface MessageExecutionBinding {
   readonly owner: WorkbenchOwnerScope;
   readonly roomId: string;
   readonly sourceMessageId: string;
@@ -98,5 +98,5 @@ export const fileKey = (bytes: Uint8Array, name: string): string => sha256(bytes
 
 export const snapshotDigest = (state: string, snapshot: string): string => sha256(state, snapshot);
 
-export const isActiveBinding = ({ state }: Pick<MessageBinding, "state">): boolean =>
+export const isActiveBinding = ({ state }: Pick<MessageExecutionBinding, "state">): boolean =>
   !isSettledExecution(state);

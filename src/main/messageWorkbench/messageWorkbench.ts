@@ -19,7 +19,7 @@ import {
   placeOf,
   roomDigest,
   roomKey,
-  type MessageBinding,
+  type MessageExecutionBinding,
   type MessageJob,
 } from "./binding.ts";
 import type { MessageWorkbenchSetup } from "./ports.ts";
@@ -41,10 +41,10 @@ type Command = Exclude<MessageExecutionCommand, { readonly action: "list" }>;
  * journal from before its sender hears that it was sent until its answer has been delivered, so that a
  * restart, a lost connection or another workspace only delays the answer.
  */
-export class MessageWorkbench {
+export class DesktopMessageWorkbench {
   readonly #setup: MessageWorkbenchSetup;
   readonly #publisher: TurnPublisher;
-  readonly #bindings = new Map<string, MessageBinding>();
+  readonly #bindings = new Map<string, MessageExecutionBinding>();
   readonly #queued = new Map<string, MessageJob>();
   readonly #initializing = new Set<string>();
   /** The last start or recovery of each room. */
@@ -91,7 +91,7 @@ export class MessageWorkbench {
     }
     // Before any new turn begins, so that it isn't taken for theirs.
     for (const name of await files.list("active")) {
-      const marker = (await files.read("active", name)) as Pick<MessageBinding, "owner"> | undefined;
+      const marker = (await files.read("active", name)) as Pick<MessageExecutionBinding, "owner"> | undefined;
       if (!marker || !sameWorkbenchOwner(owner, marker.owner) || waiting.has(name)) continue;
       const binding = await this.#restore(name);
       if (!binding || this.#queued.has(binding.sourceMessageId)) continue;
@@ -187,7 +187,7 @@ export class MessageWorkbench {
     if (!this.#queued.has(sourceMessageId)) return;
     const fromSequence = session?.history.at(-1)?.sequence ?? 0;
     if (session) await this.#closePrior(session, fromSequence);
-    const binding: MessageBinding = {
+    const binding: MessageExecutionBinding = {
       ...conversation,
       owner: ownerScope(owner),
       roomId,
@@ -222,7 +222,7 @@ export class MessageWorkbench {
     this.#publisher.schedule(binding);
   }
 
-  async #lastSequence({ sessionId, fromSequence }: MessageBinding): Promise<number> {
+  async #lastSequence({ sessionId, fromSequence }: MessageExecutionBinding): Promise<number> {
     const session = await this.#findSession(sessionId).catch(() => undefined);
     return Math.max(fromSequence, session?.history.at(-1)?.sequence ?? 0);
   }
@@ -238,7 +238,7 @@ export class MessageWorkbench {
 
   async #begin(
     job: MessageJob,
-    binding: MessageBinding,
+    binding: MessageExecutionBinding,
     session: StoredWorkbenchSession | undefined,
   ): Promise<void> {
     const { host, resolveModel } = this.#setup;
@@ -289,7 +289,7 @@ export class MessageWorkbench {
 
   // Following
 
-  #activeBindings(sessionId: string): MessageBinding[] {
+  #activeBindings(sessionId: string): MessageExecutionBinding[] {
     return [...this.#bindings.values()].filter(
       (binding) => binding.sessionId === sessionId && isActiveBinding(binding),
     );
@@ -321,8 +321,8 @@ export class MessageWorkbench {
     this.#waiting.delete(sessionId);
   }
 
-  async #restore(name: string): Promise<MessageBinding | undefined> {
-    const stored = (await this.#setup.files.read("bindings", name)) as MessageBinding | undefined;
+  async #restore(name: string): Promise<MessageExecutionBinding | undefined> {
+    const stored = (await this.#setup.files.read("bindings", name)) as MessageExecutionBinding | undefined;
     if (!stored) return undefined;
     const known = this.#bindings.get(stored.sourceMessageId);
     if (known) return known;
@@ -331,7 +331,7 @@ export class MessageWorkbench {
     return stored;
   }
 
-  #approve({ owner, directory: path, bookmark }: MessageBinding): void {
+  #approve({ owner, directory: path, bookmark }: MessageExecutionBinding): void {
     this.#setup.directories.approve({ path, bookmark }, owner);
   }
 
@@ -525,7 +525,7 @@ export class MessageWorkbench {
     return {};
   }
 
-  async #recover(binding: MessageBinding): Promise<void> {
+  async #recover(binding: MessageExecutionBinding): Promise<void> {
     const { owner, roomId, sessionId, sourceMessageId } = binding;
     const { host, resolveModel } = this.#setup;
     if (this.#starts.has(roomKey(owner, roomId))) throw new Error("WORKBENCH_SESSION_RUNNING");

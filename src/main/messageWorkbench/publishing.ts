@@ -10,7 +10,13 @@ import { MAX_ROOM_MESSAGE_LENGTH } from "@corvane/client-sdk/groupChats/records.
 import { isDeliveredCopy } from "@corvane/client-sdk/workbench/outputFiles.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
-import { bindingDigest, fileKey, isActiveBinding, snapshotDigest, type MessageBinding } from "./binding.ts";
+import {
+  bindingDigest,
+  fileKey,
+  isActiveBinding,
+  snapshotDigest,
+  type MessageExecutionBinding,
+} from "./binding.ts";
 import type { MessageWorkbenchSetup } from "./ports.ts";
 import {
   compactHistory,
@@ -56,7 +62,7 @@ export class TurnPublisher {
     this.#setup = setup;
   }
 
-  async save(binding: MessageBinding): Promise<void> {
+  async save(binding: MessageExecutionBinding): Promise<void> {
     const { files } = this.#setup;
     const name = bindingDigest(binding);
     const isActive = isActiveBinding(binding);
@@ -72,7 +78,7 @@ export class TurnPublisher {
   }
 
   /** Bursts of changes become one update. */
-  schedule(binding: MessageBinding): void {
+  schedule(binding: MessageExecutionBinding): void {
     const id = binding.sourceMessageId;
     this.#dirty.add(id);
     if (this.#tasks.has(id)) return;
@@ -84,7 +90,7 @@ export class TurnPublisher {
   }
 
   /** Settles once nothing is being sent for the message. It never rejects. */
-  async idle({ sourceMessageId }: Pick<MessageBinding, "sourceMessageId">): Promise<void> {
+  async idle({ sourceMessageId }: Pick<MessageExecutionBinding, "sourceMessageId">): Promise<void> {
     while (this.#tasks.has(sourceMessageId)) await this.#tasks.get(sourceMessageId);
   }
 
@@ -93,7 +99,7 @@ export class TurnPublisher {
     this.#retries.clear();
   }
 
-  async #run(binding: MessageBinding): Promise<void> {
+  async #run(binding: MessageExecutionBinding): Promise<void> {
     const id = binding.sourceMessageId;
     try {
       while (this.#dirty.delete(id)) {
@@ -111,7 +117,7 @@ export class TurnPublisher {
   }
 
   /** An answer that can't be delivered now is delivered later. */
-  async #defer(binding: MessageBinding, failure: unknown): Promise<void> {
+  async #defer(binding: MessageExecutionBinding, failure: unknown): Promise<void> {
     // When the owner returns, everything that is open is published again.
     if (!(await this.#setup.isCurrent(binding.owner))) return;
     binding.deliveryError = codeOf(failure);
@@ -134,7 +140,7 @@ export class TurnPublisher {
     this.#retries.set(id, { delay, timer: setTimeout(() => this.schedule(binding), delay).unref() });
   }
 
-  async readTurn(binding: MessageBinding): Promise<Turn> {
+  async readTurn(binding: MessageExecutionBinding): Promise<Turn> {
     const session = await this.#setup.host.getSession(binding.sessionId).catch((failure: unknown) => {
       if (codeOf(failure).startsWith("WORKBENCH_SESSION_NOT_FOUND")) return undefined;
       throw failure;
@@ -148,7 +154,7 @@ export class TurnPublisher {
   }
 
   /** Sends what has changed since the last update. */
-  async publish(binding: MessageBinding): Promise<void> {
+  async publish(binding: MessageExecutionBinding): Promise<void> {
     if (!isActiveBinding(binding)) return;
     const turn = await this.readTurn(binding);
     const { session, history } = turn;
@@ -191,7 +197,7 @@ export class TurnPublisher {
 
   /** After a lost response the control plane may have more than we know of. */
   async send(
-    binding: MessageBinding,
+    binding: MessageExecutionBinding,
     state: MessageExecutionState,
     snapshot: string,
     replies: readonly MessageExecutionReply[] = [],
@@ -218,7 +224,7 @@ export class TurnPublisher {
   }
 
   async #deliver(
-    binding: MessageBinding,
+    binding: MessageExecutionBinding,
     drafts: readonly ReplyDraft[],
     session: StoredWorkbenchSession | undefined,
   ): Promise<MessageExecutionReply[]> {
@@ -236,7 +242,10 @@ export class TurnPublisher {
     return replies;
   }
 
-  async #upload(binding: MessageBinding, { path, name, mediaType }: ReplyFile): Promise<string | undefined> {
+  async #upload(
+    binding: MessageExecutionBinding,
+    { path, name, mediaType }: ReplyFile,
+  ): Promise<string | undefined> {
     const { files, transport } = this.#setup;
     const fileName = (name ?? path).split(/[\\/]/).at(-1) || "file";
     const bytes = await files.readReplyFile(binding.directory, path);
@@ -263,7 +272,7 @@ interface ReplyFile {
 
 /** Each answer with the files that go with it. */
 export function repliesWithFiles(
-  { fromSequence, ended }: Pick<MessageBinding, "fromSequence" | "ended">,
+  { fromSequence, ended }: Pick<MessageExecutionBinding, "fromSequence" | "ended">,
   drafts: readonly ReplyDraft[],
   session: Pick<StoredWorkbenchSession, "outputs"> | undefined,
 ) {

@@ -10,7 +10,7 @@ import type {
 } from "@corvane/client-sdk/workbench/sessions.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import type { MessageExecutionView } from "../../shared/groupChats/executions.ts";
-import type { MessageBinding } from "./binding.ts";
+import type { MessageExecutionBinding } from "./binding.ts";
 
 type History = readonly StructuredHistoryEntry[];
 
@@ -39,7 +39,7 @@ export function executionState(state: WorkbenchSessionState): MessageExecutionSt
 }
 
 /** A room has one conversation for all its messages; this is what belongs to one of them. */
-export function turnHistory(history: History, { fromSequence, ended }: MessageBinding): History {
+export function turnHistory(history: History, { fromSequence, ended }: MessageExecutionBinding): History {
   const first = history.findLastIndex(({ sequence }) => sequence <= fromSequence) + 1;
   const turn = history.slice(first);
   return ended ? turn.filter(({ sequence }) => sequence <= ended.throughSequence) : turn;
@@ -49,7 +49,7 @@ const isAnswer = (entry: StructuredHistoryEntry): entry is AgentMessageEntry =>
   entry.kind === "agent-message" &&
   (entry.messagePhase === undefined || entry.messagePhase === "final_answer");
 
-type Targets = Pick<MessageBinding, "targetIds" | "replyActors">;
+type Targets = Pick<MessageExecutionBinding, "targetIds" | "replyActors">;
 
 function answeringAgent({ actor }: AgentMessageEntry, { targetIds, replyActors }: Targets) {
   const actorId = (actor?.id ?? targetIds[0] ?? "").toLowerCase();

@@ -1,11 +1,14 @@
 import type { AssistantExecutionHost } from "@corvane/client-sdk/assistantChannels/channels.ts";
 import { ProductAssistantWorkspace } from "@corvane/product-ui/assistantChannels/ProductAssistantWorkspace.tsx";
+import { EmptyState } from "@corvane/product-ui/components/feedback/EmptyState.tsx";
+import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { ProductLocalWorkbenchPage } from "@corvane/product-ui/workbench/ProductLocalWorkbenchPage.tsx";
 import type {
   ProductLocalWorkbenchPageProps,
   SearchResult,
   WorkbenchActions,
 } from "@corvane/product-ui/workbench/types.ts";
+import Cloud from "lucide-react/icons/cloud";
 import { useCallback, useEffect, useRef } from "react";
 import type { WorkbenchControls } from "@corvane/product-ui/workbench/types.ts";
 import { useAccount, useBridge, useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
@@ -39,6 +42,7 @@ function Conversation(props: ConversationProps) {
   const { host, conversation, toolbarTarget, actions, searchRequest, shared } = props;
   const { actorId } = useAccount();
   const { id: workspaceId } = useWorkspace();
+  const t = useTranslate();
   const controls = useRef<WorkbenchControls>(null);
   const found = searchRequest?.result.assistantHost === host ? searchRequest : undefined;
   useEffect(() => {
@@ -60,6 +64,15 @@ function Conversation(props: ConversationProps) {
       defaultApprovalPolicy={host === "LOCAL" ? "on-request" : "never"}
       defaultExecutionLocation={location}
       executionLocations={[location]}
+      {...(host === "CLOUD" && {
+        conversationEmpty: (
+          <EmptyState
+            icon={Cloud}
+            title={t("assistantChannels.cloudEmpty.title")}
+            description={t("assistantChannels.cloudEmpty.description")}
+          />
+        ),
+      })}
     />
   );
 }

@@ -3,6 +3,7 @@ import { isRecord, valueAt, type ValueRecord } from "@corvane/client-sdk/validat
 import { keltSetupApplication } from "@corvane/client-sdk/todayHome/turnInstructions.ts";
 import { withoutCloudWorkspaceInstructions } from "@corvane/client-sdk/workbench/cloudWorkspace.ts";
 import { DELEGATION_BACKGROUND_MARKER } from "@corvane/client-sdk/workbench/delegates.ts";
+import { USER_MESSAGE_MARKER } from "@corvane/client-sdk/workbench/promptContext.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { languageOf } from "./understand.ts";
 
@@ -22,8 +23,7 @@ export interface Conversation {
   readonly locale: Locale | undefined;
 }
 
-/** The client may add context before and after the user's own words. */
-const BEFORE_MESSAGE = "--- 当前用户消息 ---";
+/** The client may add context after the user's own words too. */
 const AFTER_MESSAGE = "\n--- 首页已验证的界面执行结果 ---";
 const ATTACHMENTS = /\n\nAttached files:\n((?:- .*(?:\n|$))+)$/;
 
@@ -47,7 +47,8 @@ function pathOf(address: string): string {
 
 function wordsOf(text: string): { message: string; attached: string | undefined } {
   const own =
-    withoutCloudWorkspaceInstructions(text).split(BEFORE_MESSAGE).at(-1)?.split(AFTER_MESSAGE, 1)[0] ?? "";
+    withoutCloudWorkspaceInstructions(text).split(USER_MESSAGE_MARKER).at(-1)?.split(AFTER_MESSAGE, 1)[0] ??
+    "";
   const [, list = ""] = ATTACHMENTS.exec(own) ?? [];
   const [, address] = /^.*: (.+)$/.exec(list.trim().split("\n").at(-1) ?? "") ?? [];
   const [task = ""] = own.replace(ATTACHMENTS, "").split(DELEGATION_BACKGROUND_MARKER, 1);
@@ -92,7 +93,9 @@ export function readConversation(given: unknown): Conversation {
       ) &&
       // A report that didn't end the turn was not wanted.
       !messages.slice(last + 1).some((each) => toolNamesOf(each).includes("finish")),
-    setupApplication: keltSetupApplication(textOf(messages[last] ?? {}).split(BEFORE_MESSAGE, 1)[0] ?? ""),
+    setupApplication: keltSetupApplication(
+      textOf(messages[last] ?? {}).split(USER_MESSAGE_MARKER, 1)[0] ?? "",
+    ),
     recentFile: attached ?? calls.flatMap(fileOf).at(-1),
     // It starts in the user's language; what follows may quote others.
     locale: system && languageOf(textOf(system).slice(0, 40)),

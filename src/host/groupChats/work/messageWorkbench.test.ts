@@ -9,7 +9,7 @@ import { createGroupChatContext } from "../../../main/groupChats/context.ts";
 import { DesktopGroupChatService } from "../../../main/groupChats/service.ts";
 import { DesktopGroupChatWorkService } from "../../../main/groupChats/work/service.ts";
 import { createMessageTransport } from "../../../main/groupChats/work/transport.ts";
-import { MessageWorkbench } from "../../../main/messageWorkbench/messageWorkbench.ts";
+import { DesktopMessageWorkbench } from "../../../main/messageWorkbench/messageWorkbench.ts";
 import { protectWorkbench } from "../../../main/workbench/access/protectWorkbench.ts";
 import { createWorkbench } from "../../../main/workbench/testing/workbench.ts";
 import { startTeam } from "../../../main/workItems/testing/team.ts";
@@ -53,7 +53,7 @@ async function start() {
       messageWorkbench: lazy(() => workbench),
     });
     const reported: string[] = [];
-    const workbench = new MessageWorkbench({
+    const workbench = new DesktopMessageWorkbench({
       host: protectWorkbench(engine.workbench, load),
       directories: { approve: (place) => engine.directories.approve(place) },
       files: messageWorkbenchFiles(root),

@@ -1,8 +1,9 @@
 import { setImmediate as nextRound } from "node:timers/promises";
-import type {
-  CloudHistoryPage,
-  CloudSessionRecord,
-  CloudTranscriptEntry,
+import {
+  CLOUD_ASSISTANT_ORIGIN,
+  type CloudHistoryPage,
+  type CloudSessionRecord,
+  type CloudTranscriptEntry,
 } from "@corvane/client-sdk/cloud/sessionRecords.ts";
 import {
   CLOUD_CONTEXT_MARKER,
@@ -105,7 +106,8 @@ export function projectSummary(
     executionLocation: sessionContext?.executionLocation ?? "cloud",
     mode: sessionContext?.mode ?? "DEFAULT",
     mcpServerIds: [],
-    approvalPolicy: "on-request",
+    // The cloud's assistant has nobody to ask, and the user's next message goes on in the same sandbox.
+    approvalPolicy: record.origin === CLOUD_ASSISTANT_ORIGIN ? "never" : "on-request",
     contextUsage,
     model: contextUsage?.model,
     title,

@@ -3,7 +3,10 @@ import {
   mediaAnalysisToolContext,
   workbenchSpeechToolContext,
 } from "@corvane/client-sdk/workbench/mediaTools.ts";
-import { ASSISTANT_CONVERSATION_QUESTION_INSTRUCTION } from "@corvane/client-sdk/workbench/promptContext.ts";
+import {
+  ASSISTANT_CONVERSATION_QUESTION_INSTRUCTION,
+  USER_MESSAGE_MARKER,
+} from "@corvane/client-sdk/workbench/promptContext.ts";
 import type { AgentDelegate } from "../../agentRuntime/delegates.ts";
 import { bindWorkbenchAccess } from "../../identity/ownerAccess.ts";
 import type { WorkbenchResidentSession } from "../engine/state.ts";
@@ -18,7 +21,7 @@ export function workbenchExecutionPrompt(
   completionContext?: string,
 ): string {
   const base = trustedContext
-    ? `${trustedContext}\n\n--- 当前用户消息 ---\n${executionPrompt}`
+    ? `${trustedContext}\n\n${USER_MESSAGE_MARKER}\n${executionPrompt}`
     : executionPrompt;
   return completionContext ? `${base}\n\n--- 首页已验证的界面执行结果 ---\n${completionContext}` : base;
 }
