@@ -5,8 +5,10 @@ import {
 } from "@corvane/client-sdk/todayHome/agentTools/receipts.ts";
 import type { TodayReminderPage } from "@corvane/client-sdk/todayHome/reminders.ts";
 import type { TodayBriefSchedule } from "@corvane/client-sdk/todayHome/settings.ts";
+import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { rolldown } from "rolldown";
 import { expect, vi } from "vitest";
+import { graphOf, nodeId } from "../platform/control-plane/orchestrations/runs/testing/flows.ts";
 import type { DigitalCompanionConversation } from "../src/shared/digitalCompanion/types.ts";
 import { journey } from "./support/journey.ts";
 import { openWorkbenchFolder } from "./support/workbench.ts";
@@ -97,3 +99,45 @@ journey("the end of a conversation shows though it can't be read", async ({ app 
     "damaged",
   ]);
 });
+
+journey(
+  "a flow that is mentioned to the companion gets the files that its form asks for",
+  async ({ app }) => {
+    const { page, workspace } = app;
+    const contract = { name: "contract", label: "合同", type: "attachment", required: true };
+    const graph = graphOf(
+      {
+        ask: ["user-input", { fields: [contract] }],
+        say: ["output", { template: `收到：{{upstream.${nodeId("ask")}.outputs.fields.contract}}` }],
+      },
+      [["ask", "say"]],
+    );
+    const { id } = await app.invoke<OrchestrationDefinition>(
+      "orchestrations.create",
+      workspace.id,
+      "审合同",
+      "",
+    );
+    await app.invoke("orchestrations.apply", workspace.id, id, { type: "REPLACE_GRAPH", ...graph });
+    await app.invoke("orchestrations.publish", workspace.id, id);
+
+    await page.setViewportSize({ width: 1280, height: 820 });
+    const companion = page.locator("[data-slot=today-companion]");
+    await companion.getByRole("button", { name: "明天九点提醒我开周会" }).click();
+    await companion.locator("[data-slot=done-row]").waitFor();
+    await companion.getByRole("textbox").click();
+    await page.keyboard.type("看一下 @审合");
+    await page.getByRole("option", { name: "审合同" }).click();
+    await page.keyboard.press("Enter");
+
+    const form = page.getByRole("dialog");
+    const chooser = page.waitForEvent("filechooser");
+    await form.getByRole("button", { name: "添加文件" }).click();
+    await (await chooser).setFiles({ name: "框架.txt", mimeType: "text/plain", buffer: Buffer.from("甲方") });
+    await form.getByText("框架.txt").waitFor();
+    await form.getByRole("button", { name: "运行" }).click();
+    const run = companion.getByRole("list", { name: "编排" }).getByRole("listitem");
+    await run.getByText("审合同").click();
+    await run.getByText(/收到：.*框架\.txt/).waitFor();
+  },
+);
