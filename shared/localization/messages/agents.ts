@@ -148,6 +148,7 @@ export const agentsMessages = defineMessages({
     "이름과 지침만 있으면 됩니다. 나머지는 나중에 설정할 수 있습니다.",
   ],
   "agents.create.more": ["更多选项", "More options", "その他のオプション", "추가 옵션"],
+  "agents.avatar.named": ["{name}的头像", "Picture of {name}", "{name}の画像", "{name}의 사진"],
   "agents.avatar.upload": ["上传头像", "Upload picture", "画像をアップロード", "사진 업로드"],
   "agents.avatar.hint": [
     "JPEG、PNG 或 WebP，最大 {size}",

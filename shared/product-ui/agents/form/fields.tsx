@@ -40,7 +40,9 @@ export function AvatarField({ draft, onChange, worker }: FieldsProps & { readonl
   const avatarUrl = avatar ? `data:${avatar.mediaType};base64,${avatar.content}` : stored;
   return (
     <div className="mb-5 flex items-center gap-3">
-      <AgentAvatar size="large" agent={{ id: worker?.id ?? "", name, workerKind, avatarUrl }} />
+      <span role="img" aria-label={t("agents.avatar.named", { name })} className="inline-flex">
+        <AgentAvatar size="large" agent={{ id: worker?.id ?? "", name, workerKind, avatarUrl }} />
+      </span>
       <AvatarUploadButton
         label={t("agents.avatar.upload")}
         onPick={({ upload }) => {

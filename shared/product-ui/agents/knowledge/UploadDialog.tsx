@@ -78,8 +78,12 @@ interface UploadDialogProps {
 export function UploadDialog({ worker, onClose }: UploadDialogProps) {
   const t = useTranslate();
   const format = useFormat();
-  const { api, role } = useAgentsScreen();
-  const policy = useQuery({ key: [AGENTS, "upload-policy"], load: () => api.knowledgeUploadPolicy() }).data;
+  const { api, role, onChanges } = useAgentsScreen();
+  const policy = useQuery({
+    key: [AGENTS, "upload-policy"],
+    load: () => api.knowledgeUploadPolicy(),
+    invalidateOn: [onChanges(["knowledge_upload_policy"])],
+  }).data;
   const [files, setFiles] = useState<readonly File[]>([]);
   const [displayName, setDisplayName] = useState("");
   const [access, setAccess] = useState<KnowledgeSourceAccess>({ visibility: "WORKSPACE", actorIds: [] });

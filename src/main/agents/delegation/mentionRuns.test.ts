@@ -10,7 +10,7 @@ function setUp(policy?: DelegationPolicy) {
   const client = { approveExecutionV1: vi.fn(), denyExecutionV1: vi.fn() };
   const runs = {
     uploadWorkbenchAttachments: async () => [],
-    startRun: async () => ({ attemptId: "a1", ...binding }),
+    startRun: vi.fn(async () => ({ attemptId: "a1", ...binding })),
     loadTest: vi.fn(async () => succeeded("It is 4.")),
     cancelTest: vi.fn(async () => {}),
     legacyUnboundAttemptIds: new Set<string>(),
@@ -60,6 +60,18 @@ test.each([
   expect(ended).toMatch(ending);
   expect(loadTest).toHaveBeenCalledTimes(polls);
   expect(cancelTest).toHaveBeenCalledOnce();
+});
+
+test("a run that falls silent before it has a runtime is reported on its delegate's", async () => {
+  let time = 0;
+  const policy = { resultTimeoutMs: 1, now: () => time, sleep: async () => void (time += 1) };
+  const { service, startRun, loadTest, legacyUnboundAttemptIds } = setUp(policy);
+  const { attemptId } = await startRun();
+  legacyUnboundAttemptIds.add(attemptId);
+  const messages = [{ seq: 1, kind: "TEXT", content: "Wait" }];
+  loadTest.mockImplementation(async () => ({ ...succeeded(""), state: "QUEUED", messages }) as never);
+  startRun.mockResolvedValue({ attemptId, ...binding, runtimeId: undefined as never });
+  expect(await service.executeMention("workspace", writer, "Add")).toMatchObject({ runtimeId: "r" });
 });
 
 test("a denial gives the agent a reason and approves nothing", async () => {

@@ -96,6 +96,7 @@ export function mentionRuns(
 
   async function waitForMentionExecution(
     workspaceId: string,
+    delegate: BoundAgentDelegate,
     run: RunHandle,
     signal: AbortSignal | undefined,
     onProgress: ProgressListener | undefined,
@@ -111,8 +112,8 @@ export function mentionRuns(
       await cancel(workspaceId, run);
       throw failure;
     }
-    function resultOf(outcome: MentionOutcome): AgentRunResult {
-      const runtimeId = run.runtimeId ?? latest?.runtimeId;
+    function resultOf(outcome: MentionOutcome, boundRuntimeId?: string): AgentRunResult {
+      const runtimeId = run.runtimeId ?? latest?.runtimeId ?? boundRuntimeId;
       if (runtimeId === undefined) throw new Error(code("RUNTIME_UNAVAILABLE"));
       return { attemptId, provider, model, runtimeId, ...outcome, ...present({ usage: latest?.usage }) };
     }
@@ -124,7 +125,7 @@ export function mentionRuns(
       if (now() >= overallDeadline) return cancelWith(new Error(code("TIMEOUT")));
       if (now() >= resultDeadline) {
         await cancel(workspaceId, run);
-        return resultOf({ output: wait.timedOutOutput(latest) });
+        return resultOf({ output: wait.timedOutOutput(latest) }, delegate.runtimeId);
       }
       const { cursor } = wait;
       const snapshot = await withTimeout(
@@ -207,7 +208,7 @@ export function mentionRuns(
       const journal = source === undefined ? undefined : runJournal;
       const left = journal && (await findLeftRun(workspaceId, delegate, key));
       if (left) {
-        return waitForMentionExecution(workspaceId, left, signal, onProgress).finally(() =>
+        return waitForMentionExecution(workspaceId, delegate, left, signal, onProgress).finally(() =>
           journal.clear(key),
         );
       }
@@ -224,7 +225,9 @@ export function mentionRuns(
       );
       await requireMatchingRun(workspaceId, delegate, run);
       await journal?.save(key, run.attemptId);
-      return waitForMentionExecution(workspaceId, run, signal, onProgress).finally(() => journal?.clear(key));
+      return waitForMentionExecution(workspaceId, delegate, run, signal, onProgress).finally(() =>
+        journal?.clear(key),
+      );
     },
 
     async decideMentionApproval(workspaceId: string, approvalId: string, isApproved: boolean): Promise<void> {
@@ -247,7 +250,14 @@ export function mentionRuns(
       await send();
       const run = { ...resumption, configurationVersion: delegate.configurationVersion };
       await requireMatchingRun(workspaceId, delegate, run);
-      return waitForMentionExecution(workspaceId, run, signal, onProgress, resumption.humanRequestId);
+      return waitForMentionExecution(
+        workspaceId,
+        delegate,
+        run,
+        signal,
+        onProgress,
+        resumption.humanRequestId,
+      );
     },
 
     /**
@@ -267,7 +277,14 @@ export function mentionRuns(
       const own = await findOwnRun(workspaceId, delegate, attemptId);
       if (!own || (status !== "PENDING" && status !== "RESOLVED")) throw requestInvalid();
       if (status === "PENDING") await send();
-      const result = await waitForMentionExecution(workspaceId, own.run, signal, onProgress, humanRequestId);
+      const result = await waitForMentionExecution(
+        workspaceId,
+        delegate,
+        own.run,
+        signal,
+        onProgress,
+        humanRequestId,
+      );
       return status === "PENDING" ? result : { ...result, wasAnsweredElsewhere: true };
     },
   };
