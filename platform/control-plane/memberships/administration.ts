@@ -17,7 +17,7 @@ import { importMembers } from "./memberImport.ts";
 import { findMember, getMember, guardOwner, guardSelf, wouldCloseCycle, writeMember } from "./memberStore.ts";
 import { memberProjects } from "./services.ts";
 
-function manageableMember(plane: ControlPlane, caller: WorkspaceCaller, actorId: string) {
+function requireManageableMember(plane: ControlPlane, caller: WorkspaceCaller, actorId: string) {
   const member = getMember(plane, caller, actorId);
   guardSelf(caller, actorId);
   guardOwner(caller, member.role);
@@ -30,7 +30,7 @@ function dispensableMember(plane: ControlPlane, caller: WorkspaceCaller, actorId
   if (isOwner && caller.role === "OWNER" && !hasOtherOwner(plane, caller.workspaceId, actorId)) {
     throw new ApiError(409, "LAST_OWNER_REQUIRED");
   }
-  return manageableMember(plane, caller, actorId);
+  return requireManageableMember(plane, caller, actorId);
 }
 
 function removalImpact(plane: ControlPlane, caller: WorkspaceCaller, actorId: string): MemberRemovalImpact {
@@ -124,7 +124,7 @@ export const memberAdministration = controlPlaneModule({
     },
 
     changeWorkspaceMemberDisplayNameV1(caller, _workspaceId, actorId, tag, change) {
-      manageableMember(plane, caller, actorId);
+      requireManageableMember(plane, caller, actorId);
       return writeMember(
         plane,
         caller,
@@ -153,7 +153,7 @@ export const memberAdministration = controlPlaneModule({
     },
 
     changeWorkspaceMemberOrganizationV1(caller, _workspaceId, actorId, tag, { organizationId = null }) {
-      manageableMember(plane, caller, actorId);
+      requireManageableMember(plane, caller, actorId);
       if (organizationId) getOrganization(plane, caller, organizationId);
       return writeMember(
         plane,
@@ -165,7 +165,7 @@ export const memberAdministration = controlPlaneModule({
 
     changeWorkspaceMemberDirectSupervisorV1(caller, _workspaceId, actorId, tag, change) {
       const { directSupervisorActorId: supervisorId = null } = change;
-      manageableMember(plane, caller, actorId);
+      requireManageableMember(plane, caller, actorId);
       if (supervisorId === actorId) throw new ApiError(400, "MEMBERSHIP_DIRECT_SUPERVISOR_SELF");
       if (supervisorId && !findMember(plane, caller, supervisorId))
         throw new ApiError(404, "MEMBERSHIP_DIRECT_SUPERVISOR_NOT_FOUND");

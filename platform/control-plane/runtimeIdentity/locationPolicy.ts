@@ -3,6 +3,7 @@ import type { ExecutionLocationPolicy } from "@corvane/client-sdk/runtimeIdentit
 /** Every workspace runs its agents on the requester's own desktop. */
 export const EXECUTION_LOCATION_POLICY: ExecutionLocationPolicy = {
   mode: "REQUESTER_RUNTIME_CV_AGENT_ONLY",
+  crossComputerSupported: false,
   rollout: {
     identityV2Enabled: true,
     executionSpecV2Enabled: true,

@@ -2,7 +2,7 @@ import * as z from "zod/mini";
 import { parse } from "../validation/parse.ts";
 import { boundedString, line, list, uuid } from "../validation/schemas.ts";
 import { isEmailAddress, textOf } from "../validation/values.ts";
-import { invitationRoles } from "./records.ts";
+import { INVITATION_ROLES } from "./records.ts";
 
 /** How a member signs in. */
 export interface MemberAccount {
@@ -23,7 +23,7 @@ export const accountCreation = z.lazy(() =>
     email: line(254).check(z.toLowerCase(), z.refine(isEmailAddress)),
     loginAccount: loginName(),
     displayName: line(100),
-    role: z.enum(invitationRoles),
+    role: z.enum(INVITATION_ROLES),
     /** Must be changed at the first sign-in. */
     password: boundedString(1000),
   }),

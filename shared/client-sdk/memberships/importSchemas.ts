@@ -6,9 +6,9 @@ import {
   importPageSizes,
   MAX_IMPORT_ROWS,
   MEMBER_IMPORT_FIELDS,
-  memberImportModes,
+  MEMBER_IMPORT_MODES,
   ORGANIZATION_IMPORT_FIELDS,
-  organizationImportModes,
+  IMPORT_MODES,
   type MemberImportInput,
   type OrganizationImportInput,
 } from "./imports.ts";
@@ -36,9 +36,9 @@ function inputShape(modes: readonly string[], fields: Readonly<Record<string, nu
 }
 
 export const memberImportSchema = z.lazy(() =>
-  z.object(inputShape(memberImportModes, MEMBER_IMPORT_FIELDS, "email")),
+  z.object(inputShape(MEMBER_IMPORT_MODES, MEMBER_IMPORT_FIELDS, "email")),
 ) as unknown as Schema<MemberImportInput>;
 
 export const organizationImportSchema = z.lazy(() =>
-  z.object(inputShape(organizationImportModes, ORGANIZATION_IMPORT_FIELDS, "name")),
+  z.object(inputShape(IMPORT_MODES, ORGANIZATION_IMPORT_FIELDS, "name")),
 ) as unknown as Schema<OrganizationImportInput>;

@@ -5,26 +5,26 @@ import type { MemberPosition } from "./records.ts";
 
 export const MAX_IMPORT_ROWS = 2000;
 
-export const organizationImportModes = ["CREATE_ONLY", "UPSERT_BY_NAME"] as const;
-export const memberImportModes = ["INVITE_ONLY", "UPSERT_BY_EMAIL", "INVITE_WITH_ACCOUNT"] as const;
-export const organizationImportActions = ["CREATE", "UPDATE", "SKIP"] as const;
-export const memberImportActions = [
+export const IMPORT_MODES = ["CREATE_ONLY", "UPSERT_BY_NAME"] as const;
+export const MEMBER_IMPORT_MODES = ["INVITE_ONLY", "UPSERT_BY_EMAIL", "INVITE_WITH_ACCOUNT"] as const;
+export const IMPORT_ACTIONS = ["CREATE", "UPDATE", "SKIP"] as const;
+export const MEMBER_IMPORT_ACTIONS = [
   "CREATE_MEMBER",
   "INVITE",
   "UPDATE_MEMBER",
   "UPDATE_INVITATION",
   "SKIP",
 ] as const;
-export const importStatuses = ["VALID", "ERROR", "COMMITTED"] as const;
-export const deliveryStatuses = ["NONE", "PENDING", "SENT", "FAILED"] as const;
+export const IMPORT_STATUSES = ["VALID", "ERROR", "COMMITTED"] as const;
+export const MEMBER_IMPORT_INVITATION_DELIVERY_STATUSES = ["NONE", "PENDING", "SENT", "FAILED"] as const;
 export const skipReasons = ["NONE", "MEMBER_EXISTS", "INVITATION_PENDING", "NO_CHANGES"] as const;
 export const importFilters = ["ALL", "VALID", "ERROR", "SKIP"] as const;
 export const importPageSizes = [10, 20, 50, 100] as const;
 
-export type OrganizationImportMode = (typeof organizationImportModes)[number];
-export type MemberImportMode = (typeof memberImportModes)[number];
+export type OrganizationImportMode = (typeof IMPORT_MODES)[number];
+export type MemberImportMode = (typeof MEMBER_IMPORT_MODES)[number];
 export type ImportFilter = (typeof importFilters)[number];
-export type DeliveryStatus = (typeof deliveryStatuses)[number];
+export type DeliveryStatus = (typeof MEMBER_IMPORT_INVITATION_DELIVERY_STATUSES)[number];
 
 /** The columns of each kind with their maximum lengths. */
 export const ORGANIZATION_IMPORT_FIELDS = { name: 500, parentName: 500, description: 2000 } as const;
@@ -86,21 +86,19 @@ export type MemberImportInput = ImportInput<MemberImportMode, MemberImportRow>;
 export interface ImportRowResult<Action extends string = string> {
   readonly rowNumber: number;
   readonly action: Action;
-  readonly status: (typeof importStatuses)[number];
+  readonly status: (typeof IMPORT_STATUSES)[number];
   /** Error codes. */
   readonly errors: readonly string[];
 }
 
-export interface OrganizationImportRowResult extends ImportRowResult<
-  (typeof organizationImportActions)[number]
-> {
+export interface OrganizationImportRowResult extends ImportRowResult<(typeof IMPORT_ACTIONS)[number]> {
   readonly name: string;
   readonly parentName: string;
   readonly organizationId?: string | undefined;
   readonly parentId?: string | undefined;
 }
 
-export interface MemberImportRowResult extends ImportRowResult<(typeof memberImportActions)[number]> {
+export interface MemberImportRowResult extends ImportRowResult<(typeof MEMBER_IMPORT_ACTIONS)[number]> {
   readonly email: string;
   readonly employeeNumber: string;
   readonly phoneNumber: string;

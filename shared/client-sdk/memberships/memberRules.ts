@@ -1,5 +1,5 @@
 import { canManageWorkspace } from "../identity/workspaceRules.ts";
-import { editableRoles, type WorkspaceMember } from "./records.ts";
+import { EDITABLE_ROLES, type WorkspaceMember } from "./records.ts";
 
 export const MAX_INVITATIONS_AT_ONCE = 20;
 export const MAX_BATCH_MEMBERS = 500;
@@ -24,7 +24,7 @@ export function memberRights(viewer: Person, member: Person) {
 }
 
 export const grantableRoles = (viewer: Person) =>
-  editableRoles.filter((role) => role !== "OWNER" || viewer.role === "OWNER");
+  EDITABLE_ROLES.filter((role) => role !== "OWNER" || viewer.role === "OWNER");
 
 /** The distinct addresses of a pasted list, in lower case. */
 export const invitationEmails = (text: string): string[] => [

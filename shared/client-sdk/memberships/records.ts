@@ -5,8 +5,8 @@ import type { MemberAccount } from "./accountCommands.ts";
 export const memberRoles = ["OWNER", "ADMIN", "MEMBER", "VIEWER", "SERVICE"] as const;
 export type MemberRole = (typeof memberRoles)[number];
 
-export const editableRoles = ["OWNER", "ADMIN", "MEMBER", "VIEWER"] as const;
-export type EditableRole = (typeof editableRoles)[number];
+export const EDITABLE_ROLES = ["OWNER", "ADMIN", "MEMBER", "VIEWER"] as const;
+export type EditableRole = (typeof EDITABLE_ROLES)[number];
 
 export interface MemberPosition {
   readonly id: string;
@@ -112,10 +112,10 @@ export interface MemberDirectoryPage {
   readonly nextCursor?: string;
 }
 
-export const invitationRoles = ["ADMIN", "MEMBER", "VIEWER"] as const;
-export type InvitationRole = (typeof invitationRoles)[number];
+export const INVITATION_ROLES = ["ADMIN", "MEMBER", "VIEWER"] as const;
+export type InvitationRole = (typeof INVITATION_ROLES)[number];
 
-export const invitationStates = [
+export const INVITATION_STATES = [
   "PENDING",
   "SEND_FAILED",
   "ACCEPTED",
@@ -123,7 +123,7 @@ export const invitationStates = [
   "REVOKED",
   "EXPIRED",
 ] as const;
-export type InvitationState = (typeof invitationStates)[number];
+export type InvitationState = (typeof INVITATION_STATES)[number];
 
 export interface WorkspaceInvitation {
   readonly id: string;

@@ -106,6 +106,8 @@ export const executionLocationPolicySchema = z.lazy(() =>
   z
     .object({
       mode: z.enum(["REQUESTER_RUNTIME_CV_AGENT_ONLY", "MEMBER_SELECTABLE"]),
+      /** Whether a workspace may change to the other mode. Absent from platforms that always let it. */
+      crossComputerSupported: z.optional(z.boolean()),
       rollout: z.object({
         identityV2Enabled: z.boolean(),
         executionSpecV2Enabled: z.boolean(),

@@ -135,6 +135,11 @@ export interface RuntimeUses {
   readonly workers: readonly string[];
 }
 
+export interface RuntimeDeletionPlan extends Partial<RuntimeUses> {
+  /** The deletion sends it back. */
+  readonly confirmation: string;
+}
+
 export interface RuntimeDetail {
   readonly runtime: RuntimeView;
   readonly runnerDevice?: RunnerDevice;

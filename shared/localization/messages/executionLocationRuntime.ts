@@ -7,6 +7,12 @@ export const executionLocationRuntimeMessages = defineMessages({
     "実行場所の設定を読み込めませんでした。",
     "실행 위치 설정을 불러오지 못했습니다.",
   ],
+  "executionLocation.error.update": [
+    "无法更改执行位置设置。",
+    "The setting for where agents run couldn't be changed.",
+    "実行場所の設定を変更できませんでした。",
+    "실행 위치 설정을 변경하지 못했습니다.",
+  ],
   "executionLocation.cvAgentRuntime": [
     "发起人电脑上的 Corvane Agent",
     "Corvane Agent on the requester's computer",

@@ -122,6 +122,12 @@ export const feedbackMessages = defineMessages({
   ],
   "feedback.comment": ["补充说明", "Add a comment", "コメントを追加", "댓글 추가"],
   "feedback.sendComment": ["发送", "Send", "送信", "보내기"],
+  "feedback.history.commentFailed": [
+    "补充说明未能发送，内容已保留，请重试。",
+    "The comment couldn't be sent. Your text is kept; try again.",
+    "コメントを送信できませんでした。内容は保持されています。もう一度お試しください。",
+    "댓글을 보내지 못했습니다. 내용은 유지되니 다시 시도하세요.",
+  ],
   "feedback.history.commentAdded": [
     "已补充",
     "Comment added",

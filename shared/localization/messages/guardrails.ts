@@ -319,6 +319,12 @@ export const guardrailsMessages = defineMessages({
     "다른 사람의 컴퓨터에서 실행",
   ],
   "guardrails.crossComputerDescription": [
+    "开启后，成员可以选择任务在哪台电脑上运行；关闭后，任务只在发起人自己的电脑上运行。",
+    "Members choose on which computer a task runs. Otherwise it runs only on the computer of whoever starts it.",
+    "有効にすると、タスクを実行するコンピューターをメンバーが選べます。無効の場合は、依頼した人のコンピューターでのみ実行されます。",
+    "켜면 작업을 실행할 컴퓨터를 구성원이 선택합니다. 끄면 요청한 사람의 컴퓨터에서만 실행됩니다.",
+  ],
+  "guardrails.crossComputerUnsupported": [
     "无法开启：桌面端只运行本人发起的任务，开启后任何电脑都不再运行任务。",
     "Can't be switched on: desktops run only their own user's tasks, and with it no computer would run any.",
     "有効にできません。デスクトップは本人のタスクだけを実行し、有効にするとどのコンピューターも実行しなくなります。",

@@ -2,7 +2,7 @@ import type { ActorOption } from "@corvane/client-sdk/quickCreate/actorPage.ts";
 import { isOneOf, isRecord, isString, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import { WORK_ACTOR_TYPES, type WorkActor } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import { use, useMemo, useState } from "react";
-import { MemberDirectoryContext } from "../components/identity/memberDirectory.ts";
+import { WorkspaceMemberNamesProvider } from "../components/identity/memberDirectory.ts";
 
 const MAX_HISTORY = 20;
 const MAX_SHOWN = 5;
@@ -44,7 +44,7 @@ export function withRecentGroup(groups: readonly ActorGroup[], history: readonly
 
 /** The viewer's latest choices, newest first. A remembered one shows after the next `refresh`. */
 export function useRecentActors(candidates: readonly ActorGroup[]) {
-  const { viewerActorId, recentSelectionScope = viewerActorId } = use(MemberDirectoryContext);
+  const { viewerActorId, recentSelectionScope = viewerActorId } = use(WorkspaceMemberNamesProvider);
   const key = viewerActorId ? `cvn.actor-selection.recent.v1:${recentSelectionScope}` : undefined;
   const [state, setState] = useState({ key, history: NO_HISTORY });
   const history = state.key === key ? state.history : NO_HISTORY;

@@ -1,7 +1,7 @@
 import type { WorkerSummary } from "@corvane/client-sdk/agents/workers.ts";
 import { use } from "react";
 import { IdentityAvatar, type IdentityAvatarProps } from "../components/identity/IdentityAvatar.tsx";
-import { MemberDirectoryContext } from "../components/identity/memberDirectory.ts";
+import { WorkspaceMemberNamesProvider } from "../components/identity/memberDirectory.ts";
 
 interface AgentAvatarProps extends Pick<IdentityAvatarProps, "size" | "className"> {
   readonly agent: Pick<WorkerSummary, "id" | "name"> &
@@ -17,7 +17,7 @@ export function AgentAvatar({ agent, ...rest }: AgentAvatarProps) {
       label={agent.name}
       avatarUrl={agent.avatarUrl}
       avatarObjectId={agent.avatarObjectId}
-      avatarHref={use(MemberDirectoryContext).memberAvatarHref}
+      avatarHref={use(WorkspaceMemberNamesProvider).memberAvatarHref}
       {...rest}
     />
   );

@@ -33,7 +33,7 @@ function CommentForm({ item, actions }: FeedbackDetailProps) {
   const { files, picker, dropZone, clear } = useFeedbackFiles();
   const send = useMutation(async () => actions.comment(item.id, content, await readFeedbackFiles(files)), {
     invalidates: [HISTORY_KEY],
-    errors: SEND_ERRORS,
+    errors: { ...SEND_ERRORS, fallback: "feedback.history.commentFailed" },
     inlineError: true,
     successMessage: t("feedback.history.commentAdded"),
     onSuccess() {

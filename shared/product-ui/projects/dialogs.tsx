@@ -15,7 +15,7 @@ import { Field } from "../components/forms/Field.tsx";
 import { Input, Textarea } from "../components/forms/Input.tsx";
 import { RadioGroup } from "../components/forms/RadioGroup.tsx";
 import { Select } from "../components/forms/Select.tsx";
-import { MemberDirectoryContext } from "../components/identity/memberDirectory.ts";
+import { WorkspaceMemberNamesProvider } from "../components/identity/memberDirectory.ts";
 import { useMemberChoices } from "../components/identity/useMemberChoices.tsx";
 import { FormDialog } from "../components/overlays/FormDialog.tsx";
 import { useBaseVersion } from "../data/useBaseVersion.ts";
@@ -135,7 +135,7 @@ export function CreateProjectDialog(props: {
   const members = useMemberChoices();
   const [texts, setTexts] = useState<Texts>({ name: "", description: "" });
   const [status, setStatus] = useState<string>("ACTIVE");
-  const [assigneeId, setAssigneeId] = useState(use(MemberDirectoryContext).viewerActorId ?? "");
+  const [assigneeId, setAssigneeId] = useState(use(WorkspaceMemberNamesProvider).viewerActorId ?? "");
   const [sharingTargets, setSharingTargets] = useState<ProjectSharingTarget[]>([]);
   const [submitted, setSubmitted] = useState(false);
   const { name, description } = trimmed(texts);

@@ -19,6 +19,7 @@ import { useTranslate } from "../i18n/useTranslate.ts";
 import { agentCliKindLabel } from "../skills/list/agentCliKinds.ts";
 import { canManageRuntime, loadErrors, runtimeWrite, type RuntimeActions } from "./actions.ts";
 import { DeleteDialog, RemarkDialog, UpdateDialog } from "./dialogs.tsx";
+import { ProtocolLogo } from "./ProtocolLogo.tsx";
 import { RuntimeUsageSection } from "./RuntimeUsageSection.tsx";
 import { formatLastSeen, RuntimeStatusBadge } from "./status.tsx";
 
@@ -39,9 +40,7 @@ function Detail({ detail, actions, onBack }: DetailProps & { readonly detail: Ru
   );
   const manages = canManageRuntime(runtime);
   const dialogProps = { runtime, actions, onClose: () => setDialog(undefined) };
-  const tools = runnerDevice?.detectedTools.map(
-    ({ protocol, version }) => `${agentCliKindLabel(protocol)} ${version}`,
-  );
+  const tools = runnerDevice?.detectedTools ?? [];
   return (
     <>
       <PageHeader
@@ -60,7 +59,17 @@ function Detail({ detail, actions, onBack }: DetailProps & { readonly detail: Ru
         <DescriptionList>
           <DescriptionItem label={t("runtime.owner")}>{ownerName}</DescriptionItem>
           <DescriptionItem label={t("runtime.tools")}>
-            {tools?.join(", ") || t("runtime.noTools")}
+            {tools.length === 0 && t("runtime.noTools")}
+            <ul className="flex flex-wrap gap-x-4 gap-y-1 empty:hidden">
+              {tools.map(({ protocol, version }) => (
+                <li key={`${protocol}:${version}`} className="flex items-center gap-1.5">
+                  <ProtocolLogo protocol={protocol} />
+                  <span>
+                    {agentCliKindLabel(protocol)} {version}
+                  </span>
+                </li>
+              ))}
+            </ul>
           </DescriptionItem>
           <DescriptionItem
             label={t("runtime.load")}

@@ -2,7 +2,7 @@ import type { Squad, SquadMember } from "@corvane/client-sdk/squads/records.ts";
 import { use } from "react";
 import { AgentAvatar } from "../agents/AgentAvatar.tsx";
 import { IdentityAvatar, type IdentityAvatarProps } from "../components/identity/IdentityAvatar.tsx";
-import { MemberDirectoryContext } from "../components/identity/memberDirectory.ts";
+import { WorkspaceMemberNamesProvider } from "../components/identity/memberDirectory.ts";
 
 interface SquadAvatarProps extends Pick<IdentityAvatarProps, "size" | "avatarUrl"> {
   readonly squad: Pick<Squad, "id" | "name" | "avatarObjectId">;
@@ -15,7 +15,7 @@ export function SquadAvatar({ squad, ...rest }: SquadAvatarProps) {
       stableId={squad.id}
       label={squad.name}
       avatarObjectId={squad.avatarObjectId}
-      avatarHref={use(MemberDirectoryContext).memberAvatarHref}
+      avatarHref={use(WorkspaceMemberNamesProvider).memberAvatarHref}
       {...rest}
     />
   );

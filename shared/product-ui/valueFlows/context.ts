@@ -19,10 +19,10 @@ export interface ValueFlowsScreen {
   readonly change: (state: Partial<ValueFlowRouteState>) => void;
 }
 
-export const ValueFlowsContext = createContext<ValueFlowsScreen | undefined>(undefined);
+export const ProductValueFlowProvider = createContext<ValueFlowsScreen | undefined>(undefined);
 
 export function useValueFlows(): ValueFlowsScreen {
-  const screen = use(ValueFlowsContext);
+  const screen = use(ProductValueFlowProvider);
   if (!screen) throw new Error("VALUE_FLOWS_PROVIDER_MISSING");
   return screen;
 }

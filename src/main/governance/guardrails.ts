@@ -22,7 +22,7 @@ export const updateCrossComputerExecution = (
 ) => api.updateCrossComputerExecutionV1(mutation);
 
 /** The highest version first. */
-export async function listPolicies(context: GovernanceContext): Promise<readonly GuardrailPolicy[]> {
+export async function loadPolicies(context: GovernanceContext): Promise<readonly GuardrailPolicy[]> {
   const policies: unknown = await context.api.listGuardrailPoliciesV1({ limit: MAX_LISTED_POLICIES });
   if (!Array.isArray(policies) || policies.length > MAX_LISTED_POLICIES)
     throw new Error(GOVERNANCE_RESPONSE_INVALID);
@@ -40,7 +40,7 @@ export async function configurePolicy(
   const mutation = parse(policyMutationSchema, input, GOVERNANCE_RESPONSE_INVALID);
   if (mutation.defaultEffect === "ALLOW" && input.allowRiskConfirmed !== true)
     throw new Error("DESKTOP_GOVERNANCE_ALLOW_CONFIRMATION_REQUIRED");
-  const [current] = await listPolicies(context);
+  const [current] = await loadPolicies(context);
   const expected = current?.version ?? 0;
   const configured = parseGuardrailPolicy(
     await context.api.configureGuardrailsV1(strongVersion(expected, GOVERNANCE_RESPONSE_INVALID), mutation),

@@ -22,7 +22,7 @@ export function createDesktopGovernanceService(client: ControlPlaneClient, ident
   return {
     loadExecutionLocation: inWorkspace(guardrails.loadExecutionLocation),
     updateCrossComputerExecution: inWorkspace(guardrails.updateCrossComputerExecution),
-    listPolicies: inWorkspace(guardrails.listPolicies),
+    listPolicies: inWorkspace(guardrails.loadPolicies),
     configurePolicy: inWorkspace(guardrails.configurePolicy),
     listApprovals: inWorkspace(approvals.listApprovals),
     resolveApproval: inWorkspace(approvals.resolveApproval),

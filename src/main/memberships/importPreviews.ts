@@ -1,14 +1,14 @@
 import {
-  deliveryStatuses,
+  MEMBER_IMPORT_INVITATION_DELIVERY_STATUSES,
   importFilterCounts,
   importFilters,
   importPageSizes,
-  importStatuses,
+  IMPORT_STATUSES,
   matchesImportFilter,
   MAX_IMPORT_ROWS,
   MEMBER_IMPORT_FIELDS,
-  memberImportActions,
-  organizationImportActions,
+  MEMBER_IMPORT_ACTIONS,
+  IMPORT_ACTIONS,
   resolveImportFilter,
   skipReasons,
   type ImportInput,
@@ -35,7 +35,7 @@ const cell = (name: keyof typeof MEMBER_IMPORT_FIELDS) => line(MEMBER_IMPORT_FIE
 
 const rowFields = () => ({
   rowNumber: importRowNumber,
-  status: z.enum(importStatuses),
+  status: z.enum(IMPORT_STATUSES),
   errors: list(boundedString(120), 10),
 });
 
@@ -62,7 +62,7 @@ export const organizationPreviewSchema = z.lazy(() => {
     ...rowFields(),
     name: line(500, 0),
     parentName: line(500, 0),
-    action: z.enum(organizationImportActions),
+    action: z.enum(IMPORT_ACTIONS),
     organizationId: optionalId(),
     parentId: optionalId(),
   });
@@ -81,10 +81,10 @@ export const memberPreviewSchema = z.lazy(() => {
     role: cell("role"),
     organizationName: cell("organizationName"),
     directSupervisorEmail: cell("directSupervisorEmail"),
-    action: z.enum(memberImportActions),
+    action: z.enum(MEMBER_IMPORT_ACTIONS),
     position: emptyAsAbsent(positionSchema),
     skipReason: z._default(z.enum(skipReasons), "NONE"),
-    invitationDeliveryStatus: z._default(z.enum(deliveryStatuses), "NONE"),
+    invitationDeliveryStatus: z._default(z.enum(MEMBER_IMPORT_INVITATION_DELIVERY_STATUSES), "NONE"),
     actorId: optionalId(),
     invitationId: optionalId(),
     organizationId: optionalId(),

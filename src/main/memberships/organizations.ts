@@ -10,6 +10,7 @@ import {
   normalizedUuid,
   withFallback,
 } from "@corvane/client-sdk/validation/schemas.ts";
+import { isRecord } from "@corvane/client-sdk/validation/values.ts";
 import * as z from "zod/mini";
 import type { MembershipContext } from "./context.ts";
 import { MEMBERSHIP_INVALID, requireUuid, requireValid, tagOf } from "./fields.ts";
@@ -34,6 +35,11 @@ const organizationSchema = z.lazy(() =>
 const inputSchema = z.lazy(() =>
   z.object({ name: line(160), description: line(2000, 0), parentId: z.optional(normalizedUuid) }),
 );
+
+function normalizeOrganizationInput(given: unknown) {
+  if (!isRecord(given)) throw new Error("DESKTOP_ORGANIZATION_INPUT_INVALID");
+  return parse(inputSchema, given, MEMBERSHIP_INVALID);
+}
 
 function parseOrganization(value: unknown, context: MembershipContext): Organization {
   const { tenantId, managingWorkspaceId, ...organization } = parse(
@@ -72,7 +78,7 @@ export async function createOrganization(
   context: MembershipContext,
   given: OrganizationInput,
 ): Promise<Organization> {
-  const input = parse(inputSchema, given, MEMBERSHIP_INVALID);
+  const input = normalizeOrganizationInput(given);
   const organizations = await listOrganizations(context);
   if (input.parentId && !organizations.has(input.parentId)) throw new Error(PARENT_INVALID);
   const { client, workspaceId, bearer } = context;
@@ -85,7 +91,7 @@ export async function updateOrganization(
   given: OrganizationInput,
 ): Promise<Organization> {
   const id = requireUuid(organizationId);
-  const input = parse(inputSchema, given, MEMBERSHIP_INVALID);
+  const input = normalizeOrganizationInput(given);
   const organizations = await listOrganizations(context);
   const current = requireOrganization(organizations, id);
   const parentOf = (each: string) => (each === id ? input : organizations.get(each))?.parentId;

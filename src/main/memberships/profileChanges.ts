@@ -9,8 +9,8 @@ import { parseMember } from "./members.ts";
 import {
   guardLastOwner,
   guardOwner,
-  manageableMember,
-  profileEditableMember,
+  requireManageableMember,
+  requireProfileEditableMember,
   requireChangedMember,
   requireManager,
 } from "./targets.ts";
@@ -28,7 +28,7 @@ function expectedTag(target: WorkspaceMember, expectedVersion: number): string {
 
 export async function changeRole(context: MembershipContext, actorId: string, role: EditableRole) {
   const { client, workspaceId, bearer } = context;
-  const { members, target } = await manageableMember(context, actorId);
+  const { members, target } = await requireManageableMember(context, actorId);
   guardOwner(context, target.role);
   guardOwner(context, role);
   if (target.role === role) return target;
@@ -50,7 +50,7 @@ export async function changePersonalAssistantEnabled(
   expectedVersion: number,
 ) {
   const { client, workspaceId, bearer } = context;
-  const { target } = await profileEditableMember(context, actorId);
+  const { target } = await requireProfileEditableMember(context, actorId);
   guardOwner(context, target.role);
   const tag = expectedTag(target, expectedVersion);
   const response = await client.changeWorkspaceMemberPersonalAssistantEnabledV1(
@@ -70,7 +70,7 @@ export async function changePosition(
   positionId?: string,
 ) {
   const { client, workspaceId, bearer } = context;
-  const { target } = await manageableMember(context, actorId);
+  const { target } = await requireManageableMember(context, actorId);
   const tag = expectedTag(target, expectedVersion);
   const body = { positionId: optionalUuid(positionId) };
   return parseMember(
@@ -80,7 +80,7 @@ export async function changePosition(
 
 export async function changeDisplayName(context: MembershipContext, actorId: string, name: string) {
   const { client, workspaceId, bearer } = context;
-  const { target, isSelf } = await profileEditableMember(context, actorId);
+  const { target, isSelf } = await requireProfileEditableMember(context, actorId);
   guardOwner(context, target.role);
   const body = { displayName: name.trim() };
   if (body.displayName === "" || body.displayName.length > MAX_DISPLAY_NAME_LENGTH) {
@@ -127,7 +127,7 @@ export async function changeExternalIdentifiers(
   givenGender?: ProfileGender,
 ): Promise<WorkspaceMember> {
   const { client, workspaceId, bearer } = context;
-  const { target, isSelf } = await profileEditableMember(context, actorId);
+  const { target, isSelf } = await requireProfileEditableMember(context, actorId);
   const isGenderOnly =
     givenGender !== undefined && givenEmployeeNumber === undefined && givenPhoneNumber === undefined;
   const { employeeNumber, phoneNumber } = isGenderOnly
@@ -156,7 +156,7 @@ export async function changeExternalIdentifiers(
 }
 
 export async function changePhoneNumber(context: MembershipContext, actorId: string, phoneNumber?: string) {
-  const { target } = await profileEditableMember(context, actorId);
+  const { target } = await requireProfileEditableMember(context, actorId);
   return writeIdentifiers(context, target, {
     employeeNumber: target.employeeNumber,
     phoneNumber: optionalText(phoneNumber, 32),

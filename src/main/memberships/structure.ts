@@ -4,13 +4,13 @@ import type { MemberRemovalPlan } from "@corvane/client-sdk/memberships/removal.
 import type { MembershipContext } from "./context.ts";
 import { optionalUuid, tagOf } from "./fields.ts";
 import { listOrganizations, requireOrganization } from "./organizations.ts";
-import { guardLastOwner, guardOwner, manageableMember, requireChangedMember } from "./targets.ts";
+import { guardLastOwner, guardOwner, requireManageableMember, requireChangedMember } from "./targets.ts";
 
 /** A member's place in the workspace: their organization, their supervisor, and their removal. */
 
 export async function assignOrganization(context: MembershipContext, actorId: string, givenId?: string) {
   const { client, workspaceId, bearer } = context;
-  const { target } = await manageableMember(context, actorId);
+  const { target } = await requireManageableMember(context, actorId);
   guardOwner(context, target.role);
   const body = { organizationId: optionalUuid(givenId) };
   if (body.organizationId) requireOrganization(await listOrganizations(context), body.organizationId);
@@ -25,20 +25,28 @@ export async function assignOrganization(context: MembershipContext, actorId: st
   return requireChangedMember(target, response, body);
 }
 
-function requireSupervisor(actorId: string, supervisorId: string, members: readonly WorkspaceMember[]): void {
-  if (supervisorId === actorId) throw new Error("DESKTOP_MEMBERSHIP_DIRECT_SUPERVISOR_SELF");
-  if (!members.some((member) => member.actorId === supervisorId && member.role !== "SERVICE")) {
-    throw new Error("DESKTOP_MEMBERSHIP_DIRECT_SUPERVISOR_NOT_FOUND");
-  }
+function guardDirectSupervisorCycle(
+  actorId: string,
+  supervisorId: string,
+  members: readonly WorkspaceMember[],
+): void {
   const supervisors = new Map(members.map((member) => [member.actorId, member.directSupervisorActorId]));
   supervisors.set(actorId, supervisorId);
   if (hasCycleFrom(actorId, (id) => supervisors.get(id)))
     throw new Error("DESKTOP_MEMBERSHIP_DIRECT_SUPERVISOR_CYCLE");
 }
 
+function requireSupervisor(actorId: string, supervisorId: string, members: readonly WorkspaceMember[]): void {
+  if (supervisorId === actorId) throw new Error("DESKTOP_MEMBERSHIP_DIRECT_SUPERVISOR_SELF");
+  if (!members.some((member) => member.actorId === supervisorId && member.role !== "SERVICE")) {
+    throw new Error("DESKTOP_MEMBERSHIP_DIRECT_SUPERVISOR_NOT_FOUND");
+  }
+  guardDirectSupervisorCycle(actorId, supervisorId, members);
+}
+
 export async function assignDirectSupervisor(context: MembershipContext, actorId: string, givenId?: string) {
   const { client, workspaceId, bearer } = context;
-  const { members, target } = await manageableMember(context, actorId);
+  const { members, target } = await requireManageableMember(context, actorId);
   guardOwner(context, target.role);
   const supervisorId = optionalUuid(givenId);
   if (supervisorId) requireSupervisor(target.actorId, supervisorId, members);
@@ -55,7 +63,7 @@ export async function assignDirectSupervisor(context: MembershipContext, actorId
 }
 
 export async function loadMemberRemovalImpact(context: MembershipContext, actorId: string) {
-  const { target } = await manageableMember(context, actorId);
+  const { target } = await requireManageableMember(context, actorId);
   return context.client.getWorkspaceMemberRemovalImpactV1(
     context.workspaceId,
     target.actorId,
@@ -70,7 +78,7 @@ export async function removeMember(
   expectedVersion: unknown,
 ): Promise<void> {
   const { client, workspaceId, bearer } = context;
-  const { members, target } = await manageableMember(context, actorId);
+  const { members, target } = await requireManageableMember(context, actorId);
   guardOwner(context, target.role);
   guardLastOwner(members, target);
   if (plan) {

@@ -21,14 +21,14 @@ function requirePerson({ role }: WorkspaceMember): void {
   if (role === "SERVICE") throw new Error("DESKTOP_MEMBERSHIP_SERVICE_MANAGE_DENIED");
 }
 
-export async function manageableMember(context: MembershipContext, actorId: string) {
+export async function requireManageableMember(context: MembershipContext, actorId: string) {
   const found = await listedTarget(context, actorId);
   if (found.isSelf) throw new Error("DESKTOP_MEMBERSHIP_SELF_MANAGE_DENIED");
   requirePerson(found.target);
   return found;
 }
 
-export async function profileEditableMember(context: MembershipContext, actorId: string) {
+export async function requireProfileEditableMember(context: MembershipContext, actorId: string) {
   const found = await listedTarget(context, actorId);
   requirePerson(found.target);
   if (!found.isSelf) requireManager(context);

@@ -80,7 +80,7 @@ const withoutCapabilities = (failure: unknown) => ({
   cloudRuntimes: failureField(failure, "status") === 404,
 });
 
-const hostSummary = ({
+const hostSnapshot = ({
   state,
   cliState,
   pid,
@@ -92,7 +92,7 @@ const hostSummary = ({
 
 function requireState(snapshot: DesktopHostSnapshot, goal: DesktopHostSnapshot["state"], code: string) {
   check(snapshot.state === goal, code);
-  return hostSummary(snapshot);
+  return hostSnapshot(snapshot);
 }
 
 /** The workspace's runtimes and the local host program. Reading never acts on the host. */
@@ -131,18 +131,10 @@ export class DesktopRuntimesService {
       client.listWorkspaceMembersV1(workspaceId, bearer).catch(empty),
     ]);
 
-    // A host that has just started is online before its first heartbeat says so.
-    let { inventory } = first;
     const mayBeLate = first.complete && host.state === "running" && sameBinding(host.binding, scope);
-    for (
-      let left = this.#options.inventoryPollAttempts;
-      mayBeLate && left > 0 && !isSettled(inventory, local);
-      left--
-    ) {
-      await this.#options.waitForInventory(INVENTORY_POLL_MS);
-      const next = await this.#readInventory(scope).catch(absent);
-      if (next?.complete) inventory = next.inventory;
-    }
+    const inventory = mayBeLate
+      ? await this.#waitForLocalInventory(scope, local, first.inventory)
+      : first.inventory;
 
     const window = this.#usageWindow(7);
     const usage = await Promise.all(
@@ -157,7 +149,7 @@ export class DesktopRuntimesService {
       runtimeUsage: usage.flat(),
       runtimeAgents: normalizeRuntimeAgents(agents),
       currentRole: role,
-      managedHost: { ...hostSummary(host), deviceName: local.deviceName, ...present({ runtimeId }) },
+      managedHost: { ...hostSnapshot(host), deviceName: local.deviceName, ...present({ runtimeId }) },
     };
   }
 
@@ -347,6 +339,21 @@ export class DesktopRuntimesService {
       inventory: mergeCurrentById({ runtimes, runnerDevices: devices ?? [] }, current),
       complete: devices !== undefined,
     };
+  }
+
+  /** A host that has just started is online before its first heartbeat says so. */
+  async #waitForLocalInventory(
+    scope: WorkspaceScope,
+    local: Parameters<typeof isSettled>[1],
+    known: RuntimeInventory,
+  ): Promise<RuntimeInventory> {
+    let inventory = known;
+    for (let left = this.#options.inventoryPollAttempts; left > 0 && !isSettled(inventory, local); left--) {
+      await this.#options.waitForInventory(INVENTORY_POLL_MS);
+      const next = await this.#readInventory(scope).catch(absent);
+      if (next?.complete) inventory = next.inventory;
+    }
+    return inventory;
   }
 
   #usageWindow(days: number): [from: string, to: string] {

@@ -1,4 +1,5 @@
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
+import { inlineContentUrl } from "@corvane/client-sdk/files/fileAddresses.ts";
 import type { UsageEntity, UsageReport } from "@corvane/client-sdk/usage/report.ts";
 import { isTimeZone, isUsageRange, validateUsageReportQuery } from "@corvane/client-sdk/usage/reportQuery.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
@@ -23,12 +24,10 @@ export class DesktopUsageService {
     const valid = validateUsageReportQuery(query);
     const { tenantId, bearer } = await this.#scope(workspaceId);
     const report = await this.#client.getUsageReportV1(tenantId, workspaceId, valid, bearer);
-    const withAvatar = <Entity extends UsageEntity>(entity: Entity): Entity => {
-      const { avatarObjectId } = entity;
-      if (!avatarObjectId) return { ...entity };
-      const path = [workspaceId, avatarObjectId].map(encodeURIComponent).join("/");
-      return { ...entity, avatarUrl: `cvn-file://content/${path}?inline=1` };
-    };
+    const withAvatar = <Entity extends UsageEntity>(entity: Entity): Entity => ({
+      ...entity,
+      ...(entity.avatarObjectId && { avatarUrl: inlineContentUrl(workspaceId, entity.avatarObjectId) }),
+    });
     return { ...report, rows: report.rows.map(withAvatar), ranking: report.ranking.map(withAvatar) };
   }
 

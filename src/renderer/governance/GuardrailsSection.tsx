@@ -1,7 +1,6 @@
-import { canManageWorkspace } from "@corvane/client-sdk/identity/workspaceRules.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { ProductGuardrailsPage } from "@corvane/product-ui/governance/guardrails/ProductGuardrailsPage.tsx";
-import { GUARDRAILS_KEY } from "@corvane/product-ui/governance/guardrails/Rules.tsx";
+import { EXECUTION_LOCATION_KEY, GUARDRAILS_KEY } from "@corvane/product-ui/governance/guardrails/Rules.tsx";
 import { useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 import { onWorkspaceEvents } from "../realtime/invalidation.ts";
 
@@ -25,17 +24,19 @@ export function GuardrailsSection() {
     },
   });
   const location = useQuery({
-    key: ["governance", "execution-location"],
+    key: EXECUTION_LOCATION_KEY,
     load: () => governance.loadExecutionLocation(),
   });
-  const members = useQuery({ key: ["memberships"], load: () => memberships.load() });
-  const administrators = members.data?.members.filter(({ role }) => canManageWorkspace(role));
+  const roles = useQuery({
+    key: ["memberships", "roles"],
+    load: async () => (await memberships.loadMemberDirectoryPage({ limit: 1 })).counts.byRole,
+  }).data;
   return (
     <ProductGuardrailsPage
       api={governance}
       query={guardrails}
       location={location}
-      isOnlyAdministrator={administrators?.length === 1}
+      isOnlyAdministrator={(roles?.["OWNER"] ?? 0) + (roles?.["ADMIN"] ?? 0) === 1}
     />
   );
 }

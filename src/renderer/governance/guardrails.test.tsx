@@ -43,7 +43,9 @@ const governance = {
   listIncidents: async () => [],
   loadExecutionLocation: async () => ({ mode: "REQUESTER_RUNTIME_CV_AGENT_ONLY" }),
 };
-const memberships = { load: async () => ({ members: [{ role: "OWNER" }] }) };
+const memberships = {
+  loadMemberDirectoryPage: async () => ({ counts: { byRole: { OWNER: 1, MEMBER: 4 } } }),
+};
 
 const open = (change: object) =>
   show(<GuardrailsSection />, {
@@ -94,4 +96,29 @@ test("several approvals share one decision, and a failed load shows no empty lis
     "one",
     "three",
   ]);
+});
+
+test("members may be allowed to choose a computer", async () => {
+  const rollout = { version: 3 };
+  const loadExecutionLocation = vi
+    .fn(async () => ({ mode: "MEMBER_SELECTABLE", rollout }))
+    .mockResolvedValueOnce({ mode: "REQUESTER_RUNTIME_CV_AGENT_ONLY", rollout });
+  const updateCrossComputerExecution = vi.fn(async () => ({}));
+  await open({ loadExecutionLocation, updateCrossComputerExecution });
+  const name = "Run on other people's computers";
+  await user.click(await screen.findByRole("switch", { name, description: /Members choose/ }));
+  expect(updateCrossComputerExecution).toHaveBeenCalledWith(expect.anything(), {
+    allowCrossComputerExecution: true,
+    expectedVersion: 3,
+  });
+  await screen.findByRole("switch", { name, checked: true });
+});
+
+test("a platform that runs no tasks on other computers says so", async () => {
+  const policy = { mode: "REQUESTER_RUNTIME_CV_AGENT_ONLY", crossComputerSupported: false };
+  await open({ loadExecutionLocation: async () => policy });
+  const control = await screen.findByRole<HTMLButtonElement>("switch", {
+    description: /Can't be switched on/,
+  });
+  expect(control.disabled).toBe(true);
 });

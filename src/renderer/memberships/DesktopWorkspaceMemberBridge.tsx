@@ -8,7 +8,7 @@ import type { WorkspaceMemberNames } from "@corvane/client-sdk/memberships/recor
 import { WORKSPACE_MEMBER_ROLE_CHANGED_EVENT } from "@corvane/client-sdk/realtime/events.ts";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
 import {
-  MemberDirectoryContext,
+  WorkspaceMemberNamesProvider,
   type MemberDirectory,
   type MemberProfile,
 } from "@corvane/product-ui/components/identity/memberDirectory.ts";
@@ -122,7 +122,7 @@ export function DesktopWorkspaceMemberBridge({ children }: { readonly children: 
   );
   return (
     <MembersRefreshContext value={membersRefresh}>
-      <MemberDirectoryContext value={directory}>{children}</MemberDirectoryContext>
+      <WorkspaceMemberNamesProvider value={directory}>{children}</WorkspaceMemberNamesProvider>
     </MembersRefreshContext>
   );
 }

@@ -28,7 +28,9 @@ function MemberDetail({ actorId }: { readonly actorId: string }) {
   const work = useQuery({
     key: ["workItems", "ofMember", actorId, role],
     async load() {
-      const { items } = await (canManageWorkspace(role) ? workItems.list(id) : workItems.listMine(id, "all"));
+      if (canManageWorkspace(role))
+        return isUuid(actorId) ? (await workItems.search(id, { assigneeIds: [actorId] })).items : [];
+      const { items } = await workItems.listMine(id, "all");
       return items.filter(({ assignee, assignees = [] }) =>
         [assignee, ...assignees].some((each) => each?.id === actorId),
       );

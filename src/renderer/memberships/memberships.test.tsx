@@ -132,3 +132,21 @@ test("a member route that names nobody shows the error", async () => {
   });
   await screen.findByText(/has left the workspace/);
 });
+
+test("an administrator sees all work of a member, however much the workspace has", async () => {
+  const id = "0d9c5a3e-6a0e-4d0b-8a52-6f2f6f0a1b01";
+  const search = vi.fn<() => object>(() => ({
+    items: [{ id: "i", identifier: "DES-1", title: "Order paper", status: "TODO" }],
+  }));
+  const loadMemberDirectoryPage = () => ({
+    items: [{ actorId: id, displayName: "Wu", role: "MEMBER" as const, version: 1 }],
+    total: 1,
+    counts: { byRole: {} },
+  });
+  await show(fakeShell().at(`/members/${id}`, <DesktopMembersPage />), {
+    bridge: fakeBridge({ memberships: { ...directory, loadMemberDirectoryPage }, workItems: { search } })
+      .bridge,
+  });
+  await screen.findByText("Order paper");
+  expect(search).toHaveBeenCalledWith(expect.anything(), { assigneeIds: [id] });
+});

@@ -2,10 +2,11 @@ import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { ProductRuntimePage } from "@corvane/product-ui/runtimes/ProductRuntimePage.tsx";
 import { useEffect, useEffectEvent, useState } from "react";
 import type { DesktopManagedHostSnapshot } from "../../shared/hostProgram/managedHost.ts";
-import { useBridge, useWorkspace } from "../data/pageContext.ts";
+import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
 import { useLocalExecution } from "../quickCreate/useLocalExecution.ts";
 import { onWorkspaceEvents } from "../realtime/invalidation.ts";
 import { useNavigation } from "../shell/context.ts";
+import { cacheRuntimeData, runtimeDataCache } from "./runtimeDataCache.ts";
 import { projectManagedHostEvent, runtimeProjectionChanged, useRuntimeActions } from "./runtimeData.ts";
 
 const REFRESH_INTERVAL_MS = 60_000;
@@ -21,9 +22,13 @@ export function RuntimePage() {
   const { runtimes, shell } = useBridge();
   const { id } = useWorkspace();
   const { navigate } = useNavigation();
+  const cacheKey = `${useAccount().actorId}:${id}`;
   const query = useQuery({
     key: ["runtimes", "list"],
-    load: async () => ({ startedAt: performance.now(), ...(await runtimes.load(id)) }),
+    async load() {
+      const startedAt = performance.now();
+      return cacheRuntimeData(cacheKey, { ...(await runtimes.load(id)), startedAt });
+    },
     invalidateOn: [onWorkspaceEvents(id, runtimeProjectionChanged), onBecameVisible],
     pollMs: REFRESH_INTERVAL_MS,
   });
@@ -46,14 +51,14 @@ export function RuntimePage() {
   }, [shell, id]);
 
   // A push corrects only the loads that began before it.
-  const { data } = query;
+  const data = query.data ?? runtimeDataCache.get(cacheKey);
   const host =
     data && push && push.at >= data.startedAt
       ? projectManagedHostEvent(data.managedHost, push.host)
       : data?.managedHost;
   return (
     <ProductRuntimePage
-      query={query}
+      query={{ ...query, data }}
       hostState={host?.state}
       localExecution={useLocalExecution({ toastsDamage: false })}
       localRuntimeId={host?.runtimeId ?? data?.managedHost.runtimeId}

@@ -3,7 +3,7 @@ import {
   defaultValueFlowRouteState,
   valueFlowRouteState,
 } from "@corvane/client-sdk/valueFlows/routeState.ts";
-import { ValueFlowsContext } from "@corvane/product-ui/valueFlows/context.ts";
+import { ProductValueFlowProvider } from "@corvane/product-ui/valueFlows/context.ts";
 import { ProductValueFlowPage } from "@corvane/product-ui/valueFlows/ProductValueFlowPage.tsx";
 import { useAccount, useWorkspaceBridge } from "../data/pageContext.ts";
 import { useRouteState, withRouteState } from "../routes/useRouteState.ts";
@@ -13,7 +13,7 @@ export function ValueFlowsPage() {
   const { actorId } = useAccount();
   const [route, changeRoute] = useRouteState();
   return (
-    <ValueFlowsContext
+    <ProductValueFlowProvider
       value={{
         api: valueFlows,
         actorId,
@@ -22,6 +22,6 @@ export function ValueFlowsPage() {
       }}
     >
       <ProductValueFlowPage />
-    </ValueFlowsContext>
+    </ProductValueFlowProvider>
   );
 }

@@ -1,6 +1,6 @@
 import type { ActorOption, ActorPageRequest } from "@corvane/client-sdk/quickCreate/actorPage.ts";
 import { ActorPicker } from "@corvane/product-ui/actors/ActorPicker.tsx";
-import { MemberDirectoryContext } from "@corvane/product-ui/components/identity/memberDirectory.ts";
+import { WorkspaceMemberNamesProvider } from "@corvane/product-ui/components/identity/memberDirectory.ts";
 import { useState } from "react";
 import { afterEach, expect, test, vi } from "vitest";
 import { screen, show, user, waitFor, within } from "../testing/page.tsx";
@@ -19,7 +19,7 @@ async function loadPage({ category, query, page, pageSize }: ActorPageRequest) {
 function Picker({ scope, initial = [] }: { readonly scope: string; readonly initial?: ActorOption[] }) {
   const [selected, setSelected] = useState(initial);
   return (
-    <MemberDirectoryContext
+    <WorkspaceMemberNamesProvider
       value={{ profiles: new Map(), viewerActorId: "ann", recentSelectionScope: scope }}
     >
       <ActorPicker
@@ -30,7 +30,7 @@ function Picker({ scope, initial = [] }: { readonly scope: string; readonly init
         onChange={setSelected}
       />
       <output>{selected.map(({ id }) => id).join()}</output>
-    </MemberDirectoryContext>
+    </WorkspaceMemberNamesProvider>
   );
 }
 

@@ -17,7 +17,7 @@ import type {
   WorkspaceMember,
   WorkspaceMemberNames,
 } from "@corvane/client-sdk/memberships/records.ts";
-import { editableRoles, invitationRoles } from "@corvane/client-sdk/memberships/records.ts";
+import { EDITABLE_ROLES, INVITATION_ROLES } from "@corvane/client-sdk/memberships/records.ts";
 import type { MemberRemovalImpact, MemberRemovalPlan } from "@corvane/client-sdk/memberships/removal.ts";
 import {
   argument,
@@ -91,7 +91,7 @@ export const membershipsRequests = requestGroup("memberships", {
     ),
   ).returns<MemberDirectoryPage>(),
 
-  changeRole: request(workspace, actor, oneOf("role", editableRoles)).returns<WorkspaceMember>(),
+  changeRole: request(workspace, actor, oneOf("role", EDITABLE_ROLES)).returns<WorkspaceMember>(),
   changePersonalAssistantEnabled: request(workspace, actor, flag("enabled"), expectedVersion)
     .as("change-personal-assistant")
     .returns<WorkspaceMember>(),
@@ -145,7 +145,7 @@ export const membershipsRequests = requestGroup("memberships", {
     workspace,
     spread(
       text("email"),
-      oneOf("role", invitationRoles),
+      oneOf("role", INVITATION_ROLES),
       parsed("expiryDays", (days): 1 | 7 | 30 =>
         days === 1 || days === 7 || days === 30 ? days : refusePayload(),
       ),

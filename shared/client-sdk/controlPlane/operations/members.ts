@@ -2,8 +2,8 @@ import * as z from "zod/mini";
 import type { MemberImportPreview } from "../../memberships/imports.ts";
 import { memberImportSchema } from "../../memberships/importSchemas.ts";
 import {
-  editableRoles,
-  invitationRoles,
+  EDITABLE_ROLES,
+  INVITATION_ROLES,
   type InvitationPage,
   type WorkspaceInvitation,
 } from "../../memberships/records.ts";
@@ -41,7 +41,7 @@ const memberImport = <const Step extends string>(step: Step) =>
     .returns<MemberImportPreview>();
 
 export const memberAdministrationOperations = {
-  changeWorkspaceMemberRoleV1: memberChange("role", () => ({ role: z.enum(editableRoles) })),
+  changeWorkspaceMemberRoleV1: memberChange("role", () => ({ role: z.enum(EDITABLE_ROLES) })),
   changeWorkspaceMemberDisplayNameV1: memberChange("name", () => ({ displayName: line(100) })),
   changeWorkspaceMemberPersonalAssistantEnabledV1: memberChange("personal-assistant", () => ({
     enabled: z.boolean(),
@@ -76,7 +76,7 @@ const invitationCreation = z.lazy(() =>
   z.object({
     workspaceId: uuid,
     email: line(320).check(z.refine(isEmailAddress)),
-    role: z.enum(invitationRoles),
+    role: z.enum(INVITATION_ROLES),
     expiresAt: timestamp,
   }),
 );

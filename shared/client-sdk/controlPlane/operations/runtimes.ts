@@ -7,9 +7,9 @@ import {
   runtimeDeletionModes,
   TARGET_VERSION_PATTERN,
   type RuntimeCapabilities,
+  type RuntimeDeletionPlan,
   type RuntimeFleet,
   type RuntimeFleetNode,
-  type RuntimeUses,
   type RuntimeView,
 } from "../../runtimes/records.ts";
 import { boundedString, integer, line } from "../../validation/schemas.ts";
@@ -63,9 +63,7 @@ export const runtimeOperations = {
     ),
   ).returns<RuntimeView>(),
   /** The confirmation holds for as long as the same agents and executions refer to the runtime. */
-  planRuntimeDeletionV1: operation(`GET ${RUNTIME}/deletion`, ...runtime).returns<
-    { readonly confirmation: string } & Partial<RuntimeUses>
-  >(),
+  planRuntimeDeletionV1: operation(`GET ${RUNTIME}/deletion`, ...runtime).returns<RuntimeDeletionPlan>(),
   deleteRuntimeV1: operation(
     `POST ${RUNTIME}/deletion`,
     ...runtime,

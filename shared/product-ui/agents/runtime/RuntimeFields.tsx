@@ -1,11 +1,11 @@
 import type { FormChoices } from "@corvane/client-sdk/agents/pageData.ts";
-import { pageFilePath } from "../../components/assetPath.ts";
 import { TextButton } from "../../components/buttons/TextButton.tsx";
 import { Field } from "../../components/forms/Field.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { useQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import type { ModelDiscoveryApi } from "../api.ts";
+import { ProtocolLogo } from "../../runtimes/ProtocolLogo.tsx";
 import { ModelFields, type FieldsProps } from "../form/fields.tsx";
 import {
   mayChooseRuntime,
@@ -32,11 +32,7 @@ function RequesterRuntimeCard() {
         title={t("executionLocation.requesterRuntimeOnlyDescription")}
         className="flex h-8 items-center gap-2 rounded-md bg-fill px-2.5"
       >
-        <img
-          alt=""
-          src={pageFilePath("brand/corvane-logo-mark-transparent.png")}
-          className="size-4 object-contain"
-        />
+        <ProtocolLogo protocol="CV_AGENT" />
         {t("executionLocation.cvAgentRuntime")}
       </p>
     </div>
@@ -82,7 +78,11 @@ function RuntimePicker({ api, options, ...fields }: RuntimeFieldsProps & { reado
       >
         <Select
           value={chosen.value}
-          choices={choices.map(({ value, label, detail }) => ({ value, label: `${label} · ${detail}` }))}
+          choices={choices.map(({ value, provider, label, detail }) => ({
+            value,
+            label: `${label} · ${detail}`,
+            icon: <ProtocolLogo protocol={provider} />,
+          }))}
           onValueChange={choose}
         />
       </Field>

@@ -20,13 +20,13 @@ export interface MemberDirectory {
 }
 
 /** The current profiles of the workspace's members, which are newer than those embedded in records. */
-export const MemberDirectoryContext = createContext<MemberDirectory>({ profiles: new Map() });
+export const WorkspaceMemberNamesProvider = createContext<MemberDirectory>({ profiles: new Map() });
 
 export const useMemberProfile = (actorId: string): MemberProfile | undefined =>
-  use(MemberDirectoryContext).profiles.get(actorId);
+  use(WorkspaceMemberNamesProvider).profiles.get(actorId);
 
 /** Returns a function that gives a member's current name, or the fallback for somebody who isn't listed. */
 export function useMemberNames(): (actorId: string | undefined, fallback?: string) => string {
-  const { profiles } = use(MemberDirectoryContext);
+  const { profiles } = use(WorkspaceMemberNamesProvider);
   return (actorId, fallback = "") => profiles.get(actorId ?? "")?.displayName ?? fallback;
 }

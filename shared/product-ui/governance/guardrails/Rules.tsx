@@ -28,8 +28,45 @@ import { capabilityLabel, EFFECT_KEYS, newRule, resourceLabel, RuleSheet } from 
 import { GuardrailEffectBadge } from "./ruleSettings.tsx";
 
 export const GUARDRAILS_KEY = ["governance", "guardrails"] as const;
+export const EXECUTION_LOCATION_KEY = ["governance", "execution-location"] as const;
 
 const NO_POLICY: GuardrailPolicyMutation = { mode: "ENFORCING", defaultEffect: "ALLOW", rules: [] };
+
+function CrossComputerSetting({ api, location }: Pick<RulesProps, "api" | "location">) {
+  const t = useTranslate();
+  const { data, error } = location;
+  const isAllowed = data?.mode === "MEMBER_SELECTABLE";
+  const change = useMutation(
+    (allowCrossComputerExecution: boolean) =>
+      api.updateCrossComputerExecution({
+        allowCrossComputerExecution,
+        expectedVersion: data?.rollout.version ?? 0,
+      }),
+    {
+      // Agents' forms offer computers only while members may choose one.
+      invalidates: [EXECUTION_LOCATION_KEY, ["agents"]],
+      errors: {
+        CROSS_COMPUTER_EXECUTION_UNSUPPORTED: "guardrails.crossComputerUnsupported",
+        VERSION_CONFLICT: "common.error.versionConflict",
+        fallback: "executionLocation.error.update",
+      },
+    },
+  );
+  const isFixed = data?.crossComputerSupported === false && !isAllowed;
+  return (
+    <SettingsRow
+      label={t("guardrails.crossComputer")}
+      description={t(isFixed ? "guardrails.crossComputerUnsupported" : "guardrails.crossComputerDescription")}
+      error={error && !data ? t("executionLocation.error.load") : undefined}
+    >
+      <Switch
+        disabled={!data || isFixed || change.isPending}
+        checked={change.pendingInputs[0] ?? isAllowed}
+        onCheckedChange={change.mutate}
+      />
+    </SettingsRow>
+  );
+}
 
 const contentOf = ({ mode, defaultEffect, rules }: GuardrailPolicyMutation): GuardrailPolicyMutation => ({
   mode,
@@ -165,13 +202,7 @@ export function Rules({
               onValueChange={(defaultEffect) => change({ defaultEffect })}
             />
           </SettingsRow>
-          <SettingsRow
-            label={t("guardrails.crossComputer")}
-            description={t("guardrails.crossComputerDescription")}
-            error={location.error && !location.data ? t("executionLocation.error.load") : undefined}
-          >
-            <Switch disabled checked={location.data?.mode === "MEMBER_SELECTABLE"} />
-          </SettingsRow>
+          <CrossComputerSetting api={api} location={location} />
         </div>
         <Section
           title={t("guardrails.tab.rules")}

@@ -1,7 +1,7 @@
 import {
   importedGender,
   importedRole,
-  memberImportModes,
+  MEMBER_IMPORT_MODES,
   type MemberImportField,
   type MemberImportMode,
   type MemberImportRow,
@@ -42,7 +42,7 @@ export function MemberImportDialog({ onClose }: { readonly onClose: () => void }
   }
   const kind: ImportKind<MemberImportMode, MemberImportRow, MemberImportRowResult> = {
     title: t("members.import"),
-    modes: memberImportModes.map((value) => ({ value, label: t(`members.import.mode.${value}`) })),
+    modes: MEMBER_IMPORT_MODES.map((value) => ({ value, label: t(`members.import.mode.${value}`) })),
     keyColumn: t("members.field.email"),
     allowsPartial: true,
     errorPrefix: "members.import.error",

@@ -1,5 +1,5 @@
 import {
-  organizationImportModes,
+  IMPORT_MODES,
   type OrganizationImportMode,
   type OrganizationImportRow,
   type OrganizationImportRowResult,
@@ -15,7 +15,7 @@ export function OrganizationImportDialog({ onClose }: { readonly onClose: () => 
   const { organizations, organizationImportAction } = useOrganizationMembers();
   const kind: ImportKind<OrganizationImportMode, OrganizationImportRow, OrganizationImportRowResult> = {
     title: t("organizations.import"),
-    modes: organizationImportModes.map((value) => ({
+    modes: IMPORT_MODES.map((value) => ({
       value,
       label: t(`organizations.import.mode.${value}`),
     })),

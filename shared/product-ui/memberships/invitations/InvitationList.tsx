@@ -1,6 +1,6 @@
 import {
-  invitationRoles,
-  invitationStates,
+  INVITATION_ROLES,
+  INVITATION_STATES,
   type InvitationState,
   type WorkspaceInvitation,
 } from "@corvane/client-sdk/memberships/records.ts";
@@ -34,7 +34,7 @@ export function InvitationList({ inviteButton }: { readonly inviteButton: ReactN
   const format = useFormat();
   const confirm = useConfirm();
   const { loadInvitationPage, memberAction } = useOrganizationMembers();
-  const roles = useRoleChoices(invitationRoles);
+  const roles = useRoleChoices(INVITATION_ROLES);
   const [view, change] = usePagedView({ email: "", role: "", state: "", days: "" });
   const { email, role, state, days, page, pageSize } = view;
   const invitations = useQuery({
@@ -119,7 +119,7 @@ export function InvitationList({ inviteButton }: { readonly inviteButton: ReactN
           aria-label={t("common.status")}
           choices={[
             { value: "", label: t("members.filter.allStates") },
-            ...invitationStates.map((value) => ({ value, label: t(`members.invitations.state.${value}`) })),
+            ...INVITATION_STATES.map((value) => ({ value, label: t(`members.invitations.state.${value}`) })),
           ]}
           value={state}
           onValueChange={(state) => change({ state })}

@@ -1,5 +1,5 @@
 import { invitationEmails, MAX_INVITATIONS_AT_ONCE } from "@corvane/client-sdk/memberships/memberRules.ts";
-import { invitationRoles, type InvitationRole } from "@corvane/client-sdk/memberships/records.ts";
+import { INVITATION_ROLES, type InvitationRole } from "@corvane/client-sdk/memberships/records.ts";
 import { isEmailAddress } from "@corvane/client-sdk/validation/values.ts";
 import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
@@ -23,7 +23,7 @@ import { InvitationLinks } from "./InvitationLinks.tsx";
 
 export function InviteDialog({ onClose }: { readonly onClose: () => void }) {
   const t = useTranslate();
-  const roles = useRoleChoices(invitationRoles);
+  const roles = useRoleChoices(INVITATION_ROLES);
   const [text, setText] = useState("");
   const [role, setRole] = useState<InvitationRole>("MEMBER");
   const [links, setLinks] = useState<readonly IssuedInvitationLink[]>([]);

@@ -1,6 +1,6 @@
 import { isLoginName } from "@corvane/client-sdk/memberships/accountCommands.ts";
 import {
-  invitationRoles,
+  INVITATION_ROLES,
   type DirectoryMember,
   type InvitationRole,
 } from "@corvane/client-sdk/memberships/records.ts";
@@ -28,7 +28,7 @@ export function AccountDialog({
 }) {
   const t = useTranslate();
   const { accountCommand } = useOrganizationMembers();
-  const roles = useRoleChoices(invitationRoles);
+  const roles = useRoleChoices(INVITATION_ROLES);
   const [email, setEmail] = useState("");
   const [displayName, setDisplayName] = useState("");
   const [role, setRole] = useState<InvitationRole>("MEMBER");

@@ -1,7 +1,7 @@
 import { profileGenders } from "@corvane/client-sdk/identity/profile.ts";
 import { grantableRoles, memberRights } from "@corvane/client-sdk/memberships/memberRules.ts";
 import {
-  editableRoles,
+  EDITABLE_ROLES,
   type EditableRole,
   type WorkspaceMember,
 } from "@corvane/client-sdk/memberships/records.ts";
@@ -37,7 +37,7 @@ export function MemberEditor({
   const t = useTranslate();
   const { viewer, memberAction } = useOrganizationMembers();
   const rights = memberRights(viewer, member);
-  const roles = useRoleChoices(rights.manage ? grantableRoles(viewer) : editableRoles);
+  const roles = useRoleChoices(rights.manage ? grantableRoles(viewer) : EDITABLE_ROLES);
   const [form, setForm] = useState(() => formOf(member));
   const save = useAction(memberAction, { inline: true, onSuccess: onClose });
   const bind = <Name extends keyof MemberForm>(name: Name, isAllowed: boolean) => ({

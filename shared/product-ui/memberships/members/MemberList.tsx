@@ -1,6 +1,6 @@
 import { canManageWorkspace } from "@corvane/client-sdk/identity/workspaceRules.ts";
 import {
-  editableRoles,
+  EDITABLE_ROLES,
   type DirectoryMember,
   type MemberCounts,
 } from "@corvane/client-sdk/memberships/records.ts";
@@ -52,7 +52,7 @@ interface MemberListProps {
 export function MemberList({ directory: { view, change, filter, members }, onOpenMember }: MemberListProps) {
   const t = useTranslate();
   const isManager = canManageWorkspace(useOrganizationMembers().viewer.role);
-  const roles = useRoleChoices(editableRoles);
+  const roles = useRoleChoices(EDITABLE_ROLES);
   const columns = useMemberColumns();
   const exporting = useMemberExport();
   const [dialog, openDialog] = useMemberDialogs();

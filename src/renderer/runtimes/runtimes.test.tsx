@@ -1,0 +1,31 @@
+import { expect, test } from "vitest";
+import type { RuntimePageData } from "../../shared/runtimes/requests.ts";
+import { testSignedInState } from "../../shared/testing/authState.ts";
+import { fakeBridge } from "../testing/fakeBridge.ts";
+import { screen, show } from "../testing/page.tsx";
+import { fakeShell } from "../testing/route.tsx";
+import { cacheRuntimeData, RUNTIME_DATA_CACHE_LIMIT, runtimeDataCache } from "./runtimeDataCache.ts";
+import { RuntimePage } from "./RuntimePage.tsx";
+
+const cache = (key: string, data: object = {}) =>
+  cacheRuntimeData(key, { startedAt: 0, ...data } as RuntimePageData & { startedAt: number });
+
+test("while it loads, the page shows what was last seen in the workspace", async () => {
+  const account = testSignedInState(["design"]);
+  const runtimes = [{ id: "r", ownerActorId: "a", name: "Studio Mac", status: "ONLINE", allowedActions: [] }];
+  cache(`${account.actorId}:${account.currentWorkspaceId}`, { runtimes, managedHost: { state: "running" } });
+  const load = () => new Promise<never>(() => {});
+  await show(fakeShell().at("/runtimes", <RuntimePage />), {
+    account,
+    bridge: fakeBridge({ runtimes: { load } }).bridge,
+  });
+  expect(screen.getByText("Studio Mac")).toBeTruthy();
+});
+
+test("the workspaces whose runtimes were seen first are forgotten first", () => {
+  runtimeDataCache.clear();
+  for (let index = 0; index < RUNTIME_DATA_CACHE_LIMIT; index += 1) cache(String(index));
+  cache("0");
+  cache("new");
+  expect([...runtimeDataCache.keys()]).toEqual(["1", "2", "3", "4", "5", "6", "7", "new"]);
+});
