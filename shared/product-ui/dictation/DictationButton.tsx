@@ -7,7 +7,7 @@ import { productToast } from "../components/feedback/ProductToaster.tsx";
 import { Popover, PopoverAnchor, PopoverContent } from "../components/overlays/Popover.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import type { DictationController, DictationRecording } from "./controller.ts";
-import { dictationErrorKey } from "./errors.ts";
+import { dictationErrorMessageKey } from "./errors.ts";
 
 const METER_BARS = 24;
 const SILENCE = Array.from({ length: METER_BARS }, () => 0);
@@ -37,7 +37,7 @@ export function DictationButton({ controller, onText, onConfigureModels }: Dicta
   function fail(error: unknown) {
     if (attempt.current?.text) onText(attempt.current.text);
     cancel();
-    const key = dictationErrorKey(error);
+    const key = dictationErrorMessageKey(error);
     const action = onConfigureModels && {
       label: t("desktop.workbench.model.configure"),
       onClick: onConfigureModels,

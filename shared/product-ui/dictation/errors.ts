@@ -8,5 +8,5 @@ const RULES = [
   [/UNAVAILABLE|NOT_SUPPORTED/i, "unavailable"],
 ] as const;
 
-export const dictationErrorKey = (error: unknown) =>
+export const dictationErrorMessageKey = (error: unknown) =>
   `desktop.workbench.dictation.${RULES.find(([pattern]) => pattern.test(failureText(error)))?.[1] ?? "failed"}` as const;

@@ -11,7 +11,7 @@ import { FileThumbnail } from "../preview/FileThumbnail.tsx";
 import { useFileOpener, useResources } from "../preview/resourceScope.tsx";
 import type { FileTarget } from "../preview/types.ts";
 import { renderJsonRenderCodeBlock } from "../structuredViews/renderCodeBlock.tsx";
-import { linkedAttachment, linkedFilePath } from "./linkTargets.ts";
+import { resolveMessageAttachment, normalizeLocalFileReference } from "./linkTargets.ts";
 import { useMaskedText } from "./useMaskedText.ts";
 
 interface LinkBase {
@@ -30,9 +30,9 @@ export const MentionChip = ({ children }: { readonly children: ReactNode }) => (
 function useLinkedFile(href: string): FileTarget | undefined {
   const { attachments, basePath } = use(LinkContext);
   const { directory } = useResources();
-  const attachment = linkedAttachment(href, attachments ?? []);
+  const attachment = resolveMessageAttachment(href, attachments ?? []);
   if (attachment) return { path: messageAttachmentPath(attachment, directory), attachment };
-  const path = linkedFilePath(href, basePath);
+  const path = normalizeLocalFileReference(href, basePath);
   return path === undefined ? undefined : { path };
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { linkedAttachment, linkedFilePath } from "./linkTargets.ts";
+import { resolveMessageAttachment, normalizeLocalFileReference } from "./linkTargets.ts";
 
 test.each([
   ["file:///C:/Plans/q3.md", "C:/Plans/q3.md"],
@@ -11,7 +11,7 @@ test.each([
   ["%2F%2Ffiles.example/run.exe", undefined],
   ["javascript:alert(1)", undefined],
   ["a".repeat(5000), undefined],
-])("%s names %s", (href, path) => expect(linkedFilePath(href)).toBe(path));
+])("%s names %s", (href, path) => expect(normalizeLocalFileReference(href)).toBe(path));
 
 test("a link finds its attachment by id, by path, or by a name that only one has", () => {
   const attachments = [
@@ -19,7 +19,7 @@ test("a link finds its attachment by id, by path, or by a name that only one has
     { id: "a2", name: "plan.md" },
     { id: "a3", name: "costs.xlsx" },
   ];
-  const idOf = (href: string) => linkedAttachment(href, attachments)?.id;
+  const idOf = (href: string) => resolveMessageAttachment(href, attachments)?.id;
   expect(["attachment://a1", "./out/plan.md", "costs.xlsx", "plan.md", "attachment://a9"].map(idOf)).toEqual([
     "A1",
     "A1",

@@ -4,7 +4,7 @@ import { hasControlCharacter } from "@corvane/client-sdk/validation/values.ts";
 const MAX_LENGTH = 4096;
 
 /** The file that a Markdown link names, if it is no URL of another kind. A relative one starts at `basePath`'s folder. */
-export function linkedFilePath(href: string, basePath = ""): string | undefined {
+export function normalizeLocalFileReference(href: string, basePath = ""): string | undefined {
   if (href.length > MAX_LENGTH) return undefined;
   const local = href.replace(/^(?:file:\/\/(?:localhost)?(?=\/)|sandbox:)/i, "").replace(/[?#].*$/s, "");
   let path: string;
@@ -35,17 +35,17 @@ interface LinkedAttachment {
 }
 
 /** The attachment that a link names by its id, its path, or a name that no other one has. */
-export function linkedAttachment<Attachment extends LinkedAttachment>(
+export function resolveMessageAttachment<Attachment extends LinkedAttachment>(
   href: string,
   attachments: readonly Attachment[],
 ): Attachment | undefined {
   const linkId = attachmentLinkId(href);
   if (linkId !== undefined) return attachments.find(({ id }) => id.toLowerCase() === linkId);
-  const linked = linkedFilePath(href);
+  const linked = normalizeLocalFileReference(href);
   if (linked === undefined) return undefined;
   const named = attachments.filter(({ name }) => name === linked);
   return (
-    attachments.find(({ path }) => path !== undefined && linkedFilePath(path) === linked) ??
+    attachments.find(({ path }) => path !== undefined && normalizeLocalFileReference(path) === linked) ??
     (named.length === 1 ? named[0] : undefined)
   );
 }
