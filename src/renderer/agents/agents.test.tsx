@@ -192,6 +192,24 @@ test("an administrator changes the limits of uploads, and the files to choose fo
   expect(policy).toMatchObject({ maxFileBytes: 2.5 * 1024 * 1024, version: 1 });
 });
 
+test.each([
+  ["api_key", "env-ref://KEY"],
+  ["API_KEY", "the secret itself"],
+  // Only a stored variable has a reference to keep.
+  ["NEW_KEY", "••••••••"],
+])("the variable %s with the value %s is explained and not sent", async (name, value) => {
+  const update = vi.fn<NonNullable<Fakes["update"]>>(() => ({ version: 2 }));
+  const stored = { environmentReferences: { OLD_KEY: "••••••••" } };
+  await open("/digital-employees/ming?tab=settings", { load: () => pageOf(employee(stored)), update });
+  const variables = within(await screen.findByRole("group", { name: "Environment variables" }));
+  await user.click(variables.getByRole("button", { name: "Add" }));
+  await user.type(variables.getAllByLabelText("Name").at(-1) as Element, name);
+  await user.type(variables.getAllByLabelText("Value").at(-1) as Element, value);
+  await press("Save");
+  await screen.findByText(/needs a name in capitals/);
+  expect(update).not.toHaveBeenCalled();
+});
+
 test("archiving an employee waits for a decision on its reports", async () => {
   const archive = vi.fn<NonNullable<Fakes["archive"]>>();
   const navigate = await open("/digital-employees/ming?tab=skills", {

@@ -1,6 +1,13 @@
 import type { AgentMutation } from "@corvane/client-sdk/agents/inputs.ts";
 import { DEFAULT_AGENT_CONCURRENCY_LIMIT } from "@corvane/client-sdk/agents/limits.ts";
-import type { Agent, WorkerKind } from "@corvane/client-sdk/agents/workers.ts";
+import {
+  environmentKeyPattern,
+  maskedSecretReference,
+  namesSecret,
+  secretReferencePattern,
+  type Agent,
+  type WorkerKind,
+} from "@corvane/client-sdk/agents/workers.ts";
 import type { AgentsApi } from "../api.ts";
 
 export type Pair = readonly [key: string, value: string];
@@ -50,28 +57,43 @@ export function recordOf(pairs: readonly Pair[]): Record<string, string> {
   return Object.fromEntries(entries);
 }
 
-export const mutationOf = ({
-  environmentReferences,
-  parameters,
-  roleTitle,
-  ...draft
-}: WorkerDraft): AgentMutation => ({
+/** Checked here, since of an update the host says no more than that it failed. */
+function environmentText(pairs: readonly Pair[], storedKeys: readonly string[]): string {
+  const entries = Object.entries(recordOf(pairs));
+  const isValid = ([key, reference]: Pair) =>
+    environmentKeyPattern.test(key) &&
+    (reference === maskedSecretReference ? storedKeys.includes(key) : secretReferencePattern.test(reference));
+  if (!entries.every(isValid)) throw new Error("DESKTOP_AGENT_ENVIRONMENT_REFERENCE_INVALID");
+  return entries.map((pair) => pair.join("=")).join("\n");
+}
+
+function parametersText(pairs: readonly Pair[]): string {
+  const parameters = recordOf(pairs);
+  if (Object.keys(parameters).some((key) => key === "" || namesSecret(key)))
+    throw new Error("DESKTOP_AGENT_PARAMETER_INVALID");
+  return JSON.stringify(parameters);
+}
+
+/** `storedKeys` are the environment variables whose references the worker keeps. */
+export const mutationOf = (
+  { environmentReferences, parameters, roleTitle, ...draft }: WorkerDraft,
+  storedKeys: readonly string[] = [],
+): AgentMutation => ({
   ...draft,
   roleTitle: roleTitle?.trim() || undefined,
-  environmentReferences:
-    environmentReferences &&
-    Object.entries(recordOf(environmentReferences))
-      .map((pair) => pair.join("="))
-      .join("\n"),
-  parameters: parameters && JSON.stringify(recordOf(parameters)),
+  environmentReferences: environmentReferences && environmentText(environmentReferences, storedKeys),
+  parameters: parameters && parametersText(parameters),
 });
 
-export const updateWorker = (
+export const updateWorker = async (
   api: AgentsApi,
   worker: Agent,
   change: Partial<WorkerDraft>,
   version = worker.version,
-) => api.update(worker.id, version, mutationOf({ ...draftOf(worker), ...change }));
+) => {
+  const storedKeys = Object.keys(worker.environmentReferences);
+  return api.update(worker.id, version, mutationOf({ ...draftOf(worker), ...change }, storedKeys));
+};
 
 export const linesOf = (text: string): string[] =>
   text

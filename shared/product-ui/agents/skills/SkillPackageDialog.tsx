@@ -41,6 +41,8 @@ export function SkillPackageDialog({ replaces, successMessage, onSave, onClose }
     const { files: chosen, isSwitched, replaced } = mergePackageFiles(files, added);
     if (isSwitched) productToast.warning(t("agents.skills.packageSelectionSwitched"));
     else if (replaced > 0) productToast.warning(t("agents.skills.filesReplaced", { count: replaced }));
+    // A name given to another package says nothing about this one.
+    if (isSwitched) setTyped({ name: replaces?.name });
     latest.current = chosen;
     setFiles(chosen);
     setMetadata(undefined);
