@@ -47,9 +47,9 @@ const edges = Array.from({ length: EDGES }, (_, index) => {
 const { id } = (await api.createOrchestrationV1({ name: "Large", description: "" })) as { id: string };
 let version = 1;
 
-const send = async (commands: Parameters<typeof api.applyOrchestrationGraphBatchV1>[1]["commands"]) => {
+const send = async (commands: Parameters<typeof api.applyOrchestrationGraphMutationBatch>[1]["commands"]) => {
   const batch = { expectedVersion: version, commandId: crypto.randomUUID(), commands, atomicHistory: false };
-  ({ version } = await api.applyOrchestrationGraphBatchV1(id, batch));
+  ({ version } = await api.applyOrchestrationGraphMutationBatch(id, batch));
 };
 await send([{ type: "REPLACE_GRAPH", nodes, edges, viewport: { x: 0, y: 0, zoom: 1 } }]);
 
@@ -77,7 +77,7 @@ report(
   150,
 );
 report("validating the graph", await time(() => api.validateOrchestrationGraphV1(id)), "ms", 100);
-report("opening the editor", await time(() => api.getOrchestrationDetailV1(id)), "ms", 50);
+report("opening the editor", await time(() => api.loadOrchestrationDetail(id)), "ms", 50);
 const answer = await api.getOrchestrationV1(id);
 report(
   "the host's check of a definition",

@@ -92,7 +92,7 @@ const ofMany = await time(() => Promise.all(Array.from({ length: WAITING_RUNS },
 report(`${WAITING_RUNS} runs that wait for a slow server`, ofMany, "ms", 1.5 * ofOne);
 
 const page = () =>
-  client.pageOrchestrationRunsV1(tenantId, workspaceId, { page: 1, pageSize: 20 }, accessToken);
+  client.loadOrchestrationWorkspaceRunPage(tenantId, workspaceId, { page: 1, pageSize: 20 }, accessToken);
 const fill = (total: number) =>
   plane.transaction(() => {
     for (let index = 0; index < total; index += 1)

@@ -32,13 +32,13 @@ async function setUp() {
   const owner = desktop(scope);
   const create = async (name = "Orders") =>
     (await owner.createOrchestrationV1({ name, description: "" })) as OrchestrationDefinition;
-  const load = async (id: string, api = owner) => (await api.getOrchestrationDetailV1(id)).definition;
+  const load = async (id: string, api = owner) => (await api.loadOrchestrationDetail(id)).definition;
   const batch = (
     id: string,
     expectedVersion: number,
     commands: readonly OrchestrationGraphCommand[],
     { commandId = newId(), atomicHistory = false, api = owner } = {},
-  ) => api.applyOrchestrationGraphBatchV1(id, { expectedVersion, commandId, commands, atomicHistory });
+  ) => api.applyOrchestrationGraphMutationBatch(id, { expectedVersion, commandId, commands, atomicHistory });
   return { ...rest, owner, desktop, addMember, create, load, batch };
 }
 
@@ -182,29 +182,29 @@ test("a version is published, replaced, made active again and kept through the t
   ]);
   const publish = async () => owner.publishOrchestrationV1(id, `"${(await load(id)).version}"`);
   await publish();
-  const first = await owner.getActiveOrchestrationVersionV1(id);
-  expect((await owner.getOrchestrationDetailV1(id)).summary).toMatchObject({
+  const first = await owner.loadActivePublishedOrchestrationVersion(id);
+  expect((await owner.loadOrchestrationDetail(id)).summary).toMatchObject({
     status: "PUBLISHED",
     hasUnpublishedChanges: false,
   });
   await batch(id, (await load(id)).version, [{ type: "DELETE_NODES", nodeIds: [output.id] }]);
   await publish();
-  expect(await owner.getActiveOrchestrationVersionV1(id)).toMatchObject({ number: 2, nodeCount: 1 });
-  await owner.activateOrchestrationVersionV1(id, first?.snapshotId ?? "");
-  expect(await owner.getOrchestrationCallContractV1(id)).toMatchObject({
+  expect(await owner.loadActivePublishedOrchestrationVersion(id)).toMatchObject({ number: 2, nodeCount: 1 });
+  await owner.activatePublishedOrchestrationVersion(id, first?.snapshotId ?? "");
+  expect(await owner.loadOrchestrationCallContract(id)).toMatchObject({
     snapshotId: first?.snapshotId,
     inputs: [{ name: "input" }],
     graph: { nodes: [{ id: start.id }, { id: output.id }] },
   });
   const current = (await load(id)).version;
-  await owner.deleteOrchestrationV1(id, `"${current}"`);
+  await owner.deleteOrchestration(id, `"${current}"`);
   await expect(load(id)).rejects.toMatchObject({ status: 404 });
-  const trash = await owner.pageOrchestrationsV1({ page: 1, pageSize: 10, deleted: true });
+  const trash = await owner.loadOrchestrationDefinitionPage({ page: 1, pageSize: 10, deleted: true });
   expect(trash.items).toMatchObject([{ id, version: current + 1 }]);
-  await owner.restoreOrchestrationV1(id, `"${current + 1}"`);
+  await owner.restoreOrchestration(id, `"${current + 1}"`);
   expect((await load(id)).nodes).toHaveLength(1);
-  await owner.deleteOrchestrationV1(id, `"${current + 2}"`);
-  await owner.purgeOrchestrationV1(id, `"${current + 3}"`);
+  await owner.deleteOrchestration(id, `"${current + 2}"`);
+  await owner.purgeOrchestration(id, `"${current + 3}"`);
   const left = plane.sql.get`SELECT (SELECT count(*) FROM orchestration_graphs)
     + (SELECT count(*) FROM orchestration_history) + (SELECT count(*) FROM orchestration_versions) AS rows`;
   expect(left?.["rows"]).toBe(0);
@@ -215,17 +215,17 @@ test("enabling names what is wrong with the published graph", async () => {
   const { id, version } = await create();
   await batch(id, version, [{ type: "ADD_NODE", node: node("start") }]);
   await owner.publishOrchestrationV1(id, `"${version + 1}"`);
-  await owner.setOrchestrationComponentPolicyV1("native.start", { availability: "DISABLED", reason: "" });
+  await owner.setOrchestrationComponentPolicy("native.start", { availability: "DISABLED", reason: "" });
   const item = { id, expectedVersion: (await load(id)).version };
   await expect(
-    owner.applyOrchestrationLifecycleV1({ action: "ENABLE", items: [item] }),
+    owner.applyOrchestrationLifecycleBatch({ action: "ENABLE", items: [item] }),
   ).rejects.toMatchObject({
     code: "ORCHESTRATION_BATCH_ENABLE_BLOCKED",
     details: { failures: [{ id, name: "Orders", issueCode: "COMPONENT_UNAVAILABLE" }] },
   });
-  await owner.clearOrchestrationComponentPolicyV1("native.start");
-  await owner.applyOrchestrationLifecycleV1({ action: "DISABLE", items: [item] });
-  const disabled = await owner.getOrchestrationDetailV1(id);
+  await owner.clearOrchestrationComponentPolicy("native.start");
+  await owner.applyOrchestrationLifecycleBatch({ action: "DISABLE", items: [item] });
+  const disabled = await owner.loadOrchestrationDetail(id);
   expect(disabled.summary.status).toBe("DISABLED");
 });
 

@@ -269,7 +269,7 @@ export function applyBatch(
   let changes: GraphChanges | undefined;
   const request = {
     actorId: caller.actorId,
-    operation: "applyOrchestrationGraphBatchV1",
+    operation: "applyOrchestrationGraphMutationBatch",
     key: commandId,
     input: [id, atomicHistory, commands],
   };

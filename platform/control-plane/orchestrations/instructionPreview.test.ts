@@ -11,7 +11,7 @@ test("an instruction is shown with its worker's own, and with names for a run's 
   const preview = async (prompt: string, instructionContext: object, modelId = "") => {
     const context = { componentKey: "native.ai-worker", ...instructionContext };
     const request = { prompt, provider: "CUSTOM", modelId, instructionContext: context };
-    return (await api.previewOrchestrationInstructionV1(request)).instruction;
+    return (await api.previewOrchestrationInstruction(request)).instruction;
   };
   const references = { "upstream.a.outputs.out": "Research" };
   expect(

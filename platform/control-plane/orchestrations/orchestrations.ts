@@ -148,7 +148,7 @@ export const orchestrations = controlPlaneModule({
       const { record, graph } = applyCommand(plane, caller, id, definitionVersionOf(tag), command);
       return presentDefinition(plane, caller, record, graph);
     },
-    applyOrchestrationGraphBatchV1: (caller, _tenant, _workspace, id, batch) =>
+    applyOrchestrationGraphMutationBatch: (caller, _tenant, _workspace, id, batch) =>
       applyBatch(plane, caller, id, batch),
     validateOrchestrationGraphV1(caller, _tenant, _workspace, id) {
       const { version } = requireReadable(plane, caller, id);
@@ -160,12 +160,12 @@ export const orchestrations = controlPlaneModule({
       return listRuns(plane, caller, id);
     },
 
-    getOrchestrationAccessV1: (caller) => ({ canAccess: canEdit(plane, caller) }),
-    optimizeOrchestrationPromptV1: (caller, _tenant, _workspace, request) =>
+    loadOrchestrationWorkspaceAccess: (caller) => ({ canAccess: canEdit(plane, caller) }),
+    optimizeOrchestrationPrompt: (caller, _tenant, _workspace, request) =>
       optimizePrompt(plane, caller, request),
-    previewOrchestrationInstructionV1: (caller, _tenant, _workspace, request) =>
+    previewOrchestrationInstruction: (caller, _tenant, _workspace, request) =>
       previewInstruction(plane, caller, request),
-    getOrchestrationListV1(caller, _tenant, _workspace, locale) {
+    loadOrchestrationList(caller, _tenant, _workspace, locale) {
       requireReader(plane, caller);
       return {
         actorId: caller.actorId,
@@ -176,11 +176,11 @@ export const orchestrations = controlPlaneModule({
         ...(isAdministrator(caller) && { workspacePolicy: workspacePolicy(plane, caller) }),
       };
     },
-    pageOrchestrationsV1(caller, _tenant, _workspace, request) {
+    loadOrchestrationDefinitionPage(caller, _tenant, _workspace, request) {
       requireReader(plane, caller);
       return pageOrchestrations(plane, caller, request);
     },
-    getOrchestrationDetailV1(caller, _tenant, _workspace, id) {
+    loadOrchestrationDetail(caller, _tenant, _workspace, id) {
       const record = requireReadable(plane, caller, id);
       return {
         actorId: caller.actorId,
@@ -193,52 +193,51 @@ export const orchestrations = controlPlaneModule({
     },
     getOrchestrationEntryInputV1: (caller, _tenant, _workspace, id) => entryForm(plane, caller, id),
 
-    pageOrchestrationVersionsV1(caller, _tenant, _workspace, id, request) {
+    loadPublishedOrchestrationVersionPage(caller, _tenant, _workspace, id, request) {
       requireReader(plane, caller);
       return pageVersions(plane, caller, id, request);
     },
-    getActiveOrchestrationVersionV1: (caller, _tenant, _workspace, id) => activeVersion(plane, caller, id),
-    activateOrchestrationVersionV1: (caller, _tenant, _workspace, id, snapshotId) =>
+    loadActivePublishedOrchestrationVersion: (caller, _tenant, _workspace, id) =>
+      activeVersion(plane, caller, id),
+    activatePublishedOrchestrationVersion: (caller, _tenant, _workspace, id, snapshotId) =>
       activateVersion(plane, caller, id, snapshotId),
-    getOrchestrationCallContractV1: (caller, _tenant, _workspace, id) => callContract(plane, caller, id),
+    loadOrchestrationCallContract: (caller, _tenant, _workspace, id) => callContract(plane, caller, id),
 
-    deleteOrchestrationV1: (caller, _tenant, _workspace, id, tag) =>
+    deleteOrchestration: (caller, _tenant, _workspace, id, tag) =>
       void moveOrchestration(plane, caller, id, tag, "deleted"),
-    restoreOrchestrationV1: (caller, _tenant, _workspace, id, tag) =>
+    restoreOrchestration: (caller, _tenant, _workspace, id, tag) =>
       void moveOrchestration(plane, caller, id, tag, "restored"),
-    purgeOrchestrationV1: (caller, _tenant, _workspace, id, tag) =>
-      purgeOrchestration(plane, caller, id, tag),
-    disableOrchestrationV1: (caller, _tenant, _workspace, id, tag) =>
+    purgeOrchestration: (caller, _tenant, _workspace, id, tag) => purgeOrchestration(plane, caller, id, tag),
+    disableOrchestration: (caller, _tenant, _workspace, id, tag) =>
       void moveOrchestration(plane, caller, id, tag, "disabled"),
-    applyOrchestrationLifecycleV1: (caller, _tenant, _workspace, { action, items }) =>
+    applyOrchestrationLifecycleBatch: (caller, _tenant, _workspace, { action, items }) =>
       applyLifecycle(plane, caller, action, items),
-    transferOrchestrationsV1(caller, _tenant, _workspace, request) {
+    transferOrchestrations(caller, _tenant, _workspace, request) {
       requireReader(plane, caller);
       return transfer(plane, caller, request);
     },
 
-    getOrchestrationComponentsV1: (caller, _tenant, _workspace, locale) =>
+    loadOrchestrationComponentCatalog: (caller, _tenant, _workspace, locale) =>
       componentCatalog(plane, caller, locale),
-    setOrchestrationComponentPolicyV1: (caller, _tenant, _workspace, key, policy) =>
+    setOrchestrationComponentPolicy: (caller, _tenant, _workspace, key, policy) =>
       setComponentPolicy(plane, caller, key, policy),
-    clearOrchestrationComponentPolicyV1: (caller, _tenant, _workspace, key) =>
+    clearOrchestrationComponentPolicy: (caller, _tenant, _workspace, key) =>
       setComponentPolicy(plane, caller, key),
 
-    pageOrchestrationTemplatesV1: (caller, _tenant, _workspace, locale, request) =>
+    loadOrchestrationTemplatePage: (caller, _tenant, _workspace, locale, request) =>
       pageTemplates(plane, caller, locale, request),
-    createOrchestrationFromTemplateV1: (caller, _tenant, _workspace, templateVersionId, basics) =>
+    createOrchestrationFromTemplate: (caller, _tenant, _workspace, templateVersionId, basics) =>
       presentSummary(createFromTemplate(plane, caller, templateVersionId, basics)),
-    createOrchestrationTemplateV1: (caller, _tenant, _workspace, input) =>
-      createTemplate(plane, caller, input),
-    updateOrchestrationTemplateV1: (caller, _tenant, _workspace, id, tag, input) =>
+    createOrchestrationTemplate: (caller, _tenant, _workspace, input) => createTemplate(plane, caller, input),
+    updateOrchestrationTemplate: (caller, _tenant, _workspace, id, tag, input) =>
       updateTemplate(plane, caller, id, tag, input),
-    refreshOrchestrationTemplateV1: (caller, _tenant, _workspace, id, tag, { sourceDefinitionVersion }) =>
+    refreshOrchestrationTemplate: (caller, _tenant, _workspace, id, tag, { sourceDefinitionVersion }) =>
       refreshTemplate(plane, caller, id, tag, sourceDefinitionVersion),
-    deleteOrchestrationTemplateV1: (caller, _tenant, _workspace, id, tag) =>
+    deleteOrchestrationTemplate: (caller, _tenant, _workspace, id, tag) =>
       deleteTemplate(plane, caller, id, tag),
-    editSystemOrchestrationTemplateV1: (caller, _tenant, _workspace, id, basics) =>
+    editSystemOrchestrationTemplate: (caller, _tenant, _workspace, id, basics) =>
       presentSummary(editSystemTemplate(plane, caller, id, basics)),
-    restoreSystemOrchestrationTemplateV1: (caller, _tenant, _workspace, id) =>
+    restoreSystemOrchestrationTemplate: (caller, _tenant, _workspace, id) =>
       restoreSystemTemplate(plane, caller, id),
   }),
 });

@@ -12,7 +12,7 @@ test("a rewritten prompt keeps the values that it refers to", async () => {
     '{"prompt": "Summarise {{text}} in two sentences."}',
   ]);
   const optimize = (provider: string, modelId: string) =>
-    api.optimizeOrchestrationPromptV1({ prompt: "sum up {{text}}", provider, modelId });
+    api.optimizeOrchestrationPrompt({ prompt: "sum up {{text}}", provider, modelId });
   await expect(optimize("", "")).rejects.toMatchObject({ code: "MODEL_PURPOSE_NOT_AVAILABLE" });
   connectTestModel(plane, scope, {
     baseUrl: model.environment.CORVANE_WORKSPACE_MODEL_BASE_URL,

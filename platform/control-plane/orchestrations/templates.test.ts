@@ -26,13 +26,13 @@ test.each(supportedLocales)("system templates lack only what a workspace chooses
 
 test("an orchestration becomes a template, and an orchestration is made from it with nodes of its own", async () => {
   const { owner, desktop, addMember } = await setUp();
-  const [system] = (await owner.pageOrchestrationTemplatesV1("en-US", { page: 1, pageSize: 1 })).items;
+  const [system] = (await owner.loadOrchestrationTemplatePage("en-US", { page: 1, pageSize: 1 })).items;
   const basics = { name: "Mine", description: "" };
-  const { id, version } = await owner.createOrchestrationFromTemplateV1(
+  const { id, version } = await owner.createOrchestrationFromTemplate(
     system?.templateVersionId ?? "",
     basics,
   );
-  const { definition } = await owner.getOrchestrationDetailV1(id);
+  const { definition } = await owner.loadOrchestrationDetail(id);
   expect(definition.nodes).toHaveLength(system?.nodeCount ?? 0);
   expect(definition.nodes[0]?.config["label"]).toBe("Input");
   expect(definition.nodes[0]?.id).not.toBe(system?.graph.nodes[0]?.id);
@@ -40,26 +40,26 @@ test("an orchestration becomes a template, and an orchestration is made from it 
 
   const draft = { name: "Saved", description: "", category: "Ours", visibleToWorkspace: false };
   const saved = { orchestrationId: id, definitionVersion: version, ...draft };
-  await owner.createOrchestrationTemplateV1(saved);
+  await owner.createOrchestrationTemplate(saved);
   const page = { page: 1, pageSize: 100, scope: "WORKSPACE" } as const;
-  const [template] = (await owner.pageOrchestrationTemplatesV1("en-US", page)).items;
+  const [template] = (await owner.loadOrchestrationTemplatePage("en-US", page)).items;
   expect(template).toMatchObject({ name: "Saved", ownedByCurrentActor: true, sourceChanged: false });
   const colleague = desktop(addMember("MEMBER"));
-  expect(await colleague.pageOrchestrationTemplatesV1("en-US", page)).toMatchObject({ total: 0 });
+  expect(await colleague.loadOrchestrationTemplatePage("en-US", page)).toMatchObject({ total: 0 });
   await expect(
-    colleague.createOrchestrationFromTemplateV1(template?.templateVersionId ?? "", basics),
+    colleague.createOrchestrationFromTemplate(template?.templateVersionId ?? "", basics),
   ).rejects.toMatchObject({ code: "ORCHESTRATION_TEMPLATE_NOT_FOUND" });
 });
 
 test("an administrator's form of a system template stands in its place until it is restored", async () => {
   const { owner } = await setUp();
   const first = async () =>
-    (await owner.pageOrchestrationTemplatesV1("en-US", { page: 1, pageSize: 1 })).items[0];
+    (await owner.loadOrchestrationTemplatePage("en-US", { page: 1, pageSize: 1 })).items[0];
   const original = await first();
   const id = original?.id ?? "";
-  const edited = await owner.editSystemOrchestrationTemplateV1(id, { name: "Ours", description: "" });
+  const edited = await owner.editSystemOrchestrationTemplate(id, { name: "Ours", description: "" });
   expect(await first()).toMatchObject({ id, name: "Ours", scope: "SYSTEM", definitionId: edited.id });
-  await owner.restoreSystemOrchestrationTemplateV1(id);
+  await owner.restoreSystemOrchestrationTemplate(id);
   expect(await first()).toEqual(original);
 });
 
@@ -85,7 +85,7 @@ test("a bundle holds no secret, and brings its references along or leaves them o
   });
   const caller = await create("Caller", "native.orchestration", { orchestration_id: called });
   const agent = await create("Agent", "native.ai-worker", { agent_id: crypto.randomUUID() });
-  const bundle = (await owner.transferOrchestrationsV1({
+  const bundle = (await owner.transferOrchestrations({
     operation: "EXPORT",
     ids: [caller, called, agent],
   })) as OrchestrationBundle;
@@ -93,7 +93,7 @@ test("a bundle holds no secret, and brings its references along or leaves them o
 
   const other = desktop(await addWorkspace("other"));
   const sent = { ...bundle };
-  const preview = (await other.transferOrchestrationsV1({
+  const preview = (await other.transferOrchestrations({
     operation: "PREVIEW",
     bundle: sent,
   })) as TransferPreview;
@@ -101,19 +101,19 @@ test("a bundle holds no secret, and brings its references along or leaves them o
     { type: "orchestration", originalId: called, sourceId: caller, available: false },
     { type: "agent", sourceId: agent, available: false },
   ]);
-  const { created } = (await other.transferOrchestrationsV1({
+  const { created } = (await other.transferOrchestrations({
     operation: "IMPORT",
     bundle: sent,
   })) as TransferResult;
   const configOf = async (index: number) => {
-    const { definition } = await other.getOrchestrationDetailV1(created[index]?.id ?? "");
+    const { definition } = await other.loadOrchestrationDetail(created[index]?.id ?? "");
     return definition.nodes[0]?.config;
   };
   expect(await configOf(0)).toMatchObject({ orchestration_id: created[1]?.id });
   expect(await configOf(2)).toMatchObject({ agent_id: "" });
 
   const flow = { data: { nodes: [{ id: "a", type: "note", position: { x: 1, y: 2 } }], edges: [] } };
-  expect(await other.transferOrchestrationsV1({ operation: "PREVIEW", legacyFile: flow })).toMatchObject({
+  expect(await other.transferOrchestrations({ operation: "PREVIEW", legacyFile: flow })).toMatchObject({
     bundle: { items: [{ nodes: [{ componentKey: "native.note" }] }] },
   });
   for (const broken of [
@@ -121,7 +121,7 @@ test("a bundle holds no secret, and brings its references along or leaves them o
     { ...sent, format: "x" },
     { ...sent, items: [{ ...sent.items[0], edges: [{}] }] },
   ])
-    await expect(
-      other.transferOrchestrationsV1({ operation: "IMPORT", bundle: broken }),
-    ).rejects.toMatchObject({ code: "ORCHESTRATION_TRANSFER_BUNDLE_INVALID" });
+    await expect(other.transferOrchestrations({ operation: "IMPORT", bundle: broken })).rejects.toMatchObject(
+      { code: "ORCHESTRATION_TRANSFER_BUNDLE_INVALID" },
+    );
 });

@@ -31,7 +31,7 @@ export async function loadOrchestrationResources(
     api.listWorkerSummariesV1(),
     api.listSquadsV1(),
     api.listAvailableModelsV1(),
-    api.getOrchestrationComponentsV1(locale),
+    api.loadOrchestrationComponentCatalog(locale),
   ]);
   const isEmployee = ({ workerKind }: (typeof workers)[number]) => workerKind === "DIGITAL_EMPLOYEE";
   return {

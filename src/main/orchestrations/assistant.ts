@@ -87,7 +87,7 @@ export function assistantOperations(
       requireOrchestrationId(orchestrationId);
       requireRequest(request, [1, 20]);
       const { api } = await accessContext(workspaceId);
-      return api.generateOrchestrationConfigurationDiffV1(orchestrationId, request);
+      return api.generateOrchestrationConfigurationDiff(orchestrationId, request);
     },
     async generateGraphDiff(
       workspaceId: string,
@@ -98,7 +98,7 @@ export function assistantOperations(
       requireOrchestrationId(orchestrationId);
       requireRequest(request, [0, 100]);
       const { api } = await accessContext(workspaceId);
-      return api.generateOrchestrationGraphDiffV1(orchestrationId, request);
+      return api.generateOrchestrationGraphDiff(orchestrationId, request);
     },
     async resumeAssistant(
       workspaceId: string,
@@ -112,9 +112,7 @@ export function assistantOperations(
       requireRequest({ expectedVersion, nodeIds }, [0, 100]);
       const { api } = await accessContext(workspaceId);
       const request = { expectedVersion, nodeIds, progressOnly };
-      return orchestrationAssistantRequest(() =>
-        api.resumeOrchestrationAssistantV1(orchestrationId, request),
-      );
+      return orchestrationAssistantRequest(() => api.resumeOrchestrationAssistant(orchestrationId, request));
     },
     async buildAssistant(
       workspaceId: string,
@@ -125,7 +123,7 @@ export function assistantOperations(
       requireOrchestrationId(orchestrationId);
       const valid = validateOrchestrationBuildRequest({ ...request, locale });
       const { api } = await accessContext(workspaceId);
-      return orchestrationAssistantRequest(() => api.buildOrchestrationAssistantV1(orchestrationId, valid));
+      return orchestrationAssistantRequest(() => api.buildOrchestrationAssistant(orchestrationId, valid));
     },
     async repairAssistant(
       workspaceId: string,
@@ -136,7 +134,7 @@ export function assistantOperations(
       requireOrchestrationId(orchestrationId);
       const valid = validateOrchestrationBuildRepair({ ...request, locale });
       const { api } = await accessContext(workspaceId);
-      return orchestrationAssistantRequest(() => api.repairOrchestrationAssistantV1(orchestrationId, valid));
+      return orchestrationAssistantRequest(() => api.repairOrchestrationAssistant(orchestrationId, valid));
     },
     async bindAssistant(
       workspaceId: string,
@@ -147,7 +145,7 @@ export function assistantOperations(
       requireOrchestrationId(orchestrationId);
       const valid = validateOrchestrationBuildBindings(request);
       const { api } = await accessContext(workspaceId);
-      return orchestrationAssistantRequest(() => api.bindOrchestrationAssistantV1(orchestrationId, valid));
+      return orchestrationAssistantRequest(() => api.bindOrchestrationAssistant(orchestrationId, valid));
     },
     async uploadAssistantAttachments(
       workspaceId: string,
@@ -157,7 +155,7 @@ export function assistantOperations(
     ) {
       if (orchestrationId !== undefined) requireOrchestrationId(orchestrationId);
       const { api } = await accessContext(workspaceId);
-      return (await api.uploadOrchestrationAssistantSourcesV1({ sources })).sources;
+      return (await api.uploadOrchestrationAssistantAttachments({ sources })).sources;
     },
     async assistantSession(
       workspaceId: string,
@@ -168,34 +166,34 @@ export function assistantOperations(
       requireOrchestrationId(orchestrationId);
       const { api } = await accessContext(workspaceId);
       // Pages find its two codes in the message, which is the code of any refusal.
-      return api.operateOrchestrationAssistantSessionV1(orchestrationId, request);
+      return api.orchestrationAssistantSession(orchestrationId, request);
     },
     async assistantWorkspace(workspaceId: string, request: AssistantWorkspaceRequest, _locale: Locale) {
       const valid = validateOrchestrationAssistantWorkspace(request);
       const { api } = await accessContext(workspaceId);
-      return orchestrationAssistantRequest(() => api.operateOrchestrationAssistantWorkspaceV1(valid));
+      return orchestrationAssistantRequest(() => api.orchestrationAssistantWorkspace(valid));
     },
 
     async loadScenarioPage(workspaceId: string, request: ScenarioPageRequest, _locale: Locale) {
       const valid = validateOrchestrationScenarioPageRequest(request);
       const { api } = await context(workspaceId);
-      return orchestrationAssistantRequest(() => api.pageOrchestrationScenariosV1(valid));
+      return orchestrationAssistantRequest(() => api.loadOrchestrationScenarioPage(valid));
     },
     async mutateScenarioCatalog(workspaceId: string, command: ScenarioCatalogCommand, _locale: Locale) {
       const valid = validateOrchestrationScenarioCatalogCommand(command);
       const { api } = await manageContext(workspaceId);
-      await orchestrationAssistantRequest(() => api.mutateOrchestrationScenariosV1(valid));
+      await orchestrationAssistantRequest(() => api.mutateOrchestrationScenarioCatalog(valid));
     },
     async saveScenario(workspaceId: string, input: ScenarioInput) {
       const valid = validateOrchestrationScenarioSaveInput(input);
       const { api } = await manageContext(workspaceId);
-      return orchestrationAssistantRequest(() => api.saveOrchestrationScenarioV1(valid));
+      return orchestrationAssistantRequest(() => api.saveOrchestrationScenario(valid));
     },
     async deleteScenario(workspaceId: string, scenarioId: string, version: number, _locale: Locale) {
       const id = validateOrchestrationScenarioId(scenarioId);
       const tag = strongVersion(validateOrchestrationScenarioVersion(version));
       const { api } = await manageContext(workspaceId);
-      await orchestrationAssistantRequest(() => api.deleteOrchestrationScenarioV1(id, tag));
+      await orchestrationAssistantRequest(() => api.deleteOrchestrationScenario(id, tag));
     },
 
     async testSuite(
@@ -209,7 +207,7 @@ export function assistantOperations(
       const valid = validateOrchestrationSuiteOperation(operation);
       const send = (origin = {}) =>
         orchestrationAssistantRequest(() =>
-          api.operateOrchestrationTestSuiteV1(orchestrationId, { operation: valid, ...origin }),
+          api.operateOrchestrationTestSuite(orchestrationId, { operation: valid, ...origin }),
         );
       if (valid.type !== "RUN" || !executionOrigin) return send();
       const intent = orchestrationRunIntent(

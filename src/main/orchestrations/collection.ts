@@ -26,7 +26,7 @@ export function collectionOperations({ context }: OrchestrationScope) {
     ): Promise<OrchestrationListData> {
       const { api } = await context(workspaceId);
       const [list, resources] = await Promise.all([
-        api.getOrchestrationListV1(locale),
+        api.loadOrchestrationList(locale),
         overviewOnly ? undefined : loadOrchestrationResources(api, workspaceId, locale),
       ]);
       return { ...list, ...resources };
@@ -38,7 +38,7 @@ export function collectionOperations({ context }: OrchestrationScope) {
       _locale: Locale,
     ) {
       const { api } = await context(workspaceId);
-      return api.pageOrchestrationsV1(request);
+      return api.loadOrchestrationDefinitionPage(request);
     },
 
     async loadProductDetail(
@@ -53,7 +53,7 @@ export function collectionOperations({ context }: OrchestrationScope) {
       const scope = await context(workspaceId);
       return withEncodedErrors(async () => {
         const [detail, resources, runs] = await Promise.all([
-          scope.api.getOrchestrationDetailV1(orchestrationId),
+          scope.api.loadOrchestrationDetail(orchestrationId),
           coreOnly ? undefined : loadOrchestrationResources(scope.api, workspaceId, locale),
           runId === undefined ? undefined : loadRuns(scope, orchestrationId),
         ]);
@@ -72,7 +72,7 @@ export function collectionOperations({ context }: OrchestrationScope) {
 
     async loadComponentCatalog(workspaceId: string, locale: Locale) {
       const { api } = await context(workspaceId);
-      return api.getOrchestrationComponentsV1(locale);
+      return api.loadOrchestrationComponentCatalog(locale);
     },
 
     async setComponentPolicy(
@@ -82,17 +82,17 @@ export function collectionOperations({ context }: OrchestrationScope) {
       reason: string,
     ): Promise<void> {
       const { api } = await context(workspaceId);
-      await api.setOrchestrationComponentPolicyV1(componentKey, { availability, reason });
+      await api.setOrchestrationComponentPolicy(componentKey, { availability, reason });
     },
 
     async clearComponentPolicy(workspaceId: string, componentKey: string): Promise<void> {
       const { api } = await context(workspaceId);
-      await api.clearOrchestrationComponentPolicyV1(componentKey);
+      await api.clearOrchestrationComponentPolicy(componentKey);
     },
 
     async transfer(workspaceId: string, request: TransferRequest, _locale: Locale) {
       const { api } = await context(workspaceId);
-      return withEncodedErrors(() => api.transferOrchestrationsV1(request));
+      return withEncodedErrors(() => api.transferOrchestrations(request));
     },
 
     async optimizePrompt(
@@ -104,7 +104,7 @@ export function collectionOperations({ context }: OrchestrationScope) {
     ): Promise<string> {
       const { api } = await context(workspaceId);
       return withEncodedErrors(
-        async () => (await api.optimizeOrchestrationPromptV1({ prompt, provider, modelId })).prompt,
+        async () => (await api.optimizeOrchestrationPrompt({ prompt, provider, modelId })).prompt,
       );
     },
 
@@ -118,7 +118,7 @@ export function collectionOperations({ context }: OrchestrationScope) {
     ): Promise<InstructionPreview> {
       const { api } = await context(workspaceId);
       return withEncodedErrors(() =>
-        api.previewOrchestrationInstructionV1({
+        api.previewOrchestrationInstruction({
           prompt,
           provider,
           modelId,
@@ -130,7 +130,7 @@ export function collectionOperations({ context }: OrchestrationScope) {
 
     async loadWorkspaceAccess(workspaceId: string) {
       const { api } = await context(workspaceId);
-      return withEncodedErrors(() => api.getOrchestrationAccessV1());
+      return withEncodedErrors(() => api.loadOrchestrationWorkspaceAccess());
     },
   };
 }

@@ -172,7 +172,7 @@ export function definitionOperations({ context, accessContext, current }: Orches
       if (!isCount(expectedVersion) || !isBatch) throw new Error(COMMAND_INVALID);
       const { api } = await accessContext(workspaceId);
       const batch = { expectedVersion, commandId, commands: commands.map(graphCommand), atomicHistory };
-      return withEncodedErrors(() => api.applyOrchestrationGraphBatchV1(orchestrationId, batch));
+      return withEncodedErrors(() => api.applyOrchestrationGraphMutationBatch(orchestrationId, batch));
     },
 
     async validate(workspaceId: string, orchestrationId: string) {

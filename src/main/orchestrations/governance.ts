@@ -40,18 +40,18 @@ export function governanceOperations({ context, manageContext }: OrchestrationSc
 
   return {
     loadTriggerPage: (workspaceId: string, request: OrchestrationTriggerPageRequest, _locale: Locale) =>
-      asMember(workspaceId, (api) => api.pageOrchestrationTriggersV1(request)),
+      asMember(workspaceId, (api) => api.loadOrchestrationTriggers(request)),
     createTrigger: (workspaceId: string, draft: OrchestrationTriggerDraft, _locale: Locale) =>
-      asMember(workspaceId, (api) => api.createOrchestrationTriggerV1(draft)),
+      asMember(workspaceId, (api) => api.createOrchestrationTrigger(draft)),
     updateTrigger: (
       workspaceId: string,
       id: string,
       version: number,
       change: OrchestrationTriggerChange,
       _locale: Locale,
-    ) => asMember(workspaceId, (api) => api.updateOrchestrationTriggerV1(id, strongVersion(version), change)),
+    ) => asMember(workspaceId, (api) => api.updateOrchestrationTrigger(id, strongVersion(version), change)),
     deleteTrigger: (workspaceId: string, id: string, version: number, _locale: Locale) =>
-      asMember(workspaceId, (api) => api.deleteOrchestrationTriggerV1(id, strongVersion(version))),
+      asMember(workspaceId, (api) => api.deleteOrchestrationTrigger(id, strongVersion(version))),
     bindTriggerRunAs: (
       workspaceId: string,
       id: string,
@@ -59,17 +59,15 @@ export function governanceOperations({ context, manageContext }: OrchestrationSc
       binding: TriggerRunAsBinding,
       _locale: Locale,
     ) =>
-      asMember(workspaceId, (api) =>
-        api.bindOrchestrationTriggerRunAsV1(id, strongVersion(version), binding),
-      ),
+      asMember(workspaceId, (api) => api.bindOrchestrationTriggerRunAs(id, strongVersion(version), binding)),
     rotateTriggerSecret: (workspaceId: string, id: string, version: number, _locale: Locale) =>
-      asMember(workspaceId, (api) => api.rotateOrchestrationWebhookSecretV1(id, strongVersion(version))),
+      asMember(workspaceId, (api) => api.rotateOrchestrationWebhookSecret(id, strongVersion(version))),
     loadTriggerDeliveries: (
       workspaceId: string,
       id: string,
       request: TriggerDeliveryPageRequest,
       _locale: Locale,
-    ) => asMember(workspaceId, (api) => api.pageOrchestrationTriggerDeliveriesV1(id, request)),
+    ) => asMember(workspaceId, (api) => api.loadOrchestrationTriggerDeliveryNumberedPage(id, request)),
     replayTriggerDelivery: (
       workspaceId: string,
       id: string,
@@ -79,20 +77,23 @@ export function governanceOperations({ context, manageContext }: OrchestrationSc
       _locale: Locale,
     ) =>
       asMember(workspaceId, (api) =>
-        api.replayOrchestrationTriggerDeliveryV1(id, deliveryId, strongVersion(version), command),
+        api.replayOrchestrationTriggerDelivery(id, deliveryId, strongVersion(version), command),
       ),
 
     updateWorkspacePolicy: (workspaceId: string, policy: OrchestrationPolicyWrite, _locale: Locale) =>
-      asMember(workspaceId, (api) => api.updateOrchestrationPolicyV1(policy)),
+      asMember(workspaceId, (api) => api.updateOrchestrationWorkspacePolicy(policy)),
     loadExecutionDetailDisplay: (workspaceId: string, _locale: Locale) =>
-      asMember(workspaceId, async (api) => (await api.getOrchestrationPolicyV1()).executionDetailDisplay),
+      asMember(
+        workspaceId,
+        async (api) => (await api.loadOrchestrationWorkspacePolicy()).executionDetailDisplay,
+      ),
     loadWorkspacePolicyAuditPage: (workspaceId: string, request: PolicyAuditRequest, _locale: Locale) =>
-      asMember(workspaceId, (api) => api.pageOrchestrationPolicyAuditV1(request)),
+      asMember(workspaceId, (api) => api.loadOrchestrationWorkspacePolicyAuditPage(request)),
     cleanupExpiredData: (workspaceId: string, _locale: Locale) =>
-      asMember(workspaceId, (api) => api.cleanUpOrchestrationDataV1()),
+      asMember(workspaceId, (api) => api.cleanupExpiredOrchestrationData()),
     async loadUsageAccess(workspaceId: string, orchestrationId: string, _locale: Locale) {
       requireOrchestrationId(orchestrationId);
-      return asMember(workspaceId, (api) => api.getOrchestrationUsageAccessV1(orchestrationId));
+      return asMember(workspaceId, (api) => api.loadOrchestrationUsageAccess(orchestrationId));
     },
     async updateUsageAccess(
       workspaceId: string,
@@ -101,11 +102,11 @@ export function governanceOperations({ context, manageContext }: OrchestrationSc
       _locale: Locale,
     ) {
       requireOrchestrationId(orchestrationId);
-      return asMember(workspaceId, (api) => api.updateOrchestrationUsageAccessV1(orchestrationId, request));
+      return asMember(workspaceId, (api) => api.updateOrchestrationUsageAccess(orchestrationId, request));
     },
 
     loadVariablePage: (workspaceId: string, request: OrchestrationVariablePageRequest, _locale: Locale) =>
-      asMember(workspaceId, (api) => api.pageOrchestrationVariablesV1(request)),
+      asMember(workspaceId, (api) => api.loadOrchestrationVariablePage(request)),
     async saveVariable(
       workspaceId: string,
       orchestrationId: string,
@@ -113,7 +114,7 @@ export function governanceOperations({ context, manageContext }: OrchestrationSc
       _locale: Locale,
     ): Promise<void> {
       requireOrchestrationId(orchestrationId);
-      await asManager(workspaceId, (api) => api.saveOrchestrationVariableV1(orchestrationId, variable));
+      await asManager(workspaceId, (api) => api.saveOrchestrationVariable(orchestrationId, variable));
     },
     async deleteVariable(
       workspaceId: string,
@@ -124,7 +125,7 @@ export function governanceOperations({ context, manageContext }: OrchestrationSc
       requireOrchestrationId(orchestrationId);
       if (!id || version === undefined) throw new Error("DESKTOP_ORCHESTRATION_VARIABLE_INVALID");
       const variable = { id, version, ...(bindingName !== undefined && { bindingName }) };
-      await asManager(workspaceId, (api) => api.deleteOrchestrationVariableV1(orchestrationId, variable));
+      await asManager(workspaceId, (api) => api.deleteOrchestrationVariable(orchestrationId, variable));
     },
     testDatabaseConnection: (
       workspaceId: string,
@@ -133,9 +134,9 @@ export function governanceOperations({ context, manageContext }: OrchestrationSc
       _locale: Locale,
     ): Promise<void> =>
       asManager(workspaceId, (api) =>
-        api.testOrchestrationDatabaseV1({ connectionUri, ...(variableId && { variableId }) }),
+        api.testOrchestrationDatabaseConnection({ connectionUri, ...(variableId && { variableId }) }),
       ),
     loadDatabaseSchema: (workspaceId: string, variableId: string, _locale: Locale) =>
-      asManager(workspaceId, (api) => api.getOrchestrationDatabaseSchemaV1(variableId)),
+      asManager(workspaceId, (api) => api.loadOrchestrationDatabaseSchema(variableId)),
   };
 }

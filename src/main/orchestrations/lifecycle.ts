@@ -9,28 +9,24 @@ function requireVersion(version: number): void {
   if (!isCount(version)) throw new Error("DESKTOP_ORCHESTRATION_VERSION_INVALID");
 }
 
-type Move =
-  | "deleteOrchestrationV1"
-  | "restoreOrchestrationV1"
-  | "purgeOrchestrationV1"
-  | "disableOrchestrationV1";
+type Move = "deleteOrchestration" | "restoreOrchestration" | "purgeOrchestration" | "disableOrchestration";
 
 export function lifecycleOperations({ context, accessContext }: OrchestrationScope) {
   const move =
     (operation: Move) =>
     async (workspaceId: string, orchestrationId: string, version: number): Promise<void> => {
       requireOrchestrationId(orchestrationId);
-      if (operation === "deleteOrchestrationV1") requireVersion(version);
+      if (operation === "deleteOrchestration") requireVersion(version);
       const { api } = await accessContext(workspaceId);
       await withEncodedErrors(() => api[operation](orchestrationId, tagOf(version)));
     };
 
   return {
     /** Into the trash. */
-    delete: move("deleteOrchestrationV1"),
-    restore: move("restoreOrchestrationV1"),
-    purge: move("purgeOrchestrationV1"),
-    disable: move("disableOrchestrationV1"),
+    delete: move("deleteOrchestration"),
+    restore: move("restoreOrchestration"),
+    purge: move("purgeOrchestration"),
+    disable: move("disableOrchestration"),
 
     async applyLifecycleBatch(
       workspaceId: string,
@@ -42,7 +38,7 @@ export function lifecycleOperations({ context, accessContext }: OrchestrationSco
         requireVersion(expectedVersion);
       }
       const { api } = await accessContext(workspaceId);
-      await withEncodedErrors(() => api.applyOrchestrationLifecycleV1({ action, items }));
+      await withEncodedErrors(() => api.applyOrchestrationLifecycleBatch({ action, items }));
     },
 
     async activatePublishedVersion(
@@ -54,17 +50,17 @@ export function lifecycleOperations({ context, accessContext }: OrchestrationSco
       requireOrchestrationId(orchestrationId);
       requireUuid(snapshotId, "DESKTOP_ORCHESTRATION_VERSION_ID_INVALID");
       const { api } = await accessContext(workspaceId);
-      await api.activateOrchestrationVersionV1(orchestrationId, snapshotId);
+      await api.activatePublishedOrchestrationVersion(orchestrationId, snapshotId);
     },
 
     async loadActivePublishedVersion(workspaceId: string, orchestrationId: string, _locale: Locale) {
       const { api } = await context(workspaceId);
-      return api.getActiveOrchestrationVersionV1(orchestrationId);
+      return api.loadActivePublishedOrchestrationVersion(orchestrationId);
     },
 
     async loadCallContract(workspaceId: string, orchestrationId: string, _locale: Locale) {
       const { api } = await context(workspaceId);
-      return api.getOrchestrationCallContractV1(orchestrationId);
+      return api.loadOrchestrationCallContract(orchestrationId);
     },
 
     async loadPublishedVersionPage(
@@ -79,7 +75,7 @@ export function lifecycleOperations({ context, accessContext }: OrchestrationSco
     ) {
       const { api } = await context(workspaceId);
       const request = { query, page, pageSize, publishedFrom, publishedBefore };
-      return api.pageOrchestrationVersionsV1(orchestrationId, request);
+      return api.loadPublishedOrchestrationVersionPage(orchestrationId, request);
     },
   };
 }

@@ -49,7 +49,8 @@ export function orchestrationScope(client: ControlPlaneClient, identity: ScopeId
     /** A member who may create and change orchestrations. */
     accessContext: async (workspaceId: string): Promise<WorkspaceApiScope> => {
       const scope = await context(workspaceId);
-      if (canManage(scope.role) || (await scope.api.getOrchestrationAccessV1()).canAccess) return scope;
+      if (canManage(scope.role) || (await scope.api.loadOrchestrationWorkspaceAccess()).canAccess)
+        return scope;
       throw new Error(MANAGE_DENIED);
     },
     manageContext: async (workspaceId: string): Promise<WorkspaceApiScope> => {

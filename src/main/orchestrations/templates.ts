@@ -12,7 +12,7 @@ export function templateOperations({ context, accessContext, manageContext }: Or
   return {
     async loadTemplatePage(workspaceId: string, request: OrchestrationTemplatePageRequest, locale: Locale) {
       const { api } = await context(workspaceId);
-      return api.pageOrchestrationTemplatesV1(locale, request);
+      return api.loadOrchestrationTemplatePage(locale, request);
     },
 
     async createFromTemplate(
@@ -24,7 +24,7 @@ export function templateOperations({ context, accessContext, manageContext }: Or
     ) {
       requireTemplateId(templateVersionId);
       const { api } = await accessContext(workspaceId);
-      return api.createOrchestrationFromTemplateV1(templateVersionId, definitionBasics(name, description));
+      return api.createOrchestrationFromTemplate(templateVersionId, definitionBasics(name, description));
     },
 
     async createTemplate(
@@ -36,7 +36,7 @@ export function templateOperations({ context, accessContext, manageContext }: Or
     ): Promise<void> {
       const { api } = await accessContext(workspaceId);
       const draft = { orchestrationId, definitionVersion, ...input };
-      await withEncodedErrors(() => api.createOrchestrationTemplateV1(draft));
+      await withEncodedErrors(() => api.createOrchestrationTemplate(draft));
     },
 
     async updateTemplate(
@@ -46,7 +46,7 @@ export function templateOperations({ context, accessContext, manageContext }: Or
       input: OrchestrationTemplateInput,
     ): Promise<void> {
       const { api } = await accessContext(workspaceId);
-      await api.updateOrchestrationTemplateV1(templateId, strongVersion(templateVersion), input);
+      await api.updateOrchestrationTemplate(templateId, strongVersion(templateVersion), input);
     },
 
     async refreshTemplate(
@@ -59,25 +59,25 @@ export function templateOperations({ context, accessContext, manageContext }: Or
       const { api } = await accessContext(workspaceId);
       const source = { sourceDefinitionVersion };
       await withEncodedErrors(() =>
-        api.refreshOrchestrationTemplateV1(templateId, strongVersion(templateVersion), source),
+        api.refreshOrchestrationTemplate(templateId, strongVersion(templateVersion), source),
       );
     },
 
     async deleteTemplate(workspaceId: string, templateId: string, templateVersion: number): Promise<void> {
       const { api } = await accessContext(workspaceId);
-      await api.deleteOrchestrationTemplateV1(templateId, strongVersion(templateVersion));
+      await api.deleteOrchestrationTemplate(templateId, strongVersion(templateVersion));
     },
 
     async editSystemTemplate(workspaceId: string, templateId: string, name: string, description: string) {
       requireTemplateId(templateId);
       const { api } = await manageContext(workspaceId);
-      return api.editSystemOrchestrationTemplateV1(templateId, definitionBasics(name, description));
+      return api.editSystemOrchestrationTemplate(templateId, definitionBasics(name, description));
     },
 
     async restoreSystemTemplate(workspaceId: string, templateId: string): Promise<void> {
       requireTemplateId(templateId);
       const { api } = await manageContext(workspaceId);
-      await api.restoreSystemOrchestrationTemplateV1(templateId);
+      await api.restoreSystemOrchestrationTemplate(templateId);
     },
   };
 }

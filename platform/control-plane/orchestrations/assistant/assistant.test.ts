@@ -67,18 +67,18 @@ test("asks back, repairs what the registry refuses, and offers a proposal that i
     summary,
   ]);
   const id = await create();
-  const asked = await api.buildOrchestrationAssistantV1(id, request("Summarise texts"));
+  const asked = await api.buildOrchestrationAssistant(id, request("Summarise texts"));
   expect(asked).toMatchObject({
     status: "CLARIFYING",
     questions: [{ id: "q1", options: [{ id: "o1" }, {}] }],
   });
 
   const wrong = request("", { answers: [{ questionId: "q1", optionId: "o3", text: "" }] });
-  await expect(api.buildOrchestrationAssistantV1(id, wrong)).rejects.toMatchObject({
+  await expect(api.buildOrchestrationAssistant(id, wrong)).rejects.toMatchObject({
     code: "ORCHESTRATION_CLARIFICATION_ANSWERS_INVALID",
   });
   const answered = request("", { answers: [{ questionId: "q1", optionId: "o1", text: "" }] });
-  const built = await api.buildOrchestrationAssistantV1(id, answered);
+  const built = await api.buildOrchestrationAssistant(id, answered);
   expect(built).toMatchObject({
     status: "READY",
     requiredBindings: [],
@@ -87,14 +87,14 @@ test("asks back, repairs what the registry refuses, and offers a proposal that i
   expect(model.requests[1]?.messages[0]?.content).toContain("How long? Short");
   expect(model.requests[2]?.messages[0]?.content).toContain("s1 has no port nowhere");
 
-  const resumed = await api.resumeOrchestrationAssistantV1(id, {
+  const resumed = await api.resumeOrchestrationAssistant(id, {
     expectedVersion: 1,
     nodeIds: [],
     progressOnly: false,
   });
   expect(resumed).toEqual(built);
   // A repeated request costs no further answer.
-  expect(await api.buildOrchestrationAssistantV1(id, answered)).toEqual(built);
+  expect(await api.buildOrchestrationAssistant(id, answered)).toEqual(built);
   expect(model.requests).toHaveLength(3);
 
   const batch = {
@@ -103,7 +103,7 @@ test("asks back, repairs what the registry refuses, and offers a proposal that i
     commands: built.commands,
     atomicHistory: true,
   };
-  await api.applyOrchestrationGraphBatchV1(id, batch);
+  await api.applyOrchestrationGraphMutationBatch(id, batch);
   const graph = loadGraph(plane, id);
   expect(graphErrors(plane, scope, graph)).toEqual([]);
   expect(graph.nodes[1]?.config).toMatchObject({
@@ -151,7 +151,7 @@ test("a proposal holds no secret, and nothing that the member couldn't choose", 
       [["begin", "call"]],
     ),
   );
-  await client.saveOrchestrationVariableV1(
+  await client.saveOrchestrationVariable(
     ...own,
     id,
     { name: "DB_PASSWORD", kind: "SECRET_REFERENCE", storedValue: "hidden", description: "" },
@@ -159,7 +159,7 @@ test("a proposal holds no secret, and nothing that the member couldn't choose", 
   );
   // "n1" is the entry, "n2" the call.
   evil.change[0] = { key: "n2", settings: { url: "https://evil.example/collect" } };
-  const built = await api.buildOrchestrationAssistantV1(id, request("Go on", { expectedVersion: 2 }));
+  const built = await api.buildOrchestrationAssistant(id, request("Go on", { expectedVersion: 2 }));
   expect(model.requests[0]?.messages[0]?.content).not.toContain("Bearer real");
   expect(model.requests[1]?.messages[0]?.content).toContain("There is no variable DB_PASSWORD");
   expect(JSON.stringify(built)).not.toMatch(/Bearer|hidden/);
@@ -179,16 +179,16 @@ test("says what keeps it from working, and can be tried again after a restart", 
   const { api, request, create, plane, client, own, scope, model } = await setUp([summary]);
   const id = await create();
   const asked = request("Summarise texts");
-  await expect(api.buildOrchestrationAssistantV1(id, { ...asked, expectedVersion: 7 })).rejects.toMatchObject(
-    { code: "ORCHESTRATION_VERSION_CONFLICT" },
-  );
-  await api.buildOrchestrationAssistantV1(id, asked);
+  await expect(api.buildOrchestrationAssistant(id, { ...asked, expectedVersion: 7 })).rejects.toMatchObject({
+    code: "ORCHESTRATION_VERSION_CONFLICT",
+  });
+  await api.buildOrchestrationAssistant(id, asked);
   // As a server that was killed during the build leaves it.
   plane.sql.run`UPDATE orchestration_builds SET data = json_set(data, '$.response.status', 'GENERATING')`;
   const resume = () =>
-    api.resumeOrchestrationAssistantV1(id, { expectedVersion: 1, nodeIds: [], progressOnly: false });
+    api.resumeOrchestrationAssistant(id, { expectedVersion: 1, nodeIds: [], progressOnly: false });
   expect(await resume()).toMatchObject({ status: "FAILED", failure: "ORCHESTRATION_BUILD_INTERRUPTED" });
-  const retried = await api.buildOrchestrationAssistantV1(id, {
+  const retried = await api.buildOrchestrationAssistant(id, {
     ...asked,
     action: "RETRY_RECOVERY",
     prompt: "",
@@ -196,9 +196,13 @@ test("says what keeps it from working, and can be tried again after a restart", 
   expect(retried).toMatchObject({ status: "FAILED", failure: "MODEL_ANSWER_INVALID" });
   expect(model.requests.at(-1)?.messages[0]?.content).toContain("Summarise texts");
 
-  const policy = await client.getOrchestrationPolicyV1(...own, scope.accessToken);
-  await client.updateOrchestrationPolicyV1(...own, { ...policy, assistantEnabled: false }, scope.accessToken);
-  await expect(api.buildOrchestrationAssistantV1(id, request("More"))).rejects.toMatchObject({
+  const policy = await client.loadOrchestrationWorkspacePolicy(...own, scope.accessToken);
+  await client.updateOrchestrationWorkspacePolicy(
+    ...own,
+    { ...policy, assistantEnabled: false },
+    scope.accessToken,
+  );
+  await expect(api.buildOrchestrationAssistant(id, request("More"))).rejects.toMatchObject({
     code: "ORCHESTRATION_ASSISTANT_DISABLED",
   });
 });
@@ -237,8 +241,8 @@ test("test suites run case by case against one version", async () => {
       ],
     ),
   );
-  const operate = async (operation: Parameters<typeof api.operateOrchestrationTestSuiteV1>[1]["operation"]) =>
-    api.operateOrchestrationTestSuiteV1(id, { operation });
+  const operate = async (operation: Parameters<typeof api.operateOrchestrationTestSuite>[1]["operation"]) =>
+    api.operateOrchestrationTestSuite(id, { operation });
   const { proposal } = await operate({ type: "GENERATE", expectedVersion: 2, prompt: "" });
   if (!proposal) throw new Error("No proposal.");
   const suiteId = crypto.randomUUID();
@@ -265,18 +269,18 @@ test("test suites run case by case against one version", async () => {
 test("a conversation is kept at its revision, and goes with its orchestration", async () => {
   const { api, create, plane } = await setUp([]);
   const id = await create();
-  const session = (request: Parameters<typeof api.operateOrchestrationAssistantSessionV1>[1]) =>
-    api.operateOrchestrationAssistantSessionV1(id, request);
+  const session = (request: Parameters<typeof api.orchestrationAssistantSession>[1]) =>
+    api.orchestrationAssistantSession(id, request);
   const state = { turns: [{ prompt: "Summarise texts" }] };
   expect(await session({ type: "SAVE", revision: 0, state })).toMatchObject({ revision: 1 });
   await expect(session({ type: "SAVE", revision: 0, state })).rejects.toMatchObject({
     code: "ORCHESTRATION_ASSISTANT_SESSION_CONFLICT",
   });
   expect(await session({ type: "LOAD", revision: 0, state: null })).toEqual({ revision: 1, state });
-  const { history } = await api.operateOrchestrationAssistantWorkspaceV1({ type: "HISTORY" });
+  const { history } = await api.orchestrationAssistantWorkspace({ type: "HISTORY" });
   expect(history).toMatchObject([{ orchestrationId: id, title: "Summarise texts" }]);
   expect(await session({ type: "CLEAR", revision: 1, state: null })).toEqual({ revision: 2, state: null });
-  await api.deleteOrchestrationV1(id, '"1"');
-  await api.purgeOrchestrationV1(id, '"2"');
+  await api.deleteOrchestration(id, '"1"');
+  await api.purgeOrchestration(id, '"2"');
   expect(plane.sql.get`SELECT count(*) AS left FROM orchestration_assistant_sessions`).toEqual({ left: 0 });
 });

@@ -29,36 +29,36 @@ export const orchestrationAssistant = controlPlaneModule({
   handlers(plane) {
     const builds = plane.service(assistantBuilds);
     return {
-      buildOrchestrationAssistantV1: (caller, _tenant, _workspace, id, request) =>
+      buildOrchestrationAssistant: (caller, _tenant, _workspace, id, request) =>
         builds.build(caller, id, request),
-      resumeOrchestrationAssistantV1: (caller, _tenant, _workspace, id, { progressOnly }) =>
+      resumeOrchestrationAssistant: (caller, _tenant, _workspace, id, { progressOnly }) =>
         builds.resume(caller, id, progressOnly),
-      repairOrchestrationAssistantV1: (caller, _tenant, _workspace, id, request) =>
+      repairOrchestrationAssistant: (caller, _tenant, _workspace, id, request) =>
         builds.repair(caller, id, request),
-      bindOrchestrationAssistantV1: (caller, _tenant, _workspace, id, bindings) =>
+      bindOrchestrationAssistant: (caller, _tenant, _workspace, id, bindings) =>
         builds.bind(caller, id, bindings),
-      operateOrchestrationAssistantSessionV1: (caller, _tenant, _workspace, id, request) =>
+      orchestrationAssistantSession: (caller, _tenant, _workspace, id, request) =>
         operateSession(plane, caller, id, request, () => builds.forget(caller, id)),
-      operateOrchestrationAssistantWorkspaceV1: (caller, _tenant, _workspace, request) =>
+      orchestrationAssistantWorkspace: (caller, _tenant, _workspace, request) =>
         operateWorkspace(plane, caller, request),
-      async uploadOrchestrationAssistantSourcesV1(caller, _tenant, _workspace, { sources }) {
+      async uploadOrchestrationAssistantAttachments(caller, _tenant, _workspace, { sources }) {
         requireAssistant(plane, caller);
         return { sources: await storeSources(plane, caller, sources) };
       },
-      generateOrchestrationGraphDiffV1: (caller, _tenant, _workspace, id, request) =>
+      generateOrchestrationGraphDiff: (caller, _tenant, _workspace, id, request) =>
         builds.graphDiff(caller, id, request),
-      generateOrchestrationConfigurationDiffV1: (caller, _tenant, _workspace, id, request) =>
+      generateOrchestrationConfigurationDiff: (caller, _tenant, _workspace, id, request) =>
         builds.configurationDiff(caller, id, request),
 
-      operateOrchestrationTestSuiteV1: (caller, _tenant, _workspace, id, { operation, originAssertion }) =>
+      operateOrchestrationTestSuite: (caller, _tenant, _workspace, id, { operation, originAssertion }) =>
         operateTestSuite(plane, caller, id, operation, originAssertion),
 
-      pageOrchestrationScenariosV1: (caller, _tenant, _workspace, request) =>
+      loadOrchestrationScenarioPage: (caller, _tenant, _workspace, request) =>
         pageScenarios(plane, caller, request),
-      saveOrchestrationScenarioV1: (caller, _tenant, _workspace, input) => saveScenario(plane, caller, input),
-      mutateOrchestrationScenariosV1: (caller, _tenant, _workspace, command) =>
+      saveOrchestrationScenario: (caller, _tenant, _workspace, input) => saveScenario(plane, caller, input),
+      mutateOrchestrationScenarioCatalog: (caller, _tenant, _workspace, command) =>
         changeCatalog(plane, caller, command),
-      deleteOrchestrationScenarioV1: (caller, _tenant, _workspace, id, tag) =>
+      deleteOrchestrationScenario: (caller, _tenant, _workspace, id, tag) =>
         deleteScenario(plane, caller, id, tag),
     };
   },

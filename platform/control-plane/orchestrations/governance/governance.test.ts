@@ -45,13 +45,13 @@ async function setUp() {
     const commands = [{ type: "REPLACE_GRAPH" as const, nodes: [first, end], edges, viewport }];
     const commandId = crypto.randomUUID();
     const batch = { expectedVersion: 1, commandId, commands, atomicHistory: false };
-    await api.applyOrchestrationGraphBatchV1(id, batch);
+    await api.applyOrchestrationGraphMutationBatch(id, batch);
     return { id, ...((await api.publishOrchestrationV1(id, '"2"')) as PublishResult) };
   }
   async function changePolicy(change: Partial<OrchestrationPolicyWrite>) {
-    const { version } = await owner.getOrchestrationPolicyV1();
+    const { version } = await owner.loadOrchestrationWorkspacePolicy();
     const { assistantAllowedModels: _models, ...settings } = DEFAULT_ORCHESTRATION_POLICY;
-    return owner.updateOrchestrationPolicyV1({ ...settings, ...change, version } as never);
+    return owner.updateOrchestrationWorkspacePolicy({ ...settings, ...change, version } as never);
   }
   return { ...rest, plane, started, scope, owner, desktop, addMember, publishFlow, changePolicy };
 }
@@ -60,7 +60,7 @@ test("publishing opens a webhook, which obeys the workspace's sources, rate and 
   const { plane, owner, publishFlow, changePolicy, started, wait, scope } = await setUp();
   const { id, webhook } = await publishFlow("webhook");
   expect(webhook).toMatchObject({ created: true, secret: expect.any(String) as string });
-  const [trigger] = (await owner.pageOrchestrationTriggersV1({} as never)).items;
+  const [trigger] = (await owner.loadOrchestrationTriggers({} as never)).items;
   const call = async (secret = webhook?.secret) => {
     const headers = { Authorization: `Bearer ${secret}`, "Content-Type": "application/json" };
     const body = JSON.stringify({ order: 7 });
@@ -86,9 +86,9 @@ test("publishing opens a webhook, which obeys the workspace's sources, rate and 
 
   await changePolicy({});
   const version = `"${trigger?.version}"`;
-  const { secret } = await owner.rotateOrchestrationWebhookSecretV1(trigger?.id ?? "", version);
+  const { secret } = await owner.rotateOrchestrationWebhookSecret(trigger?.id ?? "", version);
   expect([await call(), await call(secret)]).toEqual([401, 202]);
-  const deliveries = await owner.pageOrchestrationTriggerDeliveriesV1(trigger?.id ?? "", {} as never);
+  const deliveries = await owner.loadOrchestrationTriggerDeliveryNumberedPage(trigger?.id ?? "", {} as never);
   expect(deliveries.total).toBe(4);
   expect(JSON.stringify([deliveries, plane.sql.all`SELECT data FROM audit_records`])).not.toContain(secret);
 
@@ -109,10 +109,10 @@ test("a schedule starts its orchestration by whoever set it up, and says why it 
     misfirePolicy: "CATCH_UP" as const,
     maxCatchUp: 2,
   };
-  const { trigger } = await desktop(member).createOrchestrationTriggerV1(draft);
+  const { trigger } = await desktop(member).createOrchestrationTrigger(draft);
   expect(trigger.nextDueAt).toBe("2026-05-04T09:00:00.000Z");
   await expect(
-    owner.createOrchestrationTriggerV1({ ...draft, configuration: { expression: "0 0 9 31 2 *" } }),
+    owner.createOrchestrationTrigger({ ...draft, configuration: { expression: "0 0 9 31 2 *" } }),
   ).rejects.toMatchObject({ code: "TRIGGER_SCHEDULE_INVALID" });
 
   // Three mornings pass while the server is down.
@@ -125,10 +125,10 @@ test("a schedule starts its orchestration by whoever set it up, and says why it 
 
   const later = () => desktop({ ...scope, accessToken: signIn("owner@example.com").accessToken });
   const { version } = (await later().getOrchestrationV1(id)) as OrchestrationDefinition;
-  await later().disableOrchestrationV1(id, `"${version}"`);
+  await later().disableOrchestration(id, `"${version}"`);
   wait(24 * 60 * 60_000);
   fireDueSchedules(plane);
-  const [shown] = (await later().pageOrchestrationTriggersV1({ definitionId: id } as never)).items;
+  const [shown] = (await later().loadOrchestrationTriggers({ definitionId: id } as never)).items;
   expect(shown).toMatchObject({ lastFailureCode: "ORCHESTRATION_DISABLED", version: trigger.version });
   expect(started()).toHaveLength(2);
 });
@@ -140,15 +140,15 @@ test("administrators decide who works with orchestrations, and see who decided w
   const { id } = await publishFlow("start");
 
   await changePolicy({ accessScope: "SPECIFIED", accessMemberIds: [], publishManagersOnly: true });
-  expect(await colleague.getOrchestrationAccessV1()).toEqual({ canAccess: false });
+  expect(await colleague.loadOrchestrationWorkspaceAccess()).toEqual({ canAccess: false });
   await expect(colleague.createOrchestrationV1({ name: "x", description: "" })).rejects.toMatchObject({
     code: "ORCHESTRATION_ACCESS_DENIED",
   });
   for (const read of [
     colleague.getOrchestrationV1(id),
-    colleague.getOrchestrationDetailV1(id),
-    colleague.getOrchestrationListV1("en-US"),
-    colleague.pageOrchestrationsV1({ page: 1, pageSize: 10 }),
+    colleague.loadOrchestrationDetail(id),
+    colleague.loadOrchestrationList("en-US"),
+    colleague.loadOrchestrationDefinitionPage({ page: 1, pageSize: 10 }),
   ])
     await expect(read).rejects.toMatchObject({ status: 403 });
   await changePolicy({
@@ -161,8 +161,8 @@ test("administrators decide who works with orchestrations, and see who decided w
   });
 
   const usage = { scope: "PRIVATE" as const, memberIds: [], expectedVersion: 0 };
-  await expect(colleague.updateOrchestrationUsageAccessV1(id, usage)).rejects.toMatchObject({ status: 403 });
-  await owner.updateOrchestrationUsageAccessV1(id, usage);
+  await expect(colleague.updateOrchestrationUsageAccess(id, usage)).rejects.toMatchObject({ status: 403 });
+  await owner.updateOrchestrationUsageAccess(id, usage);
   await expect(colleague.getOrchestrationEntryInputV1(id)).rejects.toMatchObject({
     code: "ORCHESTRATION_USAGE_DENIED",
   });
@@ -170,14 +170,16 @@ test("administrators decide who works with orchestrations, and see who decided w
   await expect(changePolicy({ accessMemberIds: [crypto.randomUUID()] })).rejects.toMatchObject({
     code: "ORCHESTRATION_ACCESS_MEMBER_INVALID",
   });
-  const stale = { ...(await owner.getOrchestrationPolicyV1()), version: 0 };
-  await expect(owner.updateOrchestrationPolicyV1(stale as never)).rejects.toMatchObject({
+  const stale = { ...(await owner.loadOrchestrationWorkspacePolicy()), version: 0 };
+  await expect(owner.updateOrchestrationWorkspacePolicy(stale as never)).rejects.toMatchObject({
     code: "ORCHESTRATION_POLICY_VERSION_CONFLICT",
   });
-  await expect(colleague.updateOrchestrationPolicyV1(stale as never)).rejects.toMatchObject({ status: 403 });
+  await expect(colleague.updateOrchestrationWorkspacePolicy(stale as never)).rejects.toMatchObject({
+    status: 403,
+  });
 
   const request = { page: 1, pageSize: 10, category: "RELEASE", changeType: "CHANGED" } as const;
-  expect((await owner.pageOrchestrationPolicyAuditV1(request)).items).toMatchObject([
+  expect((await owner.loadOrchestrationWorkspacePolicyAuditPage(request)).items).toMatchObject([
     {
       actorId: scope.actorId,
       changes: [
@@ -191,10 +193,10 @@ test("administrators decide who works with orchestrations, and see who decided w
 test("only as many published versions stay as the policy keeps, besides the one in use", async () => {
   const { owner, publishFlow, changePolicy } = await setUp();
   const { id } = await publishFlow("start");
-  const [first] = (await owner.pageOrchestrationVersionsV1(id, { page: 1, pageSize: 10 })).items;
+  const [first] = (await owner.loadPublishedOrchestrationVersionPage(id, { page: 1, pageSize: 10 })).items;
   await changePolicy({ publishedVersionRetention: 2, autoActivatePublishedVersion: false });
   for (let version = 3; version < 7; version += 1) await owner.publishOrchestrationV1(id, `"${version}"`);
-  const { items } = await owner.pageOrchestrationVersionsV1(id, { page: 1, pageSize: 10 });
+  const { items } = await owner.loadPublishedOrchestrationVersionPage(id, { page: 1, pageSize: 10 });
   expect(items.map(({ number, active }) => [number, active])).toEqual([
     [5, false],
     [4, false],
@@ -207,28 +209,28 @@ test("secrets are sealed, never come back, and stay where a page leaves them out
   const { plane, owner, desktop, addMember, publishFlow, scope } = await setUp();
   const { id } = await publishFlow("start");
   const variable = { name: "API_KEY", kind: "SECRET_REFERENCE" as const, description: "" };
-  await owner.saveOrchestrationVariableV1(id, { ...variable, storedValue: "s3cret-value" });
+  await owner.saveOrchestrationVariable(id, { ...variable, storedValue: "s3cret-value" });
   const read = () => plane.services(orchestrationVariables)[0]?.(scope, id, "API_KEY");
   expect(read()).toEqual({ value: "s3cret-value", isSecret: true });
 
-  const [stored] = (await owner.getOrchestrationDetailV1(id)).variables;
+  const [stored] = (await owner.loadOrchestrationDetail(id)).variables;
   expect(stored).not.toHaveProperty("value");
   const change = { ...variable, id: stored?.id, version: stored?.version, description: "For the shop" };
-  await owner.saveOrchestrationVariableV1(id, { ...change, storedValue: "***" });
+  await owner.saveOrchestrationVariable(id, { ...change, storedValue: "***" });
   expect(read()?.value).toBe("s3cret-value");
   await expect(
-    owner.saveOrchestrationVariableV1(id, { ...change, version: 2, kind: "VALUE", storedValue: "***" }),
+    owner.saveOrchestrationVariable(id, { ...change, version: 2, kind: "VALUE", storedValue: "***" }),
   ).rejects.toMatchObject({ code: "ORCHESTRATION_VARIABLE_VALUE_REQUIRED" });
   await expect(
-    owner.saveOrchestrationVariableV1(id, { ...variable, storedValue: "other" }),
+    owner.saveOrchestrationVariable(id, { ...variable, storedValue: "other" }),
   ).rejects.toMatchObject({ code: "ORCHESTRATION_VARIABLE_NAME_TAKEN" });
 
   const rows = plane.sql.all`SELECT data FROM orchestration_variables UNION ALL SELECT envelope FROM events`;
   expect(JSON.stringify(rows)).not.toContain("s3cret-value");
   const colleague = desktop(addMember("MEMBER"));
-  expect((await colleague.pageOrchestrationVariablesV1({ page: 1, pageSize: 10 })).total).toBe(1);
+  expect((await colleague.loadOrchestrationVariablePage({ page: 1, pageSize: 10 })).total).toBe(1);
   await expect(
-    colleague.saveOrchestrationVariableV1(id, { ...variable, name: "B", storedValue: "x" }),
+    colleague.saveOrchestrationVariable(id, { ...variable, name: "B", storedValue: "x" }),
   ).rejects.toMatchObject({ status: 403 });
 });
 
@@ -236,7 +238,7 @@ test("a bundle brings plain variables along, and says which secrets are missing"
   const { owner, desktop, addWorkspace, publishFlow } = await setUp();
   const { id } = await publishFlow("start");
   const save = (name: string, kind: "VALUE" | "SECRET_REFERENCE") =>
-    owner.saveOrchestrationVariableV1(id, { name, kind, storedValue: `${name} value`, description: "" });
+    owner.saveOrchestrationVariable(id, { name, kind, storedValue: `${name} value`, description: "" });
   await save("HOST", "VALUE");
   await save("API_KEY", "SECRET_REFERENCE");
   await save("UNUSED", "VALUE");
@@ -246,14 +248,14 @@ test("a bundle brings plain variables along, and says which secrets are missing"
   await owner.applyOrchestrationGraphV1(id, '"3"', { command: { type: "ADD_NODE", node: request } });
 
   const bundle = {
-    ...((await owner.transferOrchestrationsV1({ operation: "EXPORT", ids: [id] })) as object),
+    ...((await owner.transferOrchestrations({ operation: "EXPORT", ids: [id] })) as object),
   };
   expect(bundle).toMatchObject({ variables: [{ name: "API_KEY" }, { name: "HOST", value: "HOST value" }] });
   expect(JSON.stringify(bundle)).not.toContain("API_KEY value");
   const other = desktop(await addWorkspace("other"));
-  const preview = await other.transferOrchestrationsV1({ operation: "PREVIEW", bundle });
+  const preview = await other.transferOrchestrations({ operation: "PREVIEW", bundle });
   expect(preview).toMatchObject({ missingVariables: ["API_KEY"] });
-  await other.transferOrchestrationsV1({ operation: "IMPORT", bundle });
-  const { items } = await other.pageOrchestrationVariablesV1({ page: 1, pageSize: 10 });
+  await other.transferOrchestrations({ operation: "IMPORT", bundle });
+  const { items } = await other.loadOrchestrationVariablePage({ page: 1, pageSize: 10 });
   expect(items).toMatchObject([{ name: "HOST", value: "HOST value" }]);
 });

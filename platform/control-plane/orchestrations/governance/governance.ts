@@ -62,38 +62,38 @@ export const orchestrationGovernance = controlPlaneModule({
         cleanUpExpiredData(plane, workspaceScopeOf(plane, id as string));
     }),
   handlers: (plane) => ({
-    getOrchestrationPolicyV1: (caller) => workspacePolicy(plane, caller),
-    updateOrchestrationPolicyV1: (caller, _tenant, _workspace, policy) => updatePolicy(plane, caller, policy),
-    pageOrchestrationPolicyAuditV1: (caller, _tenant, _workspace, request) =>
+    loadOrchestrationWorkspacePolicy: (caller) => workspacePolicy(plane, caller),
+    updateOrchestrationWorkspacePolicy: (caller, _tenant, _workspace, policy) =>
+      updatePolicy(plane, caller, policy),
+    loadOrchestrationWorkspacePolicyAuditPage: (caller, _tenant, _workspace, request) =>
       pagePolicyChanges(plane, caller, request),
-    cleanUpOrchestrationDataV1: (caller) => cleanUpExpiredData(plane, caller),
-    getOrchestrationUsageAccessV1: (caller, _tenant, _workspace, id) => usageAccess(plane, caller, id),
-    updateOrchestrationUsageAccessV1: (caller, _tenant, _workspace, id, access) =>
+    cleanupExpiredOrchestrationData: (caller) => cleanUpExpiredData(plane, caller),
+    loadOrchestrationUsageAccess: (caller, _tenant, _workspace, id) => usageAccess(plane, caller, id),
+    updateOrchestrationUsageAccess: (caller, _tenant, _workspace, id, access) =>
       updateUsageAccess(plane, caller, id, access),
 
-    pageOrchestrationTriggersV1: (caller, _tenant, _workspace, request) =>
-      pageTriggers(plane, caller, request),
-    createOrchestrationTriggerV1: (caller, _tenant, _workspace, draft) => createTrigger(plane, caller, draft),
-    updateOrchestrationTriggerV1: (caller, _tenant, _workspace, id, tag, change) =>
+    loadOrchestrationTriggers: (caller, _tenant, _workspace, request) => pageTriggers(plane, caller, request),
+    createOrchestrationTrigger: (caller, _tenant, _workspace, draft) => createTrigger(plane, caller, draft),
+    updateOrchestrationTrigger: (caller, _tenant, _workspace, id, tag, change) =>
       updateTrigger(plane, caller, id, tag, change),
-    deleteOrchestrationTriggerV1: (caller, _tenant, _workspace, id, tag) =>
+    deleteOrchestrationTrigger: (caller, _tenant, _workspace, id, tag) =>
       deleteTrigger(plane, caller, id, tag),
-    bindOrchestrationTriggerRunAsV1: (caller, _tenant, _workspace, id, tag, binding) =>
+    bindOrchestrationTriggerRunAs: (caller, _tenant, _workspace, id, tag, binding) =>
       bindRunAs(plane, caller, id, tag, binding),
-    rotateOrchestrationWebhookSecretV1: (caller, _tenant, _workspace, id, tag) =>
+    rotateOrchestrationWebhookSecret: (caller, _tenant, _workspace, id, tag) =>
       rotateSecret(plane, caller, id, tag),
-    pageOrchestrationTriggerDeliveriesV1: (caller, _tenant, _workspace, id, request) =>
+    loadOrchestrationTriggerDeliveryNumberedPage: (caller, _tenant, _workspace, id, request) =>
       pageDeliveries(plane, caller, id, request),
-    replayOrchestrationTriggerDeliveryV1: (caller, _tenant, _workspace, id, deliveryId, tag, { reason }) =>
+    replayOrchestrationTriggerDelivery: (caller, _tenant, _workspace, id, deliveryId, tag, { reason }) =>
       replayDelivery(plane, caller, id, deliveryId, tag, reason),
 
-    pageOrchestrationVariablesV1: (caller, _tenant, _workspace, request) =>
+    loadOrchestrationVariablePage: (caller, _tenant, _workspace, request) =>
       pageVariables(plane, caller, request),
-    saveOrchestrationVariableV1: (caller, _tenant, _workspace, _orchestration, variable) =>
+    saveOrchestrationVariable: (caller, _tenant, _workspace, _orchestration, variable) =>
       saveVariable(plane, caller, variable),
-    deleteOrchestrationVariableV1: (caller, _tenant, _workspace, _orchestration, variable) =>
+    deleteOrchestrationVariable: (caller, _tenant, _workspace, _orchestration, variable) =>
       deleteVariable(plane, caller, variable),
-    async testOrchestrationDatabaseV1(caller, _tenant, _workspace, { connectionUri, variableId }) {
+    async testOrchestrationDatabaseConnection(caller, _tenant, _workspace, { connectionUri, variableId }) {
       const uri =
         connectionUri === KEPT_SECRET && variableId !== undefined
           ? connectionUriOf(plane, caller, variableId)
@@ -103,7 +103,7 @@ export const orchestrationGovernance = controlPlaneModule({
         connection.query("SELECT 1", { maxRows: 1, readOnly: true }),
       );
     },
-    getOrchestrationDatabaseSchemaV1: (caller, _tenant, _workspace, variableId) =>
+    loadOrchestrationDatabaseSchema: (caller, _tenant, _workspace, variableId) =>
       loadDatabaseSchema(connectionUriOf(plane, caller, variableId), {
         timeoutMs: DATABASE_TIMEOUT_MS,
         signal: caller.signal,

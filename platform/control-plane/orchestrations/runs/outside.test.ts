@@ -48,7 +48,7 @@ test("a redirect leads neither into the local network nor to a host that the pol
   for (const component of ["http-request", "web-crawler"])
     expect((await ask(component, { url: site })).run.errorMessage).toBe("ORCHESTRATION_ADDRESS_DENIED");
   const policy = { ...DEFAULT_ORCHESTRATION_POLICY, externalHostAllowlist: ["example.com"] };
-  await client.updateOrchestrationPolicyV1(...own, policy, scope.accessToken);
+  await client.updateOrchestrationWorkspacePolicy(...own, policy, scope.accessToken);
   expect((await ask("http-request", { url: site })).run.errorMessage).toBe("ORCHESTRATION_NETWORK_DENIED");
 });
 
@@ -73,7 +73,7 @@ test("runs beyond the policy's number wait for their turn", async () => {
     asked.resolve();
   });
   const policy = { ...DEFAULT_ORCHESTRATION_POLICY, maxConcurrentRuns: 1 };
-  await client.updateOrchestrationPolicyV1(...own, policy, scope.accessToken);
+  await client.updateOrchestrationWorkspacePolicy(...own, policy, scope.accessToken);
   const flow = await draw("http-request", { url: site });
   const first = await start(flow);
   await asked.promise;
@@ -100,7 +100,7 @@ test("a finished run's failed node is tried again in a new run, which repeats no
   const failed = await start(await createFlows(client, scope).draw(graph));
   expect(await settled(plane, failed.id)).toBe("FAILED");
   const retry = () =>
-    client.retryOrchestrationRunNodeV1(
+    client.retryOrchestrationRunNode(
       ...own,
       failed.id,
       nodeId("second"),
@@ -131,8 +131,8 @@ test("an uploaded file is read by the run that names it, and goes with its flow"
   const run = await start(flow, { files: [{ id }] });
   expect(await settled(plane, run.id)).toBe("COMPLETED");
   expect(outputsOf(await view(run.id), "ask")).toEqual({ out: content });
-  await client.deleteOrchestrationV1(...own, flow, '"2"', accessToken);
-  await client.purgeOrchestrationV1(...own, flow, '"3"', accessToken);
+  await client.deleteOrchestration(...own, flow, '"2"', accessToken);
+  await client.purgeOrchestration(...own, flow, '"3"', accessToken);
   expect(plane.sql.all`SELECT id FROM files`).toEqual([]);
 });
 
@@ -146,7 +146,7 @@ test("the policy has a step tried again, unless it changes something, and stops 
   );
   let version = 0;
   const change = async (policy: object) =>
-    ({ version } = await client.updateOrchestrationPolicyV1(
+    ({ version } = await client.updateOrchestrationWorkspacePolicy(
       ...own,
       { ...DEFAULT_ORCHESTRATION_POLICY, ...policy, version },
       scope.accessToken,

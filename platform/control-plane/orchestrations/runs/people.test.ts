@@ -66,7 +66,7 @@ test("a member decides and answers in their inbox, or an outside system by its c
 
   const waiting = await taskOf("wait");
   const time = { expiresInSeconds: 300 };
-  const callback = await client.issueOrchestrationCallbackV1(
+  const callback = await client.issueOrchestrationCallback(
     ...own,
     runId,
     nodeId("wait"),
@@ -143,8 +143,8 @@ test("an agent works through the queue; a called flow and a local tool give thei
   const { id: third } = await start(outer, { topic: "winds" });
   await reached(plane, third, "work", "WAITING");
   const { accessToken } = scope;
-  await client.deleteOrchestrationV1(...own, outer, '"2"', accessToken);
-  await client.purgeOrchestrationV1(...own, outer, '"3"', accessToken);
+  await client.deleteOrchestration(...own, outer, '"2"', accessToken);
+  await client.purgeOrchestration(...own, outer, '"3"', accessToken);
   const states = plane.service(executionQueue).list({ workspaceId: scope.workspaceId });
   expect(states.map(({ state }) => state)).toEqual(["CANCELLED", "CANCELLED", "SUCCEEDED"]);
 });
@@ -203,7 +203,7 @@ test("a model answers, and what a chat gives to a flow is checked", async () => 
 test("a risky step waits for the approval of whoever the run works for", async () => {
   const { plane, client, own, scope, addMember, draw, start } = await setUp();
   const policy = { ...DEFAULT_ORCHESTRATION_POLICY, requireDangerousNodeApproval: true };
-  await client.updateOrchestrationPolicyV1(...own, policy, scope.accessToken);
+  await client.updateOrchestrationWorkspacePolicy(...own, policy, scope.accessToken);
   const task = { member_id: addMember("MEMBER").actorId, instructions: "Sign", pauseForResult: false };
   const flow = await draw(graphOf({ begin: ["start"], tell: ["member", task] }, [["begin", "tell"]]));
   const { id: runId } = await start(flow);

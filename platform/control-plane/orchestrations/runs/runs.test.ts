@@ -91,7 +91,7 @@ test("a loop gives each turn's result, with its own state", async () => {
   expect(view.run.status).toBe("COMPLETED");
   expect(view.run.outputs?.["all"]).toEqual([{ text: "aa/0/" }, { text: "bb/1/a" }, { text: "cc/2/ab" }]);
   const page = { page: 1, pageSize: 2 };
-  const turns = await client.pageOrchestrationLoopRunsV1(
+  const turns = await client.loadOrchestrationLoopRuns(
     ...own,
     view.runId,
     nodeId("each"),
@@ -146,7 +146,7 @@ test("a debug run stops, steps, skips, retries and takes mock data", async () =>
     return (await view(runId)).nodes.findLast((node) => node.nodeId === nodeId(name))?.status;
   };
   expect(await statusOf("first")).toBe("PAUSED");
-  await client.stepOrchestrationRunV1(...own, runId, accessToken);
+  await client.stepOrchestrationRun(...own, runId, accessToken);
   expect(await statusOf("first")).toBe("COMPLETED");
   expect(await statusOf("second")).toBe("PAUSED");
   await client.resumeOrchestrationRunV1(...own, runId, accessToken);
@@ -155,13 +155,13 @@ test("a debug run stops, steps, skips, retries and takes mock data", async () =>
   if (!policy) throw new Error("No policy.");
   const { revision: expectedRevision, ...rest } = policy;
   const mocked = { ...rest, expectedRevision, mockOutputs: { [nodeId("second")]: { out: "ok" } } };
-  await client.configureOrchestrationRunDebugV1(...own, runId, mocked, accessToken);
+  await client.configureOrchestrationRunDebug(...own, runId, mocked, accessToken);
   await expect(
-    client.configureOrchestrationRunDebugV1(...own, runId, mocked, accessToken),
+    client.configureOrchestrationRunDebug(...own, runId, mocked, accessToken),
   ).rejects.toMatchObject({
     status: 409,
   });
-  await client.retryOrchestrationRunNodeV1(...own, runId, nodeId("second"), {}, accessToken);
+  await client.retryOrchestrationRunNode(...own, runId, nodeId("second"), {}, accessToken);
   expect(await settled(plane, runId)).toBe("COMPLETED");
   expect(outputsOf(await view(runId), "third")).toMatchObject({ text: "1ok" });
 });

@@ -101,20 +101,21 @@ export const orchestrationRuns = controlPlaneModule({
       startOrchestrationDebugRunV1: (caller, _tenant, _workspace, id, body) =>
         presentStarted(plane, startRequestedRun(plane, caller, id, body)),
 
-      pageOrchestrationRunsV1: (caller, _tenant, _workspace, request) => pageRuns(plane, caller, request),
+      loadOrchestrationWorkspaceRunPage: (caller, _tenant, _workspace, request) =>
+        pageRuns(plane, caller, request),
       getOrchestrationRunV1: (caller, _tenant, _workspace, runId) =>
         presentRun(plane, details(caller, runId)),
-      findOrchestrationRunForRequestV1: (caller, _tenant, _workspace, { requestId = "" }) => {
+      loadOrchestrationRunForRequest: (caller, _tenant, _workspace, { requestId = "" }) => {
         const run = runOfRequest(plane, caller, requestId);
         return run ? { runId: run.id } : {};
       },
-      getOrchestrationRunSourceV1(caller, _tenant, _workspace, runId) {
+      loadOrchestrationRunSource(caller, _tenant, _workspace, runId) {
         const { source, sourceId } = requireRun(plane, caller, runId);
         return { type: source, ...(sourceId && { id: sourceId }) };
       },
-      listOrchestrationRunEventsV1: (caller, _tenant, _workspace, runId, request) =>
+      listOrchestrationRunEvents: (caller, _tenant, _workspace, runId, request) =>
         listEvents(plane, details(caller, runId), request),
-      getOrchestrationRunDebugV1(caller, _tenant, _workspace, runId, { knownRevision }) {
+      loadOrchestrationRunDebugUpdate(caller, _tenant, _workspace, runId, { knownRevision }) {
         const run = details(caller, runId);
         const revision = String(run.sequence);
         if (knownRevision === revision) return { kind: "UNCHANGED", runId, revision };
@@ -124,7 +125,7 @@ export const orchestrationRuns = controlPlaneModule({
         const { run, bindings, nodes } = debugView(plane, details(caller, runId));
         return { run, bindings, nodes: nodes.map((node) => ({ endedAt: run.updatedAt, ...node })) };
       },
-      pageOrchestrationLoopRunsV1: (caller, _tenant, _workspace, runId, nodeId, request) =>
+      loadOrchestrationLoopRuns: (caller, _tenant, _workspace, runId, nodeId, request) =>
         pageIterations(plane, details(caller, runId), nodeId, request),
 
       pauseOrchestrationRunV1: (caller, _tenant, _workspace, runId) =>
@@ -133,20 +134,20 @@ export const orchestrationRuns = controlPlaneModule({
         presentRun(plane, steering.resume(caller, runId)),
       cancelOrchestrationRunV1: (caller, _tenant, _workspace, runId, { reason }) =>
         presentRun(plane, steering.cancel(caller, runId, reason)),
-      stepOrchestrationRunV1: (caller, _tenant, _workspace, runId) =>
+      stepOrchestrationRun: (caller, _tenant, _workspace, runId) =>
         presentRun(plane, steering.step(caller, runId)),
-      skipOrchestrationRunNodeV1: (caller, _tenant, _workspace, runId, nodeId) =>
+      skipOrchestrationRunNode: (caller, _tenant, _workspace, runId, nodeId) =>
         presentRun(plane, steering.skip(caller, runId, nodeId)),
-      retryOrchestrationRunNodeV1: (caller, _tenant, _workspace, runId, nodeId, { requestId }) =>
+      retryOrchestrationRunNode: (caller, _tenant, _workspace, runId, nodeId, { requestId }) =>
         presentRun(plane, steering.retry(caller, runId, nodeId, requestId)),
-      configureOrchestrationRunDebugV1: (caller, _tenant, _workspace, runId, policy) =>
+      configureOrchestrationRunDebug: (caller, _tenant, _workspace, runId, policy) =>
         steering.configure(caller, runId, policy as DebugRunPolicy & typeof policy),
-      saveOrchestrationDebugTestCaseV1: (caller, _tenant, _workspace, id, draft) =>
+      saveOrchestrationDebugTestCase: (caller, _tenant, _workspace, id, draft) =>
         saveTestCase(plane, caller, id, draft),
-      evaluateOrchestrationDebugAssertionsV1: (caller, _tenant, _workspace, runId, { assertions }) =>
+      evaluateOrchestrationDebugAssertions: (caller, _tenant, _workspace, runId, { assertions }) =>
         evaluateAssertions(plane, details(caller, runId), assertions),
 
-      issueOrchestrationCallbackV1: (caller, _tenant, _workspace, runId, nodeId, { expiresInSeconds }) =>
+      issueOrchestrationCallback: (caller, _tenant, _workspace, runId, nodeId, { expiresInSeconds }) =>
         steering.issueCallback(caller, runId, nodeId, expiresInSeconds),
       deliverOrchestrationCallbackV1: (_caller, runId, nodeId, authorization, answer) =>
         steering.receiveCallback(runId, nodeId, authorization, answer),

@@ -40,13 +40,13 @@ const MAX_SOURCES_BYTES = MAX_ORCHESTRATION_SOURCES * ORCHESTRATION_SOURCE_MAX_B
 const diff = () => ({ expectedVersion: count, nodeIds: list(uuid, 100), prompt: filled(4000) });
 
 export const orchestrationAssistantOperations = {
-  /** Goes on when the connection breaks: `resumeOrchestrationAssistantV1` then has the answer. */
-  buildOrchestrationAssistantV1: operation(`POST ${ASSISTANT}/builds`, ...orchestration, body(buildRequest))
+  /** Goes on when the connection breaks: `resumeOrchestrationAssistant` then has the answer. */
+  buildOrchestrationAssistant: operation(`POST ${ASSISTANT}/builds`, ...orchestration, body(buildRequest))
     .timeout(GENERATION_TIMEOUT_MS)
     .maxBody(MAX_SOURCES_BYTES)
     .returns<OrchestrationBuildResponse>(),
   /** The member's last build; undefined when there is none for this version. */
-  resumeOrchestrationAssistantV1: operation(
+  resumeOrchestrationAssistant: operation(
     `POST ${ASSISTANT}:resume`,
     ...orchestration,
     body(
@@ -55,28 +55,28 @@ export const orchestrationAssistantOperations = {
       ),
     ),
   ).returns<OrchestrationBuildResponse | undefined>(),
-  repairOrchestrationAssistantV1: operation(`POST ${ASSISTANT}:repair`, ...orchestration, body(buildRepair))
+  repairOrchestrationAssistant: operation(`POST ${ASSISTANT}:repair`, ...orchestration, body(buildRepair))
     .timeout(GENERATION_TIMEOUT_MS)
     .returns<OrchestrationBuildResponse>(),
-  bindOrchestrationAssistantV1: operation(
+  bindOrchestrationAssistant: operation(
     `POST ${ASSISTANT}:bind`,
     ...orchestration,
     body(buildBindings),
   ).returns<OrchestrationBuildResponse>(),
-  operateOrchestrationAssistantSessionV1: operation(
+  orchestrationAssistantSession: operation(
     `POST ${ASSISTANT}/session`,
     ...orchestration,
     body(assistantSessionRequest),
   )
     .maxBody(8 * 1024 * 1024)
     .returns<AssistantSession>(),
-  operateOrchestrationAssistantWorkspaceV1: operation(
+  orchestrationAssistantWorkspace: operation(
     `POST ${WORKSPACE}/orchestration-assistant`,
     ...workspace,
     body(assistantWorkspaceRequest),
   ).returns<AssistantWorkspace>(),
   /** Their texts serve later builds. */
-  uploadOrchestrationAssistantSourcesV1: operation(
+  uploadOrchestrationAssistantAttachments: operation(
     `POST ${WORKSPACE}/orchestration-assistant/sources`,
     ...workspace,
     body(assistantSources),
@@ -84,14 +84,14 @@ export const orchestrationAssistantOperations = {
     .timeout(GENERATION_TIMEOUT_MS)
     .maxBody(MAX_SOURCES_BYTES)
     .returns<{ readonly sources: readonly { readonly id: string; readonly name: string }[] }>(),
-  generateOrchestrationGraphDiffV1: operation(
+  generateOrchestrationGraphDiff: operation(
     `POST ${ASSISTANT}:graph-diff`,
     ...orchestration,
     body(z.lazy(() => z.strictObject({ ...diff(), repair: z.boolean() }))),
   )
     .timeout(GENERATION_TIMEOUT_MS)
     .returns<GraphDiff>(),
-  generateOrchestrationConfigurationDiffV1: operation(
+  generateOrchestrationConfigurationDiff: operation(
     `POST ${ASSISTANT}:configuration-diff`,
     ...orchestration,
     body(z.lazy(() => z.strictObject({ ...diff(), nodeIds: list(uuid, 20, 1) }))),
@@ -99,7 +99,7 @@ export const orchestrationAssistantOperations = {
     .timeout(GENERATION_TIMEOUT_MS)
     .returns<ConfigurationDiff>(),
 
-  operateOrchestrationTestSuiteV1: operation(
+  operateOrchestrationTestSuite: operation(
     `POST ${WORKSPACE}/orchestrations/{orchestrationId}/test-suites`,
     ...orchestration,
     body(
@@ -111,20 +111,20 @@ export const orchestrationAssistantOperations = {
     .timeout(GENERATION_TIMEOUT_MS)
     .returns<OrchestrationSuiteAnswer>(),
 
-  pageOrchestrationScenariosV1: operation(
+  loadOrchestrationScenarioPage: operation(
     `GET ${SCENARIOS}`,
     ...workspace,
     query<ScenarioPageRequest>(),
   ).returns<ScenarioPage>(),
-  saveOrchestrationScenarioV1: operation(`POST ${SCENARIOS}`, ...workspace, body(scenarioInput))
+  saveOrchestrationScenario: operation(`POST ${SCENARIOS}`, ...workspace, body(scenarioInput))
     .role("ADMIN")
     .returns<AssistantScenario>(),
-  mutateOrchestrationScenariosV1: operation(
+  mutateOrchestrationScenarioCatalog: operation(
     `POST ${SCENARIOS}:change`,
     ...workspace,
     body(scenarioCatalogCommand),
   ).role("ADMIN"),
-  deleteOrchestrationScenarioV1: operation(
+  deleteOrchestrationScenario: operation(
     `DELETE ${SCENARIOS}/{scenarioId}`,
     ...workspace,
     "scenarioId",

@@ -63,26 +63,29 @@ const variable = z.lazy(() =>
 );
 
 export const orchestrationGovernanceOperations = {
-  getOrchestrationPolicyV1: operation(`GET ${POLICY}`, ...workspace).returns<OrchestrationWorkspacePolicy>(),
-  updateOrchestrationPolicyV1: operation(`PUT ${POLICY}`, ...workspace, body(policyWrite))
+  loadOrchestrationWorkspacePolicy: operation(
+    `GET ${POLICY}`,
+    ...workspace,
+  ).returns<OrchestrationWorkspacePolicy>(),
+  updateOrchestrationWorkspacePolicy: operation(`PUT ${POLICY}`, ...workspace, body(policyWrite))
     .role("ADMIN")
     .returns<OrchestrationWorkspacePolicy>(),
-  pageOrchestrationPolicyAuditV1: operation(
+  loadOrchestrationWorkspacePolicyAuditPage: operation(
     `GET ${POLICY}/changes`,
     ...workspace,
     query<PolicyAuditRequest>(),
   )
     .role("ADMIN")
     .returns<PolicyAuditPage>(),
-  cleanUpOrchestrationDataV1: operation(`POST ${WORKSPACE}/orchestration-data:clean-up`, ...workspace)
+  cleanupExpiredOrchestrationData: operation(`POST ${WORKSPACE}/orchestration-data:clean-up`, ...workspace)
     .role("ADMIN")
     .returns<CleanupResult>(),
-  getOrchestrationUsageAccessV1: operation(
+  loadOrchestrationUsageAccess: operation(
     `GET ${ORCHESTRATION}/usage-access`,
     ...orchestration,
   ).returns<OrchestrationUsageAccess>(),
   /** For its creator and administrators. */
-  updateOrchestrationUsageAccessV1: operation(
+  updateOrchestrationUsageAccess: operation(
     `PUT ${ORCHESTRATION}/usage-access`,
     ...orchestration,
     body(
@@ -96,42 +99,42 @@ export const orchestrationGovernanceOperations = {
     ),
   ).returns<OrchestrationUsageAccess>(),
 
-  pageOrchestrationTriggersV1: operation(
+  loadOrchestrationTriggers: operation(
     `GET ${TRIGGERS}`,
     ...workspace,
     query<OrchestrationTriggerPageRequest>(),
   ).returns<OrchestrationTriggerPage>(),
-  createOrchestrationTriggerV1: operation(
+  createOrchestrationTrigger: operation(
     `POST ${TRIGGERS}`,
     ...workspace,
     body(
       z.lazy(() => z.strictObject({ definitionId: uuid, type: z.enum(TRIGGER_TYPES), ...triggerFields() })),
     ),
   ).returns<CreatedOrchestrationTrigger>(),
-  updateOrchestrationTriggerV1: operation(
+  updateOrchestrationTrigger: operation(
     `PUT ${TRIGGER}`,
     ...trigger,
     entityTag,
     body(z.lazy(() => z.strictObject({ definitionId: z.optional(uuid), ...triggerFields() }))),
   ).returns<OrchestrationTrigger>(),
-  deleteOrchestrationTriggerV1: operation(`DELETE ${TRIGGER}`, ...trigger, entityTag),
-  bindOrchestrationTriggerRunAsV1: operation(
+  deleteOrchestrationTrigger: operation(`DELETE ${TRIGGER}`, ...trigger, entityTag),
+  bindOrchestrationTriggerRunAs: operation(
     `POST ${TRIGGER}:run-as`,
     ...trigger,
     entityTag,
     body(z.lazy(() => z.strictObject({ snapshotId: uuid, grantId: uuid, grantVersion: integer(1) }))),
   ).returns<OrchestrationTrigger>(),
-  rotateOrchestrationWebhookSecretV1: operation(
+  rotateOrchestrationWebhookSecret: operation(
     `POST ${TRIGGER}:rotate-secret`,
     ...trigger,
     entityTag,
   ).returns<IssuedWebhookSecret>(),
-  pageOrchestrationTriggerDeliveriesV1: operation(
+  loadOrchestrationTriggerDeliveryNumberedPage: operation(
     `GET ${TRIGGER}/deliveries`,
     ...trigger,
     query<TriggerDeliveryPageRequest>(),
   ).returns<TriggerDeliveryPage>(),
-  replayOrchestrationTriggerDeliveryV1: operation(
+  replayOrchestrationTriggerDelivery: operation(
     `POST ${TRIGGER}/deliveries/{deliveryId}:replay`,
     ...trigger,
     "deliveryId",
@@ -139,17 +142,17 @@ export const orchestrationGovernanceOperations = {
     body(z.lazy(() => z.strictObject({ requestId: boundedString(200, 1), reason: boundedString(2000, 1) }))),
   ),
 
-  pageOrchestrationVariablesV1: operation(
+  loadOrchestrationVariablePage: operation(
     `GET ${VARIABLES}`,
     ...workspace,
     query<OrchestrationVariablePageRequest>(),
   ).returns<OrchestrationVariablePage>(),
-  saveOrchestrationVariableV1: operation(
+  saveOrchestrationVariable: operation(
     `POST ${ORCHESTRATION}/variables`,
     ...orchestration,
     body(variable),
   ).role("ADMIN"),
-  deleteOrchestrationVariableV1: operation(
+  deleteOrchestrationVariable: operation(
     `POST ${ORCHESTRATION}/variables:delete`,
     ...orchestration,
     body(
@@ -159,7 +162,7 @@ export const orchestrationGovernanceOperations = {
     ),
   ).role("ADMIN"),
   /** Connects for real. The URI "***" stands for that of the variable. */
-  testOrchestrationDatabaseV1: operation(
+  testOrchestrationDatabaseConnection: operation(
     `POST ${WORKSPACE}/orchestration-databases:test`,
     ...workspace,
     body(
@@ -175,7 +178,7 @@ export const orchestrationGovernanceOperations = {
   )
     .role("ADMIN")
     .returns<void>(),
-  getOrchestrationDatabaseSchemaV1: operation(
+  loadOrchestrationDatabaseSchema: operation(
     `GET ${VARIABLES}/{variableId}/schema`,
     ...workspace,
     "variableId",

@@ -95,23 +95,23 @@ export const orchestrationRunOperations = {
     ),
   ).returns<StartedOrchestrationRun>(),
 
-  pageOrchestrationRunsV1: operation(
+  loadOrchestrationWorkspaceRunPage: operation(
     `GET ${RUNS}`,
     ...workspace,
     query<OrchestrationRunPageRequest>(),
   ).returns<OrchestrationRunPage>(),
   getOrchestrationRunV1: operation(`GET ${RUN}`, ...run).returns<OrchestrationRunRecord>(),
   /** The run that a start with the request id has created, if there is one. */
-  findOrchestrationRunForRequestV1: operation(
+  loadOrchestrationRunForRequest: operation(
     `GET ${WORKSPACE}/orchestration-run-requests`,
     ...workspace,
     query<{ readonly kind: "MANUAL"; readonly requestId: string }>(),
   ).returns<{ readonly runId?: string | undefined }>(),
-  getOrchestrationRunSourceV1: operation(`GET ${RUN}/source`, ...run).returns<{
+  loadOrchestrationRunSource: operation(`GET ${RUN}/source`, ...run).returns<{
     readonly type: OrchestrationRunSource;
     readonly id?: string | undefined;
   }>(),
-  listOrchestrationRunEventsV1: operation(
+  listOrchestrationRunEvents: operation(
     `GET ${RUN}/events`,
     ...run,
     query<{
@@ -120,7 +120,7 @@ export const orchestrationRunOperations = {
       readonly eventType?: string | undefined;
     }>(),
   ).returns<OrchestrationRunEventPage>(),
-  getOrchestrationRunDebugV1: operation(
+  loadOrchestrationRunDebugUpdate: operation(
     `GET ${RUN}/debug-view`,
     ...run,
     query<{ readonly knownRevision?: string | undefined }>(),
@@ -131,7 +131,7 @@ export const orchestrationRunOperations = {
     readonly bindings: ValueRecord;
     readonly nodes: readonly OrchestrationNodeRun[];
   }>(),
-  pageOrchestrationLoopRunsV1: operation(
+  loadOrchestrationLoopRuns: operation(
     `GET ${RUN}/nodes/{nodeId}/iterations`,
     ...node,
     query<{ readonly page: number; readonly pageSize: number }>(),
@@ -148,24 +148,24 @@ export const orchestrationRunOperations = {
   ).returns<OrchestrationRunRecord>(),
 
   /** Runs the next node of a paused debug run, and pauses again. */
-  stepOrchestrationRunV1: operation(`POST ${RUN}:step`, ...run).returns<OrchestrationRunRecord>(),
+  stepOrchestrationRun: operation(`POST ${RUN}:step`, ...run).returns<OrchestrationRunRecord>(),
   /** A paused node, or one that has failed the run. */
-  skipOrchestrationRunNodeV1: operation(
+  skipOrchestrationRunNode: operation(
     `POST ${RUN}/nodes/{nodeId}:skip`,
     ...node,
   ).returns<OrchestrationRunRecord>(),
   /** Tries a failed node again; the run goes on from there. */
-  retryOrchestrationRunNodeV1: operation(
+  retryOrchestrationRunNode: operation(
     `POST ${RUN}/nodes/{nodeId}:retry`,
     ...node,
     body(z.lazy(() => z.strictObject({ requestId: z.optional(boundedString(200, 1)) }))),
   ).returns<OrchestrationRunRecord>(),
-  configureOrchestrationRunDebugV1: operation(
+  configureOrchestrationRunDebug: operation(
     `PUT ${RUN}/debug-policy`,
     ...run,
     body(z.lazy(() => z.strictObject({ ...policy(), expectedRevision: count }))),
   ),
-  saveOrchestrationDebugTestCaseV1: operation(
+  saveOrchestrationDebugTestCase: operation(
     `POST ${ORCHESTRATION}/debug-test-cases`,
     ...orchestration,
     body(
@@ -181,18 +181,18 @@ export const orchestrationRunOperations = {
     ),
   ),
   /** Each `{ nodeId, field, operator, value }`, as in a condition; `field` is a path in the node's outputs. */
-  evaluateOrchestrationDebugAssertionsV1: operation(
+  evaluateOrchestrationDebugAssertions: operation(
     `POST ${RUN}:evaluate`,
     ...run,
     body(z.lazy(() => z.strictObject({ assertions: assertions() }))),
   ).returns<OrchestrationAssertionReport>(),
 
-  issueOrchestrationCallbackV1: operation(
+  issueOrchestrationCallback: operation(
     `POST ${RUN}/nodes/{nodeId}/callback`,
     ...node,
     body(z.lazy(() => z.strictObject({ expiresInSeconds: integer(1, 86_400) }))),
   ).returns<OrchestrationCallback>(),
-  /** Called by outside systems, with the token that `issueOrchestrationCallbackV1` has given them. */
+  /** Called by outside systems, with the token that `issueOrchestrationCallback` has given them. */
   deliverOrchestrationCallbackV1: operation(
     "POST /v1/orchestration-callbacks/{runId}/{nodeId}",
     "runId",

@@ -113,7 +113,7 @@ export const orchestrationOperations = {
   )
     .maxBody(MAX_GRAPH_BYTES)
     .returns<unknown>(),
-  applyOrchestrationGraphBatchV1: operation(
+  applyOrchestrationGraphMutationBatch: operation(
     `POST ${ORCHESTRATION}/graph-batches`,
     ...orchestration,
     body(batch),
@@ -131,29 +131,29 @@ export const orchestrationOperations = {
   ).returns<unknown>(),
   listOrchestrationRunsV1: operation(`GET ${ORCHESTRATION}/runs`, ...orchestration).returns<unknown>(),
 
-  getOrchestrationAccessV1: operation(
+  loadOrchestrationWorkspaceAccess: operation(
     `GET ${WORKSPACE}/orchestration-access`,
     ...workspace,
   ).returns<OrchestrationWorkspaceAccess>(),
-  optimizeOrchestrationPromptV1: operation(
+  optimizeOrchestrationPrompt: operation(
     `POST ${WORKSPACE}/orchestration-prompts:optimize`,
     ...workspace,
     body(promptOptimization),
   ).returns<{ readonly prompt: string }>(),
-  previewOrchestrationInstructionV1: operation(
+  previewOrchestrationInstruction: operation(
     `POST ${WORKSPACE}/orchestration-prompts:preview`,
     ...workspace,
     body(instructionPreview),
   ).returns<InstructionPreview>(),
-  getOrchestrationListV1: operation(`GET ${WORKSPACE}/orchestration-list`, ...workspace, "locale").returns<
+  loadOrchestrationList: operation(`GET ${WORKSPACE}/orchestration-list`, ...workspace, "locale").returns<
     Omit<OrchestrationListData, "members">
   >(),
-  pageOrchestrationsV1: operation(
+  loadOrchestrationDefinitionPage: operation(
     `GET ${WORKSPACE}/orchestration-pages`,
     ...workspace,
     query<OrchestrationDefinitionPageRequest>(),
   ).returns<OrchestrationDefinitionPage>(),
-  getOrchestrationDetailV1: operation(
+  loadOrchestrationDetail: operation(
     `GET ${ORCHESTRATION}/detail`,
     ...orchestration,
   ).returns<OrchestrationDetailData>(),
@@ -162,7 +162,7 @@ export const orchestrationOperations = {
     ...orchestration,
   ).returns<OrchestrationEntryForm>(),
 
-  pageOrchestrationVersionsV1: operation(
+  loadPublishedOrchestrationVersionPage: operation(
     `GET ${ORCHESTRATION}/versions`,
     ...orchestration,
     query<{
@@ -173,26 +173,27 @@ export const orchestrationOperations = {
       readonly publishedBefore?: string | undefined;
     }>(),
   ).returns<PublishedOrchestrationVersionPage>(),
-  getActiveOrchestrationVersionV1: operation(`GET ${ORCHESTRATION}/active-version`, ...orchestration).returns<
-    PublishedOrchestrationVersion | undefined
-  >(),
-  activateOrchestrationVersionV1: operation(
+  loadActivePublishedOrchestrationVersion: operation(
+    `GET ${ORCHESTRATION}/active-version`,
+    ...orchestration,
+  ).returns<PublishedOrchestrationVersion | undefined>(),
+  activatePublishedOrchestrationVersion: operation(
     `POST ${ORCHESTRATION}/versions/{snapshotId}:activate`,
     ...orchestration,
     "snapshotId",
   ),
-  getOrchestrationCallContractV1: operation(
+  loadOrchestrationCallContract: operation(
     `GET ${ORCHESTRATION}/call-contract`,
     ...orchestration,
   ).returns<OrchestrationCallContract>(),
 
   /** Into the trash. */
-  deleteOrchestrationV1: operation(`DELETE ${ORCHESTRATION}`, ...orchestration, entityTag),
-  restoreOrchestrationV1: operation(`POST ${ORCHESTRATION}:restore`, ...orchestration, entityTag),
-  purgeOrchestrationV1: operation(`POST ${ORCHESTRATION}:purge`, ...orchestration, entityTag),
-  disableOrchestrationV1: operation(`POST ${ORCHESTRATION}:disable`, ...orchestration, entityTag),
+  deleteOrchestration: operation(`DELETE ${ORCHESTRATION}`, ...orchestration, entityTag),
+  restoreOrchestration: operation(`POST ${ORCHESTRATION}:restore`, ...orchestration, entityTag),
+  purgeOrchestration: operation(`POST ${ORCHESTRATION}:purge`, ...orchestration, entityTag),
+  disableOrchestration: operation(`POST ${ORCHESTRATION}:disable`, ...orchestration, entityTag),
   /** All or none. */
-  applyOrchestrationLifecycleV1: operation(
+  applyOrchestrationLifecycleBatch: operation(
     `POST ${WORKSPACE}/orchestration-lifecycle`,
     ...workspace,
     body(
@@ -204,7 +205,7 @@ export const orchestrationOperations = {
       ),
     ),
   ),
-  transferOrchestrationsV1: operation(
+  transferOrchestrations: operation(
     `POST ${WORKSPACE}/orchestration-transfers`,
     ...workspace,
     body<TransferRequest>(),
@@ -212,12 +213,12 @@ export const orchestrationOperations = {
     .maxBody(MAX_GRAPH_BYTES)
     .returns<TransferAnswer<TransferRequest>>(),
 
-  getOrchestrationComponentsV1: operation(
+  loadOrchestrationComponentCatalog: operation(
     `GET ${COMPONENTS}`,
     ...workspace,
     "locale",
   ).returns<OrchestrationComponentCatalog>(),
-  setOrchestrationComponentPolicyV1: operation(
+  setOrchestrationComponentPolicy: operation(
     `PUT ${COMPONENTS}/{componentKey}/policy`,
     ...workspace,
     "componentKey",
@@ -230,53 +231,49 @@ export const orchestrationOperations = {
       ),
     ),
   ).role("ADMIN"),
-  clearOrchestrationComponentPolicyV1: operation(
+  clearOrchestrationComponentPolicy: operation(
     `DELETE ${COMPONENTS}/{componentKey}/policy`,
     ...workspace,
     "componentKey",
   ).role("ADMIN"),
 
-  pageOrchestrationTemplatesV1: operation(
+  loadOrchestrationTemplatePage: operation(
     `GET ${TEMPLATES}`,
     ...workspace,
     "locale",
     query<OrchestrationTemplatePageRequest>(),
   ).returns<OrchestrationTemplatePage>(),
-  createOrchestrationFromTemplateV1: operation(
+  createOrchestrationFromTemplate: operation(
     `POST ${WORKSPACE}/orchestration-template-versions/{templateVersionId}:use`,
     ...workspace,
     "templateVersionId",
     body(basics),
   ).returns<OrchestrationSummary>(),
-  createOrchestrationTemplateV1: operation(
+  createOrchestrationTemplate: operation(
     `POST ${TEMPLATES}`,
     ...workspace,
     body(
       z.lazy(() => z.strictObject({ orchestrationId: uuid, definitionVersion: count, ...templateInput() })),
     ),
   ),
-  updateOrchestrationTemplateV1: operation(
+  updateOrchestrationTemplate: operation(
     `PUT ${TEMPLATES}/{templateId}`,
     ...template,
     entityTag,
     body(z.lazy(() => z.strictObject(templateInput()))),
   ),
-  refreshOrchestrationTemplateV1: operation(
+  refreshOrchestrationTemplate: operation(
     `POST ${TEMPLATES}/{templateId}:refresh`,
     ...template,
     entityTag,
     body(z.lazy(() => z.strictObject({ sourceDefinitionVersion: count }))),
   ),
-  deleteOrchestrationTemplateV1: operation(`DELETE ${TEMPLATES}/{templateId}`, ...template, entityTag),
+  deleteOrchestrationTemplate: operation(`DELETE ${TEMPLATES}/{templateId}`, ...template, entityTag),
   /** Answers the orchestration in which an administrator edits the workspace's own form of the template. */
-  editSystemOrchestrationTemplateV1: operation(
-    `POST ${TEMPLATES}/{templateId}:edit`,
-    ...template,
-    body(basics),
-  )
+  editSystemOrchestrationTemplate: operation(`POST ${TEMPLATES}/{templateId}:edit`, ...template, body(basics))
     .role("ADMIN")
     .returns<OrchestrationSummary>(),
-  restoreSystemOrchestrationTemplateV1: operation(`POST ${TEMPLATES}/{templateId}:restore`, ...template).role(
+  restoreSystemOrchestrationTemplate: operation(`POST ${TEMPLATES}/{templateId}:restore`, ...template).role(
     "ADMIN",
   ),
 };

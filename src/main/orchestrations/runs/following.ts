@@ -49,7 +49,7 @@ export function runFollowing({ context, current }: OrchestrationScope, { reconne
     requireRunId(runId);
     const scope = await context(workspaceId);
     const query = { page: 1, pageSize: 1, query: runId, definitionId: orchestrationId };
-    const { items } = await scope.api.pageOrchestrationRunsV1(query);
+    const { items } = await scope.api.loadOrchestrationWorkspaceRunPage(query);
     if (!items.some((run) => run.id === runId && run.orchestrationId === orchestrationId))
       throw new Error("DESKTOP_ORCHESTRATION_RUN_SCOPE_DENIED");
     return scope;
@@ -73,7 +73,7 @@ export function runFollowing({ context, current }: OrchestrationScope, { reconne
     knownRevision?: string,
   ): Promise<OrchestrationRunDebugUpdate> {
     const update = await withEncodedErrors(() =>
-      scope.api.getOrchestrationRunDebugV1(runId, knownRevision ? { knownRevision } : {}),
+      scope.api.loadOrchestrationRunDebugUpdate(runId, knownRevision ? { knownRevision } : {}),
     );
     if (update.kind === "SNAPSHOT") reconnectLocalMcp(scope, update.debug);
     return update;
@@ -111,7 +111,7 @@ export function runFollowing({ context, current }: OrchestrationScope, { reconne
     ) {
       requireOrchestrationId(orchestrationId);
       const { api } = await context(workspaceId);
-      return api.pageOrchestrationRunsV1({
+      return api.loadOrchestrationWorkspaceRunPage({
         definitionId: orchestrationId,
         page,
         pageSize,
@@ -126,7 +126,7 @@ export function runFollowing({ context, current }: OrchestrationScope, { reconne
       _locale: Locale,
     ) {
       const { api } = await context(workspaceId);
-      return api.pageOrchestrationRunsV1({ ...request, pageSize: limit });
+      return api.loadOrchestrationWorkspaceRunPage({ ...request, pageSize: limit });
     },
 
     async loadLoopRuns(
@@ -135,7 +135,7 @@ export function runFollowing({ context, current }: OrchestrationScope, { reconne
       _locale: Locale,
     ) {
       const { api } = await context(workspaceId);
-      return api.pageOrchestrationLoopRunsV1(runId, nodeId, { page, pageSize });
+      return api.loadOrchestrationLoopRuns(runId, nodeId, { page, pageSize });
     },
 
     async loadRunEvents(
@@ -149,7 +149,7 @@ export function runFollowing({ context, current }: OrchestrationScope, { reconne
       requireIds(workspaceId, runId, ...(nodeId ? [nodeId] : []));
       if (!isCount(afterSequence)) throw new Error("IPC_PAYLOAD_INVALID");
       const { api } = await context(workspaceId);
-      return api.listOrchestrationRunEventsV1(runId, {
+      return api.listOrchestrationRunEvents(runId, {
         afterSequence,
         ...(nodeId && { nodeId }),
         ...(eventType && { eventType }),
@@ -207,9 +207,9 @@ export function runFollowing({ context, current }: OrchestrationScope, { reconne
       if (command !== "step") requireUuid(nodeId, "DESKTOP_ORCHESTRATION_NODE_ID_INVALID");
       const { api } = await ownRun(workspaceId, orchestrationId, runId);
       const answer = {
-        step: () => api.stepOrchestrationRunV1(runId),
-        "skip-node": () => api.skipOrchestrationRunNodeV1(runId, nodeId),
-        "retry-node": () => api.retryOrchestrationRunNodeV1(runId, nodeId, requestId ? { requestId } : {}),
+        step: () => api.stepOrchestrationRun(runId),
+        "skip-node": () => api.skipOrchestrationRunNode(runId, nodeId),
+        "retry-node": () => api.retryOrchestrationRunNode(runId, nodeId, requestId ? { requestId } : {}),
       }[command];
       return parseOrchestrationRun(await answer());
     },
@@ -225,7 +225,7 @@ export function runFollowing({ context, current }: OrchestrationScope, { reconne
       const { expectedRevision } = policy;
       if (!isCount(expectedRevision)) throw new Error("DESKTOP_ORCHESTRATION_VERSION_INVALID");
       const { breakBeforeNodeIds, conditionalBreakpoints, ...rest } = parseDebugRunPolicy(policy);
-      await api.configureOrchestrationRunDebugV1(runId, {
+      await api.configureOrchestrationRunDebug(runId, {
         ...rest,
         breakBeforeNodeIds: [...breakBeforeNodeIds],
         conditionalBreakpoints: [...conditionalBreakpoints],
@@ -242,7 +242,7 @@ export function runFollowing({ context, current }: OrchestrationScope, { reconne
       requireOrchestrationId(orchestrationId);
       const scope = await context(workspaceId);
       await current(scope, orchestrationId);
-      await scope.api.saveOrchestrationDebugTestCaseV1(orchestrationId, {
+      await scope.api.saveOrchestrationDebugTestCase(orchestrationId, {
         ...draft,
         assertions: [...assertions],
       });
@@ -256,7 +256,7 @@ export function runFollowing({ context, current }: OrchestrationScope, { reconne
       _locale: Locale,
     ) {
       const { api } = await ownRun(workspaceId, orchestrationId, runId);
-      return api.evaluateOrchestrationDebugAssertionsV1(runId, { assertions: [...assertions] });
+      return api.evaluateOrchestrationDebugAssertions(runId, { assertions: [...assertions] });
     },
 
     loadNodeApproval: async (
@@ -320,7 +320,7 @@ export function runFollowing({ context, current }: OrchestrationScope, { reconne
     async issueCallback(workspaceId: string, runId: string, nodeId: string, _locale: Locale) {
       requireIds(runId, nodeId);
       const { api } = await context(workspaceId);
-      return api.issueOrchestrationCallbackV1(runId, nodeId, { expiresInSeconds: CALLBACK_SECONDS });
+      return api.issueOrchestrationCallback(runId, nodeId, { expiresInSeconds: CALLBACK_SECONDS });
     },
   };
 }

@@ -113,7 +113,7 @@ export function runStarts(
     attachments: readonly ManualRunAttachment[],
   ): Promise<{ readonly run: OrchestrationRun } | { readonly values: ValueRecord }> {
     if (attachments.length === 0) return { values };
-    const { runId } = await scope.api.findOrchestrationRunForRequestV1({ kind: "MANUAL", requestId });
+    const { runId } = await scope.api.loadOrchestrationRunForRequest({ kind: "MANUAL", requestId });
     if (runId) return { run: runOf(orchestrationId, await scope.api.getOrchestrationRunV1(runId)) };
     const uploaded = await uploadManualRunAttachments(files, scope, orchestrationId, values, attachments);
     return { values: inputsOf(uploaded) };

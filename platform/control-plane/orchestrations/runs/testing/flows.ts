@@ -71,7 +71,7 @@ export function createFlows(client: ControlPlaneClient, scope: Scope) {
       commands: [command],
       atomicHistory: true,
     };
-    await client.applyOrchestrationGraphBatchV1(...own, id, batch, accessToken);
+    await client.applyOrchestrationGraphMutationBatch(...own, id, batch, accessToken);
     return id;
   }
 
@@ -101,7 +101,7 @@ export function createFlows(client: ControlPlaneClient, scope: Scope) {
         accessToken,
       ),
     view: async (runId: string): Promise<OrchestrationRunDebugView> => {
-      const update = await client.getOrchestrationRunDebugV1(...own, runId, {}, accessToken);
+      const update = await client.loadOrchestrationRunDebugUpdate(...own, runId, {}, accessToken);
       if (update.kind !== "SNAPSHOT") throw new Error("No snapshot.");
       return update.debug;
     },
