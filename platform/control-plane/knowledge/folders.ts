@@ -104,13 +104,20 @@ function requirePlace(all: readonly Folder[], id: string | undefined, parentId: 
   if (folderPath(byId, parentId).length >= MAX_DEPTH) throw new ApiError(422, "folderTooDeep");
 }
 
-/** Between its new neighbours, so that nothing but the moved folder changes. */
-function placeBeside(all: readonly Folder[], target: Folder, position: "before" | "after"): number {
-  const siblings = all.filter(({ parentId }) => parentId === target.parentId);
-  const index = siblings.findIndex(({ id }) => id === target.id);
-  const neighbour = siblings[position === "before" ? index - 1 : index + 1];
-  if (!neighbour) return target.place + (position === "before" ? -1 : 1);
-  return (target.place + neighbour.place) / 2;
+/** The new places, each with its folder. Between its neighbours the moved one usually finds room by itself. */
+function placesBeside(
+  all: readonly Folder[],
+  moved: Folder,
+  target: Folder,
+  position: "before" | "after",
+): readonly (readonly [Folder, number])[] {
+  const siblings = all.filter(({ id, parentId }) => parentId === target.parentId && id !== moved.id);
+  const index = siblings.findIndex(({ id }) => id === target.id) + (position === "before" ? 0 : 1);
+  const [previous, next] = [siblings[index - 1]?.place, siblings[index]?.place];
+  const place = ((previous ?? Number(next) - 2) + (next ?? Number(previous) + 2)) / 2;
+  if (place !== previous && place !== next) return [[moved, place]];
+  // After some fifty moves to the same spot there is no number left between them.
+  return siblings.toSpliced(index, 0, moved).map((folder, order) => [folder, order]);
 }
 
 /** The caller has been allowed to change the library's folders. */
@@ -157,8 +164,8 @@ export function changeFolders(
       case "reorder": {
         const target = get(mutation.targetId, mutation.targetVersion);
         if (target.id === folder.id || target.parentId !== folder.parentId) throw invalidInput();
-        const others = all.filter(({ id }) => id !== folder.id);
-        folders.update(plane, reader, write, { place: placeBeside(others, target, mutation.position) });
+        for (const [{ id }, place] of placesBeside(all, folder, target, mutation.position))
+          folders.update(plane, reader, { ...write, id }, { place });
         return;
       }
       case "delete": {

@@ -345,6 +345,26 @@ test("a text is created once, takes actions while it is read, and is edited only
   await expect(save(saved.rowVersion, `${longest.slice(1)}é`)).rejects.toThrow("uploadSizeError");
 });
 
+test("folders can be moved to the same spot again and again", async () => {
+  const { api } = (await start()).owner;
+  for (const name of ["a", "b", "c"])
+    await api.changePersonalKnowledgeFolders({ action: "create", name, parentId: null });
+  let { items } = await api.listKnowledgeFolders(PERSONAL_LIBRARY);
+  for (let round = 0; round < 130; round += 1) {
+    const [first, second, third] = items;
+    if (!first || !second || !third) throw new Error("no folders");
+    ({ items } = await api.changePersonalKnowledgeFolders({
+      action: "reorder",
+      id: third.id,
+      version: third.version,
+      targetId: second.id,
+      targetVersion: second.version,
+      position: "before",
+    }));
+    expect(items.map(({ id }) => id)).toEqual([first.id, third.id, second.id]);
+  }
+});
+
 test("the pages of a search are one search, whose results can be rated", async () => {
   const { owner, add, ready, addMember, clientOf } = await start();
   for (const name of ["a.md", "b.md"])

@@ -48,7 +48,7 @@ export class DocumentProcessor {
   /** Takes up what a restart interrupted. */
   resume(): void {
     const rows = this.#plane.sql
-      .all`SELECT data FROM knowledge_documents WHERE data ->> 'processing' IN ('queued', 'processing')`;
+      .all`SELECT data FROM knowledge_documents WHERE (data ->> '$.processing') IN ('queued', 'processing')`;
     for (const row of rows) this.enqueue(JSON.parse(row["data"] as string) as StoredDocument);
   }
 

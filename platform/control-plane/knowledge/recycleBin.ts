@@ -122,7 +122,8 @@ export function changeDeleted(
 
 export function emptyRecycleBins(plane: ControlPlane): void {
   const before = new Date(plane.now() - RETENTION_MS).toISOString();
-  const rows = plane.sql.all`SELECT data FROM knowledge_documents WHERE data ->> 'deletedAt' < ${before}`;
+  const rows = plane.sql.all`SELECT data FROM workspaces CROSS JOIN knowledge_documents
+    ON workspace_id = workspaces.id AND (data ->> '$.deletedAt') < ${before}`;
   for (const row of rows) {
     const document = JSON.parse(row["data"] as string) as StoredDocument;
     plane.transaction(() =>

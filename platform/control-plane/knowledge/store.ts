@@ -231,6 +231,12 @@ export const knowledgeCenterMigrations = {
     "ownerId",
     "id",
   ),
+  // Few documents are being processed or in a recycle bin, and a start must not look through all to find them.
+  "index-exceptions": `
+    CREATE INDEX knowledge_documents_in_process ON knowledge_documents ((data ->> '$.processing'))
+      WHERE (data ->> '$.processing') IS NOT NULL;
+    CREATE INDEX knowledge_documents_deleted ON knowledge_documents (workspace_id, (data ->> '$.deletedAt'))
+      WHERE (data ->> '$.deletedAt') IS NOT NULL`,
   "create-employee-knowledge": `
     CREATE TABLE knowledge_of_employees (
       workspace_id TEXT NOT NULL REFERENCES workspaces ON DELETE CASCADE,

@@ -32,6 +32,14 @@ tour("knowledgeLibraries", async (app) => {
     { name: "settings", route: "/settings/knowledge" },
     { name: "library-settings", route: `/settings/knowledge/libraries/${libraryId}` },
     { name: "limits", route: "/settings/knowledge?view=limits" },
+    {
+      name: "search-algorithm",
+      route: "/settings/knowledge?view=limits",
+      async prepare(page) {
+        await page.getByRole("button", { name: /^(查看详情|Show details)$/ }).click();
+        await page.getByRole("dialog").waitFor();
+      },
+    },
     { name: "contributions", route: "/settings/knowledge?view=contributions", prepare: table },
   ];
 });

@@ -31,7 +31,7 @@ export function SearchAlgorithm({ className }: { readonly className?: string }) 
             <DialogDescription>{t("knowledgeCenter.algorithmHint")}</DialogDescription>
           </DialogHeader>
           <DialogBody>
-            <dl className="grid gap-3 pb-6">
+            <dl className="grid gap-3">
               {RULES.map((rule) => (
                 <div key={rule}>
                   <dt className="font-medium">{t(`knowledgeCenter.algorithm.${rule}`)}</dt>
