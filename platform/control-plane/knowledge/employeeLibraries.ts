@@ -12,7 +12,7 @@ import { field } from "../storage/records.ts";
 import { libraryRights, readableDocuments, requireDocument, requireLibrary } from "./access.ts";
 import { foldersOf } from "./folders.ts";
 import { listLibraries } from "./libraries.ts";
-import { filtersOf } from "./documentList.ts";
+import { filtersOf, readDocuments } from "./documentList.ts";
 import { documents, folders, libraries } from "./store.ts";
 import {
   forgetEmployee,
@@ -145,18 +145,17 @@ export const employeeLibraries = controlPlaneModule({
         return entries(pageOf(found, query), known(caller, id, "folder"));
       },
 
-      digitalEmployeeKnowledgeDocuments(caller, _tenant, _workspace, id, request) {
+      async digitalEmployeeKnowledgeDocuments(caller, _tenant, _workspace, id, request) {
         requireEmployee(plane, caller, id, "VIEW");
         const { libraryId, folderId, query = "" } = request;
         if (libraryId) requireTeamLibrary(plane, caller, libraryId);
         const text = query.trim().toLowerCase();
         // A search looks into folders; without one, what is in them is listed there.
         const within = text === "" && libraryId && !folderId ? "none" : folderId;
-        const found = documents.pageByNumber(plane, caller, request, {
-          filter: fragment`(${readableDocuments(plane, caller)}) AND (${filtersOf(plane, caller, { libraryId, folderId: within })})
-            AND ${field("libraryId")} <> ${PERSONAL_LIBRARY} AND instr(lower(${field("title")}), ${text}) > 0`,
-          orderBy: "title",
-        });
+        const filter = fragment`${filtersOf(plane, caller, { libraryId, folderId: within })}
+          AND ${field("libraryId")} <> ${PERSONAL_LIBRARY} AND instr(lower(${field("title")}), ${text}) > 0`;
+        const order = fragment`${field("title")}, position`;
+        const found = await readDocuments(plane, caller, filter, order, request);
         const items = found.items.map(({ id: documentId, title: name }) => ({ id: documentId, name }));
         return entries({ ...found, items }, known(caller, id, "document"));
       },

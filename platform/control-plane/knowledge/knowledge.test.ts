@@ -321,7 +321,8 @@ test("uploads beyond a limit are refused, and leave nothing", async () => {
 });
 
 test("a text is created once, takes actions while it is read, and is edited only if it can be saved", async () => {
-  const { owner, ready } = await start();
+  const { owner, ready, client, scope } = await start();
+  const { tenantId, workspaceId, accessToken } = scope;
   const { api } = owner;
   const asked = { libraryId: PERSONAL_LIBRARY, folderId: null, title: "Plan", format: "md" } as const;
   const id = crypto.randomUUID();
@@ -343,6 +344,11 @@ test("a text is created once, takes actions while it is read, and is edited only
   const saved = await save(renamed.rowVersion, longest);
   expect(saved.textEditable).toBe(true);
   await expect(save(saved.rowVersion, `${longest.slice(1)}é`)).rejects.toThrow("uploadSizeError");
+
+  const copy = () => api.addKnowledgeWikiPage({ documentId: id });
+  expect(await copy()).toEqual(await copy());
+  const { pages } = await client.getPersonalWikiSnapshotV1(tenantId, workspaceId, "", accessToken);
+  expect(pages.map(({ bodyMarkdown }) => bodyMarkdown === longest)).toEqual([true]);
 });
 
 test("folders can be moved to the same spot again and again", async () => {

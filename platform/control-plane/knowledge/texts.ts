@@ -7,6 +7,7 @@ import type {
   KnowledgeText,
   KnowledgeWikiPage,
 } from "@corvane/client-sdk/knowledge/records.ts";
+import { MAX_WIKI_BODY_LENGTH } from "@corvane/client-sdk/personalWiki/cloudPages.ts";
 import { extractDocument } from "../documents/text/extraction.ts";
 import { contentPath } from "../files/contentStore.ts";
 import { deleteFile, storeFile } from "../files/fileStore.ts";
@@ -122,8 +123,10 @@ async function plainText(
 ) {
   const { id, mediaType } = revisionFile(plane, document, revision);
   const result = await extractDocument({ content: contentPath(plane, id), mediaType }, signal);
-  return "text" in result ? result.text.slice(0, MAX_TEXT_LENGTH).toWellFormed() : null;
+  return "text" in result ? result.text.toWellFormed() : null;
 }
+
+const comparable = (text: string | null) => text && text.slice(0, MAX_TEXT_LENGTH).toWellFormed();
 
 /** The texts that a reviewer compares: what readers see now, and what they would see then. */
 export async function changesOf(
@@ -138,7 +141,11 @@ export async function changesOf(
     plainText(plane, document, revision, caller.signal),
   ]);
   if (!documentRights(plane, caller, document).draft) throw accessDenied();
-  return { document: documentView(plane, caller)(document), published, submitted };
+  return {
+    document: documentView(plane, caller)(document),
+    published: comparable(published),
+    submitted: comparable(submitted),
+  };
 }
 
 /** Copies a document's text into the member's personal wiki, where nobody else sees it. */
@@ -152,6 +159,7 @@ export async function addWikiPage(
   const file = revisionFile(plane, document, revision);
   const bodyMarkdown = await plainText(plane, document, revision, caller.signal);
   if (bodyMarkdown === null) throw new ApiError(409, "textUnavailable");
+  if (bodyMarkdown.length > MAX_WIKI_BODY_LENGTH) throw new ApiError(413, "uploadSizeError");
   const { title } = document;
   const page = addPersonalWikiPage(plane, caller, {
     fileId: file.id,

@@ -30,6 +30,11 @@ export function addPersonalWikiPage(
   { workspaceId, actorId }: Owner,
   content: Omit<PersonalWikiPage, "id" | "updatedAt">,
 ): PersonalWikiPage {
+  const row = sql.get`SELECT data FROM personal_wiki_pages
+    WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId} AND data ->> 'fileId' = ${content.fileId}
+      AND data ->> 'title' = ${content.title} AND data ->> 'bodyMarkdown' = ${content.bodyMarkdown}`;
+  // The response to the first attempt may have got lost.
+  if (row) return pageOf(row);
   const page = { ...content, id: newId(), updatedAt: new Date(now()).toISOString() };
   sql.run`INSERT INTO personal_wiki_pages (id, workspace_id, actor_id, data)
     VALUES (${page.id}, ${workspaceId}, ${actorId}, ${JSON.stringify(page)})`;

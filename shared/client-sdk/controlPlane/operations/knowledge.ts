@@ -51,7 +51,7 @@ const MAX_BATCH = 200;
 const MAX_ACTORS = 500;
 /** Of a text that can be edited. Half of the host's limit for any JSON body, in which it may take twice as much. */
 export const MAX_TEXT_BYTES = 500 * 1024;
-/** Of a text that reviewers compare or that goes into a wiki. */
+/** Of a text that reviewers compare. */
 export const MAX_TEXT_LENGTH = 300_000;
 
 const actorIds = z.lazy(() => list(uuid, MAX_ACTORS));
