@@ -26,7 +26,17 @@ test("the application captures a page, with its scripts if it needs them", async
     return ask(`sources/web-captures/${id}`);
   };
   const result = { title: "Growing tea", warnings: [] };
-  expect(await capture("plain")).toMatchObject({ state: "READY", result: { ...result, renderMode: "HTTP" } });
+
+  await app.open("/knowledge/personal");
+  await app.page.locator("[data-slot=page-header] [data-tone=primary]").click();
+  await app.page.getByRole("menuitem", { name: "网页" }).click();
+  const dialog = app.page.getByRole("dialog");
+  await dialog.getByRole("textbox", { name: "网址" }).fill("site.example/plain");
+  await dialog.getByRole("button", { name: "添加 1 项" }).click();
+  // It opens as a document of its own.
+  await app.page.getByRole("heading", { name: "Growing tea" }).first().waitFor();
+  await app.page.getByText("Tea likes acid soil.").first().waitFor();
+
   expect(await capture("application")).toMatchObject({
     state: "READY",
     result: { ...result, renderMode: "BROWSER" },

@@ -7,6 +7,8 @@ import {
   type KnowledgeLibrary,
 } from "@corvane/client-sdk/knowledge/records.ts";
 import type { ControlPlane } from "../module.ts";
+import { fragment } from "../storage/fragments.ts";
+import { field } from "../storage/records.ts";
 import { findAppearance } from "../workspaces/membership.ts";
 import { documentRights, libraryRights, type DocumentRights, type Reader } from "./access.ts";
 import { folderPath } from "./folders.ts";
@@ -138,7 +140,13 @@ export function libraryView(plane: ControlPlane, reader: Reader, library: Librar
   return {
     ...fields,
     maximumFileMb: maximumFileMb ?? undefined,
-    documentCount: documents.count(plane, reader, { where: { libraryId: library.id, deletedAt: null } }),
+    documentCount: documents.count(plane, reader, {
+      where: { libraryId: library.id, deletedAt: null },
+      // Readers aren't told of what isn't published.
+      ...(!(rights.edit || rights.review) && {
+        filter: fragment`(${field("publishedRevision")} IS NOT NULL OR ${field("ownerId")} = ${reader.actorId})`,
+      }),
+    }),
     canContribute: rights.contribute,
     canReview: rights.review,
     canManage: rights.manage,

@@ -17,10 +17,19 @@ interface DocumentRouteOptions {
   /** Opens it at this passage. */
   readonly passage?: number | undefined;
   readonly edit?: boolean | undefined;
+  /** Shows this version to those who may see more than the published one. */
+  readonly revision?: number | undefined;
 }
 
-export const knowledgeDocumentRoute = (id: string, { passage, edit }: DocumentRouteOptions = {}): string =>
-  `/knowledge/documents/${encodeURIComponent(id)}${edit ? "/edit" : ""}${passage === undefined ? "" : `?passage=${passage}`}`;
+export function knowledgeDocumentRoute(
+  id: string,
+  { passage, edit, revision }: DocumentRouteOptions = {},
+): string {
+  const query = Object.entries({ passage, revision }).flatMap(([name, value]) =>
+    value === undefined ? [] : `${name}=${value}`,
+  );
+  return `/knowledge/documents/${encodeURIComponent(id)}${edit ? "/edit" : ""}${query.length > 0 ? `?${query.join("&")}` : ""}`;
+}
 
 export function knowledgePlace(route: string): KnowledgePlace {
   const [root, ...segments] = parseRoute(route).pathname.split("/").filter(Boolean).map(decodeURIComponent);

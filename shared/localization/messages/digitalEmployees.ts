@@ -355,10 +355,10 @@ export const digitalEmployeesMessages = defineMessages({
     "연결된 라이브러리",
   ],
   "digitalEmployees.knowledgeLibraries.unlink": [
-    "取消关联「{name}」",
-    "Unlink {name}",
-    "{name} の関連付けを解除",
-    "{name} 연결 해제",
+    "取消关联“{name}”",
+    "Unlink “{name}”",
+    "「{name}」の関連付けを解除",
+    "“{name}” 연결 해제",
   ],
   "digitalEmployees.skills.personal.added": ["已添加", "Added", "追加済み", "추가됨"],
   "digitalEmployees.skills.personal.stale": [

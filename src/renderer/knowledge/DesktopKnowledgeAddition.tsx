@@ -30,7 +30,7 @@ export function DesktopKnowledgeAddition({ request, onClose }: DesktopKnowledgeA
         request={request}
         adding={adding}
         saveRedaction={saveRedaction}
-        onOpenDocument={(id, title) => void openNewTab(knowledgeDocumentRoute(id), title)}
+        onOpenDocument={(id, title, options) => void openNewTab(knowledgeDocumentRoute(id, options), title)}
         onClose={() => {
           onClose();
           if (!adding.store.get().isRunning) adding.clear();

@@ -17,8 +17,8 @@ export function DesktopMeetingsPage() {
     () =>
       meetings && {
         ...meetings,
-        onOpenDocument: (id: string, _revision: number, title: string) =>
-          void openNewTab(knowledgeDocumentRoute(id), title),
+        onOpenDocument: (id: string, revision: number, title: string) =>
+          void openNewTab(knowledgeDocumentRoute(id, { revision }), title),
         ...(canOpenSettingsTab("ai-models", role) && {
           onConfigure: () => void open(settingsTabRoute("ai-models")),
         }),

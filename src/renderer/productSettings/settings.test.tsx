@@ -37,7 +37,10 @@ const SendKey = ({ workspaceId }: { readonly workspaceId: string }) => (
 );
 
 /** The settings page over a small stand-in for the stored records. */
-async function openSettings(tab: string, { role = "OWNER", displayName = "Ann" } = {}) {
+async function openSettings(
+  tab: string,
+  { role = "OWNER", displayName = "Ann", preferences = {} as Partial<PersonalPreferences> } = {},
+) {
   const stored = {
     profile: {
       id: "ann",
@@ -53,6 +56,7 @@ async function openSettings(tab: string, { role = "OWNER", displayName = "Ann" }
       timeZone: "__browser__",
       nativeNotifications: false,
       version: 1,
+      ...preferences,
     } as PersonalPreferences,
     permission: "denied" as "denied" | "granted",
   };
@@ -146,6 +150,25 @@ test("a profile that changed elsewhere while it was edited conflicts once, and k
   expect(stored.preferences).toMatchObject({ aboutMe: "I design", sendBehavior: "COMMAND_ENTER" });
   expect(shell.updateProfile).toHaveBeenCalledWith(expect.objectContaining({ displayName: "Ann Lee" }));
   expect(changePhoneNumber).not.toHaveBeenCalled();
+});
+
+test("what the assistant learns from is saved while the profile has unsaved edits", async () => {
+  const folder = { libraryId: "rules", folderId: "travel", includeChildren: true };
+  const named = { ...folder, libraryName: "Rules", folderName: "Travel", available: true };
+  const { stored } = await openSettings("profile", {
+    preferences: {
+      personalAssistantEnabled: true,
+      personalAssistant: { id: "mia", name: "Mia", available: true },
+      assistantLearningDirectories: [named],
+    },
+  });
+  await profileLoaded();
+  await type("About me", "I design");
+  await act(async () => screen.getByRole("button", { name: "Remove “Rules / Travel”" }).click());
+  await waitFor(() => expect(stored.preferences.assistantLearningDirectories).toEqual([]));
+  await press("Update profile");
+  await screen.findByText("Profile updated");
+  expect(stored.preferences).toMatchObject({ aboutMe: "I design", assistantLearningDirectories: [] });
 });
 
 test("a bad phone number stops the save, and a refused one is reported as a partial save", async () => {

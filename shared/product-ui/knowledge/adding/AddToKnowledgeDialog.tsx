@@ -45,7 +45,7 @@ interface AddToKnowledgeDialogProps {
   /** Outlives the dialog, so that an upload goes on without it. */
   readonly adding: Adding;
   readonly saveRedaction: (contextId: string, enabled: boolean) => Promise<unknown>;
-  readonly onOpenDocument: (documentId: string, title: string) => void;
+  readonly onOpenDocument: (documentId: string, title: string, options?: { readonly edit: boolean }) => void;
   readonly onClose: () => void;
 }
 
@@ -142,11 +142,11 @@ export function AddToKnowledgeDialog({
   };
   const open = rows.filter(({ state, isRefused }) => state !== "saved" && !isRefused);
 
-  const isShown = useRef(true);
+  // Another one may be open when what this one began ends.
   useEffect(() => {
-    isShown.current = true;
-    return () => void (isShown.current = false);
-  }, []);
+    adding.store.set({ isShown: true });
+    return () => adding.store.set({ isShown: false });
+  }, [adding]);
 
   async function run(only?: AddingRow) {
     setTargetMissing(!target);
@@ -154,31 +154,33 @@ export function AddToKnowledgeDialog({
     const { saved, failed } = await adding.run(target, privacy, only);
     void invalidate([KNOWLEDGE]);
     const [savedCount, failedCount] = [saved.length, failed];
+    const { isShown } = adding.store.get();
     if (failedCount > 0) {
       // Beside the rows, which say why, a notice would only repeat it.
-      if (isShown.current && savedCount === 0) return;
+      if (isShown && savedCount === 0) return;
       productToast.warning(
         t("knowledgeCenter.uploadBatchPartial", {
           saved: format.number(savedCount),
           failed: format.number(failedCount),
         }),
-        isShown.current
+        isShown
           ? undefined
           : { action: { label: t("common.open"), onClick: () => requestKnowledgeAddition({}) } },
       );
       return;
     }
+    if (savedCount === 0) return;
     if (saved.some(({ reviewerRequired }) => reviewerRequired))
       productToast.warning(t("knowledgeCenter.reviewerDraftSaved"));
     const [first] = saved;
     const openFirst = () => first?.documentId && onOpenDocument(first.documentId, first.name);
     // From a conversation nobody wants to be led away.
-    const staysHere = request.files !== undefined || !isShown.current;
+    const staysHere = request.files !== undefined || !isShown;
     productToast.success(
       t("knowledgeCenter.uploadBatchComplete", { count: savedCount }),
       staysHere && savedCount === 1 ? { action: { label: t("common.open"), onClick: openFirst } } : undefined,
     );
-    if (!isShown.current) return adding.clear();
+    if (!isShown) return adding.clear();
     // What may be incomplete is looked at first.
     const isSettled = ({ state, warnings = [] }: AddingRow) => state === "saved" && warnings.length === 0;
     if (!adding.store.get().rows.every(isSettled)) return;
@@ -201,7 +203,7 @@ export function AddToKnowledgeDialog({
       inlineError: true,
       onSuccess({ id, title: created }) {
         onClose();
-        onOpenDocument(id, created);
+        onOpenDocument(id, created, { edit: true });
       },
     },
   );

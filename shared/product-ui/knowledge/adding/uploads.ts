@@ -42,6 +42,8 @@ export interface Adding {
   readonly store: Store<{
     readonly rows: readonly AddingRow[];
     readonly isRunning: boolean;
+    /** Somebody has the dialog open. */
+    readonly isShown: boolean;
     /** Where the last ones went. */
     readonly target?: AddingTarget;
   }>;
@@ -71,6 +73,7 @@ export function createAdding(client: KnowledgeCenterClient): Adding {
   const store: Adding["store"] = createStore<ReturnType<Adding["store"]["get"]>>({
     rows: [],
     isRunning: false,
+    isShown: false,
   });
   let abort = new AbortController();
   const change = (id: string, changes: Partial<AddingRow>) =>
@@ -189,7 +192,8 @@ export function createAdding(client: KnowledgeCenterClient): Adding {
       const ended = store.get().rows.filter(({ id }) => chosen.some((row) => row.id === id));
       return {
         saved: ended.filter(({ state }) => state === "saved"),
-        failed: ended.filter(({ state }) => state !== "saved").length,
+        // What was stopped waits again.
+        failed: ended.filter(({ state }) => state === "failed").length,
       };
     },
     stop: () => abort.abort(new Error("sourceCancelled")),

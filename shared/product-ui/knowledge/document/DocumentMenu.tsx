@@ -102,9 +102,12 @@ export function DocumentMenu({ document, onEdit, onViewVersion, onDeleted }: Doc
         <DropdownMenuItem icon={SlidersHorizontal} onSelect={() => setSheet("properties")}>
           {t("knowledgeCenter.properties")}
         </DropdownMenuItem>
-        <DropdownMenuItem icon={History} onSelect={() => setSheet("history")}>
-          {t("knowledgeCenter.lifecycleHistory")}
-        </DropdownMenuItem>
+        {/* Readers know the published version only. */}
+        {(document.canEdit || actions.length > 0) && (
+          <DropdownMenuItem icon={History} onSelect={() => setSheet("history")}>
+            {t("knowledgeCenter.lifecycleHistory")}
+          </DropdownMenuItem>
+        )}
         <DropdownMenuItem icon={Download} onSelect={() => download.mutate(undefined)}>
           {t("common.download")}
         </DropdownMenuItem>

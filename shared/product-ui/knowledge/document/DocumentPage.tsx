@@ -40,13 +40,21 @@ interface OpenedDocumentProps {
   readonly document: KnowledgeDocument;
   readonly isEditing: boolean;
   readonly passage: string | undefined;
+  /** The version that a source refers to. */
+  readonly cited: string | undefined;
 }
 
-function OpenedDocument({ document, isEditing, passage }: OpenedDocumentProps) {
+/** Nothing when it is the one that the member sees anyway. Readers see the published one only. */
+function earlierRevision({ canEdit, revision }: KnowledgeDocument, cited = ""): number | undefined {
+  const asked = Number(cited);
+  return canEdit && asked > 0 && asked < revision ? asked : undefined;
+}
+
+function OpenedDocument({ document, isEditing, passage, cited }: OpenedDocumentProps) {
   const t = useTranslate();
   const { navigate } = useKnowledge();
   const [view, setView] = useState<DocumentView>(passage === undefined ? "original" : "text");
-  const [revision, setRevision] = useState<number>();
+  const [revision, setRevision] = useState(() => earlierRevision(document, cited));
   const favorite = useFavorite(document);
   const { id, libraryId, title, fileName, reviewStatus, reviewNote, textEditable } = document;
   const isEdited = isEditing && textEditable;
@@ -116,13 +124,22 @@ export function DocumentPage({ id, isEditing }: DocumentPageProps) {
   const document = useDocument(id);
   const { route } = useKnowledge();
   const noticeMark = useNoticeMark(id);
-  const passage = /^\d+$/.exec(parseRoute(route).searchParams.get("passage") ?? "")?.[0];
+  const { searchParams } = parseRoute(route);
+  const [passage, cited] = ["passage", "revision"].map(
+    (name) => /^\d+$/.exec(searchParams.get(name) ?? "")?.[0],
+  );
   return (
     <Page {...noticeMark}>
       <AsyncView query={document} errors={knowledgeErrors} skeleton={<TextSkeleton />}>
         {(opened) => (
           // Another passage may be asked for while the document is open.
-          <OpenedDocument key={passage} document={opened} isEditing={isEditing} passage={passage} />
+          <OpenedDocument
+            key={`${passage} ${cited}`}
+            document={opened}
+            isEditing={isEditing}
+            passage={passage}
+            cited={cited}
+          />
         )}
       </AsyncView>
     </Page>

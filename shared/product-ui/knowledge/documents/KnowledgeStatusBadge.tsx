@@ -11,9 +11,9 @@ const tones: { readonly [Value in Status]?: BadgeTone } = {
   rejected: "warning",
 };
 
-function statusOf({ processing, reviewStatus }: KnowledgeDocument): Status {
-  if (reviewStatus !== "published") return reviewStatus;
-  if (processing === undefined) return reviewStatus;
+function statusOf({ processing, reviewStatus, byteSize }: KnowledgeDocument): Status {
+  // A blank document has no text that could be read.
+  if (reviewStatus !== "published" || processing === undefined || byteSize === 0) return reviewStatus;
   return processing === "failed" ? "failed" : "processing";
 }
 
