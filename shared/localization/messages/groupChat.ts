@@ -202,7 +202,7 @@ export const groupChatMessages = defineMessages({
     "選択できるのは {count} 件までです",
     "메시지는 최대 {count}개까지 선택할 수 있습니다",
   ],
-  "groupChat.message.selectOf": [
+  "groupChat.multiSelect.selectMessage": [
     "选择 {name} {time} 的消息",
     "Select {name}’s message, {time}",
     "{name}さんの {time} のメッセージを選択",

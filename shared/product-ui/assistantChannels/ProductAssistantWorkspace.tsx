@@ -25,6 +25,8 @@ export interface ProductAssistantWorkspaceProps {
   readonly localError: boolean;
   readonly cloudError: boolean;
   readonly onRetry: () => void;
+  /** Whose conversation is shown first; by default this computer's. */
+  readonly initialHost?: AssistantExecutionHost | undefined;
   /** Undefined once no conversation is shown. */
   readonly onVisibleHostChange?: (host: AssistantExecutionHost | undefined) => void;
   /** Shows the conversation in which something was found. */
@@ -35,7 +37,7 @@ export interface ProductAssistantWorkspaceProps {
 export function ProductAssistantWorkspace(props: ProductAssistantWorkspaceProps) {
   const { controller, onChannelsChanged, searchRequest, onRetry, onVisibleHostChange } = props;
   const t = useTranslate();
-  const [host, setHost] = useState<AssistantExecutionHost>("LOCAL");
+  const [host, setHost] = useState<AssistantExecutionHost>(props.initialHost ?? "LOCAL");
   const [toolbar, setToolbar] = useState<Element | null>(null);
   const [showsChannels, setShowsChannels] = useState(true);
   const [lastRequest, setLastRequest] = useState<number>();

@@ -27,6 +27,8 @@ interface AssistantSectionProps {
   readonly conversations: AssistantConversations;
   readonly actions: WorkbenchActions;
   readonly searchRequest: AssistantSearchRequest | undefined;
+  /** Where the assistant waits for the user. */
+  readonly waitingHost: AssistantExecutionHost | undefined;
   readonly onVisibleHostChange: (host: AssistantExecutionHost | undefined) => void;
   /** What both conversations share with the workbench. */
   readonly shared: Omit<ProductLocalWorkbenchPageProps, "actions" | "projectMemoryScope">;
@@ -109,6 +111,7 @@ export function AssistantSection(props: AssistantSectionProps) {
       localError={localError}
       cloudError={cloudError}
       onRetry={retry}
+      initialHost={props.waitingHost}
       onVisibleHostChange={props.onVisibleHostChange}
       searchRequest={searchRequest && host && { request: searchRequest.request, host }}
     />

@@ -41,9 +41,8 @@ export function useAssistantNavigation(
     },
     [localId, cloudId, permissions],
   );
-  const hidden = (["LOCAL", "CLOUD"] as const).flatMap((host) =>
-    host === visibleHost ? [] : (states[host] ?? []),
-  );
-  const state = hidden.find((each) => each !== "running") ?? hidden[0];
-  return { state, onSessions, onVisibleHostChange };
+  const hidden = (["LOCAL", "CLOUD"] as const).filter((host) => host !== visibleHost && states[host]);
+  const waitingHost = hidden.find((host) => states[host] !== "running");
+  const state = states[waitingHost ?? hidden[0] ?? "LOCAL"];
+  return { state: hidden.length > 0 ? state : undefined, waitingHost, onSessions, onVisibleHostChange };
 }

@@ -102,6 +102,7 @@ export function WorkbenchPage() {
             actions={actions}
             searchRequest={searchRequest}
             shared={shared}
+            waitingHost={navigation.waitingHost}
             onVisibleHostChange={navigation.onVisibleHostChange}
           />
         ),

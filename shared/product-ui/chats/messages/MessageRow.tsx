@@ -104,7 +104,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       {isSelecting && (
         <Checkbox
           checked={selected}
-          aria-label={t("groupChat.message.selectOf", { name: senderName, time })}
+          aria-label={t("groupChat.multiSelect.selectMessage", { name: senderName, time })}
           className="mt-1"
           onCheckedChange={() => onToggle(message)}
         />
