@@ -145,6 +145,7 @@ export async function changesOf(
     document: documentView(plane, caller)(document),
     published: comparable(published),
     submitted: comparable(submitted),
+    isCut: [published, submitted].some((text) => text !== null && text.length > MAX_TEXT_LENGTH),
   };
 }
 

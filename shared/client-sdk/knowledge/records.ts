@@ -287,6 +287,8 @@ export interface KnowledgeChanges {
   /** Nothing for a document that is new. */
   readonly published: string | null;
   readonly submitted: string | null;
+  /** Whether the texts go on beyond what is compared. */
+  readonly isCut: boolean;
 }
 
 export interface KnowledgeDeletedDocument {

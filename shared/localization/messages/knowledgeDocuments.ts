@@ -69,6 +69,12 @@ export const knowledgeDocumentMessages = defineMessages({
   ],
   "knowledgeCenter.clearFilters": ["清除筛选", "Clear the filters", "絞り込みを解除", "필터 지우기"],
   "knowledgeCenter.filters": ["筛选", "Filters", "絞り込み", "필터"],
+  "knowledgeCenter.changesCut": [
+    "文档很长，这里只比较了开头部分。其余内容请查看原文。",
+    "This document is long, and only its beginning is compared. Read the rest in the original.",
+    "長い文書のため、比較しているのは冒頭部分だけです。残りは原本で確認してください。",
+    "문서가 길어 앞부분만 비교했습니다. 나머지는 원본에서 확인하세요.",
+  ],
   "knowledgeCenter.compare": ["比较", "Compare", "比較", "비교"],
   "knowledgeCenter.copyToWiki": [
     "复制到个人 Wiki",

@@ -59,7 +59,7 @@ export class KnowledgeMedia {
   }
 
   /** The configuration with a local address, if it is one of a picture or a recording. */
-  localize(configuration: unknown, workspaceId: string, access: KnowledgeAccess): unknown {
+  imageConfiguration(configuration: unknown, workspaceId: string, access: KnowledgeAccess): unknown {
     if (!isRecord(configuration)) return configuration;
     const { provider, expiresAt } = configuration;
     if (provider !== "image" && provider !== "media") return configuration;

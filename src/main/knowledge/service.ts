@@ -119,7 +119,7 @@ export class DesktopKnowledgeCenterService {
     if (belongsToLogin(path)) await verify();
     if (!isPreviewConfiguration(path)) return answer;
     this.#frames.rememberConfiguration(answer);
-    return this.#media.localize(answer, workspaceId, access);
+    return this.#media.imageConfiguration(answer, workspaceId, access);
   }
 
   /** Answers an agent in a member's conversation; with a worker, only from what that worker may see as well. */

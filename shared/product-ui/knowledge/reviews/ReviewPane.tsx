@@ -52,7 +52,7 @@ interface ReviewPaneProps {
 }
 
 function Review({
-  changes: { document, published, submitted },
+  changes: { document, published, submitted, isCut },
   onDecided,
   onClose,
 }: Omit<ReviewPaneProps, "id"> & { readonly changes: KnowledgeChanges }) {
@@ -103,7 +103,8 @@ function Review({
         </Alert>
       )}
       {canCompare && view === "changes" ? (
-        <div className="flex min-h-0 grow flex-col p-4">
+        <div className="flex min-h-0 grow flex-col gap-3 p-4">
+          {isCut && <Alert tone="warning">{t("knowledgeCenter.changesCut")}</Alert>}
           <TextCompare
             before={{
               label: t("knowledgeCenter.publishedVersion", { revision: publishedRevision }),
