@@ -235,6 +235,12 @@ export const todayHomeSectionsMessages = defineMessages({
     "{system}で開く",
     "{system}에서 열기",
   ],
+  "todayHome.unifiedTodos.desktopPending": [
+    "自动审批在云端桌面上等你处理。",
+    "An automatic approval waits for you on its cloud desktop.",
+    "自動承認がクラウドデスクトップで対応を待っています。",
+    "자동 승인이 클라우드 데스크톱에서 기다리고 있습니다.",
+  ],
   "todayHome.unifiedTodos.empty": ["没有待办", "Nothing to do here", "ToDo はありません", "할 일이 없습니다"],
   "todayHome.unifiedTodos.failed": [
     "现在连不上这个系统，请稍后重试。",

@@ -160,7 +160,7 @@ export const Event = ({ title, date, place, detail, tone }: JsonRenderProps<"Eve
 );
 
 export const StageStrip = ({ items }: JsonRenderProps<"StageStrip">) => (
-  <ol className="grid grid-cols-[repeat(auto-fit,minmax(7rem,1fr))] gap-3">
+  <ol className="grid grid-cols-[repeat(auto-fit,minmax(5.5rem,1fr))] gap-3">
     {items.map(({ label, detail, state }, index) => (
       <li
         key={index}

@@ -231,6 +231,23 @@ test("a link to a to-do opens it, and the companion talks about it", async () =>
   expect(screen.getByRole("tab", { selected: true }).textContent).toMatch(/^Unified to-dos/);
 });
 
+test("an automatic approval that waits on its cloud desktop can be joined", async () => {
+  const counts = [{ applicationId: "a", systemName: "Finance", pendingCount: 0 }];
+  const todos = { ...page([]), pendingCount: 0, applicationCounts: counts, authorizations: [] };
+  const connect = vi.fn<(...values: unknown[]) => unknown>(() => ({ state: "unavailable" }));
+  await openHome("/home?section=unified", {
+    productSettings: {
+      listExternalTodos: () => todos,
+      getAutoApprovalDesktopPending: () => ({ available: true, requestId: "r1", attemptId: "a1" }),
+      connectAutoApprovalDesktop: connect,
+    },
+  } as never);
+  const notice = await screen.findByText(/waits for you on its cloud desktop/);
+  await user.click(within(notice).getByRole("button", { name: "Open" }));
+  await screen.findByRole("dialog", { name: "Cloud desktop" });
+  expect(connect).toHaveBeenCalledWith("design", "r1");
+});
+
 const conversationWith = (history: readonly object[]) => ({
   load: () => ({
     workspaceId: "design",

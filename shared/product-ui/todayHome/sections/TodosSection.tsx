@@ -33,6 +33,7 @@ import { AutoApprovalSheet } from "../../externalTodos/autoApproval/AutoApproval
 import { ApprovalDrawer } from "../../externalTodos/drawer/ApprovalDrawer.tsx";
 import { LoginNotices } from "../../externalTodos/LoginNotices.tsx";
 import { externalTodoSuggestionLabel } from "../../externalTodos/suggestions.ts";
+import { ApprovalDesktop } from "../todos/ApprovalDesktop.tsx";
 import type { UnifiedTodoSource } from "../todos/port.ts";
 import {
   loadUnifiedTodoPage,
@@ -215,6 +216,7 @@ function Todos({ source }: { readonly source: UnifiedTodoSource }) {
           }}
         />
       )}
+      <ApprovalDesktop source={source} />
       <AsyncView
         query={todos}
         errors={ERRORS}

@@ -1,3 +1,4 @@
+import type { AutoApprovalDesktopView } from "@corvane/client-sdk/externalTodos/autoApproval.ts";
 import type {
   AuthorizedExternalTodoPage,
   ExternalTodo,
@@ -20,6 +21,11 @@ export interface UnifiedTodoSource {
   /** For the drawer in which a to-do is decided on. */
   readonly todos: ExternalTodoSource;
   readonly autoApproval: AutoApprovalSource;
+  /** The desktop of an automatic approval that waits for the member. */
+  readonly cloudDesktopSource: {
+    readonly pending: () => Promise<{ readonly requestId?: string }>;
+    readonly connect: (requestId: string | undefined) => Promise<AutoApprovalDesktopView>;
+  };
   /** Shows the to-do in its own system. */
   readonly openSource: (todoId: string) => Promise<unknown>;
   readonly authorize: (

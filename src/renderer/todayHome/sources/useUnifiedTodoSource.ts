@@ -33,6 +33,16 @@ export function useUnifiedTodoSource(): UnifiedTodoSource | undefined {
         }),
       todos,
       autoApproval: productSettings,
+      cloudDesktopSource: {
+        async pending() {
+          const { available, requestId, attemptId } = await productSettings.getAutoApprovalDesktopPending();
+          return available && requestId && attemptId ? { requestId } : {};
+        },
+        connect: async (requestId: string | undefined) =>
+          requestId === undefined
+            ? { state: "unavailable" as const }
+            : productSettings.connectAutoApprovalDesktop(requestId),
+      },
       synchronize: productSettings.synchronizeExternalTodos,
       openSource: (todoId: string) => productSettings.openExternalTodoSource(todoId, locale),
       authorize: (applicationId: string, origin: ScreenPoint) =>
