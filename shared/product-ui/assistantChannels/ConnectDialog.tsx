@@ -102,7 +102,11 @@ export function ConnectDialog(props: ConnectDialogProps) {
         description: "assistantChannels.connect.done",
         content: <Alert tone="success">{t("assistantChannels.connect.try", { name })}</Alert>,
       };
-    return { description: "assistantChannels.connect.waiting", content: <Spinner /> };
+    const isMoving = snapshot?.handoffUntil !== undefined;
+    return {
+      description: isMoving ? "assistantChannels.hint.moving" : "assistantChannels.connect.waiting",
+      content: <Spinner />,
+    };
   }
   const { description, content } = step();
   return (
