@@ -3,6 +3,7 @@ import type { Page } from "@corvane/client-sdk/agents/directory.ts";
 import { employeeLibraryOperations } from "@corvane/client-sdk/controlPlane/operations/employeeKnowledge.ts";
 import { PERSONAL_LIBRARY, type KnowledgePage } from "@corvane/client-sdk/knowledge/records.ts";
 import { agentDirectory, workerRemovalObservers } from "../agents/services.ts";
+import { appendEvent } from "../events/eventLog.ts";
 import { recordAudit } from "../governance/services.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { provide } from "../services.ts";
@@ -114,6 +115,25 @@ export const employeeLibraries = controlPlaneModule({
   handlers: (plane) => {
     const known = (caller: WorkspaceCaller, employeeId: string, kind: KnowledgeKind) =>
       knowledgeOfEmployee(plane, caller, employeeId, kind);
+    const changed = (
+      caller: WorkspaceCaller,
+      { id, name }: { readonly id: string; readonly name: string },
+    ) => {
+      recordAudit(plane, caller, {
+        action: "employee.knowledge-changed",
+        targetType: "digital-employee",
+        targetId: id,
+        targetDisplayName: name,
+      });
+      // Pages show the links beside the employee's own sources.
+      appendEvent(plane, caller, {
+        aggregateType: "knowledge_source",
+        aggregateId: id,
+        aggregateVersion: 0,
+        eventType: "EmployeeLibrariesChanged",
+        payload: { workerId: id },
+      });
+    };
 
     return {
       digitalEmployeeLibraries(caller, _tenant, _workspace, id, { scope, query = "", page, pageSize }) {
@@ -132,9 +152,12 @@ export const employeeLibraries = controlPlaneModule({
       },
 
       bindDigitalEmployeeLibrary(caller, _tenant, _workspace, id, libraryId, bound) {
-        requireEmployee(plane, caller, id, "UPDATE");
+        const employee = requireEmployee(plane, caller, id, "UPDATE");
         if (bound === "true") requireTeamLibrary(plane, caller, libraryId);
-        setKnowledgeOfEmployee(plane, caller, id, "library", libraryId, bound === "true");
+        plane.transaction(() => {
+          setKnowledgeOfEmployee(plane, caller, id, "library", libraryId, bound === "true");
+          changed(caller, employee);
+        });
       },
 
       digitalEmployeeKnowledgeFolders(caller, _tenant, _workspace, id, libraryId, query) {
@@ -194,12 +217,7 @@ export const employeeLibraries = controlPlaneModule({
           change("document", chosen, true);
           change("folder", folderIds, true);
           change("library", libraryIds, true);
-          recordAudit(plane, caller, {
-            action: "employee.knowledge-changed",
-            targetType: "digital-employee",
-            targetId: id,
-            targetDisplayName: employee.name,
-          });
+          changed(caller, employee);
         });
       },
     };

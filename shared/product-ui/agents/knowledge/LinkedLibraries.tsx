@@ -27,7 +27,7 @@ function routeOf({ kind = "library", id, libraryId = id }: KnowledgeLibraryEntry
 export function LinkedLibraries({ worker }: { readonly worker: Agent }) {
   const t = useTranslate();
   const locale = useLocale();
-  const { api, navigate } = useAgentsScreen();
+  const { api, navigate, onChanges } = useAgentsScreen();
   const [isLinking, setLinking] = useState(false);
   const mayUpdate = may(worker, "UPDATE");
   const linked = useCursorQuery<KnowledgeLibraryEntry, number>({
@@ -37,6 +37,7 @@ export function LinkedLibraries({ worker }: { readonly worker: Agent }) {
       const { items, totalPages } = await api.digitalEmployeeLibraries(worker.id, query);
       return { items, nextCursor: page < totalPages ? page + 1 : undefined };
     },
+    invalidateOn: [onChanges(["knowledge_source"], worker.id)],
   });
   const unlink = useWrite(
     ({ kind, id }: KnowledgeLibraryEntry) => {
