@@ -16,7 +16,7 @@ import type { MentionRoster } from "@corvane/product-ui/composer/suggestions.ts"
 import { useInvalidate } from "@corvane/product-ui/data/invalidation.ts";
 import { useQuery, type AsyncState } from "@corvane/product-ui/data/useQuery.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
-import { useMemo } from "react";
+import { useMemo, useState } from "react";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
 import { useBridge, useWorkspace } from "../data/pageContext.ts";
 
@@ -89,11 +89,17 @@ export function useDesktopWorkbenchMentions(place: "workbench" | "home" = "workb
   const { id: workspaceId } = useWorkspace();
   const t = useTranslate();
   const invalidate = useInvalidate();
+  // The home opens often, and few of its messages mention anybody.
+  const [enabled, setEnabled] = useState(place === "workbench");
   const [roster, rosterState] = sourceOf(
-    useQuery({ key: ROSTER, load: () => workItems.loadMentionRoster(workspaceId) }),
+    useQuery({ key: ROSTER, enabled, load: () => workItems.loadMentionRoster(workspaceId) }),
   );
   const [directory, directoryState] = sourceOf(
-    useQuery({ key: DIRECTORY, load: () => loadDigitalEmployeeMentionCandidates(agents, workspaceId) }),
+    useQuery({
+      key: DIRECTORY,
+      enabled,
+      load: () => loadDigitalEmployeeMentionCandidates(agents, workspaceId),
+    }),
   );
 
   return useMemo(() => {
@@ -116,7 +122,10 @@ export function useDesktopWorkbenchMentions(place: "workbench" | "home" = "workb
         ORCHESTRATION: rosterState,
         DIGITAL_EMPLOYEE: employees.length > 0 ? "ready" : directoryState,
       },
-      onOpenMentionMenu: () => void invalidate(ROSTER, DIRECTORY),
+      onOpenMentionMenu() {
+        setEnabled(true);
+        void invalidate(ROSTER, DIRECTORY);
+      },
       onRetryMentionCategory: (category: MentionCategory) =>
         void invalidate(category === "DIGITAL_EMPLOYEE" ? DIRECTORY : ROSTER),
     };
