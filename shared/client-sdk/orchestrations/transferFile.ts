@@ -17,3 +17,13 @@ export function readOrchestrationTransferFile(
   }
   throw new Error("ORCHESTRATION_TRANSFER_BUNDLE_INVALID");
 }
+
+/** One orchestration's file has its name. */
+export function exportFileName({ items }: { readonly items: readonly { readonly name: string }[] }): string {
+  const [only, ...others] = items;
+  const name =
+    only && others.length === 0
+      ? only.name.replace(/[\\/:*?"<>|]/g, "-")
+      : `corvane-orchestrations-${items.length}`;
+  return `${name}.json`;
+}

@@ -2,7 +2,6 @@ import { defineMessages } from "./define.ts";
 
 /** Controls of every node graph. */
 export const graphMessages = defineMessages({
-  "graph.map": ["小地图", "Overview map", "全体図", "미니맵"],
   "graph.zoomIn": ["放大", "Zoom in", "拡大", "확대"],
   "graph.zoomOut": ["缩小", "Zoom out", "縮小", "축소"],
   "graph.actualSize": ["实际大小", "Actual size", "実際のサイズ", "실제 크기"],

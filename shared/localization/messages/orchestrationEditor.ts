@@ -140,6 +140,18 @@ export const orchestrationEditorMessages = defineMessages({
     "ポートのデータ型が一致しません。",
     "포트의 데이터 형식이 서로 다릅니다.",
   ],
+  "orchestration.canvas.minimap.expand": [
+    "显示小地图",
+    "Show the overview map",
+    "全体図を表示",
+    "미니맵 표시",
+  ],
+  "orchestration.canvas.minimap.collapse": [
+    "收起小地图",
+    "Hide the overview map",
+    "全体図を隠す",
+    "미니맵 숨기기",
+  ],
   "orchestration.api.portIncompatibleEdge": [
     "{source}（{sourceType}）不能连接到 {target}（{targetType}）。",
     "{source} ({sourceType}) can't be connected to {target} ({targetType}).",

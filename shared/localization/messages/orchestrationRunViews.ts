@@ -221,6 +221,13 @@ export const orchestrationRunViewMessages = defineMessages({
   "orchestration.run.resume": ["继续运行", "Resume", "再開", "계속"],
   "orchestration.run.cancel": ["取消运行", "Cancel run", "実行をキャンセル", "실행 취소"],
   "orchestration.run.steps": ["步骤与历史", "Steps and history", "ステップと履歴", "단계와 기록"],
+  "orchestration.run.openEditor": [
+    "在编辑器中打开",
+    "Open in the editor",
+    "エディターで開く",
+    "편집기에서 열기",
+  ],
+  "orchestration.run.details": ["运行详情", "Run details", "実行の詳細", "실행 세부 정보"],
   "orchestration.run.loadFailed": [
     "无法加载运行情况。",
     "The run can't be loaded.",

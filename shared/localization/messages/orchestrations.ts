@@ -411,6 +411,7 @@ export const orchestrationsMessages = defineMessages({
     "‘{field}’이(가) 없습니다.",
   ],
   "orchestration.transfer.export": ["导出", "Export", "エクスポート", "내보내기"],
+  "orchestration.transfer.exported": ["已导出", "Exported", "エクスポートしました", "내보냈습니다"],
   "orchestration.transfer.exportFailed": [
     "未能导出，请重试。",
     "The export failed. Try again.",

@@ -10,6 +10,7 @@ import type {
   WorkbenchOrchestrationReceipt,
 } from "@corvane/client-sdk/orchestrations/launches.ts";
 import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
+import type { ComponentType } from "react";
 
 /** How a conversation starts orchestrations and follows them. */
 export interface WorkbenchOrchestrations {
@@ -40,7 +41,7 @@ export interface WorkbenchOrchestrations {
   ) => Promise<Readonly<Record<string, WorkbenchLaunchSummary>>>;
   /** `changed` is called without a session when runs of any may have changed. */
   readonly subscribeList: (changed: (sessionId?: string) => void) => () => void;
-  readonly open: (orchestrationId: string, runId: string) => void;
+  readonly RunDetails: ComponentType<{ readonly runId: string; readonly onClose: () => void }>;
 }
 
 /** What a message is for, if it mentions orchestrations and nobody else. */

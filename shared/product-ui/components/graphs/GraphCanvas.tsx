@@ -18,7 +18,7 @@ import MapIcon from "lucide-react/icons/map";
 import Maximize from "lucide-react/icons/maximize";
 import Minus from "lucide-react/icons/minus";
 import Plus from "lucide-react/icons/plus";
-import { useLayoutEffect, useRef, useState, type ReactNode } from "react";
+import { useId, useLayoutEffect, useRef, useState, type ReactNode } from "react";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { IconButton } from "../buttons/IconButton.tsx";
 import { cn } from "../cn.ts";
@@ -79,27 +79,42 @@ export function useShowAll(): () => void {
   };
 }
 
+function MinimapToggle({
+  mapId,
+  isShown,
+  onChange,
+}: {
+  readonly mapId: string;
+  readonly isShown: boolean;
+  readonly onChange: (isShown: boolean) => void;
+}) {
+  const t = useTranslate();
+  return (
+    <IconButton
+      size="compact"
+      icon={MapIcon}
+      label={t(`orchestration.canvas.minimap.${isShown ? "collapse" : "expand"}`)}
+      aria-expanded={isShown}
+      aria-controls={isShown ? mapId : undefined}
+      onClick={() => onChange(!isShown)}
+    />
+  );
+}
+
 function Controls({ map }: { readonly map: ReactNode }) {
   const t = useTranslate();
   const { zoomIn, zoomOut } = useReactFlow();
   const showAll = useShowAll();
   const [isMapShown, setMapShown] = useState(false);
+  const mapId = useId();
   return (
     <>
-      {isMapShown && map}
+      {isMapShown && <div id={mapId}>{map}</div>}
       <Panel
         position="bottom-right"
         className="m-3! flex items-center rounded-lg border border-line bg-raised p-0.5 shadow-raised"
       >
-        {map !== undefined && (
-          <IconButton
-            size="compact"
-            icon={MapIcon}
-            label={t("graph.map")}
-            aria-pressed={isMapShown}
-            onClick={() => setMapShown(!isMapShown)}
-          />
-        )}
+        {map !== undefined && <MinimapToggle mapId={mapId} isShown={isMapShown} onChange={setMapShown} />}
         <IconButton
           size="compact"
           icon={Minus}

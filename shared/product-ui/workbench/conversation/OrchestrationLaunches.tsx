@@ -1,8 +1,9 @@
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import type { WorkbenchOrchestrationLaunch } from "@corvane/client-sdk/orchestrations/launches.ts";
+import ListTree from "lucide-react/icons/list-tree";
 import Square from "lucide-react/icons/square";
-import SquareArrowOutUpRight from "lucide-react/icons/square-arrow-out-up-right";
 import Workflow from "lucide-react/icons/workflow";
+import { useState } from "react";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
@@ -28,7 +29,9 @@ interface LaunchProps {
 
 function Launch({ launch, sessionId, orchestrations }: LaunchProps) {
   const t = useTranslate();
-  const { orchestrationId, orchestrationName, runId, run } = launch;
+  const { orchestrationName, runId, run } = launch;
+  const { RunDetails } = orchestrations;
+  const [isOpen, setOpen] = useState(false);
   const cancel = useMutation(() => orchestrations.cancel(sessionId, runId));
   const result = run?.outputPayload;
   return (
@@ -56,15 +59,16 @@ function Launch({ launch, sessionId, orchestrations }: LaunchProps) {
           )}
           <IconButton
             size="compact"
-            icon={SquareArrowOutUpRight}
-            label={t("common.open")}
-            onClick={() => orchestrations.open(orchestrationId, runId)}
+            icon={ListTree}
+            label={t("orchestration.run.details")}
+            onClick={() => setOpen(true)}
           />
         </summary>
         <div className="max-h-64 overflow-y-auto py-1.5 empty:hidden" tabIndex={0}>
           {result && <ResultValueView value={result} />}
         </div>
       </details>
+      {isOpen && <RunDetails runId={runId} onClose={() => setOpen(false)} />}
     </li>
   );
 }

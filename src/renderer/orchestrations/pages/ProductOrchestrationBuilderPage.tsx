@@ -33,8 +33,8 @@ import { onScopeEvents } from "../../realtime/invalidation.ts";
 import { useNavigation } from "../../shell/context.ts";
 import { AssistedEditor } from "../assistant/AssistedEditor.tsx";
 import { problemMessage } from "../commands/problemMessage.ts";
-import { OrchestrationEditor } from "../editor/OrchestrationEditor.tsx";
-import { GraphSession } from "../editor/session/session.ts";
+import { GraphPreview } from "../editor/GraphPreview.tsx";
+import type { GraphSession } from "../editor/session/session.ts";
 import { graphSession, retainGraphSession } from "../editor/session/sessions.ts";
 import { TriggersPanel } from "../governance/TriggersView.tsx";
 import { VariablesPanel } from "../governance/VariablesPanel.tsx";
@@ -321,41 +321,12 @@ export function ProductOrchestrationBuilderPage({ detail, initialRunId }: Builde
   );
 }
 
-const never = () => new Promise<never>(() => undefined);
-
 /** A template to look into; nothing in it can be changed. */
 export function TemplatePreviewPage({ template }: { readonly template: OrchestrationTemplate }) {
   const t = useTranslate();
   const { navigate } = useNavigation();
-  const { id: workspaceId } = useWorkspace();
   const [isCreating, setCreating] = useState(false);
-  const resources = useMemo(
-    () => ({
-      scope: workspaceId,
-      loadChoices: () => Promise.resolve([]),
-      loadTools: () => Promise.resolve([]),
-    }),
-    [workspaceId],
-  );
   const { id, name, description, graph, updatedAt } = template;
-  const session = useState(
-    () =>
-      new GraphSession(
-        {
-          id,
-          name,
-          description,
-          version: 0,
-          ...graph,
-          selectedNodeIds: [],
-          undoCount: 0,
-          redoCount: 0,
-          createdAt: updatedAt,
-          updatedAt,
-        },
-        { send: never, loadLatest: never },
-      ),
-  )[0];
   return (
     <div className="flex h-full min-h-0 flex-col">
       <header className="flex h-13 shrink-0 items-center gap-2.5 border-b border-line px-3">
@@ -371,20 +342,7 @@ export function TemplatePreviewPage({ template }: { readonly template: Orchestra
           {t("orchestration.templates.use")}
         </Button>
       </header>
-      <OrchestrationEditor
-        session={session}
-        viewportKey={`${workspaceId}:template:${id}`}
-        isEditable={false}
-        catalog={undefined}
-        inspector={resources}
-        validation={{}}
-        resourceName={() => undefined}
-        memberName={() => undefined}
-        problemText={String}
-        panel={undefined}
-        onPanelClose={() => undefined}
-        onShowProblems={() => undefined}
-      />
+      <GraphPreview {...{ id, name, description, graph, updatedAt }} viewportKey={`template:${id}`} />
       {isCreating && (
         <NewOrchestrationDialog
           template={template}

@@ -174,9 +174,7 @@ function BatchBar({
           <Button
             icon={Download}
             busy={exporting.isPending}
-            onClick={() =>
-              exporting.mutate({ ids: chosen.map(({ id }) => id), name: t("nav.orchestrations") })
-            }
+            onClick={() => exporting.mutate(chosen.map(({ id }) => id))}
           >
             {t("orchestration.transfer.export")}
           </Button>

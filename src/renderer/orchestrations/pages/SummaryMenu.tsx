@@ -1,4 +1,9 @@
-import type { OrchestrationSummary } from "@corvane/client-sdk/orchestrations/productRecords.ts";
+import type {
+  OrchestrationBundle,
+  OrchestrationSummary,
+} from "@corvane/client-sdk/orchestrations/productRecords.ts";
+import { exportFileName } from "@corvane/client-sdk/orchestrations/transferFile.ts";
+import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
 import { downloadBlob } from "@corvane/product-ui/components/files/downloadBlob.ts";
 import { Field } from "@corvane/product-ui/components/forms/Field.tsx";
 import { Input, Textarea } from "@corvane/product-ui/components/forms/Input.tsx";
@@ -113,12 +118,15 @@ export function useExport() {
   const locale = useLocale();
   const t = useTranslate();
   return useMutation(
-    async ({ ids, name }: { readonly ids: readonly string[]; readonly name: string }) => {
-      const bundle = await api.transfer({ operation: "EXPORT", ids }, locale);
+    async (ids: readonly string[]) => {
+      const bundle = (await api.transfer({ operation: "EXPORT", ids }, locale)) as OrchestrationBundle;
       const file = new Blob([JSON.stringify(bundle, undefined, 2)], { type: "application/json" });
-      downloadBlob(`${name.replace(/[\\/:*?"<>|]/g, "-")}.json`, file);
+      downloadBlob(exportFileName(bundle), file);
     },
-    { errors: () => t("orchestration.transfer.exportFailed") },
+    {
+      errors: () => t("orchestration.transfer.exportFailed"),
+      onSuccess: () => productToast.success(t("orchestration.transfer.exported")),
+    },
   );
 }
 
@@ -171,7 +179,7 @@ export function useSummaryActions(
             </DropdownMenuItem>
           </>
         )}
-        <DropdownMenuItem icon={Download} onSelect={() => exporting.mutate({ ids: [id], name })}>
+        <DropdownMenuItem icon={Download} onSelect={() => exporting.mutate([id])}>
           {t("orchestration.transfer.export")}
         </DropdownMenuItem>
         {canEdit && (

@@ -25,6 +25,7 @@ import { PendingInput } from "../../agents/PendingInput.tsx";
 import { useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
 import { onScopeEvents } from "../../realtime/invalidation.ts";
 import { useNavigation } from "../../shell/context.ts";
+import { useEditor } from "../editor/context.ts";
 import { ChangedFiles } from "./ChangedFiles.tsx";
 import { RunsContext, type RunTools } from "./context.ts";
 import { hasOutdatedResult } from "./monitor.ts";
@@ -144,7 +145,7 @@ function LoopTurns({ runId, nodeId }: { readonly runId: string; readonly nodeId:
   );
 }
 
-function Output({ runId, node }: { readonly runId: string; readonly node: OrchestrationNodeRun }) {
+export function NodeOutput({ runId, node }: { readonly runId: string; readonly node: OrchestrationNodeRun }) {
   const t = useTranslate();
   const { primary, technical } = presentOutputs(node.outputs, node.componentKey);
   const hasFailed = node.errorMessage !== undefined && node.status !== "COMPLETED";
@@ -238,6 +239,7 @@ function Result({
   readonly settings: OrchestrationNode;
 }) {
   const t = useTranslate();
+  const { isEditable } = useEditor();
   const nodeId = settings.id;
   const isOutdated = useStore(monitor.store, (state) => hasOutdatedResult(state, settings));
   const [view, setView] = useState<(typeof VIEWS)[number]>("output");
@@ -249,7 +251,7 @@ function Result({
   if ((!node || !runId) && !isPinned && !hasBreakpoint) return undefined;
   const { tone } = nodeRunTone(node, runStatus);
   const shown = node && runId ? view : "mock";
-  const canPin = isPinned || node?.status === "COMPLETED";
+  const canPin = isEditable && (isPinned || node?.status === "COMPLETED");
   const end = node?.endedAt ?? (isFinishedRunStatus(runStatus) ? node?.startedAt : undefined);
   return (
     <section
@@ -262,7 +264,7 @@ function Result({
           aria-label={t("orchestration.run.result")}
           value={shown}
           onValueChange={setView}
-          choices={VIEWS.map((value) => ({
+          choices={VIEWS.filter((value) => isEditable || value !== "mock").map((value) => ({
             value,
             label: t(`orchestration.run.view.${value}`),
             disabled: value !== "mock" && !node,
@@ -295,7 +297,7 @@ function Result({
         {node && isOutdated && shown !== "mock" && (
           <p className="mb-2 text-sm text-warning-ink">{t("orchestration.run.outdated")}</p>
         )}
-        {node && runId && shown === "output" && <Output runId={runId} node={node} />}
+        {node && runId && shown === "output" && <NodeOutput runId={runId} node={node} />}
         {node && shown === "input" && <ValueView value={node.inputs} />}
         {node && shown === "log" && (
           <pre className="font-mono text-sm whitespace-pre-wrap">

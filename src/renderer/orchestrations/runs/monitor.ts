@@ -4,7 +4,6 @@ import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInput
 import type {
   DebugRunPolicy,
   OrchestrationNodeRun,
-  OrchestrationRunDebugUpdate,
   OrchestrationRunDebugView,
   OrchestrationRunEventPage,
 } from "@corvane/client-sdk/orchestrations/runRecords.ts";
@@ -44,7 +43,8 @@ export function debugStops({ breakpoints, conditions }: Pick<RunMonitorState, "b
 }
 
 export interface RunMonitorPorts {
-  readonly load: (runId: string, knownRevision: string | undefined) => Promise<OrchestrationRunDebugUpdate>;
+  /** The very same object while nothing has changed. A first read may be shared with other views. */
+  readonly load: (runId: string, isFirst: boolean) => Promise<OrchestrationRunDebugView>;
   readonly subscribe: OrchestrationEventSubscriber;
   readonly loadEvents: (runId: string, afterSequence: number) => Promise<OrchestrationRunEventPage>;
   readonly configure: (
@@ -72,6 +72,8 @@ export class RunMonitor {
   });
   readonly #ports: RunMonitorPorts;
   #unfollow = () => {};
+  /** As it came, which keeps it known to the cache behind `load`. */
+  #loaded: OrchestrationRunDebugView | undefined;
   #isLoading = false;
   #isStale = false;
   #configured: Promise<unknown> = Promise.resolve();
@@ -113,9 +115,9 @@ export class RunMonitor {
       const { runId, view } = this.store.get();
       if (runId === undefined) break;
       try {
-        const update = await this.#ports.load(runId, view?.revision);
+        const loaded = await this.#ports.load(runId, view === undefined);
         if (this.store.get().runId !== runId) this.#isStale = true;
-        else if (update.kind === "SNAPSHOT") this.#show(update.debug);
+        else if (loaded !== this.#loaded || !view) this.#show(loaded);
       } catch (failure) {
         if (this.store.get().runId === runId) this.store.set({ failure });
         else this.#isStale = true;
@@ -184,6 +186,7 @@ export class RunMonitor {
   }
 
   #show(loaded: OrchestrationRunDebugView): void {
+    this.#loaded = loaded;
     const { view: former, nodes: known } = this.store.get();
     const view = former ? replaceEqualDeep(former, loaded) : loaded;
     const nodes = new Map(

@@ -73,7 +73,7 @@ test("what changes during a read is read again, and another run's late answer is
           const run = { id: runId, status, checkpoint: { traversedEdgeIds: [] } };
           const nodes = [{ nodeId: "a", outputs: { out: runId } }];
           const debug = { runId, revision: status, run, nodes } as unknown as OrchestrationRunDebugView;
-          resolve({ kind: "SNAPSHOT", revision: status, debug } as never);
+          resolve(debug as never);
         });
       }),
   );
@@ -92,7 +92,7 @@ test("what changes during a read is read again, and another run's late answer is
   expect(load).toHaveBeenCalledTimes(1);
   monitor.follow("two");
   answers[0]?.("RUNNING");
-  await vi.waitFor(() => expect(load).toHaveBeenLastCalledWith("two", undefined));
+  await vi.waitFor(() => expect(load).toHaveBeenLastCalledWith("two", true));
   expect(monitor.store.get().view).toBeUndefined();
   answers[1]?.("COMPLETED");
   await vi.waitFor(() => expect(monitor.store.get().view?.runId).toBe("two"));

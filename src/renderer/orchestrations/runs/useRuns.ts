@@ -10,13 +10,13 @@ import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { useStableCallback } from "@corvane/product-ui/data/useStableCallback.ts";
 import { useLocale } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { useEffect, useMemo, useRef, useState } from "react";
-import { useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
+import { useWorkspaceBridge } from "../../data/pageContext.ts";
 import type { GraphSession } from "../editor/session/session.ts";
 import { CommandRefused, useOrchestrationCommand, type OrchestrationForm } from "../pages/commands.ts";
-import { desktopOrchestrationEvents } from "../runEvents.ts";
 import type { RunTools, SteeringCommand } from "./context.ts";
 import { initialEntryInput, type EntryInputValue } from "./EntryInputFields.tsx";
-import { debugStops, knownOutputs, RunMonitor } from "./monitor.ts";
+import { debugStops, knownOutputs } from "./monitor.ts";
+import { useRunMonitor } from "./useRunMonitor.ts";
 
 /** What is being asked before a run starts. */
 export interface RunQuestion {
@@ -46,18 +46,10 @@ interface RunsOptions {
 /** Runs the orchestration that is open, and follows the run. */
 export function useRuns({ session, initialRunId, canRun, onGraphInvalid }: RunsOptions) {
   const locale = useLocale();
-  const { id: workspaceId } = useWorkspace();
   const { orchestrations: api } = useWorkspaceBridge();
   const orchestrationId = session.definition.id;
-  const [monitor] = useState(
-    () =>
-      new RunMonitor({
-        load: (runId, knownRevision) => api.loadProductRunDebugUpdate(runId, locale, knownRevision),
-        subscribe: desktopOrchestrationEvents(workspaceId),
-        loadEvents: (runId, afterSequence) =>
-          api.loadRunEvents(runId, afterSequence, undefined, undefined, locale),
-        configure: (runId, policy) => api.updateDebugPolicy(orchestrationId, runId, { ...policy }, locale),
-      }),
+  const monitor = useRunMonitor((runId, policy) =>
+    api.updateDebugPolicy(orchestrationId, runId, { ...policy }, locale),
   );
   useEffect(() => {
     if (initialRunId) monitor.follow(initialRunId);

@@ -10,6 +10,7 @@ import { useAccount, useBridge, useWorkspace } from "../../data/pageContext.ts";
 import { useMeetingRecording } from "../../meetings/MeetingsProvider.tsx";
 import { useNavigation, useShell } from "../../shell/context.ts";
 import { desktopOrchestrationEvents } from "../../orchestrations/runEvents.ts";
+import { OrchestrationRunDetails } from "../../orchestrations/runs/lazyRunDetails.ts";
 import { askEntryAnswer } from "../../orchestrations/runs/entryInputs.ts";
 import { workbenchError } from "../errors.ts";
 import { useWorkbenchInitialization } from "../initialization.ts";
@@ -171,8 +172,7 @@ export function createWorkbenchActions(context: ActionContext): WorkbenchActions
           undefined,
           null,
         ),
-      open: (orchestrationId, runId) =>
-        void context.navigate(`/orchestrations/${orchestrationId}?runId=${runId}`),
+      RunDetails: OrchestrationRunDetails,
     },
     ...(recording && {
       meetingRecording: {

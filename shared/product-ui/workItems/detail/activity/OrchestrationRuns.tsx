@@ -1,7 +1,9 @@
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import type { WorkOrchestrationRun } from "@corvane/client-sdk/workItems/collaboration.ts";
+import ListTree from "lucide-react/icons/list-tree";
 import Workflow from "lucide-react/icons/workflow";
-import { useEffect } from "react";
+import { useEffect, useState } from "react";
+import { IconButton } from "../../../components/buttons/IconButton.tsx";
 import { ExecutionStateBadge } from "../../../executions/ExecutionStateBadge.tsx";
 import { ResultValueView } from "../../../executions/ResultValueView.tsx";
 import { useTranslate } from "../../../i18n/useTranslate.ts";
@@ -22,7 +24,8 @@ function OrchestrationRun({
   readonly commentId: string | undefined;
 }) {
   const t = useTranslate();
-  const { subscribeOrchestrationEvents } = useWorkItemPorts();
+  const { subscribeOrchestrationEvents, OrchestrationRunDetails } = useWorkItemPorts();
+  const [isOpen, setOpen] = useState(false);
   const { collaboration } = useDetailScope();
   const { runId, status, completedNodeCount: done, nodeCount: total } = run;
   const followedId = isFinishedRunStatus(status) ? undefined : runId;
@@ -39,9 +42,18 @@ function OrchestrationRun({
         <Workflow aria-hidden="true" className="size-4 text-muted" />
         <span className="grow">{t("work.collaboration.orchestrationRun", { done, total })}</span>
         <ExecutionStateBadge state={run.executionState ?? AS_EXECUTION_STATE[status] ?? status} />
+        {runId && (
+          <IconButton
+            size="compact"
+            icon={ListTree}
+            label={t("orchestration.run.details")}
+            onClick={() => setOpen(true)}
+          />
+        )}
       </p>
       {run.errorMessage && <p className="text-sm text-danger-ink">{run.errorMessage}</p>}
       {result && <ResultValueView value={result} />}
+      {isOpen && runId && <OrchestrationRunDetails runId={runId} onClose={() => setOpen(false)} />}
     </div>
   );
 }

@@ -1,0 +1,120 @@
+import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
+import type { OrchestrationRunDebugView } from "@corvane/client-sdk/orchestrations/runRecords.ts";
+import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
+import { Alert } from "@corvane/product-ui/components/feedback/Alert.tsx";
+import { SkeletonRows } from "@corvane/product-ui/components/feedback/Skeleton.tsx";
+import { Sheet } from "@corvane/product-ui/components/overlays/Sheet.tsx";
+import { useStore } from "@corvane/product-ui/data/store.ts";
+import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { useEffect, useMemo, useState } from "react";
+import { useWorkspaceBridge } from "../../data/pageContext.ts";
+import { useNavigation } from "../../shell/context.ts";
+import { GraphPreview } from "../editor/GraphPreview.tsx";
+import { failureSentence } from "../pages/mutationError.ts";
+import { RunsContext, type RunTools } from "./context.ts";
+import type { RunMonitor } from "./monitor.ts";
+import { NodeOutput } from "./NodeResult.tsx";
+import { RunSteps } from "./RunSteps.tsx";
+import { useRunMonitor } from "./useRunMonitor.ts";
+
+const DISPLAY_STALE_MS = 60_000;
+const nothing = () => undefined;
+
+/** Steps that wait for somebody are open, so that they can be answered at once. */
+function Steps({ view }: { readonly view: OrchestrationRunDebugView }) {
+  const [chosen, setChosen] = useState<Readonly<Record<string, boolean>>>({});
+  const isOver = isFinishedRunStatus(view.run.status);
+  const isOpen = (nodeId: string) =>
+    chosen[nodeId] ??
+    (!isOver && view.nodes.some((node) => node.nodeId === nodeId && node.status === "WAITING"));
+  return (
+    <RunSteps
+      view={view}
+      onSelect={(nodeId) => setChosen({ ...chosen, [nodeId]: !isOpen(nodeId) })}
+      renderResult={(step) => isOpen(step.nodeId) && <NodeOutput runId={view.runId} node={step} />}
+    />
+  );
+}
+
+function Canvas({
+  monitor,
+  view,
+}: {
+  readonly monitor: RunMonitor;
+  readonly view: OrchestrationRunDebugView;
+}) {
+  const tools = useMemo(
+    (): RunTools => ({ monitor, run: nothing, runNode: nothing, steer: nothing }),
+    [monitor],
+  );
+  const { orchestrationId: id, orchestrationName: name, startedAt } = view.run;
+  return (
+    <RunsContext value={tools}>
+      <GraphPreview
+        {...{ id, name }}
+        graph={view.definitionSnapshot}
+        updatedAt={startedAt}
+        viewportKey={`run:${view.runId}`}
+      />
+    </RunsContext>
+  );
+}
+
+/** A run, where it was asked for: how far it is, what it has given, and what it wants to know. */
+export function RunDetails({ runId, onClose }: { readonly runId: string; readonly onClose: () => void }) {
+  const [t, locale] = [useTranslate(), useLocale()];
+  const { navigate } = useNavigation();
+  const { orchestrations: api } = useWorkspaceBridge();
+  // Debugging is for the editor.
+  const monitor = useRunMonitor(() => Promise.resolve());
+  useEffect(() => {
+    monitor.follow(runId);
+    return () => monitor.leave();
+  }, [monitor, runId]);
+  const display = useQuery({
+    key: ["orchestrationRuns", "display"],
+    load: () => api.loadExecutionDetailDisplay(locale),
+    staleMs: DISPLAY_STALE_MS,
+  });
+  const view = useStore(monitor.store, (state) => state.view);
+  const failure = useStore(monitor.store, (state) => state.failure);
+  const isCanvas = display.data === "CANVAS";
+  return (
+    <Sheet
+      title={view?.run.orchestrationName ?? t("orchestration.run.title")}
+      size={isCanvas ? "wide" : "large"}
+      bodyClassName={isCanvas && view ? "flex min-h-0 p-0" : ""}
+      footer={
+        view && (
+          <Button
+            onClick={() => void navigate(`/orchestrations/${view.run.orchestrationId}?runId=${view.runId}`)}
+          >
+            {t("orchestration.run.openEditor")}
+          </Button>
+        )
+      }
+      onClose={onClose}
+    >
+      {view && !display.isPending ? (
+        isCanvas ? (
+          <Canvas monitor={monitor} view={view} />
+        ) : (
+          <Steps view={view} />
+        )
+      ) : failure === undefined ? (
+        <SkeletonRows count={4} />
+      ) : (
+        <Alert
+          action={
+            <Button size="compact" onClick={() => void monitor.refresh()}>
+              {t("common.retry")}
+            </Button>
+          }
+        >
+          {failureSentence(failure, t)}
+        </Alert>
+      )}
+    </Sheet>
+  );
+}

@@ -1,0 +1,31 @@
+import { readOrchestrationRunDebugSnapshot } from "@corvane/client-sdk/orchestrations/runReadCache.ts";
+import { useLocale } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { useState } from "react";
+import { useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
+import { desktopOrchestrationEvents } from "../runEvents.ts";
+import { RunMonitor, type RunMonitorPorts } from "./monitor.ts";
+
+/** Follows one run at a time, for as long as the component is there. */
+export function useRunMonitor(configure: RunMonitorPorts["configure"]): RunMonitor {
+  const locale = useLocale();
+  const { id: workspaceId } = useWorkspace();
+  const { orchestrations: api } = useWorkspaceBridge();
+  const [monitor] = useState(
+    () =>
+      new RunMonitor({
+        load: (runId, isFirst) =>
+          readOrchestrationRunDebugSnapshot(
+            `${workspaceId}:${runId}`,
+            runId,
+            (knownRevision) => api.loadProductRunDebugUpdate(runId, locale, knownRevision),
+            // A later read answers a change, which one that is under way may have missed.
+            { sharePending: isFirst },
+          ),
+        subscribe: desktopOrchestrationEvents(workspaceId),
+        loadEvents: (runId, afterSequence) =>
+          api.loadRunEvents(runId, afterSequence, undefined, undefined, locale),
+        configure,
+      }),
+  );
+  return monitor;
+}
