@@ -1,7 +1,9 @@
+import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { expect } from "vitest";
 import { graphOf, nodeId } from "../platform/control-plane/orchestrations/runs/testing/flows.ts";
 import { journey } from "./support/journey.ts";
+import { openWorkItems } from "./support/workItems.ts";
 
 journey("a flow runs on the canvas and waits for a member, who answers in the task", async ({ app }) => {
   const { page, workspace } = app;
@@ -51,4 +53,13 @@ journey("a flow runs on the canvas and waits for a member, who answers in the ta
   await page.getByText("“复核”需要有人回复。").waitFor();
   await page.getByRole("button", { name: "步骤与历史" }).click();
   await page.getByText("运行历史").waitFor();
+
+  await app.invoke("orchestrations.publish", workspace.id, id);
+  const item = openWorkItems(app).create({ title: "季度采购" });
+  const text = `${mentionToken({ id, name: "复核", type: "ORCHESTRATION" })} 买十台`;
+  const blocks = [{ kind: "PARAGRAPH", text }];
+  await app.invoke("workItems.collaborate", workspace.id, item.id, { command: "create", blocks });
+  await app.open(`/issues/${item.id}`);
+  await page.getByRole("button", { name: "运行详情" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "打开任务" }).waitFor();
 });

@@ -104,11 +104,11 @@ async function publishedPatch(
   context: CommandContext,
   automationId: string,
   patch: AutomationDefinitionPatch,
-): Promise<AutomationDefinitionPatch> {
-  if (!patch.executorKind || !patch.executorId) return patch;
-  const { executorKind, executorId } = await context.scope.api.getAutomationV1(automationId);
+): Promise<{ readonly complete: AutomationDefinitionPatch; readonly wasEnabled?: boolean }> {
+  if (!patch.executorKind || !patch.executorId) return { complete: patch };
+  const { executorKind, executorId, enabled } = await context.scope.api.getAutomationV1(automationId);
   const isCurrent = executorKind === patch.executorKind && executorId === patch.executorId.toLowerCase();
-  return publishedDefinition(context, patch, isCurrent);
+  return { complete: await publishedDefinition(context, patch, isCurrent), wasEnabled: enabled };
 }
 
 function webhookCredential(
@@ -133,6 +133,7 @@ async function finishSave(
   }: { readonly id: string; readonly enabled: boolean; readonly executorKind: string },
   localDirectory: AutopilotCommand<"CREATE">["localDirectory"],
   notice: "created" | "saved",
+  wasEnabled: boolean,
 ): Promise<string> {
   let isReady = true;
   if (localDirectory) {
@@ -144,8 +145,9 @@ async function finishSave(
       },
     );
   }
-  if (!enabled && executorKind === "SQUAD" && notice === "created")
-    return translate("automation.notice.createdReleasePending");
+  // One that its creator has switched off waits for no release.
+  if (wasEnabled && !enabled && executorKind === "SQUAD")
+    return translate(`automation.notice.${notice}ReleasePending`);
   const isAuthorized = (await authorizeOwnRuns(scope, id)) && isReady;
   return translate(`automation.notice.${notice}${isAuthorized ? "" : "AuthorizationRequired"}`);
 }
@@ -165,7 +167,7 @@ const handlers: Handlers = {
     const id = automationIdentifier(created.id);
     if (id === undefined) throw new Error("DESKTOP_AUTOPILOT_ID_MISSING");
     return {
-      message: await finishSave(context, { ...created, id }, localDirectory, "created"),
+      message: await finishSave(context, { ...created, id }, localDirectory, "created", true),
       destination: routeOf(workspaceSlug, id),
     };
   },
@@ -177,9 +179,9 @@ const handlers: Handlers = {
     const profile = extractAutomationProfile(patch.description);
     await directories.requireWorkspaceConversationBinding(scope, id, profile, localDirectory);
     if (localDirectory) await directories.requireReadableStore(scope);
-    const complete = await publishedPatch(context, id, patch);
+    const { complete, wasEnabled = false } = await publishedPatch(context, id, patch);
     const updated = await scope.api.updateAutomationV1(id, tag, materializePatch(complete));
-    return { message: await finishSave(context, updated, localDirectory, "saved") };
+    return { message: await finishSave(context, updated, localDirectory, "saved", wasEnabled) };
   },
 
   async SET_ENABLED({ scope, translate, directories }, { automationId, version, enabled }) {

@@ -1,6 +1,7 @@
 import type { OrchestrationTemplateGraph } from "@corvane/client-sdk/orchestrations/productRecords.ts";
 import { useMemo, useState } from "react";
 import { useWorkspace } from "../../data/pageContext.ts";
+import type { InspectorCatalogue } from "../inspector/catalogue.ts";
 import { OrchestrationEditor } from "./OrchestrationEditor.tsx";
 import { GraphSession } from "./session/session.ts";
 
@@ -14,6 +15,8 @@ interface GraphPreviewProps {
   readonly updatedAt: string;
   /** Remembers where the canvas was left. */
   readonly viewportKey: string;
+  /** Names what the settings refer to. */
+  readonly inspector?: InspectorCatalogue;
 }
 
 /** A graph to look into; nothing in it can be changed. */
@@ -24,12 +27,14 @@ export function GraphPreview({
   graph,
   updatedAt,
   viewportKey,
+  inspector,
 }: GraphPreviewProps) {
   const { id: workspaceId } = useWorkspace();
   const resources = useMemo(
     () => ({
       scope: workspaceId,
-      loadChoices: () => Promise.resolve([]),
+      // Undefined is unknown; an empty list would make what is chosen look deleted.
+      loadChoices: () => Promise.resolve(undefined),
       loadTools: () => Promise.resolve([]),
     }),
     [workspaceId],
@@ -58,7 +63,7 @@ export function GraphPreview({
       viewportKey={`${workspaceId}:${viewportKey}`}
       isEditable={false}
       catalog={undefined}
-      inspector={resources}
+      inspector={inspector ?? resources}
       validation={{}}
       resourceName={() => undefined}
       memberName={() => undefined}

@@ -4,6 +4,7 @@ import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
 import { Alert } from "@corvane/product-ui/components/feedback/Alert.tsx";
 import { SkeletonRows } from "@corvane/product-ui/components/feedback/Skeleton.tsx";
 import { Sheet } from "@corvane/product-ui/components/overlays/Sheet.tsx";
+import { useStableCallback } from "@corvane/product-ui/data/useStableCallback.ts";
 import { useStore } from "@corvane/product-ui/data/store.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
@@ -11,10 +12,12 @@ import { useEffect, useMemo, useState } from "react";
 import { useWorkspaceBridge } from "../../data/pageContext.ts";
 import { useNavigation } from "../../shell/context.ts";
 import { GraphPreview } from "../editor/GraphPreview.tsx";
+import { useInspectorCatalogue } from "../inspector/useInspectorCatalogue.tsx";
 import { failureSentence } from "../pages/mutationError.ts";
 import { RunsContext, type RunTools } from "./context.ts";
 import type { RunMonitor } from "./monitor.ts";
 import { NodeOutput } from "./NodeResult.tsx";
+import { RunStatusBadge } from "./RunStatusBadge.tsx";
 import { RunSteps } from "./RunSteps.tsx";
 import { useRunMonitor } from "./useRunMonitor.ts";
 
@@ -49,6 +52,10 @@ function Canvas({
     [monitor],
   );
   const { orchestrationId: id, orchestrationName: name, startedAt } = view.run;
+  const locale = useLocale();
+  const { orchestrations: api } = useWorkspaceBridge();
+  const loadResources = useStableCallback(() => api.loadProductDetail(id, locale));
+  const inspector = useInspectorCatalogue(`run:${id}`, loadResources, loadResources);
   return (
     <RunsContext value={tools}>
       <GraphPreview
@@ -56,6 +63,7 @@ function Canvas({
         graph={view.definitionSnapshot}
         updatedAt={startedAt}
         viewportKey={`run:${view.runId}`}
+        inspector={inspector}
       />
     </RunsContext>
   );
@@ -83,6 +91,7 @@ export function RunDetails({ runId, onClose }: { readonly runId: string; readonl
   return (
     <Sheet
       title={view?.run.orchestrationName ?? t("orchestration.run.title")}
+      description={isCanvas && view && <RunStatusBadge status={view.run.status} />}
       size={isCanvas ? "wide" : "large"}
       bodyClassName={isCanvas && view ? "flex min-h-0 p-0" : ""}
       footer={
