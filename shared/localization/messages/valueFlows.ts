@@ -89,6 +89,12 @@ export const valueFlowMessages = defineMessages({
     "証跡の名前と内容を両方入力してください。",
     "증빙의 이름과 내용을 모두 입력하세요.",
   ],
+  "valueFlow.notice.formInvalid": [
+    "填写的内容过多或格式不正确，请检查后重试。",
+    "Something you entered is too long or not allowed here. Check it and try again.",
+    "入力内容が長すぎるか、使用できない形式です。確認してもう一度お試しください。",
+    "입력한 내용이 너무 길거나 허용되지 않습니다. 확인한 뒤 다시 시도하세요.",
+  ],
   "valueFlow.notice.objectInvalid": [
     "JSON 必须是用花括号括起的对象。",
     "The JSON has to be an object in braces.",

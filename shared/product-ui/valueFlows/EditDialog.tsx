@@ -1,6 +1,9 @@
 import { editValueFlowDocument, type ValueFlowEdit } from "@corvane/client-sdk/valueFlows/editing.ts";
 import type { ValueFlowDefinition } from "@corvane/client-sdk/valueFlows/records.ts";
-import { VALUE_FLOW_AGGREGATIONS } from "@corvane/client-sdk/valueFlows/vocabulary.ts";
+import {
+  VALUE_FLOW_AGGREGATIONS,
+  type ValueFlowAggregation,
+} from "@corvane/client-sdk/valueFlows/vocabulary.ts";
 import { useState } from "react";
 import { Checkbox } from "../components/forms/Checkbox.tsx";
 import { Field } from "../components/forms/Field.tsx";
@@ -30,6 +33,21 @@ const titles = {
 
 const isComplete = (edit: FormEdit) =>
   edit.kind === "binding" ? edit.key.trim() !== "" && edit.value.trim() !== "" : edit.name.trim() !== "";
+
+function ValueFlowAggregationSelect(control: {
+  readonly value: ValueFlowAggregation;
+  readonly onValueChange: (aggregation: ValueFlowAggregation) => void;
+}) {
+  const t = useTranslate();
+  return (
+    <Field label={t("valueFlow.editor.aggregation")} description={t("valueFlow.dashboard.source")}>
+      <Select
+        {...control}
+        choices={VALUE_FLOW_AGGREGATIONS.map((value) => ({ value, label: t(aggregationKeys[value]) }))}
+      />
+    </Field>
+  );
+}
 
 export function EditDialog({
   definition,
@@ -92,13 +110,10 @@ export function EditDialog({
         </Checkbox>
       )}
       {edit.kind === "metric" && (
-        <Field label={t("valueFlow.editor.aggregation")} description={t("valueFlow.dashboard.source")}>
-          <Select
-            value={edit.aggregation}
-            onValueChange={(aggregation) => change({ aggregation })}
-            choices={VALUE_FLOW_AGGREGATIONS.map((value) => ({ value, label: t(aggregationKeys[value]) }))}
-          />
-        </Field>
+        <ValueFlowAggregationSelect
+          value={edit.aggregation}
+          onValueChange={(aggregation) => change({ aggregation })}
+        />
       )}
     </FormDialog>
   );

@@ -14,6 +14,7 @@ import { Button } from "../components/buttons/Button.tsx";
 import { cn } from "../components/cn.ts";
 import { AsyncView } from "../components/feedback/AsyncView.tsx";
 import { Badge } from "../components/feedback/Badge.tsx";
+import { CompletionStatusBadge } from "../components/feedback/CompletionStatusBadge.tsx";
 import { productToast } from "../components/feedback/ProductToaster.tsx";
 import { Field } from "../components/forms/Field.tsx";
 import { Textarea } from "../components/forms/Input.tsx";
@@ -292,9 +293,10 @@ function Instance({ instance, flow }: InstanceProps) {
         <div className="min-w-0 grow">
           <div className="flex min-h-8 items-center gap-2">
             <h2 className="truncate text-lg font-semibold">{title}</h2>
-            <Badge dot tone={instance.status === "ACTIVE" ? "accent" : "success"}>
-              {t(`valueFlow.status.${instance.status}`)}
-            </Badge>
+            <CompletionStatusBadge
+              status={instance.status}
+              label={t(`valueFlow.status.${instance.status}`)}
+            />
           </div>
           {title !== flow.name && <p className="truncate text-sm text-muted">{flow.name}</p>}
         </div>

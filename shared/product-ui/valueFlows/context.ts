@@ -32,6 +32,9 @@ const notices = {
   VERSION_CONFLICT: "valueFlow.notice.versionConflict",
   VALUE_FLOW_EVIDENCE_PAIR_REQUIRED: "valueFlow.notice.evidencePairRequired",
   VALUE_FLOW_NAME_REQUIRED: "valueFlow.notice.nameRequired",
+  // The host bounds what JSON may hold, such as its depth.
+  DESKTOP_VALUE_FLOW_INPUT_INVALID: "valueFlow.notice.formInvalid",
+  IPC_PAYLOAD_INVALID: "valueFlow.notice.formInvalid",
   VALUE_FLOW_PAYLOAD_JSON_INVALID: "valueFlow.notice.objectInvalid",
   VALUE_FLOW_PAYLOAD_OBJECT_REQUIRED: "valueFlow.notice.objectInvalid",
   VALUE_FLOW_PAYLOAD_UNSAFE: "valueFlow.notice.objectInvalid",

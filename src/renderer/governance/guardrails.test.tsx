@@ -49,6 +49,7 @@ const memberships = {
 
 const open = (change: object) =>
   show(<GuardrailsSection />, {
+    toasts: true,
     bridge: fakeBridge({ governance: { ...governance, ...change }, memberships } as never).bridge,
   });
 
@@ -96,6 +97,7 @@ test("several approvals share one decision, and a failed load shows no empty lis
     "one",
     "three",
   ]);
+  await screen.findByText("Approved");
 });
 
 test("members may be allowed to choose a computer", async () => {

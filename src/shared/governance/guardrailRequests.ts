@@ -10,6 +10,7 @@ import {
   MAX_RULES,
   type GuardrailPolicy,
   type GuardrailRule,
+  type GuardrailSettings,
 } from "@corvane/client-sdk/governance/guardrails.ts";
 import { RULE_EFFECTS } from "@corvane/client-sdk/governance/vocabulary.ts";
 import type { ExecutionLocationPolicy } from "@corvane/client-sdk/runtimeIdentity/records.ts";
@@ -24,19 +25,21 @@ import {
   refusePayload,
 } from "../ipc/payload.ts";
 
+const readGuardrailSettings = (value: unknown = {}): GuardrailSettings =>
+  isGuardrailSettings(value) ? value : refusePayload();
+
 /** The service bounds the texts. */
 function readGuardrailRule(value: unknown): GuardrailRule {
   const rule = readRecord(value);
   const required = ["name", "capability", "resourceType", "resourceId", "effect"];
   assertRequiredAndOptionalKeys(rule, required, ["settings"]);
-  const { settings = {} } = rule;
   return {
     name: readString(rule, "name"),
     capability: readString(rule, "capability"),
     resourceType: readString(rule, "resourceType"),
     resourceId: readString(rule, "resourceId"),
     effect: readOneOf(rule, "effect", RULE_EFFECTS),
-    settings: isGuardrailSettings(settings) ? settings : refusePayload(),
+    settings: readGuardrailSettings(rule["settings"]),
   };
 }
 

@@ -34,9 +34,24 @@ export interface ValueFlowSnapshot {
 
 const position = argument("position", readNonNegativeInteger);
 
-const readStage = recordReader(text("id"), text("name"), position, flag("completionEvidenceRequired"));
-const readMetric = recordReader(oneOf("aggregation", VALUE_FLOW_AGGREGATIONS), text("id"), text("name"));
-const readOperation = recordReader(text("id"), text("stageId"), text("name"), position, flag("required"));
+const readValueFlowStage = recordReader(
+  text("id"),
+  text("name"),
+  position,
+  flag("completionEvidenceRequired"),
+);
+const readValueFlowMetric = recordReader(
+  oneOf("aggregation", VALUE_FLOW_AGGREGATIONS),
+  text("id"),
+  text("name"),
+);
+const readValueFlowOperation = recordReader(
+  text("id"),
+  text("stageId"),
+  text("name"),
+  position,
+  flag("required"),
+);
 
 const items = <const Key extends string, Item>(key: Key, reader: (item: unknown) => Item) =>
   argument(key, (payload, name): readonly Item[] => readValueFlowArray(payload, name, reader));
@@ -52,10 +67,10 @@ export const valueFlowsRequests = requestGroup("valueFlows", {
     integer("expectedVersion"),
     spread(
       ...basics,
-      items("stages", readStage),
+      items("stages", readValueFlowStage),
       items("bindings", readValueFlowBinding),
-      items("metrics", readMetric),
-      items("operations", readOperation),
+      items("metrics", readValueFlowMetric),
+      items("operations", readValueFlowOperation),
     ),
   ).returns<ValueFlowDefinition>(),
   publish: request(

@@ -7,6 +7,7 @@ import CircleCheckBig from "lucide-react/icons/circle-check-big";
 import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
+import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import { Checkbox } from "../../components/forms/Checkbox.tsx";
 import { Input } from "../../components/forms/Input.tsx";
 import { useMutation } from "../../data/useMutation.ts";
@@ -36,7 +37,14 @@ export function Approvals({ api, approvals }: ApprovalsProps) {
     {
       invalidates: [GUARDRAILS_KEY],
       errors: (failure, translate) => translate(governanceApprovalFailureTranslationKey(failure)),
-      onSuccess: () => {
+      onSuccess: (decision) => {
+        productToast.success(
+          t(
+            decision === "approve"
+              ? "governance.notice.approvalApproved"
+              : "governance.notice.approvalRejected",
+          ),
+        );
         setTicked([]);
         setReason("");
       },

@@ -1,3 +1,4 @@
+import { canManageWorkspace } from "@corvane/client-sdk/identity/workspaceRules.ts";
 import { memberRights } from "@corvane/client-sdk/memberships/memberRules.ts";
 import type { DirectoryMember } from "@corvane/client-sdk/memberships/records.ts";
 import type { DesktopWorkItem } from "@corvane/client-sdk/workItems/records.ts";
@@ -126,7 +127,10 @@ function MemberDetail({
             <DescriptionItem label={t("members.account.email")}>{member.email}</DescriptionItem>
           </DescriptionList>
         </Section>
-        <Section title={t("members.detail.work")} description={t("members.detail.workHint")}>
+        <Section
+          title={t("members.detail.work")}
+          description={!canManageWorkspace(viewer.role) && t("members.detail.workHint")}
+        >
           <AsyncView
             query={work}
             empty={
