@@ -18,6 +18,7 @@ const file = (name: string, text: string) => {
 };
 const page = file("index.html", "<!doctype html><head></head><title>Bench</title>");
 const bridge = file("bridge.js", `shellPage.expose("host", { invoke: shellPage.invoke });`);
+const pageScript = file("page.js", `shellPageContext.expose("host", { invoke: "promise" });`);
 
 const shell = openDesktopShell({
   name: "corvane-bench",
@@ -32,7 +33,14 @@ shell.requests.handle(async (_, payload) => (payload instanceof Uint8Array ? pay
 const bare = new WebSocketServer({ host: "127.0.0.1", port: 0, perMessageDeflate: false });
 bare.on("connection", (socket) => socket.on("message", (data: Buffer) => socket.send(data.toString())));
 
-const window = await shell.createWindow({ page, bridge, title: "Bench", width: 800, height: 600 });
+const window = await shell.createWindow({
+  page,
+  bridge,
+  pageScript,
+  title: "Bench",
+  width: 800,
+  height: 600,
+});
 await new Promise<void>((resolve) => window.page.once("loaded", resolve));
 const inPage = (body: string) => window.page.evaluate(`(async () => { ${body} })()`);
 

@@ -5,6 +5,7 @@ import { DOCUMENT_RUNTIME_PATH } from "@corvane/client-sdk/documents/runtimeCont
 import { DEVELOPMENT_COMMAND_PATH } from "@corvane/client-sdk/quickCreate/development.ts";
 import { rolldown, type InputOptions, type OutputOptions } from "rolldown";
 import { build as buildPages } from "vite";
+import { bridgeMembers } from "../src/bridge/members.ts";
 import { installHostProgram, writeAgentRuntimeManifest } from "./hostProgram.ts";
 import { buildManagedConnectors } from "./managedConnectors.ts";
 import { nodeMessageTables } from "./messageTables.ts";
@@ -23,9 +24,10 @@ const threadsOf = (program: string) =>
     ]),
   );
 
-/** The desktop shell's own scripts: in the application's pages, in each of their frames, and in dialogs. */
+/** The desktop shell's own scripts: for the application's pages, for each of their frames, and for dialogs. */
 const shellScripts = {
-  "page.js": { entry: "main.ts", name: "shellPage" },
+  "page.js": { entry: "main.ts", name: "shellPageContext" },
+  "bridge.js": { entry: "bridge/main.ts", name: "shellBridge" },
   "frame.js": { entry: "frame/main.ts", name: "shellFrame" },
   "dialogs.js": { entry: "dialogs/main.ts", name: "shellDialogs" },
 };
@@ -65,6 +67,14 @@ const forNode = {
   external: [/^node:(?!http$)/, /^pdfjs-dist\//, "@napi-rs/canvas"],
   plugins: [lightHttp, nodeMessageTables],
 } satisfies InputOptions;
+
+/** The page's script knows the bridge's methods before the bridge is there. */
+const bridgeMembersModule = {
+  name: "bridge-members",
+  resolveId: (id: string) => (id === "bridge-members" ? "\0bridge-members" : undefined),
+  load: (id: string) =>
+    id === "\0bridge-members" ? `export default ${JSON.stringify(bridgeMembers())};` : undefined,
+};
 
 async function bundle(input: InputOptions, output: OutputOptions): Promise<void> {
   const made = await rolldown({ cwd: root, logLevel: "warn", ...input });
@@ -139,10 +149,12 @@ await Promise.all([
     },
     { dir: inRoot("dist/control-plane"), format: "esm", chunkFileNames: "[name].js" },
   ),
-  bundle(
-    { input: inRoot("src/bridge/main.ts"), platform: "browser" },
-    // It is part of the page's first response, and parsed before anything is painted.
-    { file: inRoot("dist/bridge/main.js"), format: "iife", sourcemap: false, minify: true },
+  ...["main", "page"].map((name) =>
+    bundle(
+      { input: inRoot("src/bridge", `${name}.ts`), platform: "browser", plugins: [bridgeMembersModule] },
+      // The browser parses them while it waits for the first picture.
+      { file: inRoot("dist/bridge", `${name}.js`), format: "iife", sourcemap: false, minify: true },
+    ),
   ),
   ...Object.entries(shellScripts).map(([file, { entry, name }]) =>
     bundle(

@@ -61,9 +61,9 @@ test("a failure keeps its message, and a synchronous message its response", asyn
 });
 
 test("a page that loses its connection hears of it and gets a new one", async () => {
+  // The host ends the connection of a page whose messages it can't handle.
   page.transport.requests.on("drop", () => {
-    page.target.session.emit("detached", undefined);
-    void page.transport.admit(page.target);
+    throw new Error("Dropped");
   });
   const shown = await page.run(`
     const open = host.invoke("never").catch((error) => error.message);
@@ -87,8 +87,8 @@ test("neither an embedded frame nor another program of this machine is answered"
     document.body.append(frame);
     await loaded;
     await frame.contentWindow.eval(${JSON.stringify(intrude)});
-    return [typeof frame.contentWindow.host, typeof frame.contentWindow.desktopShellAdmission];`);
-  expect(shown).toEqual(["undefined", "undefined"]);
+    return typeof frame.contentWindow.host;`);
+  expect(shown).toBe("undefined");
 
   const port = /127\.0\.0\.1:(\d+)/.exec(page.transport.hostRules)?.[1];
   const headers = { host: "corvane.localhost", origin: "http://corvane.localhost" };
@@ -212,6 +212,15 @@ const spyOnEverything = `
   for (const field of ["protocols", "signal", "toJSON"]) {
     defineProperty(Object.prototype, field, { configurable: true, get: spy(() => undefined, field) });
   }`;
+
+test("a page finds nothing that leads to the bridge, and calls only what is exposed", async () => {
+  const found = await page.run(`
+    const resources = performance.getEntries().map(({ name }) => name);
+    const source = document.documentElement.outerHTML + host.invoke + Object.getOwnPropertyNames(globalThis);
+    const called = [typeof host.transport, host.constructor.constructor("return typeof shellPage")()];
+    return [/[0-9a-f]{32}/.test(source + resources), Object.isFrozen(host), ...called];`);
+  expect(found).toEqual([false, true, "undefined", "undefined"]);
+});
 
 test("no function that a page replaces sees a socket or the key to one", async () => {
   const use = `

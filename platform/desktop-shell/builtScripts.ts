@@ -9,7 +9,7 @@ const folders = ["../desktop-shell", "../../dist/desktop-shell"].map((folder) =>
 const scripts = new Map<string, string>();
 
 /** One of the shell's own scripts for pages, as it was built. */
-export function builtScript(name: "page" | "frame" | "dialogs"): string {
+export function builtScript(name: "page" | "bridge" | "frame" | "dialogs"): string {
   const known = scripts.get(name) ?? readScript(`${name}.js`);
   scripts.set(name, known);
   return known;

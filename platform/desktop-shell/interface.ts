@@ -167,8 +167,10 @@ export interface ShellWindowOptions {
   /** The page's HTML file; its folder is served beside it. */
   readonly page: string;
   readonly query?: Readonly<Record<string, string>>;
-  /** The script that runs before the page's own scripts and gets the `ShellPage` (page.ts). */
+  /** The script that gets the `ShellPage` (page.ts), in a context that the page's own scripts can't reach. */
   readonly bridge: string;
+  /** The script that runs before the page's own, in their context, and gets the `ShellPageContext`. */
+  readonly pageScript?: string;
   readonly title: string;
   readonly icon?: string;
   readonly width: number;

@@ -35,10 +35,8 @@ export function requestMethods<Requests>(invoke: RawInvoke, group: RequestGroup<
   const names = Object.keys(group.requests as object) as (keyof Requests & string)[];
   return Object.fromEntries(
     names.map((name) => {
-      // Computed now, before a page script could replace the string functions that build it.
-      const channel = group.channel(name);
       const spec = group.requests[name] as Request;
-      return [name, (...values: unknown[]) => invoke(channel, buildPayload(spec, values))];
+      return [name, (...values: unknown[]) => invoke(group.channel(name), buildPayload(spec, values))];
     }),
   ) as GroupMethods<RequestGroup<Requests>>;
 }

@@ -5,6 +5,7 @@ import path from "node:path";
 import { findBrowser } from "../../platform/desktop-shell/browser/find.mjs";
 import { Menus } from "../../platform/desktop-shell/os/input/menus.ts";
 import type { ShellWindow } from "../../platform/desktop-shell/interface.ts";
+import type { ShellPage } from "../../platform/desktop-shell/page.ts";
 import { createPageTransport } from "../../platform/desktop-shell/transport/pageTransport.ts";
 import type { PageTransport, PageTarget } from "../../platform/desktop-shell/transport/types.ts";
 import { Windows } from "../../platform/desktop-shell/window/windows.ts";
@@ -19,6 +20,16 @@ export interface TestWindow {
   close(): Promise<void>;
 }
 
+const shellPageMembers: Record<keyof ShellPage, "promise" | "value"> = {
+  expose: "value",
+  invoke: "promise",
+  send: "value",
+  sendSync: "value",
+  on: "promise",
+  filePath: "value",
+  resolveFilePath: "promise",
+};
+
 export interface TestPage {
   readonly html?: string;
   readonly prepare?: (transport: PageTransport) => void;
@@ -29,7 +40,9 @@ export async function openTestWindow({ html = "", prepare }: TestPage = {}): Pro
   const page = path.join(folder, "index.html");
   const bridge = path.join(folder, "bridge.js");
   writeFileSync(page, `<!doctype html><html><head></head><body>${html}</body></html>`);
+  const pageScript = path.join(folder, "page.js");
   writeFileSync(bridge, `shellPage.expose("host", shellPage);`);
+  writeFileSync(pageScript, `shellPageContext.expose("host", ${JSON.stringify(shellPageMembers)});`);
 
   const transport = createPageTransport();
   prepare?.(transport);
@@ -54,7 +67,7 @@ export async function openTestWindow({ html = "", prepare }: TestPage = {}): Pro
     browserGone: () => undefined,
     allClosed: () => undefined,
   });
-  const window = await windows.create({ page, bridge, title: "Test", width: 800, height: 600 });
+  const window = await windows.create({ page, bridge, pageScript, title: "Test", width: 800, height: 600 });
   await new Promise<void>((resolve) => window.page.once("loaded", resolve));
   return {
     folder,

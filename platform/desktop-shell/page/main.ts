@@ -1,28 +1,20 @@
-import type { ShellPage } from "../page.ts";
+import type { ShellPageContext } from "../page.ts";
 import type { SchemeNames } from "../transport/schemeAddresses.ts";
-import { FilePaths } from "./filePaths.ts";
-import { HostTransport } from "./hostTransport.ts";
+import { PageApi } from "./pageApi.ts";
 import { serveSchemes } from "./schemes.ts";
 import { watchWindow } from "./window.ts";
 
 declare const shellSchemes: SchemeNames;
+declare const shellLinkName: string;
 
-const transport = new HostTransport();
-const filePaths = new FilePaths(transport.scripts);
-watchWindow(transport.scripts);
+// The page's scripts could read in it how to reach the bridge.
+document.currentScript?.remove();
+
+const api = new PageApi(shellLinkName);
+watchWindow((report) => api.send("window", report));
 serveSchemes(shellSchemes);
-transport.scripts.send("schemes", shellSchemes.secret);
+api.send("schemes", shellSchemes);
 
-const shellPage: ShellPage = {
-  expose: (name, api) => {
-    Object.defineProperty(globalThis, name, { value: api, enumerable: true });
-  },
-  invoke: (channel, payload) => transport.invoke(channel, payload),
-  send: (channel, payload) => transport.send(channel, payload),
-  sendSync: (channel, payload) => transport.sendSync(channel, payload),
-  on: (channel, listener) => transport.on(channel, listener),
-  filePath: (file) => filePaths.known(file),
-  resolveFilePath: (file) => filePaths.resolve(file),
-};
+const shellPageContext: ShellPageContext = { expose: (name, members) => api.expose(name, members) };
 
-export default shellPage;
+export default shellPageContext;

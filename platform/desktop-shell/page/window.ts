@@ -1,12 +1,10 @@
 import type { WindowReport } from "../window/windowReport.ts";
-import type { ShellScriptChannel } from "./hostTransport.ts";
 import { linkToWindow, opensWindow } from "./links.ts";
 
 const FRAME_FOCUS_MS = 1000;
 
 /** Reports to the shell what only the page can observe, and keeps the page from navigating away. */
-export function watchWindow(channel: ShellScriptChannel): void {
-  const notify = (report: WindowReport) => channel.send("window", report);
+export function watchWindow(notify: (report: WindowReport) => void): void {
   watchBridge(notify);
   watchPosition(notify);
   watchFocus(notify);

@@ -1,29 +1,30 @@
 import { randomBytes } from "node:crypto";
 import type { Duplex } from "node:stream";
 import type { WebSocket } from "ws";
-import { ADMISSION, readMessage } from "./message.ts";
+import { readMessage } from "./message.ts";
 import type { PageTarget } from "./types.ts";
 
-/** How long a key is valid, and how long a socket may take to present one. A busy page gets its key late. */
+/** How long a socket may take to present a key. */
 const ADMISSION_MS = 15_000;
 /** Several times what a key takes. */
 const MAX_UNADMITTED_BYTES = 512;
 export const MAX_WAITING_SOCKETS = 64;
 
 /**
- * Finds the window that a new socket belongs to. Any local process can open one; only the top frames of the
- * application's own pages receive keys, and each key admits one socket.
+ * Finds the window that a new socket belongs to. Any local process can open one; only the bridges of the
+ * application's own pages receive keys.
  */
 export class Admission {
-  readonly #targets = new Set<PageTarget>();
   readonly #keys = new Map<string, PageTarget>();
   /** Oldest first. */
   readonly #waiting = new Set<Duplex>();
 
-  async add(target: PageTarget): Promise<void> {
-    this.#targets.add(target);
-    target.session.on("detached", () => this.#targets.delete(target));
-    await this.#issueKey(target);
+  /** The target's key, valid until its session ends. Each socket presents it with an end of its own. */
+  createKey(target: PageTarget): string {
+    const key = randomBytes(16).toString("hex");
+    this.#keys.set(key, target);
+    target.session.on("detached", () => this.#keys.delete(key));
+    return key;
   }
 
   /** Resolves when the socket has presented its key; a socket that never does is closed. */
@@ -31,15 +32,12 @@ export class Admission {
     socket: WebSocket,
     connection: Duplex,
   ): Promise<{ readonly key: string; readonly target: PageTarget }> {
-    // Its page may be any of them: each gets a key, and the right one comes back here.
-    for (const target of this.#targets) this.#issueKey(target).catch(() => undefined);
     const liftLimits = this.#limit(connection);
     return new Promise((resolve) => {
       const read = (data: Buffer) => {
         const { kind, body: key } = readMessage(data.toString("utf8"));
-        const target = this.#keys.get(key);
+        const target = this.#keys.get(key.split("-", 1)[0] ?? "");
         if (kind !== "key" || !target) return;
-        this.#keys.delete(key);
         liftLimits();
         socket.off("message", read);
         resolve({ key, target });
@@ -66,20 +64,5 @@ export class Admission {
     const [oldest] = this.#waiting.add(connection);
     if (oldest && this.#waiting.size > MAX_WAITING_SOCKETS) this.#waiting.delete(oldest.destroy());
     return lift;
-  }
-
-  /**
-   * `location` cannot be forged, the expression runs only in the top frame, and the page's scripts cannot see
-   * the function's argument.
-   */
-  async #issueKey(target: PageTarget): Promise<void> {
-    const key = randomBytes(16).toString("hex");
-    const entry = JSON.stringify(target.entry);
-    this.#keys.set(key, target);
-    setTimeout(() => this.#keys.delete(key), ADMISSION_MS).unref();
-    await target.session.send("Runtime.evaluate", {
-      expression: `location.origin + location.pathname === ${entry} && ${ADMISSION}("${key}")`,
-      silent: true,
-    });
   }
 }

@@ -1,9 +1,10 @@
+import { randomBytes } from "node:crypto";
 import { readFile, stat } from "node:fs/promises";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import path from "node:path";
 import type { ShellWindowOptions } from "../interface.ts";
 import type { PageSchemes } from "./schemes.ts";
-import { shellScript } from "./shellScript.ts";
+import { pageScript } from "./shellScript.ts";
 
 const types: Readonly<Record<string, string>> = {
   ".html": "text/html; charset=utf-8",
@@ -37,13 +38,22 @@ const hashedName = /-[\w-]{8}\.(?:js|css)$/;
 
 const policy = /<meta[^>]+content-security-policy[^>]+>/i;
 
+/** The application's scripts that run before those of an entry page. */
+interface EntryScripts {
+  /** Read while the browser opens the window, which then waits for it. */
+  readonly bridge: Promise<string>;
+  readonly pageScript: string | undefined;
+}
+
 /** The folders of the application's pages, each served under its own name. */
 export class PageFiles {
   readonly #origin: string;
   readonly #schemes: PageSchemes;
   readonly #folders = new Map<string, string>();
-  /** By the path of the entry page: its bridge script. */
-  readonly #bridges = new Map<string, string>();
+  /** By the path of the entry page. */
+  readonly #entries = new Map<string, EntryScripts>();
+  /** Under which a page and its bridge find each other. */
+  readonly linkName = randomBytes(16).toString("hex");
   /** The browser gives a window the icon that it finds at the page's origin. */
   #icon: string | undefined;
 
@@ -52,14 +62,21 @@ export class PageFiles {
     this.#schemes = schemes;
   }
 
-  address({ page, bridge, icon, query }: ShellWindowOptions): { entry: string; url: string } {
+  address({ page, bridge, pageScript, icon, query }: ShellWindowOptions): { entry: string; url: string } {
     const folder = path.dirname(path.resolve(page));
     const entryPath = `/${this.#name(folder)}/${encodeURIComponent(path.basename(page))}`;
-    this.#bridges.set(entryPath, bridge);
+    const entryScripts = { bridge: readFile(bridge, "utf8"), pageScript };
+    entryScripts.bridge.catch(() => undefined);
+    this.#entries.set(entryPath, entryScripts);
     this.#icon = icon;
     const entry = this.#origin + entryPath;
     const search = new URLSearchParams(query).toString();
     return { entry, url: search === "" ? entry : `${entry}?${search}` };
+  }
+
+  /** The bridge script of an entry page. */
+  async bridge(entry: string): Promise<string> {
+    return (await this.#entries.get(new URL(entry).pathname)?.bridge) ?? "";
   }
 
   /** The folder's own name, so that a page keeps its address wherever the application is installed. */
@@ -75,10 +92,10 @@ export class PageFiles {
 
   async serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { pathname } = new URL(request.url ?? "", this.#origin);
-    const bridge = this.#bridges.get(pathname);
+    const scripts = this.#entries.get(pathname);
     const topFrame = request.headers["sec-fetch-dest"] === "document";
     // Only an entry page may become a window's document, and no service worker may respond in its place.
-    const refused = topFrame ? bridge === undefined : request.headers["service-worker"] !== undefined;
+    const refused = topFrame ? !scripts : request.headers["service-worker"] !== undefined;
     const file = refused ? undefined : this.#file(pathname);
     const status = file === undefined ? undefined : await stat(file).catch(() => undefined);
     if (file === undefined || !status?.isFile()) {
@@ -88,10 +105,10 @@ export class PageFiles {
     }
     response.setHeader("content-type", types[path.extname(file).toLowerCase()] ?? "application/octet-stream");
     response.setHeader("x-content-type-options", "nosniff");
-    if (bridge !== undefined) {
+    if (scripts) {
       response.setHeader("cache-control", "no-store");
       const html = await readFile(file, "utf8");
-      response.end(topFrame ? await this.#withScript(html, bridge) : html);
+      response.end(topFrame ? await this.#withScript(html, scripts) : html);
       return;
     }
     const version = `"${status.size}-${status.mtimeMs}"`;
@@ -101,8 +118,9 @@ export class PageFiles {
     else response.end(await readFile(file));
   }
 
-  async #withScript(html: string, bridge: string): Promise<string> {
-    const script = await shellScript(bridge, this.#schemes.namesForPage());
+  async #withScript(html: string, scripts: EntryScripts): Promise<string> {
+    const application = scripts.pageScript === undefined ? "" : await readFile(scripts.pageScript, "utf8");
+    const script = pageScript(application, this.#schemes.namesForPage(), this.linkName);
     // These can occur only in a script's strings and regular expressions, where escaping them is harmless.
     const text = script.replaceAll(/<(?=\/script|!--)/gi, "\\x3c");
     const widened = html.replace(policy, (tag) => this.#schemes.addresses.widenPolicy(tag));

@@ -14,6 +14,7 @@ import { PageFiles } from "./pageFiles.ts";
 import { PageRequests } from "./pageRequests.ts";
 import { SCHEME_DOMAIN } from "./schemeAddresses.ts";
 import { PageSchemes } from "./schemes.ts";
+import { bridgeScript } from "./shellScript.ts";
 import type { PageTransport, PageTarget } from "./types.ts";
 
 /**
@@ -92,7 +93,15 @@ class LoopbackTransport implements PageTransport {
     const expectFiles = provideFilePaths(session, () => this.sendToShellScript(target, "file-paths"));
     this.onShellScript(target, "file-paths", expectFiles);
     this.onShellScript(target, "schemes", (secret) => this.schemes.admit(secret));
-    await this.#admission.add(target);
+    const source = bridgeScript({
+      bridge: await this.#files.bridge(target.entry),
+      entry: target.entry,
+      windowKey: this.#admission.createKey(target),
+      linkName: this.#files.linkName,
+    });
+    // Here and in each later document, where it runs before the page's scripts.
+    const worldName = "Corvane bridge";
+    await session.send("Page.addScriptToEvaluateOnNewDocument", { source, worldName, runImmediately: true });
   }
 
   send(target: PageTarget, channel: string, payload: unknown): void {

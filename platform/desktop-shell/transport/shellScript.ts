@@ -1,12 +1,36 @@
-import { readFile } from "node:fs/promises";
 import { builtScript } from "../builtScripts.ts";
 import type { SchemeNames } from "./schemeAddresses.ts";
 
 /**
- * The shell's script and the bridge script in one closure: the bridge gets `shellPage`, and nothing
- * that comes after them can reach it.
+ * The shell's script and the application's for the page's own context, in one closure: nothing that comes
+ * after them can reach what the shell provides.
  */
-export async function shellScript(bridge: string, names: SchemeNames): Promise<string> {
-  const application = await readFile(bridge, "utf8");
-  return `(() => {\nconst shellSchemes = ${JSON.stringify(names)};\n${builtScript("page")}\n${application}\n})();`;
+export function pageScript(application: string, schemes: SchemeNames, linkName: string): string {
+  return `(() => {
+const shellSchemes = ${JSON.stringify(schemes)};
+const shellLinkName = "${linkName}";
+${builtScript("page")}
+${application}
+})();`;
+}
+
+export interface BridgeScriptOptions {
+  /** The application's bridge script. */
+  readonly bridge: string;
+  readonly entry: string;
+  readonly windowKey: string;
+  readonly linkName: string;
+}
+
+/** The shell's and the application's script for the bridge's own context. The browser runs it in each frame. */
+export function bridgeScript({ bridge, entry, windowKey, linkName }: BridgeScriptOptions): string {
+  return `if (self === top && location.origin + location.pathname === ${JSON.stringify(entry)}) (() => {
+const shellWindowKey = "${windowKey}";
+const shellLinkName = "${linkName}";
+${builtScript("bridge")}
+const { shellPage } = shellBridge;
+shellBridge.run(() => {
+${bridge}
+});
+})();`;
 }

@@ -11,6 +11,7 @@ import { processesWith } from "../testing/processes.ts";
 const folder = mkdtempSync(path.join(tmpdir(), "windows-"));
 const page = path.join(folder, "index.html");
 const bridge = path.join(folder, "bridge.js");
+const pageScript = path.join(folder, "page.js");
 const shell = openDesktopShell({
   name: "Windows test",
   folder: path.resolve(import.meta.dirname, "../../.."),
@@ -33,7 +34,8 @@ const server = createServer(({ url = "" }, response) => {
 beforeAll(async () => {
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   const outside = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  writeFileSync(bridge, `shellPage.expose("echoed", shellPage.invoke("echo", "hello"));`);
+  writeFileSync(bridge, `shellPage.expose("host", shellPage);`);
+  writeFileSync(pageScript, `shellPageContext.expose("host", { invoke: "promise" });`);
   writeFileSync(
     page,
     `<!doctype html><title>Page</title>
@@ -51,7 +53,7 @@ afterAll(() => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-const open = () => shell.createWindow({ page, bridge, title: "Test", width: 700, height: 500 });
+const open = () => shell.createWindow({ page, bridge, pageScript, title: "Test", width: 700, height: 500 });
 
 /** Resolves with the arguments of the next event of this name. */
 function next(
@@ -93,7 +95,7 @@ test("a page stays where it is, and its policy decides about everything else", a
       "window https://example.com/open",
       "leave https://example.com/script",
     ]);
-  expect(await window.page.evaluate("echoed")).toBe("hello");
+  expect(await window.page.evaluate(`host.invoke("echo", "hello")`)).toBe("hello");
   expect(requested).toEqual(["/allowed"]);
 });
 
@@ -134,7 +136,7 @@ test("a page whose process died is loaded again", async () => {
   const loaded = next(dead, "loaded");
   dead.reload();
   await loaded;
-  expect(await dead.evaluate("echoed")).toBe("hello");
+  expect(await dead.evaluate(`host.invoke("echo", "hello")`)).toBe("hello");
 });
 
 test("a window closes unless a listener cancels it, and the browser exits with the last one", async () => {

@@ -20,7 +20,12 @@ test.each([
   expect(placeWithin(screen, rectangle(before))).toEqual(rectangle(after));
 });
 
-const pages = { rendererHtml: "index.html", preloadScript: "bridge.js", applicationName: "Corvane" };
+const pages = {
+  rendererHtml: "index.html",
+  preloadScript: "bridge.js",
+  pageScript: "page.js",
+  applicationName: "Corvane",
+};
 
 async function run(userData: string) {
   const shell = fakeShell({ userData });

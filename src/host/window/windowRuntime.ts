@@ -8,9 +8,10 @@ const DEFAULT_SIZE = { width: 1280, height: 820 };
 const MINIMUM_SIZE = { minimumWidth: 800, minimumHeight: 560 };
 
 export interface MainWindowOptions {
-  /** The page's entry and the script that runs before it. */
+  /** The page's entry, the bridge's script, and the one that tells the page's scripts of the bridge. */
   readonly rendererHtml: string;
   readonly preloadScript: string;
+  readonly pageScript: string;
   readonly applicationName: string;
   readonly windowIcon?: string;
 }
@@ -37,6 +38,7 @@ export function mainWindowOptions({ identity, shell }: DesktopHost): MainWindowO
   return {
     rendererHtml: path.join(paths.application, "dist", "renderer", "index.html"),
     preloadScript: path.join(paths.application, "dist", "bridge", "main.js"),
+    pageScript: path.join(paths.application, "dist", "bridge", "page.js"),
     applicationName: identity.productName,
     ...(platform !== "darwin" && { windowIcon: path.join(paths.resources, "icon.png") }),
   };
@@ -47,7 +49,7 @@ const placeFile = ({ application }: DesktopShell) => path.join(application.paths
 /** What every window of the application's own page is opened with; its first picture has the last colours. */
 export function ownPage(
   shell: DesktopShell,
-  { rendererHtml, preloadScript, windowIcon }: MainWindowOptions,
+  { rendererHtml, preloadScript, pageScript, windowIcon }: MainWindowOptions,
   query: Readonly<Record<string, string>> = {},
 ) {
   const theme = readLastTheme(shell.application.paths.userData);
@@ -55,6 +57,7 @@ export function ownPage(
     page: rendererHtml,
     query: { ...query, ...(theme && { theme }) },
     bridge: preloadScript,
+    pageScript,
     ...(theme && { theme }),
     ...(windowIcon !== undefined && { icon: windowIcon }),
   };

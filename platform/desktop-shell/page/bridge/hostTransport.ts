@@ -1,12 +1,5 @@
-import { decode, encode, encodeRequest, longStrings, type Encoded } from "../transport/codec.ts";
-import {
-  ADMISSION,
-  readMessage,
-  writeMessage,
-  type Message,
-  type MessageKind,
-} from "../transport/message.ts";
-import { pristine, pristineGetter } from "./builtins.ts";
+import { decode, encode, encodeRequest, longStrings, type Encoded } from "../../transport/codec.ts";
+import { readMessage, writeMessage, type Message, type MessageKind } from "../../transport/message.ts";
 import { receiveParts, sendParts } from "./largeBuffers.ts";
 
 type Listener = (value: never) => void;
@@ -16,16 +9,6 @@ export interface ShellScriptChannel {
   send(name: string, value?: unknown): void;
   on(name: string, listener: Listener): () => void;
 }
-
-const Socket = WebSocket;
-const listen = pristine(EventTarget, "addEventListener");
-const sendText = pristine(WebSocket, "send");
-const stateOf = pristineGetter(WebSocket, "readyState");
-const dataOf = pristineGetter(MessageEvent, "data");
-const Request = XMLHttpRequest;
-const openRequest = pristine(XMLHttpRequest, "open");
-const setHeader = pristine(XMLHttpRequest, "setRequestHeader");
-const sendRequest = pristine(XMLHttpRequest, "send");
 
 interface PendingRequest {
   readonly channel: string;
@@ -40,22 +23,24 @@ export class HostTransport {
   readonly #listeners = new Map<string, Set<Listener>>();
   #lastId = 0;
   #socket: WebSocket | undefined;
-  /** The admission key from the host; afterwards it authenticates requests outside the socket. */
+  readonly #windowKey: string;
+  /** Admits the current socket, and authenticates requests outside it. */
   #key = "";
   #admitted = Promise.withResolvers<void>();
   #open = false;
   #hostGone = false;
+  /** The text that a value was read from, where it says all. */
+  readonly #texts = new WeakMap<object, string>();
 
-  constructor() {
-    // Only the host can call this with a key that means something. A page that calls it gains nothing.
-    Object.defineProperty(globalThis, ADMISSION, {
-      value: (key: unknown) => {
-        if (this.#key !== "" || typeof key !== "string") return;
-        this.#key = key;
-        this.#presentKey();
-      },
-    });
+  /** `windowKey` is the host's, for this window. */
+  constructor(windowKey: string) {
+    this.#windowKey = windowKey;
     this.#connect();
+  }
+
+  /** Spares writing a value of the host's again when it is passed on as it came. */
+  textOf(value: unknown): string | undefined {
+    return typeof value === "object" && value !== null ? this.#texts.get(value) : undefined;
   }
 
   invoke(channel: string, payload?: unknown): Promise<unknown> {
@@ -73,10 +58,10 @@ export class HostTransport {
   }
 
   sendSync(channel: string, payload?: unknown): unknown {
-    const request = new Request();
-    openRequest(request, "POST", "/.shell/sync", false);
-    setHeader(request, "x-shell-key", this.#key);
-    sendRequest(request, writeMessage("send", "", channel, encode(payload, Infinity).text));
+    const request = new XMLHttpRequest();
+    request.open("POST", "/.shell/sync", false);
+    request.setRequestHeader("x-shell-key", this.#key);
+    request.send(writeMessage("send", "", channel, encode(payload, Infinity).text));
     if (request.status !== 200) throw remoteError(channel, request.responseText);
     return decode(request.responseText).finish([]);
   }
@@ -100,11 +85,9 @@ export class HostTransport {
 
   #post(kind: MessageKind, id: string, name: string, encoded: Encoded): void {
     const message = writeMessage(kind, id, name, encoded.text);
-    // The page may change its buffers as soon as this returns.
-    const parts = encoded.parts.map((part) => part.slice());
+    const { parts } = encoded;
     const post = () => {
-      if (!this.#socket) return;
-      sendText(this.#socket, message);
+      this.#socket?.send(message);
       if (parts.length > 0) sendParts(this.#key, id, parts).catch(() => undefined);
     };
     if (this.#open) post();
@@ -112,27 +95,21 @@ export class HostTransport {
   }
 
   #connect(): void {
-    const socket = new Socket(`ws://${location.host}/.shell/messages`);
+    const socket = new WebSocket(`ws://${location.host}/.shell/messages`);
     this.#socket = socket;
-    listen(socket, "open", () => this.#presentKey());
-    listen(socket, "message", (event) => {
-      const message = readMessage(dataOf(event as MessageEvent) as string);
+    this.#key = `${this.#windowKey}-${crypto.randomUUID()}`;
+    socket.addEventListener("open", () => socket.send(writeMessage("key", "", "", this.#key)));
+    socket.addEventListener("message", ({ data }) => {
+      const message = readMessage(data as string);
       this.#receive(message).catch((error: unknown) => this.#take(message.id)?.reject(error));
     });
-    listen(socket, "close", () => this.#lost());
-  }
-
-  #presentKey(): void {
-    if (this.#key !== "" && this.#socket && stateOf(this.#socket) === Socket.OPEN) {
-      sendText(this.#socket, writeMessage("key", "", "", this.#key));
-    }
+    socket.addEventListener("close", () => this.#lost());
   }
 
   /** A host that has exited refuses the new connection; a running one admits the page again. */
   #lost(): void {
     this.#hostGone = !this.#open;
     this.#open = false;
-    this.#key = "";
     for (const { channel, reject } of this.#requests.values()) reject(hostGone(channel));
     this.#requests.clear();
     if (this.#hostGone) return;
@@ -152,7 +129,9 @@ export class HostTransport {
     }
     const decoded = decode(body);
     const parts = decoded.sizes.length === 0 ? [] : await receiveParts(this.#key, id, decoded.sizes);
-    const value = decoded.finish(parts, this.#requests.get(id)?.longStrings);
+    const known = this.#requests.get(id)?.longStrings ?? [];
+    const value = decoded.finish(parts, known);
+    if (typeof value === "object" && value !== null && !body.startsWith("~")) this.#texts.set(value, body);
     if (kind === "response") this.#take(id)?.resolve(value);
     else this.#emit(`${kind} ${name}`, value);
   }

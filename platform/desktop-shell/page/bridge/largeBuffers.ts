@@ -1,5 +1,3 @@
-import { pristine, pristineGetter } from "./builtins.ts";
-
 /**
  * Large buffers are sent out of band, on one socket per message, so that small requests can overtake them.
  * The streams provide backpressure.
@@ -16,19 +14,16 @@ interface SocketStream {
 }
 
 declare global {
-  var WebSocketStream: { readonly prototype: SocketStream; new (url: string): SocketStream };
+  var WebSocketStream: new (url: string) => SocketStream;
 }
 
-const Stream = WebSocketStream;
-const openedOf = pristineGetter(Stream, "opened");
-const close = pristine(Stream, "close");
 const CHUNK_BYTES = 256 * 1024;
 
 const open = (key: string, direction: "in" | "out", id: string) =>
-  new Stream(`ws://${location.host}/.shell/${direction}/${id}/${key}`);
+  new WebSocketStream(`ws://${location.host}/.shell/${direction}/${id}/${key}`);
 
 export async function sendParts(key: string, id: string, parts: readonly Uint8Array[]): Promise<void> {
-  const { writable } = await openedOf(open(key, "in", id));
+  const { writable } = await open(key, "in", id).opened;
   const writer = writable.getWriter();
   for (const part of parts) {
     for (let start = 0; start < part.byteLength; start += CHUNK_BYTES) {
@@ -45,7 +40,7 @@ export async function receiveParts(
   sizes: readonly number[],
 ): Promise<Uint8Array<ArrayBuffer>[]> {
   const stream = open(key, "out", id);
-  const reader = (await openedOf(stream)).readable.getReader();
+  const reader = (await stream.opened).readable.getReader();
   const parts: Uint8Array<ArrayBuffer>[] = [];
   for (const size of sizes) {
     const part = new Uint8Array(size);
@@ -57,6 +52,6 @@ export async function receiveParts(
     }
     parts.push(part);
   }
-  close(stream);
+  stream.close();
   return parts;
 }
