@@ -1,4 +1,6 @@
 import { once } from "node:events";
+import { writeFileSync } from "node:fs";
+import path from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { WebSocket } from "ws";
 import { MAX_WAITING_SOCKETS } from "../platform/desktop-shell/transport/admission.ts";
@@ -52,6 +54,52 @@ test("large buffers travel both ways, and small requests overtake them", async (
     const filled = await host.invoke("fill", ${size});
     return [await sum, order, filled.length, filled.every((byte) => byte === 7)];`);
   expect(shown).toEqual([[size, size, size], ["small", "large"], size, true]);
+});
+
+test("the path of a file that the user picked is there at once, and no page can make one up", async () => {
+  const picked = path.join(page.folder, "picked.txt");
+  writeFileSync(picked, "picked");
+  await page.run(`
+    const input = Object.assign(document.createElement("input"), { type: "file", id: "files" });
+    document.body.append(input);
+    globalThis.paths = new Promise((resolve) => {
+      input.onchange = async () => {
+        const [file] = input.files;
+        const late = await host.resolveFilePath(file);
+        const copy = new File([file], file.name);
+        resolve([host.filePath(file), late, host.filePath(copy), await host.resolveFilePath(copy)]);
+      };
+    });
+    input.dispatchEvent(new MouseEvent("click"));`);
+  const { session } = page.target;
+  const { root } = await session.send("DOM.getDocument");
+  const { nodeId } = await session.send("DOM.querySelector", { nodeId: root.nodeId, selector: "#files" });
+  await session.send("DOM.setFileInputFiles", { nodeId, files: [picked] });
+  expect(await page.run("return paths")).toEqual([picked, picked, "", ""]);
+});
+
+test("a listener hears what the host sends until the page ends it", async () => {
+  const { transport, window } = page;
+  const listening = new Promise<void>((resolve) => transport.requests.on("listening", () => resolve()));
+  transport.requests.on("ended", () => {
+    window.page.send("news", { text: "second" });
+    window.page.send("last");
+  });
+  const heardInPage = page.run(`
+    const heard = [];
+    await new Promise((resolve) => {
+      host.on("last", resolve);
+      const end = host.on("news", ({ text, bytes }) => {
+        heard.push(text, bytes?.length);
+        end();
+        host.send("ended");
+      });
+      host.send("listening");
+    });
+    return heard;`);
+  await listening;
+  window.page.send("news", { text: "first", bytes: new Uint8Array(100_000) });
+  expect(await heardInPage).toEqual(["first", 100_000]);
 });
 
 test("a failure keeps its message, and a synchronous message its response", async () => {

@@ -135,7 +135,7 @@ export class PageApi {
         call.reject?.(failureOf(value));
         break;
       case "notify":
-        void this.#notify(call.callbacks[Number(name)] as Callback, value);
+        void this.#notify(id, Number(name), value);
         break;
       case "call":
       case "end":
@@ -143,9 +143,11 @@ export class PageApi {
     }
   }
 
-  async #notify(callback: Callback, value: unknown): Promise<void> {
+  async #notify(id: string, index: number, value: unknown): Promise<void> {
+    const values = (value instanceof Promise ? await value : value) as unknown[];
     try {
-      callback(...((value instanceof Promise ? await value : value) as unknown[]));
+      // The page may have ended it while large buffers were on their way.
+      (this.#calls[id]?.callbacks[index] as Callback | undefined)?.(...values);
     } catch (error) {
       reportError(error);
     }
