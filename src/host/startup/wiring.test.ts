@@ -59,6 +59,7 @@ const ENTRY_POINTS = [
   "platform/agent-runtime/documentRuntime/runtime.ts",
   "platform/connector-stand-ins/*.ts",
   "scripts/*.{ts,mjs}",
+  "src/bridge/page.ts",
   "src/host/connectors/managed/programs/*.ts",
   "src/renderer/firstPicture.tsx",
 ];
