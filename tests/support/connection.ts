@@ -4,7 +4,13 @@ import { connect, createServer, type AddressInfo, type Socket } from "node:net";
 /** A connection to the control plane that a test can have swallow everything, as a lost network does. */
 export async function startConnection() {
   const sockets = new Set<Socket>();
-  const connection = { target: "", isLost: false, address: "" };
+  const connection = {
+    target: "",
+    isLost: false,
+    address: "",
+    /** Sees what is sent, in the pieces in which it arrives. */
+    onSent: (_text: string): void => undefined,
+  };
   const track = (socket: Socket) => {
     sockets.add(socket);
     socket.on("error", () => undefined).on("close", () => sockets.delete(socket));
@@ -21,7 +27,10 @@ export async function startConnection() {
         data.toString("latin1").replaceAll(connection.address.slice("http://".length), host),
         "latin1",
       );
-    client.on("data", (data: Buffer) => connection.isLost || upstream.write(toTarget(data)));
+    client.on("data", (data: Buffer) => {
+      connection.onSent(data.toString("latin1"));
+      if (!connection.isLost) upstream.write(toTarget(data));
+    });
     upstream.on("data", (data) => connection.isLost || client.write(data));
     client.on("close", () => upstream.destroy());
     upstream.on("close", () => connection.isLost || client.end());

@@ -40,6 +40,8 @@ interface Options {
   readonly dataRoot?: string;
   /** The address at which the application reaches the control plane, such as a connection that a test cuts. */
   readonly connectThrough?: (baseUrl: string) => string;
+  /** Instead of one that ends with the application. */
+  readonly controlPlane?: RunningControlPlane;
   /** Makes this a second desktop of that application's account, in its workspace. */
   readonly sameAccountAs?: {
     readonly plane: RunningControlPlane;
@@ -54,6 +56,24 @@ interface ScreenshotOptions {
   readonly height?: number;
 }
 
+/** Answers what a member is asked on first entering a workspace. */
+export async function skipIntroductions(
+  client: ControlPlaneClient,
+  workspaceId: string,
+  token: string,
+  { firstRunGuide = false, hasBriefs = false }: Pick<Options, "firstRunGuide" | "hasBriefs"> = {},
+): Promise<void> {
+  const preferences = parsePersonalPreferences(
+    await client.getPersonalProductPreferencesV1(workspaceId, token),
+  );
+  const skipped = { ...preferences, personalizationOnboardingState: "SKIPPED" } as const;
+  await client.updatePersonalProductPreferencesV1(workspaceId, `"${preferences.version}"`, skipped, token);
+  // A brief that writes itself would ask the models of other tests.
+  if (!hasBriefs) await client.updateTodayBriefScheduleV1(workspaceId, '"0"', {}, token);
+  if (!firstRunGuide)
+    await client.answerFirstRunGuideV1(workspaceId, FIRST_RUN_GUIDE_REVISION, { state: "skipped" }, token);
+}
+
 export async function startSignedInApplication({
   locale = "zh-CN",
   email = "ann@example.com",
@@ -65,17 +85,19 @@ export async function startSignedInApplication({
   modules = [],
   dataRoot,
   connectThrough,
+  controlPlane,
   sameAccountAs,
 }: Options = {}) {
   await using resources = new AsyncDisposableStack();
+  const startedBefore = sameAccountAs?.plane ?? controlPlane;
   const plane =
-    sameAccountAs?.plane ??
+    startedBefore ??
     (await startControlPlane({
       passwordHashCost: 16,
       modules,
       ...(dataRoot !== undefined && { dataRoot }),
     }));
-  if (!sameAccountAs) resources.defer(plane.close);
+  if (!startedBefore) resources.defer(plane.close);
   const baseUrl = plane.baseUrl();
   const client = createControlPlaneClient({ baseUrl, surface: "test", languages: () => [locale] });
   const actorId = sameAccountAs?.actorId ?? createAccount(plane, email).id;
@@ -91,15 +113,7 @@ export async function startSignedInApplication({
       { name, slug, workItemPrefix: "ACME", avatar: null },
       token,
     );
-    const preferences = parsePersonalPreferences(
-      await client.getPersonalProductPreferencesV1(created.id, token),
-    );
-    const skipped = { ...preferences, personalizationOnboardingState: "SKIPPED" } as const;
-    await client.updatePersonalProductPreferencesV1(created.id, `"${preferences.version}"`, skipped, token);
-    // A brief that writes itself would ask the models of other tests.
-    if (!hasBriefs) await client.updateTodayBriefScheduleV1(created.id, '"0"', {}, token);
-    if (!firstRunGuide)
-      await client.answerFirstRunGuideV1(created.id, FIRST_RUN_GUIDE_REVISION, { state: "skipped" }, token);
+    await skipIntroductions(client, created.id, token, { firstRunGuide, hasBriefs });
     return created;
   }
 

@@ -17,6 +17,7 @@ import { prepareFolder } from "./folder.ts";
 import { Lease } from "./lease.ts";
 import { resolveModel } from "./model.ts";
 import { deliverOutputs } from "./outputs.ts";
+import { noteFolderFinished } from "./retention.ts";
 import { truncate } from "./transcript.ts";
 
 const MAX_DETAIL_LENGTH = 2000;
@@ -102,6 +103,8 @@ export async function execute(context: WorkerContext, assignment: ExecutionAssig
   try {
     const outcome = await work(context, assignment, lease);
     await lease.conclude(outcome);
+    if (outcome.type === "SUCCEEDED" || outcome.type === "FAILED")
+      await noteFolderFinished(context.workspacesRoot, assignment).catch(() => undefined);
     context.log("execution-ended", {
       attempt,
       outcome: outcome.type === "FAILED" ? outcome.code : outcome.type,

@@ -9,6 +9,7 @@ import type {
 import { isCount, isUuid } from "@corvane/client-sdk/validation/values.ts";
 import { persist } from "../worker/runner.ts";
 import type { Lease } from "./lease.ts";
+import { noteFolderUse } from "./retention.ts";
 import { unpackRepository, type Repository } from "./repository.ts";
 import { digestOf, transfer } from "./transfers.ts";
 
@@ -81,6 +82,7 @@ export async function prepareFolder(
   const created = path.join(workspacesRoot, attemptId, String(fencingToken));
   await mkdir(path.join(created, "workspace"), { recursive: true, mode: 0o700 });
   const root = await realpath(created);
+  await noteFolderUse(root, "working");
   const workspace = path.join(root, "workspace");
   for (const skill of skills) await writeSkill(workspace, skill);
 

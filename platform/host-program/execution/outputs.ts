@@ -9,6 +9,7 @@ import type { Locale } from "@corvane/localization/locales.ts";
 import { persist } from "../worker/runner.ts";
 import { safeName, type ExecutionFolder } from "./folder.ts";
 import type { Lease } from "./lease.ts";
+import { noteFolderUse } from "./retention.ts";
 import { PATCH_NAME, writeChanges } from "./repositoryChanges.ts";
 import { digestOf, transfer } from "./transfers.ts";
 
@@ -95,6 +96,7 @@ export async function deliverOutputs(
     else if (leftovers.push(leftovers.length < MAX_NAMED_LEFTOVERS ? relative : "…") > MAX_NAMED_LEFTOVERS)
       break;
   }
+  if (leftovers.length > 0) await noteFolderUse(path.dirname(workspace), "undelivered");
   const values = { folder: workspace, names: leftovers.join(", ") };
   const notice =
     leftovers.length > 0

@@ -5,6 +5,7 @@ import path from "node:path";
 import { PROGRAM_VARIABLES, WORKER_VARIABLES } from "@corvane/client-sdk/hostProgram/commandProtocol.ts";
 import type { RuntimeHandoffRegistration } from "@corvane/client-sdk/runtimeIdentity/handoff.ts";
 import { execute } from "../execution/execute.ts";
+import { removeFinishedFolders } from "../execution/retention.ts";
 import { HOST_PROGRAM_VERSION } from "../version.ts";
 import { claimExecutions } from "./claimLoop.ts";
 import { receiveRegistration } from "./handoff.ts";
@@ -45,6 +46,10 @@ function watchForShutdown(ownerPid: number, log: Log) {
   return { shutdown: shutdown.signal, checkOwner };
 }
 
+/** By then the desktop has started. */
+const CLEAN_UP_DELAY_MS = 5 * 60_000;
+const CLEAN_UP_INTERVAL_MS = 24 * 60 * 60_000;
+
 interface WorkerOptions {
   readonly logFile?: string;
   readonly onRegistered?: (registration: RuntimeHandoffRegistration) => void;
@@ -77,6 +82,9 @@ export async function runWorker(
     const workspacesRoot = path.resolve(
       environment["CORVANE_RUNNER_WORKSPACES"]?.trim() || path.join(homedir(), ".corvane", "workspaces"),
     );
+    const cleanUp = () => void removeFinishedFolders(workspacesRoot);
+    setTimeout(cleanUp, CLEAN_UP_DELAY_MS).unref();
+    setInterval(cleanUp, CLEAN_UP_INTERVAL_MS).unref();
     if (existsSync(agentRuntime.entry)) {
       const context = { runner, agentRuntime, workspacesRoot, log, shutdown };
       await claimExecutions(runner, status, (assignment) => execute(context, assignment), shutdown);

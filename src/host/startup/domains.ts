@@ -19,6 +19,7 @@ export { homeFolders } from "../homeFolders/start.ts";
 export { hostSupervision } from "../hostProgram/start.ts";
 export { inbox } from "../inbox/start.ts";
 export { knowledgeCenter } from "../knowledge/start.ts";
+export { leftovers } from "../files/leftovers.ts";
 export { meetings } from "../meetings/start.ts";
 export { memberships } from "../memberships/start.ts";
 export { modelGateway } from "../modelGateway/modelGateway.ts";

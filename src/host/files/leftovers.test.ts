@@ -1,0 +1,23 @@
+import { mkdir, readdir, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { expect, test } from "vitest";
+import { temporaryFolder } from "../testing/temporaryFolder.ts";
+import { removeLeftovers } from "./leftovers.ts";
+
+test("what killed processes have left goes after a day, and nothing else", async () => {
+  const [userData, temporary] = [await temporaryFolder(), await temporaryFolder()];
+  const unfinished = "state.json.0b6ad8a2-7d58-4a6e-9a3c-2f4f0c1f9d11.tmp";
+  await mkdir(path.join(userData, "tabs"));
+  for (const name of ["state.json", unfinished, "my.tmp"])
+    await writeFile(path.join(userData, "tabs", name), "{}");
+  for (const name of ["corvane-runtime-handoff-aB3dE6", "corvane-runtime-handoff-notes", "corvane-aB3dE6"])
+    await mkdir(path.join(temporary, name));
+  const left = async (hours: number) => {
+    await removeLeftovers(userData, { temporary, now: Date.now() + hours * 60 * 60_000 });
+    return [...(await readdir(path.join(userData, "tabs"))), ...(await readdir(temporary))].length;
+  };
+
+  expect(await left(23)).toBe(6);
+  expect(await left(25)).toBe(4);
+  expect(await readdir(path.join(userData, "tabs"))).not.toContain(unfinished);
+});

@@ -1,0 +1,48 @@
+import { lstat, readdir, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import type { StartStep } from "../lifecycle/host.ts";
+
+/** Longer than anything uses them. */
+const KEPT_FOR_MS = 24 * 60 * 60_000;
+const TEMPORARY_FOLDER =
+  /^corvane-(?:desktop-host-command|development|error|markitdown|office-preview|presentation-preview|runtime-handoff|sample|sandbox|screen|wiki-attachment)-\w{6}$/;
+/** See `writeFileAtomically`. */
+const UNFINISHED_FILE = /\.[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp$/;
+/** Large, and not written by this application itself. */
+const FOREIGN_FOLDERS = new Set(["browser", "node_modules"]);
+
+async function* unfinishedFiles(root: string): AsyncGenerator<string> {
+  const folders = [root];
+  for (const folder of folders) {
+    for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+      const full = path.join(folder, entry.name);
+      if (entry.isDirectory() && !FOREIGN_FOLDERS.has(entry.name)) folders.push(full);
+      else if (entry.isFile() && UNFINISHED_FILE.test(entry.name)) yield full;
+    }
+  }
+}
+
+/** Removes what processes that were killed have left in the middle of their work. */
+export async function removeLeftovers(
+  userData: string,
+  { temporary = tmpdir(), now = Date.now() } = {},
+): Promise<void> {
+  const removeIfOld = async (place: string) => {
+    const { mtimeMs, uid } = await lstat(place);
+    const isOwn = process.getuid === undefined || uid === process.getuid();
+    if (isOwn && now - mtimeMs > KEPT_FOR_MS) await rm(place, { recursive: true, force: true });
+  };
+  const folders = (await readdir(temporary).catch(() => [])).filter((name) => TEMPORARY_FOLDER.test(name));
+  for (const name of folders) await removeIfOld(path.join(temporary, name)).catch(() => undefined);
+  for await (const file of unfinishedFiles(userData)) await removeIfOld(file).catch(() => undefined);
+}
+
+export const leftovers: StartStep = {
+  name: "leftovers",
+  run(host) {
+    void host.calm.then(async () => {
+      if (!host.quitRequested) await removeLeftovers(host.shell.application.paths.userData);
+    });
+  },
+};
