@@ -7,7 +7,7 @@
 import { spawn, type ChildProcess } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
-import { createServer, type AddressInfo } from "node:net";
+import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { createInterface } from "node:readline";
@@ -21,6 +21,7 @@ import { openLoginSession } from "../../platform/control-plane/login/sessions.ts
 import { createRandom } from "../../src/host/testing/random.ts";
 import { killProcesses } from "../support/application.ts";
 import { startConnection } from "../support/connection.ts";
+import { readFilesBelow } from "../support/files.ts";
 import { addMember } from "../support/members.ts";
 import {
   skipIntroductions,
@@ -31,6 +32,7 @@ import { agentRuntimePids, until } from "../support/workbench.ts";
 
 const PAUSE_MS = 300;
 const ANSWER_LIMIT_MS = 90_000;
+const SETTLING_MS = 30_000;
 const DISASTER_EVERY = 60;
 const MEASURE_EVERY_MS = 120_000;
 
@@ -152,12 +154,20 @@ class Findings {
   }
 }
 
+/**
+ * Below those that the system gives to outgoing connections: while nothing listens, a client that keeps trying
+ * could otherwise be given this very port, and would then be connected with itself.
+ */
 async function freePort(): Promise<number> {
-  const server = createServer().listen(0, "127.0.0.1");
-  await once(server, "listening");
-  const { port } = server.address() as AddressInfo;
-  server.close();
-  return port;
+  for (let port = 20_000 + (process.pid % 10_000); ; port += 1) {
+    const server = createServer().listen(port, "127.0.0.1");
+    const isFree = await once(server, "listening").then(
+      () => true,
+      () => false,
+    );
+    server.close();
+    if (isFree) return port;
+  }
 }
 
 /** The control plane as a program of its own, which can be killed. This process only shares its data. */
@@ -418,7 +428,9 @@ function desktopUser(
         try {
           const pages = app.page.context().pages();
           if (app.page.isClosed() || pages.length === 0) {
-            findings.add(`${label} window gone`, "The application ended or closed its window", trail);
+            const urls = pages.map((page) => page.url()).join(" ");
+            const processes = app.instance.leftovers().length;
+            findings.add(`${label} window gone`, `${processes} processes, other pages: ${urls}`, trail);
             await restart("SIGKILL");
             continue;
           }
@@ -437,9 +449,9 @@ function desktopUser(
             findings.add(`${label} step`, text, trail);
         }
         for (const event of newEvents()) {
-          const { code, kind, occurredAt, schemaVersion, ...rest } = event;
-          if (rest["outcome"] === "completed" || EXPECTED.test(JSON.stringify(event))) continue;
-          findings.add(`${label} log ${String(code ?? kind)}`, JSON.stringify(rest), trail);
+          const text = JSON.stringify(event);
+          if (event["outcome"] === "completed" || EXPECTED.test(text)) continue;
+          findings.add(`${label} log ${String(event["code"] ?? event["kind"])}`, text, trail);
         }
         await delay(PAUSE_MS);
       }
@@ -517,8 +529,43 @@ async function playRandomly(minutes: number, seed: number): Promise<void> {
   if (existsSync(MARK)) findings.add("injection", "A text was run as a command");
   measureAll();
   printGrowth(measured);
+
+  await own.invoke("identity.deleteWorkspace", workspace.id);
+  await until("the other desktop has left the workspace", async () => {
+    const state = await other.invoke<object>("identity.status");
+    return !JSON.stringify(state).includes(workspace.id);
+  }).catch((failure: unknown) => findings.add("deleted workspace", String(failure)));
+  await delay(SETTLING_MS);
+  const reportMentions = (what: string, id: string) => {
+    for (const place of [
+      ...tablesWith(plane, id),
+      ...filesWith(own.instance.userData, id),
+      ...filesWith(other.instance.userData, id),
+    ])
+      console.log(`${what} is still in ${place}`);
+  };
+  reportMentions("The deleted workspace", workspace.id);
+  await other.invoke("identity.deleteAccount");
+  await delay(SETTLING_MS);
+  reportMentions("The closed account", actorId);
   findings.print();
 }
+
+function tablesWith({ database }: RunningControlPlane, id: string): string[] {
+  const tables = database
+    .prepare("SELECT name FROM sqlite_schema WHERE type = 'table' AND sql NOT LIKE 'CREATE VIRTUAL%'")
+    .all();
+  return tables.flatMap(({ name }) => {
+    const rows = database.prepare(`SELECT * FROM "${String(name)}"`).all();
+    const count = rows.filter((row) => JSON.stringify(row).includes(id)).length;
+    return count > 0 ? [`${count} rows of ${String(name)}`] : [];
+  });
+}
+
+const filesWith = (folder: string, id: string): string[] =>
+  readFilesBelow(folder, () => true).flatMap(({ file, content }) =>
+    file.includes(id) || content.includes(id) ? [file] : [],
+  );
 
 function printGrowth(measured: readonly Map<string, Size>[]): void {
   const last = measured.at(-1) ?? new Map<string, Size>();

@@ -142,6 +142,17 @@ test("a private execution is its requester's alone, and a task token opens only 
   );
 });
 
+test("nobody works on for a member who has left", async () => {
+  const { enqueue, run, queue, client, scope, addMember } = await startTestRunner();
+  const [running, queued] = [enqueue(), enqueue()];
+  await run();
+  addMember("OWNER");
+  await client.leaveWorkspaceV1(scope.workspaceId, '"1"', scope.accessToken);
+  await expect
+    .poll(() => [running, queued].map((id) => queue.find(id)?.state))
+    .toEqual(["CANCELLED", "CANCELLED"]);
+});
+
 test("a direct execution is enqueued once, and its assertion serves no second request", async () => {
   const { identity, enqueued, client, scope, queue } = await startTestRunner();
   const agent = await client.createAgentV1(

@@ -5,6 +5,7 @@ import {
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import { MAX_OUTPUT_FILE_BYTES } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { executionRetryIntent } from "@corvane/client-sdk/workItems/intents.ts";
+import { subscribeToEvents } from "../events/eventLog.ts";
 import { fileOwnerKinds, fileReferences } from "../files/owners.ts";
 import { requireNotFrozen } from "../governance/services.ts";
 import { ApiError, controlPlaneModule, type Caller, type ControlPlane } from "../module.ts";
@@ -30,7 +31,7 @@ import {
   requireExecution,
   selectExecutions,
 } from "./store.ts";
-import { extendLeases, timeOutOverdue } from "./transitions.ts";
+import { cancelForFormerMembers, extendLeases, timeOutOverdue } from "./transitions.ts";
 
 const SWEEP_INTERVAL_MS = 1000;
 /** A longer gap between sweeps means that the control plane was not running. */
@@ -39,11 +40,22 @@ const MAX_LISTED = 1000;
 
 function startSweeping(plane: ControlPlane) {
   let lastSweepAt = 0;
-  return runPeriodically(SWEEP_INTERVAL_MS, () => {
+  // One that left just before the last stop is found by the first sweep.
+  let hasMemberLeft = true;
+  const unsubscribe = subscribeToEvents(plane, ({ envelope }) => {
+    hasMemberLeft ||= envelope.eventType === "WorkspaceMemberLeft";
+  });
+  const stop = runPeriodically(SWEEP_INTERVAL_MS, () => {
     if (Date.now() - lastSweepAt > MAX_SWEEP_GAP_MS) extendLeases(plane);
     lastSweepAt = Date.now();
     timeOutOverdue(plane);
+    if (hasMemberLeft) cancelForFormerMembers(plane);
+    hasMemberLeft = false;
   });
+  return async () => {
+    unsubscribe();
+    await stop();
+  };
 }
 
 function queueReasonOf(plane: ControlPlane, record: ExecutionRecord): ExecutionRecord["queueReason"] {

@@ -1,4 +1,7 @@
-import type { ExecutionFailureCode } from "@corvane/client-sdk/executions/records.ts";
+import {
+  isTerminalExecutionState,
+  type ExecutionFailureCode,
+} from "@corvane/client-sdk/executions/records.ts";
 import { LEASE_DURATION_MS } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import { formatMessage } from "@corvane/localization/messageFormat.ts";
@@ -12,6 +15,7 @@ import { appendMessages } from "./messages.ts";
 import { OUTPUT_OWNER } from "./services.ts";
 import {
   enterState,
+  IS_UNFINISHED,
   isoTime,
   requireExecution,
   save,
@@ -143,6 +147,19 @@ export function timeOutOverdue(plane: ControlPlane): void {
     // Loaded only now: an observer of the previous one may have changed it.
     plane.transaction(() => timeOut(plane, requireExecution(plane, id as string)));
   }
+}
+
+/** Nobody works on for somebody who has left the workspace or closed their account. */
+export function cancelForFormerMembers(plane: ControlPlane): void {
+  const isFormer = fragment`${IS_UNFINISHED} AND NOT EXISTS (SELECT 1 FROM memberships
+    WHERE memberships.workspace_id = executions.workspace_id AND actor_id = record ->> 'requesterId')`;
+  for (const { record } of selectExecutions(plane, isFormer))
+    plane.transaction(() => {
+      const execution = requireExecution(plane, record.id);
+      if (isTerminalExecutionState(execution.record.state)) return;
+      execution.record.cancelReason = "EXECUTION_REQUESTER_LEFT";
+      finish(plane, execution, "CANCELLED");
+    });
 }
 
 /** No worker could renew its lease while the control plane was down or the computer asleep. */

@@ -15,7 +15,7 @@ import { provide } from "../services.ts";
 import { allRows, fragment, runStatement } from "../storage/fragments.ts";
 import { archiveServer, isBound, serversOf, setBound } from "./bindings.ts";
 import { createConnector, updateConnector } from "./connectorEdits.ts";
-import { executeEmployeeMcp, memberKeysMigration } from "./memberKeys.ts";
+import { executeEmployeeMcp, formerMemberKeysMigration, memberKeysMigration } from "./memberKeys.ts";
 import { executionServers, runtimeRecordOf } from "./runtimeRecords.ts";
 import { standInAccounts, standInRoutes } from "./standInAccounts.ts";
 import {
@@ -86,7 +86,11 @@ export const mcpConnectors = controlPlaneModule({
   name: "mcpConnectors",
   dependsOn: ["mcpServers"],
   operations: mcpConnectorOperations,
-  migrations: { "create-tool-snapshots": snapshotsMigration, "create-member-keys": memberKeysMigration },
+  migrations: {
+    "create-tool-snapshots": snapshotsMigration,
+    "create-member-keys": memberKeysMigration,
+    "forget-keys-of-former-members": formerMemberKeysMigration,
+  },
   provides: [
     provide(executionResources, (plane) => (execution, worker) => ({
       mcpServers: executionServers(plane, execution, worker),

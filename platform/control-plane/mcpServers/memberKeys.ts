@@ -29,6 +29,12 @@ export const memberKeysMigration = `
     PRIMARY KEY (server_id, actor_id)
   ) STRICT`;
 
+/** Nobody else may use them, and their owner can't take them back any more. */
+export const formerMemberKeysMigration = `
+  CREATE TRIGGER mcp_keys_of_former_member AFTER DELETE ON memberships BEGIN
+    DELETE FROM mcp_member_keys WHERE workspace_id = OLD.workspace_id AND actor_id = OLD.actor_id;
+  END`;
+
 const contextOf = (server: Server, actorId: string) => `mcp-member-keys:${server.id}:${actorId}`;
 
 /** Nothing once the owner has pointed the server elsewhere: a key goes only where its member sent it. */

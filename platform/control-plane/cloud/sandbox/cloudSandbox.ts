@@ -49,6 +49,18 @@ const createTables = `
     PRIMARY KEY (workspace_id, actor_id, id)
   ) STRICT`;
 
+/** What runs for somebody ends with their membership, and their folders go with their conversations. */
+const forgetFormerMembers = `
+  CREATE TABLE abandoned_task_folders (
+    workspace_id TEXT NOT NULL,
+    actor_id TEXT NOT NULL,
+    reference TEXT NOT NULL
+  ) STRICT;
+  CREATE TRIGGER sandbox_of_former_member AFTER DELETE ON memberships BEGIN
+    DELETE FROM sandbox_leases WHERE workspace_id = OLD.workspace_id AND actor_id = OLD.actor_id;
+    DELETE FROM sandbox_preparations WHERE workspace_id = OLD.workspace_id AND actor_id = OLD.actor_id;
+  END`;
+
 /** Makes a file of the sandbox one of the member's own, which all their desktops can read. */
 async function registerAttachment(
   plane: ControlPlane,
@@ -92,7 +104,7 @@ const removePreparation = (
 export const cloudSandbox = controlPlaneModule({
   name: "cloudSandbox",
   operations: cloudSandboxOperations,
-  migrations: { "create-leases": createTables },
+  migrations: { "create-leases": createTables, "forget-former-members": forgetFormerMembers },
   provides: [provide(sandboxCommands, () => new SandboxCommands())],
   rawRoutes: sandboxProxies,
   start(plane) {

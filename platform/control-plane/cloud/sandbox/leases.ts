@@ -154,7 +154,7 @@ export async function removeTaskFolder(plane: ControlPlane, owner: FolderOwner):
   await rm(folderPath(plane, owner), { recursive: true, force: true });
 }
 
-/** Ends expired leases, and clears away after deleted workspaces. */
+/** Ends expired leases, and clears away after deleted workspaces and closed accounts. */
 export async function sweepLeases(plane: ControlPlane): Promise<void> {
   const { sql, now } = plane;
   sql.run`DELETE FROM sandbox_leases WHERE expires_at <= ${now()}`;
@@ -163,6 +163,13 @@ export async function sweepLeases(plane: ControlPlane): Promise<void> {
   await Promise.all(
     commands.leaseIds.filter((id) => !findLease(plane, id)).map((id) => commands.stopLease(id)),
   );
+  const abandoned = sql.all`SELECT workspace_id AS workspaceId, actor_id AS actorId, reference
+    FROM abandoned_task_folders` as unknown as readonly FolderOwner[];
+  for (const owner of abandoned) {
+    await removeTaskFolder(plane, owner);
+    sql.run`DELETE FROM abandoned_task_folders WHERE workspace_id = ${owner.workspaceId}
+      AND actor_id = ${owner.actorId} AND reference = ${owner.reference}`;
+  }
   for (const workspaceId of await readdir(taskFolders(plane)).catch(() => [])) {
     if (sql.get`SELECT 1 FROM workspaces WHERE id = ${workspaceId}`) continue;
     await rm(path.join(taskFolders(plane), workspaceId), { recursive: true, force: true });

@@ -29,4 +29,10 @@ export const cloudSessionMigrations = {
       ${entryColumns},
       PRIMARY KEY (upload, sequence)
     ) STRICT`,
+  "forget-closed-accounts": `
+    CREATE TRIGGER cloud_sessions_of_closed_account AFTER DELETE ON accounts BEGIN
+      INSERT INTO abandoned_task_folders
+        SELECT workspace_id, actor_id, id FROM cloud_sessions WHERE actor_id = OLD.id;
+      DELETE FROM cloud_sessions WHERE actor_id = OLD.id;
+    END`,
 };
