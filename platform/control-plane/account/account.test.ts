@@ -1,9 +1,12 @@
+import { existsSync } from "node:fs";
 import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import type { PersonalPreferencesChange } from "@corvane/client-sdk/controlPlane/personalPreferences.ts";
 import { createProductPasswordLoginClient } from "@corvane/client-sdk/passwordLogin/client.ts";
 import { expect, test } from "vitest";
+import { acquireLease, openFolder, sweepLeases, type Lease } from "../cloud/sandbox/leases.ts";
+import { actAs } from "../executions/queue.ts";
 import { findAccountByEmail } from "../login/accounts.ts";
-import { startTestControlPlane } from "../testing/controlPlane.ts";
+import { startTestControlPlane, startTestWorkspace } from "../testing/controlPlane.ts";
 import { joinWorkspace } from "../workspaces/membership.ts";
 
 const DAY_MS = 24 * 60 * 60_000;
@@ -147,4 +150,26 @@ test("an account is closed with what is only its own, never with the work of oth
   expect(findAccountByEmail(plane, "lin@example.com")).toBeUndefined();
   expect(plane.sql.all`SELECT id FROM workspaces`).toMatchObject([{ id: shared.id }]);
   expect(await client.listWorkspaceMembersV1(shared.id, colleague.accessToken)).toHaveLength(1);
+});
+
+test("a closed account takes its cloud conversations, their folders and its keys along", async () => {
+  const { plane, client, scope, addMember } = await startTestWorkspace();
+  const { workspaceId } = scope;
+  const { actorId, accessToken } = addMember("MEMBER");
+  const { sql, dataRoot } = plane;
+  sql.run`INSERT INTO cloud_sessions (workspace_id, actor_id, id, updated_at, search_title)
+    VALUES (${workspaceId}, ${actorId}, 'talk', 0, '')`;
+  sql.run`INSERT INTO mcp_member_keys VALUES ('server', ${actorId}, ${workspaceId}, '', 'sealed')`;
+  const caller = actAs(plane, { actorId, workspaceId, locale: "en-US" });
+  await acquireLease(plane, caller, { purpose: "TASK", taskReference: "talk" });
+  const lease = sql.get`SELECT workspace_id AS workspaceId, actor_id AS actorId, reference
+    FROM sandbox_leases` as unknown as Lease;
+  const { root } = await openFolder(plane, lease);
+  expect(root.startsWith(dataRoot)).toBe(true);
+
+  await client.deleteAccountV1('"1"', actorId, accessToken);
+  await sweepLeases(plane);
+  expect(existsSync(root)).toBe(false);
+  for (const table of ["cloud_sessions", "mcp_member_keys", "sandbox_leases", "abandoned_task_folders"])
+    expect(plane.database.prepare(`SELECT * FROM ${table}`).all()).toEqual([]);
 });
