@@ -169,6 +169,12 @@ export function runFollowing({ context, current }: OrchestrationScope, { reconne
     loadProductRunDebug: async (workspaceId: string, runId: string, _locale: Locale) =>
       debugView(await context(workspaceId), runId),
 
+    async loadProductRunSource(workspaceId: string, runId: string, _locale: Locale) {
+      requireRunId(runId);
+      const { api } = await context(workspaceId);
+      return api.loadOrchestrationRunSource(runId);
+    },
+
     async debug(
       workspaceId: string,
       orchestrationId: string,
