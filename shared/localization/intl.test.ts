@@ -16,6 +16,17 @@ test.each([
   expect(format.relativeTime(value, now)).toBe(text);
 });
 
+test.each([
+  [new Date(2026, 2, 10, 16, 5), "04:05 PM"],
+  [new Date(2026, 2, 9, 1), "yesterday"],
+  [new Date(2026, 2, 11, 23), "tomorrow"],
+  [new Date(2026, 2, 6), "Fri"],
+  [new Date(2026, 1, 1), "Feb 1"],
+  [new Date(2025, 11, 31), "Dec 31, 2025"],
+])("the time of %s in a list is %j", (value, text) => {
+  expect(format.listTime(value, now)).toBe(text);
+});
+
 test("sizes and durations use the largest fitting units", () => {
   expect([0, 1536, 1024 ** 2 - 1, 250.4 * 1024 ** 3].map(format.bytes)).toEqual([
     "0 B",

@@ -71,6 +71,18 @@ function formatRelativeTime(value: DateInput, locale: Locale, now: number): stri
   return Math.abs(days) < 7 ? formatter.format(days, "day") : formatDate(time, locale);
 }
 
+/** For lists: the time today, then "yesterday", the weekday, and the day once it is a week away. */
+function formatListTime(value: DateInput, locale: Locale, now: number): string {
+  const time = new Date(value).getTime();
+  if (Number.isNaN(time)) return "";
+  const days = Math.round((startOfDay(time) - startOfDay(now)) / DAY_MS);
+  if (days === 0) return formatDate(time, locale, { hour: "2-digit", minute: "2-digit" });
+  if (Math.abs(days) === 1) return relativeTimes(locale).format(days, "day");
+  if (Math.abs(days) < 7) return formatDate(time, locale, { weekday: "short" });
+  const isThisYear = new Date(time).getFullYear() === new Date(now).getFullYear();
+  return formatDate(time, locale, isThisYear ? { month: "short", day: "numeric" } : { dateStyle: "medium" });
+}
+
 function formatBytes(bytes: number, locale: Locale): string {
   let [value, unit] = [bytes, 0];
   while (Math.round(value) >= 1024 && unit < BYTE_UNITS.length - 1) [value, unit] = [value / 1024, unit + 1];
@@ -101,6 +113,7 @@ export function createFormatter(locale: Locale) {
     time: (value: DateInput) => formatDate(value, locale, { timeStyle: "short" }),
     dateTime: (value: DateInput) => formatDate(value, locale, { dateStyle: "medium", timeStyle: "short" }),
     relativeTime: (value: DateInput, now = Date.now()) => formatRelativeTime(value, locale, now),
+    listTime: (value: DateInput, now = Date.now()) => formatListTime(value, locale, now),
     duration: (milliseconds: number) => formatDuration(milliseconds, locale),
     number: (value: number, options?: Intl.NumberFormatOptions) => formatNumber(value, locale, options),
     /** "1.2K", "1.2万". */

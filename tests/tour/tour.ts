@@ -16,6 +16,11 @@ export interface TourStop {
 }
 
 const shots = process.env["CORVANE_TOUR_SHOTS"];
+const USUAL_SIZE = { width: 1280, height: 820 };
+const sizes = (process.env["CORVANE_TOUR_SIZES"] ?? "1280x820").split(",").map((size) => {
+  const [width = USUAL_SIZE.width, height = USUAL_SIZE.height] = size.split("x").map(Number);
+  return { size, width, height };
+});
 const selection = process.env["CORVANE_TOUR"]?.split(",");
 const looks = [
   { locale: "zh-CN", colorScheme: "light" },
@@ -60,6 +65,7 @@ async function* visit(app: SignedInApplication, stops: readonly TourStop[]): Asy
  *
  *     CORVANE_TOUR=projects,agents/detail    only these domains, or one stop of a domain
  *     CORVANE_TOUR_SHOTS=FOLDER              saves each stop in zh-CN light and in en-US dark
+ *     CORVANE_TOUR_SIZES=1024x700,1920x1080  saves it once for each of these window sizes
  */
 export function tour(
   domain: string,
@@ -82,15 +88,21 @@ export function tour(
       page.on("pageerror", onPageError).on("console", onConsole);
       onTestFinished(() => void page.off("pageerror", onPageError).off("console", onConsole));
 
-      await page.setViewportSize({ width: 1280, height: 820 });
+      await page.setViewportSize(USUAL_SIZE);
       await page.emulateMedia({ colorScheme });
       onTestFinished(() => page.emulateMedia({ colorScheme: null }));
       await app.enterNewWorkspace("Acme");
       const stops = (await fill(app)).filter(({ name }) => isSelected(name));
       for await (const { name, prepare } of visit(app, stops)) {
+        await page.setViewportSize(USUAL_SIZE);
         await prepare?.(page);
         await settle(page);
-        if (shots) await app.screenshot(path.join(shots, `${domain}-${name}.${locale}.png`), { colorScheme });
+        for (const { size, width, height } of shots ? sizes : []) {
+          await page.setViewportSize({ width, height });
+          await settle(page);
+          const file = `${domain}-${name}.${locale}${sizes.length > 1 ? `.${size}` : ""}.png`;
+          await app.screenshot(path.join(shots ?? "", file), { colorScheme, width, height });
+        }
         const problems = [...(await problemsOnScreen(page, keyPrefixes)), ...errors.splice(0)];
         expect.soft({ name, problems }).toEqual({ name, problems: [] });
       }

@@ -79,6 +79,7 @@ export const workDetailMessages = defineMessages({
   "work.labels.attached": ["已添加标签", "Label added", "ラベルを追加しました", "라벨을 추가했습니다"],
   "work.labels.detached": ["已移除标签", "Label removed", "ラベルを外しました", "라벨을 제거했습니다"],
   "work.children.title": ["子任务", "Subtasks", "サブタスク", "하위 작업"],
+  "work.children.one": ["子任务", "Subtask", "サブタスク", "하위 작업"],
   "work.children.add": ["添加子任务", "Add subtask", "サブタスクを追加", "하위 작업 추가"],
   "work.children.placeholder": [
     "输入标题，按 Enter 创建",

@@ -2,10 +2,9 @@ import BellOff from "lucide-react/icons/bell-off";
 import Pin from "lucide-react/icons/pin";
 import { memo, type ReactNode } from "react";
 import { cn } from "../components/cn.ts";
-import { useLocale, useTranslate } from "../i18n/useTranslate.ts";
+import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import { useChatDraft } from "./composer/drafts.ts";
 import { draftAttachmentSummary, previewText } from "./messages/content.ts";
-import { chatTimeLabel } from "./messages/timeLabel.ts";
 
 const MAX_SHOWN_COUNT = 99;
 
@@ -32,7 +31,7 @@ interface ChatRowProps {
 /** A chat in a list: of the messages page and of the drawer. */
 export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
   const { chatId, avatar, title, time, lastLine, draftKey, unreadCount, muted, active } = props;
-  const [t, locale] = [useTranslate(), useLocale()];
+  const [t, format] = [useTranslate(), useFormat()];
   const draft = useChatDraft(draftKey);
   const unsent = active
     ? ""
@@ -56,7 +55,7 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
           </bdi>
           {time && (
             <span className="shrink-0 text-xs text-muted group-focus-within/row:invisible group-hover/row:invisible">
-              {chatTimeLabel(time, locale, t)}
+              {format.listTime(time)}
             </span>
           )}
         </span>

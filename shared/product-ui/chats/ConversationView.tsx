@@ -307,7 +307,7 @@ export function ConversationView(props: ConversationViewProps) {
         onFocus={activate}
         onKeyDown={onKeyDown}
       >
-        <div className="flex min-h-full flex-col pt-3 pb-2 *:shrink-0">
+        <div className="mx-auto flex min-h-full max-w-212 flex-col pt-3 pb-2 *:shrink-0">
           {hasMoreBefore && !failure && <Spinner className="mx-auto my-2 text-muted" />}
           {!loaded && <LoadingState>{placeholder}</LoadingState>}
           {loaded && messages.length === 0 && outgoing.length === 0 && props.empty}

@@ -1,5 +1,6 @@
 import { useRef, type KeyboardEvent, type ReactNode } from "react";
 import { cn } from "../components/cn.ts";
+import { ListHeader } from "../components/layout/Page.tsx";
 import { Tabs } from "../components/layout/Tabs.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
 
@@ -47,12 +48,10 @@ export function MessagesFrame(props: MessagesFrameProps) {
           isOpen && "@max-[640px]/chats:hidden",
         )}
       >
-        <div className="flex h-13 shrink-0 items-center justify-between pt-2 pr-3 pl-6">
-          <h1 className="text-xl font-semibold tracking-tight">{t("nav.groupChat")}</h1>
-          {action}
-        </div>
+        <ListHeader title={t("nav.groupChat")} action={action} />
         <Tabs
           aria-label={t("nav.groupChat")}
+          listClassName="px-2"
           value={tab}
           onValueChange={onTabChange}
           tabs={MESSAGE_TABS.map((value) => ({

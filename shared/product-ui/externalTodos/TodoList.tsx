@@ -11,15 +11,6 @@ const MINUTE_MS = 60_000;
 
 export const externalTodoPath = (id: string): string => `/external-todos/${encodeURIComponent(id)}`;
 
-function useTimeText() {
-  const format = useFormat();
-  const today = new Date(useNow(MINUTE_MS)).toDateString();
-  return (time: string) =>
-    new Date(time).toDateString() === today
-      ? format.time(time)
-      : format.date(time, { month: "2-digit", day: "2-digit" });
-}
-
 interface TodoListProps {
   readonly "aria-label": string;
   readonly todos: readonly ExternalTodo[];
@@ -29,7 +20,6 @@ interface TodoListProps {
 export function TodoList({ todos, ...rest }: TodoListProps) {
   const t = useTranslate();
   const format = useFormat();
-  const timeText = useTimeText();
   const now = useNow(MINUTE_MS);
   return (
     <ul {...rest}>
@@ -59,7 +49,7 @@ export function TodoList({ todos, ...rest }: TodoListProps) {
                   {title}
                 </a>
                 <time dateTime={receivedAt} className="shrink-0 text-sm text-muted tabular-nums">
-                  {timeText(receivedAt)}
+                  {format.listTime(receivedAt, now)}
                 </time>
               </div>
               <div className="mt-0.5 flex items-center gap-2 text-sm text-muted">

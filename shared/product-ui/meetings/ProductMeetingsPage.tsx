@@ -4,6 +4,7 @@ import { useDeferredValue, useState } from "react";
 import { AsyncView } from "../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../components/feedback/EmptyState.tsx";
 import { SearchField } from "../components/forms/SearchField.tsx";
+import { ListHeader } from "../components/layout/Page.tsx";
 import { SplitView } from "../components/layout/SplitView.tsx";
 import { ListRow } from "../components/lists/ListRow.tsx";
 import { LoadMore } from "../components/lists/LoadMore.tsx";
@@ -71,7 +72,6 @@ interface MeetingListProps {
 
 function MeetingList({ selectedId, onSelect }: MeetingListProps) {
   const t = useTranslate();
-  const format = useFormat();
   const { client, capture } = useMeetings();
   const [search, setSearch] = useState("");
   const meetings = useMeetingList(client, useDeferredValue(search.trim()));
@@ -85,20 +85,22 @@ function MeetingList({ selectedId, onSelect }: MeetingListProps) {
   const total = meetings.data?.[0]?.total;
   return (
     <nav aria-label={t("meetingClient.title")} className="flex min-h-0 grow flex-col">
-      <div className="flex min-h-8 shrink-0 items-center gap-2 px-4 pt-5 pb-3">
-        <h1 className="text-xl font-semibold tracking-tight">{t("meetingClient.title")}</h1>
-        {total !== undefined && <span className="grow text-muted tabular-nums">{format.number(total)}</span>}
-        {capture && recoveryId === undefined && capabilities?.available !== false && (
-          <div className="ml-auto">
+      <ListHeader
+        title={t("meetingClient.title")}
+        count={total}
+        action={
+          capture &&
+          recoveryId === undefined &&
+          capabilities?.available !== false && (
             <MeetingStartRecordingButton
               label={t("meetingClient.record")}
               isStarting={busy === "start"}
               isReady={!isTaken}
               onStart={() => void capture.start()}
             />
-          </div>
-        )}
-      </div>
+          )
+        }
+      />
       {capture && recoveryId !== undefined && <SavedRecording capture={capture} />}
       {capture && <CaptureNotices capture={capture} />}
       <div className="shrink-0 px-3 pb-2">

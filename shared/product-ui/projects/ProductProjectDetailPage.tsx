@@ -16,6 +16,7 @@ import { IconButton } from "../components/buttons/IconButton.tsx";
 import { ErrorState } from "../components/feedback/AsyncView.tsx";
 import { productToast } from "../components/feedback/ProductToaster.tsx";
 import { Page, PageHeader } from "../components/layout/Page.tsx";
+import { useOwnWidth } from "../components/layout/useOwnWidth.ts";
 import { ActionMenu } from "../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../components/overlays/DropdownMenu.tsx";
 import { useConfirm, useConfirmDeletion } from "../components/overlays/useConfirm.tsx";
@@ -33,6 +34,9 @@ import {
 import { ProjectStatusBadge } from "./parts.tsx";
 import { ProjectInspector } from "./ProjectInspector.tsx";
 import { AddResourceDialog, ProjectResources } from "./ProjectResources.tsx";
+
+/** A narrower page shows the properties only when asked, as the tasks' titles need the room. */
+const WIDTH_FOR_PROPERTIES = 840;
 
 interface DetailErrorProps {
   readonly message: string;
@@ -72,7 +76,9 @@ export function ProductProjectDetailPage(props: ProductProjectDetailPageProps) {
   const confirm = useConfirm();
   const confirmDeletion = useConfirmDeletion();
   const [dialog, setDialog] = useState<"texts" | "sharing" | "resource">();
-  const [inspecting, setInspecting] = useState(true);
+  const { element, width } = useOwnWidth();
+  const [chosen, setInspecting] = useState<boolean>();
+  const inspecting = chosen ?? width >= WIDTH_FOR_PROPERTIES;
   const isArchived = project.status === "ARCHIVED";
   const editable = allowedActions.includes("UPDATE") && !isArchived;
 
@@ -182,7 +188,7 @@ export function ProductProjectDetailPage(props: ProductProjectDetailPageProps) {
   );
   const editing = { project, onUpdate, onClose: () => setDialog(undefined) };
   return (
-    <>
+    <div ref={element} className="h-full">
       {props.error ? (
         <ProductProjectDetailError {...props.error} />
       ) : (
@@ -199,6 +205,6 @@ export function ProductProjectDetailPage(props: ProductProjectDetailPageProps) {
         <ProjectSharingDialog {...editing} loadOrganizations={props.loadSharingOrganizations} />
       )}
       {dialog === "resource" && <AddResourceDialog onAdd={props.onAddResource} onClose={editing.onClose} />}
-    </>
+    </div>
   );
 }

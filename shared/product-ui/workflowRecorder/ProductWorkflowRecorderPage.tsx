@@ -1,11 +1,10 @@
 import type { WorkflowRecorderSession } from "@corvane/client-sdk/workflowRecorder/recording.ts";
-import ArrowLeft from "lucide-react/icons/arrow-left";
 import Video from "lucide-react/icons/video";
 import { useEffect, useState } from "react";
 import { Button } from "../components/buttons/Button.tsx";
-import { IconButton } from "../components/buttons/IconButton.tsx";
 import { AsyncView } from "../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../components/feedback/EmptyState.tsx";
+import { ListHeader } from "../components/layout/Page.tsx";
 import { SplitView } from "../components/layout/SplitView.tsx";
 import { ListRow } from "../components/lists/ListRow.tsx";
 import { writeDraft } from "../data/drafts.ts";
@@ -86,13 +85,11 @@ export function ProductWorkflowRecorderPage({
   );
   const list = (
     <nav aria-label={t("workflowRecorder.title")} className="flex min-h-0 grow flex-col">
-      <div className="flex min-h-8 shrink-0 items-center gap-2 px-4 pt-5 pb-3">
-        <IconButton icon={ArrowLeft} label={t("common.back")} className="-ml-2" onClick={onBack} />
-        <h1 className="min-w-0 grow truncate text-xl font-semibold tracking-tight">
-          {t("workflowRecorder.recordings")}
-        </h1>
-        {all.length > 0 && record}
-      </div>
+      <ListHeader
+        title={t("workflowRecorder.recordings")}
+        action={all.length > 0 && record}
+        onBack={onBack}
+      />
       <div className="flex min-h-0 grow flex-col overflow-y-auto px-2 pb-2">
         <AsyncView query={recordings} errors={actions.errorMessage} empty={null}>
           {(items) =>

@@ -3,7 +3,7 @@ import { formatDate } from "@corvane/localization/intl.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 
 const TIME = { hour: "2-digit", minute: "2-digit" } as const;
-const DAY = { month: "2-digit", day: "2-digit" } as const;
+const DAY = { month: "short", day: "numeric" } as const;
 
 const startOfDay = (date: Date, daysBefore = 0): number =>
   new Date(date.getFullYear(), date.getMonth(), date.getDate() - daysBefore).getTime();
@@ -17,18 +17,6 @@ export function messageTimeLabel(value: string, locale: Locale, t: Translate, no
   if (day === startOfDay(now)) return t("groupChat.time.today", { time });
   if (day === startOfDay(now, 1)) return t("groupChat.time.yesterday", { time });
   return formatDate(date, locale, { ...DAY, ...TIME });
-}
-
-/** For a list of chats: the time today, else the day. */
-export function chatTimeLabel(value: string, locale: Locale, t: Translate, now = new Date()): string {
-  const date = new Date(value);
-  if (Number.isNaN(date.getTime())) return "";
-  const day = startOfDay(date);
-  if (day === startOfDay(now)) return formatDate(date, locale, TIME);
-  if (day === startOfDay(now, 1)) return t("groupChat.day.yesterday");
-  if (day < startOfDay(now) && day > startOfDay(now, 7))
-    return formatDate(date, locale, { weekday: "short" });
-  return formatDate(date, locale, DAY);
 }
 
 export const dayKey = (value: string): string => new Date(value).toDateString();

@@ -208,7 +208,7 @@ export function RoomConversation({ ref, roomId, timeline, view, autoFocus }: Roo
           />
         }
       />
-      <div className="shrink-0 px-6 pt-1 pb-4">
+      <div className="mx-auto w-full max-w-212 shrink-0 px-6 pt-1 pb-4">
         {selection ? (
           <div className="flex h-14 items-center gap-2 rounded-xl border border-line bg-raised px-4">
             <span className="grow">{t("common.selectedCount", { count: selection.size })}</span>

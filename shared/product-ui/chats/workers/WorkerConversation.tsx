@@ -192,7 +192,7 @@ export function WorkerConversation({ conversationId, timeline, autoFocus }: Work
       >
         {data && <PendingRow data={data} />}
       </ConversationView>
-      <div className="shrink-0 px-6 pt-1 pb-4">
+      <div className="mx-auto w-full max-w-212 shrink-0 px-6 pt-1 pb-4">
         <ChatComposer
           ref={composer}
           draftKey={draftKeyOf(rooms, conversationId)}

@@ -38,26 +38,56 @@ export function PageHeader({
   const format = useFormat();
   const keepClearOfToasts = useTrackedShellElement();
   return (
-    <div data-slot="page-header" className={cn("flex shrink-0 items-center gap-3 px-6 pt-5 pb-3", className)}>
-      {onBack && (
-        <IconButton icon={ArrowLeft} label={t("common.back")} className="-mr-1 -ml-2" onClick={onBack} />
-      )}
-      {leading}
-      <div className="min-w-0 grow">
-        <div className="flex min-h-8 items-center gap-2">
-          <h1 className="truncate text-xl font-semibold tracking-tight">{title}</h1>
-          {count !== undefined && (
-            <span className="shrink-0 text-muted tabular-nums">{format.number(count)}</span>
-          )}
-          {meta}
+    <div
+      data-slot="page-header"
+      className={cn("flex shrink-0 flex-wrap items-center gap-x-3 gap-y-2 px-6 pt-5 pb-3", className)}
+    >
+      {/* Actions that would leave the title less than this go below it. */}
+      <div className="flex min-w-0 grow basis-56 items-center gap-3">
+        {onBack && (
+          <IconButton icon={ArrowLeft} label={t("common.back")} className="-mr-1 -ml-2" onClick={onBack} />
+        )}
+        {leading}
+        <div className="min-w-0 grow">
+          <div className="flex min-h-8 items-center gap-2">
+            <h1 className="truncate text-xl font-semibold tracking-tight">{title}</h1>
+            {count !== undefined && (
+              <span className="shrink-0 text-muted tabular-nums">{format.number(count)}</span>
+            )}
+            {meta}
+          </div>
+          {description && <p className="line-clamp-2 text-sm text-muted">{description}</p>}
         </div>
-        {description && <p className="line-clamp-2 text-sm text-muted">{description}</p>}
       </div>
       {actions && (
-        <div ref={keepClearOfToasts} className="flex shrink-0 items-center gap-2">
+        <div
+          ref={keepClearOfToasts}
+          className="ml-auto flex max-w-full flex-wrap items-center justify-end gap-2"
+        >
           {actions}
         </div>
       )}
+    </div>
+  );
+}
+
+interface ListHeaderProps extends Pick<PageHeaderProps, "title" | "count" | "onBack"> {
+  /** The one primary action. */
+  readonly action?: ReactNode;
+}
+
+/** The header of a page that is a list beside its detail, above the list. */
+export function ListHeader({ title, count, action, onBack }: ListHeaderProps) {
+  const t = useTranslate();
+  const format = useFormat();
+  return (
+    <div className="flex shrink-0 items-center gap-2 px-4 pt-5 pb-3">
+      {onBack && <IconButton icon={ArrowLeft} label={t("common.back")} className="-ml-2" onClick={onBack} />}
+      <h1 className="flex min-h-8 min-w-0 items-center text-xl font-semibold tracking-tight">
+        <span className="truncate">{title}</span>
+      </h1>
+      {count !== undefined && <span className="text-muted tabular-nums">{format.number(count)}</span>}
+      <div className="ml-auto shrink-0">{action}</div>
     </div>
   );
 }

@@ -25,7 +25,6 @@ import { PanelHeading } from "./PanelHeading.tsx";
 import { useTasks } from "./useWaiting.ts";
 
 const MINUTE_MS = 60_000;
-const DAY_MS = 24 * 60 * MINUTE_MS;
 const MAX_NEXT = 5;
 const MAX_ENTRIES = 5;
 
@@ -47,13 +46,6 @@ function UpNext() {
   const next = nextTimes(reminders.data?.items ?? [], now, editions).slice(0, MAX_NEXT);
   const failed = reminders.error !== undefined;
   if (next.length === 0 && !failed) return undefined;
-  const timeText = (at: number) => {
-    const days = Math.round(
-      (new Date(at).setHours(0, 0, 0, 0) - new Date(now).setHours(0, 0, 0, 0)) / DAY_MS,
-    );
-    if (days === 0) return format.time(at);
-    return format.date(at, days < 7 ? { weekday: "short" } : { month: "numeric", day: "numeric" });
-  };
   return (
     <section aria-labelledby="today-next">
       <PanelHeading
@@ -70,7 +62,7 @@ function UpNext() {
           />
         )}
       </PanelHeading>
-      <TimeLine entries={next.map(({ id, at, title }) => ({ id, title, time: timeText(at) }))} />
+      <TimeLine entries={next.map(({ id, at, title }) => ({ id, title, time: format.listTime(at, now) }))} />
     </section>
   );
 }

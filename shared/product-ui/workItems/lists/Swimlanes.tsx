@@ -28,7 +28,7 @@ export function Swimlanes({ items, statuses, counts, footer }: SwimlanesProps) {
     name: nameOf(id, members[0]?.assignee?.displayName),
   })).toSorted((one, other) => Number(!one.id) - Number(!other.id) || format.compare(one.name, other.name));
   // An empty column is only a place to drop.
-  const widthOf = (status: string) => (items.some((item) => item.status === status) ? "w-56" : "w-36");
+  const widthOf = (status: string) => (items.some((item) => item.status === status) ? "w-54" : "w-36");
   return (
     <WorkDragArea>
       <div data-tab-scroll-root="swimlanes" className="min-h-0 grow overflow-auto">

@@ -34,7 +34,7 @@ export const WorkItemRow = memo(function WorkItemRow({ item, showProject, showCr
       </span>
       <span className="ml-auto flex shrink-0 items-center gap-1.5 pl-2">
         <AttentionChips item={item} />
-        <span className="hidden @3xl:contents">
+        <span className="hidden @5xl:contents">
           <LabelChips item={item} />
           {showProject && item.projectName && (
             <span className={workChipClass}>

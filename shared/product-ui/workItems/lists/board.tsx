@@ -89,7 +89,7 @@ export function StatusDropZone({ status, lane = "", accepts, className, ...rest 
       ref={setNodeRef}
       data-status={status}
       className={cn(
-        "w-64 shrink-0 rounded-lg bg-canvas transition-colors",
+        "shrink-0 rounded-lg bg-canvas transition-colors",
         isTarget && "bg-accent-soft",
         className,
       )}

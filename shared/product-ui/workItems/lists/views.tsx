@@ -128,7 +128,7 @@ function BoardColumn(props: GroupProps) {
   const items = useGroup(props);
   const label = workStatusLabel(status, t);
   return (
-    <StatusDropZone status={status} aria-label={label} className="flex flex-col">
+    <StatusDropZone status={status} aria-label={label} className="flex w-54 max-w-64 grow flex-col">
       <h2 className="flex h-10 shrink-0 items-center pr-1.5 pl-3">
         <StatusHeading status={status} count={counts && (counts[status] ?? 0)} />
         <AddButton {...props} />
@@ -179,13 +179,13 @@ function TableView(props: WorkViewProps) {
   });
   const muted = (text: string | undefined) => <span className="text-sm text-muted">{text}</span>;
   const field = (name: "status" | "priority") =>
-    column(name, t(`workItems.field.${name}`), 132, (item) => (
+    column(name, t(`workItems.field.${name}`), 120, (item) => (
       <span className="-mx-2 flex">
         <FieldCell item={item} field={name} variant="property" />
       </span>
     ));
   const columns = [
-    column("identifier", t("workItems.list.identifier"), 104, (item) => muted(item.identifier)),
+    column("identifier", t("workItems.list.identifier"), 96, (item) => muted(item.identifier)),
     column("title", t("workItems.field.title"), 320, (item) => (
       <span className="flex items-center gap-2">
         <WorkItemLink
@@ -197,18 +197,18 @@ function TableView(props: WorkViewProps) {
     )),
     field("status"),
     field("priority"),
-    column("assignee", t("workItems.field.assignee"), 168, (item) => <AssigneeCell item={item} showNames />),
-    column("due", t("workItems.field.dueDate"), 148, (item) => <DueCell item={item} />),
+    column("assignee", t("workItems.field.assignee"), 160, (item) => <AssigneeCell item={item} showNames />),
+    column("due", t("workItems.field.dueDate"), 160, (item) => <DueCell item={item} />),
     column("project", t("workItems.field.project"), 160, (item) => muted(item.projectName)),
-    column("labels", t("workItems.field.labels"), 168, (item) => (
+    column("labels", t("workItems.field.labels"), 152, (item) => (
       <span className="flex gap-1">
         <LabelChips item={item} />
       </span>
     )),
-    column("creator", t("workItems.field.creator"), 128, (item) =>
+    column("creator", t("workItems.field.creator"), 112, (item) =>
       muted(nameOf(item.createdBy, item.creatorLabel)),
     ),
-    column("updated", t("common.updatedAt"), 128, (item) => (
+    column("updated", t("common.updatedAt"), 112, (item) => (
       <RelativeTime value={item.updatedAt} className="text-sm text-muted" />
     )),
   ].filter(({ id }) => props.showProject || id !== "project");

@@ -49,7 +49,7 @@ export function layoutWorkItemStructure(
         item,
         y,
         x: SIBLING_STEP * (index - (level.length - 1) / 2),
-        caption: t("work.children.title"),
+        caption: t("work.children.one"),
       });
   }
   return nodes;
