@@ -235,10 +235,10 @@ export const orchestrationGovernanceMessages = defineMessages({
 
   "orchestration.triggers.title": ["触发器", "Triggers", "トリガー", "트리거"],
   "orchestration.triggers.empty": [
-    "还没有触发器。",
-    "There are no triggers yet.",
-    "トリガーはまだありません。",
-    "아직 트리거가 없습니다.",
+    "还没有触发器",
+    "There are no triggers yet",
+    "トリガーはまだありません",
+    "아직 트리거가 없습니다",
   ],
   "orchestration.triggers.emptyHint": [
     "编排可以按时间自动开始，也可以由外部系统启动。",

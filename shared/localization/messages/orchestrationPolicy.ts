@@ -374,10 +374,10 @@ export const orchestrationPolicyMessages = defineMessages({
 
   "orchestration.audit.title": ["更改记录", "Who changed what", "変更の履歴", "변경 기록"],
   "orchestration.audit.empty": [
-    "还没有更改。",
-    "Nothing has been changed yet.",
-    "まだ変更はありません。",
-    "아직 변경이 없습니다.",
+    "还没有更改",
+    "Nothing has been changed yet",
+    "まだ変更はありません",
+    "아직 변경이 없습니다",
   ],
   "orchestration.audit.unchanged": [
     "保存时没有更改",

@@ -139,10 +139,10 @@ export const settingsWorkspaceMessages = defineMessages({
     "GitHub 또는 GitLab 저장소의 HTTPS 주소.",
   ],
   "settings.repositories.empty": [
-    "还没有添加任何仓库。",
-    "No repositories have been added yet.",
-    "リポジトリはまだありません。",
-    "아직 추가된 저장소가 없습니다.",
+    "还没有添加任何仓库",
+    "No repositories have been added yet",
+    "リポジトリはまだありません",
+    "아직 추가된 저장소가 없습니다",
   ],
   "settings.repositories.removeHint": [
     "只会从允许列表中移除，仓库本身不受影响。",

@@ -11,9 +11,6 @@ interface EmptyStateProps extends ComponentProps<"div"> {
   readonly action?: ReactNode;
 }
 
-/** A heading has no full stop, also where other places show its text as a sentence. */
-const withoutStop = (title: string) => title.replace(/^([^。.]+)[。.]$/, "$1");
-
 export function EmptyState({
   icon = Inbox,
   title,
@@ -31,7 +28,7 @@ export function EmptyState({
       <div className="mb-3 grid size-10 place-items-center rounded-lg bg-fill text-muted">
         {decorativeIcon(icon, "size-5")}
       </div>
-      <p className="max-w-96 font-medium text-balance">{withoutStop(title)}</p>
+      <p className="max-w-96 font-medium text-balance">{title}</p>
       {description && <p className="mt-1 max-w-96 text-sm text-balance text-muted">{description}</p>}
       {action && <div className="mt-4 flex gap-2">{action}</div>}
     </div>
