@@ -13,7 +13,7 @@ const texts = {
   delete: ["删除 {name}", "Delete {name}", "{name} を削除", "{name} 삭제"],
   run: ["运行 {name}", "Run {name}", "{name} を実行", "{name} 실행"],
   deliver: ["交付 {name}", "Deliver {name}", "{name} を届ける", "{name} 전달"],
-  ask: ["等待您的回答", "Waiting for your answer", "回答をお待ちしています", "답변을 기다리는 중"],
+  ask: ["等待你的回答", "Waiting for your answer", "回答をお待ちしています", "답변을 기다리는 중"],
   plan: ["更新计划", "Update the plan", "計画を更新", "계획 업데이트"],
   graph: ["执行任务图", "Run the task graph", "タスクグラフを実行", "작업 그래프 실행"],
   finish: ["结束目标", "Finish the goal", "目標を終了", "목표 종료"],

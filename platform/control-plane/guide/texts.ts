@@ -11,7 +11,7 @@ const guides: Readonly<Record<Locale, (forgotten: string) => Guide>> = {
   "zh-CN": (forgotten) => ({
     title: "Corvane 已在这台电脑上运行",
     introduction:
-      "您没有配置服务器地址，所以应用自带了一个本机服务：账号和工作空间只保存在这台电脑上，无需联网即可试用。",
+      "你没有配置服务器地址，所以应用自带了一个本机服务：账号和工作空间只保存在这台电脑上，无需联网即可试用。",
     sections: [
       [
         "登录",

@@ -40,7 +40,7 @@ const SETTLED =
 
 /** What the page itself shows, with the change undone at a click. */
 const SHOWN_ANYWAY =
-  /提醒[您我]|[早晚]报|\bremind|(?:morning|evening) brief|リマインド|お知らせします|朝刊|夕刊|알려 드리|조간|석간/iu;
+  /提醒[你您我]|[早晚]报|\bremind|(?:morning|evening) brief|リマインド|お知らせします|朝刊|夕刊|알려 드리|조간|석간/iu;
 
 const CODE = /^(?:```|~~~)[\s\S]*?(?:^(?:```|~~~)\s*$|$(?![\s\S]))/gmu;
 const NO_SENTENCE = /^\s*(?:\||#{1,6}\s|<|!\[|[-*_]{3,}\s*$)/u;

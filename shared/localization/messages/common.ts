@@ -127,7 +127,7 @@ export const commonMessages = defineMessages({
     "다른 사용자가 변경했습니다. 최신 내용을 확인한 후 다시 시도해 주세요.",
   ],
   "common.error.denied": [
-    "您没有执行此操作的权限。",
+    "你没有执行此操作的权限。",
     "You don't have permission to do this.",
     "この操作を行う権限がありません。",
     "이 작업을 수행할 권한이 없습니다.",

@@ -8,7 +8,7 @@ export const desktopInvitationMessages = defineMessages({
     "초대를 확인하는 중…",
   ],
   "desktop.invitation.invitedWorkspace": [
-    "邀请您的工作空间",
+    "邀请你的工作空间",
     "the workspace that invited you",
     "招待元のワークスペース",
     "초대받은 워크스페이스",

@@ -27,13 +27,13 @@ export const desktopWorkspaceMessages = defineMessages({
     "워크스페이스 관리",
   ],
   "desktop.workspace.lost": [
-    "您已不在“{name}”中",
+    "你已不在“{name}”中",
     "You are no longer in “{name}”",
     "「{name}」のメンバーではなくなりました",
     "'{name}'의 구성원이 아닙니다",
   ],
   "desktop.workspace.lostHint": [
-    "您已被移出，或者该工作空间已被删除。如需回来，请联系工作空间的管理员重新邀请您；收到邀请后，这里会自动更新。",
+    "你已被移出，或者该工作空间已被删除。如需回来，请联系工作空间的管理员重新邀请你；收到邀请后，这里会自动更新。",
     "You were removed, or the workspace was deleted. To come back, ask one of its administrators for an invitation. It shows here once you have it.",
     "メンバーから外されたか、ワークスペースが削除されました。戻るには、管理者に招待を依頼してください。招待が届くと、ここに表示されます。",
     "구성원에서 제외되었거나 워크스페이스가 삭제되었습니다. 돌아오려면 관리자에게 초대를 요청하세요. 초대를 받으면 여기에 표시됩니다.",
@@ -101,13 +101,13 @@ export const desktopWorkspaceMessages = defineMessages({
 
   "desktop.workspace.danger": ["离开或删除", "Leave or delete", "退出と削除", "나가기 및 삭제"],
   "desktop.workspace.ownerLeaveHint": [
-    "离开后您将无法访问这里的内容。唯一的所有者需要先把所有者身份交给他人。",
+    "离开后你将无法访问这里的内容。唯一的所有者需要先把所有者身份交给他人。",
     "You lose access to everything in it. The only owner has to make somebody else an owner first.",
     "退出すると内容にアクセスできなくなります。所有者が一人だけの場合は、先に別の所有者を設定してください。",
     "나가면 이곳의 내용에 접근할 수 없습니다. 유일한 소유자는 먼저 다른 소유자를 지정해야 합니다.",
   ],
   "desktop.workspace.memberLeaveHint": [
-    "离开后您将无法访问这里的内容，除非再次受到邀请。",
+    "离开后你将无法访问这里的内容，除非再次受到邀请。",
     "You lose access to everything in it until you are invited again.",
     "退出すると、再び招待されるまで内容にアクセスできなくなります。",
     "나가면 다시 초대받기 전까지 이곳의 내용에 접근할 수 없습니다.",
@@ -182,19 +182,19 @@ export const desktopWorkspaceMessages = defineMessages({
     "배경 정보는 8000자 이내여야 하며 제어 문자를 포함할 수 없습니다.",
   ],
   "desktop.workspace.error.manageDenied": [
-    "您没有修改这个工作空间的权限。",
+    "你没有修改这个工作空间的权限。",
     "You are not allowed to change this workspace.",
     "このワークスペースを変更する権限がありません。",
     "이 워크스페이스를 변경할 권한이 없습니다.",
   ],
   "desktop.workspace.error.createDenied": [
-    "您的账号不能新建工作空间。",
+    "你的账号不能新建工作空间。",
     "Your account can't create workspaces.",
     "このアカウントではワークスペースを作成できません。",
     "이 계정으로는 워크스페이스를 만들 수 없습니다.",
   ],
   "desktop.workspace.error.ownerCannotLeave": [
-    "您是唯一的所有者。请先指定另一位所有者，再离开。",
+    "你是唯一的所有者。请先指定另一位所有者，再离开。",
     "You are the only owner. Make somebody else an owner before you leave.",
     "所有者はあなただけです。退出する前に、別の所有者を設定してください。",
     "유일한 소유자입니다. 나가기 전에 다른 소유자를 지정하세요.",
@@ -206,7 +206,7 @@ export const desktopWorkspaceMessages = defineMessages({
     "소유자만 워크스페이스를 삭제할 수 있습니다.",
   ],
   "desktop.workspace.error.gone": [
-    "您已不在这个工作空间中。",
+    "你已不在这个工作空间中。",
     "You are no longer a member of this workspace.",
     "このワークスペースのメンバーではなくなりました。",
     "더 이상 이 워크스페이스의 구성원이 아닙니다.",

@@ -57,7 +57,7 @@ export const guardrailsMessages = defineMessages({
   ],
   "guardrails.defaultAllowConfirm": ["允许并保存", "Allow and save", "許可して保存", "허용하고 저장"],
   "guardrails.singleAdministrator": [
-    "您是唯一的管理员。您自己运行中需要审批的步骤无人可以批准，一小时后会被拒绝。",
+    "你是唯一的管理员。你自己运行中需要审批的步骤无人可以批准，一小时后会被拒绝。",
     "You are the only administrator. Nobody could approve steps of your own runs, and after an hour they are refused.",
     "管理者はあなただけです。自分の実行で承認が必要な操作は誰も承認できず、1 時間後に拒否されます。",
     "관리자가 본인뿐입니다. 본인 실행에서 승인이 필요한 단계는 아무도 승인할 수 없어 한 시간 뒤 거부됩니다.",

@@ -25,20 +25,20 @@ export const guideMessages = defineMessages({
     "에이전트에게 일을 맡기고 팀과 협업하는 방법을 1분 만에 알아보세요.",
   ],
   "guide.composer.title": [
-    "说出您要做的事",
+    "说出你要做的事",
     "Say what you need",
     "やりたいことを伝える",
     "필요한 일을 말하세요",
   ],
   "guide.composer.body": [
-    "像交代同事一样描述任务。智能体会逐步完成，并把文件交还给您。",
+    "像交代同事一样描述任务。智能体会逐步完成，并把文件交还给你。",
     "Describe the task as you would to a colleague. The agent works through it and hands the files back.",
     "同僚に頼むようにタスクを書くと、エージェントが作業してファイルを返します。",
     "동료에게 말하듯 작업을 설명하면 에이전트가 처리하고 파일을 돌려줍니다.",
   ],
   "guide.directory.title": ["选择工作文件夹", "Choose a folder", "フォルダーを選ぶ", "폴더를 선택하세요"],
   "guide.directory.body": [
-    "智能体会在您选择的文件夹中读取和生成文件。",
+    "智能体会在你选择的文件夹中读取和生成文件。",
     "The agent reads and writes files in the folder that you choose.",
     "エージェントは選んだフォルダーでファイルを読み書きします。",
     "에이전트는 선택한 폴더에서 파일을 읽고 씁니다.",
@@ -64,7 +64,7 @@ export const guideMessages = defineMessages({
     "이어서 작업하세요",
   ],
   "guide.sessions.body": [
-    "您的对话和成果都保存在这里。",
+    "你的对话和成果都保存在这里。",
     "Your conversations and their results are kept here.",
     "会話とその成果はここに保存されます。",
     "대화와 결과물이 여기에 보관됩니다.",
@@ -90,7 +90,7 @@ export const guideMessages = defineMessages({
   ],
   "guide.myWork.title": ["我的工作", "My work", "マイワーク", "내 작업"],
   "guide.myWork.body": [
-    "分配给您或等您处理的事项都会汇集在这里。",
+    "分配给你或等你处理的事项都会汇集在这里。",
     "Everything that is assigned to you or waits for you gathers here.",
     "あなたの担当や対応待ちの項目がここに集まります。",
     "나에게 배정되었거나 처리를 기다리는 항목이 여기에 모입니다.",
@@ -144,14 +144,14 @@ export const guideMessages = defineMessages({
     "하루를 여기서 시작하세요",
   ],
   "guide.today.body": [
-    "等您处理的事、简报和提醒都汇集在“今天”。",
+    "等你处理的事、简报和提醒都汇集在“今天”。",
     "What waits for you, your briefs and your reminders gather under Today.",
     "対応待ちの項目、ブリーフ、リマインダーが「今日」に集まります。",
     "처리할 일, 브리핑, 리마인더가 ‘오늘’에 모입니다.",
   ],
   "guide.companion.title": ["有事就说一声", "Just ask", "気軽に話しかける", "편하게 말해 보세요"],
   "guide.companion.body": [
-    "您的伙伴会按时提醒、查找资料、起草内容。",
+    "你的伙伴会按时提醒、查找资料、起草内容。",
     "Your companion reminds you, looks things up and drafts texts.",
     "パートナーがお知らせや調べもの、下書きを手伝います。",
     "파트너가 알림, 자료 찾기, 초안 작성을 도와줍니다.",

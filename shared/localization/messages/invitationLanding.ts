@@ -3,17 +3,17 @@ import { defineMessages } from "./define.ts";
 export const invitationLandingMessages = defineMessages({
   "invitationLanding.title": ["加入{name}", "Join {name}", "{name}に参加", "{name}에 참여하기"],
   "invitationLanding.intro": [
-    "对方邀请您一起工作。",
+    "对方邀请你一起工作。",
     "Somebody would like to work with you there.",
     "一緒に働くメンバーとして招待されています。",
     "함께 일하자는 초대를 받았습니다.",
   ],
-  "invitationLanding.role": ["您的角色", "Your role", "あなたの役割", "내 역할"],
+  "invitationLanding.role": ["你的角色", "Your role", "あなたの役割", "내 역할"],
   "invitationLanding.email": ["受邀邮箱", "Invited address", "招待先のメール", "초대받은 이메일"],
   "invitationLanding.account": ["登录账号", "Account name", "アカウント名", "계정 이름"],
   "invitationLanding.expires": ["有效期至", "Valid until", "有効期限", "유효 기간"],
   "invitationLanding.otherAccount": [
-    "这份邀请发给了 {invited}，而您现在使用的是 {current}。",
+    "这份邀请发给了 {invited}，而你现在使用的是 {current}。",
     "This invitation was sent to {invited}, but you are signed in as {current}.",
     "この招待は {invited} 宛てですが、現在 {current} でサインインしています。",
     "이 초대는 {invited} 앞으로 왔지만, 지금은 {current}(으)로 로그인되어 있습니다.",
@@ -44,7 +44,7 @@ export const invitationLandingMessages = defineMessages({
     "이미 수락한 초대입니다",
   ],
   "invitationLanding.accepted.hint": [
-    "您不需要再做什么。",
+    "你不需要再做什么。",
     "There is nothing left for you to do.",
     "これ以上の操作は必要ありません。",
     "더 하실 일은 없습니다.",
@@ -56,7 +56,7 @@ export const invitationLandingMessages = defineMessages({
     "거절한 초대입니다",
   ],
   "invitationLanding.rejected.hint": [
-    "如果想加入，请让对方重新邀请您。",
+    "如果想加入，请让对方重新邀请你。",
     "Ask for a new one if you want to join.",
     "参加するには、もう一度招待してもらってください。",
     "참여하려면 다시 초대해 달라고 요청하세요.",
@@ -68,7 +68,7 @@ export const invitationLandingMessages = defineMessages({
     "취소된 초대입니다",
   ],
   "invitationLanding.revoked.hint": [
-    "如有需要，请联系邀请您的人。",
+    "如有需要，请联系邀请你的人。",
     "Ask whoever invited you.",
     "招待した人にお問い合わせください。",
     "초대한 사람에게 문의하세요.",
@@ -80,7 +80,7 @@ export const invitationLandingMessages = defineMessages({
     "만료된 초대입니다",
   ],
   "invitationLanding.expired.hint": [
-    "请让对方重新邀请您。",
+    "请让对方重新邀请你。",
     "Ask for a new one.",
     "もう一度招待してもらってください。",
     "다시 초대해 달라고 요청하세요.",
@@ -104,7 +104,7 @@ export const invitationLandingMessages = defineMessages({
     "다른 이메일 주소로 온 초대입니다. 그 주소로 로그인한 후 수락하세요.",
   ],
   "invitationLanding.error.closed": [
-    "这份邀请已失效。请让对方重新邀请您。",
+    "这份邀请已失效。请让对方重新邀请你。",
     "This invitation is no longer valid. Ask for a new one.",
     "この招待は無効になりました。もう一度招待してもらってください。",
     "더 이상 유효하지 않은 초대입니다. 다시 초대해 달라고 요청하세요.",

@@ -2,7 +2,7 @@ import { defineMessages } from "./define.ts";
 
 export const invitationsMessages = defineMessages({
   "invitations.some.title": [
-    "有工作空间邀请您加入",
+    "有工作空间邀请你加入",
     "You're invited",
     "招待が届いています",
     "초대가 도착했습니다",
@@ -40,7 +40,7 @@ export const invitationsMessages = defineMessages({
     "‘{name}’ 초대 거절",
   ],
   "invitations.declineHint": [
-    "之后想加入「{name}」，需要对方重新邀请您。",
+    "之后想加入「{name}」，需要对方重新邀请你。",
     "To join {name} later, you need a new invitation.",
     "あとで「{name}」に参加するには、新しい招待が必要です。",
     "나중에 ‘{name}’에 참여하려면 새 초대가 필요합니다.",
@@ -60,19 +60,19 @@ export const invitationsMessages = defineMessages({
     "아직 워크스페이스가 없습니다",
   ],
   "invitations.none.intro": [
-    "您的账号需要受邀加入工作空间。请联系管理员发送邀请，然后点击刷新。",
+    "你的账号需要受邀加入工作空间。请联系管理员发送邀请，然后点击刷新。",
     "Your account joins workspaces by invitation. Ask an administrator for one, then refresh.",
     "ワークスペースに参加するには招待が必要です。管理者に招待を依頼し、更新してください。",
     "워크스페이스에 참여하려면 초대가 필요합니다. 관리자에게 초대를 요청한 후 새로 고치세요.",
   ],
   "invitations.unknown.title": [
-    "未能读取您的邀请",
+    "未能读取你的邀请",
     "Your invitations can't be read",
     "招待を読み込めません",
     "초대를 불러올 수 없습니다",
   ],
   "invitations.unknown.intro": [
-    "可能有工作空间邀请您加入。",
+    "可能有工作空间邀请你加入。",
     "Somebody may have invited you to a workspace.",
     "ワークスペースへの招待が届いているかもしれません。",
     "워크스페이스 초대가 와 있을 수 있습니다.",

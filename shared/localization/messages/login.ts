@@ -91,7 +91,7 @@ export const loginMessages = defineMessages({
 
   "login.puzzle.title": ["安全验证", "A quick check", "セキュリティ確認", "보안 확인"],
   "login.puzzle.intro": [
-    "请输入图中的字符，以确认是您本人在登录。",
+    "请输入图中的字符，以确认是你本人在登录。",
     "Type the characters in the picture to show that a person is signing in.",
     "本人による操作であることを確認するため、画像の文字を入力してください。",
     "본인이 로그인하는지 확인할 수 있도록 그림의 문자를 입력하세요.",
@@ -113,7 +113,7 @@ export const loginMessages = defineMessages({
 
   "login.change.title": ["设置新密码", "Choose a new password", "新しいパスワードを設定", "새 비밀번호 설정"],
   "login.change.intro": [
-    "您的账号需要更换密码后才能继续使用。",
+    "你的账号需要更换密码后才能继续使用。",
     "Your account needs a new password before you can go on.",
     "続けるには、アカウントのパスワードを変更する必要があります。",
     "계속하려면 계정의 비밀번호를 변경해야 합니다.",

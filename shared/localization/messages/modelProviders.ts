@@ -624,7 +624,7 @@ export const modelProvidersMessages = defineMessages({
     "사용 권한을 업데이트했습니다",
   ],
   "models.usage.denied": [
-    "您没有使用该模型的权限。",
+    "你没有使用该模型的权限。",
     "You may not use this model.",
     "このモデルを使用する権限がありません。",
     "이 모델을 사용할 권한이 없습니다.",

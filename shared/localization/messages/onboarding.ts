@@ -2,7 +2,7 @@ import { defineMessages } from "./define.ts";
 
 export const onboardingMessages = defineMessages({
   "onboarding.step.ROLE": [
-    "您主要做什么工作？",
+    "你主要做什么工作？",
     "What kind of work do you do?",
     "どのようなお仕事をしていますか？",
     "주로 어떤 일을 하시나요?",

@@ -21,7 +21,7 @@ export const orchestrationRunMessages = defineMessages({
     "플로 “{name}”의 시간이 초과되었습니다",
   ],
   "orchestration.runNotification.approval": [
-    "流程“{name}”中的一个步骤等待您的批准",
+    "流程“{name}”中的一个步骤等待你的批准",
     "A step of the flow “{name}” needs your approval",
     "フロー「{name}」のステップが承認を待っています",
     "플로 “{name}”의 단계가 승인을 기다리고 있습니다",
@@ -183,7 +183,7 @@ export const orchestrationRunMessages = defineMessages({
     "파일을 읽을 수 없습니다.",
   ],
   "orchestration.runFailure.ORCHESTRATION_KNOWLEDGE_UNAVAILABLE": [
-    "知识库不存在，或您无权使用。",
+    "知识库不存在，或你无权使用。",
     "The knowledge base doesn't exist, or you may not use it.",
     "ナレッジベースが存在しないか、使用する権限がありません。",
     "지식 베이스가 없거나 사용할 권한이 없습니다.",

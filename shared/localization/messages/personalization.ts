@@ -17,20 +17,20 @@ export const personalizationMessages = defineMessages({
   "personalization.optional": ["选填", "Optional", "任意", "선택"],
 
   "personalization.you.title": [
-    "先认识一下您",
+    "先认识一下你",
     "Let's get to know you",
     "あなたのことを教えてください",
     "먼저 인사해요",
   ],
   "personalization.you.intro": [
-    "这样，伙伴和智能体才知道怎样配合您。以后随时可以修改。",
+    "这样，伙伴和智能体才知道怎样配合你。以后随时可以修改。",
     "Your partner and your agents work better when they know you. You can change this at any time.",
     "パートナーとエージェントが、あなたに合わせて働けるようになります。あとからいつでも変更できます。",
     "파트너와 에이전트가 나에게 맞춰 일할 수 있습니다. 언제든지 바꿀 수 있어요.",
   ],
-  "personalization.you.name": ["怎么称呼您？", "Your name", "お名前", "이름"],
+  "personalization.you.name": ["怎么称呼你？", "Your name", "お名前", "이름"],
   "personalization.you.nameMissing": [
-    "请输入您的名字",
+    "请输入你的名字",
     "Enter your name",
     "お名前を入力してください",
     "이름을 입력하세요",
@@ -44,7 +44,7 @@ export const personalizationMessages = defineMessages({
     "どちらかを選んでください",
     "하나를 선택하세요",
   ],
-  "personalization.you.about": ["关于您", "About you", "あなたについて", "내 소개"],
+  "personalization.you.about": ["关于你", "About you", "あなたについて", "내 소개"],
   "personalization.you.aboutPlaceholder": [
     "例如：我负责华东区的销售，喜欢先看结论，再看细节。",
     "For example: I run sales for the north. I like to see the result first, then the details.",
@@ -59,7 +59,7 @@ export const personalizationMessages = defineMessages({
     "디지털 파트너 고르기",
   ],
   "personalization.partner.intro": [
-    "它会在工作空间里陪着您。哪一位最合眼缘？",
+    "它会在工作空间里陪着你。哪一位最合眼缘？",
     "It will be around while you work. Which one do you like best?",
     "仕事中、そばにいてくれます。どの子がお好みですか？",
     "일하는 동안 곁에 있을 친구예요. 누가 가장 마음에 드세요?",
@@ -68,14 +68,14 @@ export const personalizationMessages = defineMessages({
   "personalization.partner.name": ["它叫什么？", "Its name", "名前", "이름"],
   "personalization.partner.personality": ["性格", "Character", "性格", "성격"],
   "personalization.partner.mission": [
-    "希望它帮您做什么？",
+    "希望它帮你做什么？",
     "What should it help you with?",
     "手伝ってほしいこと",
     "도와주었으면 하는 일",
   ],
 
   "personalization.says.hello": [
-    "您好！我是您的数字伙伴。",
+    "你好！我是你的数字伙伴。",
     "Hello! I'm your digital partner.",
     "こんにちは！あなたのデジタルパートナーです。",
     "안녕하세요! 저는 디지털 파트너예요.",
@@ -87,7 +87,7 @@ export const personalizationMessages = defineMessages({
     "또 만났네요! 무엇을 바꿔 볼까요?",
   ],
   "personalization.says.gentle": [
-    "慢慢来，我会一直陪着您。",
+    "慢慢来，我会一直陪着你。",
     "Take your time. I'm right here.",
     "ゆっくりで大丈夫。そばにいますよ。",
     "천천히 하세요. 제가 곁에 있을게요.",
@@ -118,13 +118,13 @@ export const personalizationMessages = defineMessages({
     "준비됐어요, {name}님",
   ],
   "personalization.ready.partner": [
-    "{partner}已经在工作空间里等您了。",
+    "{partner}已经在工作空间里等你了。",
     "{partner} is waiting for you in the workspace.",
     "{partner}がワークスペースで待っています。",
     "{partner}이(가) 워크스페이스에서 기다리고 있어요.",
   ],
   "personalization.ready.unnamedPartner": [
-    "您的数字伙伴已经在工作空间里等您了。",
+    "你的数字伙伴已经在工作空间里等你了。",
     "Your digital partner is waiting for you in the workspace.",
     "デジタルパートナーがワークスペースで待っています。",
     "디지털 파트너가 워크스페이스에서 기다리고 있어요.",

@@ -66,7 +66,7 @@ export const skillDetailMessages = defineMessages({
     "빈 파일입니다",
   ],
   "skills.detail.fileChanged": [
-    "您编辑期间，这个文件已在别处被修改。保存会覆盖那些修改。",
+    "你编辑期间，这个文件已在别处被修改。保存会覆盖那些修改。",
     "This file was changed elsewhere while you were editing. Saving overwrites those changes.",
     "編集中にこのファイルが別の場所で変更されました。保存するとその変更を上書きします。",
     "편집하는 동안 이 파일이 다른 곳에서 변경되었습니다. 저장하면 그 변경을 덮어씁니다.",

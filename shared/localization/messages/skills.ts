@@ -126,7 +126,7 @@ export const skillMessages = defineMessages({
     "기기 및 에이전트 도구",
   ],
   "skills.noDevices": [
-    "您当前没有在线的设备。",
+    "你当前没有在线的设备。",
     "None of your devices is online.",
     "オンラインのデバイスがありません。",
     "온라인 상태인 기기가 없습니다.",
@@ -226,7 +226,7 @@ export const skillMessages = defineMessages({
     "{name}을(를) 내 스킬에 추가했습니다",
   ],
   "skills.skillHub.addedHint": [
-    "您已经有这个技能或同名技能。",
+    "你已经有这个技能或同名技能。",
     "You already have this skill, or one with its name.",
     "このスキルか同名のスキルがすでにあります。",
     "이 스킬 또는 같은 이름의 스킬이 이미 있습니다.",
@@ -239,7 +239,7 @@ export const skillMessages = defineMessages({
     "SkillHub에서 {name}을(를) 업데이트할까요?",
   ],
   "skills.skillHub.updateDetail": [
-    "它的文件将被最新版本替换，您自己做的修改会丢失。",
+    "它的文件将被最新版本替换，你自己做的修改会丢失。",
     "Its files are replaced by the latest version; your own changes to them are lost.",
     "ファイルは最新版に置き換わり、自分で加えた変更は失われます。",
     "파일이 최신 버전으로 바뀌며 직접 수정한 내용은 사라집니다.",

@@ -177,7 +177,7 @@ export const toolFailureMessages = defineMessages({
     "이미지를 읽을 수 있는 모델이 없습니다.",
   ],
   "toolFailure.TOOL_MODEL_DENIED": [
-    "您没有使用该模型的权限。",
+    "你没有使用该模型的权限。",
     "You may not use the model for this.",
     "このモデルを使用する権限がありません。",
     "이 모델을 사용할 권한이 없습니다.",

@@ -179,7 +179,7 @@ export const workbenchTranscriptMessages = defineMessages({
     "모델에 다시 연결",
   ],
   "desktop.workbench.transcript.action.request_user_input": [
-    "向您提问",
+    "向你提问",
     "Question for you",
     "あなたへの質問",
     "질문",

@@ -3,7 +3,7 @@ import { defineMessages } from "./define.ts";
 export const workspaceSetupMessages = defineMessages({
   "workspaceSetup.title": ["新建工作空间", "New workspace", "新しいワークスペース", "새 워크스페이스"],
   "workspaceSetup.firstTitle": [
-    "创建您的工作空间",
+    "创建你的工作空间",
     "Create your workspace",
     "ワークスペースを作成",
     "워크스페이스 만들기",

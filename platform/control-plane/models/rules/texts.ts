@@ -5,19 +5,19 @@ import { formatMessage } from "@corvane/localization/messageFormat.ts";
 /** What the rules answer, in zh-CN, en-US, ja-JP and ko-KR. */
 const texts = {
   greet: [
-    "您好！我是 Corvane 自带的离线小助手，按固定规则处理简单的文件请求。可以试试：\n{examples}\n\n想用真正的模型，问我“怎么连接模型”。",
+    "你好！我是 Corvane 自带的离线小助手，按固定规则处理简单的文件请求。可以试试：\n{examples}\n\n想用真正的模型，问我“怎么连接模型”。",
     "Hello! I'm the small offline assistant that comes with Corvane. I follow fixed rules and can do simple things with files. Try one of these:\n{examples}\n\nFor a real model, ask me “How do I connect a model?”",
     "こんにちは！Corvane に付属の小さなオフラインアシスタントです。決まったルールで、ファイルの簡単な作業ができます。たとえば：\n{examples}\n\n本物のモデルを使うには「モデルを接続する方法を教えて」と聞いてください。",
     "안녕하세요! Corvane에 들어 있는 작은 오프라인 도우미입니다. 정해진 규칙에 따라 파일에 관한 간단한 일을 합니다. 이렇게 말해 보세요:\n{examples}\n\n실제 모델을 쓰려면 “모델 연결 방법 알려줘”라고 물어보세요.",
   ],
   introduce: [
-    "我是 Corvane 自带的离线小助手，在还没有连接模型时为您服务。我不是大语言模型：我按固定的规则工作，能查看和整理这个文件夹里的文件，但不会推理，也不会写文章。想用真正的模型，问我“怎么连接模型”。",
+    "我是 Corvane 自带的离线小助手，在还没有连接模型时为你服务。我不是大语言模型：我按固定的规则工作，能查看和整理这个文件夹里的文件，但不会推理，也不会写文章。想用真正的模型，问我“怎么连接模型”。",
     "I'm the small offline assistant that comes with Corvane, here until a model is connected. I'm not a language model: I follow fixed rules. I can look after the files in this folder, but I can't reason or write texts. For a real model, ask me “How do I connect a model?”",
     "Corvane に付属の小さなオフラインアシスタントです。モデルが接続されるまでお手伝いします。大規模言語モデルではなく、決まったルールで動いています。このフォルダーのファイルを見たり整理したりできますが、推論や文章の作成はできません。本物のモデルを使うには「モデルを接続する方法を教えて」と聞いてください。",
     "Corvane에 들어 있는 작은 오프라인 도우미입니다. 모델이 연결될 때까지 도와 드립니다. 대규모 언어 모델이 아니라 정해진 규칙에 따라 움직입니다. 이 폴더의 파일을 살펴보고 정리할 수 있지만, 추론하거나 글을 지어내지는 못합니다. 실제 모델을 쓰려면 “모델 연결 방법 알려줘”라고 물어보세요.",
   ],
   help: [
-    "您可以这样对我说：\n{examples}\n\n更复杂的工作需要真正的模型，问我“怎么连接模型”就好。",
+    "你可以这样对我说：\n{examples}\n\n更复杂的工作需要真正的模型，问我“怎么连接模型”就好。",
     "You can say things like these:\n{examples}\n\nAnything beyond that takes a real model. Just ask me “How do I connect a model?”",
     "こんなふうに話しかけてください：\n{examples}\n\nもっと複雑な作業には本物のモデルが必要です。「モデルを接続する方法を教えて」と聞いてください。",
     "이렇게 말씀해 보세요:\n{examples}\n\n더 복잡한 일에는 실제 모델이 필요합니다. “모델 연결 방법 알려줘”라고 물어보세요.",
@@ -42,7 +42,7 @@ const texts = {
     "죄송합니다. 이해하지 못했거나 할 수 없는 일입니다. 정해진 표현만 알아듣습니다. 예를 들면:\n{examples}\n\n자유롭게 부탁하려면 실제 모델이 필요합니다. “모델 연결 방법 알려줘”라고 물어보세요.",
   ],
   whichFile: [
-    "您说的是哪个文件？请带上文件名，比如“总结 notes.md”。",
+    "你说的是哪个文件？请带上文件名，比如“总结 notes.md”。",
     "Which file do you mean? Please name it, as in “summarise notes.md”.",
     "どのファイルのことですか？「notes.md を要約して」のように、ファイル名を入れてください。",
     "어떤 파일을 말씀하시나요? “notes.md 요약해줘”처럼 파일 이름을 함께 적어 주세요.",
@@ -54,7 +54,7 @@ const texts = {
     "새 파일의 이름은 무엇인가요? “notes.md 만들어줘”처럼 파일 이름을 함께 적어 주세요.",
   ],
   nearly: [
-    "没有找到 {file}，所以没有改动。您是说 {near} 吗？",
+    "没有找到 {file}，所以没有改动。你是说 {near} 吗？",
     "There is no {file}, so nothing has changed. Do you mean {near}?",
     "{file} が見つからないため、変更していません。{near} のことですか？",
     "{file} 파일을 찾지 못해 바꾸지 않았습니다. {near} 파일을 말씀하시나요?",
@@ -198,19 +198,19 @@ const texts = {
   ],
 
   remindOfWhat: [
-    "要提醒您什么？比如“九点提醒我给工厂打电话”。",
+    "要提醒你什么？比如“九点提醒我给工厂打电话”。",
     "What shall I remind you of? For example: “remind me at nine to call Ann”.",
     "何をお知らせしますか？たとえば「9時に電話をリマインドして」。",
     "무엇을 알려 드릴까요? 예: “9시에 '전화하기'라고 알려줘”.",
   ],
   remindWhen: [
-    "什么时候提醒您？比如“九点提醒我给工厂打电话”。",
+    "什么时候提醒你？比如“九点提醒我给工厂打电话”。",
     "When shall I remind you? For example: “remind me at nine to call Ann”.",
     "いつお知らせしますか？たとえば「9時に電話をリマインドして」。",
     "언제 알려 드릴까요? 예: “9시에 '전화하기'라고 알려줘”.",
   ],
   officeReady: [
-    "工具已装好，您也已登录。待办会出现在首页的“待办”里。",
+    "工具已装好，你也已登录。待办会出现在首页的“待办”里。",
     "The tool is installed and you are signed in. Your to-dos are on the home page.",
     "ツールをインストールし、サインインも完了しました。To-Do はホームに表示されます。",
     "도구를 설치했고 로그인도 마쳤습니다. 할 일은 홈에 표시됩니다.",
@@ -228,12 +228,12 @@ const texts = {
     "로그인 도구를 설치하지 못했습니다({reason}). “로그인”을 다시 선택해 주세요.",
   ],
   reminderSet: [
-    "好，{when} 提醒您：{title}",
+    "好，{when} 提醒你：{title}",
     "I'll remind you {when}: {title}",
     "{when} にお知らせします：{title}",
     "{when}에 알려 드리겠습니다: {title}",
   ],
-  reminderList: ["您的提醒：", "Your reminders:", "リマインダー：", "알림:"],
+  reminderList: ["你的提醒：", "Your reminders:", "リマインダー：", "알림:"],
   noReminders: [
     "现在没有提醒。可以说“九点提醒我给工厂打电话”。",
     "You have no reminders. Say “remind me at nine to call Ann” to set one.",
@@ -263,13 +263,13 @@ const texts = {
     "석간은 매일 {time}에 옵니다.",
   ],
   refused: [
-    "您没有允许这一步，所以我没有做。",
+    "你没有允许这一步，所以我没有做。",
     "You didn't allow this, so I haven't done it.",
     "許可されなかったため、実行していません。",
     "허용하지 않으셔서 실행하지 않았습니다.",
   ],
   neverAsked: [
-    "这一步需要您的许可，但这个对话设置为从不询问，所以我没有做。",
+    "这一步需要你的许可，但这个对话设置为从不询问，所以我没有做。",
     "This needs your permission, and this conversation is set never to ask for it. So I haven't done it.",
     "この操作には許可が必要ですが、この会話は確認しない設定のため、実行していません。",
     "허락이 필요한 일이지만 이 대화는 묻지 않도록 설정되어 있어 실행하지 않았습니다.",

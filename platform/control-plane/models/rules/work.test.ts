@@ -132,7 +132,7 @@ test("reminders and the times of the brief are set without a model", async () =>
     ["corvane_update_brief_schedule", { eveningAt: "18:00" }],
   ]);
   expect(runtime.said()).toMatch(
-    /5月5日周二 09:30 提醒您：给工厂打电话[^]*晚报改为每天 18:00[^]*什么时候提醒您/,
+    /5月5日周二 09:30 提醒你：给工厂打电话[^]*晚报改为每天 18:00[^]*什么时候提醒你/,
   );
 });
 

@@ -54,7 +54,7 @@ function TimeLine({ playback, durationMs, spans, marks }: Required<Omit<PlayerPr
   const position = durationMs === 0 ? 0 : Math.min(1, seconds / durationMs);
   const percent = (atMs: number) => `${(Math.min(atMs, durationMs) / (durationMs || 1)) * 100}%`;
   return (
-    <div className="relative h-9 min-w-24 grow">
+    <div className="relative h-9">
       <div
         aria-hidden="true"
         className="absolute inset-x-0 top-5 h-1.5 overflow-clip rounded-full bg-fill-strong"
@@ -132,48 +132,65 @@ export function Player({ playback, durationMs = 0, spans = [], marks = [], child
     <div
       role="group"
       aria-label={t("common.player.label")}
-      className="flex min-h-16 shrink-0 items-center gap-3 border-t border-line bg-canvas px-4 py-2"
+      className="@container shrink-0 border-t border-line bg-canvas"
     >
-      <IconButton icon={RotateCcw} label={t("common.player.back")} onClick={() => playback.skip(-SKIP_MS)} />
-      <Button
-        tone="primary"
-        iconOnly
-        size="large"
-        icon={isPlaying ? Pause : Play}
-        aria-label={t(isPlaying ? "common.player.pause" : "common.player.play")}
-        className="rounded-full [&_svg]:fill-current"
-        onClick={playback.toggle}
-      />
-      <IconButton icon={RotateCw} label={t("common.player.forward")} onClick={() => playback.skip(SKIP_MS)} />
-      {hasFailed ? (
-        <p role="alert" className="min-w-0 grow text-danger-ink">
-          {t("common.player.failed")}
-        </p>
-      ) : (
-        <>
-          <span className="w-12 shrink-0 text-right tabular-nums">{clockTime(seconds * 1000)}</span>
-          <TimeLine playback={playback} durationMs={length} spans={spans} marks={marks} />
-          <span className="w-12 shrink-0 text-muted tabular-nums">{clockTime(length)}</span>
-        </>
-      )}
-      <DropdownMenu>
-        <DropdownMenuTrigger variant="text" aria-label={t("common.player.speed", { rate })} className="px-2">
-          {rate}×
-        </DropdownMenuTrigger>
-        <DropdownMenuContent align="end">
-          <DropdownMenuRadioGroup
-            value={String(rate)}
-            onValueChange={(value) => playback.setRate(Number(value))}
+      {/* Where there is too little room, the time line has a row of its own. */}
+      <div className="flex min-h-16 items-center gap-3 px-4 py-2 @max-lg:flex-wrap @max-lg:justify-between @max-lg:gap-y-0">
+        <IconButton
+          icon={RotateCcw}
+          label={t("common.player.back")}
+          onClick={() => playback.skip(-SKIP_MS)}
+        />
+        <Button
+          tone="primary"
+          iconOnly
+          size="large"
+          icon={isPlaying ? Pause : Play}
+          aria-label={t(isPlaying ? "common.player.pause" : "common.player.play")}
+          className="rounded-full [&_svg]:fill-current"
+          onClick={playback.toggle}
+        />
+        <IconButton
+          icon={RotateCw}
+          label={t("common.player.forward")}
+          onClick={() => playback.skip(SKIP_MS)}
+        />
+        {hasFailed ? (
+          <p role="alert" className="min-w-0 grow text-danger-ink">
+            {t("common.player.failed")}
+          </p>
+        ) : (
+          <>
+            <span className="w-12 shrink-0 text-right tabular-nums">{clockTime(seconds * 1000)}</span>
+            <div className="min-w-24 grow @max-lg:order-first @max-lg:basis-full">
+              <TimeLine playback={playback} durationMs={length} spans={spans} marks={marks} />
+            </div>
+            <span className="w-12 shrink-0 text-muted tabular-nums">{clockTime(length)}</span>
+          </>
+        )}
+        <DropdownMenu>
+          <DropdownMenuTrigger
+            variant="text"
+            aria-label={t("common.player.speed", { rate })}
+            className="px-2"
           >
-            {PLAYBACK_RATES.map((each) => (
-              <DropdownMenuRadioItem key={each} value={String(each)}>
-                {each}×
-              </DropdownMenuRadioItem>
-            ))}
-          </DropdownMenuRadioGroup>
-        </DropdownMenuContent>
-      </DropdownMenu>
-      {children}
+            {rate}×
+          </DropdownMenuTrigger>
+          <DropdownMenuContent align="end">
+            <DropdownMenuRadioGroup
+              value={String(rate)}
+              onValueChange={(value) => playback.setRate(Number(value))}
+            >
+              {PLAYBACK_RATES.map((each) => (
+                <DropdownMenuRadioItem key={each} value={String(each)}>
+                  {each}×
+                </DropdownMenuRadioItem>
+              ))}
+            </DropdownMenuRadioGroup>
+          </DropdownMenuContent>
+        </DropdownMenu>
+        {children}
+      </div>
     </div>
   );
 }

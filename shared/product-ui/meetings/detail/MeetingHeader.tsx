@@ -82,7 +82,7 @@ export function MeetingHeader({ meeting, speakers, actions, onDeleted }: Meeting
   return (
     <header className="flex shrink-0 items-center gap-1 border-b border-line px-5 py-3">
       <div className="min-w-0 grow">
-        <h1 className="truncate text-xl font-semibold tracking-tight">{title}</h1>
+        <h1 className="line-clamp-2 wrap-anywhere text-xl font-semibold tracking-tight">{title}</h1>
         <div className="flex flex-wrap gap-x-4 text-sm text-muted">
           {facts.map((fact) => (
             <span key={fact}>{fact}</span>
