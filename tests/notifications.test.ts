@@ -31,7 +31,7 @@ journey("a notification is counted, opened from the panel, archived and restored
   await page.getByRole("radio", { name: "已归档" }).click();
   await button(/^budget/).click();
   await detail.getByRole("button", { name: "恢复" }).click();
-  await page.getByText("暂无通知").waitFor();
+  await page.getByText("还没有通知").waitFor();
 
   await page.getByRole("radio", { name: "未读" }).click();
   notify("hiring");

@@ -18,8 +18,8 @@ test.each([
 
 test.each([
   [new Date(2026, 2, 10, 16, 5), "04:05 PM"],
-  [new Date(2026, 2, 9, 1), "yesterday"],
-  [new Date(2026, 2, 11, 23), "tomorrow"],
+  [new Date(2026, 2, 9, 1), "Yesterday"],
+  [new Date(2026, 2, 11, 23), "Tomorrow"],
   [new Date(2026, 2, 6), "Fri"],
   [new Date(2026, 1, 1), "Feb 1"],
   [new Date(2025, 11, 31), "Dec 31, 2025"],

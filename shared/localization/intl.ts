@@ -71,13 +71,16 @@ function formatRelativeTime(value: DateInput, locale: Locale, now: number): stri
   return Math.abs(days) < 7 ? formatter.format(days, "day") : formatDate(time, locale);
 }
 
-/** For lists: the time today, then "yesterday", the weekday, and the day once it is a week away. */
+/** For lists: the time today, then "Yesterday", the weekday, and the day once it is a week away. */
 function formatListTime(value: DateInput, locale: Locale, now: number): string {
   const time = new Date(value).getTime();
   if (Number.isNaN(time)) return "";
   const days = Math.round((startOfDay(time) - startOfDay(now)) / DAY_MS);
   if (days === 0) return formatDate(time, locale, { hour: "2-digit", minute: "2-digit" });
-  if (Math.abs(days) === 1) return relativeTimes(locale).format(days, "day");
+  if (Math.abs(days) === 1) {
+    const day = relativeTimes(locale).format(days, "day");
+    return day.charAt(0).toLocaleUpperCase(locale) + day.slice(1);
+  }
   if (Math.abs(days) < 7) return formatDate(time, locale, { weekday: "short" });
   const isThisYear = new Date(time).getFullYear() === new Date(now).getFullYear();
   return formatDate(time, locale, isThisYear ? { month: "short", day: "numeric" } : { dateStyle: "medium" });

@@ -20,7 +20,7 @@ export const auditMessages = defineMessages({
     "이 기록을 불러오지 못했습니다.",
   ],
   "audit.empty": [
-    "暂无审计记录",
+    "还没有审计记录",
     "No audit records yet",
     "監査記録はまだありません",
     "아직 감사 기록이 없습니다",

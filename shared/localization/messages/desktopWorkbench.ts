@@ -49,7 +49,12 @@ export const desktopWorkbenchMessages = defineMessages({
     "에이전트가 작업할 폴더를 추가하세요.",
   ],
   "desktop.workbench.conversations": ["对话", "Conversations", "会話", "대화"],
-  "desktop.workbench.noTasks": ["暂无任务", "No tasks yet", "タスクはまだありません", "아직 작업이 없습니다"],
+  "desktop.workbench.noTasks": [
+    "还没有任务",
+    "No tasks yet",
+    "タスクはまだありません",
+    "아직 작업이 없습니다",
+  ],
   "desktop.workbench.showMore": [
     "显示更多（{count}）",
     "Show more ({count})",

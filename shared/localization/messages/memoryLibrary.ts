@@ -4,7 +4,6 @@ import { defineMessages } from "./define.ts";
 export const memoryLibraryMessages = defineMessages({
   "memoryLibrary.saved": ["已整理", "Sorted", "整理しました", "정리했습니다"],
   "memoryLibrary.search": ["搜索记忆", "Search memories", "記憶を検索", "기억 검색"],
-  "memoryLibrary.noMatch": ["没有找到", "Nothing found", "見つかりません", "찾은 항목이 없습니다"],
   "memoryLibrary.category": ["分类", "Category", "分類", "분류"],
   "memoryLibrary.allCategories": ["全部分类", "All categories", "すべての分類", "모든 분류"],
   "memoryLibrary.sort": ["排序", "Order", "並べ替え", "정렬"],

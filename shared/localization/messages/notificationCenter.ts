@@ -39,7 +39,7 @@ export const notificationCenterMessages = defineMessages({
   "notificationCenter.restore": ["恢复", "Restore", "復元", "복원"],
   "notificationCenter.completed": ["已处理", "Done", "対応済み", "처리됨"],
   "notificationCenter.openPage": ["在页面中打开", "Open as a page", "ページで開く", "페이지로 열기"],
-  "notificationCenter.empty": ["暂无通知", "No notifications", "通知はありません", "알림이 없습니다"],
+  "notificationCenter.empty": ["还没有通知", "No notifications", "通知はありません", "알림이 없습니다"],
   "notificationCenter.emptyHint": [
     "提及、任务指派和执行结果会显示在这里。",
     "Mentions, assignments and results appear here.",
@@ -54,7 +54,7 @@ export const notificationCenterMessages = defineMessages({
   ],
   "notificationCenter.select": [
     "选择一条通知以查看详情",
-    "Select a notification to read it",
+    "Choose a notification to read it",
     "通知を選択すると詳細が表示されます",
     "알림을 선택하면 내용이 표시됩니다",
   ],

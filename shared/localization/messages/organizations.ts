@@ -76,7 +76,7 @@ export const organizationsMessages = defineMessages({
   "organizations.import.field.parentName": ["上级组织", "Parent organization", "上位組織", "상위 조직"],
   "organizations.import.field.description": ["描述", "Description", "説明", "설명"],
   "organizations.import.existing": ["现有组织", "Existing organizations", "既存の組織", "기존 조직"],
-  "organizations.import.existingEmpty": ["暂无组织", "None yet", "まだありません", "아직 없음"],
+  "organizations.import.existingEmpty": ["还没有组织", "None yet", "まだありません", "아직 없음"],
   "organizations.import.mode.CREATE_ONLY": [
     "仅创建新组织",
     "Create new ones only",

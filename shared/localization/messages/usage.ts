@@ -15,7 +15,6 @@ export const usageMessages = defineMessages({
     "この期間の使用量はありません。エージェントが動くとここに表示されます。",
     "이 기간에는 사용량이 없습니다. 에이전트가 작업하면 여기에 표시됩니다.",
   ],
-  "usage.noMatch": ["没有匹配的结果", "No matches", "一致する結果はありません", "일치하는 결과가 없습니다"],
   "usage.period": ["时间范围", "Period", "期間", "기간"],
   "usage.period.days": ["{count} 天", "{count} days", "{count} 日", "{count}일"],
   "usage.period.custom": ["自选", "Custom", "カスタム", "직접 선택"],

@@ -133,7 +133,7 @@ export function UsageTable({ report, query, onQueryChange, onOpen }: UsageTableP
       onOpen={onOpen}
       sort={{ columnId: query.sort, direction: query.direction === "asc" ? "ascending" : "descending" }}
       onSortChange={changeSort}
-      footer={rows.length === 0 && <EmptyState title={t("usage.noMatch")} />}
+      footer={rows.length === 0 && <EmptyState title={t("common.noResults")} />}
       {...(total > query.pageSize && {
         pagination: {
           page: query.page,

@@ -202,7 +202,7 @@ export function MemoryLibrary() {
         errors={{ fallback: "memoryHub.loadFailed" }}
         empty={
           isFiltered ? (
-            <EmptyState icon={SearchX} title={t("memoryLibrary.noMatch")} />
+            <EmptyState icon={SearchX} title={t("common.noResults")} />
           ) : (
             <EmptyState icon={Sparkles} title={t("memoryHub.empty")} description={t("memoryHub.emptyHint")} />
           )
