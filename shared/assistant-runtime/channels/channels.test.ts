@@ -38,7 +38,7 @@ function startChannel(
 ) {
   const taken: ChannelMessage[] = [];
   const kept = new Set<string>();
-  const desktop = { isHosted: true, canStore: true };
+  const desktop = { isHosted: true, canStore: true, delaysMs: [] as number[] };
   let transport: ChannelTransport | undefined;
   const workbench: ChannelMessageWorkbench = {
     connect: (given) => void (transport = given),
@@ -52,6 +52,7 @@ function startChannel(
   };
   const identity = {
     status: async () => {
+      await sleep(desktop.delaysMs.shift() ?? 0);
       if (!desktop.isHosted) throw new Error("ASSISTANT_CHANNEL_HOST_NOT_LOCAL");
       return signedIn;
     },
@@ -126,6 +127,8 @@ test.each(["WECOM", "WEIXIN", "FEISHU"] as const)(
       await vi.waitFor(() => expect(said()).toEqual([expect.stringContaining("connected")]));
     }
     const welcome = said().length;
+    // Who hosts the channel is known later for the file than for the text that follows it.
+    desktop.delaysMs = [0, 200];
     messengers.write(botId, "Let me in", { personId: "stranger" });
     messengers.write(botId, "Write a summary", {
       file: { name: "notes.txt", bytes: Buffer.from("Ürümqi 早上好") },

@@ -59,6 +59,8 @@ interface Receiver<Credential> {
   bindingCode?: string | undefined;
   failedBindings: number;
   isClosed: boolean;
+  /** Settles when the latest message has been handed on. */
+  handedOn: Promise<void>;
 }
 
 const newBindingCode = () => `/bind ${String(randomInt(1_000_000)).padStart(6, "0")}`;
@@ -282,6 +284,7 @@ export class BotChannelService<
       state: "CONNECTING",
       failedBindings: 0,
       isClosed: false,
+      handedOn: Promise.resolve(),
       bindingCode: isBound ? undefined : newBindingCode(),
     };
     this.#receiver = receiver;
@@ -306,16 +309,29 @@ export class BotChannelService<
     await workbench.resume(owner);
   }
 
-  /** Only the bound person's messages reach an agent. All others are acknowledged and forgotten. */
-  async #take(receiver: Receiver<Credential>, received: ReceivedMessage): Promise<void> {
-    const { identity, workbench } = this.#ports;
+  /**
+   * Only the bound person's messages reach an agent. All others are acknowledged and forgotten. Messages are handed
+   * on in the order of their arrival, since a text may belong to the file before it.
+   */
+  #take(receiver: Receiver<Credential>, received: ReceivedMessage): Promise<void> {
     const message = this.#boundMessage(receiver.credential, received);
     // To learn who is signed in and who hosts the channel takes the network, and a kill may come first.
-    if (message && this.#protocol.deliversOnce) await this.#write(workbench.keep(receiver.owner, message));
+    const kept =
+      message &&
+      this.#protocol.deliversOnce &&
+      this.#write(this.#ports.workbench.keep(receiver.owner, message));
+    const taken = Promise.all([kept, receiver.handedOn]).then(() => this.#handOn(receiver, received));
+    receiver.handedOn = taken.catch(() => undefined);
+    return taken;
+  }
+
+  async #handOn(receiver: Receiver<Credential>, received: ReceivedMessage): Promise<void> {
+    const { identity, workbench } = this.#ports;
     const state = await identity.status();
     const owner = channelOwner(receiver.owner.workspaceId, state);
     if (receiver.isClosed || !sameWorkbenchOwner(owner, receiver.owner))
       throw new Error("ASSISTANT_CHANNEL_STOPPED");
+    const message = this.#boundMessage(receiver.credential, received);
     if (message) await this.#write(workbench.start(owner, message));
     else if (this.#protocol.boundSender(receiver.credential) === undefined)
       await this.#bind(receiver, received, state);
