@@ -1,3 +1,4 @@
+import type { AssistantChannelCommand } from "@corvane/client-sdk/assistantChannels/channels.ts";
 import { expect, test, vi } from "vitest";
 import { endLoginSession } from "../login/sessions.ts";
 import { startTestWorkspace } from "../testing/controlPlane.ts";
@@ -42,6 +43,38 @@ test("one desktop hosts a channel; the next waits until it has let go, and a can
   endLoginSession(plane, second.sessionId);
   expect(await read(first)).toMatchObject({ ...local, unclaimed: true });
   expect(await move(first, "LOCAL")).toMatchObject({ ...local, handoffUntil: plane.now() + HOST_LEASE_MS });
+});
+
+test("two desktops that both claim a free channel never host it together; a disconnected one waits for its user", async () => {
+  const { client, scope, signIn, wait, plane } = await startTestWorkspace();
+  const { tenantId, workspaceId } = scope;
+  const [gone, first, second] = [1, 2, 3].map(() => signIn("owner@example.com"));
+  if (!gone || !first || !second) throw new Error("not signed in");
+  const place = [tenantId, workspaceId, "WEIXIN"] as const;
+  const read = ({ accessToken }: typeof first) => client.getAssistantChannelV1(...place, accessToken);
+  const command = ({ accessToken }: typeof first, request: AssistantChannelCommand) =>
+    client.commandAssistantChannelV1(...place, request, accessToken);
+  const claim = { operation: "host", executionHost: "LOCAL" } as const;
+  const disconnect = { operation: "disconnect" } as const;
+
+  await command(gone, claim);
+  endLoginSession(plane, gone.sessionId);
+  wait(HOST_LEASE_MS);
+  for (const desktop of [first, second]) expect(await read(desktop)).toMatchObject({ unclaimed: true });
+  // The first one begins at once. The second one lets it find out that it has been replaced.
+  expect(await command(first, claim)).not.toHaveProperty("handoffUntil");
+  const handoffUntil = plane.now() + HOST_LEASE_MS;
+  expect(await command(second, claim)).toMatchObject({ executionHost: "LOCAL", handoffUntil });
+  expect(await read(first)).toMatchObject({ executionHost: "CLOUD", hostedElsewhere: true });
+
+  await expect(command(first, disconnect)).rejects.toMatchObject({ status: 409 });
+  wait(HOST_LEASE_MS);
+  await command(second, disconnect);
+  for (const desktop of [first, second])
+    expect(await read(desktop)).toMatchObject({ state: "DISCONNECTED", released: true });
+  // Its host has stopped already.
+  expect(await command(first, claim)).not.toHaveProperty("handoffUntil");
+  expect(await read(first)).not.toHaveProperty("released");
 });
 
 test("a member who goes on at a desktop stops the cloud's work there, and the phone is told", async () => {

@@ -48,7 +48,11 @@ async function describe(
     cloudAvailable: caller.role !== "VIEWER",
     cloudSessionId: openConversation(plane, caller),
   };
-  if (!host) return { provider, state: "DISCONNECTED", executionHost: "LOCAL", unclaimed: true, ...shared };
+  const { hosts, cloud } = plane.service(assistantChannelHosting);
+  if (!host) {
+    const unclaimed = { provider, state: "DISCONNECTED", executionHost: "LOCAL", unclaimed: true } as const;
+    return { ...unclaimed, ...(hosts.isReleased(caller, provider) && { released: true }), ...shared };
+  }
   if (host.sessionId === caller.sessionId) {
     const isLeased = host.handoffUntil > plane.now();
     return {
@@ -61,7 +65,6 @@ async function describe(
   }
   if (host.sessionId !== null)
     return { provider, state: "CONNECTED", executionHost: "CLOUD", hostedElsewhere: true, ...shared };
-  const { cloud } = plane.service(assistantChannelHosting);
   return { ...(answer ?? (await cloud.snapshot(caller, provider))), executionHost: "CLOUD", ...shared };
 }
 
@@ -72,19 +75,23 @@ async function command(
   request: AssistantChannelCommand,
 ): Promise<AssistantChannelSnapshot> {
   const { hosts, cloud } = plane.service(assistantChannelHosting);
+  const host = hosts.read(caller, provider);
+  if (request.operation === "disconnect" && host?.sessionId === caller.sessionId) {
+    hosts.release(caller, provider, host);
+    return describe(plane, caller, provider, undefined);
+  }
   const isForCloud = request.operation !== "host" || request.executionHost === "CLOUD";
   if (isForCloud) requireMembership(plane, caller, caller.workspaceId, "MEMBER");
   if (request.operation === "host") {
-    const host = plane.transaction(() =>
+    const next = plane.transaction(() =>
       request.executionHost === "LOCAL"
         ? hosts.moveToDesktop(caller, provider)
         : hosts.moveToCloud(caller, provider),
     );
     // From here on the desktop may receive.
-    if (host.sessionId !== null) await cloud.stop(caller, provider);
-    return describe(plane, caller, provider, host);
+    if (next.sessionId !== null) await cloud.stop(caller, provider);
+    return describe(plane, caller, provider, next);
   }
-  const host = hosts.read(caller, provider);
   if (host?.sessionId !== null) throw new ApiError(409, "ASSISTANT_CHANNEL_HOST_NOT_CLOUD");
   if (request.operation === "disconnect")
     return describe(plane, caller, provider, host, await cloud.disconnect(caller, provider));

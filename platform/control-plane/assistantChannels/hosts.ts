@@ -22,6 +22,9 @@ export const hostMigration = `
     PRIMARY KEY (workspace_id, actor_id, provider)
   ) STRICT`;
 
+/** Instead of a desktop's session: its host has disconnected the channel. */
+const NO_SESSION = "";
+
 export interface ChannelHost {
   /** The sign-in session of the desktop that hosts the channel; null for the cloud. */
   readonly sessionId: string | null;
@@ -75,12 +78,15 @@ export class ChannelHosts {
 
   /** When the host, if it is a desktop, has stopped for certain. */
   #leaseOf(owner: WorkbenchOwnerScope, provider: AssistantChannelProvider, host: ChannelHost): number {
-    if (host.sessionId === null) return host.handoffUntil;
+    if (!host.sessionId) return host.handoffUntil;
     const confirmedAt = this.#confirmed.get(this.#key(owner, provider, host.sessionId)) ?? this.#startedAt;
     return Math.max(host.handoffUntil, confirmedAt + HOST_LEASE_MS);
   }
 
-  /** Undefined while nobody hosts the channel, be it that its host has signed out. To ask makes nobody the host. */
+  /**
+   * Undefined while nobody hosts the channel, be it that its host has signed out or disconnected it. To ask makes
+   * nobody the host.
+   */
   read(caller: HostCaller, provider: AssistantChannelProvider): ChannelHost | undefined {
     const host = this.find(caller, provider);
     if (!host || (host.sessionId !== null && !isLoginSessionOpen(this.#plane, host.sessionId)))
@@ -122,6 +128,16 @@ export class ChannelHosts {
       : { ...host, sessionId: null, previousId: null, locale: caller.locale };
     this.#save(caller, provider, next);
     return next;
+  }
+
+  /** Its host has disconnected it, and receives nothing any more. */
+  release(caller: HostCaller, provider: AssistantChannelProvider, host: ChannelHost): void {
+    this.#save(caller, provider, { ...host, sessionId: NO_SESSION, previousId: null });
+  }
+
+  /** Then only the member's own wish makes another desktop the host, whatever it has still stored. */
+  isReleased(owner: WorkbenchOwnerScope, provider: AssistantChannelProvider): boolean {
+    return this.find(owner, provider)?.sessionId === NO_SESSION;
   }
 
   setLocale(caller: HostCaller, provider: AssistantChannelProvider): void {

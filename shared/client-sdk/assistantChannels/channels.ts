@@ -34,6 +34,8 @@ export interface AssistantChannelSnapshot {
   readonly hostedElsewhere?: boolean;
   /** Nobody runs the bot. The desktop that connects it, or still has its sign-in, first asks to be the host. */
   readonly unclaimed?: boolean;
+  /** The desktop that ran the bot has disconnected it, so that another one takes it over only when asked to. */
+  readonly released?: boolean;
   /** This desktop takes over once the user has scanned its code, and the earlier host answers until then. */
   readonly answeredAsBefore?: boolean;
   readonly errorCode?: string;

@@ -268,10 +268,10 @@ export const assistantChannelsMessages = defineMessages({
     "{name} 연결을 해제할까요?",
   ],
   "assistantChannels.disconnect.description": [
-    "助理不再回答这里的消息。对话会保留，之后可以重新扫码连接。",
-    "The assistant no longer answers there. The conversation stays, and you can connect again with a new code.",
-    "アシスタントはそこで答えなくなります。会話は残り、コードを読み取ればまた接続できます。",
-    "어시스턴트가 더 이상 답하지 않습니다. 대화는 유지되며 새 코드로 다시 연결할 수 있습니다.",
+    "助理不再回答来自{name}的消息。对话会保留，之后可以重新扫码连接。",
+    "The assistant no longer answers in {name}. The conversation stays, and you can connect again with a new code.",
+    "アシスタントは {name} で答えなくなります。会話は残り、コードを読み取ればまた接続できます。",
+    "어시스턴트가 더 이상 {name}에서 답하지 않습니다. 대화는 유지되며 새 코드로 다시 연결할 수 있습니다.",
   ],
   "assistantChannels.host": ["由谁回答", "Answered by", "回答する場所", "답하는 곳"],
   "assistantChannels.host.of": [

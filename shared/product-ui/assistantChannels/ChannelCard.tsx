@@ -77,7 +77,8 @@ export function ChannelCard(props: ChannelCardProps) {
     inlineError: true,
     onSuccess(next, host) {
       setData(next);
-      if (host === "CLOUD") productToast.success(t("assistantChannels.toast.hostChanged"));
+      // It may also have gone back to another computer.
+      if (host === "CLOUD" && !next.hostedElsewhere) productToast.success(t("assistantChannels.toast.hostChanged"));
     },
     onError: () => productToast.error(t("assistantChannels.toast.hostChangeFailed")),
   });
@@ -97,7 +98,7 @@ export function ChannelCard(props: ChannelCardProps) {
   async function askToDisconnect(): Promise<void> {
     const confirmed = await confirm({
       title: t("assistantChannels.disconnect.title", { name }),
-      description: t("assistantChannels.disconnect.description"),
+      description: t("assistantChannels.disconnect.description", { name }),
       confirmLabel: t("assistantChannels.disconnect"),
       dangerous: true,
     });

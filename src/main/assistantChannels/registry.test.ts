@@ -20,7 +20,7 @@ const state = {
 } as const;
 
 /** A control plane that hosts all channels, and a bot that is signed in as soon as it is asked for. */
-async function start(leaseMs: number) {
+async function start(leaseMs: number, hasCredential = false) {
   const hosts: Record<string, Omit<AssistantChannelSnapshot, "provider" | "state">> = {};
   const failing = new Set<string>();
   const client = new DesktopAssistantChannelHostingClient(
@@ -73,7 +73,7 @@ async function start(leaseMs: number) {
     client,
     handoff,
     undefined,
-    async () => false,
+    async () => hasCredential,
   );
   await registry.reconcile(state);
   stops.length = 0;
@@ -114,6 +114,17 @@ test("only a desktop that connects a channel asks to be its host", async () => {
   expect(hosts["WEIXIN"]).toHaveProperty("unclaimed");
   await registry.beginAuthorization("w", "WEIXIN");
   expect(hosts["WEIXIN"]).not.toHaveProperty("unclaimed");
+});
+
+test("a desktop that still has its sign-in takes over a free channel, but none that was disconnected", async () => {
+  const { registry, hosts } = await start(0, true);
+  const free = { executionHost: "LOCAL", unclaimed: true } as const;
+  Object.assign(hosts, { WEIXIN: free, WECOM: { ...free, released: true } });
+  await registry.reconcile(state);
+  expect(hosts["WEIXIN"]).not.toHaveProperty("unclaimed");
+  expect(hosts["WECOM"]).toHaveProperty("released");
+  await registry.beginAuthorization("w", "WECOM");
+  expect(hosts["WECOM"]).not.toHaveProperty("released");
 });
 
 test("channels whose host can't be confirmed stop; Feishu's failure concerns only Feishu", async () => {

@@ -164,7 +164,10 @@ export class DesktopAssistantChannelRegistry {
       if (this.#handoff?.isOwed(workspaceId, provider))
         await this.#handoff.restoreCloudHost(workspaceId, provider);
       return await this.#hosting.readSnapshot(workspaceId, provider, async (remote) => {
-        const mayHost = remote.unclaimed && (await this.#hasCredential?.(workspaceId, provider, this.#state));
+        const mayHost =
+          remote.unclaimed &&
+          !remote.released &&
+          (await this.#hasCredential?.(workspaceId, provider, this.#state));
         const current = mayHost ? await this.#claim(workspaceId, provider) : remote;
         return this.#applySnapshot(workspaceId, provider, current);
       });
@@ -183,7 +186,7 @@ export class DesktopAssistantChannelRegistry {
     const channel = this.#channel(provider);
     const { service } = channel;
     const isPending = this.#isPending(workspaceId, provider);
-    if (remote.executionHost === "CLOUD" && !isPending) {
+    if ((remote.executionHost === "CLOUD" && !isPending) || remote.released) {
       this.#cancelTimer(channel);
       await service.prepareForQuit();
       return remote;
@@ -335,9 +338,15 @@ export class DesktopAssistantChannelRegistry {
       const { service } = this.#channel(provider);
       const { remote, isInCloud } = await this.#readRemote(workspaceId, provider);
       if (this.#isPending(workspaceId, provider)) return this.#cancelHandoff(workspaceId, provider);
-      if (!isInCloud) return this.#local(await service.disconnect(workspaceId), remote);
+      const command = { operation: "disconnect" } as const;
+      if (!isInCloud) {
+        const disconnected = this.#local(await service.disconnect(workspaceId), remote);
+        // Only the other desktops would go on showing this one as the host.
+        if (remote) await this.#command(workspaceId, provider, command).catch(() => undefined);
+        return disconnected;
+      }
       await service.prepareForQuit();
-      return this.#command(workspaceId, provider, { operation: "disconnect" });
+      return this.#command(workspaceId, provider, command);
     });
   }
 

@@ -33,7 +33,7 @@ export const assistantChannelOperations = {
   getAssistantChannelV1: operation(`GET ${CHANNEL}`, ...SCOPE, "provider")
     .role("VIEWER")
     .returns<AssistantChannelSnapshot>(),
-  /** Viewers may only have their own desktop host a channel. */
+  /** Viewers may only have their own desktop host a channel, or let go of it. */
   commandAssistantChannelV1: operation(`POST ${CHANNEL}`, ...SCOPE, "provider", body(command))
     .role("VIEWER")
     .returns<AssistantChannelSnapshot>(),
