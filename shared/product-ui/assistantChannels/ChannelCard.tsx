@@ -78,7 +78,8 @@ export function ChannelCard(props: ChannelCardProps) {
     onSuccess(next, host) {
       setData(next);
       // It may also have gone back to another computer.
-      if (host === "CLOUD" && !next.hostedElsewhere) productToast.success(t("assistantChannels.toast.hostChanged"));
+      if (host === "CLOUD" && !next.hostedElsewhere)
+        productToast.success(t("assistantChannels.toast.hostChanged"));
     },
     onError: () => productToast.error(t("assistantChannels.toast.hostChangeFailed")),
   });
