@@ -107,3 +107,22 @@ test("a member who goes on at a desktop stops the cloud's work there, and the ph
   // The desktop's turn stays as it was written.
   expect(await read()).toMatchObject({ origin: "DESKTOP", state: "starting", updatedAt: taken.updatedAt });
 });
+
+test("in the cloud, files go along with the text that follows them", async () => {
+  const { scope, plane } = await startTestWorkspace();
+  const channel = plane.service(assistantChannelHosting).cloud.workbench.channel(scope, "FEISHU");
+  channel.connect({
+    download: async (_owner, fileName) => ({ fileName, mediaType: "text/plain", bytes: Buffer.from("x") }),
+    upload: () => Promise.reject(new Error("none")),
+    update: async () => undefined,
+  });
+  const message = { roomId: "r", replyContext: "" };
+  await channel.start(scope, { ...message, sourceMessageId: "m1", text: "", files: ["a.txt"] });
+  await channel.start(scope, { ...message, sourceMessageId: "m2", text: "", files: ["b.txt"] });
+  await channel.start(scope, { ...message, sourceMessageId: "m3", text: "Compare them", files: [] });
+  const inputs = () =>
+    plane.sql.all`SELECT attempt_id AS attempt, file_name AS name FROM execution_inputs
+      JOIN files ON files.id = file_id ORDER BY name`;
+  await vi.waitFor(() => expect(inputs().map(({ name }) => name)).toEqual(["a.txt", "b.txt"]));
+  expect(new Set(inputs().map(({ attempt }) => attempt)).size).toBe(1);
+});

@@ -64,6 +64,8 @@ interface StoredMessage extends WorkbenchOwnerScope {
 }
 
 const RETRY_MS = 5000;
+/** How long a file waits for the text that says what to do with it. */
+const FILE_WAIT_MS = 12_000;
 /** Services take no answer to a message that is older. The conversation has it. */
 const MAX_AGE_MS = 24 * 60 * 60_000;
 
@@ -152,12 +154,12 @@ export class CloudMessageWorkbench {
     void pass.then(() => this.#running.get(key) === pass && this.#running.delete(key));
   }
 
-  #retry(owner: WorkbenchOwnerScope): void {
+  #retry(owner: WorkbenchOwnerScope, delay = RETRY_MS): void {
     const key = ownerKey(owner);
     if (this.#isClosed || this.#retries.has(key)) return;
     this.#retries.set(
       key,
-      setTimeout(() => this.#advance(owner), RETRY_MS),
+      setTimeout(() => this.#advance(owner), delay),
     );
   }
 
@@ -182,8 +184,26 @@ export class CloudMessageWorkbench {
       return;
     if (isConversationBusy(this.#plane, owner)) return this.#retry(owner);
     const asked = open.find(({ state }) => state === "ASKED");
-    if (asked) await this.#answerQuestion(owner, asked, next);
-    else await this.#begin(owner, next);
+    if (asked) return this.#answerQuestion(owner, asked, next);
+    const { members, waitMs } = this.#collect(open, next);
+    if (waitMs > 0) this.#retry(owner, waitMs);
+    else await this.#begin(owner, members);
+  }
+
+  /** Messengers send every file as a message of its own, before the text that belongs to it. */
+  #collect(open: readonly StoredMessage[], first: StoredMessage) {
+    const until = first.receivedAt + FILE_WAIT_MS;
+    const near = open.filter(
+      ({ state, provider, message, receivedAt }) =>
+        state === "QUEUED" &&
+        provider === first.provider &&
+        message.roomId === first.message.roomId &&
+        receivedAt <= until,
+    );
+    const text = near.findIndex(({ message }) => message.text.trim() !== "");
+    return text < 0
+      ? { members: near, waitMs: until - this.#plane.now() }
+      : { members: near.slice(0, text + 1), waitMs: 0 };
   }
 
   #transport(owner: WorkbenchOwnerScope, { provider }: StoredMessage): ChannelTransport | undefined {
@@ -207,9 +227,16 @@ export class CloudMessageWorkbench {
     return { fileIds, missing };
   }
 
-  async #begin(owner: WorkbenchOwnerScope, stored: StoredMessage): Promise<void> {
+  /** The last one is answered. */
+  async #begin(owner: WorkbenchOwnerScope, members: readonly StoredMessage[]): Promise<void> {
     const plane = this.#plane;
-    const { fileIds, missing } = await this.#fetchFiles(owner, stored);
+    const stored = members.at(-1);
+    if (!stored) return;
+    const files = members.flatMap(({ message }) => message.files);
+    const { fileIds, missing } = await this.#fetchFiles(owner, {
+      ...stored,
+      message: { ...stored.message, files },
+    });
     const locale = this.#localeOf(owner, stored.provider);
     const t = createTranslator(locale);
     const text = [
@@ -228,6 +255,7 @@ export class CloudMessageWorkbench {
       text || "(files only)",
     ].join("\n\n");
     plane.transaction(() => {
+      for (const member of members) this.#setState(member, "DONE");
       const execution = plane.service(executionQueue).enqueue(
         { ...owner, locale },
         {

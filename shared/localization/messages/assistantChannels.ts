@@ -50,6 +50,18 @@ export const assistantChannelsMessages = defineMessages({
     "クラウドアシスタント",
     "클라우드 어시스턴트",
   ],
+  "assistantChannels.localEmpty.title": [
+    "助理在这台电脑上待命",
+    "Your assistant is ready on this computer",
+    "アシスタントはこのパソコンで準備ができています",
+    "어시스턴트가 이 컴퓨터에서 준비되었습니다",
+  ],
+  "assistantChannels.localEmpty.description": [
+    "在这里给它发消息，或连接手机渠道，出门在外也能交代事情。",
+    "Write to it here, or connect a phone channel to reach it when you are out.",
+    "ここでメッセージを送るか、スマホ連携を接続すると外出先からも頼めます。",
+    "여기에서 메시지를 보내거나, 휴대폰 채널을 연결해 밖에서도 맡기세요.",
+  ],
   "assistantChannels.cloudEmpty.title": [
     "云端助理在这里待命",
     "Your cloud assistant is ready",

@@ -9,6 +9,7 @@ import type {
   WorkbenchActions,
 } from "@corvane/product-ui/workbench/types.ts";
 import Cloud from "lucide-react/icons/cloud";
+import Monitor from "lucide-react/icons/monitor";
 import { useCallback, useEffect, useRef } from "react";
 import type { WorkbenchControls } from "@corvane/product-ui/workbench/types.ts";
 import { useAccount, useBridge, useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
@@ -66,15 +67,13 @@ function Conversation(props: ConversationProps) {
       defaultApprovalPolicy={host === "LOCAL" ? "on-request" : "never"}
       defaultExecutionLocation={location}
       executionLocations={[location]}
-      {...(host === "CLOUD" && {
-        conversationEmpty: (
-          <EmptyState
-            icon={Cloud}
-            title={t("assistantChannels.cloudEmpty.title")}
-            description={t("assistantChannels.cloudEmpty.description")}
-          />
-        ),
-      })}
+      conversationEmpty={
+        <EmptyState
+          icon={host === "LOCAL" ? Monitor : Cloud}
+          title={t(`assistantChannels.${location}Empty.title`)}
+          description={t(`assistantChannels.${location}Empty.description`)}
+        />
+      }
     />
   );
 }
