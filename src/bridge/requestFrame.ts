@@ -14,7 +14,7 @@ type FilePayload = { readonly workspaceId: string } & Readonly<Record<string, un
 export interface RequestFrame {
   readonly invoke: RawInvoke;
   /** For responses that carry their error as a record, since a thrown error crosses with its message only. */
-  readonly invokeResult: <Result>(
+  readonly invokeMomentResult: <Result>(
     channel: string,
     payload: unknown,
     unwrap: (response: unknown) => Result,
@@ -73,7 +73,7 @@ export function createRequestFrame(rawInvoke: RawInvoke): RequestFrame {
 
   return {
     invoke,
-    async invokeResult(channel, payload, unwrap) {
+    async invokeMomentResult(channel, payload, unwrap) {
       const generation = sessionGeneration;
       const response = await invoke(channel, payload);
       try {

@@ -22,7 +22,7 @@ export const todayMomentsBridge = bridgeExtension("productSettings", ({ frame })
     const channel = group.channel(name);
     const spec = group.requests[name] as Request;
     const method = (...values: Parameters<Methods[Name]>) =>
-      frame.invokeResult(channel, buildPayload(spec, values), (response) => {
+      frame.invokeMomentResult(channel, buildPayload(spec, values), (response) => {
         const value = unwrapTodayMomentsActionResult(response);
         return read ? read(value, ...values) : value;
       });
