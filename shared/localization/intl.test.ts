@@ -17,7 +17,7 @@ test.each([
 });
 
 test.each([
-  [new Date(2026, 2, 10, 16, 5), "04:05 PM"],
+  [new Date(2026, 2, 10, 16, 5), "4:05 PM"],
   [new Date(2026, 2, 9, 1), "Yesterday"],
   [new Date(2026, 2, 11, 23), "Tomorrow"],
   [new Date(2026, 2, 6), "Fri"],

@@ -19,8 +19,12 @@ function cached<Options, Formatter>(create: (locale: Locale, options?: Options) 
   };
 }
 
+/** As `timeStyle` writes the hour: "09:05" in Chinese, but "9:05" elsewhere. */
+const withHour = (locale: Locale, options: Intl.DateTimeFormatOptions = {}): Intl.DateTimeFormatOptions =>
+  options.hour && locale !== "zh-CN" ? { ...options, hour: "numeric" } : options;
 const dates = cached(
-  (locale, options?: Intl.DateTimeFormatOptions) => new Intl.DateTimeFormat(locale, options),
+  (locale, options?: Intl.DateTimeFormatOptions) =>
+    new Intl.DateTimeFormat(locale, withHour(locale, options)),
 );
 const numbers = cached(
   (locale, options?: Intl.NumberFormatOptions) => new Intl.NumberFormat(locale, options),

@@ -33,7 +33,13 @@ export const CompanionPanel = ({
   children,
 }: CompanionPanelProps) => (
   <div className={cn("flex min-h-0 flex-col bg-surface", className)}>
-    <header className={cn("relative shrink-0 overflow-hidden", isLarge ? "h-42" : "h-24")}>
+    <header
+      className={cn(
+        "relative shrink-0 overflow-hidden",
+        // In a low picture the sun would stand behind a window's many buttons.
+        isLarge ? "h-42" : "h-24 [&:has(button~button~button)_[data-light]]:invisible",
+      )}
+    >
       <Landscape variant={landscape} className="absolute inset-0" />
       <DigitalCompanionAvatar
         avatar={avatar}

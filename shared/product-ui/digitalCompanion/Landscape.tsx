@@ -87,8 +87,8 @@ export function Landscape({ variant = 1, className }: LandscapeProps) {
         preserveAspectRatio="xMaxYMax slice"
         className="absolute right-0 h-full w-105 max-w-full [mask-image:linear-gradient(to_right,transparent,black_45%)]"
       >
-        <circle cx={x} cy={y} r="11" className="fill-warning-ink opacity-35 dark:hidden" />
-        <g className="hidden fill-ink opacity-60 dark:block">
+        <circle data-light="" cx={x} cy={y} r="11" className="fill-warning-ink opacity-35 dark:hidden" />
+        <g data-light="" className="hidden fill-ink opacity-60 dark:block">
           <path d={`M${x} ${y - 10} a10 10 0 1 0 9 14 a8 8 0 0 1 -9 -14 Z`} />
           {STARS.map(([left, top]) => (
             <circle key={left} cx={left} cy={top} r="1" />
