@@ -330,6 +330,24 @@ export const digitalEmployeesMessages = defineMessages({
     "ライブラリを関連付け",
     "라이브러리 연결",
   ],
+  "digitalEmployees.knowledgeDocuments.allFound": [
+    "选择找到的全部文件",
+    "Select all files found",
+    "見つかったファイルをすべて選択",
+    "찾은 파일 모두 선택",
+  ],
+  "digitalEmployees.knowledgeDocuments.alsoFound": [
+    "以及按“{query}”找到的全部文件",
+    "And all files found for “{query}”",
+    "「{query}」で見つかったすべてのファイルも含む",
+    "“{query}”(으)로 찾은 모든 파일 포함",
+  ],
+  "digitalEmployees.knowledgeDocuments.tooMany": [
+    "找到的文件太多，无法一次关联。请缩小搜索范围。",
+    "Too many files were found to link at once. Narrow the search.",
+    "見つかったファイルが多すぎて一度に関連付けられません。検索を絞り込んでください。",
+    "찾은 파일이 너무 많아 한 번에 연결할 수 없습니다. 검색 범위를 좁히세요.",
+  ],
   "digitalEmployees.knowledgeDocuments.saved": [
     "关联已保存",
     "Links saved",

@@ -197,6 +197,19 @@ export const knowledgeDocumentMessages = defineMessages({
     "{revision}번째 버전",
   ],
   "knowledgeCenter.lifecycleHistory": ["历史", "History", "履歴", "기록"],
+  "knowledgeCenter.lifecycleHistoryHint": [
+    "每次保存都会留下一个版本，可以随时查看或恢复。",
+    "Every save leaves a version that can be viewed or restored.",
+    "保存するたびに版が残り、いつでも表示や復元ができます。",
+    "저장할 때마다 버전이 남으며 언제든지 보거나 복원할 수 있습니다.",
+  ],
+  "knowledgeCenter.fileUnknownType": ["未知", "unknown", "不明", "알 수 없음"],
+  "knowledgeCenter.compareFileType": [
+    "文件类型：{type}",
+    "File type: {type}",
+    "ファイルの種類：{type}",
+    "파일 형식: {type}",
+  ],
   "knowledgeCenter.restoreVersion": ["恢复", "Restore", "復元", "복원"],
   "knowledgeCenter.restoreVersionTitle": [
     "把第 {revision} 版恢复为最新版？",

@@ -344,3 +344,35 @@ test("the directory's filters, columns and position travel with the link to a sq
     scrollTop: 120,
   });
 });
+
+test("all files that a search in a folder finds are linked, but for those left out", async () => {
+  const associate = vi.fn<NonNullable<Fakes["associateDigitalEmployeeKnowledgeDocuments"]>>();
+  const pageOfEntries = (...names: string[]) => ({
+    items: names.map((name) => ({ id: name, name, bound: false })),
+    total: names.length,
+    page: 1,
+    pageSize: 50,
+    totalPages: 1,
+  });
+  await open("/digital-employees/ming?tab=knowledge", {
+    load: () => pageOf(employee()),
+    digitalEmployeeKnowledgeSources: () => ({ items: [], total: 0 }),
+    digitalEmployeeLibraries: (_workspace, _employee, { scope }) =>
+      scope === "bound" ? pageOfEntries() : pageOfEntries("Handbook"),
+    digitalEmployeeKnowledgeFolders: (_workspace, _employee, _library, { parentId }) =>
+      parentId ? pageOfEntries() : pageOfEntries("Contracts"),
+    digitalEmployeeKnowledgeDocuments: () => pageOfEntries("East", "West"),
+    associateDigitalEmployeeKnowledgeDocuments: associate,
+  });
+  await press("Link library documents");
+  const dialog = within(await screen.findByRole("dialog"));
+  await user.click(await dialog.findByRole("button", { name: "Open" }));
+  await user.click(await dialog.findByRole("button", { name: "Open" }));
+  await user.type(dialog.getByRole("searchbox"), "e");
+  await user.click(await dialog.findByRole("checkbox", { name: "Select all files found" }));
+  await user.click(await dialog.findByRole("checkbox", { name: "West", checked: true }));
+  await user.click(dialog.getByRole("button", { name: "Save" }));
+  await waitFor(() => expect(associate).toHaveBeenCalled());
+  const found = { libraryId: "Handbook", folderId: "Contracts", query: "e", excluded: ["West"] };
+  expect(associate.mock.lastCall?.slice(2)).toEqual([[], [], [], [], [], found, []]);
+});

@@ -1,8 +1,9 @@
-import type { KnowledgeLibraryEntry } from "@corvane/client-sdk/agents/knowledge.ts";
+import type { KnowledgeFolderFiles, KnowledgeLibraryEntry } from "@corvane/client-sdk/agents/knowledge.ts";
 import type { Agent } from "@corvane/client-sdk/agents/workers.ts";
 import ArrowLeft from "lucide-react/icons/arrow-left";
 import ChevronRight from "lucide-react/icons/chevron-right";
 import Library from "lucide-react/icons/library";
+import X from "lucide-react/icons/x";
 import { useState } from "react";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
@@ -22,7 +23,10 @@ type EntryKind = "library" | "folder" | "document";
 type Entry = KnowledgeLibraryEntry & { readonly kind: EntryKind };
 
 const PAGE_SIZE = 50;
-export const LIBRARY_ERRORS: ErrorTable = { fallback: "digitalEmployees.knowledgeLibraries.failed" };
+export const LIBRARY_ERRORS: ErrorTable = {
+  KNOWLEDGE_SELECTION_TOO_LARGE: "digitalEmployees.knowledgeDocuments.tooMany",
+  fallback: "digitalEmployees.knowledgeLibraries.failed",
+};
 
 /** Links libraries of the workspace, or folders and documents in them, to an employee. */
 export function LibrariesDialog({
@@ -41,6 +45,10 @@ export function LibrariesDialog({
   const [toggled, setToggled] = useState<ReadonlyMap<string, Entry>>(new Map());
   const libraryId = trail[0]?.id;
   const folderId = trail.length > 1 ? trail.at(-1)?.id : undefined;
+  /** All files that a search in a folder finds, also those that are not listed yet. */
+  const [found, setFound] = useState<KnowledgeFolderFiles>();
+  const search = query.trim();
+  const isFoundShown = found !== undefined && found.folderId === folderId && found.query === search;
 
   const entries = useCursorQuery<Entry, number>({
     key: [AGENTS, "libraries", worker.id, libraryId, folderId, query],
@@ -92,7 +100,7 @@ export function LibrariesDialog({
         idsOf("folder", true),
         idsOf("library", false),
         idsOf("library", true),
-        undefined,
+        found,
         idsOf("document", true),
       ),
     {
@@ -102,12 +110,20 @@ export function LibrariesDialog({
       onClose,
     },
   );
+  const isChosen = (entry: Entry) =>
+    isFoundShown && entry.kind === "document"
+      ? !found.excluded.includes(entry.id)
+      : entry.bound !== toggled.has(entry.id);
   function toggle(entry: Entry) {
+    const willBeChosen = !isChosen(entry);
     const next = new Map(toggled);
-    if (!next.delete(entry.id)) next.set(entry.id, entry);
+    if (willBeChosen === entry.bound) next.delete(entry.id);
+    else next.set(entry.id, entry);
     setToggled(next);
+    if (!isFoundShown || entry.kind !== "document") return;
+    const others = found.excluded.filter((id) => id !== entry.id);
+    setFound({ ...found, excluded: willBeChosen ? others : [...others, entry.id] });
   }
-  const isChosen = (entry: Entry) => entry.bound !== toggled.has(entry.id);
   /** Who knows a library or folder knows all that is in it. */
   const isCovered = trail.some(isChosen);
   function open(next: readonly Entry[]) {
@@ -119,7 +135,7 @@ export function LibrariesDialog({
     <FormDialog
       {...form}
       title={t("digitalEmployees.knowledgeDocuments.action")}
-      submitDisabled={toggled.size === 0}
+      submitDisabled={toggled.size === 0 && !found}
     >
       <div className="mb-2 flex items-center gap-2">
         {trail.length > 0 && (
@@ -138,29 +154,55 @@ export function LibrariesDialog({
           />
         }
       >
-        {(items) =>
-          items.map((entry) => (
-            <div key={entry.id} className="flex min-h-9 items-center justify-between gap-2">
+        {(items) => (
+          <>
+            {libraryId && folderId && search !== "" && !isCovered && (
               <Checkbox
-                checked={isCovered || isChosen(entry)}
-                disabled={isCovered}
-                onCheckedChange={() => toggle(entry)}
+                className="min-h-9 font-medium"
+                checked={isFoundShown}
+                onCheckedChange={() =>
+                  setFound(isFoundShown ? undefined : { libraryId, folderId, query: search, excluded: [] })
+                }
               >
-                {entry.name}
+                {t("digitalEmployees.knowledgeDocuments.allFound")}
               </Checkbox>
-              {entry.kind !== "document" && (
-                <IconButton
-                  size="compact"
-                  icon={ChevronRight}
-                  label={t("common.open")}
-                  onClick={() => open([...trail, entry])}
-                />
-              )}
-            </div>
-          ))
-        }
+            )}
+            {items.map((entry) => (
+              <div key={entry.id} className="flex min-h-9 items-center justify-between gap-2">
+                <Checkbox
+                  checked={isCovered || isChosen(entry)}
+                  disabled={isCovered}
+                  onCheckedChange={() => toggle(entry)}
+                >
+                  {entry.name}
+                </Checkbox>
+                {entry.kind !== "document" && (
+                  <IconButton
+                    size="compact"
+                    icon={ChevronRight}
+                    label={t("common.open")}
+                    onClick={() => open([...trail, entry])}
+                  />
+                )}
+              </div>
+            ))}
+          </>
+        )}
       </AsyncView>
       <LoadMore query={entries} />
+      {found && !isFoundShown && (
+        <p className="mt-2 flex items-center gap-1 text-sm text-muted">
+          <span className="min-w-0 truncate">
+            {t("digitalEmployees.knowledgeDocuments.alsoFound", { query: found.query })}
+          </span>
+          <IconButton
+            size="compact"
+            icon={X}
+            label={t("common.remove")}
+            onClick={() => setFound(undefined)}
+          />
+        </p>
+      )}
     </FormDialog>
   );
 }

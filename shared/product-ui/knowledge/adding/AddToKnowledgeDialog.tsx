@@ -37,7 +37,12 @@ import {
   type AddingMode,
   type KnowledgeAddition,
 } from "./requests.ts";
-import { TargetFields, useKnowledgeLibrary, type KnowledgePlaceChoice } from "./TargetFields.tsx";
+import {
+  TargetFields,
+  useKnowledgeFolders,
+  useKnowledgeLibrary,
+  type KnowledgePlaceChoice,
+} from "./TargetFields.tsx";
 import type { Adding, AddingRow, AddingTarget } from "./uploads.ts";
 
 interface AddToKnowledgeDialogProps {
@@ -116,7 +121,7 @@ export function AddToKnowledgeDialog({
 
   const [mode, setMode] = useState<AddingMode>(request.mode ?? "files");
   const last = adding.store.get().target;
-  const [place, setPlace] = useState<KnowledgePlaceChoice | undefined>(
+  const [chosenPlace, setPlace] = useState<KnowledgePlaceChoice | undefined>(
     request.libraryId === undefined
       ? last && { libraryId: last.libraryId, folderId: last.folderId }
       : { libraryId: request.libraryId, folderId: request.folderId ?? null },
@@ -134,8 +139,16 @@ export function AddToKnowledgeDialog({
   const [title, setTitle] = useState("");
   const [extension, setExtension] = useState<(typeof FORMATS)[number]>("md");
 
+  // The last place may have gone since, or take nothing from this member any more.
+  const library = useKnowledgeLibrary(chosenPlace?.libraryId);
+  const folders = useKnowledgeFolders(chosenPlace?.libraryId).data?.items;
+  const isFolderGone = folders && !folders.some(({ id }) => id === chosenPlace?.folderId);
+  const place =
+    library.error || library.data?.canContribute === false
+      ? undefined
+      : chosenPlace && { ...chosenPlace, folderId: isFolderGone ? null : chosenPlace.folderId };
   const isTeam = place !== undefined && place.libraryId !== PERSONAL_LIBRARY;
-  const canPublish = useKnowledgeLibrary(place?.libraryId).data?.canManage === true;
+  const canPublish = library.data?.canManage === true;
   const target = place && {
     ...place,
     publication: publication === "publish" && !canPublish ? ("submit" as const) : publication,

@@ -3,6 +3,7 @@ import { captureWebPage } from "@corvane/client-sdk/knowledge/captureWebPage.ts"
 import type { KnowledgeCenterClient, KnowledgeUploadPrivacy } from "@corvane/client-sdk/knowledge/client.ts";
 import type { KnowledgeLimits } from "@corvane/client-sdk/knowledge/records.ts";
 import { knowledgeMediaMaximumBytes } from "@corvane/client-sdk/files/uploadLimits.ts";
+import { isOneOf, isRecord, isString, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import { createStore, type Store } from "../../data/store.ts";
 import type { AddableFile } from "./requests.ts";
 
@@ -30,7 +31,7 @@ export interface AddingTarget {
   readonly libraryId: string;
   readonly folderId: string | null;
   /** Whether a library's documents stay drafts, go to the reviewers or are published at once. */
-  readonly publication: "draft" | "submit" | "publish";
+  readonly publication: (typeof PUBLICATIONS)[number];
 }
 
 export interface AddingOutcome {
@@ -69,11 +70,24 @@ function refusalOf({ name, byteSize }: AddableFile, limits: KnowledgeLimits | un
   return byteSize !== undefined && byteSize > maximum ? "uploadSizeError" : undefined;
 }
 
+const PUBLICATIONS = ["draft", "submit", "publish"] as const;
+
+function readTarget(key: string): { readonly target?: AddingTarget } {
+  const stored = parseJson(localStorage.getItem(key) ?? "");
+  if (!isRecord(stored)) return {};
+  const { libraryId, folderId, publication } = stored;
+  const isTarget =
+    isString(libraryId) && (folderId === null || isString(folderId)) && isOneOf(publication, PUBLICATIONS);
+  return isTarget ? { target: { libraryId, folderId, publication } } : {};
+}
+
 export function createAdding(client: KnowledgeCenterClient): Adding {
+  const targetKey = `cvn.knowledge.target.v1:${client.scope.workspaceId}:${client.scope.actorId}`;
   const store: Adding["store"] = createStore<ReturnType<Adding["store"]["get"]>>({
     rows: [],
     isRunning: false,
     isShown: false,
+    ...readTarget(targetKey),
   });
   let abort = new AbortController();
   const change = (id: string, changes: Partial<AddingRow>) =>
@@ -170,6 +184,11 @@ export function createAdding(client: KnowledgeCenterClient): Adding {
     async run(target, privacy, only) {
       abort = new AbortController();
       const { signal } = abort;
+      try {
+        localStorage.setItem(targetKey, JSON.stringify(target));
+      } catch {
+        // A full storage only forgets it.
+      }
       const open = store.get().rows.filter(({ state, isRefused }) => state !== "saved" && !isRefused);
       const chosen = open.filter(({ id }) => !only || id === only.id);
       store.set({

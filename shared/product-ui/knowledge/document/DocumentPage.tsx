@@ -7,11 +7,11 @@ import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { Alert } from "../../components/feedback/Alert.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
-import { ProductFileTypeIcon } from "../../components/files/ProductFileTypeIcon.tsx";
 import { Page, PageHeader } from "../../components/layout/Page.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useKnowledge, useNoticeMark } from "../context.ts";
 import { documentLocation } from "../documents/DocumentTable.tsx";
+import { KnowledgeFileTypeIcon } from "../documents/KnowledgeFileTypeIcon.tsx";
 import { KnowledgeStatusBadge } from "../documents/KnowledgeStatusBadge.tsx";
 import { knowledgeErrors } from "../errors.ts";
 import { useFavorite } from "./actions.ts";
@@ -61,7 +61,7 @@ function OpenedDocument({ document, isEditing, passage, cited }: OpenedDocumentP
   return (
     <>
       <PageHeader
-        leading={<ProductFileTypeIcon filename={fileName} size={20} />}
+        leading={<KnowledgeFileTypeIcon filename={fileName} size={20} />}
         title={title}
         meta={<KnowledgeStatusBadge always={libraryId !== PERSONAL_LIBRARY} document={document} />}
         description={documentLocation(document) || t("knowledgeCenter.personalDocuments")}

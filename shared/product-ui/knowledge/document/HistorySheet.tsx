@@ -58,7 +58,11 @@ export function HistorySheet({ document, onView, onClose }: HistorySheetProps) {
     </li>
   );
   return (
-    <Sheet title={t("knowledgeCenter.lifecycleHistory")} description={document.title} onClose={onClose}>
+    <Sheet
+      title={t("knowledgeCenter.lifecycleHistory")}
+      description={t("knowledgeCenter.lifecycleHistoryHint")}
+      onClose={onClose}
+    >
       <AsyncView query={lifecycle} errors={knowledgeErrors}>
         {({ revisions, history }) => (
           <div className="grid gap-6">

@@ -2,7 +2,6 @@ import { knowledgeDocumentRoute } from "@corvane/client-sdk/knowledge/places.ts"
 import type { KnowledgeDocument, KnowledgePage } from "@corvane/client-sdk/knowledge/records.ts";
 import type { ReactNode } from "react";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
-import { ProductFileTypeIcon } from "../../components/files/ProductFileTypeIcon.tsx";
 import { DataTable, type Column } from "../../components/lists/DataTable.tsx";
 import type { Paging } from "../../components/lists/NumberedPagination.tsx";
 import type { Sort } from "../../components/lists/sorting.ts";
@@ -11,6 +10,7 @@ import type { AsyncState } from "../../data/useQuery.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { useKnowledge } from "../context.ts";
 import { knowledgeErrors } from "../errors.ts";
+import { KnowledgeFileTypeIcon } from "./KnowledgeFileTypeIcon.tsx";
 import { KnowledgeStatusBadge } from "./KnowledgeStatusBadge.tsx";
 
 /** The library and folders that a document is in. */
@@ -60,7 +60,7 @@ export function DocumentTable({
       minWidth: 240,
       cell: (document) => (
         <span className="flex items-center gap-2.5">
-          <ProductFileTypeIcon filename={document.fileName} />
+          <KnowledgeFileTypeIcon filename={document.fileName} />
           <span className="truncate font-medium">{document.title}</span>
           <KnowledgeStatusBadge document={document} />
         </span>

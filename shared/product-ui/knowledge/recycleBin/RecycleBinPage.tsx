@@ -6,7 +6,6 @@ import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
-import { ProductFileTypeIcon } from "../../components/files/ProductFileTypeIcon.tsx";
 import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
 import { Page, PageBody, PageHeader, Toolbar } from "../../components/layout/Page.tsx";
 import type { Column } from "../../components/lists/DataTable.tsx";
@@ -17,6 +16,7 @@ import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { PagedTable, usePagedView } from "../../memberships/PagedTable.tsx";
 import { KNOWLEDGE, useKnowledge, useKnowledgeQuery } from "../context.ts";
 import { knowledgeErrors } from "../errors.ts";
+import { KnowledgeFileTypeIcon } from "../documents/KnowledgeFileTypeIcon.tsx";
 
 type Deleted = KnowledgeDeletedDocument;
 
@@ -98,7 +98,7 @@ export function RecycleBinPage() {
       minWidth: 240,
       cell: ({ title, extension }) => (
         <span className="flex items-center gap-2.5">
-          <ProductFileTypeIcon filename={`file.${extension}`} />
+          <KnowledgeFileTypeIcon filename={`file.${extension}`} />
           <span title={title} className="truncate font-medium">
             {title}
           </span>

@@ -5,7 +5,6 @@ import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { Alert } from "../../components/feedback/Alert.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
-import { ProductFileTypeIcon } from "../../components/files/ProductFileTypeIcon.tsx";
 import { Field } from "../../components/forms/Field.tsx";
 import { Textarea } from "../../components/forms/Input.tsx";
 import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
@@ -18,6 +17,7 @@ import { DocumentContent } from "../document/DocumentContent.tsx";
 import { TextSkeleton } from "../document/PassageText.tsx";
 import { documentLocation } from "../documents/DocumentTable.tsx";
 import { knowledgeErrors } from "../errors.ts";
+import { KnowledgeFileTypeIcon } from "../documents/KnowledgeFileTypeIcon.tsx";
 
 interface RejectDialogProps {
   readonly document: KnowledgeDocument;
@@ -65,7 +65,7 @@ function Review({
   return (
     <>
       <div className="flex shrink-0 items-center gap-2 border-b border-line px-4 py-2.5">
-        <ProductFileTypeIcon filename={fileName} size={20} />
+        <KnowledgeFileTypeIcon filename={fileName} size={20} />
         <div className="min-w-0 grow">
           <h2 className="truncate font-medium">{title}</h2>
           <p className="truncate text-sm text-muted">

@@ -4,7 +4,6 @@ import ClipboardCheck from "lucide-react/icons/clipboard-check";
 import { useState } from "react";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
-import { ProductFileTypeIcon } from "../../components/files/ProductFileTypeIcon.tsx";
 import { SplitView } from "../../components/layout/SplitView.tsx";
 import { useOwnWidth } from "../../components/layout/useOwnWidth.ts";
 import { ListRow } from "../../components/lists/ListRow.tsx";
@@ -17,6 +16,7 @@ import { KNOWLEDGE, useKnowledge } from "../context.ts";
 import { documentLocation } from "../documents/DocumentTable.tsx";
 import { knowledgeErrors } from "../errors.ts";
 import { ReviewPane } from "./ReviewPane.tsx";
+import { KnowledgeFileTypeIcon } from "../documents/KnowledgeFileTypeIcon.tsx";
 
 const LIST_WIDTH = 320;
 const BESIDE_FROM = 900;
@@ -48,7 +48,7 @@ export function ReviewsTab() {
 
   const renderRow = (document: KnowledgeDocument) => (
     <ListRow
-      leading={<ProductFileTypeIcon filename={document.fileName} />}
+      leading={<KnowledgeFileTypeIcon filename={document.fileName} />}
       title={document.title}
       description={[document.owner.displayName, documentLocation(document)].filter(Boolean).join(" · ")}
       meta={<RelativeTime value={document.updatedAt} />}

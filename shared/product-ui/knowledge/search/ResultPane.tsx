@@ -6,7 +6,6 @@ import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { Alert } from "../../components/feedback/Alert.tsx";
-import { ProductFileTypeIcon } from "../../components/files/ProductFileTypeIcon.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useKnowledge, useNoticeMark } from "../context.ts";
 import type { useFavorite } from "../document/actions.ts";
@@ -17,6 +16,7 @@ import { FavoriteButton } from "../document/FavoriteButton.tsx";
 import type { PlayStart } from "../document/Recording.tsx";
 import { documentLocation } from "../documents/DocumentTable.tsx";
 import { FeedbackRatings } from "./FeedbackRatings.tsx";
+import { KnowledgeFileTypeIcon } from "../documents/KnowledgeFileTypeIcon.tsx";
 
 const MIN_MARKED_LENGTH = 3;
 
@@ -53,7 +53,7 @@ export function ResultPane(props: ResultPaneProps) {
   return (
     <div {...useNoticeMark(id)} className="flex min-h-0 min-w-0 grow flex-col">
       <div className="flex h-12 shrink-0 items-center gap-1 border-b border-line pr-3 pl-4">
-        <ProductFileTypeIcon filename={document.fileName} className="mr-1.5" />
+        <KnowledgeFileTypeIcon filename={document.fileName} className="mr-1.5" />
         <h2 className="min-w-0 grow truncate font-medium" title={title}>
           {title}
         </h2>

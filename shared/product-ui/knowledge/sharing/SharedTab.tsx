@@ -12,7 +12,6 @@ import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { AsyncView, LoadingState } from "../../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
-import { ProductFileTypeIcon } from "../../components/files/ProductFileTypeIcon.tsx";
 import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
 import { ProductMemberAvatar } from "../../components/identity/ProductMemberAvatar.tsx";
 import { PageBody, Toolbar } from "../../components/layout/Page.tsx";
@@ -23,6 +22,7 @@ import { useMutation } from "../../data/useMutation.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { KNOWLEDGE, useKnowledge, useKnowledgeQuery } from "../context.ts";
 import { knowledgeErrors } from "../errors.ts";
+import { KnowledgeFileTypeIcon } from "../documents/KnowledgeFileTypeIcon.tsx";
 
 const PAGE_SIZE = 50;
 
@@ -93,10 +93,10 @@ function SharedDocuments() {
     {
       id: "title",
       header: t("common.name"),
-      minWidth: 240,
+      minWidth: 200,
       cell: ({ title, extension }) => (
         <span className="flex items-center gap-2.5">
-          <ProductFileTypeIcon filename={`file.${extension}`} />
+          <KnowledgeFileTypeIcon filename={`file.${extension}`} />
           <span className="truncate font-medium">{title}</span>
         </span>
       ),
@@ -104,7 +104,7 @@ function SharedDocuments() {
     {
       id: "person",
       header: t(direction === "sent" ? "knowledgeCenter.sharedWith" : "knowledgeCenter.sharedBy"),
-      width: 200,
+      width: 170,
       cell({ sharedBy, sharedWith }) {
         const { id, displayName } = direction === "sent" ? sharedWith : sharedBy;
         return (
@@ -118,14 +118,14 @@ function SharedDocuments() {
     {
       id: "right",
       header: t("knowledgeCenter.right"),
-      width: 120,
+      width: 110,
       className: "text-muted",
       cell: ({ canEdit }) => t(canEdit ? "knowledgeCenter.right.edit" : "knowledgeCenter.right.view"),
     },
     {
       id: "since",
       header: t("knowledgeCenter.sharedAt"),
-      width: 140,
+      width: 120,
       className: "text-muted",
       cell: ({ createdAt }) => <RelativeTime value={createdAt} />,
     },
