@@ -22,7 +22,7 @@ const HEADERS = {
 };
 const POLICY = `default-src 'none'; img-src 'self'; style-src 'unsafe-inline'; script-src 'sha256-${hash("sha256", OFFICE_ANNOTATION_SCRIPT, "base64")}'; base-uri 'none'`;
 const STYLE = `:root{color-scheme:light dark}
-body{display:grid;gap:12px;margin:0;padding:12px;background:light-dark(#f1f2f4,#1b1c1f)}
+body{display:grid;grid-template-columns:minmax(0,1000px);justify-content:center;gap:12px;margin:0;padding:12px;background:light-dark(#f1f2f4,#1b1c1f)}
 section{position:relative;background:#fff;box-shadow:0 1px 3px #0003;content-visibility:auto}
 img,svg{position:absolute;inset:0;width:100%;height:100%}
 img{user-select:none}

@@ -116,6 +116,7 @@ export function useAutomationColumns(): Column<Automation>[] {
       id: "when",
       header: t("automation.when"),
       width: 162,
+      secondary: true,
       cell: (automation) => {
         const text = startsText(automation, t, format, locale);
         return <span title={text}>{text}</span>;

@@ -8,7 +8,7 @@ interface ExecutionDetailBlockProps {
 
 export const ExecutionDetailBlock = ({ body, label, danger = false }: ExecutionDetailBlockProps) => (
   <div className="min-w-0">
-    {label && <p className="mb-0.5 text-xs text-muted uppercase">{label}</p>}
+    {label && <p className="mb-0.5 text-xs text-muted">{label}</p>}
     <OutputBox>
       <span className={danger ? "wrap-anywhere text-danger-ink" : "wrap-anywhere"}>{body}</span>
     </OutputBox>

@@ -107,6 +107,9 @@ export function useConnectionTest(provider: string) {
   };
 }
 
+/** It stands below the fields, out of sight in a low window. */
+const reveal = (element: HTMLElement | null) => element?.scrollIntoView?.({ block: "nearest" });
+
 export function TestResult({ result }: { readonly result: ModelProviderActionResult | undefined }) {
   const t = useTranslate();
   const locale = useLocale();
@@ -115,13 +118,15 @@ export function TestResult({ result }: { readonly result: ModelProviderActionRes
   const { kind, message, detail, testedAt, latencyMs } = result;
   const facts = [
     testedAt && formatModelTestTime(testedAt, locale, t),
-    latencyMs && `${format.number(latencyMs)} ms`,
+    latencyMs && format.duration(latencyMs),
   ].filter(Boolean);
   return (
-    <Alert tone={kind === "error" ? "danger" : kind} title={message} className="sticky bottom-0">
-      {detail && <p>{detail}</p>}
-      <p className="text-sm text-muted">{facts.join(" · ")}</p>
-    </Alert>
+    <div ref={reveal}>
+      <Alert tone={kind === "error" ? "danger" : kind} title={message}>
+        {detail && <p>{detail}</p>}
+        <p className="text-sm text-muted">{facts.join(" · ")}</p>
+      </Alert>
+    </div>
   );
 }
 

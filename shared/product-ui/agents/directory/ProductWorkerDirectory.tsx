@@ -29,7 +29,7 @@ import { CreateWorkerDialog } from "../form/CreateWorkerDialog.tsx";
 import { useLifecycle } from "../lifecycle/useLifecycle.tsx";
 import { SetupFilters, SquadFilters } from "./AgentFilters.tsx";
 import { CategoriesDialog } from "./CategoriesDialog.tsx";
-import { directoryRows, useDirectoryColumns, useSquadColumn } from "./columns.tsx";
+import { besideSquads, directoryRows, useDirectoryColumns, useSquadColumn } from "./columns.tsx";
 import { MAX_QUERY_LENGTH, OPTIONAL_COLUMNS, type DirectoryView } from "./savedView.ts";
 
 interface ProductWorkerDirectoryProps {
@@ -253,7 +253,7 @@ export function ProductWorkerDirectory({
           <PagedTable
             aria-label={t(`nav.${surface}`)}
             query={directory}
-            columns={directory.data?.itemSquads ? [squadColumn, ...columns] : columns}
+            columns={directory.data?.itemSquads ? [squadColumn, ...columns.map(besideSquads)] : columns}
             rowKey={({ rowKey }) => rowKey}
             selection={mayCreate ? { keys, onChange: select } : undefined}
             activeKey={directoryReturnId}

@@ -55,6 +55,10 @@ export function useSquadColumn(openSquad: (squadId: string) => void): Column<Dir
   };
 }
 
+/** The column of squads needs the room of the runs in a narrow window. */
+export const besideSquads = (column: Column<DirectoryRow>): Column<DirectoryRow> =>
+  column.id === "runs" ? { ...column, secondary: true } : column;
+
 export function useDirectoryColumns(
   groups: readonly Choice[],
   options: RuntimeOptions | undefined,
@@ -91,6 +95,7 @@ export function useDirectoryColumns(
     id: "group",
     header: t(`${surfaceOf(kind)}.group`),
     width: 120,
+    secondary: true,
     className: "text-muted",
     cell: (worker) =>
       groups.find(({ value }) => value === (isEmployee ? worker.organizationId : worker.categoryId))?.label,
@@ -131,6 +136,7 @@ export function useDirectoryColumns(
       id: "owner",
       header: t("permissions.owner"),
       width: 100,
+      secondary: true,
       className: "text-muted",
       cell: ({ ownerId }) => nameOf(ownerId, t("permissions.formerMember")),
     },

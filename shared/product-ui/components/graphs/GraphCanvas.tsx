@@ -18,7 +18,7 @@ import MapIcon from "lucide-react/icons/map";
 import Maximize from "lucide-react/icons/maximize";
 import Minus from "lucide-react/icons/minus";
 import Plus from "lucide-react/icons/plus";
-import { useId, useLayoutEffect, useRef, useState, type ReactNode } from "react";
+import { useEffect, useId, useLayoutEffect, useRef, useState, type ReactNode } from "react";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { IconButton } from "../buttons/IconButton.tsx";
 import { cn } from "../cn.ts";
@@ -47,6 +47,25 @@ function ZoomDetail() {
   useOnViewportChange({ onChange: ({ zoom }) => mark(zoom), onEnd: ({ zoom }) => mark(zoom) });
   useLayoutEffect(() => mark(getZoom()));
   return <span ref={marker} hidden />;
+}
+
+/** Another window size leaves the graph in the middle. A panel beside the canvas moves nothing under the pointer. */
+function KeepCentred() {
+  const { viewportStore } = useReactFlowStoreApi();
+  const { getViewport, setViewport } = useReactFlow();
+  useEffect(() => {
+    let canvasWidth = viewportStore.getState().width;
+    let windowWidth = innerWidth;
+    return viewportStore.subscribe(({ width }) => {
+      // A hidden tab has none.
+      if (!width || width === canvasWidth) return;
+      const by = canvasWidth && innerWidth !== windowWidth ? (width - canvasWidth) / 2 : 0;
+      [canvasWidth, windowWidth] = [width, innerWidth];
+      const { x, ...rest } = getViewport();
+      if (by) void setViewport({ x: x + by, ...rest });
+    });
+  }, [viewportStore, getViewport, setViewport]);
+  return undefined;
 }
 
 function ZoomLevel() {
@@ -162,6 +181,7 @@ export function GraphCanvas<NodeType extends Node = Node, EdgeType extends Edge 
     >
       <Background gap={24} size={2} />
       <ZoomDetail />
+      <KeepCentred />
       <Controls
         map={
           map && (

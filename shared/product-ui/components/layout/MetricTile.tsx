@@ -10,7 +10,7 @@ export function MetricTile({
 }) {
   return (
     <div className="min-w-0 rounded-lg border border-line px-4 py-3">
-      <p className="truncate text-xs text-muted uppercase">{label}</p>
+      <p className="truncate text-xs text-muted">{label}</p>
       <p className="truncate text-xl font-semibold tabular-nums">{value}</p>
       {detail && <p className="truncate text-xs text-muted">{detail}</p>}
     </div>

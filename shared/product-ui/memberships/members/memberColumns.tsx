@@ -47,7 +47,7 @@ export function useMemberColumns(): Record<"name" | "email" | OptionalColumn, Co
     name: column(
       "name",
       t("members.field.displayName"),
-      220,
+      190,
       ({ actorId, displayName, avatarPreset, gender }) => (
         <span className="flex items-center gap-2">
           <ProductMemberAvatar size="small" label={displayName} {...{ actorId, avatarPreset, gender }} />
@@ -57,14 +57,17 @@ export function useMemberColumns(): Record<"name" | "email" | OptionalColumn, Co
       ),
     ),
     email: {
-      ...column("email", t("members.field.email"), 180, ({ email }) => email),
+      ...column("email", t("members.field.email"), 160, ({ email }) => email),
       className: "text-muted",
     },
-    role: column("role", t("members.field.role"), 120, ({ role }) => <RoleBadge role={role} />),
-    organization: column("organization", t("members.field.organizationName"), 160, (member) =>
+    role: column("role", t("members.field.role"), 100, ({ role }) => <RoleBadge role={role} />),
+    organization: column("organization", t("members.field.organizationName"), 130, (member) =>
       organizationName(member.organizationId),
     ),
-    position: column("position", t("members.position.label"), 160, ({ position }) => position?.name),
+    position: {
+      ...column("position", t("members.position.label"), 160, ({ position }) => position?.name),
+      secondary: true,
+    },
     supervisor: column("supervisor", t("members.supervisor"), 180, (member) =>
       nameOf(member.directSupervisorActorId),
     ),

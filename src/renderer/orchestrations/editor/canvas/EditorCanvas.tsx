@@ -33,7 +33,7 @@ import { findScopeEntryNode, portOfHandle, type EditorEdge, type EditorNode } fr
 import { NodeIcons } from "./icons.tsx";
 import { boundsOf, defaultNodeSize, GRID, isContainer, NODE_WIDTH } from "./geometry.ts";
 import { ContainerNode, NoteNode, StepNode } from "./StepNode.tsx";
-import { readSavedCanvasViewport, saveCanvasViewport } from "./viewport.ts";
+import { readSavedCanvasViewport, saveCanvasViewport, type CanvasViewport } from "./viewport.ts";
 
 /** Of a component that is dragged from the palette. */
 export const COMPONENT_DRAG_TYPE = "application/x-corvane-orchestration-component";
@@ -87,6 +87,24 @@ export function EditorCanvas({ viewportKey, isWaiting, onOpenNode, children }: E
     const isNarrow = content.width * zoom < width - 48;
     const centre = isNarrow ? content.x + content.width / 2 : entry.x + NODE_WIDTH / 2;
     void setViewport({ x: width / 2 - centre * zoom, y: HEADROOM + 16 - content.y * zoom, zoom });
+  };
+
+  /** What was left in a larger window may show nothing in this one. */
+  const showsNodes = ({ x, y, zoom }: CanvasViewport) => {
+    const { clientWidth: width = 0, clientHeight: height = 0 } = container.current ?? {};
+    const isInSight = (start: number, extent: number, room: number) => start < room && start + extent > 0;
+    const { nodes: all } = session.definition;
+    return (
+      width === 0 ||
+      all.some((node) => {
+        const size = defaultNodeSize(node);
+        const { position } = node;
+        return (
+          isInSight(position.x * zoom + x, size.width * zoom, width) &&
+          isInSight(position.y * zoom + y, size.height * zoom, height)
+        );
+      })
+    );
   };
 
   // A template or a file has filled the empty canvas.
@@ -221,7 +239,7 @@ export function EditorCanvas({ viewportKey, isWaiting, onOpenNode, children }: E
           nodeTypes={nodeTypes}
           edgeTypes={edgeTypes}
           {...(saved && { defaultViewport: saved })}
-          onInit={(instance) => saved || showBeginning(instance)}
+          onInit={(instance) => (saved && showsNodes(saved)) || showBeginning(instance)}
           onlyRenderVisibleElements
           snapToGrid
           snapGrid={SNAP}
