@@ -21,7 +21,7 @@ export const automationsMessages = defineMessages({
   "automation.filter.DISABLED": ["已停用", "Off", "無効", "꺼짐"],
   "automation.status.enabled": ["已启用", "On", "有効", "켜짐"],
   "automation.status.disabled": ["已停用", "Off", "無効", "꺼짐"],
-  "automation.enabled": ["启用", "On", "有効", "켜짐"],
+  "automation.enabled": ["启用", "On", "有効", "사용"],
   "automation.state.paused": ["已暂停", "Paused", "一時停止中", "일시 중지됨"],
   "automation.enableNamed": ["启用“{title}”", "Run “{title}”", "「{title}」を有効にする", "“{title}” 켜기"],
   "automation.executor": ["执行者", "Done by", "担当", "담당"],

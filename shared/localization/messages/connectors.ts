@@ -33,7 +33,7 @@ export const connectorsMessages = defineMessages({
   ],
   "connectors.kind": ["类型", "Type", "種類", "유형"],
   "connectors.agents": ["智能体", "Agents", "エージェント", "에이전트"],
-  "connectors.enabled": ["启用", "Enabled", "有効", "사용"],
+  "connectors.enabled": ["启用", "On", "有効", "사용"],
   "connectors.enable": ["启用 {name}", "Enable {name}", "{name} を有効にする", "{name} 사용"],
   "connectors.builtin": ["内置", "Built-in", "組み込み", "내장"],
   "connectors.transport.STDIO": ["本机程序", "Local program", "ローカルプログラム", "로컬 프로그램"],

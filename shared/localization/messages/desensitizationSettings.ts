@@ -358,7 +358,7 @@ export const desensitizationSettingsMessages = defineMessages({
   "desensitization.rule.type.custom": ["其他", "Other", "その他", "기타"],
   "desensitization.rule.strategy": ["方式", "Method", "方法", "방법"],
   "desensitization.rule.replacement": ["替换为", "Replace with", "置き換え後", "바꿀 문구"],
-  "desensitization.rule.enabled": ["启用", "Enabled", "有効", "사용"],
+  "desensitization.rule.enabled": ["启用", "On", "有効", "사용"],
   "desensitization.rule.yes": ["是", "Yes", "はい", "예"],
   "desensitization.rule.no": ["否", "No", "いいえ", "아니요"],
 

@@ -303,7 +303,7 @@ export const orchestrationGovernanceMessages = defineMessages({
     "このトリガーでは開始されなくなります。",
     "이 트리거로는 더 이상 시작되지 않습니다.",
   ],
-  "orchestration.triggers.enabled": ["启用", "On", "オン", "켜짐"],
+  "orchestration.triggers.enabled": ["启用", "On", "有効", "사용"],
   "orchestration.governance.deleted": [
     "触发器已删除。",
     "The trigger was deleted.",

@@ -20,7 +20,7 @@ export const skillMessages = defineMessages({
   ],
   "skills.search": ["搜索技能", "Search skills", "スキルを検索", "스킬 검색"],
   "skills.owner": ["作者", "Author", "作成者", "작성자"],
-  "skills.enabled": ["启用", "Enabled", "有効", "사용"],
+  "skills.enabled": ["启用", "On", "有効", "사용"],
   "skills.disabled": ["已停用", "Disabled", "無効", "사용 안 함"],
   "skills.enableNamed": ["启用 {name}", "Enable {name}", "{name} を有効にする", "{name} 사용"],
   "skills.autoInvocation": ["自动调用", "Automatic use", "自動使用", "자동 사용"],
