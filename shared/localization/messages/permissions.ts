@@ -1,7 +1,7 @@
 import { defineMessages } from "./define.ts";
 
 export const permissionsMessages = defineMessages({
-  "permissions.title": ["权限", "Permissions", "権限", "권한"],
+  "permissions.title": ["权限", "Access", "権限", "권한"],
   "permissions.description": [
     "所有者和工作区管理员始终可以管理。",
     "The owner and workspace administrators can always manage it.",

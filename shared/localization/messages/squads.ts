@@ -31,7 +31,7 @@ export const squadsMessages = defineMessages({
   "squads.sort.ACTIVITY": ["按最近活动", "By recent activity", "最近の活動順", "최근 활동순"],
   "squads.sort.RUNS": ["按使用次数", "By use", "使用回数順", "사용 횟수순"],
   "squads.tab.overview": ["概览", "Overview", "概要", "개요"],
-  "squads.tab.permissions": ["权限", "Permissions", "権限", "권한"],
+  "squads.tab.permissions": ["权限", "Access", "権限", "권한"],
   "squads.settings": ["协作方式", "How it works", "連携方法", "협업 방식"],
   "squads.leader": ["负责人", "Leader", "リーダー", "리더"],
   "squads.members": ["成员", "Members", "メンバー", "구성원"],
