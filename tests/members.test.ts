@@ -59,7 +59,8 @@ journey("an owner imports, exports, and removes a member whose project changes h
   });
   await app.open("/members");
 
-  await page.getByRole("button", { name: "导入成员" }).click();
+  await page.getByRole("button", { name: "更多操作", exact: true }).click();
+  await page.getByRole("menuitem", { name: "导入成员" }).click();
   await page
     .locator("input[type=file]")
     .setInputFiles(await workbookFile(["邮箱"], [["new@example.com"], ["nobody"]]));
@@ -93,7 +94,8 @@ journey("an owner imports organizations after mending the rows that the preview 
   const choose = async (rows: string[][]) =>
     page.locator("input[type=file]").setInputFiles(await workbookFile(["组织名称", "上级组织"], rows));
   await app.open("/organizations");
-  await page.getByRole("button", { name: "导入组织" }).click();
+  await page.getByRole("button", { name: "更多操作", exact: true }).click();
+  await page.getByRole("menuitem", { name: "导入组织" }).click();
 
   await choose([
     ["研发", "平台"],

@@ -88,6 +88,7 @@ tour("memberships", async (app) => {
       route: "/members",
       async prepare(page) {
         await headerButton(page, -2).click();
+        await page.getByRole("menuitem").last().click();
         await page.getByRole("dialog").locator("input[type=file]").setInputFiles(workbook);
         await rowOf(page, "赵强").waitFor();
       },

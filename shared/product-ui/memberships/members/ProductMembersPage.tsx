@@ -6,6 +6,8 @@ import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { Page, PageHeader } from "../../components/layout/Page.tsx";
 import { Tabs } from "../../components/layout/Tabs.tsx";
+import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
+import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
 import { useQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useOrganizationMembers } from "../context.ts";
@@ -40,14 +42,16 @@ export function ProductMembersPage({ onOpenMember }: { readonly onOpenMember: (a
         actions={
           isManager && (
             <>
-              {policy?.loginMethods.includes("ACCOUNT_PASSWORD") && (
-                <Button icon={KeyRound} onClick={() => setDialog("account")}>
-                  {t("members.account.create")}
-                </Button>
-              )}
-              <Button icon={Upload} onClick={() => setDialog("import")}>
-                {t("members.import")}
-              </Button>
+              <ActionMenu size="default">
+                {policy?.loginMethods.includes("ACCOUNT_PASSWORD") && (
+                  <DropdownMenuItem icon={KeyRound} onSelect={() => setDialog("account")}>
+                    {t("members.account.create")}
+                  </DropdownMenuItem>
+                )}
+                <DropdownMenuItem icon={Upload} onSelect={() => setDialog("import")}>
+                  {t("members.import")}
+                </DropdownMenuItem>
+              </ActionMenu>
               {inviteButton}
             </>
           )

@@ -11,6 +11,8 @@ import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
 import { Page, PageHeader } from "../../components/layout/Page.tsx";
 import { SplitView } from "../../components/layout/SplitView.tsx";
+import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
+import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
 import { Sheet } from "../../components/overlays/Sheet.tsx";
 import { type AsyncState } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
@@ -83,9 +85,11 @@ export function ProductOrganizationsPage({
               }))}
             />
             {isManager && (
-              <Button icon={Upload} onClick={() => setImporting(true)}>
-                {t("organizations.import")}
-              </Button>
+              <ActionMenu size="default">
+                <DropdownMenuItem icon={Upload} onSelect={() => setImporting(true)}>
+                  {t("organizations.import")}
+                </DropdownMenuItem>
+              </ActionMenu>
             )}
             {createButton}
           </>
