@@ -125,4 +125,6 @@ test("in the cloud, files go along with the text that follows them", async () =>
       JOIN files ON files.id = file_id ORDER BY name`;
   await vi.waitFor(() => expect(inputs().map(({ name }) => name)).toEqual(["a.txt", "b.txt"]));
   expect(new Set(inputs().map(({ attempt }) => attempt)).size).toBe(1);
+  const [said] = plane.sql.all`SELECT text, details FROM cloud_session_entries`;
+  expect(said).toMatchObject({ text: "Compare them", details: expect.stringMatching(/a\.txt.*b\.txt/) });
 });

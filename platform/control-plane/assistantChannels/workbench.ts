@@ -15,6 +15,7 @@ import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts"
 import { isTerminalExecutionState } from "@corvane/client-sdk/executions/records.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { USER_MESSAGE_MARKER } from "@corvane/client-sdk/workbench/promptContext.ts";
+import type { WorkbenchMessageAttachment } from "@corvane/client-sdk/workbench/history.ts";
 import { createTranslator, type Locale } from "@corvane/localization";
 import { listHumanRequests } from "../executions/humanRequests.ts";
 import { SANDBOX_RUNTIME_ID } from "../executions/sandboxRuntime.ts";
@@ -268,7 +269,16 @@ export class CloudMessageWorkbench {
       );
       plane.sql.run`UPDATE assistant_channel_messages SET state = 'RUNNING', attempt_id = ${execution.id}
         WHERE id = ${stored.id}`;
-      appendToConversation(plane, owner, locale, [{ kind: "user-message", text }], "running");
+      const attachments = this.#attachments(fileIds);
+      appendToConversation(plane, owner, locale, [{ kind: "user-message", text, attachments }], "running");
+    });
+  }
+
+  /** As the conversation's readers open them. */
+  #attachments(fileIds: readonly string[]): WorkbenchMessageAttachment[] {
+    return fileIds.flatMap((id) => {
+      const file = findFile(this.#plane, id);
+      return file ? [{ id, name: file.fileName, mediaType: file.mediaType, size: file.length }] : [];
     });
   }
 
@@ -293,11 +303,12 @@ export class CloudMessageWorkbench {
     }));
     const text = weixinAnswerPrompt(rounds, next.message.text);
     const locale = this.#localeOf(owner, next.provider);
+    const attachments = this.#attachments(fileIds);
     plane.transaction(() => {
       this.#setState(asked, "DONE");
       plane.sql.run`UPDATE assistant_channel_messages SET state = 'RUNNING', attempt_id = ${attemptId}
         WHERE id = ${next.id}`;
-      appendToConversation(plane, owner, locale, [{ kind: "user-message", text }], "running");
+      appendToConversation(plane, owner, locale, [{ kind: "user-message", text, attachments }], "running");
       this.#answer(attemptId ?? "", text, fileIds);
     });
   }
@@ -327,7 +338,14 @@ export class CloudMessageWorkbench {
       if (!asked) return undefined;
       this.#setState(asked, "RUNNING");
       const locale = this.#localeOf(owner, asked.provider);
-      const session = appendToConversation(plane, owner, locale, [{ kind: "user-message", text }], "running");
+      const attachments = this.#attachments(fileIds);
+      const session = appendToConversation(
+        plane,
+        owner,
+        locale,
+        [{ kind: "user-message", text, attachments }],
+        "running",
+      );
       this.#answer(asked.attemptId ?? "", text, fileIds);
       return session;
     });
@@ -377,7 +395,8 @@ export class CloudMessageWorkbench {
     const answer = {
       kind: "agent-message",
       messagePhase: "final_answer",
-      text: [text, ...files.map(({ fileName }) => `- ${fileName}`)].join("\n"),
+      text,
+      attachments: this.#attachments(fileIds),
     } as const;
     const state = succeeded ? "completed" : execution.state === "CANCELLED" ? "cancelled" : "failed";
     appendToConversation(this.#plane, stored, locale, [answer], state);
