@@ -161,9 +161,9 @@ export class ChannelWorkbench {
     const { files } = this.#setup;
     const turn = newTurn(provider, owner, message);
     const stored = (async () => {
-      if (await files.read("bindings", name)) return false;
       // The service may deliver it again before its channel resumes.
-      const left = await files.read("active", name);
+      const [finished, left] = await this.#readKnown(name);
+      if (finished) return false;
       if (left) Object.assign(turn, left);
       else await files.write("active", name, turn);
       return true;
@@ -184,9 +184,13 @@ export class ChannelWorkbench {
   ): Promise<void> {
     const { files } = this.#setup;
     const name = turnName(owner, message.sourceMessageId);
-    const isKnown =
-      this.#open.has(name) || (await files.read("bindings", name)) || (await files.read("active", name));
-    if (!isKnown) await files.write("active", name, newTurn(provider, owner, message));
+    if (this.#open.has(name) || (await this.#readKnown(name)).some(Boolean)) return;
+    await files.write("active", name, newTurn(provider, owner, message));
+  }
+
+  #readKnown(name: string) {
+    const { files } = this.#setup;
+    return Promise.all([files.read("bindings", name), files.read("active", name)]);
   }
 
   /** A message that is done stays so, whoever still notes something about it. */
