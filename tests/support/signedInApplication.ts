@@ -21,6 +21,7 @@ import { parsePersonalPreferences } from "../../src/main/productSettings/persona
 import { FIRST_RUN_GUIDE_REVISION } from "../../src/shared/productSettings/firstRunGuideRequests.ts";
 import type { TabCommand, WorkspaceTabsSnapshot } from "../../src/shared/tabs/types.ts";
 import { createInstance } from "./application.ts";
+import { addMember } from "./members.ts";
 
 interface Options {
   /** "zh-CN" by default. */
@@ -43,11 +44,14 @@ interface Options {
   /** Instead of one that ends with the application. */
   readonly controlPlane?: RunningControlPlane;
   /** Makes this a second desktop of that application's account, in its workspace. */
-  readonly sameAccountAs?: {
-    readonly plane: RunningControlPlane;
-    readonly actorId: string;
-    readonly workspace: Awaited<ReturnType<ControlPlaneClient["createWorkspaceV1"]>>;
-  };
+  readonly sameAccountAs?: WorkspaceOf & { readonly actorId: string };
+  /** Makes this the desktop of another member of that application's workspace, under this name. */
+  readonly colleagueOf?: WorkspaceOf & { readonly name: string };
+}
+
+interface WorkspaceOf {
+  readonly plane: RunningControlPlane;
+  readonly workspace: Awaited<ReturnType<ControlPlaneClient["createWorkspaceV1"]>>;
 }
 
 interface ScreenshotOptions {
@@ -87,9 +91,11 @@ export async function startSignedInApplication({
   connectThrough,
   controlPlane,
   sameAccountAs,
+  colleagueOf,
 }: Options = {}) {
   await using resources = new AsyncDisposableStack();
-  const startedBefore = sameAccountAs?.plane ?? controlPlane;
+  const joined = sameAccountAs ?? colleagueOf;
+  const startedBefore = joined?.plane ?? controlPlane;
   const plane =
     startedBefore ??
     (await startControlPlane({
@@ -100,7 +106,11 @@ export async function startSignedInApplication({
   if (!startedBefore) resources.defer(plane.close);
   const baseUrl = plane.baseUrl();
   const client = createControlPlaneClient({ baseUrl, surface: "test", languages: () => [locale] });
-  const actorId = sameAccountAs?.actorId ?? createAccount(plane, email).id;
+  const actorId =
+    sameAccountAs?.actorId ??
+    (colleagueOf
+      ? addMember(plane, colleagueOf.workspace.id, email, colleagueOf.name)
+      : createAccount(plane, email).id);
   /** From a login of the test's own, since the application rotates the tokens of its login. */
   const accessToken = () => openLoginSession(plane, actorId).accessToken;
 
@@ -130,7 +140,8 @@ export async function startSignedInApplication({
     browserSwitches,
   );
   resources.defer(() => instance.dispose());
-  const workspace = sameAccountAs?.workspace ?? (await createWorkspace(workspaceName));
+  const workspace = joined?.workspace ?? (await createWorkspace(workspaceName));
+  if (colleagueOf) await skipIntroductions(client, workspace.id, accessToken(), { firstRunGuide, hasBriefs });
   await createDesktopAuthSessionStore(instance.userData).save(openLoginSession(plane, actorId));
   let hostProcess = instance.start();
   async function workspaceShown(): Promise<void> {

@@ -100,6 +100,10 @@ export interface FinishedRun extends OrchestrationRunSummary, WorkspaceScope {
   readonly locale: Locale;
 }
 
+/** The files that a finished run's results name, of those that its steps have made. */
+export const orchestrationRunFiles =
+  serviceKey<(run: FinishedRun) => readonly string[]>("orchestration run files");
+
 /** Called in the transaction that ends a run. */
 export const orchestrationRunObservers = serviceKey<(run: FinishedRun) => void>(
   "orchestration run observers",

@@ -7,6 +7,7 @@ import { addComment, latestCommentText } from "./collaboration/commentStore.ts";
 import { listCurrentFiles } from "./files/versions.ts";
 import { containsWords } from "./lists/search.ts";
 import { presenter } from "./presenter.ts";
+import { deliverFiles } from "./runs/flows.ts";
 import { startItem } from "./runs/start.ts";
 import type { WorkItemRecords } from "./services.ts";
 import { findItem, isVisibleItem, parseRecord, requireItem, requireWritable } from "./store.ts";
@@ -30,6 +31,8 @@ export const createWorkItemRecords = (plane: ControlPlane): WorkItemRecords => (
       addComment(plane, item, { blocks: toParagraphBlocks(text), mentions: [], author }, fileIds);
       subscribeAutomatically(plane, item, author.id, "COMMENTER");
     }),
+  deliver: ({ actorId }, item, fileIds) =>
+    plane.transaction(() => deliverFiles(plane, item, actorId, fileIds)),
   files: (caller, item) => listCurrentFiles(plane, caller, item),
   subscribers: (item) => subscriberIds(plane, item),
   choices: (caller, text, request) => {

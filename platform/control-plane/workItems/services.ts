@@ -102,6 +102,8 @@ export interface WorkItemRecords {
   log(caller: WorkspaceCaller, item: WorkItem, type: WorkTimelineType, summary?: string): void;
   /** Adds a comment that addresses nobody and starts no agent. */
   comment(caller: WorkspaceCaller, item: WorkItem, text: string, fileIds?: readonly string[]): void;
+  /** Adds files of an orchestration's steps, which the caller has started, as comments of those that made them. */
+  deliver(caller: WorkspaceCaller, item: WorkItem, fileIds: readonly string[]): void;
   /** In their current versions. */
   files(caller: WorkspaceCaller, item: WorkItem): readonly WorkItemFile[];
   /** Those who get to know of its changes. */

@@ -36,6 +36,12 @@ export function stripArtifactDownloadLines(
 
 const ATTACHMENT_LINK = /!?\[((?:\\.|[^\\[\]\n])*)\]\(attachment:\/\/[^)\s]*\)/g;
 
+/** The files that a result links to. */
+export const linkedArtifacts = (text: string): Pick<DelegationArtifact, "fileName">[] =>
+  [...text.matchAll(ATTACHMENT_LINK)].map(([, name = ""]) => ({
+    fileName: name.replace(/\\([[\]])/g, "$1"),
+  }));
+
 /** An agent's result beside the cards of its files. */
 export const resultTextWithoutFiles = (
   text: string,

@@ -74,6 +74,18 @@ export const meetingClientMessages = defineMessages({
     "この会議の議事録はまだありません。",
     "이 회의에는 아직 회의록이 없습니다.",
   ],
+  "meetingClient.minutes.createTask": [
+    "创建任务：{text}",
+    "Create a task: {text}",
+    "タスクを作成：{text}",
+    "작업 만들기: {text}",
+  ],
+  "meetingClient.minutes.taskOrigin": [
+    "来自会议“{title}”",
+    "From the meeting “{title}”",
+    "会議「{title}」より",
+    "‘{title}’ 회의에서",
+  ],
   "meetingClient.minutes.write": ["写纪要", "Write minutes", "議事録を作成", "회의록 작성"],
   "meetingClient.delivery.lDiscussionRecap": ["讨论回顾", "Discussion", "議論のまとめ", "논의 요약"],
   "meetingClient.missing.speech": [

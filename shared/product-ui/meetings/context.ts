@@ -2,12 +2,22 @@ import type { MeetingClient } from "@corvane/client-sdk/meetings/client.ts";
 import type { MeetingExportKind, MeetingRequirement } from "@corvane/client-sdk/meetings/records.ts";
 import { createContext, use, useSyncExternalStore } from "react";
 import type { DictationController } from "../dictation/controller.ts";
+import type { WikiDestination, WikiSave } from "../personalWiki/dialogs/SaveToWikiDialog.tsx";
+import type { QuickCreatePreset } from "../quickActions/quickCreateRequests.ts";
 import { IDLE_CAPTURE, type CaptureSnapshot, type MeetingCaptureView } from "./capture/view.ts";
 
 export type MeetingScreenClient = MeetingClient & {
   /** Resolves to false when the user cancels. */
   readonly downloadExport: (id: string, resultVersion: number, kind: MeetingExportKind) => Promise<boolean>;
 };
+
+/** Saves the minutes as a note in the user's wiki. */
+export interface MinutesWikiSave extends Omit<WikiSave, "save"> {
+  readonly saveNote: (
+    note: { readonly title: string; readonly bodyMarkdown: string },
+    destination: WikiDestination,
+  ) => Promise<{ readonly path: string }>;
+}
 
 /** What every part of the meeting screens needs. */
 export interface Meetings {
@@ -19,6 +29,9 @@ export interface Meetings {
   readonly onConfigure?: ((requirement: MeetingRequirement) => void) | undefined;
   /** Opens a document of the knowledge centre. */
   readonly onOpenDocument?: ((documentId: string, revision: number, title: string) => void) | undefined;
+  /** Opens the dialog for a new work item. */
+  readonly onCreateTask?: ((preset: QuickCreatePreset) => void) | undefined;
+  readonly wikiSave?: MinutesWikiSave | undefined;
   /** Shows a meeting in its own window. */
   readonly openLive?: ((meetingId: string) => void) | undefined;
 }

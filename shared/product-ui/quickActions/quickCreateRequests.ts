@@ -8,6 +8,8 @@ export interface QuickCreatePreset {
   readonly description?: string | undefined;
   readonly prompt?: string | undefined;
   readonly status?: string | undefined;
+  /** A day, as in "2027-01-31". */
+  readonly dueDate?: string | undefined;
   readonly projectId?: string | undefined;
   readonly memberId?: string | undefined;
   readonly worker?:

@@ -17,6 +17,7 @@ import { ProductAttachmentPreviewPage } from "@corvane/product-ui/workAttachment
 import { isOfficeFileName } from "@corvane/product-ui/workAttachments/VersionComparison.tsx";
 import { useState } from "react";
 import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
+import { wikiDestinations } from "../personalWiki/wikiDestinations.ts";
 import { useNavigation, useRoute, useTabTitle } from "../shell/context.ts";
 import { attachmentDownloadFailureMessage } from "./downloads.ts";
 import { useWorkAttachmentPort } from "./workAttachmentPort.ts";
@@ -82,9 +83,7 @@ function AttachmentPage() {
         query.get("commentDraft") === "1"
           ? undefined
           : {
-              openRepository: () => personalWiki.openRepository(workspaceId),
-              loadDestination: () => personalWiki.listWorkbenchWikiDirectories(workspaceId),
-              queryDirectories: (...wanted) => personalWiki.queryRepository(workspaceId, ...wanted),
+              ...wikiDestinations(personalWiki, workspaceId),
               save: (destination) => personalWiki.favorite(workspaceId, id, fileName, destination),
             }
       }

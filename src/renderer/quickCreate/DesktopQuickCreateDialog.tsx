@@ -52,8 +52,15 @@ function draftOf(preset: QuickCreatePreset, remembered: RememberedSelection): Qu
   const implied =
     preset.worker || preset.prompt ? "agent" : preset.title || preset.memberId ? "manual" : remembered.mode;
   const draft = newDraft(preset.mode ?? implied);
-  const { title = "", prompt, description = "", status = draft.status, projectId = "" } = preset;
-  return { ...draft, title, text: prompt ?? description, status, projectId };
+  const {
+    title = "",
+    prompt,
+    description = "",
+    status = draft.status,
+    projectId = "",
+    dueDate = "",
+  } = preset;
+  return { ...draft, title, text: prompt ?? description, status, projectId, dueDate };
 }
 
 export default function DesktopQuickCreateDialog({ preset, onClose }: DesktopQuickCreateDialogProps) {

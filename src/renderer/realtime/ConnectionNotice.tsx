@@ -1,3 +1,4 @@
+import { publishProductModelConfigurationChange } from "@corvane/product-ui/models/configurationChanges.ts";
 import { OfflineNotice } from "@corvane/product-ui/shell/OfflineNotice.tsx";
 import { useQueryClient } from "@tanstack/react-query";
 import { useEffect, useState } from "react";
@@ -7,9 +8,12 @@ import { isRealtimeLive, subscribeDesktopWorkspace } from "./subscriptions.ts";
 /** Connecting and short interruptions are not worth a notice. */
 const NOTICE_DELAY_MS = 4000;
 
-/** Says that the platform is out of reach, and has every page read its data again once it is back. */
+/**
+ * Says that the platform is out of reach, and has every page read its data again once it is back. Also tells the
+ * pages when somebody else has changed the workspace's models.
+ */
 export function ConnectionNotice() {
-  const { id } = useWorkspace();
+  const { id, slug } = useWorkspace();
   const client = useQueryClient();
   const [offline, setOffline] = useState(false);
 
@@ -25,7 +29,9 @@ export function ConnectionNotice() {
     wait();
     const unsubscribe = subscribeDesktopWorkspace({
       workspaceId: id,
-      onEvent: () => undefined,
+      onEvent({ aggregateType }) {
+        if (aggregateType === "model_provider") publishProductModelConfigurationChange(slug);
+      },
       onState(state) {
         if (!isRealtimeLive(state)) return wait();
         clearTimeout(timer);
@@ -39,7 +45,7 @@ export function ConnectionNotice() {
       clearTimeout(timer);
       unsubscribe();
     };
-  }, [id, client]);
+  }, [id, slug, client]);
 
   return offline && <OfflineNotice />;
 }

@@ -1,7 +1,11 @@
 import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { executionQueue, OUTPUT_OWNER } from "../../executions/services.ts";
+import { findFile } from "../../files/fileStore.ts";
 import type { ControlPlane } from "../../module.ts";
 import { fragment } from "../../storage/fragments.ts";
-import { loadNodes, runGraph, type StoredRun } from "./store.ts";
+import { RUN_EXECUTION_SOURCE } from "./component.ts";
+import { fileIdsIn } from "./components/files.ts";
+import { loadNodes, RUN_FILE_OWNER, runGraph, type StoredRun } from "./store.ts";
 
 /** What the run gives to whoever has asked for it: `text`, the named variables and `files` of its output nodes. */
 export function runOutputs(plane: ControlPlane, run: StoredRun): ValueRecord {
@@ -23,4 +27,21 @@ export function runOutputs(plane: ControlPlane, run: StoredRun): ValueRecord {
       return isRecord(out) ? out : { text: out };
     }),
   ) as ValueRecord;
+}
+
+const FILE_LINK = /attachment:\/\/([\da-f-]{36})/gi;
+
+/** Whoever started the run may read what its steps have made; a text may name the files of others, too. */
+function isMadeBy(plane: ControlPlane, run: StoredRun, fileId: string): boolean {
+  const { ownerType, ownerId = "" } = findFile(plane, fileId) ?? {};
+  if (ownerType !== OUTPUT_OWNER) return ownerType === RUN_FILE_OWNER && ownerId === run.orchestrationId;
+  const execution = plane.service(executionQueue).find(ownerId);
+  return execution?.source.type === RUN_EXECUTION_SOURCE && execution.requesterId === run.startedBy;
+}
+
+/** The files that the results name, as files or in a text. */
+export function filesOfResult(plane: ControlPlane, run: StoredRun): string[] {
+  const outputs = runOutputs(plane, run);
+  const linked = [...JSON.stringify(outputs).matchAll(FILE_LINK)].map(([, id = ""]) => id.toLowerCase());
+  return [...new Set([...fileIdsIn(outputs["files"]), ...linked])].filter((id) => isMadeBy(plane, run, id));
 }

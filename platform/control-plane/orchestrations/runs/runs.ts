@@ -11,7 +11,12 @@ import { requirePresent } from "../access.ts";
 import { requireUsable } from "../governance/access.ts";
 import { expiredDataCleanup } from "../governance/policy.ts";
 import { publishedVersionUse } from "../governance/versionRetention.ts";
-import { orchestrationLauncher, orchestrationRunObservers, orchestrationRunsOfSource } from "../services.ts";
+import {
+  orchestrationLauncher,
+  orchestrationRunFiles,
+  orchestrationRunObservers,
+  orchestrationRunsOfSource,
+} from "../services.ts";
 import { entryForm } from "../versions.ts";
 import { evaluateAssertions, saveTestCase, testCaseTable } from "./assertions.ts";
 import { MAX_RUN_FILE_BYTES } from "./components/files.ts";
@@ -19,6 +24,7 @@ import { RUN_EXECUTION_SOURCE } from "./component.ts";
 import { CREATE_RUN_COSTS, recordRunCost } from "./costs.ts";
 import { RunEngine, runEngine } from "./engine.ts";
 import { notifyOfEnd } from "./notifications.ts";
+import { filesOfResult } from "./outputs.ts";
 import { deleteExpiredRuns } from "./retention.ts";
 import { runScheduler } from "./scheduling.ts";
 import { runsOfSource } from "./sourceRuns.ts";
@@ -31,7 +37,7 @@ import {
   startRequestedRun,
 } from "./start.ts";
 import { createSteering } from "./steering.ts";
-import { RUN_FILE_OWNER, runMigrations, selectRuns } from "./store.ts";
+import { findRun, RUN_FILE_OWNER, runMigrations, selectRuns } from "./store.ts";
 import { debugView, listEvents, pageIterations, pageRuns, presentRun, presentStarted } from "./views.ts";
 
 export const orchestrationRuns = controlPlaneModule({
@@ -68,6 +74,10 @@ export const orchestrationRuns = controlPlaneModule({
       if (type === RUN_EXECUTION_SOURCE && id) plane.afterCommit(() => plane.service(runEngine).wake(id));
     }),
     provide(orchestrationRunsOfSource, (plane) => (scope, id) => runsOfSource(plane, scope, id)),
+    provide(orchestrationRunFiles, (plane) => ({ id }) => {
+      const run = findRun(plane, id);
+      return run ? filesOfResult(plane, run) : [];
+    }),
     provide(orchestrationRunObservers, (plane) => (run) => notifyOfEnd(plane, run)),
     provide(expiredDataCleanup, (plane) => (scope, policy) => deleteExpiredRuns(plane, scope, policy)),
     provide(

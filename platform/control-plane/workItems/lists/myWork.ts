@@ -41,8 +41,8 @@ function concerningItems({ workspaceId, actorId }: WorkspaceCaller): Fragment {
   return fragment`
     SELECT id, position, status, urgency, created, shared, mentioned,
       awaitsApproval OR awaitsDecision AS approval,
-      clarification,
-      awaitsApproval OR clarification OR awaitsDecision OR isOpen AND awaitsReading AS pending
+      clarification OR awaitsAnswer AS clarification,
+      awaitsApproval OR clarification OR awaitsDecision OR awaitsAnswer OR isOpen AND awaitsReading AS pending
     FROM (
       SELECT item.id, item.position, status, urgency,
         ${isOpen} AS isOpen,
@@ -52,7 +52,9 @@ function concerningItems({ workspaceId, actorId }: WorkspaceCaller): Fragment {
         max(reason = 'AWAITING_APPROVAL') AS awaitsApproval,
         max(reason IN ('AWAITING_INPUT', 'AWAITING_INTERVENTION')) AS clarification,
         max(reason IN ('unanswered', 'completed')) AS awaitsReading,
-        max(reason = 'assigned') AND ${isOpen} AND item.record ->> '$.humanDecision.status' IS 'PENDING' AS awaitsDecision
+        max(reason = 'assigned') AND ${isOpen} AND item.record ->> '$.humanDecision.status' IS 'PENDING' AS awaitsDecision,
+        max(reason = 'assigned') AND ${isOpen} AND item.record ->> '$.originType' IS 'ORCHESTRATION_RUN'
+          AND item.record ->> '$.humanDecision' IS NULL AS awaitsAnswer
       FROM (
         SELECT work_item_id AS item_id, 'assigned' AS reason FROM work_assignees WHERE actor_id = ${actorId}
         UNION ALL SELECT work_item_id, 'subscribed' FROM work_subscriptions WHERE actor_id = ${actorId} AND active AND reason IS NOT 'CREATOR'

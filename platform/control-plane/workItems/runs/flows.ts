@@ -1,14 +1,47 @@
+import { executionQueue, OUTPUT_OWNER } from "../../executions/services.ts";
+import { findFile } from "../../files/fileStore.ts";
 import type { ControlPlane } from "../../module.ts";
-import type { FinishedRun } from "../../orchestrations/services.ts";
+import { orchestrationRunFiles, type FinishedRun } from "../../orchestrations/services.ts";
+import { addComment, loadComment, type StoredComment } from "../collaboration/commentStore.ts";
+import type { WorkItem } from "../services.ts";
 import { loadItem } from "../store.ts";
 import { followExecution } from "../writes.ts";
+import { workerOf } from "./observer.ts";
 
-/** An item that is assigned to an orchestration goes on with its run, as with an agent's work. */
+/** Each agent delivers what it has made in an orchestration; other files come from whoever started that. */
+export function deliverFiles(
+  plane: ControlPlane,
+  item: WorkItem,
+  starterId: string,
+  fileIds: readonly string[],
+  parent?: StoredComment,
+): void {
+  const files = fileIds.flatMap((id) => {
+    const file = findFile(plane, id);
+    const execution =
+      file?.ownerType === OUTPUT_OWNER ? plane.service(executionQueue).find(file.ownerId) : undefined;
+    return file
+      ? [{ id, author: execution ? workerOf(execution) : { type: "MEMBER" as const, id: starterId } }]
+      : [];
+  });
+  for (const made of Map.groupBy(files, ({ author }) => author.id).values()) {
+    const author = made[0]?.author;
+    const ids = made.map(({ id }) => id);
+    if (author) addComment(plane, item, { author, blocks: [], mentions: [] }, ids, parent);
+  }
+}
+
+/** What a run has made stands where it was asked for, and an item that is assigned to it goes on with it. */
 export function followRun(plane: ControlPlane, run: FinishedRun): void {
-  const { source, sourceId, orchestrationId: id, status } = run;
-  const item = source === "WORK_ITEM" ? loadItem(plane, sourceId) : undefined;
-  const flow = item?.assignees.find((each) => each.type === "ORCHESTRATION" && each.id === id);
-  if (!item || !flow || item.status === "DONE" || item.status === "CANCELLED") return;
+  const { source, sourceId, orchestrationId: id, startedBy, status } = run;
+  const comment = source === "TASK_COMMENT" ? loadComment(plane, sourceId) : undefined;
+  const itemId = comment?.workItemId ?? (source === "WORK_ITEM" ? sourceId : undefined);
+  const item = itemId === undefined ? undefined : loadItem(plane, itemId);
+  if (!item) return;
+  if (status === "COMPLETED")
+    deliverFiles(plane, item, startedBy, plane.service(orchestrationRunFiles)(run), comment);
+  const flow = item.assignees.find((each) => each.type === "ORCHESTRATION" && each.id === id);
+  if (comment || !flow || item.status === "DONE" || item.status === "CANCELLED") return;
   const next = status === "COMPLETED" ? "IN_REVIEW" : status === "CANCELLED" ? "TODO" : "BLOCKED";
   if (item.status !== next) followExecution(plane, item, flow, next);
 }

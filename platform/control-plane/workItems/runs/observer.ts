@@ -22,7 +22,7 @@ import { releaseTriggers } from "./triggers.ts";
 
 const MAX_RESULT_FILES = 100;
 
-const workerOf = ({ workerKind, workerId, workerName }: ExecutionRecord): NamedActor => ({
+export const workerOf = ({ workerKind, workerId, workerName }: ExecutionRecord): NamedActor => ({
   type: workerKind,
   id: workerId,
   name: workerName,

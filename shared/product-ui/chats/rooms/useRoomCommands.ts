@@ -82,10 +82,9 @@ export function useRoomCommands({ roomId, timeline, view, focusComposer }: RoomC
     focusComposer();
   });
   const createTask = useStableCallback(({ content, mentions }: ChatMessage) => {
-    requestProductQuickCreate({
-      title: previewText(content, t).slice(0, 200),
-      description: readableText(content, mentions, t),
-    });
+    const title = previewText(content, t).slice(0, 200);
+    const description = readableText(content, mentions, t);
+    requestProductQuickCreate({ title, ...(description !== title && { description }) });
   });
   const toggle = useStableCallback(({ id }: ChatMessage) => {
     const next = new Set(selection);

@@ -4,16 +4,23 @@ import type {
   MeetingStatement,
   MeetingTopic,
 } from "@corvane/client-sdk/meetings/records.ts";
-import type { ReactNode } from "react";
+import BookPlus from "lucide-react/icons/book-plus";
+import ListPlus from "lucide-react/icons/list-plus";
+import { use, useState, type ReactNode } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
+import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { Skeleton } from "../../components/feedback/Skeleton.tsx";
+import { WorkspaceMemberNamesProvider } from "../../components/identity/memberDirectory.ts";
 import { clockTime } from "../../components/media/clockTime.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
-import { useMeetings } from "../context.ts";
+import { SaveToWikiDialog } from "../../personalWiki/dialogs/SaveToWikiDialog.tsx";
+import { useMeetings, type MinutesWikiSave } from "../context.ts";
 import { MEETINGS, meetingErrorText, useMinutes, useScopedFocusLoader } from "../queries.ts";
 import { groupDiscussionTopics } from "../rules/discussion.ts";
+import { minutesNote } from "../rules/minutesNote.ts";
+import { workItemOfTask } from "../rules/minutesTasks.ts";
 import { meetingSummaryStatus } from "../rules/status.ts";
 import { MinutesDocument } from "./MinutesDocument.tsx";
 import { Missing } from "./Missing.tsx";
@@ -25,10 +32,11 @@ interface StatementProps {
   /** Before the text, in a quieter colour. */
   readonly label?: string | undefined;
   readonly after?: string | undefined;
+  readonly action?: ReactNode;
   readonly onPlay: OnPlay;
 }
 
-function Statement({ statement: { text, startMs }, label, after, onPlay }: StatementProps) {
+function Statement({ statement: { text, startMs }, label, after, action, onPlay }: StatementProps) {
   const t = useTranslate();
   const content = (
     <>
@@ -51,6 +59,7 @@ function Statement({ statement: { text, startMs }, label, after, onPlay }: State
           {content}
         </button>
       )}
+      {action}
     </li>
   );
 }
@@ -90,8 +99,16 @@ export function MeetingDiscussionRecap({ discussion, onPlay }: RecapProps) {
   );
 }
 
-function WrittenMinutes({ minutes, onPlay }: { readonly minutes: MeetingMinutes; readonly onPlay: OnPlay }) {
+interface WrittenMinutesProps {
+  readonly meeting: Meeting;
+  readonly minutes: MeetingMinutes;
+  readonly onPlay: OnPlay;
+}
+
+function WrittenMinutes({ meeting, minutes, onPlay }: WrittenMinutesProps) {
   const t = useTranslate();
+  const { onCreateTask } = useMeetings();
+  const { profiles } = use(WorkspaceMemberNamesProvider);
   const format = useFormat();
   const { summary, discussion, decisions, tasks } = minutes;
   return (
@@ -113,10 +130,55 @@ function WrittenMinutes({ minutes, onPlay }: { readonly minutes: MeetingMinutes;
               statement={task}
               label={task.owner}
               after={task.due && (format.date(task.due) || task.due)}
+              action={
+                onCreateTask && (
+                  <IconButton
+                    size="compact"
+                    icon={ListPlus}
+                    className="ml-1 align-middle"
+                    label={t("meetingClient.minutes.createTask", { text: task.text })}
+                    onClick={() => onCreateTask(workItemOfTask(task, meeting, profiles, t))}
+                  />
+                )
+              }
               onPlay={onPlay}
             />
           ))}
         </Group>
+      )}
+    </>
+  );
+}
+
+function WikiButton({
+  title,
+  minutes,
+  wikiSave,
+}: {
+  readonly title: string;
+  readonly minutes: MeetingMinutes;
+  readonly wikiSave: MinutesWikiSave;
+}) {
+  const t = useTranslate();
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <>
+      <IconButton
+        size="compact"
+        icon={BookPlus}
+        label={t("personalWiki.addToWiki")}
+        onClick={() => setOpen(true)}
+      />
+      {isOpen && (
+        <SaveToWikiDialog
+          {...wikiSave}
+          isNote
+          name={title}
+          save={(destination, name) =>
+            wikiSave.saveNote({ title: name, bodyMarkdown: minutesNote(minutes, t) }, destination)
+          }
+          onClose={() => setOpen(false)}
+        />
       )}
     </>
   );
@@ -133,8 +195,8 @@ const lines = (
 /** The minutes, or why there are none and what to do about it. */
 export function Minutes({ meeting, onPlay }: { readonly meeting: Meeting; readonly onPlay: OnPlay }) {
   const t = useTranslate();
-  const { client } = useMeetings();
-  const { id, resultVersion } = meeting;
+  const { client, wikiSave } = useMeetings();
+  const { id, title, resultVersion } = meeting;
   const status = meetingSummaryStatus(meeting);
   const minutes = useMinutes(client, id, resultVersion);
   // A model that has been set up since can write what is missing.
@@ -155,8 +217,13 @@ export function Minutes({ meeting, onPlay }: { readonly meeting: Meeting; readon
       <AsyncView query={minutes} errors={meetingErrorText} skeleton={lines}>
         {(written) => (
           <>
-            {resultVersion > 0 && <MinutesDocument meeting={meeting} />}
-            <WrittenMinutes minutes={written} onPlay={onPlay} />
+            {resultVersion > 0 && (
+              <div className="float-right ml-4 flex gap-1">
+                {wikiSave && <WikiButton title={title} minutes={written} wikiSave={wikiSave} />}
+                <MinutesDocument meeting={meeting} />
+              </div>
+            )}
+            <WrittenMinutes meeting={meeting} minutes={written} onPlay={onPlay} />
           </>
         )}
       </AsyncView>

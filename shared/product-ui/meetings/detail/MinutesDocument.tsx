@@ -41,7 +41,7 @@ export function MinutesDocument({ meeting }: { readonly meeting: Meeting }) {
   const [isOpen, setOpen] = useState(false);
   return (
     <>
-      <Button size="compact" icon={FileText} className="float-right ml-4" onClick={() => setOpen(true)}>
+      <Button size="compact" icon={FileText} onClick={() => setOpen(true)}>
         {t("meetingClient.minutes.document")}
       </Button>
       {isOpen && <MinutesSheet meeting={meeting} onClose={() => setOpen(false)} />}

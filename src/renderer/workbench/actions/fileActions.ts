@@ -20,6 +20,7 @@ import {
   stageDesktopWorkbenchAttachments,
 } from "../attachments/staging.ts";
 import { redactionSwitch } from "../../desensitization/useSaveRedaction.ts";
+import { wikiDestinations } from "../../personalWiki/wikiDestinations.ts";
 import { directoryRequest, mapWorkbenchSession } from "../mapping.ts";
 import type { ActionContext } from "./context.ts";
 import { desktopWorkbenchContinuationDirectory } from "./run.ts";
@@ -149,9 +150,7 @@ export function createFileActions({
     resourceRevealTarget:
       desktopOs === "macos" ? "finder" : desktopOs === "windows" ? "explorer" : "file-manager",
     wikiSave: {
-      openRepository: () => personalWiki.openRepository(workspaceId),
-      loadDestination: () => personalWiki.listWorkbenchWikiDirectories(workspaceId),
-      queryDirectories: (...wanted) => personalWiki.queryRepository(workspaceId, ...wanted),
+      ...wikiDestinations(personalWiki, workspaceId),
       async saveAttachment(directory, { path, attachment }, name, destination) {
         const copy = desktopRemoteWorkbenchAttachment(directory, path, attachment);
         if (copy) return personalWiki.favorite(workspaceId, copy.id, name, destination);

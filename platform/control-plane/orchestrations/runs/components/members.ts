@@ -23,6 +23,7 @@ import {
   type NodeResult,
   type WaitingComponent,
 } from "../component.ts";
+import { fileIdsIn } from "./files.ts";
 import { instructionsOf } from "./instructions.ts";
 
 export function memberProfile(
@@ -83,7 +84,8 @@ function createTask(context: NodeContext, { id }: TaskParticipant, description: 
   const caller = context.caller();
   const title = `${run.orchestrationName}: ${nameOf(context)}`.slice(0, MAX_WORK_TITLE).toWellFormed();
   const humanDecision: WorkItemHumanDecision = { status: "PENDING", prompt: description.slice(0, 4000) };
-  const item = plane.service(workItemRecords).create(caller, {
+  const records = plane.service(workItemRecords);
+  const item = records.create(caller, {
     title,
     description,
     assignees: [{ type: "MEMBER", id }],
@@ -91,6 +93,11 @@ function createTask(context: NodeContext, { id }: TaskParticipant, description: 
     originId: run.id,
     ...(isApproval(context) && { humanDecision }),
   });
+  records.deliver(
+    caller,
+    item,
+    context.arrivals.flatMap(({ files }) => fileIdsIn(files)),
+  );
   // Assigning work to others notifies them by itself.
   if (id === run.startedBy && config["notify"] !== false)
     plane.service(notifier).notify({

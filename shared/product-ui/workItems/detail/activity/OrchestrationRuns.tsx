@@ -1,5 +1,9 @@
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import type { WorkOrchestrationRun } from "@corvane/client-sdk/workItems/collaboration.ts";
+import {
+  linkedArtifacts,
+  resultTextWithoutFiles,
+} from "@corvane/client-sdk/workItems/delegationArtifacts.ts";
 import ListTree from "lucide-react/icons/list-tree";
 import Workflow from "lucide-react/icons/workflow";
 import { useEffect, useState } from "react";
@@ -52,7 +56,7 @@ function OrchestrationRun({
         )}
       </p>
       {run.errorMessage && <p className="text-sm text-danger-ink">{run.errorMessage}</p>}
-      {result && <ResultValueView value={result} />}
+      {result && <ResultValueView value={resultTextWithoutFiles(result, linkedArtifacts(result))} />}
       {isOpen && runId && <OrchestrationRunDetails runId={runId} onClose={() => setOpen(false)} />}
     </div>
   );
