@@ -1,52 +1,20 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
-import path from "node:path";
 import type { Meeting } from "@corvane/client-sdk/meetings/records.ts";
 import type { Page } from "playwright-core";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { connectTestModel } from "../platform/control-plane/models/testing/connectTestModel.ts";
 import {
   startProviderServer,
   TEST_PROVIDER_KEY,
 } from "../platform/control-plane/models/testing/providerServer.ts";
+import { createSpeakingMicrophone } from "./support/microphone.ts";
 import { startSignedInApplication } from "./support/signedInApplication.ts";
 
-const RATE = 16_000;
-
-/** Three seconds of a voice-like tone, then one of silence, which the browser plays again and again. */
-function speechFile(folder: string): string {
-  const samples = 4 * RATE;
-  const sound = Buffer.alloc(44 + samples * 2);
-  sound.write("RIFF", 0);
-  sound.writeUInt32LE(sound.length - 8, 4);
-  sound.write("WAVEfmt ", 8);
-  sound.writeUInt32LE(16, 16);
-  [1, 1].forEach((value, at) => sound.writeUInt16LE(value, 20 + at * 2));
-  sound.writeUInt32LE(RATE, 24);
-  sound.writeUInt32LE(RATE * 2, 28);
-  [2, 16].forEach((value, at) => sound.writeUInt16LE(value, 32 + at * 2));
-  sound.write("data", 36);
-  sound.writeUInt32LE(samples * 2, 40);
-  for (let at = 0; at < 3 * RATE; at += 1) {
-    const time = at / RATE;
-    const voice = Math.sin(time * 1100) + Math.sin(time * 2400) / 2 + Math.sin(time * 5100) / 4;
-    sound.writeInt16LE(Math.round(voice * 9000 * Math.abs(Math.sin(time * 12))), 44 + at * 2);
-  }
-  const file = path.join(folder, "speech.wav");
-  writeFileSync(file, sound);
-  return file;
-}
-
 test("a recording is heard, read and finished in its window, and survives a crash", async () => {
-  const folder = mkdtempSync(path.join(tmpdir(), "corvane-microphone-"));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  using microphone = createSpeakingMicrophone();
   using provider = await startProviderServer();
   await using app = await startSignedInApplication({
     locale: "en-US",
-    browserSwitches: [
-      "--use-fake-device-for-media-stream",
-      `--use-file-for-fake-audio-capture=${speechFile(folder)}`,
-    ],
+    browserSwitches: microphone.browserSwitches,
   });
   const { workspace, plane } = app;
   connectTestModel(

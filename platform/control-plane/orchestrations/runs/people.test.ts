@@ -7,6 +7,7 @@ import { executionQueue } from "../../executions/services.ts";
 import { requireExecution } from "../../executions/store.ts";
 import { finish } from "../../executions/transitions.ts";
 import { connectTestModel } from "../../models/testing/connectTestModel.ts";
+import { workInboxSource } from "../../notifications/services.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
 import { createWorkAgent } from "../../workItems/testing/agents.ts";
 import { orchestrationLauncher } from "../services.ts";
@@ -59,6 +60,11 @@ test("a member decides and answers in their inbox, or an outside system by its c
 
   const answer = { response: "Done it" };
   const question = await taskOf("tell");
+  const inbox = plane.service(workInboxSource)(
+    actAs(plane, { ...scope, actorId: bob.actorId, locale: "en-US" }),
+    { scope: "all", q: "", statuses: [], needsResponse: true, sort: "recent", page: 1, pageSize: 5 },
+  );
+  expect(inbox).toMatchObject({ items: [{ id: question, reasons: ["clarification", "shared"] }] });
   await expect(
     client.answerOrchestrationTaskV1(...own, question, answer, scope.accessToken),
   ).rejects.toMatchObject({ status: 403 });

@@ -1,6 +1,9 @@
 import type { MeetingUtterance } from "@corvane/client-sdk/meetings/records.ts";
+import { createTranslator } from "@corvane/localization/translator.ts";
 import { expect, test, vi } from "vitest";
 import { groupDiscussionTopics } from "./discussion.ts";
+import { minutesNote } from "./minutesNote.ts";
+import { workItemOfTask } from "./minutesTasks.ts";
 import { meetingErrorKind, meetingLivePreview, meetingSummaryStatus } from "./status.ts";
 import { loadSummaryImagePreviews } from "./summaryImages.ts";
 import { groupTranscriptBlocks } from "./transcriptBlocks.ts";
@@ -92,4 +95,37 @@ test("the first three pictures are stacked, loaded once, and only those of the v
   expect(images).toEqual(["Yw==", "Yg==", "YQ=="].map((each) => `data:image/png;base64,${each}`));
   expect(artifact).toHaveBeenCalledTimes(1);
   await expect(load(1)).rejects.toThrow("MEETING_SUMMARY_VERSION_CONFLICT");
+});
+
+const t = createTranslator("en-US");
+
+test.each([
+  ["Chen", "2026-12-30", "m1", "2026-12-30", "From the meeting “Q1”"],
+  ["ann lee", undefined, "m2", undefined, "From the meeting “Q1”"],
+  ["Lee", "Friday", undefined, undefined, "Lee · Friday\n\nFrom the meeting “Q1”"],
+] as const)("what %s takes on by %s becomes a work item", (owner, due, memberId, dueDate, description) => {
+  const profiles = new Map(
+    ["Chen Jing", "Ann Lee", "Bo Lee"].map((displayName, index) => [`m${index + 1}`, { displayName }]),
+  );
+  const task = { text: "Order", owner, ...(due && { due }) };
+  expect(workItemOfTask(task, { title: "Q1" }, profiles, t)).toEqual({
+    mode: "manual",
+    title: "Order",
+    description,
+    memberId,
+    dueDate,
+  });
+});
+
+test("the minutes become a note with boxes to tick", () => {
+  const minutes = {
+    resultVersion: 1,
+    summary: "We print.",
+    discussion: { title: { text: "Q1" }, topics: [{ text: "Fast", groupTitle: "Birch", heading: "Time" }] },
+    decisions: [],
+    tasks: [{ text: "Order", owner: "Chen" }],
+  };
+  expect(minutesNote(minutes, t)).toBe(
+    "We print.\n\n## Birch\n\n- Time: Fast\n\n## To do\n\n- [ ] Order · Chen",
+  );
 });
