@@ -92,6 +92,10 @@ async function openChat(page: Page): Promise<void> {
   await chatIn(page).getByText("Suppliers").click();
 }
 
+/** Other tabs keep their pages, which may show the same. */
+const shown = (page: Page, text: string) =>
+  page.getByRole("main").getByText(text).filter({ visible: true }).first();
+
 const press = (page: Page, name: string | RegExp) =>
   page.getByRole("button", { name, exact: true }).first().click();
 
@@ -162,14 +166,14 @@ test("a day: what a colleague asks for goes from the brief through all hands to 
   await dialog.getByRole("button", { name: "Create and start" }).click();
 
   // The agent's file comes to Chen with the question whether it is right, and then to the work item.
-  await chen.page.getByRole("main").getByText("Compare offers: Check the figures").click();
+  await shown(chen.page, "Compare offers: Check the figures").click();
   const check = chen.page.locator("[data-notification-work-item]");
   await check.getByText("comparison.md").first().waitFor();
   await check.getByRole("textbox", { name: "Your answer" }).fill("The figures are right");
   await check.getByRole("button", { name: "Send answer" }).click();
   await press(ann.page, /Collaborate$/);
   await press(ann.page, /^My work/);
-  await ann.page.getByRole("main").getByText(REQUEST).first().click();
+  await shown(ann.page, REQUEST).click();
   const item = ann.page.locator("[data-notification-work-item]");
   await item.getByText("Checked: The figures are right").waitFor();
 
@@ -191,15 +195,15 @@ test("a day: what a colleague asks for goes from the brief through all hands to 
   await press(recording, "Finish");
   await recording.getByText("Birch prints the catalogue").waitFor();
   await ann.page.bringToFront();
-  await ann.page.getByRole("main").getByText(MINUTES.title).click();
+  await shown(ann.page, MINUTES.title).click();
   await press(ann.page, "Ask about the meeting");
   await ann.page.getByRole("textbox", { name: /about this meeting/ }).fill("How fast is Birch?");
   await ann.page.keyboard.press("Enter");
   await ann.page.getByText("Days that Birch needs: 3").waitFor();
   await press(ann.page, "comparison");
-  await ann.page.getByRole("main").getByText("4,600").first().waitFor();
+  await shown(ann.page, "4,600").waitFor();
   await press(ann.page, "Meetings");
-  await ann.page.getByRole("main").getByText(MINUTES.title).first().click();
+  await shown(ann.page, MINUTES.title).click();
 
   // What was decided is kept in Ann's wiki, and what is to be done is Chen's next work item.
   await press(ann.page, "Add to wiki");
@@ -219,7 +223,7 @@ test("a day: what a colleague asks for goes from the brief through all hands to 
 
   // Chen sees in the chat that what he asked for is done, and finds the file there.
   await press(ann.page, /^My work/);
-  await ann.page.getByRole("main").getByText(REQUEST).first().click();
+  await shown(ann.page, REQUEST).click();
   await item.getByRole("button", { name: /^Status/ }).click();
   await ann.page.getByRole("option", { name: "Done" }).click();
   await chatIn(ann.page).getByRole("button", { name: "Add", exact: true }).click();
@@ -228,5 +232,5 @@ test("a day: what a colleague asks for goes from the brief through all hands to 
   await chatIn(chen.page).getByText(/Done/).click();
   await chen.page.locator("[data-notification-work-item]").getByText("comparison.md").first().waitFor();
   await press(chen.page, /^My work/);
-  await chen.page.getByRole("main").getByText("Order 500 copies from Birch").first().waitFor();
+  await shown(chen.page, "Order 500 copies from Birch").waitFor();
 });
