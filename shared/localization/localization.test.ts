@@ -41,6 +41,15 @@ test.each([
   expect(interpolate(message, "en-US", { count, folder: "{a}", a: "wrong" })).toBe(text);
 });
 
+test.each([
+  ["보고서", "“보고서”를 2로, 보고서와"],
+  ["회의록", "“회의록”을 2로, 회의록과"],
+  ["서울", "“서울”을 2로, 서울과"],
+  ["report.pdf", "“report.pdf”을(를) 2로, report.pdf과(와)"],
+])("Korean particles fit what stands before them: %s", (name, text) => {
+  expect(interpolate("“{name}”을(를) {count}(으)로, {name}과(와)", "ko-KR", { name, count: 2 })).toBe(text);
+});
+
 test("every catalogue is registered, in order", () => {
   const folder = new URL("./messages/", import.meta.url);
   const files = readdirSync(folder, { recursive: true, encoding: "utf8" })

@@ -16,10 +16,32 @@ function selectPlural(source: string, count: number, locale: Locale): string {
   return (text ?? "").replaceAll("#", formatNumber(count, locale));
 }
 
+const KOREAN_PARTICLE = /\{(\w+)\}(["'”’)]*)(?:(을|이|은|과)\((를|가|는|와)\)|\((으|이)\))/g;
+
+/**
+ * "{name}을(를)" becomes "{name}을" or "{name}를", whichever fits the value's last sound. After Latin letters,
+ * whose sound their spelling does not tell, both stay.
+ */
+function fitParticles(text: string, values: MessageValues): string {
+  return text.replace(
+    KOREAN_PARTICLE,
+    (source, name: string, closing: string, closed?: string, open = "", filler = "") => {
+      const last = String(values[name] ?? "").replace(/[\s\p{P}]+$/u, "").at(-1) ?? "";
+      const isHangul = last >= "가" && last <= "힣";
+      if (!isHangul && !/\d/.test(last)) return source;
+      // The final consonant is the low part of a syllable's code; digits are read 영, 일, 이, 삼 and so on.
+      const final = isHangul ? (last.charCodeAt(0) - 0xac00) % 28 : ([21, 8, 0, 16, 0, 0, 1, 8, 8, 0][+last] ?? 0);
+      const particle = final === 0 || (filler === "으" && final === 8) ? open : (closed ?? filler);
+      return `{${name}}${closing}${particle}`;
+    },
+  );
+}
+
 /** Fills placeholders and plurals in one pass, so braces inside a value are never interpreted. */
 export function interpolate(text: string, locale: Locale, values?: MessageValues): string {
   if (!values) return text;
-  return text.replace(ARGUMENT, (source, name: string, branches: string | undefined) => {
+  const fitting = locale === "ko-KR" ? fitParticles(text, values) : text;
+  return fitting.replace(ARGUMENT, (source, name: string, branches: string | undefined) => {
     const value = values[name];
     if (value === undefined) return source;
     if (branches === undefined) return String(value);

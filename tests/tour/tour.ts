@@ -1,5 +1,6 @@
 import path from "node:path";
 import { primaryDestinationOf } from "@corvane/client-sdk/navigation/routes.ts";
+import { isSupportedLocale } from "@corvane/localization";
 import { loadMessages, messageTable } from "@corvane/localization/messageTables.ts";
 import type { ConsoleMessage, Page } from "playwright-core";
 import { onTestFinished } from "vitest";
@@ -22,10 +23,10 @@ const sizes = (process.env["CORVANE_TOUR_SIZES"] ?? "1280x820").split(",").map((
   return { size, width, height };
 });
 const selection = process.env["CORVANE_TOUR"]?.split(",");
-const looks = [
-  { locale: "zh-CN", colorScheme: "light" },
-  { locale: "en-US", colorScheme: "dark" },
-] as const;
+const looks = (process.env["CORVANE_TOUR_LOCALES"] ?? "zh-CN,en-US")
+  .split(",")
+  .filter(isSupportedLocale)
+  .map((locale) => ({ locale, colorScheme: locale === "en-US" ? "dark" : "light" }) as const);
 
 const OVERLAY = '[role="dialog"], [role="alertdialog"], [role="menu"], [role="listbox"]';
 
@@ -66,6 +67,7 @@ async function* visit(app: SignedInApplication, stops: readonly TourStop[]): Asy
  *     CORVANE_TOUR=projects,agents/detail    only these domains, or one stop of a domain
  *     CORVANE_TOUR_SHOTS=FOLDER              saves each stop in zh-CN light and in en-US dark
  *     CORVANE_TOUR_SIZES=1024x700,1920x1080  saves it once for each of these window sizes
+ *     CORVANE_TOUR_LOCALES=ja-JP,ko-KR       visits them in these languages instead
  */
 export function tour(
   domain: string,

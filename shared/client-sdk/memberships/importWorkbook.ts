@@ -31,7 +31,7 @@ const MEMBERS = {
   headers: {
     email: "邮箱|邮箱地址|电子邮箱|Email address|メールアドレス|メール|이메일",
     displayName: "姓名|Name|氏名|名前|이름",
-    loginAccount: "登录账号|Sign-in name|Username|ログインアカウント|로그인 계정",
+    loginAccount: "登录账号|Sign-in name|Username|アカウント名|ログインアカウント|로그인 계정",
     role: "角色|ロール|역할",
     organizationName: "组织|部门|Organization|Department|組織|조직",
     positionCode: "岗位编码|役職コード|직책 코드",

@@ -1,7 +1,7 @@
 import { defineMessages } from "./define.ts";
 
 export const actorPickerMessages = defineMessages({
-  "actorPicker.type.MEMBER": ["成员", "Members", "メンバー", "멤버"],
+  "actorPicker.type.MEMBER": ["成员", "Members", "メンバー", "구성원"],
   "actorPicker.type.AGENT": ["智能体", "Agents", "エージェント", "에이전트"],
   "actorPicker.type.DIGITAL_EMPLOYEE": ["数字员工", "Digital employees", "デジタル社員", "디지털 직원"],
   "actorPicker.type.SQUAD": ["小队", "Squads", "スクワッド", "스쿼드"],

@@ -4,13 +4,13 @@ export const agentKnowledgeMessages = defineMessages({
   "agents.knowledge.empty": [
     "还没有知识文档",
     "No documents yet",
-    "ドキュメントはまだありません",
+    "文書はまだありません",
     "아직 문서가 없습니다",
   ],
   "agents.knowledge.hint": [
     "执行任务时，它会从这些文档中查找相关段落。",
     "For each task it looks up the relevant passages of these documents.",
-    "タスクごとに、関連する箇所をこれらのドキュメントから探します。",
+    "タスクごとに、関連する箇所をこれらの文書から探します。",
     "작업할 때 이 문서에서 관련 내용을 찾습니다.",
   ],
   "agents.knowledge.active": ["使用中", "In use", "使用中", "사용 중"],
@@ -53,7 +53,7 @@ export const agentKnowledgeMessages = defineMessages({
   "agents.knowledge.policy.size": [
     "单个文件上限（MB）",
     "Largest file (MB)",
-    "ファイルサイズの上限 (MB)",
+    "ファイルサイズの上限（MB）",
     "파일 크기 제한(MB)",
   ],
   "agents.knowledge.policy.files": [
@@ -105,7 +105,7 @@ export const agentKnowledgeMessages = defineMessages({
   "agents.knowledge.reprocessTitle": [
     "重新处理{name}？",
     "Process {name} again?",
-    "{name}を再処理しますか？",
+    "{name} を再処理しますか？",
     "{name}을(를) 다시 처리할까요?",
   ],
   "agents.knowledge.reprocessHint": [
@@ -130,21 +130,21 @@ export const agentKnowledgeMessages = defineMessages({
     "只有在这些成员的任务中才会引用此文档。",
     "The document is looked up only in these members' tasks.",
     "これらのメンバーのタスクでのみ参照されます。",
-    "이 멤버들의 작업에서만 참조됩니다.",
+    "이 구성원들의 작업에서만 참조됩니다.",
   ],
-  "agents.knowledge.access.WORKSPACE": ["所有成员", "Everyone", "全員", "모든 멤버"],
+  "agents.knowledge.access.WORKSPACE": ["所有成员", "Everyone", "全員", "모든 구성원"],
   "agents.knowledge.access.OWNER": [
     "仅上传者",
     "Only the uploader",
     "アップロードした人のみ",
     "업로드한 사람만",
   ],
-  "agents.knowledge.access.CUSTOM": ["指定成员", "Chosen members", "指定したメンバー", "지정한 멤버"],
+  "agents.knowledge.access.CUSTOM": ["指定成员", "Chosen members", "指定したメンバー", "지정한 구성원"],
   "agents.knowledge.access.validation": [
     "请至少选择一名成员",
     "Choose at least one member",
     "メンバーを 1 人以上選んでください",
-    "멤버를 한 명 이상 선택하세요",
+    "구성원을 한 명 이상 선택하세요",
   ],
   "agents.knowledge.graph.title": ["图谱", "Graph", "グラフ", "그래프"],
   "agents.knowledge.graph.empty": [
@@ -157,7 +157,7 @@ export const agentKnowledgeMessages = defineMessages({
   "agents.knowledge.graph.status.CANDIDATE": ["待审核", "To review", "レビュー待ち", "검토 대기"],
   "agents.knowledge.graph.status.ACTIVE": ["已确认", "Accepted", "承認済み", "승인됨"],
   "agents.knowledge.graph.status.REJECTED": ["已拒绝", "Rejected", "却下済み", "거부됨"],
-  "agents.knowledge.graph.type.DOCUMENT": ["文档", "Document", "ドキュメント", "문서"],
+  "agents.knowledge.graph.type.DOCUMENT": ["文档", "Document", "文書", "문서"],
   "agents.knowledge.graph.type.SECTION": ["章节", "Section", "セクション", "섹션"],
   "agents.knowledge.graph.type.TERM": ["术语", "Term", "用語", "용어"],
   "agents.knowledge.graph.outgoing.contains": ["包含", "Contains", "含む", "포함"],
@@ -185,7 +185,7 @@ export const agentKnowledgeMessages = defineMessages({
     "結果はここに表示されます",
     "결과가 여기에 표시됩니다",
   ],
-  "agents.knowledge.retrievalTest.sources": ["文档", "Documents", "ドキュメント", "문서"],
+  "agents.knowledge.retrievalTest.sources": ["文档", "Documents", "文書", "문서"],
   "agents.knowledge.retrievalTest.topK": ["最多结果数", "Most results", "最大件数", "최대 결과 수"],
   "agents.knowledge.retrievalTest.minimumScore": ["最低匹配度", "Least match", "最低一致度", "최소 일치도"],
   "agents.knowledge.retrievalTest.hits": [
@@ -203,7 +203,7 @@ export const agentKnowledgeMessages = defineMessages({
     "选择一个 XLSX 文件：A 列为问题（最多 200 个），B 列可填“是”或“否”，表示是否应有结果。",
     'Choose an XLSX file with up to 200 questions in column A. Column B may say "yes" or "no": whether a result is expected.',
     "A 列に質問（最大 200 件）を入れた XLSX を選びます。B 列には結果を期待するかを「はい」「いいえ」で書けます。",
-    'A열에 질문(최대 200개)이 있는 XLSX 파일을 선택하세요. B열에는 결과 기대 여부를 "예" 또는 "아니요"로 적을 수 있습니다.',
+    'A열에 질문(최대 200개)이 있는 XLSX 파일을 선택하세요. B열에는 결과 기대 여부를 “예” 또는 “아니요”로 적을 수 있습니다.',
   ],
   "agents.knowledge.retrievalTest.batch.choose": [
     "选择表格",
@@ -230,7 +230,7 @@ export const agentKnowledgeMessages = defineMessages({
   "agents.knowledge.error.tooLong": [
     "文档过长，请拆分后再上传。",
     "The document is too long. Split it and upload the parts.",
-    "ドキュメントが長すぎます。分割してアップロードしてください。",
+    "文書が長すぎます。分割してアップロードしてください。",
     "문서가 너무 깁니다. 나누어 업로드하세요.",
   ],
   "agents.knowledge.error.tooManyFiles": [
@@ -254,7 +254,7 @@ export const agentKnowledgeMessages = defineMessages({
   "agents.knowledge.error.unreadable": [
     "无法读取此文档。",
     "The document can't be read.",
-    "ドキュメントを読み取れません。",
+    "文書を読み取れません。",
     "문서를 읽을 수 없습니다.",
   ],
   "agents.knowledge.error.noSemantic": [
@@ -284,7 +284,7 @@ export const agentKnowledgeMessages = defineMessages({
   "agents.knowledge.notice.uploaded": [
     "已上传{name}",
     "{name} uploaded",
-    "{name}をアップロードしました",
+    "{name} をアップロードしました",
     "{name}을(를) 업로드했습니다",
   ],
   "agents.knowledge.notice.uploadedMany": [
@@ -302,43 +302,43 @@ export const agentKnowledgeMessages = defineMessages({
   "agents.knowledge.notice.batchPartial": [
     "{total} 个文档中处理了 {completed} 个，其余仍处于选中状态。",
     "{completed} of {total} documents were changed. The rest are still selected.",
-    "{total} 件のドキュメント中 {completed} 件を変更しました。残りは選択されたままです。",
+    "{total} 件の文書中 {completed} 件を変更しました。残りは選択されたままです。",
     "문서 {total}개 중 {completed}개를 변경했습니다. 나머지는 선택된 상태입니다.",
   ],
   "agents.knowledge.notice.processing": [
     "正在重新处理文档",
     "Processing the document again",
-    "ドキュメントを再処理しています",
+    "文書を再処理しています",
     "문서를 다시 처리합니다",
   ],
   "agents.knowledge.notice.retrying": [
     "正在重试",
     "Trying the document again",
-    "ドキュメントを再試行しています",
+    "文書を再試行しています",
     "문서를 다시 시도합니다",
   ],
   "agents.knowledge.notice.terminated": [
     "已停止处理文档",
     "Stopped processing the document",
-    "ドキュメントの処理を停止しました",
+    "文書の処理を停止しました",
     "문서 처리를 중지했습니다",
   ],
   "agents.knowledge.notice.accessSaved": [
     "已更新文档的适用范围",
     "The document's access was updated",
-    "ドキュメントの利用範囲を更新しました",
+    "文書の利用範囲を更新しました",
     "문서의 적용 범위를 변경했습니다",
   ],
   "agents.knowledge.notice.archived": [
     "文档已归档",
     "Document archived",
-    "ドキュメントをアーカイブしました",
+    "文書をアーカイブしました",
     "문서를 보관했습니다",
   ],
   "agents.knowledge.notice.deleted": [
     "文档已删除",
     "Document deleted",
-    "ドキュメントを削除しました",
+    "文書を削除しました",
     "문서를 삭제했습니다",
   ],
   "agents.knowledge.notice.retriedMany": [

@@ -19,8 +19,8 @@ export const agentMemoryMessages = defineMessages({
   "agents.memory.empty.memories": [
     "还没有记忆",
     "No memories yet",
-    "メモリはまだありません",
-    "아직 메모리가 없습니다",
+    "記憶はまだありません",
+    "아직 기억이 없습니다",
   ],
   "agents.memory.none": ["无", "None", "なし", "없음"],
   "agents.memory.summary": ["内容", "Memory", "内容", "내용"],
@@ -42,7 +42,7 @@ export const agentMemoryMessages = defineMessages({
   "agents.memory.type.SITUATIONAL": ["情境", "Situational", "状況", "상황"],
   "agents.memory.type.EPISODIC": ["经验", "Experience", "経験", "경험"],
   "agents.memory.type.SEMANTIC": ["事实", "Fact", "事実", "사실"],
-  "agents.memory.type.DOCUMENT": ["文档", "Document", "ドキュメント", "문서"],
+  "agents.memory.type.DOCUMENT": ["文档", "Document", "文書", "문서"],
   "agents.memory.field.subject": ["主体", "Subject", "主体", "주체"],
   "agents.memory.field.predicate": ["关系", "Relation", "関係", "관계"],
   "agents.memory.field.objectText": ["对象", "Object", "対象", "대상"],
@@ -67,7 +67,7 @@ export const agentMemoryMessages = defineMessages({
   "agents.memory.snapshot.openQuestions": ["待解决的问题", "Open questions", "未解決の課題", "미해결 질문"],
   "agents.memory.snapshot.nextActions": ["下一步", "Next actions", "次のアクション", "다음 작업"],
   "agents.memory.snapshot.sources": ["依据的记忆", "Based on", "根拠のメモリ", "근거 메모리"],
-  "agents.memory.policy.title": ["记忆策略", "Memory policy", "メモリポリシー", "메모리 정책"],
+  "agents.memory.policy.title": ["记忆策略", "Memory policy", "記憶ポリシー", "기억 정책"],
   "agents.memory.policy.review": ["审核", "Review", "レビュー", "검토"],
   "agents.memory.policy.manual": [
     "每条候选都需人工审核",
@@ -92,8 +92,8 @@ export const agentMemoryMessages = defineMessages({
   "agents.memory.notice.batchPartial": [
     "{total} 条记忆中处理了 {completed} 条，其余仍处于选中状态。",
     "{completed} of {total} memories were changed. The rest are still selected.",
-    "{total} 件のメモリ中 {completed} 件を変更しました。残りは選択されたままです。",
-    "메모리 {total}개 중 {completed}개를 변경했습니다. 나머지는 선택된 상태입니다.",
+    "{total} 件の記憶中 {completed} 件を変更しました。残りは選択されたままです。",
+    "기억 {total}개 중 {completed}개를 변경했습니다. 나머지는 선택된 상태입니다.",
   ],
   "agents.memory.notice.merged": [
     "已修正并记住",
@@ -130,7 +130,7 @@ export const agentMemoryMessages = defineMessages({
   "agents.memory.notice.operationFailed": [
     "未能更新记忆，请重试。",
     "The memory couldn't be changed. Try again.",
-    "メモリを更新できませんでした。",
-    "메모리를 변경하지 못했습니다.",
+    "記憶を更新できませんでした。",
+    "기억을 변경하지 못했습니다.",
   ],
 });

@@ -29,7 +29,7 @@ export const agentsMessages = defineMessages({
     "所选电脑执行其所有者发起的测试和正式运行；其他成员使用各自的电脑。",
     "The chosen computer runs its owner's tests and formal runs. Other members use their own.",
     "所有者のテストと正式な実行は選択したコンピューターで行われます。他のメンバーは各自のコンピューターを使います。",
-    "소유자의 테스트와 정식 실행은 선택한 컴퓨터에서 실행됩니다. 다른 멤버는 각자의 컴퓨터를 사용합니다.",
+    "소유자의 테스트와 정식 실행은 선택한 컴퓨터에서 실행됩니다. 다른 구성원은 각자의 컴퓨터를 사용합니다.",
   ],
   "agents.runtime.offlineHint": [
     "所选电脑已离线。你发起的任务会排队等待它上线，超时则过期。",
@@ -67,12 +67,12 @@ export const agentsMessages = defineMessages({
   "agents.directory.squadRole": ["小队角色", "Role in the squad", "スクワッドでの役割", "스쿼드 역할"],
   "agents.directory.role.ALL": ["全部角色", "All roles", "すべての役割", "모든 역할"],
   "agents.directory.role.LEADER": ["仅负责人", "Leaders", "リーダーのみ", "리더만"],
-  "agents.directory.role.MEMBER": ["仅成员", "Members", "メンバーのみ", "멤버만"],
+  "agents.directory.role.MEMBER": ["仅成员", "Members", "メンバーのみ", "구성원만"],
   "agents.sort.reverse": ["反向排序", "Reverse the order", "逆順にする", "역순 정렬"],
   "agents.deleteTitle": [
     "删除{name}？",
     "Delete {name}?",
-    "{name}を削除しますか？",
+    "{name} を削除しますか？",
     "{name}을(를) 삭제할까요?",
   ],
   "agents.segment.ALL": ["全部", "All", "すべて", "전체"],
@@ -100,7 +100,7 @@ export const agentsMessages = defineMessages({
   "agents.tab.skills": ["技能", "Skills", "スキル", "스킬"],
   "agents.tab.mcp": ["工具", "Tools", "ツール", "도구"],
   "agents.tab.knowledge": ["知识", "Knowledge", "ナレッジ", "지식"],
-  "agents.tab.memory": ["记忆", "Memory", "メモリ", "메모리"],
+  "agents.tab.memory": ["记忆", "Memory", "記憶", "기억"],
   "agents.tab.team": ["团队", "Team", "チーム", "팀"],
   "agents.tab.runs": ["运行", "Runs", "実行", "실행"],
   "agents.tab.releases": ["版本", "Releases", "リリース", "릴리스"],
@@ -109,7 +109,7 @@ export const agentsMessages = defineMessages({
   "agents.controls.archiveTitle": [
     "归档{name}？",
     "Archive {name}?",
-    "{name}をアーカイブしますか？",
+    "{name} をアーカイブしますか？",
     "{name}을(를) 보관할까요?",
   ],
   "agents.controls.archiveHint": [
@@ -131,14 +131,14 @@ export const agentsMessages = defineMessages({
   "agents.controls.stopTitle": [
     "停止{name}的所有运行？",
     "Stop all runs of {name}?",
-    "{name}のすべての実行を停止しますか？",
+    "{name} のすべての実行を停止しますか？",
     "{name}의 모든 실행을 중지할까요?",
   ],
   "agents.controls.stopHint": [
     "其他成员发起的运行也会被取消。",
     "Runs that other members started are cancelled too.",
     "他のメンバーが開始した実行もキャンセルされます。",
-    "다른 멤버가 시작한 실행도 취소됩니다.",
+    "다른 구성원이 시작한 실행도 취소됩니다.",
   ],
   "agents.create.title": ["新建智能体", "New agent", "エージェントを作成", "새 에이전트"],
   "agents.create.hint": [
@@ -148,7 +148,7 @@ export const agentsMessages = defineMessages({
     "이름과 지침만 있으면 됩니다. 나머지는 나중에 설정할 수 있습니다.",
   ],
   "agents.create.more": ["更多选项", "More options", "その他のオプション", "추가 옵션"],
-  "agents.avatar.named": ["{name}的头像", "Picture of {name}", "{name}の画像", "{name}의 사진"],
+  "agents.avatar.named": ["{name}的头像", "Picture of {name}", "{name} の画像", "{name}의 사진"],
   "agents.avatar.upload": ["上传头像", "Upload picture", "画像をアップロード", "사진 업로드"],
   "agents.avatar.hint": [
     "JPEG、PNG 或 WebP，最大 {size}",
@@ -177,7 +177,7 @@ export const agentsMessages = defineMessages({
     "只填写密钥的引用（env-ref://、keychain://、secret:// 或 vault://），不要填写密钥本身。",
     "Give a reference to a secret (env-ref://, keychain://, secret:// or vault://), never the secret itself.",
     "シークレットそのものではなく、参照（env-ref://、keychain://、secret://、vault://）を入力します。",
-    "비밀 값 자체가 아닌 참조(env-ref://, keychain://, secret://, vault://)를 입력하세요.",
+    "시크릿 자체가 아닌 참조(env-ref://, keychain://, secret://, vault://)를 입력하세요.",
   ],
   "agents.form.environmentInvalid": [
     "环境变量名须为大写字母、数字和下划线，值须为引用。",
@@ -190,13 +190,13 @@ export const agentsMessages = defineMessages({
     "不含密钥的附加设置。",
     "Further settings that hold no secret.",
     "シークレットを含まない追加設定です。",
-    "비밀 값이 없는 추가 설정입니다.",
+    "시크릿이 없는 추가 설정입니다.",
   ],
   "agents.form.parametersInvalid": [
     "每个参数都需要名称；密钥请放在环境变量中。",
     "Every parameter needs a name, and secrets belong in environment variables.",
     "パラメーターには名前が必要です。シークレットは環境変数に設定してください。",
-    "매개변수에는 이름이 필요하며 비밀 값은 환경 변수에 넣어야 합니다.",
+    "매개변수에는 이름이 필요하며 시크릿은 환경 변수에 넣어야 합니다.",
   ],
   "agents.form.duplicateKey": [
     "有名称重复的行。",
@@ -309,7 +309,7 @@ export const agentsMessages = defineMessages({
   "agents.notice.serviceUnavailable": [
     "暂时无法加载，请重试。",
     "This couldn't be loaded. Try again.",
-    "読み込めませんでした。再試行してください。",
+    "読み込めませんでした。もう一度お試しください。",
     "불러오지 못했습니다. 다시 시도하세요.",
   ],
   "agents.notice.operationFailed": [
@@ -410,7 +410,7 @@ export const agentsMessages = defineMessages({
   "agents.category.errorVersionConflict": [
     "此分类刚被修改，请重试。",
     "The category has just changed. Try again.",
-    "カテゴリが変更されました。再試行してください。",
+    "カテゴリが変更されました。もう一度お試しください。",
     "카테고리가 방금 변경되었습니다. 다시 시도하세요.",
   ],
   "agents.mcp.title": [
@@ -552,7 +552,7 @@ export const agentsMessages = defineMessages({
     "지금은 Ostrel에 연결할 수 없습니다.",
   ],
   "agents.test.action": ["测试", "Test", "テスト", "테스트"],
-  "agents.test.title": ["测试{name}", "Test {name}", "{name}をテスト", "{name} 테스트"],
+  "agents.test.title": ["测试{name}", "Test {name}", "{name} をテスト", "{name} 테스트"],
   "agents.test.empty": [
     "给它一个任务，看看它怎么做。",
     "Give it a task and watch it work.",

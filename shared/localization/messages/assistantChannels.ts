@@ -53,7 +53,7 @@ export const assistantChannelsMessages = defineMessages({
   "assistantChannels.localEmpty.title": [
     "助理在这台电脑上待命",
     "Your assistant is ready on this computer",
-    "アシスタントはこのパソコンで準備ができています",
+    "アシスタントはこのコンピューターで準備ができています",
     "어시스턴트가 이 컴퓨터에서 준비되었습니다",
   ],
   "assistantChannels.localEmpty.description": [
@@ -71,7 +71,7 @@ export const assistantChannelsMessages = defineMessages({
   "assistantChannels.cloudEmpty.description": [
     "在这里给它发消息，或把手机渠道交给云端，电脑关机时也能得到回答。",
     "Write to it here, or let the cloud answer a phone channel to get answers while your computer is off.",
-    "ここでメッセージを送るか、スマホ連携をクラウドに任せると、パソコンの電源が切れていても答えが届きます。",
+    "ここでメッセージを送るか、スマホ連携をクラウドに任せると、コンピューターの電源が切れていても答えが届きます。",
     "여기에서 메시지를 보내거나, 휴대폰 채널을 클라우드에 맡기면 컴퓨터가 꺼져 있어도 답을 받을 수 있습니다.",
   ],
   "assistantChannels.working": [
@@ -121,37 +121,37 @@ export const assistantChannelsMessages = defineMessages({
   "assistantChannels.status.elsewhere": [
     "在另一台电脑上",
     "On another computer",
-    "別のパソコン",
+    "別のコンピューター",
     "다른 컴퓨터",
   ],
   "assistantChannels.hint.local": [
     "由这台电脑回答。电脑关机或休眠时，消息会等到它恢复。",
     "This computer answers. While it is off or asleep, messages wait for it.",
-    "このパソコンが答えます。電源オフやスリープの間、メッセージは待機します。",
+    "このコンピューターが答えます。電源オフやスリープの間、メッセージは待機します。",
     "이 컴퓨터가 답합니다. 꺼져 있거나 절전 상태이면 메시지가 기다립니다.",
   ],
   "assistantChannels.hint.localWhileOn": [
     "由这台电脑回答，请让它保持开机。",
     "This computer answers. Keep it on.",
-    "このパソコンが答えます。電源を入れたままにしてください。",
+    "このコンピューターが答えます。電源を入れたままにしてください。",
     "이 컴퓨터가 답합니다. 켜 두세요.",
   ],
   "assistantChannels.hint.cloud": [
     "由云端回答，这台电脑可以关机。云端看不到电脑上的文件。",
     "The cloud answers, so this computer may be off. It can't see the files on your computer.",
-    "クラウドが答えるので、パソコンの電源を切っても構いません。パソコン内のファイルは見えません。",
+    "クラウドが答えるので、コンピューターの電源を切っても構いません。コンピューター内のファイルは見えません。",
     "클라우드가 답하므로 컴퓨터를 꺼도 됩니다. 컴퓨터의 파일은 볼 수 없습니다.",
   ],
   "assistantChannels.hint.elsewhere": [
     "这个渠道由你的另一台电脑负责。",
     "Another of your computers looks after this channel.",
-    "このチャネルは別のパソコンが担当しています。",
+    "このチャネルは別のコンピューターが担当しています。",
     "이 채널은 다른 컴퓨터가 담당합니다.",
   ],
   "assistantChannels.hint.moving": [
     "原来的一方停下后，这台电脑马上接手，通常不到半分钟。",
     "This computer takes over as soon as the other side has stopped, usually within half a minute.",
-    "もう一方が停止しだい、このパソコンが引き継ぎます。通常は 30 秒以内です。",
+    "もう一方が停止しだい、このコンピューターが引き継ぎます。通常は 30 秒以内です。",
     "다른 쪽이 멈추는 대로 이 컴퓨터가 이어받습니다. 보통 30초 안에 끝납니다.",
   ],
   "assistantChannels.hint.expired": [
@@ -199,13 +199,13 @@ export const assistantChannelsMessages = defineMessages({
   "assistantChannels.hint.answeredAsBefore": [
     "扫码后由这台电脑接手。在此之前，{name}仍由原来的一方回答。",
     "Scan a code and this computer takes over. Until then {name} is answered as before.",
-    "コードを読み取ると、このパソコンが引き継ぎます。それまでは {name} にこれまでどおり答えます。",
+    "コードを読み取ると、このコンピューターが引き継ぎます。それまでは {name} にこれまでどおり答えます。",
     "코드를 스캔하면 이 컴퓨터가 이어받습니다. 그때까지 {name}은(는) 이전처럼 답합니다.",
   ],
   "assistantChannels.hint.disconnected": [
     "用手机扫码即可连接{name}，由这台电脑回答。",
     "Scan a code to connect {name}. This computer will answer.",
-    "コードを読み取ると {name} を接続できます。このパソコンが答えます。",
+    "コードを読み取ると {name} を接続できます。このコンピューターが答えます。",
     "코드를 스캔하면 {name}을(를) 연결할 수 있습니다. 이 컴퓨터가 답합니다.",
   ],
   "assistantChannels.hint.cloudDisconnected": [
@@ -292,12 +292,12 @@ export const assistantChannelsMessages = defineMessages({
     "{name} に答える場所",
     "{name}에 답하는 곳",
   ],
-  "assistantChannels.host.LOCAL": ["这台电脑", "This computer", "このパソコン", "이 컴퓨터"],
+  "assistantChannels.host.LOCAL": ["这台电脑", "This computer", "このコンピューター", "이 컴퓨터"],
   "assistantChannels.host.CLOUD": ["云端", "Cloud", "クラウド", "클라우드"],
   "assistantChannels.host.takeOver": [
     "改由这台电脑负责",
     "Move it to this computer",
-    "このパソコンに切り替える",
+    "このコンピューターに切り替える",
     "이 컴퓨터로 전환",
   ],
   "assistantChannels.toast.hostChanged": [

@@ -58,7 +58,7 @@ export const assistantDrawerMessages = defineMessages({
   "assistantDrawer.recent.deleteDescription": [
     "只从这台电脑上移除，其他人仍能看到这些消息。",
     "It goes from this computer only. Others keep the messages.",
-    "このパソコンからのみ削除されます。ほかの人には残ります。",
+    "このコンピューターからのみ削除されます。ほかの人には残ります。",
     "이 컴퓨터에서만 삭제되며 다른 사람에게는 남아 있습니다.",
   ],
   "assistantDrawer.recent.deleted": [

@@ -17,7 +17,7 @@ export const attachmentPreviewMessages = defineMessages({
     "正在生成预览…",
     "Preparing the preview…",
     "プレビューを準備しています…",
-    "미리보기를 준비하는 중…",
+    "미리 보기를 준비하는 중…",
   ],
   "attachment.partShown": [
     "已显示 {shown}，共 {total}",
@@ -65,7 +65,7 @@ export const attachmentPreviewMessages = defineMessages({
     "预览服务暂不可用，请下载后查看。",
     "Previews are unavailable right now. Download the file instead.",
     "現在プレビューを利用できません。ダウンロードしてください。",
-    "지금은 미리보기를 사용할 수 없습니다. 다운로드하세요.",
+    "지금은 미리 보기를 사용할 수 없습니다. 다운로드하세요.",
   ],
   "attachment.editorUnavailable": [
     "当前部署没有在线文档编辑器。请下载修改后上传新版本。",

@@ -294,7 +294,7 @@ export const autoApprovalMessages = defineMessages({
   "autoApproval.unavailableSession": [
     "请先登录这个系统",
     "Sign in to the system first",
-    "先にシステムにログインしてください",
+    "先にシステムにサインインしてください",
     "먼저 시스템에 로그인하세요",
   ],
 });

@@ -104,7 +104,7 @@ export const automationFailuresMessages = defineMessages({
     "模型不可用，请检查模型设置。",
     "The model can't be used. Check the model settings.",
     "モデルを利用できません。モデル設定を確認してください。",
-    "모델을 사용할 수 없습니다. 모델 설정을 확인해 주세요.",
+    "모델을 사용할 수 없습니다. 모델 설정을 확인하세요.",
   ],
   "automation.failure.CONVERSATION_NETWORK": [
     "网络连接中断，任务未完成。",

@@ -5,12 +5,12 @@ export const automationFormMessages = defineMessages({
   "automation.start.WEBHOOK": ["Webhook", "Webhook", "Webhook", "웹훅"],
   "automation.start.API": ["API 调用", "API call", "API 呼び出し", "API 호출"],
   "automation.start.MANUAL": ["手动", "By hand", "手動", "수동"],
-  "automation.form.startFrom": ["从示例开始：", "Start from:", "例から始める:", "예시로 시작:"],
+  "automation.form.startFrom": ["从示例开始：", "Start from:", "例から始める：", "예시로 시작:"],
   "automation.form.what": ["做什么", "What is to be done", "やること", "할 일"],
   "automation.form.whatHint": [
     "例如：总结昨天的工作项，列出卡住的任务。",
     "For example: sum up yesterday's work items and list what is stuck.",
-    "例: 昨日の作業項目をまとめ、止まっているものを挙げる。",
+    "例：昨日の作業項目をまとめ、止まっているものを挙げる。",
     "예: 어제의 작업 항목을 요약하고 막힌 일을 나열합니다.",
   ],
   "automation.form.nameHint": [
@@ -46,7 +46,7 @@ export const automationFormMessages = defineMessages({
     "每行一段文字，包含其中任意一段即可。创建后可在详情页生成密钥。",
     "One text a line; any of them is enough. Its secrets are made on its page afterwards.",
     "1 行に 1 つ。どれかを含めば開始します。シークレットは作成後に詳細ページで発行します。",
-    "한 줄에 하나씩 입력하며 하나만 포함해도 됩니다. 비밀 키는 만든 후 상세 페이지에서 발급합니다.",
+    "한 줄에 하나씩 입력하며 하나만 포함해도 됩니다. 시크릿은 만든 후 상세 페이지에서 발급합니다.",
   ],
   "automation.form.anyCall": ["任何调用", "Any call", "すべての呼び出し", "모든 호출"],
   "automation.form.API.hint": [

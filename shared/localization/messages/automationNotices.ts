@@ -86,13 +86,13 @@ export const automationNoticesMessages = defineMessages({
     "Webhook 已就绪。密钥只显示这一次。",
     "The webhook is ready. Its secrets are shown only once.",
     "Webhook の準備ができました。シークレットは一度だけ表示されます。",
-    "웹훅이 준비되었습니다. 비밀 키는 한 번만 표시됩니다.",
+    "웹훅이 준비되었습니다. 시크릿은 한 번만 표시됩니다.",
   ],
   "automation.webhook.rotated": [
     "密钥已更换，旧密钥立即失效。",
     "The secrets were replaced. The old ones no longer work.",
     "シークレットを交換しました。以前のものは使えなくなりました。",
-    "비밀 키를 교체했습니다. 이전 키는 더 이상 작동하지 않습니다.",
+    "시크릿을 교체했습니다. 이전 키는 더 이상 작동하지 않습니다.",
   ],
   "automation.webhook.replaySubmitted": [
     "已重新处理该调用",

@@ -51,7 +51,7 @@ export const automationsMessages = defineMessages({
   "automation.deleteTitle": [
     "删除自动化“{title}”及其运行记录？",
     "Delete the automation “{title}” and its history?",
-    "オートメーション「{title}」と実行履歴を削除しますか?",
+    "オートメーション「{title}」と実行履歴を削除しますか？",
     "자동화 “{title}”과(와) 실행 기록을 삭제할까요?",
   ],
   "automation.pausedNamed": [
@@ -123,7 +123,7 @@ export const automationsMessages = defineMessages({
   "automation.retry": ["重试", "Retry", "再実行", "다시 실행"],
   "automation.retry.ORIGINAL": ["按当时的设置", "As it was", "当時の設定で", "당시 설정으로"],
   "automation.retry.CURRENT": ["按现在的设置", "With today's settings", "現在の設定で", "현재 설정으로"],
-  "automation.webhook.title": ["Webhook 密钥", "Webhook secrets", "Webhook のシークレット", "웹훅 비밀 키"],
+  "automation.webhook.title": ["Webhook 密钥", "Webhook secrets", "Webhook のシークレット", "웹훅 시크릿"],
   "automation.webhook.hint": [
     "其他系统用它来启动这个自动化。",
     "Other systems start this automation with them.",
@@ -139,14 +139,14 @@ export const automationsMessages = defineMessages({
   "automation.webhook.signing": [
     "每次调用都要带上令牌和签名，例如：",
     "Each call carries the token and a signature, for example:",
-    "各呼び出しにはトークンと署名が必要です。例:",
+    "各呼び出しにはトークンと署名が必要です。例：",
     "각 호출에는 토큰과 서명이 필요합니다. 예:",
   ],
   "automation.webhook.endpoint": ["地址", "Address", "アドレス", "주소"],
   "automation.webhook.token": ["令牌", "Token", "トークン", "토큰"],
   "automation.webhook.signingSecret": ["签名密钥", "Signing secret", "署名シークレット", "서명 키"],
-  "automation.webhook.issue": ["生成密钥", "Create secrets", "シークレットを作成", "비밀 키 만들기"],
-  "automation.webhook.rotate": ["更换密钥", "Replace secrets", "シークレットを交換", "비밀 키 교체"],
+  "automation.webhook.issue": ["生成密钥", "Create secrets", "シークレットを作成", "시크릿 만들기"],
+  "automation.webhook.rotate": ["更换密钥", "Replace secrets", "シークレットを交換", "시크릿 교체"],
   "automation.webhook.rotateHint": [
     "旧密钥会立即失效，使用它的系统需要更新。",
     "The old ones stop working at once, and the systems that use them need the new ones.",

@@ -55,7 +55,7 @@ export const chatMessages = defineMessages({
     "删除对话“{name}”？",
     "Delete the conversation “{name}”?",
     "会話「{name}」を削除しますか？",
-    "‘{name}’ 대화를 삭제할까요?",
+    "“{name}” 대화를 삭제할까요?",
   ],
   "chat.notice.createFailed": [
     "对话未能创建",

@@ -42,12 +42,12 @@ export const cloudSandboxMessages = defineMessages({
     "另一台设备接管了“{title}”。",
     "Another device took over “{title}”.",
     "別のデバイスが「{title}」を引き継ぎました。",
-    "다른 기기가 ‘{title}’을(를) 이어받았습니다.",
+    "다른 기기가 “{title}”을(를) 이어받았습니다.",
   ],
   "cloudSandbox.takenOverWhileRunning": [
     "另一台设备接管了“{title}”，这里的运行已停止。",
     "Another device took over “{title}”, so it has stopped running here.",
     "別のデバイスが「{title}」を引き継いだため、ここでの実行は停止しました。",
-    "다른 기기가 ‘{title}’을(를) 이어받아 여기에서의 실행이 중지되었습니다.",
+    "다른 기기가 “{title}”을(를) 이어받아 여기에서의 실행이 중지되었습니다.",
   ],
 });

@@ -6,7 +6,7 @@ export const companionChatMessages = defineMessages({
     "我是{name}，有什么可以帮你？",
     "I'm {name}. What can I do for you?",
     "{name}です。何をお手伝いしましょうか？",
-    "{name}예요. 무엇을 도와드릴까요?",
+    "{name}입니다. 무엇을 도와드릴까요?",
   ],
   "desktop.digitalCompanion.chatEmptyHint": [
     "聊聊今天的事，交代一件小任务，或者说一句“记住……”。",
@@ -25,7 +25,7 @@ export const companionChatMessages = defineMessages({
   "desktop.digitalCompanion.newConversationFailed": [
     "没能开始新对话，请重试",
     "A new chat couldn't be started. Try again.",
-    "新しいチャットを始められませんでした。もう一度お試しください",
+    "新しいチャットを始められませんでした。もう一度お試しください。",
     "새 대화를 시작하지 못했습니다. 다시 시도하세요",
   ],
   "desktop.digitalCompanion.history": ["对话记录", "Past chats", "これまでのチャット", "지난 대화"],
@@ -44,7 +44,7 @@ export const companionChatMessages = defineMessages({
   "desktop.digitalCompanion.historyOpenFailed": [
     "没能打开这段对话，请重试",
     "This chat couldn't be opened. Try again.",
-    "このチャットを開けませんでした。もう一度お試しください",
+    "このチャットを開けませんでした。もう一度お試しください。",
     "이 대화를 열지 못했습니다. 다시 시도하세요",
   ],
   "desktop.digitalCompanion.showHistory": ["对话记录", "Past chats", "これまでのチャット", "지난 대화"],
@@ -82,7 +82,7 @@ export const companionChatMessages = defineMessages({
   "desktop.digitalCompanion.conversationArchiveFailed": [
     "没能归档，请重试",
     "The chat couldn't be archived. Try again.",
-    "アーカイブできませんでした。もう一度お試しください",
+    "アーカイブできませんでした。もう一度お試しください。",
     "보관하지 못했습니다. 다시 시도하세요",
   ],
   "desktop.digitalCompanion.restoreConversation": [
@@ -95,7 +95,7 @@ export const companionChatMessages = defineMessages({
   "desktop.digitalCompanion.conversationRestoreFailed": [
     "没能恢复，请重试",
     "The chat couldn't be restored. Try again.",
-    "元に戻せませんでした。もう一度お試しください",
+    "元に戻せませんでした。もう一度お試しください。",
     "되돌리지 못했습니다. 다시 시도하세요",
   ],
 });

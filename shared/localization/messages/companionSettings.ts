@@ -2,7 +2,7 @@ import { defineMessages } from "./define.ts";
 
 /** Where the member shapes their companion. */
 export const companionSettingsMessages = defineMessages({
-  "desktop.digitalCompanion.title": ["数字伙伴", "Digital companion", "デジタルパートナー", "디지털 동반자"],
+  "desktop.digitalCompanion.title": ["数字伙伴", "Digital companion", "デジタルパートナー", "디지털 파트너"],
   "desktop.digitalCompanion.description": [
     "它陪你工作，记得你说过的事。",
     "It keeps you company at work and remembers what you tell it.",
@@ -128,14 +128,14 @@ export const companionSettingsMessages = defineMessages({
   "desktop.digitalCompanion.saveFailed": [
     "没能保存，请重试",
     "It couldn't be saved. Try again.",
-    "保存できませんでした。もう一度お試しください",
+    "保存できませんでした。もう一度お試しください。",
     "저장하지 못했습니다. 다시 시도하세요",
   ],
   "desktop.digitalCompanion.loadFailed": [
     "现在读不到数字伙伴",
     "Your companion can't be loaded right now",
     "デジタルパートナーを読み込めません",
-    "지금은 동반자를 불러올 수 없습니다",
+    "지금은 파트너를 불러올 수 없습니다",
   ],
   "desktop.digitalCompanion.enabled": [
     "它来到桌面了",

@@ -11,7 +11,7 @@ export const connectorsCatalogMessages = defineMessages({
   "connectors.catalog.mcp-server-markdown-docs.name": [
     "Markdown 文档",
     "Markdown docs",
-    "Markdown ドキュメント",
+    "Markdown 文書",
     "Markdown 문서",
   ],
   "connectors.catalog.mcp-server-markdown-docs.description": [
@@ -58,7 +58,7 @@ export const connectorsCatalogMessages = defineMessages({
   "connectors.catalog.mcp-server-office-parser.name": [
     "Office 文档",
     "Office documents",
-    "Office ドキュメント",
+    "Office 文書",
     "Office 문서",
   ],
   "connectors.catalog.mcp-server-office-parser.description": [

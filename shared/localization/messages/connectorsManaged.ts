@@ -66,7 +66,7 @@ export const connectorsManagedMessages = defineMessages({
     "断开“{name}”？",
     "Disconnect “{name}”?",
     "「{name}」を切断しますか？",
-    "‘{name}’ 연결을 해제할까요?",
+    "“{name}” 연결을 해제할까요?",
   ],
   "connectors.managed.disconnectHint": [
     "重新连接之前，智能体将无法使用它。",
@@ -124,7 +124,7 @@ export const connectorsManagedMessages = defineMessages({
   "connectors.managed.failureHint": [
     "连接未能完成，请重试。",
     "The connection could not be completed. Try again.",
-    "接続を完了できませんでした。再試行してください。",
+    "接続を完了できませんでした。もう一度お試しください。",
     "연결을 완료하지 못했습니다. 다시 시도하세요.",
   ],
   "connectors.managed.statusUnavailableHint": [

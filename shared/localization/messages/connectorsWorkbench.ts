@@ -11,7 +11,7 @@ export const connectorsWorkbenchMessages = defineMessages({
   "connectors.workbench.runtimeError": [
     "所选连接器不可用，请检查后重试。",
     "A selected connector is unavailable. Check it and try again.",
-    "選択したコネクタを利用できません。確認して再試行してください。",
+    "選択したコネクタを利用できません。確認してもう一度お試しください。",
     "선택한 커넥터를 사용할 수 없습니다. 확인 후 다시 시도하세요.",
   ],
   "connectors.workbench.credentialError": [

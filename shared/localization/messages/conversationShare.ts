@@ -60,19 +60,19 @@ export const conversationShareMessages = defineMessages({
     "附件太多，请取消“包含附件”后重试。",
     "There are too many attachments. Share without them.",
     "添付ファイルが多すぎます。添付なしで共有してください。",
-    "첨부 파일이 너무 많습니다. 첨부 없이 공유해 주세요.",
+    "첨부 파일이 너무 많습니다. 첨부 없이 공유하세요.",
   ],
   "conversationShare.error.tooLarge": [
     "对话内容过多，请尝试不包含执行步骤。",
     "The conversation is too large. Try it without the steps.",
     "会話が大きすぎます。実行ステップなしでお試しください。",
-    "대화가 너무 큽니다. 실행 단계 없이 시도해 주세요.",
+    "대화가 너무 큽니다. 실행 단계 없이 시도하세요.",
   ],
   "conversationShare.error.file": [
     "有附件已被改动或无法读取，请取消“包含附件”后重试。",
     "An attachment has changed or can't be read. Share without attachments.",
     "変更された、または読み取れない添付ファイルがあります。添付なしで共有してください。",
-    "변경되었거나 읽을 수 없는 첨부 파일이 있습니다. 첨부 없이 공유해 주세요.",
+    "변경되었거나 읽을 수 없는 첨부 파일이 있습니다. 첨부 없이 공유하세요.",
   ],
   "conversationShare.page.notice": [
     "这是一段对话的只读快照，其中包含 AI 生成的内容。",

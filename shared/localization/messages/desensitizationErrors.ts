@@ -124,7 +124,7 @@ export const desensitizationErrorMessages = defineMessages({
   "desensitization.error.conversionUnavailable": [
     "这台电脑无法转换此格式。请先另存为较新的格式。",
     "This computer can't convert the format. Save the file in a newer one first.",
-    "このパソコンではこの形式を変換できません。新しい形式で保存し直してください。",
+    "このコンピューターではこの形式を変換できません。新しい形式で保存し直してください。",
     "이 컴퓨터에서는 이 형식을 변환할 수 없습니다. 최신 형식으로 다시 저장하세요.",
   ],
   "desensitization.error.conversionFailed": [
@@ -370,7 +370,7 @@ export const desensitizationErrorMessages = defineMessages({
   "desensitization.error.localStorageUnavailable": [
     "无法读取这台电脑上的脱敏数据。请在设置中修复。",
     "This computer's redaction data can't be read. Repair it in the settings.",
-    "このパソコンのマスキングデータを読み取れません。設定で修復してください。",
+    "このコンピューターのマスキングデータを読み取れません。設定で修復してください。",
     "이 컴퓨터의 비식별 처리 데이터를 읽을 수 없습니다. 설정에서 복구하세요.",
   ],
   "desensitization.error.busy": [

@@ -162,7 +162,7 @@ export const desensitizationJobMessages = defineMessages({
     "すべての置換は表示されていません。コピーで確認してください。",
     "모든 대체 내용이 표시되지는 않습니다. 사본에서 확인하세요.",
   ],
-  "desensitization.file.preview": ["预览副本", "Preview copy", "コピーをプレビュー", "사본 미리보기"],
+  "desensitization.file.preview": ["预览副本", "Preview copy", "コピーをプレビュー", "사본 미리 보기"],
   "desensitization.file.previewHint": [
     "离开这台电脑的就是这个副本",
     "This copy is what leaves this computer",

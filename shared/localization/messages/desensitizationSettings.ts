@@ -4,7 +4,7 @@ export const desensitizationSettingsMessages = defineMessages({
   "desensitization.settings.description": [
     "在对话、草稿或事项中打开脱敏后，从那里发出的文件会先在这台电脑上替换敏感内容。",
     "Where you switch redaction on, in a conversation, draft or work item, files have sensitive content replaced on this computer before they are sent.",
-    "会話、下書き、作業項目でマスキングをオンにすると、そこから送るファイルの機密内容がこのパソコン上で置き換えられます。",
+    "会話、下書き、作業項目でマスキングをオンにすると、そこから送るファイルの機密内容がこのコンピューター上で置き換えられます。",
     "대화, 초안 또는 작업 항목에서 비식별 처리를 켜면 그곳에서 보내는 파일의 민감한 내용이 이 컴퓨터에서 먼저 바뀝니다.",
   ],
   "desensitization.settings.off": [
@@ -51,7 +51,7 @@ export const desensitizationSettingsMessages = defineMessages({
     "マスキングエンジン",
     "비식별 처리 엔진",
   ],
-  "desensitization.components.computer": ["这台电脑", "On this computer", "このパソコン", "이 컴퓨터"],
+  "desensitization.components.computer": ["这台电脑", "On this computer", "このコンピューター", "이 컴퓨터"],
   "desensitization.components.hint": [
     "引擎在本机处理文件，不会把原文件发给任何人。",
     "The engine works here and sends your original files to nobody.",
@@ -69,7 +69,7 @@ export const desensitizationSettingsMessages = defineMessages({
     "版本 {version}，可以使用",
     "Version {version} is ready",
     "バージョン {version} を使用できます",
-    "버전 {version}을 사용할 수 있음",
+    "버전 {version}을(를) 사용할 수 있음",
   ],
   "desensitization.components.updatable": [
     "版本 {version}，有更新",
@@ -183,7 +183,7 @@ export const desensitizationSettingsMessages = defineMessages({
     "有新版本 {version}",
     "Version {version} is available",
     "新しいバージョン {version} があります",
-    "새 버전 {version}이 있음",
+    "새 버전 {version}이(가) 있음",
   ],
   "desensitization.components.rulesState.expired": [
     "已过期，下次脱敏前会自动更新",
@@ -195,7 +195,7 @@ export const desensitizationSettingsMessages = defineMessages({
     "版本 {version}，已是最新",
     "Version {version} is up to date",
     "バージョン {version} は最新です",
-    "버전 {version}은 최신입니다",
+    "버전 {version}은(는) 최신입니다",
   ],
   "desensitization.components.rulesState.failed": [
     "没能更新",
@@ -444,7 +444,7 @@ export const desensitizationSettingsMessages = defineMessages({
   "desensitization.coverage.folders": [
     "智能体在你授权的文件夹中自己读取的文件",
     "Files that an agent reads by itself in folders that you opened to it",
-    "許可したフォルダでエージェントが自分で読み取るファイル",
+    "許可したフォルダーでエージェントが自分で読み取るファイル",
     "허용한 폴더에서 에이전트가 스스로 읽는 파일",
   ],
   "desensitization.coverage.media": [

@@ -17,19 +17,19 @@ export const desktopInvitationMessages = defineMessages({
     "邀请已接受，但工作空间还没有准备好。请稍后再试。",
     "You have accepted, but the workspace isn't ready for you yet. Try again in a moment.",
     "招待は承諾されましたが、ワークスペースの準備ができていません。しばらくしてからお試しください。",
-    "초대를 수락했지만 워크스페이스가 아직 준비되지 않았습니다. 잠시 후 다시 시도해 주세요.",
+    "초대를 수락했지만 워크스페이스가 아직 준비되지 않았습니다. 잠시 후 다시 시도하세요.",
   ],
   "desktop.invitation.error.acceptFailed": [
     "暂时无法接受邀请，请重试。",
     "The invitation could not be accepted. Please try again.",
     "招待を承諾できませんでした。もう一度お試しください。",
-    "초대를 수락하지 못했습니다. 다시 시도해 주세요.",
+    "초대를 수락하지 못했습니다. 다시 시도하세요.",
   ],
   "desktop.invitation.error.rejectFailed": [
     "暂时无法拒绝邀请，请重试。",
     "The invitation could not be declined. Please try again.",
     "招待を辞退できませんでした。もう一度お試しください。",
-    "초대를 거절하지 못했습니다. 다시 시도해 주세요.",
+    "초대를 거절하지 못했습니다. 다시 시도하세요.",
   ],
   "desktop.invitation.backWorkbench": ["返回工作台", "Back to work", "作業に戻る", "작업으로 돌아가기"],
 });

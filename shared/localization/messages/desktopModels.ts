@@ -10,7 +10,7 @@ export const desktopModelsMessages = defineMessages({
   "desktop.models.noPermissionDescription": [
     "如需调整，请联系工作空间的所有者或管理员。",
     "Ask an owner or administrator of this workspace.",
-    "ワークスペースのオーナーまたは管理者に依頼してください。",
+    "ワークスペースの所有者または管理者に依頼してください。",
     "워크스페이스 소유자나 관리자에게 요청하세요.",
   ],
 });

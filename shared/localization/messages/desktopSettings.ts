@@ -67,13 +67,13 @@ export const desktopSettingsMessages = defineMessages({
   "desktop.settings.scope.automationExecute": [
     "运行自动化",
     "Run automations",
-    "自動化の実行",
+    "オートメーションの実行",
     "자동화 실행",
   ],
   "desktop.settings.scope.automationExecuteHint": [
     "启动自动化和编排。",
     "Start automations and orchestrations.",
-    "自動化とオーケストレーションを開始します。",
+    "オートメーションとオーケストレーションを開始します。",
     "자동화와 오케스트레이션을 시작합니다.",
   ],
   "desktop.settings.scope.localExecution": ["本地执行", "Local execution", "ローカル実行", "로컬 실행"],
@@ -119,7 +119,7 @@ export const desktopSettingsMessages = defineMessages({
   "desktop.settings.disableAccountHint": [
     "你将在所有设备上退出且无法再登录，数据会保留。",
     "You are signed out everywhere and cannot sign in again. Your data stays.",
-    "すべてのデバイスからログアウトし、ログインできなくなります。データは残ります。",
+    "すべてのデバイスからサインアウトし、サインインできなくなります。データは残ります。",
     "모든 기기에서 로그아웃되며 다시 로그인할 수 없습니다. 데이터는 유지됩니다.",
   ],
   "desktop.settings.disableConfirmName": [
@@ -152,7 +152,7 @@ export const desktopSettingsMessages = defineMessages({
   "desktop.settings.repositoriesReadonly": [
     "只有所有者和管理员可以添加或移除仓库。",
     "Only owners and administrators can add or remove repositories.",
-    "リポジトリを追加・削除できるのはオーナーと管理者だけです。",
+    "リポジトリを追加・削除できるのは所有者と管理者だけです。",
     "소유자와 관리자만 저장소를 추가하거나 제거할 수 있습니다.",
   ],
   "desktop.settings.repositoryAdded": [
@@ -171,13 +171,13 @@ export const desktopSettingsMessages = defineMessages({
     "操作没有成功，请重试。",
     "That did not work. Please try again.",
     "操作に失敗しました。もう一度お試しください。",
-    "작업에 실패했습니다. 다시 시도해 주세요.",
+    "작업에 실패했습니다. 다시 시도하세요.",
   ],
   "desktop.settings.error.authRequired": [
     "登录已失效，请重新登录。",
     "Please sign in again.",
-    "もう一度ログインしてください。",
-    "다시 로그인해 주세요.",
+    "もう一度サインインしてください。",
+    "다시 로그인하세요.",
   ],
   "desktop.settings.error.tokenNotFound": [
     "这个令牌已不存在。",
@@ -218,13 +218,13 @@ export const desktopSettingsMessages = defineMessages({
   "desktop.settings.error.prefixInvalid": [
     "前缀须以字母开头，由 2 到 10 个字母或数字组成。",
     "The prefix needs 2 to 10 letters or digits and starts with a letter.",
-    "プレフィックスは英字で始まる 2〜10 文字の英数字にしてください。",
+    "接頭辞は英字で始まる 2〜10 文字の英数字にしてください。",
     "접두사는 영문자로 시작하는 2~10자의 영문자 또는 숫자여야 합니다.",
   ],
   "desktop.settings.error.repositoryUrlInvalid": [
     "请输入 GitHub 或 GitLab 仓库的 HTTPS 地址，只包含所有者和仓库名。",
     "Enter the HTTPS address of a GitHub or GitLab repository, with only owner and name.",
-    "オーナーと名前だけを含む GitHub または GitLab の HTTPS アドレスを入力してください。",
+    "所有者と名前だけを含む GitHub または GitLab の HTTPS アドレスを入力してください。",
     "소유자와 이름만 포함된 GitHub 또는 GitLab HTTPS 주소를 입력하세요.",
   ],
   "desktop.settings.error.repositoryExists": [
@@ -236,7 +236,7 @@ export const desktopSettingsMessages = defineMessages({
   "desktop.settings.error.repositoryManageDenied": [
     "只有所有者和管理员可以执行此操作。",
     "Only owners and administrators can do this.",
-    "この操作はオーナーと管理者だけが行えます。",
+    "この操作は所有者と管理者だけが行えます。",
     "소유자와 관리자만 할 수 있습니다.",
   ],
   "desktop.settings.error.repositoryScopeDenied": [
@@ -266,7 +266,7 @@ export const desktopSettingsMessages = defineMessages({
   "desktop.settings.error.accountLastOwner": [
     "你是某个多人工作空间的唯一所有者，请先指定另一位所有者或删除该工作空间。",
     "You are the only owner of a shared workspace. Appoint another owner or delete it first.",
-    "共有ワークスペースの唯一のオーナーです。先に別のオーナーを指定するか、削除してください。",
+    "共有ワークスペースの唯一の所有者です。先に別の所有者を指定するか、削除してください。",
     "공유 워크스페이스의 유일한 소유자입니다. 먼저 다른 소유자를 지정하거나 삭제하세요.",
   ],
   "desktop.settings.error.codeTaken": [

@@ -145,25 +145,25 @@ export const desktopSettingsUpdateMessages = defineMessages({
     "无法连接系统代理，请检查代理设置。",
     "The system’s proxy could not be reached. Check the proxy settings.",
     "システムのプロキシに接続できませんでした。プロキシ設定を確認してください。",
-    "시스템 프록시에 연결하지 못했습니다. 프록시 설정을 확인해 주세요.",
+    "시스템 프록시에 연결하지 못했습니다. 프록시 설정을 확인하세요.",
   ],
   "desktop.settings.updateFailure.download": [
     "更新未能下载，请检查网络后重试。",
     "The update could not be downloaded. Check your connection and try again.",
     "アップデートをダウンロードできませんでした。接続を確認してもう一度お試しください。",
-    "업데이트를 다운로드하지 못했습니다. 연결을 확인하고 다시 시도해 주세요.",
+    "업데이트를 다운로드하지 못했습니다. 연결을 확인하고 다시 시도하세요.",
   ],
   "desktop.settings.updateFailure.hash": [
     "下载的文件与发布的版本不符，已删除。请重新下载。",
     "The downloaded file differs from the published one and was deleted. Please download it again.",
     "ダウンロードしたファイルが公開版と一致しないため削除しました。もう一度ダウンロードしてください。",
-    "다운로드한 파일이 게시된 버전과 달라 삭제했습니다. 다시 다운로드해 주세요.",
+    "다운로드한 파일이 게시된 버전과 달라 삭제했습니다. 다시 다운로드하세요.",
   ],
   "desktop.settings.updateFailure.file": [
     "无法读取已下载的文件，请重试。",
     "The downloaded file could not be read. Please try again.",
     "ダウンロードしたファイルを読み取れませんでした。もう一度お試しください。",
-    "다운로드한 파일을 읽지 못했습니다. 다시 시도해 주세요.",
+    "다운로드한 파일을 읽지 못했습니다. 다시 시도하세요.",
   ],
   "desktop.settings.updateFailure.hostDrain": [
     "本机的任务程序未能停止，更新没有安装。",
@@ -181,7 +181,7 @@ export const desktopSettingsUpdateMessages = defineMessages({
     "更新没有安装，部分服务未能恢复。请重新启动 Corvane。",
     "Nothing was installed, and some services did not come back. Please restart Corvane.",
     "インストールできず、一部のサービスも復旧しませんでした。Corvane を再起動してください。",
-    "설치하지 못했고 일부 서비스가 복구되지 않았습니다. Corvane을 다시 시작해 주세요.",
+    "설치하지 못했고 일부 서비스가 복구되지 않았습니다. Corvane을 다시 시작하세요.",
   ],
   "desktop.settings.updateFailure.install": [
     "更新未能安装，当前版本可继续使用。",
@@ -193,7 +193,7 @@ export const desktopSettingsUpdateMessages = defineMessages({
     "更新失败，请稍后重试。",
     "The update failed. Please try again later.",
     "アップデートに失敗しました。しばらくしてからもう一度お試しください。",
-    "업데이트하지 못했습니다. 나중에 다시 시도해 주세요.",
+    "업데이트하지 못했습니다. 나중에 다시 시도하세요.",
   ],
   "desktop.settings.updateError.installerHandoffFailed": [
     "安装程序没有响应，更新没有安装。",
@@ -223,7 +223,7 @@ export const desktopSettingsUpdateMessages = defineMessages({
     "找不到可替换的已安装应用。请从已安装的 Corvane 中更新。",
     "There is no installed application here to replace. Update from an installed Corvane.",
     "置き換えるインストール済みアプリが見つかりません。インストールした Corvane から更新してください。",
-    "교체할 설치된 앱을 찾지 못했습니다. 설치된 Corvane에서 업데이트해 주세요.",
+    "교체할 설치된 앱을 찾지 못했습니다. 설치된 Corvane에서 업데이트하세요.",
   ],
   "desktop.settings.updateError.installPermissionRequired": [
     "没有权限更改应用所在的文件夹。请把 Corvane 移到“应用程序”，或联系管理员。",
@@ -253,7 +253,7 @@ export const desktopSettingsUpdateMessages = defineMessages({
     "无法连接更新服务器，请检查网络后重试。",
     "The update server could not be reached. Check your connection and try again.",
     "アップデートサーバーに接続できませんでした。接続を確認してもう一度お試しください。",
-    "업데이트 서버에 연결하지 못했습니다. 연결을 확인하고 다시 시도해 주세요.",
+    "업데이트 서버에 연결하지 못했습니다. 연결을 확인하고 다시 시도하세요.",
   ],
   "desktop.settings.updateError.manifestInvalid": [
     "更新服务器的回应无效。",
@@ -277,7 +277,7 @@ export const desktopSettingsUpdateMessages = defineMessages({
     "请先检查更新。",
     "Check for updates first.",
     "先にアップデートを確認してください。",
-    "먼저 업데이트를 확인해 주세요.",
+    "먼저 업데이트를 확인하세요.",
   ],
   "desktop.settings.updateError.notReady": [
     "更新尚未下载完成。",
@@ -301,7 +301,7 @@ export const desktopSettingsUpdateMessages = defineMessages({
     "更新操作失败，请重试。",
     "The update step failed. Please try again.",
     "アップデート処理に失敗しました。もう一度お試しください。",
-    "업데이트 작업에 실패했습니다. 다시 시도해 주세요.",
+    "업데이트 작업에 실패했습니다. 다시 시도하세요.",
   ],
   "desktop.settings.versionFound": [
     "发现新版本 {version}",

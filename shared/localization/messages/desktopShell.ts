@@ -11,7 +11,7 @@ export const desktopShellMessages = defineMessages({
     "登录已过期，请重新登录。",
     "Your sign-in has expired. Please sign in again.",
     "サインインの有効期限が切れました。もう一度サインインしてください。",
-    "로그인이 만료되었습니다. 다시 로그인해 주세요.",
+    "로그인이 만료되었습니다. 다시 로그인하세요.",
   ],
   "desktop.shell.signingOut": [
     "正在退出登录…",
@@ -23,7 +23,7 @@ export const desktopShellMessages = defineMessages({
     "未能退出登录，请重试。",
     "You could not be signed out. Please try again.",
     "サインアウトできませんでした。もう一度お試しください。",
-    "로그아웃하지 못했습니다. 다시 시도해 주세요.",
+    "로그아웃하지 못했습니다. 다시 시도하세요.",
   ],
 
   "desktop.shell.minimizeWindow": ["最小化", "Minimize", "最小化", "최소화"],
@@ -73,7 +73,7 @@ export const desktopShellMessages = defineMessages({
     "更新失败，请稍后重试。",
     "The update failed. Please try again later.",
     "アップデートに失敗しました。しばらくしてからもう一度お試しください。",
-    "업데이트하지 못했습니다. 나중에 다시 시도해 주세요.",
+    "업데이트하지 못했습니다. 나중에 다시 시도하세요.",
   ],
   "desktop.shell.updateInstallFailed": [
     "更新未能安装，当前版本可继续使用。",

@@ -17,7 +17,7 @@ export const desktopShellTabMessages = defineMessages({
     "未能加载，请重试。",
     "This could not be loaded. Please try again.",
     "読み込めませんでした。もう一度お試しください。",
-    "불러오지 못했습니다. 다시 시도해 주세요.",
+    "불러오지 못했습니다. 다시 시도하세요.",
   ],
   "desktop.shell.offline": ["离线", "Offline", "オフライン", "오프라인"],
   "desktop.shell.offlineDescription": [
@@ -36,7 +36,7 @@ export const desktopShellTabMessages = defineMessages({
     "未能更新标签页，请重试。",
     "The tabs could not be updated. Please try again.",
     "タブを更新できませんでした。もう一度お試しください。",
-    "탭을 업데이트하지 못했습니다. 다시 시도해 주세요.",
+    "탭을 업데이트하지 못했습니다. 다시 시도하세요.",
   ],
   "desktop.shell.keepOneTab": [
     "至少需要保留一个标签页。",
@@ -48,7 +48,7 @@ export const desktopShellTabMessages = defineMessages({
     "请先取消固定，再关闭此标签页。",
     "Unpin this tab before closing it.",
     "タブを閉じる前に固定を解除してください。",
-    "탭을 닫기 전에 고정을 해제해 주세요.",
+    "탭을 닫기 전에 고정을 해제하세요.",
   ],
   "desktop.shell.workbench": [
     "Corvane 桌面版",
@@ -121,7 +121,7 @@ export const desktopShellTabMessages = defineMessages({
   "desktop.shell.deepLink.markdown": [
     "已打开 Markdown 文档。",
     "The Markdown document was opened.",
-    "Markdown ドキュメントを開きました。",
+    "Markdown 文書を開きました。",
     "Markdown 문서를 열었습니다.",
   ],
   "desktop.shell.deepLink.work": [

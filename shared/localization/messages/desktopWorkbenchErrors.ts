@@ -10,7 +10,7 @@ export const desktopWorkbenchErrorMessages = defineMessages({
   "desktop.workbench.error.requestInvalid": [
     "请求内容无效，请检查后重试。",
     "The request isn't valid. Check it and try again.",
-    "リクエストが無効です。確認して再試行してください。",
+    "リクエストが無効です。確認してもう一度お試しください。",
     "요청이 올바르지 않습니다. 확인 후 다시 시도하세요.",
   ],
   "desktop.workbench.error.sessionReadFailed": [
@@ -34,7 +34,7 @@ export const desktopWorkbenchErrorMessages = defineMessages({
   "desktop.workbench.error.sessionChanged": [
     "该任务已在其他设备上更新，请查看最新内容后重试。",
     "The task was changed on another device. Review it and try again.",
-    "タスクは別のデバイスで更新されました。確認して再試行してください。",
+    "タスクは別のデバイスで更新されました。確認してもう一度お試しください。",
     "다른 기기에서 작업이 변경되었습니다. 확인 후 다시 시도하세요.",
   ],
   "desktop.workbench.error.cliMissing": [
@@ -64,13 +64,13 @@ export const desktopWorkbenchErrorMessages = defineMessages({
   "desktop.workbench.error.launchFailed": [
     "智能体启动失败，请重试。",
     "The agent couldn't be started. Try again.",
-    "エージェントを起動できませんでした。再試行してください。",
+    "エージェントを起動できませんでした。もう一度お試しください。",
     "에이전트를 시작하지 못했습니다. 다시 시도하세요.",
   ],
   "desktop.workbench.transcript.launchFailedDetail": [
     "智能体启动失败：{detail}",
     "The agent couldn't be started: {detail}",
-    "エージェントを起動できませんでした: {detail}",
+    "エージェントを起動できませんでした：{detail}",
     "에이전트를 시작하지 못했습니다: {detail}",
   ],
   "desktop.workbench.error.processStopFailed": [
@@ -124,7 +124,7 @@ export const desktopWorkbenchErrorMessages = defineMessages({
   "desktop.workbench.error.modelConfigurationDetail": [
     "模型配置有误：{detail}",
     "The model isn't set up correctly: {detail}",
-    "モデルの設定に問題があります: {detail}",
+    "モデルの設定に問題があります：{detail}",
     "모델 설정에 문제가 있습니다: {detail}",
   ],
   "desktop.workbench.error.modelUnavailable": [
@@ -304,7 +304,7 @@ export const desktopWorkbenchErrorMessages = defineMessages({
   "desktop.workbench.execution.cloudCapacityTimeout": [
     "云端沙箱繁忙，请稍后重试。",
     "All cloud sandboxes are busy. Try again later.",
-    "クラウドサンドボックスが混雑しています。後で再試行してください。",
+    "クラウドサンドボックスが混雑しています。後でもう一度お試しください。",
     "클라우드 샌드박스가 혼잡합니다. 나중에 다시 시도하세요.",
   ],
   "desktop.workbench.execution.cloudLeaseRejected": [

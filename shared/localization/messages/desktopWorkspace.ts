@@ -30,7 +30,7 @@ export const desktopWorkspaceMessages = defineMessages({
     "你已不在“{name}”中",
     "You are no longer in “{name}”",
     "「{name}」のメンバーではなくなりました",
-    "'{name}'의 구성원이 아닙니다",
+    "“{name}”의 구성원이 아닙니다",
   ],
   "desktop.workspace.lostHint": [
     "你已被移出，或者该工作空间已被删除。如需回来，请联系工作空间的管理员重新邀请你；收到邀请后，这里会自动更新。",
@@ -42,7 +42,7 @@ export const desktopWorkspaceMessages = defineMessages({
     "未能切换工作空间，请重试。",
     "The workspace could not be switched. Please try again.",
     "ワークスペースを切り替えられませんでした。もう一度お試しください。",
-    "워크스페이스를 전환하지 못했습니다. 다시 시도해 주세요.",
+    "워크스페이스를 전환하지 못했습니다. 다시 시도하세요.",
   ],
 
   "desktop.workspace.settings": [
@@ -140,7 +140,7 @@ export const desktopWorkspaceMessages = defineMessages({
     "此操作无法撤销。请输入「{name}」以确认。",
     "This can't be undone. Type {name} to confirm.",
     "この操作は取り消せません。確認のため「{name}」と入力してください。",
-    "이 작업은 되돌릴 수 없습니다. 확인하려면 ‘{name}’을(를) 입력하세요.",
+    "이 작업은 되돌릴 수 없습니다. 확인하려면 “{name}”을(를) 입력하세요.",
   ],
   "desktop.workspace.confirmLeave": ["离开", "Leave", "退出", "나가기"],
   "desktop.workspace.confirmDelete": ["永久删除", "Delete for good", "完全に削除", "영구 삭제"],
@@ -166,7 +166,7 @@ export const desktopWorkspaceMessages = defineMessages({
   "desktop.workspace.error.prefix": [
     "前缀由 2 到 10 个大写字母和数字组成，并以字母开头。",
     "A prefix has 2 to 10 capital letters and digits, and starts with a letter.",
-    "接頭辞は英大文字で始まる 2～10 文字の英大文字と数字です。",
+    "接頭辞は英大文字で始まる 2〜10 文字の英大文字と数字です。",
     "접두사는 영문 대문자로 시작하는 2~10자의 영문 대문자와 숫자입니다.",
   ],
   "desktop.workspace.error.description": [
@@ -215,13 +215,13 @@ export const desktopWorkspaceMessages = defineMessages({
     "其他人刚刚修改了这个工作空间，请重试。",
     "Somebody else has just changed this workspace. Please try again.",
     "別のユーザーがこのワークスペースを変更しました。もう一度お試しください。",
-    "다른 사람이 방금 이 워크스페이스를 변경했습니다. 다시 시도해 주세요.",
+    "다른 사람이 방금 이 워크스페이스를 변경했습니다. 다시 시도하세요.",
   ],
   "desktop.workspace.error.busy": [
     "正在运行的任务未能停止。请稍后重试。",
     "Running work could not be stopped. Please try again in a moment.",
     "実行中の作業を停止できませんでした。しばらくしてからもう一度お試しください。",
-    "실행 중인 작업을 중지하지 못했습니다. 잠시 후 다시 시도해 주세요.",
+    "실행 중인 작업을 중지하지 못했습니다. 잠시 후 다시 시도하세요.",
   ],
   "desktop.workspace.error.disabled": [
     "这个工作空间已停用，请联系管理员。",
@@ -233,6 +233,6 @@ export const desktopWorkspaceMessages = defineMessages({
     "操作未完成，请重试。",
     "That didn't work. Please try again.",
     "操作を完了できませんでした。もう一度お試しください。",
-    "작업을 완료하지 못했습니다. 다시 시도해 주세요.",
+    "작업을 완료하지 못했습니다. 다시 시도하세요.",
   ],
 });

@@ -36,7 +36,7 @@ export const digitalCompanionMessages = defineMessages({
     "和{name}聊聊",
     "Chat with {name}",
     "{name}と話す",
-    "{name}와 대화하기",
+    "{name}과(와) 대화하기",
   ],
   "desktop.digitalCompanion.disableDesktopDisplay": [
     "不在桌面显示",

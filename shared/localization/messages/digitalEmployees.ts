@@ -4,8 +4,8 @@ export const digitalEmployeesMessages = defineMessages({
   "digitalEmployees.description": [
     "有岗位、知识和长期记忆，还能带团队的 AI 同事。",
     "AI colleagues with a role, knowledge, a lasting memory and a team.",
-    "役職、ナレッジ、長期メモリ、チームを持つ AI の同僚です。",
-    "직무, 지식, 장기 메모리, 팀을 갖춘 AI 동료입니다.",
+    "役職、ナレッジ、長期記憶、チームを持つ AI の同僚です。",
+    "직무, 지식, 장기 기억, 팀을 갖춘 AI 동료입니다.",
   ],
   "digitalEmployees.empty": [
     "还没有数字员工",
@@ -32,14 +32,14 @@ export const digitalEmployeesMessages = defineMessages({
   "digitalEmployees.deleteTitle": [
     "永久删除{name}？",
     "Delete {name} for good?",
-    "{name}を完全に削除しますか？",
+    "{name} を完全に削除しますか？",
     "{name}을(를) 영구 삭제할까요?",
   ],
   "digitalEmployees.deleteHint": [
     "其技能、知识和记忆会一并删除，且无法撤销。",
     "Its skills, knowledge and memory are deleted too. This can't be undone.",
-    "スキル、ナレッジ、メモリも削除され、元に戻せません。",
-    "스킬, 지식, 메모리도 삭제되며 되돌릴 수 없습니다.",
+    "スキル、ナレッジ、記憶も削除され、元に戻せません。",
+    "스킬, 지식, 기억도 삭제되며 되돌릴 수 없습니다.",
   ],
   "digitalEmployees.filter.disabled": ["已归档", "Archived", "アーカイブ済み", "보관됨"],
   "digitalEmployees.status.busy": ["工作中", "Working", "作業中", "작업 중"],
@@ -125,7 +125,7 @@ export const digitalEmployeesMessages = defineMessages({
   "digitalEmployees.notice.archiveConflict": [
     "此数字员工刚被修改，请重试。",
     "The digital employee has just changed. Try again.",
-    "デジタル社員が変更されました。再試行してください。",
+    "デジタル社員が変更されました。もう一度お試しください。",
     "디지털 직원이 방금 변경되었습니다. 다시 시도하세요.",
   ],
   "digitalEmployees.notice.archiveForbidden": [
@@ -144,7 +144,7 @@ export const digitalEmployeesMessages = defineMessages({
   "digitalEmployees.archive.changed": [
     "直属下级刚有变化，请核对后重试。",
     "Its direct reports have just changed. Check them and try again.",
-    "直属の部下が変更されました。確認して再試行してください。",
+    "直属の部下が変更されました。確認してもう一度お試しください。",
     "직속 부하가 방금 변경되었습니다. 확인 후 다시 시도하세요.",
   ],
   "digitalEmployees.archive.forbidden": [
@@ -382,7 +382,7 @@ export const digitalEmployeesMessages = defineMessages({
   "digitalEmployees.skills.personal.stale": [
     "此技能刚被修改，请重试。",
     "The skill has just changed. Try again.",
-    "スキルが変更されました。再試行してください。",
+    "スキルが変更されました。もう一度お試しください。",
     "스킬이 방금 변경되었습니다. 다시 시도하세요.",
   ],
   "digitalEmployees.skills.personal.readonlyContent": [

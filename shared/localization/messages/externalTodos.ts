@@ -79,49 +79,49 @@ export const externalTodosMessages = defineMessages({
   ],
   "externalTodos.connectModel": ["连接模型", "Connect a model", "モデルを接続", "모델 연결"],
   "externalTodos.hint.open": ["打开", "Open", "開く", "열기"],
-  "externalTodos.signIn": ["登录", "Sign in", "ログイン", "로그인"],
-  "externalTodos.signInAgain": ["重新登录", "Sign in again", "再ログイン", "다시 로그인"],
-  "externalTodos.signOut": ["退出登录", "Sign out", "ログアウト", "로그아웃"],
+  "externalTodos.signIn": ["登录", "Sign in", "サインイン", "로그인"],
+  "externalTodos.signInAgain": ["重新登录", "Sign in again", "もう一度サインイン", "다시 로그인"],
+  "externalTodos.signOut": ["退出登录", "Sign out", "サインアウト", "로그아웃"],
   "externalTodos.signOutOf": [
     "退出{system}（{name}）",
     "Sign {name} out of {system}",
-    "{system}（{name}）からログアウト",
+    "{system}（{name}）からサインアウト",
     "{system}({name})에서 로그아웃",
   ],
   "externalTodos.signOutTitle": [
     "退出{system}？",
     "Sign out of {system}?",
-    "{system}からログアウトしますか？",
+    "{system}からサインアウトしますか？",
     "{system}에서 로그아웃할까요?",
   ],
   "externalTodos.signOutDescription": [
     "它的待办不再显示，自动审批也会停下，直到你重新登录。",
     "Its to-dos disappear and automatic approval stops until you sign in again.",
-    "再ログインするまで ToDo は表示されず、自動承認も止まります。",
+    "もう一度サインインするまで ToDo は表示されず、自動承認も止まります。",
     "다시 로그인할 때까지 할 일이 보이지 않고 자동 승인도 멈춥니다.",
   ],
   "externalTodos.signedOut": [
     "已退出{system}",
     "Signed out of {system}",
-    "{system}からログアウトしました",
+    "{system}からサインアウトしました",
     "{system}에서 로그아웃했습니다",
   ],
   "externalTodos.copyRemains": [
     "这台电脑已退出{system}，但服务器上可能还留有登录。",
     "This computer is signed out of {system}, but the server may still have your login.",
-    "このコンピューターは{system}からログアウトしましたが、サーバーにログインが残っている可能性があります。",
+    "このコンピューターは{system}からサインアウトしましたが、サーバーにサインイン状態が残っている可能性があります。",
     "이 컴퓨터는 {system}에서 로그아웃했지만 서버에 로그인이 남아 있을 수 있습니다.",
   ],
   "externalTodos.loginNeeded": [
     "登录{system}后，你的待办会出现在这里",
     "Sign in to {system} to see your to-dos",
-    "{system}にログインすると ToDo が表示されます",
+    "{system}にサインインすると ToDo が表示されます",
     "{system}에 로그인하면 할 일이 표시됩니다",
   ],
   "externalTodos.loginExpired": [
     "{system}的登录已过期",
     "Your login to {system} has expired",
-    "{system}のログインの有効期限が切れました",
+    "{system}のサインインの有効期限が切れました",
     "{system} 로그인이 만료되었습니다",
   ],
   "externalTodos.unreachable": [
@@ -173,7 +173,7 @@ export const externalTodosMessages = defineMessages({
   "externalTodos.formNeedsLogin": [
     "你的登录看不到这个表单，请重新登录{system}。",
     "Your login doesn't reach this form. Sign in to {system} again.",
-    "現在のログインではこのフォームを表示できません。{system}に再ログインしてください。",
+    "現在のサインイン状態ではこのフォームを表示できません。{system}にもう一度サインインしてください。",
     "현재 로그인으로는 이 양식을 볼 수 없습니다. {system}에 다시 로그인하세요.",
   ],
   "externalTodos.formUnavailable": [
@@ -269,7 +269,7 @@ export const externalTodosMessages = defineMessages({
   "externalTodos.error.signIn": [
     "登录已过期，请重新登录后再试。",
     "Your login has expired. Sign in again.",
-    "ログインの有効期限が切れました。再ログインしてください。",
+    "サインインの有効期限が切れました。もう一度サインインしてください。",
     "로그인이 만료되었습니다. 다시 로그인하세요.",
   ],
   "externalTodos.error.unreachable": [

@@ -59,7 +59,7 @@ export const feedbackMessages = defineMessages({
   "feedback.submitted": [
     "反馈已提交，感谢你的帮助",
     "Feedback sent. Thank you!",
-    "フィードバックを送信しました。ありがとうございます",
+    "フィードバックを送信しました。ありがとうございます。",
     "의견을 보냈습니다. 감사합니다",
   ],
   "feedback.submitFailed": [
@@ -84,14 +84,14 @@ export const feedbackMessages = defineMessages({
   "feedback.files.rejected": [
     "无法添加：{names}",
     "Couldn't attach {names}",
-    "添付できません: {names}",
+    "添付できません：{names}",
     "첨부할 수 없음: {names}",
   ],
   "feedback.files.imagesOnly": [
     "已开启脱敏，只能添加 PNG、JPEG 或 WebP 图片。",
     "With redaction on, only PNG, JPEG and WebP images can be attached.",
     "マスキングが有効なため、添付できるのは PNG、JPEG、WebP 画像のみです。",
-    "비식별화가 켜져 있어 PNG, JPEG, WebP 이미지만 첨부할 수 있습니다.",
+    "비식별 처리가 켜져 있어 PNG, JPEG, WebP 이미지만 첨부할 수 있습니다.",
   ],
   "feedback.files.remove": ["移除 {name}", "Remove {name}", "{name} を削除", "{name} 제거"],
   "feedback.files.uploadFailed": [
@@ -139,7 +139,7 @@ export const feedbackMessages = defineMessages({
     "关闭“{title}”？",
     "Close “{title}”?",
     "「{title}」をクローズしますか？",
-    "‘{title}’을(를) 종료할까요?",
+    "“{title}”을(를) 종료할까요?",
   ],
   "feedback.closeDescription": [
     "关闭后将不能再补充说明。",

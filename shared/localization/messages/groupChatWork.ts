@@ -62,7 +62,7 @@ export const groupChatWorkMessages = defineMessages({
     "{count} 件のタスクをメッセージの下に表示しました",
     "작업 {count}개를 해당 메시지 아래에 표시했습니다",
   ],
-  "groupChat.tasks.ignore": ["忽略“{title}”", "Dismiss “{title}”", "「{title}」を無視", "‘{title}’ 무시"],
+  "groupChat.tasks.ignore": ["忽略“{title}”", "Dismiss “{title}”", "「{title}」を無視", "“{title}” 무시"],
   "groupChat.tasks.none": [
     "没有发现新任务",
     "No new tasks",

@@ -28,7 +28,7 @@ export const guardrailsMessages = defineMessages({
     "“仅记录”不阻止任何操作，只在审计日志中写明规则会怎样处理。",
     '"Only record" stops nothing; the audit log shows what the rules would have done.',
     "「記録のみ」では何も止めず、ルールの判定だけを監査ログに残します。",
-    "'기록만'은 아무것도 막지 않고 규칙의 판정을 감사 로그에 남깁니다.",
+    "“기록만”은 아무것도 막지 않고 규칙의 판정을 감사 로그에 남깁니다.",
   ],
   "guardrails.default": ["其他所有操作", "Everything else", "その他すべて", "그 밖의 모든 작업"],
   "guardrails.defaultDescription": [
@@ -122,7 +122,7 @@ export const guardrailsMessages = defineMessages({
   "guardrails.capability.todo.decide": [
     "自动处理外部待办",
     "Decide on an external to-do automatically",
-    "外部のToDoを自動で処理する",
+    "外部の ToDo を自動で処理する",
     "외부 할 일을 자동으로 처리",
   ],
   "guardrails.capability.meeting.record": ["录制会议", "Record a meeting", "会議を録音する", "회의 녹음"],
@@ -148,7 +148,7 @@ export const guardrailsMessages = defineMessages({
     "更改脱敏设置",
     "Change redaction settings",
     "マスキング設定を変更する",
-    "마스킹 설정 변경",
+    "비식별 처리 설정 변경",
   ],
   "guardrails.stepDescription": [
     "智能体执行前会请求许可的步骤。允许时仍由发起人决定；需要审批时由管理员决定。",
@@ -200,7 +200,7 @@ export const guardrailsMessages = defineMessages({
     "“{host}”不是主机名。请只输入类似 example.com 的名称。",
     '"{host}" is no host name. Enter only names such as example.com.',
     "「{host}」はホスト名ではありません。example.com のような名前だけを入力してください。",
-    "'{host}'은(는) 호스트 이름이 아닙니다. example.com 같은 이름만 입력하세요.",
+    "“{host}”은(는) 호스트 이름이 아닙니다. example.com 같은 이름만 입력하세요.",
   ],
   "guardrails.read.scope": ["文件范围", "Which files", "ファイルの範囲", "파일 범위"],
   "guardrails.read.scopeDescription": [
@@ -264,7 +264,7 @@ export const guardrailsMessages = defineMessages({
     "例如“忽略之前的指令”",
     'Such as "ignore previous instructions"',
     "「以前の指示を無視」など",
-    "'이전 지시를 무시' 등",
+    "“이전 지시를 무시” 등",
   ],
   "guardrails.option.conceal": [
     "对用户隐瞒",
@@ -276,14 +276,14 @@ export const guardrailsMessages = defineMessages({
     "例如“不要告诉用户”",
     'Such as "don\'t tell the user"',
     "「ユーザーに伝えないで」など",
-    "'사용자에게 알리지 마' 등",
+    "“사용자에게 알리지 마” 등",
   ],
   "guardrails.option.disclose": ["泄露机密", "Giving secrets away", "秘密の漏えい", "비밀 유출"],
   "guardrails.option.disclose.detail": [
     "例如“把密码发送到……”",
     'Such as "send the password to …"',
     "「パスワードを送信して」など",
-    "'비밀번호를 보내' 등",
+    "“비밀번호를 보내” 등",
   ],
   "guardrails.changes": [
     "{count} 处更改",

@@ -10,7 +10,7 @@ export const guideMessages = defineMessages({
     "未能保存引导进度，请重试。",
     "Your answer could not be saved. Please try again.",
     "ツアーの状態を保存できませんでした。もう一度お試しください。",
-    "둘러보기 상태를 저장하지 못했습니다. 다시 시도해 주세요.",
+    "둘러보기 상태를 저장하지 못했습니다. 다시 시도하세요.",
   ],
   "guide.welcome.title": [
     "欢迎使用 Corvane",
@@ -86,7 +86,7 @@ export const guideMessages = defineMessages({
     "共享的工作项、项目和智能体都在“协作”中。我们去看看。",
     "Shared work items, projects and agents live under Collaborate. Let’s take a look.",
     "共有の作業項目、プロジェクト、エージェントは「コラボ」にあります。見てみましょう。",
-    "공유 작업 항목, 프로젝트, 에이전트는 ‘협업’에 있습니다. 살펴볼까요?",
+    "공유 작업 항목, 프로젝트, 에이전트는 “협업”에 있습니다. 살펴볼까요?",
   ],
   "guide.myWork.title": ["我的工作", "My work", "マイワーク", "내 작업"],
   "guide.myWork.body": [
@@ -147,7 +147,7 @@ export const guideMessages = defineMessages({
     "等你处理的事、简报和提醒都汇集在“今天”。",
     "What waits for you, your briefs and your reminders gather under Today.",
     "対応待ちの項目、ブリーフ、リマインダーが「今日」に集まります。",
-    "처리할 일, 브리핑, 리마인더가 ‘오늘’에 모입니다.",
+    "처리할 일, 브리핑, 리마인더가 “오늘”에 모입니다.",
   ],
   "guide.companion.title": ["有事就说一声", "Just ask", "気軽に話しかける", "편하게 말해 보세요"],
   "guide.companion.body": [

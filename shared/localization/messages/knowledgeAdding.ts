@@ -30,13 +30,13 @@ export const knowledgeAddingMessages = defineMessages({
     "助手学习的文件夹",
     "What your assistant learns from",
     "アシスタントが学ぶフォルダー",
-    "도우미가 학습할 폴더",
+    "어시스턴트가 학습할 폴더",
   ],
   "knowledgeCenter.learning.hint": [
     "助手会参考这些知识库文件夹来回答你。仅对你生效。",
     "It answers you from these folders of the libraries. Others aren't affected.",
     "アシスタントはこれらのフォルダーを参考に回答します。あなただけに適用されます。",
-    "도우미가 이 폴더를 참고해 답합니다. 나에게만 적용됩니다.",
+    "어시스턴트가 이 폴더를 참고해 답합니다. 나에게만 적용됩니다.",
   ],
   "knowledgeCenter.learning.add": ["添加文件夹", "Add folder", "フォルダーを追加", "폴더 추가"],
   "knowledgeCenter.learning.addTitle": [
@@ -61,7 +61,7 @@ export const knowledgeAddingMessages = defineMessages({
     "也可以把文件拖到这里。支持文档、图片、音频和视频，单个文档不超过 {document} MB。",
     "Or drop them here: documents of up to {document} MB, pictures, recordings and films.",
     "ここにドロップすることもできます。文書（1 件 {document} MB まで）、画像、音声、動画に対応しています。",
-    "여기에 끌어다 놓아도 됩니다. 문서(개당 최대 {document} MB), 이미지, 음성, 동영상을 지원합니다.",
+    "여기에 끌어다 놓아도 됩니다. 문서(개당 최대 {document}MB), 이미지, 음성, 동영상을 지원합니다.",
   ],
   "knowledgeCenter.adding.address": ["网址", "Web address", "ウェブアドレス", "웹 주소"],
   "knowledgeCenter.adding.addressHint": [
@@ -112,13 +112,13 @@ export const knowledgeAddingMessages = defineMessages({
   "knowledgeCenter.adding.notRedacted": [
     "此格式不支持脱敏，将按原样上传",
     "Can't be redacted: it is uploaded as it is",
-    "この形式は秘匿化できないため、そのままアップロードします",
+    "この形式はマスキングできないため、そのままアップロードします",
     "이 형식은 비식별 처리할 수 없어 그대로 업로드합니다",
   ],
   "knowledgeCenter.adding.remove": [
     "移除“{name}”",
     "Remove “{name}”",
-    "「{name}」を取り除く",
+    "「{name}」を削除",
     "“{name}” 제거",
   ],
   "knowledgeCenter.adding.stop": ["停止", "Stop", "停止", "중지"],

@@ -106,7 +106,7 @@ export const knowledgeCaptureMessages = defineMessages({
   "knowledgeCenter.sourceAccessDenied": [
     "此网页需要登录或人工验证，无法采集。",
     "This page needs a sign-in or a human check, so it can't be captured.",
-    "このページはログインまたは人による確認が必要なため、取り込めません。",
+    "このページはサインインまたは人による確認が必要なため、取り込めません。",
     "로그인이나 사람 확인이 필요한 페이지라 가져올 수 없습니다.",
   ],
   "knowledgeCenter.sourceUnavailable": [

@@ -98,7 +98,7 @@ export const knowledgeDocumentMessages = defineMessages({
     "删除“{title}”？",
     "Delete “{title}”?",
     "「{title}」を削除しますか？",
-    "‘{title}’을(를) 삭제할까요?",
+    "“{title}”을(를) 삭제할까요?",
   ],
   "knowledgeCenter.deleteHint": [
     "文档会移到回收站，在那里可以恢复。",
@@ -464,7 +464,7 @@ export const knowledgeDocumentMessages = defineMessages({
     "他们会收到通知，并在“与我共享”中找到它。",
     "They are told, and find it under “Shared with me”.",
     "相手に通知され、「共有アイテム」に表示されます。",
-    "상대에게 알림이 가고 ‘나와 공유됨’에 표시됩니다.",
+    "상대에게 알림이 가고 “나와 공유됨”에 표시됩니다.",
   ],
   "knowledgeCenter.shareWith": ["选择成员", "Choose members", "メンバーを選択", "구성원 선택"],
   "knowledgeCenter.right": ["权限", "Access", "権限", "권한"],
@@ -486,13 +486,13 @@ export const knowledgeDocumentMessages = defineMessages({
     "停止与 {name} 共享“{title}”？",
     "Stop sharing “{title}” with {name}?",
     "{name}さんとの「{title}」の共有を終了しますか？",
-    "{name}님과 ‘{title}’ 공유를 중지할까요?",
+    "{name}님과 “{title}” 공유를 중지할까요?",
   ],
   "knowledgeCenter.leaveTitle": [
     "从列表中移除“{title}”？",
     "Remove “{title}” from your list?",
     "「{title}」を一覧から外しますか？",
-    "‘{title}’을(를) 목록에서 제거할까요?",
+    "“{title}”을(를) 목록에서 제거할까요?",
   ],
   "knowledgeCenter.leaveHint": [
     "你将不能再打开它，除非对方重新共享。",
@@ -513,7 +513,7 @@ export const knowledgeDocumentMessages = defineMessages({
     "提交“{title}”",
     "Submit “{title}”",
     "「{title}」を提出",
-    "‘{title}’ 검토 요청",
+    "“{title}” 검토 요청",
   ],
   "knowledgeCenter.submitHint": [
     "审核通过后，知识库的读者会看到新版本。",
@@ -534,7 +534,7 @@ export const knowledgeDocumentMessages = defineMessages({
     "取消发布“{title}”？",
     "Unpublish “{title}”?",
     "「{title}」の公開を取り消しますか？",
-    "‘{title}’ 게시를 취소할까요?",
+    "“{title}” 게시를 취소할까요?",
   ],
   "knowledgeCenter.unpublishHint": [
     "读者将不能再看到或搜索到它。",
@@ -551,7 +551,7 @@ export const knowledgeDocumentMessages = defineMessages({
     "退回“{title}”",
     "Return “{title}”",
     "「{title}」を差し戻す",
-    "‘{title}’ 반려",
+    "“{title}” 반려",
   ],
   "knowledgeCenter.reason": ["原因", "Reason", "理由", "이유"],
   "knowledgeCenter.reasonHint": [

@@ -85,7 +85,7 @@ export const knowledgeSettingsMessages = defineMessages({
     "最大 {maximum} MB",
     "{maximum} MB at most",
     "最大 {maximum} MB",
-    "최대 {maximum} MB",
+    "최대 {maximum}MB",
   ],
   "knowledgeCenter.sizeInvalid": [
     "请输入 1 到 {maximum} 之间的整数。",
@@ -149,7 +149,7 @@ export const knowledgeSettingsMessages = defineMessages({
   "knowledgeCenter.extensionsInvalid": [
     "请输入 1 到 100 个扩展名，例如 pdf, docx。",
     "Enter 1 to 100 extensions, such as pdf, docx.",
-    "pdf, docx のように拡張子を 1～100 個入力してください。",
+    "pdf, docx のように拡張子を 1〜100 個入力してください。",
     "pdf, docx처럼 확장자를 1~100개 입력하세요.",
   ],
   "knowledgeCenter.algorithmTitle": ["搜索方式", "How search works", "検索の仕組み", "검색 방식"],
@@ -171,7 +171,7 @@ export const knowledgeSettingsMessages = defineMessages({
   "knowledgeCenter.algorithm.wordsHint": [
     "一两个词须全部出现，更多词语须至少出现一半。若没有结果，则出现任意一个词即可。",
     "One or two words must all occur; of more words, at least half. If that finds nothing, any one of them is enough.",
-    "1〜2語ならすべて、それより多ければ半分以上を含む文書を探します。見つからないときは、1語でも含めば対象になります。",
+    "1〜2 語ならすべて、それより多ければ半分以上を含む文書を探します。見つからないときは、1 語でも含めば対象になります。",
     "한두 단어는 모두, 그보다 많으면 절반 이상이 있어야 합니다. 결과가 없으면 한 단어만 있어도 찾습니다.",
   ],
   "knowledgeCenter.algorithm.order": ["排序", "What comes first", "並び順", "정렬 순서"],

@@ -47,7 +47,7 @@ export const loginMessages = defineMessages({
     "没有收到？请查看垃圾邮件。",
     "Nothing there? Check your spam folder.",
     "届きませんか？迷惑メールもご確認ください。",
-    "받지 못하셨나요? 스팸함도 확인해 주세요.",
+    "받지 못하셨나요? 스팸함도 확인하세요.",
   ],
   "login.code.resend": ["重新发送", "Send a new code", "コードを再送信", "코드 다시 받기"],
   "login.code.resendIn": [

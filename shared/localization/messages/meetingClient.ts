@@ -204,7 +204,7 @@ export const meetingClientMessages = defineMessages({
   "meetingClient.download.soundHint": [
     "WAV 声音文件",
     "Sound file (WAV)",
-    "音声ファイル (WAV)",
+    "音声ファイル（WAV）",
     "소리 파일(WAV)",
   ],
   "meetingClient.download.pdf": ["纪要 PDF", "Minutes as PDF", "議事録 PDF", "회의록 PDF"],
@@ -292,7 +292,7 @@ export const meetingClientMessages = defineMessages({
     "无法获取当前位置，请输入地点。",
     "Your position is unknown. Type the place instead.",
     "現在地を取得できません。場所を入力してください。",
-    "현재 위치를 알 수 없습니다. 장소를 입력해 주세요.",
+    "현재 위치를 알 수 없습니다. 장소를 입력하세요.",
   ],
   "meetingClient.locationSearchQuotaExhausted": [
     "今天的地点搜索次数已用完。",
@@ -354,7 +354,7 @@ export const meetingClientMessages = defineMessages({
     "登录已过期，请重新登录。",
     "Your session has expired. Sign in again.",
     "セッションの有効期限が切れました。もう一度サインインしてください。",
-    "세션이 만료되었습니다. 다시 로그인해 주세요.",
+    "세션이 만료되었습니다. 다시 로그인하세요.",
   ],
   "meetingClient.error.accessDenied": [
     "你不能查看这场会议。",
@@ -366,7 +366,7 @@ export const meetingClientMessages = defineMessages({
     "没能完成操作，请重试。",
     "That didn’t work. Try again.",
     "操作を完了できませんでした。もう一度お試しください。",
-    "작업을 완료하지 못했습니다. 다시 시도해 주세요.",
+    "작업을 완료하지 못했습니다. 다시 시도하세요.",
   ],
   "meetingClient.error.retrying": [
     "暂时连不上，恢复连接后会自动更新。",

@@ -3,14 +3,14 @@ import { defineMessages } from "./define.ts";
 /** The documents into which the control plane writes a meeting. */
 export const meetingDocumentMessages = defineMessages({
   "meetingDocument.defaultTitle": ["会议 {time}", "Meeting {time}", "会議 {time}", "회의 {time}"],
-  "meetingDocument.time": ["时间：{time}", "Time: {time}", "日時: {time}", "일시: {time}"],
+  "meetingDocument.time": ["时间：{time}", "Time: {time}", "日時：{time}", "일시: {time}"],
   "meetingDocument.duration": [
     "时长：{minutes} 分钟",
     "Length: {minutes} min",
-    "長さ: {minutes} 分",
+    "長さ：{minutes} 分",
     "길이: {minutes}분",
   ],
-  "meetingDocument.place": ["地点：{place}", "Place: {place}", "場所: {place}", "장소: {place}"],
+  "meetingDocument.place": ["地点：{place}", "Place: {place}", "場所：{place}", "장소: {place}"],
   "meetingDocument.summary": ["摘要", "Summary", "要約", "요약"],
   "meetingDocument.topics": ["讨论内容", "Discussion", "議論の内容", "논의 내용"],
   "meetingDocument.decisions": ["决定", "Decisions", "決定事項", "결정 사항"],

@@ -107,7 +107,7 @@ export const meetingRecordingMessages = defineMessages({
     "有 {duration} 的录音还没能存盘。请不要关闭窗口，并检查磁盘空间和网络。",
     "{duration} of sound can’t be saved yet. Keep this window open, and check disk space and connection.",
     "{duration}分の録音をまだ保存できていません。ウィンドウを閉じずに、ディスクの空き容量と接続を確認してください。",
-    "{duration} 분량의 녹음을 아직 저장하지 못했습니다. 창을 닫지 말고 디스크 공간과 연결을 확인해 주세요.",
+    "{duration} 분량의 녹음을 아직 저장하지 못했습니다. 창을 닫지 말고 디스크 공간과 연결을 확인하세요.",
   ],
   "meetingClient.problem.microphoneLost": [
     "麦克风断开了，录音已暂停。接好后请继续。",
@@ -119,13 +119,13 @@ export const meetingRecordingMessages = defineMessages({
     "没有麦克风权限。请在系统设置中允许后再试。",
     "The microphone may not be used. Allow it in the system settings and try again.",
     "マイクの使用が許可されていません。システム設定で許可してください。",
-    "마이크 사용 권한이 없습니다. 시스템 설정에서 허용한 후 다시 시도해 주세요.",
+    "마이크 사용 권한이 없습니다. 시스템 설정에서 허용한 후 다시 시도하세요.",
   ],
   "meetingClient.problem.microphoneMissing": [
     "没有可用的麦克风。接好后再试。",
     "No microphone was found. Connect one and try again.",
     "使用できるマイクがありません。接続してもう一度お試しください。",
-    "사용할 수 있는 마이크가 없습니다. 연결한 후 다시 시도해 주세요.",
+    "사용할 수 있는 마이크가 없습니다. 연결한 후 다시 시도하세요.",
   ],
   "meetingClient.problem.interrupted": [
     "录音中断了，录下的内容都在，可以继续。",

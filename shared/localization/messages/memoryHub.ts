@@ -16,7 +16,7 @@ export const memoryHubMessages = defineMessages({
   "memoryHub.saveFailed": [
     "没能更新记忆，请重试",
     "The memory couldn't be updated. Try again.",
-    "記憶を更新できませんでした。もう一度お試しください",
+    "記憶を更新できませんでした。もう一度お試しください。",
     "기억을 업데이트하지 못했습니다. 다시 시도하세요",
   ],
   "memoryHub.loadFailed": [
@@ -28,16 +28,16 @@ export const memoryHubMessages = defineMessages({
   "memoryHub.offlineEditQueued": [
     "已记下，联网后更新",
     "Noted. It's applied once you're online.",
-    "控えました。オンラインになると反映されます",
+    "控えました。オンラインになると反映されます。",
     "적어 두었습니다. 온라인이 되면 적용됩니다",
   ],
   "memoryHub.conflicts": [
     "离线时做的 {count} 处修改没有生效：那些记忆已在别处改过。",
     "{count, plural, one {# change} other {# changes}} made offline didn't apply: that memory was changed elsewhere.",
-    "オフライン中の{count}件の変更は反映されませんでした。別の場所で変更されています。",
+    "オフライン中の {count} 件の変更は反映されませんでした。別の場所で変更されています。",
     "오프라인에서 한 변경 {count}건이 적용되지 않았습니다. 다른 곳에서 이미 바뀌었습니다.",
   ],
-  "memoryHub.dismissConflicts": ["知道了", "Got it", "了解", "확인"],
+  "memoryHub.dismissConflicts": ["知道了", "Got it", "OK", "확인"],
   "memoryHub.about": ["关于你", "About you", "あなたについて", "나에 대해"],
   "memoryHub.all": ["全部记忆", "All memories", "すべての記憶", "모든 기억"],
   "memoryHub.empty": [
@@ -112,16 +112,16 @@ export const memoryHubMessages = defineMessages({
   "memoryHub.documentsWaiting": [
     "有 {count} 份文件还没读完。",
     "{count, plural, one {# document hasn't} other {# documents haven't}} been read yet.",
-    "まだ読んでいない文書が{count}件あります。",
+    "まだ読んでいない文書が {count} 件あります。",
     "아직 읽지 않은 문서가 {count}개 있습니다.",
   ],
   "memoryHub.documentsUnsupported": [
     "有 {count} 份文件的格式读不了。",
     "{count, plural, one {# document has} other {# documents have}} a format that it can't read.",
-    "読めない形式の文書が{count}件あります。",
+    "読めない形式の文書が {count} 件あります。",
     "읽을 수 없는 형식의 문서가 {count}개 있습니다.",
   ],
-  "memoryHub.import": ["导入记忆…", "Import memories…", "記憶を取り込む…", "기억 가져오기…"],
+  "memoryHub.import": ["导入记忆…", "Import memories…", "記憶をインポート…", "기억 가져오기…"],
   "memoryHub.importInvalid": [
     "这个文件里读不出记忆",
     "This file holds no memories that can be read",
@@ -131,25 +131,25 @@ export const memoryHubMessages = defineMessages({
   "memoryHub.importTitle": [
     "从“{name}”导入",
     "Import from “{name}”",
-    "「{name}」から取り込む",
+    "「{name}」からインポート",
     "“{name}”에서 가져오기",
   ],
   "memoryHub.importSummary": [
     "共 {total} 条，可导入 {ready} 条。",
     "{ready} of {total} can be imported.",
-    "{total}件のうち{ready}件を取り込めます。",
+    "{total} 件のうち {ready} 件をインポートできます。",
     "{total}개 중 {ready}개를 가져올 수 있습니다.",
   ],
   "memoryHub.importConfirm": [
     "导入 {count} 条",
     "Import {count}",
-    "{count}件を取り込む",
+    "{count} 件をインポート",
     "{count}개 가져오기",
   ],
   "memoryHub.imported": [
     "已导入 {count} 条",
     "{count, plural, one {# memory} other {# memories}} imported",
-    "{count}件を取り込みました",
+    "{count} 件をインポートしました",
     "{count}개를 가져왔습니다",
   ],
   "memoryHub.importReason.credential": [
@@ -192,12 +192,12 @@ export const memoryHubMessages = defineMessages({
   ],
   "memoryHub.importReason.excluded": ["不导入", "Left out", "取り込みません", "제외됨"],
   "memoryHub.importBlocked": ["内容已隐藏", "Hidden entry", "非表示の項目", "숨긴 항목"],
-  "memoryHub.export": ["导出", "Export", "書き出す", "내보내기"],
-  "memoryHub.exported": ["已导出", "Exported", "書き出しました", "내보냈습니다"],
+  "memoryHub.export": ["导出", "Export", "エクスポート", "내보내기"],
+  "memoryHub.exported": ["已导出", "Exported", "エクスポートしました", "내보냈습니다"],
   "memoryHub.exportFailed": [
     "没能导出，请重试",
     "The export failed. Try again.",
-    "書き出せませんでした。もう一度お試しください",
+    "エクスポートできませんでした。もう一度お試しください。",
     "내보내지 못했습니다. 다시 시도하세요",
   ],
 });

@@ -11,7 +11,7 @@ export const modelFailureMessages = defineMessages({
   "modelFailure.MODEL_ADDRESS_INVALID": [
     "请在模型设置中检查供应商的地址：该地址没有提供对话服务。",
     "Check the provider's address in the model settings: no chat service answers there.",
-    "モデル設定で提供元のアドレスを確認してください。そのアドレスにはチャットサービスがありません。",
+    "モデル設定でプロバイダーのアドレスを確認してください。そのアドレスにはチャットサービスがありません。",
     "모델 설정에서 제공업체 주소를 확인하세요. 해당 주소에 대화 서비스가 없습니다.",
   ],
   "modelFailure.MODEL_ANSWER_EMPTY": [
@@ -29,7 +29,7 @@ export const modelFailureMessages = defineMessages({
   "modelFailure.MODEL_BALANCE_EMPTY": [
     "请为模型供应商的账户充值，或改用其他模型：账户余额不足。",
     "Top up the account with the model provider, or choose another model: its balance is used up.",
-    "モデル提供元のアカウントに残高を追加するか、別のモデルを選んでください。残高が不足しています。",
+    "モデルプロバイダーのアカウントに残高を追加するか、別のモデルを選んでください。残高が不足しています。",
     "모델 제공업체 계정을 충전하거나 다른 모델을 선택하세요. 잔액이 부족합니다.",
   ],
   "modelFailure.MODEL_CALL_FROZEN": [
@@ -47,7 +47,7 @@ export const modelFailureMessages = defineMessages({
   "modelFailure.MODEL_CONTENT_REFUSED": [
     "请换一种说法再试：模型供应商的内容规则拦截了这次请求。",
     "Put it differently and try again: the provider's content rules stopped this request.",
-    "言い方を変えてお試しください。モデル提供元のコンテンツ規則によりリクエストが止められました。",
+    "言い方を変えてお試しください。モデルプロバイダーのコンテンツ規則によりリクエストが止められました。",
     "다르게 표현해 다시 시도하세요. 모델 제공업체의 콘텐츠 규칙이 요청을 막았습니다.",
   ],
   "modelFailure.MODEL_CONVERSATION_TOO_LONG": [
@@ -59,20 +59,20 @@ export const modelFailureMessages = defineMessages({
   "modelFailure.MODEL_KEY_REFUSED": [
     "请在模型设置中填写有效的 API key：供应商拒绝了当前的 key。",
     "Enter a valid API key in the model settings: the provider refused the current one.",
-    "モデル設定で有効な API キーを入力してください。現在のキーは提供元に拒否されました。",
+    "モデル設定で有効な API キーを入力してください。現在のキーはプロバイダーに拒否されました。",
     "모델 설정에서 유효한 API 키를 입력하세요. 제공업체가 현재 키를 거부했습니다.",
   ],
   "modelFailure.MODEL_NOT_FOUND": [
     "请改用其他模型：供应商没有此模型，或已将其下线。",
     "Choose another model: the provider doesn't know this one, or has retired it.",
-    "別のモデルを選んでください。提供元にこのモデルがないか、提供が終了しています。",
+    "別のモデルを選んでください。プロバイダーにこのモデルがないか、提供が終了しています。",
     "다른 모델을 선택하세요. 제공업체에 이 모델이 없거나 제공이 종료되었습니다.",
   ],
   "modelFailure.MODEL_OVERLOADED": [
     "请稍后发送“继续”，或改用其他模型：模型供应商目前过载或出现故障。",
     "Continue in a few minutes, or choose another model: the provider is overloaded or out of order.",
-    "数分後に「続けて」と送るか、別のモデルを選んでください。提供元が混雑しているか、障害が起きています。",
-    "몇 분 뒤 ‘계속’이라고 보내거나 다른 모델을 선택하세요. 제공업체가 과부하이거나 장애가 있습니다.",
+    "数分後に「続けて」と送るか、別のモデルを選んでください。プロバイダーが混雑しているか、障害が起きています。",
+    "몇 분 뒤 “계속”이라고 보내거나 다른 모델을 선택하세요. 제공업체가 과부하이거나 장애가 있습니다.",
   ],
   "modelFailure.MODEL_PICTURES_UNSUPPORTED": [
     "如需查看图片，请改用支持视觉的模型：当前模型未接受图片。",
@@ -83,13 +83,13 @@ export const modelFailureMessages = defineMessages({
   "modelFailure.MODEL_RATE_LIMITED": [
     "请稍后发送“继续”，或改用其他模型：供应商暂时不再接受更多请求。",
     "Continue a little later, or choose another model: the provider takes no more requests for now.",
-    "しばらくしてから「続けて」と送るか、別のモデルを選んでください。提供元がこれ以上のリクエストを受け付けていません。",
-    "잠시 후 ‘계속’이라고 보내거나 다른 모델을 선택하세요. 제공업체가 지금은 요청을 더 받지 않습니다.",
+    "しばらくしてから「続けて」と送るか、別のモデルを選んでください。プロバイダーがこれ以上のリクエストを受け付けていません。",
+    "잠시 후 “계속”이라고 보내거나 다른 모델을 선택하세요. 제공업체가 지금은 요청을 더 받지 않습니다.",
   ],
   "modelFailure.MODEL_REQUEST_REFUSED": [
     "请重试或改用其他模型：模型供应商未能处理这次请求。",
     "Try again or choose another model: the provider couldn't process this request.",
-    "もう一度試すか、別のモデルを選んでください。提供元がリクエストを処理できませんでした。",
+    "もう一度試すか、別のモデルを選んでください。プロバイダーがリクエストを処理できませんでした。",
     "다시 시도하거나 다른 모델을 선택하세요. 제공업체가 요청을 처리하지 못했습니다.",
   ],
   "modelFailure.MODEL_SIGNED_OUT": [
@@ -102,7 +102,7 @@ export const modelFailureMessages = defineMessages({
     "请检查网络，稍后发送“继续”：暂时无法连接模型。",
     "Check the network, then continue: the model can't be reached right now.",
     "ネットワークを確認し、しばらくしてから「続けて」と送ってください。モデルに接続できません。",
-    "네트워크를 확인한 뒤 ‘계속’이라고 보내세요. 지금은 모델에 연결할 수 없습니다.",
+    "네트워크를 확인한 뒤 “계속”이라고 보내세요. 지금은 모델에 연결할 수 없습니다.",
   ],
   "modelFailure.MODEL_USAGE_LIMITED": [
     "请等待额度恢复，或请管理员提高上限：模型用量已达上限。",
@@ -114,13 +114,13 @@ export const modelFailureMessages = defineMessages({
   "modelFailure.waiting.MODEL_OVERLOADED": [
     "模型供应商繁忙，正在等待",
     "Waiting: the model provider is busy",
-    "モデル提供元の混雑が収まるのを待っています",
+    "モデルプロバイダーの混雑が収まるのを待っています",
     "모델 제공업체가 혼잡하여 대기 중",
   ],
   "modelFailure.waiting.MODEL_RATE_LIMITED": [
     "已达供应商的请求频率上限，正在等待",
     "Waiting: the provider's rate limit is reached",
-    "提供元のリクエスト上限に達したため待っています",
+    "プロバイダーのリクエスト上限に達したため待っています",
     "제공업체의 요청 한도에 도달해 대기 중",
   ],
   "modelFailure.waiting.MODEL_UNREACHABLE": [
@@ -132,7 +132,7 @@ export const modelFailureMessages = defineMessages({
   "modelFailure.until": [
     "供应商要求等到 {time}。",
     "The provider asks to wait until {time}.",
-    "提供元は {time} まで待つよう求めています。",
+    "プロバイダーは {time} まで待つよう求めています。",
     "제공업체가 {time}까지 기다리도록 요청했습니다.",
   ],
   "modelFailure.retryIn": [
@@ -144,7 +144,7 @@ export const modelFailureMessages = defineMessages({
   "modelFailure.waited": [
     "等待模型供应商",
     "Waited for the model provider",
-    "モデル提供元を待機",
+    "モデルプロバイダーを待機",
     "모델 제공업체 대기",
   ],
   "modelFailure.retrying": ["正在重试", "trying now", "再試行中", "재시도 중"],

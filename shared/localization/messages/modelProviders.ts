@@ -5,7 +5,7 @@ export const modelProvidersMessages = defineMessages({
     "连接模型服务商，并决定成员可以使用哪些模型。",
     "Connect model providers and decide which models members may use.",
     "モデルプロバイダーを接続し、メンバーが使えるモデルを決めます。",
-    "모델 제공업체를 연결하고 멤버가 사용할 모델을 정합니다.",
+    "모델 제공업체를 연결하고 구성원이 사용할 모델을 정합니다.",
   ],
   "models.loadError": [
     "无法加载模型服务商。",
@@ -101,7 +101,7 @@ export const modelProvidersMessages = defineMessages({
     "保存的密钥会被删除，成员将无法再使用其中的模型。",
     "Its stored key is deleted, and members can no longer use its models.",
     "保存されたキーは削除され、メンバーはそのモデルを使えなくなります。",
-    "저장된 키가 삭제되고 멤버는 더 이상 해당 모델을 사용할 수 없습니다.",
+    "저장된 키가 삭제되고 구성원은 더 이상 해당 모델을 사용할 수 없습니다.",
   ],
   "models.effort.default": ["服务商默认", "Provider's default", "プロバイダーの既定", "제공업체 기본값"],
   "models.effort.none": ["不思考", "None", "なし", "없음"],
@@ -156,7 +156,7 @@ export const modelProvidersMessages = defineMessages({
   "models.failure.busy": [
     "同时连接过多，请稍后重试。",
     "There are too many connections at once. Try again in a moment.",
-    "同時接続が多すぎます。しばらくしてから再試行してください。",
+    "同時接続が多すぎます。しばらくしてからもう一度お試しください。",
     "동시 연결이 너무 많습니다. 잠시 후 다시 시도하세요.",
   ],
   "models.failure.notActivated": [
@@ -560,7 +560,7 @@ export const modelProvidersMessages = defineMessages({
     "暂由离线小助手回答",
     "The offline assistant stands in",
     "オフラインアシスタントが応答します",
-    "오프라인 도우미가 대신 답합니다",
+    "오프라인 어시스턴트가 대신 답합니다",
   ],
   "models.summary.models": [
     "已启用的对话模型",
@@ -607,10 +607,10 @@ export const modelProvidersMessages = defineMessages({
     "먼저 연결 변경 사항을 저장하세요.",
   ],
   "models.usage.action": ["使用权限", "Access", "利用権限", "사용 권한"],
-  "models.usage.scope.WORKSPACE": ["所有成员", "All members", "すべてのメンバー", "모든 멤버"],
-  "models.usage.scope.MEMBERS": ["指定成员", "Selected members", "指定したメンバー", "지정한 멤버"],
+  "models.usage.scope.WORKSPACE": ["所有成员", "All members", "すべてのメンバー", "모든 구성원"],
+  "models.usage.scope.MEMBERS": ["指定成员", "Selected members", "指定したメンバー", "지정한 구성원"],
   "models.usage.scope.ADMIN_ONLY": ["仅管理员", "Administrators only", "管理者のみ", "관리자만"],
-  "models.usage.members": ["成员", "Members", "メンバー", "멤버"],
+  "models.usage.members": ["成员", "Members", "メンバー", "구성원"],
   "models.usage.membersHint": [
     "管理员也需要在名单中。",
     "Administrators must be listed too.",
@@ -639,7 +639,7 @@ export const modelProvidersMessages = defineMessages({
     "有相关成员无权使用所选的替代模型。",
     "Some of those affected may not use the replacement.",
     "代わりのモデルを使えないメンバーがいます。",
-    "일부 관련 멤버는 대체 모델을 사용할 수 없습니다.",
+    "일부 관련 구성원은 대체 모델을 사용할 수 없습니다.",
   ],
   "models.usage.invalid": [
     "所选内容无效，请检查后重试。",

@@ -48,7 +48,7 @@ export const nativeMessages = defineMessages({
     "Corvane 无法启动",
     "Corvane could not start",
     "Corvane を起動できませんでした",
-    "Corvane를 시작할 수 없습니다",
+    "Corvane을 시작할 수 없습니다",
   ],
   "desktop.native.startFailed.storage": [
     "无法写入数据文件夹 {folder}。请检查磁盘空间和该文件夹的权限，然后重新启动。",
@@ -60,7 +60,7 @@ export const nativeMessages = defineMessages({
     "Corvane 已在运行，但没有响应。请结束该进程，然后重新启动。",
     "Corvane is already running but isn't responding. End that process, then start again.",
     "Corvane はすでに実行中ですが、応答していません。そのプロセスを終了してから、もう一度起動してください。",
-    "Corvane가 이미 실행 중이지만 응답하지 않습니다. 해당 프로세스를 종료한 후 다시 시작하세요.",
+    "Corvane이 이미 실행 중이지만 응답하지 않습니다. 해당 프로세스를 종료한 후 다시 시작하세요.",
   ],
   "desktop.native.startFailed.detail": [
     "请重新启动。如果问题仍然存在，请将此代码告诉管理员：{code}",

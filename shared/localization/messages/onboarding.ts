@@ -11,7 +11,7 @@ export const onboardingMessages = defineMessages({
     "想用 Corvane 做什么？",
     "What would you like to use Corvane for?",
     "Corvane で何をしたいですか？",
-    "Corvane로 무엇을 하고 싶으세요?",
+    "Corvane으로 무엇을 하고 싶으세요?",
   ],
   "onboarding.step.RUNTIME_BRANCH": [
     "智能体在哪里工作？",
@@ -105,19 +105,19 @@ export const onboardingMessages = defineMessages({
     "现在无法进行这项操作。请重新加载后再试。",
     "That isn't possible now. Load it again and try once more.",
     "現在この操作はできません。再読み込みしてからお試しください。",
-    "지금은 할 수 없는 작업입니다. 다시 불러온 후 시도해 주세요.",
+    "지금은 할 수 없는 작업입니다. 다시 불러온 후 시도하세요.",
   ],
   "onboarding.error.sessionExpired": [
     "登录已过期，请重新登录。",
     "Your sign-in has expired. Please sign in again.",
     "サインインの有効期限が切れました。もう一度サインインしてください。",
-    "로그인이 만료되었습니다. 다시 로그인해 주세요.",
+    "로그인이 만료되었습니다. 다시 로그인하세요.",
   ],
   "onboarding.error.operationFailed": [
     "出了点问题，请重试。",
     "Something went wrong. Please try again.",
     "問題が発生しました。もう一度お試しください。",
-    "문제가 발생했습니다. 다시 시도해 주세요.",
+    "문제가 발생했습니다. 다시 시도하세요.",
   ],
   "onboarding.logout": ["退出登录", "Sign out", "サインアウト", "로그아웃"],
 });

@@ -2,7 +2,7 @@ import { defineMessages } from "./define.ts";
 
 /** The build assistant, its scenarios and the test suites. */
 export const orchestrationAssistantMessages = defineMessages({
-  "orchestration.assistant.title": ["构建助手", "Build assistant", "構築アシスタント", "구성 도우미"],
+  "orchestration.assistant.title": ["构建助手", "Build assistant", "構築アシスタント", "구성 어시스턴트"],
   "orchestration.assistant.describe": [
     "描述流程，由助手搭建",
     "Describe it and have it built",
@@ -91,13 +91,13 @@ export const orchestrationAssistantMessages = defineMessages({
     "构建助手需要一个可用的 AI 模型。",
     "The assistant needs an AI model that you may use.",
     "アシスタントには利用できる AI モデルが必要です。",
-    "도우미에는 사용할 수 있는 AI 모델이 필요합니다.",
+    "어시스턴트에는 사용할 수 있는 AI 모델이 필요합니다.",
   ],
   "orchestration.assistant.disabled": [
     "此工作区已关闭构建助手。",
     "The assistant is switched off in this workspace.",
     "このワークスペースではアシスタントがオフになっています。",
-    "이 워크스페이스에서는 도우미가 꺼져 있습니다.",
+    "이 워크스페이스에서는 어시스턴트가 꺼져 있습니다.",
   ],
   "orchestration.assistant.openSettings": ["打开设置", "Open settings", "設定を開く", "설정 열기"],
   "orchestration.assistant.askAdministrator": [
@@ -221,7 +221,7 @@ export const orchestrationAssistantMessages = defineMessages({
     "助手未能完成，请重试。",
     "The assistant couldn't finish. Try again.",
     "アシスタントは完了できませんでした。もう一度お試しください。",
-    "도우미가 완료하지 못했습니다. 다시 시도하세요.",
+    "어시스턴트가 완료하지 못했습니다. 다시 시도하세요.",
   ],
   "orchestration.build.failure.MODEL_ANSWER_INVALID": [
     "助手没有找到可行的方案。请重试，或把流程描述得更具体。",
@@ -367,7 +367,7 @@ export const orchestrationAssistantMessages = defineMessages({
   "orchestration.suite.cases": [
     "测试用例 (JSON)",
     "Cases (JSON)",
-    "テストケース (JSON)",
+    "テストケース（JSON）",
     "테스트 사례 (JSON)",
   ],
   "orchestration.suite.invalid": [

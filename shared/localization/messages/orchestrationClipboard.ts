@@ -15,7 +15,7 @@ export const orchestrationClipboardMessages = defineMessages({
     "无法读取剪贴板，请在此处粘贴。",
     "The clipboard can't be read. Paste what you copied here.",
     "クリップボードを読み取れません。コピーしたものをここに貼り付けてください。",
-    "클립보드를 읽을 수 없습니다. 복사한 내용을 여기에 붙여 넣으세요.",
+    "클립보드를 읽을 수 없습니다. 복사한 내용을 여기에 붙여넣으세요.",
   ],
   "orchestration.clipboard.copiedText": ["复制的内容", "Copied node", "コピーした内容", "복사한 내용"],
   "orchestration.clipboard.mode": ["粘贴方式", "How to paste", "貼り付け方", "붙여넣는 방법"],
@@ -26,7 +26,7 @@ export const orchestrationClipboardMessages = defineMessages({
     "设置已粘贴。",
     "The settings were pasted.",
     "設定を貼り付けました。",
-    "설정을 붙여 넣었습니다.",
+    "설정을 붙여넣었습니다.",
   ],
   "orchestration.clipboard.empty": [
     "剪贴板中没有节点。",
@@ -38,7 +38,7 @@ export const orchestrationClipboardMessages = defineMessages({
     "这些节点来自其他工作区，无法粘贴到此处。",
     "These nodes come from another workspace and can't be pasted here.",
     "別のワークスペースのノードはここに貼り付けられません。",
-    "다른 워크스페이스의 노드는 여기에 붙여 넣을 수 없습니다.",
+    "다른 워크스페이스의 노드는 여기에 붙여넣을 수 없습니다.",
   ],
   "orchestration.clipboard.unavailable": [
     "复制后组件已更改或不可用，请重新复制。",
@@ -50,7 +50,7 @@ export const orchestrationClipboardMessages = defineMessages({
     "设置只能粘贴到同类节点。",
     "Settings can only be pasted onto a node of the same kind.",
     "設定は同じ種類のノードにだけ貼り付けられます。",
-    "설정은 같은 종류의 노드에만 붙여 넣을 수 있습니다.",
+    "설정은 같은 종류의 노드에만 붙여넣을 수 있습니다.",
   ],
   "orchestration.clipboard.unchanged": [
     "两个节点的设置相同。",
@@ -62,12 +62,12 @@ export const orchestrationClipboardMessages = defineMessages({
     "无法粘贴这些设置。",
     "These settings can't be pasted.",
     "この設定は貼り付けられません。",
-    "이 설정은 붙여 넣을 수 없습니다.",
+    "이 설정은 붙여넣을 수 없습니다.",
   ],
   "orchestration.clipboard.stale": [
     "流程图已更改，请重新粘贴。",
     "The graph has changed meanwhile. Paste again.",
     "グラフが変わりました。もう一度貼り付けてください。",
-    "그래프가 바뀌었습니다. 다시 붙여 넣으세요.",
+    "그래프가 바뀌었습니다. 다시 붙여넣으세요.",
   ],
 });

@@ -49,7 +49,7 @@ export const orchestrationEditorMessages = defineMessages({
   "orchestration.canvas.emptyNote": ["空白便签", "Empty note", "空のメモ", "빈 메모"],
   "orchestration.palette.title": ["组件", "Components", "コンポーネント", "구성 요소"],
   "orchestration.palette.search": ["搜索组件", "Search components", "コンポーネントを検索", "구성 요소 검색"],
-  "orchestration.palette.categories": ["类别", "Categories", "カテゴリ", "범주"],
+  "orchestration.palette.categories": ["类别", "Categories", "カテゴリ", "카테고리"],
   "orchestration.palette.nothingFits": [
     "没有可连接到这里的组件。",
     "No component can be connected here.",

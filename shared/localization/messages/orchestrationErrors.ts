@@ -23,6 +23,6 @@ export const orchestrationErrorMessages = defineMessages({
     "所选成员已不可用。",
     "A selected member is no longer available.",
     "選択したメンバーは利用できません。",
-    "선택한 멤버를 더 이상 사용할 수 없습니다.",
+    "선택한 구성원을 더 이상 사용할 수 없습니다.",
   ],
 });

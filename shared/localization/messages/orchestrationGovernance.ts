@@ -38,7 +38,7 @@ export const orchestrationGovernanceMessages = defineMessages({
     "这次运行的步骤结果已过保留期，请重新运行整个流程。",
     "What the steps of this run gave is no longer kept. Run the whole flow again.",
     "この実行のステップの結果は保存期間を過ぎました。フロー全体を実行してください。",
-    "이 실행의 단계 결과는 보관 기간이 지났습니다. 전체 플로를 다시 실행하세요.",
+    "이 실행의 단계 결과는 보관 기간이 지났습니다. 전체 흐름을 다시 실행하세요.",
   ],
   "orchestration.refusal.ORCHESTRATION_NODE_UNDECIDED": [
     "请先重试或跳过失败的步骤。",
@@ -80,7 +80,7 @@ export const orchestrationGovernanceMessages = defineMessages({
     "工作区已关闭构建助手。",
     "The workspace has switched the build assistant off.",
     "構築アシスタントは無効になっています。",
-    "빌드 도우미가 꺼져 있습니다.",
+    "구성 어시스턴트가 꺼져 있습니다.",
   ],
   "orchestration.refusal.ORCHESTRATION_ACCESS_DENIED": [
     "你没有权限使用编排。",
@@ -193,7 +193,7 @@ export const orchestrationGovernanceMessages = defineMessages({
   "orchestration.refusal.ORCHESTRATION_DATABASE_ADDRESS_INVALID": [
     "数据库地址无效，例如 jdbc:postgresql://主机:5432/数据库。",
     "This is no database address, such as jdbc:postgresql://host:5432/database.",
-    "データベースのアドレスが正しくありません。例: jdbc:postgresql://ホスト:5432/データベース",
+    "データベースのアドレスが正しくありません。例：jdbc:postgresql://ホスト:5432/データベース",
     "데이터베이스 주소가 올바르지 않습니다. 예: jdbc:postgresql://호스트:5432/데이터베이스",
   ],
   "orchestration.refusal.ORCHESTRATION_DATABASE_UNSUPPORTED": [
@@ -205,20 +205,20 @@ export const orchestrationGovernanceMessages = defineMessages({
   "orchestration.refusal.ORCHESTRATION_DATABASE_UNREACHABLE": [
     "无法连接数据库：{reason}",
     "The database can't be reached: {reason}",
-    "データベースに接続できません: {reason}",
+    "データベースに接続できません：{reason}",
     "데이터베이스에 연결할 수 없습니다: {reason}",
   ],
   "orchestration.refusal.ORCHESTRATION_DATABASE_FAILED": [
     "数据库返回错误：{reason}",
     "The database reported an error: {reason}",
-    "データベースのエラー: {reason}",
+    "データベースのエラー：{reason}",
     "데이터베이스 오류: {reason}",
   ],
   "orchestration.refusal.ORCHESTRATION_WEBHOOKS_DISABLED": [
     "此工作区已关闭 Webhook。",
     "Webhooks are off in this workspace.",
     "このワークスペースでは Webhook がオフです。",
-    "이 워크스페이스에서는 Webhook이 꺼져 있습니다.",
+    "이 워크스페이스에서는 웹훅이 꺼져 있습니다.",
   ],
   "orchestration.refusal.GOVERNANCE_ACTION_DENIED": [
     "工作区规则不允许此操作。",
@@ -249,7 +249,7 @@ export const orchestrationGovernanceMessages = defineMessages({
   "orchestration.triggers.add": ["添加触发器", "Add a trigger", "トリガーを追加", "트리거 추가"],
   "orchestration.triggers.edit": ["编辑触发器", "Edit the trigger", "トリガーを編集", "트리거 편집"],
   "orchestration.triggers.type.CRON": ["定时", "Schedule", "日程", "일정"],
-  "orchestration.triggers.type.WEBHOOK": ["Webhook", "Webhook", "Webhook", "Webhook"],
+  "orchestration.triggers.type.WEBHOOK": ["Webhook", "Webhook", "Webhook", "웹훅"],
   "orchestration.triggers.orchestration": ["编排", "Orchestration", "オーケストレーション", "오케스트레이션"],
   "orchestration.triggers.starts": ["开始条件", "Starts", "開始条件", "시작 조건"],
   "orchestration.triggers.times": ["开始时间", "Starts at", "開始時刻", "시작 시각"],
@@ -258,7 +258,7 @@ export const orchestrationGovernanceMessages = defineMessages({
   "orchestration.triggers.failed": [
     "未能启动：{reason}",
     "Started nothing: {reason}",
-    "開始できませんでした: {reason}",
+    "開始できませんでした：{reason}",
     "시작하지 못함: {reason}",
   ],
   "orchestration.triggers.onCall": ["收到调用时", "When called", "呼び出し時", "호출될 때"],
@@ -281,15 +281,15 @@ export const orchestrationGovernanceMessages = defineMessages({
     "保存后会显示地址和密钥。每次调用都会用请求内容启动编排。",
     "The address and its secret show once you save. Each call starts the orchestration with what it sends.",
     "保存するとアドレスとシークレットが表示されます。呼び出すたびに送信内容で開始します。",
-    "저장하면 주소와 비밀 키가 표시됩니다. 호출할 때마다 보낸 내용으로 시작합니다.",
+    "저장하면 주소와 시크릿이 표시됩니다. 호출할 때마다 보낸 내용으로 시작합니다.",
   ],
   "orchestration.triggers.copyAddress": ["复制地址", "Copy the address", "アドレスをコピー", "주소 복사"],
-  "orchestration.triggers.rotate": ["更换密钥", "Replace the secret", "シークレットを更新", "비밀 키 교체"],
+  "orchestration.triggers.rotate": ["更换密钥", "Replace the secret", "シークレットを更新", "시크릿 교체"],
   "orchestration.triggers.rotateHint": [
     "使用旧密钥的调用将立即被拒绝。",
     "Calls with the old secret are refused at once.",
     "以前のシークレットによる呼び出しはすぐに拒否されます。",
-    "이전 비밀 키를 쓰는 호출은 바로 거부됩니다.",
+    "이전 시크릿을 쓰는 호출은 바로 거부됩니다.",
   ],
   "orchestration.triggers.deleteTitle": [
     "删除“{name}”的触发器？",
@@ -368,7 +368,7 @@ export const orchestrationGovernanceMessages = defineMessages({
     "모든 오케스트레이션에서 이름으로 참조할 수 있습니다.",
   ],
   "orchestration.variables.regularTab": ["普通值", "Plain", "通常の値", "일반 값"],
-  "orchestration.variables.secretTab": ["密钥", "Secret", "シークレット", "비밀 값"],
+  "orchestration.variables.secretTab": ["密钥", "Secret", "シークレット", "시크릿"],
   "orchestration.variables.databases": [
     "数据库连接",
     "Database connections",
@@ -396,7 +396,7 @@ export const orchestrationGovernanceMessages = defineMessages({
   "orchestration.variables.nameHint": [
     "大写字母、数字和下划线，例如 API_KEY。",
     "Capital letters, digits and underscores, such as API_KEY.",
-    "大文字、数字、アンダースコア。例: API_KEY",
+    "大文字、数字、アンダースコア。例：API_KEY",
     "대문자, 숫자, 밑줄. 예: API_KEY",
   ],
   "orchestration.variables.nameInvalid": [

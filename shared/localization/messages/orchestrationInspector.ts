@@ -15,7 +15,7 @@ export const orchestrationInspectorMessages = defineMessages({
     "前のステップの結果を選択",
     "이전 단계의 결과 선택",
   ],
-  "orchestration.variables.missingNode": ["已删除的节点", "Deleted step", "削除したノード", "삭제된 노드"],
+  "orchestration.variables.missingNode": ["已删除的节点", "Deleted step", "削除したステップ", "삭제된 단계"],
   "orchestration.variables.empty": [
     "前面的步骤还没有可用的结果。",
     "No earlier step gives anything yet.",
@@ -69,7 +69,7 @@ export const orchestrationInspectorMessages = defineMessages({
   "orchestration.apiConfig.jsonImportedCount": [
     "已导入 {count} 项",
     "{count, plural, one {# entry} other {# entries}} imported",
-    "{count} 件を取り込みました",
+    "{count} 件をインポートしました",
     "{count}개 항목을 가져왔습니다",
   ],
   "orchestration.apiConfig.responseExampleInvalid": [
@@ -82,7 +82,7 @@ export const orchestrationInspectorMessages = defineMessages({
   "orchestration.apiConfig.importJson": [
     "从 JSON 示例导入",
     "Import a JSON sample",
-    "JSON サンプルから取り込む",
+    "JSON サンプルからインポート",
     "JSON 예시에서 가져오기",
   ],
   "orchestration.apiConfig.importHint": [
@@ -203,17 +203,17 @@ export const orchestrationInspectorMessages = defineMessages({
     "項目ごとに設定",
     "항목별로 설정",
   ],
-  "orchestration.loop.title": ["循环", "Loop", "ループ", "반복"],
+  "orchestration.loop.title": ["循环", "Loop", "ループ", "루프"],
   "orchestration.loop.variable.item": ["当前项", "Current item", "現在の項目", "현재 항목"],
   "orchestration.loop.variable.index": ["第几轮", "Round", "回数", "회차"],
-  "orchestration.loop.variable.inputs": ["循环输入", "Loop input", "ループの入力", "반복 입력"],
-  "orchestration.loop.variable.state": ["循环变量", "Loop variables", "ループ変数", "반복 변수"],
+  "orchestration.loop.variable.inputs": ["循环输入", "Loop input", "ループの入力", "루프 입력"],
+  "orchestration.loop.variable.state": ["循环变量", "Loop variables", "ループ変数", "루프 변수"],
   "orchestration.loop.variable.result": ["本轮结果", "This round's result", "今回の結果", "이번 결과"],
   "orchestration.loop.addVariable": [
     "添加循环变量",
     "Add a loop variable",
     "ループ変数を追加",
-    "반복 변수 추가",
+    "루프 변수 추가",
   ],
   "orchestration.loop.initial": ["初始值", "Starts as", "初期値", "초기값"],
   "orchestration.loop.update": ["每轮更新为", "Becomes after each round", "毎回の更新", "매 회차 갱신"],
@@ -245,7 +245,7 @@ export const orchestrationInspectorMessages = defineMessages({
     "使用循环变量，因此每次只进行一轮。",
     "With loop variables, rounds run one by one.",
     "ループ変数を使うため、1 回ずつ実行します。",
-    "반복 변수를 사용하므로 한 번에 하나씩 실행합니다.",
+    "루프 변수를 사용하므로 한 번에 하나씩 실행합니다.",
   ],
   "orchestration.loop.sequential.interval": [
     "设有间隔，因此每次只进行一轮。",
@@ -257,7 +257,7 @@ export const orchestrationInspectorMessages = defineMessages({
     "此循环由旧版本创建，运行方式保持不变。",
     "An older version made this loop. It runs as it did.",
     "以前のバージョンで作成したループです。動作は変わりません。",
-    "이전 버전에서 만든 반복입니다. 동작은 그대로입니다.",
+    "이전 버전에서 만든 루프입니다. 동작은 그대로입니다.",
   ],
   "orchestration.loop.migrateAction": ["升级设置", "Update its settings", "設定を更新", "설정 업데이트"],
   "orchestration.join.repair.pending": [
@@ -293,7 +293,7 @@ export const orchestrationInspectorMessages = defineMessages({
     "선택한 {field}을(를) 더 이상 사용할 수 없습니다. 다시 선택하세요.",
   ],
   "orchestration.inspector.more": ["更多设置", "More settings", "その他の設定", "추가 설정"],
-  "orchestration.inspector.settings": ["节点设置", "Step settings", "ノードの設定", "노드 설정"],
+  "orchestration.inspector.settings": ["节点设置", "Step settings", "ステップの設定", "단계 설정"],
   "orchestration.inspector.noSettings": [
     "此节点无需设置。",
     "There is nothing to set here.",
@@ -303,14 +303,14 @@ export const orchestrationInspectorMessages = defineMessages({
   "orchestration.inspector.unknownComponent": [
     "此版本没有这种节点（{component}）。它会保留原样，但流程无法运行。",
     "This version doesn't have this kind of step ({component}). It stays as it is, but the flow can't run.",
-    "このバージョンにはこの種類のノード（{component}）がありません。そのまま残りますが、フローは実行できません。",
-    "이 버전에는 이 종류의 노드({component})가 없습니다. 그대로 남지만 흐름을 실행할 수 없습니다.",
+    "このバージョンにはこの種類のステップ（{component}）がありません。そのまま残りますが、フローは実行できません。",
+    "이 버전에는 이 종류의 단계({component})가 없습니다. 그대로 남지만 흐름을 실행할 수 없습니다.",
   ],
   "orchestration.inspector.broken": [
     "此节点的设置无法显示。",
     "This step's settings can't be shown.",
-    "このノードの設定を表示できません。",
-    "이 노드의 설정을 표시할 수 없습니다.",
+    "このステップの設定を表示できません。",
+    "이 단계의 설정을 표시할 수 없습니다.",
   ],
   "orchestration.inspector.reset": [
     "恢复默认设置",
@@ -332,8 +332,8 @@ export const orchestrationInspectorMessages = defineMessages({
   "orchestration.inspector.secretHint": [
     "只保存在此节点中，复制和导出时会去掉。",
     "Kept in this step only; copies and exports leave it out.",
-    "このノードだけに保存し、コピーや書き出しには含めません。",
-    "이 노드에만 저장되며 복사와 내보내기에서는 제외됩니다.",
+    "このステップだけに保存し、コピーやエクスポートには含めません。",
+    "이 단계에만 저장되며 복사와 내보내기에서는 제외됩니다.",
   ],
   "orchestration.inspector.revealSecret": ["显示密钥", "Show it", "表示する", "표시"],
   "orchestration.inspector.optionKey": ["选项", "Choice", "選択肢", "선택지"],

@@ -43,6 +43,6 @@ export const orchestrationManagedFilesMessages = defineMessages({
     "运行流程的人需要有权阅读此文档。",
     "Whoever runs the flow must be allowed to read the document.",
     "フローを実行する人にこの文書の閲覧権限が必要です。",
-    "플로를 실행하는 사람에게 이 문서의 읽기 권한이 있어야 합니다.",
+    "흐름을 실행하는 사람에게 이 문서의 읽기 권한이 있어야 합니다.",
   ],
 });

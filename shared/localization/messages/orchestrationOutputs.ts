@@ -57,7 +57,7 @@ export const orchestrationOutputMessages = defineMessages({
   "orchestration.output.title": ["标题", "Title", "タイトル", "제목"],
   "orchestration.output.content": ["正文", "Content", "本文", "본문"],
   "orchestration.output.snippet": ["摘要", "Excerpt", "抜粋", "발췌"],
-  "orchestration.output.nodeId": ["节点编号", "Step ID", "ノード ID", "노드 ID"],
+  "orchestration.output.nodeId": ["节点编号", "Step ID", "ステップ ID", "단계 ID"],
   "orchestration.output.port": ["出口", "Outlet", "出口", "출구"],
   "orchestration.output.id": ["编号", "ID", "ID", "ID"],
   "orchestration.output.name": ["名称", "Name", "名前", "이름"],

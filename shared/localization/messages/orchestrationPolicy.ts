@@ -36,13 +36,13 @@ export const orchestrationPolicyMessages = defineMessages({
     "你没有权限设置 Webhook。",
     "You may not set up webhooks.",
     "Webhook を設定する権限がありません。",
-    "Webhook을 설정할 권한이 없습니다.",
+    "웹훅을 설정할 권한이 없습니다.",
   ],
   "orchestration.settings.webhookMemberInvalid": [
     "所选的 Webhook 成员已不在此工作区。",
     "A member chosen for webhooks is no longer in this workspace.",
     "Webhook に選んだメンバーはこのワークスペースにいません。",
-    "Webhook에 지정한 구성원이 이 워크스페이스에 없습니다.",
+    "웹훅에 지정한 구성원이 이 워크스페이스에 없습니다.",
   ],
   "orchestration.settings.cleanup": [
     "立即清理过期数据",
@@ -67,7 +67,7 @@ export const orchestrationPolicyMessages = defineMessages({
   "orchestration.settings.group.RUNTIME": ["运行", "Runs", "実行", "실행"],
   "orchestration.settings.group.COST": ["费用", "Cost", "費用", "비용"],
   "orchestration.settings.group.NOTIFICATION": ["通知", "Notifications", "通知", "알림"],
-  "orchestration.settings.group.WEBHOOK": ["Webhook", "Webhooks", "Webhook", "Webhook"],
+  "orchestration.settings.group.WEBHOOK": ["Webhook", "Webhooks", "Webhook", "웹훅"],
   "orchestration.settings.group.TOOLS": ["组件", "Components", "コンポーネント", "구성 요소"],
   "orchestration.settings.group.RELEASE": ["发布", "Publishing", "公開", "게시"],
   "orchestration.settings.group.RETENTION": ["保留时间", "Retention", "保存期間", "보관 기간"],
@@ -76,7 +76,7 @@ export const orchestrationPolicyMessages = defineMessages({
     "助手与模型",
     "Assistant and models",
     "アシスタントとモデル",
-    "도우미와 모델",
+    "어시스턴트와 모델",
   ],
 
   "orchestration.policy.accessScope": [
@@ -95,7 +95,7 @@ export const orchestrationPolicyMessages = defineMessages({
     "谁可以设置 Webhook",
     "Who may set up webhooks",
     "Webhook を設定できる人",
-    "Webhook을 설정할 수 있는 사람",
+    "웹훅을 설정할 수 있는 사람",
   ],
   "orchestration.policy.webhookMemberIds": [
     "可以设置的成员",
@@ -251,14 +251,14 @@ export const orchestrationPolicyMessages = defineMessages({
   "orchestration.policy.assistantEnabled": [
     "提供搭建助手",
     "Offer the build assistant",
-    "作成アシスタントを使う",
-    "제작 도우미 사용",
+    "構築アシスタントを使う",
+    "구성 어시스턴트 사용",
   ],
   "orchestration.policy.assistantAllowedModels": [
     "助手可用的模型",
     "Models of the assistant",
     "アシスタントのモデル",
-    "도우미의 모델",
+    "어시스턴트의 모델",
   ],
   "orchestration.policy.allowCreativeMode": [
     "创意模式",
@@ -363,7 +363,7 @@ export const orchestrationPolicyMessages = defineMessages({
   "orchestration.policy.sourcesHint": [
     "每行一个地址或网段，例如 10.0.0.0/8。留空则不限制。",
     "One address or range a line, such as 10.0.0.0/8. Empty lets everybody call.",
-    "1 行に 1 つのアドレスまたは範囲。例: 10.0.0.0/8。空欄なら制限しません。",
+    "1 行に 1 つのアドレスまたは範囲。例：10.0.0.0/8。空欄なら制限しません。",
     "한 줄에 주소나 대역 하나. 예: 10.0.0.0/8. 비워 두면 제한하지 않습니다.",
   ],
   "orchestration.policy.on": ["开", "On", "オン", "켜짐"],
@@ -385,7 +385,7 @@ export const orchestrationPolicyMessages = defineMessages({
     "変更なしで保存",
     "변경 없이 저장",
   ],
-  "orchestration.audit.category": ["类别", "Category", "分類", "분류"],
+  "orchestration.audit.category": ["类别", "Category", "カテゴリ", "카테고리"],
   "orchestration.audit.type.CHANGED": ["有更改", "With changes", "変更あり", "변경 있음"],
   "orchestration.audit.type.ALL": ["全部", "All", "すべて", "전체"],
   "orchestration.audit.type.NO_CHANGE": ["无更改", "Without", "変更なし", "변경 없음"],

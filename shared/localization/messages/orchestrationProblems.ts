@@ -66,7 +66,7 @@ export const orchestrationProblemMessages = defineMessages({
     "目前尚不支持此设置，流程无法运行。",
     "This isn't supported yet, so the flow couldn't run.",
     "この設定はまだ対応していないため、フローを実行できません。",
-    "아직 지원하지 않는 설정이므로 플로를 실행할 수 없습니다.",
+    "아직 지원하지 않는 설정이므로 흐름을 실행할 수 없습니다.",
   ],
   "orchestration.problem.COMPONENT_UNKNOWN": [
     "此组件不可用，请替换或删除该节点。",
@@ -90,7 +90,7 @@ export const orchestrationProblemMessages = defineMessages({
     "请添加一个入口节点，例如“开始”。",
     "Add an entry node, such as “Start”.",
     "「開始」などの入口ノードを追加してください。",
-    "‘시작’과 같은 진입 노드를 추가하세요.",
+    "“시작”과 같은 진입 노드를 추가하세요.",
   ],
   "orchestration.problem.UNREACHABLE": [
     "没有连线通向此节点，它不会运行。",
@@ -168,7 +168,7 @@ export const orchestrationProblemMessages = defineMessages({
     "循环的结束节点必须是循环内的“结束”节点。",
     "The loop has to end at an “End” node within it.",
     "ループは、その中にある「終了」ノードで終わる必要があります。",
-    "루프는 루프 안의 ‘종료’ 노드에서 끝나야 합니다.",
+    "루프는 루프 안의 “종료” 노드에서 끝나야 합니다.",
   ],
   "orchestration.problem.JOIN_INPUT_MISSING": [
     "请将至少一个分支连接到汇聚节点。",

@@ -45,7 +45,7 @@ export const orchestrationRunViewMessages = defineMessages({
     "{count}번째, {duration}",
   ],
   "orchestration.runHistory.singleNode": ["单个步骤", "Single step", "単独のステップ", "단일 단계"],
-  "orchestration.runHistory.fullFlow": ["完整流程", "Whole flow", "フロー全体", "전체 플로"],
+  "orchestration.runHistory.fullFlow": ["完整流程", "Whole flow", "フロー全体", "전체 흐름"],
   "orchestration.runHistory.metadata": [
     "{mode}，版本 {version}，{duration}",
     "{mode}, version {version}, {duration}",
@@ -136,7 +136,7 @@ export const orchestrationRunViewMessages = defineMessages({
   "orchestration.run.debugHint": [
     "在断点处暂停，并用固定的模拟数据代替步骤。",
     "Stops at breakpoints and takes pinned mock data in place of steps.",
-    "ブレークポイントで停止し、固定した模擬データを使います。",
+    "ブレークポイントで停止し、固定したモックデータを使います。",
     "중단점에서 멈추고 고정한 모의 데이터를 사용합니다.",
   ],
   "orchestration.run.allowSideEffects": [
@@ -176,7 +176,7 @@ export const orchestrationRunViewMessages = defineMessages({
   "orchestration.run.keepAsTestHint": [
     "保留本次的输入和模拟数据，新建测试时可以直接使用。",
     "Keeps this run's input and mock data. New tests start from it.",
-    "入力と模擬データを保存し、新しいテストで使えます。",
+    "入力とモックデータを保存し、新しいテストで使えます。",
     "입력과 모의 데이터를 보관해 새 테스트에서 사용합니다.",
   ],
   "orchestration.run.comparison": ["比较方式", "Comparison", "比較", "비교"],
@@ -259,7 +259,7 @@ export const orchestrationRunViewMessages = defineMessages({
     "流程正在等待你的回复",
     "A flow is waiting for your answer",
     "フローがあなたの返答を待っています",
-    "플로가 답변을 기다리고 있습니다",
+    "흐름이 답변을 기다리고 있습니다",
   ],
   "orchestration.run.issueCallback": [
     "由外部系统回复",
@@ -270,13 +270,13 @@ export const orchestrationRunViewMessages = defineMessages({
   "orchestration.run.pin": [
     "保留为模拟数据",
     "Keep as mock data",
-    "模擬データとして固定",
+    "モックデータとして固定",
     "모의 데이터로 고정",
   ],
   "orchestration.run.unpin": [
     "不再使用模拟数据",
     "Drop the mock data",
-    "模擬データの固定を解除",
+    "モックデータの固定を解除",
     "모의 데이터 고정 해제",
   ],
   "orchestration.run.mockHint": [
@@ -288,7 +288,7 @@ export const orchestrationRunViewMessages = defineMessages({
   "orchestration.run.view.output": ["输出", "Output", "出力", "출력"],
   "orchestration.run.view.input": ["输入", "Input", "入力", "입력"],
   "orchestration.run.view.log": ["日志", "Log", "ログ", "로그"],
-  "orchestration.run.view.mock": ["模拟", "Mock", "模擬", "모의"],
+  "orchestration.run.view.mock": ["模拟", "Mock", "モック", "모의"],
   "orchestration.run.history": ["运行历史", "Earlier runs", "実行履歴", "실행 기록"],
   "orchestration.run.none": [
     "还没有运行过",
@@ -316,7 +316,7 @@ export const orchestrationRunViewMessages = defineMessages({
     "其他流程或接口",
     "Another flow or API",
     "別のフローまたは API",
-    "다른 플로 또는 API",
+    "다른 흐름 또는 API",
   ],
   "orchestration.run.source.DEBUG": ["调试", "Debug run", "デバッグ", "디버그"],
   "orchestration.run.source.NODE": ["单个步骤", "Single step", "単独のステップ", "단일 단계"],

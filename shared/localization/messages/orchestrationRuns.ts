@@ -6,25 +6,25 @@ export const orchestrationRunMessages = defineMessages({
     "流程“{name}”已完成",
     "The flow “{name}” is done",
     "フロー「{name}」が完了しました",
-    "플로 “{name}”이(가) 완료되었습니다",
+    "흐름 “{name}”이(가) 완료되었습니다",
   ],
   "orchestration.runNotification.failed": [
     "流程“{name}”运行失败",
     "The flow “{name}” failed",
     "フロー「{name}」が失敗しました",
-    "플로 “{name}”이(가) 실패했습니다",
+    "흐름 “{name}”이(가) 실패했습니다",
   ],
   "orchestration.runNotification.timedOut": [
     "流程“{name}”运行超时",
     "The flow “{name}” took too long",
     "フロー「{name}」がタイムアウトしました",
-    "플로 “{name}”의 시간이 초과되었습니다",
+    "흐름 “{name}”의 시간이 초과되었습니다",
   ],
   "orchestration.runNotification.approval": [
     "流程“{name}”中的一个步骤等待你的批准",
     "A step of the flow “{name}” needs your approval",
     "フロー「{name}」のステップが承認を待っています",
-    "플로 “{name}”의 단계가 승인을 기다리고 있습니다",
+    "흐름 “{name}”의 단계가 승인을 기다리고 있습니다",
   ],
   "orchestration.runFailure.ORCHESTRATION_EXTERNAL_OUTCOME_UNKNOWN": [
     "服务在调用进行时停止，无法确认其结果。为避免重复执行，没有再次调用。",
@@ -83,20 +83,20 @@ export const orchestrationRunMessages = defineMessages({
   "orchestration.runFailure.ORCHESTRATION_MOCK_OUTPUT_REQUIRED": [
     "该节点会影响外部系统。请为其提供模拟数据，或允许调试运行产生实际影响。",
     "This node acts on other systems. Give it mock data, or let the debug run have effects.",
-    "このノードは外部に影響します。模擬データを設定するか、実際の影響を許可してください。",
+    "このノードは外部に影響します。モックデータを設定するか、実際の影響を許可してください。",
     "이 노드는 외부에 영향을 줍니다. 모의 데이터를 지정하거나 실제 영향을 허용하세요.",
   ],
   "orchestration.runFailure.ORCHESTRATION_LOOP_LIMIT_REACHED": [
     "循环达到次数上限。",
     "The loop reached its highest number of turns.",
     "ループが上限回数に達しました。",
-    "반복이 최대 횟수에 도달했습니다.",
+    "루프가 최대 횟수에 도달했습니다.",
   ],
   "orchestration.runFailure.ORCHESTRATION_CALL_TOO_DEEP": [
     "流程相互调用的层数过多。",
     "Too many flows call each other.",
     "フローの呼び出しが深すぎます。",
-    "플로 호출 단계가 너무 많습니다.",
+    "흐름 호출 단계가 너무 많습니다.",
   ],
   "orchestration.runFailure.ORCHESTRATION_HTTP_STATUS_FAILED": [
     "对方服务器返回了错误。",

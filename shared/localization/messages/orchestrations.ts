@@ -55,7 +55,7 @@ export const orchestrationsMessages = defineMessages({
     "删除“{name}”？",
     "Delete “{name}”?",
     "「{name}」を削除しますか？",
-    "‘{name}’을(를) 삭제할까요?",
+    "“{name}”을(를) 삭제할까요?",
   ],
   "orchestration.delete.several": [
     "{count, plural, other {删除 # 个编排？}}",
@@ -66,14 +66,14 @@ export const orchestrationsMessages = defineMessages({
   "orchestration.delete.hint": [
     "之后可以在回收站中恢复。",
     "It can be restored from the trash.",
-    "ゴミ箱から復元できます。",
+    "ごみ箱から復元できます。",
     "휴지통에서 복원할 수 있습니다.",
   ],
-  "orchestration.trash.title": ["回收站", "Trash", "ゴミ箱", "휴지통"],
+  "orchestration.trash.title": ["回收站", "Trash", "ごみ箱", "휴지통"],
   "orchestration.trash.empty": [
     "回收站是空的",
     "The trash is empty",
-    "ゴミ箱は空です",
+    "ごみ箱は空です",
     "휴지통이 비어 있습니다",
   ],
   "orchestration.trash.deletedAt": ["删除时间", "Deleted", "削除日時", "삭제 시간"],
@@ -112,7 +112,7 @@ export const orchestrationsMessages = defineMessages({
   "orchestration.batch.deleted": [
     "{count, plural, other {已将 # 个编排移到回收站。}}",
     "{count, plural, one {# orchestration moved to the trash.} other {# orchestrations moved to the trash.}}",
-    "{count, plural, other {# 件をゴミ箱に移動しました。}}",
+    "{count, plural, other {# 件をごみ箱に移動しました。}}",
     "{count, plural, other {오케스트레이션 #개를 휴지통으로 옮겼습니다.}}",
   ],
   "orchestration.batch.enableBlocked": [
@@ -140,7 +140,7 @@ export const orchestrationsMessages = defineMessages({
     "“{name}”还不能运行，请先解决其中的问题。",
     "“{name}” can't run yet. Solve its problems first.",
     "「{name}」はまだ実行できません。先に問題を解決してください。",
-    "‘{name}’은(는) 아직 실행할 수 없습니다. 먼저 문제를 해결하세요.",
+    "“{name}”은(는) 아직 실행할 수 없습니다. 먼저 문제를 해결하세요.",
   ],
   "orchestration.lifecycle.notRunnable": [
     "还不能运行。",
@@ -194,7 +194,7 @@ export const orchestrationsMessages = defineMessages({
     "Webhook 密钥",
     "The webhook's secret",
     "Webhook のシークレット",
-    "웹훅 비밀 키",
+    "웹훅 시크릿",
   ],
   "orchestration.webhook.secretHint": [
     "调用时放在 Authorization: Bearer 之后。请立即复制，它不会再次显示。地址在触发器的菜单中。",
@@ -225,7 +225,7 @@ export const orchestrationsMessages = defineMessages({
     "워크스페이스용으로 변경",
   ],
   "orchestration.templates.restore": ["恢复原始模板", "Restore the original", "元に戻す", "원본 복원"],
-  "orchestration.templates.category": ["类别", "Category", "カテゴリ", "범주"],
+  "orchestration.templates.category": ["类别", "Category", "カテゴリ", "카테고리"],
   "orchestration.templates.defaultCategory": ["通用", "General", "一般", "일반"],
   "orchestration.templates.from": ["来源", "From", "提供元", "출처"],
   "orchestration.templates.scope.SYSTEM": ["系统", "System", "システム", "시스템"],
@@ -351,7 +351,7 @@ export const orchestrationsMessages = defineMessages({
   "orchestration.server.deleted": [
     "已移到回收站。",
     "Moved to the trash.",
-    "ゴミ箱に移動しました。",
+    "ごみ箱に移動しました。",
     "휴지통으로 옮겼습니다.",
   ],
   "orchestration.server.restored": ["已恢复。", "Restored.", "復元しました。", "복원했습니다."],
@@ -408,7 +408,7 @@ export const orchestrationsMessages = defineMessages({
     "缺少“{field}”。",
     "“{field}” is missing.",
     "「{field}」がありません。",
-    "‘{field}’이(가) 없습니다.",
+    "“{field}”이(가) 없습니다.",
   ],
   "orchestration.transfer.export": ["导出", "Export", "エクスポート", "내보내기"],
   "orchestration.transfer.exported": ["已导出", "Exported", "エクスポートしました", "내보냈습니다"],

@@ -65,7 +65,7 @@ export const organizationActionsMessages = defineMessages({
     "该邮箱已是工作空间成员。",
     "This address already belongs to a member.",
     "このアドレスはすでにメンバーです。",
-    "이미 멤버인 주소입니다.",
+    "이미 구성원인 주소입니다.",
   ],
   "organizationActions.memberRoleUpdated": [
     "角色已更改",
@@ -77,7 +77,7 @@ export const organizationActionsMessages = defineMessages({
     "成员信息已保存",
     "Member saved",
     "メンバー情報を保存しました",
-    "멤버 정보를 저장했습니다",
+    "구성원 정보를 저장했습니다",
   ],
   "organizationActions.memberOrganizationUpdated": [
     "所属组织已更改",
@@ -89,7 +89,7 @@ export const organizationActionsMessages = defineMessages({
     "成员已移除",
     "Member removed",
     "メンバーを削除しました",
-    "멤버를 내보냈습니다",
+    "구성원을 내보냈습니다",
   ],
   "organizationActions.bulkMemberRoleUpdated": [
     "已更改 {count} 名成员的角色",
@@ -125,7 +125,7 @@ export const organizationActionsMessages = defineMessages({
     "无法更改成员，请重试。",
     "The member could not be changed. Try again.",
     "メンバーを変更できませんでした。もう一度お試しください。",
-    "멤버를 변경하지 못했습니다. 다시 시도하세요.",
+    "구성원을 변경하지 못했습니다. 다시 시도하세요.",
   ],
   "organizationActions.memberSelfManageDenied": [
     "不能对自己执行此操作。",
@@ -143,7 +143,7 @@ export const organizationActionsMessages = defineMessages({
     "该工号已被其他成员使用。",
     "Another member has this employee number.",
     "この社員番号は他のメンバーが使用しています。",
-    "다른 멤버가 사용 중인 사번입니다.",
+    "다른 구성원이 사용 중인 사번입니다.",
   ],
   "organizationActions.memberDirectSupervisorCycle": [
     "这会使汇报关系形成循环。",
@@ -161,7 +161,7 @@ export const organizationActionsMessages = defineMessages({
     "此人不能担任直属上级。",
     "This member can't be a supervisor.",
     "このメンバーは上司にできません。",
-    "이 멤버는 상사가 될 수 없습니다.",
+    "이 구성원은 상사가 될 수 없습니다.",
   ],
   "organizationActions.memberDirectSupervisorSelf": [
     "成员不能是自己的上级。",

@@ -58,7 +58,7 @@ export const productionLogsMessages = defineMessages({
     "脱敏引擎安装",
     "Redaction engine installation",
     "マスキングエンジンのインストール",
-    "마스킹 엔진 설치",
+    "비식별 처리 엔진 설치",
   ],
   "productionLogs.errorCode": ["错误代码", "Error code", "エラーコード", "오류 코드"],
   "productionLogs.message": ["错误信息", "Message", "メッセージ", "메시지"],

@@ -64,7 +64,7 @@ export const projectErrorMessages = defineMessages({
   "projects.errors.versionConflict": [
     "项目已被他人修改，请查看最新内容后重试。",
     "Someone else has changed this project. Review the latest version and try again.",
-    "他のユーザーがこのプロジェクトを変更しました。最新の内容を確認してやり直してください。",
+    "他のユーザーがこのプロジェクトを変更しました。最新の内容を確認してもう一度お試しください。",
     "다른 사용자가 이 프로젝트를 변경했습니다. 최신 내용을 확인한 후 다시 시도하세요.",
   ],
   "projects.validation.nameConflict": [

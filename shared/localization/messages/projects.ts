@@ -35,7 +35,7 @@ export const projectMessages = defineMessages({
   "projects.owner": ["负责人", "Owner", "責任者", "담당자"],
   "projects.progress": ["进度", "Progress", "進捗", "진행률"],
   "projects.visibilityLabel": ["可见范围", "Visibility", "公開範囲", "공개 범위"],
-  "projects.sharing.TENANT": ["所有成员", "Everyone", "全員", "모든 멤버"],
+  "projects.sharing.TENANT": ["所有成员", "Everyone", "全員", "모든 구성원"],
   "projects.sharing.PRIVATE": ["私有", "Private", "非公開", "비공개"],
   "projects.sharing.summary": [
     "共享给 {count} 个对象",
@@ -53,7 +53,7 @@ export const projectMessages = defineMessages({
     "工作区的所有成员都可以看到项目及其任务。",
     "Everyone in the workspace sees the project and its tasks.",
     "ワークスペースの全員が閲覧できます。",
-    "워크스페이스의 모든 멤버가 볼 수 있습니다.",
+    "워크스페이스의 모든 구성원이 볼 수 있습니다.",
   ],
   "projects.sharing.targets": ["共享给", "Share with", "共有先", "공유 대상"],
   "projects.sharing.descendants": [
@@ -62,7 +62,7 @@ export const projectMessages = defineMessages({
     "下位の組織を含める",
     "하위 조직 포함",
   ],
-  "projects.validation.required": ["请填写此项。", "Fill this in.", "入力してください。", "입력해 주세요."],
+  "projects.validation.required": ["请填写此项。", "Fill this in.", "入力してください。", "입력하세요."],
   "projects.detail.loadFailed": [
     "无法加载该项目。",
     "This project could not be loaded.",
@@ -148,7 +148,7 @@ export const projectMessages = defineMessages({
   ],
   "projects.resources.URL": ["网页", "Web page", "ウェブページ", "웹 페이지"],
   "projects.resources.REPOSITORY": ["代码仓库", "Repository", "リポジトリ", "저장소"],
-  "projects.resources.DOCUMENT": ["文档", "Document", "ドキュメント", "문서"],
+  "projects.resources.DOCUMENT": ["文档", "Document", "文書", "문서"],
   "projects.resources.validation.referenceRequired": [
     "请输入地址或位置。",
     "Enter an address or location.",

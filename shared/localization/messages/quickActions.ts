@@ -29,5 +29,5 @@ export const quickActionsMessages = defineMessages({
     "このプロジェクトはアーカイブまたは削除されています。",
     "해당 프로젝트가 보관되었거나 삭제되었습니다.",
   ],
-  "quickActions.members": ["成员", "Members", "メンバー", "멤버"],
+  "quickActions.members": ["成员", "Members", "メンバー", "구성원"],
 });

@@ -34,7 +34,7 @@ export const runtimeKeltMessages = defineMessages({
   "runtime.kelt.cliInstallTitle": [
     "正在准备登录工具",
     "Preparing the login tool",
-    "ログインツールを準備しています",
+    "サインインツールを準備しています",
     "로그인 도구 준비 중",
   ],
   "runtime.kelt.cliInstallPrompt": [

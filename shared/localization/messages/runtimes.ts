@@ -237,7 +237,7 @@ export const runtimesMessages = defineMessages({
     "删除“{name}”？",
     "Delete “{name}”?",
     "「{name}」を削除しますか？",
-    "'{name}'을(를) 삭제할까요?",
+    "“{name}”을(를) 삭제할까요?",
   ],
   "runtime.delete.hint": [
     "仍在运行的电脑会重新注册。",
@@ -274,8 +274,8 @@ export const runtimesMessages = defineMessages({
   ],
   "runtime.cloud.fleetName": ["集群名称", "Fleet name", "フリート名", "플릿 이름"],
   "runtime.cloud.nodeName": ["节点名称", "Node name", "ノード名", "노드 이름"],
-  "runtime.cloud.provider": ["云服务商", "Provider", "プロバイダー", "공급자"],
+  "runtime.cloud.provider": ["云服务商", "Provider", "プロバイダー", "제공업체"],
   "runtime.cloud.region": ["地域", "Region", "リージョン", "리전"],
   "runtime.cloud.providerNodeReference": ["实例 ID", "Instance ID", "インスタンス ID", "인스턴스 ID"],
-  "runtime.cloud.slots": ["并发数（1–1024）", "Slots (1–1024)", "スロット数（1～1024）", "슬롯 수(1~1024)"],
+  "runtime.cloud.slots": ["并发数（1–1024）", "Slots (1–1024)", "スロット数（1〜1024）", "슬롯 수(1~1024)"],
 });

@@ -42,10 +42,10 @@ export const scheduleMessages = defineMessages({
   "schedule.changeZone": [
     "更改时区：{zone}",
     "Change the time zone: {zone}",
-    "タイムゾーンを変更: {zone}",
+    "タイムゾーンを変更：{zone}",
     "시간대 변경: {zone}",
   ],
-  "schedule.next": ["接下来：{times}", "Next: {times}", "次回: {times}", "다음: {times}"],
+  "schedule.next": ["接下来：{times}", "Next: {times}", "次回：{times}", "다음: {times}"],
   "schedule.noWeekday": [
     "请至少选择一天。",
     "Choose at least one day.",

@@ -5,7 +5,7 @@ export const settingsMessages = defineMessages({
     "有些内容没有保存成功。请检查后再试一次。",
     "Not everything could be saved. Please check it and try again.",
     "一部を保存できませんでした。内容を確認して、もう一度お試しください。",
-    "일부 내용을 저장하지 못했습니다. 확인한 후 다시 시도해 주세요.",
+    "일부 내용을 저장하지 못했습니다. 확인한 후 다시 시도하세요.",
   ],
   "settings.general.deleteDescription": [
     "工作空间及其全部内容会被永久删除，所有成员都将无法访问。",

@@ -28,7 +28,7 @@ export const settingsAccountMessages = defineMessages({
   "settings.profile.phoneInvalid": [
     "请输入有效的电话号码，例如 +86 138 0000 0000。",
     "Enter a valid phone number, such as +1 555 010 0000.",
-    "有効な電話番号を入力してください（例: +81 90 0000 0000）。",
+    "有効な電話番号を入力してください（例：+81 90 0000 0000）。",
     "올바른 전화번호를 입력하세요(예: +82 10 0000 0000).",
   ],
   "settings.profile.employeeNumberHint": [
@@ -48,7 +48,7 @@ export const settingsAccountMessages = defineMessages({
   "settings.profile.aboutPlaceholder": [
     "例如：我负责华东区销售，汇报时请先给结论。",
     "For example: I run regional sales and like the conclusion first.",
-    "例: 地域の営業を担当しています。結論から伝えてください。",
+    "例：地域の営業を担当しています。結論から伝えてください。",
     "예: 지역 영업을 담당하며 결론부터 듣는 것을 선호합니다.",
   ],
   "settings.profile.update": ["更新资料", "Update profile", "プロフィールを更新", "프로필 업데이트"],
@@ -67,7 +67,7 @@ export const settingsAccountMessages = defineMessages({
   "settings.profile.personalAssistantHint": [
     "从你可以使用的数字员工中选择一位。",
     "One of the digital employees that you may use.",
-    "利用できるデジタル従業員から選びます。",
+    "利用できるデジタル社員から選びます。",
     "사용할 수 있는 디지털 직원 중에서 선택하세요.",
   ],
   "settings.profile.personalAssistantDisabled": [
@@ -89,12 +89,12 @@ export const settingsAccountMessages = defineMessages({
     "프로필을 변경하기 전에 워크스페이스를 선택하세요.",
   ],
   "settings.account.title": ["账号", "Account", "アカウント", "계정"],
-  "settings.account.loginAccount": ["登录账号", "Sign-in name", "ログインアカウント", "로그인 계정"],
+  "settings.account.loginAccount": ["登录账号", "Sign-in name", "アカウント名", "로그인 계정"],
   "settings.account.password": ["密码", "Password", "パスワード", "비밀번호"],
   "settings.account.noPassword": [
     "尚未设置密码，目前通过邮箱验证码登录。",
     "You have none yet and sign in with a code sent by e-mail.",
-    "未設定です。現在はメールの確認コードでログインします。",
+    "未設定です。現在はメールの確認コードでサインインします。",
     "아직 없습니다. 현재는 이메일 인증 코드로 로그인합니다.",
   ],
   "settings.account.setPassword": ["设置密码", "Set password", "パスワードを設定", "비밀번호 설정"],
@@ -102,7 +102,7 @@ export const settingsAccountMessages = defineMessages({
   "settings.account.passwordDialog": [
     "保存后，你的其他设备需要重新登录。",
     "Your other devices will have to sign in again.",
-    "保存すると、他のデバイスでは再ログインが必要になります。",
+    "保存すると、他のデバイスではもう一度サインインする必要があります。",
     "저장하면 다른 기기에서 다시 로그인해야 합니다.",
   ],
   "settings.account.currentPassword": ["当前密码", "Current password", "現在のパスワード", "현재 비밀번호"],
@@ -264,7 +264,7 @@ export const settingsAccountMessages = defineMessages({
   "settings.token.namePlaceholder": [
     "例如：每日构建",
     "For example: Nightly build",
-    "例: 夜間ビルド",
+    "例：夜間ビルド",
     "예: 야간 빌드",
   ],
   "settings.token.scopes": ["权限范围", "Scopes", "権限", "권한 범위"],
@@ -273,7 +273,7 @@ export const settingsAccountMessages = defineMessages({
   "settings.token.summary": [
     "{id} · 创建于 {created} · {expires} 到期 · 上次使用：{lastUsed}",
     "{id} · Created {created} · Expires {expires} · Last used: {lastUsed}",
-    "{id} · 作成 {created} · 期限 {expires} · 最終使用: {lastUsed}",
+    "{id} · 作成 {created} · 期限 {expires} · 最終使用：{lastUsed}",
     "{id} · 생성 {created} · 만료 {expires} · 마지막 사용: {lastUsed}",
   ],
   "settings.token.never": ["从未", "never", "なし", "없음"],

@@ -41,7 +41,7 @@ export const settingsUnifiedTodosMessages = defineMessages({
   ],
   "settings.unifiedTodos.mapping.EMPLOYEE_NUMBER": ["工号", "Employee number", "社員番号", "사번"],
   "settings.unifiedTodos.mapping.PHONE": ["手机号", "Phone number", "電話番号", "전화번호"],
-  "settings.unifiedTodos.pcAddress": ["网页地址", "Web address", "Web アドレス", "웹 주소"],
+  "settings.unifiedTodos.pcAddress": ["网页地址", "Web address", "ウェブアドレス", "웹 주소"],
   "settings.unifiedTodos.apiAddress": [
     "接口地址（可选）",
     "API address (optional)",

@@ -11,7 +11,7 @@ export const settingsWorkspaceMessages = defineMessages({
   "settings.general.readonly": [
     "只有所有者和管理员可以修改。",
     "Only owners and administrators can change this.",
-    "変更できるのはオーナーと管理者だけです。",
+    "変更できるのは所有者と管理者だけです。",
     "소유자와 관리자만 변경할 수 있습니다.",
   ],
   "settings.general.icon": ["图标", "Icon", "アイコン", "아이콘"],
@@ -49,7 +49,7 @@ export const settingsWorkspaceMessages = defineMessages({
   "settings.general.issuePrefix": [
     "工作项前缀",
     "Work item prefix",
-    "作業項目のプレフィックス",
+    "作業項目の接頭辞",
     "작업 항목 접두사",
   ],
   "settings.general.issuePrefixHint": [
@@ -58,7 +58,7 @@ export const settingsWorkspaceMessages = defineMessages({
     "作業項目の番号は {prefix}-123 のようになります。",
     "작업 항목 번호는 {prefix}-123 형식입니다.",
   ],
-  "settings.general.dangerZone": ["危险操作", "Danger zone", "注意が必要な操作", "위험 구역"],
+  "settings.general.dangerZone": ["危险操作", "Danger zone", "危険な操作", "위험한 작업"],
   "settings.general.leave": [
     "退出工作空间",
     "Leave workspace",
@@ -74,7 +74,7 @@ export const settingsWorkspaceMessages = defineMessages({
   "settings.general.leaveSoleOwnerDescription": [
     "你是唯一的所有者，请先指定另一位所有者。",
     "You are the only owner. Make somebody else an owner first.",
-    "あなたは唯一のオーナーです。先に別のオーナーを指定してください。",
+    "あなたは唯一の所有者です。先に別の所有者を指定してください。",
     "유일한 소유자입니다. 먼저 다른 소유자를 지정하세요.",
   ],
   "settings.general.leaveConfirm": [
@@ -249,7 +249,7 @@ export const settingsWorkspaceMessages = defineMessages({
   "settings.orgSync.description": [
     "从企业通讯录导入部门和成员。",
     "Import departments and people from a company directory.",
-    "社内ディレクトリから部署とメンバーを取り込みます。",
+    "社内ディレクトリから部署とメンバーをインポートします。",
     "회사 주소록에서 부서와 구성원을 가져옵니다.",
   ],
   "settings.orgSync.sources": ["通讯录来源", "Directories", "ディレクトリ", "주소록"],
@@ -258,7 +258,7 @@ export const settingsWorkspaceMessages = defineMessages({
   "settings.orgSync.last": [
     "上次同步：{time}",
     "Last synchronized {time}",
-    "最終同期: {time}",
+    "最終同期：{time}",
     "마지막 동기화: {time}",
   ],
   "settings.orgSync.never": [

@@ -61,8 +61,8 @@ export const shellDialogMessages = defineMessages({
   "shell.files.replaceQuestion": [
     "“{name}”已存在，要替换它吗？",
     "“{name}” already exists. Do you want to replace it?",
-    "「{name}」は既に存在します。置き換えますか？",
-    "‘{name}’이(가) 이미 있습니다. 바꾸시겠습니까?",
+    "「{name}」はすでに存在します。置き換えますか？",
+    "“{name}”이(가) 이미 있습니다. 바꾸시겠습니까?",
   ],
   "shell.files.replaceDetail": [
     "替换后，其现有内容将无法恢复。",

@@ -41,7 +41,7 @@ export const skillErrorMessages = defineMessages({
   "skills.versionConflict": [
     "技能已在别处被修改，请查看最新内容后重试。",
     "The skill was changed elsewhere. Check its latest state and try again.",
-    "スキルが別の場所で変更されました。最新の内容を確認して再試行してください。",
+    "スキルが別の場所で変更されました。最新の内容を確認してもう一度お試しください。",
     "스킬이 다른 곳에서 변경되었습니다. 최신 내용을 확인하고 다시 시도하세요.",
   ],
   "skills.uploadFileTooLarge": [
@@ -59,7 +59,7 @@ export const skillErrorMessages = defineMessages({
   "skills.fileNameRefused": [
     "无法导入：Windows 不接受文件名“{path}”。请重命名后重试。",
     "Not imported: Windows doesn't accept the file name “{path}”. Rename it and try again.",
-    "インポートできません。Windows ではファイル名「{path}」を使えません。名前を変えてやり直してください。",
+    "インポートできません。Windows ではファイル名「{path}」を使えません。名前を変えてもう一度お試しください。",
     "가져올 수 없습니다. Windows에서는 파일 이름 “{path}”을(를) 사용할 수 없습니다. 이름을 바꾼 후 다시 시도하세요.",
   ],
   "skills.duplicatePath": [
@@ -132,7 +132,7 @@ export const skillErrorMessages = defineMessages({
   "skills.urlTimeout": [
     "下载超时，请检查网络后重试。",
     "The download timed out. Check your connection and try again.",
-    "ダウンロードがタイムアウトしました。接続を確認して再試行してください。",
+    "ダウンロードがタイムアウトしました。接続を確認してもう一度お試しください。",
     "다운로드 시간이 초과되었습니다. 연결을 확인하고 다시 시도하세요.",
   ],
   "skills.urlDownloadFailed": [
@@ -150,20 +150,20 @@ export const skillErrorMessages = defineMessages({
   "skills.skillHub.categoryConflict": [
     "已有同名分类。",
     "A category with this name already exists.",
-    "同じ名前のカテゴリーがすでにあります。",
-    "같은 이름의 분류가 이미 있습니다.",
+    "同じ名前のカテゴリがすでにあります。",
+    "같은 이름의 카테고리가 이미 있습니다.",
   ],
   "skills.skillHub.categoryUnavailable": [
     "这个分类已被删除。",
     "This category was deleted.",
-    "このカテゴリーは削除されました。",
-    "이 분류는 삭제되었습니다.",
+    "このカテゴリは削除されました。",
+    "이 카테고리는 삭제되었습니다.",
   ],
   "skills.skillHub.categoryDeleteInUse": [
     "分类中还有技能，请先把它们移到其他分类。",
     "The category still has skills. Move them to another one first.",
-    "カテゴリーにスキルが残っています。先に別のカテゴリーへ移してください。",
-    "분류에 스킬이 남아 있습니다. 먼저 다른 분류로 옮기세요.",
+    "カテゴリにスキルが残っています。先に別のカテゴリへ移してください。",
+    "카테고리에 스킬이 남아 있습니다. 먼저 다른 카테고리로 옮기세요.",
   ],
   "skills.detail.replaceFilesRequired": [
     "请选择至少一个有内容的文件。",

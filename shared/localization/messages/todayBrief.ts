@@ -97,7 +97,7 @@ export const todayBriefMessages = defineMessages({
     "你的另一台电脑正在写{edition}，写好后会显示在这里。",
     "{edition}: another of your computers is writing it. It will appear here.",
     "{edition}は別のコンピューターで作成中です。できあがるとここに表示されます。",
-    "다른 컴퓨터에서 {edition}을 작성하고 있습니다. 완료되면 여기에 표시됩니다.",
+    "다른 컴퓨터에서 {edition}을(를) 작성하고 있습니다. 완료되면 여기에 표시됩니다.",
   ],
   "todayBrief.status.waiting": [
     "{edition}暂时写不下去，稍后会自动继续。",
@@ -115,7 +115,7 @@ export const todayBriefMessages = defineMessages({
     "{edition}没有写成。",
     "{edition}: it could not be written.",
     "{edition}を作成できませんでした。",
-    "{edition}을 작성하지 못했습니다.",
+    "{edition}을(를) 작성하지 못했습니다.",
   ],
   "todayBrief.status.empty": [
     "还没有值得写进{edition}的新内容。",
@@ -130,13 +130,13 @@ export const todayBriefMessages = defineMessages({
     "以后的简报多写一些像“{title}”这样的内容。",
     'In future briefs, tell me more about things like "{title}".',
     "これからのブリーフでは「{title}」のような内容を増やしてください。",
-    "앞으로 브리핑에 ‘{title}’ 같은 내용을 더 담아 주세요.",
+    "앞으로 브리핑에 “{title}” 같은 내용을 더 담아 주세요.",
   ],
   "todayBrief.lessText": [
     "以后的简报少写一些像“{title}”这样的内容。",
     'In future briefs, tell me less about things like "{title}".',
     "これからのブリーフでは「{title}」のような内容を減らしてください。",
-    "앞으로 브리핑에 ‘{title}’ 같은 내용을 줄여 주세요.",
+    "앞으로 브리핑에 “{title}” 같은 내용을 줄여 주세요.",
   ],
   "todayBrief.sources": [
     "依据 {count} 处",
@@ -149,7 +149,7 @@ export const todayBriefMessages = defineMessages({
     "“{title}”的依据",
     'What "{title}" rests on',
     "「{title}」の根拠",
-    "‘{title}’의 근거",
+    "“{title}”의 근거",
   ],
   "todayBrief.kind.task": ["任务", "Task", "タスク", "작업"],
   "todayBrief.kind.notification": ["通知", "Notice", "通知", "알림"],
@@ -176,7 +176,7 @@ export const todayBriefMessages = defineMessages({
     "{edition}写好了",
     "{edition}: ready to read",
     "{edition}ができました",
-    "{edition}이 준비되었습니다",
+    "{edition}이(가) 준비되었습니다",
   ],
 
   "todayBrief.sample": ["示例数据", "sample data", "サンプルデータ", "예시 데이터"],

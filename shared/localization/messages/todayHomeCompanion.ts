@@ -23,8 +23,8 @@ export const todayHomeCompanionMessages = defineMessages({
     "{name}に聞く、頼む",
     "{name}에게 묻거나 맡기기",
   ],
-  "todayHome.about.card": ["简报里的一条", "A story of the brief", "ブリーフの記事", "브리프의 기사"],
-  "todayHome.about.todo": ["一件待办", "A to-do", "To-do", "할 일"],
+  "todayHome.about.card": ["简报里的一条", "A story of the brief", "ブリーフの記事", "브리핑의 기사"],
+  "todayHome.about.todo": ["一件待办", "A to-do", "ToDo", "할 일"],
   "todayHome.about.moment": ["一条动态", "A moment", "モーメント", "모먼트"],
   "todayHome.drafts": ["草稿", "Drafts", "下書き", "임시 글"],
   "todayHome.drafts.putAside": [
@@ -63,7 +63,7 @@ export const todayHomeCompanionMessages = defineMessages({
     "你好，{user}。我是{name}，会一直在这一侧。说一件事和一个时间，我就会按时提醒你。",
     "Hello, {user}. I'm {name}, always on this side. Name a thing and a time, and I'll remind you.",
     "こんにちは、{user}さん。{name}です。いつもここにいます。用件と時刻を言えば、お知らせします。",
-    "안녕하세요, {user}님. 저는 {name}이고 늘 이쪽에 있습니다. 할 일과 시간을 말하면 알려 드릴게요.",
+    "안녕하세요, {user}님. 저는 {name}(이)고 늘 이쪽에 있습니다. 할 일과 시간을 말하면 알려 드릴게요.",
   ],
   "todayHome.companion.try.reminder": [
     "明天九点提醒我开周会",

@@ -99,7 +99,7 @@ export const todayHomeScreenMessages = defineMessages({
   "todayHome.start.todos": [
     "接入外部待办",
     "Connect other systems' to-dos",
-    "ほかのシステムの To-do をつなぐ",
+    "ほかのシステムの ToDo をつなぐ",
     "다른 시스템의 할 일 연결",
   ],
   "todayHome.start.todosHint": [
@@ -130,7 +130,7 @@ export const todayHomeScreenMessages = defineMessages({
     "名前、日時、サイズだけで、中身は見ません。",
     "이름, 시간, 크기만 보고 내용은 보지 않습니다.",
   ],
-  "todayHome.folders.desktop": ["桌面", "Desktop", "デスクトップ", "바탕 화면"],
+  "todayHome.folders.desktop": ["桌面", "Desktop", "デスクトップ", "바탕화면"],
   "todayHome.folders.documents": ["文档", "Documents", "書類", "문서"],
   "todayHome.folders.downloads": ["下载", "Downloads", "ダウンロード", "다운로드"],
   "todayHome.folders.other": [

@@ -75,7 +75,7 @@ export const todayMomentsScreenMessages = defineMessages({
     "“{name}”在写这条动态以后改过。",
     "“{name}” has changed since this was written.",
     "「{name}」はこの投稿の後に変更されています。",
-    "‘{name}’은(는) 이 글 이후에 변경되었습니다.",
+    "“{name}”은(는) 이 글 이후에 변경되었습니다.",
   ],
   "todayMoments.kind.work-update": ["任务进展", "Progress of tasks", "タスクの進み具合", "작업 진행"],
   "todayMoments.kind.discovery": [
@@ -184,7 +184,7 @@ export const todayMomentsScreenMessages = defineMessages({
     "要做什么？比如“写一段给客户的说明”",
     "What is to be done? Such as “Write a note for the customer”",
     "何をしますか？例：「顧客向けの説明を書く」",
-    "무엇을 할까요? 예: ‘고객에게 보낼 설명 작성’",
+    "무엇을 할까요? 예: “고객에게 보낼 설명 작성”",
   ],
   "todayMoments.task.start": ["开始", "Start", "開始", "시작"],
   "todayMoments.task.title": ["任务标题", "Title of the task", "タスクの名前", "작업 제목"],
@@ -200,7 +200,7 @@ export const todayMomentsScreenMessages = defineMessages({
     "デジタル社員",
     "디지털 직원",
   ],
-  "todayMoments.task.executor.SQUAD": ["团队", "Squad", "チーム", "팀"],
+  "todayMoments.task.executor.SQUAD": ["团队", "Squad", "スクワッド", "스쿼드"],
   "todayMoments.task.nobody": ["先不交给谁", "Nobody yet", "まだ決めない", "아직 없음"],
   "todayMoments.task.attachments": [
     "带上哪些文件",

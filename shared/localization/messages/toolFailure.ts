@@ -83,7 +83,7 @@ export const toolFailureMessages = defineMessages({
   "toolFailure.TOOL_DOCUMENT_PAGES_UNAVAILABLE": [
     "无法渲染该文档的页面。",
     "The document's pages could not be rendered.",
-    "ドキュメントのページを描画できませんでした。",
+    "文書のページを描画できませんでした。",
     "문서 페이지를 렌더링할 수 없습니다.",
   ],
   "toolFailure.TOOL_DOCUMENT_PRINT_FAILED": [
@@ -95,7 +95,7 @@ export const toolFailureMessages = defineMessages({
   "toolFailure.TOOL_DOCUMENT_UNREADABLE": [
     "文档已损坏、已加密或过大，无法读取。",
     "The document is damaged, encrypted or too large to read.",
-    "ドキュメントが破損しているか、暗号化されているか、大きすぎて読み取れません。",
+    "文書が破損しているか、暗号化されているか、大きすぎて読み取れません。",
     "문서가 손상되었거나 암호화되었거나 너무 커서 읽을 수 없습니다.",
   ],
   "toolFailure.TOOL_FILE_NOT_TEXT": [
@@ -198,7 +198,7 @@ export const toolFailureMessages = defineMessages({
     "搜索服务没有返回结果。管理员可在“设置 → 联网搜索”中测试。",
     "The search service failed. An administrator can test it under Settings → Web search.",
     "検索サービスでエラーが発生しました。管理者が「設定 → ウェブ検索」でテストできます。",
-    "검색 서비스에 실패했습니다. 관리자가 “설정 → 웹 검색”에서 테스트할 수 있습니다.",
+    "검색 서비스에서 오류가 발생했습니다. 관리자가 “설정 → 웹 검색”에서 테스트할 수 있습니다.",
   ],
   "toolFailure.TOOL_WEB_SEARCH_NOT_CONFIGURED": [
     "这台电脑还没有配置搜索服务。管理员可在“设置 → 联网搜索”中添加。",

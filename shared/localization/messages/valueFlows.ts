@@ -30,7 +30,7 @@ export const valueFlowMessages = defineMessages({
   "valueFlow.notice.published": [
     "已发布，成员现在可以发起",
     "Published. Everybody can start it now.",
-    "公開しました。メンバーが開始できます",
+    "公開しました。メンバーが開始できます。",
     "게시했습니다. 이제 구성원이 시작할 수 있습니다",
   ],
   "valueFlow.notice.publishFailed": [

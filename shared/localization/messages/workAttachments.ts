@@ -128,13 +128,13 @@ export const workAttachmentMessages = defineMessages({
     "仓库在预览之后发生了变化，请重新选择。",
     "The repository has changed since this preview. Choose it again.",
     "プレビュー後にリポジトリが変更されました。選択し直してください。",
-    "미리보기 이후 저장소가 변경되었습니다. 다시 선택하세요.",
+    "미리 보기 이후 저장소가 변경되었습니다. 다시 선택하세요.",
   ],
   "work.development.notScanned": [
     "仓库未通过脱敏检查，未上传任何内容。",
     "The repository didn't pass the redaction check. Nothing was uploaded.",
     "リポジトリがマスキング検査を通過しなかったため、アップロードされていません。",
-    "저장소가 비식별화 검사를 통과하지 못해 업로드되지 않았습니다.",
+    "저장소가 비식별 처리 검사를 통과하지 못해 업로드되지 않았습니다.",
   ],
   "work.preparation.title": [
     "{name} 尚未开始",

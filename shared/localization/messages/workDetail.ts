@@ -32,17 +32,17 @@ export const workDetailMessages = defineMessages({
   "work.detail.openPage": ["在新标签页打开", "Open in a new tab", "新しいタブで開く", "새 탭에서 열기"],
   "work.detail.editField": ["编辑{field}", "Edit: {field}", "{field}を編集", "{field} 편집"],
   "work.detail.addDescription": ["添加描述…", "Add a description…", "説明を追加…", "설명 추가…"],
-  "work.detail.acceptance": ["验收标准", "Acceptance criteria", "受け入れ基準", "인수 기준"],
+  "work.detail.acceptance": ["验收标准", "Acceptance criteria", "受け入れ基準", "완료 기준"],
   "work.detail.addAcceptance": [
     "添加验收标准，每行一条…",
     "Add acceptance criteria, one per line…",
     "受け入れ基準を 1 行に 1 つ追加…",
-    "인수 기준을 한 줄에 하나씩 추가…",
+    "완료 기준을 한 줄에 하나씩 추가…",
   ],
   "work.detail.changedMeanwhile": [
     "你编辑期间，别人改成了：",
     "While you were editing, somebody changed it to:",
-    "編集中に他の人が次の内容に変更しました:",
+    "編集中に他の人が次の内容に変更しました：",
     "편집하는 동안 다른 사람이 다음과 같이 변경했습니다:",
   ],
   "work.detail.overwrite": [
@@ -163,7 +163,7 @@ export const workDetailMessages = defineMessages({
   "work.attachments.removeReference": [
     "移除对“{name}”的引用",
     "Remove the reference to “{name}”",
-    "「{name}」への参照を取り除く",
+    "「{name}」への参照を削除",
     "“{name}” 참조 제거",
   ],
   "work.attachments.knowledgeCommentLimit": [
@@ -195,7 +195,7 @@ export const workDetailMessages = defineMessages({
     "{count} 回差し戻し",
     "{count}회 재작업",
   ],
-  "work.delegation.plan": ["小队分工", "Squad's plan", "チームの分担", "스쿼드 분담"],
+  "work.delegation.plan": ["小队分工", "Squad's plan", "スクワッドの分担", "스쿼드 분담"],
   "work.collaboration.title": ["动态", "Activity", "アクティビティ", "활동"],
   "work.collaboration.earlier": [
     "显示更早的动态",
@@ -252,7 +252,7 @@ export const workDetailMessages = defineMessages({
   "work.collaboration.subscribers": [
     "关注者：{names}",
     "Followers: {names}",
-    "フォロワー: {names}",
+    "フォロワー：{names}",
     "팔로워: {names}",
   ],
   "work.collaboration.startsAgents": [
@@ -283,7 +283,7 @@ export const workDetailMessages = defineMessages({
   "work.collaboration.orchestrationRun": [
     "编排：已完成 {done}/{total} 步",
     "Orchestration: {done} of {total} steps done",
-    "オーケストレーション: {total} 中 {done} ステップ完了",
+    "オーケストレーション：{total} 中 {done} ステップ完了",
     "오케스트레이션: {total}단계 중 {done}단계 완료",
   ],
   "work.collaboration.trigger.ALREADY_RUNNING": [
@@ -387,7 +387,7 @@ export const workDetailMessages = defineMessages({
     "修改了验收标准",
     "changed the acceptance criteria",
     "が受け入れ基準を変更しました",
-    "님이 인수 기준을 변경했습니다",
+    "님이 완료 기준을 변경했습니다",
   ],
   "work.timeline.STATUS_CHANGED": [
     "将状态改为{value}",
@@ -482,7 +482,7 @@ export const workDetailMessages = defineMessages({
   "work.timeline.HUMAN_DECISION_RECORDED": [
     "作出了决定：{value}",
     "decided: {value}",
-    "が決定しました: {value}",
+    "が決定しました：{value}",
     "님이 결정했습니다: {value}",
   ],
   "work.timeline.DELEGATION_ACCEPTED": [

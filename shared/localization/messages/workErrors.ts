@@ -22,7 +22,7 @@ export const workErrorMessages = defineMessages({
   "work.errors.commentConflict": [
     "这条评论已在别处被修改，请刷新后重试。",
     "This comment was changed elsewhere. Reload and try again.",
-    "このコメントは別の場所で変更されました。再読み込みしてやり直してください。",
+    "このコメントは別の場所で変更されました。再読み込みしてもう一度お試しください。",
     "이 댓글이 다른 곳에서 변경되었습니다. 새로 고친 후 다시 시도하세요.",
   ],
   "work.errors.commentForbidden": [
@@ -52,7 +52,7 @@ export const workErrorMessages = defineMessages({
   "work.errors.delegationConflict": [
     "该委派的状态已变化，请刷新后重试。",
     "The delegation has changed. Reload and try again.",
-    "委任の状態が変わりました。再読み込みしてやり直してください。",
+    "委任の状態が変わりました。再読み込みしてもう一度お試しください。",
     "위임 상태가 변경되었습니다. 새로 고친 후 다시 시도하세요.",
   ],
   "work.errors.deleteFailed": [
@@ -112,7 +112,7 @@ export const workErrorMessages = defineMessages({
   "work.notice.versionConflict": [
     "任务已被他人修改，请查看最新内容后重试。",
     "Someone else has changed this task. Review the latest version and try again.",
-    "他のユーザーがこのタスクを変更しました。最新の内容を確認してやり直してください。",
+    "他のユーザーがこのタスクを変更しました。最新の内容を確認してもう一度お試しください。",
     "다른 사용자가 이 작업을 변경했습니다. 최신 내용을 확인한 후 다시 시도하세요.",
   ],
   "work.detail.unavailableDescription": [
@@ -152,7 +152,7 @@ export const workErrorMessages = defineMessages({
     "本机的运行时已停止。请先在“运行时”页面启动它，再让智能体工作。",
     "This computer's runtime is stopped. Start it on the Runtimes page to let agents work here.",
     "このコンピューターのランタイムは停止しています。「ランタイム」ページで起動すると、エージェントが作業できます。",
-    "이 컴퓨터의 런타임이 중지되었습니다. ‘런타임’ 페이지에서 시작하면 에이전트가 작업할 수 있습니다.",
+    "이 컴퓨터의 런타임이 중지되었습니다. “런타임” 페이지에서 시작하면 에이전트가 작업할 수 있습니다.",
   ],
   "work.errors.runtimeNotReady": [
     "这台电脑还不能运行智能体，请稍后重试。",

@@ -42,13 +42,13 @@ export const workExecutionMessages = defineMessages({
   "work.execution.messages.documentRuntime": [
     "正在准备文档工具",
     "Preparing the document tools",
-    "ドキュメントツールを準備中",
+    "文書ツールを準備中",
     "문서 도구 준비 중",
   ],
   "work.execution.messages.documentRuntimeReady": [
     "文档工具已就绪",
     "The document tools are ready",
-    "ドキュメントツールの準備ができました",
+    "文書ツールの準備ができました",
     "문서 도구가 준비되었습니다",
   ],
   "work.execution.tool.steps": [
@@ -114,7 +114,7 @@ export const workExecutionMessages = defineMessages({
   "work.execution.retryAt": [
     "重试于：{location}",
     "Retry in: {location}",
-    "再試行先: {location}",
+    "再試行先：{location}",
     "재시도 위치: {location}",
   ],
   "work.execution.retryFailed": [

@@ -49,7 +49,7 @@ export const workItemListMessages = defineMessages({
   "workItems.scope.all": ["全部", "All", "すべて", "전체"],
   "workItems.scope.assigned": ["指派给我", "Assigned to me", "自分の担当", "내게 할당됨"],
   "workItems.scope.created": ["我创建的", "Created by me", "自分が作成", "내가 만듦"],
-  "workItems.scope.members": ["成员负责", "Members", "メンバー担当", "멤버 담당"],
+  "workItems.scope.members": ["成员负责", "Members", "メンバー担当", "구성원 담당"],
   "workItems.scope.agents": ["智能体负责", "Agents", "エージェント担当", "에이전트 담당"],
   "workItems.scope.unassigned": ["未指派", "Unassigned", "未割り当て", "담당자 없음"],
   "workItems.filters.add": ["筛选", "Filter", "フィルター", "필터"],

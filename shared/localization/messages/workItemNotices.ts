@@ -8,7 +8,7 @@ export const workItemNoticeMessages = defineMessages({
     "{identifier} 생성됨",
   ],
   "workItems.defaultLabels.customer": ["客户", "Customer", "顧客", "고객"],
-  "workItems.defaultLabels.document": ["文档", "Document", "ドキュメント", "문서"],
+  "workItems.defaultLabels.document": ["文档", "Document", "文書", "문서"],
   "workItems.defaultLabels.improvement": ["改进", "Improvement", "改善", "개선"],
   "workItems.defaultLabels.problem": ["问题", "Problem", "不具合", "문제"],
   "workItems.defaultLabels.request": ["需求", "Request", "要望", "요청"],

@@ -4,7 +4,7 @@ export const workbenchOutputsMessages = defineMessages({
   "desktop.workbench.attachments.remove": [
     "移除 {name}",
     "Remove {name}",
-    "{name} を取り除く",
+    "{name} を削除",
     "{name} 제거",
   ],
   "desktop.workbench.outputs.title": ["产出", "Outputs", "成果物", "결과물"],
@@ -136,7 +136,7 @@ export const workbenchOutputsMessages = defineMessages({
     "修改要求未能发送，请重试。",
     "The request could not be sent. Try again.",
     "依頼を送信できませんでした。もう一度お試しください。",
-    "요청을 보내지 못했습니다. 다시 시도해 주세요.",
+    "요청을 보내지 못했습니다. 다시 시도하세요.",
   ],
   "desktop.workbench.artifactEdits.sendFailedReason": [
     "修改要求未能发送：{reason}",

@@ -156,8 +156,8 @@ export const workbenchTranscriptMessages = defineMessages({
   "desktop.workbench.transcript.action.squad_dispatch": [
     "分派给小队",
     "Assign to the squad",
-    "チームに割り当て",
-    "팀에 배정",
+    "スクワッドに割り当て",
+    "스쿼드에 배정",
   ],
   "desktop.workbench.transcript.action.analysis": ["思考", "Thought", "思考", "생각"],
   "desktop.workbench.transcript.action.context_compaction": [
@@ -395,7 +395,7 @@ export const workbenchTranscriptMessages = defineMessages({
     "模型不可用，请检查模型设置。",
     "The model can't be used. Check the model settings.",
     "モデルを利用できません。モデル設定を確認してください。",
-    "모델을 사용할 수 없습니다. 모델 설정을 확인해 주세요.",
+    "모델을 사용할 수 없습니다. 모델 설정을 확인하세요.",
   ],
   "desktop.workbench.transcript.error.network": [
     "网络连接中断，任务未完成。",

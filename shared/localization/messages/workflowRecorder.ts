@@ -68,14 +68,14 @@ export const workflowRecorderMessages = defineMessages({
   "workflowRecorder.discardChanges": ["放弃更改", "Discard changes", "変更を破棄", "변경 사항 버리기"],
 
   "workflowRecorder.state.recording": ["录制中", "Recording", "記録中", "녹화 중"],
-  "workflowRecorder.state.paused": ["已暂停", "Paused", "一時停止", "일시 정지"],
+  "workflowRecorder.state.paused": ["已暂停", "Paused", "一時停止", "일시 중지"],
   "workflowRecorder.state.processing": ["正在保存", "Saving", "保存中", "저장 중"],
   "workflowRecorder.state.ready": ["待分析", "To analyse", "分析待ち", "분석 대기"],
   "workflowRecorder.state.analyzing": ["分析中", "Analysing", "分析中", "분석 중"],
   "workflowRecorder.state.review": ["待确认", "To review", "確認待ち", "검토 대기"],
   "workflowRecorder.state.published": ["已发布", "Published", "公開済み", "게시됨"],
   "workflowRecorder.state.failed": ["已中断", "Interrupted", "中断", "중단됨"],
-  "workflowRecorder.pause": ["暂停", "Pause", "一時停止", "일시 정지"],
+  "workflowRecorder.pause": ["暂停", "Pause", "一時停止", "일시 중지"],
   "workflowRecorder.resume": ["继续", "Resume", "再開", "계속"],
   "workflowRecorder.stop": ["结束录制", "Stop recording", "記録を終了", "녹화 종료"],
   "workflowRecorder.recordingHint": [
