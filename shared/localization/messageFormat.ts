@@ -26,11 +26,16 @@ function fitParticles(text: string, values: MessageValues): string {
   return text.replace(
     KOREAN_PARTICLE,
     (source, name: string, closing: string, closed?: string, open = "", filler = "") => {
-      const last = String(values[name] ?? "").replace(/[\s\p{P}]+$/u, "").at(-1) ?? "";
+      const last =
+        String(values[name] ?? "")
+          .replace(/[\s\p{P}]+$/u, "")
+          .at(-1) ?? "";
       const isHangul = last >= "가" && last <= "힣";
       if (!isHangul && !/\d/.test(last)) return source;
       // The final consonant is the low part of a syllable's code; digits are read 영, 일, 이, 삼 and so on.
-      const final = isHangul ? (last.charCodeAt(0) - 0xac00) % 28 : ([21, 8, 0, 16, 0, 0, 1, 8, 8, 0][+last] ?? 0);
+      const final = isHangul
+        ? (last.charCodeAt(0) - 0xac00) % 28
+        : ([21, 8, 0, 16, 0, 0, 1, 8, 8, 0][+last] ?? 0);
       const particle = final === 0 || (filler === "으" && final === 8) ? open : (closed ?? filler);
       return `{${name}}${closing}${particle}`;
     },

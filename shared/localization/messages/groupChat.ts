@@ -261,7 +261,12 @@ export const groupChatMessages = defineMessages({
     "채팅 및 메시지 검색",
   ],
   "groupChat.search.messages": ["消息", "Messages", "メッセージ", "메시지"],
-  "groupChat.service.unnamedMember": ["未命名成员", "Unnamed member", "名前のないメンバー", "이름 없는 구성원"],
+  "groupChat.service.unnamedMember": [
+    "未命名成员",
+    "Unnamed member",
+    "名前のないメンバー",
+    "이름 없는 구성원",
+  ],
   "groupChat.tab.DIRECT": ["单聊", "Direct", "ダイレクト", "1:1"],
   "groupChat.tab.GROUP": ["群聊", "Groups", "グループ", "그룹"],
   "groupChat.tab.WORKERS": ["智能体", "Agents", "エージェント", "에이전트"],

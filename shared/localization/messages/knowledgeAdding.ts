@@ -115,12 +115,7 @@ export const knowledgeAddingMessages = defineMessages({
     "この形式はマスキングできないため、そのままアップロードします",
     "이 형식은 비식별 처리할 수 없어 그대로 업로드합니다",
   ],
-  "knowledgeCenter.adding.remove": [
-    "移除“{name}”",
-    "Remove “{name}”",
-    "「{name}」を削除",
-    "“{name}” 제거",
-  ],
+  "knowledgeCenter.adding.remove": ["移除“{name}”", "Remove “{name}”", "「{name}」を削除", "“{name}” 제거"],
   "knowledgeCenter.adding.stop": ["停止", "Stop", "停止", "중지"],
   "knowledgeCenter.adding.background": [
     "在后台继续",

@@ -46,12 +46,7 @@ export const settingsWorkspaceMessages = defineMessages({
     "事業内容、用語、仕事の進め方など",
     "사업 내용, 용어, 업무 방식 등",
   ],
-  "settings.general.issuePrefix": [
-    "工作项前缀",
-    "Work item prefix",
-    "作業項目の接頭辞",
-    "작업 항목 접두사",
-  ],
+  "settings.general.issuePrefix": ["工作项前缀", "Work item prefix", "作業項目の接頭辞", "작업 항목 접두사"],
   "settings.general.issuePrefixHint": [
     "工作项编号形如 {prefix}-123。",
     "Work items are numbered like {prefix}-123.",

@@ -1,12 +1,7 @@
 import { defineMessages } from "./define.ts";
 
 export const workbenchOutputsMessages = defineMessages({
-  "desktop.workbench.attachments.remove": [
-    "移除 {name}",
-    "Remove {name}",
-    "{name} を削除",
-    "{name} 제거",
-  ],
+  "desktop.workbench.attachments.remove": ["移除 {name}", "Remove {name}", "{name} を削除", "{name} 제거"],
   "desktop.workbench.outputs.title": ["产出", "Outputs", "成果物", "결과물"],
   "desktop.workbench.outputs.empty": [
     "智能体创建或修改的文件会显示在这里。",
