@@ -23,6 +23,11 @@ import { killProcesses } from "../support/application.ts";
 import { startConnection } from "../support/connection.ts";
 import { readFilesBelow } from "../support/files.ts";
 import { addMember } from "../support/members.ts";
+import { seedWorkforce } from "../support/agents.ts";
+import { seedChats } from "../tour/seeds/chats.ts";
+import { seedKnowledge } from "../tour/seeds/knowledgeLibraries.ts";
+import { seedMeetings } from "../tour/seeds/meetings.ts";
+import { seedWorkItems } from "../tour/seeds/workItems.ts";
 import {
   skipIntroductions,
   startSignedInApplication,
@@ -145,7 +150,7 @@ class Findings {
     if (count > 1) return;
     const seconds = Math.round((Date.now() - this.#start) / 1000);
     console.log(`\n[${seconds} s] ${kind}: ${text.slice(0, 3000)}`);
-    if (trail.length > 0) console.log(`    after: ${trail.join(" → ")}`);
+    if (trail.length > 0) console.log(`    after: ${trail.join(" → ").replaceAll("\n", " ")}`);
   }
 
   print(): void {
@@ -285,6 +290,8 @@ function desktopUser(
   const newEvents = followLog(path.join(app.instance.userData, "diagnostics", "application.jsonl"));
   const saved = new Map<string, () => Promise<boolean>>();
   const deletions: string[] = [];
+  /** One of another desktop can't be listed without a connection. */
+  const missing = new Map<string, string>();
   connection.onSent = (text) => {
     for (const [line] of text.matchAll(/^(?:DELETE|POST|PUT|PATCH) \S+/gm))
       if (/^DELETE|archive|delete|trash|recall|dissolve/i.test(line)) deletions.push(line);
@@ -320,8 +327,8 @@ function desktopUser(
       findings.add(`${label} conversations`, String(failure), trail);
       return undefined;
     });
-    for (const { id } of after ? sessions : [])
-      if (!after?.some((each) => each.id === id)) findings.add(`${label} lost a conversation`, id, trail);
+    for (const { id, title } of after ? sessions : [])
+      if (!after?.some((each) => each.id === id)) missing.set(id, title);
   }
 
   const withLimit = async <Value>(work: Promise<Value>): Promise<Value> => {
@@ -354,6 +361,11 @@ function desktopUser(
   }
 
   async function verify(): Promise<void> {
+    for (const [id, title] of missing) {
+      const found = await app.invoke<StoredWorkbenchSession[]>("workbench.list", app.workspace.id, id);
+      const isDeleted = deletions.some((line) => line.includes(id));
+      if (found.length === 0 && !isDeleted) findings.add(`${label} lost a conversation`, `${id} ${title}`);
+    }
     for (const [id, find] of saved) {
       const failure = await withLimit(find()).then(
         () => undefined,
@@ -479,6 +491,11 @@ async function playRandomly(minutes: number, seed: number): Promise<void> {
     controlPlane: plane,
   });
   const workspace = own.workspace;
+  await seedWorkItems(own);
+  await seedChats(own);
+  await seedMeetings(own);
+  await seedKnowledge(own);
+  await seedWorkforce(own);
   const actorId = addMember(plane, workspace.id, "bo@example.com", "Bo", "ADMIN");
   await skipIntroductions(own.client, workspace.id, openLoginSession(plane, actorId).accessToken);
   await using other = await startSignedInApplication({
@@ -556,8 +573,10 @@ function tablesWith({ database }: RunningControlPlane, id: string): string[] {
     .prepare("SELECT name FROM sqlite_schema WHERE type = 'table' AND sql NOT LIKE 'CREATE VIRTUAL%'")
     .all();
   return tables.flatMap(({ name }) => {
-    const rows = database.prepare(`SELECT * FROM "${String(name)}"`).all();
-    const count = rows.filter((row) => JSON.stringify(row).includes(id)).length;
+    const statement = database.prepare(`SELECT * FROM "${String(name)}"`);
+    statement.setReadBigInts(true);
+    const mentions = (value: unknown) => typeof value === "string" && value.includes(id);
+    const count = statement.all().filter((row) => Object.values(row).some(mentions)).length;
     return count > 0 ? [`${count} rows of ${String(name)}`] : [];
   });
 }

@@ -12,6 +12,7 @@ import { desktopAuth } from "../identity/authRuntime.ts";
 import type { DesktopHost, StartStep } from "../lifecycle/host.ts";
 import { sendToLiveWindow } from "../window/sendToLiveWindow.ts";
 import { legacyProjectLookup } from "./files/start.ts";
+import { endTurnsWithMembership } from "./membershipEnd.ts";
 import type { ShellWorkbenchRuntime } from "./runtime.ts";
 import { agentRuntimeLifecycle, workbenchRuntime } from "./tokens.ts";
 
@@ -155,5 +156,6 @@ export const workbench: StartStep = {
     host.services.workbenchRun = async (input) => (await runtime.load()).run(input);
     connectLifecycle(host, runtimeHost);
     endConnectorsWithWorkspace(host, runtimeHost);
+    endTurnsWithMembership(host);
   },
 };
