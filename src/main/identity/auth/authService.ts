@@ -27,14 +27,15 @@ export function createDesktopAuthService(collaborators: DesktopAuthCollaborators
   const status = signedInStatus({ client, sessions, login, usable, workspace, now, remember });
   const core = { ...collaborators, ...login, ...usable, ...workspace, ...status };
   const authorizations = workspaceAuthorizations(core);
+  const logins = loginOperations(core, collaborators);
 
   return {
     ...core,
     ...authorizations,
-    ...loginOperations(core, collaborators),
+    ...logins,
     ...workspaceOperations(core),
     ...invitationOperations(core),
-    ...profileOperations(core),
+    ...profileOperations(core, () => logins.clearRememberedLogin(false)),
 
     /** For binding what the host does to the login that requested it, also while offline. */
     loadWorkbenchIdentity: async (): Promise<WorkbenchIdentity> => {

@@ -1,6 +1,7 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { SignedInState } from "../../../../shared/identity/authState.ts";
 import type { DesktopAvatarUpload } from "../../../../shared/identity/types.ts";
+import type { RememberedLoginStore } from "../login/rememberedLogin.ts";
 import { testDesktops } from "../testing/desktops.ts";
 
 const team = { name: "Team", slug: "team", workItemPrefix: "TEAM" };
@@ -149,6 +150,18 @@ test("closing the account signs out, unless the control plane names another one"
   const other = await signedIn("wu@example.com");
   expect(await other.disableAccount()).toEqual({ authenticated: false });
   await expect(other.localSessionIdentity()).rejects.toThrow("DESKTOP_AUTH_REQUIRED");
+});
+
+test("only a deleted account's remembered login is forgotten", async () => {
+  const { start, signIn } = await testDesktops();
+  const clear = vi.fn(async () => undefined);
+  const desktop = start({ rememberedLogin: { clear } as unknown as RememberedLoginStore });
+  await desktop.saveSession(signIn("lin@example.com"));
+  await desktop.disableAccount();
+  expect(clear).not.toHaveBeenCalled();
+  await desktop.saveSession(signIn("wu@example.com"));
+  await desktop.deleteAccount();
+  expect(clear).toHaveBeenCalledExactlyOnceWith(true, true);
 });
 
 test("a late response to deleting the account leaves the next account signed in", async () => {

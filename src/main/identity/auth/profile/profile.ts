@@ -11,7 +11,7 @@ import { profileUpdating } from "./updating.ts";
 const RESPONSE_INVALID = "DESKTOP_PROFILE_RESPONSE_INVALID";
 
 /** The account itself: its profile, its tokens for programs, and its end. */
-export function profileOperations(core: DesktopAuthCore) {
+export function profileOperations(core: DesktopAuthCore, forgetLogin: () => Promise<void>) {
   async function closeAccount(operation: "disableAccountV1" | "deleteAccountV1"): Promise<DesktopAuthState> {
     const { actorId, accessToken } = await core.requireSession();
     const profile = await core.client.getProfileV1(accessToken);
@@ -21,6 +21,8 @@ export function profileOperations(core: DesktopAuthCore) {
     if (id !== actorId) throw new Error(RESPONSE_INVALID);
     // Reporting "signed out" now would sign out the next user.
     if (!(await core.clearSessionOfActor(actorId))) throw identityChanged();
+    // The sign-in page would go on offering a name and a password that lead nowhere.
+    if (operation === "deleteAccountV1") await forgetLogin().catch(() => undefined);
     return { authenticated: false };
   }
 

@@ -3,6 +3,7 @@ import { startTestControlPlane } from "../../../../../platform/control-plane/tes
 import { createDesktopAuthSessionStore } from "../../../../host/identity/sessionStore.ts";
 import { temporaryFolder } from "../../../../host/testing/temporaryFolder.ts";
 import { createDesktopAuthService } from "../authService.ts";
+import type { LoginCollaborators } from "../login/login.ts";
 
 type Accident = (response: Response) => Response | Promise<Response>;
 
@@ -43,6 +44,11 @@ export const lost: Accident = () => {
   throw new TypeError("fetch failed");
 };
 
+interface StartOptions extends Pick<LoginCollaborators, "rememberedLogin"> {
+  readonly now?: () => number;
+  readonly folder?: string;
+}
+
 /** Desktops that share a control plane. */
 export async function testDesktops() {
   const { plane, signIn, wait } = await startTestControlPlane();
@@ -50,8 +56,9 @@ export async function testDesktops() {
   const baseUrl = plane.baseUrl();
   const client = createControlPlaneClient({ baseUrl, surface: "desktop", fetch: network.fetch });
   const userData = await temporaryFolder();
-  const start = ({ now = plane.now, folder = userData } = {}) =>
+  const start = ({ now = plane.now, folder = userData, ...more }: StartOptions = {}) =>
     createDesktopAuthService({
+      ...more,
       client,
       sessions: createDesktopAuthSessionStore(folder),
       fingerprint: async () => "desktop-test",
