@@ -37,6 +37,7 @@ import { agentRuntimePids, until } from "../support/workbench.ts";
 
 const PAUSE_MS = 300;
 const ANSWER_LIMIT_MS = 90_000;
+const START_LIMIT_MS = 300_000;
 const SETTLING_MS = 30_000;
 const DISASTER_EVERY = 60;
 const MEASURE_EVERY_MS = 120_000;
@@ -181,7 +182,7 @@ async function startPlaneProgram(findings: Findings) {
   const data = createControlPlane({ dataRoot, passwordHashCost: 16 });
   const port = await freePort();
   const baseUrl = `http://127.0.0.1:${port}`;
-  const main = path.resolve(import.meta.dirname, "../../platform/control-plane/main.ts");
+  const main = path.resolve(import.meta.dirname, "../../dist/control-plane/main.js");
   let child: ChildProcess;
   let isStopping = false;
   async function start(): Promise<void> {
@@ -203,12 +204,12 @@ async function startPlaneProgram(findings: Findings) {
       "exit",
       (code, signal) => isStopping || findings.add("control plane ended", `${code} ${signal}`),
     );
-    await until("the control plane answers", () =>
+    const answers = () =>
       fetch(`${baseUrl}/openapi`).then(
         () => true,
         () => false,
-      ),
-    );
+      );
+    await until("the control plane answers", answers, START_LIMIT_MS);
   }
   async function stop(signal: NodeJS.Signals): Promise<void> {
     isStopping = true;
@@ -328,7 +329,7 @@ function desktopUser(
       return undefined;
     });
     for (const { id, title } of after ? sessions : [])
-      if (!after?.some((each) => each.id === id)) missing.set(id, title);
+      if (!after?.some((each) => each.id === id)) missing.set(id, title ?? "");
   }
 
   const withLimit = async <Value>(work: Promise<Value>): Promise<Value> => {
