@@ -328,8 +328,11 @@ function desktopUser(
       findings.add(`${label} conversations`, String(failure), trail);
       return undefined;
     });
-    for (const { id, title } of after ? sessions : [])
-      if (!after?.some((each) => each.id === id)) missing.set(id, title ?? "");
+    if (!Array.isArray(sessions))
+      findings.add(`${label} got no list of conversations`, String(sessions), trail);
+    else
+      for (const { id, title } of after ? sessions : [])
+        if (!after?.some((each) => each.id === id)) missing.set(id, title ?? "");
   }
 
   const withLimit = async <Value>(work: Promise<Value>): Promise<Value> => {
@@ -453,7 +456,7 @@ function desktopUser(
           if (below(30) === 0) await withLimit(save()).catch(() => undefined);
           if (below(DISASTER_EVERY) === 0) await disaster();
         } catch (failure) {
-          const text = String(failure);
+          const text = String((failure as Error).stack);
           // Pages navigate and close under the user's hands.
           if (text.includes("NO_ANSWER")) {
             findings.add(`${label} does not respond`, text, trail);
