@@ -99,12 +99,12 @@ async function work(
 export async function execute(context: WorkerContext, assignment: ExecutionAssignment): Promise<void> {
   const { attemptId: attempt, fencingToken: generation } = assignment;
   const lease = new Lease(context.runner, assignment);
+  let mayResume = false;
   context.log("execution-claimed", { attempt, generation });
   try {
     const outcome = await work(context, assignment, lease);
     await lease.conclude(outcome);
-    if (outcome.type === "SUCCEEDED" || outcome.type === "FAILED")
-      await noteFolderFinished(context.workspacesRoot, assignment).catch(() => undefined);
+    mayResume = outcome.type === "ASKED" || outcome.type === "SUSPENDED";
     context.log("execution-ended", {
       attempt,
       outcome: outcome.type === "FAILED" ? outcome.code : outcome.type,
@@ -113,5 +113,7 @@ export async function execute(context: WorkerContext, assignment: ExecutionAssig
     context.log("execution-withdrawn", { attempt, code: codeOf(failure) });
   } finally {
     lease.release();
+    // One that was taken away starts over in a folder of its own, if at all.
+    if (!mayResume) await noteFolderFinished(context.workspacesRoot, assignment).catch(() => undefined);
   }
 }
