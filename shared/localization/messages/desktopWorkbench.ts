@@ -84,6 +84,12 @@ export const desktopWorkbenchMessages = defineMessages({
     "작업 이름을 변경했습니다",
   ],
   "desktop.workbench.archive": ["归档", "Archive", "アーカイブ", "보관"],
+  "desktop.workbench.orchestrationsStarted": [
+    "编排已开始运行，可在工作台的任务中查看。",
+    "The orchestration is running. You find it among the workbench's tasks.",
+    "オーケストレーションを開始しました。ワークベンチのタスクで確認できます。",
+    "오케스트레이션이 시작되었습니다. 워크벤치의 작업에서 볼 수 있습니다.",
+  ],
   "desktop.workbench.taskArchived": [
     "任务已归档",
     "Task archived",

@@ -6,6 +6,7 @@ import type {
 } from "../../shared/digitalCompanion/types.ts";
 import { fakeBridge } from "../testing/fakeBridge.ts";
 import { button, pageText, press, screen, show, user, waitFor } from "../testing/page.tsx";
+import { DigitalCompanionChatSurface } from "./chat/DigitalCompanionChatSurface.tsx";
 import { CompanionSettingsSection } from "./CompanionSettingsSection.tsx";
 import { DigitalCompanionPetSurface } from "./DigitalCompanionPetSurface.tsx";
 
@@ -133,4 +134,28 @@ test("a statement shows its words, and a correction waits for the connection", a
   const edits = [{ id: fact.id, content: "I write them as lists", summary: "I write them as lists" }];
   expect(request).toHaveBeenCalledWith({ operation: "edit", version: 7, edits, forgetIds: [] });
   await screen.findByText(/once you're online/);
+});
+
+test("a message in the chat starts the orchestration that it is for", async () => {
+  const id = crypto.randomUUID();
+  const launch = vi.fn<(...values: unknown[]) => object>(() => ({ launches: [] }));
+  const { bridge } = fakeBridge({
+    app: { info: () => ({ os: "linux" }) },
+    digitalCompanion: {
+      load: () => ({ workspaceId: "design", enabled: true, name: "Aurora", avatar: "aurora" }),
+      conversation: () => ({ history: [] }),
+      listConversations: () => [],
+      chatWindowState: () => ({ maximized: false }),
+    },
+    modelProviders: { available: () => [] },
+    orchestrations: {
+      loadWorkbenchOrchestrationEntryInput: () => ({ snapshotId: "snapshot", fields: [] }),
+      sendWorkbenchOrchestration: launch,
+    },
+  } as never);
+  await show(<DigitalCompanionChatSurface />, { bridge });
+  const text = await screen.findByRole("textbox");
+  await user.type(text, `[[@Report](mention://orchestration/${id}) for May{Enter}`);
+  await waitFor(() => expect(pageText()).toContain("among the workbench's tasks"));
+  expect(launch.mock.lastCall?.[2]).toMatchObject({ prompt: "for May", targets: [{ id, input: "for May" }] });
 });

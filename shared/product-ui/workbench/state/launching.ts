@@ -4,6 +4,7 @@ import {
   type EntryFieldFiles,
 } from "@corvane/client-sdk/messages/orchestrationInputs.ts";
 import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
+import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import { addressedOrchestrations, withoutMentions } from "../orchestrations.ts";
 import type { LocalWorkbenchSession } from "../types.ts";
 import type { Message } from "./memory.ts";
@@ -12,10 +13,11 @@ import type { Screen } from "./screen.ts";
 import { openTask } from "./tasks.ts";
 import { newTaskDirectory } from "./workingDirectory.ts";
 
-/** The runs go on, whether or not the new conversation can be read yet. */
+/** The runs go on, whether or not the new conversation can be read yet, or is one that this screen shows. */
 async function show(screen: Screen, sessionId: string, generation: number): Promise<void> {
-  const [session] = await screen.actions.list(sessionId).catch(() => []);
-  if (!session) return;
+  const listed = await screen.actions.list(sessionId).catch(() => []);
+  const session = listed.find(({ id }) => id === sessionId);
+  if (!session) return void productToast.success(screen.t("desktop.workbench.orchestrationsStarted"));
   screen.storeSession(session, true);
   if (generation === screen.generation) openTask(screen, session);
 }

@@ -6,10 +6,13 @@ import { ProductToaster } from "@corvane/product-ui/components/feedback/ProductT
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import CircleAlert from "lucide-react/icons/circle-alert";
-import { use, useCallback, useState } from "react";
+import { use, useCallback, useMemo, useState } from "react";
 import type { CompanionConversationSummary } from "../../../shared/digitalCompanion/types.ts";
 import { currentWorkspace } from "../../../shared/identity/authState.ts";
 import { AccountContext, useBridge, useWorkspace } from "../../data/pageContext.ts";
+import { EntryInputDialog } from "../../orchestrations/runs/EntryInputDialog.tsx";
+import { NavigationContext } from "../../shell/context.ts";
+import type { TabNavigation } from "../../tabs/navigation.ts";
 import { useCompanion } from "../useCompanion.ts";
 import { DigitalCompanionWorkbench } from "./DigitalCompanionWorkbench.tsx";
 
@@ -94,12 +97,28 @@ function Chat() {
   );
 }
 
+/** The application's pages are in its main window: whatever leads to one brings that to the front. */
+const applicationNavigation = (open: () => Promise<unknown>) =>
+  new Proxy<object>({}, { get: () => open }) as TabNavigation;
+
 /** The page of the companion's chat window. */
 export function DigitalCompanionChatSurface() {
+  const { digitalCompanion } = useBridge();
+  const navigation = useMemo(
+    () => applicationNavigation(() => digitalCompanion.openApplication().catch(() => undefined)),
+    [digitalCompanion],
+  );
   return (
-    <>
-      {currentWorkspace(use(AccountContext)) ? <Chat /> : <LoadingState />}
+    <NavigationContext value={navigation}>
+      {currentWorkspace(use(AccountContext)) ? (
+        <>
+          <Chat />
+          <EntryInputDialog />
+        </>
+      ) : (
+        <LoadingState />
+      )}
       <ProductToaster />
-    </>
+    </NavigationContext>
   );
 }

@@ -151,6 +151,9 @@ export function createCompanionActions(context: CompanionChatContext): Workbench
     updateApprovalPolicy: own.updateApprovalPolicy,
     mcpConnectors: own.mcpConnectors,
     sharing: own.sharing,
+    optimizePrompt: own.optimizePrompt,
+    orchestrations: own.orchestrations,
+    ui: own.ui,
 
     list: async () => (await refresh()).map(toSession),
     history: async (sessionId) => (await workbench.history(sessionId)).map(toEntry),
