@@ -1,7 +1,10 @@
 import { readdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
+import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { expect, vi } from "vitest";
 import { startScriptedProvider, type Reply } from "../platform/agent-runtime/testing/scriptedProvider.ts";
+import { graphOf } from "../platform/control-plane/orchestrations/runs/testing/flows.ts";
 import type {
   DigitalCompanionConversation,
   DigitalCompanionSnapshot,
@@ -88,6 +91,22 @@ journey("a click on the figure opens its chat, and hiding it closes both", async
   await chat.getByRole("button", { name: "对话记录" }).click();
   await chat.getByRole("listitem").filter({ hasText: "周报用表格写" }).waitFor();
   await vi.waitUntil(async () => (await load()).memories.some(({ content }) => content.includes("周报")));
+
+  await chat.getByRole("button", { name: "对话记录" }).click();
+
+  const graph = graphOf(
+    { ask: ["user-input", { label: "申请" }], say: ["output", { label: "结论", template: "已登记" }] },
+    [["ask", "say"]],
+  );
+  const flow = await app.invoke<OrchestrationDefinition>("orchestrations.create", id, "登记", "");
+  await app.invoke("orchestrations.apply", id, flow.id, { type: "REPLACE_GRAPH", ...graph });
+  await app.invoke("orchestrations.publish", id, flow.id);
+  const mention = mentionToken({ id: flow.id, name: "登记", type: "ORCHESTRATION" });
+  await chat.getByRole("textbox").fill(`${mention} 买一台电脑`);
+  await chat.getByRole("textbox").press("Enter");
+  await chat.getByRole("button", { name: "运行详情" }).click();
+  await chat.getByRole("dialog").getByText("结论").waitFor();
+  await chat.keyboard.press("Escape");
 
   await writeFile(path.join(runtimeDirectory, "周报.md"), "# 本周回访");
   await app.invoke("digitalCompanion.openPreview", id, { kind: "file", name: "周报.md", path: "周报.md" });

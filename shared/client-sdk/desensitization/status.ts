@@ -36,3 +36,23 @@ export interface DesensitizationStatus extends InstallerState {
   readonly platformVersion?: number;
   readonly tenantVersion?: number;
 }
+
+const RUNNING = new Set<InstallerState["stage"]>([
+  "checking",
+  "validating",
+  "downloading",
+  "extracting",
+  "verifying",
+  "assembling",
+  "cancelling",
+]);
+
+/** What the installer is doing now, as a whole or for one of its parts. */
+export function runningInstallation(status: DesensitizationStatus): InstallerState | undefined {
+  const { dependencies, engine } = status.components ?? {};
+  const activities = [status, dependencies?.activity, engine?.activity].filter(
+    (activity) => activity !== undefined && RUNNING.has(activity.stage),
+  );
+  // The slowest says how far it is.
+  return activities.toSorted((one, other) => (one?.percent ?? 0) - (other?.percent ?? 0))[0];
+}

@@ -152,6 +152,8 @@ export interface MessageProgress {
   readonly inputSummary?: string | undefined;
   readonly humanRequest?: unknown;
   readonly steps?: readonly unknown[] | undefined;
+  /** Of the orchestrations that the message has started. */
+  readonly runs?: readonly { readonly runId: string; readonly orchestrationId: string }[] | undefined;
 }
 
 /** A message with everything that a conversation shows of it. */

@@ -435,6 +435,18 @@ export const desensitizationSettingsMessages = defineMessages({
     "入力したメッセージと貼り付けた文章",
     "직접 입력한 메시지와 붙여넣은 글",
   ],
+  "desensitization.notice.ready": [
+    "脱敏引擎 {version} 可以使用了。",
+    "Redaction engine {version} is ready.",
+    "マスキングエンジン {version} を使用できます。",
+    "비식별 처리 엔진 {version}을 사용할 수 있습니다.",
+  ],
+  "desensitization.notice.update": [
+    "脱敏引擎有更新。",
+    "An update of the redaction engine is available.",
+    "マスキングエンジンの更新があります。",
+    "비식별 처리 엔진 업데이트가 있습니다.",
+  ],
   "desensitization.coverage.places": [
     "群聊、反馈和数字员工知识中的文件",
     "Files in group chats, in feedback and in the knowledge of digital employees",

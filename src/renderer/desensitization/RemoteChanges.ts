@@ -13,6 +13,7 @@ import {
   DESENSITIZATION_REMOTE_CHANGED,
   onRedactionChange,
 } from "./events.ts";
+import { useEngineNotices } from "./useEngineNotices.ts";
 
 interface RealtimeIdentity {
   readonly tenantId: string;
@@ -67,5 +68,6 @@ export function RemoteChanges() {
     () => onRedactionChange(workspaceId, () => void invalidate(["desensitization"])),
     [workspaceId, invalidate],
   );
+  useEngineNotices();
   return null;
 }

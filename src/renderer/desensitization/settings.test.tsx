@@ -3,13 +3,15 @@ import type { GovernanceRequest } from "@corvane/client-sdk/desensitization/gove
 import type { DesensitizationRule } from "@corvane/client-sdk/desensitization/rules.ts";
 import { splitMatchedText } from "@corvane/product-ui/desensitization/settings/matchedText.ts";
 import { runRuleJob } from "@corvane/product-ui/desensitization/settings/ruleJob.ts";
-import type { ReactNode } from "react";
+import { createSignal } from "@corvane/product-ui/data/signal.ts";
+import { act, type ReactNode } from "react";
 import { expect, test, vi } from "vitest";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
 import { fakeBridge } from "../testing/fakeBridge.ts";
 import { screen, show, user, waitFor, within } from "../testing/page.tsx";
 import { fakeShell } from "../testing/route.tsx";
 import { DesensitizationProvider } from "./DesensitizationProvider.tsx";
+import { RemoteChanges } from "./RemoteChanges.ts";
 import { DesensitizationAdminSection, DesensitizationSection } from "./settingsSections.tsx";
 
 const configuration: DesensitizationStatus["configuration"] = {
@@ -51,9 +53,10 @@ const rule: DesensitizationRule = {
 
 function start(status = missing) {
   const requests: GovernanceRequest[] = [];
+  const changed = createSignal<void>();
   const desensitization = {
     status: vi.fn(async () => status),
-    localStatus: async () => status,
+    localStatus: vi.fn(async () => status),
     governance: async (_workspaceId: string, request: GovernanceRequest) => {
       requests.push(request);
       if (request.operation !== "test") return configuration;
@@ -64,14 +67,15 @@ function start(status = missing) {
     mutateRule: vi.fn(async () => ({ version: 6 })),
     updateComponent: vi.fn(async () => ({ outcome: "installed" as const })),
     cancel: vi.fn(async () => undefined),
-    onStatusChanged: () => () => undefined,
+    claimComponentNotice: vi.fn(async () => true),
+    onStatusChanged: changed.subscribe,
     onFileJobsChanged: () => () => undefined,
   };
   // The fake has no groups within groups.
   const bridge = Object.create(fakeBridge().bridge, {
     productSettings: { value: { desensitization } },
   }) as DesktopBridgeApi;
-  return { bridge, requests, ...desensitization };
+  return { bridge, requests, changed, ...desensitization };
 }
 
 const open = (page: ReactNode, bridge: DesktopBridgeApi) =>
@@ -170,4 +174,32 @@ test("matches count code points; the first of two that overlap wins", () => {
     { text: "ab", matched: true },
     { text: "c", matched: false },
   ]);
+});
+
+test("elsewhere, a member hears once that the engine is ready, and once of each update", async () => {
+  const { bridge, changed, localStatus, claimComponentNotice } = start();
+  const page = <DesensitizationProvider>{<RemoteChanges />}</DesensitizationProvider>;
+  await show(fakeShell().at("/inbox", page), { bridge, toasts: true });
+  const turnTo = async (status: Partial<DesensitizationStatus>) => {
+    localStatus.mockResolvedValue({ ...missing, ...status });
+    await act(async () => changed.emit());
+  };
+  const said = (text: string) => screen.queryAllByText(text).length;
+  await turnTo({ stage: "downloading" });
+  const ready = { stage: "ready", engineVersion: "1.4" } as const;
+  await turnTo(ready);
+  await screen.findByText("Redaction engine 1.4 is ready.");
+  await turnTo(ready);
+  expect(said("Redaction engine 1.4 is ready.")).toBe(1);
+
+  const entry = { state: "current" } as const;
+  const engine = { state: "update", latestVersion: "1.5" } as const;
+  const components = { dependencies: entry, engine, rules: entry };
+  await turnTo({ ...ready, components });
+  await screen.findByText("An update of the redaction engine is available.");
+  claimComponentNotice.mockResolvedValue(false);
+  await turnTo({ ...ready, components });
+  await waitFor(() => expect(claimComponentNotice).toHaveBeenCalledTimes(2));
+  expect(said("An update of the redaction engine is available.")).toBe(1);
+  expect(claimComponentNotice.mock.lastCall).toEqual(["design", "engine 1.5"]);
 });

@@ -1,9 +1,9 @@
+import { runningInstallation } from "@corvane/client-sdk/desensitization/status.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import {
   DesensitizationPortContext,
   useRedactionConfiguration,
 } from "@corvane/product-ui/desensitization/port.ts";
-import { runningInstallation } from "@corvane/product-ui/desensitization/settings/EngineSection.tsx";
 import { ProductDesensitizationAdmin } from "@corvane/product-ui/desensitization/settings/ProductDesensitizationAdmin.tsx";
 import { ProductDesensitizationSettings } from "@corvane/product-ui/desensitization/settings/ProductDesensitizationSettings.tsx";
 import { use } from "react";

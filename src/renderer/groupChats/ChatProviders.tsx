@@ -11,6 +11,7 @@ import { use, useMemo, type ReactNode } from "react";
 import { useAccount, useBridge, useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 import { useDesktopSendBehavior } from "../productSettings/sendBehavior.ts";
 import { askEntryAnswer } from "../orchestrations/runs/entryInputs.ts";
+import { OrchestrationRunDetails } from "../orchestrations/runs/lazyRunDetails.ts";
 import { subscribeDesktopRealtime, subscribeDesktopWorkspace } from "../realtime/subscriptions.ts";
 import { RouteContext, useNavigation } from "../shell/context.ts";
 import { workbenchError } from "../workbench/errors.ts";
@@ -77,6 +78,7 @@ export function ChatProviders({ openRoom, children }: ChatProvidersProps) {
       openTask: (taskId) => void openNewTab(`/issues/${taskId}`),
       decideTask: workItems.decideHumanDecision,
       openRun: (attemptId) => void openNewTab(`/runs/${attemptId}`),
+      OrchestrationRunDetails,
     }),
     [actorId, avatarHref, workspaceId, openFile, workItems, openNewTab],
   );

@@ -69,14 +69,17 @@ export function subscribeDesktopRealtime(input: RealtimeSubscriptionInput): () =
   listeners.set(subscriptionId, { ...input, onState: distinctStates(input.onState) });
   removePushListener ??= realtime.onMessage(dispatch);
 
-  const subscribed =
-    meetingWindow?.request({ action: "watch", subscriptionId }) ??
-    realtime.subscribe({
+  const subscribe = async () => {
+    // The host sends them to the main window. Elsewhere the failure lets a listener ask from time to time.
+    if (new URLSearchParams(location.search).has("surface")) throw new Error("DESKTOP_REALTIME_UNAVAILABLE");
+    await realtime.subscribe({
       workspaceId,
       subscriptionId,
       scope,
       ...(input.reportSubscriptionFailure === true && { reportSubscriptionFailure: true }),
     });
+  };
+  const subscribed = meetingWindow?.request({ action: "watch", subscriptionId }) ?? subscribe();
   subscribed.catch((failure: unknown) => {
     if (!listeners.has(subscriptionId)) return;
     input.onState?.({

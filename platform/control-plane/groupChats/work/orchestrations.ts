@@ -15,7 +15,7 @@ import {
 } from "../../orchestrations/services.ts";
 import { isParticipant } from "../access.ts";
 import { postAsWorker, updateProgress } from "../messages.ts";
-import { findRoom, type Room } from "../store.ts";
+import { findMessage, findRoom, type Room } from "../store.ts";
 
 const plainText = (content: string) => content.replaceAll(MENTION_TOKEN, "").trim();
 
@@ -39,7 +39,7 @@ export function startOrchestrations(
     },
   );
   if (runs.length > 0)
-    updateProgress(plane, caller, room, id, { state: "STREAMING", targetType: "ORCHESTRATION" });
+    updateProgress(plane, caller, room, id, { state: "STREAMING", targetType: "ORCHESTRATION", runs });
   return runs;
 }
 
@@ -59,7 +59,11 @@ export function answerWithRun(plane: ControlPlane, run: FinishedRun): void {
   if (!room) return;
   const runs = plane.service(orchestrationRunsOfSource)(run, sourceId);
   const state = progressOf(runs.map(({ runId, status }) => (runId === id ? run.status : status)));
-  updateProgress(plane, run, room, sourceId, { state, targetType: "ORCHESTRATION" });
+  updateProgress(plane, run, room, sourceId, {
+    state,
+    targetType: "ORCHESTRATION",
+    runs: findMessage(plane, room.id, sourceId)?.details.progress?.runs,
+  });
   const result = runs.find(({ runId }) => runId === id)?.outputPayload;
   if (!result || !isParticipant(plane, room.id, actorId)) return;
   postAsWorker(plane, actAs(plane, { actorId, workspaceId, locale }), room.id, {

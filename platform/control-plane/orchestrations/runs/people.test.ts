@@ -1,4 +1,6 @@
 import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
+import { workspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
+import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { DEFAULT_ORCHESTRATION_POLICY } from "@corvane/client-sdk/orchestrations/governance/policy.ts";
 import { expect, test } from "vitest";
 import { registerTestDesktop } from "../../../../src/host/runtimeIdentity/testing/registeredDesktop.ts";
@@ -224,4 +226,34 @@ test("a risky step waits for the approval of whoever the run works for", async (
   await client.resumeOrchestrationRunV1(...own, runId, scope.accessToken);
   expect(await settled(plane, runId)).toBe("COMPLETED");
   expect(asked()).toContainEqual({ id: scope.actorId, completed: 1 });
+});
+
+test("whoever has asked for a run in a chat finds it there, while it goes on and afterwards", async () => {
+  const { plane, client, own, scope, draw } = await setUp();
+  const flow = await draw(
+    graphOf({ ask: ["user-input"], say: ["output", { template: "Noted" }] }, [["ask", "say"]]),
+  );
+  await client.publishOrchestrationV1(...own, flow, '"2"', scope.accessToken);
+  const chats = workspaceApi(client, { ...scope, bearer: scope.accessToken });
+  const room = await chats.createGroupChatV1({
+    title: "Release",
+    description: "",
+    visibility: "PRIVATE",
+    invocationPolicy: "EXPLICIT_MENTION",
+    kind: "GROUP",
+    participants: [{ id: flow, type: "ORCHESTRATION" }],
+  });
+  const { orchestrationRuns: runs } = await chats.sendGroupChatMessageV1(room.id, {
+    clientMessageId: "m",
+    content: `${mentionToken({ id: flow, name: "Register", type: "ORCHESTRATION" })} a laptop`,
+    fileIds: [],
+    orchestrationInputs: {},
+  });
+  expect(runs).toHaveLength(1);
+  expect(await settled(plane, runs[0]?.runId ?? "")).toBe("COMPLETED");
+  const { messages } = await chats.getGroupChatV1(room.id, "", "", "", "");
+  expect(messages.slice(-2)).toMatchObject([
+    { progress: { state: "COMPLETED", runs: [{ runId: runs[0]?.runId, orchestrationId: flow }] } },
+    { content: "Noted" },
+  ]);
 });

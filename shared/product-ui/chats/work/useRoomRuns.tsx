@@ -27,10 +27,12 @@ export function useRoomRuns(
   // A run begins with a message. From then on it is read until it has ended.
   useEffect(() => timeline.subscribe(runs.invalidate), [timeline, runs]);
   const renderBelow = useCallback(
-    ({ id, senderType, senderId, progress }: ChatMessage) =>
+    ({ id, senderType, senderId, progress, mentions }: ChatMessage) =>
       senderType === "MEMBER" && (
         <>
-          {progress && <MessageProgressLine {...progress} isOwn={senderId === viewer.id} />}
+          {progress && (
+            <MessageProgressLine progress={progress} mentions={mentions} isOwn={senderId === viewer.id} />
+          )}
           <MessageRun runs={runs} messageId={id} />
         </>
       ),

@@ -1,8 +1,12 @@
-import type {
-  ComponentStatusEntry,
-  InstallerState,
+import {
+  componentKinds as kinds,
+  type ComponentStatusEntry,
+  type InstallerState,
 } from "@corvane/client-sdk/desensitization/installation.ts";
-import type { DesensitizationStatus } from "@corvane/client-sdk/desensitization/status.ts";
+import {
+  runningInstallation,
+  type DesensitizationStatus,
+} from "@corvane/client-sdk/desensitization/status.ts";
 import type { Formatter, MessageKey, Translate } from "@corvane/localization";
 import { Button } from "../../components/buttons/Button.tsx";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
@@ -16,16 +20,6 @@ import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import type { DesensitizationApi } from "./api.ts";
 import { redactionErrors } from "./errors.ts";
 
-const RUNNING = new Set<InstallerState["stage"]>([
-  "checking",
-  "validating",
-  "downloading",
-  "extracting",
-  "verifying",
-  "assembling",
-  "cancelling",
-]);
-
 const stageTexts: { readonly [Stage in InstallerState["stage"]]?: MessageKey } = {
   downloading: "desensitization.components.stage.downloading",
   extracting: "desensitization.components.stage.installing",
@@ -34,17 +28,6 @@ const stageTexts: { readonly [Stage in InstallerState["stage"]]?: MessageKey } =
   cancelling: "desensitization.components.stage.cancelling",
 };
 
-/** What the installer is doing now, as a whole or for one of its parts. */
-export function runningInstallation(status: DesensitizationStatus): InstallerState | undefined {
-  const { dependencies, engine } = status.components ?? {};
-  const activities = [status, dependencies?.activity, engine?.activity].filter(
-    (activity) => activity !== undefined && RUNNING.has(activity.stage),
-  );
-  // The slowest says how far it is.
-  return activities.toSorted((one, other) => (one?.percent ?? 0) - (other?.percent ?? 0))[0];
-}
-
-const kinds = ["dependencies", "engine"] as const;
 const isBehind = (entry: ComponentStatusEntry | undefined) =>
   entry?.state === "missing" || entry?.state === "update" || entry?.state === "downloaded";
 

@@ -20,6 +20,7 @@ import { isOwnNotification } from "../../workbench/actions/subscriptions.ts";
 import { createWorkbenchActions } from "../../workbench/actions/workbenchActions.ts";
 import { stageDesktopWorkbenchAttachments } from "../../workbench/attachments/staging.ts";
 import { mapHistoryEntry, mapWorkbenchSession, toDirectory } from "../../workbench/mapping.ts";
+import { polledOrchestrations } from "./orchestrations.ts";
 
 export const companionDirectory = ({
   runtimeDirectory,
@@ -96,7 +97,10 @@ export function companionPlaceActions(context: CompanionPlace) {
 
     pickDirectory: async () => directory,
     pickAttachments: () => digitalCompanion.pickAttachments(workspaceId),
-    validateAttachments: async (_directory, files) => validateDesensitizationFiles(files),
+    // What can't be redacted may still be sent as it is.
+    validateAttachments: async (_directory, files, enabled) => {
+      if (enabled) validateDesensitizationFiles(files);
+    },
     stageAttachments: (_directory, files) =>
       stageDesktopWorkbenchAttachments(
         files,
@@ -152,7 +156,7 @@ export function createCompanionActions(context: CompanionChatContext): Workbench
     mcpConnectors: own.mcpConnectors,
     sharing: own.sharing,
     optimizePrompt: own.optimizePrompt,
-    orchestrations: own.orchestrations,
+    ...(own.orchestrations && { orchestrations: polledOrchestrations(own.orchestrations) }),
     ui: own.ui,
 
     list: async () => (await refresh()).map(toSession),

@@ -1,0 +1,32 @@
+import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
+import { createSignal } from "@corvane/product-ui/data/signal.ts";
+import type { WorkbenchOrchestrations } from "@corvane/product-ui/workbench/orchestrations.ts";
+
+const READ_AGAIN_MS = 2000;
+
+/** Live events reach the main window only, so that runs are read again until they have ended. */
+export function polledOrchestrations(own: WorkbenchOrchestrations): WorkbenchOrchestrations {
+  const changes = createSignal<void>();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  return {
+    ...own,
+    async send(sessionId, message) {
+      const receipt = await own.send(sessionId, message);
+      changes.emit();
+      return receipt;
+    },
+    async cancel(sessionId, runId) {
+      await own.cancel(sessionId, runId);
+      changes.emit();
+    },
+    async load(sessionId) {
+      const launches = await own.load(sessionId);
+      clearTimeout(timer);
+      // Nobody listens any more once the conversation has been left.
+      if (launches.some(({ run }) => run && !isFinishedRunStatus(run.status)))
+        timer = setTimeout(() => changes.emit(), READ_AGAIN_MS);
+      return launches;
+    },
+    subscribe: (_sessionId, changed) => changes.subscribe(changed),
+  };
+}
