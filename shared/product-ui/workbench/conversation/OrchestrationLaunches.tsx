@@ -35,8 +35,8 @@ function Launch({ launch, sessionId, orchestrations }: LaunchProps) {
   const cancel = useMutation(() => orchestrations.cancel(sessionId, runId));
   const result = run?.outputPayload;
   return (
-    <li className="rounded-lg border border-line bg-surface px-3 py-1.5">
-      <details>
+    <li className="flex items-start gap-2 rounded-lg border border-line bg-surface px-3 py-1.5">
+      <details className="min-w-0 grow">
         <summary className="flex min-h-7 cursor-pointer items-center gap-2">
           <Workflow aria-hidden="true" className="size-4 shrink-0 text-muted" />
           <span className="min-w-0 grow truncate">{orchestrationName}</span>
@@ -48,26 +48,26 @@ function Launch({ launch, sessionId, orchestrations }: LaunchProps) {
               <ExecutionStateBadge state={AS_EXECUTION_STATE[run.status] ?? run.status} />
             </>
           )}
-          {run && !isFinishedRunStatus(run.status) && (
-            <IconButton
-              size="compact"
-              icon={Square}
-              label={t("common.cancel")}
-              busy={cancel.isPending}
-              onClick={() => cancel.mutate()}
-            />
-          )}
-          <IconButton
-            size="compact"
-            icon={ListTree}
-            label={t("orchestration.run.details")}
-            onClick={() => setOpen(true)}
-          />
         </summary>
         <div className="max-h-64 overflow-y-auto py-1.5 empty:hidden" tabIndex={0}>
           {result && <ResultValueView value={result} />}
         </div>
       </details>
+      {run && !isFinishedRunStatus(run.status) && (
+        <IconButton
+          size="compact"
+          icon={Square}
+          label={t("common.cancel")}
+          busy={cancel.isPending}
+          onClick={() => cancel.mutate()}
+        />
+      )}
+      <IconButton
+        size="compact"
+        icon={ListTree}
+        label={t("orchestration.run.details")}
+        onClick={() => setOpen(true)}
+      />
       {isOpen && <RunDetails runId={runId} onClose={() => setOpen(false)} />}
     </li>
   );
