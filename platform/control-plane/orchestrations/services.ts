@@ -109,6 +109,11 @@ export const orchestrationRunObservers = serviceKey<(run: FinishedRun) => void>(
   "orchestration run observers",
 );
 
+/** Called in the transaction in which a run begins, waits, goes on or pauses. */
+export const orchestrationRunFollowers = serviceKey<(run: FinishedRun) => void>(
+  "orchestration run followers",
+);
+
 /** Called in the transaction that removes an orchestration for good. */
 export const orchestrationRemovalObservers = serviceKey<
   (scope: WorkspaceScope, orchestrationId: string) => void

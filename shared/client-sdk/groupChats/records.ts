@@ -147,13 +147,14 @@ export interface MessageProgress {
   readonly executionState?: string | undefined;
   readonly targetType?: ParticipantType | undefined;
   readonly targetId?: string | undefined;
+  /** Of the execution, or of the orchestration's run. */
   readonly attemptId?: string | undefined;
   readonly workItemId?: string | undefined;
   readonly inputSummary?: string | undefined;
   readonly humanRequest?: unknown;
   readonly steps?: readonly unknown[] | undefined;
-  /** Of the orchestrations that the message has started. */
-  readonly runs?: readonly { readonly runId: string; readonly orchestrationId: string }[] | undefined;
+  /** Of the other orchestrations that the message has started. */
+  readonly others?: readonly Omit<MessageProgress, "others">[] | undefined;
 }
 
 /** A message with everything that a conversation shows of it. */

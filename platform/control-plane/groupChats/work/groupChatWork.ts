@@ -10,7 +10,7 @@ import { groupChatMessageIntent } from "@corvane/client-sdk/groupChats/intents.t
 import { executionObservers } from "../../executions/services.ts";
 import { newId } from "../../ids.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
-import { orchestrationRunObservers } from "../../orchestrations/services.ts";
+import { orchestrationRunFollowers, orchestrationRunObservers } from "../../orchestrations/services.ts";
 import { requestIntentDigest } from "../../runtimeIdentity/digests.ts";
 import { originAssertions } from "../../runtimeIdentity/services.ts";
 import { provide } from "../../services.ts";
@@ -31,7 +31,7 @@ import {
   saveExecution,
   snapshotOf,
 } from "./executionStore.ts";
-import { answerWithRun, startOrchestrations } from "./orchestrations.ts";
+import { answerWithRun, followRun, startOrchestrations } from "./orchestrations.ts";
 import {
   markSuggestion,
   proposeTask,
@@ -132,6 +132,7 @@ export const groupChatWork = controlPlaneModule({
       agentTriggers: [],
       orchestrationRuns: startOrchestrations(plane, caller, room, message, body),
     })),
+    provide(orchestrationRunFollowers, (plane) => (run) => followRun(plane, run)),
     provide(orchestrationRunObservers, (plane) => (run) => answerWithRun(plane, run)),
     provide(executionObservers, (plane) => (execution, previous) => {
       if (previous !== undefined) followCollaboration(plane, execution);

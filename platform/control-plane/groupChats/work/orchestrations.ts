@@ -4,8 +4,10 @@ import type {
   MessageProgress,
   RoomMessage,
 } from "@corvane/client-sdk/groupChats/records.ts";
-import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
+import { isFinishedRunStatus, runExecutionState } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import { MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import { present } from "@corvane/client-sdk/validation/values.ts";
+import type { WorkOrchestrationRun } from "@corvane/client-sdk/workItems/collaboration.ts";
 import { actAs } from "../../executions/queue.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import {
@@ -13,9 +15,10 @@ import {
   startMentioned,
   type FinishedRun,
 } from "../../orchestrations/services.ts";
+import type { WorkspaceScope } from "../../storage/records.ts";
 import { isParticipant } from "../access.ts";
 import { postAsWorker, updateProgress } from "../messages.ts";
-import { findMessage, findRoom, type Room } from "../store.ts";
+import { findRoom, type Room } from "../store.ts";
 
 const plainText = (content: string) => content.replaceAll(MENTION_TOKEN, "").trim();
 
@@ -38,32 +41,56 @@ export function startOrchestrations(
       source: { type: "GROUP_CHAT", id },
     },
   );
-  if (runs.length > 0)
-    updateProgress(plane, caller, room, id, { state: "STREAMING", targetType: "ORCHESTRATION", runs });
+  if (runs.length > 0) showRuns(plane, caller, room, id);
   return runs;
 }
 
-/** Of all runs that one message has started. */
-function progressOf(statuses: readonly string[]): MessageProgress["state"] {
-  if (!statuses.every(isFinishedRunStatus)) return "STREAMING";
-  if (statuses.includes("FAILED")) return "FAILED";
-  return statuses.includes("CANCELLED") ? "CANCELLED" : "COMPLETED";
+function progressState(status: string): MessageProgress["state"] {
+  if (!isFinishedRunStatus(status)) return "STREAMING";
+  return status === "COMPLETED" || status === "CANCELLED" ? status : "FAILED";
+}
+
+const runProgress = (run: WorkOrchestrationRun): MessageProgress =>
+  present({
+    state: progressState(run.status),
+    executionState: runExecutionState(run.status),
+    targetType: "ORCHESTRATION",
+    targetId: run.orchestrationId,
+    attemptId: run.runId,
+    workItemId: run.pendingWorkItemId,
+  });
+
+/** Shows below a message how the runs that it has started are going. */
+function showRuns(
+  plane: ControlPlane,
+  scope: WorkspaceScope,
+  room: Room,
+  messageId: string,
+): readonly WorkOrchestrationRun[] {
+  const runs = plane.service(orchestrationRunsOfSource)(scope, messageId);
+  const [first, ...others] = runs.toReversed().map(runProgress);
+  if (first)
+    updateProgress(plane, scope, room, messageId, { ...first, ...(others.length > 0 && { others }) });
+  return runs;
+}
+
+function roomOf(plane: ControlPlane, { source, sourceId, workspaceId }: FinishedRun): Room | undefined {
+  if (source !== "GROUP_CHAT" || !sourceId) return undefined;
+  const message = plane.sql.get`SELECT room_id AS roomId FROM chat_messages WHERE id = ${sourceId}`;
+  return message && findRoom(plane, workspaceId, message["roomId"] as string);
+}
+
+export function followRun(plane: ControlPlane, run: FinishedRun): void {
+  const room = roomOf(plane, run);
+  if (room && run.sourceId) showRuns(plane, run, room, run.sourceId);
 }
 
 /** What came of a run stands below the message that asked for it. */
 export function answerWithRun(plane: ControlPlane, run: FinishedRun): void {
-  const { source, sourceId, id, orchestrationId, workspaceId, startedBy: actorId, locale } = run;
-  if (source !== "GROUP_CHAT" || !sourceId) return;
-  const message = plane.sql.get`SELECT room_id AS roomId FROM chat_messages WHERE id = ${sourceId}`;
-  const room = message && findRoom(plane, workspaceId, message["roomId"] as string);
-  if (!room) return;
-  const runs = plane.service(orchestrationRunsOfSource)(run, sourceId);
-  const state = progressOf(runs.map(({ runId, status }) => (runId === id ? run.status : status)));
-  updateProgress(plane, run, room, sourceId, {
-    state,
-    targetType: "ORCHESTRATION",
-    runs: findMessage(plane, room.id, sourceId)?.details.progress?.runs,
-  });
+  const { sourceId, id, orchestrationId, workspaceId, startedBy: actorId, locale } = run;
+  const room = roomOf(plane, run);
+  if (!room || !sourceId) return;
+  const runs = showRuns(plane, run, room, sourceId);
   const result = runs.find(({ runId }) => runId === id)?.outputPayload;
   if (!result || !isParticipant(plane, room.id, actorId)) return;
   postAsWorker(plane, actAs(plane, { actorId, workspaceId, locale }), room.id, {

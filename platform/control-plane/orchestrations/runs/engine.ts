@@ -6,7 +6,7 @@ import { subscribeToEvents } from "../../events/eventLog.ts";
 import { ApiError, type ControlPlane } from "../../module.ts";
 import { serviceKey } from "../../services.ts";
 import { fragment } from "../../storage/fragments.ts";
-import { orchestrationRunObservers } from "../services.ts";
+import { orchestrationRunFollowers, orchestrationRunObservers } from "../services.ts";
 import { callWithinLimits } from "./callLimits.ts";
 import { NodeFailure, type NodeResult } from "./component.ts";
 import { LiveRun, type PendingCall } from "./liveRun.ts";
@@ -95,6 +95,7 @@ export class RunEngine implements RunScheduler {
         if (live.run !== run) live.flush();
         if (run.status === "RUNNING" && live.run.status !== "RUNNING") this.#makeRoom(run);
         if (live.isFinished && !isFinishedRunStatus(run.status)) this.#conclude(live.run);
+        else if (live.run.status !== run.status) this.#tell(orchestrationRunFollowers, live.run);
         return { result };
       }).result;
     } catch (failure) {
@@ -123,14 +124,18 @@ export class RunEngine implements RunScheduler {
     if (next) this.#plane.afterCommit(() => this.wake(next["id"] as string));
   }
 
-  #conclude(run: StoredRun): void {
-    for (const observe of this.#plane.services(orchestrationRunObservers)) {
+  #tell(observers: typeof orchestrationRunObservers, run: StoredRun): void {
+    for (const observe of this.#plane.services(observers)) {
       try {
         this.#plane.transaction(() => observe(run));
       } catch (failure) {
         console.error("[control-plane] An observer of orchestration runs failed.", failure);
       }
     }
+  }
+
+  #conclude(run: StoredRun): void {
+    this.#tell(orchestrationRunObservers, run);
     const { parentRunId } = run;
     if (parentRunId) this.#plane.afterCommit(() => this.wake(parentRunId));
   }

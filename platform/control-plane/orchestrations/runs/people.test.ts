@@ -253,7 +253,7 @@ test("whoever has asked for a run in a chat finds it there, while it goes on and
   expect(await settled(plane, runs[0]?.runId ?? "")).toBe("COMPLETED");
   const { messages } = await chats.getGroupChatV1(room.id, "", "", "", "");
   expect(messages.slice(-2)).toMatchObject([
-    { progress: { state: "COMPLETED", runs: [{ runId: runs[0]?.runId, orchestrationId: flow }] } },
+    { progress: { state: "COMPLETED", attemptId: runs[0]?.runId, targetId: flow } },
     { content: "Noted" },
   ]);
 });

@@ -1,6 +1,5 @@
 import { isSettledExecution } from "@corvane/client-sdk/groupChats/executions.ts";
 import type { MessageProgress } from "@corvane/client-sdk/groupChats/records.ts";
-import { isSameId } from "@corvane/client-sdk/validation/values.ts";
 import ChevronRight from "lucide-react/icons/chevron-right";
 import { lazy, Suspense, useCallback, useMemo, useState, useSyncExternalStore } from "react";
 import type { MessageExecutionView } from "../../../../src/shared/groupChats/executions.ts";
@@ -23,7 +22,7 @@ import { openQuestion } from "../../workbench/conversation/openQuestion.ts";
 import { PermissionRequestCard } from "../../workbench/conversation/PermissionCard.tsx";
 import { QuestionCard } from "../../workbench/conversation/QuestionCard.tsx";
 import { CHATS, useRoomsScreen } from "../rooms/screen.ts";
-import { useChatScope, type ChatMessage } from "../types.ts";
+import { useChatScope } from "../types.ts";
 import { stepsOf, type RoomRuns, type RunCommand } from "./roomRuns.ts";
 
 const PreviewPane = lazy(async () => {
@@ -230,49 +229,35 @@ function Run({ runs, view }: { readonly runs: RoomRuns; readonly view: MessageEx
   );
 }
 
-interface MessageProgressLineProps extends Pick<ChatMessage, "mentions"> {
-  readonly progress: MessageProgress;
-  readonly isOwn: boolean;
-}
-
-/** Below the message that has started orchestrations, or set several agents a goal: the control plane runs them. */
-export function MessageProgressLine({ progress, mentions, isOwn }: MessageProgressLineProps) {
+/** Below the message that has set several agents a goal: the control plane runs them. */
+export function MessageProgressLine({
+  state,
+  attemptId,
+  isOwn,
+}: Pick<MessageProgress, "state" | "attemptId"> & { readonly isOwn: boolean }) {
   const t = useTranslate();
-  const { openRun, OrchestrationRunDetails } = useChatScope();
-  const [shownRunId, setShownRunId] = useState<string>();
-  const { state, attemptId, runs = [] } = progress;
-  // Others may not read them.
-  const details = isOwn ? runs : [];
+  const { openRun } = useChatScope();
+  if (state === "COMPLETED") return undefined;
   const isRunning = state === "STREAMING";
-  if (state === "COMPLETED" && details.length === 0) return undefined;
   return (
-    <div
+    <p
       className={cn(
-        "mt-1 flex flex-wrap items-center gap-x-2 text-sm text-muted",
+        "mt-1 flex items-center gap-2 text-sm text-muted",
         state === "FAILED" && "text-danger-ink",
       )}
     >
       {isRunning && <Spinner />}
-      {state !== "COMPLETED" &&
-        t(
-          isRunning
-            ? "groupChat.processing"
-            : `groupChat.execution.${state === "FAILED" ? "failed" : "cancelled"}`,
-        )}
+      {t(
+        isRunning
+          ? "groupChat.processing"
+          : `groupChat.execution.${state === "FAILED" ? "failed" : "cancelled"}`,
+      )}
+      {/* Others may not read it. */}
       {isOwn && attemptId && (
         <Button tone="ghost" size="compact" onClick={() => openRun(attemptId)}>
           {t("groupChat.execution.details")}
         </Button>
       )}
-      {details.map(({ runId, orchestrationId }) => (
-        <Button key={runId} tone="ghost" size="compact" onClick={() => setShownRunId(runId)}>
-          {(details.length > 1 && mentions.find(({ id }) => isSameId(id, orchestrationId))?.name) ||
-            t("orchestration.run.details")}
-        </Button>
-      ))}
-      {shownRunId !== undefined && (
-        <OrchestrationRunDetails runId={shownRunId} onClose={() => setShownRunId(undefined)} />
-      )}
-    </div>
+    </p>
   );
 }

@@ -4,6 +4,7 @@ import { useRoomsScreen } from "../rooms/screen.ts";
 import type { RoomTimeline } from "../rooms/useRoomTimeline.ts";
 import type { ChatMessage } from "../types.ts";
 import { MessageProgressLine, MessageRun } from "./MessageRun.tsx";
+import { OrchestrationRunCards } from "./OrchestrationRunCards.tsx";
 import { RoomRuns } from "./roomRuns.ts";
 
 /** What agents do for the messages of an open room: drawn below each, and kept current. */
@@ -27,15 +28,22 @@ export function useRoomRuns(
   // A run begins with a message. From then on it is read until it has ended.
   useEffect(() => timeline.subscribe(runs.invalidate), [timeline, runs]);
   const renderBelow = useCallback(
-    ({ id, senderType, senderId, progress, mentions }: ChatMessage) =>
-      senderType === "MEMBER" && (
+    (message: ChatMessage) => {
+      const { id, senderType, senderId, progress } = message;
+      if (senderType !== "MEMBER") return undefined;
+      // Messages from before runs were named have only a line.
+      const isOrchestration = progress?.targetType === "ORCHESTRATION" && progress.targetId !== undefined;
+      return (
         <>
-          {progress && (
-            <MessageProgressLine progress={progress} mentions={mentions} isOwn={senderId === viewer.id} />
+          {isOrchestration ? (
+            <OrchestrationRunCards {...{ progress, message }} />
+          ) : (
+            progress && <MessageProgressLine {...progress} isOwn={senderId === viewer.id} />
           )}
           <MessageRun runs={runs} messageId={id} />
         </>
-      ),
+      );
+    },
     [runs, viewer.id],
   );
   return { runs, renderBelow };

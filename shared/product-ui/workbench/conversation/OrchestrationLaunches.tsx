@@ -1,4 +1,4 @@
-import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
+import { isFinishedRunStatus, runExecutionState } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import type { WorkbenchOrchestrationLaunch } from "@corvane/client-sdk/orchestrations/launches.ts";
 import ListTree from "lucide-react/icons/list-tree";
 import Square from "lucide-react/icons/square";
@@ -14,12 +14,6 @@ import type { WorkbenchOrchestrations } from "../orchestrations.ts";
 import { useScreen, useScreenState } from "../state/screen.ts";
 
 const SHOWN = 3;
-
-const AS_EXECUTION_STATE: Readonly<Record<string, string>> = {
-  COMPLETED: "SUCCEEDED",
-  TIMED_OUT: "EXPIRED",
-  WAITING: "AWAITING_INPUT",
-};
 
 interface LaunchProps {
   readonly launch: WorkbenchOrchestrationLaunch;
@@ -45,7 +39,7 @@ function Launch({ launch, sessionId, orchestrations }: LaunchProps) {
               <span className="text-sm text-muted tabular-nums">
                 {run.completedNodeCount}/{run.nodeCount}
               </span>
-              <ExecutionStateBadge state={AS_EXECUTION_STATE[run.status] ?? run.status} />
+              <ExecutionStateBadge state={runExecutionState(run.status)} />
             </>
           )}
         </summary>

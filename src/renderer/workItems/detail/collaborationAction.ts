@@ -1,3 +1,4 @@
+import { messageOrchestrationInputs } from "@corvane/client-sdk/messages/orchestrationInputs.ts";
 import { isOneOf, present } from "@corvane/client-sdk/validation/values.ts";
 import {
   COLLABORATION_COMMANDS,
@@ -7,15 +8,17 @@ import { parseCommentBlocks } from "@corvane/client-sdk/workItems/commentBlocks.
 import {
   commentPlainText,
   extractCommentMentions,
+  MAX_COMMENT_ATTACHMENTS,
   parseCommentAttachmentIds,
 } from "@corvane/client-sdk/workItems/comments.ts";
 import { parseWorkExecutionLocationOverride } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import type { MessageKey } from "@corvane/localization";
 import type { WorkActionResult } from "@corvane/product-ui/workItems/detail/ports.ts";
-import { askEntryInputs } from "../../orchestrations/runs/entryInputs.ts";
+import { readAttachmentSource } from "../../attachments/workAttachmentPort.ts";
+import { askEntryAnswer } from "../../orchestrations/runs/entryInputs.ts";
 import { readableCollaborationError } from "../errorMessages.ts";
 import { runDesktopCollaborationMutation } from "../mutationRunners.ts";
-import { reportFailure, type ActionContext } from "./actionContext.ts";
+import { reportFailure, type ActionContext, type DetailTarget } from "./actionContext.ts";
 import { fail, field, ifPresent, jsonField, version } from "./formFields.ts";
 
 const MESSAGES: Readonly<Record<WorkCollaborationInput["command"], MessageKey>> = {
@@ -70,15 +73,41 @@ function collaborationInput(form: FormData): WorkCollaborationInput {
   });
 }
 
-/** Undefined when the user gives up what the mentioned orchestrations want to know. */
-async function withEntryInputs(input: WorkCollaborationInput): Promise<WorkCollaborationInput | undefined> {
-  const { command, blocks = [], orchestrationInputs } = input;
+/**
+ * Undefined when the user gives up what the mentioned orchestrations want to know. The files of their forms become
+ * attachments of the comment.
+ */
+async function withEntryInputs(
+  input: WorkCollaborationInput,
+  { controller, workspaceId, workItemId }: DetailTarget,
+): Promise<WorkCollaborationInput | undefined> {
+  const { command, blocks = [], orchestrationInputs, attachmentIds = [] } = input;
   const ids = extractCommentMentions(blocks).flatMap(({ type, targetId }) =>
     type === "ORCHESTRATION" ? targetId : [],
   );
   if ((command !== "create" && command !== "reply") || orchestrationInputs || ids.length === 0) return input;
-  const asked = await askEntryInputs(ids, commentPlainText(blocks));
-  return asked && { ...input, orchestrationInputs: asked };
+  const answer = await askEntryAnswer(ids, commentPlainText(blocks));
+  if (!answer) return undefined;
+  const { inputs, files } = messageOrchestrationInputs<File | string>(
+    attachmentIds,
+    answer.inputs,
+    answer.fieldFiles,
+  );
+  if (files.length > MAX_COMMENT_ATTACHMENTS) return fail("WORK_COLLABORATION_ATTACHMENTS_INVALID");
+  const uploaded: string[] = [];
+  for (const file of files) {
+    if (typeof file === "string") {
+      uploaded.push(file);
+      continue;
+    }
+    const source = await readAttachmentSource(file);
+    const { id } = await controller.uploadAttachment(workspaceId, workItemId, {
+      ...source,
+      purpose: "COMMENT",
+    });
+    uploaded.push(id);
+  }
+  return { ...input, attachmentIds: uploaded, orchestrationInputs: inputs };
 }
 
 /** Every command about comments and subscriptions. */
@@ -93,7 +122,7 @@ export async function collaborationAction(page: ActionContext, form: FormData): 
     page.showItem(item);
   }
   try {
-    const input = await withEntryInputs(collaborationInput(form));
+    const input = await withEntryInputs(collaborationInput(form), page);
     if (!input) return { kind: "error", message: "" };
     const send = () => controller.collaborate(workspaceId, workItemId, input);
     const result = await (input.command === "preview"

@@ -1,4 +1,4 @@
-import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
+import { isFinishedRunStatus, runExecutionState } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import type { WorkOrchestrationRun } from "@corvane/client-sdk/workItems/collaboration.ts";
 import {
   linkedArtifacts,
@@ -13,12 +13,6 @@ import { ResultValueView } from "../../../executions/ResultValueView.tsx";
 import { useTranslate } from "../../../i18n/useTranslate.ts";
 import { useWorkItemPorts } from "../ports.ts";
 import { useDetailScope } from "../scope.ts";
-
-const AS_EXECUTION_STATE: Readonly<Record<string, string>> = {
-  COMPLETED: "SUCCEEDED",
-  TIMED_OUT: "EXPIRED",
-  WAITING: "AWAITING_INPUT",
-};
 
 function OrchestrationRun({
   run,
@@ -45,7 +39,7 @@ function OrchestrationRun({
       <p className="flex items-center gap-2 text-sm">
         <Workflow aria-hidden="true" className="size-4 text-muted" />
         <span className="grow">{t("work.collaboration.orchestrationRun", { done, total })}</span>
-        <ExecutionStateBadge state={run.executionState ?? AS_EXECUTION_STATE[status] ?? status} />
+        <ExecutionStateBadge state={run.executionState ?? runExecutionState(status)} />
         {runId && (
           <IconButton
             size="compact"

@@ -1,0 +1,53 @@
+import { workspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
+import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import { expect, test } from "vitest";
+import { createFlows, graphOf, settled } from "../../orchestrations/runs/testing/flows.ts";
+import { startTestWorkspace } from "../../testing/controlPlane.ts";
+
+test("a room shows how the orchestrations of a message are going, and their results", async () => {
+  const { plane, client, scope, addMember } = await startTestWorkspace();
+  const api = workspaceApi(client, { ...scope, bearer: scope.accessToken });
+  const { draw } = createFlows(client, scope);
+  const bob = addMember("MEMBER");
+  const task = { member_id: bob.actorId, instructions: "Please check" };
+  const asking = await draw(graphOf({ begin: ["start"], ask: ["member", task] }, [["begin", "ask"]]));
+  const quick = await draw(
+    graphOf({ begin: ["start"], result: ["output", { template: "Done" }] }, [["begin", "result"]]),
+  );
+  for (const id of [asking, quick]) await api.publishOrchestrationV1(id, '"2"');
+
+  const room = await api.createGroupChatV1({
+    title: "Release",
+    description: "",
+    visibility: "PRIVATE",
+    invocationPolicy: "EXPLICIT_MENTION",
+    kind: "GROUP",
+    participants: [asking, quick].map((id) => ({ id, type: "ORCHESTRATION" as const })),
+  });
+  const mentions = [asking, quick].map((id) => mentionToken({ id, name: "Flow", type: "ORCHESTRATION" }));
+  const { message, orchestrationRuns = [] } = await api.sendGroupChatMessageV1(room.id, {
+    clientMessageId: "m1",
+    content: `${mentions.join(" ")} go`,
+    fileIds: [],
+    orchestrationInputs: {},
+  });
+  const shown = async () => {
+    const { messages } = await api.getGroupChatV1(room.id, "", "", "", "");
+    return messages.find(({ id }) => id === message.id)?.progress;
+  };
+  const [first, second] = orchestrationRuns.map((run) => (run as { runId: string }).runId);
+  await settled(plane, first ?? "", "WAITING");
+  await settled(plane, second ?? "");
+  expect(await shown()).toMatchObject({
+    state: "STREAMING",
+    executionState: "AWAITING_INPUT",
+    targetId: asking,
+    attemptId: first,
+    workItemId: expect.any(String) as string,
+    others: [{ state: "COMPLETED", targetId: quick, attemptId: second }],
+  });
+
+  await api.cancelOrchestrationRunV1(first ?? "", { reason: "" });
+  await settled(plane, first ?? "");
+  expect(await shown()).toMatchObject({ state: "CANCELLED", others: [{ state: "COMPLETED" }] });
+});
