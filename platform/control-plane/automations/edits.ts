@@ -94,8 +94,8 @@ const audit = (
     targetDisplayName: title,
   });
 
-export const guardedAutomation = (capability: string, resourceId: string) => ({
-  capability: `automation.${capability}`,
+export const guardedAutomation = (action: "create" | "enable" | "run", resourceId: string) => ({
+  capability: `automation.${action}` as const,
   resourceType: "AUTOMATION",
   resourceId,
 });

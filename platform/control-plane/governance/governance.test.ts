@@ -39,7 +39,7 @@ test("an audit record shares its write's fate, and holds no secret", async () =>
 
 test("without rules all is allowed; a refusal is audited although it undoes the transaction", async () => {
   const open = await startTestWorkspace();
-  const action = { capability: "note.delete", resourceType: "note", resourceId: "1" };
+  const action = { capability: "file.upload", resourceType: "file", resourceId: "1" } as const;
   requireAllowed(open.plane, open.scope, action);
 
   const rules = controlPlaneModule({
@@ -60,7 +60,7 @@ test("without rules all is allowed; a refusal is audited although it undoes the 
   );
   await Promise.resolve();
   expect(auditTable.list(plane, scope)).toMatchObject([
-    { action: "note.delete.decided", outcome: "DENIED", category: "POLICY_DECISION", targetId: "1" },
+    { action: "file.upload.decided", outcome: "DENIED", category: "POLICY_DECISION", targetId: "1" },
   ]);
 });
 

@@ -1,3 +1,4 @@
+import type { GuardedCapability } from "@corvane/client-sdk/governance/guardrails.ts";
 import { RULE_EFFECTS, type RuleEffect } from "@corvane/client-sdk/governance/vocabulary.ts";
 import { isSecretName, logRedaction, redactSecrets } from "@corvane/client-sdk/text/redaction.ts";
 import { inWrittenOrder } from "@corvane/client-sdk/text/writtenOrder.ts";
@@ -80,8 +81,7 @@ export function recordAudit(plane: ControlPlane, caller: AuditedCaller, record: 
 
 /** In the terms of the guardrail rules. */
 export interface GuardedAction {
-  /** Such as "orchestration.run". */
-  readonly capability: string;
+  readonly capability: GuardedCapability;
   readonly resourceType: string;
   readonly resourceId: string;
   readonly runId?: string;

@@ -18,6 +18,7 @@ export const ALL_RESOURCES = "*";
 export const GUARDED_CAPABILITIES = {
   "model.call": { resourceType: "model", effects: ["DENY", "ALLOW"] },
   "file.upload": { resourceType: "file", effects: ["DENY", "ALLOW"] },
+  "agent.run": { resourceType: "agent", effects: ["DENY", "ALLOW"] },
   "agent.step": { resourceType: "tool", effects: RULE_EFFECTS },
   "conversation.share": { resourceType: "conversation", effects: ["DENY", "ALLOW"] },
   "automation.create": { resourceType: "automation", effects: ["DENY", "ALLOW"] },
@@ -26,6 +27,7 @@ export const GUARDED_CAPABILITIES = {
   "value-flow.publish": { resourceType: "value-flow", effects: ["DENY", "ALLOW"] },
   "value-flow.launch": { resourceType: "value-flow", effects: ["DENY", "ALLOW"] },
   "orchestration.publish": { resourceType: "orchestration", effects: ["DENY", "ALLOW"] },
+  "orchestration.run": { resourceType: "orchestration", effects: ["DENY", "ALLOW"] },
   "todo.decide": { resourceType: "external-todo", effects: ["DENY", "ALLOW"] },
   "meeting.record": { resourceType: "meeting", effects: ["DENY", "ALLOW"] },
   "desensitization.configure": { resourceType: "desensitization", effects: ["DENY", "ALLOW"] },

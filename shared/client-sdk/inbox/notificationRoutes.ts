@@ -6,10 +6,12 @@ const TARGET_ROUTES = {
   WORK_ITEM: (id: string) => `/inbox?workItem=${id}`,
   WORKBENCH_SESSION: (id: string) => `/work/${id}`,
   ORCHESTRATION_RUN: (id: string) => `/orchestrations?runId=${id}`,
+  AUTOMATION: (id: string) => `/autopilots/${id}`,
   KNOWLEDGE_DOCUMENT: (id: string) => `/knowledge/documents/${id}?collaboration=1`,
   GOVERNANCE_APPROVAL: () => "/settings?tab=guardrails",
   EXTERNAL_TODO: () => "/external-todos",
   TODAY_COMPANION: () => "/home",
+  TODAY_REMINDER: () => "/home?section=reminders",
 };
 
 export const notificationTargetRoute = (type: keyof typeof TARGET_ROUTES, id: string): string =>
@@ -33,6 +35,8 @@ export function notificationRoute(item: InboxNotification): string | undefined {
     isOneOf(targetType, [
       "WORK_ITEM",
       "ORCHESTRATION_RUN",
+      "AUTOMATION",
+      "TODAY_REMINDER",
       "KNOWLEDGE_DOCUMENT",
       "EXTERNAL_TODO",
       "GOVERNANCE_APPROVAL",

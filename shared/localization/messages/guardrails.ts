@@ -94,6 +94,12 @@ export const guardrailsMessages = defineMessages({
     "ファイルをアップロードする",
     "파일 업로드",
   ],
+  "guardrails.capability.agent.run": [
+    "智能体在后台运行",
+    "Have an agent work in the background",
+    "エージェントをバックグラウンドで実行する",
+    "에이전트를 백그라운드에서 실행",
+  ],
   "guardrails.capability.agent.step": ["运行中的步骤", "Step of a run", "実行中の操作", "실행 단계"],
   "guardrails.capability.conversation.share": [
     "公开分享对话",
@@ -139,10 +145,16 @@ export const guardrailsMessages = defineMessages({
     "가치 흐름 시작",
   ],
   "guardrails.capability.orchestration.publish": [
-    "发布流程",
+    "发布编排",
     "Publish an orchestration",
     "オーケストレーションを公開する",
     "오케스트레이션 게시",
+  ],
+  "guardrails.capability.orchestration.run": [
+    "运行编排",
+    "Run an orchestration",
+    "オーケストレーションを実行する",
+    "오케스트레이션 실행",
   ],
   "guardrails.capability.desensitization.configure": [
     "更改脱敏设置",

@@ -158,6 +158,19 @@ test("rules bind model calls and uploads, or only watch; members can't see or ch
   );
 });
 
+test("an agent that may not work in the background fails before it starts, whoever has asked for it", async () => {
+  const started = await startTestRunner();
+  const { queue, claim, enqueue } = started;
+  const { configure } = startGuarded(started);
+  const attemptId = enqueue();
+  await configure([rule({ capability: "agent.run", resourceType: "agent" })]);
+  expect(await claim()).toBeUndefined();
+  expect(queue.find(attemptId)).toMatchObject({
+    state: "FAILED",
+    failureCode: "EXECUTION_PREPARATION_FAILED",
+  });
+});
+
 test("a step that needs an approval is decided by another administrator, several together or none", async () => {
   const started = await startTestRunner();
   const { scope, client, addMember, enqueue, run, report, keepAlive, queue } = started;

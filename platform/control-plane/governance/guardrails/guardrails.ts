@@ -1,11 +1,11 @@
 import { guardrailOperations } from "@corvane/client-sdk/controlPlane/operations/guardrails.ts";
 import { MAX_LISTED_DECISIONS } from "@corvane/client-sdk/governance/approvals.ts";
 import { MAX_LISTED_POLICIES } from "@corvane/client-sdk/governance/guardrails.ts";
-import { executionObservers, reviewedApprovals } from "../../executions/services.ts";
+import { executionObservers, executionResources, reviewedApprovals } from "../../executions/services.ts";
 import { ApiError, controlPlaneModule, requireVersion, type WorkspaceCaller } from "../../module.ts";
 import { EXECUTION_LOCATION_POLICY } from "../../runtimeIdentity/locationPolicy.ts";
 import { provide } from "../../services.ts";
-import { guardrailRules, workspaceFreeze } from "../services.ts";
+import { guardrailRules, requireAllowed, workspaceFreeze } from "../services.ts";
 import {
   changeIncident,
   createFreeze,
@@ -30,6 +30,20 @@ export const guardrails = controlPlaneModule({
     provide(guardrailRules, createGuardrailRules),
     provide(workspaceFreeze, createFreeze),
     provide(executionObservers, holdFrozenExecutions),
+    // Whatever has asked for it. What is refused here has failed.
+    provide(executionResources, (plane) => (execution) => {
+      requireAllowed(
+        plane,
+        { ...execution, actorId: execution.requesterId },
+        {
+          capability: "agent.run",
+          resourceType: "agent",
+          resourceId: execution.workerId,
+          runId: execution.id,
+        },
+      );
+      return {};
+    }),
   ],
   handlers: (plane) => {
     const decide =

@@ -25,7 +25,7 @@ test("a room shows how the orchestrations of a message are going, and their resu
     participants: [asking, quick].map((id) => ({ id, type: "ORCHESTRATION" as const })),
   });
   const mentions = [asking, quick].map((id) => mentionToken({ id, name: "Flow", type: "ORCHESTRATION" }));
-  const { message, orchestrationRuns = [] } = await api.sendGroupChatMessageV1(room.id, {
+  const { message, orchestrationRuns } = await api.sendGroupChatMessageV1(room.id, {
     clientMessageId: "m1",
     content: `${mentions.join(" ")} go`,
     fileIds: [],
@@ -35,7 +35,7 @@ test("a room shows how the orchestrations of a message are going, and their resu
     const { messages } = await api.getGroupChatV1(room.id, "", "", "", "");
     return messages.find(({ id }) => id === message.id)?.progress;
   };
-  const [first, second] = orchestrationRuns.map((run) => (run as { runId: string }).runId);
+  const [first, second] = orchestrationRuns.map(({ runId }) => runId);
   await settled(plane, first ?? "", "WAITING");
   await settled(plane, second ?? "");
   expect(await shown()).toMatchObject({

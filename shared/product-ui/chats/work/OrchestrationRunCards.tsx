@@ -13,13 +13,13 @@ function RunCard({ run, message }: { readonly run: Run; readonly message: ChatMe
   const t = useTranslate();
   const { viewerId, OrchestrationRunDetails } = useChatScope();
   const [isOpen, setOpen] = useState(false);
-  const { state, executionState = state, targetId, attemptId } = run;
+  const { state, executionState, targetId, attemptId } = run;
   const { name } = message.mentions.find(({ id }) => id === targetId) ?? {};
   return (
     <li className="flex min-h-9 items-center gap-2 rounded-lg border border-line bg-surface px-3 py-1">
       <Workflow aria-hidden="true" className="size-4 shrink-0 text-muted" />
       <span className="min-w-0 grow truncate">{name}</span>
-      <ExecutionStateBadge state={executionState} />
+      <ExecutionStateBadge state={executionState ?? state} />
       {/* Others may not read it. */}
       {message.senderId === viewerId && attemptId && (
         <IconButton
@@ -36,7 +36,7 @@ function RunCard({ run, message }: { readonly run: Run; readonly message: ChatMe
 
 /** Below the message that has started orchestrations: how each of them is going. */
 export function OrchestrationRunCards({
-  progress: { others = [], ...first },
+  progress: { others, ...first },
   message,
 }: {
   readonly progress: MessageProgress;
@@ -45,7 +45,7 @@ export function OrchestrationRunCards({
   const t = useTranslate();
   return (
     <ul aria-label={t("quickActions.orchestrations")} className="mt-1 grid max-w-md gap-1.5">
-      {[first, ...others].map((run) => (
+      {[first, ...(others ?? [])].map((run) => (
         <RunCard key={run.attemptId} {...{ run, message }} />
       ))}
     </ul>
