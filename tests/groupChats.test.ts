@@ -1,6 +1,6 @@
 import type { ListedRoom } from "@corvane/client-sdk/groupChats/records.ts";
 import { expect } from "vitest";
-import { groupChatRooms } from "../platform/control-plane/groupChats/services.ts";
+import { storeMessage } from "../platform/control-plane/groupChats/messages.ts";
 import { createAccount } from "../platform/control-plane/login/accounts.ts";
 import { joinWorkspace } from "../platform/control-plane/workspaces/membership.ts";
 import { journey } from "./support/journey.ts";
@@ -23,7 +23,7 @@ journey(
       participants: [{ id: colleague, type: "MEMBER" }],
     });
     const say = (content: string) =>
-      plane.service(groupChatRooms).send(callerOf(colleague), id, {
+      storeMessage(plane, callerOf(colleague), id, {
         clientMessageId: crypto.randomUUID(),
         content,
         fileIds: [],
@@ -89,7 +89,7 @@ journey("a message is answered from another page, and counts as read everywhere"
   };
   await button.waitFor();
   const before = await shown();
-  plane.service(groupChatRooms).send(callerOf(colleague), id, {
+  storeMessage(plane, callerOf(colleague), id, {
     clientMessageId: crypto.randomUUID(),
     content: "能确认吗？",
     fileIds: [],

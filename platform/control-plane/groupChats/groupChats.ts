@@ -6,21 +6,11 @@ import { realtimeAccessRules } from "../realtime/access.ts";
 import { requestIntentDigest } from "../runtimeIdentity/digests.ts";
 import { originAssertions } from "../runtimeIdentity/services.ts";
 import { provide } from "../services.ts";
-import { workspaceScopeOf } from "../workspaces/membership.ts";
-import { announceRoom, isParticipant, openRoom, requireParticipation, requireReadable } from "./access.ts";
+import { isParticipant, openRoom, requireReadable } from "./access.ts";
 import { createAppearances } from "./actors.ts";
 import { chatFileReferences } from "./files.ts";
 import { forwardMessages } from "./forwarding.ts";
-import {
-  deleteMessages,
-  markRead,
-  pinMessage,
-  postAsWorker,
-  recallMessage,
-  sendMessage,
-  storeMessage,
-  updateProgress,
-} from "./messages.ts";
+import { deleteMessages, markRead, pinMessage, recallMessage, sendMessage } from "./messages.ts";
 import { addParticipant, removeParticipant, updateRole } from "./participants.ts";
 import {
   createRoom,
@@ -32,8 +22,7 @@ import {
   updatePreference,
   updateRoom,
 } from "./rooms.ts";
-import { groupChatRooms } from "./services.ts";
-import { findMessage, groupChatMigrations, participantsOf } from "./store.ts";
+import { groupChatMigrations, participantsOf } from "./store.ts";
 import { participantView } from "./views.ts";
 
 /** No outside chat can be reached from here. */
@@ -52,18 +41,6 @@ export const groupChats = controlPlaneModule({
       events: {
         group_chat: (reader, { aggregateId }) => isParticipant(plane, aggregateId, reader.actorId),
       },
-    })),
-    provide(groupChatRooms, (plane) => ({
-      requireReadable: (member, roomId) => requireReadable(plane, member, roomId),
-      requireParticipation: (member, roomId) => requireParticipation(plane, member, roomId),
-      participants: (room) => participantsOf(plane, room),
-      findMessage: (roomId, messageId) => findMessage(plane, roomId, messageId),
-      send: (caller, roomId, body) => storeMessage(plane, caller, roomId, body),
-      postAsWorker: (onBehalfOf, roomId, message) => postAsWorker(plane, onBehalfOf, roomId, message),
-      updateProgress: (room, messageId, progress) =>
-        updateProgress(plane, workspaceScopeOf(plane, room.workspaceId), room, messageId, progress),
-      announce: (room, eventType, payload) =>
-        announceRoom(plane, workspaceScopeOf(plane, room.workspaceId), room, eventType, payload),
     })),
   ],
   handlers: (plane) => ({

@@ -2,7 +2,6 @@ import path from "node:path";
 import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { ExecutionOrigin } from "../../main/hostProgram/executionOrigin.ts";
 import type { GroupChatContext } from "../../main/groupChats/context.ts";
-import type { DesktopGroupChatService } from "../../main/groupChats/service.ts";
 import type { DesktopMessageWorkbench } from "../../main/messageWorkbench/messageWorkbench.ts";
 import { lazy, type Lazy } from "../../shared/async/lazy.ts";
 import { agentsService } from "../agents/start.ts";
@@ -10,12 +9,10 @@ import { recordDesktopError } from "../diagnostics/log.ts";
 import { executionOrigin } from "../hostProgram/tokens.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import { currentOwner } from "../identity/currentOwner.ts";
-import { serviceToken, type DesktopHost, type StartStep } from "../lifecycle/host.ts";
+import type { DesktopHost, StartStep } from "../lifecycle/host.ts";
 import { hostRealtime, realtime } from "../realtime/start.ts";
 import { workbenchPorts } from "../workbench/ports.ts";
 import { workbenchRuntime } from "../workbench/tokens.ts";
-
-export const groupChatService = serviceToken<Lazy<DesktopGroupChatService>>("IPC_CAPABILITY_UNAVAILABLE");
 
 const RESUME_FAILED = "MESSAGE_WORKBENCH_RESUME_FAILED";
 
@@ -102,7 +99,6 @@ export const groupChats: StartStep = {
     });
     host.services.groupChatWork = work;
     host.provide(workbenchPorts.workMessageSender, work);
-    host.provide(groupChatService, service);
     host.services.assistant = lazy(async () => {
       const [{ DesktopAssistantService }, shared] = await Promise.all([
         import("../../main/assistant/service.ts"),

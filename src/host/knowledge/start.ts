@@ -4,7 +4,7 @@ import { knowledgeImages } from "../files/fileScheme.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import type { StartStep } from "../lifecycle/host.ts";
 import { workbenchPorts } from "../workbench/ports.ts";
-import { knowledgeCapture, knowledgeCenterService } from "./tokens.ts";
+import { knowledgeCapture } from "./tokens.ts";
 
 export const knowledgeCenter: StartStep = {
   name: "knowledge centre",
@@ -18,7 +18,6 @@ export const knowledgeCenter: StartStep = {
       return new DesktopKnowledgeCenterService(baseUrl, identity, Date.now, capture);
     });
     host.services.knowledgeCenter = service;
-    host.provide(knowledgeCenterService, service);
     host.provide(knowledgeImages, {
       streamImage: async (request) => (await service.load()).streamImage(request),
     });
