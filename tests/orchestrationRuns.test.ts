@@ -1,3 +1,4 @@
+import type { ListedRoom } from "@corvane/client-sdk/groupChats/records.ts";
 import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { expect } from "vitest";
@@ -61,5 +62,18 @@ journey("a flow runs on the canvas and waits for a member, who answers in the ta
   await app.invoke("workItems.collaborate", workspace.id, item.id, { command: "create", blocks });
   await app.open(`/issues/${item.id}`);
   await page.getByRole("button", { name: "运行详情" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "打开任务" }).waitFor();
+
+  const room = await app.invoke<ListedRoom>("groupChats.createRoom", workspace.id, {
+    title: "采购",
+    description: "",
+    visibility: "PRIVATE",
+    participants: [{ id, type: "ORCHESTRATION" }],
+  });
+  await app.invoke("groupChats.sendMessage", workspace.id, room.id, text);
+  await app.open(`/group-chat?room=${room.id}`);
+  const message = page.getByRole("log").getByRole("article").filter({ hasText: "买十台" });
+  await message.getByText("等待回答").waitFor();
+  await message.getByRole("button", { name: "运行详情" }).click();
   await page.getByRole("dialog").getByRole("button", { name: "打开任务" }).waitFor();
 });
