@@ -3,7 +3,7 @@ import { createControlPlaneClient } from "@corvane/client-sdk/controlPlane/clien
 import type { ListedRoom } from "@corvane/client-sdk/groupChats/records.ts";
 import { loadGroupChatWorkspaceWithClient } from "@corvane/client-sdk/groupChats/workspaceView.ts";
 import { startControlPlane } from "../platform/control-plane/controlPlane.ts";
-import { groupChatRooms } from "../platform/control-plane/groupChats/services.ts";
+import { storeMessage } from "../platform/control-plane/groupChats/messages.ts";
 import { actAs } from "../platform/control-plane/executions/queue.ts";
 import { createAccount } from "../platform/control-plane/login/accounts.ts";
 import { openLoginSession } from "../platform/control-plane/login/sessions.ts";
@@ -37,11 +37,10 @@ async function roomWith(size: number) {
     writer.accessToken,
   );
   const caller = actAs(plane, { actorId: writer.actorId, workspaceId, locale: "en-US" });
-  const rooms = plane.service(groupChatRooms);
   plane.transaction(() => {
     for (let index = 0; index < size; index += 1) {
       const content = `Message ${index} says what there is to say. `.repeat(1 + (index % 5));
-      rooms.send(caller, room.id, {
+      storeMessage(plane, caller, room.id, {
         clientMessageId: String(index),
         content,
         fileIds: [],

@@ -1,7 +1,7 @@
 import type { ListedRoom, ParticipantTarget } from "@corvane/client-sdk/groupChats/records.ts";
 import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import { storeFile } from "../../../platform/control-plane/files/fileStore.ts";
-import { groupChatRooms } from "../../../platform/control-plane/groupChats/services.ts";
+import { storeMessage } from "../../../platform/control-plane/groupChats/messages.ts";
 import { createAccount, findAccountByEmail } from "../../../platform/control-plane/login/accounts.ts";
 import { joinWorkspace } from "../../../platform/control-plane/workspaces/membership.ts";
 import type { SignedInApplication } from "../../support/signedInApplication.ts";
@@ -27,7 +27,6 @@ interface Said {
 export async function seedChats(app: SignedInApplication) {
   const { plane, actorId, workspace } = app;
   const { callerOf, create, createAgent } = openWorkItems(app);
-  const rooms = plane.service(groupChatRooms);
   const colleague = (email: string, name: string) => {
     const { id } = findAccountByEmail(plane, email) ?? createAccount(plane, email);
     joinWorkspace(plane, workspace.id, id, "MEMBER");
@@ -59,7 +58,7 @@ export async function seedChats(app: SignedInApplication) {
     const ids: string[] = [];
     for (const [index, { by, text, minutesAgo, files = [], replyTo }] of lines.entries()) {
       const fileIds = await Promise.all(files.map((name) => upload(by, name)));
-      const { message } = rooms.send(callerOf(by), roomId, {
+      const { message } = storeMessage(plane, callerOf(by), roomId, {
         clientMessageId: `${by}:${index}:${minutesAgo}`,
         content: text,
         fileIds,
