@@ -286,6 +286,19 @@ export const settingsAccountMessages = defineMessages({
   ],
   "settings.token.copy": ["复制令牌", "Copy token", "トークンをコピー", "토큰 복사"],
   "settings.token.saved": ["我已保存", "I have saved it", "保存しました", "저장했습니다"],
+  "settings.token.renew": ["续期", "Renew", "更新", "갱신"],
+  "settings.token.renewConfirm": [
+    "为“{name}”续期？",
+    "Renew “{name}”?",
+    "「{name}」を更新しますか？",
+    "“{name}”을(를) 갱신할까요?",
+  ],
+  "settings.token.renewHint": [
+    "你会得到一个 30 天内有效的新令牌，旧令牌立即失效。",
+    "You get a new token that is valid for 30 days. The old one stops working at once.",
+    "30 日間有効な新しいトークンが発行されます。古いトークンはすぐに使えなくなります。",
+    "30일 동안 유효한 새 토큰을 받습니다. 이전 토큰은 즉시 사용할 수 없게 됩니다.",
+  ],
   "settings.token.revokeHint": [
     "使用它的工具会立即失去访问权限。",
     "Tools that use it lose access at once.",

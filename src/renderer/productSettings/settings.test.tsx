@@ -5,7 +5,11 @@ import { timeZoneOptions } from "@corvane/product-ui/productSettings/account/tim
 import { PRODUCT_PROFILE_UPDATED_EVENT } from "@corvane/product-ui/profileEvents.ts";
 import { act } from "react";
 import { expect, test, vi } from "vitest";
-import type { DesktopAccountProfile, DesktopProfileUpdate } from "../../shared/identity/types.ts";
+import type {
+  DesktopAccountProfile,
+  DesktopPersonalToken,
+  DesktopProfileUpdate,
+} from "../../shared/identity/types.ts";
 import type { PersonalPreferences } from "../../shared/productSettings/personalPreferences.ts";
 import { testSignedInState, testWorkspace } from "../../shared/testing/authState.ts";
 import { useBridge } from "../data/pageContext.ts";
@@ -31,6 +35,15 @@ import { DesktopSettingsPage } from "./SettingsPage.tsx";
 const registry = createRegistry([productSettingsDomain]);
 // Loaded ahead, so that no test waits for a module to be transformed.
 await Promise.all(Object.values(productSettingsDomain.settingsTabs ?? {}).map((load) => load()));
+
+const nightlyToken: DesktopPersonalToken = {
+  id: "token-1",
+  name: "Nightly",
+  scopes: ["REPOSITORY_READ"],
+  createdAt: "2026-01-01T00:00:00Z",
+  expiresAt: "2026-02-01T00:00:00Z",
+  version: 1,
+};
 
 const SendKey = ({ workspaceId }: { readonly workspaceId: string }) => (
   <p>{`${workspaceId} sends with ${useDesktopSendBehavior(useBridge().productSettings, workspaceId)}.`}</p>
@@ -68,8 +81,9 @@ async function openSettings(
   const deleteAccount = vi.fn<() => { authenticated: false }>(() => ({ authenticated: false }));
   const { bridge } = fakeBridge({
     identity: {
-      loadAccountSettings: () => ({ profile: stored.profile, tokens: [] }),
+      loadAccountSettings: () => ({ profile: stored.profile, tokens: [nightlyToken] }),
       createPersonalToken: () => ({ token: "the-secret-token" }),
+      renewPersonalToken: (id) => ({ token: `the-next-${id}` }),
       updateProfile,
       deleteAccount,
     },
@@ -233,6 +247,14 @@ test("a category switches two channels, and system notifications need the system
   stored.permission = "granted";
   await user.click(system);
   await waitFor(() => expect(stored.preferences.nativeNotifications).toBe(true));
+});
+
+test("a renewed token is shown once its owner knows that the old one ends", async () => {
+  await openSettings("tokens");
+  await user.click(await screen.findByRole("button", { name: "Renew" }));
+  const question = await screen.findByRole("alertdialog", { name: "Renew “Nightly”?" });
+  await user.click(within(question).getByRole("button", { name: "Renew" }));
+  await screen.findByText("the-next-token-1");
 });
 
 test("a new token is shown until the tab is left", async () => {

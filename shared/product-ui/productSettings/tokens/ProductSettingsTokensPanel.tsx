@@ -30,10 +30,12 @@ const shortToken = (id: string) => (id.length > 16 ? `${id.slice(0, 12)}...` : i
 function TokenRow({
   token,
   busy,
+  onRenew,
   onRevoke,
 }: {
   readonly token: TokenSummary;
   readonly busy: boolean;
+  readonly onRenew: (() => void) | undefined;
   readonly onRevoke: () => void;
 }) {
   const t = useTranslate();
@@ -65,6 +67,11 @@ function TokenRow({
           ))}
         </p>
       </div>
+      {onRenew && (
+        <Button size="compact" disabled={busy} onClick={onRenew}>
+          {t("settings.token.renew")}
+        </Button>
+      )}
       <Button tone="danger" size="compact" busy={busy} onClick={onRevoke}>
         {t("members.revoke")}
       </Button>
@@ -72,10 +79,14 @@ function TokenRow({
   );
 }
 
+/** A token may be renewed far down in the list. */
+const showOnce = (box: HTMLElement | null) => box?.scrollIntoView({ block: "nearest" });
+
 function IssuedToken({ secret, onDismiss }: { readonly secret: string; readonly onDismiss: () => void }) {
   const t = useTranslate();
   return (
     <div
+      ref={showOnce}
       role="dialog"
       aria-label={t("desktop.settings.newToken")}
       className="animate-appear rounded-lg bg-success-soft p-4"
@@ -100,6 +111,8 @@ interface ProductSettingsTokensPanelProps {
   readonly emptyLabel: string;
   readonly tokens: AsyncState<readonly TokenSummary[]>;
   readonly onCreate: (input: TokenInput) => Promise<{ readonly token: string }>;
+  /** Gives the token a new secret and another 30 days. */
+  readonly onRenew?: (id: string) => Promise<{ readonly token: string }>;
   readonly onRevoke: (id: string) => Promise<unknown>;
   /** Above the list. */
   readonly children?: ReactNode;
@@ -107,7 +120,7 @@ interface ProductSettingsTokensPanelProps {
 
 /** A new secret lives only in this component's state: it is gone once dismissed, or with the tab. */
 export function ProductSettingsTokensPanel(props: ProductSettingsTokensPanelProps) {
-  const { title, description, createLabel, emptyLabel, tokens, onCreate, onRevoke, children } = props;
+  const { title, description, createLabel, emptyLabel, tokens, onCreate, onRenew, onRevoke, children } = props;
   const t = useTranslate();
   const confirm = useConfirm();
   const [creating, setCreating] = useState(false);
@@ -117,6 +130,14 @@ export function ProductSettingsTokensPanel(props: ProductSettingsTokensPanelProp
     concurrent: true,
     successMessage: t("desktop.settings.tokenRevoked"),
     onSuccess: tokens.refetch,
+    onError: tokens.refetch,
+  });
+  const renew = useMutation((id: string) => onRenew!(id), {
+    errors: settingsErrors,
+    onSuccess: ({ token }) => {
+      setSecret(token);
+      tokens.refetch();
+    },
     onError: tokens.refetch,
   });
 
@@ -130,6 +151,13 @@ export function ProductSettingsTokensPanel(props: ProductSettingsTokensPanelProp
       description: t("settings.token.revokeHint"),
     };
     if (await confirm({ ...question, confirmLabel: t("members.revoke"), dangerous: true })) revoke.mutate(id);
+  }
+  async function askToRenew({ id, name }: TokenSummary) {
+    const question = {
+      title: t("settings.token.renewConfirm", { name }),
+      description: t("settings.token.renewHint"),
+    };
+    if (await confirm({ ...question, confirmLabel: t("settings.token.renew") })) renew.mutate(id);
   }
   const actions = (
     <Button tone="primary" icon={Plus} onClick={() => setCreating(true)}>
@@ -150,7 +178,8 @@ export function ProductSettingsTokensPanel(props: ProductSettingsTokensPanelProp
               <TokenRow
                 key={token.id}
                 token={token}
-                busy={revoke.pendingInputs.includes(token.id)}
+                busy={revoke.pendingInputs.includes(token.id) || renew.pendingInputs.includes(token.id)}
+                onRenew={onRenew && (() => void askToRenew(token))}
                 onRevoke={() => void askToRevoke(token)}
               />
             ))}

@@ -15,6 +15,7 @@ export function TokensSection() {
       emptyLabel={t("settings.token.empty")}
       tokens={{ ...settings, data: settings.data?.tokens.filter(({ revokedAt }) => revokedAt === undefined) }}
       onCreate={identity.createPersonalToken}
+      onRenew={identity.renewPersonalToken}
       onRevoke={identity.revokePersonalToken}
     />
   );
