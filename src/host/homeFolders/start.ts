@@ -6,7 +6,8 @@ import { requireService } from "../../main/requestRows.ts";
 import { lazy } from "../../shared/async/lazy.ts";
 import type { StartStep } from "../lifecycle/host.ts";
 
-const MACOS_SETTINGS = "x-apple.systempreferences:com.apple.preference.security?Privacy_FilesAndFolders";
+const MACOS_SETTINGS =
+  "x-apple.systempreferences:com.apple.settings.PrivacySecurity.extension?Privacy_FilesAndFolders";
 
 const systemAccess = ({ application, opener }: DesktopShell): HomeFolderSystemAccess => ({
   macOS: application.platform === "darwin",

@@ -45,26 +45,26 @@ export function readLaunchHistoryRequest(value: unknown): WorkbenchLaunchHistory
 
 /** Orchestrations that workbench conversations start. */
 export const launchRequests = {
-  prepareWorkbenchOrchestrationAttachments: request(workspace, attachments).returns<readonly string[]>(),
-  sendWorkbenchOrchestration: request(
-    workspace,
-    session,
-    unchecked<WorkbenchOrchestrationMessage>("message"),
-  ).returns<WorkbenchOrchestrationReceipt>(),
-  loadWorkbenchOrchestrations: request(workspace, session, page, pageSize).returns<
-    NumberedOrchestrationPage<WorkbenchOrchestrationLaunch>
-  >(),
-  loadWorkbenchOrchestrationHistory: request(
-    workspace,
-    session,
-    parsed("request", readLaunchHistoryRequest),
-  ).returns<WorkbenchLaunchHistory>(),
+  prepareWorkbenchOrchestrationAttachments: request(workspace, attachments)
+    .as("workbench-attachments")
+    .returns<readonly string[]>(),
+  sendWorkbenchOrchestration: request(workspace, session, unchecked<WorkbenchOrchestrationMessage>("message"))
+    .as("workbench-send")
+    .returns<WorkbenchOrchestrationReceipt>(),
+  loadWorkbenchOrchestrations: request(workspace, session, page, pageSize)
+    .as("workbench-load")
+    .returns<NumberedOrchestrationPage<WorkbenchOrchestrationLaunch>>(),
+  loadWorkbenchOrchestrationHistory: request(workspace, session, parsed("request", readLaunchHistoryRequest))
+    .as("workbench-history")
+    .returns<WorkbenchLaunchHistory>(),
   loadWorkbenchOrchestrationSummaries: request(
     workspace,
     argument("sessionIds", (payload, key) => {
       const ids = readStringArrayWithoutCountLimit(payload, key);
       return ids.length >= 1 && ids.length <= MAX_SESSIONS && ids.every(isUuid) ? ids : refusePayload();
     }),
-  ).returns<Readonly<Record<string, WorkbenchLaunchSummary>>>(),
-  cancelWorkbenchOrchestration: request(workspace, session, optional(text("runId"))),
+  )
+    .as("workbench-summaries")
+    .returns<Readonly<Record<string, WorkbenchLaunchSummary>>>(),
+  cancelWorkbenchOrchestration: request(workspace, session, optional(text("runId"))).as("workbench-cancel"),
 };
