@@ -58,6 +58,42 @@ export const orchestrationGovernanceMessages = defineMessages({
     "ステップ数がワークスペースの上限を超えています。",
     "단계 수가 워크스페이스 한도를 넘었습니다.",
   ],
+  "orchestration.refusal.ORCHESTRATION_GRAPH_TOO_LARGE": [
+    "流程太大，无法保存。请拆分为多个编排。",
+    "The flow is too large to be saved. Split it into several.",
+    "フローが大きすぎて保存できません。複数に分けてください。",
+    "플로가 너무 커서 저장할 수 없습니다. 여러 개로 나누세요.",
+  ],
+  "orchestration.refusal.ORCHESTRATION_TEST_SUITE_LIMIT": [
+    "测试集数量已达上限，请先删除不用的测试集。",
+    "There is no room for more test suites. Delete one that isn't needed.",
+    "テストスイートの上限に達しました。不要なものを削除してください。",
+    "테스트 모음이 최대 개수에 도달했습니다. 필요 없는 것을 삭제하세요.",
+  ],
+  "orchestration.refusal.ORCHESTRATION_SCENARIO_LIMIT": [
+    "场景数量已达上限，请先删除不用的场景。",
+    "There is no room for more scenarios. Delete one that isn't needed.",
+    "シナリオの上限に達しました。不要なものを削除してください。",
+    "시나리오가 최대 개수에 도달했습니다. 필요 없는 것을 삭제하세요.",
+  ],
+  "orchestration.refusal.ORCHESTRATION_TRANSFER_NODES_UNSUPPORTED": [
+    "文件中有此工作区不支持的步骤。",
+    "The file has steps that this workspace doesn't support.",
+    "このワークスペースでは使えないステップが含まれています。",
+    "이 워크스페이스에서 지원하지 않는 단계가 있습니다.",
+  ],
+  "orchestration.refusal.ORCHESTRATION_SOURCE_TOO_LARGE": [
+    "文件太大，助手无法读取。",
+    "The file is too large for the assistant to read.",
+    "ファイルが大きすぎて、アシスタントが読み取れません。",
+    "파일이 너무 커서 어시스턴트가 읽을 수 없습니다.",
+  ],
+  "orchestration.refusal.ORCHESTRATION_SOURCE_UNREADABLE": [
+    "助手无法读取“{name}”。",
+    "The assistant can't read “{name}”.",
+    "アシスタントは「{name}」を読み取れません。",
+    "어시스턴트가 “{name}”을(를) 읽을 수 없습니다.",
+  ],
   "orchestration.refusal.ORCHESTRATION_INPUT_REQUIRED": [
     "请填写编排所需的输入。",
     "Enter the orchestration's input.",

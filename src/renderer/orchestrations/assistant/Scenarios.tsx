@@ -18,6 +18,7 @@ import Plus from "lucide-react/icons/plus";
 import { useState } from "react";
 import { useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
 import { ORCHESTRATIONS } from "../pages/commands.ts";
+import { failureSentence } from "../pages/mutationError.ts";
 
 const SCENARIOS = [ORCHESTRATIONS, "scenarios"] as const;
 const PAGE_SIZE = 8;
@@ -49,11 +50,7 @@ function ScenarioDialog({
       invalidates: [SCENARIOS],
       inlineError: true,
       errors: (failure) =>
-        t(
-          isConflict(failure)
-            ? "orchestration.scenarioSettings.conflict"
-            : "orchestration.server.operationFailed",
-        ),
+        isConflict(failure) ? t("orchestration.scenarioSettings.conflict") : failureSentence(failure, t),
       onSuccess: onClose,
     },
   );

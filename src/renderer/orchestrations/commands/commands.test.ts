@@ -45,6 +45,7 @@ it.each([
   [new Error("OrchestrationApiResponseError: Conflict"), "Conflict"],
   [refusal("[object Object]"), "fallback"],
   [refusal(" Taken "), "Taken"],
+  [refusal("ANY_CODE"), "fallback"],
   [new Error("TypeError: fetch failed"), "fallback"],
   [new Error("null"), "fallback"],
   [new Error("DESKTOP_ORCHESTRATION_FIELD_REQUIRED:name"), "fallback"],

@@ -8,8 +8,11 @@ const CODE_WORD = /\b(?:DESKTOP|IPC)_[A-Z0-9_]+\b/i;
 
 /** The line to show for a failure: what the server or the host says to people, but never a code. */
 export function problemMessage(failure: unknown, fallback: string): string {
-  const refusal = deserializeOrchestrationApiError(failure)?.message.trim();
-  if (refusal !== undefined) return refusal === "" || PRINTED_RECORD.test(refusal) ? fallback : refusal;
+  const refusal = deserializeOrchestrationApiError(failure);
+  if (refusal) {
+    const text = refusal.message.trim();
+    return text === "" || text === refusal.code || PRINTED_RECORD.test(text) ? fallback : text;
+  }
   const message = failure instanceof Error ? failure.message.trim() : "";
   const named = NAMED_FAILURE.exec(message)?.[1]?.trim();
   if (named) return named;

@@ -32,7 +32,7 @@ import { useAccount, useWorkspace, useWorkspaceBridge } from "../../data/pageCon
 import { onScopeEvents } from "../../realtime/invalidation.ts";
 import { useNavigation } from "../../shell/context.ts";
 import { AssistedEditor } from "../assistant/AssistedEditor.tsx";
-import { problemMessage } from "../commands/problemMessage.ts";
+import { failureSentence } from "./mutationError.ts";
 import { GraphPreview } from "../editor/GraphPreview.tsx";
 import type { GraphSession } from "../editor/session/session.ts";
 import { graphSession, retainGraphSession } from "../editor/session/sessions.ts";
@@ -297,7 +297,7 @@ export function ProductOrchestrationBuilderPage({ detail, initialRunId }: Builde
           validation={useMemo(() => ({ squads: resources.data?.squads }), [resources.data])}
           resourceName={(id) => resources.names.get(id)}
           memberName={(id) => memberName(id, t("orchestration.notice.yourself"))}
-          problemText={(failure) => problemMessage(failure, t("orchestration.server.operationFailed"))}
+          problemText={(failure) => failureSentence(failure, t)}
           panel={panel === undefined || panel === "problems" ? panel : panels[panel]}
           panelRequest={opened}
           onPanelClose={() => setOpened(undefined)}

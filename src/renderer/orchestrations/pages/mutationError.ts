@@ -88,22 +88,30 @@ function batchEnableFeedback(
 }
 
 /** The sentence for one of the control plane's codes, which by themselves say nothing to people. */
-export function codeText(code: string, t: Translate, details: ValueRecord = {}): string {
+export function codeText(
+  code: string,
+  t: Translate,
+  details: ValueRecord = {},
+  fallback = t("orchestration.server.operationFailed"),
+): string {
   const key = `orchestration.refusal.${code}`;
-  if (!isMessageKey(key, "en-US")) return t("orchestration.server.operationFailed");
+  if (!isMessageKey(key, "en-US")) return fallback;
   const values = Object.entries(details).filter((entry): entry is [string, string] => isString(entry[1]));
   return t(key, Object.fromEntries(values));
 }
 
 /** The line to show for a failed request. Of some refusals only the code has crossed the bridge. */
-export function failureSentence(failure: unknown, t: Translate): string {
+export function failureSentence(
+  failure: unknown,
+  t: Translate,
+  fallback = t("orchestration.server.operationFailed"),
+): string {
   if (isNetworkConnectionFailure(failure)) return t("common.error.networkConnection");
-  const fallback = t("orchestration.server.operationFailed");
   const refusal = deserializeOrchestrationApiError(failure);
   if (refusal && refusal.message !== refusal.code) return problemMessage(failure, fallback);
   const code = refusal?.code ?? failureCode(failure) ?? "";
   return /^(?:ORCHESTRATION|GOVERNANCE|TRIGGER|WORKSPACE)_/.test(code)
-    ? codeText(code, t, refusal?.details)
+    ? codeText(code, t, refusal?.details, fallback)
     : problemMessage(failure, fallback);
 }
 

@@ -17,7 +17,7 @@ import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.t
 import WandSparkles from "lucide-react/icons/wand-sparkles";
 import { useEffect, useRef, useState } from "react";
 import { useWorkspaceBridge } from "../../data/pageContext.ts";
-import { problemMessage } from "../commands/problemMessage.ts";
+import { failureSentence } from "../pages/mutationError.ts";
 import { ORCHESTRATIONS } from "../pages/commands.ts";
 
 interface SuiteEditorProps {
@@ -73,7 +73,7 @@ export function SuiteEditor({
     const code = failure instanceof Error ? failure.message : "";
     return code === "STALE"
       ? t("orchestration.suite.stale")
-      : problemMessage(failure, t("orchestration.suite.failed"));
+      : failureSentence(failure, t, t("orchestration.suite.failed"));
   };
   const generation = useMutation(
     async () => {

@@ -11,7 +11,7 @@ import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.t
 import { useRef, useState } from "react";
 import { useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
 import { onScopeEvents } from "../../realtime/invalidation.ts";
-import { problemMessage } from "../commands/problemMessage.ts";
+import { failureSentence } from "../pages/mutationError.ts";
 import { ORCHESTRATIONS } from "../pages/commands.ts";
 
 const evidenceErrors = new Map<string, MessageKey>([
@@ -54,7 +54,7 @@ export function useSuiteRun(orchestrationId: string, suiteId: string, definition
     } catch (failure) {
       advance(false);
       const code = failure instanceof Error ? evidenceErrors.get(failure.message) : undefined;
-      setError(code ? t(code) : problemMessage(failure, t("orchestration.server.operationFailed")));
+      setError(code ? t(code) : failureSentence(failure, t));
       return suite;
     }
   }
@@ -68,7 +68,7 @@ export function useSuiteRun(orchestrationId: string, suiteId: string, definition
   });
   const steering = useMutation(operate, {
     invalidates: [key],
-    errors: (failure) => problemMessage(failure, t("orchestration.server.operationFailed")),
+    errors: (failure) => failureSentence(failure, t),
   });
 
   return {

@@ -8,7 +8,7 @@ import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import Eye from "lucide-react/icons/eye";
 import { useState } from "react";
-import { problemMessage } from "../../commands/problemMessage.ts";
+import { failureSentence } from "../../pages/mutationError.ts";
 import { useInspector, type Inspector } from "../context.ts";
 import { TextActionButton } from "./TextActionButton.tsx";
 
@@ -59,7 +59,7 @@ export function InstructionPreviewButton({ field }: { readonly field: string }) 
       setShown(
         await previewInstruction?.(prompt, valueText(values["modelId"]), contextOf(inspector, prompt, t)),
       ),
-    { errors: (failure) => problemMessage(failure, t("orchestration.instruction.failed")) },
+    { errors: (failure) => failureSentence(failure, t, t("orchestration.instruction.failed")) },
   );
   if (!previewInstruction) return undefined;
   return (

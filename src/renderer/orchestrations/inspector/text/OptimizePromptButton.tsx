@@ -4,7 +4,7 @@ import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import WandSparkles from "lucide-react/icons/wand-sparkles";
 import { useLayoutEffect, useRef } from "react";
-import { problemMessage } from "../../commands/problemMessage.ts";
+import { failureSentence } from "../../pages/mutationError.ts";
 import { useInspector } from "../context.ts";
 import { TextActionButton } from "./TextActionButton.tsx";
 
@@ -37,7 +37,7 @@ export function OptimizePromptButton({ field }: { readonly field: string }) {
       errors: (failure) =>
         MODEL_MISSING.includes(deserializeOrchestrationApiError(failure)?.code ?? "")
           ? t("orchestration.llm.modelConfigurationRequired")
-          : problemMessage(failure, t("orchestration.llm.promptOptimizationFailed")),
+          : failureSentence(failure, t, t("orchestration.llm.promptOptimizationFailed")),
     },
   );
   if (!catalogue.optimizePrompt) return undefined;
