@@ -120,7 +120,8 @@ interface ProductSettingsTokensPanelProps {
 
 /** A new secret lives only in this component's state: it is gone once dismissed, or with the tab. */
 export function ProductSettingsTokensPanel(props: ProductSettingsTokensPanelProps) {
-  const { title, description, createLabel, emptyLabel, tokens, onCreate, onRenew, onRevoke, children } = props;
+  const { title, description, createLabel, emptyLabel, tokens, onCreate, onRenew, onRevoke, children } =
+    props;
   const t = useTranslate();
   const confirm = useConfirm();
   const [creating, setCreating] = useState(false);
@@ -132,10 +133,10 @@ export function ProductSettingsTokensPanel(props: ProductSettingsTokensPanelProp
     onSuccess: tokens.refetch,
     onError: tokens.refetch,
   });
-  const renew = useMutation((id: string) => onRenew!(id), {
+  const renew = useMutation(async (id: string) => onRenew?.(id), {
     errors: settingsErrors,
-    onSuccess: ({ token }) => {
-      setSecret(token);
+    onSuccess: (issued) => {
+      setSecret(issued?.token);
       tokens.refetch();
     },
     onError: tokens.refetch,
