@@ -228,4 +228,40 @@ export const desktopWorkbenchComposerMessages = defineMessages({
     "音声入力に失敗しました。",
     "음성 입력에 실패했습니다.",
   ],
+  "desktop.workbench.speech.start": [
+    "将 {name} 转为文字",
+    "Transcribe {name}",
+    "{name} を文字に起こす",
+    "{name} 받아쓰기",
+  ],
+  "desktop.workbench.speech.running": [
+    "正在将 {name} 转为文字…",
+    "Transcribing {name}…",
+    "{name} を文字に起こしています…",
+    "{name} 받아쓰는 중…",
+  ],
+  "desktop.workbench.speech.show": [
+    "查看 {name} 的文字",
+    "Show what is said in {name}",
+    "{name} の文字起こしを表示",
+    "{name}의 받아쓴 내용 보기",
+  ],
+  "desktop.workbench.speech.unavailable": [
+    "没有能转写录音文件的语音模型，请先配置。",
+    "No speech model can transcribe files yet. Set one up first.",
+    "音声ファイルを文字に起こせるモデルがありません。先に設定してください。",
+    "녹음 파일을 받아쓸 수 있는 음성 모델이 없습니다. 먼저 설정하세요.",
+  ],
+  "desktop.workbench.speech.tooLong": [
+    "录音太大，无法转写。",
+    "This recording is too large to transcribe.",
+    "この録音は大きすぎて文字に起こせません。",
+    "녹음이 너무 커서 받아쓸 수 없습니다.",
+  ],
+  "desktop.workbench.speech.failed": [
+    "未能转写录音，请重试。",
+    "The recording couldn't be transcribed. Try again.",
+    "録音を文字に起こせませんでした。もう一度お試しください。",
+    "녹음을 받아쓰지 못했습니다. 다시 시도하세요.",
+  ],
 });

@@ -4,6 +4,7 @@ import {
   type AttachmentRecord,
 } from "@corvane/client-sdk/workbench/messageAttachments.ts";
 import X from "lucide-react/icons/x";
+import type { ReactNode } from "react";
 import { IconButton } from "../components/buttons/IconButton.tsx";
 import { cn } from "../components/cn.ts";
 import { redactionText, type FileRedaction } from "../desensitization/fileState.ts";
@@ -11,20 +12,27 @@ import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import { useResources } from "../preview/resourceScope.tsx";
 import { FileChip, FolderChip } from "./FileChip.tsx";
 
-export interface AttachmentListProps {
-  readonly attachments:
-    | readonly (AttachmentRecord & {
-        readonly size?: number;
-        readonly redaction?: FileRedaction | undefined;
-      })[]
-    | undefined;
+export interface ListedAttachment extends AttachmentRecord {
+  readonly size?: number;
+  readonly redaction?: FileRedaction | undefined;
+}
+
+export interface AttachmentListProps<Attachment extends ListedAttachment = ListedAttachment> {
+  readonly attachments: readonly Attachment[] | undefined;
+  /** What else can be done with a single file. */
+  readonly renderControls?: ((attachment: Attachment) => ReactNode) | undefined;
   /** A folder's chip removes all of its files at once. */
   readonly onRemove?: ((ids: readonly string[]) => void) | undefined;
   readonly className?: string | undefined;
 }
 
 /** Needs a `ResourceScope` for previews and menus. */
-export function AttachmentList({ attachments, onRemove, className }: AttachmentListProps) {
+export function AttachmentList<Attachment extends ListedAttachment>({
+  attachments,
+  renderControls,
+  onRemove,
+  className,
+}: AttachmentListProps<Attachment>) {
   const [t, format] = [useTranslate(), useFormat()];
   const { directory } = useResources();
   if (!attachments?.length) return null;
@@ -57,6 +65,7 @@ export function AttachmentList({ attachments, onRemove, className }: AttachmentL
             detail={redactionText(redaction, t) ?? (size === undefined ? undefined : format.bytes(size))}
             redacted={redaction?.state === "ready"}
           >
+            {renderControls?.(group.attachment)}
             {removeButton(name, [group.attachment])}
           </FileChip>
         );

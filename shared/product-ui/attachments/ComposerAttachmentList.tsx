@@ -1,9 +1,11 @@
 import { ResourceScope } from "../preview/resourceScope.tsx";
 import type { ResourceProps } from "../preview/types.ts";
-import { AttachmentList, type AttachmentListProps } from "./AttachmentList.tsx";
+import { AttachmentList, type AttachmentListProps, type ListedAttachment } from "./AttachmentList.tsx";
 
 /** The composer's tray. Renders nothing without attachments. */
-export const ComposerAttachmentList = (props: ResourceProps & AttachmentListProps) => (
+export const ComposerAttachmentList = <Attachment extends ListedAttachment>(
+  props: ResourceProps & AttachmentListProps<Attachment>,
+) => (
   <ResourceScope {...props}>
     <AttachmentList {...props} />
   </ResourceScope>

@@ -97,6 +97,27 @@ async function chooseFromMenu(row: HTMLElement, name: string) {
   await user.click(screen.getByRole("menuitem", { name }));
 }
 
+test("a recording can be transcribed before it is sent, and the agent gets that text", async () => {
+  const recording = { ...attachment, id: crypto.randomUUID(), name: "call.mp3", mediaType: "audio/mpeg" };
+  const start = vi.fn(async () => ({ id: "job", status: "RUNNING" as const }));
+  const read = vi.fn(async () => ({ id: "job", status: "FAILED" as const, errorCode: "SPEECH_FILE_FAILED" }));
+  const retry = async () => ({ id: "job", status: "SUCCEEDED" as const, text: "We ship on Friday." });
+  const { run } = await setUp([], {
+    stageAttachments: async () => [recording, attachment],
+    speechFiles: { start, read, retry },
+  });
+  await paste("", [new File(["mp3"], "call.mp3")]);
+  await user.click(screen.getByRole("button", { name: /^Transcribe/ }));
+  await user.click(await screen.findByRole("button", { name: /couldn't be transcribed/ }));
+  await user.click(await screen.findByRole("button", { name: "Show what is said in call.mp3" }));
+  await screen.findByText("We ship on Friday.");
+  expect(start).toHaveBeenCalledExactlyOnceWith(ownFolder, recording.id, undefined);
+
+  await user.keyboard("{Escape}");
+  await submit("When do we ship?");
+  expect(run.mock.calls[0]![0].speechFileReferences).toEqual([{ attachmentId: recording.id, jobId: "job" }]);
+});
+
 test("a failed send gives back the draft, its files and what was typed meanwhile", async () => {
   const { run } = await setUp([], { stageAttachments: async () => [attachment] });
   const failing = Promise.withResolvers<never>();

@@ -23,6 +23,7 @@ import type {
   WorkbenchSessionContext,
   WorkbenchQueuedMessage,
 } from "@corvane/client-sdk/workbench/sessions.ts";
+import type { SpeechFileJob } from "@corvane/client-sdk/workbench/mediaTools.ts";
 import type { ConversationSharing } from "@corvane/client-sdk/sharing/types.ts";
 import type { SkillGuidanceSummary } from "@corvane/client-sdk/skills/pageModels.ts";
 import type { WorkbenchUiRequest, WorkbenchUiResult } from "@corvane/client-sdk/workbench/ui.ts";
@@ -129,6 +130,8 @@ type Directory = Promise<WorkbenchDirectory | null>;
 /** A staged file, with how it was redacted if it was. */
 export type StagedAttachment = WorkbenchMessageAttachment & {
   readonly redaction?: Pick<ResultFileSummary, "state" | "matchedCount">;
+  /** Of the transcription that the user has asked for. */
+  readonly speechJobId?: string;
 };
 /** While files are redacted, one after the other. */
 export interface StagingProgress {
@@ -225,6 +228,17 @@ export interface WorkbenchActions extends HistoryActions, ResourceActions {
     path: string,
     signal?: AbortSignal,
   ) => Promise<File>;
+
+  /** Writes down what is said in a staged recording. */
+  readonly speechFiles?: {
+    readonly start: (
+      directory: WorkbenchDirectory,
+      attachmentId: string,
+      desensitizationEnabled?: boolean,
+    ) => Promise<SpeechFileJob>;
+    readonly read: (jobId: string) => Promise<SpeechFileJob>;
+    readonly retry: (jobId: string) => Promise<SpeechFileJob>;
+  };
 
   readonly optimizePrompt?: (
     prompt: string,

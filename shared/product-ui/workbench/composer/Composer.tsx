@@ -32,6 +32,7 @@ import { OptimizePromptButton } from "./OptimizePromptButton.tsx";
 import { PlaceMenus } from "./PlaceMenus.tsx";
 import { PendingFiles, RedactionToggle } from "./redaction.tsx";
 import { ApprovalMenu, ConnectorMenu, ContextMeter, ModelMenu, ModeMenu } from "./settingMenus.tsx";
+import { SpeechControl } from "./SpeechControl.tsx";
 import { usePromptSuggestion } from "./usePromptSuggestion.ts";
 
 function AttachMenu({ busy }: { readonly busy: boolean }) {
@@ -139,6 +140,7 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
           <ComposerAttachmentList
             {...resources}
             attachments={attachments.filter((each) => !replaced.includes(each))}
+            renderControls={(attachment) => <SpeechControl attachment={attachment} draftKey={key} />}
             onRemove={(ids) =>
               screen.changeDraft(key, { attachments: attachments.filter(({ id }) => !ids.includes(id)) })
             }

@@ -59,6 +59,14 @@ function reveal({ memory }: Screen, session: LocalWorkbenchSession): void {
   memory.preferences.set({ archivedTasks: without(memory.preferences.get().archivedTasks, session.id) });
 }
 
+/** The agent reads what has been transcribed already instead of asking for it once more. */
+function speechReferences({ attachments }: Message): Pick<WorkbenchRunRequest, "speechFileReferences"> {
+  const speechFileReferences = attachments.flatMap(({ id, speechJobId }) =>
+    speechJobId === undefined ? [] : [{ attachmentId: id, jobId: speechJobId }],
+  );
+  return speechFileReferences.length > 0 ? { speechFileReferences } : {};
+}
+
 /** Sends to a session, or starts one. Returns whether the host took the message. */
 export async function send(
   screen: Screen,
@@ -102,6 +110,7 @@ export async function send(
       approvalPolicy: settings.approvalPolicy,
       executionLocation: settings.executionLocation,
       attachmentIds: message.attachments.map(({ id }) => id),
+      ...speechReferences(message),
       desensitizationEnabled: redaction.enabled,
       desensitizationContextId: redaction.contextId,
       sensitivePromptConfirmed: sensitive,

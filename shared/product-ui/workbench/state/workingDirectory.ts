@@ -40,6 +40,10 @@ export async function newTaskDirectory(screen: Screen): Promise<WorkbenchDirecto
   return resolved;
 }
 
+/** Where the files of a draft are staged. */
+export const draftDirectory = async (screen: Screen, key: string): Promise<WorkbenchDirectory> =>
+  screen.session(key)?.directory ?? newTaskDirectory(screen);
+
 /** Staged files count only in their own directory, so they follow the task to the new one. */
 async function moveAttachments(
   screen: Screen,

@@ -78,6 +78,7 @@ export function companionPlaceActions(context: CompanionPlace) {
     commands: own.commands,
     capabilities: own.capabilities,
     suggestPrompt: own.suggestPrompt,
+    speechFiles: own.speechFiles,
     previewResource: own.previewResource,
     openResource: own.openResource,
     openMarkdownResource: own.openMarkdownResource,

@@ -33,7 +33,7 @@ export function createFileActions({
   continuations,
   previews,
 }: ActionContext) {
-  const { workbench, directories, personalWiki, workItems } = bridge;
+  const { workbench, directories, modelProviders, orchestrations, personalWiki, workItems } = bridge;
   const platform: PlatformAttachments = {
     async loadPreview(...values) {
       const result = await loadDesktopAttachmentPreview(workItems, ...values);
@@ -135,6 +135,24 @@ export function createFileActions({
     async discardAttachments(directory, attachmentIds) {
       const local = await desktopWorkbenchContinuationDirectory(directories, continuations, directory);
       await workbench.discardAttachments({ ...directoryRequest(workspaceId, local), attachmentIds });
+    },
+    speechFiles: {
+      async start(directory, attachmentId, desensitizationEnabled) {
+        const local = await desktopWorkbenchContinuationDirectory(directories, continuations, directory);
+        const [fileId, ...others] = await orchestrations.prepareWorkbenchOrchestrationAttachments(
+          workspaceId,
+          present({
+            workspaceDirectory: local.path,
+            directoryBookmark: local.authorizationId,
+            attachmentIds: [attachmentId],
+            desensitizationEnabled,
+          }),
+        );
+        if (fileId === undefined || others.length > 0) throw new Error("SPEECH_FILE_FAILED");
+        return modelProviders.speechFile(workspaceId, { action: "start", fileId });
+      },
+      read: (jobId) => modelProviders.speechFile(workspaceId, { action: "read", jobId }),
+      retry: (jobId) => modelProviders.speechFile(workspaceId, { action: "retry", jobId }),
     },
     saveRedaction,
     async updateRedaction(sessionId, enabled) {
