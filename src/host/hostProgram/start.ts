@@ -1,5 +1,6 @@
+import path from "node:path";
 import { withoutWorkbenchAccess } from "../../main/identity/ownerAccess.ts";
-import { lazy } from "../../shared/async/lazy.ts";
+import { lazy, type Lazy } from "../../shared/async/lazy.ts";
 import { currentWorkspace } from "../../shared/identity/authState.ts";
 import { DESKTOP_MANAGED_HOST_CHANGED_CHANNEL } from "../../shared/ipc/channels.ts";
 import { applicationEndpoints } from "../configuration/configuration.ts";
@@ -8,6 +9,7 @@ import { recordDesktopError } from "../diagnostics/log.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
 import type { DesktopHost, StartStep } from "../lifecycle/host.ts";
 import { sendToLiveWindow } from "../window/sendToLiveWindow.ts";
+import type { HostProgramResources } from "./resources/resources.ts";
 import { resolveSharedCliConfigRoot } from "./storage/configRoots.ts";
 import { resolveDesktopHostStorageRoot } from "./storage/root.ts";
 import { executionOrigin, hostProgramResources, hostSupervisor, restartRunningHost } from "./tokens.ts";
@@ -87,6 +89,31 @@ function connectLifecycle(host: DesktopHost): void {
   host.provide(restartRunningHost, () => withoutWorkbenchAccess(restart).catch(() => undefined));
 }
 
+/** An installed application also offers its programs in the user's terminal, in the same version. */
+async function installTerminalPrograms(
+  { shell, environment, identity, calm }: DesktopHost,
+  resources: Lazy<HostProgramResources>,
+  storageRoot: string,
+): Promise<void> {
+  const { paths, packaged, platform, version } = shell.application;
+  if (!packaged) return;
+  await calm;
+  const { provisionDesktopTerminalCli } = await import("./terminal/provisioning.ts");
+  const { resourcesRoot } = await resources.load();
+  const result = await provisionDesktopTerminalCli({
+    packaged,
+    platform,
+    home: paths.home,
+    resourcesRoot,
+    executablePath: paths.executable,
+    statePath: path.join(storageRoot, "terminal-cli.json"),
+    variant: identity.variant,
+    desktopVersion: version,
+    environment,
+  });
+  if (result.kind === "failed") throw new Error(result.message);
+}
+
 export const hostSupervision: StartStep = {
   name: "host supervision",
   after: [controlPlaneBridge],
@@ -116,5 +143,8 @@ export const hostSupervision: StartStep = {
     });
     connectRequests(host);
     connectLifecycle(host);
+    installTerminalPrograms(host, resources, storageRoot).catch((failure: unknown) =>
+      recordDesktopError("DESKTOP_CLI_INSTALL_FAILED", failure),
+    );
   },
 };
