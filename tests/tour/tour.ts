@@ -81,6 +81,7 @@ export function tour(
     journey.runIf(isWanted)(`the pages of ${domain} in ${locale}`, async ({ applicationIn, expect }) => {
       const app = await applicationIn(locale);
       const { page } = app;
+      const namesAreKnown = locale === "zh-CN" || locale === "en-US";
       const errors: string[] = [];
       const onPageError = (error: Error) => void errors.push(`page error: ${error.message}`);
       const onConsole = (message: ConsoleMessage) => {
@@ -97,7 +98,8 @@ export function tour(
       const stops = (await fill(app)).filter(({ name }) => isSelected(name));
       for await (const { name, prepare } of visit(app, stops)) {
         await page.setViewportSize(USUAL_SIZE);
-        await prepare?.(page);
+        // Stops find buttons by their Chinese and English names; in other languages the page alone is shown.
+        if (namesAreKnown) await prepare?.(page);
         await settle(page);
         for (const { size, width, height } of shots ? sizes : []) {
           await page.setViewportSize({ width, height });

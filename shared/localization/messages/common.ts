@@ -39,6 +39,7 @@ export const commonMessages = defineMessages({
     "클립보드에 복사하지 못했습니다.",
   ],
   "common.search": ["搜索", "Search", "検索", "검색"],
+  "common.searchFor": ["搜索{what}", "Search {what}", "{what}を検索", "{what} 검색"],
   "common.clear": ["清除", "Clear", "クリア", "지우기"],
   "common.select": ["请选择", "Select", "選択", "선택"],
   "common.selectAll": ["全选", "Select all", "すべて選択", "모두 선택"],

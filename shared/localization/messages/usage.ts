@@ -89,7 +89,6 @@ export const usageMessages = defineMessages({
   "usage.source.ASSISTANT": ["助手", "Assistants", "アシスタント", "어시스턴트"],
   "usage.source.RUN": ["后台执行", "Runs", "バックグラウンド実行", "백그라운드 실행"],
   "usage.source.PLATFORM": ["标题与摘要", "Titles and summaries", "タイトルと要約", "제목 및 요약"],
-  "usage.search": ["搜索{what}", "Search {what}", "{what}を検索", "{what} 검색"],
   "usage.removeFilter": ["移除筛选", "Remove filter", "絞り込みを解除", "필터 제거"],
   "usage.place": ["第 {place} 名", "No. {place}", "{place} 位", "{place}위"],
   "usage.report.approximate": ["≈ {value}", "≈ {value}", "≈ {value}", "≈ {value}"],

@@ -86,7 +86,12 @@ export function ProductAutopilotsPage({ canCreate }: { readonly canCreate: boole
         }
       />
       <Toolbar>
-        <SearchField maxLength={100} value={view.q} onValueChange={(q) => change({ q })} />
+        <SearchField
+          what={t("nav.autopilots")}
+          maxLength={100}
+          value={view.q}
+          onValueChange={(q) => change({ q })}
+        />
         <SegmentedControl
           aria-label={t("common.status")}
           value={view.status}

@@ -129,7 +129,7 @@ export function ConnectorToolsSheet(props: ConnectorToolsSheetProps) {
       {tools.data && (
         <div className="mb-2 flex items-center gap-2">
           <h3 className="grow font-semibold">{t("connectors.tools.count", { count: tools.data.length })}</h3>
-          <SearchField value={search} onValueChange={setSearch} className="w-48" />
+          <SearchField what={t("agents.tab.mcp")} value={search} onValueChange={setSearch} className="w-48" />
           <Button icon={RefreshCw} busy={refresh.isPending} onClick={() => refresh.mutate()}>
             {t("common.refresh")}
           </Button>

@@ -104,7 +104,7 @@ function MeetingList({ selectedId, onSelect }: MeetingListProps) {
       {capture && recoveryId !== undefined && <SavedRecording capture={capture} />}
       {capture && <CaptureNotices capture={capture} />}
       <div className="shrink-0 px-3 pb-2">
-        <SearchField className="w-full" value={search} onValueChange={setSearch} />
+        <SearchField what={t("nav.meetings")} className="w-full" value={search} onValueChange={setSearch} />
       </div>
       <div className="flex min-h-0 grow flex-col px-2">
         <AsyncView

@@ -107,7 +107,7 @@ export function ProductRunsPage({ view, control, onOpen }: ProductRunsPageProps)
         }))}
       >
         <Toolbar>
-          <SearchField maxLength={100} value={query} onValueChange={setQuery} />
+          <SearchField what={t("nav.runs")} maxLength={100} value={query} onValueChange={setQuery} />
         </Toolbar>
         <PageBody>
           <AsyncView

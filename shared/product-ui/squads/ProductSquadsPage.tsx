@@ -75,7 +75,12 @@ export function ProductSquadsPage() {
             />
           }
         >
-          <SearchField maxLength={100} value={view.query} onValueChange={(query) => change({ query })} />
+          <SearchField
+            what={t("nav.squads")}
+            maxLength={100}
+            value={view.query}
+            onValueChange={(query) => change({ query })}
+          />
         </Toolbar>
         <PageBody>
           <PagedTable

@@ -224,7 +224,7 @@ export function ProductUsagePage({
                 />
                 <SearchField
                   className="w-52"
-                  placeholder={t("usage.search", { what: locale === "en-US" ? what.toLowerCase() : what })}
+                  what={what}
                   value={query.search}
                   onValueChange={(search) => change({ search, page: 1 })}
                 />

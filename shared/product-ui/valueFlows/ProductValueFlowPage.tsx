@@ -61,7 +61,12 @@ function OwnInstances({ snapshot: { instances, published } }: SnapshotProps) {
       start={
         <>
           <Toolbar className="flex-nowrap px-4 pt-3 pb-2">
-            <SearchField className="min-w-0 grow" value={state.q} onValueChange={(q) => change({ q })} />
+            <SearchField
+              what={t("nav.valueFlows")}
+              className="min-w-0 grow"
+              value={state.q}
+              onValueChange={(q) => change({ q })}
+            />
             <Select
               aria-label={t("common.status")}
               value={state.status}

@@ -218,6 +218,7 @@ export function ProductWorkerDirectory({
           }
         >
           <SearchField
+            what={t(`nav.${surface}`)}
             maxLength={MAX_QUERY_LENGTH}
             value={view.query}
             onValueChange={(query) => onViewChange({ query })}

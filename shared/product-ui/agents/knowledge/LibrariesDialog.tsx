@@ -142,7 +142,13 @@ export function LibrariesDialog({
           <IconButton icon={ArrowLeft} label={t("common.back")} onClick={() => open(trail.slice(0, -1))} />
         )}
         <span className="mr-auto truncate font-medium">{trail.map(({ name }) => name).join(" / ")}</span>
-        <SearchField className="w-48 shrink-0" maxLength={100} value={query} onValueChange={setQuery} />
+        <SearchField
+          what={t("guardrails.option.document")}
+          className="w-48 shrink-0"
+          maxLength={100}
+          value={query}
+          onValueChange={setQuery}
+        />
       </div>
       <AsyncView
         query={entries}

@@ -161,7 +161,11 @@ function ChunkList({ source, editable }: SourceProps) {
   return (
     <>
       <Toolbar>
-        <SearchField value={view.query} onValueChange={(text) => setView({ query: text })} />
+        <SearchField
+          what={t("agents.knowledge.chunks")}
+          value={view.query}
+          onValueChange={(text) => setView({ query: text })}
+        />
       </Toolbar>
       <PageBody key={page} className="gap-3">
         <AsyncView

@@ -72,7 +72,15 @@ export function SkillLibraryDialog({ addedIds, onAdd, onClose }: SkillLibraryDia
           <DialogTitle>{t("agents.skills.fromLibrary")}</DialogTitle>
           <DialogDescription>{t("agents.skills.libraryHint")}</DialogDescription>
         </DialogHeader>
-        <Toolbar end={<SearchField value={view.query} onValueChange={(query) => setView({ query })} />}>
+        <Toolbar
+          end={
+            <SearchField
+              what={t("nav.skills")}
+              value={view.query}
+              onValueChange={(query) => setView({ query })}
+            />
+          }
+        >
           <SegmentedControl
             aria-label={t("agents.skills.source")}
             value={view.source}

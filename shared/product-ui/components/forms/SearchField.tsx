@@ -1,12 +1,14 @@
 import Search from "lucide-react/icons/search";
 import X from "lucide-react/icons/x";
 import { useEffect, useEffectEvent, useState } from "react";
-import { useTranslate } from "../../i18n/useTranslate.ts";
+import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { cn } from "../cn.ts";
 import { Input, type InputProps } from "./Input.tsx";
 
 interface SearchFieldProps extends Omit<InputProps, "value" | "onChange" | "onValueChange"> {
   readonly value: string;
+  /** The plural of what is searched, which names the field: "Search squads". */
+  readonly what?: string;
   /** Called after a pause in typing, and never with an input method's unfinished text. */
   readonly onValueChange: (query: string) => void;
   readonly debounceMs?: number;
@@ -15,6 +17,7 @@ interface SearchFieldProps extends Omit<InputProps, "value" | "onChange" | "onVa
 export function SearchField({
   value,
   onValueChange,
+  what,
   debounceMs = 200,
   placeholder,
   className,
@@ -22,6 +25,7 @@ export function SearchField({
   ...rest
 }: SearchFieldProps) {
   const t = useTranslate();
+  const locale = useLocale();
   /** What has been typed and not reported yet. */
   const [draft, setDraft] = useState<string>();
   const [composing, setComposing] = useState(false);
@@ -37,7 +41,9 @@ export function SearchField({
     return () => clearTimeout(timer);
   }, [draft, composing, debounceMs]);
 
-  const label = placeholder ?? t("common.search");
+  // Headings begin with a capital, which has no place inside an English phrase.
+  const noun = locale === "en-US" ? what?.toLowerCase() : what;
+  const label = placeholder ?? (noun ? t("common.searchFor", { what: noun }) : t("common.search"));
   return (
     <div data-slot="search-field" className={cn("relative w-64 max-w-full", className)}>
       <Search aria-hidden="true" className="pointer-events-none absolute top-2 left-2.5 size-4 text-muted" />

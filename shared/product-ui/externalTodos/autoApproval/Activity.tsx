@@ -70,6 +70,7 @@ export function Activity({ applicationId, source }: ActivityProps) {
         (isFiltered || (runs.data?.total ?? 0) > 0) && (
           <>
             <SearchField
+              placeholder={t("externalTodos.search")}
               className="w-44"
               value={keyword}
               onValueChange={(text) => {

@@ -85,6 +85,7 @@ function LibraryList() {
     <>
       <Toolbar end={manage}>
         <SearchField
+          what={t("knowledgeCenter.tab.libraries")}
           className="w-52"
           maxLength={100}
           value={view.query}

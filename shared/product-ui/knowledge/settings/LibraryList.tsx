@@ -89,6 +89,7 @@ export function LibraryList() {
     <section aria-label={t("knowledgeCenter.tab.libraries")}>
       <div className="mb-3 flex items-center justify-between gap-3">
         <SearchField
+          what={t("knowledgeCenter.tab.libraries")}
           className="w-60"
           maxLength={100}
           value={view.query}

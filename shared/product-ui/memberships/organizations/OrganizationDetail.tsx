@@ -167,7 +167,12 @@ export function OrganizationDetail({
         ]}
       >
         <Toolbar>
-          <SearchField maxLength={100} value={view.query} onValueChange={(query) => change({ query })} />
+          <SearchField
+            what={t("nav.members")}
+            maxLength={100}
+            value={view.query}
+            onValueChange={(query) => change({ query })}
+          />
           {organizations.some(({ parentId }) => parentId === organizationId) && (
             <Checkbox
               checked={view.includeDescendants}

@@ -32,7 +32,12 @@ export function OrganizationTree({ tree, selectedId, onSelect }: OrganizationTre
     : tree.rows;
   return (
     <>
-      <SearchField className="m-3 w-auto shrink-0" value={query} onValueChange={setQuery} />
+      <SearchField
+        what={t("actorPicker.organizations")}
+        className="m-3 w-auto shrink-0"
+        value={query}
+        onValueChange={setQuery}
+      />
       {rows.length === 0 && <EmptyState title={t("common.noResults")} />}
       <VirtualList
         aria-label={t("nav.organizations")}

@@ -145,7 +145,12 @@ export function ModelList({ target, locked, onUnsaved }: ModelListProps) {
   return (
     <>
       <div className="mb-2 flex shrink-0 gap-2">
-        <SearchField className="mr-auto" value={query} onValueChange={setQuery} />
+        <SearchField
+          what={t("models.list.title")}
+          className="mr-auto"
+          value={query}
+          onValueChange={setQuery}
+        />
         {isCustom && (
           <Button icon={Plus} disabled={locked} onClick={() => setDialog({ kind: "add" })}>
             {t("models.custom.addModel")}

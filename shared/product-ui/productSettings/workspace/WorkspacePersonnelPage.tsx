@@ -142,7 +142,11 @@ export function WorkspacePersonnelPage({ kind, transport, loadMembers }: Workspa
         actions={create}
       />
       <Toolbar>
-        <SearchField value={view.query} onValueChange={(query) => setView({ ...view, query, page: 1 })} />
+        <SearchField
+          what={title}
+          value={view.query}
+          onValueChange={(query) => setView({ ...view, query, page: 1 })}
+        />
       </Toolbar>
       <PageBody>
         <SettingsLoadState

@@ -187,8 +187,7 @@ function Todos({ source }: { readonly source: UnifiedTodoSource }) {
         )}
         <SearchField
           className="w-48"
-          aria-label={t("common.search")}
-          placeholder={t("common.search")}
+          placeholder={t("externalTodos.search")}
           value={search}
           onValueChange={filter(setSearch)}
         />

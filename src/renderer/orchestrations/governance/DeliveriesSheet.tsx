@@ -105,7 +105,12 @@ export function DeliveriesSheet({
       size="large"
       onClose={onClose}
     >
-      <SearchField className="mb-3" value={query} onValueChange={(next) => change({ query: next })} />
+      <SearchField
+        what={t("orchestration.deliveries.title")}
+        className="mb-3"
+        value={query}
+        onValueChange={(next) => change({ query: next })}
+      />
       <AsyncView query={deliveries}>
         {({ items, total }) =>
           total === 0 ? (

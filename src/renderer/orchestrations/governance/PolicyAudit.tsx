@@ -106,7 +106,12 @@ export function PolicyAudit() {
   return (
     <Section title={t("orchestration.audit.title")}>
       <div className="mb-3 flex flex-wrap items-center gap-2">
-        <SearchField className="w-52" value={query} onValueChange={(next) => change({ query: next })} />
+        <SearchField
+          what={t("knowledgeCenter.changes")}
+          className="w-52"
+          value={query}
+          onValueChange={(next) => change({ query: next })}
+        />
         <Select
           aria-label={t("orchestration.audit.category")}
           className="w-36"

@@ -139,7 +139,11 @@ export function TriggersView({ canEdit }: { readonly canEdit: boolean }) {
   return (
     <>
       <Toolbar end={add}>
-        <SearchField value={query} onValueChange={(next) => change({ query: next })} />
+        <SearchField
+          what={t("orchestration.triggers.title")}
+          value={query}
+          onValueChange={(next) => change({ query: next })}
+        />
         <SegmentedControl
           aria-label={t("orchestration.triggers.starts")}
           value={view.type}

@@ -144,6 +144,7 @@ export function VariablesPanel({ orchestrationId }: { readonly orchestrationId: 
     >
       <div className="px-4 pt-1 pb-2">
         <SearchField
+          what={t(isDatabase ? "orchestration.variables.databases" : "orchestration.variables.title")}
           key={category}
           className="w-full"
           value={query}

@@ -227,7 +227,11 @@ function ListView({ canEdit, onCreate }: { readonly canEdit: boolean; readonly o
         <BatchBar chosen={chosen} canEdit={canEdit} onDone={() => setKeys(new Set())} />
       ) : (
         <Toolbar>
-          <SearchField value={query} onValueChange={(next) => change({ query: next })} />
+          <SearchField
+            what={t("nav.orchestrations")}
+            value={query}
+            onValueChange={(next) => change({ query: next })}
+          />
           <SegmentedControl
             aria-label={t("common.status")}
             value={status}

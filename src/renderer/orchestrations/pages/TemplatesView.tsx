@@ -229,7 +229,11 @@ export function TemplatesView({ canEdit, onUse, onOpen }: TemplatesViewProps) {
   return (
     <>
       <Toolbar>
-        <SearchField value={query} onValueChange={(next) => change({ query: next })} />
+        <SearchField
+          what={t("orchestration.templates.title")}
+          value={query}
+          onValueChange={(next) => change({ query: next })}
+        />
       </Toolbar>
       <PageBody>
         <PagedTable

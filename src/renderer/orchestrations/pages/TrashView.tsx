@@ -86,7 +86,11 @@ export function TrashView({ canEdit }: { readonly canEdit: boolean }) {
           )
         }
       >
-        <SearchField value={query} onValueChange={(next) => change({ query: next })} />
+        <SearchField
+          what={t("nav.orchestrations")}
+          value={query}
+          onValueChange={(next) => change({ query: next })}
+        />
       </Toolbar>
       <PageBody>
         <PagedTable

@@ -119,7 +119,7 @@ export function RunsView() {
   return (
     <>
       <Toolbar>
-        <SearchField value={query} onValueChange={(next) => change({ query: next })} />
+        <SearchField what={t("nav.runs")} value={query} onValueChange={(next) => change({ query: next })} />
         <Select
           className="w-36"
           aria-label={t("common.status")}
