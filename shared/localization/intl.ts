@@ -22,9 +22,14 @@ function cached<Options, Formatter>(create: (locale: Locale, options?: Options) 
 /** As `timeStyle` writes the hour: "09:05" in Chinese, but "9:05" elsewhere. */
 const withHour = (locale: Locale, options: Intl.DateTimeFormatOptions = {}): Intl.DateTimeFormatOptions =>
   options.hour && locale !== "zh-CN" ? { ...options, hour: "numeric" } : options;
+/** Japanese writes "12月27日(日)": in full, the weekday would run into the day. */
+const withWeekday = (locale: Locale, options: Intl.DateTimeFormatOptions): Intl.DateTimeFormatOptions =>
+  locale === "ja-JP" && options.weekday === "long" && options.day
+    ? { ...options, weekday: "short" }
+    : options;
 const dates = cached(
   (locale, options?: Intl.DateTimeFormatOptions) =>
-    new Intl.DateTimeFormat(locale, withHour(locale, options)),
+    new Intl.DateTimeFormat(locale, withWeekday(locale, withHour(locale, options))),
 );
 const numbers = cached(
   (locale, options?: Intl.NumberFormatOptions) => new Intl.NumberFormat(locale, options),
