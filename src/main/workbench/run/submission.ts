@@ -31,7 +31,8 @@ export function validateRunRequest(request: WorkbenchRequest) {
   requireWorkspaceId(request.workspaceId);
   const settings = {
     directoryBinding: requireWorkbenchDirectoryBinding(request.directoryBinding),
-    prompt: request.prompt.trim(),
+    // Pasted text may hold a NUL, which the store refuses: a record with one could never be saved again.
+    prompt: request.prompt.replaceAll("\0", "").trim(),
     experience: requireWorkbenchExperience(request.experience),
     trustedContext: paragraphs(
       requireTrustedWorkbenchContext(request.trustedContext),
@@ -47,9 +48,7 @@ export function validateRunRequest(request: WorkbenchRequest) {
   workbenchMcpIds(request.mcpServerIds);
   const { prompt } = settings;
   const { attachmentIds = [], sessionId, resumeSessionId } = request;
-  // The store refuses a NUL, and a record that holds one could never be saved again.
-  if ((prompt === "" && attachmentIds.length === 0) || prompt.includes("\0"))
-    throw new Error("WORKBENCH_PROMPT_INVALID");
+  if (prompt === "" && attachmentIds.length === 0) throw new Error("WORKBENCH_PROMPT_INVALID");
   if (request.sensitivePromptConfirmed !== true && containsCredentialLikeText(prompt))
     throw new Error("WORKBENCH_PROMPT_SECRET_DENIED");
   if (resumeSessionId !== undefined && (!isResumableId(resumeSessionId) || sessionId !== undefined))

@@ -57,7 +57,7 @@ test.each<[string, Record<string, unknown>]>([
   ["WORKBENCH_MODEL_INVALID", { model: { provider: "other", model: "m" } }],
   ["WORKBENCH_MCP_SELECTION_INVALID", { mcpServerIds: ["x"] }],
   ["WORKBENCH_PROMPT_INVALID", { prompt: "  " }],
-  ["WORKBENCH_PROMPT_INVALID", { prompt: "a\0b" }],
+  ["WORKBENCH_PROMPT_INVALID", { prompt: " \0" }],
   ["WORKBENCH_PROMPT_SECRET_DENIED", { prompt: "password: hunter2" }],
   ["WORKBENCH_SESSION_ID_INVALID", { sessionId: "a", resumeSessionId: "b" }],
   ["DIRECTORY_SCOPE_DENIED", { directory: "/etc" }],
