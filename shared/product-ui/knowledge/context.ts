@@ -20,6 +20,8 @@ export interface KnowledgeCenter {
   readonly navigate: (route: string) => void;
   /** Shows a document in a tab of its own. */
   readonly openDocument: (route: string, title: string) => void;
+  /** False where documents may only be read. */
+  readonly canDownload?: boolean;
   /** Signals that this document may have changed; without one, that any, or a folder or library, may have. */
   readonly changesOf: (documentId: string | undefined) => InvalidationSource;
 }

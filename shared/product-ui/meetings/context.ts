@@ -1,9 +1,14 @@
+import type { KnowledgeCenterClient } from "@corvane/client-sdk/knowledge/client.ts";
 import type { MeetingClient } from "@corvane/client-sdk/meetings/client.ts";
-import type { MeetingExportKind, MeetingRequirement } from "@corvane/client-sdk/meetings/records.ts";
+import type {
+  Meeting,
+  MeetingExportKind,
+  MeetingMinutes,
+  MeetingRequirement,
+} from "@corvane/client-sdk/meetings/records.ts";
 import { createContext, use, useSyncExternalStore } from "react";
 import type { DictationController } from "../dictation/controller.ts";
 import type { WikiDestination, WikiSave } from "../personalWiki/dialogs/SaveToWikiDialog.tsx";
-import type { QuickCreatePreset } from "../quickActions/quickCreateRequests.ts";
 import { IDLE_CAPTURE, type CaptureSnapshot, type MeetingCaptureView } from "./capture/view.ts";
 
 export type MeetingScreenClient = MeetingClient & {
@@ -27,10 +32,12 @@ export interface Meetings {
   readonly dictation?: DictationController | undefined;
   /** Opens the settings of what a workspace lacks, for those who may change them. */
   readonly onConfigure?: ((requirement: MeetingRequirement) => void) | undefined;
-  /** Opens a document of the knowledge centre. */
-  readonly onOpenDocument?: ((documentId: string, revision: number, title: string) => void) | undefined;
-  /** Opens the dialog for a new work item. */
-  readonly onCreateTask?: ((preset: QuickCreatePreset) => void) | undefined;
+  /** Shows the documents that answers rest on. */
+  readonly knowledge?: KnowledgeCenterClient | undefined;
+  /** Offers a work item for what somebody has taken on. */
+  readonly onCreateTask?:
+    | ((task: MeetingMinutes["tasks"][number], meeting: Pick<Meeting, "title">) => void)
+    | undefined;
   readonly wikiSave?: MinutesWikiSave | undefined;
   /** Shows a meeting in its own window. */
   readonly openLive?: ((meetingId: string) => void) | undefined;

@@ -12,6 +12,7 @@ const denied = "MEETING_ACCESS_DENIED";
 
 function setUp() {
   const opened: ReturnType<typeof fakeWindow>[] = [];
+  const showMainWindow = vi.fn<() => void>();
   const realtime = { subscribe: vi.fn(async () => {}), unsubscribe: vi.fn(async () => {}) };
   let state = {
     ...testSignedInState([WORKSPACE]),
@@ -31,6 +32,7 @@ function setUp() {
     auth: async () => state,
     realtime,
     configure: () => undefined,
+    showMainWindow,
   });
   const main = fakeWindow();
   windows.bind(main.page);
@@ -46,6 +48,7 @@ function setUp() {
     main,
     opened,
     realtime,
+    showMainWindow,
     context,
     open: (id: string, given = context()) =>
       windows.request({ window: main }, { action: "open", id, title: "Meeting", context: given }),
@@ -86,6 +89,18 @@ test("a meeting's window controls its own recording only, through the main windo
     denied,
   );
   await expect(windows.request({ window: fakeWindow() }, { action: "read" })).rejects.toThrow(denied);
+});
+
+test("what a meeting leads to is shown by the main window", async () => {
+  const { windows, main, opened, open, showMainWindow } = setUp();
+  await open(MEETING);
+  const show = (target: unknown) => windows.request({ window: opened[0]! }, { action: "show", target });
+  const target = { meetingTitle: "Review", text: "Send the figures", owner: "Ben", due: undefined };
+  await show(target);
+  expect(main.sent.at(-1)?.[1]).toEqual({ type: "show", target });
+  expect(showMainWindow).toHaveBeenCalledOnce();
+  for (const bad of [undefined, {}, { route: "https://example.com" }, { text: "a", owner: {} }])
+    await expect(show(bad)).rejects.toThrow(denied);
 });
 
 test("a window gets its meeting's events, and those never reach the main window", async () => {

@@ -15,6 +15,7 @@ import {
   type MeetingWindowContext,
   type MeetingWindowEvent,
   type MeetingWindowState,
+  type MeetingWindowTarget,
 } from "../../shared/meetings/meetingWindow.ts";
 import type { RealtimeSubscriptionRequest } from "../../shared/realtime/requests.ts";
 import { sendToLiveWindow } from "../window/sendToLiveWindow.ts";
@@ -43,6 +44,7 @@ export interface MeetingWindowsOptions {
   };
   /** Gives a window its rules for links and frames. */
   readonly configure: (window: ShellWindow) => void;
+  readonly showMainWindow: () => void;
 }
 
 const sameScope = (one: MeetingScope, other: MeetingScope): boolean =>
@@ -64,6 +66,15 @@ function readContext(value: unknown): MeetingWindowContext {
     (capture === undefined || isRecord(capture));
   if (!isValid) throw denied();
   return value as MeetingWindowContext;
+}
+
+function readTarget(value: unknown): MeetingWindowTarget {
+  const isValid =
+    isRecord(value) &&
+    Object.values(value).every((each) => each === undefined || isString(each)) &&
+    (isString(value["route"]) ? value["route"].startsWith("/") : isString(value["text"]));
+  if (!isValid) throw denied();
+  return value as MeetingWindowTarget;
 }
 
 /** What a meeting's window may know: of the capture only its own meeting's. */
@@ -252,6 +263,7 @@ export class ShellMeetingWindows {
       return undefined;
     }
     if (action === "control") return this.#control(entry, command);
+    if (action === "show") return this.#showInOwner(readTarget(payload["target"]));
     if (!isUuidShaped(subscriptionId)) throw denied();
     if (action === "watch") return this.#watch(entry, subscriptionId);
     if (action !== "unwatch") throw denied();
@@ -266,6 +278,11 @@ export class ShellMeetingWindows {
       ? !capture.active && capture.recoveryId === id
       : capture.active && capture.meetingId === id;
     if (!isAllowed || !this.#sendToOwner({ type: "command", id, action: command })) throw denied();
+  }
+
+  #showInOwner(target: MeetingWindowTarget): void {
+    if (!this.#sendToOwner({ type: "show", target })) throw denied();
+    this.#options.showMainWindow();
   }
 
   async #watch(entry: MeetingWindow, subscriptionId: string): Promise<void> {

@@ -9,6 +9,7 @@ import type { DesktopHost, StartStep } from "../lifecycle/host.ts";
 import { hostRealtime, realtime } from "../realtime/start.ts";
 import { createExternalUrlPolicy } from "../window/externalOpener.ts";
 import { installExternalNavigation } from "../window/navigation.ts";
+import { showDesktopWindow } from "../window/desktopWindow.ts";
 import { surfaceWindows } from "../window/surfaceWindow.ts";
 import { workbenchPorts } from "../workbench/ports.ts";
 import { ShellMeetingWindows } from "./meetingWindows.ts";
@@ -76,6 +77,7 @@ export const meetings: StartStep = {
           isTrustedPreview: (url) =>
             [service, host.services.knowledgeCenter].some((each) => each?.current?.isOfficeFrameUrl(url)),
         }),
+      showMainWindow: () => showDesktopWindow(host),
     });
     const service = createService(host, apiUrl, windows);
     host.services.meetings = service;

@@ -28,7 +28,7 @@ function AttachmentPage() {
   const { id: workspaceId, tenantId, slug } = useWorkspace();
   const { actorId } = useAccount();
   const { route, segments, query, tabId } = useRoute();
-  const { returnFromAttachment } = useNavigation();
+  const { returnFromAttachment, openNewTab } = useNavigation();
   const invalidate = useInvalidate();
   const port = useWorkAttachmentPort();
   const identifier = (value: string | null | undefined) => (isUuid(value) ? value : undefined);
@@ -83,7 +83,7 @@ function AttachmentPage() {
         query.get("commentDraft") === "1"
           ? undefined
           : {
-              ...wikiDestinations(personalWiki, workspaceId),
+              ...wikiDestinations(personalWiki, workspaceId, openNewTab),
               save: (destination) => personalWiki.favorite(workspaceId, id, fileName, destination),
             }
       }

@@ -9,13 +9,19 @@ import {
   type MeetingCaptureView,
 } from "@corvane/product-ui/meetings/capture/view.ts";
 import type { Meetings } from "@corvane/product-ui/meetings/context.ts";
-import { useEffect, useMemo, useState } from "react";
-import type { MeetingWindowCommand, MeetingWindowState } from "../../shared/meetings/meetingWindow.ts";
+import { use, useEffect, useMemo, useState } from "react";
+import type {
+  MeetingWindowCommand,
+  MeetingWindowState,
+  MeetingWindowTarget,
+} from "../../shared/meetings/meetingWindow.ts";
 import { applyAppearance, onSystemThemeChange } from "../app/appearance.ts";
 import { htmlLanguage } from "../app/documentLanguage.ts";
-import { useBridge } from "../data/pageContext.ts";
+import { AccountContext, useBridge } from "../data/pageContext.ts";
+import { canWriteWork } from "../workItems/lists/useWorkBrowser.tsx";
 import { DesktopMeetingContent } from "./DesktopMeetingContent.tsx";
 import { createDesktopMeetingClient } from "./meetingClient.ts";
+import { minutesWikiSave } from "./minutesWikiSave.ts";
 
 /** The state as the main window publishes it, many times a second while it records. */
 function useWindowState() {
@@ -60,8 +66,9 @@ interface WindowContentProps extends Pick<ReturnType<typeof useWindowState>, "st
 
 function WindowContent({ state: { id, scope }, store }: WindowContentProps) {
   const t = useTranslate();
-  const { meetings: bridge, meetingWindow } = useBridge();
+  const { meetings: bridge, meetingWindow, personalWiki } = useBridge();
   const { workspaceId, actorId } = scope;
+  const role = use(AccountContext)?.workspaces.find(({ id: each }) => each === workspaceId)?.role;
   const meetings = useMemo((): Meetings => {
     async function control(command: MeetingWindowCommand): Promise<boolean> {
       try {
@@ -72,6 +79,10 @@ function WindowContent({ state: { id, scope }, store }: WindowContentProps) {
         return false;
       }
     }
+    const show = (target: MeetingWindowTarget) =>
+      meetingWindow
+        .request({ action: "show", target })
+        .catch(() => productToast.error(t("meetingClient.operationFailed")));
     const get = () => store.get().capture ?? IDLE_CAPTURE;
     const capture: MeetingCaptureView = {
       get,
@@ -84,8 +95,16 @@ function WindowContent({ state: { id, scope }, store }: WindowContentProps) {
       stop: () => control("finish"),
       finishRecovery: () => control("finishRecovery"),
     };
-    return { client: createDesktopMeetingClient(bridge, workspaceId, actorId, meetingWindow), capture };
-  }, [bridge, meetingWindow, store, t, workspaceId, actorId]);
+    return {
+      client: createDesktopMeetingClient(bridge, workspaceId, actorId, meetingWindow),
+      capture,
+      wikiSave: minutesWikiSave(personalWiki, workspaceId, (route) => show({ route })),
+      ...(canWriteWork(role ?? "") && {
+        onCreateTask: ({ text, owner, due }, { title: meetingTitle }) =>
+          void show({ meetingTitle, text, owner, due }),
+      }),
+    };
+  }, [bridge, meetingWindow, personalWiki, store, t, workspaceId, actorId, role]);
   return (
     <DesktopMeetingContent
       alone

@@ -1,15 +1,14 @@
-import { knowledgeDocumentRoute } from "@corvane/client-sdk/knowledge/places.ts";
 import { canOpenSettingsTab, settingsTabRoute } from "@corvane/client-sdk/productSettings/tabs.ts";
 import type { Meetings } from "@corvane/product-ui/meetings/context.ts";
-import { requestProductQuickCreate } from "@corvane/product-ui/quickActions/quickCreateRequests.ts";
 import { useMemo } from "react";
 import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
-import { wikiDestinations } from "../personalWiki/wikiDestinations.ts";
 import { PageLoading } from "../routes/registry.tsx";
 import { useNavigation, useRoute } from "../shell/context.ts";
 import { canWriteWork } from "../workItems/lists/useWorkBrowser.tsx";
 import { DesktopMeetingContent } from "./DesktopMeetingContent.tsx";
 import { useMeetingsHolder } from "./MeetingsProvider.tsx";
+import { minutesWikiSave } from "./minutesWikiSave.ts";
+import { useMinutesTasks } from "./useMinutesTasks.ts";
 
 export function DesktopMeetingsPage() {
   const { personalWiki } = useBridge();
@@ -18,23 +17,18 @@ export function DesktopMeetingsPage() {
   const { query } = useRoute();
   const { navigate, open, openNewTab } = useNavigation();
   const { meetings } = useMeetingsHolder();
+  const onCreateTask = useMinutesTasks();
   const value = useMemo(
     (): Meetings | undefined =>
       meetings && {
         ...meetings,
-        onOpenDocument: (id: string, revision: number, title: string) =>
-          void openNewTab(knowledgeDocumentRoute(id, { revision }), title),
-        wikiSave: {
-          ...wikiDestinations(personalWiki, workspaceId),
-          saveNote: (note, { repositoryId, parentPath }) =>
-            personalWiki.addReplyToRepository(workspaceId, repositoryId, { ...note, parentPath }),
-        },
-        ...(canWriteWork(role) && { onCreateTask: requestProductQuickCreate }),
+        wikiSave: minutesWikiSave(personalWiki, workspaceId, openNewTab),
+        ...(canWriteWork(role) && { onCreateTask }),
         ...(canOpenSettingsTab("ai-models", role) && {
           onConfigure: () => void open(settingsTabRoute("ai-models")),
         }),
       },
-    [meetings, personalWiki, workspaceId, role, open, openNewTab],
+    [meetings, personalWiki, workspaceId, role, open, openNewTab, onCreateTask],
   );
   if (!value) return <PageLoading />;
   return (

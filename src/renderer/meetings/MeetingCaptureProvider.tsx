@@ -7,11 +7,16 @@ import { meetingErrorText } from "@corvane/product-ui/meetings/queries.ts";
 import { useStableCallback } from "@corvane/product-ui/data/useStableCallback.ts";
 import { useEffect, useEffectEvent, useState } from "react";
 import type { MeetingCapturePort } from "../../shared/meetings/capture.ts";
-import type { MeetingWindowCommand, MeetingWindowContext } from "../../shared/meetings/meetingWindow.ts";
+import type {
+  MeetingWindowCommand,
+  MeetingWindowContext,
+  MeetingWindowTarget,
+} from "../../shared/meetings/meetingWindow.ts";
 import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
 import { useNavigation } from "../shell/context.ts";
 import { createDesktopMeetingClient } from "./meetingClient.ts";
 import { useMeetingsHolder } from "./MeetingsProvider.tsx";
+import { useMinutesTasks } from "./useMinutesTasks.ts";
 
 /** Levels change 15 times a second, which is more than a meter in another window needs. */
 const PUBLISH_INTERVAL_MS = 120;
@@ -28,7 +33,8 @@ export function DesktopMeetingCapture() {
   const bridge = useBridge();
   const { actorId, appearance } = useAccount();
   const { id: workspaceId, tenantId } = useWorkspace();
-  const { openRecordingDetail } = useNavigation();
+  const { openRecordingDetail, openNewTab } = useNavigation();
+  const createTask = useMinutesTasks();
   const { provide } = useMeetingsHolder();
   const { meetingWindow } = bridge;
 
@@ -98,11 +104,16 @@ export function DesktopMeetingCapture() {
     else if (command === "finishRecovery") void capture.finishRecovery();
     else void capture.setCapturePaused(command === "pause");
   });
+  const showTarget = useEffectEvent((target: MeetingWindowTarget) => {
+    if ("route" in target) void openNewTab(target.route);
+    else createTask(target, { title: target.meetingTitle });
+  });
   const tellItGoesOn = useEffectEvent(() => productToast.info(t("meetingClient.windowRecordingContinues")));
   useEffect(() => {
     let hasTold = false;
     return meetingWindow.onEvent((event) => {
       if (event.type === "command") carryOut(event.id, event.action);
+      if (event.type === "show") showTarget(event.target);
       if (event.type !== "hidden" || hasTold || event.id !== capture.get().meetingId) return;
       hasTold = true;
       tellItGoesOn();

@@ -3,7 +3,7 @@ import { act } from "react";
 import { expect, test, vi } from "vitest";
 import type { MeetingWindowRequest, MeetingWindowState } from "../../shared/meetings/meetingWindow.ts";
 import { fakeBridge } from "../testing/fakeBridge.ts";
-import { pageText, press, screen, show, user, waitFor } from "../testing/page.tsx";
+import { pageText, press, screen, show, user, waitFor, within } from "../testing/page.tsx";
 import { fakeShell } from "../testing/route.tsx";
 import { DesktopMeetingsPage } from "./DesktopMeetingsPage.tsx";
 import { DesktopMeetingWindow } from "./DesktopMeetingWindow.tsx";
@@ -26,7 +26,10 @@ const meeting = {
 };
 
 /** The meetings API with one meeting whose text grows. */
-function setUp(capture: (command: { readonly action: string }) => unknown = () => undefined) {
+function setUp(
+  capture: (command: { readonly action: string }) => unknown = () => undefined,
+  more: Record<string, () => unknown> = {},
+) {
   const said = ["大家好。"];
   const requests: MeetingWindowRequest[] = [];
   const answers: Record<string, (command: { readonly after?: number }) => unknown> = {
@@ -42,6 +45,7 @@ function setUp(capture: (command: { readonly action: string }) => unknown = () =
         .map((text, seq) => ({ seq, text, startMs: seq * 1000, endMs: seq * 1000 + 900, jobId: "j" }))
         .filter(({ seq }) => seq > after),
     }),
+    ...more,
   };
   const request = vi.fn<(workspaceId: string, command: { readonly action: string }) => unknown>(
     (_workspaceId, command) => answers[command.action]?.(command as { readonly after?: number }),
@@ -65,6 +69,17 @@ function setUp(capture: (command: { readonly action: string }) => unknown = () =
     },
     realtime: { subscribe: () => undefined, unsubscribe: () => undefined },
     modelProviders: { available: () => [] as never },
+    knowledgeCenter: {
+      request: (_workspaceId, path) =>
+        path.includes("/config")
+          ? { provider: "none", downloadUrl: "https://files.test/plan", title: "Plan" }
+          : { id: "plan", revision: 2, canEdit: true, kind: "other", fileMeta: { parseStatus: "failed" } },
+    },
+    personalWiki: {
+      listWorkbenchWikiDirectories: () => ({ repositoryId: "notes", repositoryName: "Notes" }) as never,
+      queryRepository: () => ({ entries: [] }) as never,
+      addReplyToRepository: () => ({ path: "Review.md" }) as never,
+    },
   });
   return { bridge, emit, said, request, requests, windowState };
 }
@@ -105,6 +120,49 @@ test("a meeting's window shows new text with one request, and sends its commands
 
   await press("Pause");
   expect(requests.at(-1)).toEqual({ action: "control", command: "pause" });
+});
+
+test("a meeting's own window leads to the wiki, to new work items and to the documents that an answer cites", async () => {
+  const { bridge, requests } = setUp(undefined, {
+    read: () => ({ ...meeting, captureState: "STOPPED", minutesState: "READY", resultVersion: 1 }),
+    minutes: () => ({
+      resultVersion: 1,
+      summary: "We reviewed the channels.",
+      discussion: { title: { text: "" }, topics: [] },
+      decisions: [],
+      tasks: [{ text: "Send the figures", owner: "Ben" }],
+    }),
+    questions: () => ({
+      items: [
+        {
+          id: "q",
+          question: "Which plan?",
+          state: "ANSWERED",
+          answer: "The second.",
+          citations: [],
+          documents: [{ documentId: "plan", revision: 1, title: "Plan" }],
+          createdAt: meeting.createdAt,
+        },
+      ],
+    }),
+  });
+  await show(<DesktopMeetingWindow />, { bridge });
+  await user.click(await screen.findByRole("button", { name: "Create a task: Send the figures" }));
+  const target = { meetingTitle: meeting.title, text: "Send the figures", owner: "Ben", due: undefined };
+  expect(requests.at(-1)).toEqual({ action: "show", target });
+
+  await user.click(screen.getByRole("button", { name: "Add to wiki" }));
+  const dialog = within(await screen.findByRole("dialog"));
+  await dialog.findByRole("combobox");
+  await user.click(dialog.getByRole("button", { name: "Add to wiki" }));
+  await user.click(await screen.findByRole("button", { name: "Open" }));
+  const route = "/wiki?repository=notes&path=Review.md";
+  expect(requests.at(-1)).toEqual({ action: "show", target: { route } });
+
+  await user.click(screen.getByRole("button", { name: "Ask about the meeting" }));
+  await user.click(await screen.findByRole("button", { name: "Plan" }));
+  await screen.findByText("The document couldn't be opened.");
+  expect(screen.queryByRole("link", { name: "Download" })).toBeNull();
 });
 
 test("an earlier run's recording is offered first, and the window's commands are carried out", async () => {

@@ -47,6 +47,7 @@ test("answers become notes with their attachments, and files are copied from whe
       queryRepository: () => ({ entries: [] }),
     },
   });
+  const navigate = vi.fn(async (_route: string) => {});
   const actions = createFileActions({
     ...createPageStores(),
     bridge: fake.bridge,
@@ -54,7 +55,7 @@ test("answers become notes with their attachments, and files are copied from whe
     actorId: "me",
     desktopOs: "linux",
     initialization: createDesktopWorkbenchInitialization(),
-    navigate: async () => {},
+    navigate,
     t: createTranslator("en-US"),
   });
   const attachment = { id, name: "r.docx", mediaType: "application/msword", size: 1, path: "out/r.docx" };
@@ -72,7 +73,7 @@ test("answers become notes with their attachments, and files are copied from whe
         <FileMenu file={{ path: "r.docx", attachment }} />
       </ResourceScope>
     </>,
-    fake,
+    { ...fake, toasts: true },
   );
   await user.click(screen.getByRole("button", { name: "Add to wiki" }));
   await user.click(await screen.findByRole("button", { name: "Open a folder" }));
@@ -84,6 +85,8 @@ test("answers become notes with their attachments, and files are copied from whe
     parentPath: "",
     attachments: [{ ...place, name, mediaType, path }],
   });
+  await user.click(await screen.findByRole("button", { name: "Open" }));
+  expect(navigate).toHaveBeenCalledWith("/wiki?repository=notes&path=Plan.md");
   for (const menu of screen.getAllByRole("button", { name: "More actions" })) {
     await user.click(menu);
     await user.click(await screen.findByRole("menuitem", { name: "Add to wiki" }));

@@ -42,6 +42,17 @@ export interface MeetingWindowState extends MeetingWindowContext {
 export const MEETING_WINDOW_COMMANDS = ["pause", "resume", "finish", "recover", "finishRecovery"] as const;
 export type MeetingWindowCommand = (typeof MEETING_WINDOW_COMMANDS)[number];
 
+/** What a meeting window has the main window show. */
+export type MeetingWindowTarget =
+  | { readonly route: string }
+  /** A new work item for what somebody has taken on. */
+  | {
+      readonly meetingTitle: string;
+      readonly text: string;
+      readonly owner?: string | undefined;
+      readonly due?: string | undefined;
+    };
+
 export type MeetingWindowRequest =
   // From the main window.
   | { readonly action: "update"; readonly context: MeetingWindowContext }
@@ -54,9 +65,11 @@ export type MeetingWindowRequest =
   // From a meeting window.
   | { readonly action: "read" | "ended" | "close" }
   | { readonly action: "control"; readonly command: MeetingWindowCommand }
+  | { readonly action: "show"; readonly target: MeetingWindowTarget }
   | { readonly action: "watch" | "unwatch"; readonly subscriptionId: string };
 
 export type MeetingWindowEvent =
   | { readonly type: "state"; readonly state: MeetingWindowState }
   | { readonly type: "command"; readonly id: string; readonly action: MeetingWindowCommand }
+  | { readonly type: "show"; readonly target: MeetingWindowTarget }
   | { readonly type: "hidden"; readonly id: string };

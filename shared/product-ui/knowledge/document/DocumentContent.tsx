@@ -86,6 +86,7 @@ function PlainText({ document, revision, words = "" }: Omit<DocumentContentProps
 
 export function DownloadLink({ url }: { readonly url: string }) {
   const t = useTranslate();
+  if (useKnowledge().canDownload === false) return undefined;
   return (
     <Button asChild>
       <a href={url} target="_blank" rel="noopener noreferrer">
@@ -115,6 +116,7 @@ function Original({
   ...content
 }: Omit<DocumentContentProps, "view"> & { readonly preview: KnowledgePreview }) {
   const t = useTranslate();
+  const { canDownload = true } = useKnowledge();
   const { document } = content;
   const { provider, frameUrl = "", mediaKind, downloadUrl, title } = preview;
   switch (provider) {
@@ -138,7 +140,7 @@ function Original({
       ) : (
         <EmptyState
           icon={FileQuestion}
-          title={t("knowledgeCenter.officePreviewUnavailable")}
+          title={t(`knowledgeCenter.${canDownload ? "officePreviewUnavailable" : "documentOpenFailed"}`)}
           action={<DownloadLink url={downloadUrl} />}
         />
       );

@@ -22,7 +22,7 @@ import { NextStep } from "./NextStep.tsx";
 import { SharingSheet } from "./SharingSheet.tsx";
 import { TextEditor } from "./TextEditor.tsx";
 import { TextSkeleton } from "./PassageText.tsx";
-import { useDocument } from "./useDocument.ts";
+import { earlierRevision, useDocument } from "./useDocument.ts";
 
 export function ShareButton({ document }: { readonly document: KnowledgeDocument }) {
   const t = useTranslate();
@@ -44,17 +44,11 @@ interface OpenedDocumentProps {
   readonly cited: string | undefined;
 }
 
-/** Nothing when it is the one that the member sees anyway. Readers see the published one only. */
-function earlierRevision({ canEdit, revision }: KnowledgeDocument, cited = ""): number | undefined {
-  const asked = Number(cited);
-  return canEdit && asked > 0 && asked < revision ? asked : undefined;
-}
-
 function OpenedDocument({ document, isEditing, passage, cited }: OpenedDocumentProps) {
   const t = useTranslate();
   const { navigate } = useKnowledge();
   const [view, setView] = useState<DocumentView>(passage === undefined ? "original" : "text");
-  const [revision, setRevision] = useState(() => earlierRevision(document, cited));
+  const [revision, setRevision] = useState(() => earlierRevision(document, Number(cited)));
   const favorite = useFavorite(document);
   const { id, libraryId, title, fileName, reviewStatus, reviewNote, textEditable } = document;
   const isEdited = isEditing && textEditable;

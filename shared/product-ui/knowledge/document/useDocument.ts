@@ -18,3 +18,9 @@ export function useDocument(id: string | undefined): Query<KnowledgeDocument> {
   const isGone = /^(?:notFound|accessDenied)\b/.test(failureText(query.error));
   return isGone ? { ...query, data: undefined } : query;
 }
+
+/** Nothing when it is the one that the member sees anyway. Readers see the published one only. */
+export const earlierRevision = (
+  { canEdit, revision }: KnowledgeDocument,
+  cited: number,
+): number | undefined => (canEdit && cited > 0 && cited < revision ? cited : undefined);

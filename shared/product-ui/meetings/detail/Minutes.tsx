@@ -6,12 +6,11 @@ import type {
 } from "@corvane/client-sdk/meetings/records.ts";
 import BookPlus from "lucide-react/icons/book-plus";
 import ListPlus from "lucide-react/icons/list-plus";
-import { use, useState, type ReactNode } from "react";
+import { useState, type ReactNode } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { Skeleton } from "../../components/feedback/Skeleton.tsx";
-import { WorkspaceMemberNamesProvider } from "../../components/identity/memberDirectory.ts";
 import { clockTime } from "../../components/media/clockTime.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
@@ -20,7 +19,6 @@ import { useMeetings, type MinutesWikiSave } from "../context.ts";
 import { MEETINGS, meetingErrorText, useMinutes, useScopedFocusLoader } from "../queries.ts";
 import { groupDiscussionTopics } from "../rules/discussion.ts";
 import { minutesNote } from "../rules/minutesNote.ts";
-import { workItemOfTask } from "../rules/minutesTasks.ts";
 import { meetingSummaryStatus } from "../rules/status.ts";
 import { MinutesDocument } from "./MinutesDocument.tsx";
 import { Missing } from "./Missing.tsx";
@@ -108,7 +106,6 @@ interface WrittenMinutesProps {
 function WrittenMinutes({ meeting, minutes, onPlay }: WrittenMinutesProps) {
   const t = useTranslate();
   const { onCreateTask } = useMeetings();
-  const { profiles } = use(WorkspaceMemberNamesProvider);
   const format = useFormat();
   const { summary, discussion, decisions, tasks } = minutes;
   return (
@@ -137,7 +134,7 @@ function WrittenMinutes({ meeting, minutes, onPlay }: WrittenMinutesProps) {
                     icon={ListPlus}
                     className="ml-1 align-middle"
                     label={t("meetingClient.minutes.createTask", { text: task.text })}
-                    onClick={() => onCreateTask(workItemOfTask(task, meeting, profiles, t))}
+                    onClick={() => onCreateTask(task, meeting)}
                   />
                 )
               }

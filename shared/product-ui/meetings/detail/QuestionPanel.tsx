@@ -18,6 +18,7 @@ import { DictationButton } from "../../dictation/DictationButton.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useMeetings } from "../context.ts";
 import { MEETINGS, meetingErrorText, useQuestions } from "../queries.ts";
+import { MeetingCitationDocument } from "./MeetingCitationDocument.tsx";
 import { Missing } from "./Missing.tsx";
 import { Panel } from "./Panel.tsx";
 
@@ -39,7 +40,8 @@ function Answer({
   onAskAgain,
 }: AnswerProps) {
   const t = useTranslate();
-  const { onOpenDocument } = useMeetings();
+  const { knowledge } = useMeetings();
+  const [cited, setCited] = useState<(typeof documents)[number]>();
   return (
     <li className="border-b border-line py-4 last:border-0">
       <p className="font-medium break-words whitespace-pre-wrap">{question}</p>
@@ -83,19 +85,22 @@ function Answer({
       )}
       {documents.length > 0 && (
         <ul aria-label={t("meetingClient.question.documents")} className="mt-2 space-y-0.5">
-          {documents.map(({ documentId, revision, title }) => (
-            <li key={documentId} className="flex items-center gap-2 px-1 text-sm">
+          {documents.map((document) => (
+            <li key={document.documentId} className="flex items-center gap-2 px-1 text-sm">
               <BookOpen aria-hidden="true" className="size-3.5 shrink-0 text-muted" />
-              {onOpenDocument ? (
-                <TextButton className="truncate" onClick={() => onOpenDocument(documentId, revision, title)}>
-                  {title}
+              {knowledge ? (
+                <TextButton className="truncate" onClick={() => setCited(document)}>
+                  {document.title}
                 </TextButton>
               ) : (
-                <span className="truncate text-muted">{title}</span>
+                <span className="truncate text-muted">{document.title}</span>
               )}
             </li>
           ))}
         </ul>
+      )}
+      {knowledge && cited && (
+        <MeetingCitationDocument client={knowledge} cited={cited} onClose={() => setCited(undefined)} />
       )}
     </li>
   );

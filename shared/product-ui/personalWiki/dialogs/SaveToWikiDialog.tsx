@@ -26,6 +26,8 @@ export interface WikiSave {
   readonly loadDestination: () => Promise<WorkbenchWikiDirectoryListing>;
   readonly queryDirectories: QueryWiki;
   readonly save: (destination: WikiDestination, name: string) => Promise<{ readonly path: string }>;
+  /** Shows what was saved. */
+  readonly openSaved: (repositoryId: string, path: string) => void;
 }
 
 interface SaveToWikiDialogProps extends WikiSave {
@@ -44,6 +46,7 @@ export function SaveToWikiDialog({
   loadDestination,
   queryDirectories,
   save,
+  openSaved,
   onClose,
 }: SaveToWikiDialogProps) {
   const [t, locale] = [useTranslate(), useLocale()];
@@ -56,17 +59,17 @@ export function SaveToWikiDialog({
     errors: { fallback: "personalWiki.actionFailed" },
     onSuccess: destination.refetch,
   });
-  const saving = useMutation(
-    async () => save({ repositoryId: destination.data?.repositoryId ?? "", parentPath }, name.trim()),
-    {
-      inlineError: true,
-      errors,
-      onSuccess({ path }) {
-        productToast.success(t("personalWiki.addedToWiki", { path }));
-        onClose();
-      },
+  const repositoryId = destination.data?.repositoryId ?? "";
+  const saving = useMutation(async () => save({ repositoryId, parentPath }, name.trim()), {
+    inlineError: true,
+    errors,
+    onSuccess({ path }) {
+      productToast.success(t("personalWiki.addedToWiki", { path }), {
+        action: { label: t("common.open"), onClick: () => openSaved(repositoryId, path) },
+      });
+      onClose();
     },
-  );
+  });
   return (
     <FormDialog
       title={t("personalWiki.addToWiki")}
@@ -97,7 +100,7 @@ export function SaveToWikiDialog({
             </Field>
           )}
           <AsyncView query={destination} errors={errors}>
-            {({ repositoryId, repositoryName }) => (
+            {({ repositoryName }) => (
               <WikiDirectoryPicker
                 query={queryDirectories}
                 repositoryId={repositoryId}

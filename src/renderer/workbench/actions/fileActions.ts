@@ -29,6 +29,7 @@ export function createFileActions({
   bridge,
   workspaceId,
   desktopOs,
+  navigate,
   t,
   continuations,
   previews,
@@ -168,7 +169,7 @@ export function createFileActions({
     resourceRevealTarget:
       desktopOs === "macos" ? "finder" : desktopOs === "windows" ? "explorer" : "file-manager",
     wikiSave: {
-      ...wikiDestinations(personalWiki, workspaceId),
+      ...wikiDestinations(personalWiki, workspaceId, navigate),
       async saveAttachment(directory, { path, attachment }, name, destination) {
         const copy = desktopRemoteWorkbenchAttachment(directory, path, attachment);
         if (copy) return personalWiki.favorite(workspaceId, copy.id, name, destination);
