@@ -143,7 +143,7 @@ export function Conversation() {
               outputs?.files.find(({ path }) => "path" in preview && path === preview.path)?.updatedAt
             }
             renderBrowserPage={props.renderBrowserPage}
-            onRequestEdits={requestArtifactEdits(screen, locale)}
+            onRequestEdits={requestArtifactEdits(screen, locale, history)}
             onClose={() => screen.store.set({ previewOpen: false })}
           />
         </Panel>

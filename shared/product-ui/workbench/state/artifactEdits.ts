@@ -2,6 +2,8 @@ import { buildArtifactEditRequest } from "@corvane/client-sdk/messages/embeddedP
 import { artifactEditTargetLabel } from "@corvane/client-sdk/toolCalls/labels.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import type { RequestEdits } from "../../preview/types.ts";
+import type { TranscriptHistory } from "../../transcript/history/transcriptHistory.ts";
+import type { StagedAttachment } from "../types.ts";
 import { selectedSession, type Screen } from "./screen.ts";
 import { send } from "./sending.ts";
 import { isActive } from "./sessions.ts";
@@ -11,9 +13,17 @@ const QUOTE_LENGTH = 40;
 const quote = (text = "") =>
   text && ` “${text.replace(/\s+/g, " ").slice(0, QUOTE_LENGTH)}${text.length > QUOTE_LENGTH ? "…" : ""}”`;
 
+/** The sandbox of another turn may not have the file any more. */
+function sentAttachment(history: TranscriptHistory, id: string | undefined): readonly StagedAttachment[] {
+  const sent = history
+    .getSnapshot()
+    .entries.flatMap((entry) => (entry.kind === "user-message" ? (entry.attachments ?? []) : []));
+  return sent.filter((attachment) => attachment.id === id).slice(0, 1);
+}
+
 /** Sends the changes that the user has marked in a file as a message of its own; the composer's draft stays. */
 export const requestArtifactEdits =
-  (screen: Screen, locale: Locale): RequestEdits =>
+  (screen: Screen, locale: Locale, history: TranscriptHistory): RequestEdits =>
   async (request) => {
     const { t, actions } = screen;
     const lines = request.annotations.map(
@@ -21,11 +31,12 @@ export const requestArtifactEdits =
         `${index + 1}. ${artifactEditTargetLabel(target, locale, t)}${quote(target.text)}: ${comment}`,
     );
     const instruction = t("desktop.workbench.artifactEdits.prompt", { filename: request.file.name });
+    const session = selectedSession(screen.state);
+    const isInCloud = (session ?? screen.state).executionLocation === "cloud";
     const message = {
       text: buildArtifactEditRequest("", request, instruction, lines.join("\n")),
-      attachments: [],
+      attachments: isInCloud ? sentAttachment(history, request.file.attachment?.id) : [],
     };
-    const session = selectedSession(screen.state);
     let errorMessage: string | undefined;
     const report = (error: unknown) => void (errorMessage = actions.errorMessage?.(error));
     if (!(await send(screen, session, message, isActive(session) ? { delivery: "steer" } : {}, report))) {
