@@ -109,7 +109,7 @@ export const orchestrationRunObservers = serviceKey<(run: FinishedRun) => void>(
   "orchestration run observers",
 );
 
-/** Called in the transaction in which a run begins, waits, goes on or pauses. */
+/** Called in the transaction in which a run begins, waits, goes on or pauses, or what it waits for changes. */
 export const orchestrationRunFollowers = serviceKey<(run: FinishedRun) => void>(
   "orchestration run followers",
 );

@@ -53,7 +53,7 @@ function progressState(status: string): MessageProgress["state"] {
 const runProgress = (run: WorkOrchestrationRun): MessageProgress =>
   present({
     state: progressState(run.status),
-    executionState: runExecutionState(run.status),
+    executionState: run.executionState ?? runExecutionState(run.status),
     targetType: "ORCHESTRATION",
     targetId: run.orchestrationId,
     attemptId: run.runId,

@@ -95,7 +95,9 @@ export class RunEngine implements RunScheduler {
         if (live.run !== run) live.flush();
         if (run.status === "RUNNING" && live.run.status !== "RUNNING") this.#makeRoom(run);
         if (live.isFinished && !isFinishedRunStatus(run.status)) this.#conclude(live.run);
-        else if (live.run.status !== run.status) this.#tell(orchestrationRunFollowers, live.run);
+        // An agent that a run waits for may begin to ask.
+        else if (live.run.status !== run.status || (live.run !== run && run.status === "WAITING"))
+          this.#tell(orchestrationRunFollowers, live.run);
         return { result };
       }).result;
     } catch (failure) {

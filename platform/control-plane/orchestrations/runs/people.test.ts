@@ -6,7 +6,7 @@ import { expect, test } from "vitest";
 import { registerTestDesktop } from "../../../../src/host/runtimeIdentity/testing/registeredDesktop.ts";
 import { startModel } from "../../../agent-runtime/testing/model.ts";
 import { executionQueue } from "../../executions/services.ts";
-import { requireExecution } from "../../executions/store.ts";
+import { enterState, requireExecution } from "../../executions/store.ts";
 import { finish } from "../../executions/transitions.ts";
 import { connectTestModel } from "../../models/testing/connectTestModel.ts";
 import { workInboxSource } from "../../notifications/services.ts";
@@ -256,4 +256,51 @@ test("whoever has asked for a run in a chat finds it there, while it goes on and
     { progress: { state: "COMPLETED", attemptId: runs[0]?.runId, targetId: flow } },
     { content: "Noted" },
   ]);
+});
+
+test("where a run was asked for, it needs an answer only while it waits for a person", async () => {
+  const { plane, client, own, scope, draw } = await setUp();
+  await registerTestDesktop(plane, scope);
+  const agent = await createWorkAgent(client, scope, scope.accessToken, "Ada");
+  const steps = {
+    ask: ["user-input"],
+    work: ["ai-worker", { agent_id: agent.id, task_template: "Sum up" }],
+    check: ["member", { member_id: scope.actorId, instructions: "Check" }],
+  } as const;
+  const flow = await draw(
+    graphOf(steps, [
+      ["ask", "work"],
+      ["work", "check"],
+    ]),
+  );
+  await client.publishOrchestrationV1(...own, flow, '"2"', scope.accessToken);
+  const chats = workspaceApi(client, { ...scope, bearer: scope.accessToken });
+  const room = await chats.createGroupChatV1({
+    title: "Release",
+    description: "",
+    visibility: "PRIVATE",
+    invocationPolicy: "EXPLICIT_MENTION",
+    kind: "GROUP",
+    participants: [{ id: flow, type: "ORCHESTRATION" }],
+  });
+  const { message, orchestrationRuns: runs } = await chats.sendGroupChatMessageV1(room.id, {
+    clientMessageId: "m",
+    content: `${mentionToken({ id: flow, name: "Sum up", type: "ORCHESTRATION" })} tides`,
+    fileIds: [],
+    orchestrationInputs: {},
+  });
+  const runId = runs[0]?.runId ?? "";
+  const shown = async () => {
+    const { messages } = await chats.getGroupChatV1(room.id, "", "", "", "");
+    return messages.find(({ id }) => id === message.id)?.progress?.executionState;
+  };
+  await reached(plane, runId, "work", "WAITING");
+  const [execution] = plane.service(executionQueue).list({ workspaceId: scope.workspaceId });
+  const attempt = requireExecution(plane, execution?.id ?? "");
+  await expect.poll(shown).toBe(attempt.record.state);
+  plane.transaction(() => enterState(plane, attempt, "AWAITING_APPROVAL"));
+  await expect.poll(shown).toBe("AWAITING_APPROVAL");
+  plane.transaction(() => finish(plane, requireExecution(plane, execution?.id ?? ""), "SUCCEEDED"));
+  await reached(plane, runId, "check", "WAITING");
+  await expect.poll(shown).toBe("AWAITING_INPUT");
 });

@@ -9,13 +9,26 @@ import type { WorkspaceScope } from "../../storage/records.ts";
 import { isActive } from "./liveRun.ts";
 import { runOutputs } from "./outputs.ts";
 import { createPresenter } from "./presentation.ts";
-import { loadNodes, runGraph, selectRuns, type StoredRun } from "./store.ts";
+import { loadNodes, runGraph, selectRuns, type NodeState, type StoredRun } from "./store.ts";
 
 const MAX_RUNS = 50;
 const MAX_NAME_LENGTH = 200;
 
 const textIn = ({ text, ...others }: ValueRecord): string =>
   isFilledText(text) ? text : Object.keys(others).length > 0 ? JSON.stringify(others) : "";
+
+/** What a waiting run waits for: a person's answer, or only for an agent that is at work. */
+function waitingState(states: readonly NodeState[]): string {
+  const waiting = states.filter(({ status }) => status === "WAITING");
+  const isAsking = waiting.some(
+    ({ outputs, wait }) => isString(outputs["pending_input_request_id"]) || wait?.["workItemIds"],
+  );
+  if (isAsking) return "AWAITING_INPUT";
+  const agents = waiting.flatMap(({ outputs, wait }) =>
+    wait?.["attemptIds"] && isString(outputs["status"]) ? outputs["status"] : [],
+  );
+  return agents.find((state) => state.startsWith("AWAITING_")) ?? agents[0] ?? "RUNNING";
+}
 
 function presentSourceRun(plane: ControlPlane, run: StoredRun): WorkOrchestrationRun {
   const { id, orchestrationId, status, errorMessage, nodeCount, completedNodeCount } = run;
@@ -32,6 +45,7 @@ function presentSourceRun(plane: ControlPlane, run: StoredRun): WorkOrchestratio
     orchestrationId,
     runId: id,
     status,
+    executionState: status === "WAITING" ? waitingState([...states.values()]) : undefined,
     errorMessage,
     outputPayload: isFinishedRunStatus(status)
       ? textIn(show(runOutputs(plane, run))) || undefined

@@ -39,7 +39,7 @@ function Launch({ launch, sessionId, orchestrations }: LaunchProps) {
               <span className="text-sm text-muted tabular-nums">
                 {run.completedNodeCount}/{run.nodeCount}
               </span>
-              <ExecutionStateBadge state={runExecutionState(run.status)} />
+              <ExecutionStateBadge state={run.executionState ?? runExecutionState(run.status)} />
             </>
           )}
         </summary>
