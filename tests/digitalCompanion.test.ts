@@ -106,6 +106,8 @@ journey("a click on the figure opens its chat, and hiding it closes both", async
   await chat.getByRole("textbox").press("Enter");
   await chat.getByRole("button", { name: "运行详情" }).click();
   await chat.getByRole("dialog").getByText("结论").waitFor();
+  await chat.getByRole("button", { name: "在编辑器中打开" }).click();
+  await app.page.locator(".react-flow__node").filter({ hasText: "结论" }).waitFor();
   await chat.keyboard.press("Escape");
 
   await writeFile(path.join(runtimeDirectory, "周报.md"), "# 本周回访");

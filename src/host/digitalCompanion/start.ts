@@ -17,7 +17,7 @@ import { hostRealtime, realtime } from "../realtime/start.ts";
 import { todayHomeTools } from "../todayHome/tokens.ts";
 import { navigationRules } from "../window/configureWindow.ts";
 import { installContextMenu } from "../window/contextMenu.ts";
-import { showDesktopWindow } from "../window/desktopWindow.ts";
+import { showDesktopPage, showDesktopWindow } from "../window/desktopWindow.ts";
 import { installExternalNavigation } from "../window/navigation.ts";
 import { sendToLiveWindow } from "../window/sendToLiveWindow.ts";
 import { surfaceWindows } from "../window/surfaceWindow.ts";
@@ -131,7 +131,8 @@ export const digitalCompanion: StartStep = {
         open: (options) => host.use(surfaceWindows).open(options),
         menus: host.shell.menus,
         mainWindow: () => host.mainWindow,
-        openApplication: () => showDesktopWindow(host),
+        openApplication: (route) =>
+          route === undefined ? showDesktopWindow(host) : showDesktopPage(host, route),
         configure(window, t) {
           const rules = navigationRules(host);
           installExternalNavigation(window, rules);

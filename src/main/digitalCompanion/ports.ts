@@ -118,7 +118,7 @@ export interface DigitalCompanionWindowPort {
   chatWindowState(): CompanionChatWindowState;
   minimizeChatWindow(): void;
   toggleChatMaximize(): CompanionChatWindowState;
-  openApplication(): void;
+  openApplication(route?: string): void;
   openPreview(workspaceId: string, request: DigitalCompanionPreviewRequest): Promise<void>;
   closePreview(): void;
   closeChat(): void;

@@ -234,7 +234,7 @@ function windowCommands(frame: CompanionFrame) {
     chatWindowState: () => requireWindows().chatWindowState(),
     minimizeChatWindow: () => requireWindows().minimizeChatWindow(),
     toggleChatMaximize: () => requireWindows().toggleChatMaximize(),
-    openApplication: () => requireWindows().openApplication(),
+    openApplication: (route?: string) => requireWindows().openApplication(route),
     closeChat: () => frame.windows()?.closeChat(),
   };
 }

@@ -45,5 +45,8 @@ test("the inbox hands out links in order, each once, and has an end", () => {
   expect(inbox.consume()).toEqual(first);
   inbox.accept(link(1));
   expect([inbox.consume(), inbox.consume(), inbox.consume()]).toEqual([parseDeepLink(link(2)), first, null]);
+  expect(() => inbox.openPage("//elsewhere.example")).toThrow("TAB_ROUTE_INVALID");
+  inbox.openPage("/orchestrations/1?runId=2");
+  expect(inbox.consume()).toEqual({ kind: "page", route: "/orchestrations/1?runId=2" });
   expect(() => new DeepLinkInbox(257)).toThrow("DEEP_LINK_QUEUE_LIMIT_INVALID");
 });

@@ -1,5 +1,6 @@
 import { hasControlCharacter, isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import type { DeepLink } from "../../shared/shell/deepLinks.ts";
+import { requireRoute } from "../../shared/shell/routes.ts";
 
 const SCHEME = "corvane:";
 const ENTITY_KINDS = ["work", "file", "chat", "markdown", "mcp"] as const;
@@ -54,7 +55,16 @@ export class DeepLinkInbox {
   }
 
   accept(rawUrl: string): DeepLink {
-    const link = parseDeepLink(rawUrl);
+    return this.#keep(parseDeepLink(rawUrl));
+  }
+
+  /** A page that another of the application's windows leads to. */
+  openPage(route: string): void {
+    requireRoute(route);
+    this.#keep({ kind: "page", route });
+  }
+
+  #keep(link: DeepLink): DeepLink {
     const key = JSON.stringify(link);
     if (this.#pending.has(key)) throw new Error("DEEP_LINK_REPLAY");
     if (this.#pending.size >= this.#capacity) throw new Error("DEEP_LINK_QUEUE_FULL");

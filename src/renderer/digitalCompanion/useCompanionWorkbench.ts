@@ -25,7 +25,7 @@ export function useCompanionWorkbench(
       workspaceId,
       actorId,
       desktopOs: os,
-      navigate: navigate ?? (() => bridge.digitalCompanion.openApplication()),
+      navigate: navigate ?? ((route) => bridge.digitalCompanion.openApplication(route)),
       t,
     }),
     [stores, bridge, workspaceId, actorId, os, navigate, t],

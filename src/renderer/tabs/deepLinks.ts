@@ -3,9 +3,10 @@ import type { Translate } from "@corvane/localization";
 import type { DeepLink } from "../../shared/shell/deepLinks.ts";
 
 /** Sign-in and invitation links carry secrets, which must never enter a stored tab. */
-export const isEntityLink = (link: DeepLink): boolean => "id" in link;
+export const isEntityLink = (link: DeepLink): boolean => "id" in link || "route" in link;
 
 export function desktopTargetForDeepLink(link: DeepLink): { readonly route: string } | undefined {
+  if (link.kind === "page") return { route: link.route };
   if (!("id" in link)) return undefined;
   const { id } = link;
   const routes = {
@@ -20,4 +21,4 @@ export function desktopTargetForDeepLink(link: DeepLink): { readonly route: stri
 }
 
 export const deepLinkMessage = ({ kind }: DeepLink, t: Translate): string =>
-  t(`desktop.shell.deepLink.${kind === "mcp" ? "work" : kind}`);
+  kind === "page" ? t("desktop.shell.ready") : t(`desktop.shell.deepLink.${kind === "mcp" ? "work" : kind}`);

@@ -198,7 +198,8 @@ export const digitalCompanionRequests = requestGroup("digitalCompanion", {
   chatWindowState: request().returns<CompanionChatWindowState>(),
   minimizeChatWindow: request(),
   toggleChatMaximize: request().returns<CompanionChatWindowState>(),
-  openApplication: request(),
+  /** Brings the main window to the front, with a page if one is named. */
+  openApplication: request(optional(text("route"))),
   openPreview: request(workspaceId, previewRequest),
   preview: request(workspaceId).returns<DigitalCompanionPreviewRequest>(),
   closePreview: request(),

@@ -40,7 +40,7 @@ export interface CompanionWindowsOptions {
   readonly menus: Pick<ShellMenus, "popup">;
   /** The display that it is on is the one that the user works on. */
   readonly mainWindow: () => ShellWindow | undefined;
-  readonly openApplication: () => void;
+  readonly openApplication: (route?: string) => void;
   /** Gives a window with a conversation or a preview what such windows can do. */
   readonly configure: (window: ShellWindow, t: Translate) => void;
 }
@@ -139,8 +139,8 @@ export class ShellDigitalCompanionWindowManager implements DigitalCompanionWindo
     return { maximized };
   }
 
-  openApplication(): void {
-    this.#options.openApplication();
+  openApplication(route?: string): void {
+    this.#options.openApplication(route);
   }
 
   async openPreview(workspaceId: string, request: DigitalCompanionPreviewRequest): Promise<void> {

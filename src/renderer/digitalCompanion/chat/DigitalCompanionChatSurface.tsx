@@ -1,4 +1,6 @@
 import { availableWorkbenchModelOptions } from "@corvane/client-sdk/modelProviders/options.ts";
+import { desktopWorkspaceRoute, WORKBENCH_ROUTE } from "@corvane/client-sdk/navigation/routes.ts";
+import { isString } from "@corvane/client-sdk/validation/values.ts";
 import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
 import { LoadingState } from "@corvane/product-ui/components/feedback/AsyncView.tsx";
 import { EmptyState } from "@corvane/product-ui/components/feedback/EmptyState.tsx";
@@ -97,20 +99,34 @@ function Chat() {
   );
 }
 
-/** The application's pages are in its main window: whatever leads to one brings that to the front. */
-const applicationNavigation = (open: () => Promise<unknown>) =>
-  new Proxy<object>({}, { get: () => open }) as TabNavigation;
+/** The application's pages are in its main window: whatever leads to one opens it there. */
+const applicationNavigation = (open: (href?: string) => Promise<unknown>) =>
+  new Proxy<object>(
+    { navigateWorkbenchSession: (id: string) => open(`${WORKBENCH_ROUTE}/${encodeURIComponent(id)}`) },
+    {
+      get: (known, name) =>
+        Reflect.get(known, name) ??
+        ((target?: unknown) => open(isString(target) && target.startsWith("/") ? target : undefined)),
+    },
+  ) as TabNavigation;
 
 /** The page of the companion's chat window. */
 export function DigitalCompanionChatSurface() {
   const { digitalCompanion } = useBridge();
+  const workspace = currentWorkspace(use(AccountContext));
+  const slug = workspace?.slug ?? "";
   const navigation = useMemo(
-    () => applicationNavigation(() => digitalCompanion.openApplication().catch(() => undefined)),
-    [digitalCompanion],
+    () =>
+      applicationNavigation((href) =>
+        digitalCompanion
+          .openApplication(href === undefined ? undefined : desktopWorkspaceRoute(href, slug))
+          .catch(() => undefined),
+      ),
+    [digitalCompanion, slug],
   );
   return (
     <NavigationContext value={navigation}>
-      {currentWorkspace(use(AccountContext)) ? (
+      {workspace ? (
         <>
           <Chat />
           <EntryInputDialog />
