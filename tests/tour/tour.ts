@@ -1,9 +1,10 @@
 import path from "node:path";
-import { primaryDestinationOf } from "@corvane/client-sdk/navigation/routes.ts";
+import { isProductHomeRoute } from "@corvane/client-sdk/navigation/routes.ts";
 import { isSupportedLocale } from "@corvane/localization";
 import { loadMessages, messageTable } from "@corvane/localization/messageTables.ts";
 import type { ConsoleMessage, Page } from "playwright-core";
 import { onTestFinished } from "vitest";
+import type { WorkspaceTabsSnapshot } from "../../src/shared/tabs/types.ts";
 import { journey } from "../support/journey.ts";
 import type { SignedInApplication } from "../support/signedInApplication.ts";
 import { problemsOnScreen, settle } from "./inspect.ts";
@@ -33,30 +34,37 @@ const OVERLAY = '[role="dialog"], [role="alertdialog"], [role="menu"], [role="li
 await loadMessages("en-US");
 export const keyPrefixes = new Set(Object.keys(messageTable("en-US")).map((key) => key.replace(/\..*/, "")));
 
-/** Shows one stop after the other. Closing a tab shows the next one, which is far cheaper than a reload. */
-async function* visit(app: SignedInApplication, stops: readonly TourStop[]): AsyncGenerator<TourStop> {
+/** Never shown. The last tab can't be closed, and one outside the tab bar is not preferred to the next stop. */
+const SPARE_TAB = { id: "tour", route: "/settings", title: "/settings" };
+
+/**
+ * Shows the next stop in place of the one before, which is far cheaper than a reload: the page takes over
+ * the host's tabs as it closes its own. Returns whether the page then shows nothing but that stop.
+ */
+async function replaceTab(app: SignedInApplication, tabId: string): Promise<boolean> {
   const { page } = app;
-  const tabOf = ({ name }: TourStop) => page.locator(`.window-bar [data-tab-id="tour-${name}"]`);
-  for (const { name, route } of stops) {
-    const tab = { id: `tour-${name}`, route, title: route.slice(0, 200) };
+  // It would stay above the next page, or wait for an answer.
+  if (await page.locator('[role="alertdialog"]').first().isVisible()) return false;
+  await page.evaluate('document.querySelector("[data-tab-active]").dataset.left = ""');
+  await page.keyboard.press("Control+w");
+  const next = page.locator("[data-tab-active]:not([data-left])");
+  await next.or(page.locator('[role="alertdialog"]')).first().waitFor();
+  const { activeTabId } = await app.invoke<WorkspaceTabsSnapshot>("tabs.load", app.workspace.id);
+  return activeTabId === tabId && !(await page.locator(OVERLAY).first().isVisible());
+}
+
+/** Shows one stop after the other, each in a new tab. */
+async function* visit(app: SignedInApplication, stops: readonly TourStop[]): AsyncGenerator<TourStop> {
+  await app.invoke("tabs.apply", app.workspace.id, { kind: "add", tab: SPARE_TAB });
+  let previous: TourStop | undefined;
+  for (const stop of stops) {
+    const tab = { id: `tour-${stop.name}`, route: stop.route, title: stop.route.slice(0, 200) };
     await app.invoke("tabs.apply", app.workspace.id, { kind: "add", tab });
-  }
-  for (const [index, stop] of stops.entries()) {
-    const previous = stops[index - 1];
-    const canClose =
-      previous &&
-      // The other pages are shown without the tabs.
-      primaryDestinationOf(stop.route, "OWNER") === "collaboration" &&
-      (await tabOf(previous).isVisible()) &&
-      !(await page.locator(OVERLAY).first().isVisible());
-    if (canClose) {
-      await tabOf(previous).click({ button: "middle" });
-      await page.locator(`.window-bar [data-tab-id="tour-${stop.name}"][aria-selected=true]`).waitFor();
-    } else {
-      await app.invoke("tabs.apply", app.workspace.id, { kind: "activate", tabId: `tour-${stop.name}` });
-      await app.open(stop.route);
-    }
+    // The home page is shown without a tab.
+    const canReplace = previous && ![previous, stop].some(({ route }) => isProductHomeRoute(route));
+    if (!canReplace || !(await replaceTab(app, tab.id))) await app.open(stop.route);
     yield stop;
+    previous = stop;
   }
 }
 
