@@ -189,10 +189,15 @@ export async function startSignedInApplication({
       }
     },
 
-    /** Moves to a new, empty workspace, with a freshly loaded page. */
-    async enterNewWorkspace(name = `${workspaceName} ${workspaceCount + 1}`): Promise<void> {
+    /** Moves to a new, empty workspace. What the page showed above the last one may still be there. */
+    async selectNewWorkspace(name = `${workspaceName} ${workspaceCount + 1}`): Promise<void> {
       app.workspace = await createWorkspace(name);
       await app.invoke("identity.selectWorkspace", app.workspace.id);
+    },
+
+    /** Moves to a new, empty workspace, with a freshly loaded page. */
+    async enterNewWorkspace(name?: string): Promise<void> {
+      await app.selectNewWorkspace(name);
       await app.page.reload();
       await workspaceShown();
     },

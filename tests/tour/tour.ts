@@ -102,7 +102,8 @@ export function tour(
       await page.setViewportSize(USUAL_SIZE);
       await page.emulateMedia({ colorScheme });
       onTestFinished(() => page.emulateMedia({ colorScheme: null }));
-      await app.enterNewWorkspace("Acme");
+      // The first stop reloads the page.
+      await app.selectNewWorkspace("Acme");
       const stops = (await fill(app)).filter(({ name }) => isSelected(name));
       for await (const { name, prepare } of visit(app, stops)) {
         await page.setViewportSize(USUAL_SIZE);
