@@ -7,6 +7,7 @@ import { findVisible, guideStep } from "./guideSteps.ts";
 
 const GAP = 14;
 const RING = 2;
+const COMPOSER = '[data-guide="composer"]';
 
 /** The target's rectangle, measured again whenever the page changes. */
 function useTargetRectangle(selector: string | undefined): DOMRect | undefined {
@@ -37,13 +38,23 @@ function useTargetRectangle(selector: string | undefined): DOMRect | undefined {
   return rectangle;
 }
 
+interface Surroundings {
+  readonly target: DOMRect | undefined;
+  /** Has to stay usable where the card points at nothing. */
+  readonly composer: DOMRect | undefined;
+}
+
 /** Beside a target at the window's left edge, else below or above it; in the corner without one. */
-function cardPosition(target: DOMRect | undefined, width: number, height: number) {
+function cardPosition({ target, composer }: Surroundings, width: number, height: number) {
   const clamp = (left: number, top: number) => ({
     left: Math.max(GAP, Math.min(left, innerWidth - width - 2 * GAP)),
     top: Math.max(GAP, Math.min(top, innerHeight - height - 2 * GAP)),
   });
-  if (!target) return clamp(Infinity, Infinity);
+  if (!target) {
+    const corner = clamp(Infinity, Infinity);
+    const isCovered = composer && composer.right > corner.left && composer.bottom > corner.top;
+    return isCovered ? clamp(Infinity, Math.min(corner.top, composer.top - height - GAP)) : corner;
+  }
   if (target.right < innerWidth / 3) return clamp(target.right + GAP, target.top - RING);
   const fitsBelow = target.bottom + height + 3 * GAP <= innerHeight;
   return clamp(target.left - RING, fitsBelow ? target.bottom + GAP : target.top - height - GAP);
@@ -72,13 +83,18 @@ function GuideCard({ step, busy, onBack, onNext, onSkip }: ProductWorkbenchFirst
   const id = useId();
   const card = useRef<HTMLElement>(null);
   const { name, target: selector } = guideStep(step);
-  const target = useTargetRectangle(selector);
+  const rectangle = useTargetRectangle(selector ?? COMPOSER);
+  const target = selector === undefined ? undefined : rectangle;
   const isLast = step === LAST_HOME_STEP;
 
   useLayoutEffect(() => {
     const element = card.current as HTMLElement;
     function place() {
-      const { left, top } = cardPosition(target, element.offsetWidth, element.offsetHeight);
+      const { left, top } = cardPosition(
+        { target, composer: rectangle },
+        element.offsetWidth,
+        element.offsetHeight,
+      );
       element.style.translate = `${Math.round(left)}px ${Math.round(top)}px`;
     }
     place();

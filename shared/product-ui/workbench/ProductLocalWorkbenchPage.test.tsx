@@ -1,3 +1,4 @@
+import { OFFLINE_ASSISTANT_MODEL } from "@corvane/client-sdk/modelProviders/options.ts";
 import { fireEvent } from "@testing-library/react";
 import { act } from "react";
 import { expect, test, vi } from "vitest";
@@ -373,4 +374,16 @@ test("a task shows what its orchestrations do, until they are done or nobody can
   loadSummaries.mockRejectedValueOnce(new Error("offline"));
   await act(async () => changes.emit(undefined));
   expect(row().queryByText("Waiting")).toBeNull();
+});
+
+test("without a model, a task that the offline assistant understands is put into the composer", async () => {
+  const offline = { provider: "CUSTOM", model: OFFLINE_ASSISTANT_MODEL, displayName: "Offline assistant" };
+  const { run } = await setUp([], undefined, {
+    modelOptions: [{ ...offline, isDefault: true, reasoningEfforts: [] }],
+  });
+  await user.click(screen.getByRole("button", { name: "Create notes.md with buy milk" }));
+  await submit("");
+  await waitFor(() =>
+    expect(run).toHaveBeenCalledWith(expect.objectContaining({ prompt: "Create notes.md with buy milk" })),
+  );
 });

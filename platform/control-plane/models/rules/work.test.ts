@@ -1,6 +1,7 @@
 import { readFile } from "node:fs/promises";
 import path from "node:path";
 import type { Locale } from "@corvane/localization/locales.ts";
+import { desktopWorkbenchComposerMessages as workbenchTexts } from "@corvane/localization/messages/desktopWorkbenchComposer.ts";
 import { expect, test } from "vitest";
 import { permit } from "../../../agent-runtime/testing/conversation.ts";
 import { startRuntime, temporaryFolder } from "../../../agent-runtime/testing/runtime.ts";
@@ -136,11 +137,16 @@ test("reminders and the times of the brief are set without a model", async () =>
   );
 });
 
-test("whatever it proposes to say, it understands", () => {
+test("whatever it or the workbench proposes to say, it understands", () => {
   const locales: readonly Locale[] = ["zh-CN", "en-US", "ja-JP", "ko-KR"];
-  const understood = examples.map((example) =>
+  const proposals = [
+    ...examples,
+    workbenchTexts["desktop.workbench.offline.file"],
+    workbenchTexts["desktop.workbench.offline.overview"],
+  ];
+  const understood = proposals.map((example) =>
     example.map((message, position) => understand(message, locales[position] ?? "zh-CN")[0]?.intent),
   );
-  expect(understood.map((intents) => new Set(intents).size)).toEqual(examples.map(() => 1));
+  expect(understood.map((intents) => new Set(intents).size)).toEqual(proposals.map(() => 1));
   expect(understood.flat()).not.toContain(undefined);
 });

@@ -23,13 +23,13 @@ interface TimeLineProps {
 
 /** What comes next, in the order of time. The first entry stands out. */
 export const TimeLine = ({ entries, wide = false, hasNext = true }: TimeLineProps) => (
-  <ol data-slot="time-line">
+  <ol data-slot="time-line" className="grid grid-cols-[auto_auto_1fr_auto] gap-x-2">
     {entries.map(({ id, time, title, onOpen, note, content }, index) => (
-      <li key={id} className="relative flex min-h-8 items-baseline gap-2 py-1">
+      <li key={id} className="col-span-full grid min-h-8 grid-cols-subgrid items-baseline py-1">
         <span
           className={cn(
-            "shrink-0 text-right text-sm whitespace-nowrap tabular-nums",
-            wide ? "w-24" : "w-11",
+            "text-right text-sm whitespace-nowrap tabular-nums",
+            wide ? "min-w-24" : "min-w-11",
             hasNext && index === 0 ? "font-medium text-accent-ink" : "text-muted",
           )}
         >
@@ -38,26 +38,26 @@ export const TimeLine = ({ entries, wide = false, hasNext = true }: TimeLineProp
         <span
           aria-hidden="true"
           className={cn(
-            "relative size-2 shrink-0 self-start rounded-full [margin-top:0.4rem]",
+            "relative size-2 self-start rounded-full [margin-top:0.4rem]",
             hasNext && index === 0 ? "bg-accent-ink" : "bg-fill-strong",
             index < entries.length - 1 &&
               "after:absolute after:top-3.5 after:left-[3.5px] after:h-3 after:w-px after:bg-line",
           )}
         />
         {content !== undefined ? (
-          <div className="min-w-0 grow">{content}</div>
+          <div className="col-span-2 min-w-0">{content}</div>
         ) : onOpen ? (
           <button
             type="button"
-            className="min-w-0 grow rounded-sm text-left hover:text-accent-ink"
+            className="min-w-0 rounded-sm text-left hover:text-accent-ink"
             onClick={onOpen}
           >
             <span className="line-clamp-2">{title}</span>
           </button>
         ) : (
-          <span className="line-clamp-2 min-w-0 grow">{title}</span>
+          <span className="line-clamp-2 min-w-0">{title}</span>
         )}
-        {content === undefined && note && <span className="shrink-0 text-sm text-muted">{note}</span>}
+        {content === undefined && note && <span className="text-sm text-muted">{note}</span>}
       </li>
     ))}
   </ol>

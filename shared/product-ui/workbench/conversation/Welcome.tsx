@@ -1,6 +1,10 @@
+import { OFFLINE_ASSISTANT_MODEL } from "@corvane/client-sdk/modelProviders/options.ts";
+import { createClientUuid } from "@corvane/client-sdk/validation/identifiers.ts";
 import { DesktopBrandMark } from "../../brand/DesktopBrandMark.tsx";
+import { Button } from "../../components/buttons/Button.tsx";
 import { TextButton } from "../../components/buttons/TextButton.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
+import { NEW_TASK_DRAFT } from "../state/memory.ts";
 import { useScreen } from "../state/screen.ts";
 
 export function Welcome() {
@@ -28,18 +32,44 @@ export function Welcome() {
   );
 }
 
-/** Leads to the model settings while the workspace offers no choice of models. */
+const EXAMPLES = ["file", "overview"] as const;
+
+/** Puts a task into the composer, with the focus behind it. */
+function ExampleTask({ text }: { readonly text: string }) {
+  const { screen } = useScreen();
+  return (
+    <Button
+      size="compact"
+      onClick={() => screen.changeDraft(NEW_TASK_DRAFT, { text, editorId: createClientUuid() })}
+    >
+      {text}
+    </Button>
+  );
+}
+
+/** Leads to the model settings while the workspace offers no choice, and says what works without a model. */
 export function ModelHint() {
   const t = useTranslate();
   const { modelOptions, onConfigureModels } = useScreen().props;
+  const [only, ...others] = modelOptions;
   return (
-    <p className="grow basis-0 px-4 pb-12 text-center text-sm text-muted">
-      {onConfigureModels && modelOptions.length <= 1 && (
-        <>
+    <div className="grow basis-0 px-4 pb-12 text-center text-sm text-muted">
+      {only?.model === OFFLINE_ASSISTANT_MODEL && others.length === 0 && (
+        <div className="mb-4">
+          <p>{t("desktop.workbench.offline.hint")}</p>
+          <div className="mt-2 flex flex-wrap justify-center gap-2">
+            {EXAMPLES.map((name) => (
+              <ExampleTask key={name} text={t(`desktop.workbench.offline.${name}`)} />
+            ))}
+          </div>
+        </div>
+      )}
+      {onConfigureModels && others.length === 0 && (
+        <p>
           {t("desktop.workbench.model.hint")}{" "}
           <TextButton onClick={onConfigureModels}>{t("desktop.workbench.model.configure")}</TextButton>
-        </>
+        </p>
       )}
-    </p>
+    </div>
   );
 }
