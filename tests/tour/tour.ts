@@ -7,6 +7,7 @@ import { onTestFinished } from "vitest";
 import type { WorkspaceTabsSnapshot } from "../../src/shared/tabs/types.ts";
 import { journey } from "../support/journey.ts";
 import type { SignedInApplication } from "../support/signedInApplication.ts";
+import { until } from "../support/workbench.ts";
 import { problemsOnScreen, settle } from "./inspect.ts";
 
 export interface TourStop {
@@ -43,14 +44,21 @@ const SPARE_TAB = { id: "tour", route: "/settings", title: "/settings" };
  */
 async function replaceTab(app: SignedInApplication, tabId: string): Promise<boolean> {
   const { page } = app;
-  // It would stay above the next page, or wait for an answer.
-  if (await page.locator('[role="alertdialog"]').first().isVisible()) return false;
+  const load = () => app.invoke<WorkspaceTabsSnapshot>("tabs.load", app.workspace.id);
+  // A question would stay above the next page, or keep the tab open.
+  const isAsked = () => page.locator('[role="alertdialog"]').first().isVisible();
+  if (await isAsked()) return false;
+  const before = await load();
   await page.evaluate('document.querySelector("[data-tab-active]").dataset.left = ""');
   await page.keyboard.press("Control+w");
-  const next = page.locator("[data-tab-active]:not([data-left])");
-  await next.or(page.locator('[role="alertdialog"]')).first().waitFor();
-  const { activeTabId } = await app.invoke<WorkspaceTabsSnapshot>("tabs.load", app.workspace.id);
-  return activeTabId === tabId && !(await page.locator(OVERLAY).first().isVisible());
+  const { activeTabId } = await until("a tab is closed", async () => {
+    const after = await load();
+    return (after.tabs.length < before.tabs.length || (await isAsked())) && after;
+  });
+  // The page may have shown the new tab already, as it renamed its own, and then has closed that one.
+  if (activeTabId !== tabId || (await isAsked())) return false;
+  await page.locator("[data-tab-active]:not([data-left])").waitFor();
+  return !(await page.locator(OVERLAY).first().isVisible());
 }
 
 /** Shows one stop after the other, each in a new tab. */
