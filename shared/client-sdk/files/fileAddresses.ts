@@ -16,6 +16,10 @@ const contentUrl = (workspaceId: string, fileId: string) =>
 export const inlineContentUrl = (workspaceId: string, objectId: string): string =>
   `${contentUrl(workspaceId, objectId)}?inline=1`;
 
+/** Of an agent that the user may know only as a member of the squad. */
+export const squadMemberAvatarUrl = (workspaceId: string, squadId: string, workerId: string): string =>
+  `cvn-file://squad-member-avatar/${[workspaceId, squadId, workerId].map(encodeURIComponent).join("/")}`;
+
 /** A link to this saves the file. */
 export const downloadContentUrl = (workspaceId: string, fileId: string, name: string): string =>
   attachmentContentUrl(workspaceId, { id: fileId, fileName: name });

@@ -94,6 +94,7 @@ export function buildSegmentItems(segment: readonly TranscriptEntry[]): DisplayI
         entries: [],
         squadCoordinator,
         squadMember,
+        squadId: squadMember || squadCoordinator ? routing?.squadId : undefined,
         parallelGroupId,
         attemptId: lane,
       };

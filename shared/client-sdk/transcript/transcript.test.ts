@@ -131,6 +131,8 @@ test.each([
       item.kind === "turn" ? [[item.actor?.id, item.attemptNumber, item.executionStartedAt]] : [],
     ),
   ).toEqual(expected);
+  const members = items.filter((item) => item.kind === "turn" && item.actor);
+  expect(members).toEqual(members.map((item) => ({ ...item, squadId: "squad" })));
 });
 
 test("links the newest item to the newest message, or to the pending one", () => {

@@ -25,6 +25,7 @@ export interface TurnItem {
   readonly entries: readonly TranscriptEntry[];
   readonly squadCoordinator?: boolean;
   readonly squadMember?: boolean;
+  readonly squadId?: string | undefined;
   readonly parallelGroupId?: string | undefined;
   readonly attemptId?: string | undefined;
   readonly attemptNumber?: number;

@@ -159,8 +159,14 @@ function buildRows(
   return items.flatMap(itemRows);
 }
 
-function TurnActor({ turn: { actor, attemptNumber } }: Pick<TurnProps, "turn">) {
+/** Finds the picture of an agent that works in the conversation, perhaps as a member of a squad. */
+export const ActorPictureContext = createContext<
+  ((actorId: string, squadId: string | undefined) => string | undefined) | undefined
+>(undefined);
+
+function TurnActor({ turn: { actor, squadId, attemptNumber } }: Pick<TurnProps, "turn">) {
   const t = useTranslate();
+  const findPicture = use(ActorPictureContext);
   if (!actor) return null;
   return (
     <div className="flex h-8 items-center gap-2 font-medium">
@@ -168,6 +174,7 @@ function TurnActor({ turn: { actor, attemptNumber } }: Pick<TurnProps, "turn">) 
         identityType={actor.workerKind ?? actor.type}
         stableId={actor.id}
         label={actor.name}
+        avatarUrl={findPicture?.(actor.id, squadId)}
         size="small"
       />
       <span className="truncate">{actor.name}</span>

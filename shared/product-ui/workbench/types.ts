@@ -256,6 +256,7 @@ export interface WorkbenchActions extends HistoryActions, ResourceActions {
     readonly openPersonal: () => void;
   };
   readonly sharing?: ConversationSharing;
+  readonly squadMemberAvatarUrl?: (squadId: string, workerId: string) => string;
   readonly orchestrations?: WorkbenchOrchestrations;
   /** The window's one recording. Both answer false when nothing came of it. */
   readonly meetingRecording?: {

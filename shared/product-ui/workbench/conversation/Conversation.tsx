@@ -1,3 +1,4 @@
+import { isSameId } from "@corvane/client-sdk/validation/values.ts";
 import { useCallback, useEffect } from "react";
 import { Group, Panel, Separator } from "react-resizable-panels";
 import { cn } from "../../components/cn.ts";
@@ -11,6 +12,7 @@ import { PreviewPane } from "../../preview/PreviewPane.tsx";
 import type { PreviewTarget } from "../../preview/types.ts";
 import { useHistorySelector, useTranscriptHistory } from "../../transcript/history/useTranscriptHistory.ts";
 import { Transcript } from "../../transcript/Transcript.tsx";
+import { ActorPictureContext } from "../../transcript/Turn.tsx";
 import { Composer } from "../composer/Composer.tsx";
 import { useCommandMenu } from "../composer/useCommandMenu.ts";
 import { requestArtifactEdits } from "../state/artifactEdits.ts";
@@ -40,6 +42,20 @@ function useOutputs(sessionId: string | undefined) {
   }).data;
 }
 
+/** Squads work with agents that the user may not know otherwise. */
+function useActorPictures() {
+  const { roster, actions } = useScreen().props;
+  const groups = roster?.mentionGroups;
+  return useCallback(
+    (actorId: string, squadId: string | undefined) => {
+      const known = groups?.flatMap(({ values }) => values).find(({ id }) => isSameId(id, actorId));
+      if (known || squadId === undefined) return known?.avatarUrl;
+      return actions.squadMemberAvatarUrl?.(squadId, actorId);
+    },
+    [groups, actions],
+  );
+}
+
 /** The welcome or the transcript above the composer, with outputs or a preview beside them. */
 export function Conversation() {
   const [t, locale] = [useTranslate(), useLocale()];
@@ -56,6 +72,7 @@ export function Conversation() {
 
   const isRemote = useScreenState((state) => isHeldElsewhere(selectedSession(state)));
   const history = useTranscriptHistory(actions, sessionId, isRemote);
+  const findPicture = useActorPictures();
   const question = useHistorySelector(history, (snapshot) =>
     sessionState === "waiting_input" ? openQuestion(snapshot) : undefined,
   );
@@ -103,18 +120,20 @@ export function Conversation() {
           {isWelcome ? (
             <Welcome />
           ) : (
-            <Transcript
-              {...resources}
-              history={history}
-              running={running}
-              pendingSubmission={pendingRun}
-              outputs={outputs}
-              focus={focus}
-              empty={conversationEmpty}
-              renderUserText={renderUserText}
-              onRetry={actions.recover && sessionState === "failed" ? onRetry : undefined}
-              onConfigureModels={props.onConfigureModels}
-            />
+            <ActorPictureContext value={findPicture}>
+              <Transcript
+                {...resources}
+                history={history}
+                running={running}
+                pendingSubmission={pendingRun}
+                outputs={outputs}
+                focus={focus}
+                empty={conversationEmpty}
+                renderUserText={renderUserText}
+                onRetry={actions.recover && sessionState === "failed" ? onRetry : undefined}
+                onConfigureModels={props.onConfigureModels}
+              />
+            </ActorPictureContext>
           )}
           <div
             className={cn(

@@ -1,3 +1,4 @@
+import { squadMemberAvatarUrl } from "@corvane/client-sdk/files/fileAddresses.ts";
 import { workbenchSkillCatalogCommands } from "@corvane/client-sdk/skills/commands.ts";
 import { hasLocalGrant, type WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
 import { builtinSkillCommands } from "@corvane/client-sdk/workbench/slashCommands.ts";
@@ -138,6 +139,7 @@ export function createWorkbenchActions(context: ActionContext): WorkbenchActions
       openPersonal: () => void context.navigate("/skills?tab=personal"),
     },
     sharing: workbench.shares,
+    squadMemberAvatarUrl: (squadId, workerId) => squadMemberAvatarUrl(workspaceId, squadId, workerId),
     orchestrations: {
       ask: (ids, text) => askEntryAnswer(ids, text),
       prepareAttachments: async (directory, attachmentIds, desensitizationEnabled) =>
