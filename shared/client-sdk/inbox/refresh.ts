@@ -1,3 +1,5 @@
+import { oncePerInterval } from "../async/oncePerInterval.ts";
+
 const COALESCE_MS = 120;
 
 interface RefreshOptions {
@@ -14,7 +16,6 @@ export function createNotificationRefresh({ load, isAvailable, fallbackMs }: Ref
   let live = false;
   let last = Promise.resolve();
   let queued = false;
-  let invalidation: ReturnType<typeof setTimeout> | undefined;
   let fallback: ReturnType<typeof setTimeout> | undefined;
 
   async function run(): Promise<void> {
@@ -35,15 +36,11 @@ export function createNotificationRefresh({ load, isAvailable, fallbackMs }: Ref
     return last;
   }
 
+  const invalidation = oncePerInterval(() => void refresh(), COALESCE_MS);
   return {
     refresh,
     resume: () => void refresh(),
-    invalidate(): void {
-      invalidation ??= setTimeout(() => {
-        invalidation = undefined;
-        void refresh();
-      }, COALESCE_MS);
-    },
+    invalidate: invalidation.request,
     connection(online: boolean): void {
       if (online === live) return;
       live = online;
@@ -51,7 +48,7 @@ export function createNotificationRefresh({ load, isAvailable, fallbackMs }: Ref
     },
     dispose(): void {
       disposed = true;
-      clearTimeout(invalidation);
+      invalidation.cancel();
       clearTimeout(fallback);
     },
   };

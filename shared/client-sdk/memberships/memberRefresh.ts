@@ -1,4 +1,5 @@
 import type { MessageKey } from "@corvane/localization";
+import { oncePerInterval } from "../async/oncePerInterval.ts";
 import { isTransientReadFailure, retryBackgroundRead } from "../async/retry.ts";
 import { failureCode } from "../errors/failures.ts";
 import { isOneOf } from "../validation/values.ts";
@@ -50,7 +51,6 @@ export function createWorkspaceMemberRefreshController<Value>(options: RefreshOp
   const { signal } = lifetime;
   let running: Promise<void> | undefined;
   let requested: MemberRefreshReason | undefined;
-  let eventTimer: ReturnType<typeof setTimeout> | undefined;
   let recoveryTimer: ReturnType<typeof setTimeout> | undefined;
   let isFailing = false;
 
@@ -86,17 +86,13 @@ export function createWorkspaceMemberRefreshController<Value>(options: RefreshOp
     return (running ??= drain());
   }
 
+  const events = oncePerInterval(() => void refresh("event"), EVENT_DELAY_MS);
   return {
     refresh,
-    onEvent(): void {
-      eventTimer ??= setTimeout(() => {
-        eventTimer = undefined;
-        void refresh("event");
-      }, EVENT_DELAY_MS);
-    },
+    onEvent: events.request,
     dispose(): void {
       lifetime.abort();
-      clearTimeout(eventTimer);
+      events.cancel();
       clearTimeout(recoveryTimer);
     },
   };

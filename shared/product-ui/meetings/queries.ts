@@ -1,3 +1,4 @@
+import { oncePerInterval } from "@corvane/client-sdk/async/oncePerInterval.ts";
 import type { MeetingChange, MeetingClient } from "@corvane/client-sdk/meetings/client.ts";
 import type { MeetingNote } from "@corvane/client-sdk/meetings/records.ts";
 import type { Translate } from "@corvane/localization";
@@ -25,20 +26,17 @@ const onChanges =
     intervalMs = 0,
   ) =>
   (invalidate: () => void) => {
-    let timer: ReturnType<typeof setTimeout> | undefined;
+    const changes = oncePerInterval(invalidate, intervalMs);
     const unsubscribe = client.subscribeChanges((change) => {
       const concerns =
         change.meetingId === undefined ||
         ((meetingId === undefined || change.meetingId === meetingId) && kinds.includes(change.kind));
       if (!concerns) return;
       if (intervalMs === 0) return invalidate();
-      timer ??= setTimeout(() => {
-        timer = undefined;
-        invalidate();
-      }, intervalMs);
+      changes.request();
     });
     return () => {
-      clearTimeout(timer);
+      changes.cancel();
       unsubscribe();
     };
   };

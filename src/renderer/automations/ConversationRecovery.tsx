@@ -1,3 +1,4 @@
+import { oncePerInterval } from "@corvane/client-sdk/async/oncePerInterval.ts";
 import {
   createAutomationConversationRecovery,
   createdWorkItemIdFromRealtime,
@@ -51,13 +52,7 @@ export function startConversationRecovery({ bridge, workspaceId, actorId, onFail
     },
   });
 
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const recover = () => {
-    timer ??= setTimeout(() => {
-      timer = undefined;
-      void queue.recover();
-    });
-  };
+  const { request: recover, cancel } = oncePerInterval(() => void queue.recover(), 0);
   const recoverIfVisible = () => document.visibilityState === "visible" && recover();
   addEventListener("focus", recoverIfVisible, { signal });
   document.addEventListener("visibilitychange", recoverIfVisible, { signal });
@@ -88,7 +83,7 @@ export function startConversationRecovery({ bridge, workspaceId, actorId, onFail
   recover();
   return () => {
     controller.abort();
-    clearTimeout(timer);
+    cancel();
     queue.dispose();
     for (const stop of stops) stop();
   };

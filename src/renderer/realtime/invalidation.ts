@@ -1,3 +1,4 @@
+import { oncePerInterval } from "@corvane/client-sdk/async/oncePerInterval.ts";
 import type { EventEnvelopeV1 } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
 import type { RealtimeScope } from "@corvane/client-sdk/realtime/scopes.ts";
 import { onRealtimeRecovered, subscribeDesktopRealtime } from "./subscriptions.ts";
@@ -24,25 +25,19 @@ export const onScopeEvents =
     intervalMs = REALTIME_RELOAD_INTERVAL_MS,
   ) =>
   (invalidate: () => void): (() => void) => {
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const schedule = () => {
-      timer ??= setTimeout(() => {
-        timer = undefined;
-        invalidate();
-      }, intervalMs);
-    };
+    const { request, cancel } = oncePerInterval(invalidate, intervalMs);
     const unsubscribe = subscribeDesktopRealtime({
       workspaceId,
       scope,
       onEvent(event) {
-        if (typeof filter === "function" ? filter(event) : filter.includes(event.aggregateType)) schedule();
+        if (typeof filter === "function" ? filter(event) : filter.includes(event.aggregateType)) request();
       },
-      onGap: schedule,
+      onGap: request,
       // A workspace scope gets no barrier, and its first load may precede the connection.
-      ...(scope.type === "workspace" && { onState: onRealtimeRecovered(schedule) }),
+      ...(scope.type === "workspace" && { onState: onRealtimeRecovered(request) }),
     });
     return () => {
-      clearTimeout(timer);
+      cancel();
       unsubscribe();
     };
   };

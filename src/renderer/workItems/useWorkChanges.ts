@@ -1,3 +1,4 @@
+import { oncePerInterval } from "@corvane/client-sdk/async/oncePerInterval.ts";
 import { shouldRefreshMyWorkFromRealtime, WORK_ITEM_AGGREGATE } from "@corvane/client-sdk/realtime/events.ts";
 import type { EventEnvelopeV1 } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
 import { createSignal, onWindowEvent, type Subscribe } from "@corvane/product-ui/data/signal.ts";
@@ -31,13 +32,7 @@ export function useWorkChanges({ alsoOn, onFirstConnection = false }: WorkChange
   );
 
   useEffect(() => {
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const refresh = () => {
-      timer ??= setTimeout(() => {
-        timer = undefined;
-        changes.emit();
-      }, REALTIME_RELOAD_INTERVAL_MS);
-    };
+    const { request: refresh, cancel } = oncePerInterval(() => changes.emit(), REALTIME_RELOAD_INTERVAL_MS);
     let countsConnection = onFirstConnection;
     const listener = {
       workspaceId,
@@ -60,7 +55,7 @@ export function useWorkChanges({ alsoOn, onFirstConnection = false }: WorkChange
       onWindowEvent("visibilitychange")(() => document.visibilityState === "visible" && refresh()),
     ];
     return () => {
-      clearTimeout(timer);
+      cancel();
       for (const unsubscribe of subscriptions) unsubscribe();
     };
   }, [workspaceId, slug, changes, onFirstConnection]);

@@ -1,3 +1,4 @@
+import { oncePerInterval } from "@corvane/client-sdk/async/oncePerInterval.ts";
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import { ControlPlaneFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
@@ -109,18 +110,12 @@ export function localMcpRuns(
     const invoked = new Set<string>();
     const outbox = new Map<string, Delivery>();
     const state = { isEnded: false, changes: 0, needsRefresh: true };
-    let timer: NodeJS.Timeout | undefined;
     let wake = () => {};
     const signal = () => {
       state.changes += 1;
       wake();
     };
-    const retryLater = () => {
-      timer ??= setTimeout(() => {
-        timer = undefined;
-        signal();
-      }, RETRY_MS);
-    };
+    const { request: retryLater, cancel: cancelRetry } = oncePerInterval(signal, RETRY_MS);
 
     /** False once the run needs this desktop no more. */
     async function callPending(scope: WorkspaceApiScope): Promise<boolean> {
@@ -196,7 +191,7 @@ export function localMcpRuns(
         if (state.changes === seen) await new Promise<void>((resolve) => (wake = resolve));
       }
     } finally {
-      clearTimeout(timer);
+      cancelRetry();
       stop();
     }
   }

@@ -1,3 +1,4 @@
+import { oncePerInterval } from "@corvane/client-sdk/async/oncePerInterval.ts";
 import type { WorkInboxQuery } from "@corvane/client-sdk/inbox/workInboxQuery.ts";
 import { workbenchNotificationChanged } from "@corvane/client-sdk/realtime/events.ts";
 import type { TodayWorkSource } from "@corvane/product-ui/todayHome/types.ts";
@@ -27,16 +28,12 @@ const workQuery = (pageSize: number, needsResponse: boolean): WorkInboxQuery => 
 const onConversations =
   ({ workbench }: DesktopBridgeApi, id: string) =>
   (invalidate: () => void) => {
-    let timer: ReturnType<typeof setTimeout> | undefined;
+    const changes = oncePerInterval(invalidate, COALESCE_MS);
     const stop = workbench.onChanged(({ workspaceId, areas }) => {
-      if (workspaceId !== id || !areas.includes("session")) return;
-      timer ??= setTimeout(() => {
-        timer = undefined;
-        invalidate();
-      }, COALESCE_MS);
+      if (workspaceId === id && areas.includes("session")) changes.request();
     });
     return () => {
-      clearTimeout(timer);
+      changes.cancel();
       stop();
     };
   };
