@@ -4,15 +4,13 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { once } from "node:events";
 import { text as readText } from "node:stream/consumers";
+import { engineFileRequest } from "@corvane/client-sdk/desensitization/engineRequest.ts";
 import type { DesensitizationPreference } from "@corvane/client-sdk/desensitization/governance.ts";
 import type {
   DesensitizationMatch,
   DesensitizationTrial,
 } from "@corvane/client-sdk/desensitization/governanceCalls.ts";
-import {
-  desensitizationEnginePolicy,
-  desensitizationTypes,
-} from "@corvane/client-sdk/desensitization/policy.ts";
+import { desensitizationEnginePolicy } from "@corvane/client-sdk/desensitization/policy.ts";
 import type { DesensitizationRule } from "@corvane/client-sdk/desensitization/rules.ts";
 import { isRecord, isString, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
@@ -127,7 +125,6 @@ export async function redactSample(
   preference: DesensitizationPreference,
   rules: readonly DesensitizationRule[],
 ): Promise<DesensitizationTrial> {
-  const t = createTranslator(locale);
   const folder = await mkdtemp(path.join(tmpdir(), "corvane-sample-"));
   const [input, output] = [path.join(folder, "input-0.txt"), path.join(folder, "sanitized-0.txt")];
   try {
@@ -135,25 +132,13 @@ export async function redactSample(
     const result = await runEngine(
       plane,
       "run-batch",
-      {
-        files: [{ input, output, fileName: "sample.txt" }],
-        policy: desensitizationEnginePolicy({ ...preference, enabled: true }),
+      engineFileRequest(
+        [{ input, output, fileName: "sample.txt" }],
+        desensitizationEnginePolicy({ ...preference, enabled: true }),
         rules,
-        labels: {
-          ...Object.fromEntries(
-            desensitizationTypes.map((type) => [type, t(`desensitization.type.${type}`)]),
-          ),
-          custom: t("desensitization.replacement.custom"),
-        },
-        messages: { formulaUnavailable: t("desensitization.file.formulaUnavailable") },
-        noMatchBehavior: "confirm-original",
-        resultDetailsVersion: 1,
-        allowPdfFallback: true,
-        allowReadingCopy: false,
-        continueOnFileError: true,
-        artifactProtocolVersion: 1,
-        outputMode: "preserve",
-      },
+        undefined,
+        createTranslator(locale),
+      ),
       signal,
     );
     const receipt: unknown = Array.isArray(result["files"]) ? result["files"][0] : undefined;

@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from "node:util";
+import { engineFileRequest } from "@corvane/client-sdk/desensitization/engineRequest.ts";
 import {
   desensitizationArtifactMediaTypes,
   desensitizationOutputFormat,
@@ -27,7 +28,7 @@ import type { FileJob } from "../jobs/fileJobs.ts";
 import type { WorkingFolder } from "../ports.ts";
 import { isExpired } from "../ruleSynchronization.ts";
 import { sameScope, scopeText, type DesensitizationScope } from "../scope.ts";
-import { engineFileRequest, readEnginePerformance } from "./engineRequest.ts";
+import { readEnginePerformance } from "./engineRequest.ts";
 import { requireReady, type FileBatch, type FileBatches } from "./fileBatches.ts";
 import { addToJob, isRedacted, progressReporter, recordResults, type PlacedCopy } from "./jobProgress.ts";
 import { readOutcome, readReceipts, type FileOutcome, type PlannedFile } from "./receipts.ts";

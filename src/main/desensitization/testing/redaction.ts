@@ -12,6 +12,7 @@ import {
   fileSuffix,
 } from "@corvane/client-sdk/desensitization/formats.ts";
 import type { InstallerState } from "@corvane/client-sdk/desensitization/installation.ts";
+import type { engineFileRequest } from "@corvane/client-sdk/desensitization/engineRequest.ts";
 import type { DesensitizationFile } from "@corvane/client-sdk/desensitization/types.ts";
 import { onTestFinished, vi } from "vitest";
 import { createRedactionFiles } from "../../../host/desensitization/files.ts";
@@ -21,7 +22,6 @@ import { testDesktops } from "../../identity/auth/testing/desktops.ts";
 import type { DesensitizationEngine, EngineFileRun, EngineResult } from "../engine.ts";
 import { configureDesensitizationPreparation, invokeDesensitizationOperation } from "../gateway.ts";
 import type { ComponentInstallation, DesensitizationInstallerPort } from "../installer.ts";
-import type { engineFileRequest } from "../preparation/engineRequest.ts";
 import { DesktopDesensitizationService } from "../service.ts";
 
 type EngineRequest = ReturnType<typeof engineFileRequest>;
