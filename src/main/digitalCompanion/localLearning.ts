@@ -1,5 +1,6 @@
 import { admitDesktopDigitalCompanionMemory } from "@corvane/client-sdk/digitalCompanion/memory/admission.ts";
 import {
+  explicitMemoryDraft,
   forgetMatchingMemories,
   isLearnedTurn,
   markWorkbenchMemoryTurn,
@@ -7,7 +8,6 @@ import {
   visibleActiveMemories,
   type MemoryDraft,
 } from "@corvane/client-sdk/digitalCompanion/memory/merging.ts";
-import { defaultMemoryKey, defaultMemoryTtlDays } from "@corvane/client-sdk/digitalCompanion/memory/rules.ts";
 import type { CompanionFrame } from "./frame.ts";
 import type { MemoryEvaluationTurn } from "./memoryEvaluator.ts";
 import type { CompanionScope } from "./ports.ts";
@@ -42,20 +42,7 @@ async function readTurns(
       queued.push({ sourceSequence, text: admission.text });
       continue;
     }
-    const { kind, summary, content } = admission;
-    explicit.set(sourceSequence, {
-      kind,
-      summary,
-      content,
-      confidence: 1,
-      reasonCode: "EXPLICIT_REQUEST",
-      memoryKey: defaultMemoryKey(kind, content),
-      scope: "workspace",
-      ttlDays: defaultMemoryTtlDays(kind),
-      supersedesMemoryIds: [],
-      source: "explicit",
-      sourceSequence,
-    });
+    explicit.set(sourceSequence, explicitMemoryDraft(admission, sourceSequence));
     queued.push(turn);
   }
 

@@ -9,6 +9,7 @@ import {
   digitalPartnerTextSearch,
 } from "@corvane/client-sdk/digitalCompanion/memory/matching.ts";
 import {
+  explicitMemoryDraft,
   markWorkbenchMemoryTurn,
   mergeMemoryDrafts,
   visibleActiveMemories,
@@ -16,8 +17,6 @@ import {
 } from "@corvane/client-sdk/digitalCompanion/memory/merging.ts";
 import {
   comparableMemoryContent,
-  defaultMemoryKey,
-  defaultMemoryTtlDays,
   forgetMemory,
   isForgotten,
   memoryTextOverlap,
@@ -82,20 +81,7 @@ function draftOf(text: string, sourceSequence: number): MemoryDraft {
       ? admitDesktopDigitalCompanionMemory(`请记住：${content}`)
       : undefined;
   if (admission?.decision !== "explicit") throw new Error(INVALID);
-  const { kind, summary } = admission;
-  return {
-    kind,
-    summary,
-    content,
-    confidence: 1,
-    reasonCode: "EXPLICIT_REQUEST",
-    memoryKey: defaultMemoryKey(kind, content),
-    scope: "workspace",
-    ttlDays: defaultMemoryTtlDays(kind),
-    supersedesMemoryIds: [],
-    source: "explicit",
-    sourceSequence,
-  };
+  return explicitMemoryDraft({ ...admission, content }, sourceSequence);
 }
 
 /** What agents may do with the memory. A write belongs to the user's message that the agent is answering. */

@@ -2,6 +2,7 @@ import type { DigitalCompanionMemory, MemoryImportOrigin } from "./items.ts";
 import {
   companionMatterIsOpen,
   comparableMemoryContent,
+  defaultMemoryKey,
   defaultMemoryTtlDays,
   digitalPartnerMemoryConfidence,
   forgetMemory,
@@ -36,6 +37,24 @@ export interface MemoryDraft
   readonly sourceSequence: number;
   readonly pinned?: boolean;
 }
+
+/** Of a fact that the user has asked to remember. */
+export const explicitMemoryDraft = (
+  { kind, summary, content }: Pick<MemoryDraft, "kind" | "summary" | "content">,
+  sourceSequence: number,
+): MemoryDraft => ({
+  kind,
+  summary,
+  content,
+  confidence: 1,
+  reasonCode: "EXPLICIT_REQUEST",
+  memoryKey: defaultMemoryKey(kind, content),
+  scope: "workspace",
+  ttlDays: defaultMemoryTtlDays(kind),
+  supersedesMemoryIds: [],
+  source: "explicit",
+  sourceSequence,
+});
 
 export const MAX_ACTIVE_MEMORIES = 2000;
 export const MAX_INACTIVE_MEMORIES = 200;
