@@ -1,5 +1,6 @@
 import { PROVIDERS } from "@corvane/client-sdk/modelProviders/catalog.ts";
-import { useRef, useState } from "react";
+import { useState } from "react";
+import { pickFiles } from "../attachments/pickFiles.ts";
 import { assetPath } from "../components/assetPath.ts";
 import { Button } from "../components/buttons/Button.tsx";
 import { cn } from "../components/cn.ts";
@@ -59,26 +60,16 @@ export function ConnectionLogoPicker({
   readonly onChange: (logo: string) => void;
 }) {
   const t = useTranslate();
-  const input = useRef<HTMLInputElement>(null);
+  async function choose() {
+    const [file] = (await pickFiles({ multiple: false, accept: "image/png,image/jpeg,image/webp" })) ?? [];
+    if (file) toThumbnail(file).then(onChange, () => productToast.error(t("models.custom.logoInvalid")));
+  }
   return (
     <div className="flex shrink-0 items-center gap-2">
       <ModelProviderLogo provider="CUSTOM" src={logo} />
-      <Button onClick={() => (logo ? onChange("") : input.current?.click())}>
+      <Button onClick={() => (logo ? onChange("") : void choose())}>
         {t(logo ? "models.custom.removeLogo" : "models.custom.chooseLogo")}
       </Button>
-      <input
-        ref={input}
-        hidden
-        type="file"
-        data-contents-only
-        accept="image/png,image/jpeg,image/webp"
-        onChange={({ currentTarget }) => {
-          const [file] = currentTarget.files ?? [];
-          if (file)
-            toThumbnail(file).then(onChange, () => productToast.error(t("models.custom.logoInvalid")));
-          currentTarget.value = "";
-        }}
-      />
     </div>
   );
 }

@@ -1,16 +1,4 @@
-import { AVATAR_MEDIA_TYPES } from "../components/identity/avatarFromFile.ts";
-
 const AVATAR_SIZE = 128;
-
-/** Opens the file dialog from a menu, which has closed by the time the user has chosen. */
-export function pickSkillAvatar(onPick: (file: File) => void): void {
-  const input = Object.assign(document.createElement("input"), {
-    type: "file",
-    accept: AVATAR_MEDIA_TYPES.join(","),
-  });
-  input.addEventListener("change", () => input.files?.[0] && onPick(input.files[0]));
-  input.click();
-}
 
 /** The picture's central square, small enough to travel with every list of skills. */
 export async function skillAvatarDataUrl(file: File): Promise<string> {

@@ -1,10 +1,12 @@
 import type { SkillRow } from "@corvane/client-sdk/skills/pageModels.ts";
+import { pickFiles } from "../attachments/pickFiles.ts";
 import { productToast } from "../components/feedback/ProductToaster.tsx";
+import { AVATAR_MEDIA_TYPES } from "../components/identity/avatarFromFile.ts";
 import { useConfirm } from "../components/overlays/useConfirm.tsx";
 import { useMutation } from "../data/useMutation.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import type { SkillActions } from "./actions.ts";
-import { pickSkillAvatar, skillAvatarDataUrl } from "./avatarFile.ts";
+import { skillAvatarDataUrl } from "./avatarFile.ts";
 import { isAlreadyAdded, isNameTakenInHub, skillOperationError } from "./errors.ts";
 
 interface Command {
@@ -63,7 +65,9 @@ export function useSkillCommands(actions: SkillActions) {
     },
 
     changeAvatar: (skill: SkillRow) =>
-      pickSkillAvatar((file) => {
+      void pickFiles({ multiple: false, accept: AVATAR_MEDIA_TYPES.join(",") }).then((files) => {
+        const file = files?.[0];
+        if (!file) return;
         const action = async () => actions.updateSkillAvatar(skill, await skillAvatarDataUrl(file));
         void start(skill, action, t("skills.avatar.updated", { name: skill.name }));
       }),

@@ -8,6 +8,7 @@ import {
 import { ImportFileError } from "@corvane/client-sdk/memberships/imports.ts";
 import FileSpreadsheet from "lucide-react/icons/file-spreadsheet";
 import { useEffect, useRef, useState } from "react";
+import { pickFiles } from "../../attachments/pickFiles.ts";
 import { Button } from "../../components/buttons/Button.tsx";
 import { TextButton } from "../../components/buttons/TextButton.tsx";
 import { Alert } from "../../components/feedback/Alert.tsx";
@@ -75,7 +76,6 @@ export function ImportRulesDialog({
   const t = useTranslate();
   const format = useFormat();
   const invalidate = useInvalidate();
-  const input = useRef<HTMLInputElement>(null);
   /** Each step ends the one before: its late answers change nothing. */
   const generation = useRef(0);
   const [fileName, setFileName] = useState<string>();
@@ -117,6 +117,11 @@ export function ImportRulesDialog({
       const { preview } = await readPage(jobId, { previewQuery: { outcome, page, pageSize } });
       if (isCurrent() && preview) setChecked({ rows, jobId, preview, outcome });
     });
+
+  async function pickWorkbook() {
+    const [file] = (await pickFiles({ multiple: false, accept: ".xlsx" })) ?? [];
+    if (file) await choose(file);
+  }
 
   async function choose(file: File) {
     setFileName(file.name);
@@ -178,7 +183,7 @@ export function ImportRulesDialog({
       tone={tone}
       icon={FileSpreadsheet}
       disabled={busy === "importing"}
-      onClick={() => input.current?.click()}
+      onClick={() => void pickWorkbook()}
     >
       {t("desensitization.import.choose")}
     </Button>
@@ -192,19 +197,6 @@ export function ImportRulesDialog({
           <DialogTitle>{t("desensitization.import.title")}</DialogTitle>
           <DialogDescription>{t("desensitization.import.hint")}</DialogDescription>
         </DialogHeader>
-        <input
-          ref={input}
-          hidden
-          type="file"
-          data-contents-only
-          accept=".xlsx"
-          onChange={({ currentTarget }) => {
-            const file = currentTarget.files?.[0];
-            // So that choosing the same file again, after mending it, is a change.
-            currentTarget.value = "";
-            if (file) void choose(file);
-          }}
-        />
         <DialogBody className="flex grow flex-col gap-3">
           {error !== undefined && <Alert>{error}</Alert>}
           {checked ? (

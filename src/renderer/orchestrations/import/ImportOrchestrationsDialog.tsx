@@ -10,6 +10,7 @@ import type {
 import { readOrchestrationTransferFile } from "@corvane/client-sdk/orchestrations/transferFile.ts";
 import { isFilledText } from "@corvane/client-sdk/validation/values.ts";
 import { isMessageKey, type Locale, type Translate } from "@corvane/localization";
+import { pickFiles } from "@corvane/product-ui/attachments/pickFiles.ts";
 import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
 import { Alert } from "@corvane/product-ui/components/feedback/Alert.tsx";
 import { Combobox } from "@corvane/product-ui/components/forms/Combobox.tsx";
@@ -19,7 +20,7 @@ import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import FileUp from "lucide-react/icons/file-up";
-import { useRef, useState } from "react";
+import { useState } from "react";
 import {
   chooseTarget,
   dependencyKey,
@@ -103,7 +104,6 @@ export function ImportOrchestrationsDialog({
 }: ImportOrchestrationsDialogProps) {
   const t = useTranslate();
   const locale = useLocale();
-  const input = useRef<HTMLInputElement>(null);
   const [preview, setPreview] = useState<TransferPreview>();
   const [targets, setTargets] = useState<ImportTargets>(new Map());
   const reading = useMutation(
@@ -130,6 +130,10 @@ export function ImportOrchestrationsDialog({
       },
     },
   );
+  async function choose() {
+    const [file] = (await pickFiles({ multiple: false, accept: ".json,application/json" })) ?? [];
+    if (file) reading.mutate(file);
+  }
   const failure = reading.failure ? "fileInvalid" : importing.failure && "importFailed";
   const dependencies = preview ? openDependencies(preview) : [];
   return (
@@ -145,7 +149,7 @@ export function ImportOrchestrationsDialog({
     >
       <div className="flex flex-col gap-4 p-1">
         <div className="flex items-center gap-3">
-          <Button icon={FileUp} busy={reading.isPending} onClick={() => input.current?.click()}>
+          <Button icon={FileUp} busy={reading.isPending} onClick={() => void choose()}>
             {t("orchestration.transfer.choose")}
           </Button>
           {preview && (
@@ -153,17 +157,6 @@ export function ImportOrchestrationsDialog({
               {preview.bundle.items.map(({ name }) => name).join(t("orchestration.server.listSeparator"))}
             </span>
           )}
-          <input
-            ref={input}
-            hidden
-            type="file"
-            accept=".json,application/json"
-            onChange={({ currentTarget }) => {
-              const [file] = currentTarget.files ?? [];
-              if (file) reading.mutate(file);
-              currentTarget.value = "";
-            }}
-          />
         </div>
         {preview && preview.issues.length > 0 && (
           <Alert tone="warning">{t("orchestration.transfer.issues", { count: preview.issues.length })}</Alert>

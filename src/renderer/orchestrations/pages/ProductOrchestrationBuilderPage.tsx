@@ -234,7 +234,7 @@ export function ProductOrchestrationBuilderPage({ detail, initialRunId }: Builde
       error instanceof CommandRefused && error.result.isGraphInvalid && setPanel("problems"),
   });
   const graphImport = useOrchestrationCommand({ beside });
-  const fileImport = useGraphFileImport(
+  const fileImportItem = useGraphFileImport(
     () => session.definition.nodes.length === 0,
     (backup) => graphImport.mutate({ command: "import-graph", orchestrationId: summary.id, backup }),
   );
@@ -272,7 +272,7 @@ export function ProductOrchestrationBuilderPage({ detail, initialRunId }: Builde
             </DropdownMenuItem>
           )}
           <DropdownMenuSeparator />
-          {canEdit && fileImport.item}
+          {canEdit && fileImportItem}
           {actions.items}
         </ActionMenu>
         {canEdit && (
@@ -307,7 +307,6 @@ export function ProductOrchestrationBuilderPage({ detail, initialRunId }: Builde
         />
       </RunsContext>
       {actions.dialogs}
-      {fileImport.field}
       {secret && (
         <WebhookSecret
           secret={secret}
