@@ -1,3 +1,4 @@
+import { escapeHtml } from "@corvane/client-sdk/text/html.ts";
 import type { Translate } from "@corvane/localization";
 import type { ChatMessage } from "../types.ts";
 import { readableText } from "./content.ts";
@@ -8,9 +9,6 @@ const KEPT_ATTRIBUTES: Readonly<Record<string, readonly string[]>> = {
   TH: ["colspan", "rowspan", "align"],
   OL: ["start"],
 };
-
-const escapeHtml = (text: string) =>
-  text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
 
 const asParagraphs = (text: string) =>
   text

@@ -11,6 +11,7 @@ import {
   parseWorkMessageClipboardContent,
   type WorkMessageClipboardContent,
 } from "@corvane/client-sdk/messages/clipboardContent.ts";
+import { escapeHtml } from "@corvane/client-sdk/text/html.ts";
 import { isOneOf, isSameId, isString, isTextList, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import type { DesktopShell } from "../../../../platform/desktop-shell/index.ts";
 import type { WorkMessageClipboard } from "../../../main/groupChats/clipboardRows.ts";
@@ -58,10 +59,8 @@ export interface WorkMessageClipboardOptions {
 const typeOf = ({ mediaType }: Attachment) => mediaType.toLowerCase();
 const isImage = (attachment: Attachment) => typeOf(attachment).startsWith("image/");
 
-const imageParagraph = (png: Uint8Array, fileName: string) => {
-  const name = fileName.replaceAll("&", "&amp;").replaceAll('"', "&quot;").replaceAll("<", "&lt;");
-  return `<p><img src="data:image/png;base64,${Buffer.from(png).toString("base64")}" alt="${name}"></p>`;
-};
+const imageParagraph = (png: Uint8Array, fileName: string) =>
+  `<p><img src="data:image/png;base64,${Buffer.from(png).toString("base64")}" alt="${escapeHtml(fileName)}"></p>`;
 
 /** It is copied as a file only: to unpack it could take all memory. */
 function isHuge(picture: Uint8Array): boolean {

@@ -1,4 +1,5 @@
 import { deflateRawSync } from "node:zlib";
+import { escapeHtml } from "@corvane/client-sdk/text/html.ts";
 import { writeZip } from "@corvane/client-sdk/zip/writer.ts";
 import type { EmbeddedImage } from "./images.ts";
 
@@ -16,10 +17,8 @@ export const MAX_LIST_LEVEL = 8;
 // XML 1.0 has no place for these, however they are written.
 // oxlint-disable-next-line no-control-regex
 const FORBIDDEN = /[^\t\n\r\u0020-\uD7FF\uE000-\uFFFD\u{10000}-\u{10FFFF}]/gu;
-const ESCAPES: Readonly<Record<string, string>> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;" };
 
-export const xml = (text: string): string =>
-  text.replace(FORBIDDEN, "").replace(/[&<>"]/g, (character) => ESCAPES[character] ?? "");
+export const xml = (text: string): string => escapeHtml(text.replace(FORBIDDEN, ""));
 
 export interface Relationship {
   readonly type: "hyperlink" | "image" | "styles" | "numbering";
