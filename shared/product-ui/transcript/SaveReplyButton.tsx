@@ -1,11 +1,8 @@
 import { markdownTitle } from "@corvane/client-sdk/text/markdownText.ts";
 import type { WorkbenchMessageAttachment } from "@corvane/client-sdk/workbench/history.ts";
 import { visibleExecutionReply } from "@corvane/client-sdk/workItems/executionReply.ts";
-import BookPlus from "lucide-react/icons/book-plus";
-import { useState } from "react";
-import { IconButton } from "../components/buttons/IconButton.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
-import { SaveToWikiDialog } from "../personalWiki/dialogs/SaveToWikiDialog.tsx";
+import { SaveToWikiButton } from "../personalWiki/dialogs/SaveToWikiButton.tsx";
 import { useResources } from "../preview/resourceScope.tsx";
 
 /** The attachments follow the note's text, where their links work. */
@@ -22,29 +19,16 @@ export function SaveReplyButton({
 }) {
   const t = useTranslate();
   const { actions, directory } = useResources();
-  const [isOpen, setOpen] = useState(false);
   const { wikiSave } = actions;
   if (!wikiSave) return null;
   const bodyMarkdown = withoutAttachmentLinks(visibleExecutionReply(text));
   return (
-    <>
-      <IconButton
-        size="compact"
-        icon={BookPlus}
-        label={t("personalWiki.addToWiki")}
-        onClick={() => setOpen(true)}
-      />
-      {isOpen && (
-        <SaveToWikiDialog
-          {...wikiSave}
-          isNote
-          name={markdownTitle(bodyMarkdown, t("personalWiki.untitledNote"))}
-          save={(destination, title) =>
-            wikiSave.saveReply(directory, { title, bodyMarkdown, attachments }, destination)
-          }
-          onClose={() => setOpen(false)}
-        />
-      )}
-    </>
+    <SaveToWikiButton
+      {...wikiSave}
+      name={markdownTitle(bodyMarkdown, t("personalWiki.untitledNote"))}
+      save={(destination, title) =>
+        wikiSave.saveReply(directory, { title, bodyMarkdown, attachments }, destination)
+      }
+    />
   );
 }

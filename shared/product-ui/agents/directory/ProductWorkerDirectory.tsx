@@ -19,6 +19,7 @@ import { Select } from "../../components/forms/Select.tsx";
 import { Page, PageBody, PageHeader, Toolbar } from "../../components/layout/Page.tsx";
 import { Tabs } from "../../components/layout/Tabs.tsx";
 import { ColumnMenu } from "../../components/lists/ColumnMenu.tsx";
+import { SelectedCount } from "../../components/lists/SelectedCount.tsx";
 import type { ScrollMemory } from "../../components/lists/scrollMemory.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
@@ -184,9 +185,7 @@ export function ProductWorkerDirectory({
               columnMenu
             ) : (
               <>
-                <span className="text-sm text-muted">
-                  {t("common.selectedCount", { count: selected.length })}
-                </span>
+                <SelectedCount count={selected.length} />
                 {view.segment === "DISABLED" ? (
                   <Button
                     busy={lifecycle.isPending}

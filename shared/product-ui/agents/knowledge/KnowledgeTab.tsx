@@ -14,6 +14,7 @@ import { ProductFileTypeIcon } from "../../components/files/ProductFileTypeIcon.
 import { SearchField } from "../../components/forms/SearchField.tsx";
 import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
 import { PageBody, Toolbar } from "../../components/layout/Page.tsx";
+import { SelectedCount } from "../../components/lists/SelectedCount.tsx";
 import type { Column } from "../../components/lists/DataTable.tsx";
 import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
@@ -127,9 +128,7 @@ export function KnowledgeTab({ worker }: WorkerTabProps) {
         end={
           selected.length > 0 ? (
             <>
-              <span className="text-sm text-muted">
-                {t("common.selectedCount", { count: selected.length })}
-              </span>
+              <SelectedCount count={selected.length} />
               <ActionMenu size="default" label={t("common.actions")} busy={commands.isPending}>
                 {commands.menuItems(selected)}
               </ActionMenu>

@@ -9,6 +9,7 @@ import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
 import { useMemberNames } from "../../components/identity/memberDirectory.ts";
 import { PageBody, Toolbar } from "../../components/layout/Page.tsx";
 import { DataTable, type Column } from "../../components/lists/DataTable.tsx";
+import { SelectedCount } from "../../components/lists/SelectedCount.tsx";
 import { useBatch } from "../../data/useBatch.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { may, useAgentsScreen } from "../context.ts";
@@ -116,9 +117,7 @@ export function MemoryTab({ worker, memory }: MemoryTabProps) {
         end={
           selected.length > 0 && (
             <>
-              <span className="text-sm text-muted">
-                {t("common.selectedCount", { count: selected.length })}
-              </span>
+              <SelectedCount count={selected.length} />
               {buttons(selected)}
             </>
           )

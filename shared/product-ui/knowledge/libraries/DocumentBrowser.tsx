@@ -18,6 +18,7 @@ import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { SearchField } from "../../components/forms/SearchField.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { PageBody, Toolbar } from "../../components/layout/Page.tsx";
+import { SelectedCount } from "../../components/lists/SelectedCount.tsx";
 import type { Sort } from "../../components/lists/sorting.ts";
 import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
@@ -122,9 +123,7 @@ export function DocumentBrowser({ libraryId, name, canContribute, canArrange }: 
         end={
           selected.length > 0 ? (
             <>
-              <span className="text-sm text-muted">
-                {t("common.selectedCount", { count: selected.length })}
-              </span>
+              <SelectedCount count={selected.length} />
               <ActionMenu size="default" label={t("common.actions")} busy={commands.isPending}>
                 {commands.menuItems(selected)}
               </ActionMenu>

@@ -8,6 +8,7 @@ import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
 import { Page, PageBody, PageHeader, Toolbar } from "../../components/layout/Page.tsx";
+import { SelectedCount } from "../../components/lists/SelectedCount.tsx";
 import type { Column } from "../../components/lists/DataTable.tsx";
 import { useConfirm } from "../../components/overlays/useConfirm.tsx";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
@@ -177,9 +178,7 @@ export function RecycleBinPage() {
         end={
           selected.length > 0 && (
             <>
-              <span className="text-sm text-muted">
-                {t("common.selectedCount", { count: selected.length })}
-              </span>
+              <SelectedCount count={selected.length} />
               <Button
                 busy={batch.isPending}
                 onClick={() => batch.mutate({ action: "restore", items: selected })}

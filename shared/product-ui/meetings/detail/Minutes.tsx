@@ -4,9 +4,8 @@ import type {
   MeetingStatement,
   MeetingTopic,
 } from "@corvane/client-sdk/meetings/records.ts";
-import BookPlus from "lucide-react/icons/book-plus";
 import ListPlus from "lucide-react/icons/list-plus";
-import { useState, type ReactNode } from "react";
+import type { ReactNode } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
@@ -14,8 +13,8 @@ import { Skeleton } from "../../components/feedback/Skeleton.tsx";
 import { clockTime } from "../../components/media/clockTime.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
-import { SaveToWikiDialog } from "../../personalWiki/dialogs/SaveToWikiDialog.tsx";
-import { useMeetings, type MinutesWikiSave } from "../context.ts";
+import { SaveToWikiButton } from "../../personalWiki/dialogs/SaveToWikiButton.tsx";
+import { useMeetings } from "../context.ts";
 import { MEETINGS, meetingErrorText, useMinutes, useScopedFocusLoader } from "../queries.ts";
 import { groupDiscussionTopics } from "../rules/discussion.ts";
 import { minutesNote } from "../rules/minutesNote.ts";
@@ -147,40 +146,6 @@ function WrittenMinutes({ meeting, minutes, onPlay }: WrittenMinutesProps) {
   );
 }
 
-function WikiButton({
-  title,
-  minutes,
-  wikiSave,
-}: {
-  readonly title: string;
-  readonly minutes: MeetingMinutes;
-  readonly wikiSave: MinutesWikiSave;
-}) {
-  const t = useTranslate();
-  const [isOpen, setOpen] = useState(false);
-  return (
-    <>
-      <IconButton
-        size="compact"
-        icon={BookPlus}
-        label={t("personalWiki.addToWiki")}
-        onClick={() => setOpen(true)}
-      />
-      {isOpen && (
-        <SaveToWikiDialog
-          {...wikiSave}
-          isNote
-          name={title}
-          save={(destination, name) =>
-            wikiSave.saveNote({ title: name, bodyMarkdown: minutesNote(minutes, t) }, destination)
-          }
-          onClose={() => setOpen(false)}
-        />
-      )}
-    </>
-  );
-}
-
 const lines = (
   <div className="space-y-3">
     {["w-11/12", "w-3/5", "w-1/4", "w-4/5", "w-3/4"].map((width) => (
@@ -216,7 +181,15 @@ export function Minutes({ meeting, onPlay }: { readonly meeting: Meeting; readon
           <>
             {resultVersion > 0 && (
               <div className="float-right ml-4 flex gap-1">
-                {wikiSave && <WikiButton title={title} minutes={written} wikiSave={wikiSave} />}
+                {wikiSave && (
+                  <SaveToWikiButton
+                    {...wikiSave}
+                    name={title}
+                    save={(destination, name) =>
+                      wikiSave.saveNote({ title: name, bodyMarkdown: minutesNote(written, t) }, destination)
+                    }
+                  />
+                )}
                 <MinutesDocument meeting={meeting} />
               </div>
             )}

@@ -30,7 +30,7 @@ export interface WikiSave {
   readonly openSaved: (repositoryId: string, path: string) => void;
 }
 
-interface SaveToWikiDialogProps extends WikiSave {
+export interface SaveToWikiDialogProps extends WikiSave {
   /** Names what is saved. */
   readonly name: string;
   /** A new note, to which the user can give another name. */

@@ -4,7 +4,6 @@ import { TODAY_MOMENT_KINDS } from "@corvane/client-sdk/todayHome/moments/posts.
 import { TextButton } from "../../components/buttons/TextButton.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { Checkbox } from "../../components/forms/Checkbox.tsx";
-import { Select } from "../../components/forms/Select.tsx";
 import { Switch } from "../../components/forms/Switch.tsx";
 import { decorativeIcon } from "../../components/icon.tsx";
 import { SettingsRow, SettingsSection } from "../../components/layout/Settings.tsx";
@@ -15,6 +14,7 @@ import { useTranslate } from "../../i18n/useTranslate.ts";
 import { MOMENTS_KEY } from "../keys.ts";
 import { SOURCE_ICONS } from "../moments/MomentSources.tsx";
 import type { MomentsSource } from "../moments/port.ts";
+import { DailyLimitRow } from "./DailyLimitRow.tsx";
 import { useSetting } from "./useSetting.ts";
 
 const PAGE_SIZE = 20;
@@ -110,19 +110,12 @@ export function MomentSettings({ source }: { readonly source: MomentsSource }) {
                     ))}
                   </div>
                 </SettingsRow>
-                <SettingsRow label={t("todayHome.settings.dailyMoments")}>
-                  <Select
-                    className="w-36"
-                    value={String(dailyLimit)}
-                    onValueChange={(next) => change({ dailyLimit: Number(next) })}
-                    choices={[...new Set([...LIMITS, dailyLimit])]
-                      .toSorted((one, other) => one - other)
-                      .map((count) => ({
-                        value: String(count),
-                        label: t("todayHome.settings.perDay", { count }),
-                      }))}
-                  />
-                </SettingsRow>
+                <DailyLimitRow
+                  label={t("todayHome.settings.dailyMoments")}
+                  value={dailyLimit}
+                  limits={LIMITS}
+                  onChange={(next) => change({ dailyLimit: next })}
+                />
               </>
             )}
           </>

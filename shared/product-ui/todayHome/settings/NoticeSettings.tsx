@@ -2,13 +2,13 @@ import { Button } from "../../components/buttons/Button.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { Checkbox } from "../../components/forms/Checkbox.tsx";
 import { Input } from "../../components/forms/Input.tsx";
-import { Select } from "../../components/forms/Select.tsx";
 import { Switch } from "../../components/forms/Switch.tsx";
 import { SettingsRow, SettingsSection } from "../../components/layout/Settings.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import type { TodayNoticePermissions, TodayPreferencesSource } from "./port.ts";
+import { DailyLimitRow } from "./DailyLimitRow.tsx";
 import { useSetting } from "./useSetting.ts";
 
 const CATEGORIES = ["brief", "moment"] as const;
@@ -102,19 +102,12 @@ export function NoticeSettings({ source, permissions }: NoticeSettingsProps) {
                 }
               />
             </SettingsRow>
-            <SettingsRow label={t("todayHome.settings.dailyNotices")}>
-              <Select
-                className="w-36"
-                value={String(dailyLimit)}
-                onValueChange={(next) => change({ dailyLimit: Number(next) })}
-                choices={[...new Set([...LIMITS, dailyLimit])]
-                  .toSorted((one, other) => one - other)
-                  .map((count) => ({
-                    value: String(count),
-                    label: t("todayHome.settings.perDay", { count }),
-                  }))}
-              />
-            </SettingsRow>
+            <DailyLimitRow
+              label={t("todayHome.settings.dailyNotices")}
+              value={dailyLimit}
+              limits={LIMITS}
+              onChange={(next) => change({ dailyLimit: next })}
+            />
             <SettingsRow label={t("todayHome.settings.urgent")}>
               <Switch
                 checked={urgentException}

@@ -16,7 +16,7 @@ import { FormDialog } from "@corvane/product-ui/components/overlays/FormDialog.t
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { useState } from "react";
 import { useOrchestrationCommand } from "../pages/commands.ts";
-import { variableNameError, type VariableFormProps } from "./VariableDialog.tsx";
+import { variableNameError, VariableNameField, type VariableFormProps } from "./VariableDialog.tsx";
 
 /** With the port that each usually listens on. */
 const ENGINES = {
@@ -107,20 +107,7 @@ export function DatabaseDialog(props: VariableFormProps) {
       onSubmit={submit}
       onClose={onClose}
     >
-      <Field
-        label={t("common.name")}
-        description={t("orchestration.variables.nameHint")}
-        error={isChecked ? nameError : undefined}
-      >
-        <Input
-          autoFocus
-          spellCheck={false}
-          maxLength={200}
-          className="font-mono"
-          value={name}
-          onValueChange={setName}
-        />
-      </Field>
+      <VariableNameField error={isChecked ? nameError : undefined} value={name} onValueChange={setName} />
       <Field label={t("orchestration.variables.engine")}>
         <Select<Engine>
           value={engine as Engine}

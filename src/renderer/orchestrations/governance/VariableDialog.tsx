@@ -28,6 +28,21 @@ export function variableNameError(
   return !variable && names.includes(name.trim()) ? t("orchestration.variables.nameTaken") : undefined;
 }
 
+interface VariableNameFieldProps {
+  readonly error: string | undefined;
+  readonly value: string;
+  readonly onValueChange: (name: string) => void;
+}
+
+export function VariableNameField({ error, ...input }: VariableNameFieldProps) {
+  const t = useTranslate();
+  return (
+    <Field label={t("common.name")} description={t("orchestration.variables.nameHint")} error={error}>
+      <Input autoFocus spellCheck={false} maxLength={200} className="font-mono" {...input} />
+    </Field>
+  );
+}
+
 export function VariableDialog(props: VariableFormProps) {
   const { orchestrationId, variable, onClose } = props;
   const t = useTranslate();
@@ -66,20 +81,7 @@ export function VariableDialog(props: VariableFormProps) {
       onSubmit={submit}
       onClose={onClose}
     >
-      <Field
-        label={t("common.name")}
-        description={t("orchestration.variables.nameHint")}
-        error={isChecked ? nameError : undefined}
-      >
-        <Input
-          autoFocus
-          spellCheck={false}
-          maxLength={200}
-          className="font-mono"
-          value={name}
-          onValueChange={setName}
-        />
-      </Field>
+      <VariableNameField error={isChecked ? nameError : undefined} value={name} onValueChange={setName} />
       <SegmentedControl
         aria-label={t("orchestration.variables.value")}
         className="mb-3"
