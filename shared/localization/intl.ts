@@ -67,13 +67,16 @@ export function timeZoneLabel(locale: Locale, timeZone: string): string {
 
 const startOfDay = (time: number) => new Date(time).setHours(0, 0, 0, 0);
 
+/** The platform says only "今" and "지금", which stand oddly on their own for what has happened. */
+const JUST_NOW: Partial<Record<Locale, string>> = { "ja-JP": "たった今", "ko-KR": "방금" };
+
 /** "now", "5 minutes ago", "yesterday", "in 3 days"; the date once it is a week away. */
 function formatRelativeTime(value: DateInput, locale: Locale, now: number): string {
   const time = new Date(value).getTime();
   if (Number.isNaN(time)) return "";
   const offset = time - now;
   const formatter = relativeTimes(locale);
-  if (Math.abs(offset) < MINUTE_MS) return formatter.format(0, "second");
+  if (Math.abs(offset) < MINUTE_MS) return (offset <= 0 && JUST_NOW[locale]) || formatter.format(0, "second");
   if (Math.abs(offset) < HOUR_MS) return formatter.format(Math.trunc(offset / MINUTE_MS), "minute");
   if (Math.abs(offset) < DAY_MS) return formatter.format(Math.trunc(offset / HOUR_MS), "hour");
   const days = Math.round((startOfDay(time) - startOfDay(now)) / DAY_MS);

@@ -72,7 +72,7 @@ export const auditMessages = defineMessages({
   "audit.system": ["系统", "The system", "システム", "시스템"],
   "audit.someone": ["某位成员", "Someone", "メンバー", "구성원"],
   "audit.outcome": ["结果", "Outcome", "結果", "결과"],
-  "audit.outcome.all": ["全部结果", "Any outcome", "すべての結果", "모든 결과"],
+  "audit.outcome.all": ["全部结果", "Any outcome", "全結果", "모든 결과"],
   "audit.outcome.SUCCESS": ["成功", "Done", "成功", "성공"],
   "audit.outcome.FAILED": ["失败", "Failed", "失敗", "실패"],
   "audit.outcome.ALLOWED": ["已放行", "Allowed", "許可", "허용됨"],
@@ -98,7 +98,7 @@ export const auditMessages = defineMessages({
   "audit.targetType.all": ["全部对象", "Any object", "すべての対象", "모든 대상"],
   "audit.source": ["来源", "Source", "発生元", "출처"],
   "audit.source.all": ["全部来源", "Any source", "すべての発生元", "모든 출처"],
-  "audit.moreFilters": ["更多筛选", "More filters", "その他の条件", "필터 더 보기"],
+  "audit.moreFilters": ["更多筛选", "More filters", "詳細条件", "필터 더 보기"],
   "audit.clearFilters": ["清除筛选", "Clear filters", "条件をクリア", "필터 지우기"],
   "audit.source.governance": ["治理", "Governance", "ガバナンス", "거버넌스"],
   "audit.source.governanceLegacy": [

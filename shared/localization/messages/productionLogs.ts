@@ -28,7 +28,7 @@ export const productionLogsMessages = defineMessages({
   "productionLogs.search": [
     "搜索错误、成员或跟踪 ID",
     "Search errors, people or trace IDs",
-    "エラー、メンバー、トレース ID を検索",
+    "エラー、人、トレース ID を検索",
     "오류, 구성원, 추적 ID 검색",
   ],
   "productionLogs.level": ["级别", "Level", "レベル", "수준"],
@@ -57,7 +57,7 @@ export const productionLogsMessages = defineMessages({
   "productionLogs.place.desensitization": [
     "脱敏引擎安装",
     "Redaction engine installation",
-    "マスキングエンジンのインストール",
+    "マスキングエンジン導入",
     "비식별 처리 엔진 설치",
   ],
   "productionLogs.errorCode": ["错误代码", "Error code", "エラーコード", "오류 코드"],

@@ -218,7 +218,7 @@ export const skillMessages = defineMessages({
   ],
   "skills.skillHub.replace": ["替换", "Replace", "置き換える", "바꾸기"],
   "skills.skillHub.add": ["添加到我的技能", "Add to my skills", "マイスキルに追加", "내 스킬에 추가"],
-  "skills.skillHub.added": ["已添加", "Added", "追加済み", "추가됨"],
+  "skills.skillHub.added": ["已添加", "Added", "追加済", "추가됨"],
   "skills.skillHub.addedNotice": [
     "已把 {name} 添加到我的技能",
     "{name} was added to your skills",

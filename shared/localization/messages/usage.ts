@@ -27,7 +27,7 @@ export const usageMessages = defineMessages({
   "usage.metric.unpriced": [
     "不含没有价格的 {tokens} Token",
     "Without {tokens} tokens that have no price",
-    "価格のない {tokens} トークンを除く",
+    "{tokens} トークンは価格なし",
     "가격이 없는 {tokens} 토큰 제외",
   ],
   "usage.metric.calls": [

@@ -106,7 +106,7 @@ export const valueFlowMessages = defineMessages({
   "valueFlow.view.settings": ["设计", "Design", "設計", "설계"],
   "valueFlow.section.mine": ["我的流程", "My flows", "自分のフロー", "내 흐름"],
   "valueFlow.section.dashboard": ["指标", "Metrics", "指標", "지표"],
-  "valueFlow.status.ALL": ["全部状态", "Any status", "すべての状態", "모든 상태"],
+  "valueFlow.status.ALL": ["全部状态", "Any status", "全状態", "모든 상태"],
   "valueFlow.status.ACTIVE": ["进行中", "In progress", "進行中", "진행 중"],
   "valueFlow.status.COMPLETED": ["已完成", "Completed", "完了", "완료"],
   "valueFlow.status.DRAFT": ["草稿", "Draft", "下書き", "초안"],

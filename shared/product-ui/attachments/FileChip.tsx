@@ -80,7 +80,7 @@ export function FileChip({ file, name: given, detail, redacted, children }: File
       {open ? (
         <button
           type="button"
-          aria-label={[t("work.attachments.preview", { name }), detail].filter(Boolean).join(" ")}
+          aria-label={t("work.attachments.preview", { name: [name, detail].filter(Boolean).join(" ") })}
           className={BODY}
           onClick={() => open(file)}
         >

@@ -60,7 +60,7 @@ export function AttachmentPreviewCard({
       <button
         type="button"
         title={name}
-        aria-label={[t("work.attachments.preview", { name }), size].filter(Boolean).join(" ")}
+        aria-label={t("work.attachments.preview", { name: [name, size].filter(Boolean).join(" ") })}
         className="flex h-full min-w-0 grow items-center gap-2 rounded-lg pr-1 pl-1.5 text-left"
         onClick={() => (imageUrl ? setOpen(true) : onPreview())}
       >
