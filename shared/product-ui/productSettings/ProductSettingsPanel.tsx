@@ -1,3 +1,4 @@
+import type { MessageKey } from "@corvane/localization";
 import Check from "lucide-react/icons/check";
 import type { ComponentProps, ReactNode } from "react";
 import { AsyncView } from "../components/feedback/AsyncView.tsx";
@@ -33,8 +34,11 @@ export const SettingsList = (props: ComponentProps<"ul">) => (
 );
 
 /** Loading and failure as every settings tab shows them. */
-export function SettingsLoadState<Data>(props: Omit<ComponentProps<typeof AsyncView<Data>>, "errors">) {
-  return <AsyncView {...props} errors={{ ...settingsErrors, fallback: "desktop.settings.unavailable" }} />;
+export function SettingsLoadState<Data>({
+  fallback = "desktop.settings.unavailable",
+  ...props
+}: Omit<ComponentProps<typeof AsyncView<Data>>, "errors"> & { readonly fallback?: MessageKey }) {
+  return <AsyncView {...props} errors={{ ...settingsErrors, fallback }} />;
 }
 
 /** Stands in for the save button of a tab that saves each change at once. */

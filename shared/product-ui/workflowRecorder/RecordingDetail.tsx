@@ -15,6 +15,7 @@ import Video from "lucide-react/icons/video";
 import { useEffect, useState } from "react";
 import { Button } from "../components/buttons/Button.tsx";
 import { EmptyState } from "../components/feedback/EmptyState.tsx";
+import { productToast } from "../components/feedback/ProductToaster.tsx";
 import { PageHeader } from "../components/layout/Page.tsx";
 import { Tabs } from "../components/layout/Tabs.tsx";
 import { ActionMenu } from "../components/overlays/ActionMenu.tsx";
@@ -131,6 +132,7 @@ export function RecordingDetail({
       ...options,
       onSuccess(analyzed) {
         if (!analyzed) return;
+        productToast.success(t("workflowRecorder.notice.analyzed"));
         writeDraft(reviewDraft(id), undefined);
       },
     },

@@ -38,7 +38,7 @@ export function UpdatesSection() {
   );
   return (
     <ProductSettingsPanel title={t("desktop.settings.updateTab")}>
-      <SettingsLoadState query={query}>
+      <SettingsLoadState query={query} fallback="desktop.settings.updateLoadFailed">
         {(snapshot) => (
           <ProductDesktopUpdatePage
             busy={action.isPending || configure.isPending}
