@@ -1,7 +1,9 @@
 /** What the whole application costs while idle on the workbench. Reads Linux's process table. */
 import { setTimeout as delay } from "node:timers/promises";
 import { startSignedInApplication } from "../tests/support/signedInApplication.ts";
-import { reportIdleApplication } from "./support/processTime.ts";
+import { report } from "./report.ts";
+import { openEmptyWindow } from "./support/emptyWindow.ts";
+import { descendantMegabytes, idleShare, reportIdleApplication } from "./support/processTime.ts";
 
 const SETTLE_MS = 10_000;
 /** Twelve status polls and thirty health checks. */
@@ -12,10 +14,23 @@ if (process.platform !== "linux") {
   process.exit(0);
 }
 
-await using app = await startSignedInApplication();
-// The page would go on reporting its requests to the test driver.
-await app.page.context().browser()?.close();
+async function application(): Promise<number> {
+  await using app = await startSignedInApplication();
+  // The page would go on reporting its requests to the test driver.
+  await app.page.context().browser()?.close();
+  await delay(SETTLE_MS);
+  await reportIdleApplication("idle application", MEASURE_MS);
+  const megabytes = descendantMegabytes();
+  // The figure above includes the garbage collection that follows the start.
+  await reportIdleApplication("idle application, from 70 s on", MEASURE_MS);
+  return megabytes;
+}
+
+const whole = await application();
+await using _window = await openEmptyWindow();
 await delay(SETTLE_MS);
-await reportIdleApplication("idle application", MEASURE_MS);
-// The figure above includes the garbage collection that follows the start.
-await reportIdleApplication("idle application, from 70 s on", MEASURE_MS);
+// Part of the figures above, and more than nothing on a busy machine.
+const share = await idleShare(MEASURE_MS);
+const alone = descendantMegabytes();
+console.log(`       an empty browser window: ${share.toFixed(2)} % of a core, ${alone.toFixed(0)} MB`);
+report("memory of the idle application, in empty windows", whole / alone, "times", 2.2);

@@ -2,59 +2,19 @@
  * From process start to a responsive page and to the signed-in window, against the browser alone opening an
  * empty window.
  */
-import { spawn } from "node:child_process";
-import { mkdtempSync, rmSync } from "node:fs";
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
-import { tmpdir } from "node:os";
-import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
-import { findBrowser } from "../platform/desktop-shell/browser/find.mjs";
 import { createInstance, type Instance } from "../tests/support/application.ts";
 import { startSignedInApplication } from "../tests/support/signedInApplication.ts";
 import { median, report } from "./report.ts";
+import { openEmptyWindow } from "./support/emptyWindow.ts";
 
 const ROUNDS = 7;
 const UNDISTURBED_MS = 3000;
 const TIMEOUT_MS = 30_000;
 
-/** The browser alone, until its window has loaded and run a page. */
 async function emptyWindow(): Promise<number> {
-  const profile = mkdtempSync(path.join(tmpdir(), "corvane-bench-"));
-  const loaded = Promise.withResolvers<void>();
-  const server = createServer((request, response) => {
-    if (request.url === "/loaded") loaded.resolve();
-    response.setHeader("content-type", "text/html");
-    response.end(request.url === "/" ? '<script>fetch("/loaded")</script>' : "");
-  });
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  const { port } = server.address() as AddressInfo;
-  const start = performance.now();
-  const browser = spawn(
-    findBrowser() as string,
-    [
-      "--headless=new",
-      ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
-      "--no-first-run",
-      "--disable-background-networking",
-      "--disable-component-update",
-      "--disable-sync",
-      `--user-data-dir=${profile}`,
-      `--app=http://127.0.0.1:${port}/`,
-      "--remote-debugging-pipe",
-    ],
-    { stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"] },
-  );
-  await loaded.promise;
-  const elapsed = performance.now() - start;
-  const ended = new Promise((resolve) => browser.on("exit", resolve));
-  browser.stdio[3]?.destroy();
-  browser.stdio[4]?.destroy();
-  await ended;
-  server.close();
-  server.closeAllConnections();
-  rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
-  return elapsed;
+  await using window = await openEmptyWindow();
+  return window.loadedAfterMs;
 }
 
 async function markTime(instance: Instance, mark: string): Promise<number> {

@@ -44,6 +44,18 @@ function roleOf(pid: number): string {
   return Object.entries(ROLES).find(([, mark]) => commandLine.includes(mark))?.[0] ?? "browser";
 }
 
+/**
+ * The memory of all that this process has started, in MB. A shared page counts in equal parts for every process
+ * that maps it, so another browser on the machine makes the figure smaller.
+ */
+export function descendantMegabytes(): number {
+  const kilobytes = [...descendantTicks().keys()].map((pid) => {
+    const mappings = readFileSync(`/proc/${pid}/smaps_rollup`, "utf8");
+    return Number(/^Pss:\s+(\d+)/m.exec(mappings)?.[1] ?? 0);
+  });
+  return sum(kilobytes) / 1024;
+}
+
 /** What this process's own descendants use over a while, in percent of one core. */
 export async function idleShare(durationMs: number): Promise<number> {
   const total = () => sum([...descendantTicks().values()]);
