@@ -68,7 +68,7 @@ export const auditMessages = defineMessages({
   "audit.period.month": ["最近 30 天", "Last 30 days", "過去 30 日間", "최근 30일"],
   "audit.period.all": ["全部时间", "All time", "全期間", "전체 기간"],
   "audit.person": ["操作人", "Person", "操作者", "사용자"],
-  "audit.everyone": ["所有人", "Everyone", "全員", "모든 사용자"],
+  "audit.everyone": ["所有人", "Everyone", "全員", "전원"],
   "audit.system": ["系统", "The system", "システム", "시스템"],
   "audit.someone": ["某位成员", "Someone", "メンバー", "구성원"],
   "audit.outcome": ["结果", "Outcome", "結果", "결과"],
@@ -98,7 +98,7 @@ export const auditMessages = defineMessages({
   "audit.targetType.all": ["全部对象", "Any object", "すべての対象", "모든 대상"],
   "audit.source": ["来源", "Source", "発生元", "출처"],
   "audit.source.all": ["全部来源", "Any source", "すべての発生元", "모든 출처"],
-  "audit.moreFilters": ["更多筛选", "More filters", "詳細条件", "필터 더 보기"],
+  "audit.moreFilters": ["更多筛选", "More filters", "詳細条件", "상세 필터"],
   "audit.clearFilters": ["清除筛选", "Clear filters", "条件をクリア", "필터 지우기"],
   "audit.source.governance": ["治理", "Governance", "ガバナンス", "거버넌스"],
   "audit.source.governanceLegacy": [

@@ -32,11 +32,11 @@ export const connectorsMessages = defineMessages({
     "카탈로그에서 고르거나 명령 또는 주소로 MCP 서버를 추가하세요.",
   ],
   "connectors.kind": ["类型", "Type", "種類", "유형"],
-  "connectors.agents": ["智能体", "Agents", "エージェント", "에이전트"],
+  "connectors.agents": ["智能体", "Agents", "利用数", "에이전트"],
   "connectors.enabled": ["启用", "On", "有効", "사용"],
   "connectors.enable": ["启用 {name}", "Enable {name}", "{name} を有効にする", "{name} 사용"],
   "connectors.builtin": ["内置", "Built-in", "組み込み", "내장"],
-  "connectors.transport.STDIO": ["本机程序", "Local program", "ローカルプログラム", "로컬 프로그램"],
+  "connectors.transport.STDIO": ["本机程序", "Local program", "ローカル", "로컬 프로그램"],
   "connectors.transport.SSE": ["SSE", "SSE", "SSE", "SSE"],
   "connectors.transport.STREAMABLE_HTTP": [
     "Streamable HTTP",
