@@ -1,5 +1,6 @@
 import tailwindcss from "@tailwindcss/vite";
 import { defineConfig } from "vite";
+import { asciiChunks } from "./scripts/asciiSource.ts";
 import { emojiImages } from "./scripts/emojiImages.ts";
 import { firstPicture } from "./scripts/firstPicture.ts";
 import { pageMessageTables } from "./scripts/messageTables.ts";
@@ -28,6 +29,7 @@ export default defineConfig({
     emojiImages,
     pdfAssets,
     firstPicture("./src/renderer/firstPicture.tsx"),
+    asciiChunks,
   ],
   worker: { format: "es", rolldownOptions: { output: { entryFileNames: "workers/[name].js" } } },
   build: {

@@ -6,6 +6,7 @@ import { DEVELOPMENT_COMMAND_PATH } from "@corvane/client-sdk/quickCreate/develo
 import { rolldown, type InputOptions, type OutputOptions } from "rolldown";
 import { build as buildPages } from "vite";
 import { bridgeMembers } from "../src/bridge/members.ts";
+import { asciiChunks } from "./asciiSource.ts";
 import { installHostProgram, writeAgentRuntimeManifest } from "./hostProgram.ts";
 import { buildManagedConnectors } from "./managedConnectors.ts";
 import { nodeMessageTables } from "./messageTables.ts";
@@ -65,7 +66,7 @@ const forNode = {
   platform: "node",
   // The PDF renderer loads its character maps, fonts and native canvas from its own package.
   external: [/^node:(?!http$)/, /^pdfjs-dist\//, "@napi-rs/canvas"],
-  plugins: [lightHttp, nodeMessageTables],
+  plugins: [lightHttp, nodeMessageTables, asciiChunks],
 } satisfies InputOptions;
 
 /** The page's script knows the bridge's methods before the bridge is there. */
