@@ -201,9 +201,13 @@ test("a day: what a colleague asks for goes from the brief through all hands to 
   await ann.page.keyboard.press("Enter");
   await ann.page.getByText("Days that Birch needs: 3").waitFor();
   await press(ann.page, "comparison");
-  await shown(ann.page, "4,600").waitFor();
-  await press(ann.page, "Meetings");
-  await shown(ann.page, MINUTES.title).click();
+  await dialog.getByText("4,600").first().waitFor();
+  await ann.page.keyboard.press("Escape");
+  await dialog.waitFor({ state: "hidden" });
+  await ann.page
+    .getByRole("region", { name: /^Ask about/ })
+    .getByRole("button", { name: "Close" })
+    .click();
 
   // What was decided is kept in Ann's wiki, and what is to be done is Chen's next work item.
   await press(ann.page, "Add to wiki");
