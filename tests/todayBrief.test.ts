@@ -37,8 +37,8 @@ journey(
       models: ["swift"],
       apiKey: TEST_PROVIDER_KEY,
     });
-    await app.client.updateTodayBriefScheduleV1(id, '"1"', { morningAt: "00:00" }, app.accessToken());
     await app.open("/issues");
+    await app.client.updateTodayBriefScheduleV1(id, '"1"', { morningAt: "00:00" }, app.accessToken());
     await reached.promise;
     isCrashed = true;
     await app.quit("SIGKILL");

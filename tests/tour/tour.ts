@@ -68,8 +68,11 @@ async function* visit(app: SignedInApplication, stops: readonly TourStop[]): Asy
   for (const stop of stops) {
     const tab = { id: `tour-${stop.name}`, route: stop.route, title: stop.route.slice(0, 200) };
     await app.invoke("tabs.apply", app.workspace.id, { kind: "add", tab });
-    // The home page is shown without a tab.
-    const canReplace = previous && ![previous, stop].some(({ route }) => isProductHomeRoute(route));
+    // The home page is shown without a tab, and a tab of the same page may be taken for the one that is left.
+    const canReplace =
+      previous &&
+      previous.route !== stop.route &&
+      ![previous, stop].some(({ route }) => isProductHomeRoute(route));
     if (!canReplace || !(await replaceTab(app, tab.id))) await app.open(stop.route);
     yield stop;
     previous = stop;

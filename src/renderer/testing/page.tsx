@@ -4,7 +4,7 @@ import { ProductToaster, productToast } from "@corvane/product-ui/components/fee
 import { act, cleanup, configure, fireEvent, render, type RenderResult } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
 import type { ReactNode } from "react";
-import { afterEach, beforeEach, vi } from "vitest";
+import { afterAll, afterEach, beforeEach, vi } from "vitest";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
 import type { SignedInState } from "../../shared/identity/authState.ts";
 import { testSignedInState } from "../../shared/testing/authState.ts";
@@ -25,16 +25,25 @@ interface PageOptions {
 // The default of one second does not hold on a loaded machine.
 configure({ asyncUtilTimeout: 30_000 });
 
+/** How long a closed toast waits before it removes itself, whether or not its page is still there. */
+const TOAST_EXIT_MS = 200;
+
 let view: RenderResult | undefined;
+let hasToast = false;
 
 beforeEach(() => void vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true));
 afterEach(async () => {
   // A lazy screen that is still loading would otherwise render, and fail, only in some runs.
   if (view) await act(() => vi.dynamicImportSettled());
+  hasToast = document.querySelector("[data-sonner-toast]") !== null;
   cleanup();
   productToast.dismiss();
   view = undefined;
   vi.unstubAllGlobals();
+});
+
+afterAll(async () => {
+  if (hasToast) await new Promise((resolve) => void setTimeout(resolve, TOAST_EXIT_MS * 2));
 });
 
 export const user = userEvent.setup({ delay: null });
