@@ -234,7 +234,12 @@ test("a day: what a colleague asks for goes from the brief through all hands to 
   await ann.page.getByRole("menuitem", { name: "Share a task" }).click();
   await ann.page.getByRole("option", { name: REQUEST }).click();
   await chatIn(chen.page).getByText(/Done/).click();
-  await chen.page.locator("[data-notification-work-item]").getByText("comparison.md").first().waitFor();
+  await chen.page
+    .locator("[data-notification-work-item]")
+    .getByText("comparison.md")
+    .filter({ visible: true })
+    .first()
+    .waitFor();
   await press(chen.page, /^My work/);
   await shown(chen.page, "Order 500 copies from Birch").waitFor();
 });

@@ -47,7 +47,8 @@ async function replaceTab(app: SignedInApplication, tabId: string): Promise<bool
   const load = () => app.invoke<WorkspaceTabsSnapshot>("tabs.load", app.workspace.id);
   // A question would stay above the next page, or keep the tab open.
   const isAsked = () => page.locator('[role="alertdialog"]').first().isVisible();
-  if (await isAsked()) return false;
+  // A toast would fade out above the next page.
+  if ((await isAsked()) || (await page.locator("[data-sonner-toast]").first().isVisible())) return false;
   const before = await load();
   await page.evaluate('document.querySelector("[data-tab-active]").dataset.left = ""');
   await page.keyboard.press("Control+w");
