@@ -43,14 +43,15 @@ journey("the companion keeps its name, and what it has learned reaches this comp
   await vi.waitUntil(async () => (await mirrored()).some((text) => text.includes("周报用表格写")));
 
   await app.restart();
-  expect(await load()).toMatchObject({ name: update.name, memories: [{ content: "我的周报用表格写" }] });
+  // Until the connection is back, the companion loads without its memory.
+  await expect.poll(load).toMatchObject({ name: update.name, memories: [{ content: "我的周报用表格写" }] });
   const file = path.join(companion, "companion.json");
   const whole = await readFile(file, "utf8");
   await writeFile(file, "{");
   await expect(load()).rejects.toThrow();
   expect(await readFile(file, "utf8")).toBe("{");
   await writeFile(file, whole);
-  expect((await load()).memories).toHaveLength(1);
+  await expect.poll(async () => (await load()).memories).toHaveLength(1);
 });
 
 journey("what the companion is told to remember, the agent of the workbench knows", async ({ app }) => {
