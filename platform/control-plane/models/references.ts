@@ -17,7 +17,12 @@ export interface ModelReference extends ModelReferenceSummary {
 export interface ModelReferenceSource {
   list(scope: WorkspaceScope): readonly ModelReference[];
   /** Runs in the replacement's transaction. The target exists, and the reference's members may use it. */
-  replace(caller: WorkspaceCaller, referenceId: string, target: ModelPurposeSelectionRecord): void;
+  replace(
+    caller: WorkspaceCaller,
+    referenceId: string,
+    target: ModelPurposeSelectionRecord,
+    former: ModelReference,
+  ): void;
 }
 
 /**

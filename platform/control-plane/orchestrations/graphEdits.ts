@@ -23,6 +23,7 @@ import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { idempotent } from "../storage/idempotency.ts";
 import { requireEditor, requirePresent } from "./access.ts";
+import { modelsIn } from "./modelUse.ts";
 import {
   addStep,
   loadGraph,
@@ -194,6 +195,7 @@ function openGraph(
 /** What lists show of a graph. */
 export const graphFacts = ({ nodes }: Pick<EditableGraph, "nodes">) => ({
   nodeCount: nodes.length,
+  models: modelsIn({ nodes }),
   entryComponentKeys: [
     ...new Set(
       nodes.map(({ componentKey }) => componentKey).filter((key) => findComponent(key)?.role === "entry"),

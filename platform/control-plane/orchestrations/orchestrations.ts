@@ -4,6 +4,7 @@ import { applyGraphCommand } from "@corvane/client-sdk/orchestrations/applyGraph
 import { validateOrchestrationGraph } from "@corvane/client-sdk/orchestrations/graphValidation.ts";
 import type { OrchestrationGraphCommand } from "@corvane/client-sdk/orchestrations/graphCommands.ts";
 import { foldText } from "../agents/services.ts";
+import { modelReferences } from "../models/references.ts";
 import {
   ApiError,
   controlPlaneModule,
@@ -11,6 +12,7 @@ import {
   type ControlPlane,
   type WorkspaceCaller,
 } from "../module.ts";
+import { provide } from "../services.ts";
 import { fragment, joinFragments } from "../storage/fragments.ts";
 import { field } from "../storage/records.ts";
 import { canEdit, requirePresent, requireReader } from "./access.ts";
@@ -26,6 +28,7 @@ import { isAdministrator, workspacePolicy } from "./governance/policy.ts";
 import { listVariables } from "./governance/variables.ts";
 import { applyBatch, applyCommand } from "./graphEdits.ts";
 import { previewInstruction } from "./instructionPreview.ts";
+import { orchestrationModelReferences } from "./modelUse.ts";
 import { optimizePrompt } from "./promptOptimization.ts";
 import { listRuns } from "./runs/views.ts";
 import { loadGraph, orchestrationMigrations, orchestrationTable, type StoredOrchestration } from "./store.ts";
@@ -131,6 +134,7 @@ export const orchestrations = controlPlaneModule({
   name: "orchestrations",
   operations: orchestrationOperations,
   migrations: orchestrationMigrations,
+  provides: [provide(modelReferences, orchestrationModelReferences)],
   handlers: (plane) => ({
     listOrchestrationsV1(caller) {
       requireReader(plane, caller);

@@ -22,6 +22,8 @@ export interface OrchestrationFields {
   readonly searchText: string;
   readonly nodeCount: number;
   readonly entryComponentKeys: readonly string[];
+  /** As the graph names them. */
+  readonly models?: readonly string[];
   /** The record's version that last changed the graph. */
   readonly graphVersion: number;
   readonly publishedGraphVersion: number | null;
@@ -62,6 +64,8 @@ export const versionTable = recordTable<{
   readonly searchText: string;
   readonly nodeCount: number;
   readonly publishedBy: string;
+  /** As the graph names them. */
+  readonly models?: readonly string[];
 }>({
   name: "orchestration_versions",
   aggregateType: "orchestration_version",

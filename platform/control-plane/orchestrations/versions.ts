@@ -25,6 +25,7 @@ import {
   versionTable,
   type StoredOrchestration,
 } from "./store.ts";
+import { modelsIn } from "./modelUse.ts";
 import { graphErrors } from "./validation.ts";
 import { masked } from "./views.ts";
 
@@ -80,6 +81,7 @@ export function publish(
       nodeCount,
       searchText: searchTextOf(name, String(number)),
       publishedBy: caller.actorId,
+      models: record.models ?? modelsIn(graph),
     });
     saveGraph(plane, caller, version.id, { ...graph, selectedNodeIds: [] });
     const published = orchestrationTable.update(

@@ -475,6 +475,7 @@ export const modelProvidersMessages = defineMessages({
   "models.references.type.PURPOSE": ["用途", "Purpose", "用途", "용도"],
   "models.references.type.AGENT": ["智能体", "Agent", "エージェント", "에이전트"],
   "models.references.type.DIGITAL_EMPLOYEE": ["数字员工", "Digital employee", "デジタル社員", "디지털 직원"],
+  "models.references.type.ORCHESTRATION": ["编排", "Orchestration", "オーケストレーション", "오케스트레이션"],
   "models.references.return": [
     "返回模型设置",
     "Back to models",

@@ -3,6 +3,8 @@ import { readFile } from "node:fs/promises";
 import { modelGatewayUrl } from "@corvane/client-sdk/controlPlane/operations/models.ts";
 import { FIXED_BASE_URLS } from "@corvane/client-sdk/modelProviders/catalog.ts";
 import { parseCustomConnections } from "@corvane/client-sdk/modelProviders/customConnections.ts";
+import { workspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
+import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { parseModelReferenceConflict } from "@corvane/client-sdk/modelProviders/references.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { storeFile } from "../../../platform/control-plane/files/fileStore.ts";
@@ -63,6 +65,7 @@ async function setUp() {
   return {
     plane,
     client,
+    signIn,
     desktop,
     state,
     tenantId,
@@ -275,6 +278,67 @@ test("custom connections are joined, synchronised one by one, and protected whil
   await expect(service.resolvePurpose(workspaceId, "WORKSPACE_VISION")).rejects.toThrow(
     "MODEL_PURPOSE_VISION_NOT_AVAILABLE",
   );
+});
+
+test("a model that only an orchestration runs on is replaced there, published versions included", async () => {
+  const { client, signIn, tenantId, workspaceId, service, input } = await setUp();
+  await service.configure(workspaceId, "QWEN", input());
+  await service.configure(
+    workspaceId,
+    "CUSTOM",
+    input({ customConnectionId: "a", customConnectionName: "a" }),
+  );
+  const { accessToken: bearer } = signIn("lin@example.com");
+  const api = workspaceApi(client, { tenantId, workspaceId, bearer });
+  const { id } = (await api.createOrchestrationV1({
+    name: "Sum up",
+    description: "",
+  })) as OrchestrationDefinition;
+  const node = (name: string, config: object) => ({
+    id: randomUUID(),
+    componentKey: `native.${name}`,
+    position: { x: 0, y: 0 },
+    config: { ...config },
+    frozen: false,
+    minimized: false,
+  });
+  const messages = [{ role: "user", content: "Hello" }];
+  const [start, model, end] = [
+    node("start", {}),
+    node("llm", { modelId: "QWEN swift", messages }),
+    node("end", {}),
+  ] as const;
+  const link = (source: string, sourcePort: string, target: string) => ({
+    id: randomUUID(),
+    sourceNodeId: source,
+    sourcePort,
+    targetNodeId: target,
+    targetPort: "in",
+  });
+  const edges = [link(start.id, "out", model.id), link(model.id, "text", end.id)];
+  const { version } = await api.applyOrchestrationGraphMutationBatch(id, {
+    expectedVersion: 1,
+    commandId: randomUUID(),
+    atomicHistory: true,
+    commands: [
+      ...[start, model, end].map((each) => ({ type: "ADD_NODE", node: each }) as const),
+      ...edges.map((edge) => ({ type: "ADD_EDGE", edge }) as const),
+    ],
+  });
+  await api.publishOrchestrationV1(id, `"${version}"`);
+
+  const blocked = await service.deleteProvider(workspaceId, "QWEN");
+  expect(blocked).toMatchObject({
+    kind: "conflict",
+    conflict: { references: [{ id, type: "ORCHESTRATION", name: "Sum up", model: "swift" }] },
+  });
+  const sourceId = (blocked.kind === "conflict" && blocked.conflict.sourceConfigurationId) || "";
+  const target = "cvn-custom@a@swift";
+  await service.replaceReferences(workspaceId, sourceId, "swift", "CUSTOM", target);
+  expect(await service.deleteProvider(workspaceId, "QWEN")).not.toMatchObject({ kind: "conflict" });
+  const { definition, summary } = await api.loadOrchestrationDetail(id);
+  expect(definition.nodes.map(({ config }) => config["modelId"])).toContain(`CUSTOM ${target}`);
+  expect(summary.hasUnpublishedChanges).toBe(false);
 });
 
 test("a usage permission holds at the gateway, and neither it nor a sync strands what uses the model", async () => {

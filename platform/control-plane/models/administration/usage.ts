@@ -99,7 +99,8 @@ export function replaceReferences(
     throw new ApiError(409, "MODEL_REFERENCE_TARGET_USAGE_DENIED");
   }
   plane.transaction(() => {
-    for (const reference of references) reference.source.replace(caller, reference.id, { provider, model });
+    for (const reference of references)
+      reference.source.replace(caller, reference.id, { provider, model }, reference);
   });
   return references.length;
 }

@@ -102,7 +102,7 @@ export function ReferenceConflictDialog({
     >
       <ul className="mb-4 max-h-56 divide-y divide-line overflow-y-auto rounded-lg border border-line">
         {references.map((reference) => (
-          <li key={reference.id} className="flex h-9 items-center gap-2 px-3">
+          <li key={`${reference.id} ${reference.model}`} className="flex h-9 items-center gap-2 px-3">
             <Badge>
               {known(`models.references.type.${reference.type}`, t("models.references.type.OTHER"))}
             </Badge>
