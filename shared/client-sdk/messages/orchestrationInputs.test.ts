@@ -1,5 +1,9 @@
 import { expect, test } from "vitest";
-import { messageOrchestrationInputs, referencedMessageFiles } from "./orchestrationInputs.ts";
+import {
+  entryInputWithFiles,
+  messageOrchestrationInputs,
+  referencedMessageFiles,
+} from "./orchestrationInputs.ts";
 
 test("a message carries the files of its mentions' forms, and each field names its own", () => {
   const input = { snapshotId: "s", input: "Go", fields: { contract: "", due: "Friday" } };
@@ -17,4 +21,13 @@ test("a message carries the files of its mentions' forms, and each field names i
   expect(inputs["other"]?.bodyFileReferences).toEqual([]);
   expect(referencedMessageFiles(inputs["other"]?.fields["contract"], files)).toEqual(["plan"]);
   expect(referencedMessageFiles("Friday", files)).toBeUndefined();
+});
+
+test("fields that name files by their ids take them out of the message's own", () => {
+  const files = ["letter", "ledger", "list"];
+  const fields = { ledger: '["ledger"]', members: '["somebody"]', note: "ledger" };
+  const entry = entryInputWithFiles({ snapshotId: "s", input: "", fields }, files);
+  expect(referencedMessageFiles(entry.fields["ledger"], files)).toEqual(["ledger"]);
+  expect(referencedMessageFiles(entry.bodyFileReferences, files)).toEqual(["letter", "list"]);
+  expect(entry.fields).toMatchObject({ members: fields.members, note: fields.note });
 });

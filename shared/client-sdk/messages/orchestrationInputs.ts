@@ -54,6 +54,27 @@ export function referencedMessageFiles<File>(text: unknown, files: readonly File
   return references.flatMap((reference) => files[Number(reference.split(":")[1])] ?? []);
 }
 
+/** Form fields that name files by their ids take those; the form's own files are the others. */
+export function entryInputWithFiles(
+  entry: OrchestrationEntryInput,
+  fileIds: readonly string[],
+): OrchestrationEntryInput {
+  const taken = new Set<string>();
+  const fields = Object.entries(entry.fields).map(([name, text]) => {
+    const ids = parseJson(text);
+    if (!isTextList(ids) || ids.length === 0 || !ids.every((id) => fileIds.includes(id)))
+      return [name, text] as const;
+    for (const id of ids) taken.add(id);
+    return [name, JSON.stringify(ids.map((id) => fileReference(fileIds.indexOf(id))))] as const;
+  });
+  if (taken.size === 0) return entry;
+  return {
+    ...entry,
+    fields: Object.fromEntries(fields),
+    bodyFileReferences: fileIds.flatMap((id, index) => (taken.has(id) ? [] : fileReference(index))),
+  };
+}
+
 const sortedEntries = <Value>(record: Readonly<Record<string, Value>>) =>
   Object.entries(record).toSorted(([one], [other]) => (one < other ? -1 : 1));
 

@@ -167,3 +167,18 @@ export function planCreation(
     waitsForRepository,
   };
 }
+
+/** With further files, after which `starter` is started. */
+export const planWithFiles = (
+  plan: QuickCreatePlan,
+  files: readonly File[],
+  { type, id }: QuickCreateAssignee,
+): QuickCreatePlan =>
+  files.length === 0
+    ? plan
+    : {
+        ...plan,
+        files: [...plan.files, ...files],
+        deferred: plan.deferred ?? { type, id },
+        input: { ...plan.input, deferAssignee: true },
+      };

@@ -20,8 +20,9 @@ import type { QuickCreatePlan } from "./draft.ts";
 export type CreatedItem = Extract<QuickCreateResult, { kind: "created" }>;
 
 export interface QuickCreatePort {
-  /** Resolves to nothing when the user gives up on the way. */
-  readonly create: (plan: QuickCreatePlan) => Promise<QuickCreateResult | undefined>;
+  /** Asks what else is needed, and adds its files. Resolves to nothing when the user gives up. */
+  readonly prepare: (plan: QuickCreatePlan) => Promise<QuickCreatePlan | undefined>;
+  readonly create: (plan: QuickCreatePlan) => Promise<QuickCreateResult>;
   readonly attachments: Pick<WorkAttachmentPort, "upload"> & {
     readonly batch: (workItemId: string, redacted: boolean) => WorkAttachmentPort["batch"];
     /** Redacts them now; their uploads then send the copies. Without a context, they are sent as they are. */
@@ -80,7 +81,9 @@ export function useSubmission(port: QuickCreatePort, { onDone, onKeyUsed }: Subm
   const [progress, setProgress] = useState<Progress>();
   const [problem, setProblem] = useState<SubmissionProblem>();
 
-  async function begin(plan: QuickCreatePlan): Promise<Progress | void> {
+  async function begin(given: QuickCreatePlan): Promise<Progress | void> {
+    const plan = await port.prepare(given);
+    if (!plan) return;
     const { redactionContextId, files } = plan;
     try {
       // Before the item exists, so that none is left without the files that it is about.
@@ -91,7 +94,6 @@ export function useSubmission(port: QuickCreatePort, { onDone, onKeyUsed }: Subm
     }
     try {
       const item = await port.create(plan);
-      if (!item) return;
       if (item.kind === "duplicate")
         return setProblem({
           message: t("quickActions.duplicateActive", { identifier: item.identifier }),

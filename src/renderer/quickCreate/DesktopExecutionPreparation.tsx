@@ -1,3 +1,4 @@
+import { uploadFilesWithRecovery } from "@corvane/client-sdk/files/uploadRecovery.ts";
 import type { WorkDevelopmentInput } from "@corvane/client-sdk/quickCreate/development.ts";
 import { quickCreateErrorKey } from "@corvane/client-sdk/quickCreate/errorKeys.ts";
 import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
@@ -10,7 +11,8 @@ import { RepositoryButton } from "@corvane/product-ui/quickCreate/RepositoryButt
 import Play from "lucide-react/icons/play";
 import { useState } from "react";
 import { useBridge, useWorkspace } from "../data/pageContext.ts";
-import { askOrchestrationEntry } from "./orchestrationEntry.ts";
+import { askOrchestrationEntry, entryWithFileIds, filesOfEntry } from "./orchestrationEntry.ts";
+import { useDraftAttachments } from "./useDraftAttachments.ts";
 import { useDevelopmentInput } from "./useDevelopmentInput.ts";
 
 interface DesktopExecutionPreparationProps {
@@ -34,19 +36,31 @@ export function DesktopExecutionPreparation({
   const key = ["quickCreate", "preparation", workItemId] as const;
   const pending = useQuery({ key: [...key, version], load, keepPrevious: true }).data?.pending;
 
-  async function taskText(): Promise<string> {
-    const { title, description } = await workItems.get(workspaceId, workItemId);
-    return [title, description].filter(Boolean).join("\n\n");
+  const { upload, uploadedId, batch } = useDraftAttachments();
+  /** Undefined when the user gives up. The form's files become the item's. */
+  async function askEntry(orchestrationId: string) {
+    const { title, description, desensitizationEnabled } = await workItems.get(workspaceId, workItemId);
+    const text = [title, description].filter(Boolean).join("\n\n");
+    const entry = await askOrchestrationEntry(orchestrationId, text);
+    if (!entry) return undefined;
+    const sent = await uploadFilesWithRecovery(
+      filesOfEntry(entry),
+      (file, batchId) => upload(workItemId, file, batchId),
+      batch(workItemId, desensitizationEnabled === true),
+    );
+    if (!sent.completed) throw sent.error;
+    return entryWithFileIds(entry, uploadedId);
   }
   const start = useMutation(
     async () => {
+      const assigned = (await load()).pending?.assignee;
+      const isFlow = assigned?.type === "ORCHESTRATION";
+      const entry = isFlow ? await askEntry(assigned.id) : undefined;
+      if (isFlow && !entry) return;
       // Files may have been added since the panel was loaded.
       const { pending: waiting, expectedVersion, attachmentGenerationDigest } = await load();
       if (!waiting) return;
       const { assignee, conversationExecution, executionLocationOverride, creationKey } = waiting;
-      const isFlow = assignee.type === "ORCHESTRATION";
-      const entry = isFlow ? await askOrchestrationEntry(assignee.id, await taskText()) : undefined;
-      if (isFlow && !entry) return;
       await quickCreate.finalizeAssignment(
         workspaceId,
         workItemId,

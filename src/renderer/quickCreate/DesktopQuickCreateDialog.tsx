@@ -1,7 +1,4 @@
-import type {
-  QuickCreateInput,
-  QuickCreateOrchestrationEntryInput,
-} from "@corvane/client-sdk/quickCreate/records.ts";
+import type { QuickCreateInput } from "@corvane/client-sdk/quickCreate/records.ts";
 import type { ActorOption } from "@corvane/client-sdk/quickCreate/actorPage.ts";
 import {
   EMPTY_QUICK_CREATE_DATA,
@@ -19,6 +16,7 @@ import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import type { QuickCreatePreset } from "@corvane/product-ui/quickActions/quickCreateRequests.ts";
 import {
   newDraft,
+  planWithFiles,
   quickCreateDraftSchema,
   type QuickCreateDraft,
   type QuickCreatePlan,
@@ -33,7 +31,12 @@ import { useSaveRedaction } from "../desensitization/useSaveRedaction.ts";
 import { useNavigation } from "../shell/context.ts";
 import { notifyDesktopWorkItemsChanged } from "../workItems/changedEvent.ts";
 import { cloudPreparationPort } from "../workItems/cloudPreparationPort.ts";
-import { askOrchestrationEntry } from "./orchestrationEntry.ts";
+import {
+  askOrchestrationEntry,
+  entryWithFileIds,
+  filesOfEntry,
+  type OrchestrationEntry,
+} from "./orchestrationEntry.ts";
 import {
   readRememberedSelection,
   rememberSelection,
@@ -112,30 +115,33 @@ export default function DesktopQuickCreateDialog({ preset, onClose }: DesktopQui
     return chosen ? [chosen] : [];
   }
 
-  const entry = useRef<QuickCreateOrchestrationEntryInput>(undefined);
-  /** Asks what an orchestration wants to know, once for the same task. False when the user gives up. */
-  async function askEntry({
-    assignees = [],
-    prompt,
-    title,
-    description,
-  }: QuickCreateInput): Promise<boolean> {
-    const flow = assignees.find(({ type }) => type === "ORCHESTRATION");
+  const entry = useRef<OrchestrationEntry>(undefined);
+  /** Asks what an orchestration wants to know, once for the same task. */
+  async function askEntry(flowId: string, { prompt, title, description }: QuickCreateInput) {
     const text = prompt || [title, description].filter(Boolean).join("\n\n");
-    const known = entry.current;
-    if (known?.orchestrationId !== flow?.id || known?.input !== text)
-      entry.current = flow && (await askOrchestrationEntry(flow.id, text));
-    return !flow || entry.current !== undefined;
+    const known = entry.current?.input;
+    if (known?.orchestrationId !== flowId || known.input !== text)
+      entry.current = await askOrchestrationEntry(flowId, text);
+    return entry.current;
   }
 
+  const { uploadedId, ...attachments } = useDraftAttachments();
   const port: QuickCreatePort = {
-    async create({ input, startsAgent, waitsForRepository }) {
-      const startsNow = startsAgent && !waitsForRepository;
-      if (startsNow && !(await askEntry(input))) return undefined;
-      const orchestrationEntryInput = startsNow && !input.deferAssignee ? entry.current : undefined;
-      return quickCreate.create(workspaceId, { ...input, orchestrationEntryInput });
+    async prepare(plan) {
+      const flow = plan.input.assignees?.find(({ type }) => type === "ORCHESTRATION");
+      if (!flow || !plan.startsAgent || plan.waitsForRepository) {
+        entry.current = undefined;
+        return plan;
+      }
+      const given = await askEntry(flow.id, plan.input);
+      return given && planWithFiles(plan, filesOfEntry(given), flow);
     },
-    attachments: useDraftAttachments(),
+    create: ({ input }) =>
+      quickCreate.create(workspaceId, {
+        ...input,
+        orchestrationEntryInput: input.deferAssignee ? undefined : entry.current?.input,
+      }),
+    attachments,
     finalizeAssignment: (
       { id, version },
       assignee,
@@ -146,7 +152,9 @@ export default function DesktopQuickCreateDialog({ preset, onClose }: DesktopQui
         id,
         version,
         assignee,
-        entry.current?.orchestrationId === assignee.id ? entry.current : undefined,
+        entry.current?.input.orchestrationId === assignee.id
+          ? entryWithFileIds(entry.current, uploadedId)
+          : undefined,
         conversationExecution,
         executionLocationOverride,
         idempotencyKey,

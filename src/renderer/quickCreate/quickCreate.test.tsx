@@ -115,6 +115,24 @@ test("an orchestration gets what it asks for, also after the files; without an a
   expect(finalizeAssignment.mock.calls).toMatchObject([{ 4: { orchestrationId: worker.id, ...entry } }]);
 });
 
+test("the files of an orchestration's form become the item's, and its fields name them", async () => {
+  const worker = { type: "ORCHESTRATION", id: "flow-1", name: "Close the month" } as const;
+  const { create, upload, finalizeAssignment } = await open({ prompt: "Sum the sales", worker });
+  upload.mockImplementation(async (name) => ({ id: `id of ${name}` }) as never);
+  await press("Create and start");
+  const question = await waitFor(() => entryQuestion.get().current ?? Promise.reject(new Error("not asked")));
+  const entry = { snapshotId: "s1", input: "Sum the sales", fields: {} };
+  const fieldFiles = { [worker.id]: { ledger: [new File(["x"], "ledger.csv")] } };
+  await act(async () => question.answer({ inputs: { [worker.id]: entry }, fieldFiles }));
+  await closed();
+  expect(create.mock.calls).toMatchObject([
+    { 1: { deferAssignee: true, orchestrationEntryInput: undefined } },
+  ]);
+  expect(finalizeAssignment.mock.calls).toMatchObject([
+    { 4: { fields: { ledger: '["id of ledger.csv"]' } } },
+  ]);
+});
+
 test("a blank request is not sent, a duplicate is offered, and Escape keeps the draft", async () => {
   const { create, navigation } = await open();
   await press("Create and start");

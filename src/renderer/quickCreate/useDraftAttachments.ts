@@ -7,11 +7,14 @@ import { readAttachmentSource } from "../attachments/workAttachmentPort.ts";
 import { useBridge, useWorkspace } from "../data/pageContext.ts";
 
 /** Files that belong to a work item only once it exists. */
-export function useDraftAttachments(): QuickCreatePort["attachments"] {
+export function useDraftAttachments(): QuickCreatePort["attachments"] & {
+  readonly uploadedId: (file: File) => string | undefined;
+} {
   const { workItems, productSettings } = useBridge();
   const { id: workspaceId } = useWorkspace();
   /** The host's ids for the redacted copies, which belong to one draft. */
   const [prepared] = useState(() => new WeakMap<File, { readonly contextId: string; readonly id: string }>());
+  const [uploaded] = useState(() => new WeakMap<File, string>());
   const { desensitization } = productSettings;
   return {
     batch: (workItemId, redacted) =>
@@ -35,12 +38,16 @@ export function useDraftAttachments(): QuickCreatePort["attachments"] {
       );
       if (!outcome.completed) throw outcome.error;
     },
-    upload: async (workItemId, file, batchId) =>
-      workItems.uploadAttachment(
+    async upload(workItemId, file, batchId) {
+      const record = await workItems.uploadAttachment(
         workspaceId,
         workItemId,
         present({ ...(await readAttachmentSource(file)), preparedAttachmentId: prepared.get(file)?.id }),
         batchId,
-      ),
+      );
+      uploaded.set(file, record.id);
+      return record;
+    },
+    uploadedId: (file) => uploaded.get(file),
   };
 }

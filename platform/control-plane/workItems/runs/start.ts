@@ -1,4 +1,5 @@
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
+import { entryInputWithFiles } from "@corvane/client-sdk/messages/orchestrationInputs.ts";
 import type { WorkExecutionLocationOverride } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import { agentDirectory } from "../../agents/services.ts";
@@ -73,16 +74,17 @@ function startFlows(
     plane
       .service(orchestrationRunsOfSource)(item, item.id)
       .some((run) => run.orchestrationId === id && !isFinishedRunStatus(run.status));
+  const fileIds = listCurrentFiles(plane, caller, item)
+    .slice(-MAX_INPUT_FILES)
+    .map(({ id }) => id);
   const started = startMentioned(
     plane,
     caller,
     ids.filter((id) => !isAtIt(id)),
     {
       text: instruction ?? [item.title, item.description].filter(Boolean).join("\n\n"),
-      ...(entry && { inputs: { [entry.orchestrationId]: entry } }),
-      fileIds: listCurrentFiles(plane, caller, item)
-        .slice(-MAX_INPUT_FILES)
-        .map(({ id }) => id),
+      ...(entry && { inputs: { [entry.orchestrationId]: entryInputWithFiles(entry, fileIds) } }),
+      fileIds,
       source: { type: "WORK_ITEM", id: item.id },
       runtimeId,
     },
