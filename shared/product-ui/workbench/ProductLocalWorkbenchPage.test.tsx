@@ -286,13 +286,40 @@ test("a conversation alone begins under its fixed id, and continues it", async (
   expect(screen.queryByRole("navigation")).toBeNull();
 });
 
+const redactingPort = {
+  api: { governance: async () => ({ tenant: { enabled: true } }), fileJobs: async () => [] },
+  onStatusChanged: () => () => {},
+  onFileJobsChanged: () => () => {},
+} as unknown as DesensitizationPort;
+
+test("an orchestration gets a new task's files under the draft's redaction", async () => {
+  const id = crypto.randomUUID();
+  const saveRedaction = vi.fn(async () => {});
+  const prepareAttachments = vi.fn(async () => ["file"]);
+  const orchestrations = {
+    ask: async () => ({ inputs: { [id]: { snapshotId: id, input: "Go", fields: {} } }, fieldFiles: {} }),
+    prepareAttachments,
+    send: vi.fn(async () => ({ launches: [] })),
+    loadSummaries: async () => ({}),
+    subscribeList: () => () => {},
+  } as unknown as NonNullable<WorkbenchActions["orchestrations"]>;
+  const stageAttachments: WorkbenchActions["stageAttachments"] = async (...[, , , , progress]) => {
+    progress?.onStaged([attachment]);
+    return [];
+  };
+  await setUp([], { saveRedaction, stageAttachments, orchestrations }, {}, redactingPort);
+  await user.click(await screen.findByRole("switch", { name: "Redact files before sending" }));
+  await waitFor(() => expect(saveRedaction).toHaveBeenCalled());
+  await paste("", [new File(["1,2"], "sales.csv")]);
+  await submit(`[@Report](mention://orchestration/${id}) Go`);
+  await waitFor(() => expect(orchestrations.send).toHaveBeenCalled());
+  const [[draftId]] = saveRedaction.mock.calls as unknown as [[string]];
+  expect(draftId).toMatch(/^draft:/);
+  expect(prepareAttachments).toHaveBeenCalledExactlyOnceWith(ownFolder, [attachment.id], true, draftId);
+});
+
 test("a new task's files are redacted from the draft on, and one that can't be stays behind with the reason", async () => {
   const calls: unknown[] = [];
-  const port = {
-    api: { governance: async () => ({ tenant: { enabled: true } }), fileJobs: async () => [] },
-    onStatusChanged: () => () => {},
-    onFileJobsChanged: () => () => {},
-  } as unknown as DesensitizationPort;
   const { run } = await setUp(
     [],
     {
@@ -308,7 +335,7 @@ test("a new task's files are redacted from the draft on, and one that can't be s
       },
     },
     {},
-    port,
+    redactingPort,
   );
   await user.click(await screen.findByRole("switch", { name: "Redact files before sending" }));
   await waitFor(() => expect(calls).toHaveLength(1));

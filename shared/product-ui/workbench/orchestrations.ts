@@ -26,6 +26,7 @@ export interface WorkbenchOrchestrations {
     directory: WorkbenchDirectory,
     attachmentIds: readonly string[],
     desensitizationEnabled?: boolean,
+    desensitizationContextId?: string,
   ) => Promise<readonly string[]>;
   readonly send: (
     sessionId: string,

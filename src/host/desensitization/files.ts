@@ -18,6 +18,7 @@ import { replaceFile, writeFileAtomically } from "../files/atomicWrite.ts";
 import { isMissing } from "../files/readText.ts";
 
 const PRIVATE_FOLDER = { recursive: true, mode: 0o700 } as const;
+const RECEIPT_MS = 90 * 24 * 60 * 60_000;
 const REMOVE = { recursive: true, force: true, maxRetries: 5 } as const;
 
 /** Opens nothing that a link points to. */
@@ -50,10 +51,22 @@ async function removeWorkingCopies(home: string): Promise<void> {
   await Promise.all(["jobs", "t"].map((name) => rm(path.join(home, name), REMOVE).catch(() => undefined)));
 }
 
+/** Nobody asks for the account of a copy that left long ago. */
+async function removeOldReceipts(stateHome: string): Promise<void> {
+  const root = path.join(stateHome, "artifacts");
+  const before = Date.now() - RECEIPT_MS;
+  for (const name of await readdir(root, { recursive: true }).catch(() => [])) {
+    const file = path.join(root, name);
+    const status = await lstat(file).catch(() => undefined);
+    if (status?.isFile() && status.mtimeMs < before) await rm(file, { force: true }).catch(() => undefined);
+  }
+}
+
 /** The service's own files. Creating it removes the working copies of an earlier run. */
 export function createRedactionFiles({ home, stateHome }: Roots): RedactionFiles {
   const jobs = path.join(home, "jobs");
   const cleaned = removeWorkingCopies(home);
+  void removeOldReceipts(stateHome);
   const profilePath = (key: string) => path.join(stateHome, "profiles", `${key}.bin`);
   const corruptPath = (key: string) => `${profilePath(key)}.corrupt-${randomUUID()}`;
   return {

@@ -222,9 +222,10 @@ export class Maintenance implements MaintenanceStatus {
         const refusal = stopped as { readonly failure: unknown } | undefined;
         if (refusal) throw refusal.failure;
         if (!["unchanged", "cancelled"].includes(outcome.outcome)) activity.activation = Promise.resolve();
+        if (outcome.outcome === "cancelled") return outcome;
         // So that redaction can be switched on at once; if it fails, the status says so.
-        const { snapshot } = await profiles.read(scope);
-        if (!snapshot) await rules.synchronizeScope(scope).catch(() => undefined);
+        const profile = await profiles.read(scope).catch(() => undefined);
+        if (!profile?.snapshot) await rules.synchronizeScope(scope).catch(() => undefined);
         return outcome;
       } catch (failure) {
         const cause = (stopped as { readonly failure: unknown } | undefined)?.failure ?? failure;

@@ -53,6 +53,41 @@ test("only where redaction is on, a redacted copy leaves; a copy stays redacted 
   expect(await service.resultPreview(workspaceId, first!.id, "1")).toMatchObject({ kind: "TEXT" });
 });
 
+test("a redacted copy that comes back from disk is recognised, and asks nothing", async () => {
+  const { inRequest, workspaceId, engine, govern } = await testRedaction();
+  const { fileName, mediaType, bytes } = await inRequest(() =>
+    prepareDesensitizationFile(workspaceId, secret()),
+  );
+  const read = () => ({ fileName, mediaType, bytes: new Uint8Array(bytes) });
+  const again = await inRequest(() => prepareDesensitizationFile(workspaceId, read()));
+  expect(textOf(again)).toBe("call *** today");
+  expect(again.desensitization).toMatchObject({ matchedCount: 1 });
+  expect(engine.requests).toHaveLength(1);
+
+  // Under another policy, only the engine can tell.
+  await govern("common", { expectedVersion: 0, strategy: "hash" });
+  engine.onRun = () => Promise.reject(new Error("DESENSITIZATION_PROCESS_FAILED"));
+  await expect(inRequest(() => prepareDesensitizationFile(workspaceId, read()))).rejects.toThrow(
+    "DESENSITIZATION_PROCESS_FAILED",
+  );
+});
+
+test("a batch's own context decides, though its requests name none", async () => {
+  const { service, workspaceId, enter, identity } = await testRedaction();
+  const { actorId, loginSessionId, workspaces } = await identity.loadWorkbenchIdentity();
+  const owner = { tenantId: workspaces[0]!.tenantId, workspaceId, actorId };
+  const id = (await service.beginFileBatch(workspaceId, "prepare", 1, undefined, undefined, "session:a"))!;
+  const stage = async () => {
+    expect(await service.requiresOriginals(workspaceId)).toBe(true);
+    await enter("second");
+    const sent = runWithWorkbenchAccess({ owner, loginSessionId }, () =>
+      prepareDesensitizationFile(undefined, secret()),
+    );
+    await expect(sent).rejects.toThrow("DESENSITIZATION_SCOPE_DENIED");
+  };
+  await service.runInFileBatch(workspaceId, id, "prepare", stage);
+});
+
 test("originals without findings leave only after a yes, and unchanged", async () => {
   const { service, inRequest, workspaceId, answer } = await testRedaction();
   const files = [textFile("nothing here", "a.txt"), secret(), textFile("nor here", "b.txt")];

@@ -127,9 +127,15 @@ export class DesktopDesensitizationService implements DesensitizationPreparation
     return this.#core.jobs.run("prepare", () => this.#preparation.prepare(workspaceId, inputs, enabled));
   }
 
+  /** A request within a batch names no context: its files belong to the batch's. */
+  get #contextId(): string | undefined {
+    const batch = this.#batches.find(this.#core.jobs.currentBatchId());
+    return batch?.contextId ?? currentDesensitizationContext();
+  }
+
   /** Only the current workspace's files can be redacted. Where redaction is off, other work may go on. */
   async #leavesElsewhere(workspaceId: string | undefined, enabled?: boolean): Promise<boolean> {
-    const policy = await this.#core.scopes.policyElsewhere(workspaceId, currentDesensitizationContext());
+    const policy = await this.#core.scopes.policyElsewhere(workspaceId, this.#contextId);
     if (policy && (policy.enabled || enabled)) throw new Error("DESENSITIZATION_SCOPE_DENIED");
     return policy !== undefined;
   }
@@ -168,7 +174,7 @@ export class DesktopDesensitizationService implements DesensitizationPreparation
   async requiresOriginals(workspaceId: string | undefined): Promise<boolean> {
     if (await this.#leavesElsewhere(workspaceId)) return false;
     const scope = await this.#core.scopes.resolve(workspaceId);
-    const { preference } = await this.#core.policies.resolve(scope, currentDesensitizationContext());
+    const { preference } = await this.#core.policies.resolve(scope, this.#contextId);
     return preference.enabled;
   }
 
@@ -310,9 +316,10 @@ export class DesktopDesensitizationService implements DesensitizationPreparation
     const isChange = !["preview", "export", "jobCancel"].includes(mutation.action);
     const isDone = !result.job || result.job.state === "completed";
     if (rulesOf === "personal" && isChange && isDone) {
-      const { snapshot } = await profiles.read(scope);
+      const { snapshot } = await profiles.read(scope).catch(() => ({ snapshot: undefined }));
       if (snapshot?.rulesVersion !== undefined && snapshot.personalVersion !== result.version) {
-        await rules.synchronizeScope(scope, undefined, true);
+        // The change is saved; whatever is redacted next fetches it too.
+        await rules.synchronizeScope(scope, undefined, true).catch(() => undefined);
       }
     }
     statusChanged();

@@ -45,7 +45,12 @@ export function readLaunchHistoryRequest(value: unknown): WorkbenchLaunchHistory
 
 /** Orchestrations that workbench conversations start. */
 export const launchRequests = {
-  prepareWorkbenchOrchestrationAttachments: request(workspace, attachments)
+  /** Under the conversation's redaction policy, if its context is named. */
+  prepareWorkbenchOrchestrationAttachments: request(
+    workspace,
+    attachments,
+    optional(text("desensitizationContextId")),
+  )
     .as("workbench-attachments")
     .returns<readonly string[]>(),
   sendWorkbenchOrchestration: request(workspace, session, unchecked<WorkbenchOrchestrationMessage>("message"))

@@ -7,7 +7,7 @@ import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import { addressedOrchestrations, withoutMentions } from "../orchestrations.ts";
 import type { LocalWorkbenchSession } from "../types.ts";
-import type { Message } from "./memory.ts";
+import { NEW_TASK_DRAFT, type Message } from "./memory.ts";
 import { redactionOf } from "./redaction.ts";
 import type { Screen } from "./screen.ts";
 import { openTask } from "./tasks.ts";
@@ -62,7 +62,7 @@ export async function launchOrchestrations(
     if (!answer) return false;
     const { fieldFiles } = answer;
     const sessionId = session?.id ?? crypto.randomUUID();
-    const redaction = redactionOf(screen, sessionId);
+    const redaction = redactionOf(screen, session?.id ?? NEW_TASK_DRAFT);
     const hasFiles =
       attachments.length > 0 || Object.values(fieldFiles).some((fields) => Object.keys(fields).length > 0);
     const directory = session?.directory ?? (hasFiles ? await newTaskDirectory(screen) : undefined);
@@ -72,7 +72,7 @@ export async function launchOrchestrations(
       await stageFieldFiles(screen, directory, fieldFiles, redaction),
     );
     const attachmentIds = directory
-      ? await orchestrations.prepareAttachments(directory, files, redaction.enabled)
+      ? await orchestrations.prepareAttachments(directory, files, redaction.enabled, redaction.contextId)
       : [];
     const { generation } = screen;
     const { executionLocation, mode } = screen.state;

@@ -1,4 +1,5 @@
 import { openAsBlob } from "node:fs";
+import { stat } from "node:fs/promises";
 import { fileURLToPath } from "node:url";
 import { MAX_AGENT_ATTACHMENTS } from "@corvane/client-sdk/agents/limits.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
@@ -38,7 +39,7 @@ async function openAttachment(uri: string, size: number): Promise<Blob> {
 }
 
 export function attachmentUploads({ client, scope: scopeOf, baseUrl, fetchImpl }: AgentsContext) {
-  /** A file belongs to its uploader, so the key names the account too. */
+  /** By account, since a file belongs to its uploader, and by its state: redaction replaces it in its place. */
   const mentionAttachmentUploads = new Map<string, Promise<string>>();
   const codes = { uriInvalid: code("UPLOAD_URI_INVALID"), uploadFailed: code("UPLOAD_FAILED") };
 
@@ -74,8 +75,16 @@ export function attachmentUploads({ client, scope: scopeOf, baseUrl, fetchImpl }
     });
   }
 
-  function uploadMentionAttachment(scope: AgentServiceScope, attachment: PromptAttachment): Promise<string> {
-    const key = `${scope.actorId}:${scope.workspaceId}:${attachment.id}`;
+  async function uploadMentionAttachment(
+    scope: AgentServiceScope,
+    attachment: PromptAttachment,
+  ): Promise<string> {
+    const { id, uri } = attachment;
+    const changedAt = await stat(URL.parse(uri) ?? "").then(
+      ({ mtimeMs }) => mtimeMs,
+      () => 0,
+    );
+    const key = JSON.stringify([scope.actorId, scope.workspaceId, id, uri, changedAt]);
     const known = mentionAttachmentUploads.get(key);
     if (known) return known;
     const started = uploadMentionAttachmentUncached(scope, attachment);

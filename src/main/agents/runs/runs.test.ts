@@ -201,6 +201,13 @@ test("under the earlier policy the control plane starts tests and runs, with the
   }
   const { attemptId } = await agents.startTest(id, writer, 1, "Go");
   expect(queue.find(attemptId)).toMatchObject({ workerId: writer, source: { type: "AGENT_TEST" } });
+
+  const upload = () => agents.uploadWorkbenchAttachments(id, [attachment]);
+  const uploaded = await upload();
+  expect(await upload()).toEqual(uploaded);
+  // Redaction was switched on meanwhile.
+  await writeFile(file, randomBytes(bytes.length));
+  expect(await upload()).not.toEqual(uploaded);
 });
 
 const catalogue: AvailableModelProviderRecord[] = [

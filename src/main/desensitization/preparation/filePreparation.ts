@@ -15,7 +15,10 @@ import {
 } from "@corvane/client-sdk/desensitization/policy.ts";
 import type { DesensitizationRule } from "@corvane/client-sdk/desensitization/rules.ts";
 import type { DesensitizationRuleSnapshot } from "@corvane/client-sdk/desensitization/synchronization.ts";
-import type { DesensitizationFile } from "@corvane/client-sdk/desensitization/types.ts";
+import type {
+  DesensitizationFile,
+  DesensitizationSummary,
+} from "@corvane/client-sdk/desensitization/types.ts";
 import { createTranslator, isSupportedLocale } from "@corvane/localization";
 import { digestParts } from "@corvane/office/digest.ts";
 import { artifactBatchKey } from "../artifactCache.ts";
@@ -34,6 +37,7 @@ import { addToJob, isRedacted, progressReporter, recordResults, type PlacedCopy 
 import { readOutcome, readReceipts, type FileOutcome, type PlannedFile } from "./receipts.ts";
 
 const MAX_TOTAL_BYTES = 100 * 1024 * 1024;
+const MAX_KNOWN_COPIES = 4096;
 /** Their replacements depend on what was found before. */
 const NUMBERED_STRATEGIES = new Set<string>(["consistent", "hash", "fake", "shuffle"]);
 
@@ -65,9 +69,13 @@ interface Engine {
   /** Numbering goes on from the batch's last call. */
   readonly continues: FileBatch | undefined;
   readonly policyKey: string;
+  readonly policyDigest: string;
   readonly cacheKey: string;
   readonly syncMs: number;
 }
+
+const copyKey = (policyDigest: string, fileName: string, sha256: string) =>
+  JSON.stringify([policyDigest, fileName, sha256]);
 
 const elapsed = (since: number) => Math.round(performance.now() - since);
 
@@ -81,6 +89,8 @@ export class FilePreparation {
   readonly #core: RedactionCore;
   readonly #batches: FileBatches;
   readonly #prepared = new WeakMap<DesensitizationFile, Memo>();
+  /** By policy, name and content: a copy that was written to disk comes back as another object. */
+  readonly #copies = new Map<string, DesensitizationSummary>();
 
   constructor(core: RedactionCore, batches: FileBatches) {
     this.#core = core;
@@ -267,19 +277,20 @@ export class FilePreparation {
     ]);
     const cacheContext = [...place, contextId ?? null, scope.locale, ...engine, policy, ...content];
     const cacheKey = await artifactBatchKey(cacheContext, sources);
-    return { installation, snapshot, rules, continues, policyKey, cacheKey, syncMs };
+    const policyDigest = await digestParts(policyKey);
+    return { installation, snapshot, rules, continues, policyKey, policyDigest, cacheKey, syncMs };
   }
 
   /** What was made just now from the same files under the same policy. */
   async #reuse(
     inputs: readonly DesensitizationFile[],
     call: Call,
-    { installation, snapshot, continues, policyKey, cacheKey, syncMs }: Engine,
+    { installation, snapshot, continues, policyKey, policyDigest, cacheKey, syncMs }: Engine,
   ): Promise<readonly DesensitizationFile[] | undefined> {
     const { cache, jobs, results } = this.#core;
     const { scope, job, sources, offset, completedBefore, startedAt } = call;
-    const isKnown = inputs.every((input) => this.#prepared.get(input)?.policyKey === policyKey);
-    const files = isKnown ? inputs : continues ? undefined : cache.get(cacheKey);
+    const known = await this.#findKnown(inputs, policyKey, policyDigest);
+    const files = known ?? (continues ? undefined : cache.get(cacheKey));
     if (!files) return undefined;
     await this.#assertPolicy(call, snapshot);
     jobs.update(job, { stage: "verifying" });
@@ -292,7 +303,7 @@ export class FilePreparation {
     }
     await recordResults(jobs, job, copies, sources, policyKey, "reused", offset);
     this.#countOriginals(job, files.length - copies.length);
-    this.#remember(files, sources, policyKey);
+    this.#remember(files, sources, policyKey, policyDigest);
     jobs.prepared(job, completedBefore + inputs.length);
     const { version: engineVersion } = installation;
     logPerformance({
@@ -315,10 +326,37 @@ export class FilePreparation {
     files: readonly DesensitizationFile[],
     sources: readonly DesensitizationFile[],
     policyKey: string,
+    policyDigest: string,
   ): void {
     for (const [position, file] of files.entries()) {
       this.#prepared.set(file, { source: sources[position] ?? file, policyKey });
+      if (!isRedacted(file)) continue;
+      const { desensitization: summary } = file;
+      this.#copies.set(copyKey(policyDigest, file.fileName, summary.sha256), summary);
+      const [oldest] = this.#copies.keys();
+      if (this.#copies.size > MAX_KNOWN_COPIES && oldest !== undefined) this.#copies.delete(oldest);
     }
+  }
+
+  /** The files as given, if all of them have left this policy's preparation before. */
+  async #findKnown(
+    inputs: readonly DesensitizationFile[],
+    policyKey: string,
+    policyDigest: string,
+  ): Promise<readonly DesensitizationFile[] | undefined> {
+    const known: DesensitizationFile[] = [];
+    for (const input of inputs) {
+      if (this.#prepared.get(input)?.policyKey === policyKey) {
+        known.push(input);
+        continue;
+      }
+      if (this.#copies.size === 0) return undefined;
+      const key = copyKey(policyDigest, input.fileName, await digestParts(input.bytes));
+      const summary = this.#copies.get(key);
+      if (!summary) return undefined;
+      known.push({ ...input, desensitization: summary });
+    }
+    return known;
   }
 
   /** Whatever was settled at the start must still hold when the files are let go. */
@@ -399,7 +437,7 @@ export class FilePreparation {
   ): Promise<readonly DesensitizationFile[]> {
     const { jobs, cache } = this.#core;
     const { job, sources, offset, completedBefore } = call;
-    const { continues, policyKey, snapshot } = engine;
+    const { continues, policyKey, policyDigest, snapshot } = engine;
     const receipts = readReceipts(result, planned.length);
     const nextState: readonly ConsistencyEntry[] | undefined =
       continues && readConsistencyState(result["consistencyState"]);
@@ -446,7 +484,7 @@ export class FilePreparation {
     jobs.prepared(job, completedBefore + planned.length);
     if (continues && nextState) continues.consistencyState = nextState;
     if (!continues && clean === 0) cache.set(engine.cacheKey, files);
-    this.#remember(files, sources, policyKey);
+    this.#remember(files, sources, policyKey, policyDigest);
     return files;
   }
 

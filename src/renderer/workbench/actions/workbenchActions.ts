@@ -142,16 +142,20 @@ export function createWorkbenchActions(context: ActionContext): WorkbenchActions
     squadMemberAvatarUrl: (squadId, workerId) => squadMemberAvatarUrl(workspaceId, squadId, workerId),
     orchestrations: {
       ask: (ids, text) => askEntryAnswer(ids, text),
-      prepareAttachments: async (directory, attachmentIds, desensitizationEnabled) =>
+      prepareAttachments: async (directory, attachmentIds, desensitizationEnabled, contextId) =>
         attachmentIds.length === 0
           ? []
-          : orchestrations.prepareWorkbenchOrchestrationAttachments(workspaceId, {
-              ...launchDirectory(
-                await desktopWorkbenchContinuationDirectory(directories, continuations, directory),
-              ),
-              attachmentIds: [...attachmentIds],
-              ...(desensitizationEnabled !== undefined && { desensitizationEnabled }),
-            }),
+          : orchestrations.prepareWorkbenchOrchestrationAttachments(
+              workspaceId,
+              {
+                ...launchDirectory(
+                  await desktopWorkbenchContinuationDirectory(directories, continuations, directory),
+                ),
+                attachmentIds: [...attachmentIds],
+                ...(desensitizationEnabled !== undefined && { desensitizationEnabled }),
+              },
+              contextId,
+            ),
       send: (sessionId, message) =>
         orchestrations.sendWorkbenchOrchestration(workspaceId, sessionId, message),
       load: async (sessionId) =>
