@@ -6,6 +6,8 @@ import { openEmptyWindow } from "./support/emptyWindow.ts";
 import { descendantMegabytes, idleShare, reportIdleApplication } from "./support/processTime.ts";
 
 const SETTLE_MS = 10_000;
+/** The application is idle from then on; before, it still does what the start has put off. */
+const STARTED_MS = 60_000;
 /** Twelve status polls and thirty health checks. */
 const MEASURE_MS = 60_000;
 
@@ -16,13 +18,14 @@ if (process.platform !== "linux") {
 
 async function application(): Promise<number> {
   await using app = await startSignedInApplication();
+  const started = performance.now();
   // The page would go on reporting its requests to the test driver.
   await app.page.context().browser()?.close();
   await delay(SETTLE_MS);
-  await reportIdleApplication("idle application", MEASURE_MS);
+  const untilIdle = STARTED_MS - (performance.now() - started);
+  await reportIdleApplication("the first minute after the start", untilIdle, Infinity);
   const megabytes = descendantMegabytes();
-  // The figure above includes the garbage collection that follows the start.
-  await reportIdleApplication("idle application, from 70 s on", MEASURE_MS);
+  await reportIdleApplication("idle application, from 60 s after its start on", MEASURE_MS);
   return megabytes;
 }
 

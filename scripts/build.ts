@@ -10,6 +10,7 @@ import { asciiChunks } from "./asciiSource.ts";
 import { installHostProgram, writeAgentRuntimeManifest } from "./hostProgram.ts";
 import { buildManagedConnectors } from "./managedConnectors.ts";
 import { nodeMessageTables } from "./messageTables.ts";
+import { operationData } from "./operationData.ts";
 import { startupChunks } from "./startupChunks.ts";
 import { buildWorkCli } from "./workCli.ts";
 
@@ -118,7 +119,11 @@ async function buildHost(): Promise<void> {
   });
   await Promise.all([
     bundle(
-      { input: { main: inRoot("src/host/main.ts") }, ...forNode, plugins: [lightUndici, ...forNode.plugins] },
+      {
+        input: { main: inRoot("src/host/main.ts") },
+        ...forNode,
+        plugins: [lightUndici, operationData, ...forNode.plugins],
+      },
       { ...output, chunkFileNames: "[name].js", codeSplitting: { groups } },
     ),
     // Apart from the host, or a thread would load all of start-up for a few shared functions.

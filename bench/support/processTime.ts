@@ -68,7 +68,7 @@ export async function idleShare(durationMs: number): Promise<number> {
  * What the application that this process has started uses over a while, in percent of one core: host, worker,
  * agent runtime and every process of the browser. The control plane runs in this process. Linux only.
  */
-export async function reportIdleApplication(what: string, durationMs: number): Promise<void> {
+export async function reportIdleApplication(what: string, durationMs: number, limit = 1): Promise<void> {
   const rate = ticksPerSecond();
   const share = (ticks: number) => (100 * ticks) / rate / (durationMs / 1000);
   const before = descendantTicks();
@@ -77,7 +77,7 @@ export async function reportIdleApplication(what: string, durationMs: number): P
   const byRole = Map.groupBy(after.keys(), roleOf);
   if (!byRole.has("worker")) throw new Error("The host program's worker is not running");
   // A process that has ended meanwhile is now counted, whole, in its parent's time.
-  report(what, share(sum([...after.values()]) - sum([...before.values()])), "% of a core", 1);
+  report(what, share(sum([...after.values()]) - sum([...before.values()])), "% of a core", limit);
   const parts = [...byRole].map(
     ([role, pids]) =>
       `${role} ${share(sum(pids.map((pid) => (after.get(pid) ?? 0) - (before.get(pid) ?? 0)))).toFixed(2)}`,

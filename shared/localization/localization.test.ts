@@ -72,7 +72,7 @@ test("each key is defined once, with the same placeholders in all four languages
 });
 
 test("Han characters become pinyin initials, all others stay", () => {
-  expect(hasPinyinIndex).toBe(true);
+  expect(hasPinyinIndex()).toBe(true);
   expect(["王小明", "Alice 王", "Ann-2", ""].map(toNameSearchKey)).toEqual(["wxm", "Alice w", "Ann-2", ""]);
 });
 

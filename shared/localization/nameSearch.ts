@@ -4,24 +4,29 @@ export const PINYIN_INITIALS = "ABCDEFGHJKLMNOPQRSTWXYZ";
 const LAST_INDEXED = "咗";
 const CACHED_NAMES = 2000;
 
-const collator = typeof Intl === "undefined" ? undefined : new Intl.Collator("zh-CN-u-co-pinyin");
+/** Made with the first name: its table takes milliseconds, which every start would wait for. */
+let collator: Intl.Collator | undefined;
+
+function comparePinyin(one: string, other: string): number {
+  collator ??= new Intl.Collator("zh-CN-u-co-pinyin");
+  return collator.compare(one, other);
+}
 
 /** In pinyin order, U+FDD0 and a letter sort just before the first syllable that begins with that letter. */
 const boundaries = Array.from(PINYIN_INITIALS, (initial) => `\uFDD0${initial}`);
 
 /** Whether the platform's collation really carries the pinyin index. */
-export const hasPinyinIndex =
-  collator !== undefined && collator.compare("\uFDD0A", "阿") < 0 && collator.compare("阿", "\uFDD0B") < 0;
+export const hasPinyinIndex = (): boolean =>
+  comparePinyin("\uFDD0A", "阿") < 0 && comparePinyin("阿", "\uFDD0B") < 0;
 
 const keys = new Map<string, string>();
 
 /** The name with each Han character as the initial of its pinyin syllable: 王小明 can be found as "wxm". */
 export function toNameSearchKey(name: string): string {
-  if (!collator) return name;
   const known = keys.get(name);
   if (known !== undefined) return known;
 
-  const key = Array.from(name, (character) => initialOf(character, collator)).join("");
+  const key = Array.from(name, initialOf).join("");
   if (keys.size >= CACHED_NAMES) {
     const [oldest] = keys.keys();
     if (oldest !== undefined) keys.delete(oldest);
@@ -30,12 +35,12 @@ export function toNameSearchKey(name: string): string {
   return key;
 }
 
-function initialOf(character: string, { compare }: Intl.Collator): string {
-  if (!/\p{Script=Han}/u.test(character) || compare(character, LAST_INDEXED) > 0) return character;
+function initialOf(character: string): string {
+  if (!/\p{Script=Han}/u.test(character) || comparePinyin(character, LAST_INDEXED) > 0) return character;
   let [low, high] = [0, boundaries.length];
   while (low < high) {
     const middle = (low + high) >> 1;
-    if (compare(character, boundaries[middle] ?? "") >= 0) low = middle + 1;
+    if (comparePinyin(character, boundaries[middle] ?? "") >= 0) low = middle + 1;
     else high = middle;
   }
   return PINYIN_INITIALS[low - 1]?.toLowerCase() ?? character;
@@ -46,10 +51,10 @@ const initials = new Uint8Array(0x1_0000);
 const FIRST_HAN = 0x2e80;
 
 function initialCode(code: number): number {
-  if (code < FIRST_HAN || !collator) return 1;
+  if (code < FIRST_HAN) return 1;
   if (initials[code] === 0) {
     const character = String.fromCharCode(code);
-    const initial = initialOf(character, collator);
+    const initial = initialOf(character);
     initials[code] = initial === character ? 1 : initial.charCodeAt(0);
   }
   return initials[code] ?? 1;

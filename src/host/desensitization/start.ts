@@ -94,7 +94,7 @@ export const desensitization: StartStep = {
 export const redactionActivation: StartStep = {
   name: "redaction engine",
   after: [desensitization],
-  afterWindow: true,
+  afterWindow: "calm",
   async run(host) {
     await host.services.desensitization?.load();
   },

@@ -103,8 +103,11 @@ export interface StartStep {
   readonly name: string;
   /** The domain steps that must have run before; the network and the signed-in session always have. */
   readonly after?: readonly StartStep[];
-  /** Runs only when the main window is open and its requests are being handled. */
-  readonly afterWindow?: boolean;
+  /**
+   * Runs only when the main window is open and its requests are being handled; "calm" is for what nobody has
+   * asked for, and waits until the workspace has been drawn, too.
+   */
+  readonly afterWindow?: true | "calm";
   run(host: DesktopHost): void | Promise<void>;
   /** Records the error and lets start-up continue; without it, an error ends start-up. */
   readonly contain?: (failure: unknown) => void;

@@ -27,5 +27,7 @@ export const steps: readonly StartStep[] = [
   preload,
   handOver,
   registerLinks,
-  ...domainSteps.filter(({ afterWindow }) => afterWindow),
+  ...domainSteps.filter(({ afterWindow }) => afterWindow === true),
+  { name: "drawn workspace", run: ({ calm: drawn }) => drawn },
+  ...domainSteps.filter(({ afterWindow }) => afterWindow === "calm"),
 ];

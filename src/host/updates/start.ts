@@ -18,7 +18,7 @@ export const updates: StartStep = {
 export const updateSchedule: StartStep = {
   name: "update schedule",
   after: [updates],
-  afterWindow: true,
+  afterWindow: "calm",
   async run(host) {
     await host.services.updater?.load();
   },

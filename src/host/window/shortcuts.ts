@@ -13,10 +13,10 @@ function actionKind(
   input: KeyInput,
   platform: NodeJS.Platform,
 ): ShortcutAction["kind"] | "zoom-in" | "zoom-out" {
+  if (input.type !== "keyDown") return "none";
   const macos = platform === "darwin";
   const command = macos ? input.meta : input.control;
   const key = input.key.toLowerCase();
-  if (input.type !== "keyDown") return "none";
   if (key === "f12" && command) return "toggle-devtools";
   if (key === "f5") {
     if (macos) return "none";
@@ -48,7 +48,7 @@ export function installKeyboardShortcuts(
   closeTab: () => void,
 ): void {
   const action = (input: KeyInput) => desktopShortcutAction(input, page.zoomLevel, platform);
-  page.consumeKeys((input) => action(input).kind !== "none");
+  page.consumeKeys((input) => actionKind(input, platform) !== "none");
   page.on("key", (input) => {
     const chosen = action(input);
     if (chosen.kind === "zoom") page.setZoomLevel(chosen.level);

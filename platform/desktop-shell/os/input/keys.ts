@@ -22,13 +22,18 @@ export function combinationName({ type, key, control, meta, alt, shift }: KeyInp
  */
 export function consumedCombinations(consumes: (input: KeyInput) => boolean): string[] {
   const found = new Set<string>();
+  const check = (input: KeyInput) => {
+    if (consumes(input)) found.add(combinationName(input));
+  };
+  // Thousands of them, while the first page waits for the host.
   for (const key of [...namedKeys, ...characters]) {
-    for (const type of ["keyDown", "keyUp"] as const) {
-      for (let flags = 0; flags < 16; flags += 1) {
-        const [control, meta, alt, shift] = [1, 2, 4, 8].map((flag) => (flags & flag) !== 0);
-        const input = { type, key, control, meta, alt, shift } as KeyInput;
-        if (consumes(input)) found.add(combinationName(input));
-      }
+    for (let flags = 0; flags < 16; flags += 1) {
+      const control = (flags & 1) !== 0;
+      const meta = (flags & 2) !== 0;
+      const alt = (flags & 4) !== 0;
+      const shift = (flags & 8) !== 0;
+      check({ type: "keyDown", key, control, meta, alt, shift });
+      check({ type: "keyUp", key, control, meta, alt, shift });
     }
   }
   return [...found];
