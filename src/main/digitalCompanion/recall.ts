@@ -39,7 +39,7 @@ const profileSchema = z.lazy(() =>
   z.object({ entries: list(z.object({ factId: filled(500), text: z.string(), confidence: z.string() })) }),
 );
 
-/** The topics of one version of the member's library, as one scope reads them. */
+/** The topics of one version of the member's library and facts, as one scope reads them. */
 interface TopicSnapshot {
   readonly key: string;
   readonly version: number;
@@ -104,11 +104,12 @@ export function createCompanionRecall(frame: CompanionFrame): CompanionRecall {
     const first = await libraryPage(scope, 1);
     if (first.memoryVersion !== memoryVersion) return [];
     const { tenantId, actorId, workspaceId, locale } = scope;
-    const key = [tenantId, actorId, workspaceId, locale].join(":");
+    // A correction changes a topic's words, and not the library in which it stands.
+    const key = [tenantId, actorId, workspaceId, locale, memoryVersion].join(":");
     if (topics?.key === key && topics.version === first.version) return topics.documents;
     const documents: CompanionDocument[] = [];
     for (let page = first; ;) {
-      if (page.version !== first.version) return undefined;
+      if (page.version !== first.version || page.memoryVersion !== memoryVersion) return undefined;
       const { version } = page;
       for (const { id, title, body, sourceFactIds, stale } of page.items)
         if (!stale && sourceFactIds.length > 0)
