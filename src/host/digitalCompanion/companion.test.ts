@@ -3,9 +3,12 @@ import path from "node:path";
 import type { MemoryDraft } from "@corvane/client-sdk/digitalCompanion/memory/merging.ts";
 import { mergeMemoryDrafts } from "@corvane/client-sdk/digitalCompanion/memory/merging.ts";
 import { expect, test, vi } from "vitest";
-import { createCompanionFrame } from "../../main/digitalCompanion/companionFrame.ts";
+import {
+  createCompanionFrame,
+  personalPreferencesInput,
+} from "../../main/digitalCompanion/companionFrame.ts";
 import { createCompanionMemoryService } from "../../main/digitalCompanion/memoryRequests.ts";
-import type { CompanionPorts } from "../../main/digitalCompanion/ports.ts";
+import type { CompanionPorts, DigitalCompanionWindowPort } from "../../main/digitalCompanion/ports.ts";
 import { createDesktopDigitalCompanionService } from "../../main/digitalCompanion/service.ts";
 import { lost, testDesktops } from "../../main/identity/auth/testing/desktops.ts";
 import { createDesktopProductSettingsService } from "../../main/productSettings/service.ts";
@@ -60,6 +63,7 @@ async function setUp() {
     const scope = await frame.scope(id);
     return {
       memory,
+      preferences: ports.preferences,
       frame,
       scope,
       reportFailure,
@@ -156,6 +160,21 @@ test("a damaged file stops no prompt, and stays as it is", async () => {
   expect(await service.workbenchRuntimeContext(id, "Hello")).toBeUndefined();
   expect(reportFailure).toHaveBeenCalledWith("DIGITAL_COMPANION_CONTEXT_FAILED", expect.any(Error));
   expect(await readFile(file, "utf8")).toContain('"enabled"');
+});
+
+test("whoever has introduced themselves gets to see their companion at once", async () => {
+  const { id, first, desktopOf } = await setUp();
+  const { service, preferences } = await desktopOf(first);
+  const reconcile = vi.fn<DigitalCompanionWindowPort["reconcile"]>(async () => undefined);
+  service.setWindowPort({ reconcile } as unknown as DigitalCompanionWindowPort);
+  expect(await service.synchronizePersonalPreferences(id)).toMatchObject({ enabled: false });
+  const answers = personalPreferencesInput(await preferences.getPersonalPreferences(id));
+  const personalizationOnboardingState = "COMPLETED" as const;
+  await preferences.updatePersonalPreferences(id, { ...answers, personalizationOnboardingState });
+  expect(await service.synchronizePersonalPreferences(id)).toMatchObject({ enabled: true });
+  await vi.waitUntil(() => reconcile.mock.calls.length > 0);
+  await service.synchronizePersonalPreferences(id);
+  expect(reconcile).toHaveBeenCalledOnce();
 });
 
 test("a refusal removes the synchronised facts, and none that exist only here", async () => {

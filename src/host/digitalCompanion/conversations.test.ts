@@ -43,7 +43,7 @@ test("what was forgotten comes back neither from an old conversation nor from a 
 });
 
 test("after a correction, prompts hold the new words and not the old ones", async () => {
-  const { id, actorId, client, companion, identity, say, remembered } = await companionDesktop();
+  const { id, client, companion, identity, say, remembered } = await companionDesktop();
   await say("请记住：我的办公室在巴黎");
   const [office] = await remembered(1);
   const recall = () => companion.workbenchRuntimeContext(id, "我的办公室地址");

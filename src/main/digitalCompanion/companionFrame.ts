@@ -223,10 +223,22 @@ export function createCompanionFrame(ports: CompanionPorts): CompanionFrame & {
         digitalPartnerMission: followed.mission,
       });
     if (hasSameProfile(record, followed)) return record;
-    return mutate(scope, (current) => ({
+    const next = await mutate(scope, (current) => ({
       ...followPreferences(current, profile),
       updatedAt: now().toISOString(),
     }));
+    // Whoever has just introduced themselves gets to see their companion.
+    if (next.enabled && !record.enabled) void reconcileWindows();
+    return next;
+  }
+
+  async function reconcileWindows(): Promise<void> {
+    try {
+      await windows?.reconcile(await identity.status());
+    } catch (failure) {
+      // The profile is saved, and the next change of identity tries the windows again.
+      reportFailure("DIGITAL_COMPANION_WINDOW_RECONCILE_FAILED", failure);
+    }
   }
 
   return {
@@ -239,6 +251,7 @@ export function createCompanionFrame(ports: CompanionPorts): CompanionFrame & {
     mutate,
     recallableFacts,
     windows: () => windows,
+    reconcileWindows,
     setWindowPort(port) {
       windows = port;
     },

@@ -48,6 +48,8 @@ export interface CompanionFrame extends Required<CompanionPorts> {
   /** Sessions whose finished turns the companion learns from, with the scope that they were used in. */
   readonly knownSessions: Map<string, CompanionScope>;
   windows(): DigitalCompanionWindowPort | undefined;
+  /** Shows or hides the companion as its profile says; never fails. */
+  reconcileWindows(): Promise<void>;
 }
 
 /**

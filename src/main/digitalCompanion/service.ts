@@ -131,12 +131,7 @@ function profile(frame: CompanionFrame, { learning }: CompanionParts) {
         updatedAt: frame.now().toISOString(),
       }));
       const snapshot = frame.publish(frame.snapshot(scope, record));
-      try {
-        await frame.windows()?.reconcile(await frame.identity.status());
-      } catch (failure) {
-        // The profile is saved, and the next change of identity tries the windows again.
-        frame.reportFailure("DIGITAL_COMPANION_WINDOW_RECONCILE_FAILED", failure);
-      }
+      await frame.reconcileWindows();
       return snapshot;
     },
 
