@@ -2,6 +2,7 @@ import { readMemberWorkbook } from "@corvane/client-sdk/memberships/importWorkbo
 import type { MembershipSnapshot } from "@corvane/client-sdk/memberships/records.ts";
 import { readFileSync } from "node:fs";
 import { expect } from "vitest";
+import { chooseFile } from "./support/fileChooser.ts";
 import { journey } from "./support/journey.ts";
 import { addMember, workbookFile } from "./support/members.ts";
 import { createAccount } from "../platform/control-plane/login/accounts.ts";
@@ -61,9 +62,10 @@ journey("an owner imports, exports, and removes a member whose project changes h
 
   await page.getByRole("button", { name: "更多操作", exact: true }).click();
   await page.getByRole("menuitem", { name: "导入成员" }).click();
-  await page
-    .locator("input[type=file]")
-    .setInputFiles(await workbookFile(["邮箱"], [["new@example.com"], ["nobody"]]));
+  await chooseFile(
+    page.getByRole("button", { name: "选择文件" }),
+    await workbookFile(["邮箱"], [["new@example.com"], ["nobody"]]),
+  );
   await page.getByText("邮箱地址无效").waitFor();
   await page.getByRole("button", { name: "导入 1 行" }).click();
   await page.getByText("corvane-dev://invite/").waitFor();
@@ -92,7 +94,10 @@ journey("an owner imports, exports, and removes a member whose project changes h
 journey("an owner imports organizations after mending the rows that the preview marks", async ({ app }) => {
   const { page } = app;
   const choose = async (rows: string[][]) =>
-    page.locator("input[type=file]").setInputFiles(await workbookFile(["组织名称", "上级组织"], rows));
+    chooseFile(
+      page.getByRole("button", { name: "选择文件" }),
+      await workbookFile(["组织名称", "上级组织"], rows),
+    );
   await app.open("/organizations");
   await page.getByRole("button", { name: "更多操作", exact: true }).click();
   await page.getByRole("menuitem", { name: "导入组织" }).click();

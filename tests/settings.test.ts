@@ -3,6 +3,7 @@ import { startScriptedProvider } from "../platform/agent-runtime/testing/scripte
 import { testAgent } from "../platform/control-plane/agents/testing/workers.ts";
 import { createAccount } from "../platform/control-plane/login/accounts.ts";
 import { joinWorkspace } from "../platform/control-plane/workspaces/membership.ts";
+import { chooseFile } from "./support/fileChooser.ts";
 import { startSignedInApplication, type SignedInApplication } from "./support/signedInApplication.ts";
 import { connectProvider, openWorkbenchFolder, until } from "./support/workbench.ts";
 
@@ -37,9 +38,11 @@ test("profile and preferences show in the whole window and reach the next turn",
   await page.getByLabel("Name", { exact: true }).fill("Mei Tanaka");
   await page.getByLabel("About me").fill("I keep bees.");
   await page.getByLabel("Phone number").fill("+81 90 0000 0000");
-  await page
-    .locator("input[type=file]")
-    .setInputFiles({ name: "me.png", mimeType: "image/png", buffer: Buffer.from(PNG, "base64") });
+  await chooseFile(page.getByRole("button", { name: "Upload", exact: true }), {
+    name: "me.png",
+    mimeType: "image/png",
+    buffer: Buffer.from(PNG, "base64"),
+  });
   await page.locator("form img").waitFor();
   await page.getByRole("button", { name: "Update profile" }).click();
   await page.getByText("Profile updated").waitFor();

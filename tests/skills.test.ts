@@ -10,6 +10,7 @@ import {
   type Reply,
 } from "../platform/agent-runtime/testing/scriptedProvider.ts";
 import { openExecutions } from "./support/executions.ts";
+import { chooseFile } from "./support/fileChooser.ts";
 import { startSignedInApplication } from "./support/signedInApplication.ts";
 import { connectProvider, openWorkbenchFolder, until } from "./support/workbench.ts";
 
@@ -66,9 +67,7 @@ test("an agent installs and runs a skill; the user edits it, and imports others"
 
   const upload = async (...names: string[]) => {
     const buffer = Buffer.from(await writeZip(names.map((name) => ({ name, content: "text" }))));
-    await page
-      .locator('input[accept^=".zip"]')
-      .setInputFiles({ name: "pack.zip", mimeType: "application/zip", buffer });
+    await chooseFile(button("Choose a file"), { name: "pack.zip", mimeType: "application/zip", buffer });
     await button("Import").click();
   };
   await button("Import").click();

@@ -18,7 +18,7 @@ export function addMember(
   return id;
 }
 
-/** For `setInputFiles`. */
+/** For a file chooser. */
 export async function workbookFile(headers: readonly string[], rows: readonly (readonly string[])[]) {
   const columns = headers.map((header) => ({ header, width: 20 }));
   return {

@@ -1,6 +1,6 @@
 import { DOCUMENT_PREVIEW_MEDIA_TYPES } from "@corvane/client-sdk/files/documentPreview.ts";
 import type { FilePreviewResponse } from "@corvane/client-sdk/files/previewGrant.ts";
-import { isTextSkillFile, skillFileExtension } from "@corvane/client-sdk/skills/files.ts";
+import { isTextSkillFile, shownSkillFileType, skillFileExtension } from "@corvane/client-sdk/skills/files.ts";
 import type { SkillFileRecord } from "@corvane/client-sdk/skills/records.ts";
 import { officePreviews, type ViewedDocument } from "../documents/services.ts";
 import { requireSignature, signUrl } from "../files/signedUrls.ts";
@@ -8,14 +8,6 @@ import { ApiError, type ControlPlane, type RawRoute } from "../module.ts";
 import type { StoredSkill } from "./store.ts";
 
 export const PREVIEWS_PATH = "/v1/knowledge/skill-file-previews/";
-
-const IMAGE_TYPES: ReadonlyMap<string, string> = new Map([
-  ["gif", "image/gif"],
-  ["jpeg", "image/jpeg"],
-  ["jpg", "image/jpeg"],
-  ["png", "image/png"],
-  ["webp", "image/webp"],
-]);
 
 const DOCUMENT_ID_PREFIX = "skill";
 
@@ -39,21 +31,20 @@ export function findSkillDocument(plane: ControlPlane, id: string): ViewedDocume
   return row && { id, fileName: String(row["path"]), mediaType, sha256, read };
 }
 
-/** Texts and pictures have a preview, and office files where an office suite converts them. */
+/** Texts, pictures and PDF files have a preview, and office files where an office suite converts them. */
 export async function previewGrant(
   plane: ControlPlane,
   skill: StoredSkill,
   file: SkillFileRecord,
 ): Promise<FilePreviewResponse> {
-  const imageType = IMAGE_TYPES.get(skillFileExtension(file.path));
-  if (!imageType && !isTextSkillFile(file.path, file.mediaType)) {
+  const shown = shownSkillFileType(file.path);
+  if (!shown && !isTextSkillFile(file.path, file.mediaType)) {
     const document = findSkillDocument(plane, documentId(skill, file));
     return (document && (await plane.service(officePreviews)(document))) ?? { status: "UNAVAILABLE" };
   }
   return {
     status: "READY",
-    kind: imageType ? "IMAGE" : "TEXT",
-    mediaType: imageType ?? "text/plain",
+    ...(shown ?? { kind: "TEXT", mediaType: "text/plain" }),
     contentUri: signUrl(`${PREVIEWS_PATH}${skill.workspaceId}/${skill.id}/${file.sha256}`, plane.now()),
   };
 }

@@ -57,6 +57,23 @@ const TEXT_EXTENSION =
 export const skillFileExtension = (path: string): string =>
   path.slice(path.lastIndexOf(".") + 1).toLowerCase();
 
+/** The files that are shown as they are. Imports type them as plain bytes, so the extension decides. */
+const SHOWN_TYPES: ReadonlyMap<string, string> = new Map([
+  ["gif", "image/gif"],
+  ["jpeg", "image/jpeg"],
+  ["jpg", "image/jpeg"],
+  ["pdf", "application/pdf"],
+  ["png", "image/png"],
+  ["webp", "image/webp"],
+]);
+
+/** The kind of preview and the media type of a picture or PDF file; nothing for any other. */
+export function shownSkillFileType(path: string) {
+  const mediaType = SHOWN_TYPES.get(skillFileExtension(path));
+  if (mediaType === undefined) return undefined;
+  return { kind: mediaType.startsWith("image/") ? "IMAGE" : "PDF", mediaType } as const;
+}
+
 export const skillFileName = (path: string): string => path.slice(path.lastIndexOf("/") + 1);
 
 export function importMediaType(path: string, supplied = ""): string {

@@ -1,7 +1,13 @@
-/** Opens the system's file chooser. Resolves to null when cancelled. */
-export function pickFiles({ multiple = true, webkitdirectory = false, accept = "" } = {}): Promise<
-  File[] | null
-> {
+/**
+ * Opens the system's file chooser. Resolves to null when cancelled. The host is told the files' native paths only
+ * when `needsPaths` is set: preparing to look them up freezes the page briefly.
+ */
+export function pickFiles({
+  multiple = true,
+  webkitdirectory = false,
+  accept = "",
+  needsPaths = false,
+} = {}): Promise<File[] | null> {
   const input = Object.assign(document.createElement("input"), {
     type: "file",
     multiple,
@@ -9,8 +15,7 @@ export function pickFiles({ multiple = true, webkitdirectory = false, accept = "
     accept,
     hidden: true,
   });
-  // Only a folder's native path is ever needed, and preparing to look paths up freezes the page briefly.
-  input.toggleAttribute("data-contents-only", !webkitdirectory);
+  input.toggleAttribute("data-contents-only", !needsPaths);
   document.body.append(input);
   return new Promise<File[] | null>((resolve) => {
     input.addEventListener("change", () => resolve([...(input.files ?? [])]), { once: true });
@@ -19,4 +24,5 @@ export function pickFiles({ multiple = true, webkitdirectory = false, accept = "
   }).finally(() => input.remove());
 }
 
-export const pickFolderFiles = (): Promise<File[] | null> => pickFiles({ webkitdirectory: true });
+export const pickFolderFiles = (): Promise<File[] | null> =>
+  pickFiles({ webkitdirectory: true, needsPaths: true });

@@ -7,7 +7,8 @@ import {
 } from "@corvane/client-sdk/feedback/feedback.ts";
 import Paperclip from "lucide-react/icons/paperclip";
 import X from "lucide-react/icons/x";
-import { useRef, useState, type ClipboardEvent, type DragEvent } from "react";
+import { useState, type ClipboardEvent, type DragEvent } from "react";
+import { pickFiles } from "../attachments/pickFiles.ts";
 import { Button } from "../components/buttons/Button.tsx";
 import { IconButton } from "../components/buttons/IconButton.tsx";
 import { ProductFileTypeIcon } from "../components/files/ProductFileTypeIcon.tsx";
@@ -23,7 +24,6 @@ const isAllowed = ({ name, type, size }: File) =>
 export function useFeedbackFiles() {
   const t = useTranslate();
   const format = useFormat();
-  const input = useRef<HTMLInputElement>(null);
   const [files, setFiles] = useState<readonly File[]>([]);
   const [rejected, setRejected] = useState<readonly string[]>([]);
 
@@ -72,22 +72,10 @@ export function useFeedbackFiles() {
         </ul>
       )}
       <div className="flex items-center gap-3">
-        <input
-          ref={input}
-          type="file"
-          data-contents-only
-          multiple
-          hidden
-          aria-label={t("feedback.files.add")}
-          onChange={({ currentTarget }) => {
-            add([...(currentTarget.files ?? [])]);
-            currentTarget.value = "";
-          }}
-        />
         <Button
           icon={Paperclip}
           disabled={files.length >= PRODUCT_FEEDBACK_MAX_ATTACHMENTS}
-          onClick={() => input.current?.click()}
+          onClick={() => void pickFiles().then((chosen) => chosen && add(chosen))}
         >
           {t("feedback.files.add")}
         </Button>

@@ -3,6 +3,8 @@ import { useState } from "react";
 import { Field } from "../components/forms/Field.tsx";
 import { Input, Textarea } from "../components/forms/Input.tsx";
 import { FormDialog } from "../components/overlays/FormDialog.tsx";
+import { useBaseVersion } from "../data/useBaseVersion.ts";
+import type { MutationOptions } from "../data/useMutation.ts";
 import { useWriteForm } from "../data/useWriteForm.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import type { SkillTexts } from "./actions.ts";
@@ -10,22 +12,31 @@ import { skillOperationError } from "./errors.ts";
 
 interface SkillTextsDialogProps {
   /** Without it the dialog creates a skill. */
-  readonly skill?: SkillTexts;
+  readonly skill?: SkillTexts & { readonly version: number };
   readonly description?: string | undefined;
-  readonly onSave: (texts: SkillTexts) => Promise<unknown>;
+  /** For a skill that isn't one of the skills pages. */
+  readonly write?: Pick<MutationOptions<void, unknown>, "errors" | "invalidates" | "successMessage">;
+  /** The version is the one that the dialog was opened on. */
+  readonly onSave: (texts: SkillTexts, version: number) => Promise<unknown>;
   readonly onClose: () => void;
 }
 
-export function SkillTextsDialog({ skill, description: hint, onSave, onClose }: SkillTextsDialogProps) {
+export function SkillTextsDialog({
+  skill,
+  description: hint,
+  write,
+  onSave,
+  onClose,
+}: SkillTextsDialogProps) {
   const t = useTranslate();
   const [name, setName] = useState(skill?.name ?? "");
   const [description, setDescription] = useState(skill?.description ?? "");
   const successMessage = t(skill ? "skills.detail.saved" : "skills.created");
-  const form = useWriteForm(() => onSave({ name, description }), {
-    errors: skillOperationError,
-    successMessage,
-    onClose,
-  });
+  const withVersion = useBaseVersion(skill?.version ?? 0);
+  const form = useWriteForm(
+    () => withVersion((version) => onSave({ name: name.trim(), description }, version)),
+    { errors: skillOperationError, successMessage, ...write, onClose },
+  );
   return (
     <FormDialog
       {...form}

@@ -1,4 +1,5 @@
 import type { ShellApplication } from "../../../platform/desktop-shell/index.ts";
+import { withTimeout } from "../../shared/async/withTimeout.ts";
 import type { QuitPlan, QuitStep } from "../lifecycle/host.ts";
 
 /** The drain's stages, in their order. */
@@ -18,15 +19,8 @@ export interface QuitOptions {
 const STEP_LIMIT_MS = 15_000;
 const DRAIN_LIMIT_MS = 40_000;
 
-async function settle(step: QuitStep, limitMs: number): Promise<void> {
-  const expired = Promise.withResolvers<never>();
-  const timer = setTimeout(() => expired.reject(new Error("DESKTOP_QUIT_STEP_TIMED_OUT")), limitMs);
-  try {
-    await Promise.race([step(), expired.promise]);
-  } finally {
-    clearTimeout(timer);
-  }
-}
+const settle = async (step: QuitStep, limitMs: number): Promise<unknown> =>
+  withTimeout(Promise.resolve(step()), limitMs, "DESKTOP_QUIT_STEP_TIMED_OUT");
 
 async function drain({ plan, recordFailure }: QuitOptions): Promise<void> {
   const end = performance.now() + DRAIN_LIMIT_MS;

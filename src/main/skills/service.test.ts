@@ -82,12 +82,17 @@ test("an office file opens in the viewer, which a frame may then load", async ()
   vi.stubEnv("CORVANE_LIBREOFFICE_COMMAND", office);
   onTestFinished(() => void vi.unstubAllEnvs());
   const { skills, workspaceId: id } = await startSkillsService();
-  const files = skillFolder("forms", "Forms", { "assets/Form.XLSX": pdf, "assets/model.bin": "bytes" });
+  const files = skillFolder("forms", "Forms", {
+    "assets/Form.XLSX": pdf,
+    "assets/guide.pdf": pdf,
+    "assets/model.bin": "bytes",
+  });
   const skill = await skills.importUploaded(id, "PERSONAL", files, "FAIL");
 
   const { kind, content } = await skills.loadFilePreview(id, skill.id, "assets/Form.XLSX");
   expect([kind, skills.isOfficeFrameUrl(String(content))]).toEqual(["SPREADSHEET", true]);
   expect(await (await fetch(String(content))).text()).toContain('data-page="1" style="aspect-ratio:200/100"');
+  expect((await skills.loadFilePreview(id, skill.id, "assets/guide.pdf")).kind).toBe("PDF");
   await expect(skills.loadFilePreview(id, skill.id, "assets/model.bin")).rejects.toThrow(
     "PREVIEW_UNAVAILABLE",
   );

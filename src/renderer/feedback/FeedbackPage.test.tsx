@@ -62,11 +62,12 @@ test("a failed submission keeps text and files for the next try; reading the rep
 
   await type("Title", "Export stalls");
   await type("Details", "At 80%");
-  await user.upload(screen.getByLabelText("Attach files"), [
+  await press("Attach files");
+  await user.upload(document.querySelector("input[type=file]") as HTMLInputElement, [
     new File(["log"], "run.log"),
     new File(["x"], "run.exe"),
   ]);
-  screen.getByText("Couldn't attach run.exe");
+  await screen.findByText("Couldn't attach run.exe");
   await press("Submit feedback");
   await screen.findByText(/couldn't be uploaded/);
   await press("Submit feedback");

@@ -1,5 +1,6 @@
 import type { OrganizationImportPreview } from "@corvane/client-sdk/memberships/imports.ts";
 import type { Page } from "playwright-core";
+import { chooseFile } from "../../support/fileChooser.ts";
 import { addMember, workbookFile } from "../../support/members.ts";
 import { tour } from "../tour.ts";
 
@@ -89,7 +90,7 @@ tour("memberships", async (app) => {
       async prepare(page) {
         await headerButton(page, -2).click();
         await page.getByRole("menuitem").last().click();
-        await page.getByRole("dialog").locator("input[type=file]").setInputFiles(workbook);
+        await chooseFile(page.getByRole("dialog").locator("[data-slot=empty-state] button"), workbook);
         await rowOf(page, "赵强").waitFor();
       },
     },

@@ -1,23 +1,18 @@
 import type { OwnedSkill } from "@corvane/client-sdk/agents/ownedSkills.ts";
 import type { Agent } from "@corvane/client-sdk/agents/workers.ts";
-import { MAX_SKILL_DESCRIPTION_LENGTH, MAX_SKILL_NAME_LENGTH } from "@corvane/client-sdk/skills/manifest.ts";
 import Download from "lucide-react/icons/download";
 import Pencil from "lucide-react/icons/pencil";
 import Trash from "lucide-react/icons/trash";
 import Upload from "lucide-react/icons/upload";
 import { useState } from "react";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
-import { Field } from "../../components/forms/Field.tsx";
-import { Input, Textarea } from "../../components/forms/Input.tsx";
 import { Switch } from "../../components/forms/Switch.tsx";
 import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
-import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { useConfirmDeletion } from "../../components/overlays/useConfirm.tsx";
-import { useBaseVersion } from "../../data/useBaseVersion.ts";
 import { useMutation } from "../../data/useMutation.ts";
-import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
+import { SkillTextsDialog } from "../../skills/SkillTextsDialog.tsx";
 import { may, useAgentsScreen } from "../context.ts";
 import { OWNED_SKILL_ERRORS } from "../errors.ts";
 import { agentsWrite, useWrite } from "../writes.ts";
@@ -82,7 +77,16 @@ export function OwnedSkillControls({ worker, skill, onDeleted }: OwnedSkillContr
           </DropdownMenuItem>
         </ActionMenu>
       )}
-      {dialog === "edit" && <OwnedSkillTextsDialog worker={worker} skill={skill} onClose={close} />}
+      {dialog === "edit" && (
+        <SkillTextsDialog
+          skill={skill}
+          write={{ ...agentsWrite, errors, successMessage: t("agents.skills.updated") }}
+          onSave={({ name, description }, version) =>
+            api.updateOwnedSkill(worker.id, skill.id, version, name, description, kind)
+          }
+          onClose={close}
+        />
+      )}
       {dialog === "replace" && (
         <SkillPackageDialog
           replaces={skill}
@@ -94,39 +98,5 @@ export function OwnedSkillControls({ worker, skill, onDeleted }: OwnedSkillContr
         />
       )}
     </span>
-  );
-}
-
-function OwnedSkillTextsDialog({
-  worker,
-  skill,
-  onClose,
-}: OwnedSkillControlsProps & { readonly onClose: () => void }) {
-  const t = useTranslate();
-  const { api, kind } = useAgentsScreen();
-  const [name, setName] = useState(skill.name);
-  const [description, setDescription] = useState(skill.description);
-  const withVersion = useBaseVersion(skill.version);
-  const form = useWriteForm(
-    () =>
-      withVersion((version) =>
-        api.updateOwnedSkill(worker.id, skill.id, version, name.trim(), description, kind),
-      ),
-    { ...agentsWrite, successMessage: t("agents.skills.updated"), errors: OWNED_SKILL_ERRORS, onClose },
-  );
-  return (
-    <FormDialog {...form} title={t("skills.detail.edit")} submitDisabled={name.trim() === ""}>
-      <Field label={t("common.name")}>
-        <Input maxLength={MAX_SKILL_NAME_LENGTH} value={name} onValueChange={setName} />
-      </Field>
-      <Field label={t("common.description")} description={t("skills.descriptionHint")}>
-        <Textarea
-          rows={4}
-          maxLength={MAX_SKILL_DESCRIPTION_LENGTH}
-          value={description}
-          onValueChange={setDescription}
-        />
-      </Field>
-    </FormDialog>
   );
 }

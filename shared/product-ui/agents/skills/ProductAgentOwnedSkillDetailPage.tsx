@@ -5,6 +5,7 @@ import {
   hasSkillPathClash,
   isTextSkillFile,
   normalizeSkillResourcePath,
+  shownSkillFileType,
   type SkillFileInput,
 } from "@corvane/client-sdk/skills/files.ts";
 import type { SkillPageFile } from "@corvane/client-sdk/skills/pageModels.ts";
@@ -16,6 +17,7 @@ import { useInvalidate } from "../../data/invalidation.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useConfirmDiscard, useLeaveGuard } from "../../shell/tabs/useLeaveGuard.ts";
+import type { SkillFilePreview } from "../../skills/detail/FileContent.tsx";
 import { SkillFiles } from "../../skills/detail/SkillFiles.tsx";
 import { useFileDrafts } from "../../skills/detail/useFileDrafts.ts";
 import { SkillPicture } from "../../skills/SkillPicture.tsx";
@@ -24,8 +26,6 @@ import { OWNED_SKILL_ERRORS } from "../errors.ts";
 import { PendingPage } from "../PendingPage.tsx";
 import { useWrite } from "../writes.ts";
 import { OwnedSkillControls } from "./OwnedSkillControls.tsx";
-
-const IMAGE_TYPE = /^image\/(?:png|jpeg|gif|webp)$/;
 
 const decodeText = (base64: string) =>
   new TextDecoder().decode(Uint8Array.from(atob(base64), (character) => character.charCodeAt(0)));
@@ -63,13 +63,13 @@ function OwnedSkillView({ worker, skill, onBack }: OwnedSkillProps) {
     await upsert({ ...file, path }).finally(() => invalidate([AGENTS]));
     return path;
   }
-  async function loadPreview({ path, mediaType }: SkillPageFile) {
-    return IMAGE_TYPE.test(mediaType)
-      ? {
-          kind: "image" as const,
-          url: `data:${mediaType};base64,${skill.files.find((file) => file.path === path)?.content}`,
-        }
-      : null;
+  async function loadPreview({ path }: SkillPageFile): Promise<SkillFilePreview | null> {
+    const shown = shownSkillFileType(path);
+    const { content = "" } = skill.files.find((file) => file.path === path) ?? {};
+    if (!shown) return null;
+    return shown.kind === "PDF"
+      ? { kind: "pdf", content: new Blob([Uint8Array.fromBase64(content)]) }
+      : { kind: "image", url: `data:${shown.mediaType};base64,${content}` };
   }
 
   return (

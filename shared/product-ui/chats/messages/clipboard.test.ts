@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { fetchClipboardAttachment, htmlToPlainText, writeClipboardText } from "./clipboard.ts";
+import { fetchClipboardAttachment, htmlToPlainText } from "./clipboard.ts";
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -22,13 +22,4 @@ test("a download that was cut off is no file", async () => {
   const cut = fetchClipboardAttachment({ downloadHref }, { ...file, length: 5 });
   await expect(cut).rejects.toThrow("WORK_MESSAGE_CLIPBOARD_FILE_UNAVAILABLE");
   await expect(fetchClipboardAttachment({}, file)).rejects.toThrow("FILE_UNAVAILABLE");
-});
-
-test("without the clipboard's own interface the focus comes back, also after a failure", async () => {
-  vi.stubGlobal("navigator", {});
-  const input = document.body.appendChild(document.createElement("input"));
-  input.focus();
-  document.execCommand = () => false;
-  await expect(writeClipboardText("text")).rejects.toThrow("WORK_MESSAGE_CLIPBOARD_UNSUPPORTED");
-  expect([document.activeElement, document.querySelector("textarea")]).toEqual([input, null]);
 });

@@ -1,5 +1,4 @@
 import type { RoomAttachment } from "@corvane/client-sdk/groupChats/records.ts";
-import { copyBySelection } from "../../components/text/copyText.ts";
 
 /** What the page copies by itself, where the host can't. Failures are codes, which the caller words. */
 
@@ -55,10 +54,4 @@ export async function convertImageToPng(image: Blob): Promise<Blob> {
   } finally {
     bitmap.close();
   }
-}
-
-export async function writeClipboardText(text: string): Promise<void> {
-  const clipboard = navigator.clipboard as Clipboard | undefined;
-  if (clipboard?.writeText) return clipboard.writeText(text);
-  if (!copyBySelection(text)) throw clipboardFailure("UNSUPPORTED");
 }

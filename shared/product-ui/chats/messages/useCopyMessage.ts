@@ -1,15 +1,11 @@
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
+import { copyTextToClipboard } from "../../components/text/copyText.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useRoomsScreen } from "../rooms/screen.ts";
 import { useChatScope, type ChatMessage } from "../types.ts";
-import {
-  convertImageToPng,
-  fetchClipboardAttachment,
-  htmlToPlainText,
-  writeClipboardText,
-} from "./clipboard.ts";
+import { convertImageToPng, fetchClipboardAttachment, htmlToPlainText } from "./clipboard.ts";
 import { copiedMessage } from "./copying.ts";
 
 /** The host's own clipboard can't be reached, as without its helper program. */
@@ -36,7 +32,7 @@ export function useCopyMessage(): (message: ChatMessage) => void {
       };
       await navigator.clipboard.write([new ClipboardItem(item)]);
     } catch {
-      await writeClipboardText(plain);
+      await copyTextToClipboard(plain);
     }
     return message.attachments.length === 0 ? ("complete" as const) : ("internal-attachments" as const);
   }

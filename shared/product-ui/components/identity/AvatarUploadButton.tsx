@@ -1,5 +1,5 @@
 import Upload from "lucide-react/icons/upload";
-import { useRef } from "react";
+import { pickFiles } from "../../attachments/pickFiles.ts";
 import { Button } from "../buttons/Button.tsx";
 import { AVATAR_MEDIA_TYPES, avatarFromFile, type PickedAvatar } from "./avatarFromFile.ts";
 
@@ -13,25 +13,14 @@ interface AvatarUploadButtonProps {
 }
 
 export function AvatarUploadButton({ label, disabled, onPick, onEmpty, onError }: AvatarUploadButtonProps) {
-  const input = useRef<HTMLInputElement>(null);
+  async function pick(): Promise<void> {
+    const [file] = (await pickFiles({ multiple: false, accept: AVATAR_MEDIA_TYPES.join(",") })) ?? [];
+    if (file?.size === 0) onEmpty?.();
+    await avatarFromFile(file).then((avatar) => avatar && onPick(avatar), onError);
+  }
   return (
-    <>
-      <Button icon={Upload} disabled={disabled} onClick={() => input.current?.click()}>
-        {label}
-      </Button>
-      <input
-        ref={input}
-        hidden
-        type="file"
-        data-contents-only
-        accept={AVATAR_MEDIA_TYPES.join(",")}
-        onChange={({ currentTarget }) => {
-          if (currentTarget.files?.[0]?.size === 0) onEmpty?.();
-          avatarFromFile(currentTarget.files?.[0]).then((avatar) => avatar && onPick(avatar), onError);
-          // Otherwise choosing the same file again would raise no event.
-          currentTarget.value = "";
-        }}
-      />
-    </>
+    <Button icon={Upload} disabled={disabled} onClick={() => void pick()}>
+      {label}
+    </Button>
   );
 }

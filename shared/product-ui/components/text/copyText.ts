@@ -5,7 +5,7 @@ import { productToast } from "../feedback/ProductToaster.tsx";
 const openDialog = () => document.activeElement?.closest<HTMLElement>("[role=dialog]") ?? document.body;
 
 /** Copies as a keyboard shortcut does, which needs no permission. Returns whether the browser did it. */
-export function copyBySelection(text: string, container = openDialog()): boolean {
+function copyBySelection(text: string, container = openDialog()): boolean {
   const focused = document.activeElement;
   const area = document.createElement("textarea");
   area.value = text;

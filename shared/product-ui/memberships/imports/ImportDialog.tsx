@@ -7,6 +7,7 @@ import {
 import Download from "lucide-react/icons/download";
 import FileSpreadsheet from "lucide-react/icons/file-spreadsheet";
 import { useState, useRef } from "react";
+import { pickFiles } from "../../attachments/pickFiles.ts";
 import { Button } from "../../components/buttons/Button.tsx";
 import { Alert } from "../../components/feedback/Alert.tsx";
 import { LoadingState } from "../../components/feedback/AsyncView.tsx";
@@ -47,7 +48,6 @@ export function ImportDialog<Mode extends string, Row, Result extends ImportRowR
   readonly onClose: () => void;
 }) {
   const t = useTranslate();
-  const input = useRef<HTMLInputElement>(null);
   const newestRequest = useRef(0);
   const [mode, setMode] = useState(kind.modes[0]?.value as Mode);
   const [file, setFile] = useState<ChosenFile<Row>>();
@@ -81,13 +81,13 @@ export function ImportDialog<Mode extends string, Row, Result extends ImportRowR
     if (request === newestRequest.current) setFile({ request, ...outcome });
   }
 
+  async function choose() {
+    const [chosen] = (await pickFiles({ multiple: false, accept: ".xlsx" })) ?? [];
+    if (chosen) await read(chosen);
+  }
+
   const chooseButton = (tone: "primary" | "secondary") => (
-    <Button
-      tone={tone}
-      icon={FileSpreadsheet}
-      disabled={commit.isPending}
-      onClick={() => input.current?.click()}
-    >
+    <Button tone={tone} icon={FileSpreadsheet} disabled={commit.isPending} onClick={() => void choose()}>
       {t("importPreview.choose")}
     </Button>
   );
@@ -145,19 +145,6 @@ export function ImportDialog<Mode extends string, Row, Result extends ImportRowR
               />
               {file?.name && chooseButton("secondary")}
               <span className="max-w-64 truncate text-muted">{file?.name}</span>
-              <input
-                ref={input}
-                hidden
-                type="file"
-                data-contents-only
-                accept=".xlsx"
-                onChange={({ currentTarget }) => {
-                  const chosen = currentTarget.files?.[0];
-                  // So that choosing the same file again, after fixing it, is a change.
-                  currentTarget.value = "";
-                  if (chosen) void read(chosen);
-                }}
-              />
             </Toolbar>
             {(file?.error ?? commit.error) && (
               <Alert className="mx-6 mb-2">{file?.error ?? commit.error}</Alert>

@@ -18,6 +18,8 @@ GlobalWorkerOptions.workerSrc = workerUrl;
 const ZOOM_STEP = 0.25;
 const MIN_ZOOM = 0.5;
 const MAX_ZOOM = 3;
+/** In a wide window, a page as wide as the window would show a few lines. */
+const MAX_FITTED_WIDTH = 960;
 const MAX_CANVAS_PIXELS = 16_000_000;
 const EVIDENCE_MARGIN = 80;
 const A4_RATIO = 210 / 297;
@@ -169,7 +171,11 @@ export default function PdfViewer({ file, evidence, preview: { content } }: View
         tabIndex={0}
         className="min-h-0 grow overflow-auto bg-canvas -outline-offset-2 [scrollbar-gutter:stable]"
       >
-        <div ref={revealEvidence} className="mx-auto grid gap-3 p-3" style={{ width: `${zoom * 100}%` }}>
+        <div
+          ref={revealEvidence}
+          className="mx-auto grid gap-3 p-3"
+          style={{ width: `calc(${zoom} * min(100%, ${MAX_FITTED_WIDTH}px))` }}
+        >
           {Array.from({ length: pdf.numPages }, (_, index) => (
             <PdfPage key={index} pdf={pdf} number={index + 1} />
           ))}

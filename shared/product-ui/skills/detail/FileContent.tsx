@@ -2,7 +2,7 @@ import { isTextSkillFile, skillFileExtension } from "@corvane/client-sdk/skills/
 import { splitSkillFrontMatter } from "@corvane/client-sdk/skills/manifest.ts";
 import type { SkillPageFile } from "@corvane/client-sdk/skills/pageModels.ts";
 import FileIcon from "lucide-react/icons/file";
-import { useId } from "react";
+import { lazy, Suspense, useId } from "react";
 import { LoadingState } from "../../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { DescriptionItem, DescriptionList } from "../../components/layout/DescriptionList.tsx";
@@ -12,14 +12,15 @@ import { useQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { OfficeFrame } from "../../preview/documents/OfficeFrame.tsx";
 
+const PdfViewer = lazy(() => import("../../preview/viewers/PdfViewer.tsx"));
+
 /** Longer Markdown is shown as source: parsing it would hold up the page. */
 const MAX_RENDERED_MARKDOWN_LENGTH = 200_000;
 
-/** A picture as a data URL, or the address of the office viewer. */
-export interface SkillFilePreview {
-  readonly kind: "image" | "office";
-  readonly url: string;
-}
+/** A picture as a data URL, the address of the office viewer, or the bytes of a PDF file. */
+export type SkillFilePreview =
+  | { readonly kind: "image" | "office"; readonly url: string }
+  | { readonly kind: "pdf"; readonly content: Blob };
 
 interface FileContentProps {
   readonly file: SkillPageFile;
@@ -36,6 +37,19 @@ function BinaryPreview({ file, loadPreview }: FileContentProps) {
   });
   const unavailable = <EmptyState icon={FileIcon} title={t("skills.previewUnavailable")} />;
   if (!data) return isPending ? <LoadingState /> : unavailable;
+  if (data.kind === "pdf")
+    return (
+      // It has a bar and margins of its own.
+      <div className="-my-4 -mr-6 -ml-5 flex min-h-0 grow flex-col">
+        <Suspense fallback={<LoadingState />}>
+          <PdfViewer
+            file={file}
+            name={file.path}
+            preview={{ status: "ready", kind: "PDF", content: data.content }}
+          />
+        </Suspense>
+      </div>
+    );
   return data.kind === "office" ? (
     <OfficeFrame url={data.url} title={file.path} fallback={unavailable} />
   ) : (

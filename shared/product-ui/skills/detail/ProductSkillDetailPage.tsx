@@ -128,12 +128,9 @@ function SkillDetail({
             loadPreview={async ({ path }) => {
               const { kind, content, mediaType } = await actions.loadFilePreview(skill, path);
               if (isOfficePreview({ kind })) return { kind: "office", url: String(content) };
-              return kind === "IMAGE"
-                ? {
-                    kind: "image",
-                    url: await dataUrlOf(new Blob([content as BlobPart], { type: mediaType })),
-                  }
-                : null;
+              const blob = new Blob([content as BlobPart], { type: mediaType });
+              if (kind === "PDF") return { kind: "pdf", content: blob };
+              return kind === "IMAGE" ? { kind: "image", url: await dataUrlOf(blob) } : null;
             }}
             onDownload={(path) => commands.downloadFile(skill, path)}
             onRemove={(path) => void commands.removeFile(skill, path)}
@@ -147,7 +144,7 @@ function SkillDetail({
       {dialog === "edit" && (
         <SkillTextsDialog
           skill={skill}
-          onSave={(texts) => actions.updateSkill(skill, texts)}
+          onSave={(texts, version) => actions.updateSkill({ ...skill, version }, texts)}
           onClose={closeDialog}
         />
       )}

@@ -1,7 +1,7 @@
 import { skillUploadFallbackName } from "@corvane/client-sdk/skills/files.ts";
 import FileArchive from "lucide-react/icons/file-archive";
 import FolderOpen from "lucide-react/icons/folder-open";
-import { useRef, type ChangeEvent } from "react";
+import { pickFiles } from "../../attachments/pickFiles.ts";
 import { Button } from "../../components/buttons/Button.tsx";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { uploadPathOf } from "./serialize.ts";
@@ -15,13 +15,8 @@ interface SkillFilePickerProps {
 export function SkillFilePicker({ files, onChange }: SkillFilePickerProps) {
   const t = useTranslate();
   const format = useFormat();
-  const fileInput = useRef<HTMLInputElement>(null);
-  const folderInput = useRef<HTMLInputElement>(null);
-  const pick = ({ currentTarget }: ChangeEvent<HTMLInputElement>) => {
-    if (currentTarget.files?.length) onChange([...currentTarget.files]);
-    // Otherwise choosing the same file again would raise no event.
-    currentTarget.value = "";
-  };
+  const pick = (options: Parameters<typeof pickFiles>[0]) =>
+    void pickFiles(options).then((chosen) => chosen?.length && onChange(chosen));
   const size = format.bytes(files.reduce((sum, file) => sum + file.size, 0));
   return (
     <div
@@ -41,31 +36,13 @@ export function SkillFilePicker({ files, onChange }: SkillFilePickerProps) {
         )}
       </p>
       <div className="flex gap-2">
-        <Button icon={FileArchive} onClick={() => fileInput.current?.click()}>
+        <Button icon={FileArchive} onClick={() => pick({ multiple: false, accept: ".zip,.md,.markdown" })}>
           {t("skills.chooseFile")}
         </Button>
-        <Button icon={FolderOpen} onClick={() => folderInput.current?.click()}>
+        <Button icon={FolderOpen} onClick={() => pick({ webkitdirectory: true })}>
           {t("skills.chooseFolder")}
         </Button>
       </div>
-      <input
-        ref={fileInput}
-        hidden
-        type="file"
-        data-contents-only
-        accept=".zip,.md,.markdown"
-        onChange={pick}
-      />
-      <input
-        ref={(input) => {
-          folderInput.current = input;
-          if (input) input.webkitdirectory = true;
-        }}
-        hidden
-        type="file"
-        data-contents-only
-        onChange={pick}
-      />
     </div>
   );
 }

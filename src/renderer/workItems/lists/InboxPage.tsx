@@ -4,6 +4,7 @@ import { workbenchNotificationChanged } from "@corvane/client-sdk/realtime/event
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { ProductInboxPage } from "@corvane/product-ui/myWork/ProductInboxPage.tsx";
 import { requestProductQuickCreate } from "@corvane/product-ui/quickActions/quickCreateRequests.ts";
+import { withTimeout } from "../../../shared/async/withTimeout.ts";
 import { useAccount, useBridge, useWorkspace } from "../../data/pageContext.ts";
 import { announceUnreadCount } from "../../inbox/windowEvents.ts";
 import { useRouteState, withRouteState } from "../../routes/useRouteState.ts";
@@ -16,13 +17,6 @@ import { WorkItemPane } from "./WorkItemPane.tsx";
 const LOAD_TIMEOUT_MS = 20_000;
 const NO_SELECTION = { workItem: "", commentId: "", selected: "", drawerWorkItem: "", deleted: "" };
 
-function withLoadTimeout<Result>(load: Promise<Result>): Promise<Result> {
-  return new Promise((resolve, reject) => {
-    const timer = setTimeout(() => reject(new Error("WORK_INBOX_TIMEOUT")), LOAD_TIMEOUT_MS);
-    void load.then(resolve, reject).finally(() => clearTimeout(timer));
-  });
-}
-
 /** "My work". */
 export function InboxPage() {
   const { inbox } = useBridge();
@@ -34,7 +28,11 @@ export function InboxPage() {
 
   const page = useQuery({
     key: [WORK_INBOX, query],
-    load: () => announceUnreadCount(workspaceId, withLoadTimeout(inbox.listWork(workspaceId, query))),
+    load: () =>
+      announceUnreadCount(
+        workspaceId,
+        withTimeout(inbox.listWork(workspaceId, query), LOAD_TIMEOUT_MS, "WORK_INBOX_TIMEOUT"),
+      ),
     invalidateOn: [
       useWorkChanges({ alsoOn: (event) => workbenchNotificationChanged(event, workspaceId, actorId) }),
     ],
