@@ -1,3 +1,4 @@
+import { samplePdf } from "@corvane/client-sdk/documents/testing/samples.ts";
 import type { SkillSummary } from "@corvane/client-sdk/skills/pageModels.ts";
 import type { SkillHubCategory } from "@corvane/client-sdk/skills/records.ts";
 import { skillFolder } from "../../support/skills.ts";
@@ -60,6 +61,7 @@ tour("skills", async (app) => {
       "scripts/summarize.py":
         "import csv, sys\n\nwith open(sys.argv[1]) as file:\n    print(sum(float(row['amount']) for row in csv.DictReader(file)))\n",
       "templates/report.md": "# 第 N 周销售周报\n",
+      "templates/sample.pdf": samplePdf("Weekly sales report"),
     }),
   );
 
@@ -77,6 +79,14 @@ tour("skills", async (app) => {
       name: "script",
       route: `/skills/${id}`,
       prepare: (page) => page.getByRole("button", { name: "scripts/summarize.py" }).click(),
+    },
+    {
+      name: "pdf",
+      route: `/skills/${id}`,
+      async prepare(page) {
+        await page.getByRole("button", { name: "templates/sample.pdf" }).click();
+        await page.locator("[data-slot=pdf-pages] canvas").waitFor();
+      },
     },
     {
       name: "history",
