@@ -6,6 +6,15 @@ const MENTION = /\[(@[^\]]*)\]\(mention:\/\/[^)]*\)/gi;
 /** The text that the user sees of a prompt: mention links show as their names. */
 export const visibleWorkbenchTitlePrompt = (prompt: string): string => prompt.replace(MENTION, "$1").trim();
 
+const MAXIMUM_PREVIEW = 160;
+
+/** One line of what the user wrote; nothing for a message that only carries files. */
+export function workbenchUserMessagePreview(text: string): string | undefined {
+  const [beginning = ""] = /\S[^]{0,2000}/.exec(text) ?? [];
+  const characters = Array.from(visibleWorkbenchTitlePrompt(beginning).replace(/\s+/g, " "));
+  return characters.slice(0, MAXIMUM_PREVIEW).join("").trimEnd() || undefined;
+}
+
 /** A conversation's title until a better one comes: the beginning of what the user asked for. */
 export function provisionalWorkbenchSessionTitle(
   prompt: string,

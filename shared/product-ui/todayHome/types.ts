@@ -49,6 +49,8 @@ export interface TodayHomeSources {
 }
 
 export interface HomeConversationEntry {
+  /** What the user wrote last. */
+  readonly preview?: string;
   readonly id: string;
   readonly title: string;
   readonly state: WorkbenchSessionState;

@@ -3,6 +3,7 @@ import type { TodayMomentsPage } from "@corvane/client-sdk/todayHome/moments/fee
 import { createUuidV7 } from "@corvane/client-sdk/validation/uuid.ts";
 import type { DigitalCompanionConversation } from "../../../src/shared/digitalCompanion/types.ts";
 import type { SignedInApplication } from "../../support/signedInApplication.ts";
+import { openWorkbenchFolder } from "../../support/workbench.ts";
 import { seedCompanionMemory } from "./companionMemory.ts";
 import { seedTodayBrief } from "./todayBrief.ts";
 import { seedWorkItems } from "./workItems.ts";
@@ -25,6 +26,18 @@ async function seedMoments(app: SignedInApplication): Promise<void> {
   await invoke("createTodayMomentsComment", post.id, comment);
 }
 
+/** One that goes on after its first message, and one that has no more than that. */
+async function seedConversations(app: SignedInApplication): Promise<void> {
+  const workbench = await openWorkbenchFolder(app);
+  const say = async (prompt: string, resumeSessionId?: string) => {
+    const { id } = await workbench.run(prompt, { model: MODEL, ...(resumeSessionId && { resumeSessionId }) });
+    await workbench.untilState(id, "completed");
+    return id;
+  };
+  await say("这个文件夹里有什么？");
+  await say("再按门店列一张表，标出比上周少的", await say("汇总本周订单"));
+}
+
 /** A day with work that waits, reminders, and a conversation that has begun. */
 export async function seedTodayHome(app: SignedInApplication): Promise<void> {
   const { id } = app.workspace;
@@ -41,6 +54,7 @@ export async function seedTodayHome(app: SignedInApplication): Promise<void> {
 
   await seedMoments(app);
   await seedTodayBrief(app);
+  await seedConversations(app);
 
   const send = { responseStyle: "concise", homeContext: HOME_CONTEXT };
   await app.invoke("digitalCompanion.send", id, "明天九点提醒我开周会", MODEL, send);

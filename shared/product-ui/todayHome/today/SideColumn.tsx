@@ -121,6 +121,8 @@ interface Entry {
   readonly id: string;
   readonly title: string;
   readonly at: string;
+  /** Below the title. */
+  readonly preview?: string | undefined;
   readonly note?: ReactNode;
   readonly onOpen: () => void;
 }
@@ -156,16 +158,22 @@ function EntryList({
       )}
       {data?.length === 0 && <p className="py-1 text-sm text-muted">{t("todayHome.recent.empty")}</p>}
       <ul>
-        {data?.map(({ id, title, at, note, onOpen }) => (
+        {data?.map(({ id, title, at, preview, note, onOpen }) => (
           <li key={id}>
             <button
               type="button"
               data-home-item=""
-              className="flex min-h-8 w-full items-center gap-2 rounded-sm text-left hover:text-accent-ink"
+              className={cn(
+                "flex min-h-8 w-full items-center gap-2 rounded-sm text-left hover:text-accent-ink",
+                preview && "items-baseline py-1",
+              )}
               onClick={onOpen}
             >
-              <span title={title} className="min-w-0 grow truncate">
-                {title}
+              <span className="min-w-0 grow">
+                <span title={title} className="block truncate">
+                  {title}
+                </span>
+                {preview && <span className="block truncate text-sm text-muted">{preview}</span>}
               </span>
               {note || <RelativeTime value={at} className="shrink-0 text-sm text-muted" />}
             </button>
@@ -195,10 +203,12 @@ function Recent() {
       onChanged: workSource.onConversationsChanged,
       onShowAll: home.onShowConversations,
       load: async () =>
-        (await workSource.loadConversations()).map(({ id, title, state, updatedAt }) => ({
+        (await workSource.loadConversations()).map(({ id, title, preview, state, updatedAt }) => ({
           id,
           title,
           at: updatedAt,
+          // Until it gets a better title, a conversation is called by the message itself.
+          preview: preview?.startsWith(title.replace(/…$/, "")) ? undefined : preview,
           note: state === "waiting_input" && (
             <Badge tone="warning">{t("desktop.workbench.state.waiting_input")}</Badge>
           ),

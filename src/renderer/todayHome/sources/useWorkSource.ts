@@ -5,8 +5,8 @@ import type { TodayWorkSource } from "@corvane/product-ui/todayHome/types.ts";
 import { useMemo } from "react";
 import type { DesktopBridgeApi } from "../../../bridge/api.ts";
 import { useAccount, useBridge, useWorkspace } from "../../data/pageContext.ts";
-import { workbenchNotificationSessionTitle } from "../../inbox/notices/workbench.ts";
 import { useWorkChanges } from "../../workItems/useWorkChanges.ts";
+import { homeConversation } from "./homeConversation.ts";
 
 const HOME_PAGE_SIZE = 5;
 const HOME_ACTIVITY_SIZE = 3;
@@ -52,12 +52,7 @@ export function useWorkSource(): TodayWorkSource {
       loadTasks: () => inbox.listWork(id, workQuery(HOME_PAGE_SIZE, true)),
       loadActivity: () => inbox.listWork(id, workQuery(HOME_ACTIVITY_SIZE, false)),
       loadConversations: async () =>
-        (await workbench.listPage(id, 1, HOME_CONVERSATION_PAGE_SIZE)).items.map((session) => ({
-          id: session.id,
-          title: workbenchNotificationSessionTitle(session),
-          state: session.state,
-          updatedAt: new Date(session.updatedAt).toISOString(),
-        })),
+        (await workbench.listPage(id, 1, HOME_CONVERSATION_PAGE_SIZE)).items.map(homeConversation),
       loadNotifications: () =>
         inbox.listNotificationsPage(id, {
           page: 1,
