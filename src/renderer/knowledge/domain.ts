@@ -4,5 +4,5 @@ export const knowledgeDomain = pageDomain({
   pages: {
     knowledge: async () => (await import("./DesktopKnowledgeCenterPage.tsx")).DesktopKnowledgeCenterPage,
   },
-  slots: { services: async () => (await import("./KnowledgeAdditions.tsx")).KnowledgeAdditions },
+  slots: { services: async () => (await import("./KnowledgeServices.tsx")).KnowledgeServices },
 });

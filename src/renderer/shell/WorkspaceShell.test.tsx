@@ -8,14 +8,19 @@ import { describeTabs, testTabs } from "../../shared/testing/tabs.ts";
 import { DesktopFrame } from "../app/desktopFrame.ts";
 import type { PageDomain } from "../routes/pageDomain.ts";
 import { createRegistry } from "../routes/registry.tsx";
-import { createTestHost } from "../testing/host.ts";
+import { knowledgeDomain } from "../knowledge/domain.ts";
+import { createTestHost, type TestHost } from "../testing/host.ts";
 import { screen, show, user, waitFor } from "../testing/page.tsx";
 import { useRoute, useTabTitle } from "./context.ts";
 import { WorkspaceShell } from "./WorkspaceShell.tsx";
 
 const account = testSignedInState(["design"]);
 
-async function openWindow(row: string, pages: PageDomain["pages"]) {
+interface More extends Pick<PageDomain, "slots"> {
+  readonly answers?: TestHost["handlers"];
+}
+
+async function openWindow(row: string, pages: PageDomain["pages"], { slots = {}, answers }: More = {}) {
   let snapshot = { ...testTabs(...row.split(" ")), workspaceId: account.currentWorkspaceId ?? "" };
   const host = createTestHost({
     "app:get-info": () => ({ os: "linux", systemLocale: "en-US" }),
@@ -23,6 +28,7 @@ async function openWindow(row: string, pages: PageDomain["pages"]) {
     "shell:window-state": () => ({ maximized: false }),
     "tabs:load": () => snapshot,
     "tabs:apply": ({ command }: { command: TabCommand }) => (snapshot = reduceTabs(snapshot, command, 1, 1)),
+    ...answers,
   });
   document.title = "Corvane";
   const frame = new DesktopFrame(host.desktop);
@@ -34,7 +40,7 @@ async function openWindow(row: string, pages: PageDomain["pages"]) {
       frame={frame}
       state={frame.state()}
       onState={frame.updateAuth}
-      registry={createRegistry([{ pages }])}
+      registry={createRegistry([{ pages, slots }])}
     />
   );
   await show(shell, { bridge: host.desktop, account });
@@ -101,6 +107,16 @@ test("a page names its tab, and its unsaved input survives a switch and guards t
   guard.mockReturnValue(true);
   await user.keyboard("{Delete}");
   await waitFor(() => expect(saved()).toBe("*/skills"));
+});
+
+test("a workspace without a knowledge centre shows no entry for it", async () => {
+  const asked = Promise.withResolvers<{ enabled: boolean }>();
+  const { pages, slots } = knowledgeDomain;
+  const answers = { "knowledgeCenter:request": () => asked.promise };
+  await openWindow("a:/skills", { ...pages, skills: async () => () => <p>skills</p> }, { slots, answers });
+  await screen.findByRole("button", { name: "Knowledge" });
+  await act(async () => asked.resolve({ enabled: false }));
+  await waitFor(() => expect(screen.queryByRole("button", { name: "Knowledge" })).toBeNull());
 });
 
 test("the sidebar lists only built pages, a later link opens, and home covers the tabs", async () => {

@@ -34,6 +34,6 @@ export function useIsOffered(): (route: string) => boolean {
   const { access } = useShellState();
   return (route) => {
     const page = matchRoute(route, role)?.page;
-    return hasPage(route) && (!page || !GUARDED_PAGES.includes(page) || access[page] === true);
+    return hasPage(route) && (!page || (access[page] ?? !GUARDED_PAGES.includes(page)));
   };
 }
