@@ -8,7 +8,6 @@ import {
   AUDIT_RISK_LEVELS,
 } from "@corvane/client-sdk/governance/vocabulary.ts";
 import { isOneOf, present } from "@corvane/client-sdk/validation/values.ts";
-import type { GovernanceAuditSummary } from "@corvane/client-sdk/governance/auditRecords.ts";
 import ListFilter from "lucide-react/icons/list-filter";
 import RefreshCw from "lucide-react/icons/refresh-cw";
 import ScrollText from "lucide-react/icons/scroll-text";
@@ -30,7 +29,9 @@ import { useQuery } from "../data/useQuery.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import type { GovernanceApi } from "./api.ts";
 import { AuditDetail } from "./AuditDetail.tsx";
+import { AuditHealth } from "./AuditHealth.tsx";
 import { auditSentence, auditSourceLabel, auditTargetLabel } from "./auditPresentation.ts";
+import { productAuditPage, type AuditViewHealth } from "./auditView.ts";
 import { OutcomeBadge, RiskBadge } from "./badges.tsx";
 
 const DAY_MS = 24 * 60 * 60_000;
@@ -52,15 +53,13 @@ type Filters = {
 };
 
 /** What deserves a look among the records that the filters leave. */
-function SummaryBadges({ summary }: { readonly summary: GovernanceAuditSummary }) {
+function SummaryBadges({ health }: { readonly health: AuditViewHealth }) {
   const t = useTranslate();
-  const { highRiskCount, deniedOrFailedCount, alertCount } = summary;
+  const { highRiskCount, deniedCount, alertCount } = health;
   return (
     <>
       {highRiskCount > 0 && <Badge tone="danger">{t("audit.highRisk", { count: highRiskCount })}</Badge>}
-      {deniedOrFailedCount > 0 && (
-        <Badge tone="warning">{t("audit.deniedOrFailed", { count: deniedOrFailedCount })}</Badge>
-      )}
+      {deniedCount > 0 && <Badge tone="warning">{t("audit.deniedOrFailed", { count: deniedCount })}</Badge>}
       {alertCount > 0 && <Badge tone="danger">{t("audit.alerts", { count: alertCount })}</Badge>}
     </>
   );
@@ -81,14 +80,16 @@ export function ProductAuditLogsPage({
   const log = useQuery({
     key: ["governance", "audit", period, applied, paging],
     keepPrevious: true,
-    load: () =>
-      api.searchAudit(
-        present({
-          occurredFrom: PERIODS[period](),
-          ...applied,
-          page: number > 1 ? number : undefined,
-          limit,
-        }) as GovernanceAuditSearchQuery,
+    load: async () =>
+      productAuditPage(
+        await api.searchAudit(
+          present({
+            occurredFrom: PERIODS[period](),
+            ...applied,
+            page: number > 1 ? number : undefined,
+            limit,
+          }) as GovernanceAuditSearchQuery,
+        ),
       ),
   });
   const event = useQuery({
@@ -108,7 +109,7 @@ export function ProductAuditLogsPage({
     setPaging({ ...paging, page: 1 });
   };
 
-  const { facets, summary } = log.data ?? {};
+  const { facets, health, totalCount } = log.data ?? {};
   const all = (label: string) => ({ value: "", label });
   const targets = [...new Set([...(facets?.targetTypes ?? []), filters.targetType ?? ""])].filter(Boolean);
   const sources = [...new Set([...(facets?.sources ?? []), filters.sourceSystem ?? ""])].filter(Boolean);
@@ -119,16 +120,19 @@ export function ProductAuditLogsPage({
     <Page>
       <PageHeader
         title={t("settings.auditLog")}
-        count={summary?.total}
-        meta={summary && <SummaryBadges summary={summary} />}
+        count={totalCount}
+        meta={health && <SummaryBadges health={health} />}
         description={t("audit.description")}
         actions={
-          <IconButton
-            icon={RefreshCw}
-            label={t("common.refresh")}
-            busy={log.isFetching}
-            onClick={log.refetch}
-          />
+          <>
+            {health && <AuditHealth health={health} />}
+            <IconButton
+              icon={RefreshCw}
+              label={t("common.refresh")}
+              busy={log.isFetching}
+              onClick={log.refetch}
+            />
+          </>
         }
       />
       <Toolbar>
@@ -236,6 +240,7 @@ export function ProductAuditLogsPage({
       <AsyncView
         query={log}
         errors={{ fallback: "audit.loadFailed" }}
+        isEmpty={({ entries }) => entries.length === 0}
         empty={
           <EmptyState
             icon={ScrollText}
@@ -244,10 +249,10 @@ export function ProductAuditLogsPage({
           />
         }
       >
-        {({ items, summary: { total } }) => (
+        {({ entries, totalCount: total }) => (
           <LogView
             aria-label={t("settings.auditLog")}
-            items={items}
+            items={entries}
             itemKey={({ id }) => id}
             itemTime={({ occurredAt }) => occurredAt}
             selected={selected}

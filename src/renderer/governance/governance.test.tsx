@@ -61,6 +61,7 @@ test("a failed first read is no empty log; then records are sentences, and arrow
     [expect.any(String), { occurredFrom: expect.any(String), limit: 20 }],
   ]);
 
+  expect(screen.queryByRole("button", { name: "Recording status" })).toBeNull();
   await user.click(screen.getByRole("button", { name: "Try again" }));
   await user.click(await screen.findByRole("button", { name: /Ada deleted squad “Sales”/ }));
   await screen.findByText("ADMIN");

@@ -68,6 +68,15 @@ tour("governance", (app) => {
     { name: "audit", route: "/settings?tab=audit-log", prepare: (page) => firstRow(page).waitFor() },
     { name: "audit-event", route: "/settings?tab=audit-log", prepare: opened },
     {
+      name: "audit-health",
+      route: "/settings?tab=audit-log",
+      prepare: async (page) => {
+        await firstRow(page).waitFor();
+        await page.locator("[data-tab-active] [data-slot=page-header] button[aria-haspopup=dialog]").click();
+        await page.locator("[data-slot=popover-content]").waitFor();
+      },
+    },
+    {
       name: "audit-filters",
       route: "/settings?tab=audit-log",
       prepare: async (page) => {
