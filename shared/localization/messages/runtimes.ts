@@ -40,6 +40,8 @@ export const runtimesMessages = defineMessages({
   "runtime.workspace.local": ["本机", "Local", "ローカル", "로컬"],
   "runtime.workspace.localComputerBadge": ["这台电脑", "This computer", "このコンピューター", "이 컴퓨터"],
   "runtime.workspace.remote": ["远程", "Remote", "リモート", "원격"],
+  "runtime.workspace.currentRunning": ["当前运行", "Currently running", "現在実行中", "현재 실행 중"],
+  "runtime.workspace.other": ["其他", "Other", "その他", "기타"],
   "runtime.workspace.scanning": [
     "正在查找运行时…",
     "Looking for runtimes…",

@@ -12,7 +12,7 @@ import { Badge } from "../components/feedback/Badge.tsx";
 import { EmptyState } from "../components/feedback/EmptyState.tsx";
 import { SegmentedControl } from "../components/forms/SegmentedControl.tsx";
 import { Page, PageHeader, Toolbar } from "../components/layout/Page.tsx";
-import { DataTable, type Column } from "../components/lists/DataTable.tsx";
+import { DataTable, type Column, type RowGroup } from "../components/lists/DataTable.tsx";
 import { ActionMenu } from "../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../components/overlays/DropdownMenu.tsx";
 import type { AsyncState } from "../data/useQuery.ts";
@@ -20,6 +20,7 @@ import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import { LocalExecutionAlert, type LocalExecution } from "../quickCreate/LocalExecutionAlert.tsx";
 import { agentCliKindLabel } from "../skills/list/agentCliKinds.ts";
 import { canManageRuntime, loadErrors, type RuntimeActions } from "./actions.ts";
+import { runtimeComputerGroupLabels } from "./computerGroups.ts";
 import { CloudRuntimeDialog, DeleteDialog, RemarkDialog } from "./dialogs.tsx";
 import { HostBanner } from "./HostBanner.tsx";
 import { RuntimeStatusBadge, type HostState } from "./status.tsx";
@@ -72,11 +73,7 @@ export function ProductRuntimePage({
         return (
           <span className="flex min-w-0 items-center gap-2">
             <span className="max-w-full shrink-0 truncate font-medium">{name}</span>
-            {id === localRuntimeId ? (
-              <Badge tone="accent">{t("runtime.workspace.localComputerBadge")}</Badge>
-            ) : (
-              <Badge>{t(fleet ? "runtime.cloud.badge" : "runtime.workspace.remote")}</Badge>
-            )}
+            {fleet && <Badge>{t("runtime.cloud.badge")}</Badge>}
             <span className="truncate text-sm text-muted">
               {remark || (fleet && `${fleet.name} · ${fleet.region}`)}
             </span>
@@ -149,6 +146,21 @@ export function ProductRuntimePage({
     },
   ];
 
+  const labels = runtimeComputerGroupLabels("desktop", { localId: localRuntimeId });
+  const groups: RowGroup<RuntimeView>[] = [
+    {
+      id: "current",
+      heading: (
+        <span className="flex items-center gap-2">
+          {t(labels.current)}
+          <Badge tone="accent">{t(labels.currentBadge)}</Badge>
+        </span>
+      ),
+      has: ({ id }) => id === labels.currentId,
+    },
+    { id: "others", heading: t(labels.others), has: () => true },
+  ];
+
   return (
     <Page>
       <PageHeader
@@ -206,6 +218,7 @@ export function ProductRuntimePage({
             columns={columns}
             rows={matching(filter)}
             rowKey={({ id }) => id}
+            groups={groups}
             onOpen={({ id }) => onOpen(id)}
           />
         )}

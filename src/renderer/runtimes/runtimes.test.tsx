@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { RuntimePageData } from "../../shared/runtimes/requests.ts";
 import { testSignedInState } from "../../shared/testing/authState.ts";
 import { fakeBridge } from "../testing/fakeBridge.ts";
-import { screen, show } from "../testing/page.tsx";
+import { screen, show, user } from "../testing/page.tsx";
 import { fakeShell } from "../testing/route.tsx";
 import { cacheRuntimeData, RUNTIME_DATA_CACHE_LIMIT, runtimeDataCache } from "./runtimeDataCache.ts";
 import { RuntimePage } from "./RuntimePage.tsx";
@@ -20,6 +20,25 @@ test("while it loads, the page shows what was last seen in the workspace", async
     bridge: fakeBridge({ runtimes: { load } }).bridge,
   });
   expect(screen.getByText("Studio Mac")).toBeTruthy();
+});
+
+test("this computer stands before the others, under a heading of its own", async () => {
+  const account = testSignedInState(["design"]);
+  const runtime = (id: string) => ({ id, ownerActorId: "a", name: id, status: "ONLINE", allowedActions: [] });
+  const data = {
+    runtimes: [runtime("Server"), runtime("Laptop")],
+    managedHost: { state: "running", runtimeId: "Laptop" },
+  };
+  const { bridge } = fakeBridge({ runtimes: { load: async () => data } } as never);
+  await show(fakeShell().at("/runtimes", <RuntimePage />), { account, bridge });
+  await screen.findByText("Server");
+  const rows = screen
+    .getAllByRole("row")
+    .map(({ textContent }) => /Local|Remote|Server|Laptop/.exec(textContent ?? "")?.[0]);
+  expect(rows).toEqual([undefined, "Local", "Laptop", "Remote", "Server"]);
+  screen.getByRole("row", { name: /^Laptop/ }).focus();
+  await user.keyboard("{ArrowDown}");
+  expect(document.activeElement?.textContent).toContain("Server");
 });
 
 test("the workspaces whose runtimes were seen first are forgotten first", () => {

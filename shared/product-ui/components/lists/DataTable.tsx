@@ -45,12 +45,21 @@ export interface Column<Row> {
   readonly className?: string;
 }
 
+/** Rows under a heading of their own. */
+export interface RowGroup<Row> {
+  readonly id: string;
+  readonly heading: ReactNode;
+  readonly has: (row: Row) => boolean;
+}
+
 interface DataTableProps<Row> {
   readonly "aria-label": string;
   readonly columns: readonly Column<Row>[];
   /** Undefined shows skeleton rows. */
   readonly rows: readonly Row[] | undefined;
   readonly rowKey: (row: Row) => string;
+  /** Shown in this order, each row in the first group that has it. */
+  readonly groups?: readonly RowGroup<Row>[];
   /** A click on the row or Enter; controls inside the row are excepted. */
   readonly onOpen?: (row: Row) => void;
   /** The row whose detail is shown. */
@@ -64,6 +73,24 @@ interface DataTableProps<Row> {
   /** Below the last row, such as `LoadMore` or an `EmptyState`. */
   readonly footer?: ReactNode;
   readonly className?: string;
+}
+
+type Line<Row> = { readonly row: Row } | { readonly group: RowGroup<Row> };
+
+function linesOf<Row>(rows: readonly Row[], groups: readonly RowGroup<Row>[] | undefined): Line<Row>[] {
+  if (!groups) return rows.map((row) => ({ row }));
+  const members = Map.groupBy(rows, (row) => groups.find(({ has }) => has(row)));
+  return groups.flatMap((group) => {
+    const lines = members.get(group)?.map((row) => ({ row }));
+    return lines ? [{ group }, ...lines] : [];
+  });
+}
+
+/** From row to row, past the headings of groups. */
+function focusRow(from: HTMLElement, direction: "nextElementSibling" | "previousElementSibling") {
+  let row = from[direction];
+  while (row && !row.hasAttribute("tabindex")) row = row[direction];
+  (row as HTMLElement | null)?.focus();
 }
 
 type CellLayout = Pick<Column<never>, "align" | "secondary" | "width" | "minWidth">;
@@ -128,6 +155,7 @@ export function DataTable<Row>({
   columns,
   rows,
   rowKey,
+  groups,
   onOpen,
   activeKey,
   selection,
@@ -162,7 +190,22 @@ export function DataTable<Row>({
   };
   const selectedCount = selection ? sorted.filter((row) => selection.keys.has(rowKey(row))).length : 0;
 
-  const renderRow: RenderRow<Row> = (row, index, measure) => {
+  const renderLine: RenderLine<Row> = (line, index, measure) => {
+    if ("group" in line) {
+      const { id, heading } = line.group;
+      return (
+        <tr key={`group:${id}`} ref={measure} data-index={index}>
+          <th
+            scope="rowgroup"
+            colSpan={columns.length + (selection ? 1 : 0)}
+            className="h-10 border-b border-line px-3 pt-2 text-left text-sm font-medium"
+          >
+            {heading}
+          </th>
+        </tr>
+      );
+    }
+    const { row } = line;
     const key = rowKey(row);
     return (
       <tr
@@ -179,10 +222,9 @@ export function DataTable<Row>({
         onClick={(event) => isOnRowItself(event) && onOpen?.(row)}
         onKeyDown={(event) => {
           if (event.target !== event.currentTarget) return;
-          const { nextElementSibling, previousElementSibling } = event.currentTarget;
           if (event.key === "Enter") onOpen?.(row);
-          else if (event.key === "ArrowDown") (nextElementSibling as HTMLElement | null)?.focus();
-          else if (event.key === "ArrowUp") (previousElementSibling as HTMLElement | null)?.focus();
+          else if (event.key === "ArrowDown") focusRow(event.currentTarget, "nextElementSibling");
+          else if (event.key === "ArrowUp") focusRow(event.currentTarget, "previousElementSibling");
           else return;
           event.preventDefault();
         }}
@@ -210,8 +252,9 @@ export function DataTable<Row>({
   const widths = { "--full-width": totalWidth(layout), "--narrow-width": totalWidth(essential) };
   const body = () => {
     if (!rows) return <SkeletonBody columns={layout} />;
-    if (sorted.length > MAX_UNVIRTUALIZED_ROWS) return <VirtualBody rows={sorted} renderRow={renderRow} />;
-    return <tbody>{sorted.map((row, index) => renderRow(row, index))}</tbody>;
+    const lines = linesOf(sorted, groups);
+    if (lines.length > MAX_UNVIRTUALIZED_ROWS) return <VirtualBody lines={lines} renderLine={renderLine} />;
+    return <tbody>{lines.map((line, index) => renderLine(line, index))}</tbody>;
   };
   return (
     <div data-slot="data-table" className={cn("flex min-h-0 grow flex-col", className)}>
@@ -260,19 +303,23 @@ export function DataTable<Row>({
   );
 }
 
-type RenderRow<Row> = (row: Row, index: number, measure?: (element: Element | null) => void) => ReactNode;
+type RenderLine<Row> = (
+  line: Line<Row>,
+  index: number,
+  measure?: (element: Element | null) => void,
+) => ReactNode;
 
 /** Its own component, so that scrolling does not sort the rows again. */
 function VirtualBody<Row>({
-  rows,
-  renderRow,
+  lines,
+  renderLine,
 }: {
-  readonly rows: readonly Row[];
-  readonly renderRow: RenderRow<Row>;
+  readonly lines: readonly Line<Row>[];
+  readonly renderLine: RenderLine<Row>;
 }) {
   const body = useRef<HTMLTableSectionElement>(null);
   const virtualizer = useVirtualizer({
-    count: rows.length,
+    count: lines.length,
     getScrollElement: () => body.current?.closest('[data-slot="data-table-scroller"]') ?? null,
     estimateSize: () => ROW_HEIGHT,
     overscan: 10,
@@ -281,7 +328,7 @@ function VirtualBody<Row>({
   return (
     <tbody ref={body}>
       <tr aria-hidden="true" style={{ height: items[0]?.start ?? 0 }} />
-      {items.map(({ index }) => renderRow(rows[index] as Row, index, virtualizer.measureElement))}
+      {items.map(({ index }) => renderLine(lines[index] as Line<Row>, index, virtualizer.measureElement))}
       <tr aria-hidden="true" style={{ height: virtualizer.getTotalSize() - (items.at(-1)?.end ?? 0) }} />
     </tbody>
   );
