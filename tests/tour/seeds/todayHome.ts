@@ -9,7 +9,7 @@ import { seedTodayBrief } from "./todayBrief.ts";
 import { seedWorkItems } from "./workItems.ts";
 
 const DAY_MS = 24 * 60 * 60_000;
-const MODEL = { provider: "CUSTOM", model: OFFLINE_ASSISTANT_MODEL };
+const MODEL = { provider: "CUSTOM", model: OFFLINE_ASSISTANT_MODEL } as const;
 const HOME_CONTEXT = { version: 2, section: "today", cards: [], timeZone: "Asia/Shanghai" };
 
 /** What the companion tells of the seeded work, with a comment that it has answered. */
