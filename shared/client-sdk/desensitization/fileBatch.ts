@@ -1,4 +1,5 @@
 import type { FileBatchLifecycle } from "../files/uploadRecovery.ts";
+import { desensitizationFileCanContinue } from "./errors.ts";
 import { validateDesensitizationFiles } from "./files.ts";
 
 type BatchPurpose = "prepare" | "upload";
@@ -34,5 +35,7 @@ export function desensitizationFileBatchLifecycle(
       beginFileBatch(workspaceId, purpose, totalFiles, retryBatchId, enabled, contextId),
     finish: (batchId, completed) => finishFileBatch(workspaceId, batchId, completed),
     validate: (files) => validateDesensitizationFiles(files.map(describeFile)),
+    // The host closes a batch of preparations with the first failure.
+    canContinue: (failure) => purpose === "upload" && desensitizationFileCanContinue(failure),
   };
 }

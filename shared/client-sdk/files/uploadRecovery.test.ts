@@ -31,6 +31,20 @@ test("a failure stops the upload, closes the batch and says how to resume", asyn
   expect(finishFileBatch).toHaveBeenCalledExactlyOnceWith("w1", "b1", false);
 });
 
+test("a file that can't be redacted stays behind, and the others are sent", async () => {
+  const { batch, finishFileBatch } = batchOf("b1");
+  const files = ["a.txt", "b.txt", "c.txt"].map(file);
+  const refused = new Error("DESENSITIZATION_TEXT_ENCODING_UNSUPPORTED [desensitization-job:1]");
+  const upload = async ({ name }: { name: string }) => (name === "a.txt" ? Promise.reject(refused) : name);
+  expect(await uploadFilesWithRecovery(files, upload, batch)).toMatchObject({
+    completed: false,
+    uploaded: ["b.txt", "c.txt"],
+    remainingFiles: files.slice(0, 1),
+    error: refused,
+  });
+  expect(finishFileBatch).toHaveBeenCalledExactlyOnceWith("w1", "b1", false);
+});
+
 test("redaction's limits apply only while redaction is on", async () => {
   const send = (id?: string) =>
     uploadFilesWithRecovery([file("film.mov")], async () => "sent", batchOf(id).batch);

@@ -116,7 +116,9 @@ export function useSubmission(port: QuickCreatePort, { onDone, onKeyUsed }: Subm
       started.remainingFiles,
       async (file, batchId) => {
         await port.attachments.upload(item.id, file, batchId);
-        setProgress((now) => now && { ...now, remainingFiles: now.remainingFiles.slice(1) });
+        setProgress(
+          (now) => now && { ...now, remainingFiles: now.remainingFiles.filter((each) => each !== file) },
+        );
       },
       port.attachments.batch(item.id, plan.redactionContextId !== undefined),
       started.batchId,

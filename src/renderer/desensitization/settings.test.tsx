@@ -67,6 +67,7 @@ function start(status = missing) {
     mutateRule: vi.fn(async () => ({ version: 6 })),
     updateComponent: vi.fn(async () => ({ outcome: "installed" as const })),
     cancel: vi.fn(async () => undefined),
+    uninstall: vi.fn(async () => undefined),
     claimComponentNotice: vi.fn(async () => true),
     onStatusChanged: changed.subscribe,
     onFileJobsChanged: () => () => undefined,
@@ -113,6 +114,23 @@ test("an installation shows how far it is and can be cancelled", async () => {
   expect((await screen.findByRole("progressbar")).getAttribute("aria-valuenow")).toBe("41");
   await user.click(screen.getByRole("button", { name: "Cancel" }));
   expect(cancel).toHaveBeenCalledOnce();
+});
+
+test("where redaction is off, an installed engine can still be removed", async () => {
+  const tenant = { ...configuration.tenant, enabled: false };
+  const installed = { stage: "ready", engineVersion: "1.4" } as const;
+  const { bridge, uninstall } = start({
+    ...missing,
+    ...installed,
+    configuration: { ...configuration, tenant },
+  });
+  await open(<DesensitizationSection />, bridge);
+  await screen.findByText(/Redaction is off/);
+  expect(screen.queryByRole("button", { name: "Update" })).toBeNull();
+  await user.click(screen.getByRole("button", { name: "More actions" }));
+  await user.click(await screen.findByRole("menuitem", { name: "Remove" }));
+  await user.click(await screen.findByRole("button", { name: "Remove" }));
+  await waitFor(() => expect(uninstall).toHaveBeenCalledOnce());
 });
 
 test("rules are written for the version that was shown, and a sample marks what they find", async () => {

@@ -1,4 +1,5 @@
 import { hasEnded, type DesensitizationFileJob } from "@corvane/client-sdk/desensitization/jobs.ts";
+import type { ResultFileSummary } from "@corvane/client-sdk/desensitization/results.ts";
 import FileLock from "lucide-react/icons/file-lock";
 import Settings from "lucide-react/icons/settings";
 import X from "lucide-react/icons/x";
@@ -22,6 +23,17 @@ const isRedacting = ({ stage, completedFiles, resultsAvailable, acknowledged }: 
 const sameOutcome = ({ file }: FinishedFile) =>
   JSON.stringify([file.fileName, file.outputName, file.state, file.matchedCount, file.errorCode]);
 
+const PAGE_SIZE = 100;
+
+async function loadFiles(api: DesensitizationPort["api"], jobId: string) {
+  const files: ResultFileSummary[] = [];
+  for (let page = 1; ; page += 1) {
+    const loaded = await api.fileResults(jobId, { section: "files", page, pageSize: PAGE_SIZE });
+    files.push(...loaded.files);
+    if (!(loaded.total > page * PAGE_SIZE)) return files;
+  }
+}
+
 /** Newest first. A file is prepared when it is added and again when it is sent, but listed once. */
 function useFinishedFiles(api: DesensitizationPort["api"], jobs: readonly DesensitizationFileJob[]) {
   const { data } = useQuery({
@@ -30,8 +42,7 @@ function useFinishedFiles(api: DesensitizationPort["api"], jobs: readonly Desens
       const loaded = await Promise.all(
         jobs.map(async (job): Promise<FinishedFile[]> => {
           if (!job.resultsAvailable) return [];
-          const page = await api.fileResults(job.id, { section: "files", page: 1, pageSize: 100 });
-          return page.files.map((file) => ({ job, file }));
+          return (await loadFiles(api, job.id)).map((file) => ({ job, file }));
         }),
       );
       const files = new Map<string, FinishedFile>();

@@ -134,7 +134,10 @@ export function EngineSection({
   const running = runningInstallation(status);
   const isInstalled = status.engineVersion !== undefined;
   const isBusy = [install, repair, check, remove, clearDownloads].some(({ isPending }) => isPending);
-  const needsAction = !isInstalled || kinds.some((kind) => isBehind(status.components?.[kind]));
+  // Where the workspace has switched redaction off, what is installed can still be removed.
+  const isOffered = status.configuration.tenant.enabled;
+  const needsAction =
+    isOffered && (!isInstalled || kinds.some((kind) => isBehind(status.components?.[kind])));
   const progressText =
     running &&
     t(
@@ -177,11 +180,11 @@ export function EngineSection({
           )
         )}
         <ActionMenu size="default" disabled={running !== undefined} busy={isBusy && !needsAction}>
-          <DropdownMenuItem onSelect={() => check.mutate()}>
+          <DropdownMenuItem disabled={!isOffered} onSelect={() => check.mutate()}>
             {t("desensitization.components.check")}
           </DropdownMenuItem>
           <DropdownMenuItem
-            disabled={!isInstalled && status.stage !== "failed"}
+            disabled={!isOffered || (!isInstalled && status.stage !== "failed")}
             onSelect={() => repair.mutate()}
           >
             {t("desensitization.components.repair")}
@@ -196,7 +199,7 @@ export function EngineSection({
           )}
         </ActionMenu>
       </SettingsRow>
-      <RulesRow {...{ api, status }} />
+      {isOffered && <RulesRow {...{ api, status }} />}
     </SettingsSection>
   );
 }

@@ -46,7 +46,10 @@ export function ProductDesensitizationSettings({
           const { preference, configuration } = current;
           if (!configuration.tenant.enabled) {
             return (
-              <EmptyState icon={ShieldOff} title={t("desensitization.settings.off")} className="grow-0" />
+              <>
+                <EmptyState icon={ShieldOff} title={t("desensitization.settings.off")} className="grow-0" />
+                {current.engineVersion !== undefined && <EngineSection api={api} status={current} />}
+              </>
             );
           }
           return (
