@@ -327,6 +327,21 @@ export const orchestrationGovernanceMessages = defineMessages({
     "以前のシークレットによる呼び出しはすぐに拒否されます。",
     "이전 시크릿을 쓰는 호출은 바로 거부됩니다.",
   ],
+  "orchestration.triggers.runAs": ["运行身份", "Runs as", "実行者", "실행 주체"],
+  "orchestration.triggers.runAsMe": ["以我的身份运行", "Run as me", "自分の権限で実行", "내 권한으로 실행"],
+  "orchestration.triggers.runAsHint": [
+    "它启动的运行目前使用{name}的权限。保存后将使用你的权限。",
+    "Its runs have the rights of {name}. Once you save, they have yours.",
+    "このトリガーによる実行は、現在 {name} の権限で行われます。保存すると自分の権限になります。",
+    "이 트리거의 실행은 현재 {name}의 권한을 사용합니다. 저장하면 내 권한을 사용합니다.",
+  ],
+  "orchestration.triggers.version": ["运行的版本", "Version that runs", "実行するバージョン", "실행할 버전"],
+  "orchestration.triggers.activeVersion": [
+    "始终使用启用的版本",
+    "Always the active one",
+    "常に有効なバージョン",
+    "항상 활성 버전",
+  ],
   "orchestration.triggers.deleteTitle": [
     "删除“{name}”的触发器？",
     "Delete the trigger of “{name}”?",

@@ -100,6 +100,7 @@ test("a schedule starts its orchestration by whoever set it up, and says why it 
   const { plane, scope, signIn, desktop, addMember, publishFlow, started, wait, owner } = await setUp();
   const member = addMember("MEMBER");
   const { id } = await publishFlow("start");
+  const isOwner = ({ actorId }: { readonly actorId: string }) => actorId === scope.actorId;
   const draft = {
     definitionId: id,
     type: "CRON" as const,
@@ -124,12 +125,21 @@ test("a schedule starts its orchestration by whoever set it up, and says why it 
   ]);
 
   const later = () => desktop({ ...scope, accessToken: signIn("owner@example.com").accessToken });
+  const people = await later().listWorkspaceMembersV1();
+  const grant = { grantId: scope.actorId, grantVersion: Number(people.find(isOwner)?.version) };
+  const bind = (tag: string, snapshotId: string) =>
+    later().bindOrchestrationTriggerRunAs(trigger.id, tag, { ...grant, snapshotId });
+  const [published] = (await later().loadPublishedOrchestrationVersionPage(id, {} as never)).items;
+  const bound = await bind(`"${trigger.version}"`, published?.snapshotId ?? "");
+  expect(bound).toMatchObject({ runAsActorId: scope.actorId, snapshotId: published?.snapshotId });
+  const freed = await bind(`"${bound.version}"`, "");
+  expect(freed).not.toHaveProperty("snapshotId");
   const { version } = (await later().getOrchestrationV1(id)) as OrchestrationDefinition;
   await later().disableOrchestration(id, `"${version}"`);
   wait(24 * 60 * 60_000);
   fireDueSchedules(plane);
   const [shown] = (await later().loadOrchestrationTriggers({ definitionId: id } as never)).items;
-  expect(shown).toMatchObject({ lastFailureCode: "ORCHESTRATION_DISABLED", version: trigger.version });
+  expect(shown).toMatchObject({ lastFailureCode: "ORCHESTRATION_DISABLED", version: freed.version });
   expect(started()).toHaveLength(2);
 });
 

@@ -280,7 +280,7 @@ export function renameTriggersOf(
     );
 }
 
-/** Its runs act under the caller's own membership, and keep to one published version. */
+/** Its runs act under the caller's own membership, and keep to the published version that is given. */
 export function bindRunAs(
   plane: ControlPlane,
   caller: WorkspaceCaller,
@@ -293,10 +293,10 @@ export function bindRunAs(
     const { version } = requireMembership(plane, caller, caller.workspaceId);
     if (grantId !== caller.actorId) throw new ApiError(403, "ORCHESTRATION_TRIGGER_GRANT_DENIED");
     if (grantVersion !== version) throw new ApiError(409, "ORCHESTRATION_TRIGGER_GRANT_CHANGED");
-    if (versionTable.get(plane, caller, snapshotId).orchestrationId !== trigger.orchestrationId)
+    if (snapshotId && versionTable.get(plane, caller, snapshotId).orchestrationId !== trigger.orchestrationId)
       throw new ApiError(404, "ORCHESTRATION_VERSION_NOT_FOUND");
     const write = { id, tag, eventType: "OrchestrationTriggerChanged" };
-    const runAs = { snapshotId, runAsActorId: caller.actorId, locale: caller.locale };
+    const runAs = { snapshotId: snapshotId || null, runAsActorId: caller.actorId, locale: caller.locale };
     const changed = triggerTable.update(plane, caller, write, runAs);
     audit(plane, caller, "bound", changed);
     return { bound: changed };

@@ -122,7 +122,15 @@ export const orchestrationGovernanceOperations = {
     `POST ${TRIGGER}:run-as`,
     ...trigger,
     entityTag,
-    body(z.lazy(() => z.strictObject({ snapshotId: uuid, grantId: uuid, grantVersion: integer(1) }))),
+    body(
+      z.lazy(() =>
+        z.strictObject({
+          snapshotId: z.union([uuid, z.literal("")]),
+          grantId: uuid,
+          grantVersion: integer(1),
+        }),
+      ),
+    ),
   ).returns<OrchestrationTrigger>(),
   rotateOrchestrationWebhookSecret: operation(
     `POST ${TRIGGER}:rotate-secret`,

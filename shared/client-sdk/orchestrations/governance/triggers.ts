@@ -65,6 +65,7 @@ export interface CreatedOrchestrationTrigger extends IssuedWebhookSecret {
 
 /** The caller's own membership, at the version that they saw. */
 export interface TriggerRunAsBinding {
+  /** Empty for whichever version is active. */
   readonly snapshotId: string;
   readonly grantId: string;
   readonly grantVersion: number;

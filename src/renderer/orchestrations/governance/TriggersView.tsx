@@ -9,6 +9,7 @@ import { EmptyState } from "@corvane/product-ui/components/feedback/EmptyState.t
 import { SearchField } from "@corvane/product-ui/components/forms/SearchField.tsx";
 import { SegmentedControl } from "@corvane/product-ui/components/forms/SegmentedControl.tsx";
 import { decorativeIcon } from "@corvane/product-ui/components/icon.tsx";
+import { useMemberNames } from "@corvane/product-ui/components/identity/memberDirectory.ts";
 import { PageBody, Toolbar } from "@corvane/product-ui/components/layout/Page.tsx";
 import type { Column } from "@corvane/product-ui/components/lists/DataTable.tsx";
 import { RelativeTime } from "@corvane/product-ui/components/text/RelativeTime.tsx";
@@ -65,6 +66,7 @@ function useNewTrigger(orchestrationId?: string) {
 
 function useColumns(canEdit: boolean): Column<OrchestrationTrigger>[] {
   const t = useTranslate();
+  const nameOf = useMemberNames();
   return [
     {
       id: "name",
@@ -99,6 +101,14 @@ function useColumns(canEdit: boolean): Column<OrchestrationTrigger>[] {
       width: 180,
       className: "text-muted",
       cell: (trigger) => <LastFiring trigger={trigger} />,
+    },
+    {
+      id: "runAs",
+      header: t("orchestration.triggers.runAs"),
+      width: 140,
+      secondary: true,
+      className: "text-muted",
+      cell: ({ runAsActorId }) => nameOf(runAsActorId, "—"),
     },
     {
       id: "enabled",

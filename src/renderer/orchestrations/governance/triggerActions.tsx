@@ -16,10 +16,12 @@ import Link from "lucide-react/icons/link";
 import Logs from "lucide-react/icons/logs";
 import Pencil from "lucide-react/icons/pencil";
 import Trash from "lucide-react/icons/trash-2";
+import UserCheck from "lucide-react/icons/user-check";
 import { useState } from "react";
 import { CommandRefused, ORCHESTRATIONS, useOrchestrationCommand } from "../pages/commands.ts";
 import { codeText } from "../pages/mutationError.ts";
 import { DeliveriesSheet } from "./DeliveriesSheet.tsx";
+import { RunAsDialog } from "./RunAsDialog.tsx";
 import { scheduleOf } from "./schedule.ts";
 import { TriggerDialog } from "./TriggerDialog.tsx";
 import { WebhookSecret } from "./WebhookSecret.tsx";
@@ -82,7 +84,7 @@ export function TriggerMenu({ trigger, canEdit }: TriggerProps) {
   const copy = useCopyText();
   const confirm = useConfirm();
   const invalidate = useInvalidate();
-  const [open, setOpen] = useState<"edit" | "deliveries">();
+  const [open, setOpen] = useState<"edit" | "deliveries" | "runAs">();
   const [secret, setSecret] = useState<string>();
   const rotation = useOrchestrationCommand({
     onSuccess: ({ createdTriggerSecret }) => setSecret(createdTriggerSecret),
@@ -136,12 +138,16 @@ export function TriggerMenu({ trigger, canEdit }: TriggerProps) {
             {t("common.edit")}
           </DropdownMenuItem>
         )}
+        <DropdownMenuItem icon={UserCheck} onSelect={() => setOpen("runAs")}>
+          {t("orchestration.triggers.runAsMe")}
+        </DropdownMenuItem>
         <DropdownMenuSeparator />
         <DropdownMenuItem dangerous icon={Trash} onSelect={() => void remove()}>
           {t("common.delete")}
         </DropdownMenuItem>
       </ActionMenu>
       {open === "edit" && <TriggerDialog trigger={trigger} onSecret={setSecret} onClose={close} />}
+      {open === "runAs" && <RunAsDialog trigger={trigger} onClose={close} />}
       {open === "deliveries" && <DeliveriesSheet trigger={trigger} onClose={close} />}
       {secret && <WebhookSecret secret={secret} onClose={() => setSecret(undefined)} />}
     </>
