@@ -22,7 +22,7 @@ import Pin from "lucide-react/icons/pin";
 import PinOff from "lucide-react/icons/pin-off";
 import { use, useState } from "react";
 import { PendingInput } from "../../agents/PendingInput.tsx";
-import { useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
+import { useAccount, useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
 import { onScopeEvents } from "../../realtime/invalidation.ts";
 import { useNavigation } from "../../shell/context.ts";
 import { useEditor } from "../editor/context.ts";
@@ -30,6 +30,7 @@ import { ChangedFiles } from "./ChangedFiles.tsx";
 import { RunsContext, type RunTools } from "./context.ts";
 import { hasOutdatedResult } from "./monitor.ts";
 import { nodeRunTone, presentOutputs } from "./nodeRuns.ts";
+import { OwnTask } from "./OwnTask.tsx";
 import { StepFiles } from "./StepFiles.tsx";
 import { OrchestrationTiming } from "./OrchestrationTiming.tsx";
 import { nodeTimelineStatusText, playgroundLogLines, runFailureText } from "./texts.ts";
@@ -76,12 +77,23 @@ function MemberTask({ runId, node }: { readonly runId: string; readonly node: Or
   const { orchestrations: api } = useWorkspaceBridge();
   const [callback, setCallback] = useState<Awaited<ReturnType<typeof api.issueCallback>>>();
   const issue = useMutation(() => api.issueCallback(runId, node.nodeId, locale), { onSuccess: setCallback });
-  const taskId = node.outputs["task_id"];
+  const { actorId } = useAccount();
+  const { tasks, task_id: firstTaskId } = node.outputs;
+  const own = Array.isArray(tasks)
+    ? tasks.find((task) => isRecord(task) && task["member_id"] === actorId)
+    : undefined;
+  const ownId = isRecord(own) ? own["task_id"] : undefined;
+  const taskId = ownId ?? firstTaskId;
   return (
     <div className="grid gap-2">
+      {isUuid(ownId) && <OwnTask taskId={ownId} />}
       <div className="flex flex-wrap gap-2">
         {isUuid(taskId) && (
-          <Button size="compact" tone="primary" onClick={() => void navigate(`/issues/${taskId}`)}>
+          <Button
+            size="compact"
+            tone={ownId ? "secondary" : "primary"}
+            onClick={() => void navigate(`/issues/${taskId}`)}
+          >
             {t("orchestration.run.openTask")}
           </Button>
         )}

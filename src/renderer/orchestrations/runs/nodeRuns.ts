@@ -103,7 +103,7 @@ const HIDDEN_FIELDS: Readonly<Record<string, readonly string[]>> = {
   "native.ai-worker": ["status", "task_id", "agent_id"],
   "native.digital-employee": ["status", "task_id", "employee_id"],
   "native.squad": ["status", "task_id", "squad_id", "leader_agent_id"],
-  "native.member": ["status", "task_id", "member_id"],
+  "native.member": ["status", "task_id", "member_id", "tasks"],
 };
 
 /** The outputs that people look for first. */

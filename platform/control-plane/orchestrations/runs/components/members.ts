@@ -209,7 +209,8 @@ export const member: WaitingComponent = {
     const participants = participantsOf(context);
     const items = participants.map((each) => createTask(context, each, instructions.slice(0, 20_000)));
     const workItemIds = items.map(({ id }) => id);
-    const outputs = { task_id: workItemIds[0] ?? "", status: "PENDING", out: "", files: [] };
+    const tasks = items.map(({ id }, index) => ({ task_id: id, member_id: participants[index]?.id ?? "" }));
+    const outputs = { task_id: workItemIds[0] ?? "", status: "PENDING", out: "", files: [], tasks };
     if (config["pauseForResult"] === false && !isApproval(context)) return { outputs };
     const seconds = Number(config["timeoutSeconds"]);
     return {
