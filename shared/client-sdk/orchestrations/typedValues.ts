@@ -39,8 +39,10 @@ export function parseValueInputText(text: string, type: string): unknown {
     case "array":
     case "object":
     case "attachment":
-    case "members":
-      return parseJson(text) ?? text;
+    case "members": {
+      const value = parseJson(text);
+      return value === undefined ? text : value;
+    }
     default:
       return text;
   }

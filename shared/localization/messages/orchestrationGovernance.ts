@@ -335,6 +335,12 @@ export const orchestrationGovernanceMessages = defineMessages({
     "このトリガーによる実行は、現在 {name} の権限で行われます。保存すると自分の権限になります。",
     "이 트리거의 실행은 현재 {name}의 권한을 사용합니다. 저장하면 내 권한을 사용합니다.",
   ],
+  "orchestration.triggers.runsAsMe": [
+    "它启动的运行使用你的权限。",
+    "Its runs have your rights.",
+    "このトリガーによる実行は、自分の権限で行われます。",
+    "이 트리거의 실행은 내 권한을 사용합니다.",
+  ],
   "orchestration.triggers.version": ["运行的版本", "Version that runs", "実行するバージョン", "실행할 버전"],
   "orchestration.triggers.activeVersion": [
     "始终使用启用的版本",

@@ -100,6 +100,18 @@ tour("orchestrationGovernance", async ({ invoke, workspace }) => {
       },
     },
     {
+      name: "run-as",
+      route: "/orchestrations?view=triggers",
+      async prepare(page) {
+        await page
+          .getByRole("row", { name: /每日门店销售汇总/ })
+          .getByRole("button")
+          .click();
+        await page.getByRole("menuitem", { name: /^(以我的身份运行|Run as me)$/ }).click();
+        await page.getByRole("dialog").getByRole("combobox").waitFor();
+      },
+    },
+    {
       name: "settings",
       route: "/settings?tab=orchestration-settings",
       prepare: (page) => page.getByRole("spinbutton").first().waitFor(),

@@ -7,7 +7,7 @@ import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useWriteForm } from "@corvane/product-ui/data/useWriteForm.ts";
 import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { useState } from "react";
-import { useWorkspaceBridge } from "../../data/pageContext.ts";
+import { useAccount, useWorkspaceBridge } from "../../data/pageContext.ts";
 import { ORCHESTRATIONS } from "../pages/commands.ts";
 import { failureSentence } from "../pages/mutationError.ts";
 
@@ -25,6 +25,7 @@ export function RunAsDialog({
   const t = useTranslate();
   const locale = useLocale();
   const nameOf = useMemberNames();
+  const { actorId } = useAccount();
   const { orchestrations: api, memberships } = useWorkspaceBridge();
   const [chosen, setChosen] = useState(snapshotId);
   const versions = useQuery({
@@ -34,7 +35,7 @@ export function RunAsDialog({
   });
   const form = useWriteForm(
     async () => {
-      const { actorId, members } = await memberships.loadOrganizationSnapshot();
+      const { members } = await memberships.loadOrganizationSnapshot();
       const grantVersion = members.find((member) => member.actorId === actorId)?.version ?? 0;
       return api.bindTriggerRunAs(
         id,
@@ -59,9 +60,13 @@ export function RunAsDialog({
     <FormDialog
       {...form}
       title={t("orchestration.triggers.runAsMe")}
-      description={t("orchestration.triggers.runAsHint", {
-        name: nameOf(runAsActorId, t("actorPicker.type.MEMBER")),
-      })}
+      description={
+        runAsActorId === actorId
+          ? t("orchestration.triggers.runsAsMe")
+          : t("orchestration.triggers.runAsHint", {
+              name: nameOf(runAsActorId, t("actorPicker.type.MEMBER")),
+            })
+      }
       error={form.error ?? loadError}
       submitDisabled={versions.isPending}
     >

@@ -39,8 +39,14 @@ export function saveCanvasViewport(key: string, viewport: CanvasViewport): void 
 const clamp = (value: number, least: number, most: number) => Math.max(least, Math.min(most, value));
 
 /** Keeps the content's edge inside the container, on an axis on which it is smaller, or over it where it is larger. */
-function constrained(offset: number, start: number, extent: number, container: number, zoom: number): number {
-  const margin = Math.min(32, container * 0.1);
+function constrained(
+  offset: number,
+  start: number,
+  extent: number,
+  container: number,
+  zoom: number,
+  margin: number,
+): number {
   const [low, high] = [margin - start * zoom, container - margin - (start + extent) * zoom];
   return clamp(offset, Math.min(low, high), Math.max(low, high));
 }
@@ -63,9 +69,10 @@ export function fitViewportToContent(
   const x = width / 2 - (target.x + target.width / 2) * zoom;
   const y =
     alignment === "start" ? 32 - content.y * zoom : height / 2 - (content.y + content.height / 2) * zoom;
+  const margin = Math.min(32, width * 0.1, height * 0.1);
   return {
-    x: constrained(x, content.x, content.width, width, zoom),
-    y: constrained(y, content.y, content.height, height, zoom),
+    x: constrained(x, content.x, content.width, width, zoom, margin),
+    y: constrained(y, content.y, content.height, height, zoom, margin),
     zoom,
   };
 }
