@@ -219,9 +219,10 @@ function Recent() {
       onChanged: workSource.onWorkChanged,
       onShowAll: home.onShowTasks,
       load: async () =>
-        (await workSource.loadActivity()).items.map(({ id, title, latestActivity }) => ({
+        (await workSource.loadActivity()).items.map(({ id, title, latestActivity, projectLabel }) => ({
           id,
-          title: `${title} · ${describeActivity(latestActivity, t)}`,
+          title,
+          preview: [describeActivity(latestActivity, t), projectLabel].filter(Boolean).join(" · "),
           at: latestActivity.occurredAt,
           onOpen: () => home.onOpenTask(id),
         })),
