@@ -83,6 +83,25 @@ export const groupChatRoomMessages = defineMessages({
     "역할을 변경하지 못했습니다",
   ],
   "groupChat.announcement.edit": ["编辑公告", "Edit announcement", "お知らせを編集", "공지 편집"],
+  "groupChat.announcement.notice": ["通知", "Notice", "通知", "알림"],
+  "groupChat.announcement.notice.GROUP": [
+    "发到聊天",
+    "Post it in the chat",
+    "チャットに投稿する",
+    "채팅에 올리기",
+  ],
+  "groupChat.announcement.notice.GROUP_AND_MENTION_ALL": [
+    "发到聊天并提醒所有人",
+    "Post it in the chat and tell everybody",
+    "チャットに投稿して全員に知らせる",
+    "채팅에 올리고 모두에게 알리기",
+  ],
+  "groupChat.announcement.notice.SILENT": [
+    "只更新公告",
+    "Only update the announcement",
+    "お知らせだけを更新する",
+    "공지만 업데이트",
+  ],
   "groupChat.announcement.publish": ["发布", "Publish", "公開", "게시"],
   "groupChat.announcement.publishFailed": [
     "公告未能发布",
@@ -95,12 +114,6 @@ export const groupChatRoomMessages = defineMessages({
     "Announcement published",
     "お知らせを公開しました",
     "공지를 게시했습니다",
-  ],
-  "groupChat.announcement.tellEverybody": [
-    "发到聊天并提醒所有人",
-    "Post it in the chat and tell everybody",
-    "チャットに投稿して全員に知らせる",
-    "채팅에 올리고 모두에게 알리기",
   ],
   "groupChat.announcement.text": ["内容", "Text", "内容", "내용"],
   "groupChat.announcement.title": ["群公告", "Announcement", "お知らせ", "공지"],

@@ -1,6 +1,7 @@
 import {
   MAX_ANNOUNCEMENT_FILES,
   MAX_ANNOUNCEMENT_LENGTH,
+  type PublishMode,
   type RoomAnnouncement,
 } from "@corvane/client-sdk/groupChats/records.ts";
 import { UNKNOWN_MEDIA_TYPE } from "@corvane/client-sdk/files/mediaTypes.ts";
@@ -9,9 +10,9 @@ import { useState } from "react";
 import { pickFiles } from "../../attachments/pickFiles.ts";
 import { Button } from "../../components/buttons/Button.tsx";
 import { RemovableChip } from "../../components/feedback/RemovableChip.tsx";
-import { Checkbox } from "../../components/forms/Checkbox.tsx";
 import { Field } from "../../components/forms/Field.tsx";
 import { Textarea } from "../../components/forms/Input.tsx";
+import { Select } from "../../components/forms/Select.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
@@ -31,11 +32,12 @@ export function AnnouncementDialog({ roomId, announcement, onSaved, onClose }: A
   const [content, setContent] = useState(announcement?.content ?? "");
   const [kept, setKept] = useState(announcement?.attachments ?? []);
   const [added, setAdded] = useState<readonly File[]>([]);
-  const [tellsEverybody, setTellsEverybody] = useState(true);
+  const [publishMode, setPublishMode] = useState<PublishMode>("GROUP_AND_MENTION_ALL");
+  const isSilent = publishMode === "SILENT";
   const hasOtherFiles = added.length > 0 || kept.length !== (announcement?.attachments.length ?? 0);
 
   async function save() {
-    if (!tellsEverybody && !hasOtherFiles) return api.updateAnnouncement(roomId, content, "SILENT");
+    if (isSilent && !hasOtherFiles) return api.updateAnnouncement(roomId, content, publishMode);
     const attachments = await Promise.all(
       added.map(async (file) => ({
         fileName: file.name,
@@ -45,14 +47,14 @@ export function AnnouncementDialog({ roomId, announcement, onSaved, onClose }: A
     );
     return api.publishAnnouncement(roomId, {
       content,
-      publishMode: tellsEverybody ? "GROUP_AND_MENTION_ALL" : "SILENT",
+      publishMode,
       existingFileIds: kept.map(({ id }) => id),
       attachments,
     });
   }
   const form = useWriteForm(save, {
     errors: { ...chatErrors, fallback: "groupChat.announcement.publishFailed" },
-    successMessage: t(`groupChat.announcement.${tellsEverybody ? "published" : "updated"}`),
+    successMessage: t(`groupChat.announcement.${isSilent ? "updated" : "published"}`),
     onClose,
     onSuccess() {
       onSaved();
@@ -109,9 +111,16 @@ export function AnnouncementDialog({ roomId, announcement, onSaved, onClose }: A
           {t("groupChat.composer.attach")}
         </Button>
       </div>
-      <Checkbox checked={tellsEverybody} onCheckedChange={setTellsEverybody}>
-        {t("groupChat.announcement.tellEverybody")}
-      </Checkbox>
+      <Field label={t("groupChat.announcement.notice")}>
+        <Select
+          value={publishMode}
+          onValueChange={setPublishMode}
+          choices={(["GROUP_AND_MENTION_ALL", "GROUP", "SILENT"] as const).map((value) => ({
+            value,
+            label: t(`groupChat.announcement.notice.${value}`),
+          }))}
+        />
+      </Field>
     </FormDialog>
   );
 }
