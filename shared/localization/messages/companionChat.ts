@@ -21,6 +21,12 @@ export const companionChatMessages = defineMessages({
     "지금은 대화를 열 수 없습니다",
   ],
   "desktop.digitalCompanion.working": ["正在处理…", "Working on it…", "対応しています…", "처리하는 중…"],
+  "desktop.digitalCompanion.messageTooLong": [
+    "一条消息最多 20,000 字，更长的内容请作为文件添加",
+    "A message can hold 20,000 characters. Add a longer text as a file.",
+    "メッセージは20,000文字までです。長い文章はファイルとして追加してください。",
+    "메시지는 20,000자까지입니다. 더 긴 글은 파일로 추가하세요",
+  ],
   "desktop.digitalCompanion.newConversation": ["新对话", "New chat", "新しいチャット", "새 대화"],
   "desktop.digitalCompanion.newConversationFailed": [
     "没能开始新对话，请重试",

@@ -128,6 +128,13 @@ export const memoryHubMessages = defineMessages({
     "このファイルから記憶を読み取れません",
     "이 파일에서 기억을 읽을 수 없습니다",
   ],
+  /** What a file holds is kept for a quarter of an hour. */
+  "memoryHub.importExpired": [
+    "放得太久了，请重新选择文件",
+    "This has been open too long. Choose the file again.",
+    "時間が経ちすぎました。ファイルを選び直してください。",
+    "너무 오래 열려 있었습니다. 파일을 다시 선택하세요",
+  ],
   "memoryHub.importTitle": [
     "从“{name}”导入",
     "Import from “{name}”",

@@ -24,6 +24,7 @@ const CODES_BY_KEY = {
     "WORKBENCH_GOAL_OBJECTIVE_INVALID",
     "WORKBENCH_DIRECTORY_BINDING_INVALID",
   ],
+  "desktop.digitalCompanion.messageTooLong": ["DIGITAL_COMPANION_PROMPT_INVALID"],
   "desktop.workbench.error.sessionReadFailed": [
     "WORKBENCH_SESSION_NOT_FOUND",
     "WORKBENCH_SESSION_READ_FAILED",

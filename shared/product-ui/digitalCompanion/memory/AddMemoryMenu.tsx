@@ -1,4 +1,3 @@
-import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import { UNKNOWN_MEDIA_TYPE } from "@corvane/client-sdk/files/mediaTypes.ts";
 import Download from "lucide-react/icons/download";
 import FileInput from "lucide-react/icons/file-input";
@@ -45,12 +44,11 @@ export function AddMemoryMenu() {
     },
   );
   const pickImport = useMutation(() => files.pickMemoryImport(), {
-    errors: (error) =>
-      t(
-        failureCode(error) === "DIGITAL_COMPANION_MEMORY_IMPORT_INVALID"
-          ? "memoryHub.importInvalid"
-          : "memoryHub.saveFailed",
-      ),
+    errors: {
+      DIGITAL_COMPANION_MEMORY_IMPORT_INVALID: "memoryHub.importInvalid",
+      DIGITAL_COMPANION_MEMORY_IMPORT_READ_FAILED: "memoryHub.importInvalid",
+      fallback: "memoryHub.saveFailed",
+    },
     onSuccess: setPreview,
   });
   const exportMemory = useMutation(() => files.exportMemory(), {

@@ -24,7 +24,10 @@ export function MemoryImportDialog({ preview, onClose }: MemoryImportDialogProps
   const save = useMutation(() => files.importMemory(importId, [...excluded]), {
     invalidates: [MEMORY_KEY],
     inlineError: true,
-    errors: { fallback: "memoryHub.saveFailed" },
+    errors: {
+      DIGITAL_COMPANION_MEMORY_IMPORT_INVALID: "memoryHub.importExpired",
+      fallback: "memoryHub.saveFailed",
+    },
     onSuccess({ importedCount }) {
       productToast.success(t("memoryHub.imported", { count: importedCount }));
       announceMemoryUpdate();

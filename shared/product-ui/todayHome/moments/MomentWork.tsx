@@ -67,7 +67,13 @@ function CompanionWork({
       fallback: "todayMoments.task.failed",
     },
   });
-  const open = useMutation(async (conversationId: string) => source.openWork(conversationId));
+  const open = useMutation(async (conversationId: string) => source.openWork(conversationId), {
+    errors: {
+      DIGITAL_COMPANION_DISABLED: "todayMoments.work.companionHidden",
+      DIGITAL_COMPANION_SESSION_ACTIVE: "todayMoments.work.companionBusy",
+      fallback: "desktop.digitalCompanion.historyOpenFailed",
+    },
+  });
   // Elsewhere than beside the page.
   const isElsewhere = origin === "desktop" && executionRef !== insightSource?.sessionId;
   return (

@@ -16,7 +16,7 @@ import type { MomentPictureContent, MomentsSource } from "@corvane/product-ui/to
 import { useEffect, useMemo, useRef } from "react";
 import { createSerialQueue, type SerialQueue } from "../../../shared/async/serialQueue.ts";
 import { useWorkAttachmentPort } from "../../attachments/workAttachmentPort.ts";
-import { useAccount, useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
+import { useAccount, useBridge, useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
 import { useNavigation } from "../../shell/context.ts";
 import { useModelOptions } from "../../workbench/useModelOptions.ts";
 import { onTodayChange } from "../signals.ts";
@@ -84,6 +84,7 @@ export function useMomentsSource(): MomentsSource {
   const locale = useLocale();
   const { actorId } = useAccount();
   const { id: workspaceId, tenantId } = useWorkspace();
+  const { closeChat } = useBridge().digitalCompanion;
   const { productSettings, digitalCompanion } = useWorkspaceBridge();
   const { navigate } = useNavigation();
   const files = useWorkAttachmentPort();
@@ -172,6 +173,8 @@ export function useMomentsSource(): MomentsSource {
           if (failureText(failure).includes("DIGITAL_COMPANION_SESSION_SCOPE_DENIED")) return;
           throw failure;
         }
+        // One that is open goes on showing its own conversation.
+        await closeChat();
         await digitalCompanion.openChat();
       },
 
@@ -185,7 +188,7 @@ export function useMomentsSource(): MomentsSource {
       loadWorkItemExecution: productSettings.getTodayMomentWorkItemExecution,
       loadWorkItemFiles: productSettings.listTodayMomentWorkItemFiles,
     };
-  }, [scope, locale, workspaceId, productSettings, digitalCompanion, navigate]);
+  }, [scope, locale, workspaceId, productSettings, digitalCompanion, closeChat, navigate]);
 
   return {
     ...source,
