@@ -2,6 +2,7 @@ import { expect, test, vi } from "vitest";
 import { conversation } from "../../../shared/testing/conversations.ts";
 import type { WorkbenchRunInput } from "../../../shared/workbench/inputs.ts";
 import type { WorkbenchRequest } from "../ports.ts";
+import { currentDesensitizationContext } from "../../desensitization/gateway.ts";
 import { place } from "../testing/workbench.ts";
 import { runWorkbenchRequest, type WorkbenchRunServices } from "./runRequest.ts";
 
@@ -36,14 +37,17 @@ test.each<[Partial<WorkbenchRunInput>, string | undefined]>([
 });
 
 test("an attachment is uploaded once for all media tools, and again after a bad upload", async () => {
-  const uploadWorkbenchAttachments = vi.fn(async () => ["f1"]).mockResolvedValueOnce(["f1", "f2"]);
+  const contexts = new Set<string | undefined>();
+  const uploadWorkbenchAttachments = vi
+    .fn(async () => (contexts.add(currentDesensitizationContext()), ["f1"]))
+    .mockResolvedValueOnce(["f1", "f2"]);
   const modelProviders: WorkbenchRunServices["modelProviders"] = {
     speechFile: async () => ({ id: "j", status: "SUCCEEDED", text: "said" }),
     analyzeMedia: async (_, options) => ({ text: JSON.stringify(options) }),
   };
   const request = await run(
     { agents: { uploadWorkbenchAttachments }, modelProviders },
-    { attachmentIds: ["a1"] },
+    { attachmentIds: ["a1"], desensitizationContextId: "session:s" },
   );
   await expect(request?.transcribeAudio?.("other", signal)).rejects.toThrow(
     "WORKBENCH_ATTACHMENT_UNAVAILABLE",
@@ -55,6 +59,7 @@ test("an attachment is uploaded once for all media tools, and again after a bad 
   ]);
   expect(results).toMatchObject([{ text: "said" }, { text: '{"fileId":"f1"}' }]);
   expect(uploadWorkbenchAttachments).toHaveBeenCalledTimes(2);
+  expect([...contexts]).toEqual(["session:s"]);
 });
 
 test.each([

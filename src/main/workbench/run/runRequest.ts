@@ -9,7 +9,7 @@ import {
 import { hasExplicitWorkbenchDelegate } from "@corvane/client-sdk/workbench/mentions.ts";
 import type { WorkbenchRunInput } from "../../../shared/workbench/inputs.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
-import { prepareDesensitizationFile } from "../../desensitization/gateway.ts";
+import { invokeDesensitizationOperation, prepareDesensitizationFile } from "../../desensitization/gateway.ts";
 import type { DesktopWorkbench } from "../desktopWorkbench.ts";
 import type { ResolvedWorkbenchAttachment } from "../filePorts.ts";
 import type { WorkbenchRequest } from "../ports.ts";
@@ -146,7 +146,10 @@ function mediaUploader({ workbench, agents }: WorkbenchRunServices, input: Workb
     if (!input.attachmentIds?.includes(attachmentId)) throw new Error(ATTACHMENT_UNAVAILABLE);
     const pending =
       uploads.get(attachmentId) ??
-      upload(attachmentId, signal).catch((error: unknown) => {
+      // The agent asks for it later, outside the request whose redaction policy holds.
+      invokeDesensitizationOperation("workbench:media", () => upload(attachmentId, signal), {
+        desensitizationContextId: input.desensitizationContextId,
+      }).catch((error: unknown) => {
         uploads.delete(attachmentId);
         throw error;
       });
