@@ -15,6 +15,8 @@ const groups = [
     start: ["src/renderer/app/desktopFrame.ts"],
     frame: ["src/renderer/app/showFrame.tsx"],
     slots: slotModules(import.meta.dirname),
+    // Not a stage: the many pages that show answers and files share it.
+    content: ["shared/product-ui/workAttachments/AttachmentContent.tsx"],
   }),
   // An icon is smaller than the request for it.
   { name: "icons", test: /lucide-react/, minShareCount: 2 },

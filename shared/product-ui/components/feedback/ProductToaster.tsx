@@ -86,6 +86,8 @@ export function ProductToaster({ position = "top-right", id, movable = false }: 
   const toaster = (
     <Toaster
       position={position}
+      // Left out, each rendering computes all styles to learn it.
+      dir="ltr"
       offset={movable ? offset : start}
       icons={icons}
       containerAriaLabel={t("common.notifications")}
