@@ -367,7 +367,7 @@ export const auditMessages = defineMessages({
   "audit.target.permissions": ["资源", "resource", "リソース", "리소스"],
   "audit.target.valueFlow": ["价值流", "value flow", "バリューフロー", "가치 흐름"],
   "audit.target.project": ["项目", "project", "プロジェクト", "프로젝트"],
-  "audit.target.workItem": ["工作项", "work item", "作業項目", "작업 항목"],
+  "audit.target.workItem": ["任务", "task", "タスク", "작업"],
   "audit.target.conversation": ["对话", "conversation", "会話", "대화"],
   "audit.target.share": ["对话分享链接", "public conversation", "会話の共有リンク", "대화 공유 링크"],
   "audit.target.orchestration": ["编排", "orchestration", "オーケストレーション", "오케스트레이션"],

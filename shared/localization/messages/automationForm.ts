@@ -8,10 +8,10 @@ export const automationFormMessages = defineMessages({
   "automation.form.startFrom": ["从示例开始：", "Start from:", "例から始める：", "예시로 시작:"],
   "automation.form.what": ["做什么", "What is to be done", "やること", "할 일"],
   "automation.form.whatHint": [
-    "例如：总结昨天的工作项，列出卡住的任务。",
-    "For example: sum up yesterday's work items and list what is stuck.",
-    "例：昨日の作業項目をまとめ、止まっているものを挙げる。",
-    "예: 어제의 작업 항목을 요약하고 막힌 일을 나열합니다.",
+    "例如：总结昨天的任务，列出卡住的部分。",
+    "For example: sum up yesterday's tasks and list what is stuck.",
+    "例：昨日のタスクをまとめ、止まっているものを挙げる。",
+    "예: 어제의 작업을 요약하고 막힌 일을 나열합니다.",
   ],
   "automation.form.nameHint": [
     "留空则使用任务的开头",
@@ -62,12 +62,12 @@ export const automationFormMessages = defineMessages({
     "“지금 실행”을 선택할 때만 시작합니다.",
   ],
   "automation.form.where": ["结果放在哪里", "Where the work goes", "作業の行き先", "작업이 남는 곳"],
-  "automation.target.task": ["工作项", "A work item", "作業項目", "작업 항목"],
+  "automation.target.task": ["任务", "A task", "タスク", "작업"],
   "automation.target.task.hint": [
-    "每次运行留下一个工作项。",
-    "Each run leaves a work item.",
-    "実行ごとに作業項目を残します。",
-    "실행할 때마다 작업 항목이 남습니다.",
+    "每次运行创建一个任务。",
+    "Each run creates a task.",
+    "実行ごとにタスクを作成します。",
+    "실행할 때마다 작업을 만듭니다.",
   ],
   "automation.target.conversation": ["工作台对话", "A conversation", "ワークベンチの会話", "워크벤치 대화"],
   "automation.target.conversation.hint": [

@@ -138,10 +138,10 @@ export const automationNoticesMessages = defineMessages({
     "일일 업무 요약",
   ],
   "automation.template.summary.runbook": [
-    "总结昨天的工作项：完成了什么，卡在哪里，今天先做什么。",
-    "Sum up yesterday's work items: what was finished, what is stuck, and what to do first today.",
-    "昨日の作業項目をまとめてください。完了したこと、止まっていること、今日まずやるべきことを挙げてください。",
-    "어제의 작업 항목을 요약하세요. 완료된 일, 막힌 일, 오늘 먼저 할 일을 알려 주세요.",
+    "总结昨天的任务：完成了什么，卡在哪里，今天先做什么。",
+    "Sum up yesterday's tasks: what was finished, what is stuck, and what to do first today.",
+    "昨日のタスクをまとめてください。完了したこと、止まっていること、今日まずやるべきことを挙げてください。",
+    "어제의 작업을 요약하세요. 완료된 일, 막힌 일, 오늘 먼저 할 일을 알려 주세요.",
   ],
   "automation.template.report.title": ["每周报告", "Weekly report", "週次レポート", "주간 보고서"],
   "automation.template.report.runbook": [

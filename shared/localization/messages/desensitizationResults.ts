@@ -9,10 +9,10 @@ export const desensitizationResultMessages = defineMessages({
     "이 대화의 파일은 비식별 처리됩니다",
   ],
   "desensitization.task.badge": [
-    "这个工作项的文件已脱敏",
-    "This work item's files are redacted",
-    "この作業項目のファイルはマスキングされています",
-    "이 작업 항목의 파일은 비식별 처리됩니다",
+    "这个任务的文件已脱敏",
+    "This task's files are redacted",
+    "このタスクのファイルはマスキングされています",
+    "이 작업의 파일은 비식별 처리됩니다",
   ],
   "desensitization.result.loading": [
     "正在加载脱敏结果…",

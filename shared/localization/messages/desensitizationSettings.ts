@@ -2,10 +2,10 @@ import { defineMessages } from "./define.ts";
 
 export const desensitizationSettingsMessages = defineMessages({
   "desensitization.settings.description": [
-    "在对话、草稿或事项中打开脱敏后，从那里发出的文件会先在这台电脑上替换敏感内容。",
-    "Where you switch redaction on, in a conversation, draft or work item, files have sensitive content replaced on this computer before they are sent.",
-    "会話、下書き、作業項目でマスキングをオンにすると、そこから送るファイルの機密内容がこのコンピューター上で置き換えられます。",
-    "대화, 초안 또는 작업 항목에서 비식별 처리를 켜면 그곳에서 보내는 파일의 민감한 내용이 이 컴퓨터에서 먼저 바뀝니다.",
+    "在对话、草稿或任务中打开脱敏后，从那里发出的文件会先在这台电脑上替换敏感内容。",
+    "Where you switch redaction on, in a conversation, draft or task, files have sensitive content replaced on this computer before they are sent.",
+    "会話、下書き、タスクでマスキングをオンにすると、そこから送るファイルの機密内容がこのコンピューター上で置き換えられます。",
+    "대화, 초안 또는 작업에서 비식별 처리를 켜면 그곳에서 보내는 파일의 민감한 내용이 이 컴퓨터에서 먼저 바뀝니다.",
   ],
   "desensitization.settings.off": [
     "此工作空间没有打开脱敏。管理员可以打开它。",
@@ -26,10 +26,10 @@ export const desensitizationSettingsMessages = defineMessages({
     "파일 비식별 처리",
   ],
   "desensitization.admin.switchHint": [
-    "成员可以在自己的对话、草稿和事项中打开脱敏。",
-    "Members can switch it on in their conversations, drafts and work items.",
-    "メンバーは自分の会話、下書き、作業項目でオンにできます。",
-    "구성원이 자신의 대화, 초안, 작업 항목에서 켤 수 있습니다.",
+    "成员可以在自己的对话、草稿和任务中打开脱敏。",
+    "Members can switch it on in their conversations, drafts and tasks.",
+    "メンバーは自分の会話、下書き、タスクでオンにできます。",
+    "구성원이 자신의 대화, 초안, 작업에서 켤 수 있습니다.",
   ],
   "desensitization.admin.switchOffTitle": [
     "关闭整个工作空间的脱敏？",
@@ -38,10 +38,10 @@ export const desensitizationSettingsMessages = defineMessages({
     "워크스페이스 전체의 비식별 처리를 끌까요?",
   ],
   "desensitization.admin.switchOffHint": [
-    "从此所有成员的文件都会以原样发送，包括已打开脱敏的对话和事项。",
-    "From then on everybody's files are sent as they are, also in conversations and work items that have redaction on.",
-    "以後は全員のファイルが元のまま送信されます。マスキングをオンにした会話や作業項目でも同じです。",
-    "이후 모든 구성원의 파일이 원본 그대로 전송됩니다. 비식별 처리를 켠 대화와 작업 항목도 마찬가지입니다.",
+    "从此所有成员的文件都会以原样发送，包括已打开脱敏的对话和任务。",
+    "From then on everybody's files are sent as they are, also in conversations and tasks that have redaction on.",
+    "以後は全員のファイルが元のまま送信されます。マスキングをオンにした会話やタスクでも同じです。",
+    "이후 모든 구성원의 파일이 원본 그대로 전송됩니다. 비식별 처리를 켠 대화와 작업도 마찬가지입니다.",
   ],
   "desensitization.admin.switchOff": ["关闭脱敏", "Switch off", "オフにする", "끄기"],
 
@@ -150,10 +150,10 @@ export const desensitizationSettingsMessages = defineMessages({
     "비식별 처리 엔진을 제거할까요?",
   ],
   "desensitization.components.removeHint": [
-    "打开了脱敏的对话和事项在重新安装前不能发送文件。规则会保留。",
-    "Conversations and work items with redaction on can't send files until it is installed again. Your rules stay.",
-    "マスキングがオンの会話や作業項目は、再インストールするまでファイルを送信できません。ルールは残ります。",
-    "비식별 처리를 켠 대화와 작업 항목은 다시 설치할 때까지 파일을 보낼 수 없습니다. 규칙은 유지됩니다.",
+    "打开了脱敏的对话和任务在重新安装前不能发送文件。规则会保留。",
+    "Conversations and tasks with redaction on can't send files until it is installed again. Your rules stay.",
+    "マスキングがオンの会話やタスクは、再インストールするまでファイルを送信できません。ルールは残ります。",
+    "비식별 처리를 켠 대화와 작업은 다시 설치할 때까지 파일을 보낼 수 없습니다. 규칙은 유지됩니다.",
   ],
   "desensitization.components.rules": [
     "工作空间规则",

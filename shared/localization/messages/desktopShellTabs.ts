@@ -131,9 +131,9 @@ export const desktopShellTabMessages = defineMessages({
     "링크된 작업을 열었습니다.",
   ],
   "desktop.shell.deepLink.unavailable": [
-    "该工作项已被删除，或你无权查看。",
-    "That work item was deleted, or you may not see it.",
-    "その作業項目は削除されたか、閲覧権限がありません。",
-    "해당 작업 항목이 삭제되었거나 볼 권한이 없습니다.",
+    "该任务已被删除，或你无权查看。",
+    "That task was deleted, or you may not see it.",
+    "そのタスクは削除されたか、閲覧権限がありません。",
+    "해당 작업이 삭제되었거나 볼 권한이 없습니다.",
   ],
 });

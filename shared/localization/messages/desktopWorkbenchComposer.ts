@@ -98,12 +98,7 @@ export const desktopWorkbenchComposerMessages = defineMessages({
   ],
   "desktop.workbench.execution.label": ["运行位置", "Where to run", "実行場所", "실행 위치"],
   "desktop.workbench.execution.local": ["本机", "This computer", "このコンピューター", "이 컴퓨터"],
-  "desktop.workbench.execution.cloud": [
-    "云端沙箱",
-    "Cloud sandbox",
-    "クラウドサンドボックス",
-    "클라우드 샌드박스",
-  ],
+  "desktop.workbench.execution.cloud": ["云端沙箱", "Cloud sandbox", "クラウド環境", "클라우드 샌드박스"],
   "desktop.workbench.execution.cloudDesktop": [
     "查看云端桌面",
     "View the cloud desktop",

@@ -38,12 +38,7 @@ export const digitalCompanionMessages = defineMessages({
     "{name}と話す",
     "{name}과(와) 대화하기",
   ],
-  "desktop.digitalCompanion.disableDesktopDisplay": [
-    "不在桌面显示",
-    "Hide from desktop",
-    "デスクトップに出さない",
-    "바탕화면에서 숨기기",
-  ],
+  "desktop.digitalCompanion.disableDesktopDisplay": ["不在桌面显示", "Hide", "非表示にする", "숨기기"],
 
   /** For a conversation that began with neither text nor files. */
   "desktop.digitalCompanion.untitledConversation": [

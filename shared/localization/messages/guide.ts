@@ -83,10 +83,10 @@ export const guideMessages = defineMessages({
   ],
   "guide.handover.title": ["与团队协作", "Work with your team", "チームで進める", "팀과 협업하세요"],
   "guide.handover.body": [
-    "共享的工作项、项目和智能体都在“协作”中。我们去看看。",
-    "Shared work items, projects and agents live under Collaborate. Let’s take a look.",
-    "共有の作業項目、プロジェクト、エージェントは「コラボ」にあります。見てみましょう。",
-    "공유 작업 항목, 프로젝트, 에이전트는 “협업”에 있습니다. 살펴볼까요?",
+    "共享的任务、项目和智能体都在“协作”中。我们去看看。",
+    "Shared tasks, projects and agents live under Collaborate. Let’s take a look.",
+    "共有のタスク、プロジェクト、エージェントは「コラボ」にあります。見てみましょう。",
+    "공유 작업, 프로젝트, 에이전트는 “협업”에 있습니다. 살펴볼까요?",
   ],
   "guide.myWork.title": ["我的工作", "My work", "マイワーク", "내 작업"],
   "guide.myWork.body": [
@@ -95,7 +95,7 @@ export const guideMessages = defineMessages({
     "あなたの担当や対応待ちの項目がここに集まります。",
     "나에게 배정되었거나 처리를 기다리는 항목이 여기에 모입니다.",
   ],
-  "guide.create.title": ["创建工作项", "Create a work item", "作業項目を作る", "작업 항목 만들기"],
+  "guide.create.title": ["创建任务", "Create a task", "タスクを作る", "작업 만들기"],
   "guide.create.body": [
     "点击这里或按 C 键，即可记下一项新工作。",
     "Click here, or press C, to write down a new piece of work.",

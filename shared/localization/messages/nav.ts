@@ -7,7 +7,7 @@ export const navMessages = defineMessages({
   "nav.settings": ["设置", "Settings", "設定", "설정"],
   "nav.myWork": ["我的工作", "My work", "マイワーク", "내 작업"],
   "nav.workspaceTaskMonitor": ["任务监控", "Task monitor", "タスクモニター", "작업 모니터"],
-  "nav.workItem": ["工作项", "Work item", "作業項目", "작업 항목"],
+  "nav.workItem": ["任务", "Task", "タスク", "작업"],
   "nav.projects": ["项目", "Projects", "プロジェクト", "프로젝트"],
   "nav.groupChat": ["工作消息", "Messages", "メッセージ", "메시지"],
   "nav.directChat": ["私聊", "Direct chat", "ダイレクトチャット", "1:1 채팅"],

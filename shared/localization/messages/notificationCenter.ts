@@ -6,7 +6,7 @@ export const notificationCenterMessages = defineMessages({
   "notificationCenter.view.subscriptions": ["订阅", "Subscriptions", "購読", "구독"],
   "notificationCenter.view.archived": ["已归档", "Archived", "アーカイブ済み", "보관됨"],
   "notificationCenter.source": ["来源", "Source", "送信元", "출처"],
-  "notificationCenter.source.ALL": ["全部来源", "All sources", "すべての送信元", "모든 출처"],
+  "notificationCenter.source.ALL": ["全部来源", "All sources", "全送信元", "모든 출처"],
   "notificationCenter.source.WORKBENCH": ["工作台", "Workbench", "ワークベンチ", "워크벤치"],
   "notificationCenter.source.WORK_ITEM": ["任务", "Tasks", "タスク", "작업"],
   "notificationCenter.source.CHAT": ["消息", "Chats", "チャット", "채팅"],

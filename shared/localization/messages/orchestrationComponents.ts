@@ -102,7 +102,7 @@ export const orchestrationComponentMessages = defineMessages({
     "查询工作区成员的资料、部门和直属上级。",
     "Looks up a member's profile, department and manager.",
     "メンバーのプロフィール、部署、上司を調べます。",
-    "구성원의 프로필, 부서, 상급자를 조회합니다.",
+    "구성원의 프로필, 부서, 상사를 조회합니다.",
   ],
   "orchestration.component.llm": ["LLM", "LLM", "LLM", "LLM"],
   "orchestration.component.llmDescription": [

@@ -42,7 +42,7 @@ export const orchestrationsMessages = defineMessages({
     "게시됨 v{version}",
   ],
   "orchestration.new.title": ["新建编排", "New orchestration", "新規作成", "새 오케스트레이션"],
-  "orchestration.new.begin": ["从哪里开始", "Begin with", "開始するもの", "시작할 항목"],
+  "orchestration.new.begin": ["从哪里开始", "Begin with", "開始方法", "시작 방법"],
   "orchestration.new.empty": ["空白画布", "An empty canvas", "空のキャンバス", "빈 캔버스"],
   "orchestration.new.emptyHint": [
     "自己添加每个步骤。",

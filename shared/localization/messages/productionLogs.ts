@@ -28,7 +28,7 @@ export const productionLogsMessages = defineMessages({
   "productionLogs.search": [
     "搜索错误、成员或跟踪 ID",
     "Search errors, people or trace IDs",
-    "エラー、人、トレース ID を検索",
+    "エラー・人・トレース ID",
     "오류, 구성원, 추적 ID 검색",
   ],
   "productionLogs.level": ["级别", "Level", "レベル", "수준"],

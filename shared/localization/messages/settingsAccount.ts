@@ -224,10 +224,10 @@ export const settingsAccountMessages = defineMessages({
   ],
   "settings.notifications.subscriptionCategory": ["订阅", "Subscriptions", "フォロー中", "구독"],
   "settings.notifications.subscriptionCategoryDescription": [
-    "你关注的工作项有更新。",
-    "Work items that you follow change.",
-    "フォロー中の作業項目が更新されたとき。",
-    "구독 중인 작업 항목이 변경될 때.",
+    "你关注的任务有更新。",
+    "Tasks that you follow change.",
+    "フォロー中のタスクが更新されたとき。",
+    "구독 중인 작업이 변경될 때.",
   ],
   "settings.notifications.system": ["系统通知", "System notifications", "システム通知", "시스템 알림"],
   "settings.notifications.systemDescription": [

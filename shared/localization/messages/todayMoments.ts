@@ -45,10 +45,10 @@ export const todayMomentsMessages = defineMessages({
     "{name}이(가) {item} 작업의 파일 {count}개를 전달했습니다. 검토를 기다리고 있습니다.",
   ],
   "todayMoments.body.projectProgress": [
-    "项目“{name}”的 {total} 个工作项已完成 {done} 个。",
-    "In the project “{name}”, {done} of {total} work items are done.",
+    "项目“{name}”的 {total} 个任务已完成 {done} 个。",
+    "In the project “{name}”, {done} of {total} tasks are done.",
     "プロジェクト「{name}」では {total} 件中 {done} 件の作業が完了しました。",
-    "프로젝트 “{name}”의 작업 항목 {total}개 중 {done}개가 완료되었습니다.",
+    "프로젝트 “{name}”의 작업 {total}개 중 {done}개가 완료되었습니다.",
   ],
   "todayMoments.body.projectDone": [
     "项目“{name}”已全部完成。",
@@ -87,10 +87,10 @@ export const todayMomentsMessages = defineMessages({
     "이 모먼트의 대상이 더 이상 없거나 볼 수 없습니다.",
   ],
   "todayMoments.artwork.alt": [
-    "项目的工作项：{counts}",
-    "The project’s work items: {counts}",
+    "项目的任务：{counts}",
+    "The project’s tasks: {counts}",
     "プロジェクトの作業：{counts}",
-    "프로젝트의 작업 항목: {counts}",
+    "프로젝트의 작업: {counts}",
   ],
   "todayMoments.artwork.count": [
     "{status} {count} 个",

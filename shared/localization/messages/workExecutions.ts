@@ -185,12 +185,7 @@ export const workExecutionMessages = defineMessages({
   ],
   "work.execution.location.label": ["运行位置", "Runs on", "実行場所", "실행 위치"],
   "work.execution.location.LOCAL_RUNTIME": ["本机", "This computer", "このコンピューター", "이 컴퓨터"],
-  "work.execution.location.CLOUD_SANDBOX": [
-    "云端沙箱",
-    "Cloud sandbox",
-    "クラウドサンドボックス",
-    "클라우드 샌드박스",
-  ],
+  "work.execution.location.CLOUD_SANDBOX": ["云端沙箱", "Cloud sandbox", "クラウド環境", "클라우드 샌드박스"],
   "work.execution.reconnecting": ["正在重新连接…", "Reconnecting…", "再接続中…", "다시 연결 중…"],
   "work.execution.verdict.PASS": ["通过", "Passed", "合格", "통과"],
   "work.execution.verdict.FAIL": ["未通过", "Failed", "不合格", "불합격"],

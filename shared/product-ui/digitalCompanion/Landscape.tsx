@@ -3,7 +3,7 @@ import { cn } from "../components/cn.ts";
 interface Scene {
   /** From the back to the front. They rise on the right, where the companion stands; texts are on the left. */
   readonly layers: readonly string[];
-  /** The centre of the sun, and at night of the moon. */
+  /** The centre of the sun, and at night of the moon: between the texts and the companion. */
   readonly light: readonly [x: number, y: number];
 }
 
@@ -15,7 +15,7 @@ const SCENES: readonly Scene[] = [
       "M40 168 C130 152 206 120 270 122 S366 128 420 104 V168 Z",
       "M0 168 C110 158 220 150 300 142 S390 132 420 134 V168 Z",
     ],
-    light: [226, 90],
+    light: [258, 90],
   },
   // Islands in a calm sea.
   {
@@ -24,7 +24,7 @@ const SCENES: readonly Scene[] = [
       "M60 168 C60 140 150 132 240 132 H420 V168 Z",
       "M20 168 C90 150 180 152 260 149 S380 146 420 148 V168 Z",
     ],
-    light: [232, 94],
+    light: [256, 94],
   },
   // Mountains.
   {
@@ -33,7 +33,7 @@ const SCENES: readonly Scene[] = [
       "M70 168 L186 132 L232 142 L292 108 L346 136 L388 116 L420 130 V168 Z",
       "M0 168 C120 156 240 152 320 146 S400 142 420 144 V168 Z",
     ],
-    light: [198, 92],
+    light: [254, 92],
   },
   // Dunes.
   {
@@ -42,7 +42,7 @@ const SCENES: readonly Scene[] = [
       "M30 168 C150 164 214 118 276 116 C330 116 352 146 420 128 V168 Z",
       "M0 168 C140 166 250 138 330 138 C372 138 396 148 420 150 V168 Z",
     ],
-    light: [250, 90],
+    light: [258, 90],
   },
   // Pines above a lake.
   {
@@ -51,13 +51,12 @@ const SCENES: readonly Scene[] = [
       "M226 140 L238 108 L250 140 L262 112 L274 140 L290 98 L306 140 L318 116 L330 140 L344 104 L358 140 L372 118 L386 140 L402 100 L420 140 V168 H200 Z",
       "M40 168 C120 146 220 142 300 142 H420 V168 Z",
     ],
-    light: [216, 92],
+    light: [256, 92],
   },
 ];
 
 const STARS = [
-  [176, 84],
-  [256, 78],
+  [238, 76],
   [306, 84],
   [352, 76],
   [404, 82],

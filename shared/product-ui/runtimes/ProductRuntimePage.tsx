@@ -84,7 +84,7 @@ export function ProductRuntimePage({
     {
       id: "status",
       header: t("common.status"),
-      width: 96,
+      width: 120,
       cell: ({ status }) => <RuntimeStatusBadge status={status} />,
     },
     {

@@ -61,12 +61,7 @@ function OwnInstances({ snapshot: { instances, published } }: SnapshotProps) {
       start={
         <>
           <Toolbar className="flex-nowrap px-4 pt-3 pb-2">
-            <SearchField
-              what={t("nav.valueFlows")}
-              className="min-w-0 grow"
-              value={state.q}
-              onValueChange={(q) => change({ q })}
-            />
+            <SearchField className="min-w-0 grow" value={state.q} onValueChange={(q) => change({ q })} />
             <Select
               aria-label={t("common.status")}
               value={state.status}

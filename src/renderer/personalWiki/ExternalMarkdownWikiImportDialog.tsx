@@ -1,8 +1,8 @@
 import type { Locale } from "@corvane/localization";
+import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
 import { AsyncView } from "@corvane/product-ui/components/feedback/AsyncView.tsx";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
 import { Field } from "@corvane/product-ui/components/forms/Field.tsx";
-import { FormError } from "@corvane/product-ui/components/forms/FormError.tsx";
 import { Input } from "@corvane/product-ui/components/forms/Input.tsx";
 import { RadioGroup } from "@corvane/product-ui/components/forms/RadioGroup.tsx";
 import { FormDialog } from "@corvane/product-ui/components/overlays/FormDialog.tsx";
@@ -10,6 +10,8 @@ import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { WikiDirectoryPicker } from "@corvane/product-ui/personalWiki/dialogs/WikiDirectoryPicker.tsx";
+import { PersonalWikiEmptyState } from "@corvane/product-ui/personalWiki/PersonalWikiEmptyState.tsx";
+import FolderOpen from "lucide-react/icons/folder-open";
 import { useState } from "react";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
 
@@ -51,6 +53,10 @@ export function ExternalMarkdownWikiImportDialog({
     },
   });
   const repository = destination.data?.repository;
+  const opening = useMutation(async () => controller.openRepository(workspaceId), {
+    errors: { fallback: "personalWiki.actionFailed" },
+    onSuccess: destination.refetch,
+  });
   const save = useMutation(
     async () =>
       controller.addReplyToRepository(workspaceId, repository?.id ?? "", {
@@ -115,7 +121,16 @@ export function ExternalMarkdownWikiImportDialog({
               )}
             </>
           ) : (
-            <FormError text={t("personalWiki.noRepositoryDescription")} />
+            <PersonalWikiEmptyState
+              embedded
+              icon={FolderOpen}
+              message={t("personalWiki.noRepository")}
+              description={t("personalWiki.noRepositoryDescription")}
+            >
+              <Button busy={opening.isPending} onClick={() => opening.mutate()}>
+                {t("personalWiki.openFolder")}
+              </Button>
+            </PersonalWikiEmptyState>
           )
         }
       </AsyncView>

@@ -47,13 +47,13 @@ test("a changed prefix must be confirmed every time", async () => {
   host.handlers["identity:update-workspace"] = update;
   await show(testSignedInState(["design"]));
   await press("Workspace settings");
-  await type("Work item prefix", "d-1");
-  expect(field("Work item prefix").value).toBe("D1");
+  await type("Task prefix", "d-1");
+  expect(field("Task prefix").value).toBe("D1");
   expect(button("Save")?.disabled).toBe(true);
   const confirm = () => act(async () => document.querySelector<HTMLElement>("[role=checkbox]")?.click());
   await confirm();
   expect(button("Save")?.disabled).toBe(false);
-  await type("Work item prefix", "D2");
+  await type("Task prefix", "D2");
   expect(button("Save")?.disabled).toBe(true);
   await confirm();
   await press("Save");

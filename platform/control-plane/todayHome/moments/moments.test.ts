@@ -148,8 +148,8 @@ test("a project's progress comes with a picture", async () => {
   await refresh();
   const post = (await list()).items.find(({ kind }) => kind === "discovery");
   expect(post).toMatchObject({
-    body: "In the project “Launch”, 2 of 4 work items are done.",
-    artwork: { altText: "The project’s work items: Done: 2, To do: 2" },
+    body: "In the project “Launch”, 2 of 4 tasks are done.",
+    artwork: { altText: "The project’s tasks: Done: 2, To do: 2" },
   });
   const { artwork, id = "" } = post ?? {};
   const grant = await client.getTodayMomentArtworkV1(scope.workspaceId, id, artwork?.mediaId ?? "", token());

@@ -179,7 +179,7 @@ function TableView(props: WorkViewProps) {
   });
   const muted = (text: string | undefined) => <span className="text-sm text-muted">{text}</span>;
   const field = (name: "status" | "priority") =>
-    column(name, t(`workItems.field.${name}`), 120, (item) => (
+    column(name, t(`workItems.field.${name}`), 136, (item) => (
       <span className="-mx-2 flex">
         <FieldCell item={item} field={name} variant="property" />
       </span>

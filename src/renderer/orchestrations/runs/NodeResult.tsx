@@ -271,7 +271,7 @@ function Result({
       aria-label={t("orchestration.run.result")}
       className="flex max-h-[55%] shrink-0! grow-0! flex-col border-t border-line"
     >
-      <header className="flex shrink-0 items-center gap-2 px-4 pt-2 pb-1.5">
+      <header className="flex shrink-0 flex-wrap items-center gap-2 px-4 pt-2 pb-1.5">
         <SegmentedControl
           aria-label={t("orchestration.run.result")}
           value={shown}
@@ -282,7 +282,7 @@ function Result({
             disabled: value !== "mock" && !node,
           }))}
         />
-        <span className="min-w-0 grow truncate text-sm text-muted">
+        <span className="grow text-sm whitespace-nowrap text-muted">
           {node && nodeTimelineStatusText(tone, t)}
         </span>
         {canPin && (

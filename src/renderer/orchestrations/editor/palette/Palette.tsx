@@ -126,7 +126,7 @@ export function Palette({ request, catalog, onChoose, onClose }: PaletteProps) {
             ref={categories}
             role="group"
             aria-label={t("orchestration.palette.categories")}
-            className="w-32 shrink-0 space-y-0.5 overflow-y-auto p-0.5"
+            className="w-36 shrink-0 space-y-0.5 overflow-y-auto p-0.5"
           >
             {categoryButton(undefined, t("common.all"))}
             {present.map((each) => categoryButton(each, categoryName(each, t)))}

@@ -6,6 +6,7 @@ import {
 import { isUnsafeKey } from "@corvane/client-sdk/results/presentation.ts";
 import { isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { TextButton } from "@corvane/product-ui/components/buttons/TextButton.tsx";
+import { cn } from "@corvane/product-ui/components/cn.ts";
 import { FieldContext, FieldMessage } from "@corvane/product-ui/components/forms/Field.tsx";
 import { Input } from "@corvane/product-ui/components/forms/Input.tsx";
 import { SegmentedControl } from "@corvane/product-ui/components/forms/SegmentedControl.tsx";
@@ -93,7 +94,13 @@ function MockRows({
         const { value: inner } = entry;
         const type = typeOf(inner);
         return (
-          <div key={index} className="grid grid-cols-[1fr_6.5rem_auto] items-center gap-1">
+          <div
+            key={index}
+            className={cn(
+              "grid items-center gap-1",
+              isList ? "grid-cols-[1fr_8rem_auto]" : "grid-cols-[1fr_6.5rem_auto]",
+            )}
+          >
             {isList ? (
               <span className="pl-1 text-sm text-muted">{index + 1}</span>
             ) : (
