@@ -3,6 +3,18 @@ import { defineMessages } from "./define.ts";
 /** Search, documents, sharing and reviews. */
 export const knowledgeDocumentMessages = defineMessages({
   "knowledgeCenter.title": ["知识中心", "Knowledge", "ナレッジ", "지식 센터"],
+  "knowledgeCenter.disabled": [
+    "这个工作空间没有开通知识中心",
+    "This workspace has no knowledge centre",
+    "このワークスペースではナレッジを利用できません",
+    "이 워크스페이스에는 지식 센터가 없습니다",
+  ],
+  "knowledgeCenter.disabledHint": [
+    "需要时请联系工作空间管理员。",
+    "Ask a workspace administrator if you need it.",
+    "必要な場合はワークスペースの管理者にお問い合わせください。",
+    "필요하면 워크스페이스 관리자에게 문의하세요.",
+  ],
   "knowledgeCenter.tab.search": ["搜索", "Search", "検索", "검색"],
   "knowledgeCenter.tab.libraries": ["知识库", "Libraries", "ライブラリ", "라이브러리"],
   "knowledgeCenter.tab.personal": ["我的文档", "My documents", "マイ文書", "내 문서"],

@@ -4,8 +4,10 @@ import {
   knowledgeTabRoute,
   type KnowledgeTab,
 } from "@corvane/client-sdk/knowledge/places.ts";
+import BookOpen from "lucide-react/icons/book-open";
 import { lazy, Suspense, useEffect, useRef, type FunctionComponent } from "react";
 import { LoadingState } from "../components/feedback/AsyncView.tsx";
+import { EmptyState } from "../components/feedback/EmptyState.tsx";
 import { Page, PageHeader } from "../components/layout/Page.tsx";
 import { Tabs } from "../components/layout/Tabs.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
@@ -44,6 +46,15 @@ function TabbedPage({ tab }: { readonly tab: KnowledgeTab }) {
     lastRoutes.current[tab] = route;
   }, [tab, route]);
 
+  // A link or a tab from before leads here all the same.
+  if (bootstrap?.enabled === false)
+    return (
+      <EmptyState
+        icon={BookOpen}
+        title={t("knowledgeCenter.disabled")}
+        description={t("knowledgeCenter.disabledHint")}
+      />
+    );
   const Content = tabs[tab];
   const reviews = bootstrap?.pendingReviews ?? 0;
   const shown = KNOWLEDGE_TABS.filter(

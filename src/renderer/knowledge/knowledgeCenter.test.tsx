@@ -91,6 +91,12 @@ test("results are read one after the other, and one that is no longer shared dis
   expect(screen.queryByText("A secret")).toBeNull();
 });
 
+test("a link to the knowledge centre of a workspace without one says so", async () => {
+  const { bridge } = knowledge({ bootstrap: () => ({ enabled: false }) });
+  await show(fakeShell().at("/knowledge/libraries", <DesktopKnowledgeCenterPage />), { bridge });
+  await screen.findByText("This workspace has no knowledge centre");
+});
+
 test("a text that somebody else has saved meanwhile is compared, and neither gets lost", async () => {
   const opened = document("d1", "Terms");
   let saved = { text: "first", mediaType: "text/markdown", revision: 1, rowVersion: 3 };
