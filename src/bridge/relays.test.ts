@@ -1,3 +1,4 @@
+import { pickFiles } from "@corvane/product-ui/attachments/pickFiles.ts";
 import { expect, test } from "vitest";
 import { observeSkillFileSelection } from "./relays.ts";
 
@@ -20,4 +21,18 @@ test("one skill-hub dialog is open at a time, and others are never observed", ()
     "skill-folder started",
     "skill-folder completed",
   ]);
+});
+
+test("the pages' file chooser is observed when it is the skill hub's", async () => {
+  const reports: string[] = [];
+  const stop = observeSkillFileSelection(document, ({ source, outcome }) => {
+    reports.push(`${source} ${outcome}`);
+  });
+  for (const source of ["", "skill-hub"]) {
+    const picked = pickFiles({ source });
+    document.querySelector("body > input:last-child")?.dispatchEvent(new Event("cancel", { bubbles: true }));
+    expect(await picked).toBe(null);
+  }
+  stop();
+  expect(reports).toEqual(["skill-file started", "skill-file canceled"]);
 });

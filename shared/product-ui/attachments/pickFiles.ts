@@ -1,12 +1,13 @@
 /**
  * Opens the system's file chooser. Resolves to null when cancelled. The host is told the files' native paths only
- * when `needsPaths` is set: preparing to look them up freezes the page briefly.
+ * when `needsPaths` is set: preparing to look them up freezes the page briefly. `source` names the chooser in diagnostics.
  */
 export function pickFiles({
   multiple = true,
   webkitdirectory = false,
   accept = "",
   needsPaths = false,
+  source = "",
 } = {}): Promise<File[] | null> {
   const input = Object.assign(document.createElement("input"), {
     type: "file",
@@ -16,6 +17,7 @@ export function pickFiles({
     hidden: true,
   });
   input.toggleAttribute("data-contents-only", !needsPaths);
+  if (source) input.dataset["fileSelectionSource"] = source;
   document.body.append(input);
   return new Promise<File[] | null>((resolve) => {
     input.addEventListener("change", () => resolve([...(input.files ?? [])]), { once: true });

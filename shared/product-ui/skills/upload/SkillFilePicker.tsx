@@ -16,13 +16,10 @@ export function SkillFilePicker({ files, onChange }: SkillFilePickerProps) {
   const t = useTranslate();
   const format = useFormat();
   const pick = (options: Parameters<typeof pickFiles>[0]) =>
-    void pickFiles(options).then((chosen) => chosen?.length && onChange(chosen));
+    void pickFiles({ ...options, source: "skill-hub" }).then((chosen) => chosen?.length && onChange(chosen));
   const size = format.bytes(files.reduce((sum, file) => sum + file.size, 0));
   return (
-    <div
-      data-file-selection-source="skill-hub"
-      className="mb-4 flex flex-col items-center gap-3 rounded-lg border border-dashed border-edge/60 px-4 py-5 text-center"
-    >
+    <div className="mb-4 flex flex-col items-center gap-3 rounded-lg border border-dashed border-edge/60 px-4 py-5 text-center">
       <p aria-live="polite" className="max-w-full text-sm text-muted">
         {files.length === 0 ? (
           t("skills.uploadHint")
