@@ -19,6 +19,16 @@ test("queued messages are stored at once and run in order", async () => {
   expect((await w.until("completed")).queuedMessages).toBeUndefined();
 });
 
+test("a queued message leaves the redaction switch as it was set meanwhile", async () => {
+  const w = createWorkbench();
+  const turn = await w.start({ desensitizationEnabled: false });
+  await w.send("next", { delivery: "queue", desensitizationEnabled: false });
+  await w.workbench.updateDesensitizationEnabled("s1", true);
+  turn.end();
+  (await w.prompts.next()).end();
+  expect((await w.until("completed")).desensitizationEnabled).toBe(true);
+});
+
 test("a queued message whose run fails stays in the history with the reason", async () => {
   const w = createWorkbench();
   const turn = await w.start();

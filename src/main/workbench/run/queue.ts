@@ -111,11 +111,16 @@ async function submitQueued(
   ref: SessionRef,
   queued: WorkbenchQueuedSubmission,
 ): Promise<boolean> {
-  const firstSequence = engine.records.cached(ref.id)?.nextSequence ?? 0;
+  const session = engine.records.cached(ref.id);
+  const firstSequence = session?.nextSequence ?? 0;
+  // Redaction may have been switched since the message was written.
+  const desensitizationEnabled =
+    session?.head.desensitizationEnabled ?? queued.request.desensitizationEnabled;
+  const request = present({ ...queued.request, desensitizationEnabled });
   dropSubmission(engine, ref.id, queued.id);
   let isStarted = true;
   try {
-    await engine.submit(queued);
+    await engine.submit({ ...queued, request });
   } catch (error) {
     // After a quit the message stays in the record; a stop has cleared it.
     if (hasMessage(error, "WORKBENCH_SHUTTING_DOWN")) return !engine.quitting;
