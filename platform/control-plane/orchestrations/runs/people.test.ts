@@ -8,12 +8,16 @@ import { startModel } from "../../../agent-runtime/testing/model.ts";
 import { executionQueue } from "../../executions/services.ts";
 import { enterState, requireExecution } from "../../executions/store.ts";
 import { finish } from "../../executions/transitions.ts";
+import { storeFile } from "../../files/fileStore.ts";
 import { connectTestModel } from "../../models/testing/connectTestModel.ts";
 import { workInboxSource } from "../../notifications/services.ts";
+import { fragment } from "../../storage/fragments.ts";
 import { startTestWorkspace } from "../../testing/controlPlane.ts";
+import { WORK_ITEM_FILE_OWNER, workItemRecords } from "../../workItems/services.ts";
 import { createWorkAgent } from "../../workItems/testing/agents.ts";
 import { orchestrationLauncher } from "../services.ts";
 import { actAs } from "../../executions/queue.ts";
+import { runContent, selectRuns } from "./store.ts";
 import { createFlows, graphOf, nodeId, outputsOf, reached, settled } from "./testing/flows.ts";
 
 const ref = (name: string, path = "out") => `{{upstream.${nodeId(name)}.outputs.${path}}}`;
@@ -303,4 +307,36 @@ test("where a run was asked for, it needs an answer only while it waits for a pe
   plane.transaction(() => finish(plane, requireExecution(plane, execution?.id ?? ""), "SUCCEEDED"));
   await reached(plane, runId, "check", "WAITING");
   await expect.poll(shown).toBe("AWAITING_INPUT");
+});
+
+test("a task gives its orchestration the files of the form's fields apart from its own", async () => {
+  const { plane, client, own, scope, draw } = await setUp();
+  const fields = [{ name: "ledger", type: "attachment", required: true }];
+  const flow = await draw(graphOf({ ask: ["user-input", { fields, acceptFiles: true }] }, []));
+  await client.publishOrchestrationV1(...own, flow, '"2"', scope.accessToken);
+  const caller = actAs(plane, { ...scope, locale: "en-US" });
+  const { snapshotId } = plane.service(orchestrationLauncher).entryForm(caller, flow);
+  const records = plane.service(workItemRecords);
+  const item = records.create(caller, {
+    title: "Close the month",
+    assignees: [{ type: "ORCHESTRATION", id: flow }],
+  });
+  const add = async (fileName: string) => {
+    const file = { fileName, mediaType: "text/plain", content: Buffer.from(fileName) };
+    return (await storeFile(plane, caller, { type: WORK_ITEM_FILE_OWNER, id: item.id }, file)).id;
+  };
+  const [, ledger] = [await add("letter.txt"), await add("ledger.txt")];
+  records.start(caller, item, {
+    orchestrationEntryInput: {
+      orchestrationId: flow,
+      snapshotId,
+      input: "",
+      fields: { ledger: JSON.stringify([ledger]) },
+    },
+  });
+  const [run] = selectRuns(plane, fragment`TRUE`);
+  expect(runContent(plane, { id: run?.id ?? "" }).values).toMatchObject({
+    files: [{ name: "letter.txt" }],
+    fields: { ledger: [{ name: "ledger.txt" }] },
+  });
 });
