@@ -13,6 +13,7 @@ import { useWorkspaceBridge } from "../../data/pageContext.ts";
 import { useNavigation } from "../../shell/context.ts";
 import { GraphPreview } from "../editor/GraphPreview.tsx";
 import { useInspectorCatalogue } from "../inspector/useInspectorCatalogue.tsx";
+import { ORCHESTRATIONS, useOrchestrationCommand } from "../pages/commands.ts";
 import { failureSentence } from "../pages/mutationError.ts";
 import { RunsContext, type RunTools } from "./context.ts";
 import type { RunMonitor } from "./monitor.ts";
@@ -69,6 +70,36 @@ function Canvas({
   );
 }
 
+/** For those who may steer runs: to let one go on that has stopped for somebody, or to end it. */
+function RunControls({
+  view,
+  monitor,
+}: {
+  readonly view: OrchestrationRunDebugView;
+  readonly monitor: RunMonitor;
+}) {
+  const t = useTranslate();
+  const { orchestrations: api } = useWorkspaceBridge();
+  const access = useQuery({ key: [ORCHESTRATIONS, "access"], load: () => api.loadWorkspaceAccess() });
+  const steering = useOrchestrationCommand({ isQuiet: true, onSuccess: () => void monitor.refresh() });
+  const { status, orchestrationId } = view.run;
+  if (isFinishedRunStatus(status) || status === "CANCELLING" || !access.data?.canAccess) return undefined;
+  const steer = (command: "resume" | "cancel") =>
+    steering.mutate({ command, orchestrationId, runId: view.runId, nodeId: "" });
+  return (
+    <>
+      <Button disabled={steering.isPending} onClick={() => steer("cancel")}>
+        {t("orchestration.run.cancel")}
+      </Button>
+      {status === "PAUSED" && (
+        <Button tone="primary" disabled={steering.isPending} onClick={() => steer("resume")}>
+          {t("orchestration.run.resume")}
+        </Button>
+      )}
+    </>
+  );
+}
+
 /** A run, where it was asked for: how far it is, what it has given, and what it wants to know. */
 export function RunDetails({ runId, onClose }: { readonly runId: string; readonly onClose: () => void }) {
   const [t, locale] = [useTranslate(), useLocale()];
@@ -96,11 +127,14 @@ export function RunDetails({ runId, onClose }: { readonly runId: string; readonl
       bodyClassName={isCanvas && view ? "flex min-h-0 p-0" : ""}
       footer={
         view && (
-          <Button
-            onClick={() => void navigate(`/orchestrations/${view.run.orchestrationId}?runId=${view.runId}`)}
-          >
-            {t("orchestration.run.openEditor")}
-          </Button>
+          <>
+            <Button
+              onClick={() => void navigate(`/orchestrations/${view.run.orchestrationId}?runId=${view.runId}`)}
+            >
+              {t("orchestration.run.openEditor")}
+            </Button>
+            <RunControls view={view} monitor={monitor} />
+          </>
         )
       }
       onClose={onClose}
