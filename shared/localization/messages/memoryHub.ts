@@ -13,6 +13,12 @@ export const memoryHubMessages = defineMessages({
   "memoryHub.policySaved": ["已更新", "Updated", "更新しました", "업데이트했습니다"],
   "memoryHub.saved": ["已更新记忆", "Memory updated", "記憶を更新しました", "기억을 업데이트했습니다"],
   "memoryHub.forgotten": ["已忘掉", "Forgotten", "忘れました", "잊었습니다"],
+  "memoryHub.contentRefused": [
+    "密码、密钥和写给智能体的指令不会记下来",
+    "Passwords, keys and orders to agents aren't remembered.",
+    "パスワード、キー、エージェントへの指示は記憶されません。",
+    "비밀번호, 키, 에이전트에게 내리는 지시는 기억하지 않습니다",
+  ],
   "memoryHub.saveFailed": [
     "没能更新记忆，请重试",
     "The memory couldn't be updated. Try again.",

@@ -135,6 +135,10 @@ test("an edit that got no answer waits, holds back its fact, and is made once", 
   expect((await memory.getTodayCompanionMemories(id)).version).toBe(version + 1);
 
   network.isDown = true;
+  const secret = { ...request, edits: [{ id: fact?.id, content: "password: hunter22" }] };
+  await expect(memory.companionMemoryRequest(id, actorId, secret)).rejects.toThrow(
+    "DIGITAL_COMPANION_MEMORY_INVALID",
+  );
   const forget = { operation: "edit", version: version + 1, edits: [], forgetIds: [fact?.id] };
   expect(await memory.companionMemoryRequest(id, actorId, forget)).toEqual({ offlineEdit: "queued" });
   const correction = { ...request, version: version + 1 };

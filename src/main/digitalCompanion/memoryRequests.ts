@@ -1,10 +1,12 @@
 import { createHash } from "node:crypto";
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import { MAX_COMPANION_MEMORIES_LENGTH } from "@corvane/client-sdk/controlPlane/operations/companionMemory.ts";
+import { companionMemoryContentAllowed } from "@corvane/client-sdk/digitalCompanion/memory/admission.ts";
 import {
   parseCompanionMemoryDocumentUpload,
   parseCompanionMemoryRequest,
   type CompanionMemoryDocument,
+  type CompanionMemoryEditItem,
   type CompanionMemoryOperation,
   type CompanionMemoryRequest,
 } from "@corvane/client-sdk/digitalCompanion/memory/requests.ts";
@@ -41,6 +43,10 @@ const WITH_MODEL = new Set<CompanionMemoryRequest["operation"]>([
   "source-sync-import",
 ]);
 const ANSWER_TIMEOUT_MS = 15_000;
+
+/** What the member writes by hand is kept like all else: without passwords, and without orders to agents. */
+const isEditAllowed = ({ summary = "", content = "" }: CompanionMemoryEditItem) =>
+  companionMemoryContentAllowed(`${summary}\n${content}`);
 
 const digestOf = (value: unknown) => createHash("sha256").update(JSON.stringify(value)).digest("hex");
 
@@ -155,6 +161,8 @@ export function createCompanionMemoryService(options: CompanionMemoryOptions) {
         return {};
       }
       if (request.operation === "edit") {
+        // A refusal by the control plane would come after the edit has waited in the queue, and hold up the others.
+        if (!request.edits.every(isEditAllowed)) throw new Error("DIGITAL_COMPANION_MEMORY_INVALID");
         const { forgotten } = await queue.status(await editScope());
         if (request.edits.some(({ id }) => forgotten.includes(id)))
           throw new Error("COMPANION_MEMORY_FORGET_PENDING");

@@ -3,6 +3,7 @@ import type {
   CompanionMemoryDocumentUpload,
   CompanionMemoryRequest,
 } from "@corvane/client-sdk/digitalCompanion/memory/requests.ts";
+import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import { isRecord } from "@corvane/client-sdk/validation/values.ts";
 import { createContext, use } from "react";
 import type { digitalCompanionRequests } from "../../../../src/shared/digitalCompanion/requests.ts";
@@ -59,7 +60,12 @@ export function useMemorySave() {
   const t = useTranslate();
   return useMutation(({ perform }: MemorySave) => perform(), {
     invalidates: [MEMORY_KEY],
-    errors: () => t("memoryHub.saveFailed"),
+    errors: (error) =>
+      t(
+        failureCode(error) === "DIGITAL_COMPANION_MEMORY_INVALID"
+          ? "memoryHub.contentRefused"
+          : "memoryHub.saveFailed",
+      ),
     onSuccess(result, { message }) {
       if (isRecord(result) && result["offlineEdit"] === "queued")
         return void productToast.info(t("memoryHub.offlineEditQueued"));
