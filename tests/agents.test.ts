@@ -41,7 +41,8 @@ journey(
     const { page } = app;
     const dialog = page.getByRole("dialog");
     // By keyboard, since a toast may lie over the button.
-    const press = (name: string) => page.getByRole("button", { name, exact: true }).last().press("Enter");
+    const press = (name: string) =>
+      page.getByRole("button", { name, exact: true, disabled: false }).last().press("Enter");
     const openTab = (name: string) => page.getByRole("tab", { name }).click();
 
     await app.open("/digital-employees?create=1");

@@ -42,7 +42,6 @@ test("messages from the phone are answered by this desktop, by the cloud and aft
   }
 
   await app.open("/work");
-  await app.page.getByRole("button", { name: "Show the task list" }).click();
   await app.page.getByRole("button", { name: "Assistant", exact: true }).click();
   const desktopBot = await connect();
   await ask(desktopBot, "notes.md");

@@ -6,15 +6,9 @@ import { startScriptedProvider, type Reply } from "../platform/agent-runtime/tes
 import { startSignedInApplication, type SignedInApplication } from "./support/signedInApplication.ts";
 import { connectProvider, until } from "./support/workbench.ts";
 
-const WINDOW = { width: 1280, height: 820 };
 const SHOTS = process.env["CORVANE_TOUR_SHOTS"];
 const shoot = async (app: SignedInApplication, name: string, colorScheme: "light" | "dark" = "light") =>
   SHOTS && app.screenshot(join(SHOTS, `cloud-${name}.png`), { colorScheme });
-
-async function openWorkbench(app: SignedInApplication) {
-  await app.page.setViewportSize(WINDOW);
-  await app.open("/work");
-}
 
 async function send({ page }: SignedInApplication, text: string) {
   await page.locator("[data-guide=composer]").getByRole("textbox").fill(text);
@@ -28,7 +22,7 @@ test("a conversation runs in the sandbox, moves to a second desktop and comes ba
   await connectProvider(first, provider);
   // Starting takes longer than all the rest, so the second desktop does it meanwhile.
   const starting = startSignedInApplication({ locale: "en-US", sameAccountAs: first });
-  const secondStarted = starting.then(async (app) => (await openWorkbench(app), app));
+  const secondStarted = starting.then(async (app) => (await app.open("/work"), app));
   const settled = Promise.allSettled([secondStarted]);
   await using _second = {
     [Symbol.asyncDispose]: () => settled.then(async () => (await starting)[Symbol.asyncDispose]()),
@@ -42,7 +36,7 @@ test("a conversation runs in the sandbox, moves to a second desktop and comes ba
   const lastStep = () => provider.requests.at(-1);
   const lastToolResult = () => lastStep()?.messages.at(-1)?.content;
 
-  await openWorkbench(first);
+  await first.open("/work");
   await first.page.getByRole("button", { name: /Where to run/ }).click();
   await first.page.getByRole("menuitemradio", { name: "Cloud sandbox" }).click();
   await first.page.evaluate(`{
@@ -82,7 +76,7 @@ test("a conversation runs in the sandbox, moves to a second desktop and comes ba
   // A quit gives the lease back, and the conversation is still this desktop's own afterwards.
   await first.restart();
   expect(leases()).toEqual([]);
-  await openWorkbench(first);
+  await first.open("/work");
   await first.page.locator(`[data-session-id="${id}"] button`).first().click();
   await first.page.getByText("The stock is sorted.").waitFor();
   replies.push({ tool: "run_command", input: { command: "touch never.txt" } });
@@ -109,7 +103,7 @@ test("a conversation runs in the sandbox, moves to a second desktop and comes ba
   await stoppedHere;
   await first.page.getByText("There is one line of pears.").waitFor();
   await first.page.getByText("Another device holds this conversation").waitFor();
-  expect(await first.page.getByRole("button", { name: "Allow", exact: true }).count()).toBe(0);
+  await expect.poll(() => first.page.getByRole("button", { name: "Allow", exact: true }).count()).toBe(0);
   await shoot(first, "taken-over", "dark");
   replies.push("Back on the first desktop.");
   await send(first, "Come back");

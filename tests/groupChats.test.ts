@@ -3,6 +3,7 @@ import { expect } from "vitest";
 import { storeMessage } from "../platform/control-plane/groupChats/messages.ts";
 import { createAccount } from "../platform/control-plane/login/accounts.ts";
 import { joinWorkspace } from "../platform/control-plane/workspaces/membership.ts";
+import { clickHovered } from "./support/hover.ts";
 import { journey } from "./support/journey.ts";
 import { openWorkItems } from "./support/workItems.ts";
 
@@ -54,8 +55,10 @@ journey(
     await page.reload();
     await expect.poll(() => editor.textContent()).toContain("写了一半");
 
-    await messages.last().hover();
-    await page.getByRole("log").getByRole("button", { name: "复制", exact: true }).click();
+    await clickHovered(
+      messages.last(),
+      page.getByRole("log").getByRole("button", { name: "复制", exact: true }),
+    );
     await page.getByText("已复制").waitFor();
     const copied = await page.evaluate(
       `navigator.clipboard.read().then(([item]) => item.getType("text/html")).then((html) => html.text())`,

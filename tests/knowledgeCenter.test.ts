@@ -39,7 +39,8 @@ journey(
     await dialog.getByRole("combobox").first().click();
     await page.getByRole("option", { name: "Travel rules" }).click();
     await dialog.getByRole("button", { name: "添加 1 项" }).click();
-    await page.locator("[data-sonner-toast]").getByRole("button", { name: "打开" }).click();
+    // By keyboard, which needs no wait for the toast to come to rest: it leaves after four seconds.
+    await page.locator("[data-sonner-toast]").getByRole("button", { name: "打开" }).press("Enter");
     await page.getByText("Trains: second class").filter({ visible: true }).first().waitFor();
 
     const employee = await createAgent(app, "Mia", { workerKind: "DIGITAL_EMPLOYEE" });

@@ -69,7 +69,7 @@ test("a recording is heard, read and finished in its window, and survives a cras
 
   window = await record("Record");
   await window.getByRole("img", { name: "The microphone hears you" }).waitFor();
-  await vi.waitFor(async () => expect((await newest())?.durationMs).toBeGreaterThan(1000), 20_000);
+  await vi.waitFor(async () => expect((await newest())?.durationMs).toBeGreaterThan(1000));
   const second = await newest();
   await app.quit("SIGKILL");
   await app.restart();

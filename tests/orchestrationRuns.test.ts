@@ -48,7 +48,7 @@ journey(
     await page.getByRole("menuitem", { name: "运行记录" }).click();
     await page.getByText(/^完整流程/).click();
     await page.getByText("结论：同意").waitFor();
-    expect(await page.locator('.node-run[data-tone="done"]').count()).toBe(3);
+    await expect.poll(() => page.locator('.node-run[data-tone="done"]').count()).toBe(3);
 
     await page.locator(".react-flow__node").filter({ hasText: "结论" }).click();
     await page.keyboard.press("b");

@@ -125,7 +125,6 @@ journey("a note is edited beside another program, and a conflict keeps both text
   const { parent, root } = await seedWiki(app);
   onTestFinished(() => rm(parent, { recursive: true, force: true }));
   const { page } = app;
-  await page.setViewportSize({ width: 1280, height: 820 });
   const note = path.join(root, "常用联系人.md");
   await app.open("/wiki");
   await page.getByRole("treeitem", { name: "常用联系人" }).click();

@@ -55,7 +55,7 @@ test("an agent installs and runs a skill; the user edits it, and imports others"
     expect.objectContaining({ invocation: "personal:sum" }),
   );
 
-  const button = (name: string) => page.getByRole("button", { name, exact: true }).last();
+  const button = (name: string) => page.getByRole("button", { name, exact: true, disabled: false }).last();
   await app.open("/skills");
   await page.getByRole("cell", { name: "Run sum.sh" }).click();
   await button("Edit").click();

@@ -56,7 +56,6 @@ journey(
     expect(counts).toEqual({ facts: 1, summary: 5, editorial: 5, review: 10, layout: 6, "layout-review": 5 });
 
     await app.open("/home");
-    await app.page.setViewportSize({ width: 1280, height: 820 });
     const [card, companion] = [
       app.page.locator("[data-slot=brief-card]").first(),
       app.page.locator("[data-slot=today-companion]"),

@@ -50,13 +50,11 @@ journey("the offline assistant sets a reminder and moves the brief", async ({ ap
 journey(
   "a new member has the companion remind them, takes it back, and finds the talk after a restart",
   async ({ app }) => {
-    const wide = () => app.page.setViewportSize({ width: 1280, height: 820 });
     const companion = () => app.page.locator("[data-slot=today-companion]");
     const reminders = async () =>
       (await app.invoke<TodayReminderPage>("productSettings.listTodayReminders", app.workspace.id, 1, 10))
         .total;
 
-    await wide();
     await companion().getByRole("button", { name: "明天九点提醒我开周会" }).click();
     const row = () => companion().locator("[data-slot=done-row]");
     await row().getByText("开周会").waitFor();
@@ -67,7 +65,6 @@ journey(
     expect(await reminders()).toBe(0);
 
     await app.restart();
-    await wide();
     await row().getByText("开周会").waitFor();
     await companion().getByText("明天九点提醒我开周会").waitFor();
     expect(await row().getByRole("button").count()).toBe(0);
@@ -121,7 +118,6 @@ journey(
     await app.invoke("orchestrations.apply", workspace.id, id, { type: "REPLACE_GRAPH", ...graph });
     await app.invoke("orchestrations.publish", workspace.id, id);
 
-    await page.setViewportSize({ width: 1280, height: 820 });
     const companion = page.locator("[data-slot=today-companion]");
     await companion.getByRole("button", { name: "明天九点提醒我开周会" }).click();
     await companion.locator("[data-slot=done-row]").waitFor();

@@ -15,6 +15,7 @@ import { graphOf, nodeId } from "../platform/control-plane/orchestrations/runs/t
 import { scriptBrief } from "../src/main/todayHome/brief/testing/briefScript.ts";
 import { createAgent } from "./support/agents.ts";
 import { openExecutions } from "./support/executions.ts";
+import { clickHovered } from "./support/hover.ts";
 import { createSpeakingMicrophone } from "./support/microphone.ts";
 import { startSignedInApplication, type SignedInApplication } from "./support/signedInApplication.ts";
 import { connectProvider, openWorkbenchFolder } from "./support/workbench.ts";
@@ -156,8 +157,10 @@ test("a day: what a colleague asks for goes from the brief through all hands to 
   await chatIn(chen.page).getByRole("textbox").fill(REQUEST);
   await chatIn(chen.page).getByRole("textbox").press("Enter");
   await openChat(ann.page);
-  await chatIn(ann.page).getByRole("article").filter({ hasText: REQUEST }).hover();
-  await chatIn(ann.page).getByRole("log").getByRole("button", { name: "More actions" }).click();
+  await clickHovered(
+    chatIn(ann.page).getByRole("article").filter({ hasText: REQUEST }),
+    chatIn(ann.page).getByRole("log").getByRole("button", { name: "More actions" }),
+  );
   await ann.page.getByRole("menuitem", { name: "Create a task" }).click();
   const dialog = ann.page.getByRole("dialog");
   await dialog.getByRole("button", { name: /^Assignee/ }).click();

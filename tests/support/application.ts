@@ -11,6 +11,9 @@ import { WAIT_LIMIT_MS } from "../../scripts/testLimits.ts";
 const root = path.resolve(import.meta.dirname, "../..");
 const host = path.join(root, "dist/host/main.js");
 
+/** On the small one that a browser without a screen imagines, the window would not have its usual size. */
+const SCREEN = "--screen-info={1600x1000}";
+
 export interface Instance {
   /** Holds everything that the instance writes. */
   readonly folder: string;
@@ -33,8 +36,8 @@ export function createInstance(
   const userData = path.join(folder, "desktop");
   // The application talks to its browser over a pipe; a port beside it lets the test look in.
   const browserWrapper = path.join(folder, "browser.sh");
-  const switches = ["--remote-debugging-port=0", ...browserSwitches].map((each) => `'${each}'`).join(" ");
-  writeFileSync(browserWrapper, `#!/bin/sh\nexec "${findBrowser()}" ${switches} "$@"\n`);
+  const switches = ["--remote-debugging-port=0", SCREEN, ...browserSwitches].map((each) => `'${each}'`);
+  writeFileSync(browserWrapper, `#!/bin/sh\nexec "${findBrowser()}" ${switches.join(" ")} "$@"\n`);
   chmodSync(browserWrapper, 0o755);
   const started: ChildProcess[] = [];
   let connected: Browser | undefined;

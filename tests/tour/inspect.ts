@@ -7,13 +7,17 @@ const AXE_SOURCE = readFileSync(new URL(import.meta.resolve("axe-core/axe.min.js
 
 /** Waits until the page has loaded its code and data, and has stopped fading in. */
 export async function settle(page: Page): Promise<void> {
-  await page.locator(BUSY).first().waitFor({ state: "hidden" });
-  // Not `waitForFunction`: it evaluates a string inside the page, which the content security policy forbids.
-  await page.evaluate(`Promise.allSettled(
-    document.getAnimations()
-      .filter(({ effect, playState }) => playState === "running" && effect.getTiming().iterations !== Infinity)
-      .map(({ finished }) => finished),
-  ).then(() => undefined)`);
+  // What has loaded fades in, and what shows then may have to load too.
+  for (let round = 0; round < 5; round += 1) {
+    await page.locator(BUSY).first().waitFor({ state: "hidden" });
+    // Not `waitForFunction`: it evaluates a string inside the page, which the content security policy forbids.
+    const faded = await page.evaluate(`Promise.allSettled(
+      document.getAnimations()
+        .filter(({ effect, playState }) => playState === "running" && effect.getTiming().iterations !== Infinity)
+        .map(({ finished }) => finished),
+    ).then(({ length }) => length)`);
+    if (faded === 0) return;
+  }
 }
 
 /** What is wrong with what the window shows. `keyPrefixes` are the first words of all message keys. */

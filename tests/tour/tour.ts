@@ -128,7 +128,13 @@ export function tour(
           const file = `${domain}-${name}.${locale}${sizes.length > 1 ? `.${size}` : ""}.png`;
           await app.screenshot(path.join(shots ?? "", file), { colorScheme, width, height });
         }
-        const problems = [...(await problemsOnScreen(page, keyPrefixes)), ...errors.splice(0)];
+        let onScreen = await problemsOnScreen(page, keyPrefixes);
+        if (onScreen.length > 0) {
+          // A notice that has just faded in or out is too pale for a moment. What is wrong for good stays.
+          await settle(page);
+          onScreen = await problemsOnScreen(page, keyPrefixes);
+        }
+        const problems = [...onScreen, ...errors.splice(0)];
         expect.soft({ name, problems }).toEqual({ name, problems: [] });
       }
     });

@@ -1,6 +1,15 @@
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
+import { clickHovered } from "../../support/hover.ts";
 import { seedChats } from "../seeds/chats.ts";
 import { tour } from "../tour.ts";
+
+/** It stays open from page to page, but not through a reload. */
+async function openDrawer(page: Page): Promise<Locator> {
+  // Its name begins with the count.
+  const button = page.getByRole("navigation").getByRole("button", { name: /(聊天|Chats)$/ });
+  if ((await button.getAttribute("aria-expanded")) !== "true") await button.click();
+  return page.getByRole("complementary", { name: /^(工作消息|Messages)$/ });
+}
 
 tour("groupChats", async (app) => {
   const { budget, launch, direct } = await seedChats(app);
@@ -35,11 +44,10 @@ tour("groupChats", async (app) => {
       name: "forward",
       route: `/group-chat?room=${budget.id}`,
       async prepare(page) {
-        await messages(page).last().hover();
-        await page
-          .getByRole("log")
-          .getByRole("button", { name: /^(转发|Forward)$/ })
-          .click();
+        await clickHovered(
+          messages(page).last(),
+          page.getByRole("log").getByRole("button", { name: /^(转发|Forward)$/ }),
+        );
         await page.getByRole("dialog").getByRole("option").first().waitFor();
       },
     },
@@ -47,10 +55,7 @@ tour("groupChats", async (app) => {
       name: "drawer",
       route: "/inbox",
       async prepare(page) {
-        const drawer = page.getByRole("complementary", { name: /^(工作消息|Messages)$/ });
-        // Its name begins with the count.
-        const button = page.getByRole("navigation").getByRole("button", { name: /(聊天|Chats)$/ });
-        if (!(await drawer.isVisible())) await button.click();
+        const drawer = await openDrawer(page);
         await drawer.getByRole("listitem").first().waitFor();
       },
     },
@@ -58,7 +63,7 @@ tour("groupChats", async (app) => {
       name: "drawer-room",
       route: "/projects",
       async prepare(page) {
-        const drawer = page.getByRole("complementary", { name: /^(工作消息|Messages)$/ });
+        const drawer = await openDrawer(page);
         await drawer.getByText(budget.title).click();
         await drawer.getByRole("article").last().waitFor();
       },

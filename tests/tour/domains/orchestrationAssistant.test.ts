@@ -126,6 +126,9 @@ tour("orchestrationAssistant", async ({ invoke, workspace, plane, page }) => {
   const open = async (prompt: string, result: string) => {
     await launcher.click();
     const field = column.getByRole("textbox").last();
+    await field.waitFor();
+    // What was said before is still being read.
+    await column.locator("[data-slot=skeleton]").first().waitFor({ state: "hidden" });
     if (!(await column.getByText(result).first().isVisible())) {
       await field.fill(prompt);
       await field.press("Enter");

@@ -8,6 +8,7 @@ import {
   type Reply,
 } from "../../../platform/agent-runtime/testing/scriptedProvider.ts";
 import type { WorkbenchRunInput } from "../../../src/shared/workbench/inputs.ts";
+import { clickHovered } from "../../support/hover.ts";
 import { connectProvider, openWorkbenchFolder, pickProjectFolder, until } from "../../support/workbench.ts";
 import { seedWiki } from "../seeds/wiki.ts";
 import { tour } from "../tour.ts";
@@ -92,8 +93,7 @@ tour("workbench", async (app) => {
       route: `/work/${report.id}`,
       async prepare(page) {
         const answer = page.locator("[data-slot=agent-message]").last();
-        await answer.hover();
-        await answer.locator("button:has(.lucide-book-plus)").click();
+        await clickHovered(answer, answer.locator("button:has(.lucide-book-plus)"));
         await page.getByRole("dialog").getByRole("combobox").waitFor();
       },
     },
