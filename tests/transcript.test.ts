@@ -118,6 +118,10 @@ journey(
     });
     await until("older messages are there", async () => (await messages.count()) > loaded);
     await write("Marker two");
+    // The log corrects its place before it draws a frame.
+    await app.page.evaluate(
+      "new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(() => resolve())))",
+    );
     const now = await log
       .locator("[data-slot=user-message] .leading-6", { hasText: text })
       .first()

@@ -93,7 +93,7 @@ test("a converter that hangs is killed with everything that it started", async (
     await rm(path.join(cwd, "beat"), { force: true });
     await new Promise((resolve) => setTimeout(resolve, 100));
     expect(existsSync(path.join(cwd, "beat"))).toBe(false);
-  }, 20_000);
+  });
 });
 
 test("each system has its own candidates, and macOS starts them hidden", () => {

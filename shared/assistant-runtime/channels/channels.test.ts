@@ -158,7 +158,7 @@ test.each(["WECOM", "WEIXIN", "FEISHU"] as const)(
     // WeCom never sends a message again, so it has to outlive a kill from the start.
     expect([...channel.kept]).toEqual(provider === "WECOM" ? ["", "Write a summary", "While away"] : []);
     desktop.isHosted = true;
-    await vi.waitFor(() => expect(taken.at(-1)?.text).toBe("While away"), 10_000);
+    await vi.waitFor(() => expect(taken.at(-1)?.text).toBe("While away"));
 
     // A restart goes on by itself.
     await service.prepareForQuit();
@@ -199,6 +199,6 @@ test("Feishu: only a refused sign-in asks for a new scan; a busy service is trie
     ended,
   });
   onTestFinished(() => connection.close());
-  await vi.waitFor(() => expect(ended).toHaveBeenCalledTimes(2), 10_000);
+  await vi.waitFor(() => expect(ended).toHaveBeenCalledTimes(2));
   expect(ended.mock.calls).toEqual([["ASSISTANT_CONNECTION_REFUSED"], ["ASSISTANT_SIGN_IN_EXPIRED"]]);
 }, 15_000);

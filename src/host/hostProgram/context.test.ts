@@ -10,8 +10,6 @@ import { createWorkspaceHostContext, scopedAccessTokens, type HostContextOptions
 import { JsonDesktopHostPreferencesStore } from "./storage/preferencesStore.ts";
 import { installProgram, isAlive } from "./testing/program.ts";
 
-const patiently = { timeout: 30_000 };
-
 test("the control plane sees the capacity of the workspace on screen, through a crash, a switch and the quit", async () => {
   const { plane, scope, addWorkspace } = await startTestWorkspace();
   vi.setSystemTime(plane.now());
@@ -52,15 +50,12 @@ test("the control plane sees the capacity of the workspace on screen, through a 
   const crashing = await hosts.reconcile(state);
   expect(listed(scope)).toMatchObject({ ...serving, logicalRuntimeId: crashing.runtimeId });
   process.kill(crashing.pid!, "SIGKILL");
-  const replacement = await vi.waitUntil(
-    () => hosts.snapshot().pid !== crashing.pid && hosts.snapshot().pid,
-    patiently,
-  );
-  await expect.poll(() => listed(scope), patiently).toMatchObject(serving);
+  const replacement = await vi.waitUntil(() => hosts.snapshot().pid !== crashing.pid && hosts.snapshot().pid);
+  await expect.poll(() => listed(scope)).toMatchObject(serving);
 
   const foreground = await hosts.reconcile({ ...state, currentWorkspaceId: other.workspaceId });
   expect(listed(other)).toMatchObject(serving);
-  await vi.waitUntil(() => !isAlive(replacement), patiently);
+  await vi.waitUntil(() => !isAlive(replacement));
   expect(listed(scope)).toMatchObject({ readiness: "DRAINED", availableSlots: 0 });
 
   await hosts.prepareForQuit();

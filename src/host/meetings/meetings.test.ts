@@ -222,7 +222,7 @@ test("speech becomes text while it is recorded; a model writes the minutes and a
   for (const sound of [silence, words, words, silence, silence, silence, words, silence, silence, silence])
     await desktop.capture({ action: "audio", audio: sound.toString("base64") });
   const read = () => desktop.ask<"transcript">({ action: "transcript", id: session.id });
-  await vi.waitFor(async () => expect((await read()).total).toBe(2), 20_000);
+  await vi.waitFor(async () => expect((await read()).total).toBe(2));
   const { items } = await read();
   expect(items[0]?.text).toContain("We ship on Friday.");
   expect(items[0]?.startMs).toBeGreaterThan(200);

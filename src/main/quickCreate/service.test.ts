@@ -143,7 +143,7 @@ test("a provisional title is refined in the background", async () => {
   owner.network.fetch = async (url, init) =>
     url.endsWith("/titles") ? Response.json({ title: "Sales by region" }) : fetch(url, init);
   await send({ title: "" });
-  await vi.waitFor(async () => expect(await all()).toMatchObject([{ title: "Sales by region" }]), 10_000);
+  await vi.waitFor(async () => expect(await all()).toMatchObject([{ title: "Sales by region" }]));
 });
 
 test("candidates are cached until invalidated, and a failed category keeps its list", async () => {

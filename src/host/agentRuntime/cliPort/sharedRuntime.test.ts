@@ -142,5 +142,5 @@ test("killing the application leaves no runtime behind", async () => {
   const pid = Number(String(await once(application.stdout, "data")));
   expect(process.kill(pid, 0)).toBe(true);
   application.kill("SIGKILL");
-  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow("ESRCH"), { timeout: 30_000 });
+  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow("ESRCH"));
 });

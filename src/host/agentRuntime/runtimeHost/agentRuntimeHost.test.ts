@@ -49,8 +49,7 @@ function isAlive(pid: unknown): boolean {
 }
 
 /** A killed process stays visible until its new parent has reaped it. */
-const vanished = (...pids: unknown[]) =>
-  expect.poll(() => pids.filter(isAlive), { timeout: 30_000 }).toEqual([]);
+const vanished = (...pids: unknown[]) => expect.poll(() => pids.filter(isAlive)).toEqual([]);
 
 test("channels share one runtime, which knows its owner and nothing else of the host's environment", async () => {
   const host = createHost();

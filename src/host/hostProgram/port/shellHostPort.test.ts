@@ -90,7 +90,7 @@ test.each([
   const { port, inConfig } = await setUp(mode);
   await expect(port.startRequesterRuntime(registration)).rejects.toThrow(code);
   expect(await port.inspect()).toMatchObject({ state: "stopped", binding });
-  await expect.poll(() => readFile(inConfig("daemon.log"), "utf8"), { timeout: 30_000 }).toContain(details);
+  await expect.poll(() => readFile(inConfig("daemon.log"), "utf8")).toContain(details);
 });
 
 test("a peer that is not the spawned process gets no credential", async () => {
@@ -106,7 +106,7 @@ test("a worker that ignores SIGTERM is killed, and keeps its binding", async () 
   await port.startRequesterRuntime(registration);
   const { pid } = await port.inspect();
   await port.stop();
-  await vi.waitUntil(() => !isAlive(pid), { timeout: 30_000 });
+  await vi.waitUntil(() => !isAlive(pid));
   expect(await port.inspect()).toMatchObject({ state: "stopped", binding });
 });
 

@@ -55,7 +55,7 @@ function setUp(fakes: Parameters<typeof fakeBridge>[0] = {}, channels: Notificat
     current: () => view,
   };
   const expectShown = (field: "title" | "body", texts: unknown[]) =>
-    vi.waitFor(() => expect(shown.map((notice) => notice[field])).toEqual(texts), 10_000);
+    vi.waitFor(() => expect(shown.map((notice) => notice[field])).toEqual(texts));
   return { context, bridge, emit, shown, focus, expectShown };
 }
 
