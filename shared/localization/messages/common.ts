@@ -16,6 +16,7 @@ export const commonMessages = defineMessages({
   ],
   "common.errorCode": ["错误代码 {code}", "Error code {code}", "エラーコード {code}", "오류 코드 {code}"],
   "common.close": ["关闭", "Close", "閉じる", "닫기"],
+  "common.resizePanels": ["调整宽度", "Resize", "幅を変更", "너비 조정"],
   "common.back": ["返回", "Back", "戻る", "뒤로"],
   "common.save": ["保存", "Save", "保存", "저장"],
   "common.saved": ["已保存", "Saved", "保存しました", "저장했습니다"],

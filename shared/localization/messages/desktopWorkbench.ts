@@ -175,12 +175,6 @@ export const desktopWorkbenchMessages = defineMessages({
   "desktop.workbench.skillGuidance.manage": ["管理技能", "Manage skills", "スキルを管理", "스킬 관리"],
   "desktop.workbench.toggleOutputs": ["产出", "Outputs", "成果物", "산출물"],
   "desktop.workbench.shareTask": ["分享", "Share", "共有", "공유"],
-  "desktop.workbench.resizePreview": [
-    "调整预览宽度",
-    "Resize the preview",
-    "プレビューの幅を変更",
-    "미리 보기 너비 조정",
-  ],
   "desktop.workbench.stopRequested": [
     "正在停止任务…",
     "Stopping the task…",

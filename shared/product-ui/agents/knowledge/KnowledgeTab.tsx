@@ -147,7 +147,7 @@ export function KnowledgeTab({ worker }: WorkerTabProps) {
       >
         <SearchField
           what={t("agents.knowledge.retrievalTest.sources")}
-          className="w-44"
+          className="w-48"
           maxLength={100}
           value={view.query}
           onValueChange={(query) => setView({ query })}

@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
-import { Group, Panel, Separator } from "react-resizable-panels";
+import { Group, Panel } from "react-resizable-panels";
+import { ResizeHandle } from "./ResizeHandle.tsx";
 
 interface SplitViewProps {
   /** The list. */
@@ -23,7 +24,7 @@ export function SplitView({ start, startWidth = 320, children }: SplitViewProps)
       >
         {start}
       </Panel>
-      <Separator className="w-px bg-line transition-colors outline-none focus-visible:bg-accent-ink data-[separator=active]:bg-accent-ink data-[separator=hover]:bg-edge" />
+      <ResizeHandle />
       <Panel className="flex h-full flex-col">{children}</Panel>
     </Group>
   );

@@ -42,7 +42,7 @@ export function Tabs<Value extends string>({
       <TabsPrimitive.List
         aria-label={label}
         className={cn(
-          "flex shrink-0 gap-1 overflow-x-auto px-4 [scrollbar-width:none] [box-shadow:inset_0_-1px_var(--color-line)]",
+          "flex shrink-0 gap-0.5 overflow-x-auto px-4 [scrollbar-width:none] [box-shadow:inset_0_-1px_var(--color-line)]",
           listClassName,
         )}
       >

@@ -13,9 +13,12 @@ import {
   dockedPosition,
   dockHint,
   floatingPanelBounds,
+  RESIZE_DIRECTIONS,
+  resized,
   type DragBounds,
   type FloatingPanelPosition,
   type Point,
+  type ResizeDirection,
   type Size,
 } from "./geometry.ts";
 import { useTrackedShellElement } from "./useTrackedShellElement.ts";
@@ -28,10 +31,23 @@ const ARROW_STEPS: Readonly<Record<string, Point>> = {
   ArrowDown: { x: 0, y: 16 },
 };
 
+const HANDLES: Readonly<Record<ResizeDirection, string>> = {
+  n: "inset-x-2 -top-1 h-2 cursor-ns-resize",
+  s: "inset-x-2 -bottom-1 h-2 cursor-ns-resize",
+  e: "inset-y-2 -right-1 w-2 cursor-ew-resize",
+  w: "inset-y-2 -left-1 w-2 cursor-ew-resize",
+  ne: "-top-1 -right-1 size-3 cursor-nesw-resize",
+  sw: "-bottom-1 -left-1 size-3 cursor-nesw-resize",
+  se: "-right-1 -bottom-1 size-3 cursor-nwse-resize",
+  nw: "-top-1 -left-1 size-3 cursor-nwse-resize",
+};
+
 interface Drag {
   readonly pointerId: number;
+  /** Of the handle; the whole panel moves without one. */
+  readonly direction: ResizeDirection | undefined;
   readonly start: Point;
-  readonly origin: Point;
+  readonly origin: DOMRect;
   readonly size: Size;
   readonly bounds: DragBounds;
 }
@@ -48,12 +64,15 @@ interface WorkbenchFloatingPanelProps {
   readonly children: ReactNode;
 }
 
-/** A panel that can be dragged around the shell. Pushed against the right edge, it collapses into a tab. */
+/**
+ * A panel that can be dragged around the shell, and resized at its edges. The arrow keys move it, and with
+ * Shift they resize it. Pushed against the right edge, it collapses into a tab.
+ */
 export function WorkbenchFloatingPanel(props: WorkbenchFloatingPanelProps) {
   const { label, position, onPositionChange, draggable = true } = props;
   const panel = useRef<HTMLElement | null>(null);
   const drag = useRef<Drag>(undefined);
-  const [moving, setMoving] = useState<Point & { readonly hint?: "right" }>();
+  const [moving, setMoving] = useState<Point & { readonly hint?: "right"; readonly size?: Size }>();
   const track = useTrackedShellElement();
   const attach = useCallback(
     (element: HTMLElement | null) => {
@@ -63,6 +82,7 @@ export function WorkbenchFloatingPanel(props: WorkbenchFloatingPanelProps) {
     [track],
   );
   const collapsed = position?.collapsed === true;
+  const size = collapsed ? undefined : (moving?.size ?? position?.size);
 
   // The remembered position may come from a larger window, or from the panel's other size.
   useLayoutEffect(() => {
@@ -78,7 +98,8 @@ export function WorkbenchFloatingPanel(props: WorkbenchFloatingPanelProps) {
     return () => removeEventListener("resize", place);
   });
 
-  const expand = () => position && onPositionChange({ x: position.x, y: position.y, collapsed: false });
+  const expand = () =>
+    position && onPositionChange({ x: position.x, y: position.y, size: position.size, collapsed: false });
 
   function startDrag({
     button,
@@ -98,6 +119,7 @@ export function WorkbenchFloatingPanel(props: WorkbenchFloatingPanelProps) {
     const bounds = floatingPanelBounds(currentTarget, collapsed);
     drag.current = {
       pointerId,
+      direction: RESIZE_DIRECTIONS.find((each) => each === (target as HTMLElement).dataset["resize"]),
       start: { x: clientX, y: clientY },
       origin: rectangle,
       size: rectangle,
@@ -107,10 +129,11 @@ export function WorkbenchFloatingPanel(props: WorkbenchFloatingPanelProps) {
 
   function moveDrag(event: PointerEvent) {
     if (drag.current?.pointerId !== event.pointerId) return;
-    const { start, origin, size, bounds } = drag.current;
+    const { direction, start, origin, size, bounds } = drag.current;
     const [dx, dy] = [event.clientX - start.x, event.clientY - start.y];
     if (!moving && Math.hypot(dx, dy) < DRAG_THRESHOLD) return;
     event.preventDefault();
+    if (direction) return setMoving(resized(origin, direction, { x: dx, y: dy }, bounds));
     const candidate = { x: origin.x + dx, y: origin.y + dy };
     setMoving(
       collapsed
@@ -127,16 +150,22 @@ export function WorkbenchFloatingPanel(props: WorkbenchFloatingPanelProps) {
     if (type === "pointercancel") return;
     if (!moving) return collapsed ? expand() : undefined;
     const docks = collapsed || moving.hint === "right";
-    onPositionChange(
-      docks ? dockedPosition(moving, size, bounds) : { x: moving.x, y: moving.y, collapsed: false },
-    );
+    onPositionChange({
+      ...(docks ? dockedPosition(moving, size, bounds) : { x: moving.x, y: moving.y, collapsed: false }),
+      size: moving.size ?? position?.size,
+    });
   }
 
   function moveByKey(event: KeyboardEvent<HTMLElement>) {
     const step = ARROW_STEPS[event.key];
     if (!step || !draggable || event.target !== event.currentTarget) return;
     event.preventDefault();
-    const { x, y } = event.currentTarget.getBoundingClientRect();
+    const rectangle = event.currentTarget.getBoundingClientRect();
+    if (event.shiftKey && !collapsed) {
+      const bounds = floatingPanelBounds(event.currentTarget, false);
+      return onPositionChange({ ...resized(rectangle, "se", step, bounds), collapsed });
+    }
+    const { x, y } = rectangle;
     onPositionChange({ ...position, x: x + step.x, y: y + step.y, collapsed });
   }
 
@@ -152,6 +181,7 @@ export function WorkbenchFloatingPanel(props: WorkbenchFloatingPanelProps) {
         "fixed z-30 touch-none border border-line bg-raised shadow-overlay data-dock-hint:opacity-70 data-dragging:cursor-grabbing data-dragging:select-none",
         collapsed ? "rounded-l-lg" : cn("rounded-lg", props.className),
       )}
+      style={size}
       onPointerDown={startDrag}
       onPointerMove={moveDrag}
       onPointerUp={endDrag}
@@ -169,7 +199,14 @@ export function WorkbenchFloatingPanel(props: WorkbenchFloatingPanelProps) {
           {props.tab}
         </button>
       )}
-      <div hidden={collapsed}>{props.children}</div>
+      <div hidden={collapsed} className="max-h-full overflow-auto">
+        {props.children}
+      </div>
+      {draggable &&
+        !collapsed &&
+        RESIZE_DIRECTIONS.map((direction) => (
+          <span key={direction} data-resize={direction} className={cn("absolute", HANDLES[direction])} />
+        ))}
     </section>
   );
 }

@@ -14,6 +14,8 @@ export interface Size {
 
 /** The top-left corner in the window. A collapsed panel is a tab at the right edge. */
 export interface FloatingPanelPosition extends Point {
+  /** What the user has given it; as large as its content without one. */
+  readonly size?: Size | undefined;
   readonly collapsed: boolean;
   readonly dock?: "right";
 }
@@ -59,6 +61,29 @@ export const dockedPosition = (point: Point, size: Size, bounds: DragBounds): Fl
   collapsed: true,
   dock: "right",
 });
+
+/** The edges that a handle moves. */
+export const RESIZE_DIRECTIONS = ["n", "e", "s", "w", "ne", "se", "sw", "nw"] as const;
+export type ResizeDirection = (typeof RESIZE_DIRECTIONS)[number];
+
+const MIN_SIZE: Size = { width: 200, height: 120 };
+
+/** The panel after its handle has moved by `delta`, within the bounds and no smaller than is useful. */
+export function resized(
+  { x, y, width, height }: Point & Size,
+  direction: ResizeDirection,
+  delta: Point,
+  bounds: DragBounds,
+): Point & { readonly size: Size } {
+  let [left, top, right, bottom] = [x, y, x + width, y + height];
+  if (direction.includes("w")) left = Math.max(bounds.left, Math.min(left + delta.x, right - MIN_SIZE.width));
+  if (direction.includes("n")) top = Math.max(bounds.top, Math.min(top + delta.y, bottom - MIN_SIZE.height));
+  if (direction.includes("e"))
+    right = Math.max(left + MIN_SIZE.width, Math.min(right + delta.x, bounds.width));
+  if (direction.includes("s"))
+    bottom = Math.max(top + MIN_SIZE.height, Math.min(bottom + delta.y, bounds.height - bounds.bottom));
+  return { x: left, y: top, size: { width: right - left, height: bottom - top } };
+}
 
 /** The panel has been pushed past the right limit, and further than past any other. */
 export function dockHint({ x, y }: Point, size: Size, bounds: DragBounds): "right" | undefined {

@@ -186,7 +186,7 @@ function Todos({ source }: { readonly source: UnifiedTodoSource }) {
           />
         )}
         <SearchField
-          className="w-48"
+          className="max-w-48 grow basis-36"
           placeholder={t("externalTodos.search")}
           value={search}
           onValueChange={filter(setSearch)}

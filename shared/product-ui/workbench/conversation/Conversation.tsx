@@ -1,11 +1,12 @@
 import { isSameId } from "@corvane/client-sdk/validation/values.ts";
 import { useCallback, useEffect } from "react";
-import { Group, Panel, Separator } from "react-resizable-panels";
+import { Group, Panel } from "react-resizable-panels";
 import { cn } from "../../components/cn.ts";
 import { CommandText } from "../../composer/CommandText.tsx";
 import { FileDropZone } from "../../composer/FileDropZone.tsx";
+import { ResizeHandle } from "../../components/layout/ResizeHandle.tsx";
 import { useQuery } from "../../data/useQuery.ts";
-import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
+import { useLocale } from "../../i18n/useTranslate.ts";
 import { OutputsPanel } from "../../outputs/OutputsPanel.tsx";
 import { useBrowserPreviewRequests } from "../../outputs/useBrowserPreviewRequests.ts";
 import { PreviewPane } from "../../preview/PreviewPane.tsx";
@@ -58,7 +59,7 @@ function useActorPictures() {
 
 /** The welcome or the transcript above the composer, with outputs or a preview beside them. */
 export function Conversation() {
-  const [t, locale] = [useTranslate(), useLocale()];
+  const locale = useLocale();
   const { screen, props } = useScreen();
   const { actions, conversationEmpty } = props;
   const sessionId = useScreenState((state) => state.selectedId);
@@ -147,12 +148,7 @@ export function Conversation() {
           {isWelcome && <ModelHint />}
         </FileDropZone>
       </Panel>
-      {(preview || outputsOpen) && (
-        <Separator
-          aria-label={t("desktop.workbench.resizePreview")}
-          className="w-px bg-line outline-none focus-visible:bg-accent-ink data-[separator=active]:bg-accent-ink"
-        />
-      )}
+      {(preview || outputsOpen) && <ResizeHandle />}
       {preview && (
         <Panel id="preview" minSize={280} defaultSize="50%">
           <PreviewPane
