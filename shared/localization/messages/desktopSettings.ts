@@ -100,13 +100,13 @@ export const desktopSettingsMessages = defineMessages({
     "撤销“{name}”？",
     "Revoke “{name}”?",
     "「{name}」を取り消しますか？",
-    "“{name}”을(를) 취소할까요?",
+    "“{name}”을(를) 철회할까요?",
   ],
   "desktop.settings.tokenRevoked": [
     "令牌已撤销",
     "Token revoked",
     "トークンを取り消しました",
-    "토큰이 취소되었습니다",
+    "토큰을 철회했습니다",
   ],
   "desktop.settings.security": ["关闭账号", "Close your account", "アカウントの閉鎖", "계정 해지"],
   "desktop.settings.securityDescription": [
@@ -189,7 +189,7 @@ export const desktopSettingsMessages = defineMessages({
     "这个令牌已被撤销。",
     "This token has already been revoked.",
     "このトークンはすでに取り消されています。",
-    "이미 취소된 토큰입니다.",
+    "이미 철회된 토큰입니다.",
   ],
   "desktop.settings.error.scopeInvalid": [
     "请至少选择一项权限。",

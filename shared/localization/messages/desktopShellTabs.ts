@@ -90,7 +90,7 @@ export const desktopShellTabMessages = defineMessages({
   "desktop.shell.expandSidebar": ["展开侧边栏", "Show sidebar", "サイドバーを表示", "사이드바 표시"],
   "desktop.shell.personalize": [
     "设置数字伙伴",
-    "Set up your digital partner",
+    "Set up your digital companion",
     "デジタルパートナーを設定",
     "디지털 파트너 설정",
   ],

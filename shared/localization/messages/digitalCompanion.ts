@@ -1,6 +1,6 @@
 import { defineMessages } from "./define.ts";
 
-/** Whom people can choose as their digital partner, and what it can be like. */
+/** Whom people can choose as their digital companion, and what it can be like. */
 export const digitalCompanionMessages = defineMessages({
   "desktop.digitalCompanion.avatar.aurora": ["极光", "Aurora", "オーロラ", "오로라"],
   "desktop.digitalCompanion.avatar.sprout": ["小芽", "Sprout", "めばえ", "새싹"],

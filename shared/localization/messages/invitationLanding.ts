@@ -65,7 +65,7 @@ export const invitationLandingMessages = defineMessages({
     "这份邀请已撤回",
     "Invitation withdrawn",
     "招待は取り消されました",
-    "취소된 초대입니다",
+    "철회된 초대입니다",
   ],
   "invitationLanding.revoked.hint": [
     "如有需要，请联系邀请你的人。",

@@ -9,5 +9,5 @@ export const memberProfileMessages = defineMessages({
   ],
   "members.detail.employeeNumber": ["工号", "Employee number", "社員番号", "사번"],
   "members.detail.phoneNumber": ["手机号", "Phone number", "電話番号", "전화번호"],
-  "members.revoke": ["撤销", "Revoke", "取り消す", "취소하기"],
+  "members.revoke": ["撤销", "Revoke", "取り消す", "철회"],
 });

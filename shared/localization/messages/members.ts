@@ -124,7 +124,7 @@ export const membersMessages = defineMessages({
     "撤销对 {email} 的邀请？",
     "Revoke the invitation for {email}?",
     "{email} への招待を取り消しますか？",
-    "{email} 초대를 취소할까요?",
+    "{email} 초대를 철회할까요?",
   ],
   "members.invitations.revokeDescription": [
     "邀请链接将立即失效。",

@@ -53,7 +53,7 @@ export const organizationActionsMessages = defineMessages({
     "邀请已撤销",
     "Invitation revoked",
     "招待を取り消しました",
-    "초대를 취소했습니다",
+    "초대를 철회했습니다",
   ],
   "organizationActions.invitationNotPending": [
     "此邀请已不在待接受状态。",

@@ -24,7 +24,7 @@ export const personalizationMessages = defineMessages({
   ],
   "personalization.you.intro": [
     "这样，伙伴和智能体才知道怎样配合你。以后随时可以修改。",
-    "Your partner and your agents work better when they know you. You can change this at any time.",
+    "Your companion and your agents work better when they know you. You can change this at any time.",
     "パートナーとエージェントが、あなたに合わせて働けるようになります。あとからいつでも変更できます。",
     "파트너와 에이전트가 나에게 맞춰 일할 수 있습니다. 언제든지 바꿀 수 있어요.",
   ],
@@ -54,7 +54,7 @@ export const personalizationMessages = defineMessages({
 
   "personalization.partner.title": [
     "选一位数字伙伴",
-    "Choose your digital partner",
+    "Choose your digital companion",
     "デジタルパートナーを選ぶ",
     "디지털 파트너 고르기",
   ],
@@ -76,7 +76,7 @@ export const personalizationMessages = defineMessages({
 
   "personalization.says.hello": [
     "你好！我是你的数字伙伴。",
-    "Hello! I'm your digital partner.",
+    "Hello! I'm your digital companion.",
     "こんにちは！あなたのデジタルパートナーです。",
     "안녕하세요! 저는 디지털 파트너예요.",
   ],
@@ -125,7 +125,7 @@ export const personalizationMessages = defineMessages({
   ],
   "personalization.ready.unnamedPartner": [
     "你的数字伙伴已经在工作空间里等你了。",
-    "Your digital partner is waiting for you in the workspace.",
+    "Your digital companion is waiting for you in the workspace.",
     "デジタルパートナーがワークスペースで待っています。",
     "디지털 파트너가 워크스페이스에서 기다리고 있어요.",
   ],
