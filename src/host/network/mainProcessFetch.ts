@@ -55,11 +55,7 @@ export const network: StartStep = {
       host.find(diagnosticsPage)?.diagnostics,
     );
     host.provide(isolatedControlPlaneFetch, createFetch);
-    // Node loads its network client when one of its classes is first used.
-    host.preloads.push(
-      () => new Headers(),
-      () => import("./dispatchers.ts"),
-    );
+    host.preloads.push(() => import("./dispatchers.ts"));
     const certificateFile = environment.NODE_EXTRA_CA_CERTS;
     if (certificateFile && !packaged && identity.variant === "development") {
       installShellDevelopmentLoopbackCertificate(await readFile(certificateFile, "utf8"));

@@ -10,6 +10,7 @@ import { handOver, readiness, registerLinks } from "./handOver.ts";
 import { preload } from "./preload.ts";
 import { requests } from "./requests.ts";
 import { orderSteps } from "./startDesktop.ts";
+import { preloadForWindow } from "./windowSetup.ts";
 
 const domainSteps = orderSteps(Object.values<StartStep>(domains));
 
@@ -24,6 +25,7 @@ export const steps: readonly StartStep[] = [
   surfaces,
   ...domainSteps.filter(({ afterWindow }) => !afterWindow),
   requests,
+  preloadForWindow,
   preload,
   handOver,
   registerLinks,

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { matchLocale } from "@corvane/localization/locales.ts";
 import { messageTable } from "@corvane/localization/messageTables.ts";
 import { DESKTOP_SHELL_COMMAND_CHANNEL } from "../../shared/ipc/channels.ts";
@@ -31,8 +32,23 @@ export const adoptWindow: StartStep = {
     // The hand-over step reports a failure.
     adopted.catch(() => undefined);
     host.provide(windowAdopted, adopted);
-    // The window's menus need it, just when the page requests its code.
-    host.preloads.push(() => messageTable(matchLocale(host.shell.application.preferredLanguages())));
+  },
+};
+
+/** What the first page needs, whether or not somebody is signed in, is loaded while the browser starts. */
+export const preloadForWindow: StartStep = {
+  name: "preload for the window",
+  async run({ shell }) {
+    const loads = [
+      // The window's menus need it, just when the page requests its code.
+      () => messageTable(matchLocale(shell.application.preferredLanguages())),
+      // Node loads its network client when one of its classes is first used.
+      () => new Headers(),
+    ];
+    for (const load of loads) {
+      await nextTurn();
+      load();
+    }
   },
 };
 
