@@ -180,11 +180,13 @@ export class CloudMessageWorkbench {
       if (message.state === "ANSWERED" || message.state === "ASKING") await this.#deliver(owner, message);
     }
     const open = this.#open(owner);
-    const next = open.find(({ state }) => state === "QUEUED");
+    const asked = open.find(({ state }) => state === "ASKED");
+    const askedAt = Date.parse((asked && this.#questionOf(asked)?.createdAt) ?? "") || 0;
+    // What was written before the question can't answer it, and waits for the answer.
+    const next = open.find(({ state, receivedAt }) => state === "QUEUED" && receivedAt >= askedAt);
     if (!next || this.#isClosed || open.some(({ state }) => state === "RUNNING" || state === "ASKING"))
       return;
     if (isConversationBusy(this.#plane, owner)) return this.#retry(owner);
-    const asked = open.find(({ state }) => state === "ASKED");
     if (asked) return this.#answerQuestion(owner, asked, next);
     const { members, waitMs } = this.#collect(open, next);
     if (waitMs > 0) this.#retry(owner, waitMs);
@@ -282,6 +284,10 @@ export class CloudMessageWorkbench {
     });
   }
 
+  #questionOf({ attemptId }: StoredMessage) {
+    return listHumanRequests(this.#plane, attemptId ?? "").findLast(({ status }) => status === "PENDING");
+  }
+
   async #answerQuestion(
     owner: WorkbenchOwnerScope,
     asked: StoredMessage,
@@ -290,7 +296,7 @@ export class CloudMessageWorkbench {
     const plane = this.#plane;
     const { fileIds } = await this.#fetchFiles(owner, next);
     const { attemptId } = asked;
-    const request = listHumanRequests(plane, attemptId ?? "").findLast(({ status }) => status === "PENDING");
+    const request = this.#questionOf(asked);
     const rounds = (request?.questions ?? []).map((question) => ({
       ...question,
       options: question.options.map(({ label, value, description }) => ({

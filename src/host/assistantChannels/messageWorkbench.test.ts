@@ -11,6 +11,18 @@ import { asOwner, createWorkbench, owner, permission } from "../../main/workbenc
 import { messageWorkbenchFiles } from "../groupChats/work/journals.ts";
 import { temporaryFolder } from "../testing/temporaryFolder.ts";
 
+const question = (id: string, text: string, options: readonly string[] = []) => ({
+  kind: "tool-call" as const,
+  toolCall: {
+    id,
+    name: "request_user_input",
+    title: "Ask",
+    kind: "other" as const,
+    status: "completed" as const,
+    awaitingUserInput: true as const,
+    input: { questions: [{ id, question: text, options: options.map((label) => ({ label })) }] },
+  },
+});
 const SESSION = "e884a8a6-71a4-4c54-969e-7636e33fcd89";
 const message = (id: string, text: string, files: readonly string[] = []): ChannelMessage => ({
   sourceMessageId: id,
@@ -159,21 +171,7 @@ test("the phone answers the agent's questions, and learns when only the desktop 
   const { weixin, prompts, said, settled, workbench } = desktop;
   await weixin.start(message("m1", "Plan a trip"));
   const first = await prompts.next();
-  const input = {
-    questions: [{ id: "where", question: "Where to?", options: [{ label: "Sea" }, { label: "Hills" }] }],
-  };
-  first.agent.emit({
-    kind: "tool-call",
-    toolCall: {
-      id: "q1",
-      name: "request_user_input",
-      title: "Ask",
-      kind: "other",
-      status: "completed",
-      awaitingUserInput: true,
-      input,
-    },
-  });
+  first.agent.emit(question("q1", "Where to?", ["Sea", "Hills"]));
   first.end({ awaitingUserInput: true });
   await desktop.until("waiting_input", SESSION);
   await vi.waitFor(() => expect(said).toEqual(["WEIXIN m1 1. Where to?\nA. Sea\nB. Hills"]));
@@ -192,4 +190,28 @@ test("the phone answers the agent's questions, and learns when only the desktop 
   second.end();
   await settled();
   expect(said.at(-1)).toBe("WEIXIN m2 Booked");
+});
+
+test("a message from before the agent's question is not its answer", async () => {
+  const desktop = await start();
+  const { wecom, prompts, said, settled } = desktop;
+  await wecom.start(message("m1", "Plan a trip"));
+  const first = await prompts.next();
+  await wecom.start(message("m2", "And what is the time?"));
+  first.agent.emit(question("q1", "Where to?", ["Sea", "Hills"]));
+  first.end({ awaitingUserInput: true });
+  await desktop.until("waiting_input", SESSION);
+  await vi.waitFor(() => expect(said).toEqual(["WECOM m1 1. Where to?\nA. Sea\nB. Hills"]));
+  await wecom.start(message("m3", "b"));
+  for (const [text, answer] of [
+    ["Hills", "Booked"],
+    ["And what is the time?", "Noon"],
+  ] as const) {
+    const next = await prompts.next();
+    expect(next.text).toContain(text);
+    next.agent.emit({ kind: "agent-message", messageId: answer, text: answer });
+    next.end();
+  }
+  await settled();
+  expect(said.slice(1)).toEqual(["WECOM m3 Booked", "WECOM m2 Noon"]);
 });

@@ -44,6 +44,8 @@ export interface ChannelTurn {
   reruns: number;
   /** What has reached the phone. */
   parts: readonly string[];
+  /** When it was told the agent's question. */
+  askedAt?: number;
   /** Files as the service knows them, by their content and name. */
   readonly uploads: Record<string, string>;
 }
@@ -94,6 +96,9 @@ export function asksAgain(history: History, [question]: ReturnType<typeof openQu
   );
   return asked?.kind === "user-message" && asked.text.trim() === text.trim();
 }
+
+export const questionReplyId = ([question]: ReturnType<typeof openQuestions>): string =>
+  `question-${question?.batchId}`;
 
 /** What the agent wants to know before it goes on. */
 export function openQuestions(history: History, provider: AssistantChannelProvider) {

@@ -28,6 +28,7 @@ import { fileKey, ownerScope, type MessageJob } from "./binding.ts";
 import {
   asksAgain,
   openQuestions,
+  questionReplyId,
   turnEntries,
   turnName,
   wasInterrupted,
@@ -58,6 +59,7 @@ export interface ChannelWorkbenchSetup extends Pick<
 }
 
 type Attachments = MessageJob["attachments"];
+type Questions = ReturnType<typeof openQuestions>;
 
 /** In memory only. */
 interface Open {
@@ -117,6 +119,7 @@ export class ChannelWorkbench {
   readonly #finished = new Set<string>();
   readonly #writes = new Map<string, Promise<void>>();
   readonly #queues = new Map<string, Promise<void>>();
+  readonly #heldBack = new Map<string, Promise<void>>();
   readonly #waiting = new Set<() => void>();
   readonly #deliveries = new Map<string, { isDirty: boolean }>();
   readonly #retries = new Map<string, { timer: NodeJS.Timeout; delay: number }>();
@@ -209,10 +212,15 @@ export class ChannelWorkbench {
   #enqueue(name: string, turn: ChannelTurn, stored: Promise<boolean>): void {
     const open: Open = { turn, stored, attachments: [], missingFiles: 0, isQueued: true };
     this.#open.set(name, open);
+    const ready = stored.then(async (isNew) => isNew && (await this.#fetchFiles(name, open), true));
+    ready.catch(() => undefined);
+    this.#queue(name, open, ready);
+  }
+
+  #queue(name: string, open: Open, ready: Promise<boolean>): void {
+    const { turn } = open;
     const key = workbenchOwnerKey(turn.owner);
     withoutWorkbenchAccess(() => {
-      const ready = stored.then(async (isNew) => isNew && (await this.#fetchFiles(name, open), true));
-      ready.catch(() => undefined);
       const previous = this.#queues.get(key) ?? Promise.resolve();
       const done = previous.then(async () => {
         try {
@@ -328,6 +336,8 @@ export class ChannelWorkbench {
       await this.#reply(name, turn, await this.#questions(questions));
       return this.#finish(name);
     }
+    if (session && questions.length > 0 && !(await this.#knowsQuestion(turn, questions)))
+      return this.#holdBack(name, open, session.id, questions);
     await this.#closePrior(session, fromSequence);
     turn.place = { sessionId, directory: directory.path, bookmark: directory.bookmark, fromSequence };
     await this.#save(name, turn);
@@ -347,6 +357,52 @@ export class ChannelWorkbench {
       if (member && turn.failure === undefined) this.#merge(joined, member.turn);
       else if (member) await this.#finish(joined);
     }
+  }
+
+  /** Whether a phone had shown the question when this message was written. */
+  async #knowsQuestion({ owner, receivedAt }: ChannelTurn, questions: Questions): Promise<boolean> {
+    const id = questionReplyId(questions);
+    const knows = (turn: ChannelTurn | undefined) =>
+      turn !== undefined &&
+      sameWorkbenchOwner(turn.owner, owner) &&
+      turn.parts.includes(id) &&
+      (turn.askedAt ?? 0) <= receivedAt;
+    if (this.#open.values().some(({ turn }) => knows(turn))) return true;
+    // Another channel may have asked it before a restart.
+    const { files } = this.#setup;
+    for (const name of await files.list("active"))
+      if (!this.#open.has(name) && knows((await files.read("active", name)) as ChannelTurn | undefined))
+        return true;
+    return false;
+  }
+
+  /** A message that was written without knowing the agent's question gets its turn after the answer. */
+  async #holdBack(name: string, open: Open, sessionId: string, questions: Questions): Promise<void> {
+    const { turn } = open;
+    const key = workbenchOwnerKey(turn.owner);
+    // One that was asked at the desktop reaches the phone with this message.
+    const isTold = this.#open
+      .values()
+      .some(({ turn: { place, ended } }) => place?.sessionId === sessionId && !ended);
+    if (!isTold) await this.#reply(name, turn, await this.#questions(questions));
+    const isOver = async () => {
+      const session = await this.#findSession(sessionId);
+      const pending = session?.state === "waiting_input" ? openQuestions(session.history, turn.provider) : [];
+      return pending[0]?.batchId !== questions[0]?.batchId;
+    };
+    const released = (this.#heldBack.get(key) ?? Promise.resolve()).then(async () => {
+      while (!(await isOver())) {
+        await this.#nextChange();
+        if (!(await this.#isCurrent(turn.owner))) return void this.#open.delete(name);
+      }
+      this.#queue(name, open, Promise.resolve(true));
+    });
+    const settled = released.catch((failure: unknown) => {
+      this.#open.delete(name);
+      this.#setup.report("MESSAGE_WORKBENCH_START_FAILED", failure);
+    });
+    this.#heldBack.set(key, settled);
+    void settled.then(() => this.#heldBack.get(key) === settled && this.#heldBack.delete(key));
   }
 
   #merge(name: string, turn: ChannelTurn): void {
@@ -487,7 +543,7 @@ export class ChannelWorkbench {
   async #begin(
     { turn, attachments, missingFiles }: Open,
     session: StoredWorkbenchSession | undefined,
-    questions: ReturnType<typeof openQuestions>,
+    questions: Questions,
   ): Promise<void> {
     const { host, resolveModel, locale } = this.#setup;
     const { owner, place, message, provider } = turn;
@@ -656,9 +712,9 @@ export class ChannelWorkbench {
     await this.#reply(name, turn, await this.#questions(questions));
   }
 
-  async #questions(questions: ReturnType<typeof openQuestions>): Promise<ChannelReply> {
+  async #questions(questions: Questions): Promise<ChannelReply> {
     const content = formatWeixinQuestions(questions, await this.#setup.locale());
-    return { id: `question-${questions[0]?.batchId}`, content, fileIds: [] };
+    return { id: questionReplyId(questions), content, fileIds: [] };
   }
 
   async #upload(
@@ -702,6 +758,7 @@ export class ChannelWorkbench {
   async #reply(name: string, turn: ChannelTurn, reply: ChannelReply): Promise<void> {
     // Nothing is said twice.
     if (turn.parts.includes(reply.id)) return;
+    if (reply.id.startsWith("question-")) turn.askedAt = Date.now();
     await this.#transport(turn).update(turn.owner, turn.message, [reply], {
       has: (part) => turn.parts.includes(part),
       add: (part) => {
