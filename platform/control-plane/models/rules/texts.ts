@@ -244,6 +244,7 @@ const texts = {
   everyDay: ["每天 {time}", "every day at {time}", "毎日 {time}", "매일 {time}"],
   everyWeek: ["每{day} {time}", "every {day} at {time}", "毎週{day} {time}", "매주 {day} {time}"],
   onDay: ["{day} {time}", "on {day} at {time}", "{day} {time}", "{day} {time}"],
+  remembered: ["好，我记住了。", "I'll remember that.", "覚えておきます。", "기억하겠습니다."],
   briefWhen: [
     "简报改到几点？比如“晚报六点发”。",
     "When shall the brief come? For example: “move the evening brief to 6 pm”.",

@@ -49,6 +49,7 @@ const kinds = {
     name: /^(?:corvane)?updatebriefschedule$/,
     fields: { morning: /^morning/, evening: /^evening/ },
   },
+  remember: { name: /^(?:memorysave|savememory)$/, fields: { content: /content|text/ } },
   authorizeTodo: {
     name: /^(?:corvane)?authorizetodo$/,
     fields: { applicationId: /^applicationid$/, phase: /^phase$/ },

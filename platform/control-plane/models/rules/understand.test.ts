@@ -129,6 +129,8 @@ const said: readonly Said[] = [
   ["明日9時に電話をリマインドして", "remind", { when: "明日9時に", sought: "電話" }],
   ["내일 9시에 전화하기를 알려줘", "remind", { when: "내일 9시에", sought: "전화하기" }],
   ["我有哪些提醒？", "reminders"],
+  ["Please remember that I like tables", "remember", { text: "I like tables" }],
+  ["私は表が好きだと覚えておいてください", "remember", { sought: "私は表が好きだ" }],
   ["晚报改到六点", "briefTime", { edition: "晚报", when: "六点" }],
   ["Move the evening brief to six", "briefTime", { edition: "evening brief", when: "six" }],
 

@@ -2,6 +2,7 @@ import { readFile } from "node:fs/promises";
 import path from "node:path";
 import type { Locale } from "@corvane/localization/locales.ts";
 import { desktopWorkbenchComposerMessages as workbenchTexts } from "@corvane/localization/messages/desktopWorkbenchComposer.ts";
+import { todayHomeCompanionMessages as companionTexts } from "@corvane/localization/messages/todayHomeCompanion.ts";
 import { expect, test } from "vitest";
 import { permit } from "../../../agent-runtime/testing/conversation.ts";
 import { startRuntime, temporaryFolder } from "../../../agent-runtime/testing/runtime.ts";
@@ -143,6 +144,7 @@ test("whatever it or the workbench proposes to say, it understands", () => {
     ...examples,
     workbenchTexts["desktop.workbench.offline.file"],
     workbenchTexts["desktop.workbench.offline.overview"],
+    companionTexts["todayHome.companion.try.memory"],
   ];
   const understood = proposals.map((example) =>
     example.map((message, position) => understand(message, locales[position] ?? "zh-CN")[0]?.intent),

@@ -47,4 +47,10 @@ export const homePhrases = {
       "{sought} (을|를|라고|하라고) {when} (알려|알림 설정해|리마인드해|상기시켜)",
     ],
   },
+  remember: {
+    "zh-CN": ["(记住|记得|别忘了|不要忘记) {text}"],
+    "en-US": ["(remember|keep in mind|don't forget) [that] {text}"],
+    "ja-JP": ["(覚えて|覚えておいて) [ください] {text}", "{sought} (を|ことを|と) (覚えて|覚えておいて)"],
+    "ko-KR": ["기억해 [줘|주세요] {text}", "{sought} (을|를|라고|다고) 기억해"],
+  },
 } as const satisfies Readonly<Record<string, Phrases>>;

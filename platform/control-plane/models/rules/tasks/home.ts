@@ -49,6 +49,12 @@ export function* reminders(context: TaskContext): Steps {
   return [context.translate("reminderList"), "", ...lines].join("\n");
 }
 
+export function* remember({ values, translate }: TaskContext): Steps {
+  const content = (values["text"] ?? values["sought"] ?? "").trim();
+  yield* use("remember", { content });
+  return translate("remembered");
+}
+
 const MORNING = /早|morning|朝|조간|아침/i;
 
 export function* briefTime({ values, translate }: TaskContext): Steps {
