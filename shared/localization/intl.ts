@@ -34,7 +34,10 @@ const dates = cached(
 const numbers = cached(
   (locale, options?: Intl.NumberFormatOptions) => new Intl.NumberFormat(locale, options),
 );
-const relativeTimes = cached((locale) => new Intl.RelativeTimeFormat(locale, { numeric: "auto" }));
+const relativeTimes = cached(
+  (locale, style?: Intl.RelativeTimeFormatStyle) =>
+    new Intl.RelativeTimeFormat(locale, { numeric: "auto", ...(style && { style }) }),
+);
 const plurals = cached((locale) => new Intl.PluralRules(locale));
 const lists = cached((locale) => new Intl.ListFormat(locale));
 const collators = cached((locale) => new Intl.Collator(locale, { numeric: true }));
@@ -71,11 +74,16 @@ const startOfDay = (time: number) => new Date(time).setHours(0, 0, 0, 0);
 const JUST_NOW: Partial<Record<Locale, string>> = { "ja-JP": "たった今", "ko-KR": "방금" };
 
 /** "now", "5 minutes ago", "yesterday", "in 3 days"; the date once it is a week away. */
-function formatRelativeTime(value: DateInput, locale: Locale, now: number): string {
+function formatRelativeTime(
+  value: DateInput,
+  locale: Locale,
+  now: number,
+  style?: Intl.RelativeTimeFormatStyle,
+): string {
   const time = new Date(value).getTime();
   if (Number.isNaN(time)) return "";
   const offset = time - now;
-  const formatter = relativeTimes(locale);
+  const formatter = relativeTimes(locale, style);
   if (Math.abs(offset) < MINUTE_MS) return (offset <= 0 && JUST_NOW[locale]) || formatter.format(0, "second");
   if (Math.abs(offset) < HOUR_MS) return formatter.format(Math.trunc(offset / MINUTE_MS), "minute");
   if (Math.abs(offset) < DAY_MS) return formatter.format(Math.trunc(offset / HOUR_MS), "hour");
@@ -127,7 +135,8 @@ export function createFormatter(locale: Locale) {
     date: (value: DateInput, options?: Intl.DateTimeFormatOptions) => formatDate(value, locale, options),
     time: (value: DateInput) => formatDate(value, locale, { timeStyle: "short" }),
     dateTime: (value: DateInput) => formatDate(value, locale, { dateStyle: "medium", timeStyle: "short" }),
-    relativeTime: (value: DateInput, now = Date.now()) => formatRelativeTime(value, locale, now),
+    relativeTime: (value: DateInput, now = Date.now(), style?: Intl.RelativeTimeFormatStyle) =>
+      formatRelativeTime(value, locale, now, style),
     listTime: (value: DateInput, now = Date.now()) => formatListTime(value, locale, now),
     duration: (milliseconds: number) => formatDuration(milliseconds, locale),
     number: (value: number, options?: Intl.NumberFormatOptions) => formatNumber(value, locale, options),

@@ -26,12 +26,13 @@ export function memberRights(viewer: Person, member: Person) {
 export const grantableRoles = (viewer: Person) =>
   EDITABLE_ROLES.filter((role) => role !== "OWNER" || viewer.role === "OWNER");
 
-/** The distinct addresses of a pasted list, in lower case. */
+/** The distinct addresses of a pasted list, in lower case, also from entries like "Ann Lee <ann@example.com>". */
 export const invitationEmails = (text: string): string[] => [
   ...new Set(
     text
       .toLowerCase()
-      .split(/[\s,;，；、]+/)
+      .split(/[,;，；、\n]+/)
+      .flatMap((entry) => /^[^@<>]*<([^<>\s]+)>\s*$/.exec(entry)?.[1] ?? entry.split(/\s+/))
       .filter(Boolean),
   ),
 ];

@@ -33,10 +33,10 @@ export const todayHomeScreenMessages = defineMessages({
     "{count}건이 기다리고 있습니다. 기한이 지난 것도 있습니다",
   ],
   "todayHome.headline.clear": [
-    "没有等你处理的事",
-    "Nothing waits for you",
-    "対応待ちはありません",
-    "기다리는 일이 없습니다",
+    "没有等你答复的事",
+    "Nobody waits for your answer",
+    "返答待ちはありません",
+    "답변을 기다리는 일이 없습니다",
   ],
   "todayHome.headline.welcome": [
     "欢迎，{name}，从一件事开始",

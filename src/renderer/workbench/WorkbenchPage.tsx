@@ -16,6 +16,7 @@ import {
 } from "../assistantChannels/useAssistantConversations.ts";
 import { useAssistantNavigation } from "../assistantChannels/useAssistantNavigation.ts";
 import { useBridge, useWorkspace } from "../data/pageContext.ts";
+import { useConfigureModels } from "../modelProviders/useConfigureModels.ts";
 import { useDesktopSendBehavior } from "../productSettings/sendBehavior.ts";
 import { useNavigation, useRoute } from "../shell/context.ts";
 import { useWorkbenchActions } from "./actions/workbenchActions.ts";
@@ -46,7 +47,7 @@ export function WorkbenchPage() {
     () => createDesktopWorkbenchDictationController(modelProviders, workspaceId, slug),
     [modelProviders, workspaceId, slug],
   );
-  const onConfigureModels = useCallback(() => void navigate("/models"), [navigate]);
+  const onConfigureModels = useConfigureModels();
   useMemoryConsolidationNotices();
 
   const conversations = useAssistantConversations();

@@ -2,7 +2,7 @@ import { productToast } from "@corvane/product-ui/components/feedback/ProductToa
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { useEffect } from "react";
 import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
-import { useNavigation } from "../shell/context.ts";
+import { useConfigureModels } from "../modelProviders/useConfigureModels.ts";
 import { isOwnNotification } from "./actions/subscriptions.ts";
 
 const FAILURE_MS = 12_000;
@@ -13,18 +13,18 @@ export function useMemoryConsolidationNotices(): void {
   const { workbench } = useBridge();
   const { actorId } = useAccount();
   const { id: workspaceId } = useWorkspace();
-  const { navigate } = useNavigation();
+  const onConfigureModels = useConfigureModels();
   useEffect(
     () =>
       workbench.onChanged((change) => {
         if (!change.memoryConsolidation || !isOwnNotification(change, { workspaceId, actorId })) return;
         const { sourceSequence, status, reasonCode } = change.memoryConsolidation;
         const id = `digital-employee-memory:${change.sessionId}:${sourceSequence}`;
-        const fail = (message: string, label: string, act: () => Promise<unknown>) =>
+        const fail = (message: string, label: string, onClick?: () => void) =>
           productToast.error(message, {
             id,
             duration: FAILURE_MS,
-            action: { label, onClick: () => void act().catch(() => undefined) },
+            action: onClick && { label, onClick },
           });
         const replacing = { id, action: undefined };
         if (status === "retrying")
@@ -35,13 +35,18 @@ export function useMemoryConsolidationNotices(): void {
           fail(
             t("desktop.workbench.memoryConsolidationModelRequired"),
             t("desktop.workbench.configureMemoryModel"),
-            () => navigate("/models"),
+            onConfigureModels,
           );
         else
-          fail(t("desktop.workbench.memoryConsolidationFailed"), t("common.retry"), () =>
-            workbench.retryMemoryConsolidation(change.sessionId, sourceSequence),
+          fail(
+            t("desktop.workbench.memoryConsolidationFailed"),
+            t("common.retry"),
+            () =>
+              void workbench
+                .retryMemoryConsolidation(change.sessionId, sourceSequence)
+                .catch(() => undefined),
           );
       }),
-    [workbench, workspaceId, actorId, navigate, t],
+    [workbench, workspaceId, actorId, onConfigureModels, t],
   );
 }

@@ -28,7 +28,14 @@ export interface DialogContentProps extends ComponentProps<typeof DialogPrimitiv
 }
 
 /** Mounted only while the dialog is open. */
-function Surface({ size = "default", closeLabel, className, children, ...rest }: DialogContentProps) {
+function Surface({
+  size = "default",
+  closeLabel,
+  className,
+  onInteractOutside,
+  children,
+  ...rest
+}: DialogContentProps) {
   const t = useTranslate();
   return (
     <DialogPrimitive.Content
@@ -37,6 +44,7 @@ function Surface({ size = "default", closeLabel, className, children, ...rest }:
       onCloseAutoFocus={useReturnFocus()}
       onInteractOutside={(event) => {
         if ((event.target as Element).closest("[data-sonner-toaster]")) event.preventDefault();
+        onInteractOutside?.(event);
       }}
       className={cn(dialogSurfaceClass, sizes[size], className)}
       {...rest}

@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { useRef, type FormEvent, type ReactNode } from "react";
 import { cn } from "../cn.ts";
 import {
   Dialog,
@@ -23,7 +23,12 @@ interface SheetProps {
   readonly children: ReactNode;
 }
 
-/** A panel over the window's right side, for details and edits too long for a dialog. */
+const isSearch = ({ target }: FormEvent) => target instanceof HTMLInputElement && target.type === "search";
+
+/**
+ * A panel over the window's right side, for details and edits too long for a dialog. A click outside does not
+ * discard what has been typed.
+ */
 export function Sheet({
   open = true,
   title,
@@ -34,10 +39,15 @@ export function Sheet({
   onClose,
   children,
 }: SheetProps) {
+  const wasEdited = useRef(false);
   return (
     <Dialog open={open} onOpenChange={onClose}>
       <DialogContent
         data-variant="sheet"
+        onInput={(event) => {
+          wasEdited.current ||= !isSearch(event);
+        }}
+        onInteractOutside={(event) => wasEdited.current && event.preventDefault()}
         className={cn(
           "mr-0 h-full max-h-none rounded-none border-y-0 border-r-0 animate-slide-in",
           widths[size],

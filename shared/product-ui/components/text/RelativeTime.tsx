@@ -20,13 +20,18 @@ function subscribeToClock(listener: () => void): () => void {
 /** "5 minutes ago", kept current, with the exact time on hover. */
 export function RelativeTime({
   value,
+  narrow = false,
   className,
 }: {
   readonly value: DateInput;
+  /** "5m ago", where a title beside it needs the room. */
+  readonly narrow?: boolean;
   readonly className?: string;
 }) {
   const format = useFormat();
-  const text = useSyncExternalStore(subscribeToClock, () => format.relativeTime(value));
+  const text = useSyncExternalStore(subscribeToClock, () =>
+    format.relativeTime(value, Date.now(), narrow ? "narrow" : "long"),
+  );
   if (text === "") return undefined;
   return (
     <time dateTime={new Date(value).toISOString()} title={format.dateTime(value)} className={className}>

@@ -10,7 +10,7 @@ import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import { customConnectorInput, customDraftOf, type CustomDraft, type VariableDraft } from "./inputs.ts";
+import { customConnectorInput, customDraftOf, splitCommand, type CustomDraft, type VariableDraft } from "./inputs.ts";
 import { SecretInput } from "./SecretInput.tsx";
 import { useSaveConnector, type ConnectorFormProps } from "./useSaveConnector.ts";
 
@@ -97,7 +97,7 @@ export function CustomConnectorForm(props: ConnectorFormProps) {
       submitDisabled={!draft.name.trim() || !draft.command.trim()}
       busy={save.isPending}
       error={save.errorText}
-      onSubmit={() => save.mutate(() => customConnectorInput(draft, record))}
+      onSubmit={() => save.mutate(() => customConnectorInput(splitCommand(draft), record))}
       onClose={props.onCancel}
     >
       <Field label={t("common.name")}>
@@ -117,6 +117,7 @@ export function CustomConnectorForm(props: ConnectorFormProps) {
         <Input
           spellCheck={false}
           placeholder={isProgram ? "npx" : "https://example.com/mcp"}
+          onBlur={() => setDraft(splitCommand)}
           {...bind("command")}
         />
       </Field>

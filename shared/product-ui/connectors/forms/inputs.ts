@@ -88,6 +88,15 @@ export interface CustomDraft {
   readonly timeoutSeconds: string;
 }
 
+/** Moves the arguments of a whole command, such as "npx -y server", to their own field. A path may have blanks. */
+export function splitCommand(draft: CustomDraft): CustomDraft {
+  const words = draft.command.match(/(?:"[^"]*"|'[^']*'|[^\s"'])+/g) ?? [];
+  const [program = "", ...rest] = words.map((word) => word.replaceAll(/"([^"]*)"|'([^']*)'/g, "$1$2"));
+  if (draft.transport !== "STDIO" || rest.length === 0 || /[\\/]/.test(program)) return draft;
+  const lines = [...rest, draft.arguments].filter(Boolean);
+  return { ...draft, command: program, arguments: lines.join("\n") };
+}
+
 export const customDraftOf = (record?: McpConnectorRecord): CustomDraft => ({
   name: record?.name ?? "",
   transport: record?.transport ?? "STDIO",

@@ -47,14 +47,15 @@ function ExampleTask({ text }: { readonly text: string }) {
   );
 }
 
-/** Leads to the model settings while the workspace offers no choice, and says what works without a model. */
+/** While no model is connected, leads to the model settings and says what works without one. */
 export function ModelHint() {
   const t = useTranslate();
   const { modelOptions, onConfigureModels } = useScreen().props;
-  const [only, ...others] = modelOptions;
+  const isOffline = modelOptions.some(({ model }) => model === OFFLINE_ASSISTANT_MODEL);
+  if (modelOptions.length > (isOffline ? 1 : 0)) return <div className="grow basis-0" />;
   return (
     <div className="grow basis-0 px-4 pb-12 text-center text-sm text-muted">
-      {only?.model === OFFLINE_ASSISTANT_MODEL && others.length === 0 && (
+      {isOffline && (
         <div className="mb-4">
           <p>{t("desktop.workbench.offline.hint")}</p>
           <div className="mt-2 flex flex-wrap justify-center gap-2">
@@ -64,7 +65,7 @@ export function ModelHint() {
           </div>
         </div>
       )}
-      {onConfigureModels && others.length === 0 && (
+      {onConfigureModels && (
         <p>
           {t("desktop.workbench.model.hint")}{" "}
           <TextButton onClick={onConfigureModels}>{t("desktop.workbench.model.configure")}</TextButton>

@@ -95,6 +95,7 @@ const TaskRow = memo(function TaskRow({ session, previousId, nextId, indented }:
         <StatusMark status={status} />
         {!status && (
           <RelativeTime
+            narrow
             value={session.updatedAt}
             className="shrink-0 text-xs text-muted group-[:hover]:hidden"
           />

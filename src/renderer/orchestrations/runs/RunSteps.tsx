@@ -10,7 +10,7 @@ import { decorativeIcon } from "@corvane/product-ui/components/icon.tsx";
 import { ResultValueView } from "@corvane/product-ui/executions/ResultValueView.tsx";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import type { ReactNode } from "react";
-import { useNavigation } from "../../shell/context.ts";
+import { useConfigureModels } from "../../modelProviders/useConfigureModels.ts";
 import { nodeName } from "../editor/validation/labels.ts";
 import { TONE_ICONS } from "./NodeRunMark.tsx";
 import { countNodeRunStatuses, failedStepReasons, nodeRunTone, type NodeTone } from "./nodeRuns.ts";
@@ -49,7 +49,7 @@ interface RunStepsProps {
 /** Each step as a bar over the time of the run. */
 export function RunSteps({ view, onSelect, renderResult }: RunStepsProps) {
   const t = useTranslate();
-  const { navigate } = useNavigation();
+  const onConfigureModels = useConfigureModels();
   const { run, nodes, definitionSnapshot } = view;
   const begin = Date.parse(run.startedAt);
   const total = Math.max(1, Date.parse(run.endedAt ?? run.updatedAt) - begin);
@@ -115,8 +115,9 @@ export function RunSteps({ view, onSelect, renderResult }: RunStepsProps) {
             key={nodeId}
             className="mt-3"
             action={
-              modelHelp && (
-                <Button size="compact" onClick={() => void navigate("/models")}>
+              modelHelp &&
+              onConfigureModels && (
+                <Button size="compact" onClick={onConfigureModels}>
                   {t("orchestration.run.modelSettings")}
                 </Button>
               )

@@ -13,6 +13,7 @@ import { useAccount, useBridge, useWorkspace } from "../../data/pageContext.ts";
 import { companionDirectory, companionPreview } from "../../digitalCompanion/chat/actions.ts";
 import { useCompanion } from "../../digitalCompanion/useCompanion.ts";
 import { useCompanionWorkbench } from "../../digitalCompanion/useCompanionWorkbench.ts";
+import { useConfigureModels } from "../../modelProviders/useConfigureModels.ts";
 import { useDesktopSendBehavior } from "../../productSettings/sendBehavior.ts";
 import { useNavigation, useShell } from "../../shell/context.ts";
 import { workbenchError } from "../../workbench/errors.ts";
@@ -37,6 +38,7 @@ export function HomeConversation({ subject, readContext, ...screen }: HomeConver
   const { digitalCompanion, modelProviders, productSettings } = bridge;
   const { navigate } = useNavigation();
   const context = useCompanionWorkbench(useShell().applicationInfo?.os, navigate);
+  const onConfigureModels = useConfigureModels();
   const companion = useCompanion();
   const page = useHomeConversation(subject?.id);
   const [known] = useState(() => new Set<string>());
@@ -118,7 +120,7 @@ export function HomeConversation({ subject, readContext, ...screen }: HomeConver
           sendBehavior={sendBehavior}
           roster={roster}
           dictation={dictation}
-          onConfigureModels={() => void navigate("/models")}
+          onConfigureModels={onConfigureModels}
           onPreviewRequest={preview}
         />
       </HomeOutcomes>

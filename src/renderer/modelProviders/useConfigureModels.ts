@@ -1,0 +1,12 @@
+import { canOpenSettingsTab } from "@corvane/client-sdk/productSettings/tabs.ts";
+import { useCallback } from "react";
+import { useWorkspace } from "../data/pageContext.ts";
+import { useNavigation } from "../shell/context.ts";
+
+/** Leads to the model settings; undefined for members, who can't open them. */
+export function useConfigureModels(): (() => void) | undefined {
+  const { role } = useWorkspace();
+  const { navigate } = useNavigation();
+  const open = useCallback(() => void navigate("/models"), [navigate]);
+  return canOpenSettingsTab("ai-models", role) ? open : undefined;
+}
