@@ -1,5 +1,6 @@
 import { hasEnded } from "@corvane/client-sdk/desensitization/jobs.ts";
 import { uploadFilesWithRecovery } from "@corvane/client-sdk/files/uploadRecovery.ts";
+import { isAttachableSize } from "@corvane/client-sdk/workItems/attachments.ts";
 import type { WorkItemFile } from "@corvane/client-sdk/workItems/records.ts";
 import FileUp from "lucide-react/icons/file-up";
 import Library from "lucide-react/icons/library";
@@ -11,6 +12,7 @@ import { useState, type ReactNode } from "react";
 import { pickFiles } from "../attachments/pickFiles.ts";
 import { Button } from "../components/buttons/Button.tsx";
 import { Alert } from "../components/feedback/Alert.tsx";
+import { productToast } from "../components/feedback/ProductToaster.tsx";
 import { Spinner } from "../components/feedback/Spinner.tsx";
 import { Field } from "../components/forms/Field.tsx";
 import { Input } from "../components/forms/Input.tsx";
@@ -89,6 +91,8 @@ export function WorkItemAttachmentList({
     readonly batchId?: string | undefined;
   }>();
 
+  const notAdded = (all: readonly File[]) =>
+    t("work.attachments.notAdded", { names: all.map(({ name }) => name).join(", ") });
   async function upload(picked: readonly File[], retryBatchId?: string): Promise<void> {
     const finish = (done: readonly File[]) =>
       setUploading((all) => all.filter((each) => !done.includes(each)));
@@ -109,7 +113,14 @@ export function WorkItemAttachmentList({
     setFailed((earlier) => ({ files: [...remainingFiles, ...(earlier?.files ?? [])], error, batchId }));
     void onChanged();
   }
-  const add = useMutation(async (picked: Promise<File[] | null>) => upload((await picked) ?? []), {
+  /** One that can't be attached at all would hold up those behind it, and fail again at each retry. */
+  async function addUsable(picked: readonly File[]): Promise<void> {
+    const refused = picked.filter(({ size }) => !isAttachableSize(size));
+    if (refused.length > 0)
+      productToast.error(notAdded(refused), { description: t("work.attachments.sizeInvalid") });
+    await upload(picked.filter((file) => !refused.includes(file)));
+  }
+  const add = useMutation(async (picked: Promise<File[] | null>) => addUsable((await picked) ?? []), {
     concurrent: true,
   });
   const change = useMutation(
@@ -220,7 +231,7 @@ export function WorkItemAttachmentList({
         {failed && (
           <Alert
             className="mt-2 text-sm"
-            title={t("work.attachments.notAdded", { names: failed.files.map(({ name }) => name).join(", ") })}
+            title={notAdded(failed.files)}
             action={
               <div className="flex gap-1">
                 <Button size="compact" tone="ghost" onClick={() => setFailed(undefined)}>

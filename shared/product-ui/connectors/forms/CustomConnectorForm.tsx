@@ -10,7 +10,13 @@ import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import { customConnectorInput, customDraftOf, splitCommand, type CustomDraft, type VariableDraft } from "./inputs.ts";
+import {
+  customConnectorInput,
+  customDraftOf,
+  splitCommand,
+  type CustomDraft,
+  type VariableDraft,
+} from "./inputs.ts";
 import { SecretInput } from "./SecretInput.tsx";
 import { useSaveConnector, type ConnectorFormProps } from "./useSaveConnector.ts";
 
