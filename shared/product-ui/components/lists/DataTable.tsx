@@ -193,15 +193,18 @@ export function DataTable<Row>({
   const renderLine: RenderLine<Row> = (line, index, measure) => {
     if ("group" in line) {
       const { id, heading } = line.group;
+      // A heading across columns that a narrow table hides would bring their width back.
+      const hideable = columns.filter(({ secondary }) => secondary).length;
       return (
         <tr key={`group:${id}`} ref={measure} data-index={index}>
           <th
             scope="rowgroup"
-            colSpan={columns.length + (selection ? 1 : 0)}
+            colSpan={columns.length - hideable + (selection ? 1 : 0)}
             className="h-10 border-b border-line px-3 pt-2 text-left text-sm font-medium"
           >
             {heading}
           </th>
+          {hideable > 0 && <td colSpan={hideable} className={cellClass({ secondary: true })} />}
         </tr>
       );
     }

@@ -96,7 +96,7 @@ export function ProductSettingsWorkspacePanel({
         <SettingsRow label={t("common.name")}>
           <Input maxLength={100} {...control("name")} />
         </SettingsRow>
-        <SettingsRow label="Slug">
+        <SettingsRow label={t("desktop.workspace.slug")}>
           <code className="truncate font-mono text-sm text-muted">{slug}</code>
         </SettingsRow>
         <SettingsRow

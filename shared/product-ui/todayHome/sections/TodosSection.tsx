@@ -186,7 +186,7 @@ function Todos({ source }: { readonly source: UnifiedTodoSource }) {
           />
         )}
         <SearchField
-          className="max-w-48 grow basis-36"
+          className="max-w-48 grow basis-40"
           placeholder={t("externalTodos.search")}
           value={search}
           onValueChange={filter(setSearch)}
