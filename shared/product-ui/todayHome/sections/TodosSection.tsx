@@ -191,19 +191,21 @@ function Todos({ source }: { readonly source: UnifiedTodoSource }) {
           value={search}
           onValueChange={filter(setSearch)}
         />
-        {loaded?.applicationCounts.some(({ providerType }) => providerType === "OSTREL_KELT") && (
-          <Button tone="ghost" icon={Bot} className="ml-auto" onClick={() => setAutomating(true)}>
-            {t("autoApproval.title")}
-          </Button>
-        )}
-        {source.synchronize && (
-          <IconButton
-            icon={RefreshCw}
-            label={t("todayHome.unifiedTodos.sync")}
-            busy={isRunning}
-            onClick={synchronize}
-          />
-        )}
+        <div className="ml-auto flex items-center gap-2">
+          {loaded?.applicationCounts.some(({ providerType }) => providerType === "OSTREL_KELT") && (
+            <Button tone="ghost" icon={Bot} onClick={() => setAutomating(true)}>
+              {t("autoApproval.title")}
+            </Button>
+          )}
+          {source.synchronize && (
+            <IconButton
+              icon={RefreshCw}
+              label={t("todayHome.unifiedTodos.sync")}
+              busy={isRunning}
+              onClick={synchronize}
+            />
+          )}
+        </div>
       </div>
       {authorization && (
         <LoginNotices
