@@ -12,7 +12,9 @@ export interface SessionSync {
   timer?: NodeJS.Timeout;
   /** The uploads, hand-offs and deletes that are under way or queued; never rejects. */
   writing?: Promise<void>;
+  /** Deleted, or about to be. */
   isDeleted?: boolean;
+  isGone?: boolean;
   /** The cloud record seen last. */
   remote?: CloudSessionRecord;
   remoteOwner?: WorkbenchOwnerScope;

@@ -275,3 +275,18 @@ test("a delete that the cloud doesn't confirm keeps the conversation and its pen
   await uploaded({ updatedAt: 2000 });
   expect(first.disk.has(id)).toBe(true);
 });
+
+test("a list that waits for the cloud doesn't show what was deleted meanwhile", async () => {
+  const { id, first, session } = await startAccount();
+  await first.store.save(session({ executionLocation: "local" }));
+  const [asked, mayAnswer] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  first.network = async (_, send) => {
+    asked.resolve();
+    return mayAnswer.promise.then(send);
+  };
+  const listed = first.list();
+  await asked.promise;
+  await first.store.delete(id);
+  mayAnswer.resolve();
+  expect(await listed).toEqual([]);
+});

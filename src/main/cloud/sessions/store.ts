@@ -135,7 +135,10 @@ export class CloudSyncedWorkbenchSessionStore implements WorkbenchSessionStore {
       this.#ownership.adoptRemote(local.id, record);
       return this.#project(record, owner);
     });
-    return [...merged, ...records.values().map((record) => this.#project(record, owner))];
+    // Some may have been deleted while the cloud was waited for.
+    return [...merged, ...records.values().map((record) => this.#project(record, owner))].filter(
+      ({ id }) => !this.#ownership.of(id).isGone,
+    );
   }
 
   async listWorkbenchPage(

@@ -61,6 +61,7 @@ export async function deleteSession(context: SyncContext, sessionId: string): Pr
       cancelUpload(sync);
       sync.remote = undefined;
       if (local) await context.local.delete?.(sessionId);
+      sync.isGone = true;
     } catch (failure) {
       sync.isDeleted = false;
       throw failure;

@@ -26,6 +26,8 @@ export class SessionRecords {
   readonly #store: WorkbenchSessionStore;
   readonly #changes: ChangeFeed;
   readonly #cache = new Map<string, LiveSession>();
+  /** New sessions that the store doesn't hold yet. */
+  readonly #unsaved = new Set<string>();
   /** The tail of each session's mutation chain; never rejects. */
   readonly #updateQueues = new Map<string, Promise<void>>();
 
@@ -50,9 +52,11 @@ export class SessionRecords {
     return session && canReadWorkbenchSession(session.head) ? session : undefined;
   }
 
+  /** Without those that a crash would still take away. */
   cachedIn(workspaceId: string): LiveSession[] {
     return [...this.#cache.values()].filter(
-      ({ head }) => head.workspaceId === workspaceId && canReadWorkbenchSession(head),
+      ({ head }) =>
+        head.workspaceId === workspaceId && !this.#unsaved.has(head.id) && canReadWorkbenchSession(head),
     );
   }
 
@@ -122,7 +126,8 @@ export class SessionRecords {
       const session = this.adopt(record);
       session.apply(change);
       this.writes.schedule(session);
-      await this.writes.flush(record.id);
+      this.#unsaved.add(record.id);
+      await this.writes.flush(record.id).finally(() => this.#unsaved.delete(record.id));
       this.#changes.publishChange(session.head, ["session", "history"], session.historyRevision);
       return session;
     });
