@@ -19,6 +19,7 @@ const WRITE_KEYS: Keys = {
   WORK_PROJECT_ARCHIVED: "projects.errors.archived",
   WORK_PROJECT_NOT_EMPTY: "projects.errors.notEmpty",
   WORK_PROJECT_NOT_FOUND: "projects.errors.notFound",
+  WORK_PROJECT_RESOURCE_LIMIT_EXCEEDED: "api.problem.WORK_PROJECT_RESOURCE_LIMIT_EXCEEDED",
   WORK_PROJECT_VERSION_CONFLICT: "projects.errors.versionConflict",
 };
 

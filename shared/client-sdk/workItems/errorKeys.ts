@@ -57,6 +57,7 @@ const ORIGIN_KEYS = table({
   EXECUTION_ORIGIN_ASSERTION_INVALID: "work.collaboration.notice.originVerificationFailed",
   EXECUTION_ORIGIN_ASSERTION_REPLAYED: "work.collaboration.notice.originAlreadyProcessed",
   EXECUTION_ORIGIN_ASSERTION_REQUIRED: "work.errors.runtimeNotReady",
+  WORK_EXECUTION_ORIGIN_REQUIRED: "work.errors.runtimeNotReady",
 });
 
 /** For an action that this computer could not sign, or whose signature was refused. */

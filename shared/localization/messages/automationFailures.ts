@@ -172,6 +172,18 @@ export const automationFailuresMessages = defineMessages({
     "オートメーションは無効です。",
     "자동화가 꺼져 있습니다.",
   ],
+  "automation.failure.AUTOMATION_WEBHOOK_DISABLED": [
+    "它的 Webhook 已停用。",
+    "Its webhook is switched off.",
+    "Webhook は無効です。",
+    "웹훅이 꺼져 있습니다.",
+  ],
+  "automation.failure.AUTOMATION_SUBSCRIBER_INVALID": [
+    "要通知的成员中有人已离开工作空间，请将其移除。",
+    "Somebody who is to be notified has left the workspace. Take them off the list.",
+    "通知先のメンバーの中に、ワークスペースを離れた人がいます。一覧から外してください。",
+    "알림을 받을 구성원 중 워크스페이스를 떠난 사람이 있습니다. 목록에서 제외하세요.",
+  ],
   "automation.failure.AUTOMATION_NOT_FOUND": [
     "自动化已不存在。",
     "The automation no longer exists.",

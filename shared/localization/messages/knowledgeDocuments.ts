@@ -20,7 +20,6 @@ export const knowledgeDocumentMessages = defineMessages({
   "knowledgeCenter.tab.personal": ["我的文档", "My documents", "マイ文書", "내 문서"],
   "knowledgeCenter.tab.collaborations": ["与我共享", "Shared with me", "共有アイテム", "나와 공유됨"],
   "knowledgeCenter.tab.reviews": ["待我审核", "Reviews", "レビュー", "검토"],
-  "knowledgeCenter.addDocuments": ["添加文档", "Add documents", "文書を追加", "문서 추가"],
   "knowledgeCenter.recycleBin": ["回收站", "Recycle bin", "ごみ箱", "휴지통"],
   "knowledgeCenter.draft": ["草稿", "Draft", "下書き", "초안"],
   "knowledgeCenter.pending": ["待审核", "In review", "レビュー待ち", "검토 중"],
@@ -34,12 +33,6 @@ export const knowledgeDocumentMessages = defineMessages({
   "knowledgeCenter.owner": ["所有者", "Owner", "所有者", "소유자"],
   "knowledgeCenter.updated": ["更新", "Updated", "更新", "업데이트"],
   "knowledgeCenter.size": ["大小", "Size", "サイズ", "크기"],
-  "knowledgeCenter.personalEmpty": [
-    "还没有自己的文档",
-    "You have no documents of your own yet",
-    "自分の文書はまだありません",
-    "아직 내 문서가 없습니다",
-  ],
   "knowledgeCenter.sharedEmpty": [
     "还没有人与你共享文档",
     "Nobody has shared a document with you yet",

@@ -15,12 +15,6 @@ export const orchestrationImportMessages = defineMessages({
     "현재 노드와 연결이 바뀝니다. 실행 취소할 수 있습니다.",
   ],
   "orchestration.import.replace": ["导入文件…", "Import a file…", "ファイルをインポート…", "파일 가져오기…"],
-  "orchestration.import.failed": [
-    "无法导入此文件。",
-    "This file couldn't be imported.",
-    "このファイルをインポートできませんでした。",
-    "이 파일을 가져올 수 없습니다.",
-  ],
   "orchestration.import.fieldNameInvalid": [
     "节点“{node}”中有名为“{name}”的字段，系统无法保存此名称。请在文件中改名后重试。",
     "“{node}” has a field named “{name}”, which can't be stored. Rename it in the file and try again.",

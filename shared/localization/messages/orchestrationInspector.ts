@@ -186,7 +186,6 @@ export const orchestrationInspectorMessages = defineMessages({
   ],
   "orchestration.branches.numbered": ["分支 {number}", "Branch {number}", "分岐 {number}", "분기 {number}"],
   "orchestration.branches.add": ["添加分支", "Add a branch", "分岐を追加", "분기 추가"],
-  "orchestration.branches.otherwise": ["其他情况", "Otherwise", "それ以外", "그 외"],
   "orchestration.branches.addCondition": ["添加条件", "Add a condition", "条件を追加", "조건 추가"],
   "orchestration.branches.operator": ["比较方式", "Comparison", "比較", "비교 방식"],
   "orchestration.branches.field": ["要比较的值", "Value to compare", "比較する値", "비교할 값"],
@@ -294,12 +293,6 @@ export const orchestrationInspectorMessages = defineMessages({
   ],
   "orchestration.inspector.more": ["更多设置", "More settings", "その他の設定", "추가 설정"],
   "orchestration.inspector.settings": ["节点设置", "Step settings", "ステップの設定", "단계 설정"],
-  "orchestration.inspector.noSettings": [
-    "此节点无需设置。",
-    "There is nothing to set here.",
-    "このノードに設定はありません。",
-    "이 노드에는 설정이 없습니다.",
-  ],
   "orchestration.inspector.unknownComponent": [
     "此版本没有这种节点（{component}）。它会保留原样，但流程无法运行。",
     "This version doesn't have this kind of step ({component}). It stays as it is, but the flow can't run.",
@@ -338,7 +331,6 @@ export const orchestrationInspectorMessages = defineMessages({
   "orchestration.inspector.revealSecret": ["显示密钥", "Show it", "表示する", "표시"],
   "orchestration.inspector.optionKey": ["选项", "Choice", "選択肢", "선택지"],
   "orchestration.inspector.webhookSample": ["调用示例", "Example call", "呼び出しの例", "호출 예시"],
-  "orchestration.inspector.fieldTitle": ["显示名称", "Shown as", "表示名", "표시 이름"],
   "orchestration.inspector.chooseServer": [
     "请先选择 MCP 服务器。",
     "Choose an MCP server first.",

@@ -51,7 +51,6 @@ export const productionLogsMessages = defineMessages({
   "productionLogs.traceId": ["跟踪 ID", "Trace ID", "トレース ID", "추적 ID"],
   "productionLogs.member": ["成员", "Member", "メンバー", "구성원"],
   "productionLogs.time": ["时间", "Time", "日時", "시간"],
-  "productionLogs.place": ["位置", "Place", "場所", "위치"],
   "productionLogs.place.workbench": ["工作台", "Workbench", "ワークベンチ", "워크벤치"],
   "productionLogs.place.work-messages": ["消息工作台", "Messages", "メッセージ", "메시지"],
   "productionLogs.place.desensitization": [

@@ -17,12 +17,6 @@ export const workflowRecorderMessages = defineMessages({
     "作業を一度見せると、エージェントがスキルにまとめます。",
     "작업을 한 번 보여 주면 에이전트가 스킬로 정리합니다.",
   ],
-  "workflowRecorder.choose": [
-    "选择一段录制",
-    "Choose a recording",
-    "記録を選択してください",
-    "녹화를 선택하세요",
-  ],
 
   "workflowRecorder.start.description": [
     "接下来选择要录制的屏幕。输入的文字不会被记录，只记录字数。",

@@ -103,6 +103,8 @@ export function DeleteDialog({
   const mode = chosen ?? modes[0] ?? "REFUSE_REFERENCES";
   const form = useWriteForm(() => actions.deleteRuntime(runtime, mode), {
     ...runtimeWrite,
+    // Refused because somebody uses it by now: then there is something to choose.
+    invalidates: [["runtimeUses", runtime.id], ...runtimeWrite.invalidates],
     successMessage: t("runtime.notice.deleted"),
     onSuccess: onDeleted,
     onClose,

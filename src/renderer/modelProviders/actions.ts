@@ -1,3 +1,4 @@
+import { refusalText } from "@corvane/client-sdk/errors/refusals.ts";
 import {
   modelPurposeErrorKey,
   modelUsagePermissionErrorKey,
@@ -90,9 +91,12 @@ export function createModelProviderActions({
     const key = providerFailureKey(failure);
     return key && t(key);
   };
-  const operationFailed = (failure: unknown) => ({
-    message: t(modelPurposeErrorKey(failure) ?? "models.notice.operationFailed"),
-  });
+  const operationFailed = (failure: unknown) => {
+    const key = modelPurposeErrorKey(failure);
+    // What a provider answered follows as the detail.
+    const refusal = detailOf(failure) === undefined ? refusalText(failure, t) : undefined;
+    return { message: key ? t(key) : (refusal ?? t("models.notice.operationFailed")) };
+  };
   const usageFailed = (failure: unknown) => ({ message: t(modelUsagePermissionErrorKey(failure)) });
 
   function merge(saved: ModelProviderRecord): ProductModelProviderRecord {

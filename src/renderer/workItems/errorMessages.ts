@@ -1,4 +1,5 @@
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
+import { refusalText } from "@corvane/client-sdk/errors/refusals.ts";
 import { quickCreateErrorKey } from "@corvane/client-sdk/quickCreate/errorKeys.ts";
 import { isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
 import { isWorkItemUnavailable } from "@corvane/client-sdk/workItems/errorCodes.ts";
@@ -48,13 +49,12 @@ const PROJECT_KEYS: Keys = {
 /** For failed commands other than delete. */
 export function desktopWorkItemMutationErrorMessage(failure: unknown, t: Translate): string {
   const code = desktopWorkItemMutationErrorCode(failure);
-  return t(
+  const key =
     workCollaborationErrorKey(code) ??
-      MUTATION_KEYS[code] ??
-      executionOriginErrorKey(code) ??
-      PROJECT_KEYS[quickCreateErrorKey(code)] ??
-      workItemHumanDecisionErrorKey(code),
-  );
+    MUTATION_KEYS[code] ??
+    executionOriginErrorKey(code) ??
+    PROJECT_KEYS[quickCreateErrorKey(code)];
+  return key ? t(key) : (refusalText(code, t) ?? t(workItemHumanDecisionErrorKey(code)));
 }
 
 const TRAILING_CODE_KEYS: Keys = {
@@ -80,7 +80,8 @@ export function readableCollaborationError(
   const code = /(?:^|:)([A-Z][A-Z0-9_]{2,100})$/.exec(extractProblemMessage(failure) ?? "")?.[1];
   const key =
     workCollaborationErrorKey(failure) ?? executionOriginErrorKey(failure) ?? TRAILING_CODE_KEYS[code ?? ""];
-  if (key) return t(key);
+  const known = key ? t(key) : refusalText(code, t);
+  if (known) return known;
   const text = t(`work.collaboration.notice.${fallback}Failed`);
   return !code || code === "DESKTOP_WORK_COLLABORATION_FAILED" ? text : `${text} (${code})`;
 }

@@ -3,7 +3,6 @@ import type {
   CompanionMemoryDocumentUpload,
   CompanionMemoryRequest,
 } from "@corvane/client-sdk/digitalCompanion/memory/requests.ts";
-import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import { isRecord } from "@corvane/client-sdk/validation/values.ts";
 import { createContext, use } from "react";
 import type { digitalCompanionRequests } from "../../../../src/shared/digitalCompanion/requests.ts";
@@ -55,17 +54,15 @@ interface MemorySave {
   readonly message: string;
 }
 
-/** One change at a time, with the same words for all of them. */
+/** One change at a time. */
 export function useMemorySave() {
   const t = useTranslate();
   return useMutation(({ perform }: MemorySave) => perform(), {
     invalidates: [MEMORY_KEY],
-    errors: (error) =>
-      t(
-        failureCode(error) === "DIGITAL_COMPANION_MEMORY_INVALID"
-          ? "memoryHub.contentRefused"
-          : "memoryHub.saveFailed",
-      ),
+    errors: {
+      DIGITAL_COMPANION_MEMORY_INVALID: "memoryHub.contentRefused",
+      fallback: "memoryHub.saveFailed",
+    },
     onSuccess(result, { message }) {
       if (isRecord(result) && result["offlineEdit"] === "queued")
         return void productToast.info(t("memoryHub.offlineEditQueued"));
