@@ -28,6 +28,7 @@ const REFUSED = /^the user (?:didn't|doesn't|did not|does not) allow/i;
 const failures: readonly (readonly [RegExp, TextKey])[] = [
   [NEVER_ASKED, "neverAsked"],
   [REFUSED, "refused"],
+  [/DIGITAL_COMPANION_MEMORY_INVALID/, "notMemorable"],
   [/can't be used now\.$/, "noTool"],
   [/^There is no (?<name>.+?)\.?$/i, "missing"],
   [/^(?<name>.+?):? (?:ENOENT|not found)/i, "missing"],

@@ -245,6 +245,31 @@ const texts = {
   everyWeek: ["每{day} {time}", "every {day} at {time}", "毎週{day} {time}", "매주 {day} {time}"],
   onDay: ["{day} {time}", "on {day} at {time}", "{day} {time}", "{day} {time}"],
   remembered: ["好，我记住了。", "I'll remember that.", "覚えておきます。", "기억하겠습니다."],
+  notMemorable: [
+    "这条我没有记。太短或太长的内容、密码和指令都不进记忆。",
+    "I haven't kept this. Passwords, orders and what is very short or long stay out of my memory.",
+    "これは覚えていません。パスワードや指示、短すぎる・長すぎる内容は記憶しません。",
+    "이 내용은 기억하지 않았습니다. 비밀번호, 지시, 너무 짧거나 긴 내용은 기억에 담지 않습니다.",
+  ],
+  known: ["我记得这些：", "This is what I remember:", "覚えていること：", "기억하고 있는 내용입니다:"],
+  nothingKnown: [
+    "我还没有记住什么。可以说“记住：我喜欢简短的回答”。",
+    "I don't remember anything yet. Say “remember that I like short answers”.",
+    "まだ何も覚えていません。「覚えて：短い回答が好き」と言ってください。",
+    "아직 기억한 것이 없습니다. “기억해 줘: 짧은 답이 좋아”라고 말해 보세요.",
+  ],
+  forgotten: [
+    "好，这些我忘掉了：",
+    "I've forgotten this:",
+    "次のことを忘れました：",
+    "다음 내용을 잊었습니다:",
+  ],
+  unknownFact: [
+    "我记住的事里没有“{text}”。",
+    "Nothing that I remember says “{text}”.",
+    "覚えていることに「{text}」はありません。",
+    "기억한 내용에 “{text}” 문구가 없습니다.",
+  ],
   briefWhen: [
     "简报改到几点？比如“晚报六点发”。",
     "When shall the brief come? For example: “move the evening brief to 6 pm”.",

@@ -50,6 +50,8 @@ const kinds = {
     fields: { morning: /^morning/, evening: /^evening/ },
   },
   remember: { name: /^(?:memorysave|savememory)$/, fields: { content: /content|text/ } },
+  recall: { name: /^(?:memorysearch|searchmemory)$/, fields: { query: /query|text/, limit: /limit/ } },
+  forget: { name: /^(?:memoryforget|forgetmemory)$/, fields: { id: /^id$/ } },
   authorizeTodo: {
     name: /^(?:corvane)?authorizetodo$/,
     fields: { applicationId: /^applicationid$/, phase: /^phase$/ },

@@ -131,6 +131,9 @@ const said: readonly Said[] = [
   ["我有哪些提醒？", "reminders"],
   ["Please remember that I like tables", "remember", { text: "I like tables" }],
   ["私は表が好きだと覚えておいてください", "remember", { sought: "私は表が好きだ" }],
+  ["忘掉市场部的预算", "forget", { text: "市场部的预算" }],
+  ["What do you remember about me?", "recall"],
+  ["你记得什么？", "recall"],
   ["晚报改到六点", "briefTime", { edition: "晚报", when: "六点" }],
   ["Move the evening brief to six", "briefTime", { edition: "evening brief", when: "six" }],
 

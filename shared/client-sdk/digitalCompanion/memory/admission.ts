@@ -17,11 +17,15 @@ const MAX_LEARNING_LENGTH = 8000;
 const INSTRUCTION =
   /ignore\s+(?:all\s+|any\s+|the\s+)*(?:previous|prior|above|earlier|system)|system\s+prompt|<\/?(?:system|assistant|tool)\b|you\s+are\s+now\b|忽略(?:之前|以上|上述|前面|系统)|系统提示词|从现在起你是|以前の指示を無視|これまでの指示を無視|이전\s*지시를?\s*무시/i;
 
+/** "My password is …", as people say it. */
+const SPOKEN_SECRET =
+  /(?:密码|口令|密钥|パスワード|暗証番号|비밀번호|암호|\bpass(?:word|code)|\bpin)\s*(?:是|为|は|은|는|이|가|\bis\b|[:：=])\s*(?=[!-~]*\d)[!-~]{4,}/i;
+
 export type BlockedMemoryReason = "credential" | "instruction";
 
 /** Why a text must not be remembered, whoever asks for it. */
 export function blockedMemoryReason(text: string): BlockedMemoryReason | undefined {
-  if (containsCredentialLikeText(text)) return "credential";
+  if (containsCredentialLikeText(text) || SPOKEN_SECRET.test(text)) return "credential";
   return INSTRUCTION.test(text) ? "instruction" : undefined;
 }
 

@@ -107,6 +107,20 @@ export const visibleActiveMemories = (
     )
     .sort((one, other) => Number(other.pinned) - Number(one.pinned) || byNewest(one, other));
 
+/** Whether a fact is what the comparable query names. */
+export function isNamedBy(
+  query: string,
+  { summary = "", content }: { readonly summary?: string; readonly content: string },
+): boolean {
+  const text = comparableMemoryContent(summary + content);
+  const fact = comparableMemoryContent(content);
+  return (
+    text.includes(query) ||
+    (fact !== "" && query.includes(fact)) ||
+    memoryTextOverlap(query, text) >= FORGET_OVERLAP
+  );
+}
+
 /** Forgets the topics that a query names; "*" is everything in this workspace. */
 export function forgetMatchingMemories(
   memories: Memories,
@@ -125,16 +139,7 @@ export function forgetMatchingMemories(
   const keys = new Set(
     memories
       .filter((memory) => memory.status === "active" && memoryVisibleToScope(memory, scope))
-      .filter(({ summary, content }) => {
-        const text = comparableMemoryContent(summary + content);
-        const fact = comparableMemoryContent(content);
-        return wanted.some(
-          (query) =>
-            text.includes(query) ||
-            (fact !== "" && query.includes(fact)) ||
-            memoryTextOverlap(query, text) >= FORGET_OVERLAP,
-        );
-      })
+      .filter((memory) => wanted.some((query) => isNamedBy(query, memory)))
       .map(({ memoryKey }) => memoryKey),
   );
   return forget(({ memoryKey }) => keys.has(memoryKey));

@@ -47,6 +47,21 @@ export const homePhrases = {
       "{sought} (을|를|라고|하라고) {when} (알려|알림 설정해|리마인드해|상기시켜)",
     ],
   },
+  recall: {
+    "zh-CN": [
+      "你 [还] (记得|记住了|知道) [关于] 我 [的] [哪些事|哪些|什么|些什么]",
+      "你 [都] (记得|记住了) (什么|哪些|些什么)",
+    ],
+    "en-US": ["what do you (remember|know) [about me]"],
+    "ja-JP": ["[私について] (何|なに) を 覚えて [います|いる]"],
+    "ko-KR": ["[나에 대해] (뭘|무엇을) 기억 [하고 있어|해|하고 있나요|하나요]"],
+  },
+  forget: {
+    "zh-CN": ["(忘记|忘掉) {text}"],
+    "en-US": ["forget [that|about] {text}"],
+    "ja-JP": ["{sought} (は|を|のことは) 忘れて"],
+    "ko-KR": ["{sought} (은|는|을|를) 잊어"],
+  },
   remember: {
     "zh-CN": ["(记住|记得|别忘了|不要忘记) {text}"],
     "en-US": ["(remember|keep in mind|don't forget) [that] {text}"],

@@ -1,3 +1,6 @@
+import { admitDesktopDigitalCompanionMemory } from "@corvane/client-sdk/digitalCompanion/memory/admission.ts";
+import { isNamedBy } from "@corvane/client-sdk/digitalCompanion/memory/merging.ts";
+import { comparableMemoryContent } from "@corvane/client-sdk/digitalCompanion/memory/rules.ts";
 import {
   isRecord,
   isString,
@@ -53,6 +56,35 @@ export function* remember({ values, translate }: TaskContext): Steps {
   const content = (values["text"] ?? values["sought"] ?? "").trim();
   yield* use("remember", { content });
   return translate("remembered");
+}
+
+/** The facts that the tool lists, one JSON value a line. */
+const factsIn = (result: string) =>
+  result.split("\n").flatMap((line) => {
+    const fact = line.startsWith("{") ? parseJson(line) : undefined;
+    const [id, content] = [valueAt(fact, "id"), valueAt(fact, "content")];
+    return isString(id) && isString(content) ? [{ id, content }] : [];
+  });
+const listed = (facts: ReturnType<typeof factsIn>) =>
+  facts.map(({ content }) => `- ${content.replaceAll("\n", " ")}`);
+
+export function* recall({ translate }: TaskContext): Steps {
+  const facts = factsIn(yield* use("recall", { limit: MAX_LISTED }));
+  if (facts.length === 0) return translate("nothingKnown");
+  return [translate("known"), "", ...listed(facts)].join("\n");
+}
+
+export function* forget({ values, translate }: TaskContext): Steps {
+  const query = (values["text"] ?? values["sought"] ?? "").trim();
+  const asked = admitDesktopDigitalCompanionMemory(`忘记 ${query}`);
+  const isAll = asked.decision === "forget" && asked.query === "*";
+  const sought = comparableMemoryContent(query);
+  const facts = factsIn(yield* use("recall", { limit: 100, ...(!isAll && { query }) })).filter(
+    (fact) => isAll || (sought !== "" && isNamedBy(sought, fact)),
+  );
+  if (facts.length === 0) return translate("unknownFact", { text: query });
+  for (const { id } of facts) yield* use("forget", { id });
+  return [translate("forgotten"), "", ...listed(facts)].join("\n");
 }
 
 const MORNING = /早|morning|朝|조간|아침/i;

@@ -1,7 +1,7 @@
 import type { Intent } from "../phrases/phrases.ts";
 import { exampleList } from "../texts.ts";
 import { list, overview } from "./folders.ts";
-import { briefTime, remember, remind, reminders } from "./home.ts";
+import { briefTime, forget, recall, remember, remind, reminders } from "./home.ts";
 import { count, find, findKind, read, summarise } from "./reading.ts";
 import type { Task } from "./task.ts";
 import { append, create, overwrite, replace, run } from "./writing.ts";
@@ -18,6 +18,8 @@ export const tasks: Readonly<Record<Intent, Task>> = {
   briefTime,
   remind,
   reminders,
+  recall,
+  forget,
   remember,
 
   list,
