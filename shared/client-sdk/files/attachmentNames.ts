@@ -1,5 +1,14 @@
 const MAX_NAME_LENGTH = 255;
+/** What file systems store; a name of another system may be as long in characters. */
+const MAX_NAME_BYTES = 255;
 const FALLBACK_NAME = "attachment";
+
+/** Keeps the end, with its extension. */
+function withinBytes(name: string): string {
+  const encoded = new TextEncoder().encode(name);
+  const kept = new TextDecoder().decode(encoded.subarray(Math.max(0, encoded.length - MAX_NAME_BYTES)));
+  return encoded.length > MAX_NAME_BYTES ? kept.replace(/^\ufffd+/, "") : name;
+}
 
 /** A name from a link as one file name: no folders, and no hidden characters that could disguise its extension. */
 export function sanitizeAttachmentName(name: string | null | undefined): string {
@@ -11,7 +20,7 @@ export function sanitizeAttachmentName(name: string | null | undefined): string 
     .toWellFormed()
     .replace(/[.\s]+$/, "")
     .trim();
-  return safe || FALLBACK_NAME;
+  return withinBytes(safe) || FALLBACK_NAME;
 }
 
 /** For showing: a direction mark could turn "fdp.exe" into "exe.pdf". */

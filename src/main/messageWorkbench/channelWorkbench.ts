@@ -12,6 +12,7 @@ import {
   weixinAnswerPrompt,
 } from "@corvane/client-sdk/assistantChannels/questions.ts";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
+import { sanitizeAttachmentName } from "@corvane/client-sdk/files/attachmentNames.ts";
 import { attachmentUploadMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
 import type { MessageExecutionState } from "@corvane/client-sdk/groupChats/executions.ts";
 import {
@@ -274,7 +275,9 @@ export class ChannelWorkbench {
   async #download(turn: ChannelTurn, file: string): Promise<ChannelFile | undefined> {
     for (const pause of [...DOWNLOAD_PAUSES_MS, undefined]) {
       try {
-        return await this.#transport(turn).download(turn.owner, file);
+        const { fileName, ...content } = await this.#transport(turn).download(turn.owner, file);
+        // It is the phone's, and may be none on this system.
+        return { ...content, fileName: sanitizeAttachmentName(fileName) };
       } catch (failure) {
         if (isStopped(failure)) throw failure;
         if (pause !== undefined) await sleep(pause, undefined, { ref: false });
