@@ -161,6 +161,25 @@ test("a message is answered by keys, and closed by its signal", async () => {
   expect(await Promise.all([ask(closing.signal), closed])).toEqual([2, undefined]);
 });
 
+test("over a busy page one window opens, and no other when the page is free again", async () => {
+  const opened = vi.spyOn(OwnPages.prototype, "take");
+  const busy = window.page.evaluate("{ const end = Date.now() + 2500; while (Date.now() < end); }");
+  const ask = shell.dialogs.message({
+    parent: window,
+    kind: "info",
+    title: "Title",
+    message: "Sure?",
+    buttons: ["Yes", "No"],
+    defaultButton: 1,
+    cancelButton: 1,
+  });
+  expect(await Promise.all([ask, answer(["Sure?", "Enter"])])).toEqual([1, undefined]);
+  await busy;
+  await window.page.evaluate("new Promise((done) => setTimeout(done, 200))");
+  expect(opened.mock.results.map(({ value }) => value)).toEqual([true]);
+  opened.mockRestore();
+});
+
 test("saving over a file asks first", async () => {
   writeFileSync(inFolder("notes.md"), "kept");
   const save = () => shell.dialogs.save({ parent: window, defaultPath: inFolder("notes.md") });

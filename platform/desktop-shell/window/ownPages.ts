@@ -16,8 +16,12 @@ interface Expected {
 /** Without this a blank page is white until it has content, even in dark mode. */
 const SCHEME = `<meta name="color-scheme" content="light dark">`;
 
-/** How long a page may take to open a window before the browser opens it instead. */
+/** A page that has not begun to open a window by then must not do so later, when the browser has. */
 const OPENER_TIMEOUT_MS = 500;
+/** After this time without a word, the page is dead or busy, and the browser opens the window. */
+const OPENER_SILENCE_MS = 1000;
+/** How long a window that the page has opened may take to appear. */
+const APPEARANCE_TIMEOUT_MS = 5000;
 
 /** A page of the shell's own: blank, none of the application's, and drawn through DevTools. */
 export class OwnPage {
@@ -115,16 +119,25 @@ export class OwnPages {
     const opened = Promise.withResolvers<OwnPage>();
     const expected = { urls: [url, startUrl], opener, resolve: opened.resolve };
     this.#expected.add(expected);
-    let placed = true;
-    const start = () => {
-      placed = false;
-      this.#startWindow(startUrl);
+    let isStarted = false;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const startIn = (delayMs: number) => {
+      clearTimeout(timer);
+      if (isStarted || !this.#expected.has(expected)) return;
+      timer = setTimeout(() => {
+        isStarted = true;
+        this.#startWindow(startUrl);
+      }, delayMs);
     };
-    const timer = setTimeout(start, opener ? OPENER_TIMEOUT_MS : 0);
-    if (opener) openFrom(opener, url, bounds).catch(() => undefined);
+    startIn(opener ? OPENER_SILENCE_MS : 0);
+    if (opener)
+      openFrom(opener, url, bounds).then(
+        (isOpening) => startIn(isOpening ? APPEARANCE_TIMEOUT_MS : 0),
+        () => startIn(0),
+      );
     const page = await opened.promise;
     clearTimeout(timer);
-    if (!placed) await page.place(bounds);
+    if (isStarted) await page.place(bounds);
     return page;
   }
 
@@ -149,14 +162,17 @@ export class OwnPages {
   }
 }
 
-async function openFrom({ session, targetId }: Opener, url: string, bounds: Rectangle): Promise<void> {
+/** Whether the page was in time to open the window. */
+async function openFrom({ session, targetId }: Opener, url: string, bounds: Rectangle): Promise<boolean> {
+  const deadline = Date.now() + OPENER_TIMEOUT_MS;
   // A world of its own, where the page's scripts have changed nothing.
   const { executionContextId } = await session.send("Page.createIsolatedWorld", { frameId: targetId });
   const { x, y, width, height } = bounds;
   const features = `popup,noopener,left=${x},top=${y},width=${width},height=${height}`;
-  await session.send("Runtime.evaluate", {
+  const { result } = await session.send("Runtime.evaluate", {
     contextId: executionContextId,
-    expression: `void open(${JSON.stringify(url)}, "_blank", ${JSON.stringify(features)})`,
+    expression: `Date.now() < ${deadline} && (open(${JSON.stringify(url)}, "_blank", ${JSON.stringify(features)}), true)`,
     userGesture: true,
   });
+  return result.value === true;
 }
