@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, stat, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, test } from "vitest";
 import { writeFileAtomically } from "./atomicWrite.ts";
@@ -17,6 +17,9 @@ test("replaces a file whole, or leaves everything as it was", async () => {
   const occupied = path.join(folder, "occupied");
   await mkdir(occupied);
   await writeFile(path.join(occupied, "kept"), "");
+  const long = path.join(folder, "名".repeat(85));
+  await writeFileAtomically(long, "x");
+  await rm(long);
   await expect(writeFileAtomically(occupied, "x")).rejects.toThrow();
   expect((await readdir(folder)).toSorted()).toEqual(["occupied", "session.json"]);
 });

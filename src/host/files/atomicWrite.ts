@@ -22,13 +22,24 @@ export async function replaceFile(temporary: string, file: string): Promise<void
   return rename(temporary, file);
 }
 
+/** File systems store names of 255 bytes, and a character takes up to four. */
+const MAX_KEPT_BYTES = 200;
+
+/** A name beside the file, in which a long one is cut short. */
+function temporaryBeside(file: string): string {
+  const { dir, base } = path.parse(file);
+  const kept =
+    Buffer.byteLength(base) > MAX_KEPT_BYTES ? base.slice(0, MAX_KEPT_BYTES / 4).toWellFormed() : base;
+  return path.join(dir, `${kept}.${randomUUID()}.tmp`);
+}
+
 async function withTemporaryFile<Result>(
   file: string,
   content: string | Uint8Array,
   publish: (temporary: string) => Promise<Result>,
 ): Promise<Result> {
   await mkdir(path.dirname(file), { recursive: true, mode: 0o700 });
-  const temporary = `${file}.${randomUUID()}.tmp`;
+  const temporary = temporaryBeside(file);
   try {
     await writeFile(temporary, content, { mode: 0o600, flag: "wx", flush: true });
     return await publish(temporary);

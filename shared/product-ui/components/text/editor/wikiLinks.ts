@@ -98,6 +98,10 @@ export const followLinks = ({ onFollow }: WikiLinkPort): Extension => [
   ]),
 ];
 
+/** Some signs would end a link between double brackets too early. */
+const writtenLink = (name: string, target: string): string =>
+  /[[\]|#]/.test(target) ? `[${name.replace(/[\\[\]]/g, String.raw`\$&`)}](<${target}>)` : `[[${target}]]`;
+
 /** After `[[`, also where a Chinese input method wrote it as 【【. */
 export const completeWikiNames =
   ({ findNames }: WikiLinkPort): CompletionSource =>
@@ -112,7 +116,7 @@ export const completeWikiNames =
       apply(view, _completion, _from, to) {
         const next = view.state.sliceDoc(to, to + 2);
         const closing = ["]]", "】】"].includes(next) ? 2 : 0;
-        const insert = `[[${target}]]`;
+        const insert = writtenLink(name, target);
         view.dispatch({
           changes: { from: typed.from, to: to + closing, insert },
           selection: { anchor: typed.from + insert.length },
