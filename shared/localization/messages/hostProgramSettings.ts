@@ -46,6 +46,7 @@ export const hostProgramSettingsMessages = defineMessages({
     "ワークスペース ID",
     "워크스페이스 ID",
   ],
+  "desktop.settings.daemonCopyReport": ["复制诊断信息", "Copy report", "診断情報をコピー", "진단 정보 복사"],
   "desktop.settings.daemonOpenLogFile": [
     "打开日志文件",
     "Open log file",

@@ -1,6 +1,7 @@
 import { desensitizationErrorMessage } from "@corvane/client-sdk/desensitization/errorMessage.ts";
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
 import { uploadFilesWithRecovery } from "@corvane/client-sdk/files/uploadRecovery.ts";
+import { refusalText } from "@corvane/client-sdk/errors/refusals.ts";
 import { quickCreateErrorKey } from "@corvane/client-sdk/quickCreate/errorKeys.ts";
 import type {
   QuickCreateAssignee,
@@ -103,7 +104,7 @@ export function useSubmission(port: QuickCreatePort, { onDone, onKeyUsed }: Subm
       return { item, plan, remainingFiles: plan.files };
     } catch (failure) {
       if (failureCode(failure) === "IDEMPOTENCY_KEY_CONFLICT") onKeyUsed();
-      setProblem({ message: t(quickCreateErrorKey(failure)) });
+      setProblem({ message: refusalText(failure, t) ?? t(quickCreateErrorKey(failure)) });
     }
   }
 

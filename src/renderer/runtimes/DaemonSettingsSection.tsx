@@ -5,6 +5,7 @@ import { Switch } from "@corvane/product-ui/components/forms/Switch.tsx";
 import { DescriptionItem, DescriptionList } from "@corvane/product-ui/components/layout/DescriptionList.tsx";
 import { Section } from "@corvane/product-ui/components/layout/Section.tsx";
 import { SettingsRow, SettingsSection } from "@corvane/product-ui/components/layout/Settings.tsx";
+import { copyTextToClipboard } from "@corvane/product-ui/components/text/copyText.ts";
 import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
@@ -45,6 +46,16 @@ export function DaemonSettingsSection() {
     successMessage: t("desktop.settings.daemonLogFileOpened"),
     errors: { fallback: "desktop.settings.daemonLogFileOpenFailed" },
   });
+  const copyReport = useMutation(
+    async () => {
+      const [report, log] = await Promise.all([
+        runtimes.loadManagedHostDoctor(id),
+        runtimes.loadManagedHostStructuredLogs(id),
+      ]);
+      await copyTextToClipboard(`${JSON.stringify(report, null, 2)}\n\n${log}`);
+    },
+    { successMessage: t("common.copied"), errors: { fallback: "common.copyFailed" } },
+  );
   const external = query.data?.host.state === "externally-managed";
   const locked = save.isPending || external;
   return (
@@ -83,13 +94,18 @@ export function DaemonSettingsSection() {
               title={t("desktop.settings.daemonDiagnostics")}
               description={t("desktop.settings.daemonDiagnosticsDescription")}
               actions={
-                <Button
-                  tone="secondary"
-                  disabled={locked || host.cliState !== "ready"}
-                  onClick={() => openLog.mutate()}
-                >
-                  {t("desktop.settings.daemonOpenLogFile")}
-                </Button>
+                <>
+                  <Button tone="secondary" busy={copyReport.isPending} onClick={() => copyReport.mutate()}>
+                    {t("desktop.settings.daemonCopyReport")}
+                  </Button>
+                  <Button
+                    tone="secondary"
+                    disabled={locked || host.cliState !== "ready"}
+                    onClick={() => openLog.mutate()}
+                  >
+                    {t("desktop.settings.daemonOpenLogFile")}
+                  </Button>
+                </>
               }
             >
               <DescriptionList>

@@ -1,9 +1,11 @@
 import { expect, test } from "vitest";
+import type { DesktopHostDoctorReport } from "../../shared/hostProgram/doctor.ts";
 import type { RuntimePageData } from "../../shared/runtimes/requests.ts";
 import { testSignedInState } from "../../shared/testing/authState.ts";
 import { fakeBridge } from "../testing/fakeBridge.ts";
-import { screen, show, user } from "../testing/page.tsx";
+import { screen, show, user, waitFor } from "../testing/page.tsx";
 import { fakeShell } from "../testing/route.tsx";
+import { DaemonSettingsSection } from "./DaemonSettingsSection.tsx";
 import { cacheRuntimeData, RUNTIME_DATA_CACHE_LIMIT, runtimeDataCache } from "./runtimeDataCache.ts";
 import { RuntimePage } from "./RuntimePage.tsx";
 
@@ -47,4 +49,20 @@ test("the workspaces whose runtimes were seen first are forgotten first", () => 
   cache("0");
   cache("new");
   expect([...runtimeDataCache.keys()]).toEqual(["1", "2", "3", "4", "5", "6", "7", "new"]);
+});
+
+test("the report on the host program is copied with its log", async () => {
+  const { bridge } = fakeBridge({
+    runtimes: {
+      load: () => ({ managedHost: { state: "failed" } }) as RuntimePageData,
+      loadManagedHostPreferences: () => ({ autoStart: true, autoStop: false }),
+      loadManagedHostDoctor: () => ({ lastFailureCode: "HOST_GONE" }) as DesktopHostDoctorReport,
+      loadManagedHostStructuredLogs: () => '{"event":"stopped"}',
+    },
+  });
+  await show(<DaemonSettingsSection />, { bridge });
+  await user.click(await screen.findByRole("button", { name: "Copy report" }));
+  await waitFor(async () =>
+    expect(await navigator.clipboard.readText()).toMatch(/HOST_GONE[^]*"event":"stopped"/),
+  );
 });

@@ -1,4 +1,5 @@
 import { desensitizationErrorMessage } from "@corvane/client-sdk/desensitization/errorMessage.ts";
+import { refusalText } from "@corvane/client-sdk/errors/refusals.ts";
 import type { MessageKey, Translate } from "@corvane/localization";
 
 const CODES_BY_KEY = {
@@ -177,9 +178,8 @@ export function workbenchError(error: unknown, t: Translate): string {
   if (redaction) return redaction;
   if (/\bCLOUD_WORKBENCH_REQUEST_FAILED:409\b/.test(text)) return t("desktop.workbench.error.sessionChanged");
   const code = codesIn(text).find((each) => KEY_BY_CODE.has(each)) ?? "";
+  const key = KEY_BY_CODE.get(code);
+  if (!key) return refusalText(error, t) ?? t("desktop.workbench.error.operationUnknown");
   const detail = workbenchErrorDetail(text, code);
-  return (
-    (detail && detailedMessage(code, detail, t)) ||
-    t(KEY_BY_CODE.get(code) ?? "desktop.workbench.error.operationUnknown")
-  );
+  return (detail && detailedMessage(code, detail, t)) || t(key);
 }
