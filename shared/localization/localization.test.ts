@@ -28,7 +28,7 @@ test.each([
 
 test("a translator fills the placeholders of its own language", () => {
   const t = createTranslator("en-US");
-  expect(t("common.errorCode", { code: "HOST_GONE" })).toBe("Error code HOST_GONE");
+  expect(t("common.errorCode", { code: "HOST_GONE\u202e" })).toBe("Error code HOST_GONE");
 });
 
 test.each([

@@ -1,6 +1,7 @@
 import { formatNumber, pluralCategory } from "./intl.ts";
 import type { Locale } from "./locales.ts";
 import type { Message } from "./messages/define.ts";
+import { inWrittenOrder } from "./writtenOrder.ts";
 
 export type MessageValues<Name extends string = string> = Readonly<Record<Name, string | number>>;
 
@@ -42,14 +43,17 @@ function fitParticles(text: string, values: MessageValues): string {
   );
 }
 
-/** Fills placeholders and plurals in one pass, so braces inside a value are never interpreted. */
+/**
+ * Fills placeholders and plurals in one pass, so braces inside a value are never interpreted. No value turns
+ * around the text that follows it.
+ */
 export function interpolate(text: string, locale: Locale, values?: MessageValues): string {
   if (!values) return text;
   const fitting = locale === "ko-KR" ? fitParticles(text, values) : text;
   return fitting.replace(ARGUMENT, (source, name: string, branches: string | undefined) => {
     const value = values[name];
     if (value === undefined) return source;
-    if (branches === undefined) return String(value);
+    if (branches === undefined) return inWrittenOrder(String(value));
     return interpolate(selectPlural(branches, Number(value), locale), locale, values);
   });
 }

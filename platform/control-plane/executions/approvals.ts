@@ -2,7 +2,7 @@ import { CONNECTOR_START_ACTION, type ApprovalRecord } from "@corvane/client-sdk
 import type { StatusReport } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { formatMessage } from "@corvane/localization/messageFormat.ts";
 import { executionStatusMessages } from "@corvane/localization/messages/executionStatus.ts";
-import { inWrittenOrder } from "@corvane/client-sdk/text/writtenOrder.ts";
+import { inWrittenOrder } from "@corvane/localization/writtenOrder.ts";
 import { effectOf } from "../governance/services.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
 import { notifier } from "../notifications/services.ts";

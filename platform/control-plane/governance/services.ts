@@ -1,7 +1,7 @@
 import type { GuardedCapability } from "@corvane/client-sdk/governance/guardrails.ts";
 import { RULE_EFFECTS, type RuleEffect } from "@corvane/client-sdk/governance/vocabulary.ts";
 import { isSecretName, logRedaction, redactSecrets } from "@corvane/client-sdk/text/redaction.ts";
-import { inWrittenOrder } from "@corvane/client-sdk/text/writtenOrder.ts";
+import { inWrittenOrder } from "@corvane/localization/writtenOrder.ts";
 import { isUuid, toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
 import { serviceKey } from "../services.ts";

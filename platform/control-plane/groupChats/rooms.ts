@@ -11,7 +11,7 @@ import {
   type RoomDetail,
   type RoomPreference,
 } from "@corvane/client-sdk/groupChats/records.ts";
-import { inWrittenOrder } from "@corvane/client-sdk/text/writtenOrder.ts";
+import { inWrittenOrder } from "@corvane/localization/writtenOrder.ts";
 import { isCount, present } from "@corvane/client-sdk/validation/values.ts";
 import { executionQueue } from "../executions/services.ts";
 import { deleteUnusedUploads } from "../files/fileStore.ts";

@@ -191,6 +191,7 @@ export function entryForm(plane: ControlPlane, caller: WorkspaceCaller, id: stri
   return {
     snapshotId: active.snapshotId,
     definitionVersion: active.definitionVersion,
+    orchestrationName: orchestration.name,
     collectInput: config !== undefined,
     showInput: config !== undefined && isOn(config, "showInput", true),
     inputRequired: config !== undefined && isOn(config, "inputRequired"),

@@ -1,5 +1,5 @@
 import { markdownToPlainText } from "../text/markdownText.ts";
-import { inWrittenOrder } from "../text/writtenOrder.ts";
+import { inWrittenOrder } from "@corvane/localization/writtenOrder.ts";
 import { readJsonRenderBlockHeading } from "../structuredViews/blocks.ts";
 import {
   FORWARDED_RECORD_PREFIX,

@@ -7,6 +7,7 @@ export const entryFormSchema = z.lazy(() =>
     /** The published version that the form belongs to; a start names it. */
     snapshotId: uuid,
     definitionVersion: count,
+    orchestrationName: z.optional(z.string()),
     /** Without it the orchestration starts as it is. */
     collectInput: z.boolean(),
     showInput: z.boolean(),

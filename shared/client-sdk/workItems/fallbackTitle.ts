@@ -31,3 +31,10 @@ export function fallbackQuickWorkItemTitle(text: string, fileNames: readonly str
   const remainder = firstRequest(prepared);
   return shape(remainder === "" || CJK.test(remainder) ? joined + remainder : `${joined} ${remainder}`);
 }
+
+/** What an item asks for, as one text. A title that only shortens the description isn't said twice. */
+export function workItemRequest({ title, description }: Record<"title" | "description", string>): string {
+  if (description === "") return title;
+  const isRepeated = description.startsWith(title) || fallbackQuickWorkItemTitle(description) === title;
+  return isRepeated ? description : `${title}\n\n${description}`;
+}

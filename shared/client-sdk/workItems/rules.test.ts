@@ -11,7 +11,7 @@ import {
   workItemHumanDecisionErrorCode,
 } from "./errorCodes.ts";
 import { workCollaborationErrorKey } from "./errorKeys.ts";
-import { fallbackQuickWorkItemTitle } from "./fallbackTitle.ts";
+import { fallbackQuickWorkItemTitle, workItemRequest } from "./fallbackTitle.ts";
 import { commentIntent, updateStartsExecution, workItemUpdateIntent, type IntentDigest } from "./intents.ts";
 import { normalizeWorkItem, normalizeWorkItemDetail } from "./responses.ts";
 import { normalizeWorkItemSchedule } from "./schedule.ts";
@@ -117,6 +117,14 @@ test.each([
   ["对比", ["a.xlsx", "b.xlsx"], "a、b对比"],
 ])("the fallback title of %j with %j", (text, names, title) => {
   expect(fallbackQuickWorkItemTitle(text, names)).toBe(title);
+});
+
+test.each([
+  ["Buy", "", "Buy"],
+  ["Build the report", "Build the report from the contract", "Build the report from the contract"],
+  ["Buy", "Ten of them", "Buy\n\nTen of them"],
+])("an item called %j with the description %j asks for %j", (title, description, request) => {
+  expect(workItemRequest({ title, description })).toBe(request);
 });
 
 test("failures reduce to codes and keys", () => {

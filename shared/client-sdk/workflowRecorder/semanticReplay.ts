@@ -1,4 +1,4 @@
-import { inWrittenOrder } from "../text/writtenOrder.ts";
+import { inWrittenOrder } from "@corvane/localization/writtenOrder.ts";
 import type { WorkflowRecorderAnalysis, WorkflowRecorderAnalysisStep } from "./analysis.ts";
 import { MAX_RECORDER_ANALYSIS_STEPS } from "./analysis.ts";
 import { WORKFLOW_RECORDER_WINDOW_TITLE, type WorkflowRecorderStoredEvent } from "./events.ts";

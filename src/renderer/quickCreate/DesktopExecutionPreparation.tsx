@@ -1,6 +1,7 @@
 import { uploadFilesWithRecovery } from "@corvane/client-sdk/files/uploadRecovery.ts";
 import type { WorkDevelopmentInput } from "@corvane/client-sdk/quickCreate/development.ts";
 import { quickCreateErrorKey } from "@corvane/client-sdk/quickCreate/errorKeys.ts";
+import { workItemRequest } from "@corvane/client-sdk/workItems/fallbackTitle.ts";
 import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
 import { Alert } from "@corvane/product-ui/components/feedback/Alert.tsx";
 import { FormError } from "@corvane/product-ui/components/forms/FormError.tsx";
@@ -39,14 +40,13 @@ export function DesktopExecutionPreparation({
   const { upload, uploadedId, batch } = useDraftAttachments();
   /** Undefined when the user gives up. The form's files become the item's. */
   async function askEntry(orchestrationId: string) {
-    const { title, description, desensitizationEnabled } = await workItems.get(workspaceId, workItemId);
-    const text = [title, description].filter(Boolean).join("\n\n");
-    const entry = await askOrchestrationEntry(orchestrationId, text);
+    const item = await workItems.get(workspaceId, workItemId);
+    const entry = await askOrchestrationEntry(orchestrationId, workItemRequest(item));
     if (!entry) return undefined;
     const sent = await uploadFilesWithRecovery(
       filesOfEntry(entry),
       (file, batchId) => upload(workItemId, file, batchId),
-      batch(workItemId, desensitizationEnabled === true),
+      batch(workItemId, item.desensitizationEnabled === true),
     );
     if (!sent.completed) throw sent.error;
     return entryWithFileIds(entry, uploadedId);

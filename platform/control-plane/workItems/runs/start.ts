@@ -1,5 +1,6 @@
 import type { ExecutionRecord } from "@corvane/client-sdk/executions/records.ts";
 import { entryInputWithFiles } from "@corvane/client-sdk/messages/orchestrationInputs.ts";
+import { workItemRequest } from "@corvane/client-sdk/workItems/fallbackTitle.ts";
 import type { WorkExecutionLocationOverride } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import { agentDirectory } from "../../agents/services.ts";
@@ -82,7 +83,7 @@ function startFlows(
     caller,
     ids.filter((id) => !isAtIt(id)),
     {
-      text: instruction ?? [item.title, item.description].filter(Boolean).join("\n\n"),
+      text: instruction ?? workItemRequest(item),
       ...(entry && { inputs: { [entry.orchestrationId]: entryInputWithFiles(entry, fileIds) } }),
       fileIds,
       source: { type: "WORK_ITEM", id: item.id },

@@ -5,7 +5,7 @@ import { FormDialog } from "@corvane/product-ui/components/overlays/FormDialog.t
 import { useStore } from "@corvane/product-ui/data/store.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
-import { useEffect, useEffectEvent, useState } from "react";
+import { Fragment, useEffect, useEffectEvent, useState } from "react";
 import { useWorkspaceBridge } from "../../data/pageContext.ts";
 import { failureSentence } from "../pages/mutationError.ts";
 import { EntryInputFields, initialEntryInput, type EntryInputValue } from "./EntryInputFields.tsx";
@@ -30,6 +30,7 @@ function Questions({ question, forms }: { readonly question: EntryQuestion; read
     Object.fromEntries(forms.map(([id, form]) => [id, initialEntryInput(askedOf(form, takesFiles))])),
   );
   const [isChecked, setChecked] = useState(false);
+  const asked = forms.filter(([, form]) => askedOf(form, takesFiles).fields.length > 0);
   const valueOf = (id: string, form: OrchestrationEntryForm) =>
     values[id] ?? initialEntryInput(askedOf(form, takesFiles));
   const submit = () => {
@@ -54,19 +55,21 @@ function Questions({ question, forms }: { readonly question: EntryQuestion; read
   };
   return (
     <FormDialog
-      title={t("orchestration.run.input")}
+      title={(asked.length === 1 && asked[0]?.[1].orchestrationName) || t("orchestration.run.input")}
       submitLabel={t("orchestration.run.start")}
       onSubmit={submit}
       onClose={() => question.answer(undefined)}
     >
-      {forms.map(([id, form]) => (
-        <EntryInputFields
-          key={id}
-          entry={askedOf(form, takesFiles)}
-          value={valueOf(id, form)}
-          onChange={(value) => setValues((earlier) => ({ ...earlier, [id]: value }))}
-          isChecked={isChecked}
-        />
+      {asked.map(([id, form]) => (
+        <Fragment key={id}>
+          {asked.length > 1 && <h3 className="mb-2 truncate font-semibold">{form.orchestrationName}</h3>}
+          <EntryInputFields
+            entry={askedOf(form, takesFiles)}
+            value={valueOf(id, form)}
+            onChange={(value) => setValues((earlier) => ({ ...earlier, [id]: value }))}
+            isChecked={isChecked}
+          />
+        </Fragment>
       ))}
     </FormDialog>
   );

@@ -1,5 +1,6 @@
 import { AsyncView } from "@corvane/product-ui/components/feedback/AsyncView.tsx";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { AgentMarkdown } from "@corvane/product-ui/transcript/AgentMarkdown.tsx";
 import { HumanDecisionCard } from "@corvane/product-ui/workItems/detail/HumanDecisionCard.tsx";
 import { TaskQuestionCard } from "@corvane/product-ui/workItems/detail/TaskQuestionCard.tsx";
 import { useWorkspaceBridge } from "../../data/pageContext.ts";
@@ -16,7 +17,7 @@ export function OwnTask({ taskId }: { readonly taskId: string }) {
   });
   return (
     <AsyncView query={task}>
-      {({ version, status, humanDecision, allowedActions }) =>
+      {({ version, status, description, humanDecision, allowedActions }) =>
         humanDecision ? (
           <HumanDecisionCard
             decision={humanDecision}
@@ -28,9 +29,12 @@ export function OwnTask({ taskId }: { readonly taskId: string }) {
           />
         ) : (
           !CLOSED.includes(status) && (
-            <TaskQuestionCard
-              onAnswer={(response) => orchestrations.answerTask(taskId, response).finally(task.refetch)}
-            />
+            <>
+              <AgentMarkdown readOnly text={description} className="mb-2 [&_p]:whitespace-pre-line" />
+              <TaskQuestionCard
+                onAnswer={(response) => orchestrations.answerTask(taskId, response).finally(task.refetch)}
+              />
+            </>
           )
         )
       }

@@ -89,7 +89,7 @@ export function RunButton({ runs }: { readonly runs: Runs }) {
   return (
     <Popover open={question !== undefined} onOpenChange={(isOpen) => !isOpen && dismiss()}>
       <PopoverAnchor asChild>
-        <div className="flex">
+        <div className="flex shrink-0">
           <Button
             tone="primary"
             icon={Play}

@@ -1,6 +1,6 @@
 import type { Locale } from "@corvane/localization";
 import { failureText } from "@corvane/client-sdk/errors/failures.ts";
-import { inWrittenOrder } from "@corvane/client-sdk/text/writtenOrder.ts";
+import { inWrittenOrder } from "@corvane/localization/writtenOrder.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import {
   MAX_RECORDER_EVENT_TEXT,
