@@ -33,7 +33,13 @@ export function fallbackQuickWorkItemTitle(text: string, fileNames: readonly str
 }
 
 /** What an item asks for, as one text. A title that only shortens the description isn't said twice. */
-export function workItemRequest({ title, description }: Record<"title" | "description", string>): string {
+export function workItemRequest({
+  title,
+  description = "",
+}: {
+  readonly title: string;
+  readonly description?: string | undefined;
+}): string {
   if (description === "") return title;
   const isRepeated = description.startsWith(title) || fallbackQuickWorkItemTitle(description) === title;
   return isRepeated ? description : `${title}\n\n${description}`;

@@ -244,7 +244,10 @@ export function ProductOrchestrationBuilderPage({ detail, initialRunId }: Builde
     <div className="flex h-full min-h-0 flex-col">
       <header className="flex h-13 shrink-0 items-center gap-2.5 border-b border-line px-3">
         <IconButton icon={ArrowLeft} label={t("common.back")} onClick={toList} />
-        <h1 className="shrink-[50] truncate text-lg font-semibold" title={definition.description || definition.name}>
+        <h1
+          className="shrink-[50] truncate text-lg font-semibold"
+          title={definition.description || definition.name}
+        >
           {definition.name}
         </h1>
         <StatusBadge summary={summary} />

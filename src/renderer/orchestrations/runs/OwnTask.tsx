@@ -17,7 +17,7 @@ export function OwnTask({ taskId }: { readonly taskId: string }) {
   });
   return (
     <AsyncView query={task}>
-      {({ version, status, description, humanDecision, allowedActions }) =>
+      {({ version, status, description = "", humanDecision, allowedActions }) =>
         humanDecision ? (
           <HumanDecisionCard
             decision={humanDecision}
