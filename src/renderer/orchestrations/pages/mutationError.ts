@@ -4,6 +4,7 @@ import {
   type OrchestrationApiError,
 } from "@corvane/client-sdk/orchestrations/apiErrors.ts";
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
+import { refusalText } from "@corvane/client-sdk/errors/refusals.ts";
 import { isFilledText, isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Translate } from "@corvane/localization";
 import { isMessageKey } from "@corvane/localization/translator.ts";
@@ -95,7 +96,7 @@ export function codeText(
   fallback = t("orchestration.server.operationFailed"),
 ): string {
   const key = `orchestration.refusal.${code}`;
-  if (!isMessageKey(key, "en-US")) return fallback;
+  if (!isMessageKey(key, "en-US")) return refusalText(code, t) ?? fallback;
   const values = Object.entries(details).filter((entry): entry is [string, string] => isString(entry[1]));
   return t(key, Object.fromEntries(values));
 }
@@ -112,7 +113,7 @@ export function failureSentence(
   const code = refusal?.code ?? failureCode(failure) ?? "";
   return /^(?:ORCHESTRATION|GOVERNANCE|TRIGGER|WORKSPACE)_/.test(code)
     ? codeText(code, t, refusal?.details, fallback)
-    : problemMessage(failure, fallback);
+    : problemMessage(failure, refusalText(code, t) ?? fallback);
 }
 
 /** What the screen does about a refusal, besides telling of it. */
