@@ -9,7 +9,7 @@ import { useCompanionMemorySource } from "./useCompanionMemorySource.ts";
 /** The settings tab of the companion. */
 export function CompanionSettingsSection() {
   const { digitalCompanion } = useWorkspaceBridge();
-  const companion = useCompanion();
+  const companion = useCompanion({ followsMemory: true });
   const memory = useCompanionMemorySource(companion.data?.memories);
   const { onChanged } = memory;
   const refetch = useEffectEvent(() => companion.refetch());

@@ -84,7 +84,7 @@ function HomePage() {
   const { shell } = useBridge();
   const scoped = useWorkspaceBridge();
   const { navigate } = useNavigation();
-  const companion = useCompanion().data;
+  const companion = useCompanion({ followsMemory: true }).data;
   const conversation = useHomeConversation().data;
   const { requestedSection, rememberHomeSection } = useHomeSection();
   const open = (route: string) => void navigate(route);
