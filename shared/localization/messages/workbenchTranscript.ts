@@ -337,10 +337,10 @@ export const workbenchTranscriptMessages = defineMessages({
     "목표가 중지되었습니다",
   ],
   "desktop.workbench.transcript.status.goalBlocked": [
-    "目标受阻，无法继续",
-    "The goal is blocked",
-    "目標を続行できません",
-    "목표를 계속할 수 없습니다",
+    "目标受阻。写下接下来怎么做，即可继续",
+    "The goal is blocked. Write how it should go on",
+    "目標を続行できません。どう進めるかを書くと再開します",
+    "목표를 계속할 수 없습니다. 어떻게 진행할지 적으면 이어집니다",
   ],
   "desktop.workbench.transcript.status.waitingExternal": [
     "正在等待外部条件",

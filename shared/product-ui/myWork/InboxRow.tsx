@@ -130,7 +130,7 @@ export function InboxRow({ item, actions, checked, onToggle }: InboxRowProps) {
       <div className="grid min-w-0 grow grid-cols-1 gap-0.5">
         <div className="flex items-center gap-2">
           <WorkItemLink item={item} className={cn("grow truncate", unread && "font-semibold")} />
-          <RelativeTime value={latestActivity.occurredAt} className="shrink-0 text-xs text-muted" />
+          <RelativeTime narrow value={latestActivity.occurredAt} className="shrink-0 text-xs text-muted" />
         </div>
         <p className="truncate text-sm text-muted">{describeActivity(latestActivity, t)}</p>
         <div className="flex h-6 items-center gap-1.5">
