@@ -99,6 +99,11 @@ export function UploadDialog({ worker, onClose }: UploadDialogProps) {
       ...added.filter((file) => !isSkillUploadSystemPath(uploadPathOf(file))),
     ]);
   }
+  function problemOf(file: File) {
+    if (!knowledgeMediaType(file)) return "agents.knowledge.unsupported";
+    if (file.size === 0) return "agents.knowledge.empty";
+    return policy && file.size > policy.maxFileBytes ? "agents.knowledge.tooLarge" : undefined;
+  }
   const accept = policy?.allowedExtensions.map((extension) => `.${extension}`).join(",");
   const choose = (webkitdirectory: boolean) =>
     void pickFiles({ webkitdirectory, accept }).then((picked) => add(picked ?? []));
@@ -176,30 +181,33 @@ export function UploadDialog({ worker, onClose }: UploadDialogProps) {
         </div>
       </FileDropZone>
       <ul className="mb-3 max-h-48 overflow-y-auto">
-        {files.map((file) => (
-          <li key={uploadPathOf(file)} className="flex h-8 items-center gap-2">
-            <ProductFileTypeIcon filename={file.name} />
-            <span className="truncate">{uploadPathOf(file)}</span>
-            <span className="mr-auto shrink-0 text-sm text-muted">{format.bytes(file.size)}</span>
-            {knowledgeMediaType(file) ? (
+        {files.map((file) => {
+          const problem = problemOf(file);
+          return (
+            <li key={uploadPathOf(file)} className="flex h-8 items-center gap-2">
+              <ProductFileTypeIcon filename={file.name} />
+              <span className="truncate">{uploadPathOf(file)}</span>
+              <span className="mr-auto shrink-0 text-sm text-muted">{format.bytes(file.size)}</span>
+              {problem ? (
+                <Badge tone="danger">{t(problem)}</Badge>
+              ) : (
+                <IconButton
+                  size="compact"
+                  icon={Eye}
+                  label={t("agents.knowledge.preview")}
+                  onClick={() => setPreviewed(file)}
+                />
+              )}
               <IconButton
                 size="compact"
-                icon={Eye}
-                label={t("agents.knowledge.preview")}
-                onClick={() => setPreviewed(file)}
+                icon={X}
+                label={t("common.remove")}
+                disabled={isPending}
+                onClick={() => remove(file)}
               />
-            ) : (
-              <Badge tone="danger">{t("agents.knowledge.unsupported")}</Badge>
-            )}
-            <IconButton
-              size="compact"
-              icon={X}
-              label={t("common.remove")}
-              disabled={isPending}
-              onClick={() => remove(file)}
-            />
-          </li>
-        ))}
+            </li>
+          );
+        })}
       </ul>
       {isPending && completed + files.length > 1 && (
         <div className="mb-4 flex items-center gap-3">
