@@ -23,7 +23,7 @@ export const agentKnowledgeMessages = defineMessages({
   ],
   "agents.knowledge.chooseFiles": ["选择文件", "Choose files", "ファイルを選択", "파일 선택"],
   "agents.knowledge.unsupported": ["不支持", "Not supported", "非対応", "지원 안 됨"],
-  "agents.knowledge.empty": ["空文件", "Empty", "空のファイル", "빈 파일"],
+  "agents.knowledge.emptyFile": ["空文件", "Empty", "空のファイル", "빈 파일"],
   "agents.knowledge.tooLarge": ["过大", "Too large", "大きすぎます", "너무 큼"],
   "agents.knowledge.preview": ["预览分段", "Preview chunks", "チャンクをプレビュー", "청크 미리 보기"],
   "agents.knowledge.previewSummary": [

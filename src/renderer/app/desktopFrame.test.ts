@@ -154,6 +154,14 @@ test("a sign-in that is over leads to the login, which says why; one that the us
   host.handlers["identity:logout"] = () => signedOut;
   await frame.signOut();
   expect([gate(), frame.state().loginError]).toEqual(["login", undefined]);
+
+  // The account is closed, which other requests may notice before or after the page hears of it.
+  frame.updateAuth(ann);
+  const closed = frame.updateAuthOf("ann");
+  host.push("identity:state-changed", signedOut);
+  closed(signedOut);
+  host.push("identity:state-changed", signedOut);
+  expect([gate(), frame.state().loginError]).toEqual(["login", undefined]);
 });
 
 test("takes the waiting links up to the first gap, and keeps those it has when the host fails", async () => {

@@ -43,6 +43,8 @@ export class DesktopFrame {
   };
   #tabsAhead: { readonly workspaceId: string; readonly loading: Promise<WorkspaceTabsSnapshot> } | undefined;
   #disposed = false;
+  /** What the host says of that afterwards is no news. */
+  #endedByUser = false;
 
   constructor(desktop: DesktopBridgeApi) {
     const { app, deepLinks, identity, shell } = desktop;
@@ -113,7 +115,12 @@ export class DesktopFrame {
   readonly updateAuthOf =
     (actorId: string | undefined) =>
     (next: DesktopAuthState): void => {
-      if (this.#actorId === actorId) this.updateAuth(next);
+      // Whoever has just closed the account isn't told that their sign-in has expired.
+      const hasEnded = !next.authenticated && this.#actorId === undefined;
+      if (this.#actorId === actorId || hasEnded) {
+        this.updateAuth(next);
+        this.#endedByUser = !next.authenticated;
+      }
     };
 
   readonly workspaceCreated = (next: DesktopAuthState): void => {
@@ -229,6 +236,7 @@ export class DesktopFrame {
   }
 
   #expire(): void {
+    if (this.#endedByUser && this.#actorId === undefined) return;
     this.updateAuth(SIGNED_OUT);
     this.change({ loginError: "desktop.shell.sessionExpired" });
   }

@@ -101,7 +101,7 @@ export function UploadDialog({ worker, onClose }: UploadDialogProps) {
   }
   function problemOf(file: File) {
     if (!knowledgeMediaType(file)) return "agents.knowledge.unsupported";
-    if (file.size === 0) return "agents.knowledge.empty";
+    if (file.size === 0) return "agents.knowledge.emptyFile";
     return policy && file.size > policy.maxFileBytes ? "agents.knowledge.tooLarge" : undefined;
   }
   const accept = policy?.allowedExtensions.map((extension) => `.${extension}`).join(",");
