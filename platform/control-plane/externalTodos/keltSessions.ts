@@ -31,6 +31,9 @@ export const formerMembersMigration = `
 /** The generation of a copy that doesn't exist yet. */
 const NONE = "none";
 
+/** Stands with the time in place of a login that the member has ended, so that no desktop shares an older one. */
+const REVOKED = "revoked:";
+
 const contextOf = ({ workspaceId, actorId }: TodoOwner, applicationId: string) =>
   `kelt-session:${JSON.stringify([workspaceId, applicationId, actorId])}`;
 
@@ -47,7 +50,8 @@ export function readKeltSession(
   applicationId: string,
 ): string | undefined {
   const stored = findSession(plane, owner, applicationId);
-  return stored && openSecret(plane, contextOf(owner, applicationId), stored.sealed);
+  if (!stored || stored.sealed.startsWith(REVOKED)) return undefined;
+  return openSecret(plane, contextOf(owner, applicationId), stored.sealed);
 }
 
 function contextFor(
@@ -56,10 +60,14 @@ function contextFor(
   application: TodoApplication,
 ): KeltWebSessionContext {
   const { id, pcBaseUrl = "", oauthClientId = null } = application;
+  const stored = findSession(plane, caller, id);
   return {
     actorId: caller.actorId,
     application: { id, pcBaseUrl, ...addressesOf(application), oauthClientId },
-    generation: findSession(plane, caller, id)?.generation ?? NONE,
+    generation: stored?.generation ?? NONE,
+    ...(stored?.sealed.startsWith(REVOKED) && {
+      signedOutForMs: plane.now() - Number(stored.sealed.slice(REVOKED.length)),
+    }),
   };
 }
 
@@ -82,7 +90,7 @@ export const listKeltMembers = ({ sql }: ControlPlane): readonly KeltMember[] =>
   sql.all`SELECT workspaces.tenant_id AS tenantId, workspace_id AS workspaceId, actor_id AS actorId,
     application_id AS applicationId FROM kelt_sessions
     JOIN workspaces ON workspaces.id = workspace_id JOIN accounts ON accounts.id = actor_id
-    WHERE accounts.disabled = 0` as never;
+    WHERE accounts.disabled = 0 AND sealed_session NOT LIKE ${`${REVOKED}%`}` as never;
 
 /** The platform refuses it. The member's desktop shares another one when it next finds none here. */
 export function dropKeltSession(plane: ControlPlane, owner: KeltMember, refused: string): void {
@@ -126,7 +134,7 @@ export function revokeKeltSession(
 ): void {
   plane.transaction(() => {
     requireGeneration(plane, caller, id, generation);
-    plane.sql.run`DELETE FROM kelt_sessions
-      WHERE workspace_id = ${caller.workspaceId} AND application_id = ${id} AND actor_id = ${caller.actorId}`;
+    plane.sql.run`INSERT OR REPLACE INTO kelt_sessions
+      VALUES (${caller.workspaceId}, ${id}, ${caller.actorId}, ${randomUUID()}, ${`${REVOKED}${plane.now()}`})`;
   });
 }

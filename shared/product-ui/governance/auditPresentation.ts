@@ -18,7 +18,13 @@ const TARGET_TYPES: Readonly<Record<string, MessageKey>> = {
   desensitization: "audit.target.desensitization",
   desensitization_rules: "audit.target.desensitization",
   employee: "audit.target.employee",
+  "digital-employee": "audit.target.employee",
+  "external-todo": "audit.target.externalTodo",
+  "group-chat": "audit.target.groupChat",
   invitation: "audit.target.invitation",
+  "knowledge-document": "audit.target.document",
+  "knowledge-library": "audit.target.library",
+  meeting: "audit.target.meeting",
   "mcp-server": "audit.target.mcpServer",
   file: "audit.target.file",
   member: "audit.target.actor",
@@ -26,6 +32,12 @@ const TARGET_TYPES: Readonly<Record<string, MessageKey>> = {
   "member-group": "audit.target.memberGroup",
   "model-provider": "audit.target.modelProvider",
   orchestration: "audit.target.orchestration",
+  "orchestration-component": "audit.target.component",
+  "orchestration-policy": "audit.target.orchestrationPolicy",
+  "orchestration-scenario": "audit.target.scenario",
+  "orchestration-template": "audit.target.template",
+  "orchestration-trigger": "audit.target.trigger",
+  "orchestration-variable": "audit.target.variable",
   organization: "audit.target.organization",
   permissions: "audit.target.permissions",
   position: "audit.target.position",
@@ -33,6 +45,7 @@ const TARGET_TYPES: Readonly<Record<string, MessageKey>> = {
   repository: "audit.target.repository",
   runtime: "audit.target.runtime",
   share: "audit.target.share",
+  "todo-application": "audit.target.todoApplication",
   "runtime-fleet": "audit.target.runtimeFleet",
   skill: "audit.target.skill",
   tool: "audit.target.tool",
@@ -78,22 +91,36 @@ export function auditPrincipalLabel(t: Translate, role = "ACTOR"): string {
 export const auditSourceLabel = (t: Translate, source: string): string =>
   labelled(t, SOURCES, source.trim().toLowerCase(), source);
 
-/** What an action's last word means. */
+/** What an action's last word, or the last part of it, means. */
 const VERBS = {
   created: "audit.says.created",
   configured: "audit.says.updated",
   updated: "audit.says.updated",
   changed: "audit.says.updated",
+  renamed: "audit.says.updated",
+  saved: "audit.says.updated",
+  refreshed: "audit.says.updated",
+  rotated: "audit.says.updated",
+  bound: "audit.says.updated",
   switched: "audit.says.updated",
   deleted: "audit.says.deleted",
+  discarded: "audit.says.deleted",
+  purged: "audit.says.deleted",
   archived: "audit.says.archived",
   restored: "audit.says.restored",
   "release-restored": "audit.says.restored",
   enabled: "audit.says.enabled",
+  activated: "audit.says.enabled",
   disabled: "audit.says.disabled",
   paused: "audit.says.paused",
   published: "audit.says.published",
   "release-published": "audit.says.published",
+  unpublished: "audit.says.unpublished",
+  shared: "audit.says.shared",
+  exported: "audit.says.exported",
+  recorded: "audit.says.recorded",
+  approved: "audit.says.APPROVED",
+  rejected: "audit.says.REJECTED",
   started: "audit.says.started",
   advanced: "audit.says.advanced",
   completed: "audit.says.completed",
@@ -136,7 +163,8 @@ export const auditActorName = (t: Translate, { actorId, actorDisplayName }: Part
 /** Who did what to what, in one sentence. */
 export function auditSentence(t: Translate, entry: Said): string {
   const { action, outcome, category, targetDisplayName: name } = entry;
-  const verb = action.slice(action.lastIndexOf(".") + 1);
+  const change = action.slice(action.lastIndexOf(".") + 1);
+  const verb = Object.hasOwn(VERBS, change) ? change : change.slice(change.lastIndexOf("-") + 1);
   const values = {
     actor: auditActorName(t, entry),
     type: auditTargetLabel(t, entry.targetType),

@@ -17,6 +17,10 @@ const LIST_INTERVAL_MS = 2000;
 export const meetingErrorText = (error: unknown, t: Translate): string =>
   t(`meetingClient.error.${meetingErrorKind(error)}`);
 
+/** For what the user has done. Nothing does that again by itself. */
+export const meetingChangeErrorText = (error: unknown, t: Translate): string =>
+  meetingErrorKind(error) === "retrying" ? t("common.error.networkConnection") : meetingErrorText(error, t);
+
 /** Reloads with these kinds of changes of a meeting, or of all, and whenever some may have been missed. */
 const onChanges =
   (

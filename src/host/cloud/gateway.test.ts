@@ -254,7 +254,13 @@ test("skills are staged for their own user or worker only, also through a termin
   }).map(([path, text]) => ({ path, content: btoa(text), mediaType: "text/plain", approved: true as const }));
   const content = { name: "greet", description: "Greets", files };
   const source = { layer: "PERSONAL", sourceKind: "UPLOAD", source: "", resolution: "FAIL" } as const;
-  const skill = await client.importSkillV1(tenantId, workspaceId, { ...content, ...source }, accessToken);
+  const skill = await client.importSkillV1(
+    tenantId,
+    workspaceId,
+    { ...content, ...source },
+    undefined,
+    accessToken,
+  );
   const handle = await openTask();
   const request = { skillId: skill.id, expectedVersion: skill.version, layer: "PERSONAL" } as const;
   const greet = ({ cloudSkillDirectory }: { cloudSkillDirectory: string }) =>

@@ -4,6 +4,7 @@ import { applicationTable } from "../../../platform/control-plane/externalTodos/
 import { startOfficePlatform } from "../../../platform/office-platform/site.ts";
 import { browserOf } from "../../../platform/office-platform/testing/signIn.ts";
 import { keltIntegration } from "../../host/externalTodos/keltIntegration.ts";
+import { temporaryFolder } from "../../host/testing/temporaryFolder.ts";
 import type { SignedInState } from "../../shared/identity/authState.ts";
 import { testDesktops } from "../identity/auth/testing/desktops.ts";
 import { createDesktopProductSettingsService } from "../productSettings/service.ts";
@@ -28,24 +29,26 @@ async function desktopWithKelt() {
   });
   const opened = vi.fn<(url: string) => void>();
   const browser = browserOf("1001");
-  const kelt = keltIntegration(userData, () => ({
-    resolveCli: async () => CLI,
-    authorizationBrowser: {
-      ...browser,
-      async open(url, key, signal) {
-        opened(url);
-        await browser.open(url, key, signal);
-      },
-    },
-  }));
-  const settings = createDesktopProductSettingsService(client, identity, {
-    apiUrl: plane.baseUrl(),
-    appUrl: "https://app.example.com",
-    open: async () => undefined,
-    fetchImpl: network.fetch,
-    kelt,
-  });
-  return { id, actorId, identity, network, settings, site, applicationId, opened };
+  const settingsIn = (folder: string) =>
+    createDesktopProductSettingsService(client, identity, {
+      apiUrl: plane.baseUrl(),
+      appUrl: "https://app.example.com",
+      open: async () => undefined,
+      fetchImpl: network.fetch,
+      kelt: keltIntegration(folder, () => ({
+        resolveCli: async () => CLI,
+        authorizationBrowser: {
+          ...browser,
+          async open(url, key, signal) {
+            opened(url);
+            await browser.open(url, key, signal);
+          },
+        },
+      })),
+    });
+  const settings = settingsIn(userData);
+  const otherDesktop = async () => settingsIn(await temporaryFolder());
+  return { id, actorId, identity, network, settings, otherDesktop, site, applicationId, opened };
 }
 
 test("one login serves everybody who asks, is shared, and ends here even when the copy can't be reached", async () => {
@@ -63,6 +66,22 @@ test("one login serves everybody who asks, is shared, and ends here even when th
   const { authorizations } = await settings.listExternalTodos(id, {});
   expect(authorizations).toMatchObject([{ status: "AUTH_REQUIRED" }]);
   await settings.revokeExternalTodoAuthorization(id, applicationId);
+});
+
+test("signing out on one desktop ends an older login on another, and signing in again is a new one", async () => {
+  const { id, settings, applicationId, otherDesktop } = await desktopWithKelt();
+  const other = await otherDesktop();
+  const statusOf = async (desktop: typeof settings) =>
+    (await desktop.listExternalTodos(id, {})).authorizations[0]?.status;
+  const begin = (desktop: typeof settings) =>
+    desktop.beginExternalTodoAuthorization(id, applicationId, "en-US");
+  await begin(settings);
+  await begin(other);
+  await settings.revokeExternalTodoAuthorization(id, applicationId);
+  expect(await statusOf(other)).toBe("AUTH_REQUIRED");
+  await begin(other);
+  expect(await statusOf(other)).toBe("AUTHORIZED");
+  expect(await statusOf(settings)).toBe("AUTH_REQUIRED");
 });
 
 test("agents use the site that their turn has chosen, as the member they work for", async () => {

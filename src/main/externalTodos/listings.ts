@@ -131,15 +131,28 @@ export function externalTodoListings(core: ExternalTodoCore): ExternalTodoListin
     });
   }
 
-  async function share(scope: WorkspaceApiScope, id: string, onlyWhenMissing: boolean): Promise<void> {
+  /** False once the member has signed out on another desktop, which ends this one's login, too. */
+  async function share(scope: WorkspaceApiScope, id: string, onlyWhenMissing: boolean): Promise<boolean> {
     const { authorization, kelt } = core;
     const sharing = { ...ostrelScope(scope, id), bearer: scope.bearer };
-    if (!authorization || !kelt || core.authorizations.has(authorizationKey(sharing))) return;
+    const isSigningIn = () => core.authorizations.has(authorizationKey(sharing));
+    if (!authorization || !kelt || isSigningIn()) return true;
     try {
       const { engine } = await kelt.load();
-      await shareOstrelWorkflowAuthorization(authorization, sharing, engine, onlyWhenMissing);
+      const madeAt = await engine.storedAuthorizationAt(sharing);
+      const isShared = await shareOstrelWorkflowAuthorization(
+        authorization,
+        sharing,
+        engine,
+        onlyWhenMissing,
+        madeAt,
+      );
+      if (isShared || isSigningIn()) return true;
+      await engine.revoke(sharing);
+      return false;
     } catch {
       core.reportFailure("OSTREL_KELT_WEB_SESSION_SYNC_FAILED");
+      return true;
     }
   }
 
@@ -149,12 +162,13 @@ export function externalTodoListings(core: ExternalTodoCore): ExternalTodoListin
     isForced: boolean,
   ): Promise<ExternalTodoAuthorization> {
     core.applications.set(application.id, application);
-    const known = await personalStatus(scope, application, isForced);
+    let known = await personalStatus(scope, application, isForced);
+    const isUsable = isUsableAuthorization(known) && !known.isUnreachable;
+    if (isUsable && !(await share(scope, application.id, !isForced))) known = { status: "AUTH_REQUIRED" };
     const checkpoint =
       known.status === "AUTHORIZED"
         ? await (await core.kelt?.load())?.checkpoints.load(bindingOf(scope, application, known))
         : undefined;
-    if (isUsableAuthorization(known) && !known.isUnreachable) await share(scope, application.id, !isForced);
     const { userId: _userId, ...shown } = known;
     return {
       applicationId: application.id,

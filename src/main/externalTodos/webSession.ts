@@ -75,19 +75,23 @@ function isComplete(session: unknown): boolean {
   );
 }
 
+/** False if the member has signed out on another desktop since this login was made. */
 export async function shareOstrelWorkflowAuthorization(
   sharing: WebSessionSharing,
   scope: SharingScope,
   engine: Pick<OstrelKeltEngine, "verifiedWorkflowSession">,
   onlyWhenMissing = false,
-): Promise<void> {
+  loginMadeAt = Infinity,
+): Promise<boolean> {
   // A damaged copy can't be read, and must not keep a new one from replacing it.
   const { context, application } = await readContext(sharing, scope, onlyWhenMissing ? "" : "/desktop");
-  if (onlyWhenMissing && isComplete(context["session"])) return;
+  if (Number(context["signedOutForMs"] ?? Infinity) < Date.now() - loginMadeAt) return false;
+  if (onlyWhenMissing && isComplete(context["session"])) return true;
   const session = await engine.verifiedWorkflowSession(ostrelScope(scope, scope.applicationId), application);
   if (!session) throw new Error(SYNC_FAILED);
   const { generation } = context;
   await send(sharing, scope, "POST", "/desktop", { generation, session: JSON.stringify(session) });
+  return true;
 }
 
 export async function revokeOstrelWebAuthorization(

@@ -106,7 +106,7 @@ export function skillDetail({ client, scope: scopeOf }: SkillServiceContext) {
       } as const;
       return skillSummary(
         scope,
-        await client.importSkillV1(scope.tenantId, workspaceId, request, scope.bearer),
+        await client.importSkillV1(scope.tenantId, workspaceId, request, undefined, scope.bearer),
       );
     },
 

@@ -145,6 +145,20 @@ test("a taken name is resolved as requested", async () => {
   expect(await upload("RENAME")).toMatchObject({ name: "pdf-2" });
 });
 
+test("an import whose response was lost makes no second skill when it is repeated", async () => {
+  const { skills, client, workspaceId: id } = await startSkillsService();
+  const upload = () => skills.importUploaded(id, "PERSONAL", skillFolder("pdf", "Reads"), "RENAME");
+  const send = client.importSkillV1;
+  vi.spyOn(client, "importSkillV1").mockImplementationOnce(async (...call) => {
+    await send(...call);
+    throw new TypeError("fetch failed");
+  });
+  await expect(upload()).rejects.toThrow("fetch failed");
+  expect(await upload()).toMatchObject({ name: "pdf" });
+  // This one is meant.
+  expect(await upload()).toMatchObject({ name: "pdf-2" });
+});
+
 test("an administrator publishes a personal skill, and replaces it only on purpose", async () => {
   const { skills, join, workspaceId: id } = await startSkillsService();
   const own = await skills.importUploaded(id, "PERSONAL", skillFolder("review", "Contracts"), "FAIL");

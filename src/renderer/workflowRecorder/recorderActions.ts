@@ -31,6 +31,9 @@ interface RecorderContext {
 /** Skills that their recordings could not be marked with. Publishing again replaces them. */
 const unmarked = new Map<string, ImportedSkill>();
 
+/** Packages whose import ended without an answer: the skill may be there all the same. */
+const unanswered = new Map<string, readonly SkillUploadFile[]>();
+
 const toBase64 = (text: string) => new TextEncoder().encode(text).toBase64();
 
 /** Whatever this window records is controlled here; recordings of an earlier page only at the host. */
@@ -56,10 +59,16 @@ export function createRecorderActions({
     const files = buildWorkflowRecorderSkillPackage(reviewed, analysis, locale).map(
       ({ path, mediaType, content }) => ({ name: path, path, mediaType, content: toBase64(content) }),
     );
-    const earlier = unmarked.get(id);
+    const lost = unanswered.get(id);
+    const isChanged = lost && JSON.stringify(lost) !== JSON.stringify(files);
+    // The same import again returns the skill that it has made.
+    const earlier =
+      unmarked.get(id) ?? (isChanged ? await importSkill(lost).catch(() => undefined) : undefined);
     // Unless the user has changed it since then.
     if (earlier) await skills.delete(workspaceId, earlier.id, earlier.version).catch(() => undefined);
+    unanswered.set(id, files);
     const skill = await importSkill(files);
+    unanswered.delete(id);
     unmarked.set(id, skill);
     const session = await workflowRecorder.markPublished(workspaceId, id, skill.id);
     unmarked.delete(id);

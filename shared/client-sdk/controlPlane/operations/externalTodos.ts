@@ -289,6 +289,8 @@ export interface KeltWebSessionContext {
   readonly generation: string;
   /** JSON text. Only the full context has it. */
   readonly session?: string;
+  /** For how long the member has been signed out, on whichever desktop they did so. Clocks may differ. */
+  readonly signedOutForMs?: number;
 }
 
 const generation = z.lazy(() => trimmed(100));

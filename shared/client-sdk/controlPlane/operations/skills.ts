@@ -17,7 +17,7 @@ import {
   type SkillTextChunk,
 } from "../../skills/records.ts";
 import { boundedString, count, integer, line, list, matching, uuid } from "../../validation/schemas.ts";
-import { body, entityTag, operation, query, withEncodedFiles } from "../operation.ts";
+import { body, entityTag, idempotencyKey, operation, query, withEncodedFiles } from "../operation.ts";
 
 const WORKSPACE = "/v1/tenants/{tenantId}/workspaces/{workspaceId}";
 const SKILL = `${WORKSPACE}/skills/{skillId}` as const;
@@ -81,6 +81,7 @@ export const skillOperations = {
     `POST ${WORKSPACE}/skills:import`,
     ...workspace,
     withEncodedFiles(body(importSchema)),
+    idempotencyKey,
   )
     .maxBody(MAX_SKILL_REQUEST_BYTES)
     .timeout(SKILL_TRANSFER_TIMEOUT_MS)

@@ -14,7 +14,7 @@ import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { useMeetings } from "../context.ts";
 import { MeetingPlace } from "../place/MeetingPlace.tsx";
-import { MEETINGS, meetingErrorText } from "../queries.ts";
+import { MEETINGS, meetingChangeErrorText } from "../queries.ts";
 
 const MAX_TITLE_LENGTH = 200;
 
@@ -32,7 +32,7 @@ interface NameDialogProps {
 export function NameDialog({ title, label, name, maxLength, onSave, meetingId, onClose }: NameDialogProps) {
   const [text, setText] = useState(name);
   const form = useWriteForm(() => onSave(text.trim()), {
-    errors: meetingErrorText,
+    errors: meetingChangeErrorText,
     invalidates: [[MEETINGS, "detail", meetingId]],
     onClose,
   });
@@ -60,7 +60,7 @@ export function MeetingHeader({ meeting, speakers, actions, onDeleted }: Meeting
   const [isRenaming, setRenaming] = useState(false);
   const { id, title, createdAt, durationMs, captureState } = meeting;
   const remove = useMutation(() => client.delete(id), {
-    errors: meetingErrorText,
+    errors: meetingChangeErrorText,
     invalidates: [[MEETINGS, "list"]],
     onSuccess: onDeleted,
   });

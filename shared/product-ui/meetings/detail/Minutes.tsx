@@ -15,7 +15,13 @@ import { useMutation } from "../../data/useMutation.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { SaveToWikiButton } from "../../personalWiki/dialogs/SaveToWikiButton.tsx";
 import { useMeetings } from "../context.ts";
-import { MEETINGS, meetingErrorText, useMinutes, useScopedFocusLoader } from "../queries.ts";
+import {
+  MEETINGS,
+  meetingChangeErrorText,
+  meetingErrorText,
+  useMinutes,
+  useScopedFocusLoader,
+} from "../queries.ts";
 import { groupDiscussionTopics } from "../rules/discussion.ts";
 import { minutesNote } from "../rules/minutesNote.ts";
 import { meetingSummaryStatus } from "../rules/status.ts";
@@ -165,7 +171,7 @@ export function Minutes({ meeting, onPlay }: { readonly meeting: Meeting; readon
   const capabilities = useScopedFocusLoader(() => client.capabilities(), client.cacheKey, status !== "ready");
   const missing = capabilities?.missing ?? meeting.missing;
   const analyze = useMutation(() => client.analyze(id), {
-    errors: meetingErrorText,
+    errors: meetingChangeErrorText,
     invalidates: [[MEETINGS, "detail", id]],
   });
   const writeButton = (

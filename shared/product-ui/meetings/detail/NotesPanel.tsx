@@ -10,7 +10,7 @@ import { useConfirmDeletion } from "../../components/overlays/useConfirm.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useMeetings } from "../context.ts";
-import { MEETINGS, meetingErrorText, useMeetingNotesFeed } from "../queries.ts";
+import { MEETINGS, meetingChangeErrorText, meetingErrorText, useMeetingNotesFeed } from "../queries.ts";
 import { NoteField } from "../recording/NoteField.tsx";
 import { Panel } from "./Panel.tsx";
 
@@ -28,7 +28,7 @@ export function NotesPanel({ meeting, atMs, onChoose, onClose }: NotesPanelProps
   const confirmDeletion = useConfirmDeletion();
   const notes = useMeetingNotesFeed(client, meeting.id, true);
   const remove = useMutation((noteId: string) => client.deleteNote(meeting.id, noteId), {
-    errors: meetingErrorText,
+    errors: meetingChangeErrorText,
     invalidates: [[MEETINGS, "notes", meeting.id]],
     concurrent: true,
   });

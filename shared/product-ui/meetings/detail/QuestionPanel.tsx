@@ -17,7 +17,7 @@ import { useMutation } from "../../data/useMutation.ts";
 import { DictationButton } from "../../dictation/DictationButton.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useMeetings } from "../context.ts";
-import { MEETINGS, meetingErrorText, useQuestions } from "../queries.ts";
+import { MEETINGS, meetingChangeErrorText, meetingErrorText, useQuestions } from "../queries.ts";
 import { MeetingCitationDocument } from "./MeetingCitationDocument.tsx";
 import { Missing } from "./Missing.tsx";
 import { Panel } from "./Panel.tsx";
@@ -130,7 +130,7 @@ export function QuestionPanel({ meeting, open, onPlay, onClose }: QuestionPanelP
       return client.ask(meeting.id, question, key);
     },
     {
-      errors: meetingErrorText,
+      errors: meetingChangeErrorText,
       invalidates: [[MEETINGS, "questions", meeting.id]],
       onSuccess(_asked, question) {
         setSent(undefined);

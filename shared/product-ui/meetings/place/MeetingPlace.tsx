@@ -7,7 +7,7 @@ import { useMutation } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useMeetings } from "../context.ts";
-import { MEETINGS, meetingErrorText } from "../queries.ts";
+import { MEETINGS, meetingChangeErrorText } from "../queries.ts";
 import { MeetingLocationPicker } from "./MeetingLocationPicker.tsx";
 
 /** The meeting's place, or a guess from earlier meetings that takes one click to confirm. */
@@ -22,7 +22,7 @@ export function MeetingPlace({ meeting }: { readonly meeting: Meeting }) {
     load: async () => (await client.suggestLocations(id, ""))[0] ?? null,
   }).data;
   const save = useMutation((next: MeetingLocation | null) => client.setLocation(id, next), {
-    errors: meetingErrorText,
+    errors: meetingChangeErrorText,
     invalidates: [[MEETINGS, "detail", id]],
     onSuccess: () => setOpen(false),
   });

@@ -3,7 +3,7 @@ import { Input } from "../../components/forms/Input.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useMeetings } from "../context.ts";
-import { MEETINGS, meetingErrorText } from "../queries.ts";
+import { MEETINGS, meetingChangeErrorText } from "../queries.ts";
 
 interface NoteFieldProps {
   readonly meetingId: string;
@@ -24,7 +24,7 @@ export function NoteField({ meetingId, atMs }: NoteFieldProps) {
       await client.addNote(meetingId, note, at, key);
     },
     {
-      errors: meetingErrorText,
+      errors: meetingChangeErrorText,
       invalidates: [[MEETINGS, "notes", meetingId]],
       onSuccess(_result, sent) {
         begun.current = undefined;

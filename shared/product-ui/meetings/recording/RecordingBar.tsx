@@ -12,7 +12,7 @@ import { useMutation } from "../../data/useMutation.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import type { MeetingCaptureView } from "../capture/view.ts";
 import { useCapture, useMeetings } from "../context.ts";
-import { MEETINGS, meetingErrorText } from "../queries.ts";
+import { MEETINGS, meetingChangeErrorText } from "../queries.ts";
 import { LevelMeter } from "./LevelMeter.tsx";
 import { NoteField } from "./NoteField.tsx";
 
@@ -122,7 +122,7 @@ function RemoteRecording({ meeting, state }: { readonly meeting: Meeting; readon
   // Nobody answers there: the recording ends with what has arrived.
   const isAlone = state === "INTERRUPTED" || meeting.requestedStop === "finish";
   const ask = useMutation((stop: "pause" | "finish") => client.requestStop(meeting.id, stop), {
-    errors: meetingErrorText,
+    errors: meetingChangeErrorText,
     invalidates: [[MEETINGS, "detail", meeting.id]],
   });
   async function finish(): Promise<void> {

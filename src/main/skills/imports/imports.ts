@@ -1,3 +1,4 @@
+import { hash, randomUUID } from "node:crypto";
 import type { WithEncodedFiles } from "@corvane/client-sdk/controlPlane/operation.ts";
 import { MAX_RUNTIME_SKILL_KEY_LENGTH } from "@corvane/client-sdk/controlPlane/operations/runnerDevices.ts";
 import type { SkillImportRequest } from "@corvane/client-sdk/controlPlane/operations/skills.ts";
@@ -38,14 +39,22 @@ export function skillImports(
   remote: Remote,
   bundles: SkillBundles,
 ) {
+  /** Keys of imports that ended without an answer. The same import again then makes no second skill. */
+  const unanswered = new Map<string, string>();
+
   async function importSkill(
     scope: SkillServiceScope,
     request: WithEncodedFiles<SkillImportRequest>,
   ): Promise<SkillSummary> {
-    return skillSummary(
-      scope,
-      await client.importSkillV1(scope.tenantId, scope.workspaceId, request, scope.bearer),
-    );
+    const { actorId, tenantId, workspaceId, bearer } = scope;
+    // Any other import finds by its name what the first attempt has made.
+    const canDouble = request.resolution === "RENAME" && !(request.files instanceof Blob);
+    const attempt = canDouble ? hash("sha256", JSON.stringify([actorId, workspaceId, request])) : undefined;
+    const key = attempt && (unanswered.get(attempt) ?? randomUUID());
+    if (attempt && key) unanswered.set(attempt, key);
+    const skill = await client.importSkillV1(tenantId, workspaceId, request, key, bearer);
+    if (attempt) unanswered.delete(attempt);
+    return skillSummary(scope, skill);
   }
 
   async function waitForRuntimeSkillRequest(scope: SkillServiceScope, runtimeId: string, requestId: string) {
