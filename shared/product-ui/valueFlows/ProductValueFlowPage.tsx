@@ -31,7 +31,7 @@ interface SnapshotProps {
   readonly snapshot: ValueFlowSnapshot;
 }
 
-function OwnInstances({ snapshot: { instances, published } }: SnapshotProps) {
+function OwnInstances({ snapshot: { instances, published, canManage } }: SnapshotProps) {
   const t = useTranslate();
   const { state, change } = useValueFlows();
   const flows = new Map(published.map((flow) => [flow.id, flow]));
@@ -46,10 +46,14 @@ function OwnInstances({ snapshot: { instances, published } }: SnapshotProps) {
         title={t("valueFlow.empty")}
         description={t(canStart ? "valueFlow.empty.start" : "valueFlow.empty.unpublished")}
         action={
-          canStart && (
+          canStart ? (
             <Button icon={Play} onClick={() => change({ launch: published[0]?.id ?? "" })}>
               {t("valueFlow.launch")}
             </Button>
+          ) : (
+            canManage && (
+              <Button onClick={() => change({ view: "settings" })}>{t("valueFlow.view.settings")}</Button>
+            )
           )
         }
       />

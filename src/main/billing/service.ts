@@ -5,6 +5,7 @@ import {
   type BillingWorkspaceData,
 } from "@corvane/client-sdk/usage/billing.ts";
 import { isFilledText, valueAt } from "@corvane/client-sdk/validation/values.ts";
+import type { Locale } from "@corvane/localization/locales.ts";
 import { workspaceScope, type ScopeIdentity } from "../identity/workspaceScope.ts";
 import { DEFAULT_API_URL, parseBareTransportUrl } from "../shell/endpoints.ts";
 
@@ -31,18 +32,18 @@ export class DesktopBillingService {
   }
 
   async load(workspaceId: string): Promise<BillingWorkspaceData> {
-    const { tenantId, bearer } = await this.#scope(workspaceId);
+    const { tenantId, bearer, state } = await this.#scope(workspaceId);
     const base = parseBareTransportUrl(this.#endpoint);
     if (!base) throw new Error("DESKTOP_BILLING_ENDPOINT_DENIED");
-    return loadBillingWorkspaceData(this.#port(base), bearer, tenantId, workspaceId);
+    return loadBillingWorkspaceData(this.#port(base, state.locale), bearer, tenantId, workspaceId);
   }
 
-  #port(base: URL): BillingPort {
+  #port(base: URL, locale: Locale): BillingPort {
     return {
       getBillingSnapshot: async (tenantId, workspaceId, bearer) => {
         const place = `tenants/${encodeURIComponent(tenantId)}/workspaces/${encodeURIComponent(workspaceId)}`;
         const response = await this.#fetch(new URL(`/v1/${place}/billing/summary`, base), {
-          headers: { Authorization: `Bearer ${bearer}` },
+          headers: { Authorization: `Bearer ${bearer}`, "Accept-Language": locale },
           redirect: "error",
         });
         const answer = await readJsonResponse(response);

@@ -41,6 +41,7 @@ import {
   TargetFields,
   useKnowledgeFolders,
   useKnowledgeLibrary,
+  useTargetLibraries,
   type KnowledgePlaceChoice,
 } from "./TargetFields.tsx";
 import type { Adding, AddingRow, AddingTarget } from "./uploads.ts";
@@ -121,7 +122,7 @@ export function AddToKnowledgeDialog({
 
   const [mode, setMode] = useState<AddingMode>(request.mode ?? "files");
   const last = adding.store.get().target;
-  const [chosenPlace, setPlace] = useState<KnowledgePlaceChoice | undefined>(
+  const [picked, setPlace] = useState<KnowledgePlaceChoice | undefined>(
     request.libraryId === undefined
       ? last && { libraryId: last.libraryId, folderId: last.folderId }
       : { libraryId: request.libraryId, folderId: request.folderId ?? null },
@@ -138,6 +139,11 @@ export function AddToKnowledgeDialog({
   const [isAddressInvalid, setAddressInvalid] = useState(false);
   const [title, setTitle] = useState("");
   const [extension, setExtension] = useState<(typeof FORMATS)[number]>("md");
+
+  // Where there is no library, only the member's own documents are left to choose.
+  const isOnlyPersonal = useTargetLibraries().data?.items.every(({ canContribute }) => !canContribute);
+  const chosenPlace =
+    picked ?? (isOnlyPersonal ? { libraryId: PERSONAL_LIBRARY, folderId: null } : undefined);
 
   // The last place may have gone since, or take nothing from this member any more.
   const library = useKnowledgeLibrary(chosenPlace?.libraryId);

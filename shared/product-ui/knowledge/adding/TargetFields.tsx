@@ -45,6 +45,14 @@ export const useKnowledgeFolders = (libraryId: string | undefined) =>
     enabled: libraryId !== undefined,
   });
 
+/** Libraries by name, as a place to add to is chosen. */
+export const useTargetLibraries = (query = "") =>
+  useKnowledgeQuery({
+    key: ["libraries", "targets", query],
+    load: ({ api }) => api.listKnowledgeLibraries(query, 1, 100),
+    keepPrevious: true,
+  });
+
 interface TargetFieldsProps {
   readonly value: KnowledgePlaceChoice | undefined;
   readonly onChange: (place: KnowledgePlaceChoice) => void;
@@ -68,11 +76,7 @@ export function TargetFields({
 }: TargetFieldsProps) {
   const t = useTranslate();
   const [query, setQuery] = useState("");
-  const libraries = useKnowledgeQuery({
-    key: ["libraries", "targets", query],
-    load: ({ api }) => api.listKnowledgeLibraries(query, 1, 100),
-    keepPrevious: true,
-  });
+  const libraries = useTargetLibraries(query);
   const selected = useKnowledgeLibrary(value?.libraryId).data;
   const folders = useKnowledgeFolders(value?.libraryId);
   const listed = libraries.data?.items.filter(({ canContribute }) => reading || canContribute) ?? [];
