@@ -10,7 +10,7 @@ import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { Page, PageHeader } from "../../components/layout/Page.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useKnowledge, useNoticeMark } from "../context.ts";
-import { documentLocation } from "../documents/DocumentTable.tsx";
+import { useDocumentPlace } from "../documents/DocumentTable.tsx";
 import { KnowledgeFileTypeIcon } from "../documents/KnowledgeFileTypeIcon.tsx";
 import { KnowledgeStatusBadge } from "../documents/KnowledgeStatusBadge.tsx";
 import { knowledgeErrors } from "../errors.ts";
@@ -47,6 +47,7 @@ interface OpenedDocumentProps {
 function OpenedDocument({ document, isEditing, passage, cited }: OpenedDocumentProps) {
   const t = useTranslate();
   const { navigate } = useKnowledge();
+  const placeOf = useDocumentPlace();
   const [view, setView] = useState<DocumentView>(passage === undefined ? "original" : "text");
   const [revision, setRevision] = useState(() => earlierRevision(document, Number(cited)));
   const favorite = useFavorite(document);
@@ -58,7 +59,7 @@ function OpenedDocument({ document, isEditing, passage, cited }: OpenedDocumentP
         leading={<KnowledgeFileTypeIcon filename={fileName} size={20} />}
         title={title}
         meta={<KnowledgeStatusBadge always={libraryId !== PERSONAL_LIBRARY} document={document} />}
-        description={documentLocation(document) || t("knowledgeCenter.personalDocuments")}
+        description={placeOf(document)}
         className="border-b border-line"
         actions={
           <>

@@ -1,5 +1,9 @@
 import { knowledgeDocumentRoute } from "@corvane/client-sdk/knowledge/places.ts";
-import type { KnowledgeDocument, KnowledgePage } from "@corvane/client-sdk/knowledge/records.ts";
+import {
+  PERSONAL_LIBRARY,
+  type KnowledgeDocument,
+  type KnowledgePage,
+} from "@corvane/client-sdk/knowledge/records.ts";
 import type { ReactNode } from "react";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { DataTable, type Column } from "../../components/lists/DataTable.tsx";
@@ -19,6 +23,18 @@ export const documentLocation = ({
   folderPath,
 }: Pick<KnowledgeDocument, "libraryName" | "folderPath">): string =>
   [libraryName, ...folderPath].filter(Boolean).join(" / ");
+
+/** The same for one document by itself, which may be somebody else's own. */
+export function useDocumentPlace(): (document: KnowledgeDocument) => string {
+  const t = useTranslate();
+  const { actorId } = useKnowledge().client.scope;
+  return (document) => {
+    const { id, displayName } = document.owner;
+    const isShared = document.libraryId === PERSONAL_LIBRARY && id !== actorId;
+    if (isShared) return `${t("knowledgeCenter.personalSharedWithMe")} · ${displayName}`;
+    return documentLocation(document) || t("knowledgeCenter.personalDocuments");
+  };
+}
 
 interface DocumentTableProps {
   readonly "aria-label": string;

@@ -8,7 +8,7 @@ import { SearchField } from "../../components/forms/SearchField.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useKnowledgeQuery } from "../context.ts";
-import { documentLocation } from "../documents/DocumentTable.tsx";
+import { useDocumentPlace } from "../documents/DocumentTable.tsx";
 import { knowledgeErrors } from "../errors.ts";
 import type { KnowledgeChoice } from "./choice.ts";
 
@@ -21,6 +21,7 @@ interface KnowledgePickerDialogProps {
 /** Picks documents that the member may read, by their titles. */
 export function KnowledgePickerDialog({ onPick, onClose }: KnowledgePickerDialogProps) {
   const t = useTranslate();
+  const placeOf = useDocumentPlace();
   const [query, setQuery] = useState("");
   const [picked, setPicked] = useState<ReadonlyMap<string, KnowledgeChoice>>(new Map());
   const documents = useKnowledgeQuery({
@@ -63,7 +64,7 @@ export function KnowledgePickerDialog({ onPick, onClose }: KnowledgePickerDialog
                   key={id}
                   className="w-full py-1.5"
                   checked={picked.has(id)}
-                  description={documentLocation(document) || t("knowledgeCenter.personalDocuments")}
+                  description={placeOf(document)}
                   onCheckedChange={() => toggle({ id, title, version: publishedRevision ?? revision })}
                 >
                   <span className="flex items-center gap-2">

@@ -14,7 +14,7 @@ import { DocumentMenu } from "../document/DocumentMenu.tsx";
 import { ShareButton } from "../document/DocumentPage.tsx";
 import { FavoriteButton } from "../document/FavoriteButton.tsx";
 import type { PlayStart } from "../document/Recording.tsx";
-import { documentLocation } from "../documents/DocumentTable.tsx";
+import { useDocumentPlace } from "../documents/DocumentTable.tsx";
 import { FeedbackRatings } from "./FeedbackRatings.tsx";
 import { KnowledgeFileTypeIcon } from "../documents/KnowledgeFileTypeIcon.tsx";
 
@@ -45,6 +45,7 @@ export function ResultPane(props: ResultPaneProps) {
   const { document, hit, query, searchSession, favorite, start, onClose } = props;
   const t = useTranslate();
   const { navigate, openDocument } = useKnowledge();
+  const placeOf = useDocumentPlace();
   const [view, setView] = useState<DocumentView>("text");
   const { id, title, publishedRevision, revision, actions } = document;
   const passage = hit?.passage?.ordinal;
@@ -95,10 +96,7 @@ export function ResultPane(props: ResultPaneProps) {
       />
       <div className="flex min-h-9 shrink-0 items-center gap-4 border-t border-line px-4 py-1 text-sm text-muted">
         <span className="min-w-0 grow truncate">
-          {[
-            t("knowledgeCenter.version", { revision: found ?? revision }),
-            documentLocation(document) || t("knowledgeCenter.personalDocuments"),
-          ].join(" · ")}
+          {[t("knowledgeCenter.version", { revision: found ?? revision }), placeOf(document)].join(" · ")}
         </span>
         {searchSession !== undefined && <FeedbackRatings result={{ searchSession, documentId: id }} />}
       </div>

@@ -9,7 +9,7 @@ import { ProductFileTypeIcon } from "../../components/files/ProductFileTypeIcon.
 import { clockTime } from "../../components/media/clockTime.ts";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import { documentLocation } from "../documents/DocumentTable.tsx";
+import { useDocumentPlace } from "../documents/DocumentTable.tsx";
 import { KnowledgeStatusBadge } from "../documents/KnowledgeStatusBadge.tsx";
 
 /** A search's result, or without a search a document of one's own choice. */
@@ -31,6 +31,7 @@ interface ResultRowProps {
 
 export function ResultRow({ entry: { document, hit }, isActive, onSelect, onPlay }: ResultRowProps) {
   const t = useTranslate();
+  const placeOf = useDocumentPlace();
   const startMs = hit?.passage?.startMs;
   return (
     <div
@@ -67,9 +68,7 @@ export function ResultRow({ entry: { document, hit }, isActive, onSelect, onPlay
           </p>
         )}
         <p className="mt-0.5 flex items-center gap-2 text-sm text-muted">
-          <span className="truncate">
-            {documentLocation(document) || t("knowledgeCenter.personalDocuments")}
-          </span>
+          <span className="truncate">{placeOf(document)}</span>
           <RelativeTime value={document.updatedAt} className="shrink-0" />
           <KnowledgeStatusBadge document={document} />
         </p>
