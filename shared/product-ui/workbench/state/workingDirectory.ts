@@ -128,9 +128,13 @@ export function attachFiles(
 ): Promise<void> {
   const key = draftKeyOf(screen.state);
   const session = selectedSession(screen.state);
-  // The page's own file chooser names the files, so that each can show its progress.
+  // The page's own file chooser names the files, so that each can show its progress. Their paths are looked up
+  // at once: later each would pause the page for a moment, which loses what is being typed.
   const given =
-    files ?? (redactionOf(screen, key).enabled ? pickFiles().then((picked) => picked ?? []) : undefined);
+    files ??
+    (redactionOf(screen, key).enabled
+      ? pickFiles({ needsPaths: true }).then((picked) => picked ?? [])
+      : undefined);
   const reading = Promise.resolve(given).catch((error: unknown) => (screen.report(error), []));
   async function attach() {
     const { pickAttachments, validateAttachments, stageAttachments } = screen.actions;
