@@ -22,7 +22,6 @@ import { DropdownMenuItem } from "../components/overlays/DropdownMenu.tsx";
 import { FormDialog } from "../components/overlays/FormDialog.tsx";
 import { useConfirm } from "../components/overlays/useConfirm.tsx";
 import { FileDropZone } from "../composer/FileDropZone.tsx";
-import { errorMessage } from "../data/errorMessage.ts";
 import { useMutation } from "../data/useMutation.ts";
 import { jobProgress } from "../desensitization/panel/texts.ts";
 import { useFileJobs } from "../desensitization/port.ts";
@@ -30,7 +29,7 @@ import { useWriteForm } from "../data/useWriteForm.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { addableStoredFile, requestKnowledgeAddition } from "../knowledge/adding/requests.ts";
 import { ATTACHMENT_GRID } from "./AttachmentPreviewCard.tsx";
-import { ATTACHMENT_ERRORS } from "./errors.ts";
+import { ATTACHMENT_ERRORS, uploadErrorText } from "./errors.ts";
 import { StoredAttachmentCard } from "./StoredAttachmentCard.tsx";
 import type { AttachmentFile, WorkAttachmentPort } from "./types.ts";
 
@@ -249,7 +248,7 @@ export function WorkItemAttachmentList({
               </div>
             }
           >
-            {errorMessage(failed.error, ATTACHMENT_ERRORS, t)}
+            {uploadErrorText(failed.error, t)}
           </Alert>
         )}
       </DetailSection>

@@ -1,4 +1,7 @@
-import type { ErrorTable } from "../data/errorMessage.ts";
+import { desensitizationErrorMessage } from "@corvane/client-sdk/desensitization/errorMessage.ts";
+import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
+import type { Translate } from "@corvane/localization";
+import { errorMessage, type ErrorTable } from "../data/errorMessage.ts";
 
 export const ATTACHMENT_ERRORS: ErrorTable = {
   DESENSITIZATION_TRANSFER_AUTH_REQUIRED: "desktop.shell.sessionExpired",
@@ -12,3 +15,10 @@ export const ATTACHMENT_ERRORS: ErrorTable = {
   REQUEST_INVALID: "work.attachments.nameInvalid",
   WORK_PROJECT_ARCHIVED: "work.errors.projectArchived",
 };
+
+/** Why a file wasn't added; redaction may have refused it. */
+export function uploadErrorText(error: unknown, t: Translate): string {
+  const isOwn = Object.hasOwn(ATTACHMENT_ERRORS, failureCode(error) ?? "");
+  const refusal = isOwn ? undefined : desensitizationErrorMessage(error, t);
+  return refusal ?? errorMessage(error, ATTACHMENT_ERRORS, t);
+}

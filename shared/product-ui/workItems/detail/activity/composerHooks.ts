@@ -7,10 +7,9 @@ import {
 } from "@corvane/client-sdk/workItems/comments.ts";
 import { useState } from "react";
 import { productToast } from "../../../components/feedback/ProductToaster.tsx";
-import { errorMessage } from "../../../data/errorMessage.ts";
 import { useQuery } from "../../../data/useQuery.ts";
 import { useTranslate } from "../../../i18n/useTranslate.ts";
-import { ATTACHMENT_ERRORS } from "../../../workAttachments/errors.ts";
+import { uploadErrorText } from "../../../workAttachments/errors.ts";
 import { toForm, useWorkItemPorts, type AttachedFile } from "../ports.ts";
 import { useDetailScope } from "../scope.ts";
 
@@ -34,7 +33,7 @@ export function useCommentFiles(
           setFiles((shown) => [...shown.filter((each) => each.id !== id), { id, fileName, mediaType }]),
         (failure: unknown) =>
           productToast.error(t("work.humanRequest.attachments.uploadFailed", { name: file.name }), {
-            description: errorMessage(failure, ATTACHMENT_ERRORS, t),
+            description: uploadErrorText(failure, t),
           }),
       );
       setUploading((count) => count - 1);
