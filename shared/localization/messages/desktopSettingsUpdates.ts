@@ -297,6 +297,12 @@ export const desktopSettingsUpdateMessages = defineMessages({
     "今は以前のバージョンに戻せません。",
     "지금은 이전 버전으로 되돌릴 수 없습니다.",
   ],
+  "desktop.settings.updateError.disabled": [
+    "从源代码运行的应用不会自行更新。",
+    "The app doesn't update itself when it runs from its source code.",
+    "ソースコードから実行しているアプリは自動で更新されません。",
+    "소스 코드에서 실행하는 앱은 스스로 업데이트하지 않습니다.",
+  ],
   "desktop.settings.updateError.default": [
     "更新操作失败，请重试。",
     "The update step failed. Please try again.",

@@ -202,7 +202,9 @@ export function Transcript({
             )}
           </ol>
         )}
-        {blocks.length === 0 && ordered.length > 0 && !partial && empty}
+        {blocks.length === 0 && ordered.length > 0 && !partial && (
+          <div className="mx-auto max-w-200 pt-2">{empty}</div>
+        )}
       </div>
       {!isFollowing && (isLive || activeId !== undefined) && (
         <Button

@@ -152,6 +152,10 @@ test("a site that is down is named, and its to-dos stay", async () => {
   const page = await settings.listExternalTodos(workspaceId, { forceAuthorizationCheck: true });
   expect(page.total).toBe(7);
   expect(page.authorizations).toMatchObject([{ isUnreachable: true, status: "AUTHORIZED" }]);
+  // Lists are read again every few seconds, without asking the site.
+  expect((await settings.listExternalTodos(workspaceId)).authorizations).toMatchObject([
+    { isUnreachable: true },
+  ]);
   const unreachable = "OSTREL_KELT_PLATFORM_UNREACHABLE";
   await expect(settings.synchronizeExternalTodos(workspaceId)).rejects.toThrow(unreachable);
   await expect(settings.listExternalTodosForAgent(workspaceId, {})).rejects.toThrow(unreachable);

@@ -85,6 +85,7 @@ export function externalTodoListings(core: ExternalTodoCore): ExternalTodoListin
     if (after.status !== "AUTHORIZED" || after.userId !== status.userId)
       throw new Error("OSTREL_KELT_AUTH_REQUIRED");
     await checkpoints.complete(binding, startedAt, new Date().toISOString());
+    unreachable.delete(authorizationKey(owner));
   }
 
   async function synchronize(workspaceId: string, first: WorkspaceApiScope): Promise<void> {
@@ -107,6 +108,8 @@ export function externalTodoListings(core: ExternalTodoCore): ExternalTodoListin
       } catch (failure) {
         // Whoever has signed out wants nothing more of this.
         await checked();
+        if (messageOf(failure) === UNREACHABLE)
+          unreachable.add(authorizationKey(ostrelScope(first, summary.applicationId)));
         const code = syncFailureCode(failure);
         core.reportFailure(code);
         firstFailure ??= code === "OSTREL_KELT_SYNC_API_UNAVAILABLE" ? new Error(code) : failure;
@@ -114,6 +117,9 @@ export function externalTodoListings(core: ExternalTodoCore): ExternalTodoListin
     }
     if (firstFailure !== undefined) throw firstFailure;
   }
+
+  /** Sites that didn't answer when last asked. Most listings don't ask. */
+  const unreachable = new Set<string>();
 
   /** A site that can't be asked leaves what is known of its login, and says so. */
   async function personalStatus(
@@ -124,11 +130,18 @@ export function externalTodoListings(core: ExternalTodoCore): ExternalTodoListin
     if (!core.kelt) return { status: "AUTH_REQUIRED" };
     const { engine } = await core.kelt.load();
     const owner = ostrelScope(scope, application.id);
-    if (!isForced) return engine.status(owner, application);
-    return engine.status(owner, application, "verified").catch(async (failure: unknown) => {
-      if (messageOf(failure) !== UNREACHABLE) throw failure;
-      return { ...(await engine.status(owner, application)), isUnreachable: true };
-    });
+    const key = authorizationKey(owner);
+    if (isForced)
+      try {
+        const verified = await engine.status(owner, application, "verified");
+        unreachable.delete(key);
+        return verified;
+      } catch (failure) {
+        if (messageOf(failure) !== UNREACHABLE) throw failure;
+        unreachable.add(key);
+      }
+    const known = await engine.status(owner, application);
+    return unreachable.has(key) ? { ...known, isUnreachable: true } : known;
   }
 
   /** False once the member has signed out on another desktop, which ends this one's login, too. */

@@ -39,6 +39,7 @@ const errorKeys: Readonly<Record<string, MessageKey>> = {
   UPDATE_MANIFEST_URL_DENIED: "desktop.settings.updateError.manifestUrlDenied",
   UPDATE_MANIFEST_FETCH_FAILED: "desktop.settings.updateError.manifestFetchFailed",
   UPDATE_MANIFEST_INVALID: "desktop.settings.updateError.manifestInvalid",
+  UPDATE_DISABLED: "desktop.settings.updateError.disabled",
   UPDATE_BUSY: "desktop.settings.updateError.busy",
   UPDATE_CHANNEL_DENIED: "desktop.settings.updateError.channelDenied",
   UPDATE_NOT_CHECKED: "desktop.settings.updateError.notChecked",
