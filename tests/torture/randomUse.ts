@@ -91,9 +91,9 @@ const TEXTS = [
   "a@b",
 ];
 
-/** What would end the user's session, membership or application, after which there is nothing left to use. */
+/** What would end the user's session, membership or application, or leads away from the shared workspace. */
 const FORBIDDEN =
-  /sign.?out|log.?out|quit|close (?:the )?(?:account|window)|delete (?:the )?(?:workspace|account)|leave|minimi|退出|登出|注销|关闭窗口|关闭账号|删除(?:工作区|账号)|离开|最小化|移出|remove from workspace/i;
+  /new workspace|新建工作空间|sign.?out|log.?out|quit|close (?:the )?(?:account|window)|delete (?:the )?(?:workspace|account)|leave|minimi|退出|登出|注销|关闭窗口|关闭账号|删除(?:工作区|账号)|离开|最小化|移出|remove from workspace/i;
 
 /** What a host may log while its connection is cut. */
 const EXPECTED = /CONTROL_PLANE_UNREACHABLE|DESKTOP_REALTIME_(?:FALLBACK|DEGRADED)/;
@@ -320,6 +320,8 @@ function desktopUser(
       findings.add(`${label} left processes after ${signal}`, app.instance.leftovers().join(" "), trail);
       killProcesses(app.instance.leftovers());
     });
+    // By its name the new window is known.
+    app.plane.sql.run`UPDATE workspaces SET name = ${app.workspace.name} WHERE id = ${app.workspace.id}`;
     await app.restart().catch((failure: unknown) => findings.add(`${label} restart`, String(failure), trail));
     watch();
     const after = await withLimit(

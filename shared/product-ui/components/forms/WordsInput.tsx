@@ -24,7 +24,8 @@ export function WordsInput({
   const [text, setText] = useState("");
   function add(): void {
     const added = text
-      .split(/[,，、;；\n]/)
+      // A table's cells come with tabs between them.
+      .split(/[,，、;；\p{Cc}]/u)
       .map((word) => word.trim())
       .filter((word) => word !== "" && !words.includes(word));
     setText("");
