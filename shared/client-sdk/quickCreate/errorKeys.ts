@@ -13,6 +13,7 @@ const KEYS: Readonly<Partial<Record<string, MessageKey>>> = {
   RUNTIME_IDENTITY_APPLICATION_KEY_INVALID: "work.execution.identity.damaged",
   RUNTIME_IDENTITY_INSTALLATION_STATE_INVALID: "work.execution.identity.damaged",
   RUNTIME_IDENTITY_LOCAL_STORAGE_INVALID: "work.execution.identity.damaged",
+  RUNTIME_IDENTITY_NETWORK_FAILED: "common.error.networkConnection",
   RUNTIME_IDENTITY_REPAIR_ACTIVE_LEASES: "work.execution.identity.busy",
   RUNTIME_REGISTRATION_CREDENTIAL_INVALID: "work.execution.identity.damaged",
   RUNTIME_REGISTRATION_DRAIN_REQUIRED: "work.execution.identity.damaged",
