@@ -6,6 +6,7 @@ import { expect, test } from "vitest";
 import { acquireLease, openFolder, sweepLeases, type Lease } from "../cloud/sandbox/leases.ts";
 import { actAs } from "../executions/queue.ts";
 import { findAccountByEmail } from "../login/accounts.ts";
+import { createMeeting } from "../meetings/store.ts";
 import { startTestControlPlane, startTestWorkspace } from "../testing/controlPlane.ts";
 import { joinWorkspace } from "../workspaces/membership.ts";
 
@@ -152,7 +153,7 @@ test("an account is closed with what is only its own, never with the work of oth
   expect(await client.listWorkspaceMembersV1(shared.id, colleague.accessToken)).toHaveLength(1);
 });
 
-test("a closed account takes its cloud conversations, their folders and its keys along", async () => {
+test("a closed account takes its cloud conversations, their folders, its recordings and its keys along", async () => {
   const { plane, client, scope, addMember } = await startTestWorkspace();
   const { workspaceId } = scope;
   const { actorId, accessToken } = addMember("MEMBER");
@@ -161,6 +162,19 @@ test("a closed account takes its cloud conversations, their folders and its keys
     VALUES (${workspaceId}, ${actorId}, 'talk', 0, '')`;
   sql.run`INSERT INTO mcp_member_keys VALUES ('server', ${actorId}, ${workspaceId}, '', 'sealed')`;
   const caller = actAs(plane, { actorId, workspaceId, locale: "en-US" });
+  createMeeting(plane, caller, {
+    actorId,
+    captureKeyHash: "",
+    title: "Budget",
+    isTitled: true,
+    locale: "en-US",
+    epoch: 1,
+    captureState: "STOPPED",
+    transcribedSamples: 0,
+    utteranceCount: 0,
+    noteCount: 0,
+    resultVersion: 0,
+  });
   await acquireLease(plane, caller, { purpose: "TASK", taskReference: "talk" });
   const lease = sql.get`SELECT workspace_id AS workspaceId, actor_id AS actorId, reference
     FROM sandbox_leases` as unknown as Lease;
@@ -170,6 +184,12 @@ test("a closed account takes its cloud conversations, their folders and its keys
   await client.deleteAccountV1('"1"', actorId, accessToken);
   await sweepLeases(plane);
   expect(existsSync(root)).toBe(false);
-  for (const table of ["cloud_sessions", "mcp_member_keys", "sandbox_leases", "abandoned_task_folders"])
+  for (const table of [
+    "cloud_sessions",
+    "meetings",
+    "mcp_member_keys",
+    "sandbox_leases",
+    "abandoned_task_folders",
+  ])
     expect(plane.database.prepare(`SELECT * FROM ${table}`).all()).toEqual([]);
 });

@@ -115,6 +115,11 @@ export const migrations = {
     CREATE TRIGGER unindex_meeting_text AFTER DELETE ON meetings BEGIN
       DELETE FROM meeting_text WHERE rowid BETWEEN old.position << 20 AND (old.position + 1 << 20) - 1;
     END`,
+  // Nobody else can see them, nor delete them.
+  "forget-closed-accounts": `
+    CREATE TRIGGER meetings_of_closed_account AFTER DELETE ON accounts BEGIN
+      DELETE FROM meetings WHERE data ->> '$.actorId' = old.id;
+    END`,
 };
 
 export const meetingSounds = serviceKey<MeetingSounds>("meeting sounds");
