@@ -165,11 +165,19 @@ export function usePersonalWikiPage({
 
   const repositoryId = snapshot?.activeRepositoryId;
   const isOpen = document?.repositoryId === repositoryId && document?.path === selectedPath;
-  const selectedRead = selectedPath === undefined ? undefined : `${repositoryId}\0${selectedPath}`;
+  const readKey = (path: string) => `${repositoryId}\0${path}`;
+  const selectedRead = selectedPath === undefined ? undefined : readKey(selectedPath);
   const wantedRead = sourceId ?? selectedRead;
-  const readSelected = useEffectEvent(async (): Promise<PersonalWikiDocument | undefined> => {
+  /** The host reads a note while the page still draws that it was chosen. */
+  const readAhead = useRef<{ readonly key: string; readonly answer: Promise<PersonalWikiDocument> }>(undefined);
+  const takeReadAhead = useEffectEvent(() => {
+    const ahead = readAhead.current;
+    readAhead.current = undefined;
+    return ahead?.key === selectedRead ? ahead?.answer : undefined;
+  });
+  const readSelected = useEffectEvent(async (ahead?: Promise<PersonalWikiDocument>) => {
     if (!snapshot || repositoryId === undefined || selectedPath === undefined) return undefined;
-    const read = () => controller.readRepositoryDocument(workspaceId, repositoryId, selectedPath);
+    const read = () => ahead ?? controller.readRepositoryDocument(workspaceId, repositoryId, selectedPath);
     if (!snapshot.index)
       return snapshot.entries.find(({ path }) => path === selectedPath)?.kind === "MARKDOWN"
         ? read()
@@ -187,9 +195,10 @@ export function usePersonalWikiPage({
     }
   });
   useEffect(() => {
+    const ahead = takeReadAhead();
     if (sourceId !== undefined || isOpen) return;
     let isCancelled = false;
-    readSelected()
+    readSelected(ahead)
       .then(
         (read) => isCancelled || setDocument(read),
         (failure: unknown) => isCancelled || onFailure(failure),
@@ -223,6 +232,12 @@ export function usePersonalWikiPage({
 
   /** The selected file is then read, or shown in a preview. */
   async function show(path: string): Promise<void> {
+    if (repositoryId !== undefined && path !== selectedPath && isMarkdownPath(path)) {
+      const answer = controller.readRepositoryDocument(workspaceId, repositoryId, path);
+      // Whoever takes it hears of a failure.
+      answer.catch(() => undefined);
+      readAhead.current = { key: readKey(path), answer };
+    }
     setExternalDocument(undefined);
     setDocument((open) => (open?.path === path ? open : undefined));
     setSelectedPath(path);

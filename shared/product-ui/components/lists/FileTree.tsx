@@ -73,7 +73,11 @@ export function FileTree({
   useEffect(() => {
     if (selectedIndex < 0 || shownSelection.current === selectedId) return;
     shownSelection.current = selectedId;
-    virtualizer.scrollToIndex(selectedIndex, { align: "auto" });
+    // To scroll lays out the whole page, which a row that was clicked doesn't need.
+    const { scrollOffset, scrollRect } = virtualizer;
+    const top = selectedIndex * ROW_HEIGHT - (scrollOffset ?? 0);
+    if (top < 0 || top + ROW_HEIGHT > (scrollRect?.height ?? 0))
+      virtualizer.scrollToIndex(selectedIndex, { align: "auto" });
   }, [selectedId, selectedIndex, virtualizer]);
 
   function mark(index: number): void {

@@ -34,9 +34,12 @@ export class EditorDocument {
       selection: { anchor },
       extensions: [
         extensions,
-        EditorView.updateListener.of(({ docChanged, state }) => {
+        EditorView.updateListener.of(({ docChanged, changes, state }) => {
           this.#state = state;
-          if (docChanged) onChange();
+          if (!docChanged) return;
+          this.#place = changes.mapPos(this.#place);
+          this.#scroll = this.#scroll?.map(changes);
+          onChange();
         }),
       ],
     });
@@ -60,9 +63,14 @@ export class EditorDocument {
     view.setState(this.#state);
     if (this.#scroll) view.dispatch({ effects: this.#scroll });
     this.#view = view;
-    return () => {
+    // Asked for when the view goes, the page would have to be laid out for it.
+    const onScroll = () => {
       this.#place = this.place;
       this.#scroll = view.scrollSnapshot();
+    };
+    view.scrollDOM.addEventListener("scroll", onScroll, { passive: true });
+    return () => {
+      view.scrollDOM.removeEventListener("scroll", onScroll);
       this.#view = undefined;
       view.dom.remove();
       if (spareView) return view.destroy();
