@@ -7,7 +7,9 @@ import { reportIdleApplication } from "./support/processTime.ts";
 const TABS = 20;
 const ROUTES = ["/inbox", "/projects", "/agents", "/skills", "/members"];
 const SETTLE_MS = 10_000;
-const IDLE_MS = 30_000;
+/** The application is idle from then on; before, it still collects what the switching has left. */
+const SETTLED_MS = 60_000;
+const IDLE_MS = 60_000;
 
 await using app = await startSignedInApplication();
 for (let index = 0; index < TABS; index += 1) {
@@ -37,8 +39,7 @@ if (process.platform === "linux") {
   // The page would go on reporting its requests to the test driver.
   await app.page.context().browser()?.close();
   await delay(SETTLE_MS);
-  await reportIdleApplication(`idle application with ${TABS} tabs`, IDLE_MS);
-  // The figure above includes the garbage collection that follows the last activity.
-  await delay(SETTLE_MS);
-  await reportIdleApplication(`idle application with ${TABS} tabs, from 50 s on`, IDLE_MS);
+  const untilIdle = SETTLED_MS - SETTLE_MS;
+  await reportIdleApplication("the first minute after the switching", untilIdle, Infinity);
+  await reportIdleApplication(`idle application with ${TABS} tabs, from 60 s on`, IDLE_MS);
 }
