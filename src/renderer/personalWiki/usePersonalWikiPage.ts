@@ -169,7 +169,9 @@ export function usePersonalWikiPage({
   const selectedRead = selectedPath === undefined ? undefined : readKey(selectedPath);
   const wantedRead = sourceId ?? selectedRead;
   /** The host reads a note while the page still draws that it was chosen. */
-  const readAhead = useRef<{ readonly key: string; readonly answer: Promise<PersonalWikiDocument> }>(undefined);
+  const readAhead = useRef<{ readonly key: string; readonly answer: Promise<PersonalWikiDocument> }>(
+    undefined,
+  );
   const takeReadAhead = useEffectEvent(() => {
     const ahead = readAhead.current;
     readAhead.current = undefined;
