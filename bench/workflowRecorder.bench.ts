@@ -78,7 +78,7 @@ async function compareBoth(when: string, id: string, chunkCount: number) {
   let sequence = chunkCount;
   const chunk = new Uint8Array(SECOND_BYTES).fill(7);
   await compare(`a second of video ${when}`, id, chunk, () =>
-    recorder.appendChunk(workspace, id, sequence++, chunk),
+    recorder.appendChunk(workspace, id, sequence++, chunk.slice()),
   );
   const line = `${JSON.stringify({ sequence: 1, ...event })}\n`;
   await compare(`an event ${when}`, id, line, () => recorder.appendEvent(workspace, id, event));

@@ -59,6 +59,12 @@ function checkBytes(bytes: unknown, max: number, code: string): void {
   if (!fits) throw invalid(code);
 }
 
+/** The garbage collector would let a minute of video pile up first. */
+function release({ buffer, byteLength }: Uint8Array): void {
+  // What is part of something larger has other users.
+  if (buffer instanceof ArrayBuffer && buffer.byteLength === byteLength) buffer.transfer(0);
+}
+
 const titleOf = (value: unknown) => requiredText(value, MAX_TITLE_CHARS, "WORKFLOW_RECORDER_TITLE_INVALID");
 const objectiveOf = (value: unknown) =>
   boundedText(value, MAX_OBJECTIVE_CHARS, "WORKFLOW_RECORDER_OBJECTIVE_INVALID");
@@ -158,10 +164,11 @@ export class DesktopWorkflowRecorderService implements WorkflowRecorderPort {
     for (const id of this.#captures.keys()) this.#release(id);
   }
 
+  /** Takes the bytes over: once they are stored, the caller has them no more. */
   async appendChunk(workspaceId: string, id: string, sequence: number, bytes: Uint8Array) {
     if (!isCount(sequence)) throw invalid("WORKFLOW_RECORDER_SEQUENCE_INVALID");
     checkBytes(bytes, MAX_RECORDER_CHUNK_BYTES, "WORKFLOW_RECORDER_CHUNK_INVALID");
-    return this.#append(workspaceId, id, async (files, { chunkCount, videoBytes }) => {
+    const stored = await this.#append(workspaceId, id, async (files, { chunkCount, videoBytes }) => {
       if (sequence !== chunkCount) throw invalid("WORKFLOW_RECORDER_CHUNK_SEQUENCE_INVALID");
       const total = videoBytes + bytes.byteLength;
       if (total > MAX_RECORDER_VIDEO_BYTES) throw invalid("WORKFLOW_RECORDER_VIDEO_LIMIT");
@@ -170,6 +177,8 @@ export class DesktopWorkflowRecorderService implements WorkflowRecorderPort {
         return { chunkCount: chunkCount + 1, videoBytes: total };
       };
     });
+    release(bytes);
+    return stored;
   }
 
   async appendFrame(
