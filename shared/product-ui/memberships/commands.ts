@@ -67,6 +67,7 @@ export interface FormActionResult<Preview = never> {
   readonly issuedInvitationLinks?: readonly IssuedInvitationLink[];
   readonly removalImpacts?: readonly (MemberRemovalImpact & One)[];
   readonly removedActorIds?: readonly string[];
+  readonly createdOrganizationId?: string;
 }
 
 /** Actions never reject. */

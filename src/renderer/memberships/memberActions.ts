@@ -179,10 +179,14 @@ export async function organizationAction(
   form: OrganizationCommand,
 ): Promise<FormActionResult> {
   try {
-    if (form.command === "create") await memberships.createOrganization(form.input);
-    else if (form.command === "update") await memberships.updateOrganization(form.organizationId, form.input);
+    const message = t(`organizationActions.${form.command}d`);
+    if (form.command === "create") {
+      const { id } = await memberships.createOrganization(form.input);
+      return { kind: "success", message, createdOrganizationId: id };
+    }
+    if (form.command === "update") await memberships.updateOrganization(form.organizationId, form.input);
     else await memberships.deleteOrganization(form.organizationId);
-    return { kind: "success", message: t(`organizationActions.${form.command}d`) };
+    return { kind: "success", message };
   } catch (failure) {
     return { kind: "error", message: errorMessage(failure, organizationErrors, t) };
   } finally {

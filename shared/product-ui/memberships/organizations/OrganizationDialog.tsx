@@ -12,16 +12,22 @@ export type OrganizationDraft = Partial<Organization>;
 
 export function OrganizationDialog({
   draft,
+  onCreated,
   onClose,
 }: {
   readonly draft: OrganizationDraft;
+  readonly onCreated: (organizationId: string) => void;
   readonly onClose: () => void;
 }) {
   const t = useTranslate();
   const [name, setName] = useState(draft.name ?? "");
   const [description, setDescription] = useState(draft.description ?? "");
   const [parentId, setParentId] = useState(draft.parentId ?? "");
-  const save = useAction(useOrganizationMembers().organizationAction, { inline: true, onSuccess: onClose });
+  const save = useAction(useOrganizationMembers().organizationAction, {
+    inline: true,
+    onResult: ({ createdOrganizationId }) => createdOrganizationId && onCreated(createdOrganizationId),
+    onSuccess: onClose,
+  });
   const input = { name, description: description.replace(/\s+/g, " "), parentId: parentId || undefined };
   return (
     <FormDialog

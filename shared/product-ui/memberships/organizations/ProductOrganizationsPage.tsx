@@ -137,7 +137,9 @@ export function ProductOrganizationsPage({
           )
         }
       </AsyncView>
-      {draft && <OrganizationDialog draft={draft} onClose={() => setDraft(undefined)} />}
+      {draft && (
+        <OrganizationDialog draft={draft} onCreated={setSelectedId} onClose={() => setDraft(undefined)} />
+      )}
       {isImporting && <OrganizationImportDialog onClose={() => setImporting(false)} />}
       {resource && (
         <Sheet size="wide" title={resource.title} bodyClassName="p-0" onClose={() => setResource(undefined)}>
