@@ -614,10 +614,16 @@ export const agentsMessages = defineMessages({
   "agents.runs.view.evaluations": ["回复评估", "Evaluated replies", "返信の評価", "답변 평가"],
   "agents.runs.view.schedules": ["定时任务", "Schedules", "スケジュール", "일정"],
   "agents.runs.empty.all": [
-    "还没有运行记录",
-    "It hasn't run yet",
-    "まだ実行されていません",
-    "아직 실행 기록이 없습니다",
+    "这里还没有运行记录",
+    "No runs here yet",
+    "ここにはまだ実行がありません",
+    "여기에는 아직 실행 기록이 없습니다",
+  ],
+  "agents.runs.inConversations": [
+    "在对话中完成的工作显示在对话里。",
+    "What it does in a conversation is shown there.",
+    "会話での作業は、その会話に表示されます。",
+    "대화에서 한 작업은 해당 대화에 표시됩니다.",
   ],
   "agents.runs.empty.fail": [
     "没有失败的运行",

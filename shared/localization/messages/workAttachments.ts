@@ -72,6 +72,7 @@ export const workAttachmentMessages = defineMessages({
     "Git リポジトリを追加",
     "Git 저장소 추가",
   ],
+  "work.development.repository": ["Git 仓库", "Git repository", "Git リポジトリ", "Git 저장소"],
   "work.development.title": [
     "添加仓库 {name}",
     "Attach the repository {name}",

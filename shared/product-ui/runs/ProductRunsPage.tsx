@@ -43,7 +43,7 @@ function useColumns(control: RunControl | undefined): Column<ExecutionRecord>[] 
         </span>
       ),
     },
-    { id: "state", header: t("common.status"), width: 130, cell: (run) => <RunStateBadge run={run} /> },
+    { id: "state", header: t("common.status"), width: 150, cell: (run) => <RunStateBadge run={run} /> },
     {
       id: "requester",
       header: t("runs.requester"),

@@ -1,4 +1,5 @@
 import { visibleFileName } from "@corvane/client-sdk/files/attachmentNames.ts";
+import { DEVELOPMENT_PACKAGE_NAME } from "@corvane/client-sdk/quickCreate/development.ts";
 import Download from "lucide-react/icons/download";
 import { useState, type ReactNode } from "react";
 import { Button } from "../components/buttons/Button.tsx";
@@ -53,7 +54,8 @@ export function AttachmentPreviewCard({
   const [t, format] = [useTranslate(), useFormat()];
   const [failedUrl, setFailedUrl] = useState<string>();
   const [isOpen, setOpen] = useState(false);
-  const name = visibleFileName(fileName);
+  const name =
+    fileName === DEVELOPMENT_PACKAGE_NAME ? t("work.development.repository") : visibleFileName(fileName);
   const size = length === undefined ? undefined : format.bytes(length);
   return (
     <li className="flex h-11 min-w-0 items-center rounded-lg border border-line bg-surface pr-1 transition-colors has-[>button:first-child:hover]:border-edge">

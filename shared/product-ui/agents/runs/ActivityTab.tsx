@@ -88,7 +88,7 @@ function RunsTable({ worker, filter }: { readonly worker: Agent; readonly filter
     {
       id: "state",
       header: t("common.status"),
-      width: 130,
+      width: 150,
       cell: ({ state }) => <ExecutionStateBadge state={state} />,
     },
     {
@@ -124,7 +124,13 @@ function RunsTable({ worker, filter }: { readonly worker: Agent; readonly filter
         paging={paging}
         onPagingChange={setPaging}
         onOpen={setOpened}
-        empty={<EmptyState icon={History} title={t(`agents.runs.empty.${filter}`)} />}
+        empty={
+          <EmptyState
+            icon={History}
+            title={t(`agents.runs.empty.${filter}`)}
+            description={filter === "all" && t("agents.runs.inConversations")}
+          />
+        }
       />
       {opened && (
         <RunSheet

@@ -1,3 +1,4 @@
+import { DEVELOPMENT_PACKAGE_NAME } from "@corvane/client-sdk/quickCreate/development.ts";
 import type { WorkTimelineEntry } from "@corvane/client-sdk/workItems/collaboration.ts";
 import { isMessageKey, type MessageKey } from "@corvane/localization";
 import { useState } from "react";
@@ -34,6 +35,8 @@ function useDescription({ type, summary }: WorkTimelineEntry): string {
   else if (type.endsWith("_DATE_CHANGED")) value = format.date(new Date(summary));
   else if (type === "HUMAN_DECISION_RECORDED")
     value = t(`work.approval.${summary === "APPROVED" ? "approved" : "denied"}`);
+  else if (type.startsWith("ATTACHMENT_") && summary === DEVELOPMENT_PACKAGE_NAME)
+    value = t("work.development.repository");
   return t(key as "work.timeline.TITLE_CHANGED", { value });
 }
 
