@@ -13,6 +13,18 @@ export const assistantChannelsMessages = defineMessages({
     "このメッセージは最後まで処理できませんでした。もう一度送るか、デスクトップの会話で理由を確認してください。",
     "이 메시지를 끝까지 처리하지 못했습니다. 다시 보내거나 데스크톱의 대화에서 이유를 확인하세요.",
   ],
+  "assistantChannels.reply.noModel": [
+    "助理还没有可用的模型，所以没能处理这条消息。请在桌面端的模型设置中连接一个模型，再发一次。",
+    "Your assistant has no model to work with, so this message wasn't handled. Connect one in the model settings on your desktop, then send it again.",
+    "アシスタントが使えるモデルがないため、このメッセージを処理できませんでした。デスクトップのモデル設定で接続してから、もう一度送ってください。",
+    "어시스턴트가 사용할 모델이 없어 이 메시지를 처리하지 못했습니다. 데스크톱의 모델 설정에서 연결한 뒤 다시 보내세요.",
+  ],
+  "assistantChannels.reply.notStarted": [
+    "助理没能开始处理这条消息。请稍后再发一次。",
+    "Your assistant couldn't start on this message. Send it again in a moment.",
+    "アシスタントはこのメッセージの処理を始められませんでした。しばらくしてからもう一度送ってください。",
+    "어시스턴트가 이 메시지를 처리하기 시작하지 못했습니다. 잠시 후 다시 보내세요.",
+  ],
   "assistantChannels.reply.stopped": [
     "这个任务已在桌面端停止。",
     "This task was stopped on your desktop.",

@@ -36,7 +36,7 @@ const message = (id: string, text: string, files: readonly string[] = []): Chann
 async function start(root?: string, saved?: Map<string, StoredWorkbenchSession>) {
   const folder = root ?? (await temporaryFolder());
   const engine = createWorkbench(saved);
-  const desktop = { isAway: false, isOffline: false };
+  const desktop = { isAway: false, isOffline: false, hasModel: true };
   const identity = async () =>
     ({
       authenticated: true,
@@ -50,7 +50,10 @@ async function start(root?: string, saved?: Map<string, StoredWorkbenchSession>)
     directories: { approve: (place) => engine.directories.approve(place) },
     files: messageWorkbenchFiles(path.join(folder, "journals")),
     isCurrent: async () => !desktop.isAway,
-    resolveModel: async () => ({ provider: "OPENAI", model: "gpt" }),
+    async resolveModel() {
+      if (!desktop.hasModel) throw new Error("WORKBENCH_MODEL_CONFIGURATION_REQUIRED");
+      return { provider: "OPENAI", model: "gpt" };
+    },
     report: (code, failure) => reported.push(`${code} ${String(failure)}`),
     conversation: async () => ({ sessionId: SESSION, directory: { path: folder, bookmark: "zado" } }),
     locale: async () => "en-US",
@@ -214,4 +217,12 @@ test("a message from before the agent's question is not its answer", async () =>
   }
   await settled();
   expect(said.slice(1)).toEqual(["WECOM m3 Booked", "WECOM m2 Noon"]);
+});
+
+test("the phone learns itself why a message could not begin, since the conversation doesn't have it", async () => {
+  const { wecom, desktop, said, settled } = await start();
+  desktop.hasModel = false;
+  await wecom.start(message("m1", "Write the notes"));
+  await settled();
+  expect(said).toEqual([expect.stringContaining("WECOM m1 Your assistant has no model to work with")]);
 });

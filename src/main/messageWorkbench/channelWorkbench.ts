@@ -92,6 +92,14 @@ const isRefused = (failure: unknown) => {
   return typeof status === "number" && status >= 400 && status < 500;
 };
 
+/** The conversation says why only if it has the message. */
+function failureText(code: string, entries: StoredWorkbenchSession["history"]) {
+  if (entries.some(({ kind }) => kind === "user-message")) return "assistantChannels.reply.failed";
+  return code.startsWith("WORKBENCH_MODEL_CONFIGURATION_REQUIRED")
+    ? "assistantChannels.reply.noModel"
+    : "assistantChannels.reply.notStarted";
+}
+
 const newTurn = (
   provider: AssistantChannelProvider,
   owner: WorkbenchOwnerScope,
@@ -658,12 +666,12 @@ export class ChannelWorkbench {
       return this.#finish(name);
     }
     if (!place) return;
-    if (turn.failure !== undefined) {
-      await this.#say(name, turn, "failure", "assistantChannels.reply.failed");
-      return this.#finish(name);
-    }
     const session = await this.#findSession(place.sessionId);
     const { entries, isOver } = turnEntries(session?.history ?? [], turn);
+    if (turn.failure !== undefined) {
+      await this.#say(name, turn, "failure", failureText(turn.failure, entries));
+      return this.#finish(name);
+    }
     const live: MessageExecutionState = session ? executionState(session.state) : "failed";
     const state = turn.ended?.state ?? (isOver ? "completed" : live);
     switch (state) {
@@ -751,6 +759,8 @@ export class ChannelWorkbench {
     key:
       | "assistantChannels.mergedIntoPrevious"
       | "assistantChannels.reply.failed"
+      | "assistantChannels.reply.noModel"
+      | "assistantChannels.reply.notStarted"
       | "assistantChannels.reply.stopped"
       | "assistantChannels.weixin.needsDesktop",
   ): Promise<void> {
