@@ -75,6 +75,12 @@ export const personalWikiMessages = defineMessages({
     "「{name}」の名前を変更",
     "“{name}” 이름 바꾸기",
   ],
+  "personalWiki.renameBacklinks": [
+    "有 {count} 篇笔记链接到这里，那些链接不会跟着改名。",
+    "{count, plural, one {# note links} other {# notes link}} here. Those links keep the old name.",
+    "{count} 件のノートがここへリンクしています。それらのリンクは元の名前のままです。",
+    "노트 {count}개가 여기로 연결되어 있습니다. 그 링크는 이전 이름을 유지합니다.",
+  ],
   "personalWiki.deleteTitle": [
     "删除“{name}”？",
     "Delete “{name}”?",
@@ -182,6 +188,12 @@ export const personalWikiMessages = defineMessages({
   "personalWiki.forward": ["前进", "Forward", "進む", "앞으로"],
   "personalWiki.links": ["链接", "Links", "リンク", "링크"],
   "personalWiki.backlinks": ["链接到这里", "Links to here", "ここへのリンク", "여기로 연결된 링크"],
+  "personalWiki.linksPending": [
+    "读完全部笔记后才能看全",
+    "Complete once all notes have been read",
+    "すべてのノートを読み込むと揃います",
+    "모든 노트를 읽으면 전부 표시됩니다",
+  ],
   "personalWiki.noBacklinks": [
     "还没有笔记链接到这里",
     "No note links here yet",

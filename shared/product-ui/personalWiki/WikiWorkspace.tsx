@@ -259,7 +259,12 @@ export function WikiWorkspace(props: WikiWorkspaceProps) {
                 : "absolute inset-y-0 right-0 z-10 flex w-58 flex-col border-l border-line bg-raised shadow-overlay"
             }
           >
-            <LinksPanel wiki={wiki} path={path} onOpen={documents.openPath} />
+            <LinksPanel
+              wiki={wiki}
+              path={path}
+              isIncomplete={status !== undefined && status.state !== "READY"}
+              onOpen={documents.openPath}
+            />
           </aside>
         )}
       </div>

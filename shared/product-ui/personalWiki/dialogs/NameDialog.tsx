@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useState, type ReactNode } from "react";
 import { Field } from "../../components/forms/Field.tsx";
 import { Input } from "../../components/forms/Input.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
@@ -10,12 +10,21 @@ interface NameDialogProps {
   readonly title: string;
   readonly initialName?: string;
   readonly submitLabel: string;
+  /** Below the name. */
+  readonly note?: ReactNode;
   readonly onSubmit: (name: string) => Promise<unknown>;
   readonly onClose: () => void;
 }
 
 /** For a new folder, a new wiki and a new name. What was typed stays when it can't be used. */
-export function NameDialog({ title, initialName = "", submitLabel, onSubmit, onClose }: NameDialogProps) {
+export function NameDialog({
+  title,
+  initialName = "",
+  submitLabel,
+  note,
+  onSubmit,
+  onClose,
+}: NameDialogProps) {
   const t = useTranslate();
   const [name, setName] = useState(initialName);
   const isInvalid = /[\\/]/.test(name);
@@ -43,6 +52,7 @@ export function NameDialog({ title, initialName = "", submitLabel, onSubmit, onC
           onFocus={(event) => event.currentTarget.select()}
         />
       </Field>
+      {note}
     </FormDialog>
   );
 }

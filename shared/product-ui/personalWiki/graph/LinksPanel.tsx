@@ -8,6 +8,8 @@ import { useWikiGraph } from "./useWikiGraph.ts";
 interface LinksPanelProps {
   readonly wiki: OpenWiki;
   readonly path: string;
+  /** Until every note has been read, an absent link may only be unknown. */
+  readonly isIncomplete: boolean;
   readonly onOpen: (path: string) => void;
 }
 
@@ -47,7 +49,7 @@ function LinkList({ title, empty, nodes, onOpen }: LinkListProps) {
 }
 
 /** Which notes link here, and where this one leads. */
-export function LinksPanel({ wiki, path, onOpen }: LinksPanelProps) {
+export function LinksPanel({ wiki, path, isIncomplete, onOpen }: LinksPanelProps) {
   const t = useTranslate();
   const { compare } = useFormat();
   const { data } = useWikiGraph(wiki, path, true);
@@ -63,13 +65,13 @@ export function LinksPanel({ wiki, path, onOpen }: LinksPanelProps) {
     <div className="flex min-h-0 grow flex-col gap-5 overflow-y-auto px-2 py-3">
       <LinkList
         title={t("personalWiki.backlinks")}
-        empty={t("personalWiki.noBacklinks")}
+        empty={t(isIncomplete ? "personalWiki.linksPending" : "personalWiki.noBacklinks")}
         nodes={sorted(incoming.map(({ sourceNodeId }) => sourceNodeId))}
         onOpen={onOpen}
       />
       <LinkList
         title={t("personalWiki.outgoingLinks")}
-        empty={t("personalWiki.noOutgoingLinks")}
+        empty={t(isIncomplete ? "personalWiki.linksPending" : "personalWiki.noOutgoingLinks")}
         nodes={sorted(outgoing.map(({ targetNodeId }) => targetNodeId))}
         onOpen={onOpen}
       />

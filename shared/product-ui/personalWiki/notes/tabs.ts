@@ -23,9 +23,10 @@ export const initialWikiTabs: WikiTabs = { tabs: [{ id: "0", title: "" }], activ
 const shows = (tab: WikiDocumentTab, { repositoryId, path }: WikiTabFile) =>
   tab.repositoryId === repositoryId && tab.path === path;
 
-/** A file that a tab shows already is shown there; any other takes the active tab's place. */
-export function showInTab(state: WikiTabs, file: WikiTabFile): WikiTabs {
-  const known = state.tabs.find((tab) => shows(tab, file));
+/** A file that a tab shows already is shown there; any other takes the active tab's place, unless that is kept. */
+export function showInTab(last: WikiTabs, file: WikiTabFile, keepsActive = false): WikiTabs {
+  const known = last.tabs.find((tab) => shows(tab, file));
+  const state = keepsActive && !known ? addWikiTab(last) : last;
   const id = known?.id ?? state.activeId;
   return {
     ...state,

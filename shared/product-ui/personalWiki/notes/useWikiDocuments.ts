@@ -74,13 +74,21 @@ export function useWikiDocuments(props: PersonalWikiPageProps, wiki: OpenWiki | 
     onFollow: (target, document) => void followLink(target, document),
   });
 
+  /** Whether the text of the active tab can't be saved for now, so that its tab has to stay in view. */
+  function holdsText(): boolean {
+    const { repositoryId: from, path } = state.tabs.find(({ id }) => id === state.activeId) ?? {};
+    const session = from !== undefined && path !== undefined ? sessions.find(from, path) : undefined;
+    const { phase, theirs } = session?.getStatus() ?? {};
+    return phase === "failed" || theirs !== undefined;
+  }
+
   /** Notes the document that is being opened, in its tab and on the way back. */
   function record(path: string, entry?: PersonalWikiEntry): void {
     if (repositoryId === undefined) return;
     setView("file");
-    setState((last) =>
-      showInTab(last, { title: wikiPathTitle(path), repositoryId, path, ...(entry && { entry }) }),
-    );
+    const file = { title: wikiPathTitle(path), repositoryId, path, ...(entry && { entry }) };
+    const keepsActive = holdsText();
+    setState((last) => showInTab(last, file, keepsActive));
     setList(({ paths, position }) =>
       paths[position] === path
         ? { paths, position }

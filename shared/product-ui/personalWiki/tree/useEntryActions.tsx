@@ -3,6 +3,7 @@ import { productToast } from "../../components/feedback/ProductToaster.tsx";
 import { useConfirm } from "../../components/overlays/useConfirm.tsx";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { parentOfWikiPath } from "@corvane/client-sdk/personalWiki/paths.ts";
+import { BacklinksNote } from "../dialogs/BacklinksNote.tsx";
 import { NameDialog } from "../dialogs/NameDialog.tsx";
 import { foldersAbove, renamedWikiPath, wikiEntryTitle } from "../entries.ts";
 import { wikiFailureText } from "../errors.ts";
@@ -73,6 +74,7 @@ export function useEntryActions(props: PersonalWikiPageProps, documents: WikiDoc
         title={t("personalWiki.renameTitle", { name: wikiEntryTitle(entry) })}
         initialName={wikiEntryTitle(entry)}
         submitLabel={t("common.rename")}
+        note={entry.kind === "MARKDOWN" && <BacklinksNote path={entry.path} />}
         onSubmit={submit}
         onClose={closeDialog}
       />,

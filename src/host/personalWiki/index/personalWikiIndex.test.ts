@@ -138,6 +138,9 @@ test("a folder that is pulled away is an error, not an empty wiki", async () => 
   expect(await wiki.names({})).toEqual(["b", "a.md"]);
   await rename(away, wiki.root);
   await wiki.write("b/d.md", "");
-  await wiki.ask({ kind: "refresh", path: "" });
-  await until(async () => (await wiki.names({ path: "b" })).length === 2);
+  // Asking for its state is enough, as the page does it.
+  await until(async () => (await wiki.ask({ kind: "status" })).index.state === "READY");
+  expect(await wiki.names({ path: "b" })).toEqual(["b/c.md", "b/d.md"]);
+  await wiki.write("b/e.md", "");
+  await until(async () => (await wiki.names({ path: "b" })).length === 3);
 });

@@ -1,4 +1,5 @@
 import {
+  existsSync,
   closeSync,
   constants,
   fstatSync,
@@ -89,6 +90,8 @@ export class PersonalWikiIndex {
   #paused: boolean;
   #indexed: boolean;
   #failure: "DISK_FULL" | "INDEX_UNAVAILABLE" | undefined;
+  /** The whole folder was pulled away, as with its drive. */
+  #isAway = false;
   #revision = 0;
   #entries: { all: number; documents: number };
   #counts = { revision: -1, at: 0, discovered: 0, processed: 0, skipped: 0 };
@@ -157,6 +160,7 @@ export class PersonalWikiIndex {
   refresh(relative: string, reconcile: boolean): void {
     const hasFailed = this.#failure !== undefined;
     this.#failure = undefined;
+    this.#isAway = false;
     // The failure has undone work that no longer waits.
     if (hasFailed) this.enqueue("", true);
     if (hasFailed || reconcile || this.#paused || this.isIgnored(relative))
@@ -176,6 +180,11 @@ export class PersonalWikiIndex {
   }
 
   status(): PersonalWikiIndexStatus {
+    if (this.#isAway && existsSync(this.root)) {
+      // Another folder than the one that was watched may have come back.
+      this.#watch.remove("");
+      this.refresh("", true);
+    }
     const isBusy = this.#running !== undefined || this.#queue.size > 0;
     const { discovered, processed, skipped } = this.#countAll(isBusy);
     return {
@@ -287,6 +296,7 @@ export class PersonalWikiIndex {
   #fail(failure: unknown): void {
     const isFull = hasCode(failure, "ENOSPC") || /disk is full/i.test(String(failure));
     this.#failure = isFull ? "DISK_FULL" : "INDEX_UNAVAILABLE";
+    this.#isAway = !isFull && !existsSync(this.root);
     this.#revision += 1;
   }
 
