@@ -6,9 +6,10 @@ const CODES_BY_KEY = {
   "desktop.shell.sessionExpired": [
     "DESKTOP_AUTH_REQUIRED",
     "DESKTOP_AUTH_EXPIRED",
-    "WORKBENCH_IDENTITY_CHANGED",
     "WORKBENCH_OWNER_REQUIRED",
   ],
+  // Mostly the user has only switched the workspace.
+  "desktop.workbench.error.identityChanged": ["WORKBENCH_IDENTITY_CHANGED"],
   "desktop.membership.error.scopeDenied": [
     "WORKBENCH_OWNER_SCOPE_DENIED",
     "WORKBENCH_REQUESTER_CONTEXT_SCOPE_DENIED",

@@ -26,7 +26,8 @@ export class FolderWatch {
 
   remove(folder: string): void {
     for (const [watched, watcher] of this.#watchers) {
-      if (WATCHES_TREES || (folder !== "" && watched !== folder && !watched.startsWith(`${folder}/`))) continue;
+      if (WATCHES_TREES || (folder !== "" && watched !== folder && !watched.startsWith(`${folder}/`)))
+        continue;
       watcher.close();
       this.#watchers.delete(watched);
     }
