@@ -139,6 +139,9 @@ const FILE_NAMES = [
   "no extension",
 ];
 
+const disasters = new Map<string, number>();
+const countDisaster = (kind: string) => disasters.set(kind, (disasters.get(kind) ?? 0) + 1);
+
 /** Repeated findings count once, however their numbers and ids differ. */
 class Findings {
   readonly #counts = new Map<string, number>();
@@ -428,6 +431,7 @@ function desktopUser(
   async function disaster(): Promise<void> {
     const kind = any(["host", "host", "quit", "runtime", "connection", "connection"]);
     note(`DISASTER ${kind}`);
+    countDisaster(kind);
     if (kind === "host") await restart("SIGKILL");
     else if (kind === "quit") await restart("SIGTERM");
     else if (kind === "runtime") killProcesses(agentRuntimePids(app));
@@ -529,6 +533,7 @@ async function playRandomly(minutes: number, seed: number): Promise<void> {
       await delay(60_000 + random.below(120_000));
       if (isOver()) break;
       await program.stop(random.below(2) === 0 ? "SIGKILL" : "SIGTERM");
+      countDisaster("control plane");
       await delay(random.below(5000));
       await program.start();
     }
@@ -542,7 +547,7 @@ async function playRandomly(minutes: number, seed: number): Promise<void> {
     disturb(),
     watchFolders(),
   ]);
-  console.log(`\n${own1} and ${other1} steps`);
+  console.log(`\n${own1} and ${other1} steps; ended:`, Object.fromEntries(disasters));
   ownConnection.restore();
   otherConnection.restore();
   for (const desktop of desktops) {
