@@ -46,6 +46,7 @@ test.each([
   [` ${sharedTask()}`, "task"],
   [`**Hi** [@Ann](mention://member/${ID})\n\nsecond`, "Hi @Ann second"],
   ['```cvn-ui\n{"title":"Sales"}\n```', "Sales"],
+  ["Sum <missing><br>\n\n<name> has left", "Sum <missing> <name> has left"],
   ["", "attachment"],
 ])("words the notification of %j", (text, body) => {
   expect(workMessageNotificationDisplayBody(text, "attachment", "record", "task")).toBe(body);

@@ -36,6 +36,10 @@ export interface CodeBlock {
   readonly language?: string;
 }
 
+/** Other words in angle brackets, such as "<missing>", are the writer's own. */
+const HTML =
+  /^<(?:[!?]|\/?(?:a|abbr|audio|b|big|blockquote|body|br|button|center|cite|code|col|colgroup|del|details|div|em|figcaption|figure|font|footer|h[1-6]|head|header|hr|html|i|iframe|img|input|ins|kbd|li|mark|ol|p|picture|pre|q|s|samp|script|section|small|span|strike|strong|style|sub|summary|sup|svg|table|tbody|td|tfoot|th|thead|tr|u|ul|video|wbr)(?=[\s/>]|$))/i;
+
 const SPACED_CONTAINERS = new Set(["root", "blockquote", "list", "listItem", "table", "tableRow"]);
 
 export function markdownToPlainText(markdown: string): { text: string; codeBlocks: CodeBlock[] } {
@@ -43,7 +47,8 @@ export function markdownToPlainText(markdown: string): { text: string; codeBlock
   const reduce = (node: Nodes): string => {
     if (node.type === "code")
       codeBlocks.push({ value: node.value, ...(node.lang && { language: node.lang }) });
-    if (node.type === "code" || node.type === "definition" || node.type === "html") return "";
+    if (node.type === "code" || node.type === "definition") return "";
+    if (node.type === "html" && HTML.test(node.value.trimStart())) return "";
     if (node.type === "break") return " ";
     if ("value" in node) return node.value;
     if ("alt" in node) return node.alt ?? "";

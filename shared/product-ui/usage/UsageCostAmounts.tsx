@@ -28,7 +28,7 @@ export function UsageCostAmounts({ cost, locale, t }: UsageCostAmountsProps) {
     const rounded = Number(value.toFixed(SHOWN_DIGITS));
     const isApproximate = rounded > 0 && rounded !== value;
     const text = format.number(value, {
-      minimumFractionDigits: SHOWN_DIGITS,
+      minimumFractionDigits: value === 0 ? 0 : SHOWN_DIGITS,
       maximumFractionDigits: isApproximate ? SHOWN_DIGITS : MAX_DIGITS,
     });
     const amount = `${format.number(value, { maximumFractionDigits: MAX_DIGITS })} ${currency}`;

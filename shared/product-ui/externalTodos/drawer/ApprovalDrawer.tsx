@@ -36,7 +36,7 @@ import { useActionLabel } from "./actionLabel.ts";
 import { DecisionSteps } from "./DecisionSteps.tsx";
 import { SignatureOpinion } from "./SignatureOpinion.tsx";
 import { SuggestionCard } from "./SuggestionCard.tsx";
-import { todoErrors, useDecision, type Decision } from "./useDecision.ts";
+import { readingErrors, todoErrors, useDecision, type Decision } from "./useDecision.ts";
 import { WorkflowFormView } from "./WorkflowForm.tsx";
 import { WorkflowHistory } from "./WorkflowHistory.tsx";
 
@@ -349,11 +349,11 @@ export function ApprovalDrawer({
           >
             <div className="px-5 pt-2 pb-5">
               {tab === "history" ? (
-                <WorkflowHistory todoId={id} source={source} />
+                <WorkflowHistory todoId={id} systemName={systemName} source={source} />
               ) : (
                 <AsyncView
                   query={detail}
-                  errors={(_failure, translate) => translate("externalTodos.workflowDetailFailed")}
+                  errors={readingErrors(systemName, "externalTodos.workflowDetailFailed")}
                 >
                   {({ workflowAuthorizationRequired }) =>
                     form ? (

@@ -4,16 +4,18 @@ import { NumberedPagination } from "../../components/lists/NumberedPagination.ts
 import { useQuery } from "../../data/useQuery.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { EXTERNAL_TODOS_KEY, type ExternalTodoSource } from "../source.ts";
+import { readingErrors } from "./useDecision.ts";
 
 const PAGE_SIZE = 20;
 
 interface WorkflowHistoryProps {
   readonly todoId: string;
+  readonly systemName: string;
   readonly source: Pick<ExternalTodoSource, "loadWorkflowLog">;
 }
 
 /** Who has done what with the request. */
-export function WorkflowHistory({ todoId, source }: WorkflowHistoryProps) {
+export function WorkflowHistory({ todoId, systemName, source }: WorkflowHistoryProps) {
   const t = useTranslate();
   const format = useFormat();
   const [page, setPage] = useState(1);
@@ -24,7 +26,7 @@ export function WorkflowHistory({ todoId, source }: WorkflowHistoryProps) {
   });
   const timeOf = (time: string) => (Number.isNaN(Date.parse(time)) ? time : format.dateTime(time));
   return (
-    <AsyncView query={log} errors={{ fallback: "externalTodos.historyFailed" }}>
+    <AsyncView query={log} errors={readingErrors(systemName, "externalTodos.historyFailed")}>
       {({ available, items, hasMore, total }) => (
         <>
           {items.length === 0 && (

@@ -8,8 +8,9 @@ import {
   type WorkflowTarget,
 } from "@corvane/client-sdk/externalTodos/workflow.ts";
 import { failureCode } from "@corvane/client-sdk/errors/failures.ts";
+import type { MessageKey } from "@corvane/localization";
 import { useState } from "react";
-import type { ErrorTable } from "../../data/errorMessage.ts";
+import { errorMessage, type ErrorTable, type ErrorTexts } from "../../data/errorMessage.ts";
 import { useInvalidate } from "../../data/invalidation.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { EXTERNAL_TODOS_KEY, type ExternalTodoSource } from "../source.ts";
@@ -27,6 +28,14 @@ export const todoErrors: ErrorTable = {
   OSTREL_KELT_TODO_SYNC_FAILED: "externalTodos.error.notSynchronised",
   fallback: "externalTodos.error.failed",
 };
+
+/** For what is only read, so that nobody wonders whether something was sent. */
+export const readingErrors =
+  (system: string, fallback: MessageKey): ErrorTexts =>
+  (failure, translate) =>
+    failureCode(failure) === "OSTREL_KELT_PLATFORM_UNREACHABLE"
+      ? translate("externalTodos.unreachable", { system })
+      : errorMessage(failure, { fallback }, translate);
 
 /** What the chosen action still has to know. */
 export type DecisionStep =
