@@ -86,6 +86,7 @@ function TimeLine({ playback, durationMs, spans, marks }: Required<Omit<PlayerPr
         onChange={({ target }) => playback.seek(Number(target.value))}
         onPointerDown={(event) => {
           event.preventDefault();
+          if (durationMs === 0) return;
           const line = event.currentTarget;
           const seek = ({ clientX }: { readonly clientX: number }) => {
             const { left, width } = line.getBoundingClientRect();
@@ -165,7 +166,10 @@ export function Player({ playback, durationMs = 0, spans = [], marks = [], child
             <div className="min-w-24 grow @max-lg:order-first @max-lg:basis-full">
               <TimeLine playback={playback} durationMs={length} spans={spans} marks={marks} />
             </div>
-            <span className="w-12 shrink-0 text-muted tabular-nums">{clockTime(length)}</span>
+            <span className="w-12 shrink-0 text-muted tabular-nums">
+              {/* Films that a browser has recorded don't say how long they are. */}
+              {length > 0 && clockTime(length)}
+            </span>
           </>
         )}
         <DropdownMenu>
