@@ -129,22 +129,24 @@ test("a file has its native path inside the page's own change handler", async ()
   const file = path.join(page.folder, "文件.txt");
   writeFileSync(file, "text");
   const { session } = page.target;
-  const chosen = page.run(`
-    const input = document.querySelector("input");
-    const made = await host.resolveFilePath(new File(["x"], "made.txt"));
-    return new Promise((resolve) => {
-      input.onchange = () => resolve([made, host.filePath(input.files[0])]);
-      input.click();
-    });`);
-  await session.send("Page.setInterceptFileChooserDialog", { enabled: true });
-  const { backendNodeId } = await new Promise<{ backendNodeId: number }>((resolve) => {
+  const opened = new Promise<{ backendNodeId: number }>((resolve) => {
     session.on("Page.fileChooserOpened", resolve);
   });
+  await session.send("Page.setInterceptFileChooserDialog", { enabled: true });
+  expect(await page.run(`return host.resolveFilePath(new File(["x"], "made.txt"))`)).toBe("");
+  // The browser opens a chooser only for a user, and soon forgets that there was one.
+  const choose = `new Promise((resolve) => {
+    const input = document.querySelector("input");
+    input.onchange = () => resolve(host.filePath(input.files[0]));
+    input.click();
+  })`;
+  const chosen = page.window.page.evaluate(choose, { userGesture: true });
+  const { backendNodeId } = await opened;
   // No user is as quick as a test: the host hears of the click, then the page that the host is ready.
   await page.run(`return host.invoke("first")`);
   await page.run(`return host.invoke("second")`);
   await session.send("DOM.setFileInputFiles", { backendNodeId, files: [file] });
-  expect(await chosen).toEqual(["", file]);
+  expect(await chosen).toBe(file);
 });
 
 test("an input for contents only has its file's path looked up on request alone", async () => {

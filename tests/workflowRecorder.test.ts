@@ -47,20 +47,20 @@ journey("an agent studies a recording, and its corrected proposal becomes a skil
   await page.getByText("填写这次出差的往返行程。").waitFor();
 });
 
-/** How much of a video plays, in seconds, whatever its length says. */
-const playedSeconds = (page: Page, video: Buffer): Promise<number> =>
-  page.evaluate<number>(`(async () => {
+/** Whether a video plays for half a second, whatever its length says. One without a length plays no faster. */
+const plays = (page: Page, video: Buffer): Promise<boolean> =>
+  page.evaluate<boolean>(`(async () => {
     const player = document.createElement("video");
     player.muted = true;
-    player.playbackRate = 8;
     player.src = URL.createObjectURL(new Blob([Uint8Array.fromBase64("${video.toString("base64")}")]));
     const over = new Promise((resolve) => {
+      player.addEventListener("timeupdate", () => player.currentTime > 0.5 && resolve());
       player.addEventListener("ended", resolve);
       player.addEventListener("error", resolve);
     });
     await player.play();
     await over;
-    return player.error ? 0 : player.currentTime;
+    return !player.error && player.currentTime > 0.5;
   })()`);
 
 test("a floating window pauses and stops a recording, and a crash leaves what was stored", async () => {
@@ -83,9 +83,10 @@ test("a floating window pauses and stops a recording, and a crash leaves what wa
     await app.page.getByRole("dialog").getByRole("button", { name: "开始录制" }).click();
     return vi.waitUntil(controls);
   }
-  const chunks = (count: number) =>
+  /** The first of a video's pieces is a single byte, and a busy encoder's second one may be short. */
+  const isStored = () =>
     vi.waitUntil(async () =>
-      (await list()).some(({ state, chunkCount }) => state === "recording" && chunkCount >= count),
+      (await list()).some(({ state, chunkCount }) => state === "recording" && chunkCount >= 3),
     );
 
   await app.open("/skills/recorder");
@@ -96,7 +97,7 @@ test("a floating window pauses and stops a recording, and a crash leaves what wa
   await window.getByText("已暂停").waitFor();
   expect(await list()).toMatchObject([{ state: "paused" }]);
   await window.getByRole("button", { name: "继续" }).click();
-  await chunks(2);
+  await isStored();
   await window.getByRole("button", { name: "结束录制" }).click();
   const [stopped] = await vi.waitUntil(async () => {
     const recordings = await list();
@@ -105,10 +106,10 @@ test("a floating window pauses and stops a recording, and a crash leaves what wa
   await vi.waitUntil(() => !controls());
   const events = await readFile(path.join(folder, stopped!.id, "events.jsonl"), "utf8");
   expect(events).toContain("设置");
-  expect(await playedSeconds(app.page, await videoOf(stopped!))).toBeGreaterThan(0.5);
+  expect(await plays(app.page, await videoOf(stopped!))).toBe(true);
 
   await record("另一次");
-  await chunks(2);
+  await isStored();
   await app.page.reload();
   await vi.waitUntil(() => !controls());
   const [lost] = await list();
@@ -116,7 +117,7 @@ test("a floating window pauses and stops a recording, and a crash leaves what wa
   expect(lost?.durationMs).toBeGreaterThanOrEqual(2000);
 
   await record("第三次");
-  await chunks(2);
+  await isStored();
   await app.quit("SIGKILL");
   await app.restart();
   expect(Boolean(controls())).toBe(false);
@@ -124,6 +125,6 @@ test("a floating window pauses and stops a recording, and a crash leaves what wa
     expect(recording).toMatchObject({ state: recording.id === stopped!.id ? "ready" : "failed" });
     const video = await videoOf(recording);
     expect(video.length).toBe(recording.videoBytes);
-    expect(await playedSeconds(app.page, video)).toBeGreaterThan(0.5);
+    expect(await plays(app.page, video)).toBe(true);
   }
 });
