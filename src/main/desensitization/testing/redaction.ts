@@ -87,6 +87,8 @@ export function testEngine() {
     async runWarm(_installation, request, options): Promise<EngineResult> {
       const files = request as EngineRequest;
       await options.beforeStart?.();
+      // Comes by itself, some time after redaction was switched on.
+      if ("warmup" in request) return {};
       engine.requests.push(files);
       await engine.onRun(files, options);
       options.signal?.throwIfAborted();
