@@ -18,9 +18,12 @@ export function DesktopTabContent({ active, route, children }: DesktopTabContent
 
   useLayoutEffect(() => {
     if (memory.current.route === route) return;
+    const { offsets } = memory.current;
+    // Only if it has scrolled: setting the offset lays out the whole page.
+    const scrolled = host.current && offsets.get(scrollKey(host.current) ?? "");
     memory.current.route = route;
-    memory.current.offsets.clear();
-    if (host.current) host.current.scrollTop = 0;
+    offsets.clear();
+    if (host.current && scrolled) host.current.scrollTop = 0;
   }, [route]);
 
   useLayoutEffect(() => {
