@@ -119,7 +119,7 @@ export function ConnectorToolsSheet(props: ConnectorToolsSheetProps) {
         <>
           {mayUpdate(record) && !isManaged(record) && <Button onClick={onEdit}>{t("common.edit")}</Button>}
           {onTry && (
-            <Button tone="primary" disabled={record.disabled} onClick={onTry}>
+            <Button tone="primary" disabled={record.disabled || tools.error !== undefined} onClick={onTry}>
               {t("connectors.try")}
             </Button>
           )}
