@@ -196,7 +196,14 @@ export function ProductModelProvidersPage({
       </ProductSettingsPanel>
       {form && (
         <FormSheet
-          target={{ ...form, record: recordOf(providers, form.definition) }}
+          target={{
+            ...form,
+            record: recordOf(providers, form.definition),
+            hasDefault: providers.some(
+              (record) =>
+                record.capability === form.definition.capability && record.isDefault && record.enabled,
+            ),
+          }}
           onClose={() => setForm(undefined)}
         />
       )}

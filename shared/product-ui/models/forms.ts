@@ -33,6 +33,8 @@ export interface ProviderTarget {
   readonly record: ProductModelProviderRecord | undefined;
   /** Also set for a connection that is not saved yet. */
   readonly connectionId?: string | undefined;
+  /** A new provider then leaves the capability's default as it is, unless the user asks for the change. */
+  readonly hasDefault?: boolean;
 }
 
 export const connectionOf = ({ record, connectionId }: ProviderTarget): CustomConnection | undefined =>
@@ -95,7 +97,7 @@ export function draftOf(target: ProviderTarget): ProviderDraft {
     compatibilityProfile: stored?.compatibilityProfile ?? "CONSERVATIVE",
     embeddingPath: record?.settings["embeddingPath"] ?? "",
     rerankPath: record?.settings["rerankPath"] ?? "",
-    isDefault: !isSaved(target) || isDefaultTarget(target),
+    isDefault: isSaved(target) ? isDefaultTarget(target) : !target.hasDefault,
   };
 }
 
