@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes, randomUUID } from "node:crypto";
-import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, recordsIn, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { hangUpSignal, readBody, readJsonBody, Refusal, sendJson, textIn, type Route } from "./http.ts";
 import type { Bot, ChatMessage, MessengerStore } from "./state.ts";
 
@@ -61,7 +61,7 @@ export function weixinMessenger(store: MessengerStore, origin: () => string) {
   }
 
   function receive(bot: Bot, message: ValueRecord): void {
-    const items = Array.isArray(message["item_list"]) ? message["item_list"].filter(isRecord) : [];
+    const items = recordsIn(message["item_list"]);
     for (const item of items) {
       const said = { botId: bot.id, personId: String(message["to_user_id"]), isFromBot: true };
       const key = String(message["client_id"]);

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, recordsIn, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { ToolRequest } from "../sessions/conversation.ts";
 import { ThoughtTags } from "./thoughtTags.ts";
 
@@ -26,8 +26,6 @@ export interface Listener {
 }
 
 const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
-const recordsOf = (value: unknown): ValueRecord[] => (Array.isArray(value) ? value.filter(isRecord) : []);
-
 interface PartialToolCall {
   readonly id: string;
   name: string;
@@ -72,7 +70,7 @@ export class ResponseReader {
       if (typeof chunk.usage.completion_tokens === "number")
         this.#outputTokens = chunk.usage.completion_tokens;
     }
-    const [choice] = recordsOf(chunk.choices);
+    const [choice] = recordsIn(chunk.choices);
     if (!choice) return;
     this.#finish = textOf(choice.finish_reason) || this.#finish;
     const { delta = choice.message } = choice;
@@ -87,7 +85,7 @@ export class ResponseReader {
     this.#isRefusal ||= refusal !== "";
     const text = textOf(delta.content) + refusal;
     if (text) this.#tags.push(text);
-    recordsOf(delta.tool_calls).forEach((call, position) => this.#readTool(call, position));
+    recordsIn(delta.tool_calls).forEach((call, position) => this.#readTool(call, position));
   }
 
   #readTool(call: ValueRecord, position: number): void {

@@ -1,4 +1,10 @@
-import { isRecord, isTextList, parseJson, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import {
+  isRecord,
+  isTextList,
+  parseJson,
+  recordsIn,
+  type ValueRecord,
+} from "@corvane/client-sdk/validation/values.ts";
 import type { PendingDelegation } from "../delegation/assignment.ts";
 import type { ToolDescription } from "../model/request.ts";
 import type { LogEvent } from "./log.ts";
@@ -75,7 +81,7 @@ const isObjectText = (text: string): boolean => isRecord(parseJson(text));
 
 /** Models may write names and inputs that their own providers don't take back. */
 function toolRequestsOf(value: unknown): ToolRequest[] {
-  const items = Array.isArray(value) ? value.filter(isRecord) : [];
+  const items = recordsIn(value);
   return items.map(({ id, callId, name, input, extraContent }) => ({
     id: textOf(id),
     callId: textOf(callId) || undefined,

@@ -2,6 +2,7 @@ import {
   isCount,
   isOneOf,
   isRecord,
+  recordsIn,
   valueAt,
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
@@ -93,7 +94,7 @@ const readParallelism = (value: unknown): number =>
 
 export function readPrompt(params: ValueRecord): Prompt {
   const extension = extensionOf(params);
-  const blocks = Array.isArray(params.prompt) ? params.prompt.filter(isRecord) : [];
+  const blocks = recordsIn(params.prompt);
   const requester = isRecord(extension.requester) ? extension.requester : {};
   return {
     text: blocks

@@ -5,7 +5,12 @@ import type {
 } from "@corvane/client-sdk/orchestrations/productRecords.ts";
 import type { OrchestrationEntryForm } from "@corvane/client-sdk/orchestrations/entryForm.ts";
 import { declaredOutputSchema } from "@corvane/client-sdk/orchestrations/ports.ts";
-import { isFilledText, isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import {
+  isFilledText,
+  isString,
+  recordsIn,
+  type ValueRecord,
+} from "@corvane/client-sdk/validation/values.ts";
 import { foldText } from "../agents/services.ts";
 import { requireAllowed } from "../governance/services.ts";
 import { ApiError, requireVersion, type ControlPlane, type WorkspaceCaller } from "../module.ts";
@@ -204,8 +209,7 @@ export function entryForm(plane: ControlPlane, caller: WorkspaceCaller, id: stri
   };
 }
 
-const listIn = (config: ValueRecord, key: string) =>
-  Array.isArray(config[key]) ? config[key].filter(isRecord) : [];
+const listIn = (config: ValueRecord, key: string) => recordsIn(config[key]);
 
 export function callContract(
   plane: ControlPlane,

@@ -1,7 +1,7 @@
 import { humanQuestionsSchema } from "@corvane/client-sdk/executions/runnerProtocol.ts";
 import { redact } from "@corvane/client-sdk/text/redaction.ts";
 import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
-import { isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, isString, recordsIn, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type * as z from "zod/mini";
 import { extensionOf } from "../../agent-runtime/sessions/prompt.ts";
 import type { Lease } from "./lease.ts";
@@ -81,7 +81,7 @@ export class Transcript {
     const tool = this.#openTools.get(toolCallId);
     if (tool === undefined || (status !== "completed" && status !== "failed")) return;
     this.#openTools.delete(toolCallId);
-    const blocks = Array.isArray(content) ? content.filter(isRecord) : [];
+    const blocks = recordsIn(content);
     const text = blocks.map((block) => textOf(block["content"])).join("\n");
     const output = { status, text, ...(isRecord(rawOutput) && rawOutput) };
     this.#lease.append({ kind: "TOOL_RESULT", tool, content: loggedJson(output) });

@@ -98,11 +98,3 @@ export interface DirectChatPageData {
   readonly nextBeforeSequence?: number | undefined;
   readonly pending?: PendingAnswer | undefined;
 }
-
-export const EMPTY_DIRECT_CHAT: DirectChatPageData = {
-  agents: [],
-  contexts: [],
-  latestSequence: 0,
-  messages: [],
-  sessions: [],
-};

@@ -85,19 +85,3 @@ export const ORIGINAL_CONFIRMATION_MS = 5 * 60_000;
 /** Appended to a failure's message, where the page finds the files that failed. */
 export const desensitizationFailureMarkers = (failures: readonly FileJobFailure[]): string =>
   failures.map(({ fileIndex, errorCode }) => `[desensitization-file:${fileIndex}:${errorCode}]`).join(" ");
-
-export interface FileJobReference {
-  readonly jobId: string;
-  readonly failures: readonly FileJobFailure[];
-}
-
-/** The job that a failed send or upload belongs to; nothing if it had none. */
-export function readFileJobReference(message: string): FileJobReference | undefined {
-  const jobId = /\[desensitization-job:([0-9a-f-]{36})\]/.exec(message)?.[1];
-  if (jobId === undefined) return undefined;
-  const markers = message.matchAll(/\[desensitization-file:(\d+):(DESENSITIZATION_[A-Z_]+)\]/g);
-  return {
-    jobId,
-    failures: [...markers].map(([, index, code]) => ({ fileIndex: Number(index), errorCode: code ?? "" })),
-  };
-}

@@ -17,5 +17,4 @@ export const DOCUMENT_PREVIEW_MEDIA_TYPES: ReadonlyMap<string, string> = new Map
 export const OFFICE_PREVIEW_MEDIA_TYPES: ReadonlySet<string> = new Set(DOCUMENT_PREVIEW_MEDIA_TYPES.values());
 
 export const DOCX_MEDIA_TYPE = DOCUMENT_PREVIEW_MEDIA_TYPES.get("docx") as string;
-export const PPTX_MEDIA_TYPE = DOCUMENT_PREVIEW_MEDIA_TYPES.get("pptx") as string;
 export const XLSX_MEDIA_TYPE = DOCUMENT_PREVIEW_MEDIA_TYPES.get("xlsx") as string;

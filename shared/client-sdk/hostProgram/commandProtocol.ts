@@ -49,12 +49,6 @@ export const versionResponse = z.object({
   data: z.object({ version: matching(isVersion) }),
 });
 
-/** `agent verify` for an intact agent runtime. */
-export const verifyResponse = z.object({
-  ...envelope,
-  data: z.object({ integrity: z.literal("verified") }),
-});
-
 /** Every `daemon` command. */
 export const messageResponse = z.object({ ok: z.literal(true), data: z.object({ message: z.string() }) });
 

@@ -1,6 +1,4 @@
 import { isRecord, isString, type ValueRecord } from "../validation/values.ts";
-import type { OrchestrationComponent } from "./components/component.ts";
-import { effectiveConfiguration, holds } from "./configuration.ts";
 import type { OrchestrationGraph } from "./graph.ts";
 import { edgeSourcePort, nodePorts } from "./ports.ts";
 
@@ -28,22 +26,6 @@ const describeOutput = (name: string, types: readonly string[]): DescribedOutput
   name,
   display_name: name,
   types,
-});
-
-export const describeComponent = (component: OrchestrationComponent): ComponentDescriptor => ({
-  class_name: component.key,
-  display_name: component.name,
-  outputs: component.outputs.map(({ name, types, hidden }) => ({
-    ...describeOutput(name, types),
-    ...(hidden && { hidden }),
-  })),
-  field_order: Object.keys(component.fields),
-  definition: {
-    template: Object.fromEntries(
-      Object.entries(component.fields).map(([name, field]) => [name, { ...field, name }]),
-    ),
-  },
-  shows_all_outputs: component.showsAllOutputs ?? false,
 });
 
 interface VisibleOptions {
@@ -131,11 +113,3 @@ export function changeBreaksNodeConnections(
   const known = new Set(rejected(before).map(({ id }) => id));
   return rejected(after).some(({ id }) => !known.has(id));
 }
-
-/** Whether a field has an effect under the configuration. */
-export const isFieldActive = (
-  component: OrchestrationComponent,
-  field: string,
-  configuration: ValueRecord,
-): boolean =>
-  holds(component.fields[field]?.visibleWhen, effectiveConfiguration(component.key, configuration));

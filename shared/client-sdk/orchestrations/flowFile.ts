@@ -6,7 +6,15 @@ import type {
   OrchestrationPoint,
   OrchestrationViewport,
 } from "./graph.ts";
-import { isFilledText, isRecord, isString, isUuid, valueAt, type ValueRecord } from "../validation/values.ts";
+import {
+  isFilledText,
+  isRecord,
+  isString,
+  isUuid,
+  recordsIn,
+  valueAt,
+  type ValueRecord,
+} from "../validation/values.ts";
 
 interface FlowNode {
   readonly id: string;
@@ -43,7 +51,7 @@ const recordAt = (value: unknown, ...path: readonly string[]): ValueRecord => {
 };
 const recordsAt = (value: unknown, key: string): ValueRecord[] => {
   const found = valueAt(value, key);
-  return Array.isArray(found) ? found.filter(isRecord) : [];
+  return recordsIn(found);
 };
 const textOf = (...values: readonly unknown[]): string => values.find(isFilledText) ?? "";
 const numberOf = (value: unknown) => (typeof value === "number" ? value : 0);

@@ -37,7 +37,7 @@ export function graphChanges(from: EditableGraph, to: EditableGraph): GraphChang
 }
 
 /** Changed items stay in their place, new ones come last. */
-function withItems<Kind extends Item>(
+export function withItems<Kind extends Item>(
   items: readonly Kind[],
   changed: readonly Kind[],
   removedIds: readonly string[],

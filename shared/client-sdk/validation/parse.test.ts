@@ -37,7 +37,6 @@ test.each([
 test.each<[string, Schema, unknown, unknown, unknown[]]>([
   ["line", line(2), " ab\n", "ab", ["", " ", "abc", "a\u007f", "😀a", 1]],
   ["multiline", rules.multiline(3), " a\nb ", "a\nb", ["a\u0000", "abcd"]],
-  ["alreadyTrimmed", rules.alreadyTrimmed(line(3)), "a", "a", [" a", ""]],
   ["normalizedUuid", rules.normalizedUuid, ` ${ID}`, ID.toLowerCase(), ["a", null]],
   ["list", list(count, 2, 1).check(rules.uniqueBy()), [1, 2], [1, 2], [[], [1, 1], [1, 2, 3], [-1], "a"]],
   ["entityTagVersion", rules.entityTagVersion, '"70"', 70, ["7", 'W/"7"', '"07"', '""']],

@@ -78,10 +78,6 @@ export const multiline = (max: number, min = 0) =>
     z.refine((value) => hasLength(min, max)(value) && isPlainText(value)),
   );
 
-/** Rejects surrounding white space where `line` and `multiline` would remove it. */
-export const alreadyTrimmed = (schema: Schema<string>): Schema<string> =>
-  piped(z.string().check(z.refine((value) => value === value.trim())), schema);
-
 /** Checks the length before the items, so that an oversized list costs nothing. */
 export const list = <Item>(item: Schema<Item>, max = Infinity, min = 0): Schema<Item[]> =>
   z.pipe(

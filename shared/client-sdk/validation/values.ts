@@ -46,6 +46,10 @@ export function isRecord(value: unknown): value is ValueRecord {
   );
 }
 
+/** The records in a list; none in anything else. */
+export const recordsIn = (value: unknown): ValueRecord[] =>
+  Array.isArray(value) ? value.filter(isRecord) : [];
+
 /** The value at a path in parsed JSON; undefined if the path doesn't exist. */
 export const valueAt = (value: unknown, ...path: readonly (string | number)[]): unknown =>
   path.reduce(

@@ -1,4 +1,4 @@
-import { isFilledText, isRecord } from "../validation/values.ts";
+import { isFilledText, isRecord, recordsIn } from "../validation/values.ts";
 import { isWorkbenchFollowupMessage } from "./messageIds.ts";
 
 interface AskingCall {
@@ -88,10 +88,8 @@ export interface WorkbenchClarificationRound {
   readonly answerText?: string;
 }
 
-const records = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : []);
-
 const readOptions = (value: unknown): WorkbenchClarificationOption[] =>
-  records(value).flatMap(({ label, value, description }) =>
+  recordsIn(value).flatMap(({ label, value, description }) =>
     isFilledText(label)
       ? [
           {
@@ -107,7 +105,7 @@ function readRounds(
   sequence: number,
   { id: batchId, title, input }: AskingCall,
 ): WorkbenchClarificationRound[] {
-  const asked = records(isRecord(input) ? input["questions"] : undefined).filter(({ question }) =>
+  const asked = recordsIn(isRecord(input) ? input["questions"] : undefined).filter(({ question }) =>
     isFilledText(question),
   );
   const questions: Record<string, unknown>[] = asked.length > 0 ? asked : [{ question: title ?? "" }];

@@ -1,6 +1,5 @@
 import { failureChain, failureField } from "@corvane/client-sdk/errors/failures.ts";
 import type { MessageKey } from "@corvane/localization";
-import type { ErrorTexts } from "../data/errorMessage.ts";
 
 /** The first rule of which a word is in the failure's message gives the text. */
 const RULES = [
@@ -64,5 +63,3 @@ export function workflowRecorderErrorKey(failure: unknown) {
   const rule = RULES.find(([, ...words]) => words.some((word) => message.includes(word)));
   return rule?.[0] ?? "workflowRecorder.error.generic";
 }
-
-export const recorderErrors: ErrorTexts = (failure, t) => t(workflowRecorderErrorKey(failure));

@@ -1,9 +1,10 @@
 import type { DigitalCompanionMemory } from "@corvane/client-sdk/digitalCompanion/memory/items.ts";
-import type { MemoryDraft } from "@corvane/client-sdk/digitalCompanion/memory/merging.ts";
+import {
+  explicitMemoryDraft,
+  type MemoryDraft,
+} from "@corvane/client-sdk/digitalCompanion/memory/merging.ts";
 import type { MemoryImportItem } from "@corvane/client-sdk/digitalCompanion/memory/markdownFile.ts";
 import {
-  defaultMemoryKey,
-  defaultMemoryTtlDays,
   hasExpired,
   isForgotten,
   memoryVisibleToScope,
@@ -27,19 +28,10 @@ export interface MemoryImportPlan {
   readonly decisions: ReadonlyMap<number, Decision>;
 }
 
-export const importedDraft = ({ index, kind, summary, content, pinned }: MemoryImportItem): MemoryDraft => ({
-  kind,
-  summary,
-  content,
-  confidence: 1,
-  reasonCode: "EXPLICIT_REQUEST",
-  memoryKey: defaultMemoryKey(kind, content),
-  scope: "workspace",
-  ttlDays: defaultMemoryTtlDays(kind),
-  supersedesMemoryIds: [],
+export const importedDraft = (item: MemoryImportItem): MemoryDraft => ({
+  ...explicitMemoryDraft(item, item.index),
   source: "user-edited",
-  sourceSequence: index,
-  pinned,
+  pinned: item.pinned,
 });
 
 const identityOf = ({ scope, content }: Pick<DigitalCompanionMemory, "scope" | "content">) =>

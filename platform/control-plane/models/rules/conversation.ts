@@ -1,5 +1,5 @@
 import { fileURLToPath } from "node:url";
-import { isRecord, valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, recordsIn, valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { keltSetupApplication } from "@corvane/client-sdk/todayHome/turnInstructions.ts";
 import { withoutCloudWorkspaceInstructions } from "@corvane/client-sdk/workbench/cloudWorkspace.ts";
 import { DELEGATION_BACKGROUND_MARKER } from "@corvane/client-sdk/workbench/delegates.ts";
@@ -27,11 +27,9 @@ export interface Conversation {
 const AFTER_MESSAGE = "\n--- 首页已验证的界面执行结果 ---";
 const ATTACHMENTS = /\n\nAttached files:\n((?:- .*(?:\n|$))+)$/;
 
-const recordsOf = (value: unknown): ValueRecord[] => (Array.isArray(value) ? value.filter(isRecord) : []);
-
 function textOf({ content }: ValueRecord): string {
   if (typeof content === "string") return content;
-  return recordsOf(content)
+  return recordsIn(content)
     .map(({ text }) => (typeof text === "string" ? text : ""))
     .join("\n");
 }
@@ -68,18 +66,18 @@ function fileOf(call: ValueRecord): string[] {
 }
 
 const toolNamesOf = ({ tool_calls: calls }: ValueRecord) =>
-  recordsOf(calls).map((call) => valueAt(call, "function", "name"));
+  recordsIn(calls).map((call) => valueAt(call, "function", "name"));
 
 export function readConversation(given: unknown): Conversation {
-  const messages = recordsOf(given);
+  const messages = recordsIn(given);
   const isShown = (message: ValueRecord, at: number) =>
     messages[at - 1]?.["role"] === "tool" &&
-    recordsOf(message["content"]).some(({ type }) => type === "image_url");
+    recordsIn(message["content"]).some(({ type }) => type === "image_url");
   // Pictures that a tool has opened come as if the user had sent them.
   const last = messages.findLastIndex((message, at) => message["role"] === "user" && !isShown(message, at));
   const { message, attached } = wordsOf(textOf(messages[last] ?? {}));
   const earlier = messages.slice(0, Math.max(last, 0));
-  const calls = earlier.flatMap(({ tool_calls: toolCalls }) => recordsOf(toolCalls));
+  const calls = earlier.flatMap(({ tool_calls: toolCalls }) => recordsIn(toolCalls));
   const system = messages.find(({ role }) => role === "system");
   return {
     message,

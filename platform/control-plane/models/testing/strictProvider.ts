@@ -4,7 +4,13 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import { json } from "node:stream/consumers";
 import type { ModelProviderId } from "@corvane/client-sdk/modelProviders/catalog.ts";
-import { isRecord, isString, valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import {
+  isRecord,
+  isString,
+  recordsIn,
+  valueAt,
+  type ValueRecord,
+} from "@corvane/client-sdk/validation/values.ts";
 
 /** What the model does next, in whichever protocol it is asked. */
 export interface StrictReply {
@@ -21,7 +27,6 @@ function refuse(message: string): never {
   throw new Refusal(message);
 }
 
-const recordsOf = (value: unknown): ValueRecord[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 const digest = (value: unknown) => createHash("sha256").update(JSON.stringify(value)).digest("hex");
 
 function expectFields(record: ValueRecord, names: string, place: string): void {
@@ -78,10 +83,10 @@ const responsesDialect: Dialect = {
     if (!isPlain && body["temperature"] !== undefined) refuse("Unsupported parameter: 'temperature'.");
     if (!isPlain && !JSON.stringify(body["include"])?.includes("reasoning.encrypted_content"))
       refuse("The thoughts would be lost.");
-    const tools = recordsOf(body["tools"]);
+    const tools = recordsIn(body["tools"]);
     for (const tool of tools) expectFields(tool, "type name description parameters strict", "tools[].");
     checkTools(tools.map(({ name, parameters }) => [name, parameters]));
-    const items = recordsOf(body["input"]);
+    const items = recordsIn(body["input"]);
     const calls = new Set(
       items.filter(({ type }) => type === "function_call").map((item) => item["call_id"]),
     );
@@ -188,19 +193,19 @@ const messagesDialect: Dialect = {
       refuse(`"thinking.type" is not supported for this model: ${JSON.stringify(thinking)}`);
     if (JSON.stringify(body).split('"cache_control"').length > 5)
       refuse("A maximum of 4 blocks with cache_control may be provided.");
-    const tools = recordsOf(body["tools"]);
+    const tools = recordsIn(body["tools"]);
     for (const tool of tools) expectFields(tool, "name description input_schema cache_control", "tools.0.");
     checkTools(tools.map(({ name, input_schema: schema }) => [name, schema]));
-    const items = recordsOf(body["messages"]);
+    const items = recordsIn(body["messages"]);
     items.forEach((message, index) => {
       expectFields(message, "role content", `messages.${index}.`);
       if (message["role"] !== (index % 2 === 0 ? "user" : "assistant"))
         refuse(`messages.${index}: roles must alternate, beginning with "user"`);
-      const blocks = recordsOf(message["content"]);
+      const blocks = recordsIn(message["content"]);
       if (blocks.length === 0) refuse(`messages.${index}: content must not be empty`);
       if (blocks.some(({ type, text }) => type === "text" && text === ""))
         refuse("messages: text content blocks must be non-empty");
-      const called = recordsOf(valueAt(items, index - 1, "content")).filter(
+      const called = recordsIn(valueAt(items, index - 1, "content")).filter(
         ({ type }) => type === "tool_use",
       );
       const results = blocks.slice(0, called.length).map((block) => block["tool_use_id"]);
@@ -210,7 +215,7 @@ const messagesDialect: Dialect = {
     return { head: withoutMarks({ system: body["system"], tools }), items: items.map(withoutMarks) };
   },
   answers: (items) =>
-    items.filter(({ role }) => role === "assistant").map(({ content }) => recordsOf(content)),
+    items.filter(({ role }) => role === "assistant").map(({ content }) => recordsIn(content)),
   write({ thought = "", text = "", calls = [], end }, id, send) {
     const content: ValueRecord[] = [];
     const add = (block: ValueRecord, empty: object, deltas: readonly object[]) => {
@@ -256,22 +261,22 @@ const messagesDialect: Dialect = {
 const geminiDialect: Dialect = {
   read(body) {
     expectFields(body, "contents systemInstruction tools toolConfig generationConfig safetySettings", "");
-    const tools = recordsOf(valueAt(body, "tools", 0, "functionDeclarations"));
+    const tools = recordsIn(valueAt(body, "tools", 0, "functionDeclarations"));
     for (const tool of tools) expectFields(tool, "name description parametersJsonSchema", "tools[].");
     checkTools(tools.map(({ name, parametersJsonSchema: schema }) => [name, schema]));
-    const items = recordsOf(body["contents"]);
+    const items = recordsIn(body["contents"]);
     items.forEach(({ role, parts }, index) => {
-      const [call] = recordsOf(parts).filter(({ functionCall }) => functionCall);
+      const [call] = recordsIn(parts).filter(({ functionCall }) => functionCall);
       if (role === "model" && call && !call["thoughtSignature"])
         refuse("Function call is missing a thought_signature in functionCall parts.");
-      const count = (key: string, of: unknown) => recordsOf(of).filter((part) => part[key]).length;
+      const count = (key: string, of: unknown) => recordsIn(of).filter((part) => part[key]).length;
       const calls = count("functionCall", valueAt(items, index - 1, "parts"));
       if (role === "user" && count("functionResponse", parts) !== calls)
         refuse("The number of function response parts must equal that of the function call parts.");
     });
     return { head: [body["systemInstruction"], tools], items };
   },
-  answers: (items) => items.filter(({ role }) => role === "model").map(({ parts }) => recordsOf(parts)),
+  answers: (items) => items.filter(({ role }) => role === "model").map(({ parts }) => recordsIn(parts)),
   write({ thought, text = "", calls = [], end }, id, send) {
     const parts: ValueRecord[] = [];
     const add = (part: ValueRecord, finishReason?: string) => {
@@ -310,11 +315,11 @@ const completionsDialect: Dialect = {
       "model messages tools tool_choice stream stream_options reasoning_effort thinking enable_thinking preserve_thinking max_tokens max_completion_tokens temperature",
       "",
     );
-    const tools = recordsOf(body["tools"]);
+    const tools = recordsIn(body["tools"]);
     checkTools(
       tools.map((tool) => [valueAt(tool, "function", "name"), valueAt(tool, "function", "parameters")]),
     );
-    const [system, ...items] = recordsOf(body["messages"]);
+    const [system, ...items] = recordsIn(body["messages"]);
     for (const message of items) {
       expectFields(message, "role content reasoning_content tool_calls tool_call_id", "messages[].");
       if (message["tool_calls"] && !message["reasoning_content"])

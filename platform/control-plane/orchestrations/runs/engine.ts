@@ -21,8 +21,6 @@ const SLICE_MS = 5;
 const RETRY_MS = 2000;
 const MAX_FAILURES = 5;
 
-export const runNotFound = () => new ApiError(404, "ORCHESTRATION_RUN_NOT_FOUND");
-
 /**
  * Moves runs on. Whatever happens to a run is stored before anything follows from it, so a run goes on after a kill
  * where its stored state ends. Runs that only wait take no memory.

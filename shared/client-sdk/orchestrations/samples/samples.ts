@@ -1,5 +1,12 @@
 import type { Translate } from "@corvane/localization/translator.ts";
-import { isFilledText, isRecord, isString, valueAt, type ValueRecord } from "../../validation/values.ts";
+import {
+  isFilledText,
+  isRecord,
+  isString,
+  recordsIn,
+  valueAt,
+  type ValueRecord,
+} from "../../validation/values.ts";
 
 const MAX_DEPTH = 8;
 export const SCHEMA_TYPES = ["string", "number", "integer", "boolean", "object", "array", "any"] as const;
@@ -144,7 +151,7 @@ export interface MockRecordField {
 
 /** The texts in sample records by which one of them can be looked up. */
 export function listMockRecordFields(data: unknown): MockRecordField[] {
-  const records = isRecord(data) && Array.isArray(data["records"]) ? data["records"].filter(isRecord) : [];
+  const records = isRecord(data) && recordsIn(data["records"]);
   const found = new Map<string, MockRecordField>();
   const walk = (record: ValueRecord, path: readonly string[]) => {
     for (const [key, value] of Object.entries(record)) {
@@ -181,7 +188,7 @@ const EXAMPLE = "example";
 export function sampleOutputNodeResult({ outputMode, output_variables: variables }: ValueRecord): unknown {
   if (outputMode === "files") return [{ name: "result.pdf", url: "https://example.com/result.pdf" }];
   if (outputMode !== "json") return EXAMPLE;
-  const named = Array.isArray(variables) ? variables.filter(isRecord) : [];
+  const named = recordsIn(variables);
   return Object.fromEntries(named.flatMap(({ name }) => (isFilledText(name) ? [[name, EXAMPLE]] : [])));
 }
 

@@ -102,8 +102,6 @@ export function nodeVariableOptions(
   });
 }
 
-export const SYSTEM_VARIABLES = ["sys.date", "sys.time", "sys.run_id", "sys.user_name"] as const;
-
 const plainOption = (
   reference: string,
   group: string,

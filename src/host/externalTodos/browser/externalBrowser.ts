@@ -5,7 +5,7 @@ import { mkdir, rmdir } from "node:fs/promises";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { ostrelKeltSiteOrigin } from "@corvane/assistant-runtime/ostrel-kelt/sites.ts";
-import { isRecord, isString, valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isString, recordsIn, valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { parseOstrelKeltBrowserCookies } from "./cookies.ts";
 import { resolveChromiumExecutable } from "./executable.ts";
 import { BROWSER_CLOSED, ChromiumPipeProtocol } from "./pipeProtocol.ts";
@@ -50,7 +50,7 @@ const isAlive = ({ child, protocol }: BrowserInstance) =>
 
 async function listTargets(protocol: ChromiumPipeProtocol): Promise<readonly ValueRecord[]> {
   const { targetInfos } = await protocol.command("Target.getTargets");
-  return Array.isArray(targetInfos) ? targetInfos.filter(isRecord) : [];
+  return recordsIn(targetInfos);
 }
 
 async function attachChromiumTarget(

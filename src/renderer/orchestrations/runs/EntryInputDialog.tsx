@@ -14,30 +14,28 @@ import { entryQuestion, type EntryQuestion } from "./entryInputs.ts";
 type Forms = readonly (readonly [id: string, form: OrchestrationEntryForm])[];
 
 /** The text and its files are there already. */
-const askedOf = (form: OrchestrationEntryForm, takesFiles: boolean) => ({
+const askedOf = (form: OrchestrationEntryForm) => ({
   ...form,
   showInput: false,
   inputRequired: false,
   acceptFiles: false,
   filesRequired: false,
-  fields: form.fields.filter(({ type }) => takesFiles || type !== "attachment"),
 });
 
 function Questions({ question, forms }: { readonly question: EntryQuestion; readonly forms: Forms }) {
   const t = useTranslate();
-  const { takesFiles } = question;
   const [values, setValues] = useState<Readonly<Record<string, EntryInputValue>>>(() =>
-    Object.fromEntries(forms.map(([id, form]) => [id, initialEntryInput(askedOf(form, takesFiles))])),
+    Object.fromEntries(forms.map(([id, form]) => [id, initialEntryInput(askedOf(form))])),
   );
   const [isChecked, setChecked] = useState(false);
-  const asked = forms.filter(([, form]) => askedOf(form, takesFiles).fields.length > 0);
+  const asked = forms.filter(([, form]) => askedOf(form).fields.length > 0);
   const valueOf = (id: string, form: OrchestrationEntryForm) =>
-    values[id] ?? initialEntryInput(askedOf(form, takesFiles));
+    values[id] ?? initialEntryInput(askedOf(form));
   const submit = () => {
     setChecked(true);
     const isComplete = forms.every(([id, form]) => {
       const { fields, files } = valueOf(id, form);
-      return isEntryInputComplete(askedOf(form, takesFiles), "", fields, files);
+      return isEntryInputComplete(askedOf(form), "", fields, files);
     });
     if (!isComplete) return;
     const byForm = <Value,>(read: (value: EntryInputValue, form: OrchestrationEntryForm) => Value) =>
@@ -64,7 +62,7 @@ function Questions({ question, forms }: { readonly question: EntryQuestion; read
         <Fragment key={id}>
           {asked.length > 1 && <h3 className="mb-2 truncate font-semibold">{form.orchestrationName}</h3>}
           <EntryInputFields
-            entry={askedOf(form, takesFiles)}
+            entry={askedOf(form)}
             value={valueOf(id, form)}
             onChange={(value) => setValues((earlier) => ({ ...earlier, [id]: value }))}
             isChecked={isChecked}
@@ -78,7 +76,7 @@ function Questions({ question, forms }: { readonly question: EntryQuestion; read
 function Asking({ question }: { readonly question: EntryQuestion }) {
   const t = useTranslate();
   const { orchestrations: api } = useWorkspaceBridge();
-  const { orchestrationIds, text: input, takesFiles } = question;
+  const { orchestrationIds, text: input } = question;
   const { data: forms, error } = useQuery({
     key: ["orchestrationRuns", "entry", orchestrationIds],
     load: () =>
@@ -86,7 +84,7 @@ function Asking({ question }: { readonly question: EntryQuestion }) {
         orchestrationIds.map(async (id) => [id, await api.loadWorkbenchOrchestrationEntryInput(id)] as const),
       ),
   });
-  const isPlain = forms?.every(([, form]) => askedOf(form, takesFiles).fields.length === 0);
+  const isPlain = forms?.every(([, form]) => askedOf(form).fields.length === 0);
   const answer = useEffectEvent(() => {
     if (error) productToast.error(failureSentence(error, t));
     question.answer(

@@ -5,10 +5,10 @@ import {
 } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import {
-  isRecord,
   isString,
   isTextList,
   parseJson,
+  recordsIn,
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
 import { IconButton } from "@corvane/product-ui/components/buttons/IconButton.tsx";
@@ -65,7 +65,7 @@ function FieldControl({
   if (type === "boolean")
     return <Switch checked={value === "true"} onCheckedChange={(isOn) => onChange(String(isOn))} />;
   if (type === "select") {
-    const options = Array.isArray(field["options"]) ? field["options"].filter(isRecord) : [];
+    const options = recordsIn(field["options"]);
     const choices = options.map(({ key, label }) => ({
       value: valueText(key),
       label: valueText(label) || valueText(key),

@@ -1,11 +1,11 @@
-import { isRecord, isString, isUuid } from "@corvane/client-sdk/validation/values.ts";
+import { isString, isUuid, recordsIn } from "@corvane/client-sdk/validation/values.ts";
 import { ATTACHMENT_GRID } from "@corvane/product-ui/workAttachments/AttachmentPreviewCard.tsx";
 import { StoredAttachmentCard } from "@corvane/product-ui/workAttachments/StoredAttachmentCard.tsx";
 import { useWorkAttachmentPort } from "../../attachments/workAttachmentPort.ts";
 import { useNavigation } from "../../shell/context.ts";
 
 const filesIn = (value: unknown) =>
-  (Array.isArray(value) ? value.filter(isRecord) : []).flatMap(({ id, name, size }) =>
+  recordsIn(value).flatMap(({ id, name, size }) =>
     isUuid(id) ? [{ id, fileName: isString(name) && name ? name : id, length: Number(size) || 0 }] : [],
   );
 

@@ -13,8 +13,6 @@ export interface EntryQuestion {
   readonly orchestrationIds: readonly string[];
   /** What has been written goes to each of them. */
   readonly text: string;
-  /** Whether the message can carry the files of their forms. */
-  readonly takesFiles: boolean;
   readonly answer: (answer: EntryAnswer | undefined) => void;
 }
 
@@ -30,7 +28,6 @@ export const entryQuestion = createStore<{ readonly current: EntryQuestion | und
 export const askEntryAnswer = (
   orchestrationIds: readonly string[],
   text: string,
-  takesFiles = true,
 ): Promise<EntryAnswer | undefined> =>
   new Promise((resolve) => {
     entryQuestion.get().current?.answer(undefined);
@@ -38,7 +35,6 @@ export const askEntryAnswer = (
       current: {
         orchestrationIds,
         text,
-        takesFiles,
         answer(given) {
           entryQuestion.set({ current: undefined });
           resolve(given);
@@ -46,10 +42,3 @@ export const askEntryAnswer = (
       },
     });
   });
-
-/** The same for what can't take the files of a form's fields. */
-export const askEntryInputs = async (
-  orchestrationIds: readonly string[],
-  text: string,
-): Promise<OrchestrationEntryInputs | undefined> =>
-  (await askEntryAnswer(orchestrationIds, text, false))?.inputs;

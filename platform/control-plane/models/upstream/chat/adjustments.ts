@@ -1,5 +1,5 @@
 import { hash } from "node:crypto";
-import { recordsOf } from "./chat.ts";
+import { recordsIn } from "@corvane/client-sdk/validation/values.ts";
 import type { ChatRequest } from "../../chatRequest.ts";
 import type { Upstream } from "../endpoints.ts";
 
@@ -60,7 +60,7 @@ export class Adjustments {
   *#keys(adjustment: Adjustment): Generator<string> {
     yield `${this.#model} ${adjustment}`;
     if (!OF_CONVERSATION.includes(adjustment)) return;
-    this.#conversation ??= hash("sha256", JSON.stringify(recordsOf(this.#chat.body["messages"]).slice(0, 2)));
+    this.#conversation ??= hash("sha256", JSON.stringify(recordsIn(this.#chat.body["messages"]).slice(0, 2)));
     yield `${this.#model} ${adjustment} ${this.#conversation}`;
   }
 

@@ -1,4 +1,10 @@
-import { isRecord, isString, valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import {
+  isRecord,
+  isString,
+  recordsIn,
+  valueAt,
+  type ValueRecord,
+} from "@corvane/client-sdk/validation/values.ts";
 import { ApiError } from "../../../module.ts";
 import type { ChatRequest } from "../../chatRequest.ts";
 import type { Upstream } from "../endpoints.ts";
@@ -38,13 +44,10 @@ export type ChatTurn =
     }
   | { readonly role: "tool"; readonly id: string; readonly parts: readonly ValueRecord[] };
 
-export const recordsOf = (value: unknown): ValueRecord[] =>
-  Array.isArray(value) ? value.filter(isRecord) : [];
-
 export const stringOf = (value: unknown): string => (isString(value) ? value : "");
 
 const partsOf = (content: unknown): ValueRecord[] =>
-  isString(content) ? [{ type: "text", text: content }] : recordsOf(content);
+  isString(content) ? [{ type: "text", text: content }] : recordsIn(content);
 
 const textOf = (content: unknown): string =>
   partsOf(content)
@@ -59,18 +62,18 @@ function turnOf(message: ValueRecord, ownKey: string | undefined): ChatTurn {
   return {
     role,
     text: textOf(content),
-    calls: recordsOf(message["tool_calls"]).map((call) => ({
+    calls: recordsIn(message["tool_calls"]).map((call) => ({
       id: stringOf(call["id"]),
       name: stringOf(valueAt(call, "function", "name")),
       input: stringOf(valueAt(call, "function", "arguments")),
     })),
-    own: Array.isArray(own) && own.length > 0 ? recordsOf(own) : undefined,
+    own: Array.isArray(own) && own.length > 0 ? recordsIn(own) : undefined,
   };
 }
 
 /** `ownKey` names the protocol's items in `extra_content`. Without it, only text and calls are read. */
 export function readChat(chat: ValueRecord, ownKey: string | undefined) {
-  const messages = recordsOf(chat["messages"]);
+  const messages = recordsIn(chat["messages"]);
   const isInstruction = ({ role }: ValueRecord) => role === "system" || role === "developer";
   const start = messages.findIndex((message) => !isInstruction(message));
   const end = start < 0 ? messages.length : start;
@@ -93,7 +96,7 @@ export interface ChatTool {
 }
 
 export const toolsOf = (chat: ValueRecord, adjustments: Pick<Adjustments, "has">): ChatTool[] =>
-  recordsOf(chat["tools"])
+  recordsIn(chat["tools"])
     .map((tool) => tool["function"])
     .filter(isRecord)
     .map((tool) => ({

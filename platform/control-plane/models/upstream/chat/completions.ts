@@ -1,9 +1,9 @@
 import type { ModelProviderId } from "@corvane/client-sdk/modelProviders/catalog.ts";
-import { isRecord, valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, recordsIn, valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { ChatRequest } from "../../chatRequest.ts";
 import { chatUrl, type Upstream } from "../endpoints.ts";
 import type { Adjustments } from "./adjustments.ts";
-import { recordsOf, stringOf, type ChatProtocol, type EventReader } from "./chat.ts";
+import { stringOf, type ChatProtocol, type EventReader } from "./chat.ts";
 import { toolSchema } from "./toolSchemas.ts";
 import type { ChatEnd, ChatWriter } from "./writer.ts";
 
@@ -14,7 +14,7 @@ const NO_THOUGHT = "…";
 
 /** These refuse a message with tool calls that has lost its thoughts. */
 function keepThoughts(chat: ValueRecord): void {
-  for (const message of recordsOf(chat["messages"]))
+  for (const message of recordsIn(chat["messages"]))
     if (message["role"] === "assistant" && message["tool_calls"]) message["reasoning_content"] ||= NO_THOUGHT;
 }
 
@@ -48,7 +48,7 @@ function withoutTypeBesideAnyOf(schema: unknown): unknown {
 }
 
 function changeSchemas(chat: ValueRecord, change: (schema: unknown) => unknown): void {
-  for (const { function: tool } of recordsOf(chat["tools"]))
+  for (const { function: tool } of recordsIn(chat["tools"]))
     if (isRecord(tool)) tool["parameters"] = change(tool["parameters"]);
 }
 
@@ -89,12 +89,12 @@ const DIALECTS: Partial<Record<ModelProviderId, (chat: ValueRecord, model: strin
     if (thinks !== undefined) chat["enable_thinking"] = thinks;
   },
   COHERE(chat) {
-    for (const message of recordsOf(chat["messages"])) delete message["reasoning_content"];
+    for (const message of recordsIn(chat["messages"])) delete message["reasoning_content"];
   },
 };
 
 function withoutThoughts(chat: ValueRecord): void {
-  for (const message of recordsOf(chat["messages"])) {
+  for (const message of recordsIn(chat["messages"])) {
     delete message["reasoning_content"];
     delete message["extra_content"];
   }

@@ -4,6 +4,7 @@ import {
   isRecord,
   isString,
   parseJson,
+  recordsIn,
   valueAt,
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
@@ -14,7 +15,6 @@ import {
   pictureUrl,
   readChat,
   readDataUrl,
-  recordsOf,
   stringOf,
   toolsOf,
   unsupportedContent,
@@ -123,7 +123,7 @@ function reader(writer: ChatWriter): EventReader {
       const { error } = event;
       if (isRecord(error))
         return writer.fail(stringOf(error["status"]) || "UNAVAILABLE", stringOf(error["message"]));
-      recordsOf(valueAt(event, "candidates", 0, "content", "parts")).forEach(take);
+      recordsIn(valueAt(event, "candidates", 0, "content", "parts")).forEach(take);
       usage = event["usageMetadata"] ?? usage;
       const ended =
         valueAt(event, "candidates", 0, "finishReason") ?? valueAt(event, "promptFeedback", "blockReason");

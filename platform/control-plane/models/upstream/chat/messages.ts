@@ -3,6 +3,7 @@ import {
   isRecord,
   isString,
   parseJson,
+  recordsIn,
   valueAt,
   type ValueRecord,
 } from "@corvane/client-sdk/validation/values.ts";
@@ -14,7 +15,6 @@ import {
   pictureUrl,
   readChat,
   readDataUrl,
-  recordsOf,
   stringOf,
   toolsOf,
   unsupportedContent,
@@ -182,18 +182,18 @@ function reader(writer: ChatWriter): EventReader {
     read(event) {
       switch (event["type"]) {
         case "message_start":
-          usage = { ...recordsOf([valueAt(event, "message", "usage")])[0] };
+          usage = { ...recordsIn([valueAt(event, "message", "usage")])[0] };
           return;
         case "content_block_start":
-          return recordsOf([event["content_block"]]).forEach(start);
+          return recordsIn([event["content_block"]]).forEach(start);
         case "content_block_delta":
-          return recordsOf([event["delta"]]).forEach(extend);
+          return recordsIn([event["delta"]]).forEach(extend);
         case "content_block_stop":
           return stop();
         case "message_delta":
           reason = stringOf(valueAt(event, "delta", "stop_reason")) || reason;
           // Some servers repeat only a part of the counts, or send null for the rest.
-          for (const [name, value] of Object.entries(recordsOf([event["usage"]])[0] ?? {}))
+          for (const [name, value] of Object.entries(recordsIn([event["usage"]])[0] ?? {}))
             if (isCount(value)) usage[name] = value;
           return;
         case "message_stop":

@@ -1,11 +1,16 @@
 import { hash } from "node:crypto";
-import { isCount, isString, valueAt, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import {
+  isCount,
+  isString,
+  recordsIn,
+  valueAt,
+  type ValueRecord,
+} from "@corvane/client-sdk/validation/values.ts";
 import {
   answerSchemaOf,
   maxTokensOf,
   pictureUrl,
   readChat,
-  recordsOf,
   stringOf,
   toolsOf,
   unsupportedContent,
@@ -47,7 +52,7 @@ function inputItems(turn: ChatTurn): readonly object[] {
 
 /** Requests with the same key reach the machine that has the conversation's beginning in its cache. */
 const cacheKey = (chat: ValueRecord): string =>
-  hash("sha256", JSON.stringify(recordsOf(chat["messages"]).slice(0, 2))).slice(0, 32);
+  hash("sha256", JSON.stringify(recordsIn(chat["messages"]).slice(0, 2))).slice(0, 32);
 
 function toolChoice(choice: unknown): unknown {
   const name = valueAt(choice, "function", "name");
@@ -111,7 +116,7 @@ function reader(writer: ChatWriter): EventReader {
           return writer.call(stringOf(valueAt(item, "call_id")), stringOf(valueAt(item, "name")));
         }
         case "response.output_item.done": {
-          const [item] = recordsOf([event["item"]]);
+          const [item] = recordsIn([event["item"]]);
           if (!item) return;
           output.push(item);
           if (item["type"] === "function_call" && !hasInput) writer.input(stringOf(item["arguments"]));

@@ -1,18 +1,16 @@
-import { isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isRecord, isString, recordsIn, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Adjustments } from "./adjustments.ts";
-
-const recordsOf = (value: unknown): ValueRecord[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 
 const COMBINATIONS = ["anyOf", "oneOf", "allOf"] as const;
 
 /** Providers want an object at a schema's root, without alternatives beside it. */
 function objectSchema(schema: unknown): ValueRecord {
   const root = isRecord(schema) ? schema : {};
-  const branches = COMBINATIONS.flatMap((key) => recordsOf(root[key]));
+  const branches = COMBINATIONS.flatMap((key) => recordsIn(root[key]));
   if (branches.length === 0 && root["type"] === "object" && isRecord(root["properties"])) return root;
   const { anyOf: _any, oneOf: _one, allOf, enum: _enum, not: _not, ...rest } = root;
   const properties = [...branches, root].map((each) => each["properties"]).filter(isRecord);
-  const required = [root, ...recordsOf(allOf)].flatMap((each) =>
+  const required = [root, ...recordsIn(allOf)].flatMap((each) =>
     Array.isArray(each["required"]) ? each["required"] : [],
   );
   return {
@@ -31,7 +29,7 @@ function plainSchema(schema: unknown, root: ValueRecord, depth = 0): ValueRecord
   const { $ref: reference, description } = schema;
   const [, group = "", name = ""] = /^#\/(\$defs|definitions)\/([^/]+)$/.exec(String(reference)) ?? [];
   const definitions = root[group];
-  const [alternative] = COMBINATIONS.flatMap((key) => recordsOf(schema[key]));
+  const [alternative] = COMBINATIONS.flatMap((key) => recordsIn(schema[key]));
   const other = isRecord(definitions) ? definitions[name] : schema["properties"] ? undefined : alternative;
   if (other) return { ...plainSchema(other, root, depth + 1), ...(isString(description) && { description }) };
   const { type, enum: values, items, properties, required } = schema;

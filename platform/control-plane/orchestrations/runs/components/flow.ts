@@ -2,12 +2,16 @@ import { DEFAULT_BRANCH } from "@corvane/client-sdk/orchestrations/components/fl
 import { joinPolicy } from "@corvane/client-sdk/orchestrations/flow/schemas.ts";
 import { parseValueInputText, valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { readOwnPath } from "@corvane/client-sdk/results/presentation.ts";
-import { isFilledText, isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import {
+  isFilledText,
+  isRecord,
+  isString,
+  recordsIn,
+  type ValueRecord,
+} from "@corvane/client-sdk/validation/values.ts";
 import { NodeFailure, type ImmediateComponent, type NodeContext } from "../component.ts";
 import { evaluate } from "../values.ts";
 import { memberProfile } from "./members.ts";
-
-const recordsIn = (value: unknown): ValueRecord[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 
 /** By the names that somebody has given them. */
 const namedValues = (variables: unknown): ValueRecord =>

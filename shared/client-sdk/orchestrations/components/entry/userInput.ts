@@ -1,4 +1,4 @@
-import { isRecord, isString } from "../../../validation/values.ts";
+import { isString, recordsIn } from "../../../validation/values.ts";
 import { inferSchemaFromSample, type OrchestrationValueSchema } from "../../valueSchemas.ts";
 import { dataOutput, hidden, textOutput, type OrchestrationComponent } from "../component.ts";
 
@@ -49,8 +49,7 @@ function valueSchema(field: Record<string, unknown>): OrchestrationValueSchema {
   }
 }
 
-const fieldsOf = (configuration: Record<string, unknown>) =>
-  Array.isArray(configuration["fields"]) ? configuration["fields"].filter(isRecord) : [];
+const fieldsOf = (configuration: Record<string, unknown>) => recordsIn(configuration["fields"]);
 
 export const userInput: OrchestrationComponent = {
   key: "native.user-input",

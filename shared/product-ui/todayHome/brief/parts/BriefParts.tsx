@@ -1,4 +1,4 @@
-import { isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isString, recordsIn, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import CalendarClock from "lucide-react/icons/calendar-clock";
 import Circle from "lucide-react/icons/circle";
 import CircleAlert from "lucide-react/icons/circle-alert";
@@ -23,7 +23,7 @@ interface PartProps {
 }
 
 const textOf = (value: unknown) => (isString(value) && value !== "" ? value : undefined);
-const rowsOf = ({ rows }: ValueRecord) => (Array.isArray(rows) ? rows.filter(isRecord) : []);
+const rowsOf = ({ rows }: ValueRecord) => recordsIn(rows);
 
 function Label({ children }: { readonly children: unknown }) {
   const text = textOf(children);

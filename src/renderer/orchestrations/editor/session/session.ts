@@ -2,8 +2,9 @@ import {
   MAX_BATCH_COMMANDS,
   type OrchestrationGraphCommand,
 } from "@corvane/client-sdk/orchestrations/graphCommands.ts";
+import { withGraphChanges, withItems } from "@corvane/client-sdk/orchestrations/graphChanges.ts";
 import type { OrchestrationDefinition, OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
-import type { GraphBatchResult, GraphChanges } from "@corvane/client-sdk/orchestrations/productRecords.ts";
+import type { GraphBatchResult } from "@corvane/client-sdk/orchestrations/productRecords.ts";
 import { createStore, type Store } from "@corvane/product-ui/data/store.ts";
 import { replaceEqualDeep } from "@tanstack/react-query";
 import type { GraphDrafts } from "./draftStore.ts";
@@ -54,33 +55,6 @@ export interface GraphSessionPorts {
   readonly loadLatest: () => Promise<LatestDefinition>;
   readonly drafts?: GraphDrafts | undefined;
 }
-
-/** The list with changed items in their place and new ones at the end. */
-function withItems<Item extends { readonly id: string }>(
-  items: readonly Item[],
-  changed: readonly Item[],
-  removedIds: readonly string[],
-): readonly Item[] {
-  const [changes, removed] = [new Map(changed.map((item) => [item.id, item])), new Set(removedIds)];
-  const kept = items.flatMap((item) => {
-    if (removed.has(item.id)) return [];
-    const change = changes.get(item.id);
-    changes.delete(item.id);
-    return [change ?? item];
-  });
-  return [...kept, ...changes.values()];
-}
-
-const withChanges = (
-  definition: OrchestrationDefinition,
-  changes: GraphChanges,
-): OrchestrationDefinition => ({
-  ...definition,
-  nodes: withItems(definition.nodes, changes.nodes, changes.removedNodeIds),
-  edges: withItems(definition.edges, changes.edges, changes.removedEdgeIds),
-  selectedNodeIds: changes.selectedNodeIds,
-  viewport: changes.viewport,
-});
 
 /** Items that equal their former self stay it, wherever they stand, so that only what changed is drawn again. */
 function reuse<Item extends { readonly id: string }>(
@@ -235,7 +209,7 @@ export class GraphSession {
   }
 
   #accept({ changes, ...counts }: GraphBatchResult, batch: GraphTransaction): void {
-    const changed = changes ? withChanges(this.#base, changes) : withEdits(this.#base, batch.commands);
+    const changed = changes ? withGraphChanges(this.#base, changes) : withEdits(this.#base, batch.commands);
     this.#base = { ...changed, ...counts };
     this.#show();
     if (!changes) void this.refresh({ isOwn: true });

@@ -1,8 +1,8 @@
 import { nodeLabel } from "@corvane/client-sdk/orchestrations/assistant/replies.ts";
 import { findComponent } from "@corvane/client-sdk/orchestrations/components/registry.ts";
 import { componentDescriptionKey } from "@corvane/client-sdk/orchestrations/components/texts.ts";
-import type { OrchestrationEdge, OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
-import { edgeOutcome, nodePorts } from "@corvane/client-sdk/orchestrations/ports.ts";
+import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
+import { nodePorts } from "@corvane/client-sdk/orchestrations/ports.ts";
 import { isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Translate } from "@corvane/localization/translator.ts";
 
@@ -38,12 +38,6 @@ export function orchestrationConnectionLabel(
       return t("orchestration.connection.otherwise");
   }
 }
-
-export const edgeLabel = (
-  source: LabelledNode,
-  edge: Pick<OrchestrationEdge, "sourcePort" | "mapping">,
-  t: Translate,
-): string | undefined => orchestrationConnectionLabel(source, edgeOutcome(nodePorts(source), edge), t);
 
 export interface ImportedNodeBadge {
   readonly status: "matched" | "unsupported";

@@ -1,6 +1,6 @@
 import type { VariableOption } from "@corvane/client-sdk/orchestrations/variables/options.ts";
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
-import { isRecord } from "@corvane/client-sdk/validation/values.ts";
+import { recordsIn } from "@corvane/client-sdk/validation/values.ts";
 import { FieldContext } from "@corvane/product-ui/components/forms/Field.tsx";
 import { Input } from "@corvane/product-ui/components/forms/Input.tsx";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
@@ -22,7 +22,7 @@ export function NamedValues({
   const t = useTranslate();
   const { values, set, disabled } = useInspector();
   const given = values[field];
-  const rows = Array.isArray(given) ? given.filter(isRecord) : [];
+  const rows = recordsIn(given);
   return (
     <SettingRow field={field}>
       <FieldContext value={undefined}>

@@ -5,7 +5,7 @@ import {
 import { checkOrchestrationExpressionSyntax } from "@corvane/client-sdk/orchestrations/expressions/syntax.ts";
 import { edgeOutcome, nodePorts } from "@corvane/client-sdk/orchestrations/ports.ts";
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
-import { isOneOf, isRecord, isString, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { isOneOf, isString, recordsIn, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Formatter } from "@corvane/localization";
 import type { Translate } from "@corvane/localization/translator.ts";
 import { FieldContext, FieldMessage } from "@corvane/product-ui/components/forms/Field.tsx";
@@ -22,7 +22,6 @@ import { SettingRow } from "../fields/SettingRow.tsx";
 import { ConditionModeButton } from "./ConditionModeButton.tsx";
 import { VariableText } from "../text/VariableText.tsx";
 
-const recordsIn = (value: unknown): ValueRecord[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 const textIn = (value: unknown) => (isString(value) ? value : "");
 const emptyCondition = (): ValueRecord => ({ field: "", operator: "eq", value: "" });
 

@@ -1,5 +1,5 @@
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
-import { isRecord } from "@corvane/client-sdk/validation/values.ts";
+import { recordsIn } from "@corvane/client-sdk/validation/values.ts";
 import { FieldContext } from "@corvane/product-ui/components/forms/Field.tsx";
 import { Select } from "@corvane/product-ui/components/forms/Select.tsx";
 import { useInspector } from "../context.ts";
@@ -19,7 +19,7 @@ function Messages() {
   const { values, set, disabled } = useInspector();
   const { fieldLabel, optionLabel } = useSettingLabels();
   const given = values["messages"];
-  const messages = Array.isArray(given) ? given.filter(isRecord) : [];
+  const messages = recordsIn(given);
   return (
     <SettingRow field="messages">
       <FieldContext value={undefined}>

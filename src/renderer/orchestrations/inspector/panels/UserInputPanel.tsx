@@ -1,7 +1,7 @@
 import { findComponentSchema } from "@corvane/client-sdk/orchestrations/components/registry.ts";
 import { validateInputFieldDefinitions } from "@corvane/client-sdk/orchestrations/samples/samples.ts";
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
-import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { recordsIn, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { Checkbox } from "@corvane/product-ui/components/forms/Checkbox.tsx";
 import { FieldContext } from "@corvane/product-ui/components/forms/Field.tsx";
 import { Input } from "@corvane/product-ui/components/forms/Input.tsx";
@@ -70,7 +70,7 @@ function FormFields() {
   const { values, set, disabled } = useInspector();
   const { optionLabel } = useSettingLabels();
   const given = values["fields"];
-  const fields = Array.isArray(given) ? given.filter(isRecord) : [];
+  const fields = recordsIn(given);
   const checked = validateInputFieldDefinitions(given);
   const reasons = {
     duplicateName: t("orchestration.apiConfig.duplicateName"),
@@ -85,7 +85,7 @@ function FormFields() {
           {fields.map((field, index) => {
             const change = (next: ValueRecord) => set("fields", replaceAt(fields, index, next));
             const type = valueText(field["type"]) || "string";
-            const options = Array.isArray(field["options"]) ? field["options"].filter(isRecord) : [];
+            const options = recordsIn(field["options"]);
             return (
               <div key={index} className="grid gap-1 rounded-md bg-canvas p-1.5">
                 <div className="grid grid-cols-[1fr_8rem_auto] gap-1">
