@@ -28,6 +28,7 @@ export class TranscriptScroller {
   readonly #onFollowingChange: (isFollowing: boolean) => void;
   #container: HTMLElement | undefined;
   #isFollowing = true;
+  #isReportedFollowing = true;
   #anchor: ScrollAnchor | undefined;
   #lastScrollTop = 0;
   #lastContainerTop = 0;
@@ -107,9 +108,15 @@ export class TranscriptScroller {
   }
 
   #setFollowing(isFollowing: boolean): void {
-    if (isFollowing) this.#anchor = undefined;
-    if (isFollowing === this.#isFollowing) return;
     this.#isFollowing = isFollowing;
+    if (!isFollowing) return;
+    this.#anchor = undefined;
+    this.#report(true);
+  }
+
+  #report(isFollowing: boolean): void {
+    if (isFollowing === this.#isReportedFollowing) return;
+    this.#isReportedFollowing = isFollowing;
     this.#onFollowingChange(isFollowing);
   }
 
@@ -135,6 +142,8 @@ export class TranscriptScroller {
         scrolled > 0 ? distanceToEnd() <= FOLLOW_DISTANCE : !isScrollEvent && distanceToEnd() <= 1;
       if (isAtEnd && !hasMoreAfter) this.#setFollowing(true);
     }
+    // Where the end is in view, there is nothing to jump to, even while something that was opened is held.
+    this.#report(this.#isFollowing || (!hasMoreAfter && distanceToEnd() <= 1));
     this.#remember(container);
     if (failure) return;
     if (hasMoreBefore && container.scrollTop < PAGING_DISTANCE) void this.#history.loadOlder();
