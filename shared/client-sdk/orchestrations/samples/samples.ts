@@ -151,7 +151,7 @@ export interface MockRecordField {
 
 /** The texts in sample records by which one of them can be looked up. */
 export function listMockRecordFields(data: unknown): MockRecordField[] {
-  const records = isRecord(data) && recordsIn(data["records"]);
+  const records = isRecord(data) ? recordsIn(data["records"]) : [];
   const found = new Map<string, MockRecordField>();
   const walk = (record: ValueRecord, path: readonly string[]) => {
     for (const [key, value] of Object.entries(record)) {
