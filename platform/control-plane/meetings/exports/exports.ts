@@ -6,6 +6,7 @@ import {
   type MeetingExportKind,
 } from "@corvane/client-sdk/meetings/records.ts";
 import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
+import { createTranslator } from "@corvane/localization/translator.ts";
 import { officePreviews, type ViewedDocument } from "../../documents/services.ts";
 import { requireSignature, signUrl } from "../../files/signedUrls.ts";
 import { ApiError, type ControlPlane, type RawRoute } from "../../module.ts";
@@ -29,8 +30,13 @@ function kindOf(value: string): MeetingExportKind {
   return value;
 }
 
-const filesOf = (plane: ControlPlane, meeting: StoredMeeting, kind: MeetingExportKind) =>
-  writeDocument(kind, meeting.title, documentOf(plane, meeting, kind === "transcript"));
+function filesOf(plane: ControlPlane, meeting: StoredMeeting, kind: MeetingExportKind) {
+  const { title, locale } = meeting;
+  const isTranscript = kind === "transcript";
+  // Beside the minutes as text, which must not be replaced by it.
+  const name = isTranscript ? `${title} ${createTranslator(locale)("meetingDocument.transcript")}` : title;
+  return writeDocument(kind, name, documentOf(plane, meeting, isTranscript));
+}
 
 export async function exportMeeting(
   plane: ControlPlane,
