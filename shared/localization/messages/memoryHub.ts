@@ -31,6 +31,12 @@ export const memoryHubMessages = defineMessages({
     "記憶を読み込めません",
     "지금은 기억을 불러올 수 없습니다",
   ],
+  "memoryHub.waitingCorrection": [
+    "联网后改为：{text}",
+    "Once you're online: {text}",
+    "オンラインになると次に変わります：{text}",
+    "온라인이 되면 다음으로 바뀝니다: {text}",
+  ],
   "memoryHub.offlineEditQueued": [
     "已记下，联网后更新",
     "Noted. It's applied once you're online.",

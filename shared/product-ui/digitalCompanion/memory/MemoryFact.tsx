@@ -4,6 +4,7 @@ import PenLine from "lucide-react/icons/pen-line";
 import Pin from "lucide-react/icons/pin";
 import PinOff from "lucide-react/icons/pin-off";
 import Trash2 from "lucide-react/icons/trash-2";
+import { isRecord } from "@corvane/client-sdk/validation/values.ts";
 import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { Textarea } from "../../components/forms/Input.tsx";
@@ -34,6 +35,8 @@ export function MemoryFact({ fact, memoryVersion, withoutText = false }: MemoryF
   const { request } = useMemorySource();
   const save = useMemorySave();
   const [draft, setDraft] = useState<string>();
+  /** A correction that waits for the connection, and the text that it replaces. */
+  const [waiting, setWaiting] = useState<{ readonly text: string; readonly instead: string }>();
   const { id, content, pinned, source, learnedAt, profileEvidence = [] } = fact;
 
   const send = (
@@ -42,8 +45,20 @@ export function MemoryFact({ fact, memoryVersion, withoutText = false }: MemoryF
   ) =>
     save.run({
       message,
-      perform: () =>
-        request({ operation: "edit", version: memoryVersion, edits: [], forgetIds: [], ...change }),
+      async perform() {
+        const edit = {
+          operation: "edit",
+          version: memoryVersion,
+          edits: [],
+          forgetIds: [],
+          ...change,
+        } as const;
+        const result = await request(edit);
+        const text = change.edits?.[0]?.content;
+        if (text !== undefined && isRecord(result) && result["offlineEdit"] === "queued")
+          setWaiting({ text, instead: content });
+        return result;
+      },
     });
 
   async function correct(text: string): Promise<void> {
@@ -99,6 +114,11 @@ export function MemoryFact({ fact, memoryVersion, withoutText = false }: MemoryF
   return (
     <div className="grid gap-2">
       {!withoutText && <p className="wrap-anywhere whitespace-pre-wrap">{content}</p>}
+      {waiting?.instead === content && (
+        <p className="text-sm wrap-anywhere text-muted">
+          {t("memoryHub.waitingCorrection", { text: waiting.text })}
+        </p>
+      )}
       <SourceQuotes quotes={profileEvidence.map(({ quote }) => quote)} />
       <div className="flex flex-wrap items-center gap-1">
         <span className="mr-auto text-sm text-muted">

@@ -2,7 +2,7 @@ import Cpu from "lucide-react/icons/cpu";
 import Folder from "lucide-react/icons/folder";
 import Plug from "lucide-react/icons/plug";
 import SquarePen from "lucide-react/icons/square-pen";
-import type { ReactNode } from "react";
+import { useState, type ReactNode } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { decorativeIcon, type Icon } from "../../components/icon.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "../../components/overlays/Popover.tsx";
@@ -31,6 +31,8 @@ export function FirstSteps() {
   const t = useTranslate();
   const home = useTodayHome();
   const isFirstDay = useIsFirstDay() === true;
+  // The first folder doesn't close the choice of the others.
+  const [isChoosing, setChoosing] = useState(false);
   const { hasModel, onConfigureModels, onCreateTask, onConnectTodos, unifiedTodoSource, localFolders } = home;
   const name = home.partnerName ?? t("todayHome.partner");
   const steps: Step[] = [];
@@ -68,13 +70,13 @@ export function FirstSteps() {
       ),
     });
   const hasNoFolders = localFolders?.entries.length === 0 && !localFolders.loading && !localFolders.error;
-  if (isFirstDay && localFolders && hasNoFolders)
+  if (isFirstDay && localFolders && (hasNoFolders || isChoosing))
     steps.push({
       icon: Folder,
       title: t("todayHome.start.folders", { name }),
       hint: t("todayHome.folders.hint"),
       action: (
-        <Popover>
+        <Popover open={isChoosing} onOpenChange={setChoosing}>
           <PopoverTrigger>
             <Button data-home-item="">{t("todayHome.start.foldersAction")}</Button>
           </PopoverTrigger>
