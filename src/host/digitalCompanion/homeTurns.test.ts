@@ -39,6 +39,15 @@ test("switching the workspace during a message fails it, and leaves the new home
   }
 });
 
+test("a conversation that is read while another workspace opens is still there afterwards", async () => {
+  const { id, companion, identity } = await homeDesktop();
+  await companion.send(id, "九点提醒我", undefined, { homeContext });
+  await identity.createWorkspace({ name: "Other", slug: "other", workItemPrefix: "OT" });
+  await expect(companion.conversationPage(id)).rejects.toThrow();
+  await identity.selectWorkspace(id);
+  expect((await companion.conversationPage(id)).history).not.toEqual([]);
+});
+
 test("a steered message joins the home turn, and its tools end with the conversation's last turn", async () => {
   const { id, companion, prompts, tools, workbench } = await homeDesktop();
   const { runtimeDirectory } = await companion.load(id);

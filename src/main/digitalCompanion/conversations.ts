@@ -99,6 +99,21 @@ export function companionConversations(frame: CompanionFrame, learning: Companio
     return { workbench, session };
   }
 
+  /** While another workspace is open, the conversations of this one can't be seen, and are still there. */
+  async function isGone(scope: CompanionScope, sessionId: string, failure: unknown): Promise<boolean> {
+    if (!isMissingWorkbenchSession(failure)) return false;
+    const isOpen = async () => {
+      const state = await frame.identity.status();
+      return state.authenticated && state.currentWorkspaceId === scope.workspaceId;
+    };
+    if (!(await isOpen())) return false;
+    const again = await readSession(scope, sessionId).then(
+      () => undefined,
+      (cause: unknown) => cause,
+    );
+    return isMissingWorkbenchSession(again) && isOpen();
+  }
+
   async function change(
     scope: CompanionScope,
     edit: (record: StoredDigitalCompanion) => StoredDigitalCompanion,
@@ -140,7 +155,7 @@ export function companionConversations(frame: CompanionFrame, learning: Companio
         await learnFrom(scope, session);
         return conversationFromSession(session, record, await workbench.history(sessionId));
       } catch (failure) {
-        if (!isMissingWorkbenchSession(failure)) throw failure;
+        if (!(await isGone(scope, sessionId, failure))) throw failure;
         await forgetCurrent(scope, sessionId);
         return EMPTY;
       }
@@ -171,7 +186,7 @@ export function companionConversations(frame: CompanionFrame, learning: Companio
         const { mcpServerIds: _, ...view } = conversationFromSession(session, record, entries);
         return { ...view, hasMoreBefore };
       } catch (failure) {
-        if (!isMissingWorkbenchSession(failure)) throw failure;
+        if (!(await isGone(scope, sessionId, failure))) throw failure;
         if (namedId === undefined)
           await change(scope, (current) =>
             current[pointers][key] === sessionId
@@ -264,7 +279,7 @@ export function companionConversations(frame: CompanionFrame, learning: Companio
         if (isActiveCompanionSession(session)) throw new Error(SESSION_ACTIVE);
         await learnFrom(scope, session);
       } catch (failure) {
-        if (!isMissingWorkbenchSession(failure)) throw failure;
+        if (!(await isGone(scope, sessionId, failure))) throw failure;
       }
       await forgetCurrent(scope, sessionId);
       return EMPTY;
