@@ -46,14 +46,13 @@ export function MemoryFact({ fact, memoryVersion, withoutText = false }: MemoryF
     save.run({
       message,
       async perform() {
-        const edit = {
+        const result = await request({
           operation: "edit",
           version: memoryVersion,
           edits: [],
           forgetIds: [],
           ...change,
-        } as const;
-        const result = await request(edit);
+        });
         const text = change.edits?.[0]?.content;
         if (text !== undefined && isRecord(result) && result["offlineEdit"] === "queued")
           setWaiting({ text, instead: content });
