@@ -149,10 +149,12 @@ test("a file has its native path inside the page's own change handler", async ()
   expect(await chosen).toBe(file);
 });
 
-test("an input for contents only has its file's path looked up on request alone", async () => {
+test("an input for contents only has its file's path looked up on request alone, without a pause", async () => {
   const file = path.join(page.folder, "import.xlsx");
   writeFileSync(file, "text");
   const { session } = page.target;
+  let pauses = 0;
+  session.on("Debugger.paused", () => (pauses += 1));
   const chosen = page.run(`
     const input = document.body.appendChild(document.createElement("input"));
     Object.assign(input, { id: "contents", type: "file" }).toggleAttribute("data-contents-only");
@@ -168,6 +170,7 @@ test("an input for contents only has its file's path looked up on request alone"
   });
   await session.send("DOM.setFileInputFiles", { objectId: result.objectId, files: [file] });
   expect(await chosen).toEqual(["", file]);
+  expect(pauses).toBe(0);
 });
 
 test("another program that reads the page's document can do nothing with what stands in it", async () => {

@@ -8,7 +8,7 @@ import { PageGoneError, type Dispose, type ShellWindowOptions } from "../interfa
 import { Admission } from "./admission.ts";
 import { decode, encode } from "./codec.ts";
 import { messageOf, PageConnection, type ScriptListener } from "./connection.ts";
-import { provideFilePaths } from "./filePaths.ts";
+import { findFilePaths, provideFilePaths } from "./filePaths.ts";
 import { readMessage } from "./message.ts";
 import { PageFiles } from "./pageFiles.ts";
 import { PageRequests } from "./pageRequests.ts";
@@ -23,6 +23,9 @@ import type { PageTransport, PageTarget } from "./types.ts";
  */
 const HOST = "corvane.localhost";
 const ORIGIN = `http://${HOST}`;
+
+/** The bridge's own context in the page. */
+const BRIDGE_WORLD = "Corvane bridge";
 
 interface Page {
   readonly scriptListeners: Map<string, Set<ScriptListener>>;
@@ -92,6 +95,12 @@ class LoopbackTransport implements PageTransport {
     this.schemes.attach(session);
     const expectFiles = provideFilePaths(session, () => this.sendToShellScript(target, "file-paths"));
     this.onShellScript(target, "file-paths", expectFiles);
+    this.onShellScript(target, "find-file-paths", (id) => {
+      findFilePaths(session, BRIDGE_WORLD, id)
+        .catch(() => [])
+        .then((paths) => this.sendToShellScript(target, "found-file-paths", { id, paths }))
+        .catch(() => undefined);
+    });
     this.onShellScript(target, "schemes", (secret) => this.schemes.admit(secret));
     const source = bridgeScript({
       bridge: await this.#files.bridge(target.entry),
@@ -100,8 +109,11 @@ class LoopbackTransport implements PageTransport {
       linkName: this.#files.linkName,
     });
     // Here and in each later document, where it runs before the page's scripts.
-    const worldName = "Corvane bridge";
-    await session.send("Page.addScriptToEvaluateOnNewDocument", { source, worldName, runImmediately: true });
+    await session.send("Page.addScriptToEvaluateOnNewDocument", {
+      source,
+      worldName: BRIDGE_WORLD,
+      runImmediately: true,
+    });
   }
 
   send(target: PageTarget, channel: string, payload: unknown): void {

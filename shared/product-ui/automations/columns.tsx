@@ -53,7 +53,7 @@ function RecentRuns({ runs }: { readonly runs: readonly AutomationRunTick[] }) {
         {!isActive && (
           <>
             {" · "}
-            <RelativeTime value={createdAt} />
+            <RelativeTime narrow value={createdAt} />
           </>
         )}
       </span>
@@ -132,7 +132,7 @@ export function useAutomationColumns(): Column<Automation>[] {
     {
       id: "recent",
       header: t("automation.recent"),
-      width: 212,
+      width: 220,
       cell: ({ recentRuns }) => <RecentRuns runs={recentRuns} />,
     },
     {

@@ -1,6 +1,7 @@
 import { Button } from "../components/buttons/Button.tsx";
 import { cn } from "../components/cn.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
+import { useLeaveGuard } from "../shell/tabs/useLeaveGuard.ts";
 
 interface SaveBarProps {
   readonly label: string;
@@ -12,9 +13,10 @@ interface SaveBarProps {
   readonly onDiscard: () => void;
 }
 
-/** Ends a settings form, and stays in view while there is something to save. */
+/** Ends a settings form, and stays in view while there is something to save, which isn't left unasked. */
 export function SaveBar({ label, status, dirty, busy, invalid, onDiscard }: SaveBarProps) {
   const t = useTranslate();
+  useLeaveGuard(dirty);
   return (
     <div className={cn("-mb-3 flex justify-end gap-2 py-3", dirty && "sticky -bottom-4 bg-surface")}>
       {status && (

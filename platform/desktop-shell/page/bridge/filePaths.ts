@@ -1,23 +1,32 @@
 import type { ShellScriptChannel } from "./hostTransport.ts";
 
+/** Files whose paths the host reads, by lookup. Only the bridge's own context has it. */
+declare global {
+  var shellFiles: Map<string, readonly File[]>;
+}
+
 /**
- * Native paths of the user's files. Only the browser's debugger can resolve them, and it can do so while the
- * page is paused, so they are already available inside the page's own `change` or `drop` handler.
+ * Native paths of the user's files. Only the browser's debugger can resolve them. After a dialog or a drag it
+ * does so while the page is paused, so they are already available inside the page's own `change` or `drop`
+ * handler. Everything else is looked up beside the running page, since a paused one loses what is typed.
  */
 export class FilePaths {
   readonly #channel: ShellScriptChannel;
   readonly #paths = new WeakMap<File, string>();
-  /** Files to resolve once the host is ready. */
-  readonly #waiting = new Set<File>();
+  readonly #lookups = new WeakMap<File, Promise<void>>();
+  readonly #found = new Map<string, (paths: readonly string[]) => void>();
+  #expected = false;
   #ready = false;
-  #whenReady: Promise<void> | undefined;
-  #becomeReady: () => void = () => undefined;
+  #lastId = 0;
 
   constructor(channel: ShellScriptChannel) {
     this.#channel = channel;
-    channel.on("file-paths", () => {
-      this.#ready = this.#whenReady !== undefined;
-      this.#becomeReady();
+    globalThis.shellFiles = new Map();
+    channel.on("file-paths", () => (this.#ready = this.#expected));
+    channel.on("found-file-paths", ({ id, paths }: { id: string; paths: readonly string[] }) => {
+      this.#found.get(id)?.(paths);
+      this.#found.delete(id);
+      globalThis.shellFiles.delete(id);
     });
     const listen = <Type extends keyof WindowEventMap>(
       type: Type,
@@ -30,7 +39,7 @@ export class FilePaths {
     listen("dragleave", ({ relatedTarget }) => relatedTarget ?? this.#release());
     listen("change", ({ target }) => wantsPaths(target) && this.#take(target.files));
     listen("drop", ({ dataTransfer }) => this.#take(dataTransfer?.files));
-    listen("paste", ({ clipboardData }) => this.#take(clipboardData?.files));
+    listen("paste", ({ clipboardData }) => this.#lookUp([...(clipboardData?.files ?? [])]));
   }
 
   known(file: File): string {
@@ -38,31 +47,35 @@ export class FilePaths {
   }
 
   async resolve(file: File): Promise<string> {
-    if (!this.#paths.has(file)) await this.#lookUpSoon([file]);
+    if (!this.#paths.has(file)) await (this.#lookups.get(file) ?? this.#lookUp([file]));
     return this.known(file);
   }
 
   #take(list: FileList | null | undefined): void {
     const files = [...(list ?? [])];
-    if (this.#ready) this.#lookUp(files);
-    else if (files.length > 0) this.#lookUpSoon(files).catch(() => undefined);
-  }
-
-  async #lookUpSoon(files: readonly File[]): Promise<void> {
-    for (const file of files) this.#waiting.add(file);
-    await this.#prepare();
-    // The first that gets here looks up all.
-    if (this.#waiting.size > 0) this.#lookUp([...this.#waiting]);
-  }
-
-  #lookUp(files: readonly File[]): void {
-    this.#waiting.clear();
-    const folder = files.find((file) => file.webkitRelativePath !== "");
-    // The files of one chosen folder need only one lookup.
-    const queried = files.filter((file) => file === folder || file.webkitRelativePath === "");
-    const paths = queried.length === 0 ? [] : nativePaths(queried);
-    queried.forEach((file, index) => this.#paths.set(file, paths[index] ?? ""));
+    if (this.#ready) {
+      const queried = queriedOf(files);
+      this.#keep(files, queried, queried.length === 0 ? [] : nativePaths(queried));
+    } else void this.#lookUp(files);
     this.#release();
+  }
+
+  #lookUp(files: readonly File[]): Promise<void> {
+    const queried = queriedOf(files);
+    if (queried.length === 0) return Promise.resolve();
+    const id = String(++this.#lastId);
+    const lookup = new Promise<readonly string[]>((resolve) => {
+      this.#found.set(id, resolve);
+      globalThis.shellFiles.set(id, queried);
+      this.#channel.send("find-file-paths", id);
+    }).then((paths) => this.#keep(files, queried, paths));
+    for (const file of files) this.#lookups.set(file, lookup);
+    return lookup;
+  }
+
+  #keep(files: readonly File[], queried: readonly File[], paths: readonly string[]): void {
+    queried.forEach((file, index) => this.#paths.set(file, paths[index] ?? ""));
+    const folder = queried.find((file) => file.webkitRelativePath !== "");
     const root = folder && this.known(folder).slice(0, -folder.webkitRelativePath.length);
     if (!root) return;
     for (const file of files) {
@@ -71,20 +84,24 @@ export class FilePaths {
     }
   }
 
-  #prepare(): Promise<void> {
-    this.#whenReady ??= new Promise((resolve) => {
-      this.#becomeReady = resolve;
-      this.#channel.send("file-paths", true);
-    });
-    return this.#whenReady;
+  #prepare(): void {
+    if (this.#expected) return;
+    this.#expected = true;
+    this.#channel.send("file-paths", true);
   }
 
   #release(): void {
-    if (!this.#whenReady) return;
-    this.#whenReady = undefined;
+    if (!this.#expected) return;
+    this.#expected = false;
     this.#ready = false;
     this.#channel.send("file-paths", false);
   }
+}
+
+/** The files of one chosen folder need only one lookup. */
+function queriedOf(files: readonly File[]): readonly File[] {
+  const folder = files.find((file) => file.webkitRelativePath !== "");
+  return files.filter((file) => file === folder || file.webkitRelativePath === "");
 }
 
 /** The host reads `files` and fills `paths` while the page is paused at the `debugger` statement. */
