@@ -50,6 +50,8 @@ export function automationFailureText(
   const modelFailure = isOneOf(code, MODEL_FAILURE_CODES) ? code : modelFailureCodeIn(message ?? "");
   if (modelFailure) return translate(`modelFailure.${modelFailure}`);
   const key = `automation.failure.${SENTENCES[code] ?? code}`;
+  if (!subject && key === "automation.failure.DIRECTORY_MISSING")
+    return translate("automation.failure.directory");
   const text = translate(key as "automation.failure.WORKER_ARCHIVED", {
     subject: subject
       ? translate("automation.failure.named", { name: subject })

@@ -130,6 +130,12 @@ export const automationFailuresMessages = defineMessages({
     "選択したオーケストレーションは利用できなくなりました。",
     "선택한 오케스트레이션을 더 이상 사용할 수 없습니다.",
   ],
+  "automation.failure.directory": [
+    "找不到所选的文件夹。请重新选择。",
+    "The chosen folder is gone. Choose it again.",
+    "選択したフォルダーが見つかりません。もう一度選択してください。",
+    "선택한 폴더를 찾을 수 없습니다. 다시 선택하세요.",
+  ],
   "automation.failure.DIRECTORY_MISSING": [
     "找不到文件夹{subject}。请重新选择。",
     "The folder {subject} is gone. Choose it again.",

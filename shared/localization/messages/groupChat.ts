@@ -218,6 +218,21 @@ export const groupChatMessages = defineMessages({
     "연결되면 전송됩니다",
   ],
   "groupChat.participant.digitalEmployee": ["数字员工", "Digital employee", "デジタル社員", "디지털 직원"],
+  "groupChat.participant.type.MEMBER": ["成员", "Member", "メンバー", "구성원"],
+  "groupChat.participant.type.AGENT": ["智能体", "Agent", "エージェント", "에이전트"],
+  "groupChat.participant.type.DIGITAL_EMPLOYEE": [
+    "数字员工",
+    "Digital employee",
+    "デジタル社員",
+    "디지털 직원",
+  ],
+  "groupChat.participant.type.SQUAD": ["小队", "Squad", "スクワッド", "스쿼드"],
+  "groupChat.participant.type.ORCHESTRATION": [
+    "编排",
+    "Orchestration",
+    "オーケストレーション",
+    "오케스트레이션",
+  ],
   "groupChat.pin.failed": [
     "未能置顶",
     "The message was not pinned",

@@ -45,7 +45,7 @@ function AddParticipant({ view, roomId, onSaved }: RoomMembersProps) {
       onSuccess(type) {
         if (type)
           productToast.success(
-            t("groupChat.action.participantAdded", { type: t(`actorPicker.type.${type}`) }),
+            t("groupChat.action.participantAdded", { type: t(`groupChat.participant.type.${type}`) }),
           );
         onSaved();
       },
@@ -125,7 +125,9 @@ export function RoomMembers(props: RoomMembersProps) {
               <DirectoryAvatar entry={{ id, type, label, avatarObjectId }} />
               <bdi className="min-w-0 truncate">{label}</bdi>
               <span className="grow truncate text-sm text-muted">
-                {role === "MEMBER" ? !isMember && t(`actorPicker.type.${type}`) : t(`groupChat.role.${role}`)}
+                {role === "MEMBER"
+                  ? !isMember && t(`groupChat.participant.type.${type}`)
+                  : t(`groupChat.role.${role}`)}
               </span>
               {(canRemove || !isSelf) && (
                 <ActionMenu label={t("groupChat.members.actions", { name: label })}>
