@@ -101,7 +101,11 @@ function controlPlane(nodes: readonly OrchestrationNode[] = []) {
         if (fault === "response") throw new Error("fetch failed");
         return answer;
       },
-      loadLatest: () => Promise.resolve({ definition, changedBy: "colleague" }),
+      loadLatest: () =>
+        Promise.resolve({
+          definition: { ...definition, undoCount: history.length },
+          changedBy: "colleague",
+        }),
     },
   };
 }
@@ -224,4 +228,14 @@ test("one undo takes back a whole layout, and never what a colleague did after i
   session.undo();
   await settle(session);
   expect(configs(session.definition)).toEqual({ a: {}, b: { label: "theirs" }, c: {} });
+
+  session.undo();
+  await settle(session);
+  expect(configs(session.definition)).toEqual({ a: {}, b: { label: "theirs" }, c: {} });
+  session.edit(update("a", { label: "mine" }));
+  await settle(session);
+  session.undo();
+  await settle(session);
+  expect(configs(session.definition)).toEqual({ a: {}, b: { label: "theirs" }, c: {} });
+  expect(session.store.get().canUndo).toBe(false);
 });
