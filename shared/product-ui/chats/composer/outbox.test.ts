@@ -8,7 +8,10 @@ const states = (outbox: Outbox) => outbox.getSnapshot().map(({ content, state })
 
 test("messages wait for the connection and go in order, also after a restart and under the same ids", async () => {
   vi.useFakeTimers();
-  const send = vi.fn<OutboxPort["send"]>().mockRejectedValue(new Error("CONTROL_PLANE_UNREACHABLE"));
+  const send = vi
+    .fn<OutboxPort["send"]>()
+    .mockRejectedValue(new Error("CONTROL_PLANE_UNREACHABLE"))
+    .mockRejectedValueOnce(new Error("RUNTIME_IDENTITY_NETWORK_FAILED"));
   const first = new Outbox("test:order", { send, isRepeatable: true });
   write(first, "one");
   write(first, "two");

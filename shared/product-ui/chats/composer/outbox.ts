@@ -43,7 +43,7 @@ const storedSchema = z.array(messageSchema);
 const RETRY_MS = [1000, 2000, 5000, 15_000, 30_000];
 
 const NOT_READY =
-  /^(?:DESKTOP_HOST_\w*NOT_READY|CONTROL_PLANE_HTTP_5\d\d|DESKTOP_GROUP_CHAT_WORKSPACE_SCOPE_DENIED)\b/;
+  /^(?:DESKTOP_(?:HOST|RUNTIME)_\w*NOT_READY|RUNTIME_IDENTITY_NETWORK_FAILED|CONTROL_PLANE_HTTP_5\d\d|DESKTOP_GROUP_CHAT_WORKSPACE_SCOPE_DENIED)\b/;
 
 /** The message waits for the connection, the host program or its writer's return to the workspace. */
 const isTemporary = (error: unknown) =>
