@@ -112,7 +112,10 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       {continues ? (
         <time
           dateTime={createdAt}
-          className={cn("text-center text-xs/6 text-muted tabular-nums", !active && "invisible")}
+          className={cn(
+            "justify-self-end text-xs/6 whitespace-nowrap text-muted tabular-nums",
+            !active && "invisible",
+          )}
         >
           {formatDate(createdAt, locale, { hour: "2-digit", minute: "2-digit" })}
         </time>
