@@ -48,7 +48,7 @@ test("the runtimes page restarts, stops and starts the real worker, and administ
   await page.getByText("This computer's identity is repaired").waitFor();
   expect(workerPids(app)).toHaveLength(1);
 
-  await page.getByText("This computer", { exact: true }).click();
+  await page.getByText("0 / 1024", { exact: true }).click();
   await press("Edit remark");
   await page.getByRole("dialog").getByRole("textbox").fill(" Under my desk ");
   await press("Save");
