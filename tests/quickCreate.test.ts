@@ -26,6 +26,8 @@ journey("a task with a file reaches its agent, whose result compares with that f
   const dialog = page.getByRole("dialog");
   await dialog.getByRole("button", { name: /Analyst/ }).waitFor();
   await dialog.locator("[contenteditable]:focus, textarea:focus").waitFor();
+  // Nothing is sent before this computer can run it.
+  await dialog.locator("button[type=submit]:enabled", { hasText: "创建并开始" }).waitFor();
   await page.keyboard.insertText("x".repeat(20_001));
   await page.keyboard.press("Control+Enter");
   await dialog.getByRole("alert").waitFor();
