@@ -68,7 +68,9 @@ test("edits from two desktops are in the graph once, though their answers get lo
     versions[at] = first.version;
   }
   const [one, other] = await Promise.all(desktops.map((api) => load(id, api)));
-  expect(one).toEqual(other);
+  // The last step is the other's.
+  expect([one?.undoCount, other?.undoCount]).toEqual([0, 1]);
+  expect(one).toEqual({ ...other, undoCount: 0 });
   expect(one?.nodes.map((each) => each.id)).toEqual(added);
 });
 
@@ -109,6 +111,29 @@ test("undo and redo bring back each step, and a client's graph follows by the ch
   await edit([{ type: "UNDO_GRAPH" }, { type: "UNDO_GRAPH" }]);
   expect(new Set(mine.nodes)).toEqual(new Set(before.nodes));
   expect(mine).toMatchObject({ edges: before.edges, undoCount: 3, redoCount: 2 });
+});
+
+test("undo and redo reach a member's own steps only, on each of their desktops", async () => {
+  const { desktop, addMember, create, load, batch } = await setUp();
+  const colleague = desktop(addMember("MEMBER"));
+  const { id } = await create();
+  const ids = async () => (await load(id)).nodes.map((each) => each.id);
+  const apply = async (command: OrchestrationGraphCommand, api?: typeof colleague) =>
+    batch(id, (await load(id)).version, [command], api && { api });
+  const [theirs, mine] = [node("start"), node("end")];
+  await apply({ type: "ADD_NODE", node: theirs }, colleague);
+  expect(await apply({ type: "ADD_NODE", node: mine })).toMatchObject({ undoCount: 1 });
+
+  await apply({ type: "UNDO_GRAPH" }, colleague);
+  expect(await ids()).toEqual([theirs.id, mine.id]);
+  expect(await apply({ type: "UNDO_GRAPH" })).toMatchObject({ undoCount: 0, redoCount: 1 });
+  await apply({ type: "UNDO_GRAPH" });
+  expect(await ids()).toEqual([theirs.id]);
+  expect(await load(id, colleague)).toMatchObject({ undoCount: 1, redoCount: 0 });
+  await apply({ type: "REDO_GRAPH" }, colleague);
+  expect(await ids()).toEqual([theirs.id]);
+  await apply({ type: "REDO_GRAPH" });
+  expect(await ids()).toEqual([theirs.id, mine.id]);
 });
 
 test("the undo history keeps the latest steps, however large they are", async () => {

@@ -26,6 +26,7 @@ import { requireEditor, requirePresent } from "./access.ts";
 import { modelsIn } from "./modelUse.ts";
 import {
   addStep,
+  countOwnSteps,
   loadGraph,
   loadStep,
   orchestrationTable,
@@ -96,12 +97,12 @@ function openGraph(
     const step = stepBetween(before, graph);
     if (isEmpty(step.redo) && before.viewport.layoutDirection === graph.viewport.layoutDirection) return;
     historyPosition += 1;
-    undoCount = addStep(plane, record, historyPosition, step);
+    undoCount = addStep(plane, caller, record, historyPosition, step);
     redoCount = 0;
   }
 
   function undo(): void {
-    const step = undoCount > 0 ? loadStep(plane, record.id, historyPosition) : undefined;
+    const step = undoCount > 0 ? loadStep(plane, caller, record.id, historyPosition) : undefined;
     if (!step) return;
     graph = travel(graph, step.undo);
     historyPosition -= 1;
@@ -110,7 +111,7 @@ function openGraph(
   }
 
   function redo(): void {
-    const step = redoCount > 0 ? loadStep(plane, record.id, historyPosition + 1) : undefined;
+    const step = redoCount > 0 ? loadStep(plane, caller, record.id, historyPosition + 1) : undefined;
     if (!step) return;
     graph = travel(graph, step.redo);
     historyPosition += 1;
@@ -281,9 +282,10 @@ export function applyBatch(
     if (!changesNothing) requireCurrent(record, expectedVersion);
     const edited = editGraph(plane, caller, record, { commands, isOneStep: atomicHistory, commandId });
     changes = edited.changes;
-    const { version, undoCount, redoCount, updatedAt } = edited.record;
+    const { version, updatedAt } = edited.record;
+    const steps = countOwnSteps(plane, caller, edited.record);
     // A caller who hasn't seen the latest edits must not take their version for its own.
-    return { version: changesNothing ? expectedVersion : version, undoCount, redoCount, updatedAt };
+    return { version: changesNothing ? expectedVersion : version, ...steps, updatedAt };
   });
   return present({ ...result, changes });
 }

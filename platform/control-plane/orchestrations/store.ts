@@ -4,7 +4,7 @@ import type {
   ActivePublishedVersion,
   GraphChanges,
 } from "@corvane/client-sdk/orchestrations/productRecords.ts";
-import { ApiError, type ControlPlane } from "../module.ts";
+import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { recordTable, type StoredRecord, type WorkspaceScope } from "../storage/records.ts";
 import { openSecret, sealSecret } from "../storage/sealedSecrets.ts";
 
@@ -132,6 +132,10 @@ export const orchestrationMigrations = {
       PRIMARY KEY (orchestration_id, position)
     ) STRICT, WITHOUT ROWID;
     CREATE INDEX orchestration_history_of_workspace ON orchestration_history (workspace_id)`,
+  // Nobody's where it is unknown.
+  "add-actors-to-orchestration-history": `
+    ALTER TABLE orchestration_history ADD actor_id TEXT;
+    CREATE INDEX orchestration_history_actors ON orchestration_history (orchestration_id, position, actor_id)`,
 };
 
 const EMPTY_GRAPH: EditableGraph = {
@@ -215,10 +219,32 @@ export interface HistoryStep {
   readonly redo: HistoryChanges;
 }
 
-export function loadStep(plane: ControlPlane, id: string, position: number): HistoryStep | undefined {
+/** Only a step of the caller's own. */
+export function loadStep(
+  plane: ControlPlane,
+  { actorId }: WorkspaceCaller,
+  id: string,
+  position: number,
+): HistoryStep | undefined {
   const row = plane.sql.get`SELECT content FROM orchestration_history
-    WHERE orchestration_id = ${id} AND position = ${position}`;
+    WHERE orchestration_id = ${id} AND position = ${position} AND actor_id = ${actorId}`;
   return row && (JSON.parse(openSecret(plane, id, String(row["content"]))) as HistoryStep);
+}
+
+/** Everybody's steps are one history: the caller can go back and forth in it up to the next step of somebody else. */
+export function countOwnSteps(
+  { sql }: ControlPlane,
+  { actorId }: WorkspaceCaller,
+  { id, historyPosition, undoCount, redoCount }: StoredOrchestration,
+): Pick<StoredOrchestration, "undoCount" | "redoCount"> {
+  const others = sql.get`SELECT max(position) FILTER (WHERE position <= ${historyPosition}) AS former,
+      min(position) FILTER (WHERE position > ${historyPosition}) AS latter
+    FROM orchestration_history INDEXED BY orchestration_history_actors
+    WHERE orchestration_id = ${id} AND actor_id IS NOT ${actorId}`;
+  return {
+    undoCount: Math.min(undoCount, historyPosition - Number(others?.["former"] ?? -Infinity)),
+    redoCount: Math.min(redoCount, Number(others?.["latter"] ?? Infinity) - historyPosition - 1),
+  };
 }
 
 const MAX_STEPS = 100;
@@ -228,14 +254,16 @@ const MAX_HISTORY_BYTES = 32 * 1024 * 1024;
 /** Forgets what had been undone, and the oldest steps. Returns how many can be undone now. */
 export function addStep(
   plane: ControlPlane,
+  { actorId }: WorkspaceCaller,
   { id, workspaceId }: Pick<StoredOrchestration, "id" | "workspaceId">,
   position: number,
   step: HistoryStep,
 ): number {
   const { sql } = plane;
   sql.run`DELETE FROM orchestration_history WHERE orchestration_id = ${id} AND position >= ${position}`;
-  sql.run`INSERT INTO orchestration_history
-    VALUES (${id}, ${position}, ${workspaceId}, ${sealSecret(plane, id, JSON.stringify(step))})`;
+  const content = sealSecret(plane, id, JSON.stringify(step));
+  sql.run`INSERT INTO orchestration_history (orchestration_id, position, workspace_id, content, actor_id)
+    VALUES (${id}, ${position}, ${workspaceId}, ${content}, ${actorId})`;
   sql.run`DELETE FROM orchestration_history WHERE orchestration_id = ${id} AND position IN (
     SELECT position FROM (
       SELECT position, sum(octet_length(content)) OVER (ORDER BY position DESC) AS bytes

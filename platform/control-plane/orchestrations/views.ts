@@ -5,7 +5,7 @@ import type { OrchestrationSummary } from "@corvane/client-sdk/orchestrations/pr
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
 import { canEdit } from "./access.ts";
-import { loadGraph, type StoredOrchestration } from "./store.ts";
+import { countOwnSteps, loadGraph, type StoredOrchestration } from "./store.ts";
 
 export const masked = <Graph extends Pick<EditableGraph, "nodes">>(graph: Graph): Graph => ({
   ...graph,
@@ -20,7 +20,7 @@ export function presentDefinition(
   graph = loadGraph(plane, record.id),
 ): OrchestrationDefinition & { readonly tenantId: string; readonly workspaceId: string } {
   const { id, tenantId, workspaceId, name, description, version } = record;
-  const { undoCount, redoCount, createdAt, updatedAt } = record;
+  const { createdAt, updatedAt } = record;
   return {
     id,
     tenantId,
@@ -29,8 +29,7 @@ export function presentDefinition(
     description,
     version,
     ...(canEdit(plane, caller) ? graph : masked(graph)),
-    undoCount,
-    redoCount,
+    ...countOwnSteps(plane, caller, record),
     createdAt,
     updatedAt,
   };

@@ -45,6 +45,7 @@ export interface OrchestrationDefinition {
   readonly edges: readonly OrchestrationEdge[];
   readonly selectedNodeIds: readonly string[];
   readonly viewport: OrchestrationViewport;
+  /** Steps of the reader's own that are the latest in the history, which is common to all. */
   readonly undoCount: number;
   readonly redoCount: number;
   readonly createdAt: string;

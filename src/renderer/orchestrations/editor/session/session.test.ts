@@ -39,32 +39,31 @@ function controlPlane(nodes: readonly OrchestrationNode[] = []) {
     createdAt: "",
     updatedAt: "",
   };
-  const history: OrchestrationDefinition[] = [];
+  const history: { readonly before: OrchestrationDefinition; readonly author: string }[] = [];
   const applied = new Map<string, GraphBatchResult>();
   const batches: GraphTransaction[] = [];
   const faults: ("request" | "response")[] = [];
+  const undoCount = () => history.length - 1 - history.findLastIndex(({ author }) => author !== "me");
   const result = (): GraphBatchResult => ({
     version: definition.version,
-    undoCount: history.length,
+    undoCount: undoCount(),
     redoCount: 0,
     updatedAt: "",
   });
-  function apply({
-    commandId,
-    expectedVersion,
-    commands,
-    atomicHistory,
-  }: GraphTransaction): GraphBatchResult {
+  function apply(
+    { commandId, expectedVersion, commands, atomicHistory }: GraphTransaction,
+    author = "me",
+  ): GraphBatchResult {
     const known = applied.get(commandId);
     if (known) return known;
     if (expectedVersion !== definition.version) throw refusal(409, "ORCHESTRATION_VERSION_CONFLICT");
     if (commands.some((command) => command.type === "UPDATE_NODE" && command.config["bad"]))
       throw refusal(422, "ORCHESTRATION_CONFIGURATION_INVALID");
     const version = definition.version + 1;
-    if (commands.some(isHistoryCommand)) definition = history.pop() ?? definition;
+    if (commands.some(isHistoryCommand)) definition = history.pop()?.before ?? definition;
     else {
       for (const step of atomicHistory ? [commands] : commands.map((command) => [command])) {
-        history.push(definition);
+        history.push({ before: definition, author });
         definition = withEdits(definition, step);
       }
     }
@@ -83,14 +82,17 @@ function controlPlane(nodes: readonly OrchestrationNode[] = []) {
     get definition() {
       return definition;
     },
-    /** As another desktop. */
+    /** As a colleague. */
     edit: (...commands: OrchestrationGraphCommand[]) =>
-      apply({
-        commandId: crypto.randomUUID(),
-        expectedVersion: definition.version,
-        commands,
-        atomicHistory: false,
-      }),
+      apply(
+        {
+          commandId: crypto.randomUUID(),
+          expectedVersion: definition.version,
+          commands,
+          atomicHistory: false,
+        },
+        "colleague",
+      ),
     ports: {
       async send(batch: GraphTransaction) {
         batches.push(batch);
@@ -103,7 +105,7 @@ function controlPlane(nodes: readonly OrchestrationNode[] = []) {
       },
       loadLatest: () =>
         Promise.resolve({
-          definition: { ...definition, undoCount: history.length },
+          definition: { ...definition, undoCount: undoCount() },
           changedBy: "colleague",
         }),
     },

@@ -78,8 +78,6 @@ export class GraphSession {
   readonly #ports: GraphSessionPorts;
   /** The definition at the queue's accepted version. */
   #base: OrchestrationDefinition;
-  /** The history is common to all: up to here it ends with what a colleague did, which isn't this user's to undo. */
-  #undoFloor = 0;
 
   constructor(definition: OrchestrationDefinition, ports: GraphSessionPorts) {
     this.#ports = ports;
@@ -178,7 +176,6 @@ export class GraphSession {
     const nodeIds = isOwn ? new Set<string>() : changedNodeIds(this.#base, definition);
     const isNewer = definition.version > this.queue.acceptedVersion;
     this.queue.adoptVersion(definition.version);
-    if (!isOwn) this.#keepFromUndo(definition, nodeIds);
     this.#base = definition;
     if (isNewer && nodeIds.size > 0) this.#tell({ changedBy, nodeIds: [...nodeIds] });
     this.#show();
@@ -213,9 +210,6 @@ export class GraphSession {
 
   #accept({ changes, ...counts }: GraphBatchResult, batch: GraphTransaction): void {
     const changed = changes ? withGraphChanges(this.#base, changes) : withEdits(this.#base, batch.commands);
-    // A full history forgets its oldest step for each new one.
-    if (counts.undoCount === this.#base.undoCount && changedNodeIds(this.#base, changed).size > 0)
-      this.#undoFloor -= 1;
     this.#base = { ...changed, ...counts };
     this.#show();
     if (!changes) void this.refresh({ isOwn: true });
@@ -224,15 +218,10 @@ export class GraphSession {
   async #rebase(commands: readonly QueuedCommand[]) {
     const { definition, changedBy } = await this.#ports.loadLatest();
     const rebased = rebaseEdits(commands, this.#base, definition);
-    const nodeIds = changedNodeIds(this.#base, definition);
-    this.#keepFromUndo(definition, nodeIds);
+    const nodeIds = [...changedNodeIds(this.#base, definition)];
     this.#base = definition;
-    this.#tell({ changedBy, nodeIds: [...nodeIds], ...rebased });
+    this.#tell({ changedBy, nodeIds, ...rebased });
     return { version: definition.version, commands: rebased.commands };
-  }
-
-  #keepFromUndo({ undoCount }: OrchestrationDefinition, changed: ReadonlySet<string>): void {
-    if (changed.size > 0 || undoCount !== this.#base.undoCount) this.#undoFloor = undoCount;
   }
 
   /** Adds to what the user hasn't read yet. */
@@ -268,7 +257,7 @@ export class GraphSession {
     this.store.set({
       definition,
       isHistoryPending: this.queue.isHistoryPending,
-      canUndo: this.#base.undoCount > Math.max(0, this.#undoFloor) || hasUnsentEdits,
+      canUndo: this.#base.undoCount > 0 || hasUnsentEdits,
       canRedo: this.#base.redoCount > 0 && !hasUnsentEdits,
     });
   }
