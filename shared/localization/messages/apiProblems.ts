@@ -50,17 +50,41 @@ export const apiProblemMessages = defineMessages({
     "空のファイル、大きすぎるファイル、または対応していない形式のファイルがあります。",
     "비어 있거나 너무 크거나 지원되지 않는 형식의 파일이 있습니다.",
   ],
+  "api.problem.FILE_ADDRESS_EXPIRED": [
+    "文件的链接已过期，请重新打开。",
+    "The link to this file has expired. Open it again.",
+    "ファイルのリンクの有効期限が切れました。もう一度開いてください。",
+    "파일 링크가 만료되었습니다. 다시 여세요.",
+  ],
   "api.problem.FILE_CONTENT_CHANGED": [
     "文件在发送时发生了变化，请重新发送。",
     "The file changed while it was being sent. Send it again.",
     "送信中にファイルが変更されました。もう一度送信してください。",
     "보내는 동안 파일이 변경되었습니다. 다시 보내세요.",
   ],
+  "api.problem.FILE_MEDIA_TYPE_DENIED": [
+    "这里不支持这种格式的文件，请换一个。",
+    "Files of this kind can't be used here. Choose another one.",
+    "この形式のファイルはここでは利用できません。別のファイルを選んでください。",
+    "이 형식의 파일은 여기에서 사용할 수 없습니다. 다른 파일을 선택하세요.",
+  ],
   "api.problem.FILE_PICTURE_TOO_LARGE": [
     "图片尺寸过大，请选择较小的图片。",
     "The picture has too many pixels. Choose a smaller one.",
     "画像のサイズが大きすぎます。小さい画像を選んでください。",
     "이미지의 크기가 너무 큽니다. 더 작은 이미지를 선택하세요.",
+  ],
+  "api.problem.FILE_TEXT_ENCODING_INVALID": [
+    "这个文件不是文本，请下载后查看。",
+    "This file isn't text. Download it to look at it.",
+    "テキストファイルではありません。ダウンロードして確認してください。",
+    "텍스트 파일이 아닙니다. 다운로드하여 확인하세요.",
+  ],
+  "api.problem.FILE_UPLOAD_INCOMPLETE": [
+    "文件没有完整上传，请重新发送。",
+    "The file didn't arrive whole. Send it again.",
+    "ファイルが最後まで届きませんでした。もう一度送信してください。",
+    "파일이 완전히 전송되지 않았습니다. 다시 보내세요.",
   ],
   "api.problem.GROUPCHAT_COORDINATOR_REQUIRED": [
     "请先选择协调者。",
@@ -73,6 +97,12 @@ export const apiProblemMessages = defineMessages({
     "Together, these messages are too long. Choose fewer.",
     "選択したメッセージが長すぎます。件数を減らしてください。",
     "선택한 메시지가 너무 깁니다. 개수를 줄이세요.",
+  ],
+  "api.problem.GROUPCHAT_MESSAGE_RESERVED": [
+    "消息不能这样开头，请修改开头的文字。",
+    "A message can't begin like this. Change its first words.",
+    "このような書き出しのメッセージは送信できません。書き出しを変えてください。",
+    "메시지를 이렇게 시작할 수 없습니다. 첫 부분을 바꾸세요.",
   ],
   "api.problem.HOST_RESTART_FAILED": [
     "本机服务未能重新启动，原因可查看日志。",
@@ -92,6 +122,12 @@ export const apiProblemMessages = defineMessages({
     "ホストプログラムを停止できませんでした。ログで原因を確認してください。",
     "호스트 프로그램을 중지하지 못했습니다. 로그에서 원인을 확인하세요.",
   ],
+  "api.problem.KNOWLEDGE_SKILL_ALREADY_PUBLISHED": [
+    "这个技能已经发布。",
+    "This skill is published already.",
+    "このスキルは公開済みです。",
+    "이 스킬은 이미 게시되었습니다.",
+  ],
   "api.problem.MEMBERSHIP_DIRECT_SUPERVISOR_CYCLE": [
     "这样汇报关系会形成循环，请选择其他上级。",
     "The reporting line would form a loop. Choose someone else.",
@@ -110,11 +146,53 @@ export const apiProblemMessages = defineMessages({
     "モデルの数が上限を超えています。使わないモデルを削除してください。",
     "모델이 너무 많습니다. 사용하지 않는 모델을 제거하세요.",
   ],
+  "api.problem.MODEL_PROVIDER_SYNC_UNSUPPORTED": [
+    "这类模型无法自动获取，请手动填写名称。",
+    "Models of this kind can't be fetched. Enter their names instead.",
+    "この種類のモデルは自動で取得できません。名前を入力してください。",
+    "이 종류의 모델은 자동으로 가져올 수 없습니다. 이름을 입력하세요.",
+  ],
+  "api.problem.MODEL_REFERENCE_TARGET_INVALID": [
+    "所选模型已不可用，请换一个。",
+    "The model you chose is no longer available. Choose another one.",
+    "選択したモデルは利用できなくなりました。別のモデルを選んでください。",
+    "선택한 모델을 더 이상 사용할 수 없습니다. 다른 모델을 선택하세요.",
+  ],
+  "api.problem.MODEL_REFERENCE_TARGET_USAGE_DENIED": [
+    "有使用者无权使用所选模型。请换一个模型，或先为他们开放权限。",
+    "Some of those who need the model may not use the one you chose. Choose another one, or allow it to them first.",
+    "選択したモデルを利用できないメンバーがいます。別のモデルを選ぶか、先に利用を許可してください。",
+    "선택한 모델을 사용할 수 없는 사용자가 있습니다. 다른 모델을 선택하거나 먼저 사용을 허용하세요.",
+  ],
+  "api.problem.ORCHESTRATION_DIFF_UNCLEAR": [
+    "没有看懂要修改什么，请说得更具体一些。",
+    "It isn't clear what to change. Describe it in more detail.",
+    "変更する内容を特定できませんでした。もう少し具体的に指示してください。",
+    "무엇을 바꿀지 분명하지 않습니다. 더 자세히 설명하세요.",
+  ],
   "api.problem.OSTREL_KELT_BASE_URL_MISSING": [
     "请填写这个系统的网页地址。",
     "Enter the system's web address.",
     "システムの Web アドレスを入力してください。",
     "시스템의 웹 주소를 입력하세요.",
+  ],
+  "api.problem.OSTREL_KELT_EXTERNAL_BROWSER_UNAVAILABLE": [
+    "请先安装 Google Chrome 或 Microsoft Edge，登录页面需要用它打开。",
+    "Install Google Chrome or Microsoft Edge first. The sign-in page opens there.",
+    "先に Google Chrome か Microsoft Edge をインストールしてください。サインインページを開くために必要です。",
+    "먼저 Google Chrome 또는 Microsoft Edge를 설치하세요. 로그인 페이지를 여는 데 필요합니다.",
+  ],
+  "api.problem.OSTREL_KELT_STORAGE_UNAVAILABLE": [
+    "电脑的密码存储不可用，无法安全保存登录信息。请解锁后重试。",
+    "This computer's password storage can't be used, so the sign-in can't be kept safely. Unlock it and try again.",
+    "このコンピューターのパスワード保管機能を利用できず、サインイン情報を安全に保存できません。ロックを解除してもう一度お試しください。",
+    "이 컴퓨터의 암호 저장소를 사용할 수 없어 로그인 정보를 안전하게 저장할 수 없습니다. 잠금을 해제한 뒤 다시 시도하세요.",
+  ],
+  "api.problem.PERSONAL_TOKEN_EXPIRY_INVALID": [
+    "有效期无效，请检查电脑的日期和时间。",
+    "The token would expire at an impossible time. Check this computer's date and time.",
+    "有効期限が正しくありません。コンピューターの日付と時刻を確認してください。",
+    "만료 시각이 올바르지 않습니다. 컴퓨터의 날짜와 시간을 확인하세요.",
   ],
   "api.problem.PERSONNEL_MEMBER_INVALID": [
     "所选成员中有人已离开工作空间。",
@@ -158,11 +236,23 @@ export const apiProblemMessages = defineMessages({
     "モーメントの内容が変わりました。確認してもう一度お試しください。",
     "모먼트의 내용이 방금 바뀌었습니다. 확인한 뒤 다시 시도하세요.",
   ],
+  "api.problem.TODAY_MOMENT_WORK_ACTION_BOUND": [
+    "这项操作已在另一个对话中开始。",
+    "This has been started in another conversation already.",
+    "この操作は別の会話ですでに始まっています。",
+    "이 작업은 이미 다른 대화에서 시작되었습니다.",
+  ],
   "api.problem.UNIFIED_TODO_OAUTH_CREDENTIAL_NOT_CONFIGURED": [
     "管理员还没有填写这个系统的登录配置。",
     "An administrator has to set up signing in to this system first.",
     "管理者がこのシステムへのサインインをまだ設定していません。",
     "관리자가 먼저 이 시스템의 로그인을 설정해야 합니다.",
+  ],
+  "api.problem.UNIFIED_TODO_SUGGESTION_CONTEXT_MISSING": [
+    "没有读取到这条待办的表单，无法给出建议。请重新打开待办后再试。",
+    "The to-do's form couldn't be read, so there is nothing to suggest. Open the to-do again and retry.",
+    "この ToDo のフォームを読み取れないため、提案できません。ToDo を開き直してもう一度お試しください。",
+    "이 할 일의 양식을 읽을 수 없어 제안할 수 없습니다. 할 일을 다시 열고 시도하세요.",
   ],
   "api.problem.UNIFIED_TODO_SYSTEM_CODE_TAKEN": [
     "已有系统使用这个代码。",

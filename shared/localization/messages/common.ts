@@ -123,10 +123,10 @@ export const commonMessages = defineMessages({
     "세션이 만료되었습니다. 다시 로그인하세요.",
   ],
   "common.error.versionConflict": [
-    "内容已被他人修改，请查看最新内容后重试。",
-    "Someone else changed this. Review the latest version and try again.",
-    "他のユーザーが変更しました。最新の内容を確認してもう一度お試しください。",
-    "다른 사용자가 변경했습니다. 최신 내용을 확인한 후 다시 시도하세요.",
+    "内容刚刚发生了变化，请查看最新内容后重试。",
+    "This has just changed. Look at the latest version and try again.",
+    "内容が変更されました。最新の内容を確認してもう一度お試しください。",
+    "내용이 방금 변경되었습니다. 최신 내용을 확인한 후 다시 시도하세요.",
   ],
   "common.error.denied": [
     "你没有执行此操作的权限。",

@@ -1,20 +1,11 @@
 import type { ErrorTable } from "../data/errorMessage.ts";
 
-/** The host and the control plane refuse the same things, the host with "DESKTOP_" in front. */
-const fromEither = (table: ErrorTable): ErrorTable => ({
-  ...table,
-  ...Object.fromEntries(Object.entries(table).map(([code, key]) => [`DESKTOP_${code}`, key])),
-});
-
 export const memberErrors: ErrorTable = {
-  ...fromEither({
-    MEMBERSHIP_SELF_MANAGE_DENIED: "organizationActions.memberSelfManageDenied",
-    MEMBERSHIP_OWNER_MANAGE_DENIED: "organizationActions.memberOwnerManageDenied",
-    MEMBERSHIP_DIRECT_SUPERVISOR_CYCLE: "organizationActions.memberDirectSupervisorCycle",
-    MEMBERSHIP_DIRECT_SUPERVISOR_NOT_FOUND: "organizationActions.memberDirectSupervisorNotFound",
-    MEMBERSHIP_DIRECT_SUPERVISOR_SELF: "organizationActions.memberDirectSupervisorSelf",
-    ORGANIZATION_NOT_FOUND: "common.error.notFound",
-  }),
+  MEMBERSHIP_SELF_MANAGE_DENIED: "organizationActions.memberSelfManageDenied",
+  MEMBERSHIP_OWNER_MANAGE_DENIED: "organizationActions.memberOwnerManageDenied",
+  MEMBERSHIP_DIRECT_SUPERVISOR_CYCLE: "organizationActions.memberDirectSupervisorCycle",
+  MEMBERSHIP_DIRECT_SUPERVISOR_NOT_FOUND: "organizationActions.memberDirectSupervisorNotFound",
+  MEMBERSHIP_DIRECT_SUPERVISOR_SELF: "organizationActions.memberDirectSupervisorSelf",
   MEMBERSHIP_DIRECT_SUPERVISOR_INVALID: "organizationActions.memberDirectSupervisorInvalid",
   MEMBERSHIP_HAS_DIRECT_REPORTS: "organizationActions.memberHasDirectReports",
   MEMBERSHIP_EMPLOYEE_NUMBER_TAKEN: "organizationActions.memberEmployeeNumberTaken",
@@ -24,10 +15,6 @@ export const memberErrors: ErrorTable = {
   MEMBERSHIP_PROJECT_PLAN_INVALID: "members.removal.planInvalid",
   DESKTOP_MEMBERSHIP_LAST_OWNER_REQUIRED: "members.bulk.removeBlockedLastOwner",
   LAST_OWNER_REQUIRED: "members.bulk.removeBlockedLastOwner",
-  DESKTOP_MEMBERSHIP_MANAGE_DENIED: "common.error.denied",
-  WORKSPACE_ROLE_DENIED: "common.error.denied",
-  DESKTOP_MEMBERSHIP_NOT_FOUND: "common.error.notFound",
-  VERSION_CONFLICT: "common.error.versionConflict",
   POSITION_DISABLED: "members.position.unavailable",
   POSITION_NOT_FOUND: "members.position.unavailable",
   INVITATION_MEMBER_EXISTS: "organizationActions.alreadyMember",
@@ -36,7 +23,7 @@ export const memberErrors: ErrorTable = {
 };
 
 export const organizationErrors: ErrorTable = {
-  ...fromEither({ ORGANIZATION_PARENT_INVALID: "organizationActions.parentInvalid" }),
+  ORGANIZATION_PARENT_INVALID: "organizationActions.parentInvalid",
   ORGANIZATION_NAME_TAKEN: "organizationActions.nameTaken",
   ORGANIZATION_HAS_CHILDREN: "organizationActions.hasChildren",
   ORGANIZATION_IN_USE: "organizationActions.inUse",

@@ -23,7 +23,6 @@ export const settingsErrors: ErrorTable = {
   DESKTOP_REPOSITORY_RESPONSE_INVALID: "desktop.settings.error.repositoryResponseInvalid",
   DESKTOP_PERSONAL_PREFERENCES_INVALID: "desktop.settings.error.preferencesInvalid",
   DESKTOP_PERSONAL_PREFERENCES_RESPONSE_INVALID: "desktop.settings.error.preferencesResponseInvalid",
-  VERSION_CONFLICT: "common.error.versionConflict",
   LAST_OWNER_REQUIRED: "desktop.settings.error.accountLastOwner",
   REPOSITORY_ALREADY_ALLOWED: "desktop.settings.error.repositoryExists",
   POSITION_IN_USE: "members.position.inUse",

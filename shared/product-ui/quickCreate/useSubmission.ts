@@ -104,7 +104,9 @@ export function useSubmission(port: QuickCreatePort, { onDone, onKeyUsed }: Subm
       return { item, plan, remainingFiles: plan.files };
     } catch (failure) {
       if (failureCode(failure) === "IDEMPOTENCY_KEY_CONFLICT") onKeyUsed();
-      setProblem({ message: refusalText(failure, t) ?? t(quickCreateErrorKey(failure)) });
+      const key = quickCreateErrorKey(failure);
+      const general = key === "work.notice.operationFailed" ? refusalText(failure, t) : undefined;
+      setProblem({ message: general ?? t(key) });
     }
   }
 

@@ -1,5 +1,7 @@
 import { globSync, readFileSync } from "node:fs";
 import path from "node:path";
+import { refusalText } from "@corvane/client-sdk/errors/refusals.ts";
+import { createTranslator } from "@corvane/localization";
 import { expect, test } from "vitest";
 import { requestTable } from "../../main/requestTable.ts";
 import type { StartStep } from "../lifecycle/host.ts";
@@ -7,6 +9,16 @@ import { orderSteps } from "./startDesktop.ts";
 
 const root = path.join(import.meta.dirname, "../../..");
 const src = path.join(root, "src");
+
+const find = (...patterns: string[]) =>
+  globSync(patterns, {
+    cwd: root,
+    exclude: ["**/node_modules/**", "**/testing/**", "**/*.test.{ts,tsx}", "**/*.d.ts"],
+  });
+
+/** The lines after the first, which says what they are. */
+const listedIn = (file: string) =>
+  readFileSync(path.join(import.meta.dirname, file), "utf8").trimEnd().split("\n").slice(1);
 
 const sources = (pattern: string) =>
   globSync(pattern, { cwd: src, exclude: ["**/*.test.ts", "**/testing/**"] })
@@ -65,11 +77,6 @@ const ENTRY_POINTS = [
 ];
 
 test("unreachedFiles.txt names the files that no entry point reaches", () => {
-  const find = (...patterns: string[]) =>
-    globSync(patterns, {
-      cwd: root,
-      exclude: ["**/node_modules/**", "**/testing/**", "**/*.test.{ts,tsx}", "**/*.d.ts"],
-    });
   const production = new Set(find("{src,shared,platform}/**/*.{ts,tsx}"));
   // A set also visits what is added while it is walked.
   const reached = new Set(find(...ENTRY_POINTS));
@@ -82,11 +89,29 @@ test("unreachedFiles.txt names the files that no entry point reaches", () => {
       if (production.has(imported)) reached.add(imported);
     }
   }
-  const [, ...listed] = readFileSync(path.join(import.meta.dirname, "unreachedFiles.txt"), "utf8")
-    .trimEnd()
-    .split("\n");
   const unreached = [...production].filter((file) => !reached.has(file));
-  expect(unreached.toSorted()).toEqual(listed);
+  expect(unreached.toSorted()).toEqual(listedIn("unreachedFiles.txt"));
+});
+
+test("every refusal by the control plane has a sentence, or its code is in unshownRefusals.txt", () => {
+  const wordsIn = (pattern: RegExp, ...files: string[]) =>
+    find(...files).flatMap((file) =>
+      [...readFileSync(path.join(root, file), "utf8").matchAll(pattern)].map(([word, code = word]) => code),
+    );
+  const codes = new Set(wordsIn(/new ApiError\(\s*\d+,\s*"([A-Z\d_]+)"/g, "platform/control-plane/**/*.ts"));
+  const knownToPages = new Set(
+    wordsIn(
+      /\b[A-Z][A-Z\d]*(?:_[A-Z\d]+)+\b/g,
+      "src/renderer/**/*.{ts,tsx}",
+      "shared/{client-sdk,localization,product-ui}/**/*.{ts,tsx}",
+    ),
+  );
+  const translate = createTranslator("en-US");
+  const silent = [...codes].filter(
+    (code) =>
+      !knownToPages.has(code) && !knownToPages.has(`DESKTOP_${code}`) && !refusalText({ code }, translate),
+  );
+  expect(silent.toSorted()).toEqual(listedIn("unshownRefusals.txt"));
 });
 
 test("start-up fills every service that a request row names", () => {

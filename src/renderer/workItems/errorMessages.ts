@@ -53,8 +53,9 @@ export function desktopWorkItemMutationErrorMessage(failure: unknown, t: Transla
     workCollaborationErrorKey(code) ??
     MUTATION_KEYS[code] ??
     executionOriginErrorKey(code) ??
-    PROJECT_KEYS[quickCreateErrorKey(code)];
-  return key ? t(key) : (refusalText(code, t) ?? t(workItemHumanDecisionErrorKey(code)));
+    PROJECT_KEYS[quickCreateErrorKey(code)] ??
+    workItemHumanDecisionErrorKey(code);
+  return (key === "work.notice.operationFailed" ? refusalText(code, t) : undefined) ?? t(key);
 }
 
 const TRAILING_CODE_KEYS: Keys = {

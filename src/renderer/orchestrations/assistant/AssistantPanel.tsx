@@ -24,6 +24,7 @@ import { useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
 import { useNavigation } from "../../shell/context.ts";
 import type { GraphSession } from "../editor/session/session.ts";
 import { PanelHeader } from "../editor/panel/SidePanel.tsx";
+import { codeText } from "../pages/mutationError.ts";
 import { ASSISTANT_WORKSPACE, AssistantHistory } from "./AssistantHistory.tsx";
 import { AssistantReplyArticle, ReplyBlocks } from "./AssistantReplyArticle.tsx";
 import { Composer } from "./Composer.tsx";
@@ -68,7 +69,7 @@ function Failure({ code, onRetry }: { readonly code: string; readonly onRetry: (
         </Button>
       }
     >
-      {t(isMessageKey(key, locale) ? key : "orchestration.build.failed")}
+      {isMessageKey(key, locale) ? t(key) : codeText(code, t, {}, t("orchestration.build.failed"))}
     </Alert>
   );
 }

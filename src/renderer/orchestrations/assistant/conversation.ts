@@ -32,6 +32,7 @@ import type { Locale } from "@corvane/localization/locales.ts";
 import { createStore, type Store } from "@corvane/product-ui/data/store.ts";
 import { classifyFailure } from "../editor/session/failures.ts";
 import type { GraphSession } from "../editor/session/session.ts";
+import { codeText } from "../pages/mutationError.ts";
 import { layoutProposal } from "./layout.ts";
 import { previewProposal } from "./preview.ts";
 
@@ -243,8 +244,9 @@ export class AssistantConversation {
       );
       if (this.store.get().proposal?.response.planId === planId)
         this.store.set({ proposal: { ...proposal, response }, error: undefined });
-    } catch {
-      this.store.set({ error: this.#ports().t("orchestration.build.bindFailed") });
+    } catch (failure) {
+      const { t } = this.#ports();
+      this.store.set({ error: codeText(codeOf(failure), t, {}, t("orchestration.build.bindFailed")) });
     }
   }
 
