@@ -448,10 +448,10 @@ export const desensitizationSettingsMessages = defineMessages({
     "비식별 처리 엔진 업데이트가 있습니다.",
   ],
   "desensitization.coverage.places": [
-    "群聊、反馈和公开分享的对话中的文件，交给编排运行的文件，以及数字员工知识和数字伙伴记忆中的文件",
-    "Files in group chats, feedback and public conversations, files given to orchestrations, and those in digital employees' knowledge and your companion's memory",
-    "グループチャット、フィードバック、公開した会話のファイル、オーケストレーションに渡すファイル、デジタル社員のナレッジとデジタルパートナーの記憶のファイル",
-    "그룹 채팅, 피드백, 공개한 대화의 파일, 오케스트레이션에 전달한 파일, 디지털 직원 지식과 디지털 동반자 기억의 파일",
+    "与同事的聊天、反馈和公开分享的对话中的文件，在编排自己的页面中选择的文件，以及数字员工知识和数字伙伴记忆中的文件",
+    "Files in chats with colleagues, feedback and public conversations, files chosen on an orchestration's own page, and those in digital employees' knowledge and your companion's memory",
+    "同僚とのチャット、フィードバック、公開した会話のファイル、オーケストレーションの画面で選んだファイル、デジタル社員のナレッジとデジタルパートナーの記憶のファイル",
+    "동료와의 채팅, 피드백, 공개한 대화의 파일, 오케스트레이션 화면에서 선택한 파일, 디지털 직원 지식과 디지털 동반자 기억의 파일",
   ],
   "desensitization.coverage.folders": [
     "智能体在你授权的文件夹中自己读取的文件",
