@@ -1,5 +1,6 @@
 import type { SkillImportRequest } from "@corvane/client-sdk/controlPlane/operations/skills.ts";
 import { MAX_SKILL_NAME_LENGTH, toSkillName } from "@corvane/client-sdk/skills/manifest.ts";
+import type { SkillChange } from "@corvane/client-sdk/skills/records.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { hubCategories, hubListings } from "./hub.ts";
 import { requireWritableLayer, skillLibrary } from "./library.ts";
@@ -14,6 +15,9 @@ function freeName(name: string, taken: readonly StoredSkill[]): string {
   return candidate;
 }
 
+/** Edits by hand, which a recording that is imported again must not overwrite. */
+const EDITS: readonly SkillChange[] = ["UPDATED", "FILE_SAVED", "FILE_DELETED"];
+
 /** Creates a skill, or replaces the files of the one that the request or its name points to. */
 export function importSkill(
   plane: ControlPlane,
@@ -21,7 +25,7 @@ export function importSkill(
   request: SkillImportRequest,
 ): StoredSkill {
   const { store, ofLayer, writable } = skillLibrary(plane);
-  const { layer, categoryId, targetSkillId, name, description, files, resolution } = request;
+  const { layer, categoryId, targetSkillId, recordingId, name, description, files, resolution } = request;
   requireWritableLayer(caller, layer);
 
   if (targetSkillId !== undefined) {
@@ -34,6 +38,18 @@ export function importSkill(
   }
 
   const others = ofLayer(caller, layer);
+  const recorded =
+    recordingId === undefined
+      ? undefined
+      : others.find(
+          (skill) =>
+            skill.recordingId === recordingId &&
+            !store.revisions(skill).some(({ change }) => EDITS.includes(change)),
+        );
+  if (recorded) {
+    const taken = others.filter((skill) => skill !== recorded);
+    return store.update(caller, recorded.id, null, { name: freeName(name, taken), description }, files);
+  }
   const existing = others.find((skill) => isSameName(skill.name, name));
   if (existing && resolution === "FAIL") throw new ApiError(409, "KNOWLEDGE_IMPORT_CONFLICT");
   if (existing && resolution === "SKIP") return existing;
@@ -51,7 +67,7 @@ export function importSkill(
     }
     return store.update(caller, id, null, { description }, files);
   }
-  const fields = { layer, ownerActorId: caller.actorId, name: freeName(name, others), description };
+  const fields = { layer, ownerActorId: caller.actorId, name: freeName(name, others), description, recordingId };
   const skill = store.create(caller, fields, files);
   if (layer === "WORKSPACE") hubListings.create(plane, caller, "SkillPublished", { categoryId }, skill.id);
   return skill;

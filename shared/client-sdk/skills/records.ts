@@ -33,6 +33,8 @@ export interface SkillRecord {
   /** The skill that this one was copied from, and the version that it had then. */
   readonly sourceSkillId?: string | undefined;
   readonly sourceVersion?: number | undefined;
+  /** The recording that it was made from. */
+  readonly recordingId?: string | undefined;
   readonly version: number;
   readonly createdAt: string;
   readonly updatedAt: string;

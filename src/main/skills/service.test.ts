@@ -159,6 +159,20 @@ test("an import whose response was lost makes no second skill when it is repeate
   expect(await upload()).toMatchObject({ name: "pdf-2" });
 });
 
+test("a recording that is imported again changes its skill, unless that was edited by hand", async () => {
+  const { skills, workspaceId: id } = await startSkillsService();
+  const recordingId = crypto.randomUUID();
+  const upload = (name: string, description: string) =>
+    skills.importUploaded(id, "PERSONAL", skillFolder(name, description), "RENAME", undefined, recordingId);
+  const first = await upload("claim", "Files a claim");
+  const changed = await upload("claims", "Files claims");
+  expect(changed).toMatchObject({ id: first.id, name: "claims", description: "Files claims" });
+  expect(await upload("claim", "Files a claim")).toMatchObject({ id: first.id, name: "claim" });
+  await skills.update(id, first.id, 3, "claim", "Mine");
+  expect(await upload("claim", "Files a claim")).toMatchObject({ name: "claim-2" });
+  expect(await skills.get(id, first.id)).toMatchObject({ description: "Mine" });
+});
+
 test("an administrator publishes a personal skill, and replaces it only on purpose", async () => {
   const { skills, join, workspaceId: id } = await startSkillsService();
   const own = await skills.importUploaded(id, "PERSONAL", skillFolder("review", "Contracts"), "FAIL");

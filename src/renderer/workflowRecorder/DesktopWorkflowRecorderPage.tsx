@@ -65,8 +65,15 @@ export function DesktopWorkflowRecorderPage() {
   useTabTitle(t("workflowRecorder.title"));
   const errorMessage = (failure: unknown) => t(workflowRecorderErrorKey(failure));
 
-  async function importSkill(files: readonly SkillUploadFile[]) {
-    const skill = await bridge.skills.importUploaded(workspaceId, "PERSONAL", files, "RENAME");
+  async function importSkill(recordingId: string, files: readonly SkillUploadFile[]) {
+    const skill = await bridge.skills.importUploaded(
+      workspaceId,
+      "PERSONAL",
+      files,
+      "RENAME",
+      undefined,
+      recordingId,
+    );
     await invalidate(SKILLS_KEY);
     raiseSkillEvent(SKILLS_CHANGED, workspaceId);
     return skill;

@@ -13,26 +13,21 @@ import { mapPermission } from "../workbench/mapping.ts";
 import { analysisPurpose, analyzeRecording, resumeAnalysis } from "./analyzeRecording.ts";
 import { desktopWorkflowCaptureManager as captures } from "./captureManager.ts";
 
-type ImportedSkill = Pick<SkillSummary, "id" | "version">;
-
 interface RecorderContext {
   readonly bridge: DesktopBridgeApi;
   readonly workspaceId: string;
   readonly locale: Locale;
-  /** Into the user's own skills. */
-  readonly importSkill: (files: readonly SkillUploadFile[]) => Promise<ImportedSkill>;
+  /** Into the user's own skills. A repeated import, also of what was edited since, changes the same skill. */
+  readonly importSkill: (
+    recordingId: string,
+    files: readonly SkillUploadFile[],
+  ) => Promise<Pick<SkillSummary, "id">>;
   readonly startCapture: (
     input: WorkflowRecorderStart,
     microphoneDeviceId?: string,
   ) => Promise<WorkflowRecorderSession>;
   readonly errorMessage: (failure: unknown) => string;
 }
-
-/** Skills that their recordings could not be marked with. Publishing again replaces them. */
-const unmarked = new Map<string, ImportedSkill>();
-
-/** Packages whose import ended without an answer: the skill may be there all the same. */
-const unanswered = new Map<string, readonly SkillUploadFile[]>();
 
 const toBase64 = (text: string) => new TextEncoder().encode(text).toBase64();
 
@@ -45,7 +40,7 @@ export function createRecorderActions({
   startCapture,
   errorMessage,
 }: RecorderContext): WorkflowRecorderActions {
-  const { modelProviders, skills, workbench, workflowRecorder } = bridge;
+  const { modelProviders, workbench, workflowRecorder } = bridge;
 
   async function publish(id: string, analysis: WorkflowRecorderAnalysis) {
     const recording = (await workflowRecorder.list(workspaceId)).find((each) => each.id === id);
@@ -59,20 +54,9 @@ export function createRecorderActions({
     const files = buildWorkflowRecorderSkillPackage(reviewed, analysis, locale).map(
       ({ path, mediaType, content }) => ({ name: path, path, mediaType, content: toBase64(content) }),
     );
-    const lost = unanswered.get(id);
-    const isChanged = lost && JSON.stringify(lost) !== JSON.stringify(files);
-    // The same import again returns the skill that it has made.
-    const earlier =
-      unmarked.get(id) ?? (isChanged ? await importSkill(lost).catch(() => undefined) : undefined);
-    // Unless the user has changed it since then.
-    if (earlier) await skills.delete(workspaceId, earlier.id, earlier.version).catch(() => undefined);
-    unanswered.set(id, files);
-    const skill = await importSkill(files);
-    unanswered.delete(id);
-    unmarked.set(id, skill);
-    const session = await workflowRecorder.markPublished(workspaceId, id, skill.id);
-    unmarked.delete(id);
-    return { session, skillId: skill.id };
+    const { id: skillId } = await importSkill(id, files);
+    const session = await workflowRecorder.markPublished(workspaceId, id, skillId);
+    return { session, skillId };
   }
 
   return {

@@ -44,7 +44,7 @@ const proposal: WorkflowRecorderAnalysis = {
 };
 
 /** A host with one recording, which changes as its requests say. */
-function recorder(start: object, { failedMarks = 0 } = {}) {
+function recorder(start: object) {
   let recording = {
     id: crypto.randomUUID(),
     title: "Claims",
@@ -63,23 +63,20 @@ function recorder(start: object, { failedMarks = 0 } = {}) {
   const { bridge } = fakeBridge({
     modelProviders: { resolvePurpose: () => Promise.reject(new Error("MODEL_PURPOSE_NOT_AVAILABLE")) },
     skills: {
-      importUploaded(_, layer, files, resolution) {
+      importUploaded(_, layer, files, resolution, _category, recordingId) {
+        expect(recordingId).toBe(recording.id);
         const [file] = files;
         const text = new TextDecoder().decode(Uint8Array.fromBase64(file?.content ?? ""));
         calls.push([layer, file?.name, file?.path, resolution, text]);
-        return { id: "skill", version: calls.length };
+        return { id: "skill" };
       },
-      delete: (_, id, version) => void calls.push(["delete", id, version]),
     },
     workflowRecorder: {
       list: () => [recording],
       updateDetails: (_, _id, title, objective, notes, transcript) =>
         change({ title, objective, notes, transcript }),
       saveAnalysis: (_, _id, analysis) => change({ analysis }),
-      markPublished(_, _id, publishedSkillId) {
-        if (failedMarks-- > 0) throw new Error("ENOSPC");
-        return change({ state: "published", publishedSkillId });
-      },
+      markPublished: (_, _id, publishedSkillId) => change({ state: "published", publishedSkillId }),
     },
   });
   return { bridge, calls, recording: () => recording };
@@ -99,18 +96,6 @@ test("the corrected proposal is published as a personal skill and opened", async
     ["PERSONAL", "SKILL.md", "SKILL.md", "RENAME", expect.stringContaining("Open the claims form")],
   ]);
   expect(navigation.navigate).toHaveBeenCalledWith("/skills/skill");
-});
-
-test("a skill that its recording could not be marked with is replaced by the next attempt", async () => {
-  const { bridge, calls } = recorder({ state: "review", analysis: proposal }, { failedMarks: 1 });
-  const { at } = fakeShell();
-  await show(at("/skills/recorder", <DesktopWorkflowRecorderPage />), { bridge, toasts: true });
-  await user.click(await screen.findByRole("button", { name: "Publish as my skill" }));
-  await screen.findByText(/disk is full/);
-  await press("Publish as my skill");
-  await screen.findByRole("button", { name: "Open the skill" });
-  expect(calls.map(([what]) => what)).toEqual(["PERSONAL", "delete", "PERSONAL"]);
-  expect(calls[1]).toEqual(["delete", "skill", 1]);
 });
 
 test("details can be edited afterwards, and the page says that no model is set up", async () => {

@@ -108,6 +108,7 @@ export const skillsRequests = requestGroup("skills", {
     files,
     text("resolution"),
     optional(parsed("categoryId", (value) => (typeof value === "string" ? value : undefined))),
+    optional(text("recordingId")),
   ).returns<SkillSummary>(),
   replaceUploaded: request(...skillVersion, files).returns<SkillSummary>(),
   importUrl: request(workspace, layer, text("source"), text("resolution")).returns<SkillSummary>(),

@@ -45,6 +45,8 @@ const importSchema = z.lazy(() =>
     sourceKind: z.enum(["UPLOAD", "URL", "RUNNER"]),
     source: boundedString(4096),
     runtimeId: z.optional(uuid),
+    /** Importing a recording again changes the skill that it has made. */
+    recordingId: z.optional(uuid),
     name: skillName,
     description: skillDescription,
     files: z.array(z.object({ ...skillFileFields(), approved: z.literal(true) })),

@@ -47,8 +47,11 @@ export function skillImports(
     request: WithEncodedFiles<SkillImportRequest>,
   ): Promise<SkillSummary> {
     const { actorId, tenantId, workspaceId, bearer } = scope;
-    // Any other import finds by its name what the first attempt has made.
-    const canDouble = request.resolution === "RENAME" && !(request.files instanceof Blob);
+    // Any other import finds by its name or its recording what the first attempt has made.
+    const canDouble =
+      request.resolution === "RENAME" &&
+      request.recordingId === undefined &&
+      !(request.files instanceof Blob);
     const attempt = canDouble ? hash("sha256", JSON.stringify([actorId, workspaceId, request])) : undefined;
     const key = attempt && (unanswered.get(attempt) ?? randomUUID());
     if (attempt && key) unanswered.set(attempt, key);
@@ -80,8 +83,10 @@ export function skillImports(
       files: readonly SkillUploadFile[],
       resolution: string,
       category?: string,
+      recordingId?: string,
     ): Promise<SkillSummary> {
       const scope = await scopeOf(workspaceId);
+      if (recordingId !== undefined) requireSkillIds(recordingId);
       if (layer === "WORKSPACE") requireWorkspaceAdmin(scope, "DESKTOP_SKILL_HUB_OWNER_REQUIRED");
       const categoryId = category?.trim() || undefined;
       if (categoryId !== undefined) {
@@ -94,6 +99,7 @@ export function skillImports(
         categoryId,
         sourceKind: "UPLOAD",
         ...upload,
+        recordingId,
         resolution: importResolution(resolution),
       });
     },
