@@ -105,7 +105,7 @@ test("a double click writes once, and a failure is never silent", async () => {
   await press("Save");
   await press("Save");
   await writes.reject(0, "NOTE_VERSION_CONFLICT");
-  await screen.findByText(/Someone else changed this/);
+  await screen.findByText(/This has just changed/);
   expect(writes.calls).toHaveLength(1);
 });
 

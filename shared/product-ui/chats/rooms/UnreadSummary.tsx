@@ -36,7 +36,7 @@ export function UnreadSummary({ timeline }: { readonly timeline: RoomTimeline })
       return api.summarizeUnread(locale, texts.slice(-MAX_MESSAGES));
     },
     {
-      errors: () => t("groupChat.unreadSummary.failed"),
+      errors: { fallback: "groupChat.unreadSummary.failed" },
       onSuccess(text) {
         setSummary(text);
         setOpen(true);

@@ -16,6 +16,7 @@ import { Textarea } from "../../components/forms/Input.tsx";
 import { NumberedPagination } from "../../components/lists/NumberedPagination.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { Sheet } from "../../components/overlays/Sheet.tsx";
+import { errorMessage } from "../../data/errorMessage.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { ResultValueView } from "../../executions/ResultValueView.tsx";
@@ -73,7 +74,10 @@ function DelegationCard({
         : delegations[action === "REWORK" ? "rework" : "cancel"](id, delegation.version, text),
     {
       invalidates: [delegationsKey(workItemId)],
-      errors: (failure) => t(workCollaborationErrorKey(failure) ?? "work.notice.operationFailed"),
+      errors(failure) {
+        const key = workCollaborationErrorKey(failure);
+        return key ? t(key) : errorMessage(failure, { fallback: "work.notice.operationFailed" }, t);
+      },
       inlineError: true,
       onSuccess: close,
     },

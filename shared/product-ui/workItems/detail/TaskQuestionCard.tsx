@@ -16,7 +16,7 @@ export function TaskQuestionCard({
   const t = useTranslate();
   const [text, setText] = useState("");
   const answer = useMutation(() => onAnswer(text.trim()), {
-    errors: () => t("work.humanRequest.submitFailed"),
+    errors: { fallback: "work.humanRequest.submitFailed" },
     successMessage: t("work.humanRequest.submitted"),
   });
   const submit = () => text.trim() !== "" && answer.mutate();

@@ -17,6 +17,7 @@ import { useState } from "react";
 import { useWorkspaceBridge } from "../../data/pageContext.ts";
 import { useNavigation } from "../../shell/context.ts";
 import { ORCHESTRATIONS } from "../pages/commands.ts";
+import { failureSentence } from "../pages/mutationError.ts";
 
 export const ASSISTANT_WORKSPACE = [ORCHESTRATIONS, "assistant"] as const;
 
@@ -40,7 +41,7 @@ function RenameField({
       ),
     {
       invalidates: [ASSISTANT_WORKSPACE],
-      errors: () => t("orchestration.server.operationFailed"),
+      errors: failureSentence,
       onSuccess() {
         productToast.success(t("orchestration.assistantWorkspace.historyRenamed"));
         onDone();

@@ -94,17 +94,15 @@ export function Scenarios({ onChoose }: { readonly onChoose: (prompt: string) =>
     {
       invalidates: [SCENARIOS],
       errors: (failure) =>
-        t(
-          isConflict(failure)
-            ? "orchestration.scenarioSettings.conflict"
-            : "orchestration.scenarioSettings.deleteFailed",
-        ),
+        isConflict(failure)
+          ? t("orchestration.scenarioSettings.conflict")
+          : failureSentence(failure, t, t("orchestration.scenarioSettings.deleteFailed")),
       onSuccess: () => productToast.success(t("orchestration.scenarioSettings.deleted")),
     },
   );
   const catalog = useMutation(
     (command: Parameters<typeof api.mutateScenarioCatalog>[0]) => api.mutateScenarioCatalog(command, locale),
-    { invalidates: [SCENARIOS], errors: () => t("orchestration.server.operationFailed") },
+    { invalidates: [SCENARIOS], errors: failureSentence },
   );
   const { items = [], total = 0 } = scenarios.data ?? {};
   if (items.length === 0 && !canManage) return undefined;

@@ -21,7 +21,7 @@ import Webhook from "lucide-react/icons/webhook";
 import { useState } from "react";
 import { useWorkspaceBridge } from "../../data/pageContext.ts";
 import { ORCHESTRATIONS } from "../pages/commands.ts";
-import { codeText } from "../pages/mutationError.ts";
+import { codeText, failureSentence } from "../pages/mutationError.ts";
 
 const MAX_REASON = 500;
 
@@ -54,7 +54,7 @@ function ReplayDialog({
       onClose,
       invalidates: [[ORCHESTRATIONS, "deliveries"]],
       successMessage: t("orchestration.deliveries.queued"),
-      errors: () => t("orchestration.deliveries.replayFailed"),
+      errors: (failure) => failureSentence(failure, t, t("orchestration.deliveries.replayFailed")),
     },
   );
   return (

@@ -28,6 +28,7 @@ import { useWorkspaceBridge } from "../../data/pageContext.ts";
 import { UsageAccessDialog } from "../governance/UsageAccessDialog.tsx";
 import { useOrchestrationCommand } from "./commands.ts";
 import type { OrchestrationCommandResult } from "./mutate.ts";
+import { failureSentence } from "./mutationError.ts";
 
 type Beside = (write: () => Promise<OrchestrationCommandResult>) => Promise<OrchestrationCommandResult>;
 
@@ -124,7 +125,7 @@ export function useExport() {
       downloadBlob(exportFileName(bundle), file);
     },
     {
-      errors: () => t("orchestration.transfer.exportFailed"),
+      errors: (failure) => failureSentence(failure, t, t("orchestration.transfer.exportFailed")),
       onSuccess: () => productToast.success(t("orchestration.transfer.exported")),
     },
   );

@@ -30,6 +30,7 @@ import Trash from "lucide-react/icons/trash-2";
 import { useState } from "react";
 import { useWorkspaceBridge } from "../../data/pageContext.ts";
 import { ORCHESTRATIONS } from "../pages/commands.ts";
+import { failureSentence } from "../pages/mutationError.ts";
 import { runStatusText } from "../runs/texts.ts";
 import { SuiteEditor } from "./SuiteEditor.tsx";
 import { useSuiteRun } from "./useSuiteRun.ts";
@@ -131,7 +132,7 @@ function Suite({
   const { run, error, isRunning, start, cancel } = useSuiteRun(definition.id, suiteId, definition.version);
   const deletion = useMutation(() => api.testSuite(definition.id, { type: "DELETE", suiteId }, locale), {
     invalidates: [[ORCHESTRATIONS, "suites", definition.id]],
-    errors: () => t("orchestration.server.operationFailed"),
+    errors: failureSentence,
     onSuccess: onClose,
   });
   return (
