@@ -67,7 +67,13 @@ export function importSkill(
     }
     return store.update(caller, id, null, { description }, files);
   }
-  const fields = { layer, ownerActorId: caller.actorId, name: freeName(name, others), description, recordingId };
+  const fields = {
+    layer,
+    ownerActorId: caller.actorId,
+    name: freeName(name, others),
+    description,
+    recordingId,
+  };
   const skill = store.create(caller, fields, files);
   if (layer === "WORKSPACE") hubListings.create(plane, caller, "SkillPublished", { categoryId }, skill.id);
   return skill;

@@ -18,7 +18,10 @@ const find = (...patterns: string[]) =>
 
 /** The lines after the first, which says what they are. */
 const listedIn = (file: string) =>
-  readFileSync(path.join(import.meta.dirname, file), "utf8").trimEnd().split("\n").slice(1);
+  readFileSync(path.join(import.meta.dirname, file), "utf8")
+    .trimEnd()
+    .split("\n")
+    .slice(1);
 
 const sources = (pattern: string) =>
   globSync(pattern, { cwd: src, exclude: ["**/*.test.ts", "**/testing/**"] })
