@@ -54,7 +54,8 @@ using provider = await startScriptedProvider(({ stream, messages }): Reply => {
       stream === false
         ? response.end("{}")
         : response.writeHead(200, streamHeaders).end(words(section(1)) + END_OF_ANSWER);
-  if (JSON.stringify(last).includes("Stream it"))
+  // The end alone is the question: what is remembered of earlier conversations stands before it.
+  if (JSON.stringify(last?.content).endsWith('Stream it"'))
     return (response) => streaming.resolve(response.writeHead(200, streamHeaders));
   return FILES.map((file) => ({ tool: "read_file", input: { path: file } }));
 });
