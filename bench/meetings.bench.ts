@@ -133,10 +133,11 @@ async function recordingOffline(): Promise<string> {
   const speak = async (from: number, chunks: number) => {
     for (let at = from; at < from + chunks; at += 1) await desktop.capture({ action: "audio", audio });
   };
-  // What the first sounds load stays loaded.
-  await speak(0, 100);
+  // What the first sounds load stays loaded, and the heap takes a while to find its size.
+  const settled = Math.ceil(CHUNKS_PER_HOUR / 4);
+  await speak(0, settled);
   const before = process.memoryUsage().rss;
-  await speak(100, HOURS * CHUNKS_PER_HOUR);
+  await speak(settled, HOURS * CHUNKS_PER_HOUR);
   const mebibytes = (bytes: number) => bytes / 1024 / 1024;
   report(
     "memory of four hours without a server",

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rm, unlink, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { MeetingAudioChunk } from "@corvane/client-sdk/meetings/liveProtocol.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
@@ -103,8 +103,9 @@ export class MeetingCaptureJournal implements CaptureJournal {
     return chunks;
   }
 
-  acknowledge(meetingId: string, seq: number): Promise<void> {
-    return rm(this.#file(`${meetingId}.${seq}.json`), { force: true });
+  async acknowledge(meetingId: string, seq: number): Promise<void> {
+    // `rm` would first look at each file, and that synchronously.
+    await unlessMissing(unlink(this.#file(`${meetingId}.${seq}.json`)));
   }
 
   markFinishing(meetingId: string): Promise<void> {

@@ -96,7 +96,7 @@ export class MeetingLiveStream {
     await this.send("start", "ready", start);
   }
 
-  /** Resolves with how many milliseconds of sound the server has still to store. */
+  /** Resolves with how many milliseconds the server is behind with storing sound. */
   async send(type: string, reply: OutstandingFrame["reply"], payload: object, seq?: number): Promise<number> {
     if (this.failure) throw this.failure;
     const socket = this.#socket;

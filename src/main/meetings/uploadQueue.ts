@@ -3,7 +3,7 @@ import type { CaptureJournal } from "./journalPort.ts";
 import type { MeetingLiveStream } from "./liveStream.ts";
 
 const SLOW_ACKNOWLEDGEMENT_MS = 1000;
-/** How much sound the server may have to store before less, or more, is sent at once. */
+/** How far the server may be behind with storing before less, or more, is sent at once. */
 const BUSY_MS = 512;
 const IDLE_MS = 256;
 

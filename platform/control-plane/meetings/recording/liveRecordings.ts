@@ -17,7 +17,7 @@ import { ApiError, type ControlPlane, type Principal, type WorkspaceCaller } fro
 import { serviceKey } from "../../services.ts";
 import { requireMembership } from "../../workspaces/membership.ts";
 import { transcriptions } from "../analysis/services.ts";
-import { getMeeting, meetingSounds, stopped, toMs, updateMeeting, type StoredMeeting } from "../store.ts";
+import { getMeeting, meetingSounds, stopped, updateMeeting, type StoredMeeting } from "../store.ts";
 
 const TICKET_LIFETIME_MS = 30_000;
 const AUTHENTICATION_TIMEOUT_MS = 10_000;
@@ -233,8 +233,12 @@ export class LiveRecordings {
     else await sound.settled();
     // What another frame had brought may have failed meanwhile.
     if (sound.stored.lastSeq < seq) throw new Error("MEETING_STORAGE_UNAVAILABLE");
-    const uploadQueuedMs = toMs(sound.received.samples - sound.stored.samples);
-    send({ type: "ack", requestId: frame.requestId, payload: { seq }, uploadQueuedMs });
+    send({
+      type: "ack",
+      requestId: frame.requestId,
+      payload: { seq },
+      uploadQueuedMs: sound.delayMs,
+    });
     const ended = this.#finishWhenComplete(connection, sound.stored.lastSeq);
     if (ended) this.#ended(ended);
     else this.#plane.service(transcriptions).wake(meeting);

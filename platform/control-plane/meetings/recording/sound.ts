@@ -74,6 +74,7 @@ function readNewestSlot(descriptor: number): Slot {
 
 interface Waiting {
   readonly chunks: readonly SoundChunk[];
+  readonly receivedAt: number;
   readonly stored: PromiseWithResolvers<void>;
 }
 
@@ -83,6 +84,8 @@ export class MeetingSound {
   #handle: Promise<FileHandle> | undefined;
   #waiting: Waiting[] = [];
   #writing: Promise<void> | undefined;
+  /** When the oldest sound that is being written was received. */
+  #writingSince: number | undefined;
   /** What follows the sound that waits to be written. */
   #next: StoredSound;
 
@@ -101,6 +104,11 @@ export class MeetingSound {
     return this.#next;
   }
 
+  /** How far storing is behind receiving. */
+  get delayMs(): number {
+    return this.#writingSince === undefined ? 0 : Math.round(performance.now() - this.#writingSince);
+  }
+
   /** The chunks must follow what was received. Resolves once they are on disk for good. */
   append(chunks: readonly SoundChunk[]): Promise<void> {
     const bytes = chunks.reduce((sum, { content }) => sum + content.length, 0);
@@ -109,8 +117,8 @@ export class MeetingSound {
       samples: this.#next.samples + bytes / SAMPLE_BYTES,
     };
     const stored = Promise.withResolvers<void>();
-    this.#waiting.push({ chunks, stored });
-    this.#writing ??= this.#write().finally(() => (this.#writing = undefined));
+    this.#waiting.push({ chunks, receivedAt: performance.now(), stored });
+    this.#writing ??= this.#write().finally(() => (this.#writing = this.#writingSince = undefined));
     return stored.promise;
   }
 
@@ -159,6 +167,7 @@ export class MeetingSound {
   async #write(): Promise<void> {
     while (this.#waiting.length > 0) {
       const waiting = this.#waiting.splice(0);
+      this.#writingSince = waiting[0]?.receivedAt;
       try {
         const chunks = waiting.flatMap((each) => each.chunks);
         const content = Buffer.concat(chunks.map((chunk) => chunk.content));
