@@ -12,6 +12,7 @@ import type {
 import { createUuidV7 } from "@corvane/client-sdk/validation/uuid.ts";
 import { expect } from "vitest";
 import { startScriptedProvider, type Reply } from "../platform/agent-runtime/testing/scriptedProvider.ts";
+import { openExecutions } from "./support/executions.ts";
 import { journey } from "./support/journey.ts";
 import { openWorkItems } from "./support/workItems.ts";
 import { connectProvider, SCRIPTED_MODEL, until } from "./support/workbench.ts";
@@ -23,8 +24,11 @@ journey("a moment leads to work by the companion, and to a work item that an age
   const work = openWorkItems(app);
   work.create({ title: "季度报告", status: "DONE" });
   await invoke("refreshTodayMoments", "zh-CN");
-  const { items } = await invoke<TodayMomentsPage>("listTodayMoments", { locale: "zh-CN" });
-  const post = items[0] as TodayMomentsPost;
+  // The refresh waits for posts only for a while.
+  const post = await until("the moment is there", async (): Promise<TodayMomentsPost | undefined> => {
+    const { items } = await invoke<TodayMomentsPage>("listTodayMoments", { locale: "zh-CN" });
+    return items[0];
+  });
   expect(post.body).toContain("季度报告 已完成");
 
   const replies: Reply[] = [
@@ -52,6 +56,8 @@ journey("a moment leads to work by the companion, and to a work item that an age
   expect(ended).toMatchObject({ status: "succeeded", files: [{ fileName: "摘要.md" }] });
   expect(JSON.stringify(provider.requests[0]?.messages)).toContain("季度报告 已完成");
 
+  // This computer signs what starts an agent.
+  await openExecutions(app);
   const executor = await work.createAgent("分析师");
   const item = {
     type: "CREATE",

@@ -158,7 +158,7 @@ test("the work on a moment is started once, and its results are those of one mes
   const moments = {
     loadContext: vi.fn(async () => ({ title: "合同快到期了" })),
     bind: vi.fn(async () => undefined),
-    sync: vi.fn(async () => undefined),
+    sync: vi.fn(async () => false),
     reportFailure: vi.fn<(code: string) => void>(),
   };
   const selected = { kind: "moment", id: "p1", intent: "work", actionId: "a1" };
@@ -185,6 +185,11 @@ test("the work on a moment is started once, and its results are those of one mes
   await expect(send("别的")).rejects.toThrow("TODAY_MOMENTS_WORK_ACTION_PROMPT_CHANGED");
   const binding = { origin: "desktop", executionRef: sessionId, turnSequence: 2 };
   expect(moments.bind).toHaveBeenCalledWith(id, "p1", "a1", binding);
+  // While the moment doesn't show the end, each new connection tries again.
+  moments.sync.mockResolvedValue(true).mockClear();
+  await companion.resumeMomentWork(id);
+  await companion.resumeMomentWork(id);
+  expect(moments.sync).toHaveBeenCalledOnce();
 
   const { tenantId, actorId } = await companion.load(id);
   const { sessionId: loginSessionId } = await identity.localSessionIdentity();

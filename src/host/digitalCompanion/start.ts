@@ -106,7 +106,7 @@ export const digitalCompanion: StartStep = {
           await (await moments()).bindTodayMomentsWorkAction(...values);
         },
         async sync(...values) {
-          await (await moments()).syncTodayMomentWorkResult(...values);
+          return (await (await moments()).syncTodayMomentWorkResult(...values)).resultSource !== undefined;
         },
         reportFailure: (code) => recordDesktopError(code, new Error(code), { route: "desktop://home" }),
       });
@@ -181,7 +181,13 @@ export const digitalCompanion: StartStep = {
       failureCode: "COMPANION_MEMORY_FILE_SYNC_FAILED",
       reconcile: refresh.start,
     });
-    onlineListeners.push((workspaceId) => refresh.startFor(workspaceId));
+    onlineListeners.push((workspaceId) => {
+      refresh.startFor(workspaceId);
+      void host.calm
+        .then(async () => (await companion.load()).resumeMomentWork(workspaceId))
+        // Whoever has left the workspace meanwhile comes back to it with a connection.
+        .catch(() => undefined);
+    });
     interceptors.push((message) => {
       const event = message.kind === "event" || message.kind === "gap" ? message.event : undefined;
       if (

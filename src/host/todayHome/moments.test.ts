@@ -91,8 +91,10 @@ test("files of a moment's work arrive once, though responses get lost and the ho
   await expect(sync()).rejects.toThrow("TODAY_MOMENTS_WORK_OUTPUT_CHANGED");
   const report = `/v1/workspaces/${id}/today/moments/${postId}/work-actions/${actionId}:report`;
   network.next(report, lost);
-  await expect(sync()).rejects.toThrow("CONTROL_PLANE_UNREACHABLE");
   const service = restarted();
+  // Whoever joins one that fails still gets the end reported.
+  const joined = await Promise.allSettled([sync(service), sync(service)]);
+  expect(joined.map(({ status }) => status)).toEqual(["rejected", "fulfilled"]);
   const [action, again] = await Promise.all([sync(service), sync(service)]);
   expect(action).toMatchObject({
     status: "succeeded",

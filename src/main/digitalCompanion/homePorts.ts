@@ -62,7 +62,8 @@ export interface MomentWorkPort {
     locale: Locale,
   ): Promise<Readonly<Record<string, unknown>>>;
   bind(workspaceId: string, postId: string, actionId: string, binding: MomentWorkBinding): Promise<void>;
-  sync(workspaceId: string, postId: string, actionId: string): Promise<void>;
+  /** Resolves to whether the moment shows the work's end. */
+  sync(workspaceId: string, postId: string, actionId: string): Promise<boolean>;
   reportFailure(code: string): void;
 }
 

@@ -1,6 +1,7 @@
 import { constants } from "node:fs";
 import { open } from "node:fs/promises";
 import path from "node:path";
+import { retryBackgroundRead } from "@corvane/client-sdk/async/retry.ts";
 import { attachmentUploadMediaType } from "@corvane/client-sdk/files/mediaTypes.ts";
 import { sameWorkbenchOwner } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { TodayHomeMessageReference } from "@corvane/client-sdk/todayHome/messageReferences.ts";
@@ -11,6 +12,7 @@ import {
   bindWorkbenchAccess,
   currentWorkbenchAccess,
   identityChanged,
+  runWithWorkbenchAccess,
   sameWorkbenchAccess,
   type WorkbenchAccessContext,
 } from "../identity/ownerAccess.ts";
@@ -51,6 +53,8 @@ const SCOPE_DENIED = "TODAY_MOMENTS_WORK_SCOPE_DENIED";
 const OUTPUT_CHANGED = "TODAY_MOMENTS_WORK_OUTPUT_CHANGED";
 const MAX_FILE_BYTES = 25 * 1024 * 1024;
 const MESSAGE_KEY = /^(?<sessionId>[A-Za-z0-9_-]{1,128}):(?<sequence>[1-9]\d{0,9})$/;
+/** Older work has ended long ago. */
+const MAX_RESUMED = 10;
 
 export interface MomentAction extends TodayHomeMessageReference {
   readonly actionId: string;
@@ -58,6 +62,12 @@ export interface MomentAction extends TodayHomeMessageReference {
 
 export const isMomentAction = (reference: TodayHomeMessageReference | undefined): reference is MomentAction =>
   reference?.kind === "moment" && reference.intent === "work" && reference.actionId !== undefined;
+
+function readMessageKey(key: string) {
+  const { sessionId, sequence } = MESSAGE_KEY.exec(key)?.groups ?? {};
+  if (sessionId === undefined) throw new Error(RECORD_INVALID);
+  return { key, sessionId, sequence: Number(sequence) };
+}
 
 /** The message that has started an action. */
 export function momentReferenceEntry(
@@ -71,10 +81,7 @@ export function momentReferenceEntry(
   );
   if (found.length > 1) throw new Error(RECORD_INVALID);
   const key = found[0]?.[0];
-  if (key === undefined) return undefined;
-  const { sessionId, sequence } = MESSAGE_KEY.exec(key)?.groups ?? {};
-  if (sessionId === undefined) throw new Error(RECORD_INVALID);
-  return { key, sessionId, sequence: Number(sequence) };
+  return key === undefined ? undefined : readMessageKey(key);
 }
 
 /** Reads a file that must not change meanwhile, nor have changed since the work ended. */
@@ -108,6 +115,8 @@ export function momentWork(frame: CompanionFrame, home: HomePorts) {
   const { identity } = frame;
   /** By conversation: brings the state and the results of its work to the moment. */
   const callbacks = new Map<string, () => void>();
+  /** Conversations whose end the moment shows. */
+  const reported = new Set<string>();
 
   async function currentMomentScope(workspaceId: string): Promise<MomentWorkScope> {
     const login = await identity.localSessionIdentity().catch((failure: unknown) => {
@@ -135,32 +144,55 @@ export function momentWork(frame: CompanionFrame, home: HomePorts) {
     if (!sameWorkbenchAccess(current, expected)) throw identityChanged();
   }
 
-  return {
-    currentMomentScope,
-    assertMomentScope,
-    /** Runs whenever the conversation changes. */
-    sessionChanged: (sessionId: string) => callbacks.get(sessionId)?.(),
-
-    async connectMomentWork(
-      { owner: { workspaceId } }: MomentWorkScope,
-      reference: TodayHomeMessageReference,
-      sessionId: string,
-      turnSequence: number,
-    ): Promise<void> {
-      const { moments } = home;
-      if (!isMomentAction(reference) || !moments) throw new Error(RECORD_INVALID);
-      const { id, actionId } = reference;
-      const binding = { origin: "desktop", executionRef: sessionId, turnSequence } as const;
-      await moments.bind(workspaceId, id, actionId, binding);
-      const callback = bindWorkbenchAccess(() => {
-        moments.sync(workspaceId, id, actionId).catch((failure: unknown) => {
+  async function connectMomentWork(
+    { owner: { workspaceId } }: MomentWorkScope,
+    reference: TodayHomeMessageReference,
+    sessionId: string,
+    turnSequence: number,
+  ): Promise<void> {
+    const { moments } = home;
+    if (!isMomentAction(reference) || !moments) throw new Error(RECORD_INVALID);
+    const { id, actionId } = reference;
+    const binding = { origin: "desktop", executionRef: sessionId, turnSequence } as const;
+    await moments.bind(workspaceId, id, actionId, binding);
+    const callback = bindWorkbenchAccess(() => {
+      // The last change of a conversation is its end, and no other would make up for it.
+      retryBackgroundRead(() => moments.sync(workspaceId, id, actionId)).then(
+        (isReported) => isReported && reported.add(sessionId),
+        (failure: unknown) => {
           const code = failure instanceof Error ? failure.message : "";
           const isCode = /^[A-Z][A-Z0-9_]{0,99}$/.test(code);
           moments.reportFailure(isCode ? code : "TODAY_MOMENTS_WORK_RESULT_SYNC_FAILED");
-        });
-      });
-      callbacks.set(sessionId, callback);
-      callback();
+        },
+      );
+    });
+    callbacks.set(sessionId, callback);
+    callback();
+  }
+
+  return {
+    currentMomentScope,
+    assertMomentScope,
+    connectMomentWork,
+    /** Runs whenever the conversation changes. */
+    sessionChanged: (sessionId: string) => callbacks.get(sessionId)?.(),
+
+    /** Work may have ended while the connection was lost, or with the last run of this program. */
+    async resumeMomentWork(workspaceId: string): Promise<void> {
+      const record = await frame.store.load(await frame.scope(workspaceId));
+      const started = Object.entries(record?.messageReferences ?? {}).filter(([, reference]) =>
+        isMomentAction(reference),
+      );
+      if (!record || !home.moments || started.length === 0) return;
+      const scope = await currentMomentScope(workspaceId);
+      for (const [key, reference] of started.slice(-MAX_RESUMED)) {
+        const { sessionId, sequence } = readMessageKey(key);
+        if (reported.has(sessionId) || record.momentWorkLogins[key] !== scope.loginSessionId) continue;
+        // The moment or the conversation may be gone.
+        await runWithWorkbenchAccess(scope, () =>
+          connectMomentWork(scope, reference, sessionId, sequence),
+        ).catch(() => undefined);
+      }
     },
 
     readMomentWorkRecord: async (

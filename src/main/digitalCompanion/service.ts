@@ -296,6 +296,7 @@ export function createDesktopDigitalCompanionService(
     ...memoryTools(frame),
     ...windowCommands(frame),
     readMomentWorkRecord: moments.readMomentWorkRecord,
+    resumeMomentWork: moments.resumeMomentWork,
     setWindowPort: frame.setWindowPort,
     setTodayHomeTool(tools: HomeTurnTools): void {
       home.tools = tools;

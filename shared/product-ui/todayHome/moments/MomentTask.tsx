@@ -5,6 +5,7 @@ import type {
   TodayMomentWorkItemActionPreview,
 } from "@corvane/client-sdk/todayHome/moments/workItemActions.ts";
 import { createUuidV7 } from "@corvane/client-sdk/validation/uuid.ts";
+import { executionOriginErrorKey } from "@corvane/client-sdk/workItems/errorKeys.ts";
 import { MAX_WORK_DESCRIPTION, MAX_WORK_TITLE } from "@corvane/client-sdk/workItems/vocabulary.ts";
 import { useRef, useState } from "react";
 import { Actions } from "../../components/buttons/Actions.tsx";
@@ -14,6 +15,7 @@ import { Combobox } from "../../components/forms/Combobox.tsx";
 import { FormError } from "../../components/forms/FormError.tsx";
 import { Input, Textarea } from "../../components/forms/Input.tsx";
 import { SegmentedControl } from "../../components/forms/SegmentedControl.tsx";
+import { errorMessage, type ErrorTexts } from "../../data/errorMessage.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
@@ -29,6 +31,12 @@ const ERRORS = {
   TODAY_MOMENTS_MODEL_REQUIRED: "todayMoments.task.modelRequired",
   fallback: "todayMoments.task.failed",
 } as const;
+
+/** An agent's work is signed by this computer, which may still be starting. */
+const submissionErrors: ErrorTexts = (error, translate) => {
+  const key = executionOriginErrorKey(error);
+  return key ? translate(key) : errorMessage(error, ERRORS, translate);
+};
 
 interface MomentTaskProps {
   readonly post: TodayMomentsPost;
@@ -220,7 +228,12 @@ function WorkItemTask({
   const submit = useMutation(
     async ({ draft, preview: { previewDigest }, clientRequestId }: NonNullable<typeof shown>) =>
       source.submitWorkItemAction(id, { draft, previewDigest, clientRequestId }),
-    { invalidates: [momentDetailKey(id, "items")], errors: ERRORS, inlineError: true, onSuccess: onClose },
+    {
+      invalidates: [momentDetailKey(id, "items")],
+      errors: submissionErrors,
+      inlineError: true,
+      onSuccess: onClose,
+    },
   );
   if (shown)
     return (

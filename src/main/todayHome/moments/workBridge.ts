@@ -93,9 +93,9 @@ export class DesktopMomentWorkBridge {
     const running = this.#pending.get(key);
     if (running) {
       if (!report || isRerun) return running;
-      const action = await running;
-      // The run may have ended after that operation had looked at it.
-      return action.resultSource ? action : this.#operation(workspaceId, postId, actionId, true, true);
+      const action = await running.catch(() => undefined);
+      // The run may have ended after that operation had looked at it, or had failed.
+      return action?.resultSource ? action : this.#operation(workspaceId, postId, actionId, true, true);
     }
     const operation = this.#inTurn(chain, () =>
       runWithWorkbenchAccess(scope, () => this.#perform(scope, postId, actionId, report)),
