@@ -9,6 +9,7 @@ import type {
   DigitalCompanionConversation,
   DigitalCompanionSnapshot,
 } from "../src/shared/digitalCompanion/types.ts";
+import { openExecutions } from "./support/executions.ts";
 import { journey } from "./support/journey.ts";
 import { connectProvider, openWorkbenchFolder, SCRIPTED_MODEL } from "./support/workbench.ts";
 import { problemsOnScreen } from "./tour/inspect.ts";
@@ -102,6 +103,8 @@ journey("a click on the figure opens its chat, and hiding it closes both", async
   const flow = await app.invoke<OrchestrationDefinition>("orchestrations.create", id, "登记", "");
   await app.invoke("orchestrations.apply", id, flow.id, { type: "REPLACE_GRAPH", ...graph });
   await app.invoke("orchestrations.publish", id, flow.id);
+  // This computer signs the start.
+  await openExecutions(app);
   const mention = mentionToken({ id: flow.id, name: "登记", type: "ORCHESTRATION" });
   await chat.getByRole("textbox").fill(`${mention} 买一台电脑`);
   await chat.getByRole("textbox").press("Enter");

@@ -3,6 +3,7 @@ import { mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { expect } from "vitest";
 import { graphOf, nodeId } from "../platform/control-plane/orchestrations/runs/testing/flows.ts";
+import { openExecutions } from "./support/executions.ts";
 import { journey } from "./support/journey.ts";
 import { openWorkItems } from "./support/workItems.ts";
 
@@ -33,6 +34,8 @@ journey(
     );
     await app.invoke("orchestrations.apply", workspace.id, id, { type: "REPLACE_GRAPH", ...graph });
 
+    // This computer signs each start.
+    await openExecutions(app);
     await app.open(`/orchestrations/${id}`);
     await page.getByRole("button", { name: "运行", exact: true }).click();
     await page.getByLabel("输入内容").fill("买一台电脑");

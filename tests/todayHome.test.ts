@@ -10,6 +10,7 @@ import { rolldown } from "rolldown";
 import { expect, vi } from "vitest";
 import { graphOf, nodeId } from "../platform/control-plane/orchestrations/runs/testing/flows.ts";
 import type { DigitalCompanionConversation } from "../src/shared/digitalCompanion/types.ts";
+import { openExecutions } from "./support/executions.ts";
 import { journey } from "./support/journey.ts";
 import { openWorkbenchFolder } from "./support/workbench.ts";
 
@@ -117,6 +118,8 @@ journey(
     );
     await app.invoke("orchestrations.apply", workspace.id, id, { type: "REPLACE_GRAPH", ...graph });
     await app.invoke("orchestrations.publish", workspace.id, id);
+    // This computer signs the start.
+    await openExecutions(app);
 
     const companion = page.locator("[data-slot=today-companion]");
     await companion.getByRole("button", { name: "明天九点提醒我开周会" }).click();
