@@ -30,6 +30,7 @@ export const realtime: StartStep = {
       failureCode: "DESKTOP_REALTIME_CLOSE_FAILED",
       reconcile: (state) => hub.current?.reconcile(state),
     });
+    host.quit.cleanup.push(host.shell.application.on("resume", () => hub.current?.reconnect()));
     host.quit.realtime.push(() => hub.ifLoaded((service) => service.close()));
   },
 };

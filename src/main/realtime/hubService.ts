@@ -32,7 +32,7 @@ import type { StreamExecutionEvents } from "./eventStreamProxy.ts";
 import { orchestrationObserver, type OrchestrationChanged } from "./orchestrationObserver.ts";
 import { desktopRealtimeWebSocketUrl, validateSubscriptionRequest } from "./validation.ts";
 
-type HubClient = Pick<RealtimeWebSocketHubClient, "state" | "subscribe" | "start" | "stop">;
+type HubClient = Pick<RealtimeWebSocketHubClient, "state" | "subscribe" | "start" | "reconnect" | "stop">;
 
 export interface RealtimeHubDependencies {
   readonly client: Pick<ControlPlaneClient, "issueRealtimeTicketV1">;
@@ -147,6 +147,11 @@ export class DesktopRealtimeHubService {
   async reconcile(state: DesktopAuthState): Promise<void> {
     const stale = [...this.#connections.values()].filter((connection) => !isSignedInAs(state, connection));
     await Promise.all(stale.map((connection) => this.#stop(connection)));
+  }
+
+  /** After the computer has slept. */
+  reconnect(): void {
+    for (const { hub } of this.#connections.values()) hub.reconnect();
   }
 
   async close(): Promise<void> {

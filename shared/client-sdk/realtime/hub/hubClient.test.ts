@@ -79,3 +79,16 @@ test("a silent connection is replaced by one that resumes from the last cursor",
   sockets[1]?.onopen?.();
   expect(JSON.parse(sockets[1]?.sent[0] ?? "")).toMatchObject({ cursor: "8" });
 });
+
+test("after the computer has slept, a connection or a pause between two attempts ends at once", async () => {
+  const { hub, sockets } = await startHub();
+  hub.reconnect();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(sockets).toHaveLength(2);
+  sockets[1]?.onclose?.({ code: 1006, reason: "" });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(sockets).toHaveLength(2);
+  hub.reconnect();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(sockets).toHaveLength(3);
+});

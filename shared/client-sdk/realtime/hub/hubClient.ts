@@ -84,6 +84,8 @@ export class RealtimeWebSocketHubClient {
   #state: RealtimeConnectionState = { kind: "idle", transport: "none", attempt: 0 };
   #started = false;
   #connection: Connection | undefined;
+  /** Ends the pause before the next attempt. */
+  #endPause: (() => void) | undefined;
   #attempt = 0;
   #socketFailures = 0;
   #eventsLost = false;
@@ -116,6 +118,12 @@ export class RealtimeWebSocketHubClient {
     if (this.#started) return;
     this.#started = true;
     void this.#run();
+  }
+
+  /** After the computer has slept: the connection may be dead without anybody saying so. */
+  reconnect(): void {
+    this.#connection?.controller.abort(RECONNECT);
+    this.#endPause?.();
   }
 
   /** For good. No listener is called afterwards. */
@@ -151,7 +159,10 @@ export class RealtimeWebSocketHubClient {
       this.#connection = undefined;
       if (signal.aborted || failure === RECONNECT) continue;
       this.#recordFailure(connection, failure);
-      await wait(retryDelayMs(this.#attempt), signal).catch(() => undefined);
+      const pause = new AbortController();
+      this.#endPause = () => pause.abort();
+      await wait(retryDelayMs(this.#attempt), AbortSignal.any([signal, pause.signal])).catch(() => undefined);
+      this.#endPause = undefined;
     }
   }
 

@@ -72,6 +72,8 @@ interface ArchiveOptions {
 const AHEAD_MS = 10 * 60_000;
 /** A page that is open shows an edition at once, and then there is nothing to announce. */
 const SHOWN_WITHIN_MS = 2000;
+/** Timers rest while the computer sleeps, so a long one would be late by the whole night. */
+const LONGEST_REST_MS = 60_000;
 const MIN_RETRY_MS = 10_000;
 const RETRY_MS = 60_000;
 const RETRIES_MS = [RETRY_MS, 5 * 60_000, 15 * 60_000, 30 * 60_000];
@@ -129,7 +131,12 @@ export function createTodayBriefArchive(
 
   function wakeAt(time: number): void {
     clearTimeout(timer);
-    if (!isClosed) timer = setTimeout(evaluate, Math.max(1000, time - now()));
+    if (isClosed) return;
+    const rest = Math.max(1000, time - now());
+    timer = setTimeout(
+      () => (rest > LONGEST_REST_MS ? wakeAt(time) : evaluate()),
+      Math.min(rest, LONGEST_REST_MS),
+    );
   }
 
   function keepLatest(): void {
