@@ -178,7 +178,7 @@ export function momentWork(frame: CompanionFrame, home: HomePorts) {
     sessionChanged: (sessionId: string) => callbacks.get(sessionId)?.(),
 
     /** Work may have ended while the connection was lost, or with the last run of this program. */
-    async resumeMomentWork(workspaceId: string): Promise<void> {
+    resumeMomentWork: async (workspaceId: string): Promise<void> => {
       const record = await frame.store.load(await frame.scope(workspaceId));
       const started = Object.entries(record?.messageReferences ?? {}).filter(([, reference]) =>
         isMomentAction(reference),
