@@ -104,6 +104,12 @@ export const runtimesMessages = defineMessages({
     "タスクは一時停止し、ホストプログラムが再び動くと続行されます。",
     "작업은 일시 중지되며 호스트 프로그램이 다시 실행되면 계속됩니다.",
   ],
+  "runtime.host.failed": [
+    "本机服务未正常运行。请重启它，详情见日志。",
+    "It isn't running as it should. Restart it; its log has the details.",
+    "正常に動作していません。再起動してください。詳細はログにあります。",
+    "정상적으로 실행되지 않습니다. 다시 시작하세요. 자세한 내용은 로그에 있습니다.",
+  ],
   "runtime.host.waiting.start": [
     "正在启动，并向工作空间登记这台电脑…",
     "Starting, and registering this computer with the workspace…",

@@ -111,6 +111,8 @@ export const valueFlowMessages = defineMessages({
   "valueFlow.status.COMPLETED": ["已完成", "Completed", "完了", "완료"],
   "valueFlow.status.DRAFT": ["草稿", "Draft", "下書き", "초안"],
   "valueFlow.status.PUBLISHED": ["已发布", "Published", "公開済み", "게시됨"],
+  "valueFlow.startedAt": ["发起时间", "Started", "開始日時", "시작 일시"],
+  "valueFlow.completedAt": ["完成时间", "Completed", "完了日時", "완료 일시"],
   "valueFlow.launch": ["发起", "Start", "開始", "시작"],
   "valueFlow.launch.title": ["发起价值流", "Start a value flow", "バリューフローを開始", "가치 흐름 시작"],
   "valueFlow.launch.flow": ["价值流", "Value flow", "バリューフロー", "가치 흐름"],

@@ -6,9 +6,13 @@ import { useTranslate } from "../i18n/useTranslate.ts";
 
 export const CATEGORY_ICONS = { BUG: Bug, IDEA: Lightbulb };
 
-const TONES = { PENDING: "warning", CONFIRMED: "accent", RESOLVED: "success", CLOSED: "neutral" } as const;
+const TONES = { PENDING: "neutral", CONFIRMED: "warning", RESOLVED: "success", CLOSED: "success" } as const;
 
 export function FeedbackStatusBadge({ status }: { readonly status: FeedbackStatus }) {
   const t = useTranslate();
-  return <Badge tone={TONES[status]}>{t(`feedback.status.${status}`)}</Badge>;
+  return (
+    <Badge dot tone={TONES[status]}>
+      {t(`feedback.status.${status}`)}
+    </Badge>
+  );
 }

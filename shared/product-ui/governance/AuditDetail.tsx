@@ -2,7 +2,7 @@ import type { GovernanceAuditDetail } from "@corvane/client-sdk/governance/audit
 import type { ReactNode } from "react";
 import { CopyButton } from "../components/buttons/CopyButton.tsx";
 import { Alert } from "../components/feedback/Alert.tsx";
-import { DescriptionItem, DescriptionList } from "../components/layout/DescriptionList.tsx";
+import { DescriptionItem, DescriptionItems, DescriptionList } from "../components/layout/DescriptionList.tsx";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import {
   auditActorName,
@@ -20,16 +20,9 @@ const Part = ({ title, children }: { readonly title: string; readonly children: 
   </section>
 );
 
-const textOf = (value: unknown): string =>
-  typeof value === "string" ? value : JSON.stringify(value, undefined, 2);
-
 const Values = ({ values }: { readonly values: object }) => (
   <DescriptionList>
-    {Object.entries(values).map(([name, value]) => (
-      <DescriptionItem key={name} label={name}>
-        <span className="break-words whitespace-pre-wrap">{textOf(value)}</span>
-      </DescriptionItem>
-    ))}
+    <DescriptionItems values={values} />
   </DescriptionList>
 );
 
@@ -79,6 +72,16 @@ export function AuditDetail({ event }: { readonly event: GovernanceAuditDetail }
           {[auditTargetLabel(t, event.targetType), event.targetDisplayName].filter(Boolean).join(" · ")}
         </DescriptionItem>
         <DescriptionItem label={t("audit.source")}>{auditSourceLabel(t, event.sourceSystem)}</DescriptionItem>
+        {event.errorCode !== undefined && (
+          <DescriptionItem label={t("productionLogs.errorCode")}>
+            <span className="font-mono text-xs break-all">{event.errorCode}</span>
+          </DescriptionItem>
+        )}
+        {event.durationMs !== undefined && (
+          <DescriptionItem label={t("audit.detail.duration")}>
+            {format.duration(event.durationMs)}
+          </DescriptionItem>
+        )}
       </DescriptionList>
       {Object.keys(payload).length > 0 && (
         <Part title={t("audit.detail.values")}>
@@ -97,6 +100,7 @@ export function AuditDetail({ event }: { readonly event: GovernanceAuditDetail }
           <Id label={t("audit.detail.actorId")} value={event.actorId} />
           <Id label={t("audit.detail.runId")} value={event.runId} />
           <Id label={t("audit.detail.approvalId")} value={event.approvalId} />
+          <Id label={t("productionLogs.traceId")} value={event.traceId} />
         </div>
       </Part>
     </div>

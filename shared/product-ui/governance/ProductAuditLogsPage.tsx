@@ -1,7 +1,4 @@
-import {
-  governanceAuditRecentFrom,
-  type GovernanceAuditSearchQuery,
-} from "@corvane/client-sdk/governance/queries.ts";
+import type { GovernanceAuditSearchQuery } from "@corvane/client-sdk/governance/queries.ts";
 import {
   AUDIT_CATEGORIES,
   AUDIT_OUTCOMES,
@@ -32,23 +29,24 @@ import { AuditDetail } from "./AuditDetail.tsx";
 import { AuditHealth } from "./AuditHealth.tsx";
 import { auditSentence, auditSourceLabel, auditTargetLabel } from "./auditPresentation.ts";
 import { productAuditPage, type AuditViewHealth } from "./auditView.ts";
-import { OutcomeBadge, RiskBadge } from "./badges.tsx";
-
-const DAY_MS = 24 * 60 * 60_000;
-const PERIODS = {
-  day: () => new Date(Date.now() - DAY_MS).toISOString(),
-  week: () => new Date(Date.now() - 7 * DAY_MS).toISOString(),
-  month: governanceAuditRecentFrom,
-  all: () => undefined,
-} as const;
-type Period = keyof typeof PERIODS;
+import { AlertStateBadge, OutcomeBadge, RiskBadge } from "./badges.tsx";
+import { PERIODS, PeriodSelect, type Period } from "./PeriodSelect.tsx";
 
 const FIRST_PAGE = { page: 1, pageSize: 20 };
+const ALERT_STATES = ["CANDIDATE", "ALERTED", "ACKNOWLEDGED"] as const;
 
 /** Undefined filters nothing. */
 type Filters = {
   readonly [
-    Name in "query" | "actorId" | "outcome" | "riskLevel" | "category" | "targetType" | "sourceSystem"
+    Name in
+      | "query"
+      | "actorId"
+      | "outcome"
+      | "riskLevel"
+      | "alertState"
+      | "category"
+      | "targetType"
+      | "sourceSystem"
   ]?: GovernanceAuditSearchQuery[Name] | undefined;
 };
 
@@ -113,9 +111,10 @@ export function ProductAuditLogsPage({
   const all = (label: string) => ({ value: "", label });
   const targets = [...new Set([...(facets?.targetTypes ?? []), filters.targetType ?? ""])].filter(Boolean);
   const sources = [...new Set([...(facets?.sources ?? []), filters.sourceSystem ?? ""])].filter(Boolean);
-  const rarer = [filters.riskLevel, filters.category, filters.targetType, filters.sourceSystem].filter(
-    Boolean,
-  );
+  const { riskLevel, alertState, category, targetType, sourceSystem } = filters;
+  const rarer = [riskLevel, alertState, category, targetType, sourceSystem].filter(Boolean);
+  // Not every platform raises alerts.
+  const hasAlerts = alertState !== undefined || (health?.alertCount ?? 0) > 0;
   return (
     <Page>
       <PageHeader
@@ -142,13 +141,8 @@ export function ProductAuditLogsPage({
           value={filters.query ?? ""}
           onValueChange={(query) => change({ query: query.trim() || undefined })}
         />
-        <Select
-          aria-label={t("audit.period")}
+        <PeriodSelect
           value={period}
-          choices={(Object.keys(PERIODS) as Period[]).map((value) => ({
-            value,
-            label: t(`audit.period.${value}`),
-          }))}
           onValueChange={(next) => {
             setPeriod(next);
             setPaging({ ...paging, page: 1 });
@@ -197,6 +191,20 @@ export function ProductAuditLogsPage({
                 }
               />
             </Field>
+            {hasAlerts && (
+              <Field label={t("audit.alert")}>
+                <Select
+                  value={alertState ?? ""}
+                  choices={[
+                    all(t("audit.alert.all")),
+                    ...ALERT_STATES.map((value) => ({ value, label: t(`audit.alert.${value}`) })),
+                  ]}
+                  onValueChange={(value) =>
+                    change({ alertState: isOneOf(value, ALERT_STATES) ? value : undefined })
+                  }
+                />
+              </Field>
+            )}
             <Field label={t("audit.category")}>
               <Select
                 value={filters.category ?? ""}
@@ -274,6 +282,7 @@ export function ProductAuditLogsPage({
                   <OutcomeBadge outcome={entry.outcome} />
                 )}
                 {entry.riskLevel !== "LOW" && <RiskBadge level={entry.riskLevel} />}
+                <AlertStateBadge state={entry.alertState} />
               </>
             )}
           </LogView>

@@ -27,6 +27,7 @@ import { copyTextToClipboard } from "../components/text/copyText.ts";
 import { useQuery } from "../data/useQuery.ts";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import type { GovernanceApi } from "./api.ts";
+import { PERIODS, PeriodSelect, type Period } from "./PeriodSelect.tsx";
 
 function ProductionLogLevelBadge({ level }: { readonly level: string }) {
   const t = useTranslate();
@@ -138,17 +139,21 @@ export function ProductProductionLogsPage({
   const t = useTranslate();
   const [query, setQuery] = useState("");
   const [level, setLevel] = useState("");
+  const [period, setPeriod] = useState<Period>("all");
   const [paging, setPaging] = useState({ page: 1, pageSize: PRODUCTION_LOG_PAGE_SIZE });
   const [selected, setSelected] = useState<string>();
   const filters = present({
     level: isOneOf(level, PRODUCTION_LOG_LEVELS) ? level : undefined,
     query: query.trim() || undefined,
   });
-  const isFiltered = Object.keys(filters).length > 0;
+  const isFiltered = Object.keys(filters).length > 0 || period !== "all";
   const log = useQuery({
-    key: ["governance", "production-logs", filters, paging],
+    key: ["governance", "production-logs", period, filters, paging],
     keepPrevious: true,
-    load: () => api.searchProductionLogs({ ...filters, ...paging } as ProductionLogQuery),
+    load: () =>
+      api.searchProductionLogs(
+        present({ ...filters, occurredFrom: PERIODS[period](), ...paging }) as ProductionLogQuery,
+      ),
   });
   const toFirstPage = () => setPaging({ ...paging, page: 1 });
   return (
@@ -172,6 +177,13 @@ export function ProductProductionLogsPage({
           value={query}
           onValueChange={(next) => {
             setQuery(next);
+            toFirstPage();
+          }}
+        />
+        <PeriodSelect
+          value={period}
+          onValueChange={(next) => {
+            setPeriod(next);
             toFirstPage();
           }}
         />

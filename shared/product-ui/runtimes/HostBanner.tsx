@@ -11,6 +11,7 @@ import { EmptyState } from "../components/feedback/EmptyState.tsx";
 import { productToast } from "../components/feedback/ProductToaster.tsx";
 import { Sheet } from "../components/overlays/Sheet.tsx";
 import { useConfirm } from "../components/overlays/useConfirm.tsx";
+import { errorMessage, type ErrorTable } from "../data/errorMessage.ts";
 import { useMutation } from "../data/useMutation.ts";
 import { useQuery } from "../data/useQuery.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
@@ -27,6 +28,16 @@ const COMMANDS = {
   restart: { icon: RefreshCw, done: "runtime.workspace.hostRestarted" },
   stop: { icon: Square, done: "runtime.workspace.hostStopped" },
 } as const;
+
+/** Those that a restart doesn't mend. */
+const FAILURES: ErrorTable = {
+  DESKTOP_HOST_AUTH_REQUIRED: "common.error.sessionExpired",
+  DESKTOP_HOST_CLI_MISSING: "desktop.workbench.error.cliMissing",
+  DESKTOP_HOST_CLI_VERSION_MISMATCH: "desktop.workbench.error.cliVersion",
+  RUNTIME_IDENTITY_NETWORK_FAILED: "common.error.networkConnection",
+  RUNTIME_REGISTRATION_TAKEN_OVER: "work.execution.identity.copied",
+  fallback: "runtime.host.failed",
+};
 
 function HostLogs({ load, onClose }: { readonly load: () => Promise<string>; readonly onClose: () => void }) {
   const t = useTranslate();
@@ -57,10 +68,13 @@ function HostLogs({ load, onClose }: { readonly load: () => Promise<string>; rea
 
 export function HostBanner({
   state,
+  failure,
   runtimeId,
   actions,
 }: {
   readonly state: HostState;
+  /** The code of what has failed last. */
+  readonly failure: string | undefined;
   /** Of this computer, once it is registered. */
   readonly runtimeId: string | undefined;
   readonly actions: RuntimeActions;
@@ -114,7 +128,9 @@ export function HostBanner({
           </output>
         </div>
         <p className="text-sm text-muted">
-          {t(current ? `runtime.host.waiting.${current}` : "runtime.workspace.desktopHost.description")}
+          {state === "failed" && !current
+            ? errorMessage(failure, FAILURES, t)
+            : t(current ? `runtime.host.waiting.${current}` : "runtime.workspace.desktopHost.description")}
         </p>
       </div>
       <div ref={keepClearOfToasts} className="flex flex-wrap items-center gap-2">

@@ -28,6 +28,7 @@ import { RuntimeStatusBadge, type HostState } from "./status.tsx";
 interface RuntimePageProps {
   readonly query: AsyncState<RuntimeOverview>;
   readonly hostState: HostState | undefined;
+  readonly hostFailure: string | undefined;
   /** Offers the repair of this computer's identity, without which its host program cannot start. */
   readonly localExecution: LocalExecution;
   readonly localRuntimeId: string | undefined;
@@ -41,6 +42,7 @@ type Filter = (typeof FILTERS)[number];
 export function ProductRuntimePage({
   query,
   hostState,
+  hostFailure,
   localExecution,
   localRuntimeId,
   actions,
@@ -175,7 +177,9 @@ export function ProductRuntimePage({
           )
         }
       />
-      {hostState && <HostBanner state={hostState} runtimeId={localRuntimeId} actions={actions} />}
+      {hostState && (
+        <HostBanner state={hostState} failure={hostFailure} runtimeId={localRuntimeId} actions={actions} />
+      )}
       {localExecution.repair && <LocalExecutionAlert localExecution={localExecution} className="mx-6 mb-4" />}
       <Toolbar end={<IconButton icon={RefreshCw} label={t("common.refresh")} onClick={query.refetch} />}>
         <SegmentedControl

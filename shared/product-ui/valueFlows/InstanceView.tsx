@@ -18,7 +18,7 @@ import { CompletionStatusBadge } from "../components/feedback/CompletionStatusBa
 import { productToast } from "../components/feedback/ProductToaster.tsx";
 import { Field } from "../components/forms/Field.tsx";
 import { Textarea } from "../components/forms/Input.tsx";
-import { DescriptionItem, DescriptionList } from "../components/layout/DescriptionList.tsx";
+import { DescriptionItem, DescriptionItems, DescriptionList } from "../components/layout/DescriptionList.tsx";
 import { PageBody } from "../components/layout/Page.tsx";
 import { Section } from "../components/layout/Section.tsx";
 import { FormDialog } from "../components/overlays/FormDialog.tsx";
@@ -26,7 +26,7 @@ import { RelativeTime } from "../components/text/RelativeTime.tsx";
 import { useMutation } from "../data/useMutation.ts";
 import { useQuery } from "../data/useQuery.ts";
 import { useWriteForm } from "../data/useWriteForm.ts";
-import { useTranslate } from "../i18n/useTranslate.ts";
+import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import { loadErrors, useNotices, useValueFlows, VALUE_FLOWS } from "./context.ts";
 import { useEntryDraft } from "./entryDraft.ts";
 import { MetricNameInput } from "./MetricNameInput.tsx";
@@ -277,6 +277,24 @@ function Stage({ instance, flow, index }: InstanceProps & { readonly index: numb
   );
 }
 
+/** What it was started with, and when. */
+function Basics({ instance: { inputs, startedAt, completedAt } }: Pick<InstanceProps, "instance">) {
+  const [t, format] = [useTranslate(), useFormat()];
+  const { businessObjectTitle: _title, businessObjectKey: key, ...others } = inputs;
+  return (
+    <Section title={t("valueFlow.editor.step.basic")}>
+      <DescriptionList>
+        {key !== undefined && <DescriptionItems values={{ [t("valueFlow.launch.key")]: key }} />}
+        <DescriptionItems values={others} />
+        <DescriptionItem label={t("valueFlow.startedAt")}>{format.dateTime(startedAt)}</DescriptionItem>
+        {completedAt && (
+          <DescriptionItem label={t("valueFlow.completedAt")}>{format.dateTime(completedAt)}</DescriptionItem>
+        )}
+      </DescriptionList>
+    </Section>
+  );
+}
+
 function Instance({ instance, flow }: InstanceProps) {
   const t = useTranslate();
   const { api } = useValueFlows();
@@ -306,6 +324,7 @@ function Instance({ instance, flow }: InstanceProps) {
       </div>
       <StageLine instance={instance} flow={flow} shown={shown} onShow={setShown} />
       <Stage key={shown} instance={instance} flow={flow} index={shown} />
+      <Basics instance={instance} />
     </PageBody>
   );
 }

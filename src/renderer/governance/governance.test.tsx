@@ -1,7 +1,7 @@
 import type { GovernanceAuditPage } from "@corvane/client-sdk/governance/auditRecords.ts";
 import { expect, test, vi } from "vitest";
 import { fakeBridge } from "../testing/fakeBridge.ts";
-import { screen, show, user } from "../testing/page.tsx";
+import { screen, show, user, waitFor } from "../testing/page.tsx";
 import { AuditLogSection } from "./settingsSections.tsx";
 
 const entry = (id: string, fields = {}) =>
@@ -22,11 +22,11 @@ const entry = (id: string, fields = {}) =>
     ...fields,
   }) as GovernanceAuditPage["items"][number];
 
-const page = (items: GovernanceAuditPage["items"]) =>
+const page = (items: GovernanceAuditPage["items"], alertCount = 0) =>
   ({
     items,
     hasMore: false,
-    summary: { total: items.length },
+    summary: { total: items.length, alertCount },
     facets: { actions: [], actors: [], sources: [], targetTypes: [], truncated: false },
   }) as unknown as GovernanceAuditPage;
 
@@ -70,4 +70,17 @@ test("a failed first read is no empty log; then records are sentences, and arrow
     document.activeElement,
   );
   screen.getByRole("button", { name: /The system performed “odd.happened” on odd/ });
+});
+
+test("where alerts are raised, the log can be limited to them", async () => {
+  const searchAudit = vi.fn<(workspaceId: string, query: object) => Promise<GovernanceAuditPage>>(async () =>
+    page([entry("1", { alertState: "ALERTED" })], 1),
+  );
+  await show(<AuditLogSection />, { bridge: fakeBridge({ governance: { searchAudit } }).bridge });
+  await user.click(await screen.findByRole("button", { name: "More filters" }));
+  await user.click(await screen.findByRole("combobox", { name: "Alert" }));
+  await user.click(await screen.findByRole("option", { name: "Acknowledged alert" }));
+  await waitFor(() =>
+    expect(searchAudit.mock.lastCall?.[1]).toMatchObject({ alertState: "ACKNOWLEDGED", limit: 20 }),
+  );
 });

@@ -60,6 +60,7 @@ export function RuntimePage() {
     <ProductRuntimePage
       query={{ ...query, data }}
       hostState={host?.state}
+      hostFailure={host?.message}
       localExecution={useLocalExecution({ toastsDamage: false })}
       localRuntimeId={host?.runtimeId ?? data?.managedHost.runtimeId}
       actions={useRuntimeActions()}

@@ -24,6 +24,18 @@ test("while it loads, the page shows what was last seen in the workspace", async
   expect(screen.getByText("Studio Mac")).toBeTruthy();
 });
 
+test.each([
+  ["DESKTOP_HOST_CLI_MISSING", /Reinstall the application/],
+  ["DESKTOP_HOST_SUPERVISOR_DAEMON_FAILED", /Restart it/],
+])("a host program that has failed with %s says what helps", async (message, shown) => {
+  const load = () => ({ runtimes: [], managedHost: { state: "failed", message } }) as never;
+  await show(fakeShell().at("/runtimes", <RuntimePage />), {
+    account: testSignedInState(["design"]),
+    bridge: fakeBridge({ runtimes: { load } }).bridge,
+  });
+  await screen.findByText(shown);
+});
+
 test("this computer stands before the others, under a heading of its own", async () => {
   const account = testSignedInState(["design"]);
   const runtime = (id: string) => ({ id, ownerActorId: "a", name: id, status: "ONLINE", allowedActions: [] });

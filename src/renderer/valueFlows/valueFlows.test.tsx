@@ -33,7 +33,7 @@ const instance = {
   status: "ACTIVE",
   currentStageIndex: 0,
   version: 5,
-  inputs: { businessObjectTitle: "Order 7" },
+  inputs: { businessObjectTitle: "Order 7", Customer: "Acme" },
   startedAt: now,
   updatedAt: now,
   events: [],
@@ -121,6 +121,7 @@ test("a stage goes on once its tasks are done, with a name for what is entered",
   await show(at(`/value-streams?instance=${ID}`, <ValueFlowsPage />), { bridge, toasts: true });
   const next = () => screen.findByRole("button", { name: "Next stage" });
   expect(await next()).toHaveProperty("disabled", true);
+  screen.getByText("Acme");
   await press(/^Complete: /);
   await type("Note", "Done");
   const [operation] = document.operations;

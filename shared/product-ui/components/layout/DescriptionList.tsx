@@ -12,6 +12,18 @@ export const DescriptionList = ({ className, ...rest }: ComponentProps<"dl">) =>
   />
 );
 
+/** The members of a record of any kind, as they are. */
+export const DescriptionItems = ({ values }: { readonly values: object }) =>
+  Object.entries(values).map(([name, value]: [string, unknown]) => (
+    <DescriptionItem key={name} label={name}>
+      {value !== "" && (
+        <span className="wrap-anywhere whitespace-pre-wrap">
+          {typeof value === "string" ? value : JSON.stringify(value, undefined, 2)}
+        </span>
+      )}
+    </DescriptionItem>
+  ));
+
 export const DescriptionItem = ({
   label,
   children,
