@@ -122,6 +122,7 @@ const VERBS = {
   approved: "audit.says.APPROVED",
   rejected: "audit.says.REJECTED",
   started: "audit.says.started",
+  replayed: "audit.says.started",
   advanced: "audit.says.advanced",
   completed: "audit.says.completed",
   revoked: "audit.says.revoked",

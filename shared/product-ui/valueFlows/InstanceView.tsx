@@ -243,9 +243,7 @@ function Stage({ instance, flow, index }: InstanceProps & { readonly index: numb
   const belongs = ({ stageId }: { readonly stageId: string }) => stageId === stage.id;
   const bindings = flow.bindings.filter(belongs);
   const operations = flow.operations.filter(belongs);
-  const evidence = instance.completionEvidence
-    .filter(belongs)
-    .flatMap((submitted) => Object.entries(submitted.evidence));
+  const submissions = instance.completionEvidence.filter(belongs);
   const isCurrent = instance.status === "ACTIVE" && index === instance.currentStageIndex;
   return (
     <>
@@ -261,13 +259,11 @@ function Stage({ instance, flow, index }: InstanceProps & { readonly index: numb
       {operations.length > 0 && (
         <Operations instance={instance} operations={operations} editable={isCurrent} />
       )}
-      {evidence.length > 0 && (
+      {submissions.length > 0 && (
         <Section title={t("valueFlow.evidence")}>
           <DescriptionList>
-            {evidence.map(([key, value]) => (
-              <DescriptionItem key={key} label={key}>
-                <span className="wrap-anywhere whitespace-pre-wrap">{value}</span>
-              </DescriptionItem>
+            {submissions.map(({ id, evidence }) => (
+              <DescriptionItems key={id} values={evidence} />
             ))}
           </DescriptionList>
         </Section>

@@ -32,7 +32,7 @@ export const DescriptionItem = ({
   readonly children?: ReactNode;
 }) => (
   <>
-    <dt className="text-sm text-muted">{label}</dt>
+    <dt className="text-sm wrap-anywhere text-muted">{label}</dt>
     <dd className="empty:text-muted empty:after:content-['—']">{children}</dd>
   </>
 );
