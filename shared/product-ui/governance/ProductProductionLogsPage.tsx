@@ -172,6 +172,7 @@ export function ProductProductionLogsPage({
       />
       <Toolbar>
         <SearchField
+          className="w-72"
           maxLength={200}
           placeholder={t("productionLogs.search")}
           value={query}
