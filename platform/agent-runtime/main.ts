@@ -12,6 +12,7 @@ import { Connection, type Peer } from "./protocol/connection.ts";
 import { readScript } from "./scripted/script.ts";
 import { ScriptedAgent } from "./scripted/scriptedAgent.ts";
 import { printModelSetup } from "./setup.ts";
+import { describeTools } from "./tools/toolTable.ts";
 
 const OWNER_CHECK_MS = 1_000;
 /** The end of a parent closes the standard input, so that check is only a fallback. */
@@ -37,6 +38,8 @@ const scripted = scriptFile ? new ScriptedAgent(readScript(String(scriptFile)), 
 const agent: Agent = new Agent(connected, scripted?.runTurn ?? runTurn);
 const peer: Peer = scripted?.before(agent) ?? agent;
 const connection: Connection = new Connection(process.stdin, process.stdout, peer);
+
+if (!scripted) void describeTools();
 
 // One session's failure must not end the others.
 process.on("unhandledRejection", (failure) => console.error(String(failure)));

@@ -129,6 +129,14 @@ const instructions: Readonly<Record<Locale, Instructions>> = {
 
 const SYSTEMS: Readonly<Record<string, string>> = { darwin: "macOS", win32: "Windows", linux: "Linux" };
 
+/** The local date. The first answer would wait for the system's formatter, which takes long to load. */
+function today(): string {
+  const now = new Date();
+  return [now.getFullYear(), now.getMonth() + 1, now.getDate()]
+    .map((part) => String(part).padStart(2, "0"))
+    .join("-");
+}
+
 /** The system prompt in the user's language, by topics, so that it can be told what has changed. */
 export function instructionsFor(turn: Turn): Readonly<Record<string, string>> {
   const { session, prompt, locale } = turn;
@@ -156,7 +164,7 @@ export function instructionsFor(turn: Turn): Readonly<Record<string, string>> {
     requester: displayName && told.requester(displayName),
     about: aboutMe && `${told.about}\n${aboutMe}`,
     enterprise: enterpriseContext && `${told.enterprise}\n${enterpriseContext}`,
-    date: told.today(new Date().toLocaleDateString("sv")),
+    date: told.today(today()),
   };
   return Object.fromEntries(
     Object.entries(topics).filter((topic): topic is [string, string] => Boolean(topic[1])),

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { delegationTools } from "../delegation/delegationTools.ts";
 import { createDigitalEmployee, startOrchestration } from "../delegation/employees.ts";
 import { runGraph } from "../graph/runGraph.ts";
@@ -145,6 +146,18 @@ const TOOL_TABLE: readonly ToolRow[] = [
   { tools: searchTools, when: hasConnectors },
   { tools: connectorTools, when: hasConnectors },
 ];
+
+/** Describes the tools before the first model request needs them, and lets other work go first. */
+export async function describeTools(): Promise<void> {
+  for (const { tools } of TOOL_TABLE) {
+    if (typeof tools === "function") continue;
+    for (const tool of tools) {
+      await nextTurn();
+      // Made when it is first read.
+      Reflect.get(tool, "parameters");
+    }
+  }
+}
 
 function isOffered({ capability, version = 1, when }: ToolRow, turn: Turn): boolean {
   const isAnnounced = capability === undefined || turn.session.hasCapability(capability, version);
