@@ -78,11 +78,13 @@ async function prepare(
   const configured = await resolveMcpServers(options, request);
   const cloudSandbox = await leaseCloudSandbox(options, request);
   if (cloudSandbox) resources.hold(cloudSandbox);
-  Object.assign(environment, await workspaceSettings(request, cloudSandbox?.workingDirectory, options));
-  const lease = await openWorkspaceModelGateway(options, request);
-  if (lease && request.model) {
-    Object.assign(environment, modelSettings(request.model, resources.hold(lease)));
-  }
+  const settings = workspaceSettings(request, cloudSandbox?.workingDirectory, options);
+  const opening = openWorkspaceModelGateway(options, request).then((lease) => lease && resources.hold(lease));
+  // The one must not open anything after the other has failed, and all that is held was given back.
+  await Promise.allSettled([settings, opening]);
+  Object.assign(environment, await settings);
+  const lease = await opening;
+  if (lease && request.model) Object.assign(environment, modelSettings(request.model, lease));
   const mcpServers = cloudSandbox ? [...configured, cloudSandbox.server] : configured;
   return { environment, mcpServers, cloudSandbox };
 }

@@ -54,18 +54,21 @@ export async function workspaceSettings(
   cloudDirectory: string | undefined,
   sources: WorkspaceSettingsSources,
 ): Promise<Record<string, string>> {
-  const settings: Record<string, string> = {
+  // A conversation's first message waits for all of them.
+  const [searchEnvironment, skillEnvironment, stepPolicy] = await Promise.all([
+    workspaceWebSearchEnvironment(sources.workspaceWebSearchCredential, workspaceId),
+    resolveBuiltinSkillPolicyEnvironment(sources.builtinSkillPolicy, workspaceId),
+    workspaceId === undefined ? undefined : sources.agentRuntimeStepPolicy?.resolve(workspaceId),
+  ]);
+  return {
     CORVANE_WORKBENCH_EXECUTION_LOCATION: executionLocation,
     CORVANE_WORKBENCH_CLOUD_DIRECTORY: cloudDirectory ?? "",
     ...(workspaceId !== undefined && { CORVANE_DOCUMENT_PAGE_WORKSPACE_ID: workspaceId }),
-    ...(await workspaceWebSearchEnvironment(sources.workspaceWebSearchCredential, workspaceId)),
-    ...(await resolveBuiltinSkillPolicyEnvironment(sources.builtinSkillPolicy, workspaceId)),
-  };
-  if (workspaceId === undefined || !sources.agentRuntimeStepPolicy) return settings;
-  const policy = await sources.agentRuntimeStepPolicy.resolve(workspaceId);
-  return {
-    ...settings,
-    CORVANE_AGENT_RUNTIME_STEP_POLICY: JSON.stringify(policy),
-    CORVANE_AGENT_RUNTIME_STEP_SCENARIO: WORKBENCH_AGENT_STEP_SCENARIOS[0],
+    ...searchEnvironment,
+    ...skillEnvironment,
+    ...(stepPolicy && {
+      CORVANE_AGENT_RUNTIME_STEP_POLICY: JSON.stringify(stepPolicy),
+      CORVANE_AGENT_RUNTIME_STEP_SCENARIO: WORKBENCH_AGENT_STEP_SCENARIOS[0],
+    }),
   };
 }
