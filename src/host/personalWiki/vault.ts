@@ -1,4 +1,5 @@
-import { chmod, mkdir, readdir, rm, writeFile } from "node:fs/promises";
+import { hash } from "node:crypto";
+import { chmod, lstat, mkdir, readdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { PersonalWikiPage, PersonalWikiSnapshot } from "@corvane/client-sdk/personalWiki/cloudPages.ts";
 import { singleLine } from "../../main/personalWiki/inputs.ts";
@@ -61,6 +62,19 @@ const vaultIndexMarkdown = (pages: readonly PersonalWikiPage[]) =>
     "",
   ].join("\n");
 
+/** How this process has left its files, by path: every message to an agent asks for the mirror again. */
+const leftAs = new Map<string, string>();
+
+async function stateOf(file: string, text: string): Promise<string> {
+  const { ino, ctimeNs } = await lstat(file, { bigint: true });
+  return `${ino} ${ctimeNs} ${hash("sha256", text)}`;
+}
+
+async function isUnchanged([file, text]: readonly [string, string]): Promise<boolean> {
+  const state = leftAs.get(file);
+  return state !== undefined && state === (await stateOf(file, text).catch(() => undefined));
+}
+
 /** Read-only, as a change would be lost with the next synchronisation. */
 async function writeVaultFile(file: string, text: string): Promise<void> {
   const temporary = path.join(path.dirname(file), temporaryWikiName());
@@ -70,26 +84,31 @@ async function writeVaultFile(file: string, text: string): Promise<void> {
     // Windows replaces no read-only file.
     await chmod(file, 0o600).catch(() => undefined);
     await replaceFile(temporary, file);
+    leftAs.set(file, await stateOf(file, text));
   } catch (failure) {
     await rm(temporary, { force: true }).catch(() => undefined);
     throw failure;
   }
 }
 
+async function writeChanged(files: readonly (readonly [string, string])[]): Promise<void> {
+  const unchanged = await Promise.all(files.map(isUnchanged));
+  for (const [index, [file, text]] of files.entries())
+    if (!unchanged[index]) await writeVaultFile(file, text);
+}
+
 /** Mirrors the cloud pages as files, which agents can search. */
 export async function syncMarkdownVault(root: string, { pages }: PersonalWikiSnapshot): Promise<void> {
   const sources = path.join(root, "sources");
   await mkdir(sources, { recursive: true, mode: 0o700 });
-  for (const folder of [root, sources]) await chmod(folder, 0o700);
-  const written = new Set<string>();
-  for (const page of pages) {
-    const name = vaultPageName(page);
-    written.add(name);
-    await writeVaultFile(path.join(sources, name), vaultPageMarkdown(page));
-  }
+  await Promise.all([root, sources].map((folder) => chmod(folder, 0o700)));
+  const texts = new Map(pages.map((page) => [vaultPageName(page), vaultPageMarkdown(page)]));
+  await writeChanged([...texts].map(([name, text]) => [path.join(sources, name), text]));
   for (const entry of await readdir(sources, { withFileTypes: true })) {
-    if (entry.isFile() && entry.name.endsWith(".md") && !written.has(entry.name))
-      await rm(path.join(sources, entry.name), { force: true });
+    if (!entry.isFile() || !entry.name.endsWith(".md") || texts.has(entry.name)) continue;
+    const file = path.join(sources, entry.name);
+    leftAs.delete(file);
+    await rm(file, { force: true });
   }
-  await writeVaultFile(path.join(root, "index.md"), vaultIndexMarkdown(pages));
+  await writeChanged([[path.join(root, "index.md"), vaultIndexMarkdown(pages)]]);
 }
