@@ -204,7 +204,6 @@ export class DesktopMessageWorkbench {
     this.#initializing.add(sourceMessageId);
     this.#bindings.set(sourceMessageId, binding);
     try {
-      await this.#publisher.save(binding);
       await this.#begin(job, binding, session);
     } catch (failure) {
       if (!(await this.#setup.isCurrent(owner))) {
@@ -244,9 +243,13 @@ export class DesktopMessageWorkbench {
     const { host, resolveModel } = this.#setup;
     const { workspaceId } = job.owner;
     const place = { workspaceId, directory: binding.directory, directoryBookmark: binding.bookmark };
-    const { prompt, targetIds, replyActors } = await this.#instruct(job);
+    const saving = this.#publisher.save(binding);
+    saving.catch(() => undefined);
+    const choosing = resolveModel(workspaceId, session?.model).catch(() => undefined);
+    const { prompt, targetIds, replyActors } = await this.#instruct(job).finally(() => saving);
     Object.assign(binding, { targetIds, replyActors });
-    const model = await resolveModel(workspaceId, session?.model);
+    // Only once there is a connection does a failure mean that there is no model.
+    const model = (await choosing) ?? (await resolveModel(workspaceId, session?.model));
     const staged =
       job.attachments.length === 0
         ? []

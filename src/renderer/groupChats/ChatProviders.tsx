@@ -108,6 +108,13 @@ export function ChatProviders({ openRoom, children }: ChatProvidersProps) {
     },
     [workspaceId],
   );
+  const followWork = useMemo<RoomsScreen["followWork"]>(
+    () => (listener) =>
+      bridge.workbench.onHistoryDelta((delta) => {
+        if (delta.workspaceId === workspaceId) listener(delta.sessionId);
+      }),
+    [bridge, workspaceId],
+  );
   const t = useTranslate();
   const workError = useStableCallback((error: unknown) => workbenchError(error, t));
   const screen: RoomsScreen = {
@@ -121,6 +128,7 @@ export function ChatProviders({ openRoom, children }: ChatProvidersProps) {
     avatarHref,
     openRoom: open,
     followRoom,
+    followWork,
     workError,
     toPreview,
     askEntryAnswer: (ids, text) => askEntryAnswer(ids, text),

@@ -56,6 +56,8 @@ export interface RoomsScreen {
     roomId: string,
     listener: { readonly onEvent: (event: EventEnvelopeV1) => void; readonly onGap: () => void },
   ) => () => void;
+  /** Names the conversation whenever an agent writes in one on this computer, until the returned function is called. */
+  readonly followWork: (listener: (sessionId: string) => void) => () => void;
   /** What the orchestrations that a message starts want to know; undefined when the writer gives up. */
   readonly askEntryAnswer: (
     orchestrationIds: readonly string[],

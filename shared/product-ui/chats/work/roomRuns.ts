@@ -9,6 +9,8 @@ import { openQuestion } from "../../workbench/conversation/openQuestion.ts";
 
 const RUNNING_MS = 400;
 const IDLE_MS = 15_000;
+/** Agents write faster than anybody reads. */
+const MIN_PAUSE_MS = 200;
 
 type Command = Exclude<MessageExecutionCommand, { readonly action: "list" }>;
 /** Without the message, which the run knows. */
@@ -72,11 +74,14 @@ export class RoomRuns {
   #views: ReadonlyMap<string, MessageExecutionView> = new Map();
   #active: readonly MessageExecutionView[] = [];
   #steered: SteeredRun | undefined;
+  #readAt = -Infinity;
+  #nextRead: ReturnType<typeof setTimeout> | undefined;
 
   constructor(options: RoomRunsOptions) {
     this.#options = options;
     this.#refresher = new SnapshotRefresher({
       load: async () => {
+        this.#readAt = performance.now();
         const result = (await options.execute({ action: "list" })) as {
           readonly executions?: readonly MessageExecutionView[];
         };
@@ -106,6 +111,23 @@ export class RoomRuns {
 
   readonly invalidate = (): void => this.#refresher.invalidate();
 
+  /** Shows at once what an agent of the room writes on this computer. */
+  readonly noteWork = (sessionId: string): void => {
+    const { viewerId } = this.#options;
+    // A run that is only beginning has not told its conversation yet.
+    const isOfRoom = this.#active.some(
+      ({ actorId, session }) => actorId === viewerId && (!session || session.id === sessionId),
+    );
+    if (!isOfRoom) return;
+    this.#nextRead ??= setTimeout(
+      () => {
+        this.#nextRead = undefined;
+        this.#refresher.invalidate();
+      },
+      this.#readAt + MIN_PAUSE_MS - performance.now(),
+    );
+  };
+
   /** Follows the room until the returned function is called. */
   start(): () => void {
     const refresher = this.#refresher;
@@ -114,6 +136,7 @@ export class RoomRuns {
     refresher.refresh().catch(() => undefined);
     return () => {
       document.removeEventListener("visibilitychange", onVisibility);
+      clearTimeout(this.#nextRead);
       refresher.dispose();
     };
   }

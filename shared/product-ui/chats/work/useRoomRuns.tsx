@@ -12,7 +12,7 @@ export function useRoomRuns(
   roomId: string,
   timeline: RoomTimeline,
 ): { readonly runs: RoomRuns; readonly renderBelow: (message: ChatMessage) => ReactNode } {
-  const { api, viewer } = useRoomsScreen();
+  const { api, viewer, followWork } = useRoomsScreen();
   const completed = useStableCallback(() => void timeline.refresh());
   // Another room gets runs of its own, so that a late response can't show those of the wrong one.
   const runs = useMemo(
@@ -27,6 +27,7 @@ export function useRoomRuns(
   useEffect(() => runs.start(), [runs]);
   // A run begins with a message. From then on it is read until it has ended.
   useEffect(() => timeline.subscribe(runs.invalidate), [timeline, runs]);
+  useEffect(() => followWork(runs.noteWork), [followWork, runs]);
   const renderBelow = useCallback(
     (message: ChatMessage) => {
       const { id, senderType, senderId, progress } = message;
