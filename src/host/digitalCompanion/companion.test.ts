@@ -20,7 +20,11 @@ import { createDigitalCompanionStore } from "./store.ts";
 const ADA = "ada@example.com";
 const names = { name: "Team", slug: "team", workItemPrefix: "WI" };
 
-const recall = { runtimeContext: async () => "persona with facts", personaContext: () => "persona" };
+const recall = {
+  prepare: () => {},
+  runtimeContext: async () => "persona with facts",
+  personaContext: () => "persona",
+};
 
 const draft = (content: string): MemoryDraft => ({
   kind: "preference",

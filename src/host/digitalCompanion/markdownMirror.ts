@@ -1,6 +1,14 @@
 import { createHash, randomUUID } from "node:crypto";
-import { readFileSync, renameSync, rmSync, writeFileSync, type Dirent } from "node:fs";
-import { lstat, mkdir, readdir } from "node:fs/promises";
+import {
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+  type Dirent,
+} from "node:fs";
 import path from "node:path";
 import type { DigitalCompanionMemory } from "@corvane/client-sdk/digitalCompanion/memory/items.ts";
 import {
@@ -56,9 +64,9 @@ const documentMarkdown = ({ title, body }: CompanionDocument) =>
 
 const mirroredText = (text: string) => text.slice(text.indexOf("\n\n") + 2, -1);
 
-async function makeDirectory(directory: string): Promise<void> {
-  await mkdir(directory, { recursive: true, mode: 0o700 });
-  if (!(await lstat(directory)).isDirectory()) throw new Error("DIGITAL_COMPANION_STORE_INVALID");
+function makeDirectory(directory: string): void {
+  mkdirSync(directory, { recursive: true, mode: 0o700 });
+  if (!lstatSync(directory).isDirectory()) throw new Error("DIGITAL_COMPANION_STORE_INVALID");
 }
 
 function replaceText(file: string, text: string): void {
@@ -81,7 +89,7 @@ async function updateFiles(
   const present = new Set<string>();
   const isLeftOver = (entry: Dirent) =>
     entry.isSymbolicLink() || !(expected.has(entry.name) || retained.has(entry.name));
-  for (const entry of await readdir(directory, { withFileTypes: true })) {
+  for (const entry of readdirSync(directory, { withFileTypes: true })) {
     if (!MIRROR_NAME.test(entry.name)) continue;
     if (isLeftOver(entry)) rmSync(path.join(directory, entry.name), { force: true });
     else if (entry.isFile()) present.add(entry.name);
@@ -99,9 +107,10 @@ async function search(
   directory: string,
   query: string,
   layers: readonly string[],
+  files: ReadonlyMap<string, string>,
 ): Promise<ReadonlySet<string>> {
   try {
-    return await matchingCompanionFiles(ripgrep, directory, query, layers);
+    return await matchingCompanionFiles(ripgrep, directory, query, layers, files);
   } catch (failure) {
     if (hasCode(failure, "ENOENT")) return new Set();
     throw failure;
@@ -109,11 +118,15 @@ async function search(
 }
 
 /** Facts are searched only when no topic answers the query already. */
-async function matchingNames(request: MirrorRequest, directory: string): Promise<ReadonlySet<string>> {
+async function matchingNames(
+  request: MirrorRequest,
+  directory: string,
+  files: ReadonlyMap<string, string>,
+): Promise<ReadonlySet<string>> {
   const { ripgrep = "", facts, documents } = request;
   const query = request.query.trim();
-  const found =
-    documents.length > 0 ? await search(ripgrep, directory, query, ["L3", "L4"]) : new Set<string>();
+  const searchLayers = (...layers: readonly string[]) => search(ripgrep, directory, query, layers, files);
+  const found = documents.length > 0 ? await searchLayers("L3", "L4") : new Set<string>();
   const matches = digitalPartnerTextSearch(query);
   const hasTopic = documents.some(
     (document) =>
@@ -125,15 +138,15 @@ async function matchingNames(request: MirrorRequest, directory: string): Promise
         matches(`${document.title} ${document.body}`) > 0),
   );
   if (hasTopic || facts.length === 0) return found;
-  return new Set([...found, ...(await search(ripgrep, directory, query, ["L2"]))]);
+  return new Set([...found, ...(await searchLayers("L2"))]);
 }
 
 /** Keeps one Markdown file for each fact and document of a workspace, and searches them. */
 export async function readCompanionMarkdown(request: MirrorRequest): Promise<CompanionMarkdown> {
   const { root, workspaceId, ripgrep, query, facts, documents, retained, memo } = request;
   const directory = path.join(root, digest(workspaceId));
-  await makeDirectory(root);
-  await makeDirectory(directory);
+  makeDirectory(root);
+  makeDirectory(directory);
   const expected = new Map([
     ...(await mapInTurns(facts, (fact) => [factName(fact), digitalPartnerFactMarkdown(fact)] as const)),
     ...documents.map((document) => [documentName(document), documentMarkdown(document)] as const),
@@ -144,7 +157,7 @@ export async function readCompanionMarkdown(request: MirrorRequest): Promise<Com
   if (ripgrep !== undefined && expected.size > 0 && query.trim() !== "") {
     const key = digest(JSON.stringify([directory, query, [...expected]]));
     if (memo.key !== key || !memo.names) {
-      memo.names = await matchingNames(request, directory);
+      memo.names = await matchingNames(request, directory, expected);
       memo.key = key;
     }
     matching = memo.names;

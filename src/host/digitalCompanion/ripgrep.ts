@@ -40,23 +40,47 @@ function run(
   });
 }
 
-const patterns = (query: string) => digitalPartnerTerms(query).flatMap((term) => ["-e", term]);
+const patterns = (terms: readonly string[]) => terms.flatMap((term) => ["-e", term]);
 
-/** The names of the mirror's files, of these layers, that match the query. */
+/** In characters times terms. A message waits for the search, and to start a program takes longer than so much. */
+const MAX_OWN_WORK = 10_000_000;
+
+/** The places of the texts that match, or nothing when there are too many for the host to search by itself. */
+async function ownMatches(
+  terms: readonly string[],
+  texts: readonly string[],
+): Promise<ReadonlySet<number> | undefined> {
+  const length = texts.reduce((sum, text) => sum + text.length, 0);
+  if (length * terms.length > MAX_OWN_WORK) return undefined;
+  const found = await mapInTurns(texts.entries(), ([index, text]) => {
+    const lower = text.toLowerCase();
+    return terms.some((term) => lower.includes(term)) ? [index] : [];
+  });
+  return new Set(found.flat());
+}
+
+/** The names of the mirror's files, of these layers, that match the query. `files` are their texts by name. */
 export async function matchingCompanionFiles(
   executable: string,
   directory: string,
   query: string,
   layers: readonly string[],
+  files: ReadonlyMap<string, string>,
 ): Promise<ReadonlySet<string>> {
-  const terms = patterns(query);
+  const terms = digitalPartnerTerms(query);
   if (terms.length === 0) return new Set();
+  const searched = [...files].filter(([name]) => layers.some((layer) => name.startsWith(`${layer}-`)));
+  const own = await ownMatches(
+    terms,
+    searched.map(([, text]) => text),
+  );
+  if (own) return new Set(searched.flatMap(([name], index) => (own.has(index) ? [name] : [])));
   const globs = layers.flatMap((layer) => ["--glob", `${layer}-*.md`]);
   const found = await run(executable, [
     "--files-with-matches",
     "--no-ignore",
     ...globs,
-    ...terms,
+    ...patterns(terms),
     "--",
     directory,
   ]);
@@ -89,9 +113,14 @@ export async function matchingCompanionTranscript<Row extends { readonly body: s
   query: string,
   rows: readonly Row[],
 ): Promise<readonly Row[]> {
-  const terms = patterns(query);
+  const terms = digitalPartnerTerms(query);
   if (terms.length === 0) return [];
-  const options = ["--line-number", "--only-matching", ...terms, "--", "-"];
+  const own = await ownMatches(
+    terms,
+    rows.map(({ body }) => body),
+  );
+  if (own) return rows.filter((_row, index) => own.has(index));
+  const options = ["--line-number", "--only-matching", ...patterns(terms), "--", "-"];
   const found = await run(executable, options, linesOf(rows));
   const lines = new Set(await mapInTurns(found.matchAll(/^\d+/gm), ([line]) => Number(line)));
   return rows.filter((_row, index) => lines.has(index + 1));

@@ -71,7 +71,7 @@ test("the mirror holds what is remembered now, whatever was done to its files", 
     sourceFactIds: ["a1"],
   } as const;
   const read = await store.readMarkdown(scope, "tea?", [tea, tables], [topic]);
-  expect(read).toMatchObject({ facts: [tea, tables], documents: [{ body: "Tea" }], exactIds: [] });
+  expect(read).toMatchObject({ facts: [tea, tables], documents: [{ body: "Tea" }], documentHits: ["t"] });
 
   const { folder, names } = await files();
   const [first = "", second = "", document = ""] = names;

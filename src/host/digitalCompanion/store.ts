@@ -1,4 +1,4 @@
-import { mkdir, readFile, realpath } from "node:fs/promises";
+import { mkdir, readFile, realpath, stat } from "node:fs/promises";
 import path from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { sameValue } from "@corvane/client-sdk/digitalCompanion/memory/merging.ts";
@@ -27,10 +27,15 @@ function directoryOf(root: string, { tenantId, actorId }: Member): string {
   return path.join(root, tenantId, actorId);
 }
 
+async function versionOf(file: string): Promise<string> {
+  const { ino, size, ctimeNs } = await stat(file, { bigint: true });
+  return `${ino} ${size} ${ctimeNs}`;
+}
+
 export function createDigitalCompanionStore(root: string, ripgrep = "rg"): DigitalCompanionStore {
   const memo: SearchMemo = {};
-  /** A file that hasn't changed need not be checked again: it can hold thousands of facts. */
-  let last: { readonly text: string; readonly record: StoredDigitalCompanion } | undefined;
+  /** A file that hasn't changed need not be read again: it can hold thousands of facts, and prompts wait for it. */
+  let last: { readonly version: string; readonly record: StoredDigitalCompanion } | undefined;
 
   const fileOf = (member: Member) => path.join(directoryOf(root, member), "companion.json");
   const runtimeDirectory = (member: Member) => path.join(directoryOf(root, member), "workspace");
@@ -41,15 +46,17 @@ export function createDigitalCompanionStore(root: string, ripgrep = "rg"): Digit
   };
 
   async function read(file: string): Promise<StoredDigitalCompanion | undefined> {
-    let text: string;
     try {
-      text = await readFile(file, "utf8");
+      const version = await versionOf(file);
+      if (last?.version !== version) {
+        const text = await readFile(file, "utf8");
+        last = { version, record: await parseStoredDigitalCompanion(JSON.parse(text)) };
+      }
+      return last.record;
     } catch (failure) {
       if (hasCode(failure, "ENOENT")) return undefined;
       throw failure;
     }
-    if (last?.text !== text) last = { text, record: await parseStoredDigitalCompanion(JSON.parse(text)) };
-    return last.record;
   }
 
   return {
@@ -62,7 +69,7 @@ export function createDigitalCompanionStore(root: string, ripgrep = "rg"): Digit
         // What the reader would refuse must never replace what it can read.
         const checked = await parseStoredDigitalCompanion(JSON.parse(text));
         await writeFileAtomically(file, text);
-        last = { text, record: checked };
+        last = { version: await versionOf(file), record: checked };
       }),
 
     readMarkdown: (scope, query, facts, documents, retained = facts) =>

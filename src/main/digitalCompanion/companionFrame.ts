@@ -282,11 +282,12 @@ export function createCompanionFrame(ports: CompanionPorts): CompanionFrame & {
 
     async loadSynchronized(scope): Promise<SynchronizedCompanion> {
       const { workspaceId, actorId, locale } = scope;
-      const synchronized = await synchronize(scope);
+      // A prompt waits for all three, so they are asked for at once.
       const profile = preferences.getPersonalPreferences(workspaceId).catch(() => undefined);
-      const policy = parseCompanionMemoryState(
-        await preferences.companionMemoryRequest(workspaceId, actorId, { operation: "state", locale }),
-      );
+      const state = preferences.companionMemoryRequest(workspaceId, actorId, { operation: "state", locale });
+      state.catch(() => undefined);
+      const synchronized = await synchronize(scope);
+      const policy = parseCompanionMemoryState(await state);
       const record = await followPolicy(scope, synchronized, policy);
       const read = await profile;
       // The profile on this computer serves while the control plane's can't be read.

@@ -62,6 +62,8 @@ export interface CompanionLearning {
 
 /** Builds the trusted context of a conversation. */
 export interface CompanionRecall {
+  /** Begins to read what the context will need, while the member's record is being synchronised. */
+  prepare(scope: CompanionScope): void;
   /** The persona with what is remembered about the query. */
   runtimeContext(
     scope: CompanionScope,

@@ -46,6 +46,9 @@ interface TopicSnapshot {
   readonly documents: readonly CompanionDocument[];
 }
 
+const readerOf = ({ tenantId, actorId, workspaceId, locale }: CompanionScope) =>
+  [tenantId, actorId, workspaceId, locale].join(":");
+
 /** Holds whatever is asked, such as the language of answers. */
 const isStanding = ({ kind, source, pinned }: DigitalCompanionMemory) =>
   kind === "preference" || source === "explicit" || pinned;
@@ -89,6 +92,8 @@ async function forgottenTest({ memories }: StoredDigitalCompanion): Promise<(tex
 export function createCompanionRecall(frame: CompanionFrame): CompanionRecall {
   const { preferences, store } = frame;
   let topics: TopicSnapshot | undefined;
+  /** The library's first page, asked for ahead. */
+  const firstPages = new WeakMap<CompanionScope, ReturnType<typeof libraryPage>>();
 
   async function libraryPage({ workspaceId, actorId, locale }: CompanionScope, page: number) {
     const query = { page, pageSize: PAGE_SIZE, category: "all", search: "", sort: "updated_desc" } as const;
@@ -101,11 +106,10 @@ export function createCompanionRecall(frame: CompanionFrame): CompanionRecall {
     scope: CompanionScope,
     memoryVersion: number,
   ): Promise<readonly CompanionDocument[] | undefined> {
-    const first = await libraryPage(scope, 1);
+    const first = await (firstPages.get(scope) ?? libraryPage(scope, 1));
     if (first.memoryVersion !== memoryVersion) return [];
-    const { tenantId, actorId, workspaceId, locale } = scope;
     // A correction changes a topic's words, and not the library in which it stands.
-    const key = [tenantId, actorId, workspaceId, locale, memoryVersion].join(":");
+    const key = `${readerOf(scope)}:${memoryVersion}`;
     if (topics?.key === key && topics.version === first.version) return topics.documents;
     const documents: CompanionDocument[] = [];
     for (let page = first; ;) {
@@ -160,6 +164,8 @@ export function createCompanionRecall(frame: CompanionFrame): CompanionRecall {
     record: StoredDigitalCompanion,
     facts: Facts,
   ): Promise<NonNullable<PartnerRecall["transcript"]>> {
+    const terms = digitalPartnerTerms(query);
+    if (terms.length === 0) return [];
     const recallable = new Set(facts.map(({ id }) => id));
     const excluded = new Map<string, Set<number>>();
     for (const { id, sourceSessionId, sourceSequence } of record.memories) {
@@ -176,13 +182,13 @@ export function createCompanionRecall(frame: CompanionFrame): CompanionRecall {
       scope.workspaceId,
       excluded,
       hidden,
+      query,
     )) as readonly CompanionTranscriptRow[];
     if (rows.length === 0) return [];
     const found = await store.searchTranscript(scope, query, rows);
     const search = digitalPartnerTextSearch(query);
     const scored = await mapInTurns(found, (row) => ({ row, score: search(row.body) }));
     scored.sort((one, other) => other.score - one.score);
-    const terms = digitalPartnerTerms(query);
     const repeatsForgotten = await forgottenTest(record);
     const passages: { body: string }[] = [];
     await mapInTurns(scored, ({ row: { body, saidLength } }) => {
@@ -197,12 +203,24 @@ export function createCompanionRecall(frame: CompanionFrame): CompanionRecall {
   }
 
   return {
+    prepare(scope) {
+      if (!topics?.key.startsWith(`${readerOf(scope)}:`)) return;
+      const page = libraryPage(scope, 1);
+      page.catch(() => undefined);
+      firstPages.set(scope, page);
+    },
+
     async runtimeContext(scope, { record, policy }, text, maxCharacters) {
       const query = text.trim();
       const now = frame.now();
       const facts = await frame.recallableFacts(scope, record);
       const documents = await recallDocuments(scope, record, policy, facts, query);
-      const mirror = await store.readMarkdown(scope, query, facts, documents);
+      const searchTranscript = () => recallTranscript(scope, query, record, facts);
+      // Where there is nothing else, both can be read at once.
+      const [mirror, sole] = await Promise.all([
+        store.readMarkdown(scope, query, facts, documents),
+        facts.length + documents.length === 0 ? searchTranscript() : undefined,
+      ]);
       const search = digitalPartnerTextSearch(query);
 
       const documentHits = new Set(mirror.documentHits);
@@ -228,7 +246,7 @@ export function createCompanionRecall(frame: CompanionFrame): CompanionRecall {
       const standing = (await ranked(others, "", now)).slice(0, MAX_STANDING);
 
       const isUnanswered = query !== "" && topicFacts.size === 0 && memories.length === 0;
-      const transcript = isUnanswered ? await recallTranscript(scope, query, record, facts) : [];
+      const transcript = isUnanswered ? (sole ?? (await searchTranscript())) : [];
       await assertMemoryScope(frame, scope);
       return createPartnerRuntimeContext(record, {
         memories: [...memories, ...standing],

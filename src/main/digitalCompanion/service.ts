@@ -160,6 +160,7 @@ function profile(frame: CompanionFrame, { learning }: CompanionParts) {
 function workbenchShare(frame: CompanionFrame, { learning, recall }: CompanionParts) {
   async function runtimeContext(scope: CompanionScope, query: string): Promise<string | undefined> {
     if (!recall) return undefined;
+    recall.prepare(scope);
     try {
       return await recall.runtimeContext(scope, await frame.loadSynchronized(scope), query);
     } catch (failure) {

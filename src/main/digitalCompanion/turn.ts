@@ -358,25 +358,31 @@ export function companionTurns(frame: CompanionFrame, parts: TurnParts) {
         keltSetup,
       );
       try {
-        const trustedContext = await composeContext(
-          scope,
-          companion,
-          prompt,
-          subject,
-          instructed,
-          isPersonal,
-          options,
-          keltSetup,
-        );
-        if (momentScope) await assertMoment(scope, momentScope);
+        const compose = async () => {
+          const text = await composeContext(
+            scope,
+            companion,
+            prompt,
+            subject,
+            instructed,
+            isPersonal,
+            options,
+            keltSetup,
+          );
+          if (momentScope) await assertMoment(scope, momentScope);
+          return text.trim() === "" ? undefined : text;
+        };
+        const trustedContextTask = compose();
+        // The workbench awaits it, unless it refuses the message before that.
+        trustedContextTask.catch(() => undefined);
         const request: WorkbenchRequest = {
           ...place,
           prompt,
           mode: options.mode ?? "DEFAULT",
           approvalPolicy: options.approvalPolicy ?? "never",
           experience: "digital-companion",
+          trustedContextTask,
           ...present({
-            trustedContext: trustedContext.trim() === "" ? undefined : trustedContext,
             attachmentContext: material,
             attachmentIds: attachmentIds.length > 0 ? attachmentIds : undefined,
             mcpServerIds: options.mcpServerIds,

@@ -383,13 +383,16 @@ export class DesktopWorkbench {
 
   // What the digital companion learns from
 
+  /** With a query, only the turns that have to do with it. */
   async memoryTranscript(
     workspaceId: string,
     excluded?: ReadonlyMap<string, ReadonlySet<number>>,
     hidden?: ReadonlySet<string>,
+    query?: string,
   ) {
     const owner = requireBoundOwner(workspaceId);
-    return (await this.#engine.sessions.memoryTranscript?.(workspaceId, owner, excluded, hidden)) ?? [];
+    const { sessions } = this.#engine;
+    return (await sessions.memoryTranscript?.(workspaceId, owner, excluded, hidden, query)) ?? [];
   }
 
   async memorySourcesPage(workspaceId: string, page: number, pageSize: number) {

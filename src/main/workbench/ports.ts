@@ -34,6 +34,8 @@ export type WorkbenchMediaAnalysisTool = (
 export interface WorkbenchRequest extends WorkbenchRunInput {
   /** Text that the host vouches for, such as a persona. */
   readonly trustedContext?: string;
+  /** The same, while it is still being written. It stands first. */
+  readonly trustedContextTask?: Promise<string | undefined>;
   /** Reference material that the host has read for the user; not subject to the trusted-context limits. */
   readonly attachmentContext?: string;
   /** Produces further reference material while the turn starts. */

@@ -100,6 +100,7 @@ export interface WorkbenchSessionStore {
     owner: WorkbenchOwnerScope,
     excluded?: ReadonlyMap<string, ReadonlySet<number>>,
     hidden?: ReadonlySet<string>,
+    query?: string,
   ): Promise<readonly unknown[]>;
   memorySourcesPage?(
     workspaceId: string,

@@ -24,6 +24,7 @@ import { isIndexLost } from "./indexFailures.ts";
 import { KnownSessions } from "./knownSessions.ts";
 import { isLegacySnapshotFilename } from "./legacy/names.ts";
 import type { StoreHandle } from "./openStores.ts";
+import type { TranscriptPlace } from "./queries/memoryTranscript.ts";
 import type { Reads } from "./queries/reads.ts";
 import type { StoreFailure, StoreOperations } from "./sessionStore.thread.ts";
 import { updateOf } from "./writing/updates.ts";
@@ -160,11 +161,13 @@ export class SqliteJsonlWorkbenchSessionStore implements WorkbenchSessionStore {
     owner: WorkbenchOwnerScope,
     excluded: ReadonlyMap<string, ReadonlySet<number>> = new Map(),
     hidden: ReadonlySet<string> = new Set(),
+    query?: string,
   ): Promise<readonly CompanionTranscriptRow[]> {
     if (owner.workspaceId !== workspaceId) return [];
     const rows: CompanionTranscriptRow[] = [];
-    let page = await this.#read("memoryTranscriptPage", owner, excluded, hidden);
-    for (; ; page = await this.#read("memoryTranscriptPage", owner, excluded, hidden, page.next)) {
+    const readFrom = (place?: TranscriptPlace) =>
+      this.#read("memoryTranscriptPage", owner, excluded, hidden, query, place);
+    for (let page = await readFrom(); ; page = await readFrom(page.next)) {
       for (const row of page.rows) rows.push(row);
       if (!page.next) return rows;
     }

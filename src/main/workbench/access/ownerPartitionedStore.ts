@@ -125,10 +125,11 @@ export class OwnerPartitionedWorkbenchSessionStore<
     expectedOwner: WorkbenchOwnerScope,
     excluded?: ReadonlyMap<string, ReadonlySet<number>>,
     hidden?: ReadonlySet<string>,
+    query?: string,
   ) {
     if (!sameWorkbenchOwner(boundOwner(workspaceId), expectedOwner)) fail(SCOPE_DENIED);
     const { store, owner } = await this.#open();
-    return store.memoryTranscript?.(workspaceId, owner, excluded, hidden) ?? [];
+    return store.memoryTranscript?.(workspaceId, owner, excluded, hidden, query) ?? [];
   }
 
   async memorySourcesPage(workspaceId: string, page: number, pageSize: number) {

@@ -33,7 +33,7 @@ test.each<[Partial<WorkbenchRunInput>, string | undefined]>([
     workbenchRuntimeContext: async () => "persona",
     trackWorkbenchSession: () => Promise.reject(new Error("down")),
   };
-  expect((await run({ digitalCompanion }, input))?.trustedContext).toBe(persona);
+  expect(await (await run({ digitalCompanion }, input))?.trustedContextTask).toBe(persona);
 });
 
 test("an attachment is uploaded once for all media tools, and again after a bad upload", async () => {

@@ -63,10 +63,16 @@ export async function runWorkbenchRequest(
   services: WorkbenchRunServices,
   input: WorkbenchRunInput,
 ): Promise<StoredWorkbenchSession> {
+  const persona = (await isForCompanion(services, input))
+    ? services.digitalCompanion?.workbenchRuntimeContext?.(input.workspaceId, input.prompt)
+    : undefined;
+  const trustedContextTask = persona?.then((text) => text || undefined);
+  // The workbench awaits it, unless it refuses the message before that.
+  trustedContextTask?.catch(() => undefined);
   const session = await services.workbench.createSession(
     present({
       ...input,
-      trustedContext: await companionPersona(services, input),
+      trustedContextTask,
       ...mediaTools(services, input),
       attachmentContextTask: meetingContextTask(services, input),
     }),
@@ -81,24 +87,20 @@ export async function runWorkbenchRequest(
 }
 
 /** The companion stays out of conversations with an assistant or with any other agent. */
-async function companionPersona(
+async function isForCompanion(
   { workbench, digitalCompanion }: WorkbenchRunServices,
-  input: WorkbenchRunInput,
-): Promise<string | undefined> {
-  const { workspaceId, prompt, resumeSessionId } = input;
+  { prompt, resumeSessionId, assistantConversation }: WorkbenchRunInput,
+): Promise<boolean> {
   if (
     !digitalCompanion?.workbenchRuntimeContext ||
-    input.assistantConversation ||
+    assistantConversation ||
     hasExplicitWorkbenchDelegate(prompt)
   )
-    return undefined;
-  if (resumeSessionId !== undefined) {
-    if ((await workbench.getSession(resumeSessionId)).legacyWorkerId) return undefined;
-    const history = await workbench.history(resumeSessionId);
-    if (history.some((entry) => entry.kind === "user-message" && hasExplicitWorkbenchDelegate(entry.text)))
-      return undefined;
-  }
-  return (await digitalCompanion.workbenchRuntimeContext(workspaceId, prompt)) || undefined;
+    return false;
+  if (resumeSessionId === undefined) return true;
+  if ((await workbench.getSession(resumeSessionId)).legacyWorkerId) return false;
+  const history = await workbench.history(resumeSessionId);
+  return !history.some((entry) => entry.kind === "user-message" && hasExplicitWorkbenchDelegate(entry.text));
 }
 
 function required<Service>(service: Service | undefined, code = "IPC_CAPABILITY_UNAVAILABLE"): Service {

@@ -13,8 +13,12 @@ const model = { provider: "KIMI", model: "k1" } as const;
 test("a prompt runs end to end, and the next one continues on the same runtime session", async () => {
   const w = createWorkbench();
   w.workbench.setSessionTitleGenerator({ generate: async () => "“Greeting”" });
-  const turn = await w.start({ prompt: " hello ", trustedContext: "persona" });
-  expect(turn.text).toBe("persona\n\n--- 当前用户消息 ---\nhello");
+  const turn = await w.start({
+    prompt: " hello ",
+    trustedContextTask: Promise.resolve("persona"),
+    trustedContext: "rules",
+  });
+  expect(turn.text).toBe("persona\n\nrules\n\n--- 当前用户消息 ---\nhello");
   turn.agent.emit({ kind: "user-message", messageId: "echo", text: turn.text }, chunk("Hi "), chunk("there"));
   turn.end();
   await w.until("completed");
@@ -53,6 +57,7 @@ test.each<[string, Record<string, unknown>]>([
   ["WORKBENCH_WORKSPACE_ID_INVALID", { workspaceId: ".w", mode: "goal" }],
   ["WORKBENCH_DIRECTORY_BINDING_INVALID", { directoryBinding: "x" }],
   ["WORKBENCH_TRUSTED_CONTEXT_INVALID", { trustedContext: " " }],
+  ["WORKBENCH_TRUSTED_CONTEXT_INVALID", { trustedContextTask: Promise.resolve(" ") }],
   ["WORKBENCH_RUN_MODE_INVALID", { mode: "goal", prompt: "" }],
   ["WORKBENCH_MODEL_INVALID", { model: { provider: "other", model: "m" } }],
   ["WORKBENCH_MCP_SELECTION_INVALID", { mcpServerIds: ["x"] }],

@@ -19,7 +19,7 @@ import {
   type WorkbenchOpening,
   type WorkbenchResubmission,
 } from "../engine/state.ts";
-import { requireSessionId } from "../engine/validation.ts";
+import { requireSessionId, requireTrustedWorkbenchContext } from "../engine/validation.ts";
 import type { WorkbenchRequest } from "../ports.ts";
 import { sameWorkbenchModel } from "../records/changeFeed.ts";
 import { settleOrphan } from "../records/orphans.ts";
@@ -47,6 +47,7 @@ import {
   resolveParticipantTargets,
 } from "./participants.ts";
 import {
+  paragraphs,
   submittedMessageId,
   validateRunRequest,
   type AcceptedRequest,
@@ -116,9 +117,14 @@ async function decide(
   reservation: CloudReservation,
 ): Promise<StoredWorkbenchSession> {
   const { id, prompt, directory, signal, routedTargets = [] } = given;
-  const { workspaceId, resumeSessionId } = given.request;
+  const { workspaceId, resumeSessionId, trustedContextTask, assistantConversation } = given.request;
   const isNew = resumeSessionId === undefined;
-  const [attachments, requesterContext, explicit, routed, loaded] = await Promise.all([
+  // Others may read the assistant's answers, on a phone or in a messaging service.
+  const searchRoot = assistantConversation ? undefined : resolvePersonalWikiSearchRoot(engine, workspaceId);
+  const detecting = isNew ? detectReadyCli(engine) : undefined;
+  detecting?.catch(() => undefined);
+  const [writtenContext, attachments, requesterContext, explicit, routed, loaded] = await Promise.all([
+    trustedContextTask?.then(requireTrustedWorkbenchContext),
     resolveAttachments(engine, directory, given.request),
     resolveRequesterContext(engine, workspaceId),
     resolveParticipantTargets(engine, workspaceId, parseWorkbenchExecutableMentions(prompt)),
@@ -128,13 +134,14 @@ async function decide(
   requireAcceptingSessions(engine, signal);
   const titleTask =
     isNew && !loaded ? startGeneratedTitle(engine, workspaceId, prompt, attachments) : undefined;
-  const detection = isNew ? await detectReadyCli(engine) : undefined;
+  const detection = await detecting;
   requireAcceptingSessions(engine, signal);
 
   const stored = loaded?.snapshot();
   const accepted = {
     ...given,
     request: withChannelAnswer(engine, given, stored),
+    trustedContext: paragraphs(writtenContext, given.trustedContext),
     attachments,
     requesterContext,
   };
@@ -157,7 +164,7 @@ async function decide(
     return receiveFollowup(engine, resident, previous, accepted);
   }
 
-  const submission = await prepareTurn(engine, accepted, previous, opening, { explicit, routed });
+  const submission = await prepareTurn(engine, accepted, previous, opening, { explicit, routed, searchRoot });
   if (engine.active.has(id)) {
     const delivered = await deliverToResident(engine, submission, previous);
     if (delivered) return delivered;
@@ -211,13 +218,17 @@ function holdsAutomationRun(
   );
 }
 
+interface TurnParts extends Readonly<Record<"explicit" | "routed", readonly AgentDelegate[]>> {
+  readonly searchRoot: Promise<string | undefined> | undefined;
+}
+
 /** Settles who takes part in the turn, what the agent is told, and which model it uses. */
 async function prepareTurn(
   engine: WorkbenchEngine,
   accepted: AcceptedRequest & Pick<Submission, "attachments" | "requesterContext">,
   previous: StoredWorkbenchSession | undefined,
   opening: WorkbenchOpening,
-  { explicit, routed }: Record<"explicit" | "routed", readonly AgentDelegate[]>,
+  { explicit, routed, searchRoot }: TurnParts,
 ): Promise<Submission> {
   const { request, prompt, signal } = accepted;
   const { workspaceId } = request;
@@ -234,8 +245,7 @@ async function prepareTurn(
     request.delivery === "steer"
       ? delegates
       : resolveConversationParticipants(engine, workspaceId, prompt, previous?.history ?? [], delegates),
-    // Others may read the assistant's answers, on a phone or in a messaging service.
-    request.assistantConversation ? undefined : resolvePersonalWikiSearchRoot(engine, workspaceId),
+    searchRoot,
   ]);
   const withWiki = withPersonalWikiSearchRoot(accepted.trustedContext, wikiRoot);
   if (delegates.length > 0)

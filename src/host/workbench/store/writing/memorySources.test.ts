@@ -86,4 +86,12 @@ test("the transcript has the owner's answered turns, without what is excluded or
   );
   const bodies = rows.map(({ body }) => body);
   expect(bodies.map((body) => body.slice(0, 4))).toEqual(["宠物\n好", "多多多多", "多多多多", "茶\n好的"]);
+
+  const find = async (query: string) =>
+    (await store.memoryTranscript("w1", owner, undefined, undefined, query)).map(({ body }) =>
+      body.slice(0, 4),
+    );
+  expect(await find("宠物在哪里？")).toEqual(["宠物\n好"]);
+  await of("own", "宠物店", { updatedAt: 10 });
+  expect(await find("宠物在哪里？")).toEqual(["宠物店\n", "宠物\n好"]);
 });
