@@ -16,10 +16,8 @@ export function useHomeIdentity(): void {
   }, [actorId, id]);
 }
 
-/** Returns a check for after each wait. It fails once the page is another's. */
-export function homeIdentityCheck(): () => void {
+/** Returns a check for after each wait: whether the page is still the same member's in the same workspace. */
+export function homeIdentityCheck(): () => boolean {
   const identity = shown;
-  return () => {
-    if (!identity || shown !== identity) throw new Error("WORKBENCH_IDENTITY_CHANGED");
-  };
+  return () => identity !== undefined && shown === identity;
 }

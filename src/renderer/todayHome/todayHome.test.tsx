@@ -1,5 +1,5 @@
 import { act } from "@testing-library/react";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { fakeBridge } from "../testing/fakeBridge.ts";
 import { screen, show, user, waitFor, within } from "../testing/page.tsx";
 import { createPageStores } from "../workbench/actions/context.ts";
@@ -70,41 +70,59 @@ function IdentityOwner() {
   return <p>home</p>;
 }
 
-test("a message whose page has gone meanwhile fails, and nothing of it is read again", async () => {
-  const sent = Promise.withResolvers<object>();
-  const { bridge } = fakeBridge({ digitalCompanion: { send: () => sent.promise } } as never);
+async function openConversation(digitalCompanion: object, context: object) {
+  const { bridge } = fakeBridge({ digitalCompanion } as never);
   await show(<IdentityOwner />, { bridge });
-  const readPage = vi.fn<() => Promise<never>>();
   const actions = createHomeConversationActions({
     ...createPageStores(),
     bridge,
     workspaceId: "design",
     known: new Set<string>(),
     homeContext: () => ({}),
-    readPage,
     t: (key: string) => key,
+    ...context,
   } as never);
+  return { bridge, actions };
+}
+
+test("a message that is accepted after its page has gone is sent, and nothing of it is read again", async () => {
+  const sent = Promise.withResolvers<object>();
+  const readPage = vi.fn<() => Promise<never>>();
+  const { bridge, actions } = await openConversation({ send: () => sent.promise }, { readPage });
   const running = actions.run({ prompt: "hello" } as never);
   await show(<p>another workspace</p>, { bridge });
   sent.resolve({ sessionId: "s1", history: [] });
-  await expect(running).rejects.toThrow("WORKBENCH_IDENTITY_CHANGED");
+  // As a failure it would return to the composer, and be sent twice.
+  expect(await running).toMatchObject({ id: "s1" });
   expect(readPage).not.toHaveBeenCalled();
+  await expect(actions.run({ prompt: "again" } as never)).rejects.toThrow("WORKBENCH_IDENTITY_CHANGED");
+});
+
+test("a copy that stands in for the conversation is followed by the conversation itself", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const copy = { sessionId: "s1", history: [], isCopy: true };
+  const read = vi.fn<() => Promise<object>>(async () => copy);
+  const { actions } = await openConversation({}, { readPage: read, readConversation: read });
+  const onChange = vi.fn<() => void>();
+  actions.subscribe?.(onChange);
+  await Promise.all([actions.list(), actions.historyPage?.("s1", {})]);
+  expect(onChange).not.toHaveBeenCalled();
+  vi.runAllTimers();
+  expect(onChange).toHaveBeenCalledExactlyOnceWith({ sessionId: "s1", areas: ["session", "history"] });
+  read.mockResolvedValue({ sessionId: "s1", history: [] });
+  await actions.list();
+  expect(vi.getTimerCount()).toBe(0);
 });
 
 test("what a message was about is read once the message is accepted", async () => {
-  const { bridge } = fakeBridge({
-    digitalCompanion: { send: () => ({ sessionId: "s1", state: "running", history: [] }) },
-  } as never);
-  await show(<IdentityOwner />, { bridge });
-  const actions = createHomeConversationActions({
-    ...createPageStores(),
-    bridge,
-    workspaceId: "design",
-    known: new Set<string>(),
-    homeContext: () => ({ selected: { kind: "card", id: "c1" } }),
-    readPage: async () => ({ history: [] }),
-    t: (key: string) => key,
-  } as never);
+  const { actions } = await openConversation(
+    { send: () => ({ sessionId: "s1", state: "running", history: [] }) },
+    {
+      homeContext: () => ({ selected: { kind: "card", id: "c1" } }),
+      readPage: async () => ({ history: [] }),
+    },
+  );
   const onChange = vi.fn<() => void>();
   actions.subscribe?.(onChange);
   await actions.run({ prompt: "Go on" } as never);

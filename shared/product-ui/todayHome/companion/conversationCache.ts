@@ -16,6 +16,9 @@ export interface CachedConversation<Entry extends CachedEntry = CachedEntry> {
   readonly history: readonly Entry[];
 }
 
+/** A conversation that was read, or the copy that stands in for it until it can be. */
+export type ReadConversation<Conversation> = Conversation & { readonly isCopy?: true };
+
 let opened: Promise<IDBDatabase> | undefined;
 
 async function openDatabase(): Promise<IDBDatabase> {
@@ -75,7 +78,7 @@ export async function readThroughCache<Conversation extends CachedConversation>(
   scope: string,
   read: () => Promise<Conversation>,
   isWorthKeeping: (conversation: Conversation) => boolean = () => true,
-): Promise<Conversation> {
+): Promise<ReadConversation<Conversation>> {
   try {
     const conversation = await read();
     if (isWorthKeeping(conversation)) void keep(scope, conversation).catch(() => undefined);
@@ -83,6 +86,6 @@ export async function readThroughCache<Conversation extends CachedConversation>(
   } catch (failure) {
     const known = await recall(scope).catch(() => undefined);
     if (!known) throw failure;
-    return known as Conversation;
+    return { ...(known as Conversation), isCopy: true };
   }
 }

@@ -1,6 +1,7 @@
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { HomeSubject } from "@corvane/product-ui/todayHome/types.ts";
+import type { ReadConversation } from "@corvane/product-ui/todayHome/companion/conversationCache.ts";
 import type { LocalWorkbenchSession, WorkbenchActions } from "@corvane/product-ui/workbench/types.ts";
 import type {
   CompanionHistoryEntry,
@@ -17,12 +18,15 @@ export interface HomeConversationContext extends CompanionPlace {
   /** What the conversation is about; the page's own without one. */
   readonly subject: HomeSubject | undefined;
   /** The latest entries of one session. */
-  readonly readConversation: (sessionId: string) => Promise<DigitalCompanionConversation>;
+  readonly readConversation: (sessionId: string) => Promise<ReadConversation<DigitalCompanionConversation>>;
   /** Reads the conversation's latest entries again, for the page too. */
-  readonly readPage: () => Promise<DigitalCompanionConversation>;
+  readonly readPage: () => Promise<ReadConversation<DigitalCompanionConversation>>;
   /** What the page shows while a message is sent. */
   readonly homeContext: () => object;
 }
+
+/** How soon a conversation is read again of which only a copy could be shown. */
+const RETRY_MS = 2000;
 
 const timeOf = (history: readonly StructuredHistoryEntry[]) => history.at(-1)?.at ?? 0;
 
@@ -37,6 +41,16 @@ export function createHomeConversationActions(context: HomeConversationContext):
   };
 
   const listeners = new Set<Parameters<typeof actions.subscribe>[0]>();
+  let retry: ReturnType<typeof setTimeout> | undefined;
+
+  /** The copy may lack the last messages, and nothing else would announce them. */
+  function followUp({ sessionId, isCopy }: ReadConversation<DigitalCompanionConversation>): void {
+    if (!isCopy || sessionId === undefined) return;
+    retry ??= setTimeout(() => {
+      retry = undefined;
+      for (const listener of listeners) listener({ sessionId, areas: ["session", "history"] });
+    }, RETRY_MS);
+  }
 
   function toSessions(page: DigitalCompanionConversation): LocalWorkbenchSession[] {
     const { sessionId, state = "completed", history, queuedMessages, model, reasoningEffort } = page;
@@ -74,7 +88,11 @@ export function createHomeConversationActions(context: HomeConversationContext):
         stop();
       };
     },
-    list: async () => toSessions(await context.readPage()),
+    async list() {
+      const page = await context.readPage();
+      followUp(page);
+      return toSessions(page);
+    },
     async historyPage(sessionId, request) {
       const { beforeSequence, aroundSequence, afterSequence } = request;
       if (aroundSequence !== undefined || afterSequence !== undefined) {
@@ -85,6 +103,7 @@ export function createHomeConversationActions(context: HomeConversationContext):
         ? context.readConversation(sessionId)
         : digitalCompanion.conversationPage(workspaceId, beforeSequence, sessionId, subject?.id));
       if (page.sessionId !== sessionId) throw new Error("DIGITAL_COMPANION_SESSION_CHANGED");
+      followUp(page);
       const entries = page.history.map(withContext);
       return {
         entries,
@@ -95,8 +114,8 @@ export function createHomeConversationActions(context: HomeConversationContext):
     },
 
     async run(request) {
-      const assertIdentity = homeIdentityCheck();
-      assertIdentity();
+      const isShown = homeIdentityCheck();
+      if (!isShown()) throw new Error("WORKBENCH_IDENTITY_CHANGED");
       const homeContext = context.homeContext();
       const sent = await digitalCompanion.send(workspaceId, request.prompt, request.model, {
         ...companionSendOptions(request),
@@ -105,9 +124,10 @@ export function createHomeConversationActions(context: HomeConversationContext):
         // The companion goes on with the page's conversation by itself.
         ...(subject && present({ sessionId: request.resumeSessionId })),
       });
-      assertIdentity();
       const [session] = toSessions(sent);
       if (!session) throw new Error("DIGITAL_COMPANION_SESSION_INVALID");
+      // The message is accepted, wherever the member is by now: as a draft it would be sent twice.
+      if (!isShown()) return session;
       void context.readPage().catch(() => undefined);
       // The message arrives without what it is about, which is noted once it is accepted.
       if ("selected" in homeContext)
