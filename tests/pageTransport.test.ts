@@ -108,6 +108,22 @@ test("a failure keeps its message, and a synchronous message its response", asyn
   expect(await page.run(`return host.sendSync("count", 1)`)).toBe(2);
 });
 
+test("a call that is made while the page stands still for a debugger is answered once it goes on", async () => {
+  const { session } = page.target;
+  await session.send("Debugger.enable");
+  const paused = new Promise((resolve) => session.on("Debugger.paused", resolve));
+  const running = page.run("debugger;");
+  await paused;
+  // The shell has the page go on by itself.
+  const call = session.send("Runtime.evaluate", {
+    expression: `host.invoke("echo", "late")`,
+    awaitPromise: true,
+  });
+  expect((await call).result.value).toBe("late");
+  await running;
+  await session.send("Debugger.disable");
+});
+
 test("a page that loses its connection hears of it and gets a new one", async () => {
   // The host ends the connection of a page whose messages it can't handle.
   page.transport.requests.on("drop", () => {

@@ -63,11 +63,21 @@ export class PageApi {
     const message = writeCall(id, path, values);
     const listens = values.some(isFunction);
     const call: Call = { callbacks: listens ? values : [] };
-    const send = () => {
+    const ask = () => {
       this.#calls[id] = call;
       this.#link?.send(message);
       if (!call.open) delete this.#calls[id];
       return call.outcome?.();
+    };
+    const send = () => {
+      const answer = ask();
+      if (call.outcome || listens || member === "value") return answer;
+      // The bridge answers nothing while the page stands still for a debugger, as when dropped files are looked up.
+      return new Promise((resolve) => setTimeout(resolve)).then(() => {
+        const late = ask();
+        if (!call.outcome) throw new Error("HOST_GONE");
+        return late;
+      });
     };
     if (this.#link) return send();
     if (member === "value") return undefined;
