@@ -7,6 +7,8 @@ import { useInvalidate, type QueryKey } from "./invalidation.ts";
 export interface MutationOptions<Input, Result> {
   /** Key prefixes to reload afterwards, also after a failure: a conflict means that they are out of date. */
   readonly invalidates?: readonly QueryKey[];
+  /** The write has changed nothing yet, so nothing is reloaded. */
+  readonly isPostponed?: (result: Result) => boolean;
   readonly errors?: ErrorTexts | undefined;
   /** The caller shows `errorText` itself, as forms do. Otherwise a failure is shown as a toast. */
   readonly inlineError?: boolean;
@@ -56,8 +58,10 @@ export function useMutation<Input = void, Result = unknown>(
       active.add(call);
       publish();
       setFailure(undefined);
+      let isPostponed = false;
       try {
         const result = await perform(input);
+        isPostponed = options.isPostponed?.(result) === true;
         if (!active.has(call)) return false;
         if (options.successMessage) productToast.success(options.successMessage);
         options.onSuccess?.(result, input);
@@ -69,7 +73,7 @@ export function useMutation<Input = void, Result = unknown>(
         options.onError?.(error, input);
         return false;
       } finally {
-        if (options.invalidates) await invalidate(...options.invalidates);
+        if (options.invalidates && !isPostponed) await invalidate(...options.invalidates);
         active.delete(call);
         publish();
       }

@@ -2,7 +2,7 @@ import { readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { MemoryDraft } from "@corvane/client-sdk/digitalCompanion/memory/merging.ts";
 import { mergeMemoryDrafts } from "@corvane/client-sdk/digitalCompanion/memory/merging.ts";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import {
   createCompanionFrame,
   personalPreferencesInput,
@@ -153,6 +153,32 @@ test("an edit that got no answer waits, holds back its fact, and is made once", 
   network.isDown = false;
   await memory.drainCompanionMemoryEdits(id, actorId);
   expect(await contents()).toEqual([]);
+});
+
+test("an edit whose answer is late joins those that wait, and leaves them with the answer", async () => {
+  const { id, actorId, network, first, desktopOf } = await setUp();
+  const { memory, remember, contents } = await desktopOf(first);
+  const [fact] = (await remember("Likes tea")).memories;
+  const { version } = await memory.getTodayCompanionMemories(id);
+  const answer = network.hold(`/v1/workspaces/${id}/companion-memory/requests`);
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const edits = [{ id: fact?.id, content: "Likes coffee" }];
+  const edit = memory.companionMemoryRequest(id, actorId, {
+    operation: "edit",
+    version,
+    edits,
+    forgetIds: [],
+  });
+  await answer.reached;
+  vi.runAllTimers();
+  expect(await edit).toEqual({ offlineEdit: "queued" });
+  expect(await memory.pendingCompanionMemoryFactIds(id, actorId)).toEqual([fact?.id]);
+  vi.useRealTimers();
+  answer.release();
+  await vi.waitFor(async () => expect(await memory.pendingCompanionMemoryFactIds(id, actorId)).toEqual([]));
+  expect(await contents()).toEqual(["Likes coffee"]);
+  expect((await memory.getTodayCompanionMemories(id)).version).toBe(version + 1);
 });
 
 test("a damaged file stops no prompt, and stays as it is", async () => {

@@ -14,6 +14,7 @@ import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { strongVersion } from "@corvane/client-sdk/validation/entityTag.ts";
 import { isRecord, isUuid, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
+import { withTimeout } from "../../shared/async/withTimeout.ts";
 import { prepareDesensitizationFile } from "../desensitization/gateway.ts";
 import { chatFileSteps, uploadFile } from "../files/upload.ts";
 import { canUseWorkbenchWorkspace, identityChanged } from "../identity/ownerAccess.ts";
@@ -43,6 +44,9 @@ const WITH_MODEL = new Set<CompanionMemoryRequest["operation"]>([
   "source-sync-import",
 ]);
 const ANSWER_TIMEOUT_MS = 15_000;
+
+/** An edit joins those that wait when it has no answer by then: the member looks on. */
+const EDIT_TIMEOUT_MS = 4000;
 
 /** What the member writes by hand is kept like all else: without passwords, and without orders to agents. */
 const isEditAllowed = ({ summary = "", content = "" }: CompanionMemoryEditItem) =>
@@ -131,6 +135,25 @@ export function createCompanionMemoryService(options: CompanionMemoryOptions) {
     };
   }
 
+  /** Sends the edits that were made offline. */
+  async function drain(workspaceId: string, actorId: string): Promise<void> {
+    const scope = await localEditScope(workspaceId, actorId);
+    await queue.drain(scope, async (edit) => {
+      const { tenantId } = await scopeOf(workspaceId);
+      if (tenantId !== scope.tenantId) throw identityChanged();
+      return online(workspaceId, actorId, edit);
+    });
+  }
+
+  /** After an answer that came too late for the member the connection is there, so nothing has to wait for it. */
+  const drainAfter = (answer: Promise<unknown>, workspaceId: string, actorId: string) =>
+    void answer
+      .catch((failure: unknown) => {
+        if (memoryNetworkFailure(failure)) throw failure;
+      })
+      .then(() => drain(workspaceId, actorId))
+      .catch(() => undefined);
+
   return {
     /** What is learnt on this computer counts in with what the control plane learns. */
     setLocalMemorySources(sources: LocalMemorySources | undefined): void {
@@ -166,11 +189,14 @@ export function createCompanionMemoryService(options: CompanionMemoryOptions) {
         const { forgotten } = await queue.status(await editScope());
         if (request.edits.some(({ id }) => forgotten.includes(id)))
           throw new Error("COMPANION_MEMORY_FORGET_PENDING");
+        const answer = online(workspaceId, expectedActorId, request);
         try {
-          return await online(workspaceId, expectedActorId, request);
+          return await withTimeout(answer, EDIT_TIMEOUT_MS, "CONTROL_PLANE_TIMEOUT");
         } catch (failure) {
           if (!memoryNetworkFailure(failure)) throw failure;
-          return queue.stage(await editScope(), request);
+          const staged = await queue.stage(await editScope(), request);
+          drainAfter(answer, workspaceId, expectedActorId);
+          return staged;
         }
       }
       const result = await online(workspaceId, expectedActorId, request);
@@ -179,15 +205,7 @@ export function createCompanionMemoryService(options: CompanionMemoryOptions) {
       return { ...result, offlineEditConflicts: conflicts };
     },
 
-    /** Sends the edits that were made offline. */
-    async drainCompanionMemoryEdits(workspaceId: string, actorId: string): Promise<void> {
-      const scope = await localEditScope(workspaceId, actorId);
-      await queue.drain(scope, async (edit) => {
-        const { tenantId } = await scopeOf(workspaceId);
-        if (tenantId !== scope.tenantId) throw identityChanged();
-        return online(workspaceId, actorId, edit);
-      });
-    },
+    drainCompanionMemoryEdits: drain,
 
     async pendingCompanionMemoryFactIds(
       workspaceId: string,

@@ -119,9 +119,13 @@ test("the switch saves itself alone, and an edit outlasts what other windows cha
 });
 
 test("a statement shows its words, and a correction waits for the connection", async () => {
-  const request = vi.fn<(...values: unknown[]) => unknown>((sent) =>
-    (sent as { operation: string }).operation === "edit" ? { offlineEdit: "queued" } : undefined,
-  );
+  let isOffline = false;
+  const request = vi.fn<(...values: unknown[]) => unknown>((sent) => {
+    if ((sent as { operation: string }).operation !== "edit")
+      return isOffline ? new Promise(() => undefined) : undefined;
+    isOffline = true;
+    return { offlineEdit: "queued" };
+  });
   const { bridge } = openCompanion(request);
   await show(<CompanionSettingsSection />, { bridge, toasts: true });
   await user.click(await screen.findByRole("button", { name: fact.content }));
@@ -134,6 +138,11 @@ test("a statement shows its words, and a correction waits for the connection", a
   const edits = [{ id: fact.id, content: "I write them as lists", summary: "I write them as lists" }];
   expect(request).toHaveBeenCalledWith({ operation: "edit", version: 7, edits, forgetIds: [] });
   await screen.findByText(/once you're online/);
+  // It can be changed again at once, though nothing else answers.
+  await press("Correct");
+  expect((screen.getByLabelText("What it should say") as HTMLTextAreaElement).value).toBe(
+    "I write them as lists",
+  );
 });
 
 test("a message in the chat starts the orchestration that it is for", async () => {

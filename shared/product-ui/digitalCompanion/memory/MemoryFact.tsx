@@ -4,7 +4,6 @@ import PenLine from "lucide-react/icons/pen-line";
 import Pin from "lucide-react/icons/pin";
 import PinOff from "lucide-react/icons/pin-off";
 import Trash2 from "lucide-react/icons/trash-2";
-import { isRecord } from "@corvane/client-sdk/validation/values.ts";
 import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { Textarea } from "../../components/forms/Input.tsx";
@@ -12,7 +11,7 @@ import { useConfirm } from "../../components/overlays/useConfirm.tsx";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { SourceQuotes } from "../../components/text/SourceQuotes.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import { useMemorySave, useMemorySource } from "./memoryPort.ts";
+import { isWaitingEdit, useMemorySave, useMemorySource } from "./memoryPort.ts";
 
 const MAX_CONTENT = 1000;
 const MAX_SUMMARY = 100;
@@ -38,6 +37,7 @@ export function MemoryFact({ fact, memoryVersion, withoutText = false }: MemoryF
   /** A correction that waits for the connection, and the text that it replaces. */
   const [waiting, setWaiting] = useState<{ readonly text: string; readonly instead: string }>();
   const { id, content, pinned, source, learnedAt, profileEvidence = [] } = fact;
+  const latest = waiting?.instead === content ? waiting.text : content;
 
   const send = (
     change: { readonly edits?: CompanionMemoryEdit["edits"]; readonly forgetIds?: string[] },
@@ -54,15 +54,14 @@ export function MemoryFact({ fact, memoryVersion, withoutText = false }: MemoryF
           ...change,
         });
         const text = change.edits?.[0]?.content;
-        if (text !== undefined && isRecord(result) && result["offlineEdit"] === "queued")
-          setWaiting({ text, instead: content });
+        if (text !== undefined && isWaitingEdit(result)) setWaiting({ text, instead: content });
         return result;
       },
     });
 
   async function correct(text: string): Promise<void> {
     const edit = { id, content: text.trim(), summary: summaryOf(text) };
-    if (text.trim() === content || (await send({ edits: [edit] }, t("memoryHub.saved")))) setDraft(undefined);
+    if (text.trim() === latest || (await send({ edits: [edit] }, t("memoryHub.saved")))) setDraft(undefined);
   }
 
   async function forget(): Promise<void> {
@@ -113,9 +112,9 @@ export function MemoryFact({ fact, memoryVersion, withoutText = false }: MemoryF
   return (
     <div className="grid gap-2">
       {!withoutText && <p className="wrap-anywhere whitespace-pre-wrap">{content}</p>}
-      {waiting?.instead === content && (
+      {latest !== content && (
         <p className="text-sm wrap-anywhere text-muted">
-          {t("memoryHub.waitingCorrection", { text: waiting.text })}
+          {t("memoryHub.waitingCorrection", { text: latest })}
         </p>
       )}
       <SourceQuotes quotes={profileEvidence.map(({ quote }) => quote)} />
@@ -137,7 +136,7 @@ export function MemoryFact({ fact, memoryVersion, withoutText = false }: MemoryF
           tone="ghost"
           icon={PenLine}
           disabled={save.isPending}
-          onClick={() => setDraft(content)}
+          onClick={() => setDraft(latest)}
         >
           {t("memoryHub.correct")}
         </Button>

@@ -49,6 +49,10 @@ export const onMemoryUpdated: InvalidationSource = (invalidate) => {
   return () => window.removeEventListener(UPDATED_EVENT, invalidate);
 };
 
+/** An edit without a connection: the host makes it later. */
+export const isWaitingEdit = (result: unknown): boolean =>
+  isRecord(result) && result["offlineEdit"] === "queued";
+
 interface MemorySave {
   readonly perform: () => Promise<unknown>;
   readonly message: string;
@@ -59,13 +63,13 @@ export function useMemorySave() {
   const t = useTranslate();
   return useMutation(({ perform }: MemorySave) => perform(), {
     invalidates: [MEMORY_KEY],
+    isPostponed: isWaitingEdit,
     errors: {
       DIGITAL_COMPANION_MEMORY_INVALID: "memoryHub.contentRefused",
       fallback: "memoryHub.saveFailed",
     },
     onSuccess(result, { message }) {
-      if (isRecord(result) && result["offlineEdit"] === "queued")
-        return void productToast.info(t("memoryHub.offlineEditQueued"));
+      if (isWaitingEdit(result)) return void productToast.info(t("memoryHub.offlineEditQueued"));
       productToast.success(message);
       announceMemoryUpdate();
     },
