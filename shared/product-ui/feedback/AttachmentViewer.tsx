@@ -16,6 +16,7 @@ import {
   DialogHeader,
   DialogTitle,
 } from "../components/overlays/Dialog.tsx";
+import { lengthFinder } from "../components/media/findLength.ts";
 import { Markdown } from "../components/text/Markdown.tsx";
 import { useMutation } from "../data/useMutation.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
@@ -41,7 +42,9 @@ function Content({ fileName, mediaType, bytes, preview, url }: Loaded) {
   if (mediaType.startsWith("image/"))
     return <img src={url} alt={fileName} className="mx-auto max-h-[60vh]" />;
   if (mediaType.startsWith("video/"))
-    return <video src={url} controls aria-label={fileName} className="mx-auto max-h-[60vh]" />;
+    return (
+      <video {...lengthFinder} src={url} controls aria-label={fileName} className="mx-auto max-h-[60vh]" />
+    );
   if (!mediaType.startsWith("text/") || bytes.length > MAX_SHOWN_TEXT_BYTES)
     return <EmptyState title={t("feedback.files.noPreview")} />;
   const text = new TextDecoder().decode(bytes);

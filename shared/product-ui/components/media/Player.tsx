@@ -40,15 +40,18 @@ export interface PlayerMark {
 
 interface PlayerProps {
   readonly playback: Playback;
-  /** Used until the sound's own length is known. */
-  readonly durationMs?: number;
   readonly spans?: readonly PlayerSpan[];
   readonly marks?: readonly PlayerMark[];
   /** At the right end. */
   readonly children?: ReactNode;
 }
 
-function TimeLine({ playback, durationMs, spans, marks }: Required<Omit<PlayerProps, "children">>) {
+interface TimeLineProps extends Required<Omit<PlayerProps, "children">> {
+  /** 0 until it is known. */
+  readonly durationMs: number;
+}
+
+function TimeLine({ playback, durationMs, spans, marks }: TimeLineProps) {
   const t = useTranslate();
   const seconds = useStore(playback.store, ({ timeMs }) => Math.floor(timeMs / 250)) * 250;
   const position = durationMs === 0 ? 0 : Math.min(1, seconds / durationMs);
@@ -122,13 +125,13 @@ function TimeLine({ playback, durationMs, spans, marks }: Required<Omit<PlayerPr
 }
 
 /** Plays a recording below what was said in it. */
-export function Player({ playback, durationMs = 0, spans = [], marks = [], children }: PlayerProps) {
+export function Player({ playback, spans = [], marks = [], children }: PlayerProps) {
   const t = useTranslate();
   const isPlaying = useStore(playback.store, (state) => state.isPlaying);
   const hasFailed = useStore(playback.store, (state) => state.hasFailed);
   const seconds = useStore(playback.store, ({ timeMs }) => Math.floor(timeMs / 1000));
   const rate = useStore(playback.store, (state) => state.rate);
-  const length = useStore(playback.store, (state) => state.durationMs) || durationMs;
+  const length = useStore(playback.store, (state) => state.durationMs);
   return (
     <div
       role="group"
@@ -167,7 +170,7 @@ export function Player({ playback, durationMs = 0, spans = [], marks = [], child
               <TimeLine playback={playback} durationMs={length} spans={spans} marks={marks} />
             </div>
             <span className="w-12 shrink-0 text-muted tabular-nums">
-              {/* Films that a browser has recorded don't say how long they are. */}
+              {/* Of what a browser has recorded it must be found out first. */}
               {length > 0 && clockTime(length)}
             </span>
           </>

@@ -1,9 +1,10 @@
 import { useEffect, useState } from "react";
 import { createStore, type Store } from "../../data/store.ts";
+import { findLength } from "./findLength.ts";
 
 export interface PlaybackState {
   readonly timeMs: number;
-  /** 0 until the sound's length is known. */
+  /** 0 until it is known. */
   readonly durationMs: number;
   readonly isPlaying: boolean;
   readonly rate: number;
@@ -26,11 +27,12 @@ export interface Playback {
 function createPlayback(
   url: string,
   sound: HTMLMediaElement,
+  knownDurationMs: number,
 ): Playback & { readonly open: () => () => void } {
   sound.preload = "metadata";
   const store = createStore<PlaybackState>({
     timeMs: 0,
-    durationMs: 0,
+    durationMs: knownDurationMs,
     isPlaying: false,
     rate: 1,
     hasFailed: false,
@@ -39,7 +41,7 @@ function createPlayback(
     const { currentTime, duration, paused, playbackRate, error } = sound;
     store.set({
       timeMs: Math.round(currentTime * 1000),
-      durationMs: Number.isFinite(duration) ? Math.round(duration * 1000) : 0,
+      durationMs: Number.isFinite(duration) ? Math.round(duration * 1000) : knownDurationMs,
       isPlaying: !paused,
       rate: playbackRate,
       hasFailed: error !== null,
@@ -79,6 +81,8 @@ function createPlayback(
         "seeked",
       ])
         sound.addEventListener(event, update, { signal: end.signal });
+      for (const event of knownDurationMs > 0 ? [] : ["loadedmetadata", "pause"])
+        sound.addEventListener(event, () => findLength(sound), { signal: end.signal });
       sound.src = url;
       // A hidden page comes back where it was.
       sound.currentTime = store.get().timeMs / 1000;
@@ -93,9 +97,12 @@ function createPlayback(
   };
 }
 
-/** Stops when the component goes. Give the component another key for another sound. A film brings its element. */
-export function usePlayback(url: string, media?: HTMLMediaElement): Playback {
-  const [playback] = useState(() => createPlayback(url, media ?? new Audio()));
+/**
+ * Stops when the component goes. Give the component another key for another sound. A film brings its element.
+ * A length that is known already needn't be found out, for which the browser may have to read all of it.
+ */
+export function usePlayback(url: string, durationMs = 0, media?: HTMLMediaElement): Playback {
+  const [playback] = useState(() => createPlayback(url, media ?? new Audio(), durationMs));
   useEffect(() => playback.open(), [playback]);
   return playback;
 }

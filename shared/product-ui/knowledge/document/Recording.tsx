@@ -37,7 +37,7 @@ function createMedia(isFilm: boolean): HTMLMediaElement {
 export function Recording({ document, url, isFilm, revision, passage, words, start }: RecordingProps) {
   const t = useTranslate();
   const [media] = useState(() => createMedia(isFilm));
-  const playback = usePlayback(url, media);
+  const playback = usePlayback(url, document.durationMs, media);
   const screen = useRef<HTMLDivElement>(null);
   useEffect(() => {
     if (!isFilm) return;
@@ -66,7 +66,7 @@ export function Recording({ document, url, isFilm, revision, passage, words, sta
           {t(SPEECH_TEXTS[speechStatus === "ready" ? "pending" : speechStatus])}
         </p>
       )}
-      <Player playback={playback} durationMs={document.durationMs ?? 0} />
+      <Player playback={playback} />
     </>
   );
 }

@@ -108,7 +108,7 @@ function FinishedMeeting({ meeting, transcript, blocks, panel, onPanel, actions 
   const { client } = useMeetings();
   const { id, durationMs, samples, resultVersion, missing } = meeting;
   const notes = useMeetingNotes(client, id).data ?? [];
-  const playback = usePlayback(client.audioUrl(id));
+  const playback = usePlayback(client.audioUrl(id), durationMs);
   usePlayerKeys(playback);
   const activeId = useStore(playback.store, ({ timeMs, isPlaying }) =>
     isPlaying || timeMs > 0 ? segmentAt(blocks, timeMs) : undefined,
@@ -176,7 +176,6 @@ function FinishedMeeting({ meeting, transcript, blocks, panel, onPanel, actions 
       {samples > 0 && (
         <Player
           playback={playback}
-          durationMs={durationMs}
           spans={spans}
           marks={notes.map((note) => ({ id: note.id, atMs: note.atMs, label: note.text, icon: StickyNote }))}
         >

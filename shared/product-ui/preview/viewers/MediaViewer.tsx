@@ -1,5 +1,6 @@
 import { use, useState } from "react";
 import { cn } from "../../components/cn.ts";
+import { lengthFinder } from "../../components/media/findLength.ts";
 import { MarkingContext } from "../annotations/marks.ts";
 import { useContentUrl } from "../resourceScope.tsx";
 import { NoPreview } from "./NoPreview.tsx";
@@ -13,14 +14,11 @@ export function MediaViewer({ file, name, preview: { kind, content } }: ViewerPr
   if (!url) return null;
   if (url === failedUrl) return <NoPreview file={file} />;
   const source = { src: url, onError: () => setFailedUrl(url) };
+  const media = { ...source, ...lengthFinder, controls: true, "aria-label": name };
   return (
     <div className="flex min-h-0 grow overflow-auto bg-canvas p-4">
-      {kind === "VIDEO" && (
-        <video {...source} controls aria-label={name} className="m-auto max-h-full max-w-full" />
-      )}
-      {kind === "AUDIO" && (
-        <audio {...source} controls aria-label={name} className="m-auto w-full max-w-120" />
-      )}
+      {kind === "VIDEO" && <video {...media} className="m-auto max-h-full max-w-full" />}
+      {kind === "AUDIO" && <audio {...media} className="m-auto w-full max-w-120" />}
       {kind === "IMAGE" && isMarking && (
         <div data-image className="relative m-auto cursor-crosshair">
           <img {...source} alt={name} className="max-w-full" />
