@@ -31,7 +31,10 @@ function ExternalTodos() {
   const todoId = todoIdOf(route);
   const todos = useTodoLoads(todoId, () => changeRoute(LIST_ROUTE));
   const { page, selected, list, load, change } = todos;
-  const { needsModel, requestSuggestion } = useSuggestions(page, todos.updateTodo);
+  const { needsModel, requestSuggestion } = useSuggestions(page, todos.updateTodo, () => {
+    // Asking the system itself shows which one it is.
+    void load(true, true);
+  });
   const isAdministrator = canManageWorkspace(role);
   useTabTitle(selected?.title);
 

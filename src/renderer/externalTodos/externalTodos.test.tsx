@@ -102,6 +102,26 @@ test("a system that is down is named, and an empty list never stands for a failu
   expect(screen.queryByText("Nothing waits for you here")).toBeNull();
 });
 
+test("the list of a system that is down names it, and says nothing else of the missing suggestions", async () => {
+  let isKnown = false;
+  const kelt = { applicationId: "kelt", systemName: "Kelt", status: "AUTHORIZED" };
+  const generateExternalTodoApprovalSuggestion = vi.fn<() => unknown>(() => {
+    throw new Error("OSTREL_KELT_PLATFORM_UNREACHABLE");
+  });
+  await open("/external-todos", {
+    listExternalTodos: (_workspace: string, query: { readonly forceAuthorizationCheck: boolean }) => {
+      isKnown ||= query.forceAuthorizationCheck;
+      return listing([todo("a", { aiSuggestionStatus: "NONE" })], {
+        authorizations: [{ ...kelt, isUnreachable: isKnown }],
+      });
+    },
+    generateExternalTodoApprovalSuggestion,
+  });
+  await screen.findByText("Kelt can't be reached now");
+  expect(screen.queryByText("That didn't work. Try again later")).toBeNull();
+  expect(generateExternalTodoApprovalSuggestion).toHaveBeenCalledOnce();
+});
+
 test("without a model the list says so once, and asks no further", async () => {
   const generateExternalTodoApprovalSuggestion = vi.fn<() => unknown>(() => {
     throw new Error("MODEL_REQUIRED");

@@ -12,11 +12,16 @@ import { selectAutomaticExternalTodoSuggestions } from "./suggestions.ts";
 
 const AT_ONCE = 2;
 const MODEL_REQUIRED = "MODEL_REQUIRED";
+const UNREACHABLE = "OSTREL_KELT_PLATFORM_UNREACHABLE";
 
-/** Asks for suggestions, of its own accord for the newest to-dos. Without a model it stops and says so once. */
+/**
+ * Asks for suggestions, of its own accord for the newest to-dos. Without a model, or without the system that
+ * the to-dos come from, it stops, and the page says so once.
+ */
 export function useSuggestions(
   { items, authorizations }: AuthorizedExternalTodoPage,
   updateTodo: (id: string, update: (todo: ExternalTodo) => ExternalTodo) => void,
+  onUnreachable: () => void,
 ) {
   const t = useTranslate();
   const locale = useLocale();
@@ -25,7 +30,8 @@ export function useSuggestions(
   const attempted = useRef(new Set<string>());
   const isShown = useRef(true);
 
-  async function request(todoId: string): Promise<"done" | "failed" | "no-model"> {
+  async function request(todoId: string): Promise<"done" | "failed" | "no-model" | "unreachable"> {
+    const before = items.find(({ id }) => id === todoId)?.aiSuggestionStatus ?? "NONE";
     const setStatus = (aiSuggestionStatus: ExternalTodo["aiSuggestionStatus"]) =>
       updateTodo(todoId, (todo) => ({ ...todo, aiSuggestionStatus }));
     setStatus("GENERATING");
@@ -41,6 +47,10 @@ export function useSuggestions(
         setNeedsModel(true);
         return "no-model";
       }
+      if (failureCode(failure) === UNREACHABLE) {
+        setStatus(before);
+        return "unreachable";
+      }
       setStatus("FAILED");
       productToast.error(t("settings.unifiedTodos.noticeFailed"), { id: "todo-suggestion" });
       return "failed";
@@ -49,7 +59,9 @@ export function useSuggestions(
 
   const suggest = useEffectEvent(async () => {
     const isDisconnected = (id: string) =>
-      authorizations.some((each) => each.applicationId === id && !isUsableAuthorization(each));
+      authorizations.some(
+        (each) => each.applicationId === id && (each.isUnreachable || !isUsableAuthorization(each)),
+      );
     const todos = selectAutomaticExternalTodoSuggestions(
       items.filter(({ applicationId }) => !isDisconnected(applicationId)),
       locale,
@@ -57,8 +69,9 @@ export function useSuggestions(
     );
     for (let at = 0; at < todos.length; at += AT_ONCE) {
       const outcomes = await Promise.all(todos.slice(at, at + AT_ONCE).map(({ id }) => request(id)));
+      if (outcomes.includes("unreachable")) onUnreachable();
       // The others would only hear the same.
-      if (outcomes.includes("no-model") || !isShown.current) return;
+      if (outcomes.some((each) => each === "no-model" || each === "unreachable") || !isShown.current) return;
     }
   });
   useEffect(() => void suggest(), [items, locale]);
@@ -66,5 +79,8 @@ export function useSuggestions(
     isShown.current = true;
     return () => void (isShown.current = false);
   }, []);
-  return { needsModel, requestSuggestion: (todoId: string) => void request(todoId) };
+  const requestSuggestion = async (todoId: string) => {
+    if ((await request(todoId)) === "unreachable") onUnreachable();
+  };
+  return { needsModel, requestSuggestion: (todoId: string) => void requestSuggestion(todoId) };
 }
