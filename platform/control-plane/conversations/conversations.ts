@@ -246,6 +246,7 @@ export const conversations = controlPlaneModule({
           ORDER BY sequence`,
       ).map(({ role, text, sequence, createdAt }) => ({
         senderName: names[role],
+        author: role === "ASSISTANT" ? names[role] : undefined,
         content: text,
         fileIds: fileIdsOf(plane, id, sequence),
         createdAt: isoTime(createdAt),

@@ -21,6 +21,7 @@ function readSelection(
 ) {
   const { room } = requireReadable(plane, caller, roomId);
   const appearance = createAppearances(plane, caller);
+  const ownName = appearance("MEMBER", caller.actorId, "").name;
   const messages = selectMessages(
     plane,
     fragment`room_id = ${room.id} AND id IN (SELECT value FROM json_each(${JSON.stringify(messageIds)}))
@@ -29,13 +30,19 @@ function readSelection(
   return {
     title: roomView(plane, caller, room, appearance).title,
     messages: messages.map(
-      ({ senderType, senderId, senderName, content, sequence, createdAt }): ForwardedMessage => ({
-        senderName: appearance(senderType, senderId, senderName).name,
-        // Forwarding an announcement announces nothing.
-        content: parseGroupChatAnnouncement(content)?.content ?? content,
-        fileIds: fileIdsOf(plane, room.id, sequence),
-        createdAt: new Date(createdAt).toISOString(),
-      }),
+      ({ senderType, senderId, senderName, content, sequence, createdAt, details }): ForwardedMessage => {
+        const { name } = appearance(senderType, senderId, senderName);
+        // Forwarded again, it is still its author's.
+        const author = details.forwardedFrom ?? name;
+        return {
+          senderName: name,
+          author: author === ownName ? undefined : author,
+          // Forwarding an announcement announces nothing.
+          content: parseGroupChatAnnouncement(content)?.content ?? content,
+          fileIds: fileIdsOf(plane, room.id, sequence),
+          createdAt: new Date(createdAt).toISOString(),
+        };
+      },
     ),
   };
 }
@@ -53,6 +60,7 @@ export function forwardMessages(
         : { title: "", messages: plane.service(forwardSources)(caller, conversationId, messageIds) };
     if (messages.length !== messageIds.length) throw messageNotFound();
     const record = () => ({
+      author: undefined,
       content: forwardedRecordText({
         roomTitle: title,
         messages: messages.map(({ senderName, content, fileIds, createdAt }) => ({
@@ -66,14 +74,15 @@ export function forwardMessages(
     });
     const copies = [
       ...(mode === "MERGED" ? [record()] : messages),
-      ...(note ? [{ content: note, fileIds: [] }] : []),
+      ...(note ? [{ author: undefined, content: note, fileIds: [] }] : []),
     ];
     if (copies.some(({ content }) => content.length > MAX_ROOM_MESSAGE_LENGTH))
       throw new ApiError(413, "GROUPCHAT_FORWARD_TOO_LONG");
     for (const roomId of roomIds) {
-      copies.forEach(({ content, fileIds }, index) => {
+      copies.forEach(({ author: forwardedFrom, content, fileIds }, index) => {
         const clientMessageId = `forward:${requestId}:${index}`;
-        storeMessage(plane, caller, roomId, { clientMessageId, content, fileIds, orchestrationInputs: {} });
+        const body = { clientMessageId, content, fileIds, orchestrationInputs: {} };
+        storeMessage(plane, caller, roomId, body, { forwardedFrom });
       });
     }
   });

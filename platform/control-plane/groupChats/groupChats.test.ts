@@ -1,5 +1,5 @@
 import { workspaceApi, type WorkspaceApi } from "@corvane/client-sdk/controlPlane/workspaceApi.ts";
-import type { GroupChatSendBody, ListedRoom } from "@corvane/client-sdk/groupChats/records.ts";
+import type { GroupChatSendBody, ListedRoom, RoomMessage } from "@corvane/client-sdk/groupChats/records.ts";
 import { parseForwardedRecord } from "@corvane/client-sdk/messages/forwardedRecord.ts";
 import { parseGroupChatAnnouncement } from "@corvane/client-sdk/messages/markers.ts";
 import { beforeEach, expect, test } from "vitest";
@@ -223,6 +223,39 @@ test("messages are forwarded to all rooms or none, once, with files that their r
   await expect(cai.api.sendGroupChatMessageV1(target.id, forged)).rejects.toThrow(
     "GROUPCHAT_MESSAGE_RESERVED",
   );
+});
+
+test("a message that is forwarded alone says who wrote it, unless the forwarder has", async () => {
+  const { ada, ben, room } = world;
+  const [first, second, third] = [
+    await room(),
+    await room({ title: "Second" }),
+    await room({ title: "Third" }),
+  ];
+  const { message: bens } = await ben.api.sendGroupChatMessageV1(first.id, message("Look"));
+  const { message: adas } = await ada.api.sendGroupChatMessageV1(first.id, message("Nice"));
+  const forward = async (
+    person: typeof ada,
+    from: { id: string },
+    messageIds: string[],
+    to: { id: string },
+  ) => {
+    await person.api.forwardGroupChatMessagesV1({
+      channel: "GROUP",
+      conversationId: from.id,
+      messageIds,
+      requestId: crypto.randomUUID(),
+      mode: "SEPARATE",
+      roomIds: [to.id],
+    });
+    return (await read(person, to)).messages;
+  };
+  const authorsOf = (messages: readonly RoomMessage[]) => messages.map(({ forwardedFrom }) => forwardedFrom);
+  const copies = await forward(ada, first, [bens.id, adas.id], second);
+  expect(authorsOf(copies)).toEqual([bens.senderName, undefined]);
+  const copyIds = copies.map(({ id }) => id);
+  // Forwarded again, they are still their authors'.
+  expect(authorsOf(await forward(ben, second, copyIds, third))).toEqual([undefined, adas.senderName]);
 });
 
 test("announcements are the managers', keep their files, and are announced unless silent", async () => {

@@ -28,6 +28,7 @@ import {
   findParticipant,
   saveFiles,
   selectMessages,
+  type MessageDetails,
   type Room,
   type StoredMessage,
 } from "./store.ts";
@@ -63,6 +64,7 @@ export function storeMessage(
   caller: WorkspaceCaller,
   roomId: string,
   body: GroupChatSendBody,
+  details: MessageDetails = {},
 ): GroupChatSendReceipt {
   const { clientMessageId, content, replyTo, fileIds } = body;
   return plane.transaction<GroupChatSendReceipt>(() => {
@@ -84,6 +86,7 @@ export function storeMessage(
       clientMessageId,
       replyTo,
       fileIds,
+      details,
     });
     const message = viewFor(plane, caller, stored);
     const started = plane

@@ -36,6 +36,8 @@ export const roomMessageObservers =
 
 export interface ForwardedMessage {
   readonly senderName: string;
+  /** Who had written it, unless that is the caller. */
+  readonly author: string | undefined;
   readonly content: string;
   readonly fileIds: readonly string[];
   readonly createdAt: string;

@@ -146,6 +146,7 @@ export interface MessageDetails {
   readonly mentions?: readonly RoomMention[] | undefined;
   readonly invitation?: RoomMessage["invitation"];
   readonly progress?: MessageProgress | undefined;
+  readonly forwardedFrom?: string | undefined;
 }
 
 export interface StoredMessage {

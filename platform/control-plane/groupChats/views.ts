@@ -85,6 +85,7 @@ export function messageView(
     mentions: details.mentions ?? [],
     invitation: details.invitation,
     progress: details.progress,
+    forwardedFrom: recalledAt === null ? details.forwardedFrom : undefined,
   });
 }
 

@@ -177,6 +177,8 @@ export interface RoomMessage extends GroupChatMessage {
       }
     | undefined;
   readonly progress?: MessageProgress | undefined;
+  /** Who had written it, where it was forwarded alone by somebody else. */
+  readonly forwardedFrom?: string | undefined;
 }
 
 /** A participation. Its id is neither the member's nor the worker's. */

@@ -186,6 +186,12 @@ export const groupChatMessages = defineMessages({
   ],
   "groupChat.message.earlier": ["较早的消息", "An earlier message", "以前のメッセージ", "이전 메시지"],
   "groupChat.message.forward": ["转发", "Forward", "転送", "전달"],
+  "groupChat.message.forwardedFrom": [
+    "转发自 {name}",
+    "Forwarded from {name}",
+    "{name}さんのメッセージを転送",
+    "{name}님의 메시지를 전달함",
+  ],
   "groupChat.message.pin": ["置顶消息", "Pin message", "メッセージをピン留め", "메시지 고정"],
   "groupChat.message.recall": ["撤回", "Take back", "送信を取り消す", "전송 취소"],
   "groupChat.message.recalled": [

@@ -13,7 +13,10 @@ import {
   displayedExecutionMessages,
   mergeConsecutiveExecutionMessages,
 } from "@corvane/client-sdk/executions/transcript.ts";
-import { resultTextWithoutFiles } from "@corvane/client-sdk/workItems/delegationArtifacts.ts";
+import {
+  resultTextWithoutFiles,
+  type DelegationArtifact,
+} from "@corvane/client-sdk/workItems/delegationArtifacts.ts";
 import Info from "lucide-react/icons/info";
 import Layers from "lucide-react/icons/layers";
 import MessageCircleQuestionMark from "lucide-react/icons/message-circle-question-mark";
@@ -86,10 +89,15 @@ interface ExecutionLogProps {
   readonly live: boolean;
   /** Leave it out where the result is shown elsewhere. */
   readonly showFinalResponse?: boolean;
+  /** Those that stand beside the log, so that the result needn't list them. */
+  readonly files?: readonly Pick<DelegationArtifact, "fileName">[];
 }
 
+const NO_FILES: readonly never[] = [];
+
 /** What an agent did in one execution. Open approvals and questions have cards of their own. */
-export function ExecutionLog({ messages, live, showFinalResponse = false }: ExecutionLogProps) {
+export function ExecutionLog(props: ExecutionLogProps) {
+  const { messages, live, showFinalResponse = false, files = NO_FILES } = props;
   const t = useTranslate();
   const [limit, setLimit] = useState(ENTRIES_PER_PAGE);
   const { plans, entries, results, decisions, answered, final } = useMemo(() => {
@@ -157,7 +165,7 @@ export function ExecutionLog({ messages, live, showFinalResponse = false }: Exec
       })}
       {showFinalResponse && final && (
         <div className="mt-2">
-          <ResultValueView value={resultTextWithoutFiles(final.content, [])} />
+          <ResultValueView value={resultTextWithoutFiles(final.content, files)} />
         </div>
       )}
     </div>

@@ -110,7 +110,7 @@ function Content({
       </Section>
       <Section title={t("runs.log")}>
         {messages.length > 0 ? (
-          <ExecutionLog messages={messages} live={state === "RUNNING"} showFinalResponse />
+          <ExecutionLog messages={messages} live={state === "RUNNING"} files={files} showFinalResponse />
         ) : (
           <p className="text-muted">{t("runs.noMessages")}</p>
         )}

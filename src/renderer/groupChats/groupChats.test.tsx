@@ -82,6 +82,25 @@ test("a late response never shows another room, and who has been removed reads n
   expect(screen.queryByText("Talk of b")).toBeNull();
 });
 
+test("an agent's file stands there once, and a message forwarded alone names its author", async () => {
+  const id = crypto.randomUUID();
+  const file = { id, fileName: "plan.md", mediaType: "text/markdown", length: 9, version: 1 };
+  const shown = view("a", `Done.\n\n- [plan.md](attachment://${id})`);
+  const messages = shown.messages.map((each) => ({
+    ...each,
+    senderType: "AGENT" as const,
+    attachments: [file],
+    forwardedFrom: "Cai",
+  }));
+  const { bridge } = fakeBridge({
+    groupChats: { load: () => ({ ...shown, messages }), markRead: async () => {} },
+  });
+  await show(fakeShell().at("/group-chat?room=a", <GroupChatPage />), { bridge, account });
+  await screen.findByText("Done.");
+  expect(screen.getAllByText("plan.md")).toHaveLength(1);
+  screen.getByText("Forwarded from Cai");
+});
+
 test("a group whose second member couldn't be added goes on with them, and isn't made twice", async () => {
   const createRoom = vi.fn(async () => room("new"));
   const addParticipant = vi

@@ -1,6 +1,8 @@
+import { resultTextWithoutFiles } from "@corvane/client-sdk/workItems/delegationArtifacts.ts";
 import type { Translate } from "@corvane/localization";
 import { formatDate } from "@corvane/localization/intl.ts";
 import CornerUpLeft from "lucide-react/icons/corner-up-left";
+import Forward from "lucide-react/icons/forward";
 import { memo, type ReactNode } from "react";
 import { cn } from "../../components/cn.ts";
 import { Checkbox } from "../../components/forms/Checkbox.tsx";
@@ -56,13 +58,17 @@ export function quotedText(message: Quoted, t: Translate): string {
 }
 
 function Body({ message }: { readonly message: ChatMessage }) {
-  const { content, mentions, senderType } = message;
+  const { content, mentions, senderType, attachments, forwardedFrom } = message;
+  const isAgent = senderType === "AGENT";
   const parsed = readContent(content);
   if (parsed.kind === "task") return <TaskCard taskId={parsed.taskId} />;
   if (parsed.kind === "record") return <RecordCard record={parsed.record} />;
-  const text = withMentionTokens(parsed.text, mentions);
-  if (parsed.kind === "announcement") return <AnnouncementCard text={text} />;
-  return text === "" ? undefined : <MessageText text={text} isAgent={senderType === "AGENT"} />;
+  const written = withMentionTokens(parsed.text, mentions);
+  if (parsed.kind === "announcement") return <AnnouncementCard text={written} />;
+  // Agents end with a list of their files, which stand below as cards, also where somebody has forwarded it.
+  const listsFiles = isAgent || forwardedFrom !== undefined;
+  const text = listsFiles ? resultTextWithoutFiles(written, attachments) : written;
+  return text === "" ? undefined : <MessageText text={text} isAgent={isAgent} />;
 }
 
 interface MessageRowProps {
@@ -89,6 +95,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
     props;
   const [t, locale] = [useTranslate(), useLocale()];
   const { id, senderType, senderName, createdAt, recalledAt, replyTo, receipt, attachments } = message;
+  const { forwardedFrom } = message;
   if (senderType === "SYSTEM") return <p className={NOTICE}>{noticeText(message, t)}</p>;
   const time = messageTimeLabel(createdAt, locale, t);
   const isSelecting = selected !== undefined;
@@ -143,6 +150,12 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
               {quoted ? quotedText(quoted, t) : t("groupChat.message.earlier")}
             </span>
           </button>
+        )}
+        {forwardedFrom !== undefined && (
+          <p className="flex items-center gap-1.5 text-sm text-muted">
+            <Forward aria-hidden="true" className="size-3.5 shrink-0" />
+            <span className="truncate">{t("groupChat.message.forwardedFrom", { name: forwardedFrom })}</span>
+          </p>
         )}
         {recalledAt ? (
           <p className="text-muted">{t("groupChat.message.recalled", { name: senderName })}</p>
