@@ -136,6 +136,15 @@ export const orchestrationMigrations = {
   "add-actors-to-orchestration-history": `
     ALTER TABLE orchestration_history ADD actor_id TEXT;
     CREATE INDEX orchestration_history_actors ON orchestration_history (orchestration_id, position, actor_id)`,
+  /** Who is alone in a workspace has done all of it. */
+  "fill-actors-of-orchestration-history"({ sql }: ControlPlane) {
+    // A new database has no memberships yet.
+    if (!sql.get`SELECT 1 FROM orchestration_history LIMIT 1`) return;
+    sql.run`UPDATE orchestration_history SET actor_id = member.actor_id
+      FROM (SELECT workspace_id, min(actor_id) AS actor_id FROM memberships
+        GROUP BY workspace_id HAVING count(*) = 1) AS member
+      WHERE orchestration_history.actor_id IS NULL AND member.workspace_id = orchestration_history.workspace_id`;
+  },
 };
 
 const EMPTY_GRAPH: EditableGraph = {
