@@ -25,6 +25,8 @@ const SHARED_SENTENCES = new Map<string, MessageKey>([
   ["SKILL_CLEANUP_ACTIVE_TASK", "desktop.skills.cleanup.activeTask"],
   ["WECOM_ASSISTANT_SECURE_STORAGE_UNAVAILABLE", "api.problem.OSTREL_KELT_STORAGE_UNAVAILABLE"],
   ["WORKBENCH_REMOTE_RECORD_READ_ONLY", "api.problem.EXECUTION_RUNTIME_MISMATCH"],
+  // An answer to a task that waits for none.
+  ["WORKBENCH_SESSION_BUSY", "api.problem.EXECUTION_HUMAN_REQUEST_NOT_PENDING"],
 ]);
 
 /** What a code says by its ending. */

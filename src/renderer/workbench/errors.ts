@@ -42,7 +42,12 @@ const CODES_BY_KEY = {
   "desktop.workbench.error.cliUnverified": ["WORKBENCH_CLI_UNVERIFIED"],
   "desktop.workbench.error.cliVerificationTimeout": ["WORKBENCH_CLI_VERIFICATION_TIMEOUT"],
   "desktop.workbench.error.cliVersion": ["WORKBENCH_CLI_VERSION_MISMATCH"],
-  "desktop.workbench.error.launchFailed": ["WORKBENCH_LAUNCH_FAILED"],
+  "desktop.workbench.error.launchFailed": [
+    "WORKBENCH_LAUNCH_FAILED",
+    "WORKBENCH_RESTORE_CLI_UNAVAILABLE",
+    "WORKBENCH_RUNTIME_HOST_START_TIMEOUT",
+    "WORKBENCH_RUNTIME_HOST_UNAVAILABLE",
+  ],
   "desktop.workbench.error.processStopFailed": ["WORKBENCH_PROCESS_STOP_FAILED"],
   "connectors.workbench.runtimeError": [
     "WORKBENCH_MCP_UNAVAILABLE",
