@@ -1,7 +1,7 @@
 import { newId } from "../ids.ts";
 import { ApiError, type ControlPlane } from "../module.ts";
 import { appendEvent, type NewEvent } from "../events/eventLog.ts";
-import { revokeCredentials } from "./sessions.ts";
+import { rememberDeletedLogins, revokeCredentials } from "./sessions.ts";
 
 /**
  * Whom a login belongs to. Everything else that is known of a person hangs on this record: tables that
@@ -95,6 +95,7 @@ export function disableAccount(plane: ControlPlane, actorId: string): void {
 }
 
 /** The address can be used for a new account. */
-export function deleteAccount({ sql }: ControlPlane, actorId: string): void {
-  sql.run`DELETE FROM accounts WHERE id = ${actorId}`;
+export function deleteAccount(plane: ControlPlane, actorId: string): void {
+  rememberDeletedLogins(plane, actorId);
+  plane.sql.run`DELETE FROM accounts WHERE id = ${actorId}`;
 }

@@ -10,6 +10,7 @@ import { passwordMigration } from "./passwords.ts";
 import {
   bindToDesktop,
   callerOf,
+  deletedLoginsMigration,
   endLoginSession,
   refreshLoginSession,
   replacedAtMigration,
@@ -35,6 +36,7 @@ export const login = controlPlaneModule({
     "create-limits": limitMigration,
     "add-replaced-at": replacedAtMigration,
     "add-login-names": loginNameMigration,
+    "create-deleted-logins": deletedLoginsMigration,
   },
   authenticate: (plane) => (token, operation) => callerOf(plane, token, operation === logoutV1),
   handlers: (plane) => {

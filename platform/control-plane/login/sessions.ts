@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
+import { DELETED } from "@corvane/client-sdk/identity/deletion.ts";
 import { CLIENT_TOKEN_PREFIX, REFRESH_TOKEN_PREFIX } from "@corvane/client-sdk/text/redaction.ts";
 import { ApiError, type ControlPlane, type Principal } from "../module.ts";
 import { serviceKey } from "../services.ts";
@@ -33,6 +34,10 @@ export const sessionMigration = `
 
 export const replacedAtMigration = "ALTER TABLE login_tokens ADD COLUMN replaced_at INTEGER";
 
+/** The refresh tokens of deleted accounts, whose other desktops still come with them. */
+export const deletedLoginsMigration = `
+  CREATE TABLE deleted_logins (refresh_hash TEXT PRIMARY KEY, expires_at INTEGER NOT NULL) STRICT, WITHOUT ROWID`;
+
 /** Modules that issue credentials of their own provide the function that revokes an account's. */
 export const credentialRevokers = serviceKey<(actorId: string) => void>("credential revokers");
 
@@ -64,6 +69,7 @@ export function openLoginSession(plane: ControlPlane, actorId: string): LoginSes
   const sessionId = randomUUID();
   return transaction(() => {
     sql.run`DELETE FROM login_tokens WHERE refresh_expires_at <= ${now()}`;
+    sql.run`DELETE FROM deleted_logins WHERE expires_at <= ${now()}`;
     sql.run`DELETE FROM login_sessions WHERE id NOT IN (SELECT session_id FROM login_tokens)`;
     sql.run`INSERT INTO login_sessions VALUES (${sessionId}, ${actorId}, 1, ${now()}, NULL)`;
     return issueTokens(plane, sessionId, actorId, 1);
@@ -90,6 +96,13 @@ export function endOtherLoginSessions({ sql }: ControlPlane, actorId: string, ke
 export function revokeCredentials(plane: ControlPlane, actorId: string): void {
   plane.sql.run`DELETE FROM login_sessions WHERE actor_id = ${actorId}`;
   for (const revoke of plane.services(credentialRevokers)) revoke(actorId);
+}
+
+/** Call it before the account goes: whoever comes with one of its logins can then be told. */
+export function rememberDeletedLogins({ sql }: ControlPlane, actorId: string): void {
+  sql.run`INSERT OR IGNORE INTO deleted_logins
+    SELECT refresh_hash, refresh_expires_at FROM login_tokens JOIN login_sessions ON id = session_id
+    WHERE actor_id = ${actorId}`;
 }
 
 /** The client has these tokens, so it got no others since the last ones. */
@@ -129,6 +142,7 @@ export function refreshLoginSession(plane: ControlPlane, refreshToken: string): 
     sql.run`UPDATE login_sessions SET version = ${version} WHERE id = ${sessionId}`;
     return issueTokens(plane, sessionId, row["actor_id"] as string, version);
   });
-  if (!next) throw new ApiError(401, "IDENTITY_TOKEN_INVALID");
-  return next;
+  if (next) return next;
+  const isDeleted = sql.get`SELECT 1 FROM deleted_logins WHERE refresh_hash = ${hashOf(refreshToken)}`;
+  throw new ApiError(401, "IDENTITY_TOKEN_INVALID", isDeleted && DELETED);
 }

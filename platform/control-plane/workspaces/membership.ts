@@ -1,4 +1,5 @@
 import { WORKSPACE_ROLES, type WorkspaceRole } from "@corvane/client-sdk/controlPlane/operation.ts";
+import { DELETED } from "@corvane/client-sdk/identity/deletion.ts";
 import { toNameSearchKey } from "@corvane/localization/nameSearch.ts";
 import { ApiError, type Principal, type ControlPlane } from "../module.ts";
 import { appendEvent } from "../events/eventLog.ts";
@@ -25,6 +26,10 @@ export const ownersMigration = `
   SELECT workspace_id, actor_id FROM memberships JOIN accounts ON id = actor_id
   WHERE role = 'OWNER' AND disabled = 0`;
 
+/** Those who worked in one may remove what they have of it. */
+export const deletedWorkspacesMigration = `
+  CREATE TABLE deleted_workspaces (id TEXT PRIMARY KEY) STRICT, WITHOUT ROWID`;
+
 export const hasRole = (role: WorkspaceRole, minimum: WorkspaceRole): boolean =>
   WORKSPACE_ROLES.indexOf(role) >= WORKSPACE_ROLES.indexOf(minimum);
 
@@ -45,7 +50,10 @@ export function requireMembership(
   const row = sql.get`SELECT role, memberships.version, tenant_id AS tenantId, disabled
     FROM memberships JOIN workspaces ON id = workspace_id
     WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId}`;
-  if (!row) throw new ApiError(404, "WORKSPACE_NOT_FOUND");
+  if (!row) {
+    const isDeleted = sql.get`SELECT 1 FROM deleted_workspaces WHERE id = ${workspaceId}`;
+    throw new ApiError(404, "WORKSPACE_NOT_FOUND", isDeleted && DELETED);
+  }
   const { disabled, ...membership } = row;
   if (disabled === 1) throw new ApiError(403, "WORKSPACE_DISABLED");
   const { role } = membership as unknown as Membership;

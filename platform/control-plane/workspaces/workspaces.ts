@@ -13,6 +13,7 @@ import { writeVersioned } from "../storage/versioned.ts";
 import { dropWorkspaceFiles, requireOwnPicture, withAvatar } from "../files/pictures.ts";
 import { hasOpenInvitation } from "../invitations/invitations.ts";
 import {
+  deletedWorkspacesMigration,
   hasOtherOwner,
   joinWorkspace,
   memberEvent,
@@ -106,6 +107,7 @@ export const workspaces = controlPlaneModule({
     "create-memberships": membershipMigration,
     "create-selections": selectionMigration,
     "create-owners-view": ownersMigration,
+    "create-deleted-workspaces": deletedWorkspacesMigration,
   },
   audits: {
     updateWorkspaceV1: { action: "workspace.updated", targetType: "workspace", target: "workspaceId" },
@@ -218,4 +220,5 @@ export function deleteWorkspace(plane: ControlPlane, workspaceId: string): void 
   });
   dropWorkspaceFiles(plane, workspaceId);
   plane.sql.run`DELETE FROM workspaces WHERE id = ${workspaceId}`;
+  plane.sql.run`INSERT INTO deleted_workspaces VALUES (${workspaceId})`;
 }

@@ -13,9 +13,10 @@ export function channelOwner(workspaceId: string, state: ChannelAuthState): Work
 }
 
 /** Names the owner's credential file in each channel's store. */
-export function assistantChannelCredentialScope(workspaceId: string, state: ChannelAuthState): string {
-  const { tenantId, actorId } = channelOwner(workspaceId, state);
-  return createHash("sha256")
+export const channelCredentialName = ({ tenantId, workspaceId, actorId }: WorkbenchOwnerScope): string =>
+  createHash("sha256")
     .update(JSON.stringify([tenantId, workspaceId, actorId]))
     .digest("hex");
-}
+
+export const assistantChannelCredentialScope = (workspaceId: string, state: ChannelAuthState): string =>
+  channelCredentialName(channelOwner(workspaceId, state));

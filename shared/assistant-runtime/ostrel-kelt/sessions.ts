@@ -67,6 +67,11 @@ type Member = Omit<OstrelScope, "applicationId">;
 const siteName = ({ tenantId, workspaceId, actorId }: Member) =>
   recordName("site", tenantId, workspaceId, actorId);
 
+/** The applications to which the member has signed in: the names of their sessions tell nothing. */
+const applicationsName = ({ tenantId, workspaceId, actorId }: Member) =>
+  recordName("applications", tenantId, workspaceId, actorId);
+const applicationsSchema = z.lazy(() => z.array(z.string()));
+
 export class OstrelSessions {
   readonly #storage: OstrelStorage;
 
@@ -91,7 +96,13 @@ export class OstrelSessions {
     return isSame ? session : undefined;
   }
 
-  write(scope: OstrelScope, workflow: WorkflowLogin, canUseWorkflows: boolean): Promise<void> {
+  async write(scope: OstrelScope, workflow: WorkflowLogin, canUseWorkflows: boolean): Promise<void> {
+    const applications = await this.#applications(scope);
+    if (!applications.includes(scope.applicationId))
+      await this.#storage.write(
+        applicationsName(scope),
+        JSON.stringify([...applications, scope.applicationId]),
+      );
     const session = {
       version: 2,
       workflow,
@@ -99,7 +110,7 @@ export class OstrelSessions {
       canUseWorkflows,
       isExpired: false,
     } as const;
-    return this.#storage.write(sessionName(scope), JSON.stringify(session satisfies StoredSession));
+    await this.#storage.write(sessionName(scope), JSON.stringify(session satisfies StoredSession));
   }
 
   /** Keeps a login that has replaced the refused one meanwhile. */
@@ -111,6 +122,19 @@ export class OstrelSessions {
 
   remove(scope: OstrelScope): Promise<void> {
     return this.#storage.remove(sessionName(scope));
+  }
+
+  /** For a member who is gone. */
+  async removeAll(member: Member): Promise<void> {
+    const site = await this.site(member);
+    const applications = [...(await this.#applications(member)), site?.applicationId ?? ""];
+    for (const applicationId of applications) await this.remove({ ...member, applicationId });
+    await this.#storage.remove(siteName(member));
+    await this.#storage.remove(applicationsName(member));
+  }
+
+  async #applications(member: Member): Promise<readonly string[]> {
+    return (await this.#read(applicationsName(member), applicationsSchema)) ?? [];
   }
 
   site(member: Member): Promise<OstrelSite | undefined> {

@@ -4,14 +4,19 @@ import path from "node:path";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { isRecord, isUuidShaped, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import { writeFileAtomically } from "../files/atomicWrite.ts";
+import { sha256Bytes } from "../files/digests.ts";
+
+const ownerText = ({ tenantId, workspaceId, actorId }: WorkbenchOwnerScope) =>
+  JSON.stringify({ tenantId, workspaceId, actorId });
+
+/** The record of an owner's conversation. */
+export const localConversationFile = (root: string, owner: WorkbenchOwnerScope): string =>
+  path.join(root, "local-conversations", `${sha256Bytes(ownerText(owner))}.json`);
 
 /** Where earlier versions kept a conversation for each channel. */
 const LEGACY_FOLDERS = ["claw-workspaces", "weixin-workspaces"];
 const MAX_LEGACY_FILES = 2000;
 const MAX_LEGACY_BYTES = 8192;
-
-const ownerText = ({ tenantId, workspaceId, actorId }: WorkbenchOwnerScope) =>
-  JSON.stringify({ tenantId, workspaceId, actorId });
 
 /** The same for an owner on every start. Knowing it opens nothing: sessions are guarded by their owner. */
 export function localAssistantSessionId({ tenantId, workspaceId, actorId }: WorkbenchOwnerScope): string {
@@ -57,8 +62,7 @@ export class AssistantLocalConversationStore {
 
   async load(owner: WorkbenchOwnerScope): Promise<string> {
     const key = ownerText(owner);
-    const digest = createHash("sha256").update(key).digest("hex");
-    const file = path.join(this.#root, "local-conversations", `${digest}.json`);
+    const file = localConversationFile(this.#root, owner);
     const stored = sessionIn(await readFile(file, "utf8").catch(() => ""), key);
     if (stored !== undefined) return stored;
     const legacy = await Promise.all(

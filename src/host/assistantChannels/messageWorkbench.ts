@@ -11,6 +11,8 @@ import { workbenchRuntime } from "../workbench/tokens.ts";
 /** The folder in which the assistant works for messages, below the application's managed folder. */
 export const ASSISTANT_DIRECTORY = "Zado";
 
+export const messagesRoot = (channelsRoot: string): string => path.join(channelsRoot, "messages");
+
 /**
  * A workbench for each channel; behind them is one, since all channels continue the owner's one conversation. It
  * is loaded by the first message.
@@ -19,7 +21,7 @@ export function assistantMessageWorkbenches(
   host: DesktopHost,
   sharedSessionId: (owner: WorkbenchOwnerScope) => Promise<string>,
 ): (provider: AssistantChannelProvider) => ChannelMessageWorkbench {
-  const root = path.join(host.shell.application.paths.userData, "assistant-channels", "messages");
+  const root = messagesRoot(path.join(host.shell.application.paths.userData, "assistant-channels"));
   const { service: identity } = host.use(desktopAuth);
   const workbench = lazy(async () => {
     const [{ ChannelWorkbench }, { messageWorkbenchFiles }, { messageWorkbenchPorts }, runtime] =

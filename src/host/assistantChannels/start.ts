@@ -14,7 +14,7 @@ import { sendToLiveWindow } from "../window/sendToLiveWindow.ts";
 import { workbenchPorts } from "../workbench/ports.ts";
 import { workbenchRuntime } from "../workbench/tokens.ts";
 import { assistantAuthorizationWindows } from "./authorizationWindow.ts";
-import { ASSISTANT_DIRECTORY, assistantMessageWorkbenches } from "./messageWorkbench.ts";
+import { ASSISTANT_DIRECTORY, assistantMessageWorkbenches, messagesRoot } from "./messageWorkbench.ts";
 
 const RECONCILE_FAILED = "ASSISTANT_CHANNEL_HOST_RECONCILE_FAILED";
 const RECONCILE_INTERVAL_MS = 10_000;
@@ -171,6 +171,20 @@ export const assistantChannels: StartStep = {
       }),
     );
     host.provide(assistantWindows, assistantAuthorizationWindows(host.shell));
+
+    host.ownerData.push(async (owner) => {
+      const [{ channelCredentialName }, { localConversationFile }, { messageOwnerData }] = await Promise.all([
+        import("@corvane/assistant-runtime/channels/owner.ts"),
+        import("./localConversations.ts"),
+        import("../groupChats/work/journals.ts"),
+      ]);
+      const credential = `${channelCredentialName(owner)}.credential`;
+      return [
+        ...Object.values(CREDENTIAL_FOLDERS).map((folder) => path.join(root, folder, credential)),
+        localConversationFile(root, owner),
+        ...(await messageOwnerData(messagesRoot(root), owner)),
+      ];
+    });
 
     host.identityFollowers.push({
       failureCode: RECONCILE_FAILED,

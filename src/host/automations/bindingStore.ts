@@ -63,6 +63,15 @@ export class JsonAutomationWorkspaceConversationStore implements AutomationBindi
     await this.#replace({ workspaceId, actorId, automationId }, []);
   }
 
+  /** What the member has in the workspace. */
+  deleteAll(workspaceId: string, actorId: string): Promise<void> {
+    return this.#inTurn(async () => {
+      const bindings = await this.#read();
+      const others = bindings.filter((each) => each.workspaceId !== workspaceId || each.actorId !== actorId);
+      if (others.length < bindings.length) await this.#write(others);
+    });
+  }
+
   #replace(
     { workspaceId, actorId, automationId }: Pick<Binding, "workspaceId" | "actorId" | "automationId">,
     added: readonly Binding[],
@@ -72,9 +81,12 @@ export class JsonAutomationWorkspaceConversationStore implements AutomationBindi
         (each) =>
           each.workspaceId !== workspaceId || each.actorId !== actorId || each.automationId !== automationId,
       );
-      const document = { schemaVersion: 1, bindings: [...others, ...added] };
-      await writeFileAtomically(this.#file, `${JSON.stringify(document)}\n`);
+      await this.#write([...others, ...added]);
     });
+  }
+
+  #write(bindings: readonly Binding[]): Promise<void> {
+    return writeFileAtomically(this.#file, `${JSON.stringify({ schemaVersion: 1, bindings })}\n`);
   }
 
   async #read(): Promise<Binding[]> {

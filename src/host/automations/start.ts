@@ -18,9 +18,22 @@ export const automations: StartStep = {
       listSessions: async (workspaceId) => (await runtime()).workbench.listSessions(workspaceId),
       createSession: async (request) => (await runtime()).workbench.createSession(request),
     };
+    const bindings = lazy(async () => {
+      const { JsonAutomationWorkspaceConversationStore } = await import("./bindingStore.ts");
+      const { userData } = host.shell.application.paths;
+      return new JsonAutomationWorkspaceConversationStore(
+        path.join(userData, "automations", "workspace-conversations.json"),
+      );
+    });
+    host.ownerData.push(async ({ workspaceId, actorId }) => {
+      await (await bindings.load()).deleteAll(workspaceId, actorId);
+      return [];
+    });
     const service = lazy(async () => {
-      const [{ DesktopAutopilotsService: Service }, { JsonAutomationWorkspaceConversationStore }] =
-        await Promise.all([import("../../main/automations/service.ts"), import("./bindingStore.ts")]);
+      const [{ DesktopAutopilotsService: Service }, store] = await Promise.all([
+        import("../../main/automations/service.ts"),
+        bindings.load(),
+      ]);
       return new Service({
         identity,
         workspaceClient,
@@ -30,9 +43,7 @@ export const automations: StartStep = {
           directories: {
             approve: async (...selection) => (await runtime()).directories.approve(...selection),
           },
-          store: new JsonAutomationWorkspaceConversationStore(
-            path.join(host.shell.application.paths.userData, "automations", "workspace-conversations.json"),
-          ),
+          store,
         },
       });
     });

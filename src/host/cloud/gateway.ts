@@ -34,6 +34,10 @@ function keepAlive(holder: LeaseHolder, lease: CloudSandboxLease): HeldDesktopLe
   return held;
 }
 
+/** Names the folder for the files of an owner's cloud computer. */
+export const cloudDirectoryKey = ({ actorId, tenantId, workspaceId }: WorkbenchOwnerScope): string =>
+  sha256Bytes(JSON.stringify({ actorId, tenantId, workspaceId })).slice(0, DIRECTORY_KEY_LENGTH);
+
 /** The host's way to cloud sandboxes: a desktop lease for each workspace, and a task lease for each session. */
 export class ShellCloudSandboxGateway {
   readonly #controlPlane: CloudSandboxControlPlane;
@@ -61,7 +65,7 @@ export class ShellCloudSandboxGateway {
   async connection({ actorId, tenantId, workspaceId }: WorkbenchOwnerScope): Promise<CloudSandboxConnection> {
     const scope = { actorId, tenantId, workspaceId };
     const { lease } = await this.#connections(() => this.#holdDesktopLease(scope));
-    const key = sha256Bytes(JSON.stringify(scope)).slice(0, DIRECTORY_KEY_LENGTH);
+    const key = cloudDirectoryKey(scope);
     const directory = path.join(this.#workspacesRoot, key);
     await mkdir(directory, { recursive: true, mode: 0o700 });
     return {

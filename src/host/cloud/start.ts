@@ -39,12 +39,15 @@ function provideSessions(host: DesktopHost): void {
 }
 
 function provideSandbox(host: DesktopHost): void {
+  const root = path.join(host.shell.application.paths.userData, "workbench", "cloud-sandbox");
+  host.ownerData.push(async (owner) => [
+    path.join(root, (await import("./gateway.ts")).cloudDirectoryKey(owner)),
+  ]);
   const gateway = lazy(async () => {
     const [{ ShellCloudSandboxGateway }, controlPlane] = await Promise.all([
       import("./gateway.ts"),
       loadControlPlane(host),
     ]);
-    const root = path.join(host.shell.application.paths.userData, "workbench", "cloud-sandbox");
     return new ShellCloudSandboxGateway(controlPlane, root);
   });
   host.services.cloudSandbox = gateway;

@@ -62,12 +62,18 @@ async function removeOldReceipts(stateHome: string): Promise<void> {
   }
 }
 
+/** What is stored for one scope: the member's rules, and an account of each produced file. */
+export const redactionPlaces = (stateHome: string, key: string) => ({
+  profile: path.join(stateHome, "profiles", `${key}.bin`),
+  receipts: path.join(stateHome, "artifacts", key),
+});
+
 /** The service's own files. Creating it removes the working copies of an earlier run. */
 export function createRedactionFiles({ home, stateHome }: Roots): RedactionFiles {
   const jobs = path.join(home, "jobs");
   const cleaned = removeWorkingCopies(home);
   void removeOldReceipts(stateHome);
-  const profilePath = (key: string) => path.join(stateHome, "profiles", `${key}.bin`);
+  const profilePath = (key: string) => redactionPlaces(stateHome, key).profile;
   const corruptPath = (key: string) => `${profilePath(key)}.corrupt-${randomUUID()}`;
   return {
     profiles: {
@@ -110,6 +116,6 @@ export function createRedactionFiles({ home, stateHome }: Roots): RedactionFiles
       await Promise.all(names.map((name) => rm(path.join(temporary, name), REMOVE).catch(() => undefined)));
     },
     saveReceipt: (scopeKey, sha256, content) =>
-      writeFileAtomically(path.join(stateHome, "artifacts", scopeKey, `${sha256}.bin`), content),
+      writeFileAtomically(path.join(redactionPlaces(stateHome, scopeKey).receipts, `${sha256}.bin`), content),
   };
 }

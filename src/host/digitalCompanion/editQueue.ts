@@ -1,4 +1,4 @@
-import { createHash, randomUUID } from "node:crypto";
+import { randomUUID } from "node:crypto";
 import { readFile, rm } from "node:fs/promises";
 import path from "node:path";
 import {
@@ -14,6 +14,7 @@ import type {
 } from "../../main/digitalCompanion/memoryQueue.ts";
 import { createKeyedQueue } from "../../shared/async/keyedQueue.ts";
 import { writeFileAtomically } from "../files/atomicWrite.ts";
+import { sha256Bytes } from "../files/digests.ts";
 import { hasCode } from "../files/durable.ts";
 
 interface QueuedEdit {
@@ -92,18 +93,20 @@ function refused(item: QueuedEdit): readonly QueuedEdit[] {
   ];
 }
 
+export const pendingEditsFile = (
+  directory: string,
+  { tenantId, actorId, workspaceId }: WorkbenchOwnerScope,
+): string => path.join(directory, `${sha256Bytes(JSON.stringify([tenantId, actorId, workspaceId]))}.json`);
+
 export function createCompanionMemoryEditQueue(directory: string): CompanionMemoryQueue {
   const inOrder = createKeyedQueue();
 
   function step<Result>(
-    { tenantId, actorId, workspaceId }: WorkbenchOwnerScope,
+    owner: WorkbenchOwnerScope,
     run: (items: readonly QueuedEdit[], save: Save) => Promise<Result> | Result,
   ): Promise<Result> {
-    const key = createHash("sha256")
-      .update(JSON.stringify([tenantId, actorId, workspaceId]))
-      .digest("hex");
-    const file = path.join(directory, `${key}.json`);
-    return inOrder(key, async () =>
+    const file = pendingEditsFile(directory, owner);
+    return inOrder(file, async () =>
       run(await readItems(file), (items) =>
         items.length === 0 ? rm(file, { force: true }) : writeFileAtomically(file, JSON.stringify(items)),
       ),

@@ -42,6 +42,10 @@ const MIRROR_NAME = /^(?:L[234]-)?[a-f0-9]{64}\.md$/;
 
 const digest = (text: string) => createHash("sha256").update(text).digest("hex");
 
+/** The workspace's folder. */
+export const companionMirror = (root: string, workspaceId: string): string =>
+  path.join(root, digest(workspaceId));
+
 const names = new Map<string, string>();
 const MAX_NAMES = 10_000;
 
@@ -144,7 +148,7 @@ async function matchingNames(
 /** Keeps one Markdown file for each fact and document of a workspace, and searches them. */
 export async function readCompanionMarkdown(request: MirrorRequest): Promise<CompanionMarkdown> {
   const { root, workspaceId, ripgrep, query, facts, documents, retained, memo } = request;
-  const directory = path.join(root, digest(workspaceId));
+  const directory = companionMirror(root, workspaceId);
   makeDirectory(root);
   makeDirectory(directory);
   const expected = new Map([

@@ -40,12 +40,25 @@ export const digitalCompanion: StartStep = {
     const { client, service: identity, baseUrl } = host.use(desktopAuth);
     const { userData } = host.shell.application.paths;
 
+    const pendingEdits = path.join(userData, "private-memory", "pending-edits");
+    const companions = path.join(userData, "digital-companions");
+    host.ownerData.push(async (owner) => {
+      const [{ createDigitalCompanionStore }, { pendingEditsFile }] = await Promise.all([
+        import("./store.ts"),
+        import("./editQueue.ts"),
+      ]);
+      return [
+        pendingEditsFile(pendingEdits, owner),
+        await createDigitalCompanionStore(companions).removeOwner(owner),
+      ];
+    });
+
     const memory = lazy(async () => {
       const [{ createCompanionMemoryService }, { createCompanionMemoryEditQueue }] = await Promise.all([
         import("../../main/digitalCompanion/memoryRequests.ts"),
         import("./editQueue.ts"),
       ]);
-      const queue = createCompanionMemoryEditQueue(path.join(userData, "private-memory", "pending-edits"));
+      const queue = createCompanionMemoryEditQueue(pendingEdits);
       return createCompanionMemoryService({ client, identity, baseUrl, fetchImpl: fetch, queue });
     });
 
@@ -68,7 +81,7 @@ export const digitalCompanion: StartStep = {
       const service = createDesktopDigitalCompanionService({
         identity,
         workbench: () => host.use(workbenchRuntime).load(),
-        store: createDigitalCompanionStore(path.join(userData, "digital-companions")),
+        store: createDigitalCompanionStore(companions),
         preferences: { ...settings, ...(await memory.load()) },
         files: {
           ...host.use(companionMemoryExport),

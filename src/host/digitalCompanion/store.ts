@@ -11,10 +11,12 @@ import {
   parseStoredDigitalCompanion,
   type StoredDigitalCompanion,
 } from "../../main/digitalCompanion/record.ts";
+import { withoutWorkspace } from "../../main/digitalCompanion/withoutWorkspace.ts";
 import { createKeyedQueue } from "../../shared/async/keyedQueue.ts";
 import { writeFileAtomically } from "../files/atomicWrite.ts";
 import { hasCode } from "../files/durable.ts";
-import { readCompanionMarkdown, type SearchMemo } from "./markdownMirror.ts";
+import type { DeletedOwner } from "../ownerData/ledger.ts";
+import { companionMirror, readCompanionMarkdown, type SearchMemo } from "./markdownMirror.ts";
 import { matchingCompanionTranscript } from "./ripgrep.ts";
 
 type Member = Readonly<Record<"tenantId" | "actorId", string>>;
@@ -32,7 +34,15 @@ async function versionOf(file: string): Promise<string> {
   return `${ino} ${size} ${ctimeNs}`;
 }
 
-export function createDigitalCompanionStore(root: string, ripgrep = "rg"): DigitalCompanionStore {
+interface CompanionRemoval {
+  /** For a deleted workspace or account. Returns the folder that nobody else has a share in. */
+  removeOwner(owner: DeletedOwner): Promise<string>;
+}
+
+export function createDigitalCompanionStore(
+  root: string,
+  ripgrep = "rg",
+): DigitalCompanionStore & CompanionRemoval {
   const memo: SearchMemo = {};
   /** A file that hasn't changed need not be read again: it can hold thousands of facts, and prompts wait for it. */
   let last: { readonly version: string; readonly record: StoredDigitalCompanion } | undefined;
@@ -59,18 +69,29 @@ export function createDigitalCompanionStore(root: string, ripgrep = "rg"): Digit
     }
   }
 
+  async function write(file: string, record: StoredDigitalCompanion): Promise<void> {
+    const text = JSON.stringify(record, null, 2);
+    await nextTurn();
+    // What the reader would refuse must never replace what it can read.
+    const checked = await parseStoredDigitalCompanion(JSON.parse(text));
+    await writeFileAtomically(file, text);
+    last = { version: await versionOf(file), record: checked };
+  }
+
   return {
     load: (scope) => serialize(scope, read),
 
-    save: (scope, record) =>
-      serialize(scope, async (file) => {
-        const text = JSON.stringify(record, null, 2);
-        await nextTurn();
-        // What the reader would refuse must never replace what it can read.
-        const checked = await parseStoredDigitalCompanion(JSON.parse(text));
-        await writeFileAtomically(file, text);
-        last = { version: await versionOf(file), record: checked };
-      }),
+    save: (scope, record) => serialize(scope, (file) => write(file, record)),
+
+    async removeOwner(owner) {
+      const directory = directoryOf(root, owner);
+      if (owner.accountDeleted) return directory;
+      await serialize(owner, async (file) => {
+        const record = await read(file);
+        if (record) await write(file, withoutWorkspace(record, owner.workspaceId));
+      });
+      return companionMirror(path.join(directory, "memory"), owner.workspaceId);
+    },
 
     readMarkdown: (scope, query, facts, documents, retained = facts) =>
       serialize(scope, async (file) => {

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { isSupportedLocale } from "@corvane/localization/locales.ts";
 import type { ProductSettingsAuthorization } from "../../main/productSettings/core.ts";
 import { runWithWorkbenchAccess } from "../../main/identity/ownerAccess.ts";
@@ -13,7 +14,8 @@ import { sendToLiveWindow } from "../window/sendToLiveWindow.ts";
 import { workbenchPorts } from "../workbench/ports.ts";
 import { isolatedSignIns } from "./browsers.ts";
 import { createOstrelImageFetch } from "./imageFetch.ts";
-import { keltIntegration } from "./keltIntegration.ts";
+import { keltIntegration, keltLoginFolder } from "./keltIntegration.ts";
+import { openSealedFolder } from "./sealedFolder.ts";
 
 /** What the product settings need to reach the office platform Kelt. */
 export const officePlatform = serviceToken<Pick<ProductSettingsAuthorization, "kelt" | "keltSetup">>(
@@ -33,12 +35,25 @@ export const externalTodos: StartStep = {
       const { createOstrelCli } = await import("./cli/create.ts");
       return createOstrelCli(host);
     });
+    const { userData } = application.paths;
+    const loginFolder = keltLoginFolder(userData);
+    const logins = lazy(() => openSealedFolder(loginFolder));
+    host.ownerData.push(async (owner) => {
+      if (!existsSync(loginFolder)) return [];
+      const { OstrelSessions } = await import("@corvane/assistant-runtime/ostrel-kelt/sessions.ts");
+      await new OstrelSessions(await logins.load()).removeAll(owner);
+      return [];
+    });
     host.provide(officePlatform, {
-      kelt: keltIntegration(application.paths.userData, () => ({
-        fetchImpl: createOstrelImageFetch(),
-        authorizationBrowser,
-        resolveCli: async () => (await commandLineTool.load()).resolveUsableOstrelCli(),
-      })),
+      kelt: keltIntegration(
+        userData,
+        () => ({
+          fetchImpl: createOstrelImageFetch(),
+          authorizationBrowser,
+          resolveCli: async () => (await commandLineTool.load()).resolveUsableOstrelCli(),
+        }),
+        logins,
+      ),
       keltSetup: {
         install: async (phase) => (await commandLineTool.load()).installManagedOstrelCli(phase),
         announce: (progress) =>

@@ -44,6 +44,9 @@ function messageWorkbench(host: DesktopHost, core: Lazy<GroupChatContext>): Lazy
     return created;
   });
 
+  host.ownerData.push(async (deleted) =>
+    (await import("./work/journals.ts")).messageOwnerData(root, deleted),
+  );
   let owner: WorkbenchOwnerScope | undefined;
   async function resume(next: WorkbenchOwnerScope): Promise<void> {
     await host.calm;

@@ -15,6 +15,9 @@ import { readTextIfPresent } from "../files/readText.ts";
 
 const MAX_BOOKMARK_LENGTH = 65_536;
 
+export const homeFolderRecord = (root: string, owner: WorkbenchOwnerScope): string =>
+  path.join(root, `${sha256Bytes(workbenchOwnerKey(owner))}.json`);
+
 function recordSchema(expectedPaths: FixedFolderPaths, home: string) {
   const withPath = z
     .looseObject({
@@ -44,7 +47,7 @@ export class HomeFolderRecords implements HomeFolderRecordStore {
   }
 
   file(owner: WorkbenchOwnerScope): string {
-    return path.join(this.#root, `${sha256Bytes(workbenchOwnerKey(owner))}.json`);
+    return homeFolderRecord(this.#root, owner);
   }
 
   async load(owner: WorkbenchOwnerScope): Promise<readonly HomeFolderConnection[]> {

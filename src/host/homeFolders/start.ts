@@ -22,6 +22,11 @@ export const homeFolders: StartStep = {
   name: "home folders",
   run(host) {
     const { userData, home, desktop, documents, downloads } = host.shell.application.paths;
+    const root = path.join(userData, "home-folder-connections");
+    host.ownerData.push(async (owner) => {
+      const { homeFolderRecord } = await import("./recordStore.ts");
+      return [homeFolderRecord(root, owner)];
+    });
     host.services.homeFolders = lazy(async () => {
       const [{ DesktopHomeFolderConnections }, { HomeFolderRecords }, { scanFixedFolder }, directories] =
         await Promise.all([
@@ -37,7 +42,7 @@ export const homeFolders: StartStep = {
         downloads: path.resolve(downloads),
       };
       return new DesktopHomeFolderConnections({
-        records: new HomeFolderRecords(path.join(userData, "home-folder-connections"), expectedPaths, home),
+        records: new HomeFolderRecords(root, expectedPaths, home),
         directories,
         expectedPaths,
         system: systemAccess(host.shell),

@@ -7,11 +7,13 @@ import {
 import { createDesktopAuthService, type DesktopAuthService } from "../../main/identity/auth/authService.ts";
 import { createLoopbackDevelopmentCodeReader } from "../../main/identity/auth/login/developmentCodes.ts";
 import type { ChangeSink } from "../../main/identity/ports.ts";
+import { lazy, type Lazy } from "../../shared/async/lazy.ts";
 import type { DesktopAuthState } from "../../shared/identity/authState.ts";
 import { DESKTOP_AUTH_STATE_CHANGED_CHANNEL } from "../../shared/ipc/channels.ts";
-import { desktopTelemetryConfiguration } from "../diagnostics/log.ts";
+import { desktopTelemetryConfiguration, recordDesktopError } from "../diagnostics/log.ts";
 import { applicationEndpoints } from "../configuration/configuration.ts";
 import { serviceToken, type DesktopHost, type StartStep } from "../lifecycle/host.ts";
+import type { OwnerLedger } from "../ownerData/ledger.ts";
 import { announceIdentity } from "../requests/identityFollowers.ts";
 import { sendToLiveWindow } from "../window/sendToLiveWindow.ts";
 import { DesktopFingerprintStore } from "./fingerprint.ts";
@@ -29,6 +31,7 @@ export interface ShellAuthRuntime {
 }
 
 export const desktopAuth = serviceToken<ShellAuthRuntime>("IPC_CAPABILITY_UNAVAILABLE");
+export const ownerLedger = serviceToken<Lazy<OwnerLedger>>("IPC_CAPABILITY_UNAVAILABLE");
 
 /** Each control plane has its own remembered login. */
 function rememberedLoginFile(baseUrl: string): string {
@@ -53,6 +56,11 @@ export function createShellAuthRuntime(host: DesktopHost): ShellAuthRuntime {
   const fingerprint = new DesktopFingerprintStore(inIdentityDirectory("fingerprint"));
   // Looked up with each call: another step replaces it for the whole process.
   const fetchImpl: typeof fetch = (...request) => globalThis.fetch(...request);
+  const ledger = lazy(async () => {
+    const { OwnerLedger: Ledger } = await import("../ownerData/ledger.ts");
+    return new Ledger(path.join(userData, "local-owners.json"), baseUrl);
+  });
+  host.provide(ownerLedger, ledger);
   const service = createDesktopAuthService({
     client,
     sessions: createDesktopAuthSessionStore(userData),
@@ -61,6 +69,13 @@ export function createShellAuthRuntime(host: DesktopHost): ShellAuthRuntime {
     readDevelopmentCode: createLoopbackDevelopmentCodeReader(baseUrl, host.identity, fetchImpl),
     baseUrl,
     fetchImpl,
+    async deleted(identity) {
+      try {
+        await (await ledger.load()).markDeleted(identity);
+      } catch (failure) {
+        recordDesktopError("DESKTOP_OWNER_LEDGER_WRITE_FAILED", failure);
+      }
+    },
     passwordClientVersion: application.version,
     rememberedLogin: new LocalDesktopRememberedLoginStore(
       inIdentityDirectory(rememberedLoginFile(baseUrl)),

@@ -70,6 +70,11 @@ export class WorkbenchInboxEvents {
     }
   }
 
+  /** For a deleted owner, whose inbox is gone, too. */
+  forgetOwner(owner: WorkbenchOwnerScope): void {
+    this.#sql.run`DELETE FROM events WHERE owner = ${workbenchOwnerKey(owner)}`;
+  }
+
   /** Resolves when the owner's events are delivered or one has failed; never rejects. */
   flush(owner: WorkbenchOwnerScope): Promise<void> {
     const key = workbenchOwnerKey(owner);

@@ -36,6 +36,10 @@ export const inbox: StartStep = {
       );
     });
     host.provide(workbenchPorts.inboxEvents, outbox);
+    host.ownerData.push(async (owner) => {
+      (await outbox.load()).forgetOwner(owner);
+      return [];
+    });
     host.provide(
       workbenchPorts.notifications,
       lazy(async () => (await import("../../main/inbox/decisions.ts")).notificationDecisions(client, auth)),

@@ -1,6 +1,7 @@
 import type { DesktopShell, ShellWindow } from "../../../platform/desktop-shell/index.ts";
 import type { DesktopShellDependencies } from "../../main/dependencies.ts";
 import type { DesktopApplicationIdentity } from "../../main/shell/applicationIdentity.ts";
+import type { OwnerData } from "../ownerData/removal.ts";
 import type { IdentityFollower } from "../requests/identityFollowers.ts";
 
 export type Mutable<Record> = { -readonly [Key in keyof Record]: Record[Key] };
@@ -46,6 +47,8 @@ export class DesktopHost {
   readonly services: Mutable<DesktopShellDependencies> = {};
   /** Work that must follow a change of account or workspace; a step adds its own. */
   readonly identityFollowers: IdentityFollower[] = [];
+  /** What goes from this computer with a deleted workspace or account; a step adds its own. */
+  readonly ownerData: OwnerData[] = [];
   /** Loads code that every signed-in start needs before its workspace shows. It must start no work. */
   readonly preloads: (() => unknown)[] = [];
   readonly quit: QuitPlan = { atOnce: [], host: [], workbench: [], realtime: [], cleanup: [] };

@@ -16,7 +16,8 @@ import { ShellMeetingWindows } from "./meetingWindows.ts";
 import { bindMeetingPage, meetingsService, meetingWindows } from "./tokens.ts";
 
 function createService(host: DesktopHost, apiUrl: string, windows: ShellMeetingWindows) {
-  return lazy(async () => {
+  const captureRoot = path.join(host.shell.application.paths.userData, "meeting-capture");
+  const service = lazy(async () => {
     const [
       { DesktopMeetingsService },
       { MeetingCaptureJournal },
@@ -28,7 +29,6 @@ function createService(host: DesktopHost, apiUrl: string, windows: ShellMeetingW
       import("./proxiedSocket.ts"),
       import("../files/attachmentSaving.ts"),
     ]);
-    const captureRoot = path.join(host.shell.application.paths.userData, "meeting-capture");
     return new DesktopMeetingsService({
       apiUrl,
       identity: host.use(desktopAuth).service,
@@ -48,6 +48,10 @@ function createService(host: DesktopHost, apiUrl: string, windows: ShellMeetingW
       },
     });
   });
+  host.ownerData.push(async (owner) => [
+    path.join(captureRoot, (await service.load()).forgetCapture(owner)),
+  ]);
+  return service;
 }
 
 export const meetings: StartStep = {

@@ -1,4 +1,3 @@
-import path from "node:path";
 import type { WikiFileSources } from "../../main/personalWiki/entries.ts";
 import { createPersonalWikiLegacyOfficeConverter } from "../../main/personalWiki/legacyOfficeConverter.ts";
 import { createPersonalWikiService, type PersonalWikiService } from "../../main/personalWiki/service.ts";
@@ -12,6 +11,7 @@ import { createExternalMarkdownDocuments } from "./externalDocuments.ts";
 import { ShellExternalMarkdownWindowManager } from "./externalMarkdownWindow.ts";
 import type { PersonalWikiIndexes } from "./index/indexes.ts";
 import { runPinnedMarkItDown } from "./markItDown.ts";
+import { wikiPlaces } from "./ownerData.ts";
 import { convertPersonalWikiOfficeFile } from "./officeConversion.ts";
 import type { LocationRules } from "./repository/locations.ts";
 import { createRepositoryPort } from "./repository/port.ts";
@@ -34,12 +34,12 @@ export function createPersonalWiki(
   rules: LocationRules,
 ): PersonalWikiService {
   const { client, baseUrl, service: identity } = host.use(desktopAuth);
-  const { userData } = host.shell.application.paths;
+  const places = wikiPlaces(host.shell.application.paths.userData);
   const convertLegacy = createPersonalWikiLegacyOfficeConverter(baseUrl, identity);
   return createPersonalWikiService({
     client,
     identity,
-    store: new JsonDesktopPersonalWikiRepositoryStore(path.join(userData, "personal-wiki-repositories")),
+    store: new JsonDesktopPersonalWikiRepositoryStore(places.repositories),
     port: createRepositoryPort({
       shell: host.shell,
       rules,
@@ -60,7 +60,7 @@ export function createPersonalWiki(
       (await host.use(workbenchRuntime).load()).workbench.resolveResourcePath(request),
     withWorkspaceFile: workspaceFiles(host),
     async syncVault(actorId, workspaceId, snapshot) {
-      const root = path.join(userData, "personal-wiki-vaults", actorId, workspaceId);
+      const root = places.vault({ actorId, workspaceId });
       await syncMarkdownVault(root, snapshot);
       return snapshot.pages.length > 0 ? root : undefined;
     },

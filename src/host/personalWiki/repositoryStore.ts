@@ -54,7 +54,7 @@ export class JsonDesktopPersonalWikiRepositoryStore implements PersonalWikiRepos
   async load(actorId: string, workspaceId: string): Promise<PersonalWikiRepositoryState> {
     let text: string;
     try {
-      text = await readFile(this.#file(actorId, workspaceId), "utf8");
+      text = await readFile(this.file(actorId, workspaceId), "utf8");
     } catch (cause) {
       if (hasCode(cause, "ENOENT")) return { repositories: [] };
       throw new Error("DESKTOP_PERSONAL_WIKI_REPOSITORY_STATE_READ_FAILED", { cause });
@@ -72,7 +72,7 @@ export class JsonDesktopPersonalWikiRepositoryStore implements PersonalWikiRepos
   }
 
   async save(actorId: string, workspaceId: string, state: PersonalWikiRepositoryState): Promise<void> {
-    const file = this.#file(actorId, workspaceId);
+    const file = this.file(actorId, workspaceId);
     try {
       await writeFileAtomically(file, JSON.stringify({ schemaVersion: SCHEMA_VERSION, ...state }));
     } catch (cause) {
@@ -80,7 +80,7 @@ export class JsonDesktopPersonalWikiRepositoryStore implements PersonalWikiRepos
     }
   }
 
-  #file(actorId: string, workspaceId: string): string {
+  file(actorId: string, workspaceId: string): string {
     requireValid(isUuid(actorId) && isUuid(workspaceId), "DESKTOP_PERSONAL_WIKI_ID_INVALID");
     return path.join(this.#root, actorId, `${workspaceId}.json`);
   }

@@ -1,4 +1,3 @@
-import path from "node:path";
 import { lazy } from "../../shared/async/lazy.ts";
 import type { StartStep } from "../lifecycle/host.ts";
 import { workbenchPorts } from "../workbench/ports.ts";
@@ -12,14 +11,15 @@ export const personalWiki: StartStep = {
     // What the system's own folders are depends on the real one.
     const rules = { platform: application.platform, environment: host.environment };
     let scope: string | undefined;
+    const { userData } = application.paths;
     const indexes = lazy(async () => {
-      const [{ PersonalWikiIndexes }, { usableDirectory }] = await Promise.all([
+      const [{ PersonalWikiIndexes }, { usableDirectory }, { wikiPlaces }] = await Promise.all([
         import("./index/indexes.ts"),
         import("./repository/locations.ts"),
+        import("./ownerData.ts"),
       ]);
-      const created = new PersonalWikiIndexes(
-        path.join(application.paths.userData, "personal-wiki-indexes"),
-        (folder) => usableDirectory(folder, rules),
+      const created = new PersonalWikiIndexes(wikiPlaces(userData).indexes, (folder) =>
+        usableDirectory(folder, rules),
       );
       created.retainScope(scope);
       return created;
@@ -29,6 +29,7 @@ export const personalWiki: StartStep = {
       return createPersonalWiki(host, await indexes.load(), rules);
     });
     host.services.personalWiki = service;
+    host.ownerData.push(async (owner) => (await import("./ownerData.ts")).wikiOwnerData(userData, owner));
     host.provide(personalWikiService, service);
     host.provide(workbenchPorts.personalWikiSearchRootResolver, service);
     host.provide(workbenchPorts.personalWikiTool, service);

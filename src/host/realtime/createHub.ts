@@ -1,4 +1,3 @@
-import path from "node:path";
 import { isRealtimeAccessLost } from "@corvane/client-sdk/realtime/realtimeFailure.ts";
 import { createEventStreamProxy } from "../../main/realtime/eventStreamProxy.ts";
 import { DesktopRealtimeHubService } from "../../main/realtime/hubService.ts";
@@ -19,9 +18,10 @@ import type { HostRealtime } from "./start.ts";
 export function createRealtimeHub(
   host: DesktopHost,
   { interceptors, onlineListeners }: Omit<HostRealtime, "hub">,
+  cursors: string,
 ): DesktopRealtimeHubService {
   const { client, service: identity, baseUrl } = host.use(desktopAuth);
-  const { paths, platform } = host.shell.application;
+  const { platform } = host.shell.application;
   const streamFetch = host.use(isolatedControlPlaneFetch)("realtime");
   /** An outage repeats its state with every retry, and one record of it is enough. */
   const lastRecorded = new Map<string, string>();
@@ -30,7 +30,7 @@ export function createRealtimeHub(
     client,
     identity,
     baseUrl,
-    cursorStore: new JsonDesktopRealtimeCursorStore(path.join(paths.userData, "realtime", "cursors")),
+    cursorStore: new JsonDesktopRealtimeCursorStore(cursors),
     streams: { stream: createEventStreamProxy(client, identity, baseUrl, streamFetch) },
     webSocketFactory: createHostWebSocketFactory(
       desktopRealtimeWebSocketUrl(baseUrl),

@@ -179,6 +179,11 @@ export class SkillActivityStore implements SkillActivity {
     return closing;
   }
 
+  /** For a deleted owner. */
+  forget(scope: WorkbenchOwnerScope): void {
+    this.#sql.run`DELETE FROM skill_activity WHERE scope = ${this.#state(scope).key}`;
+  }
+
   dispose(): void {
     this.#statements?.db.close();
     this.#statements = undefined;

@@ -14,6 +14,9 @@ const CACHE_FOLDER = ["corvane-personal-skills", process.getuid?.()]
   .filter((part) => part !== undefined)
   .join("-");
 
+export const openSkillActivity = ({ shell }: DesktopHost): SkillActivityStore =>
+  new SkillActivityStore(path.join(shell.application.paths.userData, "skills", "desktop-activity.sqlite"));
+
 export function createSkillsService(host: DesktopHost): DesktopSkillsService {
   const { client, service: identity, baseUrl } = host.use(desktopAuth);
   return createDesktopSkillsService({
@@ -23,9 +26,7 @@ export function createSkillsService(host: DesktopHost): DesktopSkillsService {
     baseUrl,
     fetchImpl: fetch,
     githubToken: host.environment["GITHUB_TOKEN"],
-    activity: new SkillActivityStore(
-      path.join(host.shell.application.paths.userData, "skills", "desktop-activity.sqlite"),
-    ),
+    activity: openSkillActivity(host),
     materializations: new PersonalSkillCache(path.join(tmpdir(), CACHE_FOLDER)),
     savePort: createAttachmentSavePort(host),
     connectedSkills: async (scope) => (await host.find(connectedSkills)?.(scope)) ?? [],

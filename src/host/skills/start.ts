@@ -7,6 +7,12 @@ export const skills: StartStep = {
   run(host) {
     const service = lazy(async () => (await import("./createService.ts")).createSkillsService(host));
     host.services.skills = service;
+    host.ownerData.push(async (owner) => {
+      const activity = (await import("./createService.ts")).openSkillActivity(host);
+      activity.forget(owner);
+      activity.dispose();
+      return [];
+    });
     host.provide(workbenchPorts.personalSkillInstaller, service);
   },
 };

@@ -26,6 +26,7 @@ export { modelGateway } from "../modelGateway/modelGateway.ts";
 export { modelProviders } from "../modelProviders/start.ts";
 export { navigation } from "../navigation/start.ts";
 export { orchestrations } from "../orchestrations/start.ts";
+export { ownerDataRemoval } from "../ownerData/start.ts";
 export { personalWiki, externalMarkdownFiles } from "../personalWiki/start.ts";
 export { productSettings } from "../productSettings/start.ts";
 export { projects } from "../projects/start.ts";

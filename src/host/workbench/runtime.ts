@@ -45,6 +45,8 @@ export interface ShellWorkbenchRuntime {
     owner: WorkbenchOwnerScope,
     directory: string,
   ) => Promise<LocalProjectSelection | null>;
+  /** Closes the conversations of an owner who was deleted. */
+  readonly releaseOwner: (owner: WorkbenchOwnerScope) => Promise<void>;
 }
 
 type RuntimeHost = NonNullable<AgenticCliOptions["runtimeHost"]>;
@@ -150,5 +152,8 @@ export async function createShellWorkbenchRuntime(
     run: (input) =>
       runWorkbenchRequest({ workbench, agents, digitalCompanion, modelProviders, meetings }, input),
     findLocalProjectSelection: (owner, directory) => localStore.findLocalProjectSelection(owner, directory),
+    async releaseOwner(owner) {
+      await Promise.all([localStore.release(owner), messageStore.release(owner)]);
+    },
   };
 }

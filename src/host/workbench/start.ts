@@ -1,4 +1,5 @@
-import { withoutWorkbenchAccess } from "../../main/identity/ownerAccess.ts";
+import path from "node:path";
+import { withoutWorkbenchAccess, workbenchOwnerDirectory } from "../../main/identity/ownerAccess.ts";
 import type { DesktopWorkbenchUsageReporter } from "../../main/workbench/usage/reporter.ts";
 import { lazy, type Lazy } from "../../shared/async/lazy.ts";
 import {
@@ -157,5 +158,11 @@ export const workbench: StartStep = {
     connectLifecycle(host, runtimeHost);
     endConnectorsWithWorkspace(host, runtimeHost);
     endTurnsWithMembership(host);
+    host.ownerData.push(async (owner) => {
+      await runtime.ifLoaded(({ releaseOwner }) => releaseOwner(owner));
+      return ["workbench/sessions", "work-messages/sessions", "workbench/agent-state"].map((area) =>
+        workbenchOwnerDirectory(path.join(host.shell.application.paths.userData, area), owner),
+      );
+    });
   },
 };

@@ -6,6 +6,7 @@ import {
   desensitizationResponseError,
 } from "@corvane/client-sdk/desensitization/errors.ts";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
+import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { valueAt } from "@corvane/client-sdk/validation/values.ts";
 import type { DesktopAuthService } from "../identity/auth/authService.ts";
 import { canUseWorkbenchWorkspace, currentWorkbenchAccess } from "../identity/ownerAccess.ts";
@@ -27,6 +28,12 @@ type Call<Result> = (
   bearer: string,
   options: CallOptions,
 ) => Promise<Result>;
+
+/** Names the owner's files. */
+export const desensitizationScopeKey = (
+  origin: string,
+  { actorId, tenantId, workspaceId }: WorkbenchOwnerScope,
+): string => hash("sha256", JSON.stringify([origin, actorId, tenantId, workspaceId]));
 
 export const sameScope = (
   left: Pick<DesensitizationScope, "key" | "workspaceId">,
@@ -83,13 +90,11 @@ export class ScopeService {
     const workspace = state.workspaces.find((each) => each.id === id);
     if (!workspace || id !== state.currentWorkspaceId) throw new Error("DESENSITIZATION_SCOPE_DENIED");
     const { actorId, locale } = state;
-    const identity = [this.#origin, actorId, workspace.tenantId, workspace.id];
+    const owner = { actorId, tenantId: workspace.tenantId, workspaceId: workspace.id };
     const scope = {
-      actorId,
-      tenantId: workspace.tenantId,
-      workspaceId: workspace.id,
+      ...owner,
       locale,
-      key: hash("sha256", JSON.stringify(identity)),
+      key: desensitizationScopeKey(this.#origin, owner),
     };
     const active = scopeText(scope);
     if (this.#active !== undefined && this.#active !== active) this.#leave(spareReadId);

@@ -50,6 +50,12 @@ export interface CaptureSlotOptions {
 type Results = MeetingCaptureResults[keyof MeetingCaptureResults];
 type StartCommand = Extract<MeetingCaptureCommand, { action: "start" | "finishSaved" }>;
 
+/** Names the journal of a member's recordings in one workspace. */
+export const captureName = (apiUrl: string, access: Pick<MeetingAccess, "base" | "actorId">): string =>
+  createHash("sha256")
+    .update(`${apiUrl}:${accessKey(access)}`)
+    .digest("hex");
+
 /** Holds the one live recording of this computer, for the account that started it. */
 export class MeetingCaptureSlot {
   readonly #options: CaptureSlotOptions;
@@ -68,9 +74,7 @@ export class MeetingCaptureSlot {
     const access = await this.#access(workspaceId, command);
     const scope = accessKey(access);
     if (this.#slot && (this.#slot.scope !== scope || !this.#slot.capture.active)) this.release();
-    const journal = this.#options.openJournal?.(
-      createHash("sha256").update(`${this.#options.api.url}:${scope}`).digest("hex"),
-    );
+    const journal = this.#options.openJournal?.(captureName(this.#options.api.url, access));
     if (command.action === "status") return this.#status(journal);
     if (command.action === "start" || command.action === "finishSaved")
       return this.#begin(command, access, journal);
@@ -91,6 +95,10 @@ export class MeetingCaptureSlot {
   release(): void {
     this.#slot?.capture.dispose();
     this.#slot = undefined;
+  }
+
+  releaseOf(workspaceId: string): void {
+    if (this.#slot?.workspaceId === workspaceId) this.release();
   }
 
   /** Nobody else gets anything of a recording, and nobody who has signed out goes on with one. */

@@ -9,6 +9,8 @@ import {
   readDocumentPreview,
   type DocumentPreview,
 } from "@corvane/client-sdk/files/previewGrant.ts";
+import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
+import { meetingBase } from "@corvane/client-sdk/meetings/commands.ts";
 import type { MeetingArtifact } from "@corvane/client-sdk/meetings/records.ts";
 import {
   meetingAudioPath,
@@ -19,7 +21,7 @@ import { isString, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import type { GroupService } from "../../shared/ipc/contract.ts";
 import type { meetingsRequests } from "../../shared/meetings/requests.ts";
 import { DesktopDocumentOfficeFrames } from "../documents/officeFrames.ts";
-import { MeetingCaptureSlot, type CaptureSlotOptions } from "./captureSlot.ts";
+import { captureName, MeetingCaptureSlot, type CaptureSlotOptions } from "./captureSlot.ts";
 import { createMeetingApi } from "./meetingApi.ts";
 import { authorizeMeetings, holdAccess, type MeetingIdentity } from "./scope.ts";
 
@@ -61,6 +63,12 @@ export class DesktopMeetingsService implements GroupService<typeof meetingsReque
 
   releaseCapture(): void {
     this.#capture.release();
+  }
+
+  /** For a deleted owner: gives their recording up, and returns the name of its journal. */
+  forgetCapture({ tenantId, workspaceId, actorId }: WorkbenchOwnerScope): string {
+    this.#capture.releaseOf(workspaceId);
+    return captureName(this.#api.url, { base: meetingBase(tenantId, workspaceId), actorId });
   }
 
   reconcile(...state: Parameters<MeetingCaptureSlot["reconcile"]>): void {

@@ -61,6 +61,8 @@ export interface WorkbenchSessionStore {
   /** Finds what changed by comparing objects, so a record and its entries are never changed in place. */
   save(session: StoredWorkbenchSession): Promise<void>;
   delete?(sessionId: string): Promise<void>;
+  /** Lets go of its files; the next use opens them again. */
+  close?(): Promise<void>;
   /** Newest first. */
   list(workspaceId: string, owner?: WorkbenchOwnerScope): Promise<StoredWorkbenchSession[]>;
   listWorkbenchPage?(

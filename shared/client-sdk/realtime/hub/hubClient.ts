@@ -19,7 +19,7 @@ import type {
 } from "../realtimeMessage.ts";
 import type { RealtimeScope } from "../scopes.ts";
 import { diagnoseEvent, lostEventsMarker, type RealtimeIdentity } from "./eventChecks.ts";
-import { ResumeCursor, type RealtimeCursorStore } from "./resumeCursor.ts";
+import { cursorScope, ResumeCursor, type RealtimeCursorStore } from "./resumeCursor.ts";
 import { ScopeRegistry, type RealtimeScopeSubscription } from "./scopeRegistry.ts";
 import {
   runWebSocket,
@@ -95,7 +95,7 @@ export class RealtimeWebSocketHubClient {
     const { url, allowInsecureWebSocket, cursorStore, tenantId, workspaceId, userId } = options;
     if (!url.startsWith("wss://") && !allowInsecureWebSocket) throw new Error("REALTIME_URL_INSECURE");
     this.#options = options;
-    this.#cursor = new ResumeCursor(cursorStore, `v1:${tenantId}:${workspaceId}:${userId}`);
+    this.#cursor = new ResumeCursor(cursorStore, cursorScope({ tenantId, workspaceId, actorId: userId }));
   }
 
   get state(): RealtimeConnectionState {

@@ -1,8 +1,14 @@
+import type { WorkbenchOwnerScope } from "../../identity/sessionScope.ts";
+
 export interface RealtimeCursorStore {
   load(scope: string): Promise<string | undefined>;
   save(scope: string, cursor: string): Promise<void>;
   clear(scope: string): Promise<void>;
 }
+
+/** Names a member's cursor in one workspace. */
+export const cursorScope = ({ tenantId, workspaceId, actorId }: WorkbenchOwnerScope): string =>
+  `v1:${tenantId}:${workspaceId}:${actorId}`;
 
 const SAVE_DELAY_MS = 1000;
 

@@ -12,7 +12,6 @@ import type {
 } from "@corvane/client-sdk/connectors/records.ts";
 import type { ConnectorOwner, LocalConnections } from "../../../main/connectors/ports.ts";
 import type { LocalConnectedSkill } from "../../../main/skills/ports.ts";
-import { sha256Bytes } from "../../files/digests.ts";
 import {
   ACCESS_DENIED,
   AUTH_REQUIRED,
@@ -31,7 +30,7 @@ import { feishuProvider } from "./providers/feishu.ts";
 import { trainProvider } from "./providers/train.ts";
 import { wecomProvider, wecomRecord } from "./providers/wecom.ts";
 import { zsxqProvider } from "./providers/zsxq.ts";
-import { isHexId, verifyFile, viewOf, type ManagedConnectionState } from "./state.ts";
+import { connectionsFolder, isHexId, verifyFile, viewOf, type ManagedConnectionState } from "./state.ts";
 
 const PROVIDER_IDS = ["12306-mcp", "feishu-cli", "wecom-mcp", "zsxq-cli"] as const;
 
@@ -177,11 +176,10 @@ export class ManagedLocalConnectors implements LocalConnections {
     await Promise.all(running.map(({ done }) => done));
   }
 
-  #connection({ tenantId, workspaceId, actorId }: ConnectorOwner, providerId: LocalMcpProviderId) {
-    const ids = [tenantId, workspaceId, actorId];
-    if (!ids.every(isHexId)) fail(ACCESS_DENIED);
+  #connection(owner: ConnectorOwner, providerId: LocalMcpProviderId) {
+    if (![owner.tenantId, owner.workspaceId, owner.actorId].every(isHexId)) fail(ACCESS_DENIED);
     const { root, reportFailure } = this.#context;
-    const directory = path.join(root, sha256Bytes(ids.join(":")), providerId);
+    const directory = path.join(connectionsFolder(root, owner), providerId);
     const connection =
       this.#connections.get(directory) ?? new ManagedConnection(directory, providerId, reportFailure);
     this.#connections.set(directory, connection);

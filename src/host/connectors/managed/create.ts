@@ -9,13 +9,16 @@ import { ManagedLocalConnectors } from "./connectors.ts";
 import { readRelease } from "./release.ts";
 import { unofferedStandIns, withStandInPackages } from "./standIns.ts";
 
-export async function createManagedLocalConnectors(host: DesktopHost): Promise<ManagedLocalConnectors> {
+export async function createManagedLocalConnectors(
+  host: DesktopHost,
+  root: string,
+): Promise<ManagedLocalConnectors> {
   const { resourcesRoot, agenticNodePath } = await host.use(hostProgramResources).load();
   const resources = path.join(resourcesRoot, "managed-connectors");
   const authorization = () => host.use(managedAuthorization).load();
   const service = () => host.use(connectorsService).load();
   return new ManagedLocalConnectors({
-    root: path.join(host.shell.application.paths.userData, "managed-connectors"),
+    root,
     resources,
     unoffered: unofferedStandIns(await readRelease(resources), host.environment),
     nodeExecutable: agenticNodePath,

@@ -5,12 +5,19 @@ import {
   MANAGED_CONNECTION_STATES,
   type ManagedConnectionView,
 } from "@corvane/client-sdk/connectors/managed.ts";
+import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { parse, tryParse } from "@corvane/client-sdk/validation/parse.ts";
 import { parseJson, textOf } from "@corvane/client-sdk/validation/values.ts";
 import { ZSXQ_TOOL_GROUPS } from "../../../main/connectors/localCliToolSettings.ts";
-import { sha256 } from "../../files/digests.ts";
+import { sha256, sha256Bytes } from "../../files/digests.ts";
 import { readTextIfPresent } from "../../files/readText.ts";
 import { CONFIGURATION_INVALID, fail, INSTALL_INTEGRITY } from "./codes.ts";
+
+/** Holds all connections of one owner, with their sign-ins. */
+export const connectionsFolder = (
+  root: string,
+  { tenantId, workspaceId, actorId }: WorkbenchOwnerScope,
+): string => path.join(root, sha256Bytes([tenantId, workspaceId, actorId].join(":")));
 
 export const WRAPPER_FILE = "invoke.mjs";
 

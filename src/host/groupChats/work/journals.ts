@@ -1,5 +1,12 @@
 import { mkdir, readdir, readFile, rm } from "node:fs/promises";
 import path from "node:path";
+import {
+  isWorkbenchOwnerScope,
+  sameWorkbenchOwner,
+  type WorkbenchOwnerScope,
+} from "@corvane/client-sdk/identity/sessionScope.ts";
+import { isRecord, parseJson } from "@corvane/client-sdk/validation/values.ts";
+import { roomDigest } from "../../../main/messageWorkbench/binding.ts";
 import type { JournalKind, MessageWorkbenchFiles } from "../../../main/messageWorkbench/ports.ts";
 import { writeFileAtomically } from "../../files/atomicWrite.ts";
 import { readWorkMessageAttachment } from "../workMessageFile.ts";
@@ -16,6 +23,28 @@ export async function hasOpenMessages(root: string): Promise<boolean> {
     (["queued", "active"] as const).map((kind) => readdir(path.join(root, kind)).catch(() => [])),
   );
   return listed.flat().some((name) => NAME.test(name));
+}
+
+/** The records of a deleted owner's messages, and the folders of their rooms. */
+export async function messageOwnerData(root: string, owner: WorkbenchOwnerScope): Promise<readonly string[]> {
+  const kinds: readonly JournalKind[] = ["queued", "active", "bindings"];
+  const records = new Set<string>();
+  const rooms = new Set<string>();
+  for (const kind of kinds) {
+    const folder = path.join(root, kind);
+    for (const name of (await readdir(folder).catch(() => [])).filter((each) => NAME.test(each))) {
+      const record = parseJson(await readFile(path.join(folder, name), "utf8").catch(() => ""));
+      const { owner: recorded, roomId } = isRecord(record) ? record : {};
+      if (!isWorkbenchOwnerScope(recorded) || !sameWorkbenchOwner(recorded, owner)) continue;
+      records.add(name);
+      if (typeof roomId === "string") rooms.add(roomDigest(owner, roomId));
+    }
+  }
+  // The records last: they tell which rooms there are.
+  return [
+    ...[...rooms].map((room) => path.join(root, room)),
+    ...kinds.flatMap((kind) => [...records].map((name) => path.join(root, kind, name))),
+  ];
 }
 
 /** The message workbench's records, and a folder for each room. */

@@ -1,4 +1,4 @@
-import { appendFile, mkdir } from "node:fs/promises";
+import { appendFile, mkdir, rename, stat } from "node:fs/promises";
 import path from "node:path";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import {
@@ -22,6 +22,7 @@ export const CLI_UNAVAILABLE = "DESKTOP_HOST_CLI_UNAVAILABLE";
 const DEFAULT_TIMEOUT_MS = 15_000;
 export const STOP_TIMEOUT_MS = 30_000;
 const MAX_OUTPUT_BYTES = 512 * 1024;
+const MAX_LOG_BYTES = 1024 * 1024;
 
 const NEVER_INHERITED = new Set<string>([
   "BOCHA_API_KEY",
@@ -164,6 +165,8 @@ export class HostProgramRunner {
     const line = `${new Date().toISOString()} desktop-host stage=${stage} code=${code}${suffix}\n`;
     try {
       await mkdir(this.settings.configRoot, { recursive: true, mode: 0o700 });
+      const size = await stat(this.daemonLog).then((status) => status.size, () => 0);
+      if (size > MAX_LOG_BYTES) await rename(this.daemonLog, `${this.daemonLog}.1`);
       await appendFile(this.daemonLog, line, { mode: 0o600 });
     } catch {
       // A diagnostic never replaces the failure that it reports.

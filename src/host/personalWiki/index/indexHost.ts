@@ -1,10 +1,10 @@
-import { createHash } from "node:crypto";
 import path from "node:path";
 import { Worker } from "node:worker_threads";
 import type {
   PersonalWikiIndexQuery,
   PersonalWikiIndexResult,
 } from "../../../shared/personalWiki/wikiIndex.ts";
+import { sha256Bytes } from "../../files/digests.ts";
 import type { IndexReply, IndexRequest, IndexThreadData } from "./wikiIndex.thread.ts";
 
 export const INDEX_UNAVAILABLE = "DESKTOP_PERSONAL_WIKI_INDEX_UNAVAILABLE";
@@ -23,6 +23,9 @@ interface Pending {
   readonly timer: NodeJS.Timeout;
 }
 
+export const wikiIndexFile = (databaseFolder: string, key: string): string =>
+  path.join(databaseFolder, `${sha256Bytes(key)}.sqlite`);
+
 /** The thread that lists, watches and searches one folder. */
 export class PersonalWikiIndexHost {
   readonly #worker: Worker;
@@ -33,8 +36,7 @@ export class PersonalWikiIndexHost {
 
   /** `release` ends the access to the folder, which lasts as long as the thread. */
   constructor(root: string, databaseFolder: string, key: string, release: () => void) {
-    const name = createHash("sha256").update(key).digest("hex");
-    const data: IndexThreadData = { root, databasePath: path.join(databaseFolder, `${name}.sqlite`) };
+    const data: IndexThreadData = { root, databasePath: wikiIndexFile(databaseFolder, key) };
     this.#release = release;
     this.#worker = new Worker(THREAD, {
       workerData: data,

@@ -8,7 +8,9 @@ import { PersonalWikiIndexHost } from "./indexHost.ts";
 
 const MAX_THREADS = 2;
 
-const keyOf = ({ indexScope, id, path }: ScopedWikiRepository) => `${indexScope}:${id}:${path}`;
+/** Names a repository's index. */
+export const indexKey = ({ indexScope, id, path }: ScopedWikiRepository): string =>
+  `${indexScope}:${id}:${path}`;
 
 /** At most two indexes at a time, all of the member and workspace that are signed in. */
 export class PersonalWikiIndexes {
@@ -29,14 +31,14 @@ export class PersonalWikiIndexes {
     repository: ScopedWikiRepository,
     query: PersonalWikiIndexQuery,
   ): Promise<PersonalWikiIndexResult> {
-    const key = keyOf(repository);
+    const key = indexKey(repository);
     const running = this.#hosts.get(key);
     const host = running?.available ? running : await this.#startOnce(key, repository);
     return host.query(query);
   }
 
   release(repository: ScopedWikiRepository): void {
-    this.#close(keyOf(repository));
+    this.#close(indexKey(repository));
   }
 
   /** Nobody is signed in without a scope. */

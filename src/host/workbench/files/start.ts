@@ -1,3 +1,5 @@
+import path from "node:path";
+import { workbenchOwnerDirectory } from "../../../main/identity/ownerAccess.ts";
 import type { LegacyProjectLookup } from "../../../main/directories/ports.ts";
 import { lazy, type Lazy } from "../../../shared/async/lazy.ts";
 import { desktopAuth } from "../../identity/authRuntime.ts";
@@ -34,6 +36,15 @@ export const workbenchFileServices: StartStep = {
         }),
       });
     });
+    host.ownerData.push((owner) =>
+      [
+        "workbench/attachment-origins",
+        "work-messages/attachment-origins",
+        "workbench/project-directory-grants-v1",
+      ].map((area) =>
+        workbenchOwnerDirectory(path.join(host.shell.application.paths.userData, area), owner),
+      ),
+    );
     host.provide(workbenchFiles, files);
     host.services.directories = lazy(async () => (await files.load()).workbench.directories);
     host.quit.atOnce.push(() => files.ifLoaded(({ webPreview }) => webPreview.close()));

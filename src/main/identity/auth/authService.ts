@@ -21,7 +21,7 @@ export type WorkbenchIdentity = SignedInState & { readonly loginSessionId: strin
 export function createDesktopAuthService(collaborators: DesktopAuthCollaborators & LoginCollaborators) {
   const { client, sessions, now } = collaborators;
   const login = storedLogin(sessions, () => status.invalidateStatusCache());
-  const usable = usableSession(client, sessions, login, now);
+  const usable = usableSession(client, sessions, login, now, collaborators.deleted);
   const workspace = desktopWorkspace();
   const remember = (state?: DesktopAuthState): void => authorizations.rememberWorkspaceAuthorization(state);
   const status = signedInStatus({ client, sessions, login, usable, workspace, now, remember });

@@ -1,5 +1,6 @@
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
+import type { DeletedIdentity } from "@corvane/client-sdk/identity/deletion.ts";
 import type { DesktopAuthState } from "../../../shared/identity/authState.ts";
 import type { LogicalSession } from "./records.ts";
 
@@ -21,6 +22,8 @@ export interface DesktopAuthCollaborators {
   readonly baseUrl: string;
   /** For what the client has no operation for. */
   readonly fetchImpl: typeof fetch;
+  /** Called before anything else follows from the deletion. Must not fail. */
+  readonly deleted?: (identity: DeletedIdentity) => Promise<void>;
 }
 
 /**

@@ -1,7 +1,8 @@
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import type { LoginSession } from "@corvane/client-sdk/controlPlane/operations/login.ts";
+import { isRefusedAsDeleted } from "@corvane/client-sdk/identity/deletion.ts";
 import { assertWorkbenchAuthentication, identityChanged } from "../ownerAccess.ts";
-import type { DesktopAuthSessionStore } from "./core.ts";
+import type { DesktopAuthCollaborators, DesktopAuthSessionStore } from "./core.ts";
 import { isTerminalAuthFailure, refusesToken } from "./failures.ts";
 import { sameLogicalSession, sameSessionVersion, validateSession, type LogicalSession } from "./records.ts";
 import type { StoredLogin } from "./storedLogin.ts";
@@ -19,6 +20,7 @@ export function usableSession(
   sessions: DesktopAuthSessionStore,
   login: StoredLogin,
   now: () => number,
+  deleted?: DesktopAuthCollaborators["deleted"],
 ) {
   let refresh: { readonly refreshToken: string; readonly result: Promise<LoginSession> } | undefined;
   let binding: (LogicalSession & { readonly call: Promise<void> }) | undefined;
@@ -32,7 +34,14 @@ export function usableSession(
   const isOver = (session: LoginSession) => Date.parse(session.refreshExpiresAt) <= now();
 
   async function rotateTokens(session: LoginSession): Promise<LoginSession> {
-    const next = validateSession(await client.refreshSessionV1({ secret: session.refreshToken }));
+    const refreshed = client.refreshSessionV1({ secret: session.refreshToken });
+    const next = validateSession(
+      await refreshed.catch(async (failure: unknown) => {
+        // On another desktop.
+        if (isRefusedAsDeleted(failure)) await deleted?.({ actorId: session.actorId });
+        throw failure;
+      }),
+    );
     if (!sameLogicalSession(next, session)) throw identityChanged();
     const stored = await login.replaceSessionIfCurrent(session, next);
     if (!stored) throw loginRequired();

@@ -42,6 +42,7 @@ export class OwnerPartitionedWorkbenchSessionStore<
   readonly #rootStore: Store | undefined;
   readonly #stores = new Map<string, Store>();
   readonly #migrations = new Map<string, Promise<void>>();
+  readonly #deleted = new Set<string>();
   readonly #claims = createSerialQueue();
   #latestClaim: { readonly key: string; readonly done: Promise<void> } | undefined;
 
@@ -108,6 +109,8 @@ export class OwnerPartitionedWorkbenchSessionStore<
     const owner = session.ownerScope;
     if (owner?.workspaceId !== session.workspaceId) fail(OWNER_REQUIRED);
     if (!canReadWorkbenchSession(session)) fail(SCOPE_DENIED);
+    // What still ended of their last turns interests nobody.
+    if (this.#deleted.has(workbenchOwnerKey(owner))) return;
     await (await this.#ready(owner)).save(session);
   }
 
@@ -158,6 +161,15 @@ export class OwnerPartitionedWorkbenchSessionStore<
     await (store.retryMemorySources?.(workspaceId, owner) ?? fail(MEMORY_UNAVAILABLE));
   }
 
+  /** For a deleted owner: nothing opens or writes their folder any more, so that it can be removed. */
+  async release(owner: WorkbenchOwnerScope): Promise<void> {
+    const key = workbenchOwnerKey(owner);
+    this.#deleted.add(key);
+    const store = this.#stores.get(key);
+    this.#stores.delete(key);
+    await store?.close?.();
+  }
+
   async #loadVisible(load: (store: Store) => Promise<StoredWorkbenchSession | null>) {
     const { store, owner } = await this.#open();
     const session = await load(store);
@@ -176,6 +188,7 @@ export class OwnerPartitionedWorkbenchSessionStore<
 
   #storeOf(owner: WorkbenchOwnerScope): Store {
     const key = workbenchOwnerKey(owner);
+    if (this.#deleted.has(key)) fail(SCOPE_DENIED);
     const store = this.#stores.get(key) ?? this.#createStore(workbenchOwnerDirectory(this.#root, owner));
     this.#stores.set(key, store);
     return store;

@@ -19,6 +19,8 @@ export function profileOperations(core: DesktopAuthCore, forgetLogin: () => Prom
     const tag = versionTag(parse(count, profile.version, RESPONSE_INVALID));
     const { id } = await core.client[operation](tag, actorId, accessToken);
     if (id !== actorId) throw new Error(RESPONSE_INVALID);
+    // A disabled account keeps its data.
+    if (operation === "deleteAccountV1") await core.deleted?.({ actorId });
     // Reporting "signed out" now would sign out the next user.
     if (!(await core.clearSessionOfActor(actorId))) throw identityChanged();
     // The sign-in page would go on offering a name and a password that lead nowhere.

@@ -3,6 +3,7 @@ import { startTestControlPlane } from "../../../../../platform/control-plane/tes
 import { createDesktopAuthSessionStore } from "../../../../host/identity/sessionStore.ts";
 import { temporaryFolder } from "../../../../host/testing/temporaryFolder.ts";
 import { createDesktopAuthService } from "../authService.ts";
+import type { DesktopAuthCollaborators } from "../core.ts";
 import type { LoginCollaborators } from "../login/login.ts";
 
 type Accident = (response: Response) => Response | Promise<Response>;
@@ -44,7 +45,8 @@ export const lost: Accident = () => {
   throw new TypeError("fetch failed");
 };
 
-interface StartOptions extends Pick<LoginCollaborators, "rememberedLogin"> {
+interface StartOptions
+  extends Pick<LoginCollaborators, "rememberedLogin">, Pick<DesktopAuthCollaborators, "deleted"> {
   readonly now?: () => number;
   readonly folder?: string;
 }

@@ -151,6 +151,7 @@ export function workspaceOperations(core: DesktopAuthCore) {
       if (!isOwner(role)) throw new Error("DESKTOP_WORKSPACE_DELETE_DENIED");
       const { version } = await workspaceRecord(session, workspaceId);
       await client.deleteWorkspaceV1(versionTag(version), workspaceId, session.accessToken);
+      await core.deleted?.({ workspaceId });
       return selectLandingWorkspace(core, session);
     },
   };
