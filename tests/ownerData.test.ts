@@ -15,7 +15,9 @@ journey("nothing that was said in a deleted workspace stays on this computer", a
   /** The browser's own files keep what was deleted until it tidies them up. */
   const files = () =>
     readFilesBelow(app.instance.userData, () => true)
-      .filter(({ file, content }) => !file.includes(`${path.sep}browser${path.sep}`) && content.includes(WORD))
+      .filter(
+        ({ file, content }) => !file.includes(`${path.sep}browser${path.sep}`) && content.includes(WORD),
+      )
       .map(({ file }) => path.relative(app.instance.userData, file));
   const drafts = () => page.evaluate<string>("JSON.stringify(localStorage)");
 

@@ -48,9 +48,7 @@ function createService(host: DesktopHost, apiUrl: string, windows: ShellMeetingW
       },
     });
   });
-  host.ownerData.push(async (owner) => [
-    path.join(captureRoot, (await service.load()).forgetCapture(owner)),
-  ]);
+  host.ownerData.push(async (owner) => [path.join(captureRoot, (await service.load()).forgetCapture(owner))]);
   return service;
 }
 

@@ -1,7 +1,4 @@
-import {
-  sameWorkbenchOwner,
-  type WorkbenchOwnerScope,
-} from "@corvane/client-sdk/identity/sessionScope.ts";
+import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { DeletedIdentity } from "@corvane/client-sdk/identity/deletion.ts";
 import { identifier } from "@corvane/client-sdk/validation/schemas.ts";
 import * as z from "zod/mini";
@@ -27,7 +24,12 @@ interface Records {
 }
 
 const recordsSchema = z.lazy(() => {
-  const owner = { controlPlane: z.string(), tenantId: identifier, workspaceId: identifier, actorId: identifier };
+  const owner = {
+    controlPlane: z.string(),
+    tenantId: identifier,
+    workspaceId: identifier,
+    actorId: identifier,
+  };
   return z.object({
     known: z.array(z.object(owner)),
     deleted: z.array(z.object({ ...owner, accountDeleted: z.boolean() })),
@@ -58,7 +60,12 @@ export class OwnerLedger {
     return this.#inTurn(async () => {
       const { known, deleted } = await this.#read();
       const controlPlane = this.#controlPlane;
-      const listed = workspaces.map(({ id, tenantId }) => ({ controlPlane, tenantId, workspaceId: id, actorId }));
+      const listed = workspaces.map(({ id, tenantId }) => ({
+        controlPlane,
+        tenantId,
+        workspaceId: id,
+        actorId,
+      }));
       const isKnown = (owner: LocalOwner) => known.some((each) => sameWorkbenchOwner(each, owner));
       // A stored state may still list a workspace that is gone.
       const added = listed.filter(
@@ -81,7 +88,10 @@ export class OwnerLedger {
         (accountDeleted ? owner.actorId === identity.actorId : owner.workspaceId === identity.workspaceId);
       const added = known.filter(isDeleted).map((owner) => ({ ...owner, accountDeleted }));
       if (added.length === 0) return;
-      await this.#write({ known: known.filter((owner) => !isDeleted(owner)), deleted: [...deleted, ...added] });
+      await this.#write({
+        known: known.filter((owner) => !isDeleted(owner)),
+        deleted: [...deleted, ...added],
+      });
     });
   }
 

@@ -12,7 +12,10 @@ export const wikiPlaces = (userData: string) => ({
 });
 
 /** What the application has made of a member's notes. The folders that they opened are their own, and stay. */
-export async function wikiOwnerData(userData: string, owner: WorkbenchOwnerScope): Promise<readonly string[]> {
+export async function wikiOwnerData(
+  userData: string,
+  owner: WorkbenchOwnerScope,
+): Promise<readonly string[]> {
   const { actorId, workspaceId } = owner;
   const { repositories, indexes, vault } = wikiPlaces(userData);
   const store = new JsonDesktopPersonalWikiRepositoryStore(repositories);

@@ -21,7 +21,9 @@ export function withoutWorkspace(
   const isOfEnded = (key: string) => ended.has(key.split(":")[0] ?? "");
   return {
     ...rest,
-    memories: record.memories.filter((memory) => memory.scope === "account" || memory.workspaceId !== workspaceId),
+    memories: record.memories.filter(
+      (memory) => memory.scope === "account" || memory.workspaceId !== workspaceId,
+    ),
     ...(factCursor && factCursor.workspaceId !== workspaceId && { factCursor }),
     ...(memoryImportReceipts && {
       memoryImportReceipts: memoryImportReceipts.filter((receipt) => receipt.workspaceId !== workspaceId),

@@ -32,7 +32,8 @@ export function meetingAccess(state: DesktopAuthState, workspaceId: string): Mee
 }
 
 /** Names a member's meetings in one workspace. */
-export const accessKey = ({ base, actorId }: Pick<MeetingAccess, "base" | "actorId">): string => `${base}:${actorId}`;
+export const accessKey = ({ base, actorId }: Pick<MeetingAccess, "base" | "actorId">): string =>
+  `${base}:${actorId}`;
 
 export async function authorizeMeetings(
   identity: MeetingIdentity,

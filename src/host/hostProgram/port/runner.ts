@@ -165,7 +165,10 @@ export class HostProgramRunner {
     const line = `${new Date().toISOString()} desktop-host stage=${stage} code=${code}${suffix}\n`;
     try {
       await mkdir(this.settings.configRoot, { recursive: true, mode: 0o700 });
-      const size = await stat(this.daemonLog).then((status) => status.size, () => 0);
+      const size = await stat(this.daemonLog).then(
+        (status) => status.size,
+        () => 0,
+      );
       if (size > MAX_LOG_BYTES) await rename(this.daemonLog, `${this.daemonLog}.1`);
       await appendFile(this.daemonLog, line, { mode: 0o600 });
     } catch {

@@ -41,9 +41,7 @@ export const workbenchFileServices: StartStep = {
         "workbench/attachment-origins",
         "work-messages/attachment-origins",
         "workbench/project-directory-grants-v1",
-      ].map((area) =>
-        workbenchOwnerDirectory(path.join(host.shell.application.paths.userData, area), owner),
-      ),
+      ].map((area) => workbenchOwnerDirectory(path.join(host.shell.application.paths.userData, area), owner)),
     );
     host.provide(workbenchFiles, files);
     host.services.directories = lazy(async () => (await files.load()).workbench.directories);
