@@ -99,10 +99,7 @@ export class OstrelSessions {
   async write(scope: OstrelScope, workflow: WorkflowLogin, canUseWorkflows: boolean): Promise<void> {
     const applications = await this.#applications(scope);
     if (!applications.includes(scope.applicationId))
-      await this.#storage.write(
-        applicationsName(scope),
-        JSON.stringify([...applications, scope.applicationId]),
-      );
+      await this.#writeApplications(scope, [...applications, scope.applicationId]);
     const session = {
       version: 2,
       workflow,
@@ -120,8 +117,14 @@ export class OstrelSessions {
     await this.#storage.write(sessionName(scope), JSON.stringify({ ...session, isExpired: true }));
   }
 
-  remove(scope: OstrelScope): Promise<void> {
-    return this.#storage.remove(sessionName(scope));
+  async remove(scope: OstrelScope): Promise<void> {
+    await this.#storage.remove(sessionName(scope));
+    const applications = await this.#applications(scope);
+    if (applications.includes(scope.applicationId))
+      await this.#writeApplications(
+        scope,
+        applications.filter((id) => id !== scope.applicationId),
+      );
   }
 
   /** For a member who is gone. */
@@ -130,11 +133,15 @@ export class OstrelSessions {
     const applications = [...(await this.#applications(member)), site?.applicationId ?? ""];
     for (const applicationId of applications) await this.remove({ ...member, applicationId });
     await this.#storage.remove(siteName(member));
-    await this.#storage.remove(applicationsName(member));
   }
 
   async #applications(member: Member): Promise<readonly string[]> {
     return (await this.#read(applicationsName(member), applicationsSchema)) ?? [];
+  }
+
+  #writeApplications(member: Member, ids: readonly string[]): Promise<void> {
+    const name = applicationsName(member);
+    return ids.length > 0 ? this.#storage.write(name, JSON.stringify(ids)) : this.#storage.remove(name);
   }
 
   site(member: Member): Promise<OstrelSite | undefined> {
