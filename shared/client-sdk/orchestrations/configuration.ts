@@ -100,7 +100,7 @@ const firstOf = <Item, Found>(items: readonly Item[], find: (item: Item) => Foun
 };
 
 /** What is wrong with a value, if anything is. */
-function valueProblem(
+export function valueProblem(
   field: ConfigurationField,
   value: unknown,
   effective: ValueRecord,
@@ -158,9 +158,9 @@ export function validateOrchestrationConfiguration(
     return code ? [{ path, code }] : [];
   });
   const reported = new Set(issues.map(({ path }) => path));
-  const further = (complete && findComponent(componentKey)?.validate?.(effective)) || [];
+  const further = (complete && findComponent(componentKey)?.validate?.(effective, configuration)) || [];
   return [...issues, ...further.filter(({ path }) => !reported.has(path))].map((issue) => ({
-    ...issue,
     severity: "error",
+    ...issue,
   }));
 }

@@ -7,6 +7,7 @@ import {
   effectiveConfiguration,
   isMissingValue,
   validateOrchestrationConfiguration,
+  valueProblem,
 } from "./configuration.ts";
 import { refreshHttpParameterProjections } from "./http/parameters.ts";
 
@@ -111,8 +112,11 @@ export function parseOrchestrationConfigurationValue(
   if (!schema) throw new Error("ORCHESTRATION_CONFIGURATION_FIELD_UNKNOWN");
   const value: unknown = schema.type === "string" ? text : JSON.parse(text);
   if (isMissingValue(value)) throw new Error("ORCHESTRATION_CONFIGURATION_VALUE_MISSING");
-  const issues = validateOrchestrationConfiguration(componentKey, { [field]: value }, "DRAFT");
-  if (issues.some(({ path }) => path === field)) throw new Error("ORCHESTRATION_CONFIGURATION_VALUE_INVALID");
+  const only = { [field]: value };
+  const isInvalid =
+    valueProblem(schema, value, effectiveConfiguration(componentKey, only), true) !== undefined ||
+    validateOrchestrationConfiguration(componentKey, only, "DRAFT").length > 0;
+  if (isInvalid) throw new Error("ORCHESTRATION_CONFIGURATION_VALUE_INVALID");
   return value;
 }
 

@@ -98,6 +98,12 @@ export const orchestrationInspectorMessages = defineMessages({
     "기존 내용 바꾸기",
   ],
   "orchestration.apiConfig.merge": ["与现有内容合并", "Merge", "既存の項目と合わせる", "기존 내용과 병합"],
+  "orchestration.apiConfig.rebuild": [
+    "按节点的设置重建",
+    "Rebuild from the settings",
+    "設定から作り直す",
+    "설정에서 다시 만들기",
+  ],
   "orchestration.apiConfig.addChild": [
     "添加下级字段",
     "Add a field below",

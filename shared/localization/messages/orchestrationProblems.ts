@@ -62,6 +62,18 @@ export const orchestrationProblemMessages = defineMessages({
     "データベース接続を選ぶか、ホストとデータベースを入力してください。",
     "데이터베이스 연결을 선택하거나 호스트와 데이터베이스를 입력하세요.",
   ],
+  "orchestration.problem.HTTP_PARAMETER_ROWS_INVALID": [
+    "参数表的层级已损坏。",
+    "The structure of the parameter table is damaged.",
+    "パラメーター表の階層が壊れています。",
+    "매개변수 표의 계층이 손상되었습니다.",
+  ],
+  "orchestration.problem.HTTP_PARAMETER_CONFLICT": [
+    "参数表与节点的设置不一致。",
+    "The parameter table and the step's settings differ.",
+    "パラメーター表とステップの設定が一致しません。",
+    "매개변수 표와 단계의 설정이 다릅니다.",
+  ],
   "orchestration.problem.NOT_SUPPORTED": [
     "目前尚不支持此设置，流程无法运行。",
     "This isn't supported yet, so the flow couldn't run.",

@@ -119,6 +119,8 @@ export const orchestrationSettingMessages = defineMessages({
   ],
   "orchestration.setting.bodyContentType": ["请求体格式", "Body format", "本文の形式", "본문 형식"],
   "orchestration.setting.body": ["请求体", "Body", "本文", "본문"],
+  "orchestration.setting.body_form_data": ["请求体", "Body", "本文", "본문"],
+  "orchestration.setting.body_urlencoded": ["请求体", "Body", "本文", "본문"],
   "orchestration.setting.successBodyPath": [
     "成功标志字段",
     "Field that tells success",

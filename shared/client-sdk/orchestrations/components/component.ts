@@ -69,6 +69,8 @@ export type ConfigurationProblem =
   | "CONDITION_INCOMPLETE"
   | "JOIN_POLICY_CONFLICT"
   | "CONNECTION_REQUIRED"
+  | "HTTP_PARAMETER_ROWS_INVALID"
+  | "HTTP_PARAMETER_CONFLICT"
   /** No part of the platform could run it. */
   | "NOT_SUPPORTED";
 
@@ -120,8 +122,11 @@ export interface OrchestrationComponent {
   readonly aliasFirst?: readonly string[];
   /** The last step towards the canonical form; may change what it is given. */
   readonly canonicalize?: (configuration: ValueRecord) => ValueRecord;
-  /** What the fields' own schemas can't say. Given a configuration with defaults. */
-  readonly validate?: (configuration: ValueRecord) => readonly Omit<ConfigurationIssue, "severity">[];
+  /** What the fields' own schemas can't say. Given a configuration with defaults, and as it is stored. */
+  readonly validate?: (
+    configuration: ValueRecord,
+    stored: ValueRecord,
+  ) => readonly (Omit<ConfigurationIssue, "severity"> & Partial<Pick<ConfigurationIssue, "severity">>)[];
   /** Of a form's field types: how a typed value is read. */
   readonly inputValues?: { readonly types: Readonly<Record<string, { readonly parser: string }>> };
 }

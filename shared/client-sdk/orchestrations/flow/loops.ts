@@ -92,7 +92,7 @@ function nestedInlineLoops(nodes: readonly GraphNode[]): Set<string> {
   );
 }
 
-/** Runs can't repeat an inline loop within another one's body. */
+/** Whether an edit puts an inline loop's body into another loop's. */
 export function introducesNestedInlineLoop(
   before: readonly GraphNode[],
   after: readonly GraphNode[],

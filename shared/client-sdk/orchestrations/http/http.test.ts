@@ -6,6 +6,7 @@ import {
   httpRequestRows,
   pendingSuccessConditionSuggestion,
   setHttpBodyContentType,
+  suggestSuccessCondition,
 } from "./parameters.ts";
 import {
   httpParameterNameIssue,
@@ -56,6 +57,8 @@ test("what the user edits in the rows is what the request is made from", () => {
   expect(asForm["body_urlencoded"]).toMatchObject({ note: "n", order: expect.stringContaining('"id":7') });
   const none = setHttpBodyContentType(asForm["requestParameters"] as HttpParameterRow[], "none", "");
   expect(none).toMatchObject({ headers: {}, bodyMode: "none", body: {} });
+  const edited = setOrchestrationConfigurationField("native.http-request", none, "requestParameters", rows);
+  expect(edited).toMatchObject({ bodyMode: "none", body: {} });
 });
 
 test("a header named constructor stays a row and reaches no object that a command carries", () => {
@@ -161,4 +164,10 @@ test("a suggestion waits for the user only while the response has its field", ()
   };
   expect(pendingSuccessConditionSuggestion(configuration)).toMatchObject({ path: "code", value: "0" });
   expect(pendingSuccessConditionSuggestion({ successConditionSuggestion })).toBeUndefined();
+
+  const example = { data: [], code: 0, msg: "" };
+  expect(
+    pendingSuccessConditionSuggestion({ ...configuration, ...suggestSuccessCondition({}, example) }),
+  ).toEqual({ path: "code", value: "0", valueType: "number", failureMessagePath: "msg" });
+  expect(suggestSuccessCondition({ successBodyPath: "ok" }, example)).toEqual({});
 });

@@ -1,5 +1,6 @@
 import { isUnsafeKey } from "../../results/presentation.ts";
 import { isFilledText, isRecord, isString, type ValueRecord } from "../../validation/values.ts";
+import { valueText } from "../typedValues.ts";
 import {
   httpParameterRowsFromSample,
   readHttpParameterRows,
@@ -150,8 +151,13 @@ export function refreshHttpParameterProjections(
     ? readHttpParameterRows(configuration["responseParameters"])
     : undefined;
   const mode = bodyModeOf(configuration);
-  const keptMode =
-    mode === "raw" || mode === "form-data" || mode === "x-www-form-urlencoded" ? mode : undefined;
+  const isChosen =
+    mode === "raw" ||
+    mode === "form-data" ||
+    mode === "x-www-form-urlencoded" ||
+    // Without that choice, "none" only says that there was nothing to send.
+    (mode === "none" && configuration["bodyContentType"] === "none");
+  const keptMode = isChosen ? mode : undefined;
   return {
     ...configuration,
     ...(request && projectHttpRequestParameters(request, keptMode)),
@@ -215,6 +221,38 @@ export function checkHttpParameters(configuration: ValueRecord): HttpParameterFi
       ? [{ path, code: "HTTP_PARAMETER_CONFLICT" }]
       : [],
   );
+}
+
+/** Fields by which many services tell success, whatever the HTTP status, and what they hold then. */
+const SUCCESS_VALUES = new Map([
+  ["success", ["true"]],
+  ["ok", ["true"]],
+  ["code", ["0", "200"]],
+  ["errcode", ["0"]],
+  ["errno", ["0"]],
+  ["retcode", ["0"]],
+]);
+const MESSAGE_FIELDS = ["message", "msg", "errmsg"];
+
+/** The suggestion that follows from an example response, unless the user has decided already. */
+export function suggestSuccessCondition(configuration: ValueRecord, sample: unknown): ValueRecord {
+  const { successBodyPath: chosen, successConditionSuggestion: former } = configuration;
+  if (!isRecord(sample) || isFilledText(chosen)) return {};
+  const names = Object.keys(sample);
+  const path = names.find((name) =>
+    SUCCESS_VALUES.get(name.toLowerCase())?.includes(valueText(sample[name])),
+  );
+  if (path === undefined || (isRecord(former) && former["path"] === path)) return {};
+  return {
+    successConditionSuggestion: {
+      status: "pending",
+      evidence: "EXAMPLE",
+      path,
+      value: valueText(sample[path]),
+      valueType: typeof sample[path],
+      failureMessagePath: names.find((name) => MESSAGE_FIELDS.includes(name.toLowerCase())) ?? "",
+    },
+  };
 }
 
 export interface SuccessConditionSuggestion {

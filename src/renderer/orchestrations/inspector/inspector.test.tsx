@@ -156,6 +156,18 @@ test("a header named constructor is kept, and no command carries it as a key", a
   expect(sent.length).toBeGreaterThan(10);
 });
 
+test("a parameter table that differs from what is sent is said to, and rebuilt from that", async () => {
+  const requestParameters = [{ id: "a", location: "header", name: "Accept", value: "text/html" }];
+  const sent = { headers: { Accept: "text/plain" } };
+  const { config } = await open([node(1, "native.http-request", { ...sent, requestParameters })]);
+  screen.getByText("The parameter table and the step's settings differ.");
+  await user.click(screen.getByRole("button", { name: "Rebuild from the settings" }));
+  expect(screen.queryByText("The parameter table and the step's settings differ.")).toBeNull();
+  expect(config()).toMatchObject(sent);
+  await user.click(screen.getByRole("radio", { name: /^Header/ }));
+  screen.getByText("text/plain");
+});
+
 test("a branch takes its connections with it", async () => {
   const branches = [
     { id: "a", name: "First", conditions: [] },

@@ -9,6 +9,7 @@ import {
   timeoutSeconds,
   type OrchestrationComponent,
 } from "../component.ts";
+import { checkHttpParameters } from "../../http/parameters.ts";
 
 const body = schemaIn("outputSchema");
 
@@ -71,4 +72,7 @@ export const httpRequest: OrchestrationComponent = {
     authReference: ["api_key"],
     ...errorAliases,
   },
+  // Runs send what the other fields say, whatever the tables show.
+  validate: (_configuration, stored) =>
+    checkHttpParameters(stored).map((finding) => ({ ...finding, severity: "warning" })),
 };

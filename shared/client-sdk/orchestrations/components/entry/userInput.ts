@@ -1,5 +1,5 @@
 import { isString, recordsIn } from "../../../validation/values.ts";
-import { inferSchemaFromSample, type OrchestrationValueSchema } from "../../valueSchemas.ts";
+import { inferSchemaFromSample, type OrchestrationValueSchema, type ValueType } from "../../valueSchemas.ts";
 import { dataOutput, hidden, textOutput, type OrchestrationComponent } from "../component.ts";
 
 /** The types of a start form's fields, and how their values are read from text. */
@@ -30,23 +30,29 @@ const memberProfile = inferSchemaFromSample({
   avatar: null,
 });
 
-function valueSchema(field: Record<string, unknown>): OrchestrationValueSchema {
-  const member = field["memberOutput"] === "object-v1" ? memberProfile : { type: "string" as const };
-  switch (field["type"]) {
-    case "integer":
-    case "number":
-      return { type: "number" };
-    case "boolean":
-      return { type: "boolean" };
-    case "member":
-      return member;
-    case "members":
-      return { type: "array", items: member };
-    case "attachment":
-      return { type: "array" };
+/** What later nodes get of a field. */
+export function userInputValueType({ type, memberOutput }: Record<string, unknown>): ValueType {
+  switch (isFieldType(type) ? types[type].parser : undefined) {
+    case "DECIMAL":
+    case "INTEGER":
+      return "number";
+    case "BOOLEAN":
+      return "boolean";
+    case "REFERENCE_ARRAY_OR_JSON":
+    case "UNIQUE_UUID_ARRAY_OR_JSON":
+      return "array";
+    case "UUID":
+      return memberOutput === "object-v1" ? "object" : "string";
     default:
-      return { type: "string" };
+      return "string";
   }
+}
+
+function valueSchema(field: Record<string, unknown>): OrchestrationValueSchema {
+  const type = userInputValueType(field);
+  const member = field["memberOutput"] === "object-v1" ? memberProfile : { type: "string" as const };
+  if (field["type"] === "member") return member;
+  return field["type"] === "members" ? { type, items: member } : { type };
 }
 
 const fieldsOf = (configuration: Record<string, unknown>) => recordsIn(configuration["fields"]);

@@ -19,7 +19,7 @@ interface JsonImportDialogProps {
   readonly location: HttpParameterLocation;
   /** The whole table is replaced, and each row says where the response has it. */
   readonly isResponse?: boolean;
-  readonly onImport: (rows: readonly HttpParameterRow[]) => void;
+  readonly onImport: (rows: readonly HttpParameterRow[], sample: unknown) => void;
   readonly onClose: () => void;
 }
 
@@ -36,15 +36,16 @@ export function JsonImportDialog({
   const [error, setError] = useState<string>();
 
   function submit() {
+    const sample = parseJson(text);
     let imported: HttpParameterRow[];
     try {
-      imported = httpParameterRowsFromSample(parseJson(text), location);
+      imported = httpParameterRowsFromSample(sample, location);
     } catch {
       return setError(t("orchestration.apiConfig.responseExampleInvalid"));
     }
     const kept = isResponse ? [] : rows.filter((row) => row.location !== location);
     const next = mode === "replace" ? [...kept, ...imported] : mergeHttpParameterRows(rows, imported);
-    onImport(isResponse ? resolveHttpParameterPaths(next) : next);
+    onImport(isResponse ? resolveHttpParameterPaths(next) : next, sample);
     productToast.success(t("orchestration.apiConfig.jsonImportedCount", { count: imported.length }));
     onClose();
   }

@@ -1,17 +1,20 @@
 import {
   HTTP_BODY_CONTENT_TYPES,
+  checkHttpParameters,
   httpBodyContentType,
   httpRequestRows,
   isRawHttpBody,
   pendingSuccessConditionSuggestion,
   resolveSuccessConditionSuggestion,
   setHttpBodyContentType,
+  suggestSuccessCondition,
 } from "@corvane/client-sdk/orchestrations/http/parameters.ts";
 import {
   HTTP_PARAMETER_LOCATIONS,
   httpParameterNameIssues,
   readHttpParameterRows,
   resolveHttpParameterPaths,
+  resultSchemaParameterRows,
   type HttpParameterLocation,
   type HttpParameterRow,
 } from "@corvane/client-sdk/orchestrations/http/rows.ts";
@@ -112,9 +115,28 @@ function Authentication() {
   );
 }
 
+/** The problem of a table, which runs don't read, and what rebuilds it from what they do. */
+function useTableProblem(isOwn: (field: string) => boolean, rebuild: () => void) {
+  const t = useTranslate();
+  const { node, disabled } = useInspector();
+  const finding = checkHttpParameters(node.config).find(({ path }) => isOwn(path));
+  return (
+    finding && {
+      error: t(`orchestration.problem.${finding.code}`),
+      aside: (
+        <TextButton className="text-sm" disabled={disabled} onClick={rebuild}>
+          {t("orchestration.apiConfig.rebuild")}
+        </TextButton>
+      ),
+    }
+  );
+}
+
+const isOfResponse = (field: string) => field === "responseParameters" || field === "outputSchema";
+
 function RequestParameters() {
   const t = useTranslate();
-  const { node, patch, disabled } = useInspector();
+  const { node, patch, run, disabled } = useInspector();
   const { fieldLabel, optionLabel } = useSettingLabels();
   const { config } = node;
   const rows = useMemo(() => httpRequestRows(config), [config]);
@@ -131,6 +153,13 @@ function RequestParameters() {
     );
   const count = (each: HttpParameterLocation) =>
     rows.filter((row) => row.location === each && !row.parentId).length;
+  const problem = useTableProblem(
+    (field) => !isOfResponse(field),
+    () => {
+      const { requestParameters: _rows, ...sent } = config;
+      run([{ type: "UPDATE_NODE", nodeId: node.id, config: sent }]);
+    },
+  );
   return (
     <SettingRow
       field="requestParameters"
@@ -141,6 +170,7 @@ function RequestParameters() {
           </TextButton>
         )
       }
+      {...problem}
     >
       <FieldContext value={undefined}>
         <SegmentedControl
@@ -205,6 +235,12 @@ function Response() {
   const { config } = node;
   const rows = useMemo(() => readHttpParameterRows(config["responseParameters"]) ?? [], [config]);
   const [isImporting, setImporting] = useState(false);
+  const problem = useTableProblem(isOfResponse, () =>
+    set(
+      "responseParameters",
+      resolveHttpParameterPaths(resultSchemaParameterRows({ result_schema: config["outputSchema"] })),
+    ),
+  );
   const suggestion = pendingSuccessConditionSuggestion(config);
   const decide = (accepted: boolean) =>
     patch({
@@ -221,6 +257,7 @@ function Response() {
             {t("orchestration.apiConfig.importJson")}
           </TextButton>
         }
+        {...problem}
       >
         <ParameterRows
           rows={rows}
@@ -234,7 +271,9 @@ function Response() {
             isResponse
             rows={rows}
             location="body"
-            onImport={(next) => set("responseParameters", next)}
+            onImport={(next, sample) =>
+              patch({ responseParameters: next, ...suggestSuccessCondition(config, sample) })
+            }
             onClose={() => setImporting(false)}
           />
         )}
