@@ -175,6 +175,7 @@ export const desktopWorkbenchMessages = defineMessages({
   "desktop.workbench.skillGuidance.manage": ["管理技能", "Manage skills", "スキルを管理", "스킬 관리"],
   "desktop.workbench.toggleOutputs": ["产出", "Outputs", "成果物", "산출물"],
   "desktop.workbench.shareTask": ["分享", "Share", "共有", "공유"],
+  "desktop.workbench.allRuns": ["全部运行", "All runs", "すべての実行", "모든 실행"],
   "desktop.workbench.stopRequested": [
     "正在停止任务…",
     "Stopping the task…",

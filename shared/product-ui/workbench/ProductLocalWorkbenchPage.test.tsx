@@ -403,6 +403,34 @@ test("a task shows what its orchestrations do, until they are done or nobody can
   expect(row().queryByText("Waiting")).toBeNull();
 });
 
+test("all that a task has started can be looked at, however long ago", async () => {
+  const launches = Array.from({ length: 30 }, (_, index) => ({
+    sequence: index + 1,
+    runId: `run-${index + 1}`,
+    orchestrationName: `Flow ${index + 1}`,
+    prompt: "",
+  }));
+  const orchestrations = {
+    load: async () => launches.slice(-10).toReversed(),
+    async history(_session: string, { limit = 0, beforeSequence = launches.length + 1 }) {
+      const items = launches.slice(Math.max(0, beforeSequence - 1 - limit), beforeSequence - 1);
+      return { items, hasEarlier: items[0]?.sequence !== 1, hasLater: false };
+    },
+    subscribe: () => () => {},
+    loadSummaries: async () => ({}),
+    subscribeList: () => () => {},
+  } as unknown as NonNullable<WorkbenchActions["orchestrations"]>;
+  await setUp([task("a")], { orchestrations }, { initialSessionId: "a" });
+  await screen.findByText("Flow 30");
+  expect(screen.queryByText("Flow 27")).toBeNull();
+  await user.click(screen.getByRole("button", { name: "All runs" }));
+  const all = within(await screen.findByRole("dialog", { name: "All runs" }));
+  await all.findByText("Flow 11");
+  await user.click(all.getByRole("button", { name: "Load more" }));
+  await all.findByText("Flow 1");
+  expect(all.getAllByText(/^Flow/)).toHaveLength(30);
+});
+
 test("without a model, a task that the offline assistant understands is put into the composer", async () => {
   const offline = { provider: "CUSTOM", model: OFFLINE_ASSISTANT_MODEL, displayName: "Offline assistant" };
   const { run } = await setUp([], undefined, {

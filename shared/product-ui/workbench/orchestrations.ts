@@ -4,6 +4,8 @@ import type {
 } from "@corvane/client-sdk/messages/orchestrationInputs.ts";
 import { MENTION_TOKEN } from "@corvane/client-sdk/messages/mentionTokens.ts";
 import type {
+  WorkbenchLaunchHistory,
+  WorkbenchLaunchHistoryRequest,
   WorkbenchLaunchSummary,
   WorkbenchOrchestrationLaunch,
   WorkbenchOrchestrationMessage,
@@ -34,6 +36,11 @@ export interface WorkbenchOrchestrations {
   ) => Promise<WorkbenchOrchestrationReceipt>;
   /** The latest first. */
   readonly load: (sessionId: string) => Promise<readonly WorkbenchOrchestrationLaunch[]>;
+  /** Part of all that the conversation has started. */
+  readonly history: (
+    sessionId: string,
+    request: WorkbenchLaunchHistoryRequest,
+  ) => Promise<WorkbenchLaunchHistory>;
   readonly cancel: (sessionId: string, runId: string) => Promise<unknown>;
   readonly subscribe: (sessionId: string, changed: () => void) => () => void;
   /** Of at most 100 sessions, by their ids. */

@@ -5,8 +5,12 @@ import Square from "lucide-react/icons/square";
 import Workflow from "lucide-react/icons/workflow";
 import { useState } from "react";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
+import { TextButton } from "../../components/buttons/TextButton.tsx";
+import { AsyncView } from "../../components/feedback/AsyncView.tsx";
+import { LoadMore } from "../../components/lists/LoadMore.tsx";
+import { Sheet } from "../../components/overlays/Sheet.tsx";
 import { useMutation } from "../../data/useMutation.ts";
-import { useQuery } from "../../data/useQuery.ts";
+import { useCursorQuery, useQuery } from "../../data/useQuery.ts";
 import { ExecutionStateBadge } from "../../executions/ExecutionStateBadge.tsx";
 import { ResultValueView } from "../../executions/ResultValueView.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
@@ -14,6 +18,7 @@ import type { WorkbenchOrchestrations } from "../orchestrations.ts";
 import { useScreen, useScreenState } from "../state/screen.ts";
 
 const SHOWN = 3;
+const PAGE_SIZE = 20;
 
 interface LaunchProps {
   readonly launch: WorkbenchOrchestrationLaunch;
@@ -23,7 +28,7 @@ interface LaunchProps {
 
 function Launch({ launch, sessionId, orchestrations }: LaunchProps) {
   const t = useTranslate();
-  const { orchestrationName, runId, run } = launch;
+  const { orchestrationName, prompt, runId, run } = launch;
   const { RunDetails } = orchestrations;
   const [isOpen, setOpen] = useState(false);
   const cancel = useMutation(() => orchestrations.cancel(sessionId, runId));
@@ -44,6 +49,7 @@ function Launch({ launch, sessionId, orchestrations }: LaunchProps) {
           )}
         </summary>
         <div className="max-h-64 overflow-y-auto py-1.5 empty:hidden" tabIndex={0}>
+          {prompt && <p className="mb-1.5 text-sm wrap-anywhere whitespace-pre-line text-muted">{prompt}</p>}
           {result && <ResultValueView value={result} />}
         </div>
       </details>
@@ -67,14 +73,41 @@ function Launch({ launch, sessionId, orchestrations }: LaunchProps) {
   );
 }
 
-function Launches({
-  sessionId,
-  orchestrations,
-}: {
-  readonly sessionId: string;
-  readonly orchestrations: WorkbenchOrchestrations;
-}) {
+type LaunchesProps = Omit<LaunchProps, "launch">;
+
+/** All that the conversation has started, the latest first. */
+function AllLaunches({ sessionId, orchestrations, onClose }: LaunchesProps & { readonly onClose: () => void }) {
   const t = useTranslate();
+  const launches = useCursorQuery<WorkbenchOrchestrationLaunch, number>({
+    key: ["workbench", "orchestrations", sessionId, "all"],
+    async load(beforeSequence) {
+      const { items, hasEarlier } = await orchestrations.history(sessionId, {
+        limit: PAGE_SIZE,
+        beforeSequence,
+      });
+      return { items: items.toReversed(), nextCursor: hasEarlier ? items[0]?.sequence : undefined };
+    },
+    invalidateOn: [(invalidate) => orchestrations.subscribe(sessionId, invalidate)],
+  });
+  return (
+    <Sheet title={t("desktop.workbench.allRuns")} onClose={onClose}>
+      <AsyncView query={launches}>
+        {(all) => (
+          <ul className="grid gap-1.5">
+            {all.map((launch) => (
+              <Launch key={launch.runId} {...{ launch, sessionId, orchestrations }} />
+            ))}
+          </ul>
+        )}
+      </AsyncView>
+      <LoadMore query={launches} />
+    </Sheet>
+  );
+}
+
+function Launches({ sessionId, orchestrations }: LaunchesProps) {
+  const t = useTranslate();
+  const [isAllOpen, setAllOpen] = useState(false);
   const launches = useQuery({
     key: ["workbench", "orchestrations", sessionId],
     load: () => orchestrations.load(sessionId),
@@ -82,11 +115,25 @@ function Launches({
   });
   if (!launches.data?.length) return undefined;
   return (
-    <ul aria-label={t("quickActions.orchestrations")} className="grid gap-1.5">
-      {launches.data.slice(0, SHOWN).map((launch) => (
-        <Launch key={launch.runId} {...{ launch, sessionId, orchestrations }} />
-      ))}
-    </ul>
+    <>
+      <ul aria-label={t("quickActions.orchestrations")} className="grid gap-1.5">
+        {launches.data.slice(0, SHOWN).map((launch) => (
+          <Launch key={launch.runId} {...{ launch, sessionId, orchestrations }} />
+        ))}
+      </ul>
+      {launches.data.length > SHOWN && (
+        <TextButton className="self-start text-sm" onClick={() => setAllOpen(true)}>
+          {t("desktop.workbench.allRuns")}
+        </TextButton>
+      )}
+      {isAllOpen && (
+        <AllLaunches
+          sessionId={sessionId}
+          orchestrations={orchestrations}
+          onClose={() => setAllOpen(false)}
+        />
+      )}
+    </>
   );
 }
 

@@ -160,6 +160,8 @@ export function createWorkbenchActions(context: ActionContext): WorkbenchActions
         orchestrations.sendWorkbenchOrchestration(workspaceId, sessionId, message),
       load: async (sessionId) =>
         (await orchestrations.loadWorkbenchOrchestrations(workspaceId, sessionId, 1, 10)).items,
+      history: (sessionId, request) =>
+        orchestrations.loadWorkbenchOrchestrationHistory(workspaceId, sessionId, request),
       cancel: (sessionId, runId) =>
         orchestrations.cancelWorkbenchOrchestration(workspaceId, sessionId, runId),
       subscribe: (sessionId, changed) =>
