@@ -76,7 +76,11 @@ function Launch({ launch, sessionId, orchestrations }: LaunchProps) {
 type LaunchesProps = Omit<LaunchProps, "launch">;
 
 /** All that the conversation has started, the latest first. */
-function AllLaunches({ sessionId, orchestrations, onClose }: LaunchesProps & { readonly onClose: () => void }) {
+function AllLaunches({
+  sessionId,
+  orchestrations,
+  onClose,
+}: LaunchesProps & { readonly onClose: () => void }) {
   const t = useTranslate();
   const launches = useCursorQuery<WorkbenchOrchestrationLaunch, number>({
     key: ["workbench", "orchestrations", sessionId, "all"],

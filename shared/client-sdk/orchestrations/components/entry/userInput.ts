@@ -30,22 +30,19 @@ const memberProfile = inferSchemaFromSample({
   avatar: null,
 });
 
+const valueTypes = new Map<string, ValueType>([
+  ["INTEGER", "number"],
+  ["DECIMAL", "number"],
+  ["BOOLEAN", "boolean"],
+  ["REFERENCE_ARRAY_OR_JSON", "array"],
+  ["UNIQUE_UUID_ARRAY_OR_JSON", "array"],
+]);
+
 /** What later nodes get of a field. */
 export function userInputValueType({ type, memberOutput }: Record<string, unknown>): ValueType {
-  switch (isFieldType(type) ? types[type].parser : undefined) {
-    case "DECIMAL":
-    case "INTEGER":
-      return "number";
-    case "BOOLEAN":
-      return "boolean";
-    case "REFERENCE_ARRAY_OR_JSON":
-    case "UNIQUE_UUID_ARRAY_OR_JSON":
-      return "array";
-    case "UUID":
-      return memberOutput === "object-v1" ? "object" : "string";
-    default:
-      return "string";
-  }
+  const parser = isFieldType(type) ? types[type].parser : "TEXT";
+  if (parser === "UUID" && memberOutput === "object-v1") return "object";
+  return valueTypes.get(parser) ?? "string";
 }
 
 function valueSchema(field: Record<string, unknown>): OrchestrationValueSchema {

@@ -5,6 +5,8 @@ import { connectionProblem } from "../connections.ts";
 import { createEntryAndOutputNodeCommands } from "../firstNodes.ts";
 import { importedNodeMatchBadge, orchestrationConnectionLabel } from "../validation/labels.ts";
 import { collectGraphIssues } from "../validation/nodeIssues.ts";
+import { computeBranchEdgeRouting } from "../../layout/edgeRouting.ts";
+import { edgePath } from "./edgePath.ts";
 import { findScopeEntryNode } from "./flow.ts";
 import { frameAround, propagateGroupMoves } from "./groups.ts";
 import { collectDownstreamNodeIds, findFreePositionAfterNode, selectNodesForCopy } from "./placement.ts";
@@ -153,6 +155,28 @@ test("edges are named after the way that they take", () => {
     "Otherwise",
     undefined,
     "On failure",
+  ]);
+});
+
+test("an edge that passes other nodes runs beside them, not behind", () => {
+  const nodes = [
+    { id: "call", x: 0, y: 0 },
+    { id: "ask", x: 0, y: 130 },
+    { id: "end", x: 288, y: 260 },
+  ].map((each) => ({ ...each, width: 240, height: 58 }));
+  const edges = [
+    { id: "1", source: "call", target: "ask", sourcePortOrder: 0 },
+    { id: "2", source: "ask", target: "end", sourcePortOrder: 0 },
+    { id: "3", source: "call", target: "end", sourcePortOrder: 1, branchKind: "ERROR" } as const,
+  ];
+  const route = computeBranchEdgeRouting(nodes, edges, "DOWN", 24)["3"];
+  const ends = { source: { x: 120, y: 58 }, target: { x: 408, y: 260 } };
+  expect(edgePath(ends, "DOWN", route)?.path.match(/L[^LQ]+/g)).toEqual([
+    "L120 74",
+    "L256 82",
+    "L264 216",
+    "L400 224",
+    "L408 260",
   ]);
 });
 

@@ -7,6 +7,8 @@ import type { OrchestrationEdgeRoute } from "../../layout/edgeRouting.ts";
 const RADIUS = 8;
 /** Closer than this, two runs are one. */
 const SAME = 1;
+/** So much further than the target's last source, there is room for a node in between. */
+const PASSED = 100;
 
 export interface EdgeEnds {
   readonly source: OrchestrationPoint;
@@ -56,9 +58,12 @@ function corners({ source, target }: EdgeEnds, route: OrchestrationEdgeRoute | u
   const bend = isWithin(sourceBend) ? sourceBend : undefined;
   const cross = sharedTargetBus ?? forkCross;
   if (cross !== undefined && bend !== undefined) return { turn: bend, lane: cross, entry };
+  const exit = bend ?? source.y + exitOffset;
+  const isLate = isWithin(targetBend) && 2 * targetBend - source.y - target.y > PASSED;
+  if (isLate && exit < targetBend && Math.abs(lane - target.x) >= SAME)
+    return { turn: exit, lane, entry: targetBend };
   // Only branches that pass other nodes have a lane of their own.
   if (separateLane !== undefined && !isWithin(targetBend)) {
-    const exit = bend ?? source.y + exitOffset;
     return isWithin(exit) && entry > exit
       ? { turn: exit, lane, entry }
       : { turn: middle, lane: target.x, entry };
