@@ -38,7 +38,10 @@ function Launch({ launch, sessionId, orchestrations }: LaunchProps) {
       <details className="min-w-0 grow">
         <summary className="flex min-h-7 cursor-pointer items-center gap-2">
           <Workflow aria-hidden="true" className="size-4 shrink-0 text-muted" />
-          <span className="min-w-0 grow truncate">{orchestrationName}</span>
+          <span className="min-w-0 grow truncate">
+            <span>{orchestrationName}</span>
+            <span className="ml-2 text-sm text-muted">{prompt}</span>
+          </span>
           {run && (
             <>
               <span className="text-sm text-muted tabular-nums">
@@ -49,7 +52,6 @@ function Launch({ launch, sessionId, orchestrations }: LaunchProps) {
           )}
         </summary>
         <div className="max-h-64 overflow-y-auto py-1.5 empty:hidden" tabIndex={0}>
-          {prompt && <p className="mb-1.5 text-sm wrap-anywhere whitespace-pre-line text-muted">{prompt}</p>}
           {result && <ResultValueView value={result} />}
         </div>
       </details>
