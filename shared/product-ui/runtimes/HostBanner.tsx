@@ -31,9 +31,12 @@ const COMMANDS = {
 
 /** Those that a restart doesn't mend. */
 const FAILURES: ErrorTable = {
+  DESKTOP_AUTH_REQUIRED: "common.error.sessionExpired",
   DESKTOP_HOST_AUTH_REQUIRED: "common.error.sessionExpired",
   DESKTOP_HOST_CLI_MISSING: "desktop.workbench.error.cliMissing",
   DESKTOP_HOST_CLI_VERSION_MISMATCH: "desktop.workbench.error.cliVersion",
+  DESKTOP_RUNTIME_PROTOCOL_INCOMPATIBLE: "desktop.workbench.error.cliVersion",
+  DESKTOP_RUNTIME_REGISTRATION_AUTH_REQUIRED: "common.error.sessionExpired",
   RUNTIME_IDENTITY_NETWORK_FAILED: "common.error.networkConnection",
   RUNTIME_REGISTRATION_TAKEN_OVER: "work.execution.identity.copied",
   fallback: "runtime.host.failed",

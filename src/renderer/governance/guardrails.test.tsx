@@ -88,6 +88,8 @@ test("several approvals share one decision, and a failed load shows no empty lis
   await open({ listApprovals, resolveApproval });
   await screen.findByText("Guardrails couldn't be loaded");
   expect(screen.queryByRole("tab")).toBeNull();
+  // It is read apart from the lists.
+  await screen.findByRole("switch", { name: /other people's computers/ });
   await user.click(screen.getByRole("button", { name: "Try again" }));
   await user.click(await screen.findByRole("checkbox", { name: /Run one/ }));
   await user.click(screen.getByRole("checkbox", { name: /Run three/ }));

@@ -15,7 +15,7 @@ import { useTranslate } from "../../i18n/useTranslate.ts";
 import type { GovernanceApi } from "../api.ts";
 import { Approvals } from "./Approvals.tsx";
 import { FreezeDialog, Freezes } from "./Freezes.tsx";
-import { Rules, useRuleEdit } from "./Rules.tsx";
+import { CrossComputerSetting, Rules, useRuleEdit } from "./Rules.tsx";
 
 export interface Guardrails {
   readonly policies: readonly GuardrailPolicy[];
@@ -103,6 +103,11 @@ export function ProductGuardrailsPage({
       )}
       {query.error !== undefined && query.error !== null && (
         <GuardrailsLoadFailure message={t("settings.guardrailsUnavailable")} onRetry={query.refetch} />
+      )}
+      {!data && !query.isPending && (
+        <div className="mx-6 shrink-0 rounded-lg border border-line bg-surface">
+          <CrossComputerSetting api={api} location={location} />
+        </div>
       )}
       {query.isPending && <LoadingState />}
       {data && (

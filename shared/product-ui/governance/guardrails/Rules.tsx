@@ -32,7 +32,7 @@ export const EXECUTION_LOCATION_KEY = ["governance", "execution-location"] as co
 
 const NO_POLICY: GuardrailPolicyMutation = { mode: "ENFORCING", defaultEffect: "ALLOW", rules: [] };
 
-function CrossComputerSetting({ api, location }: Pick<RulesProps, "api" | "location">) {
+export function CrossComputerSetting({ api, location }: Pick<RulesProps, "api" | "location">) {
   const t = useTranslate();
   const { data, error } = location;
   const isAllowed = data?.mode === "MEMBER_SELECTABLE";
