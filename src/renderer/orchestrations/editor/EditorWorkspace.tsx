@@ -108,8 +108,13 @@ export function EditorWorkspace({
   useEffect(() => {
     if (focusRequest === 0) return;
     const content = panelContent.current;
-    const field =
+    const first =
       content?.querySelector(`${FIRST_FIELD}[aria-invalid=true]`) ?? content?.querySelector(FIRST_FIELD);
+    // Whoever types an address at once must not choose another method with it.
+    const beside = first?.matches("[data-slot=select-trigger]")
+      ? first.closest("[data-slot=field]")?.querySelector("[role=textbox]")
+      : undefined;
+    const field = beside ?? first;
     if (field instanceof HTMLElement) field.focus();
   }, [focusRequest]);
 

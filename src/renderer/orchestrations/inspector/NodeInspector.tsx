@@ -224,7 +224,7 @@ function Panel({
         if (issue)
           return {
             text: t(`orchestration.problem.${issue.code}`),
-            isQuiet: issue.code === "REQUIRED" && !isAskedFor && !touched.has(field),
+            isQuiet: issue.code.endsWith("REQUIRED") && !isAskedFor && !touched.has(field),
           };
         const text = others.get(field);
         return text === undefined ? undefined : { text, isQuiet: false };
