@@ -44,8 +44,8 @@ export function ChoiceList<Value extends string>({
   const t = useTranslate();
   const [text, setText] = useState("");
   const query = onSearch ? "" : text.trim().toLowerCase();
-  const matches = choices.filter(({ label, description = "" }) =>
-    nameMatchesQuery(`${label} ${description}`.toLowerCase(), query),
+  const matches = choices.filter(({ label, description = "", group = "" }) =>
+    nameMatchesQuery(`${label} ${description} ${group}`.toLowerCase(), query),
   );
   const groups = Map.groupBy(matches.slice(0, MAX_SHOWN_CHOICES), (choice) => choice.group);
   return (
