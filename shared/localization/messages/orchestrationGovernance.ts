@@ -313,6 +313,12 @@ export const orchestrationGovernanceMessages = defineMessages({
   ],
   "orchestration.triggers.misfire.CATCH_UP": ["逐次补齐", "Make up for each", "すべて実行する", "모두 실행"],
   "orchestration.triggers.maxCatchUp": ["最多补齐次数", "At most", "最大回数", "최대 횟수"],
+  "orchestration.triggers.unpublished": [
+    "触发器运行的是已发布的版本。请先发布这个编排。",
+    "Triggers start the published version. Publish this orchestration first.",
+    "トリガーは公開済みのバージョンを開始します。先に公開してください。",
+    "트리거는 게시된 버전을 시작합니다. 먼저 게시하세요.",
+  ],
   "orchestration.triggers.webhookHint": [
     "保存后会显示地址和密钥。每次调用都会用请求内容启动编排。",
     "The address and its secret show once you save. Each call starts the orchestration with what it sends.",

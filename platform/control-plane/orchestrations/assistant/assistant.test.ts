@@ -214,16 +214,23 @@ test("test suites run case by case against one version", async () => {
         {
           name: "Greets",
           inputs: { input: "Ada" },
-          mockOutputs: { n2: { out: "Hello Ada" } },
+          mockOutputs: { n2: { out: "Hello Ada" }, n3: { out: "" } },
           assertions: [
-            { type: "CONTAINS", step: "n3", path: "text", value: "Ada" },
+            { type: "CONTAINS", step: "n4", path: "text", value: "Ada" },
             { type: "RUN_STATUS", value: "COMPLETED" },
           ],
         },
         {
           name: "Wrong",
           inputs: { input: "Bo" },
-          assertions: [{ type: "EQUALS", step: "n3", path: "text", value: "x" }],
+          mockOutputs: { n3: { out: "" } },
+          assertions: [{ type: "EQUALS", step: "n4", path: "text", value: "x" }],
+        },
+        // A step that fails ends the case: nobody is there to go on with it.
+        {
+          name: "Unprepared",
+          inputs: {},
+          assertions: [{ type: "ERROR_CONTAINS", value: "mock_output_required" }],
         },
       ],
     },
@@ -233,11 +240,13 @@ test("test suites run case by case against one version", async () => {
       {
         begin: ["user-input"],
         greet: ["mock-data", { data: "Hi" }],
+        send: ["http-request", { method: "POST", url: "https://example.com" }],
         result: ["output", { template: `{{upstream.${nodeId("greet")}.outputs.out}}` }],
       },
       [
         ["begin", "greet"],
-        ["greet", "result"],
+        ["greet", "send"],
+        ["send", "result"],
       ],
     ),
   );
@@ -256,14 +265,14 @@ test("test suites run case by case against one version", async () => {
     await settled(plane, run?.results[caseIndex]?.testCase.runId ?? "");
     run = (await operate({ type: "GET", suiteId })).suite;
   }
-  expect(run?.results.map(({ status }) => status)).toEqual(["PASSED", "FAILED"]);
+  expect(run?.results.map(({ status }) => status)).toEqual(["PASSED", "FAILED", "PASSED"]);
   expect(run?.results[1]?.checks).toEqual([{ passed: false, actual: "Hi" }]);
 
   // What has been decided outlives its runs.
   plane.sql.run`DELETE FROM orchestration_runs`;
   expect((await operate({ type: "GET", suiteId })).suite?.results[0]?.status).toBe("PASSED");
   const begun = await operate({ type: "BEGIN", suiteId, expectedVersion: 2 });
-  expect(begun.suite?.results.map(({ status }) => status)).toEqual(["PENDING", "PENDING"]);
+  expect(begun.suite?.results.map(({ status }) => status)).toEqual(["PENDING", "PENDING", "PENDING"]);
 });
 
 test("a conversation is kept at its revision, and goes with its orchestration", async () => {

@@ -348,7 +348,8 @@ export async function operateTestSuite(
           originAssertion,
           expectedDefinitionVersion: version,
           debugPolicy: {
-            enabled: true,
+            // Nobody is there to decide about a failed step: it ends the run.
+            enabled: false,
             breakBeforeNodeIds: [],
             conditionalBreakpoints: [],
             mockOutputs: testCase.mockOutputs,

@@ -304,7 +304,10 @@ export class LiveRun implements RunSituation {
       const rawFields = isLoop ? LOOP_RAW_FIELDS : component?.rawFields;
       const context = nodeContext(this, frame, node, state.attempt, component, rawFields);
       state = { ...state, inputs: context.config };
-      const needsApproval = !paused && this.#needsApproval(component, context);
+      const mock = this.content.policy?.mockOutputs[node.id];
+      // What doesn't act needs nobody's approval.
+      const mayAct = !isRecord(mock) && this.content.policy?.allowSideEffects !== false;
+      const needsApproval = !paused && mayAct && this.#needsApproval(component, context);
       if (this.run.steps === 0 || needsApproval || (!paused && this.#stopsBefore(node, context))) {
         if (!paused) this.save(frame, { ...state, status: "PAUSED" });
         if (needsApproval) askForApproval(this.plane, this.run, node, state);
@@ -313,7 +316,6 @@ export class LiveRun implements RunSituation {
       }
       if (this.run.steps !== undefined) this.run = { ...this.run, steps: this.run.steps - 1 };
       const begun = { ...state, status: "RUNNING" } as const;
-      const mock = this.content.policy?.mockOutputs[node.id];
       if (isRecord(mock)) this.complete(frame, begun, this.#mocked(node, mock));
       else if (isLoop) this.#loops.begin(frame, begun, context);
       else if (!component) throw new NodeFailure("ORCHESTRATION_NODE_UNSUPPORTED");

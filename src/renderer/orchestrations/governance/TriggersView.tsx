@@ -4,6 +4,7 @@ import {
   type OrchestrationTriggerPageRequest,
 } from "@corvane/client-sdk/orchestrations/governance/triggers.ts";
 import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
+import { Alert } from "@corvane/product-ui/components/feedback/Alert.tsx";
 import { AsyncView } from "@corvane/product-ui/components/feedback/AsyncView.tsx";
 import { EmptyState } from "@corvane/product-ui/components/feedback/EmptyState.tsx";
 import { SearchField } from "@corvane/product-ui/components/forms/SearchField.tsx";
@@ -195,9 +196,11 @@ export function TriggersView({ canEdit }: { readonly canEdit: boolean }) {
 export function TriggersPanel({
   orchestrationId,
   canEdit,
+  isPublished,
 }: {
   readonly orchestrationId: string;
   readonly canEdit: boolean;
+  readonly isPublished: boolean;
 }) {
   const t = useTranslate();
   const triggers = useTriggers({
@@ -228,6 +231,11 @@ export function TriggersPanel({
             />
           ) : (
             <>
+              {!isPublished && (
+                <Alert tone="warning" className="mx-4 mt-3">
+                  {t("orchestration.triggers.unpublished")}
+                </Alert>
+              )}
               <ul className="min-h-0 grow divide-y divide-line overflow-y-auto px-4">
                 {items.map((trigger) => (
                   <li key={trigger.id} className="flex min-h-14 items-center gap-2.5 py-2">
@@ -236,8 +244,10 @@ export function TriggersPanel({
                       <span className="block truncate font-medium">
                         <TriggerTimes trigger={trigger} />
                       </span>
-                      <span className="block truncate text-sm text-muted">
-                        {trigger.lastFailureCode || !trigger.nextDueAt ? (
+                      <span className="line-clamp-2 text-sm text-muted">
+                        {trigger.lastFailureCode ? (
+                          <LastFiring trigger={trigger} />
+                        ) : !trigger.nextDueAt ? (
                           <>
                             {t("orchestration.triggers.last")} <LastFiring trigger={trigger} />
                           </>

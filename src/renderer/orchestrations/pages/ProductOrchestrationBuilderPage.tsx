@@ -207,7 +207,9 @@ export function ProductOrchestrationBuilderPage({ detail, initialRunId }: Builde
     },
     triggers: {
       title: t("orchestration.triggers.title"),
-      content: <TriggersPanel {...{ orchestrationId, canEdit }} />,
+      content: (
+        <TriggersPanel {...{ orchestrationId, canEdit }} isPublished={summary.activeVersion !== undefined} />
+      ),
     },
     variables: {
       title: t("orchestration.variables.title"),

@@ -96,11 +96,18 @@ export function formatRunElapsed(run: Timed, locale: Locale, t: Translate, now =
 }
 
 export function runHistoryMetadataText(
-  run: Pick<OrchestrationRunSummary, "status" | "mode" | "definitionVersion" | "startedAt" | "endedAt">,
+  run: Pick<
+    OrchestrationRunSummary,
+    "status" | "mode" | "source" | "definitionVersion" | "startedAt" | "endedAt"
+  >,
   locale: Locale,
   t: Translate,
 ): string {
-  const mode = t(`orchestration.runHistory.${run.mode === "SINGLE_NODE" ? "singleNode" : "fullFlow"}`);
+  // Whose rights a trigger's run has says nothing of how it came to start.
+  const mode =
+    run.source === "TRIGGER_DELIVERY"
+      ? t("orchestration.run.source.TRIGGER_DELIVERY")
+      : t(`orchestration.runHistory.${run.mode === "SINGLE_NODE" ? "singleNode" : "fullFlow"}`);
   const version = String(run.definitionVersion);
   return isFinishedRunStatus(run.status) && !Number.isNaN(Date.parse(run.endedAt ?? ""))
     ? t("orchestration.runHistory.metadata", { mode, version, duration: formatRunElapsed(run, locale, t) })

@@ -29,9 +29,9 @@ interface SuiteEditorProps {
   readonly onClose: () => void;
 }
 
-const EXAMPLE = [
+const example = (name: string) => [
   {
-    name: "",
+    name,
     inputs: { input: "" },
     mockOutputs: {},
     assertions: [{ type: "RUN_STATUS", value: "COMPLETED" }],
@@ -53,7 +53,7 @@ export function SuiteEditor({
   const locale = useLocale();
   const { orchestrations: api } = useWorkspaceBridge();
   const [prompt, setPrompt] = useState("");
-  const [text, setText] = useState(() => format(savedCases.length > 0 ? savedCases : EXAMPLE));
+  const [text, setText] = useState(() => format(savedCases.length > 0 ? savedCases : example(t("orchestration.suite.example"))));
   const [isInvalid, setInvalid] = useState(false);
   const [base, setBase] = useState<Omit<TestSuiteProposal, "cases">>({
     baseVersion: definitionVersion,
