@@ -344,12 +344,7 @@ export const orchestrationAssistantMessages = defineMessages({
     "テストは用意したデータで実行され、外部のシステムには影響しません。",
     "테스트는 준비된 데이터로 실행되며 외부 시스템에 영향을 주지 않습니다.",
   ],
-  "orchestration.suite.example": [
-    "能运行到结束",
-    "Runs to the end",
-    "最後まで実行される",
-    "끝까지 실행됨",
-  ],
+  "orchestration.suite.example": ["能运行到结束", "Runs to the end", "最後まで実行される", "끝까지 실행됨"],
   "orchestration.suite.new": ["新建测试", "New tests", "新しいテスト", "새 테스트"],
   "orchestration.suite.newHint": [
     "可以由 AI 生成，也可以自己编写。保存前请检查。",

@@ -53,7 +53,9 @@ export function SuiteEditor({
   const locale = useLocale();
   const { orchestrations: api } = useWorkspaceBridge();
   const [prompt, setPrompt] = useState("");
-  const [text, setText] = useState(() => format(savedCases.length > 0 ? savedCases : example(t("orchestration.suite.example"))));
+  const [text, setText] = useState(() =>
+    format(savedCases.length > 0 ? savedCases : example(t("orchestration.suite.example"))),
+  );
   const [isInvalid, setInvalid] = useState(false);
   const [base, setBase] = useState<Omit<TestSuiteProposal, "cases">>({
     baseVersion: definitionVersion,
