@@ -76,7 +76,7 @@ export function HostBanner({
   actions,
 }: {
   readonly state: HostState;
-  /** The code of what has failed last. */
+  /** The code of what has failed last, unless something beside the banner explains it. */
   readonly failure: string | undefined;
   /** Of this computer, once it is registered. */
   readonly runtimeId: string | undefined;
@@ -131,7 +131,7 @@ export function HostBanner({
           </output>
         </div>
         <p className="text-sm text-muted">
-          {state === "failed" && !current
+          {state === "failed" && !current && failure !== undefined
             ? errorMessage(failure, FAILURES, t)
             : t(current ? `runtime.host.waiting.${current}` : "runtime.workspace.desktopHost.description")}
         </p>

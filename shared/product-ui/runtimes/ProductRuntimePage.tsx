@@ -178,7 +178,12 @@ export function ProductRuntimePage({
         }
       />
       {hostState && (
-        <HostBanner state={hostState} failure={hostFailure} runtimeId={localRuntimeId} actions={actions} />
+        <HostBanner
+          state={hostState}
+          failure={localExecution.repair ? undefined : (hostFailure ?? "")}
+          runtimeId={localRuntimeId}
+          actions={actions}
+        />
       )}
       {localExecution.repair && <LocalExecutionAlert localExecution={localExecution} className="mx-6 mb-4" />}
       <Toolbar end={<IconButton icon={RefreshCw} label={t("common.refresh")} onClick={query.refetch} />}>
