@@ -10,6 +10,7 @@ import { collectGraphIssues, type NodeValidationContext } from "../validation/no
 import { isDrawnAlike } from "./drawnAlike.ts";
 import { defaultNodeSize, type MeasuredSizes } from "./geometry.ts";
 import type { CanvasModel, GraphAnalysis } from "./model.ts";
+import { passNodes } from "./passing.ts";
 
 const QUIET_MS = 120;
 const CLEARANCE = 24;
@@ -48,10 +49,12 @@ export function analyseGraph(
     ...(sizes[node.id] ?? defaultNodeSize(node)),
   }));
   const direction = definition.viewport.layoutDirection ?? "DOWN";
+  const edges = layoutEdges(definition);
+  const routes = computeBranchEdgeRouting(positioned, edges, direction, CLEARANCE);
   return {
     issues,
     edgeIssues,
-    routes: computeBranchEdgeRouting(positioned, layoutEdges(definition), direction, CLEARANCE),
+    routes: passNodes(positioned, edges, direction, CLEARANCE, routes),
   };
 }
 

@@ -9,6 +9,7 @@ import { computeBranchEdgeRouting } from "../../layout/edgeRouting.ts";
 import { edgePath } from "./edgePath.ts";
 import { findScopeEntryNode } from "./flow.ts";
 import { frameAround, propagateGroupMoves } from "./groups.ts";
+import { passNodes } from "./passing.ts";
 import { collectDownstreamNodeIds, findFreePositionAfterNode, selectNodesForCopy } from "./placement.ts";
 import { excludeOwnScopeEntries, subflowPreviewId } from "./scopes.ts";
 import { fitViewportToContent, readSavedCanvasViewport } from "./viewport.ts";
@@ -158,27 +159,31 @@ test("edges are named after the way that they take", () => {
   ]);
 });
 
-test("an edge that passes other nodes runs beside them, not behind", () => {
-  const nodes = [
-    { id: "call", x: 0, y: 0 },
-    { id: "ask", x: 0, y: 130 },
-    { id: "end", x: 288, y: 260 },
-  ].map((each) => ({ ...each, width: 240, height: 58 }));
-  const edges = [
-    { id: "1", source: "call", target: "ask", sourcePortOrder: 0 },
-    { id: "2", source: "ask", target: "end", sourcePortOrder: 0 },
-    { id: "3", source: "call", target: "end", sourcePortOrder: 1, branchKind: "ERROR" } as const,
-  ];
-  const route = computeBranchEdgeRouting(nodes, edges, "DOWN", 24)["3"];
-  const ends = { source: { x: 120, y: 58 }, target: { x: 408, y: 260 } };
-  expect(edgePath(ends, "DOWN", route)?.path.match(/L[^LQ]+/g)).toEqual([
-    "L120 74",
-    "L256 82",
-    "L264 216",
-    "L400 224",
-    "L408 260",
-  ]);
-});
+test.each([
+  // Failures leave at the side.
+  ["ERROR", 288, { x: 240, y: 29 }, ["L240 45", "L400 53", "L408 260"]],
+  ["PRIMARY", 288, { x: 120, y: 58 }, ["L120 74", "L400 82", "L408 260"]],
+  ["PRIMARY", 0, { x: 120, y: 58 }, ["L120 74", "L256 82", "L264 216", "L128 224", "L120 260"]],
+])(
+  "an edge that passes other nodes runs beside them, not behind: %s to %i",
+  (branchKind, x, source, path) => {
+    const nodes = [
+      { id: "call", x: 0, y: 0 },
+      { id: "ask", x: 0, y: 130 },
+      { id: "end", x, y: 260 },
+    ].map((each) => ({ ...each, width: 240, height: 58 }));
+    const edges = [
+      { id: "1", source: "call", target: "ask", sourcePortOrder: 0 },
+      { id: "2", source: "ask", target: "end", sourcePortOrder: 0 },
+      { id: "3", source: "call", target: "end", sourcePortOrder: 1, branchKind },
+    ];
+    const routes = computeBranchEdgeRouting(nodes, edges, "DOWN", 24);
+    const drawn = passNodes(nodes, edges, "DOWN", 24, routes);
+    expect(drawn["2"]).toBe(routes["2"]);
+    const ends = { source, target: { x: x + 120, y: 260 } };
+    expect(edgePath(ends, "DOWN", drawn["3"])?.path.match(/L[^LQ]+/g)).toEqual(path);
+  },
+);
 
 test("problems are found once each, with the setting that they concern", () => {
   const nodes = [

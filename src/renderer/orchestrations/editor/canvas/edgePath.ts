@@ -7,8 +7,6 @@ import type { OrchestrationEdgeRoute } from "../../layout/edgeRouting.ts";
 const RADIUS = 8;
 /** Closer than this, two runs are one. */
 const SAME = 1;
-/** So much further than the target's last source, there is room for a node in between. */
-const PASSED = 100;
 
 export interface EdgeEnds {
   readonly source: OrchestrationPoint;
@@ -19,6 +17,18 @@ export interface EdgePath {
   readonly path: string;
   /** Where its name and its button stand. */
   readonly label: OrchestrationPoint;
+}
+
+/** Of an edge that runs down: where it turns into its lane, and out of it again unless its target is there. */
+export interface EdgeTurns {
+  readonly turn: number;
+  readonly lane: number;
+  readonly entry?: number | undefined;
+}
+
+export interface DrawnRoute extends OrchestrationEdgeRoute {
+  /** Found by the canvas where the route would lead behind a node. */
+  readonly turns?: EdgeTurns;
 }
 
 /** Straight runs with rounded corners. */
@@ -45,25 +55,28 @@ function roundedPath(points: readonly OrchestrationPoint[]): string {
   return path;
 }
 
-/** The corners of an edge that runs down; `undefined` when its target isn't below its source. */
-function corners({ source, target }: EdgeEnds, route: OrchestrationEdgeRoute | undefined) {
+/** Undefined when the target isn't below the source. */
+export function edgeTurns(
+  { source, target }: EdgeEnds,
+  route: DrawnRoute | undefined,
+): EdgeTurns | undefined {
   const room = target.y - source.y;
   if (room < 2 * RADIUS) return undefined;
   const isWithin = (y: number | undefined): y is number => y !== undefined && y > source.y && y < target.y;
   const middle = source.y + room / 2;
-  if (!route) return { turn: middle, lane: target.x, entry: undefined };
+  if (!route) return { turn: middle, lane: target.x };
+  const { turns } = route;
+  if (turns && isWithin(turns.turn) && (turns.entry ?? turns.turn) < target.y)
+    return turns.entry === undefined ? { ...turns, lane: target.x } : turns;
   const { sourceBend, targetBend, forkCross, sharedTargetBus, separateLane, lane, exitOffset, entryOffset } =
     route;
   const entry = target.y - entryOffset;
   const bend = isWithin(sourceBend) ? sourceBend : undefined;
   const cross = sharedTargetBus ?? forkCross;
   if (cross !== undefined && bend !== undefined) return { turn: bend, lane: cross, entry };
-  const exit = bend ?? source.y + exitOffset;
-  const isLate = isWithin(targetBend) && 2 * targetBend - source.y - target.y > PASSED;
-  if (isLate && exit < targetBend && Math.abs(lane - target.x) >= SAME)
-    return { turn: exit, lane, entry: targetBend };
   // Only branches that pass other nodes have a lane of their own.
   if (separateLane !== undefined && !isWithin(targetBend)) {
+    const exit = bend ?? source.y + exitOffset;
     return isWithin(exit) && entry > exit
       ? { turn: exit, lane, entry }
       : { turn: middle, lane: target.x, entry };
@@ -77,11 +90,11 @@ const turned = ({ x, y }: OrchestrationPoint) => ({ x: y, y: x });
 export function edgePath(
   ends: EdgeEnds,
   direction: OrchestrationLayoutDirection,
-  route?: OrchestrationEdgeRoute,
+  route?: DrawnRoute,
 ): EdgePath | undefined {
   const place = direction === "DOWN" ? (point: OrchestrationPoint) => point : turned;
   const [source, target] = [place(ends.source), place(ends.target)];
-  const found = corners({ source, target }, route);
+  const found = edgeTurns({ source, target }, route);
   if (!found) return undefined;
   const { turn, lane, entry } = found;
   const label = place({ x: lane, y: turn });
