@@ -217,7 +217,7 @@ export function ProductOrchestrationBuilderPage({ detail, initialRunId }: Builde
     },
     tests: {
       title: t("orchestration.suite.title"),
-      content: <TestsPanel {...{ definition, canEdit }} />,
+      content: <TestsPanel {...{ definition, canEdit }} onShowRun={(id) => monitor.follow(id)} />,
     },
   };
   const [opened, setOpened] = useState<{ readonly name: "problems" | keyof typeof panels }>();

@@ -8,6 +8,7 @@ import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations
 import type { OrchestrationRunStatus } from "@corvane/client-sdk/orchestrations/records.ts";
 import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
 import { IconButton } from "@corvane/product-ui/components/buttons/IconButton.tsx";
+import { TextButton } from "@corvane/product-ui/components/buttons/TextButton.tsx";
 import { Alert } from "@corvane/product-ui/components/feedback/Alert.tsx";
 import { AsyncView } from "@corvane/product-ui/components/feedback/AsyncView.tsx";
 import { Badge } from "@corvane/product-ui/components/feedback/Badge.tsx";
@@ -38,6 +39,8 @@ import { useSuiteRun } from "./useSuiteRun.ts";
 interface TestsPanelProps {
   readonly definition: OrchestrationDefinition;
   readonly canEdit: boolean;
+  /** On the canvas, with what its steps gave. */
+  readonly onShowRun: (runId: string) => void;
 }
 
 const tones = {
@@ -71,14 +74,12 @@ function useExpectation({ nodes }: Pick<OrchestrationDefinition, "nodes">) {
 function CaseResult({
   result: { status, testCase, checks },
   definition,
-}: {
-  readonly result: OrchestrationTestResult;
-  readonly definition: OrchestrationDefinition;
-}) {
+  onShowRun,
+}: Pick<TestsPanelProps, "definition" | "onShowRun"> & { readonly result: OrchestrationTestResult }) {
   const t = useTranslate();
   const locale = useLocale();
   const expectation = useExpectation(definition);
-  const { name, assertions } = testCase;
+  const { name, assertions, runId } = testCase;
   return (
     <li>
       <details className="group" open={status === "FAILED" || undefined}>
@@ -106,13 +107,25 @@ function CaseResult({
                   {expectation(assertion)}
                   {check?.passed === false && (
                     <span className="line-clamp-4 text-muted">
-                      {t("orchestration.suite.actual", { value: formatDiffValue(check.actual, t, locale) })}
+                      {t("orchestration.suite.actual", {
+                        value:
+                          assertion.type === "RUN_STATUS"
+                            ? runStatusText(check.actual as OrchestrationRunStatus, t)
+                            : formatDiffValue(check.actual, t, locale),
+                      })}
                     </span>
                   )}
                 </span>
               </li>
             );
           })}
+          {runId !== undefined && status !== "EXPIRED" && (
+            <li className="pl-5.5">
+              <TextButton className="text-sm font-normal" onClick={() => onShowRun(runId)}>
+                {t("orchestration.run.details")}
+              </TextButton>
+            </li>
+          )}
         </ul>
       </details>
     </li>
@@ -123,6 +136,7 @@ function Suite({
   suiteId,
   definition,
   canEdit,
+  onShowRun,
   onClose,
 }: TestsPanelProps & { readonly suiteId: string; readonly onClose: () => void }) {
   const t = useTranslate();
@@ -184,6 +198,7 @@ function Suite({
                   key={`${result.testCase.index}:${result.status}`}
                   result={result}
                   definition={definition}
+                  onShowRun={onShowRun}
                 />
               ))}
             </ul>
@@ -222,7 +237,7 @@ const SuiteRow = ({
 };
 
 /** Cases that an orchestration has to pass, run one by one without acting on the outside world. */
-export function TestsPanel({ definition, canEdit }: TestsPanelProps) {
+export function TestsPanel({ definition, canEdit, onShowRun }: TestsPanelProps) {
   const t = useTranslate();
   const locale = useLocale();
   const { orchestrations: api } = useWorkspaceBridge();
@@ -240,6 +255,7 @@ export function TestsPanel({ definition, canEdit }: TestsPanelProps) {
         suiteId={openId}
         definition={definition}
         canEdit={canEdit}
+        onShowRun={onShowRun}
         onClose={() => setOpenId(undefined)}
       />
     );
