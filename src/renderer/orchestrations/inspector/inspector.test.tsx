@@ -168,6 +168,19 @@ test("a parameter table that differs from what is sent is said to, and rebuilt f
   screen.getByText("text/plain");
 });
 
+test("an imported example says when a call has succeeded, if the user agrees", async () => {
+  const { config } = await open([node(1, "native.http-request")]);
+  await user.click(screen.getAllByRole("button", { name: "Import a JSON sample" }).at(-1)!);
+  const dialog = within(screen.getByRole("dialog"));
+  fireEvent.change(dialog.getByRole("textbox", { name: "JSON" }), {
+    target: { value: '{"code":0,"data":1}' },
+  });
+  await user.click(dialog.getByRole("button", { name: "Add" }));
+  await user.click(await screen.findByRole("button", { name: "Use this" }));
+  expect(config()).toMatchObject({ successBodyPath: "code", successBodyValue: "0" });
+  expect(screen.queryByRole("button", { name: "Use this" })).toBeNull();
+});
+
 test("a branch takes its connections with it", async () => {
   const branches = [
     { id: "a", name: "First", conditions: [] },
