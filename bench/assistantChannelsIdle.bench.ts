@@ -2,7 +2,6 @@
 import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { setTimeout as delay } from "node:timers/promises";
 import {
   ASSISTANT_CHANNEL_PROVIDERS,
   type AssistantChannelSnapshot,
@@ -10,11 +9,7 @@ import {
 import { startMessengers } from "../platform/messengers/server.ts";
 import { startSignedInApplication } from "../tests/support/signedInApplication.ts";
 import { until } from "../tests/support/workbench.ts";
-import { reportIdleApplication } from "./support/processTime.ts";
-
-const SETTLE_MS = 10_000;
-/** Six passes over the channels, and what the connections themselves say. */
-const MEASURE_MS = 60_000;
+import { reportIdleApplication, untilIdle } from "./support/processTime.ts";
 
 if (process.platform !== "linux") {
   console.log("skipped: needs /proc");
@@ -49,12 +44,8 @@ try {
   await app.restart();
   for (const provider of ASSISTANT_CHANNEL_PROVIDERS)
     await until(`${provider} is connected again`, () => isConnected(provider));
-  // The page would go on reporting its requests to the test driver.
-  await app.page.context().browser()?.close();
-  await delay(SETTLE_MS);
-  await reportIdleApplication("idle application, three phone channels", MEASURE_MS);
-  // The figure above includes the garbage collection that follows the start.
-  await reportIdleApplication("idle application, three phone channels, from 70 s on", MEASURE_MS);
+  await untilIdle(app.page, "the start");
+  await reportIdleApplication("idle application, three phone channels, from 60 s after its start on");
 } finally {
   addresses.close();
   await phone.close();

@@ -2,14 +2,10 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { startSignedInApplication } from "../tests/support/signedInApplication.ts";
 import { median, report } from "./report.ts";
-import { reportIdleApplication } from "./support/processTime.ts";
+import { reportIdleApplication, untilIdle } from "./support/processTime.ts";
 
 const TABS = 20;
 const ROUTES = ["/inbox", "/projects", "/agents", "/skills", "/members"];
-const SETTLE_MS = 10_000;
-/** The application is idle from then on; before, it still collects what the switching has left. */
-const SETTLED_MS = 60_000;
-const IDLE_MS = 60_000;
 
 await using app = await startSignedInApplication();
 for (let index = 0; index < TABS; index += 1) {
@@ -36,10 +32,6 @@ for (let round = 0; round < 4 * TABS; round += 1) {
 report(`switching among ${TABS} tabs`, median(times), "ms", 50);
 
 if (process.platform === "linux") {
-  // The page would go on reporting its requests to the test driver.
-  await app.page.context().browser()?.close();
-  await delay(SETTLE_MS);
-  const untilIdle = SETTLED_MS - SETTLE_MS;
-  await reportIdleApplication("the first minute after the switching", untilIdle, Infinity);
-  await reportIdleApplication(`idle application with ${TABS} tabs, from 60 s on`, IDLE_MS);
+  await untilIdle(app.page, "the switching");
+  await reportIdleApplication(`idle application with ${TABS} tabs, from 60 s on`);
 }

@@ -1,11 +1,15 @@
 import { execFileSync } from "node:child_process";
 import { readdirSync, readFileSync } from "node:fs";
 import { setTimeout as delay } from "node:timers/promises";
+import type { Page } from "playwright-core";
 import { WORKER_COMMAND } from "@corvane/client-sdk/hostProgram/commandProtocol.ts";
 import { report } from "../report.ts";
 
 /** By what their command lines hold. */
 const ROLES = { host: "host/main.js", worker: WORKER_COMMAND, "agent runtime": "agentic-cli" };
+
+/** Twelve status polls and thirty health checks. */
+const MEASURE_MS = 60_000;
 
 const ticksPerSecond = () => Number(execFileSync("getconf", ["CLK_TCK"], { encoding: "utf8" }));
 
@@ -57,7 +61,7 @@ export function descendantMegabytes(): number {
 }
 
 /** What this process's own descendants use over a while, in percent of one core. */
-export async function idleShare(durationMs: number): Promise<number> {
+export async function idleShare(durationMs = MEASURE_MS): Promise<number> {
   const total = () => sum([...descendantTicks().values()]);
   const before = total();
   await delay(durationMs);
@@ -68,7 +72,11 @@ export async function idleShare(durationMs: number): Promise<number> {
  * What the application that this process has started uses over a while, in percent of one core: host, worker,
  * agent runtime and every process of the browser. The control plane runs in this process. Linux only.
  */
-export async function reportIdleApplication(what: string, durationMs: number, limit = 1): Promise<void> {
+export async function reportIdleApplication(
+  what: string,
+  durationMs = MEASURE_MS,
+  limit = 1,
+): Promise<void> {
   const rate = ticksPerSecond();
   const share = (ticks: number) => (100 * ticks) / rate / (durationMs / 1000);
   const before = descendantTicks();
@@ -83,4 +91,11 @@ export async function reportIdleApplication(what: string, durationMs: number, li
       `${role} ${share(sum(pids.map((pid) => (after.get(pid) ?? 0) - (before.get(pid) ?? 0)))).toFixed(2)}`,
   );
   console.log(`       ${parts.join(", ")}`);
+}
+
+/** The application is idle a minute after its last work; before, it still does what that has put off. */
+export async function untilIdle(page: Page, lastWork: string): Promise<void> {
+  // The page would go on reporting its requests to the test driver.
+  await page.context().browser()?.close();
+  await reportIdleApplication(`the first minute after ${lastWork}`, MEASURE_MS, Infinity);
 }
