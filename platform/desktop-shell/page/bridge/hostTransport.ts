@@ -35,7 +35,8 @@ export class HostTransport {
   /** `windowKey` is the host's, for this window. */
   constructor(windowKey: string) {
     this.#windowKey = windowKey;
-    this.#connect();
+    // The browser notes which lines opened a socket: inside the large script it would parse all of that again.
+    queueMicrotask(() => this.#connect());
   }
 
   /** Spares writing a value of the host's again when it is passed on as it came. */
