@@ -72,11 +72,7 @@ export async function idleShare(durationMs = MEASURE_MS): Promise<number> {
  * What the application that this process has started uses over a while, in percent of one core: host, worker,
  * agent runtime and every process of the browser. The control plane runs in this process. Linux only.
  */
-export async function reportIdleApplication(
-  what: string,
-  durationMs = MEASURE_MS,
-  limit = 1,
-): Promise<void> {
+export async function reportIdleApplication(what: string, durationMs = MEASURE_MS, limit = 1): Promise<void> {
   const rate = ticksPerSecond();
   const share = (ticks: number) => (100 * ticks) / rate / (durationMs / 1000);
   const before = descendantTicks();

@@ -14,18 +14,19 @@ import { DocumentTabs } from "../components/layout/DocumentTabs.tsx";
 import { SplitView } from "../components/layout/SplitView.tsx";
 import { useOwnWidth } from "../components/layout/useOwnWidth.ts";
 import { useQuery } from "../data/useQuery.ts";
+import { useStableCallback, useStableCallbacks } from "../data/useStableCallback.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { OpenWikiContext, type OpenWiki } from "./context.ts";
 import { foldersAbove } from "./entries.ts";
 import { LinksPanel } from "./graph/LinksPanel.tsx";
 import { NoteBar } from "./notes/NoteBar.tsx";
 import { NotePane, type NoteMode } from "./notes/NotePane.tsx";
+import { useShownSession } from "./notes/useShownSession.ts";
 import { useWikiDocuments } from "./notes/useWikiDocuments.ts";
 import { PersonalWikiEmptyState } from "./PersonalWikiEmptyState.tsx";
 import { PersonalWikiFilePreview } from "./reading/PersonalWikiFilePreview.tsx";
 import { useRepositoryActions } from "./dialogs/useRepositoryActions.tsx";
 import type { PersonalWikiPageProps } from "./screen.ts";
-import { StatusLine } from "./tree/StatusLine.tsx";
 import { useEntryActions } from "./tree/useEntryActions.tsx";
 import { WikiSidebar } from "./tree/WikiSidebar.tsx";
 import { isExternalDocument, type PersonalWikiIndexStatus } from "./types.ts";
@@ -50,12 +51,19 @@ export function WikiWorkspace(props: WikiWorkspaceProps) {
   const documents = useWikiDocuments(props, wiki);
   const repositories = useRepositoryActions(props);
   const entries = useEntryActions(props, documents);
-  const { actions } = entries;
   const { element, width } = useOwnWidth();
   const [mode, setMode] = useState<NoteMode>("edit");
   const [wantsLinks, setWantsLinks] = useState<boolean>();
   const [isTreeOpen, setTreeOpen] = useState(false);
   const searchField = useRef<HTMLDivElement>(null);
+  const actions = useStableCallbacks({
+    ...entries.actions,
+    open(...opened: Parameters<typeof entries.actions.open>) {
+      setTreeOpen(false);
+      entries.actions.open(...opened);
+    },
+  });
+  const refetchStatus = useStableCallback(props.refetchStatus);
 
   const { activeTab, sessions, view } = documents;
   const isExternal = document !== undefined && isExternalDocument(document);
@@ -70,6 +78,7 @@ export function WikiWorkspace(props: WikiWorkspaceProps) {
     if (isLoaded) session?.receive(document);
   }, [isLoaded, document, session]);
   const isReading = path !== undefined && isMarkdownPath(path) && (loadingDocument || path !== selectedPath);
+  const shown = useShownSession(session, isReading, sessions.find);
   const found = useQuery({
     key: ["personalWiki", wiki.repositoryId, "entry", path, wiki.revision],
     enabled: path !== undefined && !session && !isReading,
@@ -112,18 +121,18 @@ export function WikiWorkspace(props: WikiWorkspaceProps) {
           <WikiGraph wiki={wiki} path={activeTab?.path} onOpen={documents.openPath} />
         </Suspense>
       );
-    if (session)
+    if (shown)
       return (
         <>
           <NoteBar
-            path={session.document.path}
-            session={session}
+            path={shown.document.path}
+            session={shown}
             back={documents.back}
             forward={documents.forward}
           />
           <NotePane
-            key={`${session.document.repositoryId}:${session.document.path}`}
-            session={session}
+            key={`${shown.document.repositoryId}:${shown.document.path}`}
+            session={shown}
             mode={mode}
             takesFocus={documents.takesFocus}
             onFollow={documents.followLink}
@@ -176,14 +185,9 @@ export function WikiWorkspace(props: WikiWorkspaceProps) {
     <WikiSidebar
       wiki={wiki}
       repositoryMenu={repositories.menu}
-      statusLine={status && <StatusLine status={status} onChanged={props.refetchStatus} />}
-      actions={{
-        ...actions,
-        open(...opened) {
-          setTreeOpen(false);
-          actions.open(...opened);
-        },
-      }}
+      status={status}
+      onStatusChange={refetchStatus}
+      actions={actions}
       selectedPath={path}
       expandedPaths={props.expandedPaths}
       onExpandedPathsChange={props.onExpandedPathsChange}

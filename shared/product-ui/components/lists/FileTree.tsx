@@ -1,6 +1,17 @@
 import { useVirtualizer } from "@tanstack/react-virtual";
 import ChevronRight from "lucide-react/icons/chevron-right";
-import { useEffect, useId, useImperativeHandle, useRef, useState, type ReactNode, type Ref } from "react";
+import {
+  memo,
+  useEffect,
+  useId,
+  useImperativeHandle,
+  useRef,
+  useState,
+  type MouseEvent,
+  type ReactNode,
+  type Ref,
+} from "react";
+import { useStableCallback } from "../../data/useStableCallback.ts";
 import { cn } from "../cn.ts";
 import { isComposing } from "../forms/composition.ts";
 
@@ -38,6 +49,61 @@ interface FileTreeProps {
   readonly onMenu?: (id: string, at: { readonly x: number; readonly y: number }) => void;
   readonly handle?: Ref<FileTreeHandle>;
 }
+
+interface RowProps extends FileTreeRow {
+  readonly elementId: string;
+  /** In pixels from the top of the list. */
+  readonly start: number;
+  readonly isSelected: boolean;
+  readonly isActive: boolean;
+  /** Undefined unless several rows are being chosen. */
+  readonly isChecked: boolean | undefined;
+  readonly onOpen: (id: string, inNewTab: boolean) => void;
+  readonly onMenu: (id: string, event: MouseEvent) => void;
+}
+
+/** Drawn again only when it changes itself: the page beside the tree changes far more often. */
+const Row = memo(function Row(props: RowProps) {
+  const { id, isExpanded, isChecked, onOpen } = props;
+  return (
+    <div
+      id={props.elementId}
+      role="treeitem"
+      aria-level={props.depth + 1}
+      aria-expanded={isExpanded}
+      aria-selected={isChecked ?? props.isSelected}
+      title={props.title}
+      data-active={props.isActive || undefined}
+      className="absolute inset-x-0 top-0 flex cursor-default items-center gap-1.5 rounded-md pr-2 whitespace-nowrap select-none hover:bg-fill/60 aria-selected:bg-accent-soft group-focus-visible/tree:data-active:outline-2 group-focus-visible/tree:data-active:-outline-offset-2"
+      style={{ height: ROW_HEIGHT, translate: `0 ${props.start}px`, paddingLeft: 4 + props.depth * INDENT }}
+      onClick={(event) => onOpen(id, event.ctrlKey || event.metaKey)}
+      onAuxClick={(event) => event.button === 1 && onOpen(id, true)}
+      onContextMenu={(event) => props.onMenu(id, event)}
+    >
+      {isChecked !== undefined && (
+        <input
+          type="checkbox"
+          tabIndex={-1}
+          readOnly
+          checked={isChecked}
+          aria-hidden="true"
+          className="accent-accent"
+        />
+      )}
+      <ChevronRight
+        aria-hidden="true"
+        className={cn(
+          "size-3.5 shrink-0 text-muted transition-transform",
+          isExpanded && "rotate-90",
+          isExpanded === undefined && "invisible",
+        )}
+      />
+      {props.icon}
+      <span className="min-w-0 truncate">{props.name}</span>
+      {props.detail && <span className="min-w-0 shrink-[4] truncate text-sm text-muted">{props.detail}</span>}
+    </div>
+  );
+});
 
 /** Folders and files of any number: only the rows on screen are drawn. One stop of the Tab key. */
 export function FileTree({
@@ -105,6 +171,17 @@ export function FileTree({
     return true;
   }
 
+  const openRow = useStableCallback((id: string, inNewTab: boolean) => {
+    setMarked(id);
+    onOpen(id, inNewTab);
+  });
+  const openMenu = useStableCallback((id: string, event: MouseEvent) => {
+    if (!onMenu) return;
+    event.preventDefault();
+    setMarked(id);
+    onMenu(id, { x: event.clientX, y: event.clientY });
+  });
+
   return (
     <div
       ref={scroller}
@@ -123,56 +200,18 @@ export function FileTree({
       <div role="none" className="relative" style={{ height: virtualizer.getTotalSize() }}>
         {items.map(({ index, start }) => {
           const row = rows[index] as FileTreeRow;
-          const { id, isExpanded, depth } = row;
-          const isChecked = checkedIds?.has(id);
           return (
-            <div
-              key={id}
-              id={`${prefix}${id}`}
-              role="treeitem"
-              aria-level={depth + 1}
-              aria-expanded={isExpanded}
-              aria-selected={isChecked ?? id === selectedId}
-              title={row.title}
-              data-active={index === activeIndex || undefined}
-              className="absolute inset-x-0 top-0 flex cursor-default items-center gap-1.5 rounded-md pr-2 whitespace-nowrap select-none hover:bg-fill/60 aria-selected:bg-accent-soft group-focus-visible/tree:data-active:outline-2 group-focus-visible/tree:data-active:-outline-offset-2"
-              style={{ height: ROW_HEIGHT, translate: `0 ${start}px`, paddingLeft: 4 + depth * INDENT }}
-              onClick={(event) => {
-                setMarked(id);
-                onOpen(id, event.ctrlKey || event.metaKey);
-              }}
-              onAuxClick={(event) => event.button === 1 && onOpen(id, true)}
-              onContextMenu={(event) => {
-                if (!onMenu) return;
-                event.preventDefault();
-                setMarked(id);
-                onMenu(id, { x: event.clientX, y: event.clientY });
-              }}
-            >
-              {checkedIds && (
-                <input
-                  type="checkbox"
-                  tabIndex={-1}
-                  readOnly
-                  checked={isChecked}
-                  aria-hidden="true"
-                  className="accent-accent"
-                />
-              )}
-              <ChevronRight
-                aria-hidden="true"
-                className={cn(
-                  "size-3.5 shrink-0 text-muted transition-transform",
-                  isExpanded && "rotate-90",
-                  isExpanded === undefined && "invisible",
-                )}
-              />
-              {row.icon}
-              <span className="min-w-0 truncate">{row.name}</span>
-              {row.detail && (
-                <span className="min-w-0 shrink-[4] truncate text-sm text-muted">{row.detail}</span>
-              )}
-            </div>
+            <Row
+              key={row.id}
+              {...row}
+              elementId={prefix + row.id}
+              start={start}
+              isSelected={row.id === selectedId}
+              isActive={index === activeIndex}
+              isChecked={checkedIds?.has(row.id)}
+              onOpen={openRow}
+              onMenu={openMenu}
+            />
           );
         })}
       </div>

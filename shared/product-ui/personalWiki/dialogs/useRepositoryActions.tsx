@@ -1,5 +1,6 @@
-import { useState } from "react";
+import { useMemo, useState } from "react";
 import { useConfirm } from "../../components/overlays/useConfirm.tsx";
+import { useStableCallbacks } from "../../data/useStableCallback.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import type { PersonalWikiPageProps } from "../screen.ts";
 import { RepositoryMenu } from "../tree/RepositoryMenu.tsx";
@@ -21,21 +22,17 @@ export function useRepositoryActions(props: PersonalWikiPageProps) {
     if (isConfirmed) await guard(() => props.onRemoveRepository(id));
   }
 
-  const open = () => void guard(props.onOpenRepository);
-  const create = () => setCreating(true);
+  const actions = useStableCallbacks({
+    onSelect: (id: string) => void guard(() => props.onSelectRepository(id)),
+    onOpen: () => void guard(props.onOpenRepository),
+    onCreate: () => setCreating(true),
+    onRemove: (repository: PersonalWikiRepository) => void remove(repository),
+  });
   return {
-    open,
-    create,
-    remove: (repository: PersonalWikiRepository) => void remove(repository),
-    menu: (
-      <RepositoryMenu
-        snapshot={props.snapshot}
-        onSelect={(id) => void guard(() => props.onSelectRepository(id))}
-        onOpen={open}
-        onCreate={create}
-        onRemove={(repository) => void remove(repository)}
-      />
-    ),
+    open: actions.onOpen,
+    create: actions.onCreate,
+    remove: actions.onRemove,
+    menu: useMemo(() => <RepositoryMenu snapshot={props.snapshot} {...actions} />, [props.snapshot, actions]),
     dialog: isCreating && (
       <NameDialog
         title={t("personalWiki.createRepository")}

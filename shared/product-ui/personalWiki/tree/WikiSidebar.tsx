@@ -7,7 +7,7 @@ import PanelTop from "lucide-react/icons/panel-top";
 import Pencil from "lucide-react/icons/pencil";
 import RefreshCw from "lucide-react/icons/refresh-cw";
 import Trash from "lucide-react/icons/trash-2";
-import { useRef, useState, type ReactNode, type RefObject } from "react";
+import { memo, useRef, useState, type ReactNode, type RefObject } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { ErrorState, LoadingState } from "../../components/feedback/AsyncView.tsx";
@@ -28,7 +28,8 @@ import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import type { OpenWiki } from "../context.ts";
 import { foldersAbove, wikiEntryTitle, wikiFolderText } from "../entries.ts";
 import { personalWikiIndexErrorKey } from "../errors.ts";
-import type { PersonalWikiEntry } from "../types.ts";
+import type { PersonalWikiEntry, PersonalWikiIndexStatus } from "../types.ts";
+import { StatusLine } from "./StatusLine.tsx";
 import { useWikiTree } from "./useWikiTree.ts";
 
 export interface WikiEntryActions {
@@ -46,7 +47,8 @@ export interface WikiEntryActions {
 
 interface WikiSidebarProps {
   readonly repositoryMenu: ReactNode;
-  readonly statusLine: ReactNode;
+  readonly status: PersonalWikiIndexStatus | undefined;
+  readonly onStatusChange: () => void;
   readonly actions: WikiEntryActions;
   readonly selectedPath: string | undefined;
   readonly expandedPaths: readonly string[];
@@ -120,8 +122,8 @@ function EntryMenu({
   );
 }
 
-/** The folders and files of the open wiki, and the search for one by its name. */
-export function WikiSidebar(props: WikiSidebarProps & { readonly wiki: OpenWiki }) {
+/** The folders and files of the open wiki, and the search for one by its name. A note opens beside it. */
+export const WikiSidebar = memo(function WikiSidebar(props: WikiSidebarProps & { readonly wiki: OpenWiki }) {
   const { wiki, actions, selectedPath, expandedPaths, onExpandedPathsChange, chosen, onChosenChange } = props;
   const [t, format] = [useTranslate(), useFormat()];
   const [search, setSearch] = useState("");
@@ -305,8 +307,8 @@ export function WikiSidebar(props: WikiSidebarProps & { readonly wiki: OpenWiki 
           </Button>
         </div>
       )}
-      {props.statusLine}
+      {props.status && <StatusLine status={props.status} onChanged={props.onStatusChange} />}
       {menu && <EntryMenu {...menu} actions={actions} onClose={() => setMenu(undefined)} />}
     </section>
   );
-}
+});

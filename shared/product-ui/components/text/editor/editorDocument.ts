@@ -74,8 +74,9 @@ export class EditorDocument {
       this.#view = undefined;
       view.dom.remove();
       if (spareView) return view.destroy();
-      view.setState(EditorState.create());
       spareView = view;
+      // The next text may be shown at once, and takes the place of this one.
+      queueMicrotask(() => spareView === view && view.setState(EditorState.create()));
     };
   }
 
