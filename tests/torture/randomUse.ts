@@ -13,6 +13,7 @@ import path from "node:path";
 import { createInterface } from "node:readline";
 import { setTimeout as delay } from "node:timers/promises";
 import type { ListedRoom } from "@corvane/client-sdk/groupChats/records.ts";
+import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations/graph.ts";
 import type { DesktopProject } from "@corvane/client-sdk/projects/records.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { Page } from "playwright-core";
@@ -25,9 +26,11 @@ import { readFilesBelow } from "../support/files.ts";
 import { addMember } from "../support/members.ts";
 import { seedWorkforce } from "../support/agents.ts";
 import { seedChats } from "../tour/seeds/chats.ts";
+import { contractReview, runnableReview } from "../tour/seeds/contractReview.ts";
 import { seedKnowledge } from "../tour/seeds/knowledgeLibraries.ts";
 import { seedMeetings } from "../tour/seeds/meetings.ts";
-import { seedWorkItems } from "../tour/seeds/workItems.ts";
+import { seedTodayHome } from "../tour/seeds/todayHome.ts";
+import { seedWiki } from "../tour/seeds/wiki.ts";
 import {
   skipIntroductions,
   startSignedInApplication,
@@ -51,9 +54,32 @@ const ROUTES = `/home /home?section=unified /work /work?view=archived /inbox /my
   /runtimes /search /settings /settings/knowledge /settings?tab=ai-model /settings?tab=audit-log
   /settings?tab=desensitization /settings?tab=guardrails /settings?tab=orchestration-settings
   /settings?tab=members /settings?tab=production-logs /settings?tab=unified-todos /usage /billing /value-streams
-  /value-streams?view=settings /wiki /nothing-here /issues/none /runs/%00 /projects/..%2f..%2f /work/%E2%80%AE`.split(
+  /value-streams?view=settings /value-streams?section=dashboard /wiki /data-analysis /notifications
+  /skills/recorder /mcp-hub?mode=oauth /settings/knowledge?view=contributions /settings/knowledge?view=limits
+  /settings?tab=desensitization-admin /settings?tab=digital-companion /settings?tab=general /settings?tab=github
+  /settings?tab=groups /settings?tab=integrations /settings?tab=notifications /settings?tab=open-platform
+  /settings?tab=org-sync /settings?tab=positions /settings?tab=preferences /settings?tab=profile
+  /settings?tab=repositories /settings?tab=tokens /settings?tab=updates /nothing-here
+  /issues/none /runs/%00 /projects/..%2f..%2f /work/%E2%80%AE`.split(
   /\s+/,
 );
+
+/** The page of one record, by the table of its id. */
+const RECORD_ROUTES = {
+  work_items: "/issues/",
+  projects: "/projects/",
+  workers: "/digital-employees/",
+  skills: "/skills/",
+  squads: "/squads/",
+  automations: "/autopilots/",
+  orchestrations: "/orchestrations/",
+  executions: "/runs/",
+  meetings: "/meetings?meeting=",
+  chat_rooms: "/group-chat?room=",
+  knowledge_documents: "/knowledge/documents/",
+  knowledge_libraries: "/knowledge/libraries/",
+  value_flow_instances: "/value-streams?instance=",
+};
 
 const MARK = path.join(tmpdir(), `corvane-injected-${process.pid}`);
 const TEXTS = [
@@ -95,8 +121,9 @@ const TEXTS = [
 const FORBIDDEN =
   /new workspace|新建工作空间|sign.?out|log.?out|quit|close (?:the )?(?:account|window)|delete (?:the )?(?:workspace|account)|leave|minimi|退出|登出|注销|关闭窗口|关闭账号|删除(?:工作区|账号)|离开|最小化|移出|remove from workspace/i;
 
-/** What a host may log while its connection is cut. */
-const EXPECTED = /CONTROL_PLANE_UNREACHABLE|DESKTOP_REALTIME_(?:FALLBACK|DEGRADED)/;
+/** What a host may log while its connection is cut or the control plane is down. */
+const EXPECTED =
+  /CONTROL_PLANE_(?:UNREACHABLE|TIMEOUT)|DESKTOP_REALTIME_(?:FALLBACK|DEGRADED)|AUTH_SERVICE_UNAVAILABLE|CLOUD_SESSIONS_TIMEOUT|GATEWAY_UPSTREAM_ERROR|fetch failed|other side closed/;
 
 const CONTROLS = `(() => {
   const found = [];
@@ -148,7 +175,9 @@ class Findings {
   readonly #start = Date.now();
 
   add(kind: string, text: string, trail: readonly string[] = []): void {
-    const key = `${kind}: ${text}`.replaceAll(/[0-9a-f]{8}-[0-9a-f-]{27}|\d+/g, "#").slice(0, 300);
+    const key = `${kind}: ${text}`
+      .replaceAll(/[0-9a-f]{8}-[0-9a-f-]{27}|[0-9a-f]{32}|\d+/g, "#")
+      .slice(0, 300);
     const count = (this.#counts.get(key) ?? 0) + 1;
     this.#counts.set(key, count);
     if (count > 1) return;
@@ -387,10 +416,19 @@ function desktopUser(
     }
   }
 
+  function anyRoute(): string {
+    if (below(3) > 0) return any(ROUTES);
+    const [table, route] = any(Object.entries(RECORD_ROUTES));
+    const ids = app.plane.database
+      .prepare(`SELECT id FROM ${table} WHERE workspace_id = ?`)
+      .all(app.workspace.id);
+    return ids.length > 0 ? `${route}${String(any(ids)["id"])}` : any(ROUTES);
+  }
+
   async function act(page: Page): Promise<void> {
     const kind = below(16);
     if (kind === 0) {
-      const route = any(ROUTES);
+      const route = anyRoute();
       note(route);
       const id = `tab-${below(8)}`;
       await app.invoke("tabs.apply", app.workspace.id, {
@@ -482,6 +520,20 @@ function desktopUser(
   };
 }
 
+async function seedOrchestration({ invoke, workspace }: SignedInApplication): Promise<void> {
+  const { id } = await invoke<OrchestrationDefinition>(
+    "orchestrations.create",
+    workspace.id,
+    "合同风险登记",
+    "",
+  );
+  const { viewport } = contractReview;
+  const graph = { type: "REPLACE_GRAPH", viewport, ...runnableReview };
+  await invoke("orchestrations.apply", workspace.id, id, graph);
+  const input = { fields: { supplier: "Acme" } };
+  await invoke("orchestrations.startRun", workspace.id, id, input, 2, crypto.randomUUID());
+}
+
 async function playRandomly(minutes: number, seed: number): Promise<void> {
   const findings = new Findings();
   const random = createRandom(seed);
@@ -501,7 +553,10 @@ async function playRandomly(minutes: number, seed: number): Promise<void> {
     controlPlane: plane,
   });
   const workspace = own.workspace;
-  await seedWorkItems(own);
+  await seedTodayHome(own);
+  const wiki = await seedWiki(own);
+  using _wiki = { [Symbol.dispose]: () => rmSync(wiki.parent, { recursive: true, force: true }) };
+  await seedOrchestration(own);
   await seedChats(own);
   await seedMeetings(own);
   await seedKnowledge(own);

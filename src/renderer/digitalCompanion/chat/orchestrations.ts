@@ -1,3 +1,4 @@
+import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import { isFinishedRunStatus } from "@corvane/client-sdk/orchestrations/runInputs.ts";
 import { createSignal } from "@corvane/product-ui/data/signal.ts";
 import type { WorkbenchOrchestrations } from "@corvane/product-ui/workbench/orchestrations.ts";
@@ -8,6 +9,11 @@ const READ_AGAIN_MS = 2000;
 export function polledOrchestrations(own: WorkbenchOrchestrations): WorkbenchOrchestrations {
   const changes = createSignal<void>();
   let timer: ReturnType<typeof setTimeout> | undefined;
+  /** Nobody listens any more once the conversation has been left. */
+  const readAgain = () => {
+    clearTimeout(timer);
+    timer = setTimeout(() => changes.emit(), READ_AGAIN_MS);
+  };
   return {
     ...own,
     async send(sessionId, message) {
@@ -20,12 +26,15 @@ export function polledOrchestrations(own: WorkbenchOrchestrations): WorkbenchOrc
       changes.emit();
     },
     async load(sessionId) {
-      const launches = await own.load(sessionId);
-      clearTimeout(timer);
-      // Nobody listens any more once the conversation has been left.
-      if (launches.some(({ run }) => run && !isFinishedRunStatus(run.status)))
-        timer = setTimeout(() => changes.emit(), READ_AGAIN_MS);
-      return launches;
+      try {
+        const launches = await own.load(sessionId);
+        if (launches.some(({ run }) => run && !isFinishedRunStatus(run.status))) readAgain();
+        return launches;
+      } catch (failure) {
+        // The runs go on while the connection is lost.
+        if (isNetworkConnectionFailure(failure)) readAgain();
+        throw failure;
+      }
     },
     subscribe: (_sessionId, changed) => changes.subscribe(changed),
   };
