@@ -60,9 +60,7 @@ const ROUTES = `/home /home?section=unified /work /work?view=archived /inbox /my
   /settings?tab=groups /settings?tab=integrations /settings?tab=notifications /settings?tab=open-platform
   /settings?tab=org-sync /settings?tab=positions /settings?tab=preferences /settings?tab=profile
   /settings?tab=repositories /settings?tab=tokens /settings?tab=updates /nothing-here
-  /issues/none /runs/%00 /projects/..%2f..%2f /work/%E2%80%AE`.split(
-  /\s+/,
-);
+  /issues/none /runs/%00 /projects/..%2f..%2f /work/%E2%80%AE`.split(/\s+/);
 
 /** The page of one record, by the table of its id. */
 const RECORD_ROUTES = {
