@@ -8,6 +8,21 @@ import { connectProvider, openWorkbenchFolder, SCRIPTED_MODEL, until } from "./s
 
 const WORD = "Quittenmarmelade";
 
+/** All texts of the local storage, and those of each database. */
+const STORED_BY_PAGES = `(async () => {
+  const settled = (request) => new Promise((resolve) => (request.onsuccess = () => resolve(request.result)));
+  const texts = [JSON.stringify(localStorage)];
+  for (const { name } of await indexedDB.databases()) {
+    const database = await settled(indexedDB.open(name));
+    const values = [];
+    for (const store of database.objectStoreNames)
+      values.push(await settled(database.transaction(store).objectStore(store).getAll()));
+    database.close();
+    texts.push(JSON.stringify(values));
+  }
+  return texts;
+})()`;
+
 journey("nothing that was said in a deleted workspace stays on this computer", async ({ app }) => {
   using provider = await startScriptedProvider(() => `${WORD}: noted.`);
   await connectProvider(app, provider);
@@ -19,25 +34,31 @@ journey("nothing that was said in a deleted workspace stays on this computer", a
         ({ file, content }) => !file.includes(`${path.sep}browser${path.sep}`) && content.includes(WORD),
       )
       .map(({ file }) => path.relative(app.instance.userData, file));
-  const drafts = () => page.evaluate<string>("JSON.stringify(localStorage)");
+  const stored = () => page.evaluate<readonly string[]>(STORED_BY_PAGES);
 
   const { run, untilState } = await openWorkbenchFolder(app);
   const { id } = await run(`Remember ${WORD}`);
   await untilState(id, "completed");
-  await app.invoke("digitalCompanion.send", workspace.id, `请记住：我喜欢${WORD}`, SCRIPTED_MODEL);
+  const homeContext = { version: 2, section: "partner", timeZone: "Asia/Shanghai", cards: [] };
+  await app.invoke("digitalCompanion.send", workspace.id, `请记住：我喜欢${WORD}`, SCRIPTED_MODEL, {
+    homeContext,
+  });
   await until("the companion has answered", async () => {
     const conversation = await app.invoke<DigitalCompanionConversation>(
-      "digitalCompanion.conversation",
+      "digitalCompanion.conversationPage",
       workspace.id,
     );
     return conversation.state === "completed";
   });
+  await app.open("/home");
+  await page.locator("[data-slot=today-companion]").getByText(`${WORD}: noted.`).waitFor();
   await app.open("/work");
-  await page.getByRole("textbox").last().fill(`A draft about ${WORD}`);
-  await expect.poll(drafts).toContain(WORD);
+  await page.getByRole("textbox", { name: "消息" }).fill(`A draft about ${WORD}`);
+  const placesWithWord = async () => (await stored()).filter((text) => text.includes(WORD)).length;
+  await expect.poll(placesWithWord).toBe(2);
   expect(files()).not.toEqual([]);
 
   await app.invoke("identity.deleteWorkspace", workspace.id);
   await expect.poll(files).toEqual([]);
-  await expect.poll(drafts).not.toContain(WORD);
+  await expect.poll(placesWithWord).toBe(0);
 });

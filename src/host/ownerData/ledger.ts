@@ -1,5 +1,5 @@
-import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { DeletedIdentity } from "@corvane/client-sdk/identity/deletion.ts";
+import { sameWorkbenchOwner, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { identifier } from "@corvane/client-sdk/validation/schemas.ts";
 import * as z from "zod/mini";
 import type { SignedInState } from "../../shared/identity/authState.ts";
@@ -7,34 +7,31 @@ import { createSerialQueue } from "../../shared/async/serialQueue.ts";
 import { writeFileAtomically } from "../files/atomicWrite.ts";
 import { readJsonFile } from "../files/readJson.ts";
 
-/** A member of a workspace who has worked on this computer. */
-export interface LocalOwner extends WorkbenchOwnerScope {
+/** A member of a workspace whose data is to go, since one of the two was deleted for good. */
+export interface DeletedOwner extends WorkbenchOwnerScope {
   /** Its address: no other one can say what became of them. */
   readonly controlPlane: string;
-}
-
-/** One whose workspace or account has been deleted for good. */
-export interface DeletedOwner extends LocalOwner {
   readonly accountDeleted: boolean;
 }
 
-interface Records {
-  readonly known: readonly LocalOwner[];
-  readonly deleted: readonly DeletedOwner[];
-}
+/**
+ * Of a deleted workspace the record stays, as "removed": what the account's workspaces share is removed with the
+ * account.
+ */
+const STATES = ["present", "workspace-deleted", "account-deleted", "removed"] as const;
 
-const recordsSchema = z.lazy(() => {
-  const owner = {
-    controlPlane: z.string(),
-    tenantId: identifier,
-    workspaceId: identifier,
-    actorId: identifier,
-  };
-  return z.object({
-    known: z.array(z.object(owner)),
-    deleted: z.array(z.object({ ...owner, accountDeleted: z.boolean() })),
-  });
-});
+const recordsSchema = z.lazy(() =>
+  z.array(
+    z.object({
+      controlPlane: z.string(),
+      tenantId: identifier,
+      workspaceId: identifier,
+      actorId: identifier,
+      state: z.enum(STATES),
+    }),
+  ),
+);
+type LocalOwner = Readonly<z.infer<typeof recordsSchema>[number]>;
 
 /**
  * Remembers whose data lies on this computer, since most of it is filed under names that don't tell, and whose
@@ -44,7 +41,7 @@ export class OwnerLedger {
   readonly #file: string;
   readonly #controlPlane: string;
   readonly #inTurn = createSerialQueue();
-  #records: Records | undefined;
+  #owners: readonly LocalOwner[] | undefined;
 
   constructor(file: string, controlPlane: string) {
     this.#file = file;
@@ -52,63 +49,62 @@ export class OwnerLedger {
   }
 
   deleted(): Promise<readonly DeletedOwner[]> {
-    return this.#inTurn(async () => (await this.#read()).deleted);
+    return this.#inTurn(async () =>
+      (await this.#read()).flatMap(({ state, ...owner }) =>
+        state === "workspace-deleted" || state === "account-deleted"
+          ? [{ ...owner, accountDeleted: state === "account-deleted" }]
+          : [],
+      ),
+    );
   }
 
   /** Returns the workspaces that the account no longer has, for whatever reason. */
   remember({ actorId, workspaces }: SignedInState): Promise<readonly string[]> {
     return this.#inTurn(async () => {
-      const { known, deleted } = await this.#read();
+      const owners = await this.#read();
       const controlPlane = this.#controlPlane;
-      const listed = workspaces.map(({ id, tenantId }) => ({
-        controlPlane,
-        tenantId,
-        workspaceId: id,
-        actorId,
-      }));
-      const isKnown = (owner: LocalOwner) => known.some((each) => sameWorkbenchOwner(each, owner));
-      // A stored state may still list a workspace that is gone.
-      const added = listed.filter(
-        (owner) => !isKnown(owner) && !deleted.some((each) => sameWorkbenchOwner(each, owner)),
-      );
-      if (added.length > 0) await this.#write({ known: [...known, ...added], deleted });
-      return known
-        .filter((each) => each.controlPlane === controlPlane && each.actorId === actorId)
-        .map(({ workspaceId }) => workspaceId)
-        .filter((id) => !workspaces.some((workspace) => workspace.id === id));
+      const added = workspaces
+        .map(({ id, tenantId }) => ({ controlPlane, tenantId, workspaceId: id, actorId }))
+        .filter((listed) => !owners.some((owner) => sameWorkbenchOwner(owner, listed)))
+        .map((owner) => ({ ...owner, state: "present" as const }));
+      if (added.length > 0) await this.#write([...owners, ...added]);
+      return owners
+        .filter((owner) => owner.controlPlane === controlPlane && owner.actorId === actorId)
+        .filter(
+          ({ state, workspaceId }) => state === "present" && !workspaces.some(({ id }) => id === workspaceId),
+        )
+        .map(({ workspaceId }) => workspaceId);
     });
   }
 
   markDeleted(identity: DeletedIdentity): Promise<void> {
-    return this.#inTurn(async () => {
-      const { known, deleted } = await this.#read();
-      const accountDeleted = "actorId" in identity;
-      const isDeleted = (owner: LocalOwner) =>
-        owner.controlPlane === this.#controlPlane &&
-        (accountDeleted ? owner.actorId === identity.actorId : owner.workspaceId === identity.workspaceId);
-      const added = known.filter(isDeleted).map((owner) => ({ ...owner, accountDeleted }));
-      if (added.length === 0) return;
-      await this.#write({
-        known: known.filter((owner) => !isDeleted(owner)),
-        deleted: [...deleted, ...added],
-      });
+    return this.#change((owner) => {
+      if (owner.controlPlane !== this.#controlPlane) return owner;
+      if ("actorId" in identity)
+        return owner.actorId === identity.actorId ? { ...owner, state: "account-deleted" } : owner;
+      const isDeleted = owner.state === "present" && owner.workspaceId === identity.workspaceId;
+      return isDeleted ? { ...owner, state: "workspace-deleted" } : owner;
     });
   }
 
-  /** Once nothing is left of the owner. */
-  forget(owner: DeletedOwner): Promise<void> {
-    return this.#inTurn(async () => {
-      const { known, deleted } = await this.#read();
-      await this.#write({ known, deleted: deleted.filter((each) => !sameWorkbenchOwner(each, owner)) });
+  /** Once nothing is left to remove. */
+  settle(deleted: DeletedOwner): Promise<void> {
+    return this.#change((owner) => {
+      if (!sameWorkbenchOwner(owner, deleted)) return owner;
+      return deleted.accountDeleted ? undefined : { ...owner, state: "removed" };
     });
   }
 
-  async #read(): Promise<Records> {
-    return (this.#records ??= (await readJsonFile(this.#file, recordsSchema)) ?? { known: [], deleted: [] });
+  #change(step: (owner: LocalOwner) => LocalOwner | undefined): Promise<void> {
+    return this.#inTurn(async () => this.#write((await this.#read()).flatMap((owner) => step(owner) ?? [])));
   }
 
-  async #write(records: Records): Promise<void> {
-    await writeFileAtomically(this.#file, JSON.stringify(records));
-    this.#records = records;
+  async #read(): Promise<readonly LocalOwner[]> {
+    return (this.#owners ??= (await readJsonFile(this.#file, recordsSchema)) ?? []);
+  }
+
+  async #write(owners: readonly LocalOwner[]): Promise<void> {
+    await writeFileAtomically(this.#file, JSON.stringify(owners));
+    this.#owners = owners;
   }
 }

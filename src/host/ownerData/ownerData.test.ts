@@ -26,7 +26,13 @@ async function computer() {
   async function run(...domains: readonly OwnerData[]) {
     const identityFollowers: IdentityFollower[] = [];
     ledger = openLedger();
-    const ownerData: OwnerData[] = [...domains, ({ workspaceId }) => [path.join(kept, workspaceId)]];
+    const ownerData: OwnerData[] = [
+      ...domains,
+      ({ workspaceId, accountDeleted }) => [
+        path.join(kept, workspaceId),
+        ...(accountDeleted ? [path.join(kept, "shared")] : []),
+      ],
+    ];
     const host = {
       identityFollowers,
       ownerData,
@@ -45,7 +51,8 @@ async function computer() {
     await writeFile(path.join(kept, currentWorkspaceId), "notes");
     return currentWorkspaceId;
   }
-  return { ...desktops, service, work, run, left: async () => new Set(await readdir(kept)) };
+  const share = () => writeFile(path.join(kept, "shared"), "memory");
+  return { ...desktops, service, work, share, run, left: async () => new Set(await readdir(kept)) };
 }
 
 test("what is kept for a workspace goes once it is known to be deleted, and with its account", async () => {
@@ -78,6 +85,19 @@ test("what is kept for a workspace goes once it is known to be deleted, and with
   await service.saveSession(signIn("ann@example.com"));
   await other.deleteAccount();
   expect(await service.refreshStatus()).toEqual({ authenticated: false });
+  await run();
+  expect(await left()).toEqual(new Set());
+});
+
+test("what the workspaces of an account share goes with it, also after the last of them", async () => {
+  const { service, share, work, run, left } = await computer();
+  const id = await work("only");
+  await share();
+  await run();
+  await service.deleteWorkspace(id);
+  await run();
+  expect(await left()).toEqual(new Set(["shared"]));
+  await service.deleteAccount();
   await run();
   expect(await left()).toEqual(new Set());
 });

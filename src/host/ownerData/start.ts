@@ -59,7 +59,7 @@ export const ownerDataRemoval: StartStep = {
     async function finishEarlier(): Promise<void> {
       const ledger = await ledgerFile.load();
       for (const owner of await ledger.deleted())
-        if (!host.quitRequested && (await remove(owner))) await ledger.forget(owner);
+        if (!host.quitRequested && (await remove(owner))) await ledger.settle(owner);
     }
 
     const reconcile = (state: DesktopAuthState) => inTurn(() => follow(state));
