@@ -148,6 +148,8 @@ test("a statement shows its words, and a correction waits for the connection", a
 test("a message in the chat starts the orchestration that it is for", async () => {
   const id = crypto.randomUUID();
   const launch = vi.fn<(...values: unknown[]) => object>(() => ({ launches: [] }));
+  // It has arrived all the same.
+  launch.mockRejectedValueOnce(new Error("CONTROL_PLANE_UNREACHABLE"));
   const { bridge } = fakeBridge({
     app: { info: () => ({ os: "linux" }) },
     digitalCompanion: {
@@ -165,6 +167,10 @@ test("a message in the chat starts the orchestration that it is for", async () =
   await show(<DigitalCompanionChatSurface />, { bridge });
   const text = await screen.findByRole("textbox");
   await user.type(text, `[[@Report](mention://orchestration/${id}) for May{Enter}`);
+  await waitFor(() => expect(launch).toHaveBeenCalledOnce());
+  await waitFor(() => expect(text.textContent).toContain("for May"));
+  await user.type(text, "{Enter}");
   await waitFor(() => expect(pageText()).toContain("among the workbench's tasks"));
   expect(launch.mock.lastCall?.[2]).toMatchObject({ prompt: "for May", targets: [{ id, input: "for May" }] });
+  expect(launch.mock.calls[1]).toEqual(launch.mock.calls[0]);
 });

@@ -43,6 +43,18 @@ async function stageFieldFiles(
   );
 }
 
+interface Launch {
+  /** What the user has written and chosen. */
+  readonly content: string;
+  readonly sessionId: string;
+  readonly messageId: string;
+}
+
+/** The last launch of a screen that got no answer. The same message again then starts nothing twice. */
+const unanswered = new WeakMap<Screen, Launch>();
+
+const describeFile = ({ name, size, lastModified }: File) => [name, size, lastModified];
+
 /**
  * Starts the orchestrations that a message is for. Undefined when it is for an agent; otherwise whether it was sent.
  * Without a task, they begin a conversation that holds nothing else.
@@ -61,7 +73,16 @@ export async function launchOrchestrations(
     const answer = await orchestrations.ask(ids, text);
     if (!answer) return false;
     const { fieldFiles } = answer;
-    const sessionId = session?.id ?? crypto.randomUUID();
+    const content = JSON.stringify(
+      [session?.id, prompt, attachments.map(({ id }) => id), answer.inputs, fieldFiles],
+      (_key, value: unknown) => (value instanceof File ? describeFile(value) : value),
+    );
+    const earlier = unanswered.get(screen);
+    const launch =
+      earlier?.content === content
+        ? earlier
+        : { content, sessionId: session?.id ?? crypto.randomUUID(), messageId: crypto.randomUUID() };
+    const { sessionId, messageId } = launch;
     const redaction = redactionOf(screen, session?.id ?? NEW_TASK_DRAFT);
     const hasFiles =
       attachments.length > 0 || Object.values(fieldFiles).some((fields) => Object.keys(fields).length > 0);
@@ -77,8 +98,9 @@ export async function launchOrchestrations(
     const { generation } = screen;
     const { executionLocation, mode } = screen.state;
     const dedicated = session === undefined || session.sessionContext?.dedicated === true;
+    unanswered.set(screen, launch);
     await orchestrations.send(sessionId, {
-      messageId: crypto.randomUUID(),
+      messageId,
       prompt: text,
       origin: "DESKTOP",
       dedicated,
@@ -92,6 +114,7 @@ export async function launchOrchestrations(
         bodyFileReferences: referencedMessageFiles(bodyFileReferences, attachmentIds),
       })),
     });
+    unanswered.delete(screen);
     if (!session) await show(screen, sessionId, generation);
     return true;
   } catch (error) {
