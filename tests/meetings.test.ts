@@ -6,6 +6,7 @@ import {
   startProviderServer,
   TEST_PROVIDER_KEY,
 } from "../platform/control-plane/models/testing/providerServer.ts";
+import { nextWindow } from "./support/application.ts";
 import { createSpeakingMicrophone } from "./support/microphone.ts";
 import { startSignedInApplication } from "./support/signedInApplication.ts";
 
@@ -33,7 +34,7 @@ test("a recording is heard, read and finished in its window, and survives a cras
     return (await app.invoke<{ items: Meeting[] }>("meetings.request", workspace.id, command)).items[0];
   };
   const record = async (button: string): Promise<Page> => {
-    const opened = app.page.context().waitForEvent("page");
+    const opened = nextWindow(app.page, "meeting-window");
     await app.page.getByRole("button", { name: button, exact: true }).first().click();
     return opened;
   };

@@ -5,6 +5,7 @@ import { startScriptedProvider, type Reply } from "../platform/agent-runtime/tes
 import { addPersonalWikiPage } from "../platform/control-plane/personalWiki/personalWiki.ts";
 import type { PersonalWikiDocument, PersonalWikiLocalSnapshot } from "../src/shared/personalWiki/records.ts";
 import type { PersonalWikiIndexResult } from "../src/shared/personalWiki/wikiIndex.ts";
+import { nextWindow } from "./support/application.ts";
 import { journey } from "./support/journey.ts";
 import { connectProvider, openWorkbenchFolder, until } from "./support/workbench.ts";
 import { seedWiki } from "./tour/seeds/wiki.ts";
@@ -158,9 +159,8 @@ journey(
   async ({ app }) => {
     const { parent, root } = await seedWiki(app);
     onTestFinished(() => rm(parent, { recursive: true, force: true }));
-    const context = app.page.context();
     const file = path.join(root, "Onboarding checklist.md");
-    const opening = context.waitForEvent("page");
+    const opening = nextWindow(app.page, "external-markdown");
     app.instance.start(file);
     const page = await opening;
     // Without a listener the test driver would answer for the shell.

@@ -13,6 +13,7 @@ import {
 } from "../platform/control-plane/models/testing/providerServer.ts";
 import { graphOf, nodeId } from "../platform/control-plane/orchestrations/runs/testing/flows.ts";
 import { scriptBrief } from "../src/main/todayHome/brief/testing/briefScript.ts";
+import { nextWindow } from "./support/application.ts";
 import { createAgent } from "./support/agents.ts";
 import { openExecutions } from "./support/executions.ts";
 import { clickHovered } from "./support/hover.ts";
@@ -188,7 +189,7 @@ test("a day: what a colleague asks for goes from the brief through all hands to 
   await dialog.getByRole("button", { name: "Add 1 item" }).click();
   await dialog.waitFor({ state: "hidden" });
   await press(ann.page, "Meetings");
-  const opened = ann.page.context().waitForEvent("page");
+  const opened = nextWindow(ann.page, "meeting-window");
   await press(ann.page, "Record");
   const recording = await opened;
   await recording

@@ -87,6 +87,10 @@ export function createInstance(
   return instance;
 }
 
+/** The next window of that surface. On a busy machine, the question what to do with a page that hangs can come first. */
+export const nextWindow = (page: Page, surface: string): Promise<Page> =>
+  page.context().waitForEvent("page", (opened) => opened.url().includes(`surface=${surface}`));
+
 /** A toast stays while the pointer is on it, and a test's pointer rests wherever it last clicked. */
 const leaveHoveredToasts = (page: Page) =>
   page.addLocatorHandler(page.locator("[data-sonner-toast]:hover").first(), () => page.mouse.move(0, 0), {
