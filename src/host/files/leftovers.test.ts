@@ -12,6 +12,8 @@ test("what killed processes have left goes after a day, and nothing else", async
     await writeFile(path.join(userData, "tabs", name), "{}");
   for (const name of ["corvane-runtime-handoff-aB3dE6", "corvane-runtime-handoff-notes", "corvane-aB3dE6"])
     await mkdir(path.join(temporary, name));
+  const skill = path.join(userData, "room/.corvane-agentic/runtime/skills", "0".repeat(64));
+  await mkdir(path.join(skill, "files-aB3dE6"), { recursive: true });
   const left = async (hours: number) => {
     await removeLeftovers(userData, { temporary, now: Date.now() + hours * 60 * 60_000 });
     return [...(await readdir(path.join(userData, "tabs"))), ...(await readdir(temporary))].length;
@@ -20,4 +22,7 @@ test("what killed processes have left goes after a day, and nothing else", async
   expect(await left(23)).toBe(6);
   expect(await left(25)).toBe(4);
   expect(await readdir(path.join(userData, "tabs"))).not.toContain(unfinished);
+  expect(await readdir(skill)).toHaveLength(1);
+  await left(31 * 24);
+  expect(await readdir(skill)).toEqual([]);
 });
