@@ -1,4 +1,5 @@
 import { lazy } from "../../shared/async/lazy.ts";
+import { recordDesktopError } from "../diagnostics/log.ts";
 import type { StartStep } from "../lifecycle/host.ts";
 import { workbenchPorts } from "../workbench/ports.ts";
 import { externalMarkdown } from "./externalMarkdown.ts";
@@ -40,6 +41,11 @@ export const personalWiki: StartStep = {
         return indexes.ifLoaded((loaded) => loaded.retainScope(scope));
       },
     });
+    void host.calm
+      .then(async () => {
+        if (!host.quitRequested) await (await import("./ownerData.ts")).removeUnusedIndexes(userData);
+      })
+      .catch((failure: unknown) => recordDesktopError("DESKTOP_PERSONAL_WIKI_INDEX_REMOVAL_FAILED", failure));
     host.quit.atOnce.push(() => indexes.ifLoaded((loaded) => loaded.close()));
   },
 };
