@@ -25,8 +25,8 @@ export interface HomeConversationContext extends CompanionPlace {
   readonly homeContext: () => object;
 }
 
-/** How soon a conversation is read again of which only a copy could be shown. */
-const RETRY_MS = 2000;
+/** How soon a conversation is read again of which only a copy could be shown, and the longest pause after that. */
+const RETRY_MS = { first: 2000, last: 30_000 };
 
 const timeOf = (history: readonly StructuredHistoryEntry[]) => history.at(-1)?.at ?? 0;
 
@@ -42,14 +42,17 @@ export function createHomeConversationActions(context: HomeConversationContext):
 
   const listeners = new Set<Parameters<typeof actions.subscribe>[0]>();
   let retry: ReturnType<typeof setTimeout> | undefined;
+  let retryMs = RETRY_MS.first;
 
   /** The copy may lack the last messages, and nothing else would announce them. */
   function followUp({ sessionId, isCopy }: ReadConversation<DigitalCompanionConversation>): void {
-    if (!isCopy || sessionId === undefined) return;
-    retry ??= setTimeout(() => {
+    if (!isCopy) retryMs = RETRY_MS.first;
+    if (!isCopy || sessionId === undefined || retry !== undefined) return;
+    retry = setTimeout(() => {
       retry = undefined;
       for (const listener of listeners) listener({ sessionId, areas: ["session", "history"] });
-    }, RETRY_MS);
+    }, retryMs);
+    retryMs = Math.min(retryMs * 2, RETRY_MS.last);
   }
 
   function toSessions(page: DigitalCompanionConversation): LocalWorkbenchSession[] {
