@@ -31,6 +31,7 @@ import { useTodayHome } from "../context.ts";
 import { TODOS_KEY } from "../keys.ts";
 import { AutoApprovalSheet } from "../../externalTodos/autoApproval/AutoApprovalSheet.tsx";
 import { ApprovalDrawer } from "../../externalTodos/drawer/ApprovalDrawer.tsx";
+import { readingErrors } from "../../externalTodos/drawer/useDecision.ts";
 import { LoginNotices } from "../../externalTodos/LoginNotices.tsx";
 import { externalTodoSuggestionLabel } from "../../externalTodos/suggestions.ts";
 import { ApprovalDesktop } from "../todos/ApprovalDesktop.tsx";
@@ -76,11 +77,9 @@ function TodoRow({ todo, source }: { readonly todo: ExternalTodo; readonly sourc
   const { discuss, subject } = useTodayHome();
   const { id, title, workflowTypeName, nodeName, initiatorName, receivedAt, dueAt, isRemark } = todo;
   const isPending = isRemark === TODO_PENDING;
-  const open = useMutation(() => source.openSource(id), { errors: ERRORS });
-  const suggest = useMutation(() => source.requestSuggestion(id), {
-    invalidates: [TODOS_KEY],
-    errors: ERRORS,
-  });
+  const errors = readingErrors(todo.systemName, ERRORS.fallback);
+  const open = useMutation(() => source.openSource(id), { errors });
+  const suggest = useMutation(() => source.requestSuggestion(id), { invalidates: [TODOS_KEY], errors });
   const now = useNow(MINUTE_MS);
   const isLate = isPending && dueAt !== undefined && Date.parse(dueAt) < now;
   return (
@@ -267,7 +266,7 @@ function OpenTodo({ source, todoId }: { readonly source: UnifiedTodoSource; read
   const invalidate = useInvalidate();
   const suggest = useMutation(() => source.requestSuggestion(todoId), {
     invalidates: [TODOS_KEY],
-    errors: ERRORS,
+    errors: readingErrors(todo.data?.systemName ?? "", ERRORS.fallback),
   });
   return (
     <AsyncView query={todo} errors={ERRORS}>
