@@ -24,7 +24,7 @@ const sessions = new SqliteJsonlWorkbenchSessionStore(folder);
 const companion = createDigitalCompanionStore(path.join(folder, "none"));
 
 async function recall(): Promise<void> {
-  const rows = await sessions.memoryTranscript(owner.workspaceId, owner);
+  const rows = await sessions.memoryTranscript(owner.workspaceId, owner, undefined, undefined, QUERY);
   await companion.searchTranscript(owner, QUERY, rows);
 }
 
