@@ -53,6 +53,8 @@ export function createShellAuthRuntime(host: DesktopHost): ShellAuthRuntime {
     telemetry: desktopTelemetryConfiguration(),
   };
   const client = createControlPlaneClient(options);
+  /** A client has hundreds of methods, and services ask for theirs with every call. */
+  const workspaceClients = new Map<string, ControlPlaneClient>();
   const fingerprint = new DesktopFingerprintStore(inIdentityDirectory("fingerprint"));
   // Looked up with each call: another step replaces it for the whole process.
   const fetchImpl: typeof fetch = (...request) => globalThis.fetch(...request);
@@ -87,7 +89,12 @@ export function createShellAuthRuntime(host: DesktopHost): ShellAuthRuntime {
     accessTokens: { load: () => service.loadAccessToken() },
     baseUrl,
     client,
-    workspaceClient: (workspaceId) => createControlPlaneClient({ ...options, workspaceId }),
+    workspaceClient(workspaceId) {
+      const known =
+        workspaceClients.get(workspaceId) ?? createControlPlaneClient({ ...options, workspaceId });
+      workspaceClients.set(workspaceId, known);
+      return known;
+    },
   };
 }
 
