@@ -118,7 +118,7 @@ test("each channel gets the answers to its own messages, in turn, with what was 
       toolCall: { id: "t1", title: "Write", kind: "edit", status: "completed" },
       resourceDelta: { version: 1, files: [{ op: "upsert", id: "f1", path: "notes.md", change: "created" }] },
     },
-    { kind: "agent-message", messageId: "a1", text: "Here they are" },
+    { kind: "agent-message", messageId: "a1", text: "Here they are\n\n- [notes.md](attachment://a)" },
   );
   first.end();
   const second = await prompts.next();

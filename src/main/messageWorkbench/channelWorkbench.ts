@@ -21,6 +21,7 @@ import {
   type WorkbenchOwnerScope,
 } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
+import { resultTextWithoutFiles } from "@corvane/client-sdk/workItems/delegationArtifacts.ts";
 import { createTranslator, type Locale } from "@corvane/localization";
 import type { DirectorySelection } from "../../shared/directories/types.ts";
 import { withoutWorkbenchAccess } from "../identity/ownerAccess.ts";
@@ -43,7 +44,7 @@ import {
   type CollectWindows,
 } from "./collecting.ts";
 import type { MessageWorkbenchFiles, MessageWorkbenchSetup } from "./ports.ts";
-import { codeOf, MAX_REPLY_FILES, repliesWithFiles } from "./publishing.ts";
+import { codeOf, MAX_REPLY_FILES, repliesWithFiles, replyFileName, type ReplyFile } from "./publishing.ts";
 import { executionState, isSettledSession, messageExecutionReplies } from "./turns.ts";
 
 export interface ChannelWorkbenchSetup extends Pick<
@@ -684,7 +685,10 @@ export class ChannelWorkbench {
         const range = { fromSequence: place.fromSequence, ended: { state, throughSequence } };
         for (const { content, files } of repliesWithFiles(range, drafts, session)) {
           const fileIds = await this.#upload(name, turn, files);
-          await this.#reply(name, turn, { id: "answer", content, fileIds });
+          // The files follow; a phone can't open the links to them.
+          const names = files.map((file) => ({ fileName: replyFileName(file) }));
+          const text = resultTextWithoutFiles(content, names) || content;
+          await this.#reply(name, turn, { id: "answer", content: text, fileIds });
         }
         return this.#finish(name);
       }
@@ -728,16 +732,13 @@ export class ChannelWorkbench {
     return { id: questionReplyId(questions), content, fileIds: [] };
   }
 
-  async #upload(
-    name: string,
-    turn: ChannelTurn,
-    files: readonly { readonly path: string; readonly name?: string; readonly mediaType?: string }[],
-  ): Promise<string[]> {
+  async #upload(name: string, turn: ChannelTurn, files: readonly ReplyFile[]): Promise<string[]> {
     const ids = new Set<string>();
-    for (const { path, name: givenName, mediaType } of files.slice(0, MAX_REPLY_FILES)) {
+    for (const file of files.slice(0, MAX_REPLY_FILES)) {
+      const { path, mediaType } = file;
       const bytes = await this.#setup.files.readReplyFile(turn.place?.directory ?? "", path);
       if (!bytes) continue;
-      const fileName = (givenName ?? path).split(/[\\/]/).at(-1) || "file";
+      const fileName = replyFileName(file);
       const key = fileKey(bytes, fileName);
       if (turn.uploads[key] === undefined) {
         turn.uploads[key] = await this.#transport(turn).upload(turn.owner, turn.message, {

@@ -242,12 +242,10 @@ export class TurnPublisher {
     return replies;
   }
 
-  async #upload(
-    binding: MessageExecutionBinding,
-    { path, name, mediaType }: ReplyFile,
-  ): Promise<string | undefined> {
+  async #upload(binding: MessageExecutionBinding, file: ReplyFile): Promise<string | undefined> {
+    const { path, mediaType } = file;
     const { files, transport } = this.#setup;
-    const fileName = (name ?? path).split(/[\\/]/).at(-1) || "file";
+    const fileName = replyFileName(file);
     const bytes = await files.readReplyFile(binding.directory, path);
     if (!bytes) return undefined;
     const key = fileKey(bytes, fileName);
@@ -264,11 +262,14 @@ export class TurnPublisher {
   }
 }
 
-interface ReplyFile {
+export interface ReplyFile {
   readonly path: string;
   readonly name?: string;
   readonly mediaType?: string;
 }
+
+export const replyFileName = ({ path, name }: ReplyFile): string =>
+  (name ?? path).split(/[\\/]/).at(-1) || "file";
 
 /** Each answer with the files that go with it. */
 export function repliesWithFiles(
