@@ -115,7 +115,8 @@ function formatBytes(bytes: number, locale: Locale): string {
 /** The two largest units: "350 ms", "42 sec", "3 min 5 sec", "2 hr 10 min". */
 function formatDuration(milliseconds: number, locale: Locale): string {
   const part = (value: number, unit: string) => formatNumber(value, locale, { style: "unit", unit });
-  if (milliseconds < 1000) return part(Math.max(0, Math.round(milliseconds)), "millisecond");
+  if (milliseconds <= 0) return part(0, "second");
+  if (milliseconds < 1000) return part(Math.round(milliseconds), "millisecond");
   const parts = [
     [Math.floor(milliseconds / DAY_MS), "day"],
     [Math.floor(milliseconds / HOUR_MS) % 24, "hour"],

@@ -339,7 +339,7 @@ const texts = {
     "모델이 설정되지 않았습니다(missing API key). 먼저 모델 설정에서 선택하세요.",
   ],
   setup: [
-    "Corvane 智能体使用工作区的模型，本机不保存 API key。\n请在 Corvane 的“设置”中添加模型供应商（或请工作区管理员添加），然后在对话中选择模型。",
+    "Corvane 智能体使用工作空间的模型，本机不保存 API 密钥。\n请在 Corvane 的“设置”中添加模型服务商（或请工作空间管理员添加），然后在对话中选择模型。",
     "Corvane agents use your workspace's models; no API key is stored on this computer.\nAdd a model provider in Corvane's Settings (or ask a workspace administrator to), then choose the model in the conversation.",
     "Corvane のエージェントはワークスペースのモデルを使用し、このコンピューターに API key は保存しません。\nCorvane の「設定」でモデル提供元を追加し（またはワークスペース管理者に依頼し）、会話でモデルを選択してください。",
     "Corvane 에이전트는 워크스페이스의 모델을 사용하며 이 컴퓨터에는 API key를 저장하지 않습니다.\nCorvane의 ‘설정’에서 모델 제공업체를 추가한 뒤(또는 워크스페이스 관리자에게 요청한 뒤) 대화에서 모델을 선택하세요.",

@@ -46,7 +46,7 @@ export const agentKnowledgeMessages = defineMessages({
     "지식 업로드 제한",
   ],
   "agents.knowledge.policy.hint": [
-    "适用于此工作区的所有数字员工。",
+    "适用于此工作空间的所有数字员工。",
     "They apply to every digital employee of this workspace.",
     "このワークスペースのすべてのデジタル社員に適用されます。",
     "이 워크스페이스의 모든 디지털 직원에게 적용됩니다.",
@@ -260,7 +260,7 @@ export const agentKnowledgeMessages = defineMessages({
     "문서를 읽을 수 없습니다.",
   ],
   "agents.knowledge.error.noSemantic": [
-    "此工作区不支持语义检索。",
+    "此工作空间不支持语义检索。",
     "Semantic retrieval isn't available in this workspace.",
     "このワークスペースではセマンティック検索を利用できません。",
     "이 워크스페이스에서는 의미 검색을 사용할 수 없습니다.",

@@ -213,7 +213,12 @@ export const agentsMessages = defineMessages({
     "저장하지 않은 변경 사항",
   ],
   "agents.model.label": ["模型", "Model", "モデル", "모델"],
-  "agents.model.default": ["工作区默认", "Workspace default", "ワークスペースの既定", "워크스페이스 기본값"],
+  "agents.model.default": [
+    "工作空间默认",
+    "Workspace default",
+    "ワークスペースの既定",
+    "워크스페이스 기본값",
+  ],
   "agents.model.unavailable": ["模型不可用", "Model unavailable", "モデル利用不可", "모델 사용 불가"],
   "agents.model.reselect": [
     "此模型已不可用，请选择其他模型。",
@@ -432,7 +437,7 @@ export const agentsMessages = defineMessages({
     "추가할 다른 MCP 서버가 없습니다",
   ],
   "agents.mcp.register": [
-    "登记到工作区",
+    "登记到工作空间",
     "Register for the workspace",
     "ワークスペースに登録",
     "워크스페이스에 등록",
@@ -540,7 +545,7 @@ export const agentsMessages = defineMessages({
     "등록하지 못했습니다.",
   ],
   "agents.governance.moduleDisabled": [
-    "此工作区未启用 Ostrel 治理。",
+    "此工作空间未启用 Ostrel 治理。",
     "Ostrel governance isn't enabled for this workspace.",
     "このワークスペースでは Ostrel ガバナンスが有効になっていません。",
     "이 워크스페이스에서는 Ostrel 거버넌스를 사용하지 않습니다.",

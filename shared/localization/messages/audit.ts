@@ -400,7 +400,7 @@ export const auditMessages = defineMessages({
   "audit.target.workspace": ["工作空间", "workspace", "ワークスペース", "워크스페이스"],
   "audit.target.repository": ["代码仓库", "repository", "リポジトリ", "저장소"],
   "audit.target.apiKey": ["开放平台密钥", "API key", "API キー", "API 키"],
-  "audit.target.modelProvider": ["模型供应商", "model provider", "モデルプロバイダー", "모델 제공업체"],
+  "audit.target.modelProvider": ["模型服务商", "model provider", "モデルプロバイダー", "모델 제공업체"],
   "audit.target.mcpServer": ["MCP 服务器", "MCP server", "MCP サーバー", "MCP 서버"],
   "audit.target.skill": ["技能", "skill", "スキル", "스킬"],
   "audit.target.runtime": ["运行环境", "runtime", "ランタイム", "런타임"],

@@ -29,19 +29,19 @@ export const automationFailuresMessages = defineMessages({
     "{subject}의 모델을 더 이상 사용할 수 없습니다. 다른 모델을 선택하세요.",
   ],
   "automation.failure.AUTOMATION_MODEL_REQUIRED": [
-    "工作区还没有可用的模型。请先连接一个模型。",
+    "工作空间还没有可用的模型。请先连接一个模型。",
     "The workspace has no model yet. Connect one first.",
     "ワークスペースに利用できるモデルがありません。先にモデルを接続してください。",
     "워크스페이스에 사용할 수 있는 모델이 없습니다. 먼저 모델을 연결하세요.",
   ],
   "automation.failure.MEMBERSHIP": [
-    "创建者已不能在此工作区运行任务。",
+    "创建者已不能在此工作空间运行任务。",
     "Its creator can no longer run work in this workspace.",
     "作成者はこのワークスペースで作業を実行できなくなりました。",
     "만든 사람이 이 워크스페이스에서 더 이상 작업을 실행할 수 없습니다.",
   ],
   "automation.failure.GOVERNANCE_ACTION_DENIED": [
-    "工作区的安全规则不允许这样做。",
+    "工作空间的安全规则不允许这样做。",
     "A guardrail of the workspace doesn't allow this.",
     "ワークスペースのガードレールで許可されていません。",
     "워크스페이스의 가드레일이 이를 허용하지 않습니다.",
@@ -53,7 +53,7 @@ export const automationFailuresMessages = defineMessages({
     "관리자가 모든 에이전트를 정지한 상태였습니다.",
   ],
   "automation.failure.GOVERNANCE_APPROVAL_REQUIRED": [
-    "工作区的安全规则要求先获得批准。",
+    "工作空间的安全规则要求先获得批准。",
     "A guardrail of the workspace wants this approved first.",
     "ワークスペースのガードレールにより、先に承認が必要です。",
     "워크스페이스의 가드레일에 따라 먼저 승인이 필요합니다.",

@@ -301,7 +301,7 @@ export const connectorsMessages = defineMessages({
     "서버가 도구 목록 제공을 거부했습니다.",
   ],
   "connectors.error.sharedSecret": [
-    "工作区共享的服务器不能保存密钥，请改用本机变量。",
+    "工作空间共享的服务器不能保存密钥，请改用本机变量。",
     "A server that the workspace shares cannot store secrets. Use a local variable instead.",
     "ワークスペース共有のサーバーにはシークレットを保存できません。ローカル変数を使ってください。",
     "워크스페이스가 공유하는 서버에는 시크릿을 저장할 수 없습니다. 로컬 변수를 사용하세요.",

@@ -380,7 +380,7 @@ export const desensitizationErrorMessages = defineMessages({
     "다른 파일을 처리하거나 엔진을 업데이트하고 있습니다. 잠시 후 다시 시도하세요.",
   ],
   "desensitization.error.scopeChanged": [
-    "账号或工作区已改变，没有发送。",
+    "账号或工作空间已改变，没有发送。",
     "The account or workspace has changed. Nothing was sent.",
     "アカウントまたはワークスペースが変わったため、送信しませんでした。",
     "계정 또는 워크스페이스가 바뀌어 보내지 않았습니다.",
@@ -530,7 +530,7 @@ export const desensitizationErrorMessages = defineMessages({
     "켜져 있는 규칙이나 감지 유형이 없습니다.",
   ],
   "desensitization.v2.tenantDisabled": [
-    "这个工作区没有开启脱敏。",
+    "这个工作空间没有开启脱敏。",
     "Redaction is off in this workspace.",
     "このワークスペースではマスキングがオフです。",
     "이 워크스페이스에서는 비식별 처리가 꺼져 있습니다.",

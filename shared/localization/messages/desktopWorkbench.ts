@@ -163,7 +163,7 @@ export const desktopWorkbenchMessages = defineMessages({
   "desktop.workbench.section.intelligence": ["智能总览", "Overview", "概要", "개요"],
   "desktop.workbench.section.skills": ["技能", "Skills", "スキル", "스킬"],
   "desktop.workbench.section.mcpHub": ["连接器", "Connectors", "コネクタ", "커넥터"],
-  "desktop.workbench.section.wiki": ["个人知识库", "Wiki", "Wiki", "위키"],
+  "desktop.workbench.section.wiki": ["个人 Wiki", "Wiki", "Wiki", "위키"],
   "desktop.workbench.section.runtime": ["运行时", "Runtimes", "ランタイム", "런타임"],
   "desktop.workbench.section.settings": ["设置", "Settings", "設定", "설정"],
   "desktop.workbench.skillGuidance.text": [

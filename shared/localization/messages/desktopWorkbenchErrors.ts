@@ -32,7 +32,7 @@ export const desktopWorkbenchErrorMessages = defineMessages({
     "이 대화의 컨텍스트를 복원할 수 없습니다. 새 작업에서 계속하세요.",
   ],
   "desktop.workbench.error.identityChanged": [
-    "账号或工作区已切换。请回到原来的工作区查看结果。",
+    "账号或工作空间已切换。请回到原来的工作空间查看结果。",
     "The account or workspace has changed. Go back to the earlier workspace to see how it went.",
     "アカウントまたはワークスペースが切り替わりました。結果は元のワークスペースで確認してください。",
     "계정 또는 워크스페이스가 바뀌었습니다. 결과는 이전 워크스페이스에서 확인하세요.",

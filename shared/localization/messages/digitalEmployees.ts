@@ -355,7 +355,7 @@ export const digitalEmployeesMessages = defineMessages({
     "연결을 저장했습니다",
   ],
   "digitalEmployees.knowledgeLibraries.empty": [
-    "工作区还没有知识库",
+    "工作空间还没有知识库",
     "The workspace has no libraries",
     "ライブラリはありません",
     "라이브러리가 없습니다",

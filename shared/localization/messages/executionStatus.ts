@@ -27,7 +27,7 @@ export const executionStatusMessages = defineMessages({
     "실행이 중단되었습니다. 다시 시도하기 전에 이미 수행된 내용을 확인하세요.",
   ],
   "executionStatus.EXECUTION_MODEL_UNAVAILABLE": [
-    "所选模型在此工作区不可用。",
+    "所选模型在此工作空间不可用。",
     "The selected model is not available in this workspace.",
     "選択したモデルはこのワークスペースでは利用できません。",
     "선택한 모델은 이 워크스페이스에서 사용할 수 없습니다.",
@@ -51,7 +51,7 @@ export const executionStatusMessages = defineMessages({
     "커넥터가 이 컴퓨터의 환경 변수를 사용하지만 대화에서만 읽을 수 있습니다. 값을 커넥터에 직접 입력하세요.",
   ],
   "executionStatus.GOVERNANCE_ACTION_DENIED": [
-    "工作区的安全护栏不允许此智能体在后台运行。",
+    "工作空间的安全护栏不允许此智能体在后台运行。",
     "The workspace's guardrails don't let this agent work in the background.",
     "ワークスペースのガードレールにより、このエージェントはバックグラウンドで実行できません。",
     "워크스페이스의 가드레일이 이 에이전트의 백그라운드 실행을 허용하지 않습니다.",

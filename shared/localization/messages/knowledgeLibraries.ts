@@ -14,7 +14,7 @@ export const knowledgeLibraryMessages = defineMessages({
   "knowledgeCenter.allStatuses": ["全部状态", "Any status", "すべての状態", "모든 상태"],
   "knowledgeCenter.visibility": ["可见范围", "Who can read it", "閲覧できる人", "볼 수 있는 사람"],
   "knowledgeCenter.visibility.workspace": [
-    "工作区成员",
+    "工作空间成员",
     "Whole workspace",
     "ワークスペース全員",
     "워크스페이스 전체",

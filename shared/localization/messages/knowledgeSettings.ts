@@ -76,7 +76,7 @@ export const knowledgeSettingsMessages = defineMessages({
     "이 라이브러리의 파일 크기 제한(MB)",
   ],
   "knowledgeCenter.fileSizeHint": [
-    "留空则使用工作区的上限。",
+    "留空则使用工作空间的上限。",
     "Leave it empty for the workspace's own limits.",
     "空欄の場合はワークスペースの上限を使います。",
     "비워 두면 워크스페이스 제한을 사용합니다.",

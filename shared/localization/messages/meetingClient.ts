@@ -345,7 +345,7 @@ export const meetingClientMessages = defineMessages({
     "이 회의는 더 이상 존재하지 않습니다.",
   ],
   "meetingClient.error.serviceUnavailable": [
-    "这个工作区暂时不能使用会议。",
+    "这个工作空间暂时不能使用会议。",
     "Meetings aren’t available in this workspace right now.",
     "このワークスペースでは現在、会議を使えません。",
     "이 워크스페이스에서는 지금 회의를 사용할 수 없습니다.",

@@ -184,7 +184,7 @@ export const memoryHubMessages = defineMessages({
     "민감한 정보가 있음",
   ],
   "memoryHub.importReason.governed": [
-    "工作区不允许",
+    "工作空间不允许",
     "Not allowed in this workspace",
     "ワークスペースで許可されていません",
     "워크스페이스에서 허용되지 않음",

@@ -9,7 +9,7 @@ export const modelFailureMessages = defineMessages({
     "다른 모델을 선택하거나 관리자에게 권한을 요청하세요. 이 모델은 사용이 허용되지 않았습니다.",
   ],
   "modelFailure.MODEL_ADDRESS_INVALID": [
-    "请在模型设置中检查供应商的地址：该地址没有提供对话服务。",
+    "请在模型设置中检查服务商的地址：该地址没有提供对话服务。",
     "Check the provider's address in the model settings: no chat service answers there.",
     "モデル設定でプロバイダーのアドレスを確認してください。そのアドレスにはチャットサービスがありません。",
     "모델 설정에서 제공업체 주소를 확인하세요. 해당 주소에 대화 서비스가 없습니다.",
@@ -27,7 +27,7 @@ export const modelFailureMessages = defineMessages({
     "작업을 더 작게 나누어 다시 시도하세요. 모델의 답변이 너무 길어 받을 수 없습니다.",
   ],
   "modelFailure.MODEL_BALANCE_EMPTY": [
-    "请为模型供应商的账户充值，或改用其他模型：账户余额不足。",
+    "请为模型服务商的账户充值，或改用其他模型：账户余额不足。",
     "Top up the account with the model provider, or choose another model: its balance is used up.",
     "モデルプロバイダーのアカウントに残高を追加するか、別のモデルを選んでください。残高が不足しています。",
     "모델 제공업체 계정을 충전하거나 다른 모델을 선택하세요. 잔액이 부족합니다.",
@@ -45,7 +45,7 @@ export const modelFailureMessages = defineMessages({
     "다른 모델을 선택하거나 민감한 내용을 빼세요. 워크스페이스의 가드레일이 이 호출을 거부했습니다.",
   ],
   "modelFailure.MODEL_CONTENT_REFUSED": [
-    "请换一种说法再试：模型供应商的内容规则拦截了这次请求。",
+    "请换一种说法再试：模型服务商的内容规则拦截了这次请求。",
     "Put it differently and try again: the provider's content rules stopped this request.",
     "言い方を変えてお試しください。モデルプロバイダーのコンテンツ規則によりリクエストが止められました。",
     "다르게 표현해 다시 시도하세요. 모델 제공업체의 콘텐츠 규칙이 요청을 막았습니다.",
@@ -57,19 +57,19 @@ export const modelFailureMessages = defineMessages({
     "/compact를 보내 대화를 정리한 뒤 계속하세요. 모델이 읽을 수 있는 길이를 넘었습니다.",
   ],
   "modelFailure.MODEL_KEY_REFUSED": [
-    "请在模型设置中填写有效的 API key：供应商拒绝了当前的 key。",
+    "请在模型设置中更换 API 密钥，服务商拒绝了当前的密钥。",
     "Enter a valid API key in the model settings: the provider refused the current one.",
     "モデル設定で有効な API キーを入力してください。現在のキーはプロバイダーに拒否されました。",
     "모델 설정에서 유효한 API 키를 입력하세요. 제공업체가 현재 키를 거부했습니다.",
   ],
   "modelFailure.MODEL_NOT_FOUND": [
-    "请改用其他模型：供应商没有此模型，或已将其下线。",
+    "请改用其他模型：服务商没有此模型，或已将其下线。",
     "Choose another model: the provider doesn't know this one, or has retired it.",
     "別のモデルを選んでください。プロバイダーにこのモデルがないか、提供が終了しています。",
     "다른 모델을 선택하세요. 제공업체에 이 모델이 없거나 제공이 종료되었습니다.",
   ],
   "modelFailure.MODEL_OVERLOADED": [
-    "请稍后发送“继续”，或改用其他模型：模型供应商目前过载或出现故障。",
+    "请稍后发送“继续”，或改用其他模型：模型服务商目前过载或出现故障。",
     "Continue in a few minutes, or choose another model: the provider is overloaded or out of order.",
     "数分後に「続けて」と送るか、別のモデルを選んでください。プロバイダーが混雑しているか、障害が起きています。",
     "몇 분 뒤 “계속”이라고 보내거나 다른 모델을 선택하세요. 제공업체가 과부하이거나 장애가 있습니다.",
@@ -81,13 +81,13 @@ export const modelFailureMessages = defineMessages({
     "이미지를 보여 주려면 비전을 지원하는 모델을 선택하세요. 현재 모델은 이미지를 받지 않습니다.",
   ],
   "modelFailure.MODEL_RATE_LIMITED": [
-    "请稍后发送“继续”，或改用其他模型：供应商暂时不再接受更多请求。",
+    "请稍后发送“继续”，或改用其他模型：服务商暂时不再接受更多请求。",
     "Continue a little later, or choose another model: the provider takes no more requests for now.",
     "しばらくしてから「続けて」と送るか、別のモデルを選んでください。プロバイダーがこれ以上のリクエストを受け付けていません。",
     "잠시 후 “계속”이라고 보내거나 다른 모델을 선택하세요. 제공업체가 지금은 요청을 더 받지 않습니다.",
   ],
   "modelFailure.MODEL_REQUEST_REFUSED": [
-    "请重试或改用其他模型：模型供应商未能处理这次请求。",
+    "请重试或改用其他模型：模型服务商未能处理这次请求。",
     "Try again or choose another model: the provider couldn't process this request.",
     "もう一度試すか、別のモデルを選んでください。プロバイダーがリクエストを処理できませんでした。",
     "다시 시도하거나 다른 모델을 선택하세요. 제공업체가 요청을 처리하지 못했습니다.",
@@ -112,13 +112,13 @@ export const modelFailureMessages = defineMessages({
   ],
 
   "modelFailure.waiting.MODEL_OVERLOADED": [
-    "模型供应商繁忙，正在等待",
+    "模型服务商繁忙，正在等待",
     "Waiting: the model provider is busy",
     "モデルプロバイダーの混雑が収まるのを待っています",
     "모델 제공업체가 혼잡하여 대기 중",
   ],
   "modelFailure.waiting.MODEL_RATE_LIMITED": [
-    "已达供应商的请求频率上限，正在等待",
+    "已达服务商的请求频率上限，正在等待",
     "Waiting: the provider's rate limit is reached",
     "プロバイダーのリクエスト上限に達したため待っています",
     "제공업체의 요청 한도에 도달해 대기 중",
@@ -130,7 +130,7 @@ export const modelFailureMessages = defineMessages({
     "모델에 다시 연결하는 중",
   ],
   "modelFailure.until": [
-    "供应商要求等到 {time}。",
+    "服务商要求等到 {time}。",
     "The provider asks to wait until {time}.",
     "プロバイダーは {time} まで待つよう求めています。",
     "제공업체가 {time}까지 기다리도록 요청했습니다.",
@@ -142,7 +142,7 @@ export const modelFailureMessages = defineMessages({
     "{duration} 후 재시도",
   ],
   "modelFailure.waited": [
-    "等待模型供应商",
+    "等待模型服务商",
     "Waited for the model provider",
     "モデルプロバイダーを待機",
     "모델 제공업체 대기",

@@ -14,7 +14,7 @@ export const notificationCenterMessages = defineMessages({
   "notificationCenter.source.AUTOMATION": ["自动化", "Automations", "オートメーション", "자동화"],
   "notificationCenter.source.REMINDER": ["提醒", "Reminders", "リマインダー", "리마인더"],
   "notificationCenter.source.INTEGRATION": ["集成", "Integrations", "連携", "연동"],
-  "notificationCenter.source.WORKSPACE": ["工作区", "Workspace", "ワークスペース", "워크스페이스"],
+  "notificationCenter.source.WORKSPACE": ["工作空间", "Workspace", "ワークスペース", "워크스페이스"],
   "notificationCenter.unreadCount": [
     "{count} 条未读",
     "{count} unread",
@@ -31,7 +31,7 @@ export const notificationCenterMessages = defineMessages({
   "notificationCenter.archive": ["归档", "Archive", "アーカイブ", "보관"],
   "notificationCenter.archiveAll": ["全部归档", "Archive all", "すべてアーカイブ", "모두 보관"],
   "notificationCenter.archiveAllHint": [
-    "此工作区的所有通知（包括未读和被筛选掉的）都会归档，之后可在“已归档”中恢复。",
+    "此工作空间的所有通知（包括未读和被筛选掉的）都会归档，之后可在“已归档”中恢复。",
     "Every notification in this workspace is archived, including unread and filtered ones. You can restore them from Archived.",
     "未読や絞り込みで非表示のものを含め、このワークスペースのすべての通知をアーカイブします。「アーカイブ済み」から復元できます。",
     "읽지 않았거나 필터로 숨겨진 알림을 포함해 이 워크스페이스의 모든 알림을 보관합니다. “보관됨”에서 복원할 수 있습니다.",

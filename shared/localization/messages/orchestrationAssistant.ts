@@ -94,7 +94,7 @@ export const orchestrationAssistantMessages = defineMessages({
     "어시스턴트에는 사용할 수 있는 AI 모델이 필요합니다.",
   ],
   "orchestration.assistant.disabled": [
-    "此工作区已关闭构建助手。",
+    "此工作空间已关闭构建助手。",
     "The assistant is switched off in this workspace.",
     "このワークスペースではアシスタントがオフになっています。",
     "이 워크스페이스에서는 어시스턴트가 꺼져 있습니다.",

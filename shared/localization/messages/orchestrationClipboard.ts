@@ -35,7 +35,7 @@ export const orchestrationClipboardMessages = defineMessages({
     "클립보드에 노드가 없습니다.",
   ],
   "orchestration.clipboard.scopeDenied": [
-    "这些节点来自其他工作区，无法粘贴到此处。",
+    "这些节点来自其他工作空间，无法粘贴到此处。",
     "These nodes come from another workspace and can't be pasted here.",
     "別のワークスペースのノードはここに貼り付けられません。",
     "다른 워크스페이스의 노드는 여기에 붙여넣을 수 없습니다.",

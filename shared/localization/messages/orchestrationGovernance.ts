@@ -5,7 +5,7 @@ export const orchestrationGovernanceMessages = defineMessages({
   "orchestration.operationCompleted": ["操作已完成。", "Done.", "完了しました。", "완료했습니다."],
 
   "orchestration.refusal.ORCHESTRATION_COST_LIMIT_REACHED": [
-    "本月编排费用已达到工作区上限，不再开始新的运行。",
+    "本月编排费用已达到工作空间上限，不再开始新的运行。",
     "Orchestrations have reached the workspace's cost limit of this month, so no run starts.",
     "今月の費用上限に達したため、新しい実行は開始できません。",
     "이번 달 비용 한도에 도달하여 새 실행을 시작할 수 없습니다.",
@@ -53,7 +53,7 @@ export const orchestrationGovernanceMessages = defineMessages({
     "이 단계는 더 이상 응답을 기다리지 않습니다.",
   ],
   "orchestration.refusal.ORCHESTRATION_NODE_LIMIT": [
-    "流程的步骤数超过了工作区上限。",
+    "流程的步骤数超过了工作空间上限。",
     "The flow has more steps than the workspace allows.",
     "ステップ数がワークスペースの上限を超えています。",
     "단계 수가 워크스페이스 한도를 넘었습니다.",
@@ -77,7 +77,7 @@ export const orchestrationGovernanceMessages = defineMessages({
     "시나리오가 최대 개수에 도달했습니다. 필요 없는 것을 삭제하세요.",
   ],
   "orchestration.refusal.ORCHESTRATION_TRANSFER_NODES_UNSUPPORTED": [
-    "文件中有此工作区不支持的步骤。",
+    "文件中有此工作空间不支持的步骤。",
     "The file has steps that this workspace doesn't support.",
     "このワークスペースでは使えないステップが含まれています。",
     "이 워크스페이스에서 지원하지 않는 단계가 있습니다.",
@@ -107,13 +107,13 @@ export const orchestrationGovernanceMessages = defineMessages({
     "먼저 파일을 추가하세요.",
   ],
   "orchestration.refusal.ORCHESTRATION_DEBUG_DENIED": [
-    "工作区不允许你进行调试运行。",
+    "工作空间不允许你进行调试运行。",
     "The workspace doesn't let you debug runs.",
     "デバッグ実行は許可されていません。",
     "디버그 실행이 허용되지 않습니다.",
   ],
   "orchestration.refusal.ORCHESTRATION_ASSISTANT_DISABLED": [
-    "工作区已关闭构建助手。",
+    "工作空间已关闭构建助手。",
     "The workspace has switched the build assistant off.",
     "構築アシスタントは無効になっています。",
     "구성 어시스턴트가 꺼져 있습니다.",
@@ -149,7 +149,7 @@ export const orchestrationGovernanceMessages = defineMessages({
     "다른 관리자가 설정을 변경했습니다. 확인한 뒤 저장하세요.",
   ],
   "orchestration.refusal.ORCHESTRATION_ACCESS_MEMBER_INVALID": [
-    "所选成员已不在此工作区。",
+    "所选成员已不在此工作空间。",
     "A chosen member is no longer in this workspace.",
     "選択したメンバーはこのワークスペースにいません。",
     "선택한 구성원이 이 워크스페이스에 없습니다.",
@@ -251,13 +251,13 @@ export const orchestrationGovernanceMessages = defineMessages({
     "데이터베이스 오류: {reason}",
   ],
   "orchestration.refusal.ORCHESTRATION_WEBHOOKS_DISABLED": [
-    "此工作区已关闭 Webhook。",
+    "此工作空间已关闭 Webhook。",
     "Webhooks are off in this workspace.",
     "このワークスペースでは Webhook がオフです。",
     "이 워크스페이스에서는 웹훅이 꺼져 있습니다.",
   ],
   "orchestration.refusal.GOVERNANCE_ACTION_DENIED": [
-    "工作区规则不允许此操作。",
+    "工作空间规则不允许此操作。",
     "The workspace's rules don't allow this.",
     "ワークスペースのルールで許可されていません。",
     "워크스페이스 규칙에서 허용하지 않습니다.",
@@ -513,7 +513,7 @@ export const orchestrationGovernanceMessages = defineMessages({
   "orchestration.variables.username": ["用户名", "User name", "ユーザー名", "사용자 이름"],
   "orchestration.variables.password": ["密码", "Password", "パスワード", "비밀번호"],
   "orchestration.variables.workspace": [
-    "工作区变量",
+    "工作空间变量",
     "Workspace variables",
     "ワークスペースの変数",
     "워크스페이스 변수",
@@ -563,7 +563,7 @@ export const orchestrationGovernanceMessages = defineMessages({
   "orchestration.access.PRIVATE": ["仅创建者", "Only its creator", "作成者のみ", "만든 사람만"],
   "orchestration.access.SPECIFIED": ["指定成员", "Chosen members", "指定したメンバー", "지정한 구성원"],
   "orchestration.access.WORKSPACE": [
-    "工作区所有成员",
+    "工作空间所有成员",
     "Everybody in the workspace",
     "ワークスペースの全員",
     "워크스페이스의 모든 구성원",

@@ -350,7 +350,7 @@ export const orchestrationInspectorMessages = defineMessages({
     "이름, 부서 등 정보 포함",
   ],
   "orchestration.inspector.noChoices": [
-    "工作区里还没有可选的内容。",
+    "工作空间里还没有可选的内容。",
     "This workspace has none yet.",
     "このワークスペースにはまだありません。",
     "이 워크스페이스에는 아직 없습니다.",

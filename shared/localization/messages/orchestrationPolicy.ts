@@ -39,7 +39,7 @@ export const orchestrationPolicyMessages = defineMessages({
     "웹훅을 설정할 권한이 없습니다.",
   ],
   "orchestration.settings.webhookMemberInvalid": [
-    "所选的 Webhook 成员已不在此工作区。",
+    "所选的 Webhook 成员已不在此工作空间。",
     "A member chosen for webhooks is no longer in this workspace.",
     "Webhook に選んだメンバーはこのワークスペースにいません。",
     "웹훅에 지정한 구성원이 이 워크스페이스에 없습니다.",
@@ -348,7 +348,7 @@ export const orchestrationPolicyMessages = defineMessages({
   "orchestration.policy.option.STEPS": ["步骤列表", "List of steps", "ステップの一覧", "단계 목록"],
   "orchestration.policy.option.CANVAS": ["流程图", "Graph", "フロー図", "흐름도"],
   "orchestration.policy.option.DEFAULT": [
-    "工作区的默认模型",
+    "工作空间的默认模型",
     "The workspace's default",
     "ワークスペースの既定",
     "워크스페이스 기본 모델",

@@ -57,13 +57,13 @@ export const orchestrationRunMessages = defineMessages({
     "이 노드는 여기에서 실행할 수 없습니다.",
   ],
   "orchestration.runFailure.ORCHESTRATION_NODE_DENIED": [
-    "工作区策略不允许运行该节点。",
+    "工作空间策略不允许运行该节点。",
     "The workspace's policy doesn't let this node run.",
     "ワークスペースのポリシーにより、このノードは実行できません。",
     "워크스페이스 정책에 따라 이 노드를 실행할 수 없습니다.",
   ],
   "orchestration.runFailure.ORCHESTRATION_COST_LIMIT_REACHED": [
-    "已达到工作区的费用上限。",
+    "已达到工作空间的费用上限。",
     "The workspace's cost limit has been reached.",
     "ワークスペースの費用上限に達しました。",
     "워크스페이스의 비용 한도에 도달했습니다.",
@@ -117,7 +117,7 @@ export const orchestrationRunMessages = defineMessages({
     "주소에 연결할 수 없습니다.",
   ],
   "orchestration.runFailure.ORCHESTRATION_NETWORK_DENIED": [
-    "工作区策略不允许访问该地址。",
+    "工作空间策略不允许访问该地址。",
     "The workspace's policy doesn't let flows reach this address.",
     "ワークスペースのポリシーにより、このアドレスにはアクセスできません。",
     "워크스페이스 정책에 따라 이 주소에 접근할 수 없습니다.",
@@ -147,19 +147,19 @@ export const orchestrationRunMessages = defineMessages({
     "도구 호출에 실패했습니다.",
   ],
   "orchestration.runFailure.ORCHESTRATION_MEMBER_NOT_FOUND": [
-    "该成员已不在工作区。",
+    "该成员已不在工作空间。",
     "The member is no longer in the workspace.",
     "メンバーはワークスペースにいません。",
     "구성원이 더 이상 워크스페이스에 없습니다.",
   ],
   "orchestration.runFailure.ORCHESTRATION_MODEL_UNAVAILABLE": [
-    "工作区不再提供该模型。",
+    "工作空间不再提供该模型。",
     "The workspace no longer offers this model.",
     "このモデルは利用できなくなりました。",
     "이 모델은 더 이상 제공되지 않습니다.",
   ],
   "orchestration.runFailure.ORCHESTRATION_SEARCH_NOT_CONFIGURED": [
-    "工作区尚未设置搜索服务。",
+    "工作空间尚未设置搜索服务。",
     "The workspace has no search service yet.",
     "検索サービスが設定されていません。",
     "검색 서비스가 설정되지 않았습니다.",
@@ -195,7 +195,7 @@ export const orchestrationRunMessages = defineMessages({
     "파일을 지식 베이스에 추가하지 못했습니다.",
   ],
   "orchestration.runFailure.ORCHESTRATION_RUN_TIMED_OUT": [
-    "运行超过了工作区允许的时长。",
+    "运行超过了工作空间允许的时长。",
     "The run took longer than the workspace allows.",
     "実行時間がワークスペースの上限を超えました。",
     "실행이 워크스페이스에서 허용한 시간을 초과했습니다.",

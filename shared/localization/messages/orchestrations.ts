@@ -219,7 +219,7 @@ export const orchestrationsMessages = defineMessages({
     "최신 흐름으로 업데이트",
   ],
   "orchestration.templates.customize": [
-    "改为工作区自己的版本",
+    "改为工作空间自己的版本",
     "Make the workspace's own",
     "ワークスペース用に変更",
     "워크스페이스용으로 변경",
@@ -229,10 +229,10 @@ export const orchestrationsMessages = defineMessages({
   "orchestration.templates.defaultCategory": ["通用", "General", "一般", "일반"],
   "orchestration.templates.from": ["来源", "From", "提供元", "출처"],
   "orchestration.templates.scope.SYSTEM": ["系统", "System", "システム", "시스템"],
-  "orchestration.templates.scope.WORKSPACE": ["工作区", "Workspace", "ワークスペース", "워크스페이스"],
+  "orchestration.templates.scope.WORKSPACE": ["工作空间", "Workspace", "ワークスペース", "워크스페이스"],
   "orchestration.templates.private": ["仅自己", "Only you", "自分のみ", "나만"],
   "orchestration.templates.shared": [
-    "工作区成员可用",
+    "工作空间成员可用",
     "Everyone in the workspace can use it",
     "ワークスペース全員が使用可能",
     "워크스페이스 전체 사용",
@@ -286,13 +286,13 @@ export const orchestrationsMessages = defineMessages({
     "템플릿을 저장하지 못했습니다",
   ],
   "orchestration.templates.preflight.componentUnavailable": [
-    "此模板用到了工作区中不可用的组件。",
+    "此模板用到了工作空间中不可用的组件。",
     "It uses a component that isn't available in this workspace.",
     "このワークスペースで使えないコンポーネントが含まれています。",
     "이 워크스페이스에서 사용할 수 없는 구성 요소가 있습니다.",
   ],
   "orchestration.templates.preflight.credential": [
-    "此模板需要你填写自己的密钥或工作区变量。",
+    "此模板需要你填写自己的密钥或工作空间变量。",
     "It needs your own keys or variables of the workspace.",
     "自分のキーまたはワークスペースの変数が必要です。",
     "직접 키나 워크스페이스 변수를 입력해야 합니다.",

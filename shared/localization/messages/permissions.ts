@@ -3,7 +3,7 @@ import { defineMessages } from "./define.ts";
 export const permissionsMessages = defineMessages({
   "permissions.title": ["权限", "Access", "権限", "권한"],
   "permissions.description": [
-    "所有者和工作区管理员始终可以管理。",
+    "所有者和工作空间管理员始终可以管理。",
     "The owner and workspace administrators can always manage it.",
     "所有者とワークスペース管理者は常に管理できます。",
     "소유자와 워크스페이스 관리자는 항상 관리할 수 있습니다.",
@@ -11,7 +11,7 @@ export const permissionsMessages = defineMessages({
   "permissions.saved": ["权限已保存", "Permissions saved", "権限を保存しました", "권한을 저장했습니다"],
   "permissions.owner": ["所有者", "Owner", "所有者", "소유자"],
   "permissions.everyone": [
-    "工作区所有成员",
+    "工作空间所有成员",
     "Everyone in the workspace",
     "ワークスペースの全員",
     "워크스페이스의 모든 구성원",
@@ -34,7 +34,7 @@ export const permissionsMessages = defineMessages({
   "permissions.formerMember": ["已离开的成员", "Former member", "退出したメンバー", "이전 구성원"],
   "permissions.unknownOrganization": ["未知组织", "Unknown organization", "不明な組織", "알 수 없는 조직"],
   "permissions.everyoneHelp": [
-    "适用于工作区的所有成员，包括以后加入的。管理权限只能授予指定的成员或组织。",
+    "适用于工作空间的所有成员，包括以后加入的。管理权限只能授予指定的成员或组织。",
     "Applies to all members of the workspace, including those who join later. Only named members and organizations can be allowed to manage.",
     "今後参加する人を含め、ワークスペースの全メンバーに適用されます。管理権限は、指定したメンバーまたは組織にのみ付与できます。",
     "나중에 참여하는 사람을 포함해 워크스페이스의 모든 구성원에게 적용됩니다. 관리 권한은 지정한 구성원이나 조직에만 부여할 수 있습니다.",
@@ -46,7 +46,7 @@ export const permissionsMessages = defineMessages({
     "각 항목의 권한을 선택하세요.",
   ],
   "permissions.invalid.workspace": [
-    "不能让工作区所有成员都可管理。",
+    "不能让工作空间所有成员都可管理。",
     "The whole workspace can't be allowed to manage.",
     "ワークスペースの全員に管理権限は付与できません。",
     "워크스페이스 전체에 관리 권한을 부여할 수 없습니다.",

@@ -50,7 +50,7 @@ export const projectMessages = defineMessages({
     "만든 사람, 담당자, 관리자와 여기서 선택한 대상이 볼 수 있습니다.",
   ],
   "projects.sharing.tenantHint": [
-    "工作区的所有成员都可以看到项目及其任务。",
+    "工作空间的所有成员都可以看到项目及其任务。",
     "Everyone in the workspace sees the project and its tasks.",
     "ワークスペースの全員が閲覧できます。",
     "워크스페이스의 모든 구성원이 볼 수 있습니다.",

@@ -187,13 +187,13 @@ export const skillMessages = defineMessages({
     "SkillHub에 게시",
   ],
   "skills.skillHub.uploadDescription": [
-    "发布后，工作区的所有成员都可以添加和使用。",
+    "发布后，工作空间的所有成员都可以添加和使用。",
     "Every member of the workspace can then add and use it.",
     "公開すると、ワークスペースの全員が追加して使えます。",
     "게시하면 워크스페이스의 모든 구성원이 추가하여 사용할 수 있습니다.",
   ],
   "skills.skillHub.uploadOwnerOnly": [
-    "只有工作区所有者和管理员可以发布技能。",
+    "只有工作空间所有者和管理员可以发布技能。",
     "Only workspace owners and administrators can publish skills.",
     "スキルを公開できるのは所有者と管理者だけです。",
     "워크스페이스 소유자와 관리자만 스킬을 게시할 수 있습니다.",

@@ -113,7 +113,7 @@ export const squadsMessages = defineMessages({
   "squads.agentInstructions": ["指令", "Instructions", "指示", "지침"],
   "squads.model": ["模型", "Model", "モデル", "모델"],
   "squads.defaultModel": [
-    "工作区默认模型",
+    "工作空间默认模型",
     "Workspace default",
     "ワークスペースの既定",
     "워크스페이스 기본값",
@@ -239,7 +239,7 @@ export const squadsMessages = defineMessages({
     "리더 외에 구성원을 한 명 이상 추가하세요.",
   ],
   "squads.error.notShareable": [
-    "未向整个工作区开放的智能体只能由其管理者加入小队。",
+    "未向整个工作空间开放的智能体只能由其管理者加入小队。",
     "Only those who manage a restricted agent can put it into a squad.",
     "制限付きのエージェントは、その管理者のみ追加できます。",
     "제한된 에이전트는 관리자만 스쿼드에 추가할 수 있습니다.",

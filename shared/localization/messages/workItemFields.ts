@@ -8,7 +8,7 @@ export const workItemFieldMessages = defineMessages({
     "작업을 불러오지 못했습니다. 다시 시도하세요.",
   ],
   "workItems.errors.workspaceMismatch": [
-    "该任务属于另一个工作区。",
+    "该任务属于另一个工作空间。",
     "This task belongs to another workspace.",
     "このタスクは別のワークスペースのものです。",
     "다른 워크스페이스의 작업입니다.",

@@ -63,7 +63,15 @@ function HostLogs({ load, onClose }: { readonly load: () => Promise<string>; rea
         isEmpty={(text) => text.trim() === ""}
         empty={<EmptyState icon={ScrollText} title={t("runtime.host.noLogs")} />}
       >
-        {(text) => <pre className="font-mono text-xs wrap-anywhere whitespace-pre-wrap">{text}</pre>}
+        {(text) => (
+          // The last lines are those that matter.
+          <pre
+            ref={(log) => log?.scrollIntoView?.({ block: "end" })}
+            className="font-mono text-xs wrap-anywhere whitespace-pre-wrap"
+          >
+            {text}
+          </pre>
+        )}
       </AsyncView>
     </Sheet>
   );

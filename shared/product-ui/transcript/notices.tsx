@@ -6,6 +6,7 @@ import { statusNoticeKey } from "@corvane/client-sdk/transcript/statusNotices.ts
 import Braces from "lucide-react/icons/braces";
 import CircleStop from "lucide-react/icons/circle-stop";
 import Info from "lucide-react/icons/info";
+import { useState } from "react";
 import { Button } from "../components/buttons/Button.tsx";
 import { Alert } from "../components/feedback/Alert.tsx";
 import { useLocale, useTranslate } from "../i18n/useTranslate.ts";
@@ -30,7 +31,7 @@ function reasonIn(text: string): string | undefined {
 
 /** A model's provider says in the parentheses what it refused, after the code and the status. */
 const providerWords = (text: string) =>
-  /[(（]MODEL_[A-Z_]+:\s*(?:HTTP \d+\s*)?([^]*?)[)）]?$/.exec(text)?.[1] ?? "";
+  /[(（]MODEL_[A-Z_]+[^:]*:\s*(?:HTTP \d+\s*)?([^]*?)[)）]?$/.exec(text)?.[1] ?? "";
 
 /** The reason comes first: in the user's language if the catalogue knows it, and in its own words. */
 export function ErrorNotice({
@@ -41,6 +42,12 @@ export function ErrorNotice({
   const [t, locale] = [useTranslate(), useLocale()];
   const failure = modelFailureCodeIn(message);
   const noticeKey = statusNoticeKey(message);
+  const [isRetrying, setRetrying] = useState(false);
+  async function retry(): Promise<void> {
+    setRetrying(true);
+    await onRetry?.();
+    setRetrying(false);
+  }
   const needsSettings = code === "model_configuration" || (failure && isSettledBySettings(failure));
   const actions = (
     <div className="flex gap-2">
@@ -50,7 +57,7 @@ export function ErrorNotice({
         </Button>
       )}
       {onRetry && (
-        <Button size="compact" onClick={onRetry}>
+        <Button size="compact" busy={isRetrying} onClick={() => void retry()}>
           {t("common.retry")}
         </Button>
       )}

@@ -67,8 +67,8 @@ export interface TranscriptProps extends ResourceProps {
   readonly focus?: { readonly sequence?: number | undefined } | undefined;
   /** Draws a user's text, for command chips. Keep it stable. Mentions become chips without it. */
   readonly renderUserText?: ((text: string) => ReactNode) | undefined;
-  /** Offered on the error that ended the last turn. */
-  readonly onRetry?: (() => void) | undefined;
+  /** Offered on the error that ended the last turn. Never rejects. */
+  readonly onRetry?: (() => unknown) | undefined;
   readonly onConfigureModels?: (() => void) | undefined;
   readonly promptLinkedItems?: readonly PromptLinkedItem[] | undefined;
   /** Shown in a conversation without entries. */

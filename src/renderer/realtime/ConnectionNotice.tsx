@@ -26,6 +26,8 @@ export function ConnectionNotice() {
         setOffline(true);
       }, NOTICE_DELAY_MS);
     };
+    // A first load that began without a connection would otherwise be joined, and fail after all.
+    const readAgain = () => client.cancelQueries().then(() => client.invalidateQueries());
     wait();
     const unsubscribe = subscribeDesktopWorkspace({
       workspaceId: id,
@@ -37,7 +39,7 @@ export function ConnectionNotice() {
         clearTimeout(timer);
         timer = undefined;
         setOffline(false);
-        if (noticed) void client.invalidateQueries();
+        if (noticed) void readAgain();
         noticed = false;
       },
     });

@@ -117,7 +117,7 @@ test("shows grouped steps, a diff, and failures in the user's language", async (
 test("says what to do when a model fails, and how long a busy one is waited for", async () => {
   const now = Date.now();
   const [message, input] = [
-    "余额不足。 (MODEL_BALANCE_EMPTY: HTTP 402 Insufficient Balance)",
+    "余额不足。 (MODEL_BALANCE_EMPTY, model or permission denied: HTTP 402 Insufficient Balance)",
     { code: "MODEL_RATE_LIMITED", retryAt: now + 125_000 },
   ];
   const { history } = await connect([

@@ -23,7 +23,7 @@ const texts = {
     "이렇게 말씀해 보세요:\n{examples}\n\n더 복잡한 일에는 실제 모델이 필요합니다. “모델 연결 방법 알려줘”라고 물어보세요.",
   ],
   connect: [
-    "请工作区管理员打开“设置 → AI 模型”，选择服务商，粘贴密钥，测试后保存。任何兼容 Chat Completions 接口的服务都可以作为自定义连接添加。保存后，新的对话就会使用它。",
+    "请工作空间管理员打开“设置 → AI 模型”，选择服务商，粘贴密钥，测试后保存。任何兼容 Chat Completions 接口的服务都可以作为自定义连接添加。保存后，新的对话就会使用它。",
     "A workspace administrator opens Settings → AI models, picks a provider, pastes its key, tests it and saves. Any service that speaks the chat-completions protocol can be added as a custom connection. New conversations use it at once.",
     "ワークスペースの管理者が「設定 → AI モデル」でプロバイダーを選び、キーを貼り付けてテストし、保存します。Chat Completions 形式のサービスはカスタム接続として追加できます。保存すると、新しい会話から使われます。",
     "워크스페이스 관리자가 “설정 → AI 모델”에서 제공업체를 고르고 키를 붙여 넣은 뒤 테스트하고 저장합니다. Chat Completions 형식의 서비스는 사용자 지정 연결로 추가할 수 있습니다. 저장하면 새 대화부터 사용됩니다.",

@@ -100,7 +100,7 @@ export function Conversation() {
     (text: string) => <CommandText text={text} commands={commands} />,
     [commands],
   );
-  const onRetry = useCallback(() => void retryTask(screen), [screen]);
+  const onRetry = useCallback(() => retryTask(screen), [screen]);
 
   const resources = { actions, directory, onPreview };
   const isNew = sessionId === undefined && !pendingRun;
@@ -132,7 +132,7 @@ export function Conversation() {
                 empty={conversationEmpty}
                 renderUserText={renderUserText}
                 onRetry={actions.recover && sessionState === "failed" ? onRetry : undefined}
-                onConfigureModels={props.onConfigureModels}
+                onConfigureModels={sessionState === "failed" ? props.onConfigureModels : undefined}
               />
             </ActorPictureContext>
           )}

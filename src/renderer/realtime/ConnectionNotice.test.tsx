@@ -1,0 +1,28 @@
+import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
+import { act } from "react";
+import { expect, test, vi } from "vitest";
+import { fakeBridge } from "../testing/fakeBridge.ts";
+import { pageText, show, waitFor } from "../testing/page.tsx";
+import { ConnectionNotice } from "./ConnectionNotice.tsx";
+
+test("what began to load without a connection is loaded again once it is back", async () => {
+  const ids: string[] = [];
+  const { bridge, emit } = fakeBridge({
+    realtime: { subscribe: ({ subscriptionId }) => void ids.push(subscriptionId) },
+  });
+  const first = Promise.withResolvers<string>();
+  const load = vi.fn().mockReturnValueOnce(first.promise).mockResolvedValue("Loaded");
+  function Page() {
+    const { data, error } = useQuery<string>({ key: ["page"], load });
+    return data ?? (error ? "Failed" : "Loading");
+  }
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  await show([<ConnectionNotice key="notice" />, <Page key="page" />], { bridge });
+  await act(() => vi.advanceTimersByTimeAsync(5000));
+  vi.useRealTimers();
+  const state = { kind: "online", transport: "websocket", attempt: 0 } as const;
+  const [subscriptionId = ""] = ids;
+  await emit(bridge.realtime.onMessage, { kind: "state", workspaceId: "", subscriptionId, state });
+  first.reject(new Error("CONTROL_PLANE_TIMEOUT"));
+  await waitFor(() => expect(pageText()).toBe("Loaded"));
+});
