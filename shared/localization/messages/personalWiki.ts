@@ -177,6 +177,30 @@ export const personalWikiMessages = defineMessages({
     "Wiki に追加できませんでした。もう一度お試しください。",
     "위키에 추가하지 못했습니다. 다시 시도하세요.",
   ],
+  "personalWiki.officeDamaged": [
+    "无法读取这个文件：它可能已损坏，或受密码保护。",
+    "This file can't be read. It may be damaged or protected by a password.",
+    "このファイルは読み取れません。破損しているか、パスワードで保護されている可能性があります。",
+    "이 파일을 읽을 수 없습니다. 손상되었거나 암호로 보호되어 있을 수 있습니다.",
+  ],
+  "personalWiki.officeSizeInvalid": [
+    "这个文件是空的，或超过 100 MB。",
+    "This file is empty or larger than 100 MB.",
+    "このファイルは空か、100 MB を超えています。",
+    "이 파일은 비어 있거나 100MB를 초과합니다.",
+  ],
+  "personalWiki.officeTooLarge": [
+    "这个文件太大，无法转换成笔记。",
+    "This file is too large to be turned into a note.",
+    "このファイルは大きすぎて、ノートに変換できません。",
+    "이 파일은 너무 커서 노트로 변환할 수 없습니다.",
+  ],
+  "personalWiki.officeWithoutText": [
+    "没能从这个文件中读出文字。",
+    "No text could be read from this file.",
+    "このファイルから文字を読み取れませんでした。",
+    "이 파일에서 글자를 읽지 못했습니다.",
+  ],
   "personalWiki.addExternalDocumentDescription": [
     "在 Wiki 中存一份副本，原文件不变。",
     "Saves a copy in your wiki. The original file stays as it is.",

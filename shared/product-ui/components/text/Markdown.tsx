@@ -15,6 +15,7 @@ import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { Button } from "../buttons/Button.tsx";
 import { cn } from "../cn.ts";
 import { CodeBlock } from "./code/CodeBlock.tsx";
+import { lineBreakTags } from "./lineBreakTags.ts";
 import {
   completeHalfWritten,
   countTableRows,
@@ -75,7 +76,7 @@ const Parsed = memo(function Parsed({
   return (
     <ReactMarkdown
       components={{ ...baseComponents, ...components, ...overrides }}
-      remarkPlugins={[[remarkGfm, { singleTilde: false }], ...(remarkPlugins ?? [])]}
+      remarkPlugins={[[remarkGfm, { singleTilde: false }], lineBreakTags, ...(remarkPlugins ?? [])]}
       urlTransform={urlTransform}
     >
       {source}
@@ -173,7 +174,7 @@ export interface MarkdownProps extends RenderOptions {
   readonly className?: string | undefined;
 }
 
-/** GitHub-flavoured Markdown from any source: raw HTML stays text, and unsafe URLs are dropped. */
+/** GitHub-flavoured Markdown from any source: raw HTML but `<br>` stays text, and unsafe URLs are dropped. */
 export const Markdown = memo(function Markdown(props: MarkdownProps) {
   const {
     text,

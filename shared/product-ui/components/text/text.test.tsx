@@ -52,6 +52,11 @@ test("a table of many rows shows the first ones and says how many are left", () 
   expect(markup).toContain("19,807");
 });
 
+test("a table's cell has several lines, and code keeps its tags", () => {
+  const markup = renderToStaticMarkup(<Markdown text={"| a |\n|---|\n| one<br>two<BR /> `<br>` |"} />);
+  expect(markup).toMatch(/<td>one<br\/>\n?two<br\/>\n? ?<code>&lt;br&gt;<\/code><\/td>/);
+});
+
 test("Markdown runs no markup and no script URL", () => {
   const markup = renderToStaticMarkup(
     <Markdown text="<img src=x onerror=alert(1)> [a](javascript:alert(1))" />,

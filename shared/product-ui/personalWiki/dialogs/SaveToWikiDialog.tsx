@@ -8,12 +8,24 @@ import { Input } from "../../components/forms/Input.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { productToast } from "../../components/feedback/ProductToaster.tsx";
+import type { ErrorTable } from "../../data/errorMessage.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { PersonalWikiEmptyState } from "../PersonalWikiEmptyState.tsx";
 import type { QueryWiki } from "../types.ts";
 import { WikiDirectoryPicker } from "./WikiDirectoryPicker.tsx";
+
+const ERRORS: ErrorTable = {
+  PERSONAL_WIKI_DOCUMENT_TOO_LARGE: "personalWiki.officeTooLarge",
+  PERSONAL_WIKI_OFFICE_CONVERSION_UNAVAILABLE: "personalWiki.officeWithoutText",
+  PERSONAL_WIKI_OFFICE_ENCRYPTED: "personalWiki.officeDamaged",
+  PERSONAL_WIKI_OFFICE_FILE_INVALID: "personalWiki.officeSizeInvalid",
+  PERSONAL_WIKI_OFFICE_ZIP64_UNSUPPORTED: "personalWiki.officeTooLarge",
+  PERSONAL_WIKI_OFFICE_ZIP_INVALID: "personalWiki.officeDamaged",
+  PERSONAL_WIKI_OFFICE_ZIP_TOO_LARGE: "personalWiki.officeTooLarge",
+  fallback: "personalWiki.addToWikiFailed",
+};
 
 export interface WikiDestination {
   readonly repositoryId: string;
@@ -52,7 +64,6 @@ export function SaveToWikiDialog({
   const [t, locale] = [useTranslate(), useLocale()];
   const [parentPath, setParentPath] = useState("");
   const [name, setName] = useState(initialName);
-  const errors = { fallback: "personalWiki.addToWikiFailed" } as const;
   const destination = useQuery({ key: ["personalWiki", "destination"], load: loadDestination });
   const hasNoWiki = failureCode(destination.error) === "DESKTOP_PERSONAL_WIKI_REPOSITORY_NOT_FOUND";
   const opening = useMutation(openRepository, {
@@ -62,7 +73,7 @@ export function SaveToWikiDialog({
   const repositoryId = destination.data?.repositoryId ?? "";
   const saving = useMutation(async () => save({ repositoryId, parentPath }, name.trim()), {
     inlineError: true,
-    errors,
+    errors: ERRORS,
     onSuccess({ path }) {
       productToast.success(t("personalWiki.addedToWiki", { path }), {
         action: { label: t("common.open"), onClick: () => openSaved(repositoryId, path) },
@@ -99,7 +110,7 @@ export function SaveToWikiDialog({
               <Input autoFocus maxLength={180} value={name} onValueChange={setName} />
             </Field>
           )}
-          <AsyncView query={destination} errors={errors}>
+          <AsyncView query={destination} errors={ERRORS}>
             {({ repositoryName }) => (
               <WikiDirectoryPicker
                 query={queryDirectories}
