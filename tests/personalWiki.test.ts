@@ -5,14 +5,14 @@ import { startScriptedProvider, type Reply } from "../platform/agent-runtime/tes
 import { addPersonalWikiPage } from "../platform/control-plane/personalWiki/personalWiki.ts";
 import type { PersonalWikiDocument, PersonalWikiLocalSnapshot } from "../src/shared/personalWiki/records.ts";
 import type { PersonalWikiIndexResult } from "../src/shared/personalWiki/wikiIndex.ts";
-import { nextWindow } from "./support/application.ts";
+import { nextFilePicker, nextWindow } from "./support/application.ts";
 import { journey } from "./support/journey.ts";
 import { connectProvider, openWorkbenchFolder, until } from "./support/workbench.ts";
 import { seedWiki } from "./tour/seeds/wiki.ts";
 
 journey("a new wiki keeps its notes as files, and shows what other programs write", async ({ app }) => {
   const workspaceId = app.workspace.id;
-  const opened = app.page.context().waitForEvent("page");
+  const opened = nextFilePicker(app.page);
   const creating = app.invoke<PersonalWikiLocalSnapshot>(
     "personalWiki.createRepository",
     workspaceId,

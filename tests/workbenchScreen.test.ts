@@ -6,6 +6,7 @@ import {
   streamHeaders,
   words,
 } from "../platform/agent-runtime/testing/scriptedProvider.ts";
+import { nextFilePicker } from "./support/application.ts";
 import { journey } from "./support/journey.ts";
 import { connectProvider } from "./support/workbench.ts";
 
@@ -33,7 +34,7 @@ journey(
     const editor = page.getByRole("textbox", { name: "消息" });
     const log = page.getByRole("log");
 
-    const opened = page.context().waitForEvent("page");
+    const opened = nextFilePicker(page);
     await page.getByRole("button", { name: "选择文件夹" }).click();
     const picker = await opened;
     await picker.getByRole("option", { name: "ledger" }).click();

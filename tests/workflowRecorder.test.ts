@@ -4,6 +4,7 @@ import type { WorkflowRecorderSession } from "@corvane/client-sdk/workflowRecord
 import type { Page } from "playwright-core";
 import { expect, test, vi } from "vitest";
 import { startScriptedProvider } from "../platform/agent-runtime/testing/scriptedProvider.ts";
+import { nextFilePicker } from "./support/application.ts";
 import { journey } from "./support/journey.ts";
 import { startSignedInApplication } from "./support/signedInApplication.ts";
 import { connectProvider } from "./support/workbench.ts";
@@ -29,7 +30,7 @@ journey("an agent studies a recording, and its corrected proposal becomes a skil
   await app.open("/skills/recorder");
   await page.getByRole("tab", { name: "2 分析" }).click();
   await page.getByRole("switch").click();
-  const picker = page.context().waitForEvent("page");
+  const picker = nextFilePicker(page);
   await page.getByRole("button", { name: "分析录制" }).click();
   await (await picker).locator("button[type=submit]").click();
   const permission = page.locator("[data-slot=permission-card]");

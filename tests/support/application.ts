@@ -91,6 +91,18 @@ export function createInstance(
 export const nextWindow = (page: Page, surface: string): Promise<Page> =>
   page.context().waitForEvent("page", (opened) => opened.url().includes(`surface=${surface}`));
 
+/** The next window in which a file or folder is chosen. */
+export const nextFilePicker = (page: Page): Promise<Page> =>
+  page.context().waitForEvent("page", async (opened) => {
+    const files = opened.locator(".files");
+    await files
+      .or(opened.getByRole("alertdialog"))
+      .first()
+      .waitFor()
+      .catch(() => undefined);
+    return (await files.count().catch(() => 0)) > 0;
+  });
+
 /** A toast stays while the pointer is on it, and a test's pointer rests wherever it last clicked. */
 const leaveHoveredToasts = (page: Page) =>
   page.addLocatorHandler(page.locator("[data-sonner-toast]:hover").first(), () => page.mouse.move(0, 0), {

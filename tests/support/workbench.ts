@@ -7,7 +7,7 @@ import { WAIT_LIMIT_MS } from "../../scripts/testLimits.ts";
 import type { DirectorySelection } from "../../src/shared/directories/types.ts";
 import type { WorkbenchRunInput } from "../../src/shared/workbench/inputs.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
-import { processesWith } from "./application.ts";
+import { nextFilePicker, processesWith } from "./application.ts";
 import type { SignedInApplication } from "./signedInApplication.ts";
 
 export const SCRIPTED_MODEL = { provider: "CUSTOM", model: "scripted" } as const;
@@ -68,7 +68,7 @@ export async function openWorkbenchFolder(app: SignedInApplication) {
 export async function pickProjectFolder(app: SignedInApplication, name: string) {
   const directory = join(app.instance.folder, name);
   await mkdir(directory, { recursive: true });
-  const opened = app.page.context().waitForEvent("page");
+  const opened = nextFilePicker(app.page);
   const picked = app.invoke<DirectorySelection>("directories.pickProject", directory);
   await (await opened).locator("button[type=submit]").click();
   return { directory, directoryBookmark: (await picked).bookmark };
