@@ -419,10 +419,10 @@ export const orchestrationGovernanceMessages = defineMessages({
   "orchestration.variables.add": ["添加变量", "Add a variable", "変数を追加", "변수 추가"],
   "orchestration.variables.edit": ["编辑变量", "Edit the variable", "変数を編集", "변수 편집"],
   "orchestration.variables.none": [
-    "还没有变量。",
-    "There are no variables yet.",
-    "変数はまだありません。",
-    "아직 변수가 없습니다.",
+    "还没有变量",
+    "There are no variables yet",
+    "変数はまだありません",
+    "아직 변수가 없습니다",
   ],
   "orchestration.variables.noneHint": [
     "所有编排都可以在步骤中按名称引用。",
@@ -439,10 +439,10 @@ export const orchestrationGovernanceMessages = defineMessages({
     "데이터베이스 연결",
   ],
   "orchestration.variables.noDatabases": [
-    "还没有数据库连接。",
-    "There are no database connections yet.",
-    "データベース接続はまだありません。",
-    "아직 데이터베이스 연결이 없습니다.",
+    "还没有数据库连接",
+    "There are no database connections yet",
+    "データベース接続はまだありません",
+    "아직 데이터베이스 연결이 없습니다",
   ],
   "orchestration.variables.addDatabase": [
     "添加数据库连接",

@@ -17,6 +17,7 @@ import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import Asterisk from "lucide-react/icons/asterisk";
 import Plus from "lucide-react/icons/plus";
 import Trash from "lucide-react/icons/trash-2";
+import { useState } from "react";
 import { useInspector } from "../context.ts";
 import { VariableText } from "../text/VariableText.tsx";
 import { AddRowButton, RemoveRowButton } from "./rows.tsx";
@@ -82,18 +83,26 @@ export function ParameterRows({ rows, location, holds, issues, onRowsChange }: P
     const gone = withDescendants(rows, row.id);
     onRowsChange(rows.filter((each) => each !== row && !gone.has(each.id)));
   };
-  const add = (fields: Partial<HttpParameterRow> = {}) =>
-    onRowsChange([...rows, newHttpParameterRow(location, fields)]);
+  /** The row that is being filled in for the first time. */
+  const [newId, setNewId] = useState<string>();
+  const add = (fields: Partial<HttpParameterRow> = {}) => {
+    const row = newHttpParameterRow(location, fields);
+    setNewId(row.id);
+    onRowsChange([...rows, row]);
+  };
 
   return (
     <FieldContext value={undefined}>
       <div className="grid gap-1.5">
         {inTreeOrder(own).map(([row, depth]) => {
-          const issue = issues?.get(row.id);
+          const isNew = row.id === newId;
+          const issue = isNew ? undefined : issues?.get(row.id);
           const isNested = row.type === "object" || row.type === "array";
           const hasChildren = own.some(({ parentId }) => parentId === row.id);
           const name = (
             <Input
+              autoFocus={isNew}
+              onBlur={() => isNew && setNewId(undefined)}
               aria-label={t("common.name")}
               placeholder={t("common.name")}
               aria-invalid={issue !== undefined}
