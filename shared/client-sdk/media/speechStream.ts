@@ -7,7 +7,9 @@ import {
 import { isBoundedErrorCode, isRecord, parseJson } from "../validation/values.ts";
 
 const CONNECT_TIMEOUT_MS = 30_000;
-const CHUNK_TIMEOUT_MS = 120_000;
+/** Responses come at once while somebody speaks, so a lost connection is told soon. */
+const CHUNK_TIMEOUT_MS = 15_000;
+const FINAL_TIMEOUT_MS = 60_000;
 
 /** Unencrypted only where the API itself is. */
 export const workspaceSpeechWebSocketUrl = (apiBaseUrl: string): string =>
@@ -49,7 +51,9 @@ export class WorkspaceSpeechWebSocketClient {
     if (this.#failure) throw this.#failure;
     try {
       this.#socket?.send(JSON.stringify({ audioBase64, final }));
-      return (await this.#nextResponse(CHUNK_TIMEOUT_MS)) as WorkspaceSpeechTranscription;
+      return (await this.#nextResponse(
+        final ? FINAL_TIMEOUT_MS : CHUNK_TIMEOUT_MS,
+      )) as WorkspaceSpeechTranscription;
     } finally {
       if (final) this.close();
     }

@@ -1,7 +1,7 @@
 import Check from "lucide-react/icons/check";
 import Mic from "lucide-react/icons/mic";
 import X from "lucide-react/icons/x";
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { IconButton } from "../components/buttons/IconButton.tsx";
 import { productToast } from "../components/feedback/ProductToaster.tsx";
 import { Popover, PopoverAnchor, PopoverContent } from "../components/overlays/Popover.tsx";
@@ -14,24 +14,25 @@ const SILENCE = Array.from({ length: METER_BARS }, () => 0);
 
 interface DictationButtonProps {
   readonly controller: DictationController;
+  /** May come once the button has gone, for what was said before. */
   readonly onText: (text: string) => void;
   readonly onConfigureModels?: (() => void) | undefined;
 }
 
-/** Records until it is pressed again. Unmounting releases the microphone. */
+/** Records until it is pressed again, or until its page is left. */
 export function DictationButton({ controller, onText, onConfigureModels }: DictationButtonProps) {
   const t = useTranslate();
   const [phase, setPhase] = useState<"idle" | "starting" | "listening" | "transcribing">("idle");
   const [partial, setPartial] = useState("");
   const [levels, setLevels] = useState(SILENCE);
   const attempt = useRef<{ recording?: DictationRecording; text: string }>(undefined);
+  const anchor = useRef<HTMLDivElement>(null);
 
   function cancel() {
     attempt.current?.recording?.cancel();
     attempt.current = undefined;
     setPhase("idle");
   }
-  useEffect(() => cancel, []);
 
   /** What was recognised before the failure is kept. */
   function fail(error: unknown) {
@@ -63,24 +64,41 @@ export function DictationButton({ controller, onText, onConfigureModels }: Dicta
     }
   }
 
-  async function finish() {
+  async function finish({ isLeaving = false } = {}) {
     const own = attempt.current;
+    if (!own?.recording) return cancel();
     setPhase("transcribing");
     try {
-      const text = (await own?.recording?.stop())?.trim();
+      const text = (await own.recording.stop()).trim();
       if (attempt.current !== own) return;
       cancel();
       if (text) onText(text);
-      else productToast.info(t("desktop.workbench.dictation.noSpeech"));
+      else if (!isLeaving) productToast.info(t("desktop.workbench.dictation.noSpeech"));
     } catch (error) {
       if (attempt.current === own) fail(error);
     }
   }
 
+  /** Whoever no longer waits for the rest still wants what is there. */
+  function close() {
+    if (phase === "transcribing" && attempt.current?.text) onText(attempt.current.text);
+    cancel();
+  }
+
   const isRecording = phase === "listening" || phase === "transcribing";
+  const leave = useEffectEvent(() => void finish({ isLeaving: true }));
+  useEffect(() => () => leave(), []);
+  // A page that is left may only be hidden, and its microphone would go on listening.
+  useEffect(() => {
+    if (phase !== "listening" || !anchor.current) return;
+    const observer = new ResizeObserver(([entry]) => entry?.contentRect.width === 0 && leave());
+    observer.observe(anchor.current);
+    return () => observer.disconnect();
+  }, [phase]);
+
   return (
     <Popover open={isRecording}>
-      <PopoverAnchor className="flex">
+      <PopoverAnchor ref={anchor} className="flex">
         <IconButton
           data-slot="dictation-button"
           icon={isRecording ? Check : Mic}
@@ -96,7 +114,7 @@ export function DictationButton({ controller, onText, onConfigureModels }: Dicta
         sideOffset={8}
         aria-label={t("desktop.workbench.dictation.start")}
         onOpenAutoFocus={(event) => event.preventDefault()}
-        onEscapeKeyDown={cancel}
+        onEscapeKeyDown={close}
       >
         <div className="flex items-center gap-3">
           <div aria-hidden="true" className="flex h-6 grow items-center justify-between">
@@ -108,7 +126,7 @@ export function DictationButton({ controller, onText, onConfigureModels }: Dicta
               />
             ))}
           </div>
-          <IconButton icon={X} size="compact" label={t("common.cancel")} onClick={cancel} />
+          <IconButton icon={X} size="compact" label={t("common.cancel")} onClick={close} />
         </div>
         <p role="status" className={partial ? "mt-1.5" : "mt-1.5 text-muted"}>
           {partial.slice(-200) ||

@@ -12,7 +12,7 @@ import { Skeleton } from "../../components/feedback/Skeleton.tsx";
 import { Textarea } from "../../components/forms/Input.tsx";
 import { clockTime } from "../../components/media/clockTime.ts";
 import { Markdown } from "../../components/text/Markdown.tsx";
-import { useDraft, writeDraft } from "../../data/drafts.ts";
+import { readDraft, useDraft, writeDraft } from "../../data/drafts.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { DictationButton } from "../../dictation/DictationButton.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
@@ -174,7 +174,10 @@ export function QuestionPanel({ meeting, open, onPlay, onClose }: QuestionPanelP
         {dictation && (
           <DictationButton
             controller={dictation}
-            onText={(heard) => setText(`${text}${text && " "}${heard}`.slice(0, MAX_QUESTION_LENGTH))}
+            onText={(heard) => {
+              const typed = readDraft(draftKey, draftSchema)?.text;
+              setText([typed, heard].filter(Boolean).join(" ").slice(0, MAX_QUESTION_LENGTH));
+            }}
           />
         )}
         <IconButton

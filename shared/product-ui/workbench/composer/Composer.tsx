@@ -125,6 +125,11 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
     editor.current?.focus();
     void submitDraft(screen, answerOverrides(screen, question), question !== undefined);
   }
+  /** Another conversation may have been opened since it was said. */
+  function insertSpoken(spoken: string) {
+    if (editor.current && draftKeyOf(screen.state) === key) editor.current.insert(spoken);
+    else screen.changeDraft(key, { text: screen.draft(key).text + spoken });
+  }
 
   return (
     <div data-slot="workbench-composer" className={cn("shrink-0 rounded-xl", hasPlaceMenus && "bg-fill/60")}>
@@ -189,7 +194,7 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
             <DictationButton
               key={`${key}:${editorId}`}
               controller={dictation}
-              onText={(spoken) => editor.current?.insert(spoken)}
+              onText={insertSpoken}
               onConfigureModels={props.onConfigureModels}
             />
           )}
