@@ -236,5 +236,3 @@ export function skillStore(plane: ControlPlane, prefix: CodePrefix) {
       table.remove(plane, scope, { id, tag, eventType: "SkillDeleted" }),
   };
 }
-
-export type SkillStore = ReturnType<typeof skillStore>;

@@ -22,13 +22,6 @@ export interface DesensitizationRuleVersions {
   readonly rulesVersion?: string;
 }
 
-export interface DesensitizationSyncRequest {
-  /** A 2048-bit RSA key as base64 of its SubjectPublicKeyInfo. */
-  readonly publicKey: string;
-  /** Asks for exactly these published versions. */
-  readonly selection?: { readonly platformVersion: number; readonly tenantVersion: number };
-}
-
 export interface DesensitizationSyncEnvelope {
   readonly algorithm: typeof SYNC_ALGORITHM;
   readonly aad: string;

@@ -181,7 +181,6 @@ export const statusReportSchema = z.lazy(() =>
   }),
 );
 
-export type ClaimRequest = z.infer<typeof claimRequestSchema>;
 export type StatusReport = z.infer<typeof statusReportSchema>;
 export type ReportedMessage = z.infer<typeof messageSchema>;
 export type LeaseOutcome = z.infer<typeof outcomeSchema>;

@@ -42,5 +42,3 @@ export function createProductPasswordLoginClient(rootUrl: string, fetchImpl: typ
     completeRecovery: (completion: RecoveryCompletion) => mapErrors(client.completeRecovery(completion)),
   };
 }
-
-export type ProductPasswordLoginClient = ReturnType<typeof createProductPasswordLoginClient>;

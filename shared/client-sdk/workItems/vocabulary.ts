@@ -28,7 +28,6 @@ export interface WorkActor<Type extends string = WorkActorType> {
 }
 
 export const MY_WORK_SCOPES = ["all", "assigned", "created", "workers"] as const;
-export type MyWorkScope = (typeof MY_WORK_SCOPES)[number];
 
 export const HUMAN_DECISIONS = ["APPROVED", "REJECTED"] as const;
 export type HumanDecision = (typeof HUMAN_DECISIONS)[number];

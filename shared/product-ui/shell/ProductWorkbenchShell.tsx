@@ -12,7 +12,6 @@ interface ProductWorkbenchShellProps {
   readonly destinations: ReactNode;
   readonly tools: ReactNode;
   readonly sidebar: ReactNode;
-  readonly sidebarFooter: ReactNode;
   /** Beside the pages. */
   readonly assistant: ReactNode;
   readonly children: ReactNode;
@@ -48,7 +47,6 @@ export function ProductWorkbenchShell(props: ProductWorkbenchShellProps) {
           <span className="truncate">{props.workspaceName}</span>
         </p>
         <div className="flex min-h-0 grow flex-col gap-4 overflow-y-auto px-2 pt-1 pb-3">{props.sidebar}</div>
-        <div className="shrink-0 p-2 empty:hidden">{props.sidebarFooter}</div>
       </nav>
       <div className={cn("flex min-w-0 grow pr-2 pb-2", canvasOnly ? "pt-2" : "pt-11")}>
         <div className="relative flex min-w-0 grow gap-2">

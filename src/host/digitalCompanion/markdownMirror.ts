@@ -1,14 +1,5 @@
 import { createHash, randomUUID } from "node:crypto";
-import {
-  lstatSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  writeFileSync,
-  type Dirent,
-} from "node:fs";
+import { lstatSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync, type Dirent } from "node:fs";
 import path from "node:path";
 import type { DigitalCompanionMemory } from "@corvane/client-sdk/digitalCompanion/memory/items.ts";
 import {
@@ -17,7 +8,7 @@ import {
 } from "@corvane/client-sdk/digitalCompanion/memory/matching.ts";
 import { mapInTurns } from "../../main/digitalCompanion/inTurns.ts";
 import type { CompanionDocument, CompanionMarkdown } from "../../main/digitalCompanion/ports.ts";
-import { hasCode } from "../files/durable.ts";
+import { hasCode, moveFile } from "../files/durable.ts";
 import { matchingCompanionFiles } from "./ripgrep.ts";
 
 /** The last search, which a recall and the agent's own search often repeat. */
@@ -77,7 +68,7 @@ function replaceText(file: string, text: string): void {
   const temporary = `${file}.${randomUUID()}.tmp`;
   try {
     writeFileSync(temporary, text, { flag: "wx", mode: 0o600 });
-    renameSync(temporary, file);
+    moveFile(temporary, file);
   } finally {
     rmSync(temporary, { force: true });
   }

@@ -1,4 +1,4 @@
-import { lstat, mkdir, readFile, rename, rm, stat, truncate, writeFile } from "node:fs/promises";
+import { lstat, mkdir, readFile, rm, stat, truncate, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { isWorkflowRecorderAnalysis } from "@corvane/client-sdk/workflowRecorder/analysis.ts";
 import {
@@ -17,7 +17,7 @@ import {
   isUuid,
 } from "@corvane/client-sdk/validation/values.ts";
 import { parseStoredEvents } from "../../main/workflowRecorder/events.ts";
-import { writeFileAtomically } from "../files/atomicWrite.ts";
+import { replaceFile, writeFileAtomically } from "../files/atomicWrite.ts";
 import { sha256, sha256Bytes } from "../files/digests.ts";
 import { hasCode, temporaryName } from "../files/durable.ts";
 import { readTextIfPresent } from "../files/readText.ts";
@@ -106,7 +106,7 @@ export class RecordingFiles {
     const temporary = temporaryName(this.#record);
     try {
       await writeFile(temporary, recordText(recording), { mode: 0o600, flag: "wx" });
-      await rename(temporary, this.#record);
+      await replaceFile(temporary, this.#record);
     } catch (failure) {
       await rm(temporary, { force: true });
       throw failure;

@@ -1,6 +1,5 @@
 import type {
   MessageExecutionRecord,
-  MessageExecutionReply,
   MessageExecutionState,
 } from "@corvane/client-sdk/groupChats/executions.ts";
 import type { AgentMessageEntry, StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
@@ -73,7 +72,6 @@ export function messageExecutionReplies(history: History, targets: Targets) {
 }
 
 export type ReplyDraft = ReturnType<typeof messageExecutionReplies>[number];
-export type DeliveredReplies = readonly MessageExecutionReply[];
 
 const MAX_ENTRIES = 400;
 const MAX_TEXT_LENGTH = 2000;

@@ -10,11 +10,8 @@ export type SlotName =
   | "pinnedActions"
   /** Below the menu: `SidebarSection`s such as the pinned resources. */
   | "sidebarSections"
-  | "sidebarFooter"
   /** Foot of the primary navigation, on screen in every mode: `RailButton`s such as the notification centre. */
   | "railTools"
-  /** `DropdownMenuItem`s; mounted only while the menu is open. */
-  | "accountMenu"
   /** A panel to the right of the pages. */
   | "assistant"
   /** Mounted for as long as the workspace is open: subscriptions, notices, dialogs, toasters. */

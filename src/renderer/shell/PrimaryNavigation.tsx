@@ -17,7 +17,6 @@ import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
 import { RegistryContext } from "../routes/registry.tsx";
 import { workspaceEntry } from "../workspace/workspaceEntries.ts";
 import { useNavigation, useShell, useShellState } from "./context.ts";
-import { Slot } from "./Slot.tsx";
 
 const DESTINATIONS = {
   home: { icon: routeIcon("/home"), label: "nav.home" },
@@ -100,7 +99,6 @@ export const Account = memo(function Account({
       onLogout={() => void signOut(frame, t)}
       translate={t}
     >
-      <Slot name="accountMenu" />
       <DropdownMenuItem icon={Smile} onSelect={revisitOnboarding}>
         {t("desktop.shell.personalize")}
       </DropdownMenuItem>

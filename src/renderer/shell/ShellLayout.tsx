@@ -144,7 +144,6 @@ export function ShellLayout({ frame, state, store, tabs, onRetry }: ShellLayoutP
             <Slot name="sidebarSections" />
           </>
         }
-        sidebarFooter={<Slot name="sidebarFooter" />}
         assistant={<Slot name="assistant" />}
       >
         {tabs.snapshot ? (

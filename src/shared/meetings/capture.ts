@@ -20,8 +20,6 @@ export type MeetingCaptureCommand =
   | { readonly action: "interrupt" }
   | { readonly action: "recover" };
 
-export type MeetingCaptureAction = MeetingCaptureCommand["action"];
-
 export interface MeetingCaptureSession extends MeetingCaptureRecord {
   readonly requestedStop?: MeetingStopRequest | undefined;
 }

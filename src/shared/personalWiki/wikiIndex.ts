@@ -14,7 +14,6 @@ export interface PersonalWikiEntry {
 }
 
 export const PERSONAL_WIKI_PAGE_SIZES = [10, 20, 50, 100] as const;
-export type PersonalWikiPageSize = (typeof PERSONAL_WIKI_PAGE_SIZES)[number];
 
 /** What pages may ask; the host adds the user's locale. */
 export interface PersonalWikiQuery {

@@ -116,7 +116,6 @@ const conversationSchema = z.lazy(() =>
 
 export type NewAutomation = z.infer<typeof createSchema>;
 export type AutomationChange = z.infer<typeof updateSchema>;
-export type NewAutomationExecutor = z.infer<typeof executorSchema>;
 
 export interface AutomationWebhookSecrets {
   readonly token: string;

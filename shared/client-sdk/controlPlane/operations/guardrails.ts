@@ -13,7 +13,6 @@ const APPROVAL = `${GOVERNANCE}/approvals/{approvalId}` as const;
 const locationMutation = z.lazy(() =>
   z.object({ allowCrossComputerExecution: z.boolean(), expectedVersion: count }),
 );
-export type CrossComputerExecutionMutation = Readonly<z.infer<typeof locationMutation>>;
 
 export const guardrailOperations = {
   /** The newest versions, newest first. */

@@ -84,11 +84,8 @@ const syncRequest = z.lazy(() =>
 );
 
 export type ModelProviderDraftRequest = z.infer<typeof draft>;
-export type ModelProviderSaveRequest = z.infer<typeof saveRequest>;
 export type ModelUsagePermissionRequest = z.infer<typeof permissionRequest>;
-export type ModelDeletionCheck = z.infer<typeof deletionCheck>;
 export type ModelReplacementRequest = z.infer<typeof replacement>;
-export type ModelSyncRequest = z.infer<typeof syncRequest>;
 
 /** What administrators do with a workspace's providers. */
 export const modelProviderOperations = {

@@ -73,9 +73,6 @@ const selectedDirectoryQuery = z.lazy(() =>
   }),
 );
 
-export type WorkspaceCreation = z.infer<typeof workspaceCreation>;
-export type WorkspaceChange = z.infer<typeof workspaceChange>;
-
 export interface MemberRecord {
   readonly actorId: string;
   readonly displayName: string;

@@ -151,12 +151,6 @@ export interface OrchestrationBuildResponse {
 export const CONSULTATION_INTENTS = ["QUESTION", "CONFIGURATION_CHECK"] as const;
 export type ConsultationIntent = (typeof CONSULTATION_INTENTS)[number];
 
-export interface ResumeAssistant {
-  readonly expectedVersion: number;
-  readonly nodeIds: readonly string[];
-  readonly progressOnly: boolean;
-}
-
 /** A change that a single request answers with, without a conversation. */
 export interface GraphDiffRequest {
   readonly expectedVersion: number;

@@ -41,7 +41,6 @@ const settingReceiptSchema = z.lazy(() =>
 );
 
 export type TodayReminderReceipt = z.infer<typeof reminderReceiptSchema>;
-export type TodayReminderDeletionReceipt = z.infer<typeof deletionReceiptSchema>;
 /** To take it back, write `before` with the version of `after`. */
 export type TodaySettingReceipt = z.infer<typeof settingReceiptSchema>;
 

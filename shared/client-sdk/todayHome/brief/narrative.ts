@@ -35,7 +35,6 @@ const block = z.lazy(() =>
     }),
   ]),
 );
-export type TodayBriefBlock = z.infer<typeof block>;
 
 const narrativeSchema = z.lazy(() =>
   z.object({

@@ -49,8 +49,6 @@ const harnessRequest = z.lazy(() =>
   }),
 );
 
-export type TodayBriefFactsComposeRequest = z.infer<typeof factsRequest>;
-export type TodayBriefProfileComposeRequest = z.infer<typeof profileRequest>;
 export type TodayBriefComposeRequest = z.infer<typeof composeRequest>;
 /** `sourceSignature` follows from the input. */
 export type TodayBriefHarnessRequest = z.infer<typeof harnessRequest> & { readonly sourceSignature: string };

@@ -141,8 +141,6 @@ export function parseTodayMomentContinuityLink(value: unknown, listedPostId?: st
   return { ...link, relatedPost };
 }
 
-export type TodayMomentContinuityLink = ReturnType<typeof parseTodayMomentContinuityLink>;
-
 const pageSchema = z.lazy(() =>
   z.strictObject({
     total: count,

@@ -37,7 +37,6 @@ export const TODAY_MOMENT_KINDS = ["work-update", "discovery", "artifact"] as co
 export type TodayMomentKind = (typeof TODAY_MOMENT_KINDS)[number];
 
 export const TODAY_MOMENT_SOURCE_TYPES = ["WORK_ITEM", "PROJECT", "TODO", "NEWS", "MEMORY_TOPIC"] as const;
-export type TodayMomentSourceType = (typeof TODAY_MOMENT_SOURCE_TYPES)[number];
 
 export const TODAY_MOMENTS_WORK_RESULT_STATUSES = [
   "succeeded",
@@ -55,7 +54,6 @@ export const TODAY_MOMENTS_WORK_ACTION_STATUSES = [
   "waiting",
   ...TODAY_MOMENTS_WORK_RESULT_STATUSES,
 ] as const;
-export type TodayMomentsWorkActionStatus = (typeof TODAY_MOMENTS_WORK_ACTION_STATUSES)[number];
 export type TodayMomentsWorkResultStatus = (typeof TODAY_MOMENTS_WORK_RESULT_STATUSES)[number];
 
 export const isMomentWorkResult = (status: unknown): status is TodayMomentsWorkResultStatus =>
@@ -246,7 +244,6 @@ const actionFields = z.lazy(() =>
 );
 
 export type TodayMomentsWorkAction = z.infer<typeof actionFields>;
-export type TodayMomentsWorkResultFile = z.infer<typeof resultFileSchema>;
 
 function isActionConsistent(action: TodayMomentsWorkAction): boolean {
   const { status, origin, executionRef, turnSequence, resultSource, resultCommentId, files } = action;

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { appendFile, lstat, mkdir, open, readdir, rename, rm, writeFile } from "node:fs/promises";
+import { appendFile, lstat, mkdir, open, readdir, rm, writeFile } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
 import { normalizeClientDiagnostic } from "@corvane/client-sdk/desensitization/diagnostics.ts";
@@ -17,6 +17,7 @@ import { createSerialQueue } from "../../../shared/async/serialQueue.ts";
 import type { EngineEnvironment, ProcessOutcome } from "../engine/childProcess.ts";
 import type { EngineDiagnostic } from "../engine/runners.ts";
 import { runtimeDiagnosticDetails } from "../engine/runtimeProbe.ts";
+import { replaceFile } from "../../files/atomicWrite.ts";
 import { isMissing, readTextIfPresent } from "../../files/readText.ts";
 
 const MAX_LOG_BYTES = 65_536;
@@ -272,7 +273,7 @@ export class DesensitizationDiagnostic implements DiagnosticRecord, EngineDiagno
       };
       const file = path.join(this.directory, "summary.json");
       await writeFile(`${file}.tmp`, JSON.stringify(content, null, 2), { mode: 0o600 });
-      await rename(`${file}.tmp`, file);
+      await replaceFile(`${file}.tmp`, file);
     });
   }
 

@@ -28,13 +28,7 @@ import ChevronRight from "lucide-react/icons/chevron-right";
 import { useLayoutEffect, useMemo, useRef, useState, type ReactNode } from "react";
 import { componentIcon } from "../componentIcons.ts";
 import type { InspectorCatalogue } from "./catalogue.ts";
-import {
-  InspectorContext,
-  useInspector,
-  type BranchAddition,
-  type Inspector,
-  type InspectorCommand,
-} from "./context.ts";
+import { InspectorContext, useInspector, type Inspector, type InspectorCommand } from "./context.ts";
 import { useSettingLabels } from "./fields/labels.ts";
 import { Setting } from "./fields/Setting.tsx";
 import { panels } from "./panels/panels.tsx";
@@ -63,8 +57,6 @@ export interface NodeInspectorProps extends Pick<Inspector, "graph"> {
    * several updates of one node that haven't been sent yet, only the last counts.
    */
   readonly onChange: (commands: readonly InspectorCommand[]) => void;
-  /** Takes over adding a branch, for a canvas that also places something on it. */
-  readonly onAddBranch?: (addition: BranchAddition) => void;
 }
 
 const NO_ISSUES: readonly InspectorIssue[] = [];
@@ -178,7 +170,6 @@ function Panel({
   isAskedFor = false,
   actions,
   onChange,
-  onAddBranch,
 }: NodeInspectorProps & Pick<Inspector, "node">) {
   const t = useTranslate();
   const { id: nodeId, componentKey, config } = node;
@@ -232,7 +223,6 @@ function Panel({
       set: (field, value) => patch({ [field]: value }),
       patch,
       run,
-      onAddBranch,
     };
   }, [
     graph,
@@ -247,7 +237,6 @@ function Panel({
     touched,
     t,
     onChange,
-    onAddBranch,
   ]);
 
   const component = findComponent(componentKey);

@@ -9,13 +9,6 @@ export type InspectorCommand = Extract<
   { readonly type: "UPDATE_NODE" | "UPDATE_EDGE" | "DELETE_EDGES" }
 >;
 
-export interface BranchAddition {
-  readonly nodeId: string;
-  readonly branchId: string;
-  /** With the new branch. */
-  readonly config: ValueRecord;
-}
-
 /** What every field of a panel knows. */
 export interface Inspector {
   readonly graph: Pick<OrchestrationDefinition, "nodes" | "edges">;
@@ -31,7 +24,6 @@ export interface Inspector {
   readonly patch: (fields: ValueRecord) => void;
   /** The node's new configuration together with what follows from it. */
   readonly run: (commands: readonly InspectorCommand[]) => void;
-  readonly onAddBranch?: ((addition: BranchAddition) => void) | undefined;
 }
 
 export const InspectorContext = createContext<Inspector | undefined>(undefined);

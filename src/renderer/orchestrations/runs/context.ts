@@ -1,4 +1,3 @@
-import type { OrchestrationNodeRun } from "@corvane/client-sdk/orchestrations/runRecords.ts";
 import { createContext } from "react";
 import type { RunMonitor } from "./monitor.ts";
 
@@ -18,5 +17,3 @@ export interface RunTools {
 
 /** Nothing where a graph is only looked at. */
 export const RunsContext = createContext<RunTools | undefined>(undefined);
-
-export type NodeRun = OrchestrationNodeRun;

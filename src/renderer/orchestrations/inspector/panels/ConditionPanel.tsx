@@ -173,15 +173,14 @@ function RuleFields({ rule, onChange }: RuleProps) {
 function Branches() {
   const t = useTranslate();
   const format = useFormat();
-  const { graph, node, values, set, run, disabled, onAddBranch } = useInspector();
+  const { graph, node, values, set, run, disabled } = useInspector();
   const branches = recordsIn(values["branches"]);
   const [activeId, setActiveId] = useState(branches[0]?.["id"]);
 
   function add() {
     const { branchId, config } = addNumberedConditionBranch(node.config, t, format);
     setActiveId(branchId);
-    if (onAddBranch) onAddBranch({ nodeId: node.id, branchId, config });
-    else set("branches", config["branches"]);
+    set("branches", config["branches"]);
   }
   function remove(index: number) {
     const left = removeAt(branches, index);
