@@ -45,8 +45,10 @@ export const optional = <Value>(field: Schema<Value>) =>
 export const record = z.object;
 
 export function jsonSchemaOf(schema: Schema): object {
-  // Some providers reject the `$schema` key.
-  const { $schema: _dialect, ...rest } = z.toJSONSchema(schema);
+  // Some providers reject the `$schema` key, and `propertyNames`, which a record brings.
+  const { $schema: _dialect, ...rest } = z.toJSONSchema(schema, {
+    override: ({ jsonSchema }) => void delete jsonSchema.propertyNames,
+  });
   return rest;
 }
 

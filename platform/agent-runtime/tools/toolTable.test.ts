@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { parseAvailableCommands } from "../../../src/host/acp/updates/commands.ts";
 import { startConversation } from "../testing/conversation.ts";
+import { homeApprovalTools } from "./home/homeTools.ts";
 
 const announce = (corvane: object) => ({ clientCapabilities: { _meta: { corvane } } });
 
@@ -71,4 +72,10 @@ test("a disabled built-in skill is hidden from the model, but the user can still
   await prompt("/meeting-minutes notes.txt /organize-files");
   const task = model.requests.at(-1)?.messages.at(-1)?.content;
   expect(task?.match(/chose the skill [\w-]+/g)).toEqual(["chose the skill meeting-minutes"]);
+});
+
+test("no tool's schema has a keyword for which some providers refuse all of them", () => {
+  const schemas = homeApprovalTools.map(({ parameters }) => JSON.stringify(parameters));
+  expect(schemas.join()).toContain('"value":{"type":"object"');
+  expect(schemas.join()).not.toContain("propertyNames");
 });

@@ -57,10 +57,10 @@ export const modelFailureMessages = defineMessages({
     "/compact를 보내 대화를 정리한 뒤 계속하세요. 모델이 읽을 수 있는 길이를 넘었습니다.",
   ],
   "modelFailure.MODEL_KEY_REFUSED": [
-    "请在模型设置中更换 API 密钥，服务商拒绝了当前的密钥。",
-    "Enter a valid API key in the model settings: the provider refused the current one.",
-    "モデル設定で有効な API キーを入力してください。現在のキーはプロバイダーに拒否されました。",
-    "모델 설정에서 유효한 API 키를 입력하세요. 제공업체가 현재 키를 거부했습니다.",
+    "请在模型设置中更换 API 密钥，或请管理员更换：服务商拒绝了当前的密钥。",
+    "Enter a valid API key in the model settings, or ask an administrator to: the provider refused the current one.",
+    "モデル設定で有効な API キーを入力するか、管理者に依頼してください。現在のキーはプロバイダーに拒否されました。",
+    "모델 설정에서 유효한 API 키를 입력하거나 관리자에게 요청하세요. 제공업체가 현재 키를 거부했습니다.",
   ],
   "modelFailure.MODEL_NOT_FOUND": [
     "请改用其他模型：服务商没有此模型，或已将其下线。",

@@ -94,11 +94,13 @@ export function ProviderSheet({ target, onClose }: ProviderSheetProps) {
 
   const refusesKey = offered.failure === t("models.failure.authentication");
 
-  function submit(send: (form: FormData) => void) {
+  function submit(send: (form: FormData) => void, fields = draft) {
     setShowsErrors(true);
     setView("settings");
-    if (!Object.values(problems).some(Boolean)) send(toFormData(providerFields(target, draft)));
+    if (!Object.values(problems).some(Boolean)) send(toFormData(providerFields(target, fields)));
   }
+  /** What is shown is tested, while a save leaves the choice open until one is made. */
+  const tested = { ...draft, modelId: draft.modelId || (offered.models[0] ?? "") };
 
   const form = (
     <ConnectionForm
@@ -231,7 +233,7 @@ export function ProviderSheet({ target, onClose }: ProviderSheetProps) {
       formId={formId}
       saving={save.busy}
       testing={test.busy}
-      onTest={() => submit((data) => test.run(() => actions.testAction(data)))}
+      onTest={() => submit((data) => test.run(() => actions.testAction(data)), tested)}
       onClose={onClose}
     />
   );
