@@ -47,7 +47,9 @@ export const record = z.object;
 export function jsonSchemaOf(schema: Schema): object {
   // Some providers reject the `$schema` key, and `propertyNames`, which a record brings.
   const { $schema: _dialect, ...rest } = z.toJSONSchema(schema, {
-    override: ({ jsonSchema }) => void delete jsonSchema.propertyNames,
+    override({ jsonSchema }) {
+      delete jsonSchema.propertyNames;
+    },
   });
   return rest;
 }
