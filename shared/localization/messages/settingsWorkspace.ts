@@ -174,6 +174,12 @@ export const settingsWorkspaceMessages = defineMessages({
     "{prefix}-123 のような番号を含むプルリクエストを認識します。",
     "{prefix}-123 같은 번호가 포함된 풀 리퀘스트를 인식합니다.",
   ],
+  "settings.github.setup": [
+    "需要平台运维人员先配置 GitHub 应用。",
+    "The platform’s operator must set up a GitHub app first.",
+    "先にプラットフォームの運用者が GitHub アプリを設定する必要があります。",
+    "먼저 플랫폼 운영자가 GitHub 앱을 설정해야 합니다.",
+  ],
   "settings.github.connect": ["连接", "Connect", "接続", "연결"],
   "settings.github.manage": ["管理", "Manage", "管理", "관리"],
   "settings.github.repositoriesManagedElsewhere": [

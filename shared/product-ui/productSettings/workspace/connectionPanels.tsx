@@ -62,7 +62,9 @@ interface ProductSettingsGithubPanelProps {
 
 export function ProductSettingsGithubPanel(props: ProductSettingsGithubPanelProps) {
   const { features, workItemPrefix, canManage, connect, onChange } = props;
-  const { githubEnabled, githubConfigured } = features;
+  const { githubEnabled, githubConfigured, githubAvailable = true } = features;
+  // Without an app there is nothing that these settings could change.
+  const disabled = !canManage || !githubAvailable;
   const t = useTranslate();
   return (
     <>
@@ -74,19 +76,23 @@ export function ProductSettingsGithubPanel(props: ProductSettingsGithubPanelProp
           )}
         >
           <Switch
-            disabled={!canManage}
+            disabled={disabled}
             checked={githubEnabled}
             onCheckedChange={(checked) => onChange({ githubEnabled: checked })}
           />
         </SettingsRow>
         <ConnectionRow
           label={t("settings.github.appName")}
-          description={t("settings.github.appDescription", { prefix: workItemPrefix })}
+          description={
+            githubAvailable
+              ? t("settings.github.appDescription", { prefix: workItemPrefix })
+              : t("settings.github.setup")
+          }
           configured={githubConfigured}
           action={t(githubConfigured ? "settings.github.manage" : "settings.github.connect")}
           busy={connect.isPending}
-          disabled={!canManage}
-          onAction={features.githubAvailable === false ? undefined : () => connect.mutate()}
+          disabled={disabled}
+          onAction={githubAvailable ? () => connect.mutate() : undefined}
         />
         <SettingsRow
           label={t("settings.repositories.title")}
@@ -99,7 +105,7 @@ export function ProductSettingsGithubPanel(props: ProductSettingsGithubPanelProp
         {GITHUB_FEATURES.map(([id, label, description]) => (
           <SettingsRow key={id} label={t(label)} description={t(description)}>
             <Switch
-              disabled={!canManage}
+              disabled={disabled}
               checked={features[id]}
               onCheckedChange={(checked) => onChange({ [id]: checked })}
             />
