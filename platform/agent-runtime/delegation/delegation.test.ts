@@ -146,7 +146,8 @@ test("a sub-agent that waits for its provider shows it, and the conversation can
 
 test("a sub-agent's question is answered after a restart; a failed hand-over can be repeated", async () => {
   const question = { tool: "request_user_input", input: { questions: [{ question: "For whom?" }] } };
-  const writer = await worker("writer", [question, (response) => response.writeHead(400).end(), "Written."]);
+  const fails: Reply = (response) => response.writeHead(400).end();
+  const writer = await worker("writer", [question, fails, fails, "Written."]);
   const { prompt, runtime, session, cwd, settings, model } = await startConversation([]);
   const waits = { _meta: { corvane: { awaitingUserInput: true } } };
   expect(await prompt("Write it", to(writer))).toMatchObject(waits);
@@ -158,7 +159,8 @@ test("a sub-agent's question is answered after a restart; a failed hand-over can
   const later = { participants: [writer.delegate], requester: { locale: "en-US" } };
   expect(await prompt("Staff", later)).toMatchObject(waits);
   expect(writer.sent()).toMatch(/Write it.*For whom.*Staff/);
-  await prompt("Delegate again", later);
+  expect(await prompt("Delegate again", later)).toMatchObject(waits);
+  await prompt("Go on.", later);
   expect([runtime.said(), model.requests.length]).toEqual(["Written.", 0]);
 });
 
@@ -330,6 +332,14 @@ test.each([
   ]);
   await prompt("Go", { participants: [spender.delegate], requester: { locale: "en-US" } });
   expect([toolResults(), await readdir(cwd)]).toEqual([[expect.stringContaining(reason)], []]);
+});
+
+test("an answer that uses a budget up is kept", async () => {
+  const runBudget = { maxCost: 0.5, maxDurationMs: 60_000 };
+  const spender = await worker("spender", ["Done."], { runBudget, prices: A_DOLLAR_A_TOKEN });
+  const { prompt, runtime } = await startConversation([]);
+  expect(await prompt("Go", to(spender))).toMatchObject({ stopReason: "end_turn" });
+  expect([runtime.said(), runtime.extensions("messagePhase")]).toEqual(["Done.", ["final_answer"]]);
 });
 
 test("what a formal report has used counts against its supervisor's limits", async () => {

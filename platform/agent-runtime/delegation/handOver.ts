@@ -4,6 +4,10 @@ import { openQuestion, type Assignment, type PendingDelegation } from "./assignm
 import { FORMAL_COMMAND, taskFrom } from "./roster.ts";
 import { askUserFor, describeOutcome, pauseForQuestions, runReported } from "./runAssignment.ts";
 
+/** What users write where they don't press a button. */
+const GO_ON =
+  /^\s*(?:请?继续|接着做|重试|再试一次|(?:please )?(?:go on|continue)|(?:try again|retry)|続けて|続行|もう一度|계속(?:해 ?줘)?|다시 시도)[\s。.!！]*$/i;
+
 function earlierConversation({ session }: Turn): string | undefined {
   // The last one is the task itself.
   const earlier = session.conversation.exchanges.slice(0, -1);
@@ -21,7 +25,8 @@ function resumed(
   const { prompt, roster } = turn;
   const find = (agentId: string) => roster.filter(({ id }) => id === agentId);
   if (failed) {
-    const isRepeated = (prompt.displayText ?? prompt.text).includes(translate("delegateAgain"));
+    const reply = prompt.displayText ?? prompt.text;
+    const isRepeated = reply.includes(translate("delegateAgain")) || GO_ON.test(reply);
     const again = { ...failed, isHandOver, background: earlierConversation(turn) };
     return isRepeated ? find(failed.agentId).map((delegate) => ({ ...again, delegate })) : [];
   }

@@ -102,8 +102,10 @@ export async function runSubagent(
       stopped.throwIfAborted();
       role.asked = undefined;
       const end = await child.prompt(promptFor(turn, assignment, text, instructions));
-      stopped.throwIfAborted();
       const { answer } = relay;
+      turn.signal.throwIfAborted();
+      // The call that used a budget up may have brought the whole answer.
+      if (end.stopReason !== "end_turn" || answer === "") stopped.throwIfAborted();
       if (end.stopReason === "refusal")
         return { status: "failed", text: answer || translate("delegateRefused") };
       if ("awaitingUserInput" in end && role.asked)
