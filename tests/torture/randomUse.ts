@@ -499,11 +499,11 @@ function desktopUser(
           if (below(DISASTER_EVERY) === 0) await disaster();
         } catch (failure) {
           const text = String((failure as Error).stack);
-          // Pages navigate and close under the user's hands.
+          // Pages navigate and close under the user's hands, and some addresses are refused.
           if (text.includes("NO_ANSWER")) {
             findings.add(`${label} does not respond`, text, trail);
             await restart("SIGKILL");
-          } else if (!/closed|navigat|destroyed|detached|Invalid URL/.test(text))
+          } else if (!/closed|navigat|destroyed|detached|Invalid URL|TAB_ROUTE_INVALID/.test(text))
             findings.add(`${label} step`, text, trail);
         }
         for (const event of newEvents()) {

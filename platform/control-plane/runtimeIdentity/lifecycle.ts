@@ -61,12 +61,18 @@ function upsertLogicalRuntime(
 /** The id under which this boot registers. Any other live registration of the runtime ends. */
 function claimRegistrationId(plane: ControlPlane, logicalRuntimeId: string, processBootId: string): string {
   const previous = latestRegistration(plane, logicalRuntimeId);
-  if (!previous || isTerminalReadiness(previous.readiness)) return newId();
-  // A repeated proof of the same boot only re-keys.
-  if (previous.processBootId === processBootId && previous.readiness !== "DRAINING")
-    return previous.registrationId;
-  if (countActiveLeases(plane, previous) > 0) throw new ApiError(409, "RUNTIME_REGISTRATION_DRAIN_REQUIRED");
-  revoke(plane, previous);
+  if (!previous) return newId();
+  if (!isTerminalReadiness(previous.readiness)) {
+    // A repeated proof of the same boot only re-keys.
+    if (previous.processBootId === processBootId && previous.readiness !== "DRAINING")
+      return previous.registrationId;
+    if (countActiveLeases(plane, previous) > 0)
+      throw new ApiError(409, "RUNTIME_REGISTRATION_DRAIN_REQUIRED");
+    revoke(plane, previous);
+  }
+  // The previous process may still have to learn of its end. Each start adds a registration, so older ones go.
+  plane.sql.run`DELETE FROM runtime_registrations
+    WHERE logical_runtime_id = ${logicalRuntimeId} AND id <> ${previous.registrationId}`;
   return newId();
 }
 

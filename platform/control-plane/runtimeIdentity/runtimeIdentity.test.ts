@@ -60,6 +60,11 @@ test("a proof needs an open challenge and the signature of the key that it was i
   expect(() => registry.authenticate(first.registrationId, first.credential)).toThrow(
     "RUNTIME_REGISTRATION_ENDED",
   );
+  await prove(await proofBy());
+  expect([first, second].map((each) => registry.find(each.registrationId)?.readiness)).toEqual([
+    undefined,
+    "REVOKED",
+  ]);
 });
 
 test("an assertion is accepted once, for its own request, member and workspace, while it lasts", async () => {
