@@ -102,7 +102,7 @@ journey("a message is answered from another page, and counts as read everywhere"
 
   await page.bringToFront();
   await button.click();
-  const drawer = page.getByRole("complementary", { name: "工作消息" });
+  const drawer = page.getByRole("complementary", { name: "聊天" });
   await drawer.getByText("Drawer").click();
   await drawer.getByRole("article").getByText("能确认吗？").waitFor();
   await expect.poll(shown).toEqual(before);

@@ -84,7 +84,7 @@ async function createWiki(app: SignedInApplication): Promise<void> {
   await creating;
 }
 
-const chatIn = (page: Page) => page.getByRole("complementary", { name: "Messages" });
+const chatIn = (page: Page) => page.getByRole("complementary", { name: "Chats" });
 
 async function openChat(page: Page): Promise<void> {
   await page

@@ -46,7 +46,7 @@ export const agentSkillsMessages = defineMessages({
   "agents.skills.origin.UPLOAD": ["上传", "Uploaded", "アップロード", "업로드"],
   "agents.skills.origin.LIBRARY": ["技能库", "Library", "ライブラリ", "라이브러리"],
   "agents.skills.files": ["文件", "Files", "ファイル", "파일"],
-  "agents.skills.enable": ["启用{name}", "Enable {name}", "{name} を有効にする", "{name} 사용"],
+  "agents.skills.enable": ["启用 {name}", "Enable {name}", "{name} を有効にする", "{name} 사용"],
   "agents.skills.uploaded": [
     "技能已上传",
     "Skill uploaded",

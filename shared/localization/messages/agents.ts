@@ -70,7 +70,7 @@ export const agentsMessages = defineMessages({
   "agents.directory.role.MEMBER": ["仅成员", "Members", "メンバーのみ", "구성원만"],
   "agents.sort.reverse": ["反向排序", "Reverse the order", "逆順にする", "역순 정렬"],
   "agents.deleteTitle": [
-    "删除{name}？",
+    "删除 {name}？",
     "Delete {name}?",
     "{name} を削除しますか？",
     "{name}을(를) 삭제할까요?",

@@ -163,7 +163,7 @@ export const desktopWorkbenchMessages = defineMessages({
   "desktop.workbench.section.intelligence": ["智能总览", "Overview", "概要", "개요"],
   "desktop.workbench.section.skills": ["技能", "Skills", "スキル", "스킬"],
   "desktop.workbench.section.mcpHub": ["连接器", "Connectors", "コネクタ", "커넥터"],
-  "desktop.workbench.section.wiki": ["个人 Wiki", "Wiki", "Wiki", "위키"],
+  "desktop.workbench.section.wiki": ["个人 Wiki", "Personal wiki", "個人 Wiki", "개인 위키"],
   "desktop.workbench.section.runtime": ["运行时", "Runtimes", "ランタイム", "런타임"],
   "desktop.workbench.section.settings": ["设置", "Settings", "設定", "설정"],
   "desktop.workbench.skillGuidance.text": [
@@ -212,10 +212,10 @@ export const desktopWorkbenchMessages = defineMessages({
   "desktop.workbench.permission.more": ["还有 {count} 项", "{count} more", "ほか {count} 件", "{count}개 더"],
   "desktop.workbench.permission.allow_once": ["允许", "Allow", "許可", "허용"],
   "desktop.workbench.permission.allow_always": ["始终允许", "Always allow", "常に許可", "항상 허용"],
-  "desktop.workbench.permission.reject_once": ["拒绝", "Refuse", "拒否", "거부"],
+  "desktop.workbench.permission.reject_once": ["拒绝", "Deny", "拒否", "거부"],
   "desktop.workbench.permission.reject_always": [
     "拒绝且不再询问",
-    "Refuse and don't ask again",
+    "Deny and don't ask again",
     "拒否して今後確認しない",
     "거부하고 다시 묻지 않기",
   ],

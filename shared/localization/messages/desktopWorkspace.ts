@@ -99,23 +99,23 @@ export const desktopWorkspaceMessages = defineMessages({
     "소유자만 변경할 수 있습니다",
   ],
 
-  "desktop.workspace.danger": ["离开或删除", "Leave or delete", "退出と削除", "나가기 및 삭제"],
+  "desktop.workspace.danger": ["退出或删除", "Leave or delete", "退出と削除", "나가기 및 삭제"],
   "desktop.workspace.ownerLeaveHint": [
-    "离开后你将无法访问这里的内容。唯一的所有者需要先把所有者身份交给他人。",
+    "退出后你将无法访问这里的内容。唯一的所有者需要先把所有者身份交给他人。",
     "You lose access to everything in it. The only owner has to make somebody else an owner first.",
     "退出すると内容にアクセスできなくなります。所有者が一人だけの場合は、先に別の所有者を設定してください。",
     "나가면 이곳의 내용에 접근할 수 없습니다. 유일한 소유자는 먼저 다른 소유자를 지정해야 합니다.",
   ],
   "desktop.workspace.memberLeaveHint": [
-    "离开后你将无法访问这里的内容，除非再次受到邀请。",
+    "退出后你将无法访问这里的内容，除非再次受到邀请。",
     "You lose access to everything in it until you are invited again.",
     "退出すると、再び招待されるまで内容にアクセスできなくなります。",
     "나가면 다시 초대받기 전까지 이곳의 내용에 접근할 수 없습니다.",
   ],
   "desktop.workspace.leave": [
-    "离开工作空间",
+    "退出工作空间",
     "Leave workspace",
-    "ワークスペースを退出",
+    "ワークスペースから退出",
     "워크스페이스 나가기",
   ],
   "desktop.workspace.delete": [
@@ -125,9 +125,9 @@ export const desktopWorkspaceMessages = defineMessages({
     "워크스페이스 삭제",
   ],
   "desktop.workspace.leaveTitle": [
-    "要离开这个工作空间吗？",
+    "要退出这个工作空间吗？",
     "Leave this workspace?",
-    "このワークスペースを退出しますか？",
+    "このワークスペースから退出しますか？",
     "이 워크스페이스에서 나가시겠어요?",
   ],
   "desktop.workspace.deleteTitle": [
@@ -142,7 +142,7 @@ export const desktopWorkspaceMessages = defineMessages({
     "この操作は取り消せません。確認のため「{name}」と入力してください。",
     "이 작업은 되돌릴 수 없습니다. 확인하려면 “{name}”을(를) 입력하세요.",
   ],
-  "desktop.workspace.confirmLeave": ["离开", "Leave", "退出", "나가기"],
+  "desktop.workspace.confirmLeave": ["退出", "Leave", "退出", "나가기"],
   "desktop.workspace.confirmDelete": ["永久删除", "Delete for good", "完全に削除", "영구 삭제"],
 
   "desktop.workspace.error.name": [
@@ -194,7 +194,7 @@ export const desktopWorkspaceMessages = defineMessages({
     "이 계정으로는 워크스페이스를 만들 수 없습니다.",
   ],
   "desktop.workspace.error.ownerCannotLeave": [
-    "你是唯一的所有者。请先指定另一位所有者，再离开。",
+    "你是唯一的所有者。请先指定另一位所有者，再退出。",
     "You are the only owner. Make somebody else an owner before you leave.",
     "所有者はあなただけです。退出する前に、別の所有者を設定してください。",
     "유일한 소유자입니다. 나가기 전에 다른 소유자를 지정하세요.",

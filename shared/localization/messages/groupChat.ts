@@ -288,7 +288,7 @@ export const groupChatMessages = defineMessages({
     "名前のないメンバー",
     "이름 없는 구성원",
   ],
-  "groupChat.tab.DIRECT": ["单聊", "Direct", "DM", "1:1"],
+  "groupChat.tab.DIRECT": ["私聊", "Direct", "DM", "1:1"],
   "groupChat.tab.GROUP": ["群聊", "Groups", "グループ", "그룹"],
   "groupChat.tab.WORKERS": ["智能体", "Agents", "エージェント", "에이전트"],
   "groupChat.task.send": ["发到聊天", "Send to a chat", "チャットに送る", "채팅으로 보내기"],

@@ -192,7 +192,7 @@ export const groupChatRoomMessages = defineMessages({
   ],
   "groupChat.details.title": ["聊天详情", "About this chat", "チャットの詳細", "채팅 정보"],
   "groupChat.direct.start": [
-    "发起单聊",
+    "发起私聊",
     "Start a direct chat",
     "ダイレクトチャットを始める",
     "1:1 채팅 시작",

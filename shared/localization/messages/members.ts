@@ -68,7 +68,7 @@ export const membersMessages = defineMessages({
     "{name} のその他の操作",
     "{name} 추가 작업",
   ],
-  "members.editTitle": ["编辑{name}", "Edit {name}", "{name} を編集", "{name} 편집"],
+  "members.editTitle": ["编辑 {name}", "Edit {name}", "{name} を編集", "{name} 편집"],
   "members.remove": [
     "移出工作空间",
     "Remove from workspace",

@@ -485,7 +485,7 @@ export const modelProvidersMessages = defineMessages({
   "models.references.type.OTHER": ["其他", "Other", "その他", "기타"],
   "models.runtime.title": ["模型参数", "Model settings", "モデルの設定", "모델 설정"],
   "models.runtime.vision": ["图片输入", "Image input", "画像入力", "이미지 입력"],
-  "models.runtime.effort": ["思考强度", "Reasoning effort", "推論の強さ", "추론 강도"],
+  "models.runtime.effort": ["推理强度", "Reasoning effort", "推論の強さ", "추론 강도"],
   "models.runtime.contextWindow": [
     "上下文长度（Token）",
     "Context window (tokens)",

@@ -9,7 +9,7 @@ export const orchestrationRunViewMessages = defineMessages({
   "orchestration.runStatus.pausing": ["正在暂停", "Pausing", "一時停止しています", "일시 중지하는 중"],
   "orchestration.runStatus.paused": ["已暂停", "Paused", "一時停止", "일시 중지됨"],
   "orchestration.runStatus.cancelling": ["正在取消", "Cancelling", "キャンセル中", "취소하는 중"],
-  "orchestration.runStatus.failed": ["运行失败", "Failed", "失敗", "실패"],
+  "orchestration.runStatus.failed": ["失败", "Failed", "失敗", "실패"],
   "orchestration.runStatus.cancelled": ["已取消", "Cancelled", "キャンセル済み", "취소됨"],
   "orchestration.runStatus.timedOut": ["已超时", "Timed out", "タイムアウト", "시간 초과"],
   "orchestration.runStatus.unknown": ["状态未知", "Unknown", "不明", "알 수 없음"],

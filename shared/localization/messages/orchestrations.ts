@@ -65,14 +65,14 @@ export const orchestrationsMessages = defineMessages({
   ],
   "orchestration.delete.hint": [
     "之后可以在回收站中恢复。",
-    "It can be restored from the trash.",
+    "It can be restored from the recycle bin.",
     "ごみ箱から復元できます。",
     "휴지통에서 복원할 수 있습니다.",
   ],
-  "orchestration.trash.title": ["回收站", "Trash", "ごみ箱", "휴지통"],
+  "orchestration.trash.title": ["回收站", "Recycle bin", "ごみ箱", "휴지통"],
   "orchestration.trash.empty": [
     "回收站是空的",
-    "The trash is empty",
+    "The recycle bin is empty",
     "ごみ箱は空です",
     "휴지통이 비어 있습니다",
   ],
@@ -111,7 +111,7 @@ export const orchestrationsMessages = defineMessages({
   ],
   "orchestration.batch.deleted": [
     "{count, plural, other {已将 # 个编排移到回收站。}}",
-    "{count, plural, one {# orchestration moved to the trash.} other {# orchestrations moved to the trash.}}",
+    "{count, plural, one {# orchestration moved to the recycle bin.} other {# orchestrations moved to the recycle bin.}}",
     "{count, plural, other {# 件をごみ箱に移動しました。}}",
     "{count, plural, other {오케스트레이션 #개를 휴지통으로 옮겼습니다.}}",
   ],
@@ -350,7 +350,7 @@ export const orchestrationsMessages = defineMessages({
   ],
   "orchestration.server.deleted": [
     "已移到回收站。",
-    "Moved to the trash.",
+    "Moved to the recycle bin.",
     "ごみ箱に移動しました。",
     "휴지통으로 옮겼습니다.",
   ],

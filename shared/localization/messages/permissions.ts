@@ -24,7 +24,7 @@ export const permissionsMessages = defineMessages({
     "メンバーまたは組織を追加",
     "구성원 또는 조직 추가",
   ],
-  "permissions.remove": ["移除{name}", "Remove {name}", "{name}を削除", "{name} 제거"],
+  "permissions.remove": ["移除 {name}", "Remove {name}", "{name}を削除", "{name} 제거"],
   "permissions.includeDescendants": [
     "含下级组织",
     "With suborganizations",

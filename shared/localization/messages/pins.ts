@@ -6,7 +6,7 @@ export const pinsMessages = defineMessages({
   "pins.unpin": ["取消固定", "Unpin", "ピン留めを解除", "고정 해제"],
   "pins.moveUp": ["上移", "Move up", "上へ移動", "위로 이동"],
   "pins.moveDown": ["下移", "Move down", "下へ移動", "아래로 이동"],
-  "pins.openInTab": ["在新标签页打开", "Open in new tab", "新しいタブで開く", "새 탭에서 열기"],
+  "pins.openInTab": ["在新标签页中打开", "Open in a new tab", "新しいタブで開く", "새 탭에서 열기"],
   "pins.loadFailed": [
     "加载失败，点击重试",
     "Not loaded. Try again",

@@ -208,7 +208,7 @@ export const settingsAccountMessages = defineMessages({
     "エージェントが完了・失敗したとき、または確認が必要なとき。",
     "에이전트가 완료 또는 실패하거나 확인이 필요할 때.",
   ],
-  "settings.notifications.unifiedTodoCategory": ["统一待办", "Unified to-dos", "統合 ToDo", "통합 할 일"],
+  "settings.notifications.unifiedTodoCategory": ["外部待办", "External to-dos", "外部の ToDo", "외부 할 일"],
   "settings.notifications.unifiedTodoCategoryDescription": [
     "已连接的业务系统有新的待办。",
     "A connected system has a new to-do for you.",

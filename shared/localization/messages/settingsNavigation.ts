@@ -24,7 +24,7 @@ export const settingsNavigationMessages = defineMessages({
   "settings.repositories.title": ["代码仓库", "Repositories", "リポジトリ", "저장소"],
   "settings.github": ["GitHub", "GitHub", "GitHub", "GitHub"],
   "settings.integrations": ["集成", "Integrations", "インテグレーション", "통합"],
-  "settings.unifiedTodos": ["统一待办", "Unified to-dos", "統合 ToDo", "통합 할 일"],
+  "settings.unifiedTodos": ["外部待办", "External to-dos", "外部の ToDo", "외부 할 일"],
   "settings.openPlatform": ["开放平台", "Open platform", "API 連携", "오픈 플랫폼"],
   "settings.guardrailsUnavailable": [
     "暂时无法读取规则、审批和冻结记录，请重试。",

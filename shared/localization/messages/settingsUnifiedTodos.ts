@@ -1,7 +1,7 @@
 import { defineMessages } from "./define.ts";
 
 export const settingsUnifiedTodosMessages = defineMessages({
-  "settings.unifiedTodos.title": ["统一待办", "Unified to-dos", "統合 ToDo", "통합 할 일"],
+  "settings.unifiedTodos.title": ["外部待办", "External to-dos", "外部の ToDo", "외부 할 일"],
   "settings.unifiedTodos.description": [
     "把其他系统的待办集中到一处。",
     "Gathers the to-dos of other systems in one place.",
@@ -102,10 +102,10 @@ export const settingsUnifiedTodosMessages = defineMessages({
   "settings.unifiedTodos.copy": ["复制", "Copy", "コピー", "복사"],
   "settings.unifiedTodos.centre": ["待办中心", "To-do centre", "ToDo センター", "할 일 센터"],
   "settings.unifiedTodos.enabled": [
-    "启用统一待办",
+    "启用外部待办",
     "Gather to-dos",
-    "統合 ToDo を有効にする",
-    "통합 할 일 사용",
+    "外部の ToDo を有効にする",
+    "외부 할 일 사용",
   ],
   "settings.unifiedTodos.enabledDescription": [
     "关闭后，成员看不到其他系统的待办。",

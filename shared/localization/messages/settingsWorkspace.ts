@@ -29,10 +29,10 @@ export const settingsWorkspaceMessages = defineMessages({
     "이 워크스페이스의 용도는 무엇인가요?",
   ],
   "settings.general.context": [
-    "智能体背景信息",
+    "给智能体的背景信息",
     "Context for agents",
-    "エージェント向けの背景情報",
-    "에이전트용 배경 정보",
+    "エージェントに伝える背景情報",
+    "에이전트를 위한 배경 정보",
   ],
   "settings.general.contextHint": [
     "智能体在这个工作空间中工作时都会参考这段内容。",

@@ -200,7 +200,7 @@ export const todayMomentsScreenMessages = defineMessages({
     "デジタル社員",
     "디지털 직원",
   ],
-  "todayMoments.task.executor.SQUAD": ["团队", "Squad", "スクワッド", "스쿼드"],
+  "todayMoments.task.executor.SQUAD": ["小队", "Squad", "スクワッド", "스쿼드"],
   "todayMoments.task.nobody": ["先不交给谁", "Nobody yet", "まだ決めない", "아직 없음"],
   "todayMoments.task.attachments": [
     "带上哪些文件",

@@ -87,7 +87,7 @@ export const usageMessages = defineMessages({
   "usage.source.WORKBENCH": ["工作台", "Workbench", "ワークベンチ", "워크벤치"],
   "usage.source.MESSAGE": ["聊天", "Chats", "チャット", "채팅"],
   "usage.source.ASSISTANT": ["助手", "Assistants", "アシスタント", "어시스턴트"],
-  "usage.source.RUN": ["后台执行", "Runs", "バックグラウンド実行", "백그라운드 실행"],
+  "usage.source.RUN": ["后台运行", "Runs", "バックグラウンド実行", "백그라운드 실행"],
   "usage.source.PLATFORM": ["标题与摘要", "Titles and summaries", "タイトルと要約", "제목 및 요약"],
   "usage.removeFilter": ["移除筛选", "Remove filter", "絞り込みを解除", "필터 제거"],
   "usage.place": ["第 {place} 名", "No. {place}", "{place} 位", "{place}위"],

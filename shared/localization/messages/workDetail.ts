@@ -29,7 +29,7 @@ export const workDetailMessages = defineMessages({
   "work.detail.related": ["相关任务", "Related task", "関連するタスク", "관련 작업"],
   "work.detail.properties": ["属性", "Properties", "プロパティ", "속성"],
   "work.detail.parent": ["父任务", "Parent", "親タスク", "상위 작업"],
-  "work.detail.openPage": ["在新标签页打开", "Open in a new tab", "新しいタブで開く", "새 탭에서 열기"],
+  "work.detail.openPage": ["在新标签页中打开", "Open in a new tab", "新しいタブで開く", "새 탭에서 열기"],
   "work.detail.editField": ["编辑{field}", "Edit: {field}", "{field}を編集", "{field} 편집"],
   "work.detail.addDescription": ["添加描述…", "Add a description…", "説明を追加…", "설명 추가…"],
   "work.detail.acceptance": ["验收标准", "Acceptance criteria", "受け入れ基準", "완료 기준"],

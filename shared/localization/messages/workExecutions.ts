@@ -11,7 +11,7 @@ export const workExecutionMessages = defineMessages({
   "work.execution.state.succeeded": ["已完成", "Finished", "完了", "완료"],
   "work.execution.state.failed": ["失败", "Failed", "失敗", "실패"],
   "work.execution.state.cancelled": ["已停止", "Stopped", "停止済み", "중지됨"],
-  "work.execution.state.expired": ["已超时", "Expired", "期限切れ", "만료됨"],
+  "work.execution.state.expired": ["已超时", "Timed out", "タイムアウト", "시간 초과"],
   "work.execution.paused": ["已暂停", "Paused", "一時停止中", "일시 중지됨"],
   "work.execution.messages.label": ["运行记录", "Run log", "実行ログ", "실행 기록"],
   "work.execution.messages.plan": ["计划", "Plan", "計画", "계획"],

@@ -35,7 +35,7 @@ export const workItemFieldMessages = defineMessages({
   "workItems.date.today": ["今天", "Today", "今日", "오늘"],
   "workItems.date.tomorrow": ["明天", "Tomorrow", "明日", "내일"],
   "workItems.date.nextWeek": ["下周", "Next week", "来週", "다음 주"],
-  "workItems.field.creator": ["创建人", "Creator", "作成者", "만든 사람"],
+  "workItems.field.creator": ["创建者", "Creator", "作成者", "만든 사람"],
   "workItems.field.title": ["标题", "Title", "タイトル", "제목"],
   "workItems.field.unassigned": ["未指派", "Unassigned", "未割り当て", "담당자 없음"],
   "workItems.field.noProject": ["无项目", "No project", "プロジェクトなし", "프로젝트 없음"],

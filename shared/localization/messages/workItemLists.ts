@@ -23,7 +23,7 @@ export const workItemListMessages = defineMessages({
     "サブタスク {count} 件",
     "하위 작업 {count}개",
   ],
-  "workItems.list.openInTab": ["在新标签页中打开", "Open in new tab", "新しいタブで開く", "새 탭에서 열기"],
+  "workItems.list.openInTab": ["在新标签页中打开", "Open in a new tab", "新しいタブで開く", "새 탭에서 열기"],
   "workItems.list.hint.move": ["切换", "Move", "移動", "이동"],
   "workItems.list.partialLanes": [
     "泳道只包含已加载的 {count} 项任务",

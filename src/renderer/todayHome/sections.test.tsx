@@ -228,7 +228,7 @@ test("a link to a to-do opens it, and the companion talks about it", async () =>
   } as never);
   const companion = await screen.findByRole("complementary", { name: /^Conversation with/ });
   await within(companion).findByText("Travel costs");
-  expect(screen.getByRole("tab", { selected: true }).textContent).toMatch(/^Unified to-dos/);
+  expect(screen.getByRole("tab", { selected: true }).textContent).toMatch(/^External to-dos/);
 });
 
 test("an automatic approval that waits on its cloud desktop can be joined", async () => {

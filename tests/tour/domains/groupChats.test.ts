@@ -8,7 +8,7 @@ async function openDrawer(page: Page): Promise<Locator> {
   // Its name begins with the count.
   const button = page.getByRole("navigation").getByRole("button", { name: /(聊天|Chats)$/ });
   if ((await button.getAttribute("aria-expanded")) !== "true") await button.click();
-  return page.getByRole("complementary", { name: /^(工作消息|Messages)$/ });
+  return page.getByRole("complementary", { name: /^(聊天|Chats)$/ });
 }
 
 tour("groupChats", async (app) => {

@@ -76,7 +76,7 @@ tour("orchestrations", async (app) => {
       async prepare(page) {
         await page
           .getByRole("region")
-          .getByText(/^(运行失败|Failed)$/)
+          .getByText(/^(失败|Failed)$/)
           .first()
           .waitFor();
         await page.getByRole("application").getByText("找出风险条款").click();

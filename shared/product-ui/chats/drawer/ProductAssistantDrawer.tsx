@@ -155,7 +155,7 @@ export function ProductAssistantDrawer(props: ProductAssistantDrawerProps) {
   return (
     <aside
       ref={attach}
-      aria-label={t("nav.groupChat")}
+      aria-label={t("assistantDrawer.title")}
       data-slot="chat-drawer"
       className={cn(
         "flex w-100 max-w-full shrink-0 flex-col overflow-clip rounded-lg border border-line bg-surface",
@@ -171,7 +171,7 @@ export function ProductAssistantDrawer(props: ProductAssistantDrawerProps) {
       {!open && (
         <>
           <header className="flex h-13 shrink-0 items-center gap-1 pr-2 pl-4">
-            <h2 className="grow text-base font-semibold">{t("nav.groupChat")}</h2>
+            <h2 className="grow text-base font-semibold">{t("assistantDrawer.title")}</h2>
             {buttons}
           </header>
           <RecentList api={api} recent={recent} query={query} onSearch={setQuery} onOpen={onPlaceChange} />

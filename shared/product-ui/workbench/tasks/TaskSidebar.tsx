@@ -1,13 +1,13 @@
 import { WORKBENCH_SEARCH_QUERY_MAX_LENGTH } from "@corvane/client-sdk/workbench/search.ts";
 import Archive from "lucide-react/icons/archive";
-import BookOpen from "lucide-react/icons/book-open";
 import Bot from "lucide-react/icons/bot";
-import Cpu from "lucide-react/icons/cpu";
 import LayoutDashboard from "lucide-react/icons/layout-dashboard";
 import Minimize2 from "lucide-react/icons/minimize-2";
+import NotebookPen from "lucide-react/icons/notebook-pen";
 import PanelLeftClose from "lucide-react/icons/panel-left-close";
 import Plug from "lucide-react/icons/plug";
 import Puzzle from "lucide-react/icons/puzzle";
+import Server from "lucide-react/icons/server";
 import Settings from "lucide-react/icons/settings";
 import SquarePen from "lucide-react/icons/square-pen";
 import { useState } from "react";
@@ -29,8 +29,8 @@ const SECTION_ICONS = {
   intelligence: LayoutDashboard,
   skills: Puzzle,
   mcpHub: Plug,
-  wiki: BookOpen,
-  runtime: Cpu,
+  wiki: NotebookPen,
+  runtime: Server,
   settings: Settings,
 };
 
