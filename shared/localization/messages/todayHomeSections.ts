@@ -72,8 +72,8 @@ export const todayHomeSectionsMessages = defineMessages({
     "時刻になると、あなたに関わることを 1 ページにまとめます。",
     "시간이 되면 파트너가 나와 관련된 일을 한 페이지로 정리합니다.",
   ],
-  "todayHome.settings.morning": ["早报", "Morning edition", "朝刊", "아침 브리핑"],
-  "todayHome.settings.evening": ["晚报", "Evening edition", "夕刊", "저녁 브리핑"],
+  "todayHome.settings.morning": ["早报", "Morning brief", "朝刊", "아침 브리핑"],
+  "todayHome.settings.evening": ["晚报", "Evening brief", "夕刊", "저녁 브리핑"],
   "todayHome.settings.noEdition": ["不需要", "None", "なし", "없음"],
 
   "todayHome.settings.topics": ["话题", "Topics", "トピック", "주제"],

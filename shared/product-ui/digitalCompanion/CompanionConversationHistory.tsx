@@ -1,4 +1,5 @@
 import type { WorkbenchSessionState } from "@corvane/client-sdk/workbench/sessions.ts";
+import { formatDate } from "@corvane/localization/intl.ts";
 import Archive from "lucide-react/icons/archive";
 import ArchiveRestore from "lucide-react/icons/archive-restore";
 import MessagesSquare from "lucide-react/icons/messages-square";
@@ -35,9 +36,7 @@ interface CompanionConversationHistoryProps {
 function Time({ at }: { readonly at: number }) {
   const locale = useLocale();
   const options = { month: "short", day: "numeric", hour: "2-digit", minute: "2-digit" } as const;
-  return (
-    <time dateTime={new Date(at).toISOString()}>{new Intl.DateTimeFormat(locale, options).format(at)}</time>
-  );
+  return <time dateTime={new Date(at).toISOString()}>{formatDate(at, locale, options)}</time>;
 }
 
 /** The companion's conversations, over the current one. */

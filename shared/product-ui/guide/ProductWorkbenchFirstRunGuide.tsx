@@ -102,6 +102,14 @@ function GuideCard({ step, busy, onBack, onNext, onSkip }: ProductWorkbenchFirst
     return () => removeEventListener("resize", place);
   });
 
+  useLayoutEffect(() => {
+    const element = card.current;
+    return () => {
+      if (element?.contains(document.activeElement))
+        (findVisible(`${COMPOSER} [role="textbox"]`) as HTMLElement | undefined)?.focus();
+    };
+  }, []);
+
   return (
     <>
       {target && (

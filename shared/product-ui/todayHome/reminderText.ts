@@ -1,9 +1,10 @@
 import type { TodayReminder, TodayReminderMutation } from "@corvane/client-sdk/todayHome/reminders.ts";
 import type { Locale, Translate } from "@corvane/localization";
+import { formatDate } from "@corvane/localization/intl.ts";
 
 /** Shows a day or a time of day as it stands, whatever the zone of this computer. */
 const inUtc = (locale: Locale, options: Intl.DateTimeFormatOptions, date: string) =>
-  new Intl.DateTimeFormat(locale, { ...options, timeZone: "UTC" }).format(new Date(date));
+  formatDate(date, locale, { ...options, timeZone: "UTC" });
 
 function repeatText(reminder: TodayReminderMutation, locale: Locale, t: Translate): string {
   if (reminder.recurrence === "DAILY") return t("todayHome.remindersDaily");

@@ -15,6 +15,7 @@ import {
   DropdownMenuItem,
   DropdownMenuTrigger,
 } from "../../components/overlays/DropdownMenu.tsx";
+import { Tooltip } from "../../components/overlays/Tooltip.tsx";
 import { MessageEditor, type MessageEditorHandle, type SendBehavior } from "../../composer/MessageEditor.tsx";
 import type { MentionRoster } from "../../composer/suggestions.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
@@ -154,11 +155,13 @@ export function ChatComposer(props: ChatComposerProps) {
         )}
         {menuItems && (
           <DropdownMenu>
-            <DropdownMenuTrigger
-              icon={Plus}
-              aria-label={t("common.add")}
-              className="text-muted hover:text-ink"
-            />
+            <Tooltip content={t("common.add")}>
+              <DropdownMenuTrigger
+                icon={Plus}
+                aria-label={t("common.add")}
+                className="text-muted hover:text-ink"
+              />
+            </Tooltip>
             <DropdownMenuContent align="start" side="top">
               {takesFiles && (
                 <DropdownMenuItem icon={Paperclip} onSelect={attach}>

@@ -6,6 +6,7 @@ import {
   DropdownMenuContent,
   DropdownMenuTrigger,
 } from "../overlays/DropdownMenu.tsx";
+import { Tooltip } from "../overlays/Tooltip.tsx";
 
 interface ColumnMenuProps<Id extends string> {
   readonly columns: readonly { readonly id: Id; readonly header: string; readonly isShown: boolean }[];
@@ -17,7 +18,9 @@ export function ColumnMenu<Id extends string>({ columns, onChange }: ColumnMenuP
   const t = useTranslate();
   return (
     <DropdownMenu>
-      <DropdownMenuTrigger icon={Columns3} aria-label={t("members.columns")} title={t("members.columns")} />
+      <Tooltip content={t("members.columns")}>
+        <DropdownMenuTrigger icon={Columns3} aria-label={t("members.columns")} />
+      </Tooltip>
       <DropdownMenuContent align="end">
         {columns.map(({ id, header, isShown }) => (
           <DropdownMenuCheckboxItem

@@ -26,7 +26,8 @@ interface Row {
 const EACH = 4;
 /** What was collected changes slowly, and reading it again asks many sources. */
 const STALE_MS = 15 * 60_000;
-const rowClass = "flex min-h-9 w-full items-center gap-2.5 text-left";
+/** A note that has no room beside its title wraps out of sight, rather than leave both of them cut. */
+const rowClass = "flex h-9 w-full flex-wrap gap-x-2.5 overflow-hidden text-left leading-9";
 
 /** What a brief would be written from, for members without a model. */
 export function CollectedRows({ source }: { readonly source: TodayBriefSlot }) {
@@ -98,11 +99,13 @@ export function CollectedRows({ source }: { readonly source: TodayBriefSlot }) {
         {rows?.map(({ id, icon, title, note, url, onOpen }) => {
           const content = (
             <>
-              {decorativeIcon(icon, "text-muted")}
-              <span className="max-w-3/4 shrink-0 truncate" title={title}>
-                {title}
+              <span className="flex h-9 max-w-full items-center gap-2.5">
+                {decorativeIcon(icon, "text-muted")}
+                <span className="truncate" title={title}>
+                  {title}
+                </span>
               </span>
-              {note && <span className="min-w-0 shrink truncate text-sm text-muted">{note}</span>}
+              {note && <span className="h-9 min-w-32 flex-1 truncate text-sm/9 text-muted">{note}</span>}
             </>
           );
           return (

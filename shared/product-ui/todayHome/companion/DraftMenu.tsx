@@ -6,6 +6,7 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from "../../components/overlays/DropdownMenu.tsx";
+import { Tooltip } from "../../components/overlays/Tooltip.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import type { Message } from "../../workbench/state/memory.ts";
 import { draftKeyOf, useDraft, useScreen, useScreenState } from "../../workbench/state/screen.ts";
@@ -49,15 +50,16 @@ export function DraftMenu({ drafts, onDraftsChange }: DraftMenuProps) {
   }
   return (
     <DropdownMenu>
-      <DropdownMenuTrigger
-        variant="text"
-        icon={NotebookPen}
-        aria-label={t("todayHome.drafts")}
-        title={t("todayHome.drafts")}
-        className="px-2 text-muted"
-      >
-        {shown.length > 0 && <span className="tabular-nums">{shown.length}</span>}
-      </DropdownMenuTrigger>
+      <Tooltip content={t("todayHome.drafts")}>
+        <DropdownMenuTrigger
+          variant="text"
+          icon={NotebookPen}
+          aria-label={t("todayHome.drafts")}
+          className="px-2 text-muted"
+        >
+          {shown.length > 0 && <span className="tabular-nums">{shown.length}</span>}
+        </DropdownMenuTrigger>
+      </Tooltip>
       {/* The composer keeps the focus that it got with the other text. */}
       <DropdownMenuContent align="start" onCloseAutoFocus={(event) => event.preventDefault()}>
         {!isEmpty && (

@@ -9,6 +9,7 @@ import {
   DropdownMenuRadioItem,
   DropdownMenuTrigger,
 } from "../../components/overlays/DropdownMenu.tsx";
+import { Tooltip } from "../../components/overlays/Tooltip.tsx";
 
 interface OptionMenuProps extends ComponentProps<typeof DropdownMenuTrigger> {
   /** What is being chosen, for screen readers. */
@@ -30,21 +31,27 @@ export function OptionMenu({
   children,
   ...trigger
 }: OptionMenuProps) {
+  const name = current.startsWith(label) ? current : `${label}: ${current}`;
   return (
     <DropdownMenu>
-      <DropdownMenuTrigger
-        variant="text"
-        size="compact"
-        aria-label={`${label}: ${current}`}
-        className={cn(
-          "max-w-56 min-w-0 shrink gap-1.5 px-2 font-normal text-muted hover:text-ink",
-          className,
-        )}
-        {...trigger}
-      >
-        <span className={cn("truncate", collapsible && "@max-2xl:hidden")}>{current}</span>
-        <ChevronDown aria-hidden="true" className={cn("size-3 shrink-0", collapsible && "@max-2xl:hidden")} />
-      </DropdownMenuTrigger>
+      <Tooltip content={collapsible && name}>
+        <DropdownMenuTrigger
+          variant="text"
+          size="compact"
+          aria-label={name}
+          className={cn(
+            "max-w-56 min-w-0 shrink gap-1.5 px-2 font-normal text-muted hover:text-ink",
+            className,
+          )}
+          {...trigger}
+        >
+          <span className={cn("truncate", collapsible && "@max-2xl:hidden")}>{current}</span>
+          <ChevronDown
+            aria-hidden="true"
+            className={cn("size-3 shrink-0", collapsible && "@max-2xl:hidden")}
+          />
+        </DropdownMenuTrigger>
+      </Tooltip>
       <DropdownMenuContent align={align} className="max-w-96">
         {children}
       </DropdownMenuContent>
