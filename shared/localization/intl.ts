@@ -21,7 +21,7 @@ function cached<Options, Formatter>(create: (locale: Locale, options?: Options) 
 
 /** As `timeStyle` writes the hour: "09:05" in Chinese, but "9:05" elsewhere. */
 const withHour = (locale: Locale, options: Intl.DateTimeFormatOptions = {}): Intl.DateTimeFormatOptions =>
-  options.hour && locale !== "zh-CN" ? { ...options, hour: "numeric" } : options;
+  options.hour ? { ...options, hour: locale === "zh-CN" ? "2-digit" : "numeric" } : options;
 /** Japanese writes "12月27日(日)": in full, the weekday would run into the day. */
 const withWeekday = (locale: Locale, options: Intl.DateTimeFormatOptions): Intl.DateTimeFormatOptions =>
   locale === "ja-JP" && options.weekday === "long" && options.day

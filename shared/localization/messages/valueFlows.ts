@@ -120,7 +120,6 @@ export const valueFlowMessages = defineMessages({
   "valueFlow.launch.key": ["编号", "Number", "番号", "번호"],
   "valueFlow.launch.input": ["其他信息", "Further information", "その他の情報", "추가 정보"],
   "valueFlow.launch.value": ["内容", "Content", "内容", "내용"],
-  "valueFlow.launch.more": ["更多", "More", "詳細", "더 보기"],
   "valueFlow.launch.json": ["JSON 数据", "JSON data", "JSON データ", "JSON 데이터"],
   "valueFlow.empty": [
     "还没有进行中的流程",

@@ -117,6 +117,12 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
     !plan.input.executionLocationOverride &&
     localExecution.state !== "available";
 
+  /** What is written answers the complaint that nothing was. */
+  function write(typed: Partial<Pick<QuickCreateDraft, "title" | "text">>): void {
+    change(typed);
+    if (problem?.message === t("quickActions.requirementRequired")) setProblem(undefined);
+  }
+
   function trySubmit(): void {
     if (isPending || isBlocked) return;
     if (!isWithinAcceptanceLimit(acceptanceCriteriaOf(plan.input.acceptanceCriteria ?? []))) {
@@ -213,7 +219,7 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
                     maxLength={MAX_WORK_TITLE}
                     className="bg-transparent text-lg font-medium outline-none placeholder:text-muted"
                     value={draft.title}
-                    onChange={({ target }) => change({ title: target.value })}
+                    onChange={({ target }) => write({ title: target.value })}
                   />
                 )}
                 <MessageEditor
@@ -224,7 +230,7 @@ export function ProductQuickCreateDialog(props: ProductQuickCreateDialogProps) {
                   )}
                   className={isManual ? "min-h-20" : "min-h-28"}
                   value={draft.text}
-                  onValueChange={(text) => change({ text })}
+                  onValueChange={(text) => write({ text })}
                   onPasteFiles={addFiles}
                   {...(!isManual && { sendBehavior: props.sendBehavior, onSubmit: trySubmit })}
                 />

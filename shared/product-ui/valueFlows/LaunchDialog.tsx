@@ -2,7 +2,7 @@ import { toEnteredText } from "@corvane/client-sdk/valueFlows/jsonRecord.ts";
 import { buildValueFlowLaunchInputs } from "@corvane/client-sdk/valueFlows/launchInputs.ts";
 import type { PublishedValueFlow } from "@corvane/client-sdk/valueFlows/records.ts";
 import { useState } from "react";
-import { Button } from "../components/buttons/Button.tsx";
+import { MoreSettings } from "../agents/form/MoreSettings.tsx";
 import { Combobox } from "../components/forms/Combobox.tsx";
 import { Field } from "../components/forms/Field.tsx";
 import { Input, Textarea } from "../components/forms/Input.tsx";
@@ -31,7 +31,6 @@ export function LaunchDialog({
   const { api, change } = useValueFlows();
   const [flowId, setFlowId] = useState(initialId);
   const [form, setForm] = useState(blank);
-  const [isExpanded, setExpanded] = useState(false);
   const flow = published.find(({ id }) => id === flowId);
   const write = useWriteForm(
     async () => {
@@ -78,7 +77,7 @@ export function LaunchDialog({
           <Input maxLength={2000} {...control("inputValue")} />
         </Field>
       </div>
-      {isExpanded ? (
+      <MoreSettings>
         <Field label={t("valueFlow.launch.json")}>
           <Textarea
             maxLength={16_000}
@@ -88,11 +87,7 @@ export function LaunchDialog({
             {...control("payloadJson")}
           />
         </Field>
-      ) : (
-        <Button tone="ghost" size="compact" className="-ml-2.5" onClick={() => setExpanded(true)}>
-          {t("valueFlow.launch.more")}
-        </Button>
-      )}
+      </MoreSettings>
     </FormDialog>
   );
 }

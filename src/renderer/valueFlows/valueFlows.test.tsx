@@ -100,7 +100,7 @@ test("a launch refuses JSON that is no object; its own fields win over the JSON"
   const { bridge, valueFlows, at, navigation } = setUp();
   await show(at(`/value-streams?launch=${ID}`, <ValueFlowsPage />), { bridge });
   const dialog = within(await screen.findByRole("dialog"));
-  await user.click(dialog.getByRole("button", { name: "More" }));
+  await user.click(dialog.getByRole("button", { name: "More options" }));
   await type("What it is about", "Order 8");
   await type("JSON data", "[1]");
   await user.click(dialog.getByRole("button", { name: "Start" }));

@@ -5,6 +5,7 @@ import X from "lucide-react/icons/x";
 import { useCallback, useEffect, useRef, useState, useSyncExternalStore, type ReactNode } from "react";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { cn } from "../../components/cn.ts";
+import { usePanelReturnFocus } from "../../components/overlays/useReturnFocus.ts";
 import type { AsyncState } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { unreadText } from "../ChatRow.tsx";
@@ -97,7 +98,7 @@ export interface ProductAssistantDrawerProps {
   readonly recent: AsyncState<AssistantRecentData>;
   /** The open chat; the list without one. */
   readonly place: ChatPlace | undefined;
-  /** The reader has just chosen the chat here: then they want to write. */
+  /** The reader has just opened the drawer or chosen the chat here: then they want to write. */
   readonly autoFocus: boolean;
   readonly onPlaceChange: (place: ChatPlace | undefined) => void;
   /** Opens the same on the messages page. */
@@ -111,6 +112,7 @@ export function ProductAssistantDrawer(props: ProductAssistantDrawerProps) {
   const t = useTranslate();
   const { draftPrefix } = useRoomsScreen();
   const [covers, attach] = useCovering();
+  usePanelReturnFocus("[data-slot=chat-drawer]");
   const [query, setQuery] = useState("");
   const preferences = useListPreferences(draftPrefix);
   const all = recent.data && allChats(recent.data, preferences);
@@ -174,7 +176,14 @@ export function ProductAssistantDrawer(props: ProductAssistantDrawerProps) {
             <h2 className="grow text-base font-semibold">{t("assistantDrawer.title")}</h2>
             {buttons}
           </header>
-          <RecentList api={api} recent={recent} query={query} onSearch={setQuery} onOpen={onPlaceChange} />
+          <RecentList
+            api={api}
+            recent={recent}
+            query={query}
+            autoFocus={autoFocus}
+            onSearch={setQuery}
+            onOpen={onPlaceChange}
+          />
         </>
       )}
       {open && place.channel === "GROUP" && <OpenRoom key={place.id} {...open} />}

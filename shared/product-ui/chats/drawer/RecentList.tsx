@@ -26,6 +26,7 @@ interface RecentListProps {
   readonly api: AssistantApi;
   readonly recent: AsyncState<AssistantRecentData>;
   readonly query: string;
+  readonly autoFocus: boolean;
   readonly onSearch: (query: string) => void;
   readonly onOpen: (place: ChatPlace) => void;
 }
@@ -65,7 +66,7 @@ function Row({ chat, api, onOpen }: Pick<RecentListProps, "api" | "onOpen"> & { 
 }
 
 /** Chats of all kinds by their last message. Its search also finds messages, and people to write to. */
-export function RecentList({ api, recent, query, onSearch, onOpen }: RecentListProps) {
+export function RecentList({ api, recent, query, autoFocus, onSearch, onOpen }: RecentListProps) {
   const [t, locale] = [useTranslate(), useLocale()];
   const { api: rooms, draftPrefix, directory, viewer, workspace } = useRoomsScreen();
   const preferences = useListPreferences(draftPrefix);
@@ -122,6 +123,7 @@ export function RecentList({ api, recent, query, onSearch, onOpen }: RecentListP
           value={query}
           placeholder={t("assistantDrawer.search")}
           className="w-full"
+          autoFocus={autoFocus}
           onValueChange={onSearch}
         />
       </div>

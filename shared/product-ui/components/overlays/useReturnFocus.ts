@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useLayoutEffect, useState } from "react";
 
 function findOpener(): HTMLElement | null {
   const focused = document.activeElement as HTMLElement | null;
@@ -17,4 +17,15 @@ export function useReturnFocus(): (event: Event) => void {
     event.preventDefault();
     opener?.focus();
   };
+}
+
+/** The same for a panel beside the page: what it had of the focus goes back when it closes. */
+export function usePanelReturnFocus(panel: string): void {
+  const [opener] = useState(findOpener);
+  useLayoutEffect(
+    () => () => {
+      if (document.activeElement?.closest(panel)) opener?.focus();
+    },
+    [panel, opener],
+  );
 }

@@ -22,6 +22,7 @@ import type { CommandMenu } from "../../composer/suggestions.ts";
 import { DictationButton } from "../../dictation/DictationButton.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import type { ResourceProps } from "../../preview/types.ts";
+import { useDocumentTabVisible } from "../../shell/tabs/documentTab.ts";
 import { NEW_TASK_DRAFT } from "../state/memory.ts";
 import { draftKeyOf, selectedSession, useDraft, useScreen, useScreenState } from "../state/screen.ts";
 import { answerOverrides, submitDraft } from "../state/sending.ts";
@@ -104,9 +105,12 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
   );
   const isShown = useScreenState((state) => state.view === "task");
   const directoryPath = resources.directory?.path;
+  const isVisible = useDocumentTabVisible();
   useEffect(() => {
-    if (composerAutoFocus && isShown) editor.current?.focus();
-  }, [composerAutoFocus, isShown, key, directoryPath]);
+    // Who goes from tab to tab with the arrow keys stays there.
+    const isInTabs = document.activeElement?.closest("[role=tablist]");
+    if (composerAutoFocus && isShown && isVisible && !isInTabs) editor.current?.focus();
+  }, [composerAutoFocus, isShown, isVisible, key, directoryPath]);
 
   const isNew = key === NEW_TASK_DRAFT;
   const isEmpty = text.trim() === "" && attachments.length === 0;

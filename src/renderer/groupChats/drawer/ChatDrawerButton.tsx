@@ -14,7 +14,7 @@ export function ChatDrawerButton() {
       label={t("assistantDrawer.title")}
       count={count}
       aria-expanded={isOpen}
-      onClick={() => change({ isOpen: !isOpen })}
+      onClick={() => change({ isOpen: !isOpen, isChosen: !isOpen })}
     />
   );
 }
