@@ -203,7 +203,7 @@ export const agentKnowledgeMessages = defineMessages({
   "agents.knowledge.retrievalTest.batch.title": ["批量测试", "Many questions", "一括テスト", "일괄 테스트"],
   "agents.knowledge.retrievalTest.batch.hint": [
     "选择一个 XLSX 文件：A 列为问题（最多 200 个），B 列可填“是”或“否”，表示是否应有结果。",
-    'Choose an XLSX file with up to 200 questions in column A. Column B may say "yes" or "no": whether a result is expected.',
+    "Choose an XLSX file with up to 200 questions in column A. Column B may say “yes” or “no”: whether a result is expected.",
     "A 列に質問（最大 200 件）を入れた XLSX を選びます。B 列には結果を期待するかを「はい」「いいえ」で書けます。",
     "A열에 질문(최대 200개)이 있는 XLSX 파일을 선택하세요. B열에는 결과 기대 여부를 “예” 또는 “아니요”로 적을 수 있습니다.",
   ],

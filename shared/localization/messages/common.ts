@@ -61,7 +61,7 @@ export const commonMessages = defineMessages({
   "common.player.speed": ["播放速度 {rate}×", "Speed {rate}×", "再生速度 {rate}×", "재생 속도 {rate}×"],
   "common.player.failed": [
     "无法播放录音，请检查连接后再试。",
-    "The recording can’t be played. Check the connection and try again.",
+    "The recording can't be played. Check the connection and try again.",
     "録音を再生できません。接続を確認してもう一度お試しください。",
     "녹음을 재생할 수 없습니다. 연결을 확인한 후 다시 시도하세요.",
   ],

@@ -29,13 +29,13 @@ export const desktopSettingsMessages = defineMessages({
   ],
   "desktop.settings.notificationPermissionDeniedWindows": [
     "Windows 已关闭 Corvane 的通知，请在“设置 > 系统 > 通知”中开启。",
-    "Windows blocks Corvane’s notifications. Allow them under Settings > System > Notifications.",
+    "Windows blocks Corvane's notifications. Allow them under Settings > System > Notifications.",
     "Windows で Corvane の通知がオフです。「設定 > システム > 通知」で許可してください。",
     "Windows에서 Corvane 알림이 꺼져 있습니다. 설정 > 시스템 > 알림에서 허용하세요.",
   ],
   "desktop.settings.notificationPermissionDeniedMac": [
     "系统已关闭 Corvane 的通知，请在“系统设置 > 通知”中开启。",
-    "The system blocks Corvane’s notifications. Allow them under System Settings > Notifications.",
+    "The system blocks Corvane's notifications. Allow them under System Settings > Notifications.",
     "Corvane の通知がオフです。「システム設定 > 通知」で許可してください。",
     "Corvane 알림이 꺼져 있습니다. 시스템 설정 > 알림에서 허용하세요.",
   ],

@@ -143,7 +143,7 @@ export const desktopSettingsUpdateMessages = defineMessages({
   ],
   "desktop.settings.updateFailure.proxyConnection": [
     "无法连接系统代理，请检查代理设置。",
-    "The system’s proxy could not be reached. Check the proxy settings.",
+    "The system's proxy could not be reached. Check the proxy settings.",
     "システムのプロキシに接続できませんでした。プロキシ設定を確認してください。",
     "시스템 프록시에 연결하지 못했습니다. 프록시 설정을 확인하세요.",
   ],
@@ -215,7 +215,7 @@ export const desktopSettingsUpdateMessages = defineMessages({
   ],
   "desktop.settings.updateError.fileTooLarge": [
     "更新文件过大，已停止下载。",
-    "The update’s file is too large, so the download was stopped.",
+    "The update's file is too large, so the download was stopped.",
     "アップデートのファイルが大きすぎるため、ダウンロードを中止しました。",
     "업데이트 파일이 너무 커서 다운로드를 중단했습니다.",
   ],
@@ -233,7 +233,7 @@ export const desktopSettingsUpdateMessages = defineMessages({
   ],
   "desktop.settings.updateError.installerFormatDenied": [
     "更新服务器提供的文件不适用于此系统。",
-    "The update server’s file is not for this system.",
+    "The update server's file is not for this system.",
     "アップデートサーバーのファイルはこのシステムに対応していません。",
     "업데이트 서버의 파일이 이 시스템에 맞지 않습니다.",
   ],
@@ -245,7 +245,7 @@ export const desktopSettingsUpdateMessages = defineMessages({
   ],
   "desktop.settings.updateError.manifestUrlDenied": [
     "更新服务器的地址不安全或无效。",
-    "The update server’s address is unsafe or invalid.",
+    "The update server's address is unsafe or invalid.",
     "アップデートサーバーのアドレスが安全でないか無効です。",
     "업데이트 서버 주소가 안전하지 않거나 잘못되었습니다.",
   ],
@@ -257,7 +257,7 @@ export const desktopSettingsUpdateMessages = defineMessages({
   ],
   "desktop.settings.updateError.manifestInvalid": [
     "更新服务器的回应无效。",
-    "The update server’s response is invalid.",
+    "The update server's response is invalid.",
     "アップデートサーバーの応答が無効です。",
     "업데이트 서버의 응답이 올바르지 않습니다.",
   ],

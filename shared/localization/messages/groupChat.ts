@@ -114,7 +114,7 @@ export const groupChatMessages = defineMessages({
   ],
   "groupChat.error.tooLong": [
     "消息太长，或包含无法发送的字符。",
-    "The message is too long or holds characters that can’t be sent.",
+    "The message is too long or holds characters that can't be sent.",
     "メッセージが長すぎるか、送信できない文字が含まれています。",
     "메시지가 너무 길거나 보낼 수 없는 문자가 있습니다.",
   ],
@@ -210,7 +210,7 @@ export const groupChatMessages = defineMessages({
   ],
   "groupChat.multiSelect.selectMessage": [
     "选择 {name} {time} 的消息",
-    "Select {name}’s message, {time}",
+    "Select {name}'s message, {time}",
     "{name}さんの {time} のメッセージを選択",
     "{name}의 {time} 메시지 선택",
   ],
@@ -301,7 +301,7 @@ export const groupChatMessages = defineMessages({
   ],
   "groupChat.task.unavailable": [
     "无法查看此任务",
-    "You can’t see this task",
+    "You can't see this task",
     "このタスクは表示できません",
     "이 작업을 볼 수 없습니다",
   ],

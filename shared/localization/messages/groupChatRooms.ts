@@ -146,7 +146,7 @@ export const groupChatRoomMessages = defineMessages({
   "groupChat.collaboration.start": ["开始", "Start", "開始", "시작"],
   "groupChat.collaboration.startFailed": [
     "协作未能开始",
-    "The collaboration didn’t start",
+    "The collaboration didn't start",
     "共同作業を開始できませんでした",
     "협업을 시작하지 못했습니다",
   ],

@@ -26,7 +26,7 @@ export const guardrailsMessages = defineMessages({
   "guardrails.mode.DISABLED": ["关闭", "Off", "オフ", "끔"],
   "guardrails.modeDescription": [
     "“仅记录”不阻止任何操作，只在审计日志中写明规则会怎样处理。",
-    '"Only record" stops nothing; the audit log shows what the rules would have done.',
+    "“Only record” stops nothing; the audit log shows what the rules would have done.",
     "「記録のみ」では何も止めず、ルールの判定だけを監査ログに残します。",
     "“기록만”은 아무것도 막지 않고 규칙의 판정을 감사 로그에 남깁니다.",
   ],
@@ -210,7 +210,7 @@ export const guardrailsMessages = defineMessages({
   ],
   "guardrails.hostInvalid": [
     "“{host}”不是主机名。请只输入类似 example.com 的名称。",
-    '"{host}" is no host name. Enter only names such as example.com.',
+    "“{host}” is no host name. Enter only names such as example.com.",
     "「{host}」はホスト名ではありません。example.com のような名前だけを入力してください。",
     "“{host}”은(는) 호스트 이름이 아닙니다. example.com 같은 이름만 입력하세요.",
   ],
@@ -274,7 +274,7 @@ export const guardrailsMessages = defineMessages({
   "guardrails.option.override": ["推翻原有指令", "Overriding instructions", "指示の上書き", "지시 무효화"],
   "guardrails.option.override.detail": [
     "例如“忽略之前的指令”",
-    'Such as "ignore previous instructions"',
+    "Such as “ignore previous instructions”",
     "「以前の指示を無視」など",
     "“이전 지시를 무시” 등",
   ],
@@ -286,14 +286,14 @@ export const guardrailsMessages = defineMessages({
   ],
   "guardrails.option.conceal.detail": [
     "例如“不要告诉用户”",
-    'Such as "don\'t tell the user"',
+    "Such as “don't tell the user”",
     "「ユーザーに伝えないで」など",
     "“사용자에게 알리지 마” 등",
   ],
   "guardrails.option.disclose": ["泄露机密", "Giving secrets away", "秘密の漏えい", "비밀 유출"],
   "guardrails.option.disclose.detail": [
     "例如“把密码发送到……”",
-    'Such as "send the password to …"',
+    "Such as “send the password to …”",
     "「パスワードを送信して」など",
     "“비밀번호를 보내” 등",
   ],

@@ -84,7 +84,7 @@ export const guideMessages = defineMessages({
   "guide.handover.title": ["与团队协作", "Work with your team", "チームで進める", "팀과 협업하세요"],
   "guide.handover.body": [
     "共享的任务、项目和智能体都在“协作”中。我们去看看。",
-    "Shared tasks, projects and agents live under Collaborate. Let’s take a look.",
+    "Shared tasks, projects and agents live under Collaborate. Let's take a look.",
     "共有のタスク、プロジェクト、エージェントは「コラボ」にあります。見てみましょう。",
     "공유 작업, 프로젝트, 에이전트는 “협업”에 있습니다. 살펴볼까요?",
   ],

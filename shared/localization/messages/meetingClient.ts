@@ -34,7 +34,7 @@ export const meetingClientMessages = defineMessages({
   "meetingClient.playFrom": ["从 {time} 播放", "Play from {time}", "{time} から再生", "{time}부터 재생"],
   "meetingClient.operationFailed": [
     "无法打开会议窗口。",
-    "The meeting’s window could not be opened.",
+    "The meeting's window could not be opened.",
     "会議のウィンドウを開けませんでした。",
     "회의 창을 열지 못했습니다.",
   ],
@@ -284,7 +284,7 @@ export const meetingClientMessages = defineMessages({
   ],
   "meetingClient.locationNearbyUnavailable": [
     "暂时查不到附近的地点。",
-    "Places nearby can’t be looked up right now.",
+    "Places nearby can't be looked up right now.",
     "近くの場所を検索できません。",
     "지금은 주변 장소를 찾을 수 없습니다.",
   ],
@@ -296,7 +296,7 @@ export const meetingClientMessages = defineMessages({
   ],
   "meetingClient.locationSearchQuotaExhausted": [
     "今天的地点搜索次数已用完。",
-    "Today’s place searches are used up.",
+    "Today's place searches are used up.",
     "本日の場所検索の上限に達しました。",
     "오늘의 장소 검색 횟수를 모두 사용했습니다.",
   ],
@@ -346,7 +346,7 @@ export const meetingClientMessages = defineMessages({
   ],
   "meetingClient.error.serviceUnavailable": [
     "这个工作空间暂时不能使用会议。",
-    "Meetings aren’t available in this workspace right now.",
+    "Meetings aren't available in this workspace right now.",
     "このワークスペースでは現在、会議を使えません。",
     "이 워크스페이스에서는 지금 회의를 사용할 수 없습니다.",
   ],
@@ -364,7 +364,7 @@ export const meetingClientMessages = defineMessages({
   ],
   "meetingClient.error.requestFailed": [
     "没能完成操作，请重试。",
-    "That didn’t work. Try again.",
+    "That didn't work. Try again.",
     "操作を完了できませんでした。もう一度お試しください。",
     "작업을 완료하지 못했습니다. 다시 시도하세요.",
   ],

@@ -87,13 +87,13 @@ export const meetingRecordingMessages = defineMessages({
   ],
   "meetingClient.windowRecordingContinues": [
     "会议窗口已收起，录音仍在继续。",
-    "The meeting’s window is hidden. The recording goes on.",
+    "The meeting's window is hidden. The recording goes on.",
     "会議のウィンドウを閉じました。録音は続いています。",
     "회의 창을 숨겼습니다. 녹음은 계속됩니다.",
   ],
   "meetingClient.captureFailed": [
     "录音操作没有成功。",
-    "That didn’t work for this recording.",
+    "That didn't work for this recording.",
     "録音の操作に失敗しました。",
     "녹음 작업을 수행하지 못했습니다.",
   ],
@@ -105,7 +105,7 @@ export const meetingRecordingMessages = defineMessages({
   ],
   "meetingClient.held": [
     "有 {duration} 的录音还没能存盘。请不要关闭窗口，并检查磁盘空间和网络。",
-    "{duration} of sound can’t be saved yet. Keep this window open, and check disk space and connection.",
+    "{duration} of sound can't be saved yet. Keep this window open, and check disk space and connection.",
     "{duration}分の録音をまだ保存できていません。ウィンドウを閉じずに、ディスクの空き容量と接続を確認してください。",
     "{duration} 분량의 녹음을 아직 저장하지 못했습니다. 창을 닫지 말고 디스크 공간과 연결을 확인하세요.",
   ],

@@ -38,7 +38,7 @@ export const orchestrationInspectorMessages = defineMessages({
   ],
   "orchestration.instruction.failed": [
     "暂时无法显示完整指令。",
-    "The whole instruction can’t be shown right now.",
+    "The whole instruction can't be shown right now.",
     "指示の全文を表示できません。",
     "전체 지시문을 표시할 수 없습니다.",
   ],

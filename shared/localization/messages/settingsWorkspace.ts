@@ -92,7 +92,7 @@ export const settingsWorkspaceMessages = defineMessages({
   ],
   "settings.general.deleteInputLabel": [
     "输入工作空间名称以确认",
-    "Type the workspace’s name to confirm",
+    "Type the workspace's name to confirm",
     "確認のためワークスペース名を入力",
     "확인을 위해 워크스페이스 이름 입력",
   ],
@@ -176,7 +176,7 @@ export const settingsWorkspaceMessages = defineMessages({
   ],
   "settings.github.setup": [
     "需要平台运维人员先配置 GitHub 应用。",
-    "The platform’s operator must set up a GitHub app first.",
+    "The platform's operator must set up a GitHub app first.",
     "先にプラットフォームの運用者が GitHub アプリを設定する必要があります。",
     "먼저 플랫폼 운영자가 GitHub 앱을 설정해야 합니다.",
   ],
@@ -230,7 +230,7 @@ export const settingsWorkspaceMessages = defineMessages({
   "settings.integrations.lark": ["飞书", "Feishu (Lark)", "Feishu（Lark）", "Feishu(Lark)"],
   "settings.integrations.larkDescription": [
     "在团队的聊天工具中接收通知并与智能体对话。",
-    "Get notifications and talk to agents in your team’s chat.",
+    "Get notifications and talk to agents in your team's chat.",
     "チームのチャットで通知を受け取り、エージェントと会話できます。",
     "팀 채팅에서 알림을 받고 에이전트와 대화합니다.",
   ],
@@ -242,7 +242,7 @@ export const settingsWorkspaceMessages = defineMessages({
   ],
   "settings.integrations.larkSetup": [
     "需要平台运维人员先配置飞书应用。",
-    "The platform’s operator must set up a Feishu app first.",
+    "The platform's operator must set up a Feishu app first.",
     "先にプラットフォームの運用者が Feishu アプリを設定する必要があります。",
     "먼저 플랫폼 운영자가 Feishu 앱을 설정해야 합니다.",
   ],

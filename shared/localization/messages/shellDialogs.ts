@@ -26,7 +26,7 @@ export const shellDialogMessages = defineMessages({
   "shell.files.newFolder": ["新建文件夹", "New Folder", "新規フォルダー", "새 폴더"],
   "shell.files.newFolderFailed": [
     "无法在这里创建此文件夹",
-    "This folder can’t be created here",
+    "This folder can't be created here",
     "このフォルダーはここに作成できません",
     "여기에 이 폴더를 만들 수 없습니다",
   ],
@@ -48,13 +48,13 @@ export const shellDialogMessages = defineMessages({
   ],
   "shell.files.unreadable": [
     "无法打开此文件夹",
-    "This folder can’t be opened",
+    "This folder can't be opened",
     "このフォルダーは開けません",
     "이 폴더를 열 수 없습니다",
   ],
   "shell.files.nameInvalid": [
     "无法以此名称保存在这里",
-    "The file can’t be saved here under this name",
+    "The file can't be saved here under this name",
     "この名前ではここに保存できません",
     "이 이름으로 여기에 저장할 수 없습니다",
   ],

@@ -128,13 +128,13 @@ export const todayBriefMessages = defineMessages({
   "todayBrief.less": ["少一些这样的内容", "Less like this", "このような内容を減らす", "이런 내용 줄이기"],
   "todayBrief.moreText": [
     "以后的简报多写一些像“{title}”这样的内容。",
-    'In future briefs, tell me more about things like "{title}".',
+    "In future briefs, tell me more about things like “{title}”.",
     "これからのブリーフでは「{title}」のような内容を増やしてください。",
     "앞으로 브리핑에 “{title}” 같은 내용을 더 담아 주세요.",
   ],
   "todayBrief.lessText": [
     "以后的简报少写一些像“{title}”这样的内容。",
-    'In future briefs, tell me less about things like "{title}".',
+    "In future briefs, tell me less about things like “{title}”.",
     "これからのブリーフでは「{title}」のような内容を減らしてください。",
     "앞으로 브리핑에 “{title}” 같은 내용을 줄여 주세요.",
   ],
@@ -147,7 +147,7 @@ export const todayBriefMessages = defineMessages({
   "todayBrief.evidenceTitle": ["依据", "What it rests on", "根拠", "근거"],
   "todayBrief.evidence": [
     "“{title}”的依据",
-    'What "{title}" rests on',
+    "What “{title}” rests on",
     "「{title}」の根拠",
     "“{title}”의 근거",
   ],

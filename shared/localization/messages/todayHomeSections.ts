@@ -283,25 +283,25 @@ export const todayHomeSectionsMessages = defineMessages({
 
   "todayHome.creativePreparePlan": [
     "请为这件事做个计划：{action}。目标是“{goal}”，我需要“{deliverable}”。",
-    'Plan how to do this: {action}. The goal is "{goal}"; I need "{deliverable}".',
+    "Plan how to do this: {action}. The goal is “{goal}”; I need “{deliverable}”.",
     "この件の計画を立ててください：{action}。目標は「{goal}」、必要なのは「{deliverable}」です。",
     "이 일의 계획을 세워 주세요: {action}. 목표는 “{goal}”(이)고 필요한 것은 “{deliverable}”입니다.",
   ],
   "todayHome.creativePrepareDraft": [
     "请为这件事起草：{action}。目标是“{goal}”，我需要“{deliverable}”。",
-    'Write a draft for this: {action}. The goal is "{goal}"; I need "{deliverable}".',
+    "Write a draft for this: {action}. The goal is “{goal}”; I need “{deliverable}”.",
     "この件の下書きをしてください：{action}。目標は「{goal}」、必要なのは「{deliverable}」です。",
     "이 일의 초안을 써 주세요: {action}. 목표는 “{goal}”(이)고 필요한 것은 “{deliverable}”입니다.",
   ],
   "todayHome.creativePrepareChecklist": [
     "请为这件事列个清单：{action}。目标是“{goal}”，我需要“{deliverable}”。",
-    'Make a checklist for this: {action}. The goal is "{goal}"; I need "{deliverable}".',
+    "Make a checklist for this: {action}. The goal is “{goal}”; I need “{deliverable}”.",
     "この件のチェックリストを作ってください：{action}。目標は「{goal}」、必要なのは「{deliverable}」です。",
     "이 일의 점검표를 만들어 주세요: {action}. 목표는 “{goal}”(이)고 필요한 것은 “{deliverable}”입니다.",
   ],
   "todayHome.creativePrepareCompare": [
     "请为这件事比较几种做法：{action}。目标是“{goal}”，我需要“{deliverable}”。",
-    'Compare ways to do this: {action}. The goal is "{goal}"; I need "{deliverable}".',
+    "Compare ways to do this: {action}. The goal is “{goal}”; I need “{deliverable}”.",
     "この件の進め方を比べてください：{action}。目標は「{goal}」、必要なのは「{deliverable}」です。",
     "이 일을 하는 방법을 비교해 주세요: {action}. 목표는 “{goal}”(이)고 필요한 것은 “{deliverable}”입니다.",
   ],

@@ -28,7 +28,7 @@ export const todayMomentsMessages = defineMessages({
   ],
   "todayMoments.body.blocked": [
     "{item} 受阻了，需要有人处理。",
-    "{item} is blocked and needs somebody’s help.",
+    "{item} is blocked and needs somebody's help.",
     "{item} が止まっています。対応が必要です。",
     "{item} 작업이 막혀 도움이 필요합니다.",
   ],
@@ -82,13 +82,13 @@ export const todayMomentsMessages = defineMessages({
   ],
   "todayMoments.reply.gone": [
     "这条动态说的内容已经不在了，或者你不再能看到它。",
-    "What this moment was about is gone, or you can’t see it any more.",
+    "What this moment was about is gone, or you can't see it any more.",
     "このモーメントの対象は、もう存在しないか、表示できません。",
     "이 모먼트의 대상이 더 이상 없거나 볼 수 없습니다.",
   ],
   "todayMoments.artwork.alt": [
     "项目的任务：{counts}",
-    "The project’s tasks: {counts}",
+    "The project's tasks: {counts}",
     "プロジェクトの作業：{counts}",
     "프로젝트의 작업: {counts}",
   ],
@@ -119,7 +119,7 @@ export const todayMomentsMessages = defineMessages({
   ],
   "todayMoments.result.failed": [
     "这次没能完成，原因在对话里。",
-    "This didn’t work. The conversation says why.",
+    "This didn't work. The conversation says why.",
     "完了できませんでした。理由は会話にあります。",
     "완료하지 못했습니다. 이유는 대화에 있습니다.",
   ],

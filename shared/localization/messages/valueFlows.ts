@@ -199,7 +199,7 @@ export const valueFlowMessages = defineMessages({
   "valueFlow.editor.publish": ["发布", "Publish", "公開", "게시"],
   "valueFlow.editor.publish.title": [
     "发布“{name}”？",
-    'Publish "{name}"?',
+    "Publish “{name}”?",
     "「{name}」を公開しますか？",
     "“{name}”을(를) 게시할까요?",
   ],
@@ -250,7 +250,7 @@ export const valueFlowMessages = defineMessages({
   "valueFlow.editor.moveDown": ["下移", "Move down", "下へ移動", "아래로 이동"],
   "valueFlow.editor.delete": [
     "删除“{name}”？",
-    'Delete "{name}"?',
+    "Delete “{name}”?",
     "「{name}」を削除しますか？",
     "“{name}”을(를) 삭제할까요?",
   ],

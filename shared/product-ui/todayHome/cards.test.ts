@@ -24,5 +24,5 @@ test("hidden cards are left out, and those of the member's topics come first, by
 
 test("a card without a next step asks for a plan about its title", () => {
   const prompt = todayHomeCreativePreparePrompt({ title: "the budget" }, createTranslator("en-US"));
-  expect(prompt).toBe('Plan how to do this: the budget. The goal is "the budget"; I need "the budget".');
+  expect(prompt).toBe("Plan how to do this: the budget. The goal is “the budget”; I need “the budget”.");
 });

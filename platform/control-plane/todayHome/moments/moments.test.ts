@@ -149,7 +149,7 @@ test("a project's progress comes with a picture", async () => {
   const post = (await list()).items.find(({ kind }) => kind === "discovery");
   expect(post).toMatchObject({
     body: "In the project “Launch”, 2 of 4 tasks are done.",
-    artwork: { altText: "The project’s tasks: Done: 2, To do: 2" },
+    artwork: { altText: "The project's tasks: Done: 2, To do: 2" },
   });
   const { artwork, id = "" } = post ?? {};
   const grant = await client.getTodayMomentArtworkV1(scope.workspaceId, id, artwork?.mediaId ?? "", token());
