@@ -1,4 +1,4 @@
-import { defineMessages } from "./define.ts";
+import { defineMessages, OPERATION_FAILED } from "./define.ts";
 
 export const agentsMessages = defineMessages({
   "agents.description": [
@@ -317,12 +317,7 @@ export const agentsMessages = defineMessages({
     "読み込めませんでした。もう一度お試しください。",
     "불러오지 못했습니다. 다시 시도하세요.",
   ],
-  "agents.notice.operationFailed": [
-    "操作未完成，请重试。",
-    "That didn't work. Try again.",
-    "操作を完了できませんでした。",
-    "작업을 완료하지 못했습니다.",
-  ],
+  "agents.notice.operationFailed": OPERATION_FAILED,
   "agents.category.manage": ["管理分类", "Categories", "カテゴリを管理", "카테고리 관리"],
   "agents.category.create": ["新建分类", "New category", "カテゴリを作成", "새 카테고리"],
   "agents.category.edit": ["编辑分类", "Edit category", "カテゴリを編集", "카테고리 편집"],

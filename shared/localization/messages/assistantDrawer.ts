@@ -1,4 +1,4 @@
-import { defineMessages } from "./define.ts";
+import { defineMessages, OPERATION_FAILED } from "./define.ts";
 
 export const assistantDrawerMessages = defineMessages({
   "assistantDrawer.draft.image": ["[图片]", "[Picture]", "[画像]", "[사진]"],
@@ -67,12 +67,7 @@ export const assistantDrawerMessages = defineMessages({
     "履歴を削除しました",
     "채팅 기록을 삭제했습니다",
   ],
-  "assistantDrawer.recent.failed": [
-    "操作未完成，请重试",
-    "That didn't work. Try again.",
-    "完了できませんでした。もう一度お試しください。",
-    "완료하지 못했습니다. 다시 시도하세요.",
-  ],
+  "assistantDrawer.recent.failed": OPERATION_FAILED,
   "assistantDrawer.ownerNotice.hiddenSummary": [
     "助理有一条通知，请打开查看。",
     "Your assistant has a notice for you.",

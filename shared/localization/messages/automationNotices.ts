@@ -1,4 +1,4 @@
-import { defineMessages } from "./define.ts";
+import { defineMessages, OPERATION_FAILED } from "./define.ts";
 
 /** What the host and the control plane say about automations. */
 export const automationNoticesMessages = defineMessages({
@@ -64,12 +64,7 @@ export const automationNoticesMessages = defineMessages({
     "オートメーションを削除しました",
     "자동화를 삭제했습니다",
   ],
-  "automation.notice.operationFailed": [
-    "操作没有成功，请重试。",
-    "That didn't work. Try again.",
-    "操作に失敗しました。もう一度お試しください。",
-    "작업에 실패했습니다. 다시 시도하세요.",
-  ],
+  "automation.notice.operationFailed": OPERATION_FAILED,
   "automation.page.loadFailed": [
     "无法加载自动化",
     "The automations can't be loaded",

@@ -1,4 +1,4 @@
-import { defineMessages } from "./define.ts";
+import { defineMessages, OPERATION_FAILED } from "./define.ts";
 
 /** Words that screens of every area share. */
 export const commonMessages = defineMessages({
@@ -110,12 +110,7 @@ export const commonMessages = defineMessages({
   ],
   "common.pagination.pageSize": ["每页 {count} 项", "{count} per page", "{count} 件ずつ", "{count}개씩"],
   "common.pagination.pageSizeLabel": ["每页数量", "Items per page", "1 ページの件数", "페이지당 항목 수"],
-  "common.error.unknown": [
-    "操作未能完成，请重试。",
-    "Something went wrong. Try again.",
-    "処理を完了できませんでした。もう一度お試しください。",
-    "작업을 완료하지 못했습니다. 다시 시도하세요.",
-  ],
+  "common.error.unknown": OPERATION_FAILED,
   "common.error.sessionExpired": [
     "登录已过期，请重新登录。",
     "Your session has expired. Sign in again.",

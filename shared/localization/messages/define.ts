@@ -4,6 +4,14 @@
  */
 export type Message = readonly [chinese: string, english: string, japanese: string, korean: string];
 
+/** For an action whose failure has no known reason. */
+export const OPERATION_FAILED: Message = [
+  "操作未能完成，请重试。",
+  "That didn't work. Try again.",
+  "操作を完了できませんでした。もう一度お試しください。",
+  "작업을 완료하지 못했습니다. 다시 시도하세요.",
+];
+
 type PrefixOf<Key> = Key extends `desktop.${infer Area}.${string}`
   ? `desktop.${Area}`
   : Key extends `${infer Area}.${string}`

@@ -1,4 +1,4 @@
-import { defineMessages } from "./define.ts";
+import { defineMessages, OPERATION_FAILED } from "./define.ts";
 
 export const desensitizationErrorMessages = defineMessages({
   "desensitization.error.tooManyFiles": [
@@ -571,12 +571,7 @@ export const desensitizationErrorMessages = defineMessages({
     "変更する権限がありません。",
     "변경할 권한이 없습니다.",
   ],
-  "desensitization.operationFailed": [
-    "操作失败。请重试。",
-    "That didn't work. Try again.",
-    "操作に失敗しました。もう一度お試しください。",
-    "작업하지 못했습니다. 다시 시도하세요.",
-  ],
+  "desensitization.operationFailed": OPERATION_FAILED,
   "desensitization.import.error.hasErrors": [
     "导入的规则有错误。请修正后重试。",
     "The imported rules have errors. Correct them and try again.",

@@ -1,4 +1,4 @@
-import { defineMessages } from "./define.ts";
+import { defineMessages, OPERATION_FAILED } from "./define.ts";
 
 export const desktopSettingsMessages = defineMessages({
   "desktop.settings.unavailable": [
@@ -167,12 +167,7 @@ export const desktopSettingsMessages = defineMessages({
     "リポジトリを削除しました",
     "저장소가 제거되었습니다",
   ],
-  "desktop.settings.error.default": [
-    "操作没有成功，请重试。",
-    "That did not work. Please try again.",
-    "操作に失敗しました。もう一度お試しください。",
-    "작업에 실패했습니다. 다시 시도하세요.",
-  ],
+  "desktop.settings.error.default": OPERATION_FAILED,
   "desktop.settings.error.authRequired": [
     "登录已失效，请重新登录。",
     "Please sign in again.",

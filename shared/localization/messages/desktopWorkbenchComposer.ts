@@ -175,7 +175,7 @@ export const desktopWorkbenchComposerMessages = defineMessages({
     "ここに何がありますか？",
     "여기 뭐가 있어?",
   ],
-  "desktop.workbench.effort.label": ["推理强度", "Reasoning effort", "推論の強度", "추론 강도"],
+  "desktop.workbench.effort.label": ["推理强度", "Reasoning effort", "推論の強さ", "추론 강도"],
   "desktop.workbench.effort.auto": ["自动", "Automatic", "自動", "자동"],
   "desktop.workbench.effort.none": ["关闭", "Off", "オフ", "끄기"],
   "desktop.workbench.effort.minimal": ["最低", "Minimal", "最小", "최소"],

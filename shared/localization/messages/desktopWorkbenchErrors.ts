@@ -1,12 +1,7 @@
-import { defineMessages } from "./define.ts";
+import { defineMessages, OPERATION_FAILED } from "./define.ts";
 
 export const desktopWorkbenchErrorMessages = defineMessages({
-  "desktop.workbench.error.operationUnknown": [
-    "操作未能完成，请重试。",
-    "That didn't work. Please try again.",
-    "操作を完了できませんでした。もう一度お試しください。",
-    "작업을 완료하지 못했습니다. 다시 시도하세요.",
-  ],
+  "desktop.workbench.error.operationUnknown": OPERATION_FAILED,
   "desktop.workbench.error.requestInvalid": [
     "请求内容无效，请检查后重试。",
     "The request isn't valid. Check it and try again.",

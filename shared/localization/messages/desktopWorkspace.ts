@@ -1,4 +1,4 @@
-import { defineMessages } from "./define.ts";
+import { defineMessages, OPERATION_FAILED } from "./define.ts";
 
 export const desktopWorkspaceMessages = defineMessages({
   "desktop.workspace.choose": [
@@ -229,10 +229,5 @@ export const desktopWorkspaceMessages = defineMessages({
     "このワークスペースは停止されています。管理者にお問い合わせください。",
     "사용이 중지된 워크스페이스입니다. 관리자에게 문의하세요.",
   ],
-  "desktop.workspace.error.operationFailed": [
-    "操作未完成，请重试。",
-    "That didn't work. Please try again.",
-    "操作を完了できませんでした。もう一度お試しください。",
-    "작업을 완료하지 못했습니다. 다시 시도하세요.",
-  ],
+  "desktop.workspace.error.operationFailed": OPERATION_FAILED,
 });

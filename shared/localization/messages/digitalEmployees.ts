@@ -1,4 +1,4 @@
-import { defineMessages } from "./define.ts";
+import { defineMessages, OPERATION_FAILED } from "./define.ts";
 
 export const digitalEmployeesMessages = defineMessages({
   "digitalEmployees.description": [
@@ -110,12 +110,7 @@ export const digitalEmployeesMessages = defineMessages({
     "デジタル社員を復元しました",
     "디지털 직원을 복원했습니다",
   ],
-  "digitalEmployees.notice.deleteFailed": [
-    "操作未完成，请重试。",
-    "That didn't work. Try again.",
-    "操作を完了できませんでした。",
-    "작업을 완료하지 못했습니다.",
-  ],
+  "digitalEmployees.notice.deleteFailed": OPERATION_FAILED,
   "digitalEmployees.notice.archiveActiveFailed": [
     "它还有任务在运行。请等待完成，或先停止所有运行。",
     "It still has runs under way. Wait for them, or stop them first.",

@@ -356,7 +356,7 @@ export const guardrailsMessages = defineMessages({
   ],
   "guardrails.approvalUntil": ["{time} 前", "Until {time}", "{time} まで", "{time}까지"],
   "guardrails.selectApproval": ["选择：{step}", "Select: {step}", "選択：{step}", "선택: {step}"],
-  "guardrails.selected": ["已选 {count} 项", "{count} selected", "{count} 件を選択", "{count}개 선택"],
+  "guardrails.selected": ["已选 {count} 项", "{count} selected", "{count} 件を選択中", "{count}개 선택됨"],
   "guardrails.reason": ["理由", "Reason", "理由", "이유"],
   "guardrails.reasonPlaceholder": [
     "理由（必填，会写入审计日志）",

@@ -1,4 +1,4 @@
-import { defineMessages } from "./define.ts";
+import { defineMessages, OPERATION_FAILED } from "./define.ts";
 
 export const invitationsMessages = defineMessages({
   "invitations.some.title": [
@@ -115,12 +115,7 @@ export const invitationsMessages = defineMessages({
     "招待を読み込めませんでした。更新してください。",
     "초대를 불러오지 못했습니다. 새로 고치세요.",
   ],
-  "invitations.error.operationFailed": [
-    "操作未完成，请重试。",
-    "That didn't work. Please try again.",
-    "操作を完了できませんでした。もう一度お試しください。",
-    "작업을 완료하지 못했습니다. 다시 시도하세요.",
-  ],
+  "invitations.error.operationFailed": OPERATION_FAILED,
   "invitations.role.owner": ["所有者", "Owner", "所有者", "소유자"],
   "invitations.role.admin": ["管理员", "Admin", "管理者", "관리자"],
   "invitations.role.member": ["成员", "Member", "メンバー", "구성원"],

@@ -2,10 +2,10 @@ import { defineMessages } from "./define.ts";
 
 export const knowledgeErrorMessages = defineMessages({
   "knowledgeCenter.accessDenied": [
-    "你没有权限执行此操作。",
+    "你没有执行此操作的权限。",
     "You don't have permission to do this.",
     "この操作を行う権限がありません。",
-    "이 작업을 할 권한이 없습니다.",
+    "이 작업을 수행할 권한이 없습니다.",
   ],
   "knowledgeCenter.notFound": [
     "内容不存在，或已不再对你开放。",

@@ -1,4 +1,4 @@
-import { defineMessages } from "./define.ts";
+import { defineMessages, OPERATION_FAILED } from "./define.ts";
 
 /** Meetings, and what came of them. The recording itself is in `meetingRecording.ts`. */
 export const meetingClientMessages = defineMessages({
@@ -362,12 +362,7 @@ export const meetingClientMessages = defineMessages({
     "この会議を利用する権限がありません。",
     "이 회의를 사용할 권한이 없습니다.",
   ],
-  "meetingClient.error.requestFailed": [
-    "没能完成操作，请重试。",
-    "That didn't work. Try again.",
-    "操作を完了できませんでした。もう一度お試しください。",
-    "작업을 완료하지 못했습니다. 다시 시도하세요.",
-  ],
+  "meetingClient.error.requestFailed": OPERATION_FAILED,
   "meetingClient.error.retrying": [
     "暂时连不上，恢复连接后会自动更新。",
     "There is no connection right now. This updates by itself once it is back.",

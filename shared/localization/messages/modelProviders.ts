@@ -1,4 +1,4 @@
-import { defineMessages } from "./define.ts";
+import { defineMessages, OPERATION_FAILED } from "./define.ts";
 
 export const modelProvidersMessages = defineMessages({
   "models.description": [
@@ -274,12 +274,7 @@ export const modelProvidersMessages = defineMessages({
   ],
   "models.list.vision": ["视觉", "Vision", "画像認識", "비전"],
   "models.notice.saved": ["已保存", "Saved", "保存しました", "저장했습니다"],
-  "models.notice.operationFailed": [
-    "操作未完成，请重试。",
-    "That did not work. Please try again.",
-    "操作を完了できませんでした。もう一度お試しください。",
-    "작업을 완료하지 못했습니다. 다시 시도하세요.",
-  ],
+  "models.notice.operationFailed": OPERATION_FAILED,
   "models.notice.statusUpdated": [
     "服务商状态已更新",
     "Provider updated",
@@ -648,12 +643,7 @@ export const modelProvidersMessages = defineMessages({
     "選択内容が正しくありません。確認してください。",
     "선택이 올바르지 않습니다. 확인 후 다시 시도하세요.",
   ],
-  "models.usage.failed": [
-    "操作未完成，请重试。",
-    "That did not work. Please try again.",
-    "操作を完了できませんでした。もう一度お試しください。",
-    "작업을 완료하지 못했습니다. 다시 시도하세요.",
-  ],
+  "models.usage.failed": OPERATION_FAILED,
   "models.validation.required": [
     "请填写此项。",
     "This is required.",

@@ -1,4 +1,4 @@
-import { defineMessages } from "./define.ts";
+import { defineMessages, OPERATION_FAILED } from "./define.ts";
 
 export const onboardingMessages = defineMessages({
   "onboarding.step.ROLE": [
@@ -113,11 +113,6 @@ export const onboardingMessages = defineMessages({
     "サインインの有効期限が切れました。もう一度サインインしてください。",
     "로그인이 만료되었습니다. 다시 로그인하세요.",
   ],
-  "onboarding.error.operationFailed": [
-    "出了点问题，请重试。",
-    "Something went wrong. Please try again.",
-    "問題が発生しました。もう一度お試しください。",
-    "문제가 발생했습니다. 다시 시도하세요.",
-  ],
+  "onboarding.error.operationFailed": OPERATION_FAILED,
   "onboarding.logout": ["退出登录", "Sign out", "サインアウト", "로그아웃"],
 });

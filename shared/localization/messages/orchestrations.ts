@@ -1,4 +1,4 @@
-import { defineMessages } from "./define.ts";
+import { defineMessages, OPERATION_FAILED } from "./define.ts";
 
 /** The pages around the editor: lists, templates, versions, and how commands went. */
 export const orchestrationsMessages = defineMessages({
@@ -380,12 +380,7 @@ export const orchestrationsMessages = defineMessages({
     "公開する前に、一覧の問題を解決してください。",
     "게시하기 전에 나열된 문제를 해결하세요.",
   ],
-  "orchestration.server.operationFailed": [
-    "操作未能完成，请重试。",
-    "That didn't work. Try again.",
-    "完了できませんでした。もう一度お試しください。",
-    "완료하지 못했습니다. 다시 시도하세요.",
-  ],
+  "orchestration.server.operationFailed": OPERATION_FAILED,
   "orchestration.server.unknownOperation": [
     "此版本不支持这个操作。",
     "This version doesn't know that operation.",

@@ -1,4 +1,4 @@
-import { defineMessages } from "./define.ts";
+import { defineMessages, OPERATION_FAILED } from "./define.ts";
 
 export const personalWikiMessages = defineMessages({
   "personalWiki.officeSlide": ["幻灯片 {number}", "Slide {number}", "スライド {number}", "슬라이드 {number}"],
@@ -339,7 +339,7 @@ export const personalWikiMessages = defineMessages({
     "今閉じると、保存されていない変更は失われます。",
     "지금 닫으면 저장되지 않은 변경 내용이 사라집니다.",
   ],
-  "personalWiki.discard": ["放弃改动", "Discard changes", "変更を破棄", "변경 내용 버리기"],
+  "personalWiki.discard": ["放弃更改", "Discard changes", "変更を破棄", "변경 취소"],
   "personalWiki.saveBeforeClosing": [
     "关闭前保存改动？",
     "Save the changes before closing?",
@@ -382,12 +382,7 @@ export const personalWikiMessages = defineMessages({
     "リンクを開けませんでした",
     "링크를 열지 못했습니다",
   ],
-  "personalWiki.actionFailed": [
-    "没能完成，请重试。",
-    "That did not work. Try again.",
-    "完了できませんでした。もう一度お試しください。",
-    "완료하지 못했습니다. 다시 시도하세요.",
-  ],
+  "personalWiki.actionFailed": OPERATION_FAILED,
   "personalWiki.fileTooLarge": [
     "文件太大，无法在这里打开。",
     "The file is too large to open here.",

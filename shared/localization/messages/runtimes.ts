@@ -1,4 +1,4 @@
-import { defineMessages } from "./define.ts";
+import { defineMessages, OPERATION_FAILED } from "./define.ts";
 
 export const runtimesMessages = defineMessages({
   "runtime.serviceUnavailable": [
@@ -7,12 +7,7 @@ export const runtimesMessages = defineMessages({
     "ランタイムを読み込めません。",
     "런타임을 불러올 수 없습니다.",
   ],
-  "runtime.workspace.operationFailed": [
-    "操作未完成，请重试。",
-    "That didn't work. Try again.",
-    "操作を完了できませんでした。もう一度お試しください。",
-    "작업을 완료하지 못했습니다. 다시 시도하세요.",
-  ],
+  "runtime.workspace.operationFailed": OPERATION_FAILED,
   "runtime.workspace.hostStarted": [
     "本机服务已启动",
     "Host program started",

@@ -1,4 +1,4 @@
-import { defineMessages } from "./define.ts";
+import { defineMessages, OPERATION_FAILED } from "./define.ts";
 
 export const settingsWebSearchMessages = defineMessages({
   "settings.webSearch.description": [
@@ -41,12 +41,7 @@ export const settingsWebSearchMessages = defineMessages({
     "検索に使うモデル。空欄の場合は標準のモデルです。",
     "검색에 쓸 모델입니다. 비워 두면 기본 모델을 사용합니다.",
   ],
-  "settings.webSearch.operationFailed": [
-    "操作未完成，请重试。",
-    "That did not work. Please try again.",
-    "操作を完了できませんでした。もう一度お試しください。",
-    "작업을 완료하지 못했습니다. 다시 시도하세요.",
-  ],
+  "settings.webSearch.operationFailed": OPERATION_FAILED,
   "settings.webSearch.customQuotaUnavailable": [
     "搜索服务的额度不足（HTTP {status}）。",
     "The search service has no quota left (HTTP {status}).",

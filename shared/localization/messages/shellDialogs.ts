@@ -37,7 +37,7 @@ export const shellDialogMessages = defineMessages({
   "shell.files.size": ["大小", "Size", "サイズ", "크기"],
   "shell.files.fileName": ["文件名", "File Name", "ファイル名", "파일 이름"],
   "shell.files.type": ["文件类型", "File Type", "ファイルの種類", "파일 형식"],
-  "shell.files.selected": ["已选择 {count} 项", "{count} selected", "{count} 個を選択中", "{count}개 선택됨"],
+  "shell.files.selected": ["已选 {count} 项", "{count} selected", "{count} 件を選択中", "{count}개 선택됨"],
 
   "shell.files.loading": ["正在读取…", "Loading…", "読み込み中…", "불러오는 중…"],
   "shell.files.empty": [

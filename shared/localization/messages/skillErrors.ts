@@ -1,13 +1,8 @@
-import { defineMessages } from "./define.ts";
+import { defineMessages, OPERATION_FAILED } from "./define.ts";
 
 /** Why an operation on a skill failed. */
 export const skillErrorMessages = defineMessages({
-  "skills.operationFailed": [
-    "操作未完成，请重试。",
-    "That didn't work. Please try again.",
-    "操作を完了できませんでした。もう一度お試しください。",
-    "작업을 완료하지 못했습니다. 다시 시도하세요.",
-  ],
+  "skills.operationFailed": OPERATION_FAILED,
   "skills.serviceUnavailable": [
     "暂时无法加载技能。",
     "Skills can't be loaded right now.",

@@ -1,4 +1,4 @@
-import { defineMessages } from "./define.ts";
+import { defineMessages, OPERATION_FAILED } from "./define.ts";
 
 export const squadsMessages = defineMessages({
   "squads.create": ["新建小队", "New squad", "スクワッドを作成", "새 스쿼드"],
@@ -208,12 +208,7 @@ export const squadsMessages = defineMessages({
     "エージェントを作成し、スクワッドに追加しました",
     "에이전트를 만들어 스쿼드에 추가했습니다",
   ],
-  "squads.operationFailed": [
-    "操作未完成，请重试。",
-    "That didn't work. Try again.",
-    "操作を完了できませんでした。もう一度お試しください。",
-    "작업을 완료하지 못했습니다. 다시 시도하세요.",
-  ],
+  "squads.operationFailed": OPERATION_FAILED,
   "squads.route.loadFailed": [
     "无法加载小队。",
     "The squads could not be loaded.",

@@ -1,4 +1,4 @@
-import { defineMessages } from "./define.ts";
+import { defineMessages, OPERATION_FAILED } from "./define.ts";
 
 export const workErrorMessages = defineMessages({
   "work.attachments.inUse": [
@@ -103,12 +103,7 @@ export const workErrorMessages = defineMessages({
     "この操作を行う権限がありません。",
     "이 작업을 수행할 권한이 없습니다.",
   ],
-  "work.notice.operationFailed": [
-    "操作失败，请重试。",
-    "That didn't work. Try again.",
-    "操作に失敗しました。もう一度お試しください。",
-    "작업에 실패했습니다. 다시 시도하세요.",
-  ],
+  "work.notice.operationFailed": OPERATION_FAILED,
   "work.notice.versionConflict": [
     "任务已被他人修改，请查看最新内容后重试。",
     "Someone else has changed this task. Review the latest version and try again.",
@@ -166,12 +161,7 @@ export const workErrorMessages = defineMessages({
     "コメントとアクティビティを読み込めませんでした。",
     "댓글과 활동을 불러오지 못했습니다.",
   ],
-  "work.collaboration.notice.operationFailed": [
-    "操作未能完成，请重试。",
-    "That didn't work. Try again.",
-    "操作を完了できませんでした。もう一度お試しください。",
-    "작업을 완료하지 못했습니다. 다시 시도하세요.",
-  ],
+  "work.collaboration.notice.operationFailed": OPERATION_FAILED,
   "work.collaboration.notice.mentionUnavailable": [
     "你提到的对象已不可用。",
     "Someone you mentioned is no longer available.",

@@ -1,4 +1,4 @@
-import { defineMessages } from "./define.ts";
+import { defineMessages, OPERATION_FAILED } from "./define.ts";
 
 /** The recorder that turns a demonstrated task into a skill. */
 export const workflowRecorderMessages = defineMessages({
@@ -59,7 +59,7 @@ export const workflowRecorderMessages = defineMessages({
   ],
   "workflowRecorder.field.transcript": ["讲解文字", "Transcript", "文字起こし", "설명 내용"],
   "workflowRecorder.saved": ["已保存", "Saved", "保存しました", "저장했습니다"],
-  "workflowRecorder.discardChanges": ["放弃更改", "Discard changes", "変更を破棄", "변경 사항 버리기"],
+  "workflowRecorder.discardChanges": ["放弃更改", "Discard changes", "変更を破棄", "변경 취소"],
 
   "workflowRecorder.state.recording": ["录制中", "Recording", "記録中", "녹화 중"],
   "workflowRecorder.state.paused": ["已暂停", "Paused", "一時停止", "일시 중지"],
@@ -376,12 +376,7 @@ export const workflowRecorderMessages = defineMessages({
     "このコンピューターでは操作を記録できません。",
     "이 컴퓨터에서는 작업을 녹화할 수 없습니다.",
   ],
-  "workflowRecorder.error.generic": [
-    "操作没有成功，请重试。",
-    "That didn't work. Try again.",
-    "うまくいきませんでした。もう一度お試しください。",
-    "잘되지 않았습니다. 다시 시도하세요.",
-  ],
+  "workflowRecorder.error.generic": OPERATION_FAILED,
 
   // Texts of recorded events, which the agent reads too.
   "workflowRecorder.sourcePicker.title": [
