@@ -21,13 +21,13 @@ export const desktopInvitationMessages = defineMessages({
   ],
   "desktop.invitation.error.acceptFailed": [
     "暂时无法接受邀请，请重试。",
-    "The invitation could not be accepted. Please try again.",
+    "The invitation could not be accepted. Try again.",
     "招待を承諾できませんでした。もう一度お試しください。",
     "초대를 수락하지 못했습니다. 다시 시도하세요.",
   ],
   "desktop.invitation.error.rejectFailed": [
     "暂时无法拒绝邀请，请重试。",
-    "The invitation could not be declined. Please try again.",
+    "The invitation could not be declined. Try again.",
     "招待を辞退できませんでした。もう一度お試しください。",
     "초대를 거절하지 못했습니다. 다시 시도하세요.",
   ],

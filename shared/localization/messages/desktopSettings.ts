@@ -170,7 +170,7 @@ export const desktopSettingsMessages = defineMessages({
   "desktop.settings.error.default": OPERATION_FAILED,
   "desktop.settings.error.authRequired": [
     "登录已失效，请重新登录。",
-    "Please sign in again.",
+    "Sign in again.",
     "もう一度サインインしてください。",
     "다시 로그인하세요.",
   ],

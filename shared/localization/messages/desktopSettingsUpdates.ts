@@ -155,13 +155,13 @@ export const desktopSettingsUpdateMessages = defineMessages({
   ],
   "desktop.settings.updateFailure.hash": [
     "下载的文件与发布的版本不符，已删除。请重新下载。",
-    "The downloaded file differs from the published one and was deleted. Please download it again.",
+    "The downloaded file differs from the published one and was deleted. Download it again.",
     "ダウンロードしたファイルが公開版と一致しないため削除しました。もう一度ダウンロードしてください。",
     "다운로드한 파일이 게시된 버전과 달라 삭제했습니다. 다시 다운로드하세요.",
   ],
   "desktop.settings.updateFailure.file": [
     "无法读取已下载的文件，请重试。",
-    "The downloaded file could not be read. Please try again.",
+    "The downloaded file could not be read. Try again.",
     "ダウンロードしたファイルを読み取れませんでした。もう一度お試しください。",
     "다운로드한 파일을 읽지 못했습니다. 다시 시도하세요.",
   ],
@@ -179,7 +179,7 @@ export const desktopSettingsUpdateMessages = defineMessages({
   ],
   "desktop.settings.updateFailure.recovery": [
     "更新没有安装，部分服务未能恢复。请重新启动 Corvane。",
-    "Nothing was installed, and some services did not come back. Please restart Corvane.",
+    "Nothing was installed, and some services did not come back. Restart Corvane.",
     "インストールできず、一部のサービスも復旧しませんでした。Corvane を再起動してください。",
     "설치하지 못했고 일부 서비스가 복구되지 않았습니다. Corvane을 다시 시작하세요.",
   ],
@@ -191,7 +191,7 @@ export const desktopSettingsUpdateMessages = defineMessages({
   ],
   "desktop.settings.updateFailure.default": [
     "更新失败，请稍后重试。",
-    "The update failed. Please try again later.",
+    "The update failed. Try again later.",
     "アップデートに失敗しました。しばらくしてからもう一度お試しください。",
     "업데이트하지 못했습니다. 나중에 다시 시도하세요.",
   ],
@@ -305,7 +305,7 @@ export const desktopSettingsUpdateMessages = defineMessages({
   ],
   "desktop.settings.updateError.default": [
     "更新操作失败，请重试。",
-    "The update step failed. Please try again.",
+    "The update step failed. Try again.",
     "アップデート処理に失敗しました。もう一度お試しください。",
     "업데이트 작업에 실패했습니다. 다시 시도하세요.",
   ],

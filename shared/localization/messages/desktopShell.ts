@@ -9,7 +9,7 @@ export const desktopShellMessages = defineMessages({
   ],
   "desktop.shell.sessionExpired": [
     "登录已过期，请重新登录。",
-    "Your sign-in has expired. Please sign in again.",
+    "Your sign-in has expired. Sign in again.",
     "サインインの有効期限が切れました。もう一度サインインしてください。",
     "로그인이 만료되었습니다. 다시 로그인하세요.",
   ],
@@ -21,7 +21,7 @@ export const desktopShellMessages = defineMessages({
   ],
   "desktop.shell.signOutFailed": [
     "未能退出登录，请重试。",
-    "You could not be signed out. Please try again.",
+    "You could not be signed out. Try again.",
     "サインアウトできませんでした。もう一度お試しください。",
     "로그아웃하지 못했습니다. 다시 시도하세요.",
   ],
@@ -71,7 +71,7 @@ export const desktopShellMessages = defineMessages({
   ],
   "desktop.shell.updateFailed": [
     "更新失败，请稍后重试。",
-    "The update failed. Please try again later.",
+    "The update failed. Try again later.",
     "アップデートに失敗しました。しばらくしてからもう一度お試しください。",
     "업데이트하지 못했습니다. 나중에 다시 시도하세요.",
   ],

@@ -15,7 +15,7 @@ export const desktopShellTabMessages = defineMessages({
   ],
   "desktop.shell.loadFailed": [
     "未能加载，请重试。",
-    "This could not be loaded. Please try again.",
+    "This could not be loaded. Try again.",
     "読み込めませんでした。もう一度お試しください。",
     "불러오지 못했습니다. 다시 시도하세요.",
   ],
@@ -34,7 +34,7 @@ export const desktopShellTabMessages = defineMessages({
   ],
   "desktop.shell.stateSaveFailed": [
     "未能更新标签页，请重试。",
-    "The tabs could not be updated. Please try again.",
+    "The tabs could not be updated. Try again.",
     "タブを更新できませんでした。もう一度お試しください。",
     "탭을 업데이트하지 못했습니다. 다시 시도하세요.",
   ],

@@ -227,7 +227,7 @@ export const desktopWorkbenchMessages = defineMessages({
   ],
   "desktop.workbench.clarification.skipPrompt": [
     "请根据现有信息继续。",
-    "Please go on with what you have.",
+    "Go on with what you have.",
     "今ある情報で進めてください。",
     "지금 있는 정보로 계속 진행해 주세요.",
   ],

@@ -40,7 +40,7 @@ export const desktopWorkspaceMessages = defineMessages({
   ],
   "desktop.workspace.switchFailed": [
     "未能切换工作空间，请重试。",
-    "The workspace could not be switched. Please try again.",
+    "The workspace could not be switched. Try again.",
     "ワークスペースを切り替えられませんでした。もう一度お試しください。",
     "워크스페이스를 전환하지 못했습니다. 다시 시도하세요.",
   ],
@@ -159,7 +159,7 @@ export const desktopWorkspaceMessages = defineMessages({
   ],
   "desktop.workspace.error.slugTaken": [
     "这个网址标识已被使用，请换一个。",
-    "This address is taken. Please choose another.",
+    "This address is taken. Choose another.",
     "このアドレスはすでに使われています。別のものを指定してください。",
     "이미 사용 중인 주소입니다. 다른 주소를 입력하세요.",
   ],
@@ -213,13 +213,13 @@ export const desktopWorkspaceMessages = defineMessages({
   ],
   "desktop.workspace.error.changed": [
     "其他人刚刚修改了这个工作空间，请重试。",
-    "Somebody else has just changed this workspace. Please try again.",
+    "Somebody else has just changed this workspace. Try again.",
     "別のユーザーがこのワークスペースを変更しました。もう一度お試しください。",
     "다른 사람이 방금 이 워크스페이스를 변경했습니다. 다시 시도하세요.",
   ],
   "desktop.workspace.error.busy": [
     "正在运行的任务未能停止。请稍后重试。",
-    "Running work could not be stopped. Please try again in a moment.",
+    "Running work could not be stopped. Try again in a moment.",
     "実行中の作業を停止できませんでした。しばらくしてからもう一度お試しください。",
     "실행 중인 작업을 중지하지 못했습니다. 잠시 후 다시 시도하세요.",
   ],

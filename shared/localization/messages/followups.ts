@@ -4,7 +4,7 @@ import { defineMessages } from "./define.ts";
 export const followupMessages = defineMessages({
   "todayHome.followup.failed": [
     "这条消息暂时没能处理，请稍后重新发送。",
-    "This message couldn't be handled. Please send it again in a moment.",
+    "This message couldn't be handled. Send it again in a moment.",
     "このメッセージを処理できませんでした。しばらくしてからもう一度送信してください。",
     "이 메시지를 처리하지 못했습니다. 잠시 후 다시 보내 주세요.",
   ],

@@ -8,7 +8,7 @@ export const guideMessages = defineMessages({
   "guide.finish": ["完成", "Done", "完了", "완료"],
   "guide.saveFailed": [
     "未能保存引导进度，请重试。",
-    "Your answer could not be saved. Please try again.",
+    "Your answer could not be saved. Try again.",
     "ツアーの状態を保存できませんでした。もう一度お試しください。",
     "둘러보기 상태를 저장하지 못했습니다. 다시 시도하세요.",
   ],

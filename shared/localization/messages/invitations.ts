@@ -105,7 +105,7 @@ export const invitationsMessages = defineMessages({
   ],
   "invitations.error.rejectFailed": [
     "暂时无法拒绝邀请，请重试。",
-    "The invitation could not be declined. Please try again.",
+    "The invitation could not be declined. Try again.",
     "招待を辞退できませんでした。もう一度お試しください。",
     "초대를 거절하지 못했습니다. 다시 시도하세요.",
   ],

@@ -191,7 +191,7 @@ export const loginMessages = defineMessages({
   ],
   "login.error.emailCodeMismatch": [
     "验证码不正确，请重新输入",
-    "That is not the code. Please try again",
+    "That is not the code. Try again",
     "コードが違います。入力し直してください",
     "인증 코드가 다릅니다. 다시 입력하세요",
   ],
@@ -317,7 +317,7 @@ export const loginMessages = defineMessages({
   ],
   "login.error.session": [
     "登录没有完成，请重新登录。",
-    "You could not be signed in. Please try again.",
+    "You could not be signed in. Try again.",
     "サインインを完了できませんでした。もう一度お試しください。",
     "로그인을 완료하지 못했습니다. 다시 시도하세요.",
   ],

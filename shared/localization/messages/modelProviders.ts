@@ -302,7 +302,7 @@ export const modelProvidersMessages = defineMessages({
   ],
   "models.notice.versionConflict": [
     "其他人刚刚修改了这个服务商，请重试。",
-    "Somebody else has just changed this provider. Please try again.",
+    "Somebody else has just changed this provider. Try again.",
     "ほかの人がこのプロバイダーを変更しました。もう一度お試しください。",
     "다른 사람이 방금 이 제공업체를 변경했습니다. 다시 시도하세요.",
   ],
@@ -580,7 +580,7 @@ export const modelProvidersMessages = defineMessages({
   ],
   "models.toast.saveUnavailable": [
     "暂时无法保存，请重试。",
-    "Saving is not possible right now. Please try again.",
+    "Saving is not possible right now. Try again.",
     "現在保存できません。もう一度お試しください。",
     "지금은 저장할 수 없습니다. 다시 시도하세요.",
   ],

@@ -109,7 +109,7 @@ export const onboardingMessages = defineMessages({
   ],
   "onboarding.error.sessionExpired": [
     "登录已过期，请重新登录。",
-    "Your sign-in has expired. Please sign in again.",
+    "Your sign-in has expired. Sign in again.",
     "サインインの有効期限が切れました。もう一度サインインしてください。",
     "로그인이 만료되었습니다. 다시 로그인하세요.",
   ],

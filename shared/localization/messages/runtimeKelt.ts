@@ -15,7 +15,7 @@ export const runtimeKeltMessages = defineMessages({
   ],
   "runtime.kelt.homeLogin": [
     "已打开 Kelt 的登录窗口，请在其中完成登录。",
-    "A window for signing in to Kelt has opened. Please sign in there.",
+    "A window for signing in to Kelt has opened. Sign in there.",
     "Kelt のサインイン画面を開きました。そこでサインインしてください。",
     "Kelt 로그인 창을 열었습니다. 그곳에서 로그인하세요.",
   ],
@@ -39,7 +39,7 @@ export const runtimeKeltMessages = defineMessages({
   ],
   "runtime.kelt.cliInstallPrompt": [
     "请安装 {applicationName} 需要的 Kelt 命令行工具，然后打开登录页面。",
-    "Please install Kelt's command-line tool, which {applicationName} needs, and then open the sign-in page.",
+    "Install Kelt's command-line tool, which {applicationName} needs, and then open the sign-in page.",
     "{applicationName} に必要な Kelt のコマンドラインツールをインストールして、サインイン画面を開いてください。",
     "{applicationName}에 필요한 Kelt 명령줄 도구를 설치한 다음 로그인 페이지를 열어 주세요.",
   ],

@@ -3,7 +3,7 @@ import { defineMessages } from "./define.ts";
 export const settingsMessages = defineMessages({
   "settings.notice.profilePartialSave": [
     "有些内容没有保存成功。请检查后再试一次。",
-    "Not everything could be saved. Please check it and try again.",
+    "Not everything could be saved. Check it and try again.",
     "一部を保存できませんでした。内容を確認して、もう一度お試しください。",
     "일부 내용을 저장하지 못했습니다. 확인한 후 다시 시도하세요.",
   ],

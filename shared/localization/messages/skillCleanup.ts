@@ -50,7 +50,7 @@ export const skillCleanupMessages = defineMessages({
   "desktop.skills.cleanup.later": ["稍后", "Later", "後で", "나중에"],
   "desktop.skills.cleanup.failed": [
     "暂时无法整理技能，请重试。",
-    "Idle skills can't be checked right now. Please try again.",
+    "Idle skills can't be checked right now. Try again.",
     "現在スキルを整理できません。もう一度お試しください。",
     "지금은 스킬을 정리할 수 없습니다. 다시 시도하세요.",
   ],
@@ -104,7 +104,7 @@ export const skillCleanupMessages = defineMessages({
   ],
   "desktop.skills.cleanup.changed": [
     "技能的使用情况有变化，请重新查看。",
-    "Your skills have changed meanwhile. Please look again.",
+    "Your skills have changed meanwhile. Look again.",
     "スキルの状況が変わりました。もう一度確認してください。",
     "스킬 상태가 바뀌었습니다. 다시 확인하세요.",
   ],

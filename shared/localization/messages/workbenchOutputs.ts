@@ -141,7 +141,7 @@ export const workbenchOutputsMessages = defineMessages({
   ],
   "desktop.workbench.artifactEdits.prompt": [
     "请按以下标注修改 {filename}：",
-    "Please change {filename} as marked:",
+    "Change {filename} as marked:",
     "{filename} を次のマークのとおりに変更してください：",
     "{filename}을(를) 다음 표시대로 수정해 주세요:",
   ],
