@@ -31,10 +31,15 @@ export const orchestrationRunViewMessages = defineMessages({
     "{duration} ミリ秒",
     "{duration}ms",
   ],
-  "orchestration.runHistory.durationSeconds": ["{seconds} 秒", "{seconds} s", "{seconds} 秒", "{seconds}초"],
+  "orchestration.runHistory.durationSeconds": [
+    "{seconds} 秒",
+    "{seconds} sec",
+    "{seconds} 秒",
+    "{seconds}초",
+  ],
   "orchestration.runHistory.durationMinutesSeconds": [
     "{minutes} 分 {seconds} 秒",
-    "{minutes} min {seconds} s",
+    "{minutes} min {seconds} sec",
     "{minutes} 分 {seconds} 秒",
     "{minutes}분 {seconds}초",
   ],

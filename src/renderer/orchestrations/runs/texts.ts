@@ -54,7 +54,7 @@ export function nodeTimelineStatusText(status: string, t: Translate): string {
     : t("orchestration.runStatus.unknown");
 }
 
-/** "350 ms", "4.2 s", "3 min 5 s". */
+/** "350 ms", "4.2 sec", "3 min 5 sec". */
 export function formatOrchestrationRunDuration(milliseconds: number, locale: Locale, t: Translate): string {
   const { number } = createFormatter(locale);
   const ms = Math.max(0, Math.round(milliseconds));
