@@ -67,6 +67,9 @@ export class PageFrames {
     });
     session.post("Page.enable");
     session.post("Runtime.enable");
+    // Nobody reads these stacks. To number the lines of one, the browser parses each script on it anew, and
+    // a library that only makes an error while it loads costs the window's start as much as its own code.
+    session.post("Runtime.setMaxCallStackSizeToCapture", { size: 0 });
     this.#options.attached(session);
     session.post("Target.setAutoAttach", {
       autoAttach: true,
