@@ -45,6 +45,21 @@ export function askForApproval(plane: ControlPlane, run: StoredRun, node: GraphN
 export const endApproval = (plane: ControlPlane, { id, workspaceId }: StoredRun, state: NodeState): void =>
   plane.service(notifier).complete(workspaceId, approvalKey(id, state));
 
+/**
+ * A flow that fails every minute says so once, and again when it fails otherwise, after a success and on another day.
+ * Runs that somebody has asked for are each told of.
+ */
+function endKey({ sql, now }: ControlPlane, run: FinishedRun): string {
+  const { id, workspaceId, orchestrationId, definitionVersion, status, source, errorMessage } = run;
+  if (source !== "TRIGGER_DELIVERY" || status === "COMPLETED") return `orchestration-run:${id}`;
+  const success = sql.get`SELECT position FROM orchestration_runs
+    WHERE workspace_id = ${workspaceId} AND orchestration_id = ${orchestrationId} AND status = 'COMPLETED'
+    ORDER BY position DESC LIMIT 1`;
+  const day = new Date(now()).toISOString().slice(0, 10);
+  const occasion = [orchestrationId, definitionVersion, success?.["position"], day, status, errorMessage];
+  return `orchestration-failure:${occasion.join(":")}`;
+}
+
 /** As the workspace's policy wants it. Whoever tries a flow out sees how it ends. */
 export function notifyOfEnd(plane: ControlPlane, run: FinishedRun): void {
   const { workspaceId, startedBy, status, source, parentRunId } = run;
@@ -67,7 +82,7 @@ export function notifyOfEnd(plane: ControlPlane, run: FinishedRun): void {
       translate(`orchestration.runNotification.${outcomes[outcome]}`, { name: run.orchestrationName }),
     fallbackLocale: run.locale,
     target: { type: "ORCHESTRATION_RUN", id: run.id },
-    key: `orchestration-run:${run.id}`,
+    key: endKey(plane, run),
     completed: true,
   });
 }

@@ -212,6 +212,33 @@ test("a model answers, and what a chat gives to a flow is checked", async () => 
   ]);
 });
 
+test("a trigger's runs tell once a day of the same failure, and those of people each time", async () => {
+  const { plane, client, own, scope, draw, wait } = await setUp();
+  const flow = await draw(
+    graphOf({ begin: ["start"], call: ["http-request", { url: "http://127.0.0.1:1/" }] }, [
+      ["begin", "call"],
+    ]),
+  );
+  await client.publishOrchestrationV1(...own, flow, '"2"', scope.accessToken);
+  const caller = actAs(plane, { ...scope, locale: "en-US" });
+  const launcher = plane.service(orchestrationLauncher);
+  const { snapshotId } = launcher.entryForm(caller, flow);
+  const toldAfter = async (type: "TRIGGER_DELIVERY" | "GROUP_CHAT") => {
+    const { runId } = launcher.start(caller, {
+      orchestrationId: flow,
+      entryInput: { snapshotId, input: "", fields: {} },
+      fileIds: [],
+      source: { type, id: crypto.randomUUID() },
+    });
+    expect(await settled(plane, runId)).toBe("FAILED");
+    return plane.sql.get`SELECT count(*) AS count FROM notifications`?.["count"];
+  };
+  expect([await toldAfter("TRIGGER_DELIVERY"), await toldAfter("TRIGGER_DELIVERY")]).toEqual([1, 1]);
+  expect([await toldAfter("GROUP_CHAT"), await toldAfter("GROUP_CHAT")]).toEqual([2, 3]);
+  wait(24 * 60 * 60_000);
+  expect(await toldAfter("TRIGGER_DELIVERY")).toBe(4);
+});
+
 test("a risky step waits for the approval of whoever the run works for", async () => {
   const { plane, client, own, scope, addMember, draw, start } = await setUp();
   const policy = { ...DEFAULT_ORCHESTRATION_POLICY, requireDangerousNodeApproval: true };

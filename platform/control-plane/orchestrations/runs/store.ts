@@ -134,6 +134,9 @@ export const runMigrations = {
       record TEXT NOT NULL,
       PRIMARY KEY (run_id, sequence)
     ) STRICT, WITHOUT ROWID`,
+  "index-successful-orchestration-runs": `
+    CREATE INDEX orchestration_runs_that_succeeded ON orchestration_runs (workspace_id, orchestration_id, position)
+      WHERE status = 'COMPLETED'`,
 };
 
 const recordOf = (row: Row) => JSON.parse(row["record"] as string) as unknown;
