@@ -1,50 +1,48 @@
 import { ORCHESTRATION_CONTRACT_DIGEST } from "@corvane/client-sdk/orchestrations/assistant/build.ts";
 import {
+  orchestrationTestSuiteRules,
   testCases,
   validateOrchestrationSuiteOperation,
   type OrchestrationTestCase,
   type TestSuiteProposal,
 } from "@corvane/client-sdk/orchestrations/assistant/testSuites.ts";
+import { describeEntryInput } from "@corvane/client-sdk/orchestrations/entryInput.ts";
+import type { OrchestrationDefinition } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
-import { parseJson } from "@corvane/client-sdk/validation/values.ts";
 import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
+import { IconButton } from "@corvane/product-ui/components/buttons/IconButton.tsx";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
-import { Field } from "@corvane/product-ui/components/forms/Field.tsx";
+import { Field, FieldMessage } from "@corvane/product-ui/components/forms/Field.tsx";
 import { Textarea } from "@corvane/product-ui/components/forms/Input.tsx";
+import { decorativeIcon } from "@corvane/product-ui/components/icon.tsx";
 import { FormDialog } from "@corvane/product-ui/components/overlays/FormDialog.tsx";
 import { useMutation } from "@corvane/product-ui/data/useMutation.ts";
 import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import ChevronDown from "lucide-react/icons/chevron-down";
+import ChevronRight from "lucide-react/icons/chevron-right";
+import Plus from "lucide-react/icons/plus";
 import WandSparkles from "lucide-react/icons/wand-sparkles";
-import { useEffect, useRef, useState } from "react";
+import X from "lucide-react/icons/x";
+import { useEffect, useMemo, useRef, useState } from "react";
 import { useWorkspaceBridge } from "../../data/pageContext.ts";
 import { failureSentence } from "../pages/mutationError.ts";
 import { ORCHESTRATIONS } from "../pages/commands.ts";
+import { caseForm, caseOfDraft, draftOfCase, newCase, type CaseDraft } from "./caseDrafts.ts";
+import { CaseFields } from "./CaseFields.tsx";
+
+const { maxCases } = orchestrationTestSuiteRules;
 
 interface SuiteEditorProps {
-  readonly orchestrationId: string;
-  readonly definitionVersion: number;
+  readonly definition: OrchestrationDefinition;
   /** Kept from debug runs. */
   readonly savedCases: readonly OrchestrationTestCase[];
   readonly onSaved: (suiteId: string) => void;
   readonly onClose: () => void;
 }
 
-const example = (name: string) => [
-  {
-    name,
-    inputs: { input: "" },
-    mockOutputs: {},
-    assertions: [{ type: "RUN_STATUS", value: "COMPLETED" }],
-    allowSideEffects: false,
-  },
-];
-
-const format = (cases: unknown) => JSON.stringify(cases, undefined, 2);
-
 /** Tests are written by hand, or generated and then looked over. */
 export function SuiteEditor({
-  orchestrationId,
-  definitionVersion,
+  definition: { id: orchestrationId, version: definitionVersion, nodes },
   savedCases,
   onSaved,
   onClose,
@@ -53,10 +51,18 @@ export function SuiteEditor({
   const locale = useLocale();
   const { orchestrations: api } = useWorkspaceBridge();
   const [prompt, setPrompt] = useState("");
-  const [text, setText] = useState(() =>
-    format(savedCases.length > 0 ? savedCases : example(t("orchestration.suite.example"))),
+  const entry = useMemo(() => caseForm(describeEntryInput(nodes)), [nodes]);
+  const [cases, setCases] = useState<readonly CaseDraft[]>(() =>
+    savedCases.length > 0
+      ? savedCases.slice(0, maxCases).map((each) => draftOfCase(each, entry))
+      : [newCase(entry, t("orchestration.suite.example"))],
   );
+  const [openId, setOpenId] = useState(cases[0]?.id);
   const [isInvalid, setInvalid] = useState(false);
+  const change = (next: readonly CaseDraft[]) => {
+    setCases(next);
+    setInvalid(false);
+  };
   const [base, setBase] = useState<Omit<TestSuiteProposal, "cases">>({
     baseVersion: definitionVersion,
     contractDigest: ORCHESTRATION_CONTRACT_DIGEST,
@@ -88,30 +94,34 @@ export function SuiteEditor({
         proposal?.baseVersion === expectedVersion &&
         proposal.contractDigest === ORCHESTRATION_CONTRACT_DIGEST;
       if (!isCurrent) throw new Error("STALE");
-      const { cases, ...stamp } = proposal;
+      const { cases: generated, ...stamp } = proposal;
       validateOrchestrationSuiteOperation({
         type: "CREATE",
         id: crypto.randomUUID(),
         expectedVersion,
         contractDigest: stamp.contractDigest,
-        cases,
+        cases: generated,
       });
       setBase(stamp);
-      setText(format(cases));
-      setInvalid(false);
+      const drafts = generated.map((each) => draftOfCase(each, entry));
+      change(drafts);
+      setOpenId(drafts[0]?.id);
     },
     { errors },
   );
   const saving = useMutation(
     async () => {
       const { baseVersion, contractDigest } = base;
-      const source = [baseVersion, contractDigest, text].join("/");
-      if (request.current?.source !== source) request.current = { source, id: crypto.randomUUID() };
-      const operation = tryParse(testCases, parseJson(text));
+      const written = cases.map((draft) => caseOfDraft(draft, entry));
+      const operation = tryParse(testCases, written);
       if (!operation) {
+        const incomplete = written.findIndex((each) => !tryParse(testCases, [each]));
+        setOpenId(cases[incomplete]?.id);
         setInvalid(true);
         return undefined;
       }
+      const source = JSON.stringify([baseVersion, contractDigest, operation]);
+      if (request.current?.source !== source) request.current = { source, id: crypto.randomUUID() };
       const { suite } = await api.testSuite(
         orchestrationId,
         {
@@ -167,22 +177,56 @@ export function SuiteEditor({
       >
         {t("orchestration.suite.generate")}
       </Button>
-      <Field
-        className="mt-4"
-        label={t("orchestration.suite.cases")}
-        error={isInvalid ? t("orchestration.suite.invalid") : undefined}
+      <ul aria-label={t("orchestration.suite.cases")} className="mt-4 grid gap-2">
+        {cases.map((draft, index) => (
+          <li key={draft.id} className="rounded-lg border border-line">
+            <div className="flex items-center gap-1 pr-1">
+              <button
+                type="button"
+                aria-expanded={openId === draft.id}
+                className="flex min-h-9 min-w-0 grow items-center gap-2 px-3 text-left font-medium"
+                onClick={() => setOpenId(openId === draft.id ? undefined : draft.id)}
+              >
+                {decorativeIcon(openId === draft.id ? ChevronDown : ChevronRight, "size-4 text-muted")}
+                <span className="truncate">{draft.name || t("orchestration.suite.unnamed")}</span>
+              </button>
+              <IconButton
+                size="compact"
+                icon={X}
+                label={t("common.remove")}
+                disabled={cases.length === 1}
+                onClick={() => change(cases.toSpliced(index, 1))}
+              />
+            </div>
+            {openId === draft.id && (
+              <div className="border-t border-line p-3">
+                <CaseFields
+                  draft={draft}
+                  entry={entry}
+                  nodes={nodes}
+                  isChecked={isInvalid}
+                  onChange={(next) => change(cases.with(index, next))}
+                />
+              </div>
+            )}
+          </li>
+        ))}
+      </ul>
+      <FieldMessage invalid className="mt-2 empty:hidden">
+        {isInvalid && t("orchestration.suite.invalid")}
+      </FieldMessage>
+      <Button
+        icon={Plus}
+        className="mt-2"
+        disabled={cases.length >= maxCases}
+        onClick={() => {
+          const added = newCase(entry, "");
+          change([...cases, added]);
+          setOpenId(added.id);
+        }}
       >
-        <Textarea
-          rows={14}
-          spellCheck={false}
-          className="font-mono text-sm"
-          value={text}
-          onValueChange={(next) => {
-            setText(next);
-            setInvalid(false);
-          }}
-        />
-      </Field>
+        {t("orchestration.suite.addCase")}
+      </Button>
     </FormDialog>
   );
 }

@@ -241,7 +241,7 @@ export function TestsPanel({ definition, canEdit, onShowRun }: TestsPanelProps) 
   const t = useTranslate();
   const locale = useLocale();
   const { orchestrations: api } = useWorkspaceBridge();
-  const { id, version } = definition;
+  const { id } = definition;
   const [openId, setOpenId] = useState<string>();
   const [isAdding, setAdding] = useState(false);
   const list = useQuery({
@@ -289,8 +289,7 @@ export function TestsPanel({ definition, canEdit, onShowRun }: TestsPanelProps) 
       </AsyncView>
       {isAdding && (
         <SuiteEditor
-          orchestrationId={id}
-          definitionVersion={version}
+          definition={definition}
           savedCases={list.data?.savedCases ?? []}
           onSaved={(suiteId) => {
             setAdding(false);
