@@ -8,6 +8,7 @@ import { useGraphAnalysis } from "./canvas/analysis.ts";
 import { defaultNodeSize, NODE_SIZE } from "./canvas/geometry.ts";
 import { CanvasModel } from "./canvas/model.ts";
 import { findFreePositionNear } from "./canvas/placement.ts";
+import { onlyWayOn } from "./connections.ts";
 import { EditorContext, type EditorTools, type EditorView } from "./context.ts";
 import { addNode, addNodeAfter, insertNodeOnEdge } from "./edits.ts";
 import { EditorWorkspace } from "./EditorWorkspace.tsx";
@@ -72,8 +73,10 @@ function EditorProvider({
   const addComponent: EditorTools["addComponent"] = useStableCallback(
     (componentKey, { position, end, edge, groupId }) => {
       const { definition } = session;
+      // Whoever wants another branch draws it.
+      const between = edge ?? (end && !position ? onlyWayOn(definition, end) : undefined);
       const added =
-        (edge && insertNodeOnEdge(definition, componentKey, edge, canvas.sizes)) ??
+        (between && insertNodeOnEdge(definition, componentKey, between, canvas.sizes)) ??
         (end && !position
           ? addNodeAfter(definition, componentKey, end, canvas.sizes)
           : addNode(

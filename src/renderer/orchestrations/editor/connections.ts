@@ -13,7 +13,7 @@ import type {
 } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { graphStructure } from "@corvane/client-sdk/orchestrations/graphStructure.ts";
 import type { GraphProblem } from "@corvane/client-sdk/orchestrations/graphValidation.ts";
-import { nodePorts, type NodePorts } from "@corvane/client-sdk/orchestrations/ports.ts";
+import { edgeOutcome, nodePorts, type NodePorts } from "@corvane/client-sdk/orchestrations/ports.ts";
 import { portTypesCompatible } from "@corvane/client-sdk/orchestrations/portTypes.ts";
 
 type Graph = Pick<OrchestrationDefinition, "nodes" | "edges">;
@@ -96,15 +96,42 @@ const asNode = ({ key }: OrchestrationComponent): PortNode => ({
   config: newNodeConfiguration(key),
 });
 
+const takesTools = (node: PortNode, port: string) =>
+  nodePorts(node).inputs.some(({ name, types }) => name === port && types.includes("Tool"));
+
+/** The ends between which a node on the edge stands. */
+export function endsOfEdge({ nodes }: Graph, edge: OrchestrationEdge): OpenEnd[] {
+  const byId = new Map(nodes.map((node) => [node.id, node]));
+  const source = byId.get(edge.sourceNodeId);
+  const target = byId.get(edge.targetNodeId);
+  return source && target
+    ? [
+        { node: source, port: edge.sourcePort, side: "after" },
+        { node: target, port: edge.targetPort, side: "before" },
+      ]
+    : [];
+}
+
+/** The edge by which the flow goes on from there; undefined where it ends, or already goes on in several ways. */
+export function onlyWayOn(
+  { nodes, edges }: Graph,
+  { node, port, side }: OpenEnd,
+): OrchestrationEdge | undefined {
+  if (side === "before") return undefined;
+  const ports = nodePorts(node);
+  const outcome = edgeOutcome(ports, { sourcePort: port });
+  const [edge, another] = edges.filter(
+    (each) => each.sourceNodeId === node.id && edgeOutcome(ports, each) === outcome,
+  );
+  const target = nodes.find(({ id }) => id === edge?.targetNodeId);
+  return edge && target && !another && !takesTools(target, edge.targetPort) ? edge : undefined;
+}
+
 /** Whether a new node of the component could be connected there. */
-export function componentFits(component: OrchestrationComponent, end: OpenEnd | undefined): boolean {
-  if (!end) return true;
+export function componentFits(component: OrchestrationComponent, end: OpenEnd): boolean {
   const added = asNode(component);
   // An output of any type could go there, but only tools are of use.
-  const isForTools = nodePorts(end.node).inputs.some(
-    ({ name, types }) => name === end.port && types.includes("Tool"),
-  );
-  if (end.side === "before" && isForTools)
+  if (end.side === "before" && takesTools(end.node, end.port))
     return nodePorts(added).outputs.some(({ types }) => types.includes("Tool"));
   return end.side === "after"
     ? matchingInput(end.node, end.port, added) !== undefined

@@ -100,10 +100,11 @@ export function insertNodeOnEdge(
   const positions = graph.nodes.flatMap(({ id, position: { x, y } }) =>
     moved.has(id) ? [[id, rounded(isDown ? { x, y: y + missing } : { x: x + missing, y })] as const] : [],
   );
-  const placed = {
-    ...node,
-    position: rounded(isDown ? { x: target.position.x, y: place } : { x: place, y: target.position.y }),
-  };
+  // In line with what follows, also when one of them is a wide frame.
+  const targetSize = sizes[target.id] ?? defaultNodeSize(target);
+  const x = target.position.x + (targetSize.width - size.width) / 2;
+  const y = target.position.y + (targetSize.height - size.height) / 2;
+  const placed = { ...node, position: rounded(isDown ? { x, y: place } : { x: place, y }) };
   return {
     nodeId: node.id,
     commands: [

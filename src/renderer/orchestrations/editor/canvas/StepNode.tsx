@@ -1,10 +1,13 @@
 import { isUuid } from "@corvane/client-sdk/validation/values.ts";
+import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
 import { cn } from "@corvane/product-ui/components/cn.ts";
 import { decorativeIcon } from "@corvane/product-ui/components/icon.tsx";
+import { useStore } from "@corvane/product-ui/data/store.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import type { NodeProps } from "@xyflow/react";
 import CircleAlert from "lucide-react/icons/circle-alert";
 import Lock from "lucide-react/icons/lock";
+import Plus from "lucide-react/icons/plus";
 import { memo, use } from "react";
 import { NodeRunFailure, NodeRunMark } from "../../runs/NodeRunMark.tsx";
 import { useEditor } from "../context.ts";
@@ -71,6 +74,37 @@ export const StepNode = memo(function StepNode({ data, selected }: NodeProps<Edi
   );
 });
 
+/** An empty loop says what belongs in it. */
+function FirstStepButton({ node }: Pick<EditorNodeData, "node">) {
+  const t = useTranslate();
+  const { canvas, isEditable, openPalette } = useEditor();
+  const isEmpty = useStore(canvas.store, ({ nodes }) =>
+    nodes.every(({ data }) => data.node.groupId !== node.id),
+  );
+  if (!isEmpty || !isEditable) return undefined;
+  return (
+    <div className="absolute inset-x-0 top-1/2 grid place-items-center in-data-[detail=blocks]:hidden">
+      <Button
+        size="compact"
+        icon={Plus}
+        className="nodrag nopan pointer-events-auto"
+        onClick={(event) => {
+          event.stopPropagation();
+          const { left, bottom } = event.currentTarget.getBoundingClientRect();
+          const { x, y } = node.position;
+          openPalette({
+            anchor: { x: left, y: bottom + 6 },
+            position: { x: x + 24, y: y + 64 },
+            groupId: node.id,
+          });
+        }}
+      >
+        {t("orchestration.canvas.add")}
+      </Button>
+    </div>
+  );
+}
+
 export const ContainerNode = memo(function ContainerNode({ data, selected }: NodeProps<EditorNode>) {
   const t = useTranslate();
   const editor = useEditor();
@@ -90,6 +124,7 @@ export const ContainerNode = memo(function ContainerNode({ data, selected }: Nod
         {issue && decorativeIcon(CircleAlert, "size-3.5 text-warning-ink")}
         {isStep && <NodeRunMark nodeId={node.id} />}
       </div>
+      {isStep && <FirstStepButton node={node} />}
       {isStep && <Ports {...data} selected={selected} editor={editor} t={t} />}
     </div>
   );

@@ -1,7 +1,8 @@
 import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { createTranslator } from "@corvane/localization";
 import { expect, test } from "vitest";
-import { connectionProblem } from "../connections.ts";
+import { connectionProblem, onlyWayOn } from "../connections.ts";
+import { insertNodeOnEdge } from "../edits.ts";
 import { createEntryAndOutputNodeCommands } from "../firstNodes.ts";
 import { importedNodeMatchBadge, orchestrationConnectionLabel } from "../validation/labels.ts";
 import { collectGraphIssues } from "../validation/nodeIssues.ts";
@@ -142,6 +143,33 @@ test("nodes are connected only where something can go on", () => {
     "EDGE_REPEATED",
     "TARGET_PORT_UNKNOWN",
     undefined,
+  ]);
+});
+
+test("a step goes in between where the flow has one way on, and moves the rest along", () => {
+  const nodes = [
+    node("a"),
+    node("b", "output", { position: { x: 0, y: 130 } }),
+    node("c"),
+    node("if", "condition"),
+  ];
+  const graph = {
+    nodes,
+    edges: [edge("a", "b"), edge("if", "b", "true"), edge("if", "c", "false")],
+    viewport: { x: 0, y: 0, zoom: 1 },
+  };
+  const wayOn = (index: number, port: string) =>
+    onlyWayOn(graph, { node: nodes[index] as OrchestrationNode, port, side: "after" })?.id;
+  expect([wayOn(0, "out"), wayOn(1, "out"), wayOn(3, "false")]).toEqual(["ab", undefined, "ifc"]);
+  const forked = { ...graph, edges: [...graph.edges, edge("a", "c")] };
+  expect(onlyWayOn(forked, { node: node("a"), port: "out", side: "after" })).toBeUndefined();
+
+  const added = insertNodeOnEdge(graph, "native.output", edge("a", "b"), {});
+  expect(added?.commands).toMatchObject([
+    { type: "MOVE_NODES", positions: { b: { x: 0, y: 260 } } },
+    { type: "DELETE_EDGES", edgeIds: ["ab"] },
+    { type: "ADD_CONNECTED_NODE", node: { position: { x: 0, y: 130 } }, edge: { sourceNodeId: "a" } },
+    { type: "ADD_EDGE", edge: { sourceNodeId: added?.nodeId, targetNodeId: "b" } },
   ]);
 });
 

@@ -8,7 +8,8 @@ import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { useId, useRef, useState, type KeyboardEvent } from "react";
 import { componentIcon } from "../../componentIcons.ts";
 import { COMPONENT_DRAG_TYPE } from "../canvas/EditorCanvas.tsx";
-import type { PaletteRequest } from "../context.ts";
+import { endsOfEdge } from "../connections.ts";
+import { useEditor, type PaletteRequest } from "../context.ts";
 import { CATEGORIES, categoryName, paletteChoices, type PaletteChoice } from "./choices.ts";
 
 interface PaletteProps {
@@ -33,8 +34,10 @@ export function Palette({ request, catalog, onChoose, onClose }: PaletteProps) {
   const [active, setActive] = useState(0);
   const categories = useRef<HTMLDivElement>(null);
   const options = useRef<HTMLDivElement>(null);
-  const { anchor, end } = request;
-  const all = paletteChoices(catalog, end, query.trim(), t);
+  const { session } = useEditor();
+  const { anchor, end, edge } = request;
+  const ends = edge ? endsOfEdge(session.definition, edge) : end ? [end] : [];
+  const all = paletteChoices(catalog, ends, query.trim(), t);
   const shown = category === undefined ? all : all.filter((choice) => choice.category === category);
   const present = CATEGORIES.filter((each) => all.some((choice) => choice.category === each));
   const activeIndex = Math.min(active, shown.length - 1);
@@ -172,7 +175,7 @@ export function Palette({ request, catalog, onChoose, onClose }: PaletteProps) {
             ))}
             {shown.length === 0 && (
               <p className="px-3 py-8 text-center text-muted">
-                {t(end && !query ? "orchestration.palette.nothingFits" : "common.noResults")}
+                {t(ends.length > 0 && !query ? "orchestration.palette.nothingFits" : "common.noResults")}
               </p>
             )}
           </div>

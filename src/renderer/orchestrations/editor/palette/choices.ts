@@ -36,7 +36,7 @@ export const categoryName = (category: OrchestrationComponent["category"], t: Tr
 /** What can be added at the place, by the words that somebody types. Before the catalogue is loaded, everything. */
 export function paletteChoices(
   catalog: OrchestrationComponentCatalog | undefined,
-  end: OpenEnd | undefined,
+  ends: readonly OpenEnd[],
   query: string,
   t: Translate,
 ): PaletteChoice[] {
@@ -44,7 +44,7 @@ export function paletteChoices(
   const choices = orchestrationComponents.flatMap((component): PaletteChoice[] => {
     const listed = known.get(component.key);
     const availability = catalog ? (listed?.availability ?? "HIDDEN") : "AVAILABLE";
-    if (availability === "HIDDEN" || !componentFits(component, end)) return [];
+    if (availability === "HIDDEN" || !ends.every((end) => componentFits(component, end))) return [];
     const name = t(componentNameKey(component));
     const description = t(componentDescriptionKey(component));
     if (!nameMatchesQuery(`${name} ${component.name} ${description} ${component.key.slice(7)}`, query))

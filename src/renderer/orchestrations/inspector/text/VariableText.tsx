@@ -32,13 +32,15 @@ import { caretRect } from "./placement.ts";
 import { VariablePicker } from "./VariablePicker.tsx";
 
 const TRIGGER = "{{";
+/** Nothing that somebody may want to edit by hand. */
+const UNWRITTEN = /^\s*(\[\]|\{\{[^{}]*\}\})?\s*$/;
 
 export interface VariableTextProps {
   readonly "aria-label": string;
   readonly value: string;
   readonly onValueChange: (value: string) => void;
   readonly multiline?: boolean;
-  /** The field holds one reference and nothing else: picking another replaces it. */
+  /** The field holds one reference and nothing else: a click offers what to refer to, and replaces it. */
   readonly replaces?: boolean;
   readonly filter?: ((options: readonly VariableOption[]) => readonly VariableOption[]) | undefined;
   readonly placeholder?: string;
@@ -247,6 +249,7 @@ export function VariableText({
             multiline && "max-h-96 min-h-24 resize-y overflow-y-auto py-1.5",
             className,
           )}
+          onClick={() => replaces && UNWRITTEN.test(shown.current.text) && openMenu()}
           onInput={({ nativeEvent }) => !(nativeEvent as InputEvent).isComposing && read()}
           onCompositionEnd={read}
           onKeyDown={onKeyDown}
