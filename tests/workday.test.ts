@@ -183,7 +183,7 @@ test("a day: what a colleague asks for goes from the brief through all hands to 
 
   // In the knowledge centre, the file is there for the meeting.
   await item.getByRole("button", { name: "Actions for comparison.md" }).click();
-  await ann.page.getByRole("menuitem", { name: "Save to the knowledge centre" }).click();
+  await ann.page.getByRole("menuitem", { name: "Save to the knowledge center" }).click();
   await dialog.getByRole("combobox").first().click();
   await ann.page.getByRole("option", { name: "My documents" }).click();
   await dialog.getByRole("button", { name: "Add 1 item" }).click();

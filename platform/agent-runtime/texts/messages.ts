@@ -271,13 +271,13 @@ const texts = {
   ],
   knowledgeSearch: [
     "在知识中心查找“{query}”",
-    "Look up “{query}” in the knowledge centre",
+    "Look up “{query}” in the knowledge center",
     "ナレッジで「{query}」を調べる",
     "지식 센터에서 “{query}” 찾기",
   ],
   knowledgeLibraries: [
     "查看知识中心的资料库",
-    "Look at the knowledge centre's libraries",
+    "Look at the knowledge center's libraries",
     "ナレッジのライブラリを確認",
     "지식 센터의 라이브러리 살펴보기",
   ],

@@ -27,7 +27,7 @@ export const attachmentPreviewMessages = defineMessages({
   ],
   "attachment.invalidType": [
     "无法识别该文件的内容。",
-    "The file's content couldn't be recognised.",
+    "The file's content couldn't be recognized.",
     "ファイルの内容を認識できません。",
     "파일 내용을 인식할 수 없습니다.",
   ],

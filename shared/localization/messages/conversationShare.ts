@@ -4,7 +4,7 @@ export const conversationShareMessages = defineMessages({
   "conversationShare.title": ["分享对话", "Share conversation", "会話を共有", "대화 공유"],
   "conversationShare.description": [
     "任何获得链接的人都能看到下面的内容，直到你撤销链接。识别出的密码和密钥会被隐去，之后的消息不会公开。",
-    "Anyone with the link can read what you see below, until you revoke it. Recognised passwords and keys are removed, and later messages stay private.",
+    "Anyone with the link can read what you see below, until you revoke it. Recognized passwords and keys are removed, and later messages stay private.",
     "リンクを無効にするまで、リンクを知っている人は誰でも以下の内容を閲覧できます。検出されたパスワードやキーは伏せられ、以降のメッセージは公開されません。",
     "링크를 해지하기 전까지 링크가 있는 누구나 아래 내용을 볼 수 있습니다. 인식된 비밀번호와 키는 가려지며 이후 메시지는 공개되지 않습니다.",
   ],

@@ -3,13 +3,13 @@ import { defineMessages } from "./define.ts";
 export const knowledgeAddingMessages = defineMessages({
   "knowledgeCenter.adding.title": [
     "添加内容",
-    "Add to the knowledge centre",
+    "Add to the knowledge center",
     "ナレッジに追加",
     "지식 센터에 추가",
   ],
   "knowledgeCenter.adding.saveTitle": [
     "保存到知识中心",
-    "Save to the knowledge centre",
+    "Save to the knowledge center",
     "ナレッジに保存",
     "지식 센터에 저장",
   ],

@@ -96,7 +96,7 @@ export const knowledgeSettingsMessages = defineMessages({
   "knowledgeCenter.sizeLabel": ["{kind}（MB）", "{kind}, in MB", "{kind}（MB）", "{kind}(MB)"],
   "knowledgeCenter.foldersHint": [
     "拖动可以调整同级文件夹的顺序。",
-    "Drag a folder to change its place among its neighbours.",
+    "Drag a folder to change its place among its neighbors.",
     "ドラッグすると同じ階層の中で並べ替えられます。",
     "끌어서 같은 단계의 폴더 순서를 바꿀 수 있습니다.",
   ],

@@ -100,7 +100,7 @@ export const settingsUnifiedTodosMessages = defineMessages({
   "settings.unifiedTodos.credentialField": ["凭证", "Credential", "認証情報", "자격 증명"],
   "settings.unifiedTodos.pushAddress": ["推送地址", "Address for to-dos", "送信先アドレス", "전송 주소"],
   "settings.unifiedTodos.copy": ["复制", "Copy", "コピー", "복사"],
-  "settings.unifiedTodos.centre": ["待办中心", "To-do centre", "ToDo センター", "할 일 센터"],
+  "settings.unifiedTodos.centre": ["待办中心", "To-do center", "ToDo センター", "할 일 센터"],
   "settings.unifiedTodos.enabled": [
     "启用外部待办",
     "Gather to-dos",

@@ -261,7 +261,7 @@ export const todayHomeSectionsMessages = defineMessages({
     "最新の ToDo を見るには{system}にサインインしてください。",
     "최신 할 일을 보려면 {system}에 로그인하세요.",
   ],
-  "todayHome.unifiedTodos.sync": ["同步", "Synchronise", "同期", "동기화"],
+  "todayHome.unifiedTodos.sync": ["同步", "Synchronize", "同期", "동기화"],
   "todayHome.unifiedTodos.syncStarted": [
     "正在同步待办",
     "Fetching the to-dos",

@@ -64,8 +64,8 @@ export const workflowRecorderMessages = defineMessages({
   "workflowRecorder.state.recording": ["录制中", "Recording", "記録中", "녹화 중"],
   "workflowRecorder.state.paused": ["已暂停", "Paused", "一時停止", "일시 중지"],
   "workflowRecorder.state.processing": ["正在保存", "Saving", "保存中", "저장 중"],
-  "workflowRecorder.state.ready": ["待分析", "To analyse", "分析待ち", "분석 대기"],
-  "workflowRecorder.state.analyzing": ["分析中", "Analysing", "分析中", "분석 중"],
+  "workflowRecorder.state.ready": ["待分析", "To analyze", "分析待ち", "분석 대기"],
+  "workflowRecorder.state.analyzing": ["分析中", "Analyzing", "分析中", "분석 중"],
   "workflowRecorder.state.review": ["待确认", "To review", "確認待ち", "검토 대기"],
   "workflowRecorder.state.published": ["已发布", "Published", "公開済み", "게시됨"],
   "workflowRecorder.state.failed": ["已中断", "Interrupted", "中断", "중단됨"],
@@ -74,7 +74,7 @@ export const workflowRecorderMessages = defineMessages({
   "workflowRecorder.stop": ["结束录制", "Stop recording", "記録を終了", "녹화 종료"],
   "workflowRecorder.recordingHint": [
     "照常完成任务，边做边讲解。结束后可以补充说明并分析。",
-    "Do the task as usual and explain as you go. Afterwards you can add notes and have it analysed.",
+    "Do the task as usual and explain as you go. Afterwards you can add notes and have it analyzed.",
     "いつもどおりに作業し、説明しながら進めてください。終了後に補足して分析できます。",
     "평소처럼 작업하면서 설명하세요. 끝난 뒤 내용을 보충하고 분석할 수 있습니다.",
   ],
@@ -87,7 +87,7 @@ export const workflowRecorderMessages = defineMessages({
   ],
 
   "workflowRecorder.step.describe": ["1 说明", "1 Describe", "1 説明", "1 설명"],
-  "workflowRecorder.step.analyze": ["2 分析", "2 Analyse", "2 分析", "2 분석"],
+  "workflowRecorder.step.analyze": ["2 分析", "2 Analyze", "2 分析", "2 분석"],
   "workflowRecorder.step.review": ["3 确认", "3 Review", "3 確認", "3 검토"],
   "workflowRecorder.summary": [
     "{duration} · {events} 条记录 · {frames} 张关键帧",
@@ -96,8 +96,8 @@ export const workflowRecorderMessages = defineMessages({
     "{duration} · 이벤트 {events}개 · 키 프레임 {frames}장",
   ],
 
-  "workflowRecorder.analyze": ["分析录制", "Analyse", "分析する", "분석"],
-  "workflowRecorder.analyze.again": ["重新分析", "Analyse again", "もう一度分析", "다시 분석"],
+  "workflowRecorder.analyze": ["分析录制", "Analyze", "分析する", "분석"],
+  "workflowRecorder.analyze.again": ["重新分析", "Analyze again", "もう一度分析", "다시 분석"],
   "workflowRecorder.analyze.againHint": [
     "新的提案会替换现在的提案和你的修改。",
     "A new proposal replaces the present one and your corrections.",
@@ -354,7 +354,7 @@ export const workflowRecorderMessages = defineMessages({
   ],
   "workflowRecorder.error.analysis": [
     "录制没有分析完成。它仍然保留，可以重试。",
-    "The recording was not analysed. It is kept, and you can try again.",
+    "The recording was not analyzed. It is kept, and you can try again.",
     "記録を分析できませんでした。記録は残っており、もう一度試せます。",
     "녹화를 분석하지 못했습니다. 녹화는 남아 있으니 다시 시도할 수 있습니다.",
   ],

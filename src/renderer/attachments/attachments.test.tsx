@@ -44,7 +44,7 @@ async function showPreview(route: string, ...responses: (AttachmentPreview | Err
 test.each([
   ["/attachments/x/preview", [], /couldn't be loaded/],
   [`/files/${id}`, [new Error("DESKTOP_WORK_FILE_SCOPE_DENIED")], /don't have access/],
-  [`/files/${id}`, [{ status: "ready", kind: "IMAGE", mediaType: "image/png" }], /couldn't be recognised/],
+  [`/files/${id}`, [{ status: "ready", kind: "IMAGE", mediaType: "image/png" }], /couldn't be recognized/],
   [`/files/${id}`, [text("late", 4, 8)], /has changed/],
   [`/files/${id}`, [{ status: "pending", retryAfterMs: 1 }, text("converted", 0, 9)], /converted/],
 ] as const)("%s shows what became of its preview (%#)", async (route, responses, expected) => {

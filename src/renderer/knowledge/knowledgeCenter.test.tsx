@@ -94,7 +94,7 @@ test("results are read one after the other, and one that is no longer shared dis
 test("a link to the knowledge centre of a workspace without one says so", async () => {
   const { bridge } = knowledge({ bootstrap: () => ({ enabled: false }) });
   await show(fakeShell().at("/knowledge/libraries", <DesktopKnowledgeCenterPage />), { bridge });
-  await screen.findByText("This workspace has no knowledge centre");
+  await screen.findByText("This workspace has no knowledge center");
 });
 
 test("a text that somebody else has saved meanwhile is compared, and neither gets lost", async () => {

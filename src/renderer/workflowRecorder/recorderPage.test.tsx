@@ -108,6 +108,6 @@ test("details can be edited afterwards, and the page says that no model is set u
   await screen.findByText("Saved");
   expect(recording().transcript).toBe("First the door");
   expect(field("Title").value).toBe("Claims");
-  await user.click(screen.getByRole("tab", { name: "2 Analyse" }));
+  await user.click(screen.getByRole("tab", { name: "2 Analyze" }));
   await screen.findByText("The analysis needs a model, and none is set up.");
 });

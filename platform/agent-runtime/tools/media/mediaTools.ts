@@ -73,7 +73,7 @@ export const transcribeAudio = defineTool({
   title: (_, translate) => translate("transcribe"),
   async run(input, context) {
     const result = await callMedia(context, "transcribe_audio", input, textResult);
-    return { text: result.text || "No speech was recognised." };
+    return { text: result.text || "No speech was recognized." };
   },
 });
 

@@ -335,7 +335,7 @@ export const examples: readonly Message[] = [
     "notes.md に「牛乳を買う」と書いて",
     "notes.md에 '우유 사기'라고 써줘",
   ],
-  ["总结 notes.md", "Summarise notes.md", "notes.md を要約して", "notes.md 요약해줘"],
+  ["总结 notes.md", "Summarize notes.md", "notes.md を要約して", "notes.md 요약해줘"],
   [
     "在 notes.md 末尾添加一行：给小林打电话",
     "Add call Ann to notes.md",
