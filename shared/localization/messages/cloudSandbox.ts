@@ -32,6 +32,12 @@ export const cloudSandboxMessages = defineMessages({
     "この会話は別のデバイスで使われています。メッセージを送ると、ここで続けられます。",
     "이 대화는 다른 기기에서 사용 중입니다. 메시지를 보내면 여기에서 이어집니다.",
   ],
+  "cloudSandbox.stopped": [
+    "已停止。发送消息即可在这里继续。",
+    "Stopped. Send a message to continue here.",
+    "停止しました。メッセージを送ると、ここで続けられます。",
+    "중지되었습니다. 메시지를 보내면 여기에서 이어집니다.",
+  ],
   "cloudSandbox.runningElsewhere": [
     "此对话正在另一台设备上运行。发送消息会停止那边的运行，并在这里继续。",
     "This conversation is running on another device. Sending a message stops it there and continues it here.",

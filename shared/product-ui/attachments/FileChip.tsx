@@ -1,3 +1,4 @@
+import { visibleFileName } from "@corvane/client-sdk/files/attachmentNames.ts";
 import { resourceDisplayName } from "@corvane/client-sdk/toolCalls/labels.ts";
 import Folder from "lucide-react/icons/folder";
 import type { ReactNode } from "react";
@@ -32,8 +33,8 @@ function ChipText({
         {picture}
       </span>
       <span className="grid min-w-0">
-        <span title={title} className="local-workbench-attachment-name truncate text-sm/4.5">
-          {name}
+        <span title={visibleFileName(title)} className="local-workbench-attachment-name truncate text-sm/4.5">
+          {visibleFileName(name)}
         </span>{" "}
         {detail && (
           <span className={`truncate text-xs/4 ${redacted ? "text-success-ink" : "text-muted"}`}>

@@ -144,6 +144,15 @@ test("says what to do when a model fails, and how long a busy one is waited for"
   );
 });
 
+test("a file's name shows in the order in which it is written", async () => {
+  const attachments = [{ id: "a1", name: "invoice\u202Efdp.exe", path: "a1" }];
+  const { history } = await connect([
+    { kind: "user-message", sequence: 1, at: 1, text: "Look", attachments },
+  ]);
+  await show(<Transcript history={history} running={false} actions={{}} directory={undefined} />);
+  expect(pageText()).toContain("invoicefdp.exe");
+});
+
 test("a retried turn counts its time from the retry", async () => {
   const now = Date.now();
   const failedAt = now - 3 * 3_600_000;

@@ -16,7 +16,9 @@ import { QuestionCard } from "./QuestionCard.tsx";
 function describeHolder(session: LocalWorkbenchSession | undefined, isAssistants = false) {
   if (!isHeldElsewhere(session) || session?.sessionContext?.dedicated) return undefined;
   if (isAssistants) return isActive(session) ? "assistantChannels.working" : undefined;
-  return isActive(session) ? "cloudSandbox.runningElsewhere" : "cloudSandbox.heldElsewhere";
+  if (isActive(session)) return "cloudSandbox.runningElsewhere";
+  // A device that stops another's turn doesn't take the conversation over: then neither holds it.
+  return session?.state === "cancelled" ? "cloudSandbox.stopped" : "cloudSandbox.heldElsewhere";
 }
 
 /** What the task wants from the user, and what waits for it, above the composer. */
