@@ -1,3 +1,4 @@
+import { visibleFileName } from "@corvane/client-sdk/files/attachmentNames.ts";
 import { resourceDisplayName } from "@corvane/client-sdk/toolCalls/labels.ts";
 import PenLine from "lucide-react/icons/pen-line";
 import RotateCw from "lucide-react/icons/rotate-cw";
@@ -85,8 +86,8 @@ function FilePane({
     <>
       <PaneHeader onClose={onClose}>
         <ProductFileTypeIcon filename={name} />
-        <h2 title={file.path} className="ml-1 min-w-0 grow truncate font-medium text-nowrap">
-          {name}
+        <h2 title={visibleFileName(file.path)} className="ml-1 min-w-0 grow truncate font-medium text-nowrap">
+          {visibleFileName(name)}
         </h2>
         {canMark && (
           <IconButton
