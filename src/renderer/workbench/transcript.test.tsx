@@ -145,7 +145,7 @@ test("says what to do when a model fails, and how long a busy one is waited for"
 });
 
 test("a file's name shows in the order in which it is written", async () => {
-  const attachments = [{ id: "a1", name: "invoice\u202Efdp.exe", path: "a1" }];
+  const attachments = [{ id: "a1", name: "invoice\u202Efdp.exe", mediaType: "text/plain", size: 1 }];
   const { history } = await connect([
     { kind: "user-message", sequence: 1, at: 1, text: "Look", attachments },
   ]);
