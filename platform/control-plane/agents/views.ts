@@ -7,7 +7,11 @@ import type { Member } from "./services.ts";
 import type { Worker } from "./store.ts";
 import { chosenOffering } from "./workerModels.ts";
 
-export const summaryOf = (plane: ControlPlane, member: Member, worker: Worker): WorkerSummary => ({
+export const summaryOf = (
+  plane: ControlPlane,
+  member: Member,
+  worker: Worker,
+): WorkerSummary & Pick<AgentRecord, "onlineState"> => ({
   id: worker.id,
   version: worker.version,
   name: worker.name,
@@ -18,6 +22,7 @@ export const summaryOf = (plane: ControlPlane, member: Member, worker: Worker): 
   supervisorWorkerId: worker.supervisorWorkerId ?? undefined,
   activeExecutions: worker.activeExecutions,
   allowedActions: allowedActions(plane, member, worker),
+  onlineState: worker.lifecycle === "ARCHIVED" ? "DISABLED" : worker.activeExecutions > 0 ? "BUSY" : "ONLINE",
 });
 
 export const configurationOf = ({ configuration, shared }: Worker): AgentConfiguration => ({
@@ -74,8 +79,6 @@ export function viewOf(plane: ControlPlane, member: Member, worker: Worker): Age
     skillIds: enabledSkillIds(plane, worker),
     budget: worker.budget ?? undefined,
     releaseNumber: worker.releaseNumber,
-    onlineState:
-      worker.lifecycle === "ARCHIVED" ? "DISABLED" : worker.activeExecutions > 0 ? "BUSY" : "ONLINE",
     runCount: worker.runCount,
     lastActivityAt: worker.lastActivityAt,
     createdAt: worker.createdAt,

@@ -94,6 +94,7 @@ export interface WorkerSummary extends WorkerVersion {
   readonly supervisorWorkerId?: string | undefined;
   readonly activeExecutions: number;
   readonly allowedActions: readonly WorkerAction[];
+  readonly onlineState?: OnlineState | undefined;
 }
 
 export type OnlineState = "ONLINE" | "BUSY" | "OFFLINE" | "DISABLED";

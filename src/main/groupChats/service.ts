@@ -56,6 +56,7 @@ export class DesktopGroupChatService {
     requestedKind: RoomKind = "GROUP",
     refreshReferenceData = false,
     conversationOnly = false,
+    directoryOnly = false,
   ): Promise<GroupChatWorkspaceView> {
     if (roomId !== undefined) requireId(roomId, "ID_INVALID");
     if (beforeSequence !== undefined) requireCursor(beforeSequence);
@@ -66,7 +67,7 @@ export class DesktopGroupChatService {
     const view = await loadGroupChatWorkspaceWithClient(this.#core.client, {
       ...scope,
       // Every new message reads its room again, and people have hundreds of them.
-      listsRooms: !conversationOnly || roomId === undefined,
+      listsRooms: !directoryOnly && (!conversationOnly || roomId === undefined),
       roomId,
       beforeSequence,
       searchQuery,

@@ -36,7 +36,7 @@ export function useMessageDirectory(): Query<GroupChatWorkspaceView> {
   return useQuery({
     key: [CHATS, "directory"],
     // The host keeps what it has read for a while, and this asks because something has changed.
-    load: () => groupChats.load(locale, undefined, undefined, undefined, "GROUP", true),
+    load: () => groupChats.load(locale, undefined, undefined, undefined, "GROUP", true, false, true),
     invalidateOn: [onWorkspaceEvents(id, ["workspace_member"]), onProfileUpdated],
     staleMs: 60_000,
   });

@@ -47,6 +47,7 @@ export const groupChatsRequests = requestGroup("groupChats", {
     byDefault("GROUP", oneOf("requestedKind", ROOM_KINDS)),
     byDefault(false, flag("refreshReferenceData")),
     byDefault(false, optional(flag("conversationOnly"))),
+    byDefault(false, optional(flag("directoryOnly"))),
   ).returns<GroupChatWorkspaceView>(),
   listRooms: request(workspaceId).as("list").returns<readonly GroupChatRoom[]>(),
   getRoom: request(workspaceId, roomId, optional(integer("beforeSequence")))

@@ -14,6 +14,9 @@ interface WorkItemRowProps {
   readonly showCreator?: boolean;
 }
 
+/** In pixels. */
+export const ROW_HEIGHT = 38;
+
 /** One line. As the list narrows, it drops what matters least. */
 export const WorkItemRow = memo(function WorkItemRow({ item, showProject, showCreator }: WorkItemRowProps) {
   const nameOf = useMemberNames();

@@ -11,6 +11,7 @@ import { useMemberNames } from "../../components/identity/memberDirectory.ts";
 import { DataTable, type Column } from "../../components/lists/DataTable.tsx";
 import { LoadMore } from "../../components/lists/LoadMore.tsx";
 import { VirtualList } from "../../components/lists/VirtualList.tsx";
+import { WhenNear } from "../../components/lists/WhenNear.tsx";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import type { CursorQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
@@ -21,7 +22,7 @@ import { AssigneeCell, AttentionChips, DueCell, FieldCell, LabelChips } from "./
 import { ActiveWorkItemContext, type ListedWorkItem } from "./context.ts";
 import { StatusHeading } from "./StatusHeading.tsx";
 import { Swimlanes } from "./Swimlanes.tsx";
-import { WorkItemRow } from "./WorkItemRow.tsx";
+import { ROW_HEIGHT, WorkItemRow } from "./WorkItemRow.tsx";
 import { WorkItemLink } from "./WorkListArea.tsx";
 import { useWorkItems, type WorkSearch } from "./workSource.ts";
 
@@ -105,7 +106,11 @@ function ListGroup(props: GroupProps) {
           errors={WORK_LIST_ERRORS}
           skeleton={<SkeletonRows count={Math.min(count, 6)} className="px-2" />}
         >
-          {(rows) => rows.map((item) => <WorkItemRow key={item.id} item={item} showProject={showProject} />)}
+          {(rows) => (
+            <WhenNear height={rows.length * ROW_HEIGHT}>
+              {() => rows.map((item) => <WorkItemRow key={item.id} item={item} showProject={showProject} />)}
+            </WhenNear>
+          )}
         </AsyncView>
       )}
       {open && <LoadMore query={items} />}
