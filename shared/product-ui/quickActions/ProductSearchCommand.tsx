@@ -12,6 +12,7 @@ import { Alert } from "../components/feedback/Alert.tsx";
 import { Spinner } from "../components/feedback/Spinner.tsx";
 import { decorativeIcon, type Icon } from "../components/icon.tsx";
 import { Dialog, DialogContent, DialogTitle } from "../components/overlays/Dialog.tsx";
+import { useReturnFocus } from "../components/overlays/useReturnFocus.ts";
 import { highlightSearchMatches } from "../components/text/highlightSearchMatches.tsx";
 import { RelativeTime } from "../components/text/RelativeTime.tsx";
 import { errorMessage } from "../data/errorMessage.ts";
@@ -64,6 +65,7 @@ export function ProductSearchCommand({ commands, load, onNavigate, onClose }: Pr
     keepPrevious: true,
     staleMs: 0,
   });
+  const returnFocus = useReturnFocus();
   const { results = [], recent = [] } = data ?? {};
   const needle = text.trim().toLowerCase();
   const matching = commands.filter(({ label }) => label.toLowerCase().includes(needle));
@@ -98,7 +100,14 @@ export function ProductSearchCommand({ commands, load, onNavigate, onClose }: Pr
 
   return (
     <Dialog open onOpenChange={onClose}>
-      <DialogContent className="mt-[14vh] max-h-[72vh] max-w-160 [&>button]:top-2.5 [&>button]:right-3">
+      <DialogContent
+        className="mt-[14vh] max-h-[72vh] max-w-160 [&>button]:top-2.5 [&>button]:right-3"
+        onCloseAutoFocus={(event) => {
+          // The page that was chosen may have taken the focus already.
+          if (document.activeElement === document.body) returnFocus(event);
+          else event.preventDefault();
+        }}
+      >
         <DialogTitle className="sr-only">{t("quickActions.searchTitle")}</DialogTitle>
         <Command
           loop

@@ -18,7 +18,7 @@ interface RunTicksProps {
 /** How the latest runs went, one mark each. */
 export function RunTicks({ ticks, "aria-label": label }: RunTicksProps) {
   return (
-    <span role="img" aria-label={label} className="inline-flex h-3.5 w-12 shrink-0 justify-end gap-0.5">
+    <span role="img" aria-label={label} className="inline-flex h-3.5 w-12 shrink-0 gap-0.5">
       {ticks.map(({ id, tone }) => (
         <span key={id} className={cn("w-0.75 rounded-full", tones[tone])} />
       ))}
