@@ -65,10 +65,11 @@ function buildRows(
   );
   const isOpenFailure = ({ toolCall, sequence }: TranscriptToolEntry) =>
     toolCall.status === "failed" && !superseded.has(sequence);
-  // A dispatched member's own `agent_run` only opens its turn: the leader's row has shown the task.
+  // A dispatched member's own `agent_run` only opens its turn: the leader's row has shown the task. Files that were
+  // handed over are with the answer.
   const shown = entries.filter(
     (entry) =>
-      !(entry.actor && isCallNamed(entry, "agent_run")) ||
+      !((entry.actor && isCallNamed(entry, "agent_run")) || isCallNamed(entry, "deliver_files")) ||
       (entry.kind === "tool" && entry.toolCall.status === "failed"),
   );
   const items = splitDelegations(buildTurnItems(shown), !entries.some(delegatedAgentKey));
