@@ -16,6 +16,7 @@ export const groupChatWorkMessages = defineMessages({
   ],
   "groupChat.execution.asking": ["等待你的答复", "Waiting for you", "あなたの返答待ち", "내 답변 대기 중"],
   "groupChat.execution.cancelled": ["已停止", "Stopped", "停止しました", "중지됨"],
+  "groupChat.execution.continue": ["继续", "Go on", "続ける", "계속"],
   "groupChat.execution.delivering": [
     "回答已完成，恢复连接后会发送到聊天。",
     "The answer is ready and goes out once there is a connection.",
@@ -29,6 +30,12 @@ export const groupChatWorkMessages = defineMessages({
     "답변을 받지 못했습니다",
   ],
   "groupChat.execution.hideSteps": ["收起过程", "Hide steps", "手順を隠す", "과정 숨기기"],
+  "groupChat.execution.limitReached": [
+    "已达到 Token 或时间上限，任务停在这里",
+    "Stopped at the limit of tokens or time",
+    "トークンまたは時間の上限に達したため停止しました",
+    "토큰 또는 시간 한도에 도달해 멈췄습니다",
+  ],
   "groupChat.execution.showSteps": ["查看过程", "Show steps", "手順を表示", "과정 보기"],
   "groupChat.execution.stop": ["停止", "Stop", "停止", "중지"],
   "groupChat.execution.waiting": [

@@ -26,6 +26,16 @@ const helpersOf = (plane: ControlPlane, roomId: string, coordinatorId: string): 
     ({ type, targetId }) => WORKERS.includes(type) && targetId !== coordinatorId,
   );
 
+/** What was done for the same goal before a limit was reached: nobody pays for it twice. */
+function earlierSteps(plane: ControlPlane, { actorId }: WorkspaceCaller, roomId: string, prompt: string) {
+  const [last] = selectCollaborations(
+    plane,
+    fragment`room_id = ${roomId} AND actor_id = ${actorId} ORDER BY started_at DESC LIMIT 1`,
+  );
+  const isContinued = last?.state === "FAILED" && last.request.prompt === prompt;
+  return isContinued ? last.steps.filter(({ result }) => result !== undefined) : [];
+}
+
 export function startCollaboration(
   plane: ControlPlane,
   caller: WorkspaceCaller,
@@ -56,9 +66,11 @@ export function startCollaboration(
       .get`SELECT 1 FROM chat_collaborations WHERE source_message_id = ${message.id}`;
     if (isRepeated) return;
     const id = newId();
+    const done = earlierSteps(plane, caller, room.id, prompt);
+    const stored = { ...request, maxTurns: request.maxTurns + done.length };
     plane.sql.run`INSERT INTO chat_collaborations VALUES (${id}, ${room.id}, ${message.id}, ${caller.actorId},
-      ${caller.locale}, ${desktop?.logicalRuntimeId ?? null}, ${JSON.stringify(request)}, '[]', 0, 'RUNNING', NULL,
-      ${plane.now()})`;
+      ${caller.locale}, ${desktop?.logicalRuntimeId ?? null}, ${JSON.stringify(stored)}, ${JSON.stringify(done)}, 0,
+      'RUNNING', NULL, ${plane.now()})`;
     const [collaboration] = selectCollaborations(plane, fragment`id = ${id}`);
     if (collaboration) askCoordinator(plane, caller, collaboration);
   });

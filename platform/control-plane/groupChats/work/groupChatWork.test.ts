@@ -121,9 +121,9 @@ test("only a run's sender reports it, once for each revision, and in the names o
 test("a coordinator leads the room's workers towards a goal, within its budget", async () => {
   const { ada, ben, scope, identity, lead, scout, room, run, report, lines } = await start();
   const { id } = await room();
-  const begin = (prompt: string, tokenBudget: number) => {
+  const begin = (prompt: string, tokenBudget: number, clientMessageId = prompt) => {
     const body = {
-      clientMessageId: prompt,
+      clientMessageId,
       prompt,
       coordinatorId: lead.id,
       coordinatorType: "AGENT" as const,
@@ -161,6 +161,19 @@ test("a coordinator leads the room's workers towards a goal, within its budget",
   expect(detail.messages.find(({ content }) => content === "Plan the release")?.progress?.state).toBe(
     "COMPLETED",
   );
+
+  // What was done before a limit was reached is there when the goal goes on.
+  await begin("Choose a date", 10_000);
+  await answer(`{"workerId": "${scout.id}", "task": "Ask around"}`);
+  const usage = { inputTokens: 9_000, outputTokens: 1_000, modelCalls: 1, toolCalls: 0, estimated: false };
+  await report(await run(), 1, { usage, outcome: { type: "SUCCEEDED", response: "Monday suits all" } });
+  const { messages } = await ben.getGroupChatV1(id, "", "", "", "");
+  expect(messages.find(({ content }) => content === "Choose a date")?.progress).toMatchObject({
+    state: "FAILED",
+    executionState: "BUDGET_EXHAUSTED",
+  });
+  await begin("Choose a date", 10_000, "again");
+  expect((await answer("Monday")).prompt).toContain("Monday suits all");
 });
 
 test("a worker writes to groups and people by name, only where its user may, and once", async () => {

@@ -17,21 +17,28 @@ const TURNS = ["5", "10", "20", "50"] as const;
 const MINUTES = ["10", "30", "60"] as const;
 const TOKENS = ["100000", "500000", "2000000"] as const;
 
+/** What a dialog begins with. */
+export interface CollaborationGoal {
+  readonly prompt: string;
+  readonly leaderId?: string | undefined;
+}
+
 interface CollaborationDialogProps {
   readonly roomId: string;
   readonly view: GroupChatWorkspaceView;
+  readonly goal: CollaborationGoal;
   readonly onClose: () => void;
 }
 
 /** Several of the room's agents work on one goal, led by one of them and within limits. */
-export function CollaborationDialog({ roomId, view, onClose }: CollaborationDialogProps) {
+export function CollaborationDialog({ roomId, view, goal, onClose }: CollaborationDialogProps) {
   const [t, format] = [useTranslate(), useFormat()];
   const { api, directory } = useRoomsScreen();
   const leaders = view.participants.flatMap(({ targetId: id, type, label, avatarObjectId }) =>
     type === "AGENT" || type === "DIGITAL_EMPLOYEE" ? [{ id, type, label, avatarObjectId }] : [],
   );
-  const [prompt, setPrompt] = useState("");
-  const [leaderId, setLeaderId] = useState(leaders[0]?.id);
+  const [prompt, setPrompt] = useState(goal.prompt);
+  const [leaderId, setLeaderId] = useState(goal.leaderId ?? leaders[0]?.id);
   const [turns, setTurns] = useState<(typeof TURNS)[number]>("10");
   const [minutes, setMinutes] = useState<(typeof MINUTES)[number]>("30");
   const [tokens, setTokens] = useState<(typeof TOKENS)[number]>("500000");

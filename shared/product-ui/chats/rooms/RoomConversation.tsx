@@ -38,6 +38,7 @@ import type { NewMessage } from "../composer/outbox.ts";
 import { ConversationView, type ConversationHandle } from "../ConversationView.tsx";
 import { chatErrors, isChatGone } from "../errors.ts";
 import { quotedText } from "../messages/MessageRow.tsx";
+import type { CollaborationGoal } from "./CollaborationDialog.tsx";
 import { ForwardDialog } from "./ForwardDialog.tsx";
 import { roomMentionGroups, withEverybodyMention } from "./roster.ts";
 import { useRoomRuns } from "../work/useRoomRuns.tsx";
@@ -80,14 +81,23 @@ export interface RoomConversationProps {
   readonly timeline: RoomTimeline;
   readonly view: GroupChatWorkspaceView | undefined;
   readonly autoFocus?: boolean;
+  /** Offers to go on with a goal whose agents have reached a limit. */
+  readonly onContinueGoal?: (goal: CollaborationGoal) => void;
 }
 
 /** The messages of a room and where one writes, without the frame around them. */
-export function RoomConversation({ ref, roomId, timeline, view, autoFocus }: RoomConversationProps) {
+export function RoomConversation({
+  ref,
+  roomId,
+  timeline,
+  view,
+  autoFocus,
+  onContinueGoal,
+}: RoomConversationProps) {
   const [t, locale] = [useTranslate(), useLocale()];
   const screen = useRoomsScreen();
   const { outbox, viewer, workspace, sendBehavior } = screen;
-  const { runs, renderBelow: renderRun } = useRoomRuns(roomId, timeline);
+  const { runs, renderBelow: renderRun } = useRoomRuns(roomId, timeline, onContinueGoal);
   const { renderSuggestion, findTasks, isSearching } = useTaskSuggestions(roomId);
   const renderBelow = useCallback(
     (message: ChatMessage) => (

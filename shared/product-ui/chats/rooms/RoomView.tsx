@@ -22,7 +22,7 @@ import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import type { ConversationHandle } from "../ConversationView.tsx";
 import { chatErrors } from "../errors.ts";
 import { quotedText } from "../messages/MessageRow.tsx";
-import { CollaborationDialog } from "./CollaborationDialog.tsx";
+import { CollaborationDialog, type CollaborationGoal } from "./CollaborationDialog.tsx";
 import { MessageSearch } from "./MessageSearch.tsx";
 import { RoomConversation } from "./RoomConversation.tsx";
 import { RoomDetails } from "./RoomDetails.tsx";
@@ -49,7 +49,7 @@ export function RoomView({ roomId, beforeSequence, focusedSequence }: RoomViewPr
   const conversation = useRef<Pick<ConversationHandle, "reveal">>(null);
   const [panel, setPanel] = useState<"details" | "search">();
   const [isEditing, setEditing] = useState(false);
-  const [isCollaborating, setCollaborating] = useState(false);
+  const [goal, setGoal] = useState<CollaborationGoal>();
   const confirmDeletion = useConfirmDeletion();
   const isLoaded = view !== undefined;
   useEffect(() => {
@@ -138,7 +138,7 @@ export function RoomView({ roomId, beforeSequence, focusedSequence }: RoomViewPr
                     {t(`groupChat.preference.${room.preference.pinned ? "unpin" : "pin"}`)}
                   </DropdownMenuItem>
                   {isGroup && workspace.role !== "VIEWER" && (
-                    <DropdownMenuItem icon={Handshake} onSelect={() => setCollaborating(true)}>
+                    <DropdownMenuItem icon={Handshake} onSelect={() => setGoal({ prompt: "" })}>
                       {t("groupChat.collaboration.title")}
                     </DropdownMenuItem>
                   )}
@@ -195,7 +195,13 @@ export function RoomView({ roomId, beforeSequence, focusedSequence }: RoomViewPr
             )}
           </div>
         )}
-        <RoomConversation ref={conversation} roomId={roomId} timeline={timeline} view={view} />
+        <RoomConversation
+          ref={conversation}
+          roomId={roomId}
+          timeline={timeline}
+          view={view}
+          onContinueGoal={setGoal}
+        />
       </div>
       {panel && view && room && (
         <aside className="absolute inset-y-0 right-0 z-20 flex w-70 max-w-full flex-col overflow-hidden border-l border-line bg-surface shadow-overlay @min-[1400px]/chats:static @min-[1400px]/chats:shrink-0 @min-[1400px]/chats:shadow-none">
@@ -210,8 +216,8 @@ export function RoomView({ roomId, beforeSequence, focusedSequence }: RoomViewPr
           )}
         </aside>
       )}
-      {isCollaborating && view && (
-        <CollaborationDialog roomId={roomId} view={view} onClose={() => setCollaborating(false)} />
+      {goal && view && (
+        <CollaborationDialog roomId={roomId} view={view} goal={goal} onClose={() => setGoal(undefined)} />
       )}
       {isEditing && room && <RoomDialog room={room} onSaved={refresh} onClose={() => setEditing(false)} />}
     </div>

@@ -232,13 +232,20 @@ function Run({ runs, view }: { readonly runs: RoomRuns; readonly view: MessageEx
 /** Below the message that has set several agents a goal: the control plane runs them. */
 export function MessageProgressLine({
   state,
+  executionState,
   attemptId,
   isOwn,
-}: Pick<MessageProgress, "state" | "attemptId"> & { readonly isOwn: boolean }) {
+  onContinue,
+}: Pick<MessageProgress, "state" | "executionState" | "attemptId"> & {
+  readonly isOwn: boolean;
+  readonly onContinue: (() => void) | undefined;
+}) {
   const t = useTranslate();
   const { openRun } = useChatScope();
   if (state === "COMPLETED") return undefined;
   const isRunning = state === "STREAMING";
+  const isLimitReached = state === "FAILED" && executionState === "BUDGET_EXHAUSTED";
+  const end = isLimitReached ? "limitReached" : state === "FAILED" ? "failed" : "cancelled";
   return (
     <p
       className={cn(
@@ -247,15 +254,16 @@ export function MessageProgressLine({
       )}
     >
       {isRunning && <Spinner />}
-      {t(
-        isRunning
-          ? "groupChat.processing"
-          : `groupChat.execution.${state === "FAILED" ? "failed" : "cancelled"}`,
-      )}
+      {t(isRunning ? "groupChat.processing" : `groupChat.execution.${end}`)}
       {/* Others may not read it. */}
       {isOwn && attemptId && (
         <Button tone="ghost" size="compact" onClick={() => openRun(attemptId)}>
           {t("groupChat.execution.details")}
+        </Button>
+      )}
+      {isOwn && isLimitReached && onContinue && (
+        <Button size="compact" onClick={onContinue}>
+          {t("groupChat.execution.continue")}
         </Button>
       )}
     </p>

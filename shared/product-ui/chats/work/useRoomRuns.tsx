@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useMemo, type ReactNode } from "react";
 import { useStableCallback } from "../../data/useStableCallback.ts";
+import type { CollaborationGoal } from "../rooms/CollaborationDialog.tsx";
 import { useRoomsScreen } from "../rooms/screen.ts";
 import type { RoomTimeline } from "../rooms/useRoomTimeline.ts";
 import type { ChatMessage } from "../types.ts";
@@ -11,6 +12,7 @@ import { RoomRuns } from "./roomRuns.ts";
 export function useRoomRuns(
   roomId: string,
   timeline: RoomTimeline,
+  onContinueGoal?: (goal: CollaborationGoal) => void,
 ): { readonly runs: RoomRuns; readonly renderBelow: (message: ChatMessage) => ReactNode } {
   const { api, viewer, followWork } = useRoomsScreen();
   const completed = useStableCallback(() => void timeline.refresh());
@@ -39,13 +41,22 @@ export function useRoomRuns(
           {isOrchestration ? (
             <OrchestrationRunCards {...{ progress, message }} />
           ) : (
-            progress && <MessageProgressLine {...progress} isOwn={senderId === viewer.id} />
+            progress && (
+              <MessageProgressLine
+                {...progress}
+                isOwn={senderId === viewer.id}
+                onContinue={
+                  onContinueGoal &&
+                  (() => onContinueGoal({ prompt: message.content, leaderId: progress.targetId }))
+                }
+              />
+            )
           )}
           <MessageRun runs={runs} messageId={id} />
         </>
       );
     },
-    [runs, viewer.id],
+    [runs, viewer.id, onContinueGoal],
   );
   return { runs, renderBelow };
 }
