@@ -22,15 +22,20 @@ export interface BridgeScriptOptions {
   readonly linkName: string;
 }
 
-/** The shell's and the application's script for the bridge's own context. The browser runs it in each frame. */
+/**
+ * The shell's and the application's script for the bridge's own context. The browser runs it in each frame.
+ *
+ * It parses a function in brackets once, together with the script, which happens while the page's document is
+ * still awaited. Any other function it parses a second time when it is called.
+ */
 export function bridgeScript({ bridge, entry, windowKey, linkName }: BridgeScriptOptions): string {
-  return `if (self === top && location.origin + location.pathname === ${JSON.stringify(entry)}) (() => {
+  return `if (self === top && location.origin + location.pathname === ${JSON.stringify(entry)}) (function () {
 const shellWindowKey = "${windowKey}";
 const shellLinkName = "${linkName}";
 ${builtScript("bridge")}
 const { shellPage } = shellBridge;
-shellBridge.run(() => {
+shellBridge.run((function () {
 ${bridge}
-});
+}));
 })();`;
 }
