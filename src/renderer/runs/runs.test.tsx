@@ -47,7 +47,7 @@ test("a cancellation that fails keeps its reason", async () => {
   await type("Reason", "Wrong folder");
   const submit = within(screen.getByRole("dialog")).getByRole("button", { name: "Cancel execution" });
   await user.click(submit);
-  await screen.findByText(/went wrong/);
+  await screen.findByText(/didn't work/);
   await user.click(submit);
   await waitFor(() => expect(screen.queryByRole("dialog")).toBeNull());
   expect(cancelExecution).toHaveBeenLastCalledWith(expect.any(String), "r1", "Wrong folder");
