@@ -413,10 +413,10 @@ export const orchestrationAssistantMessages = defineMessages({
     "기타 입력 (JSON)",
   ],
   "orchestration.suite.invalid": [
-    "还有内容未填完整。每个用例都需要名称，每项检查都需要步骤或期望值。",
-    "Something is missing. Each case needs a name, and each check its step or expected value.",
-    "未入力の項目があります。ケースには名前、確認にはステップか期待する値が必要です。",
-    "입력이 부족합니다. 사례에는 이름이, 확인에는 단계나 기대값이 필요합니다.",
+    "还有内容未填完整。每个用例都需要名称，每项检查都需要步骤或期望值，JSON 须格式正确。",
+    "Something is missing. Each case needs a name, each check its step or expected value, and JSON has to be valid.",
+    "未入力の項目があります。ケースには名前、確認にはステップか期待する値、JSON には正しい形式が必要です。",
+    "입력이 부족합니다. 사례에는 이름이, 확인에는 단계나 기대값이 필요하며 JSON 형식이 올바라야 합니다.",
   ],
   "orchestration.suite.saved": [
     "测试已保存。",

@@ -50,6 +50,12 @@ export const orchestrationEditorMessages = defineMessages({
   "orchestration.palette.title": ["组件", "Components", "コンポーネント", "구성 요소"],
   "orchestration.palette.search": ["搜索组件", "Search components", "コンポーネントを検索", "구성 요소 검색"],
   "orchestration.palette.categories": ["类别", "Categories", "カテゴリ", "카테고리"],
+  "orchestration.palette.memberWords": [
+    "消息 通知 提醒 发送 审批",
+    "message notification notify send inform approval",
+    "メッセージ 通知 送信 承認",
+    "메시지 알림 보내기 승인",
+  ],
   "orchestration.palette.nothingFits": [
     "没有可连接到这里的组件。",
     "No component can be connected here.",

@@ -1,6 +1,7 @@
 import { orchestrationTestSuiteRules } from "@corvane/client-sdk/orchestrations/assistant/testSuites.ts";
 import type { EntryInputDescription } from "@corvane/client-sdk/orchestrations/entryInput.ts";
 import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
+import { isOneOf } from "@corvane/client-sdk/validation/values.ts";
 import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
 import { IconButton } from "@corvane/product-ui/components/buttons/IconButton.tsx";
 import { Checkbox } from "@corvane/product-ui/components/forms/Checkbox.tsx";
@@ -10,10 +11,12 @@ import { Select } from "@corvane/product-ui/components/forms/Select.tsx";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import Plus from "lucide-react/icons/plus";
 import X from "lucide-react/icons/x";
+import { useState } from "react";
+import { isEntry } from "../editor/connections.ts";
 import { nodeName } from "../editor/validation/labels.ts";
 import { EntryInputFields } from "../runs/EntryInputFields.tsx";
 import { runStatusText } from "../runs/texts.ts";
-import { isRecordText, newCheck, type CaseDraft, type CheckDraft, type MockDraft } from "./caseDrafts.ts";
+import { isRecordText, newCheck, type CaseDraft, newMock, type CheckDraft } from "./caseDrafts.ts";
 
 const { assertionTypes, runStatusValues } = orchestrationTestSuiteRules;
 
@@ -25,10 +28,13 @@ interface Choice {
 function CheckFields({
   check,
   steps,
+  result,
   onChange,
 }: {
   readonly check: CheckDraft;
   readonly steps: readonly Choice[];
+  /** The step that is looked at unless another is chosen. */
+  readonly result: string | undefined;
   readonly onChange: (check: CheckDraft) => void;
 }) {
   const t = useTranslate();
@@ -44,7 +50,7 @@ function CheckFields({
           value: each,
           label: t(`orchestration.suite.check.${each}`),
         }))}
-        onValueChange={(next) => onChange({ ...newCheck(next, nodeId || steps.at(-1)?.value), id: check.id })}
+        onValueChange={(next) => onChange({ ...newCheck(next, nodeId || result), id: check.id })}
       />
       {type === "RUN_STATUS" ? (
         <Select
@@ -102,16 +108,18 @@ interface CaseFieldsProps {
 export function CaseFields({ draft, entry, nodes, isChecked, onChange }: CaseFieldsProps) {
   const t = useTranslate();
   const { name, entry: value, checks, mocks, allowSideEffects, otherInputs } = draft;
-  const steps = nodes
-    .filter(({ componentKey }) => !["native.note", "native.group"].includes(componentKey))
-    .map((node) => ({ value: node.id, label: nodeName(node, t) }));
+  const running = nodes.filter(({ componentKey }) => !isOneOf(componentKey, ["native.note", "native.group"]));
+  const steps = running.map((node) => ({ value: node.id, label: nodeName(node, t) }));
+  const result = (running.find(({ componentKey }) => componentKey === "native.output") ?? running.at(-1))?.id;
+  /** Later, it stays as the user leaves it. */
+  const [hasMore] = useState(mocks.length > 0 || otherInputs !== "");
   const change = (part: Partial<CaseDraft>) => onChange({ ...draft, ...part });
   const jsonError = (text: string) => (isRecordText(text) ? undefined : t("orchestration.value.jsonInvalid"));
-  const changeMock = (index: number, part: Partial<MockDraft>) =>
-    change({ mocks: mocks.map((mock, at) => (at === index ? { ...mock, ...part } : mock)) });
-  const unused = steps.find((step) => mocks.every(({ nodeId }) => nodeId !== step.value));
+  const unused = running.filter(({ id }) => mocks.every(({ nodeId }) => nodeId !== id));
+  // Entries take what the test gives.
+  const next = unused.find((node) => !isEntry(node)) ?? unused[0];
   return (
-    <div className="grid gap-4">
+    <div>
       <Field
         label={t("common.name")}
         {...(isChecked && !name.trim() && { error: t("orchestration.run.required") })}
@@ -121,19 +129,20 @@ export function CaseFields({ draft, entry, nodes, isChecked, onChange }: CaseFie
       <EntryInputFields
         entry={entry}
         value={value}
-        onChange={(next) => change({ entry: next })}
+        onChange={(given) => change({ entry: given })}
         // A case may well try what happens without them.
         isChecked={false}
       />
       <section aria-label={t("orchestration.suite.checks")}>
-        <h4 className="mb-1.5 text-sm font-medium">{t("orchestration.suite.checks")}</h4>
+        <h4 className="mb-1.5 font-medium">{t("orchestration.suite.checks")}</h4>
         <ul className="grid gap-2">
           {checks.map((check, index) => (
             <li key={check.id} className="flex items-start gap-1">
               <CheckFields
                 check={check}
                 steps={steps}
-                onChange={(next) => change({ checks: checks.with(index, next) })}
+                result={result}
+                onChange={(changed) => change({ checks: checks.with(index, changed) })}
               />
               <IconButton
                 icon={X}
@@ -148,12 +157,12 @@ export function CaseFields({ draft, entry, nodes, isChecked, onChange }: CaseFie
           size="compact"
           icon={Plus}
           className="mt-2"
-          onClick={() => change({ checks: [...checks, newCheck("EQUALS", steps.at(-1)?.value)] })}
+          onClick={() => change({ checks: [...checks, newCheck("EQUALS", result)] })}
         >
           {t("orchestration.run.addCheck")}
         </Button>
       </section>
-      <details open={mocks.length > 0 || otherInputs !== "" || undefined}>
+      <details open={hasMore || undefined} className="mt-4">
         <summary className="cursor-pointer text-sm text-muted">{t("orchestration.suite.more")}</summary>
         <div className="grid gap-4 pt-3">
           <Checkbox
@@ -163,17 +172,20 @@ export function CaseFields({ draft, entry, nodes, isChecked, onChange }: CaseFie
             {t("orchestration.run.allowSideEffects")}
           </Checkbox>
           <section aria-label={t("orchestration.suite.mocks")}>
-            <h4 className="text-sm font-medium">{t("orchestration.suite.mocks")}</h4>
+            <h4 className="font-medium">{t("orchestration.suite.mocks")}</h4>
             <p className="mb-1.5 text-sm text-muted">{t("orchestration.suite.mocksHint")}</p>
             <ul className="grid gap-3">
-              {mocks.map(({ id, nodeId, outputs }, index) => (
-                <li key={id} className="flex items-start gap-1">
+              {mocks.map(({ id: key, nodeId, outputs }, index) => (
+                <li key={key} className="flex items-start gap-1">
                   <div className="grid min-w-0 grow gap-1.5">
                     <Select
                       aria-label={t("orchestration.suite.step")}
                       value={nodeId}
                       choices={steps}
-                      onValueChange={(next) => changeMock(index, { nodeId: next })}
+                      onValueChange={(id) => {
+                        const node = running.find((each) => each.id === id);
+                        if (node) change({ mocks: mocks.with(index, newMock(node)) });
+                      }}
                     />
                     <Textarea
                       autoGrow
@@ -183,7 +195,9 @@ export function CaseFields({ draft, entry, nodes, isChecked, onChange }: CaseFie
                       placeholder={'{ "out": "…" }'}
                       className="font-mono text-sm"
                       value={outputs}
-                      onValueChange={(text) => changeMock(index, { outputs: text })}
+                      onValueChange={(text) =>
+                        change({ mocks: mocks.with(index, { id: key, nodeId, outputs: text }) })
+                      }
                     />
                   </div>
                   <IconButton
@@ -198,11 +212,8 @@ export function CaseFields({ draft, entry, nodes, isChecked, onChange }: CaseFie
               size="compact"
               icon={Plus}
               className="mt-2"
-              disabled={!unused}
-              onClick={() =>
-                unused &&
-                change({ mocks: [...mocks, { id: crypto.randomUUID(), nodeId: unused.value, outputs: "" }] })
-              }
+              disabled={!next}
+              onClick={() => next && change({ mocks: [...mocks, newMock(next)] })}
             >
               {t("orchestration.suite.addMock")}
             </Button>

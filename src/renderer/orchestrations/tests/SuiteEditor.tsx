@@ -12,7 +12,7 @@ import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
 import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
 import { IconButton } from "@corvane/product-ui/components/buttons/IconButton.tsx";
 import { productToast } from "@corvane/product-ui/components/feedback/ProductToaster.tsx";
-import { Field, FieldMessage } from "@corvane/product-ui/components/forms/Field.tsx";
+import { Field } from "@corvane/product-ui/components/forms/Field.tsx";
 import { Textarea } from "@corvane/product-ui/components/forms/Input.tsx";
 import { decorativeIcon } from "@corvane/product-ui/components/icon.tsx";
 import { FormDialog } from "@corvane/product-ui/components/overlays/FormDialog.tsx";
@@ -155,7 +155,7 @@ export function SuiteEditor({
       submitLabel={t("common.save")}
       submitDisabled={generation.isPending}
       busy={saving.isPending}
-      error={saving.errorText}
+      error={isInvalid ? t("orchestration.suite.invalid") : saving.errorText}
       onSubmit={() => saving.mutate()}
       onClose={onClose}
     >
@@ -212,9 +212,6 @@ export function SuiteEditor({
           </li>
         ))}
       </ul>
-      <FieldMessage invalid className="mt-2 empty:hidden">
-        {isInvalid && t("orchestration.suite.invalid")}
-      </FieldMessage>
       <Button
         icon={Plus}
         className="mt-2"

@@ -3,6 +3,9 @@ import type {
   OrchestrationTestAssertion,
   OrchestrationTestCase,
 } from "@corvane/client-sdk/orchestrations/assistant/testSuites.ts";
+import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
+import { declaredOutputSchema, nodePorts } from "@corvane/client-sdk/orchestrations/ports.ts";
+import { sampleValueFromJsonSchema } from "@corvane/client-sdk/orchestrations/samples/samples.ts";
 import { valueText } from "@corvane/client-sdk/orchestrations/typedValues.ts";
 import { isRecord, isString, parseJson, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { initialEntryInput, type EntryInputValue } from "../runs/EntryInputFields.tsx";
@@ -51,6 +54,19 @@ export const newCase = (form: EntryInputDescription, name: string): CaseDraft =>
   allowSideEffects: false,
   otherInputs: "",
   mocks: [],
+});
+
+/** What a step gives, in its shape: only the values are left to fill in. */
+export const newMock = (node: OrchestrationNode): MockDraft => ({
+  id: crypto.randomUUID(),
+  nodeId: node.id,
+  outputs: jsonText(
+    Object.fromEntries(
+      nodePorts(node)
+        .outputs.filter(({ name }) => name !== "error")
+        .map(({ name }) => [name, sampleValueFromJsonSchema(declaredOutputSchema(node, name))]),
+    ),
+  ),
 });
 
 const jsonText = (value: ValueRecord) =>

@@ -47,8 +47,10 @@ export function paletteChoices(
     if (availability === "HIDDEN" || !ends.every((end) => componentFits(component, end))) return [];
     const name = t(componentNameKey(component));
     const description = t(componentDescriptionKey(component));
-    if (!nameMatchesQuery(`${name} ${component.name} ${description} ${component.key.slice(7)}`, query))
-      return [];
+    // Whoever looks for a message finds the step that tells members.
+    const others = component.key === "native.member" ? t("orchestration.palette.memberWords") : "";
+    const words = `${name} ${component.name} ${description} ${component.key.slice(7)} ${others}`;
+    if (!nameMatchesQuery(words, query)) return [];
     const isAvailable = availability === "AVAILABLE";
     return [
       {
