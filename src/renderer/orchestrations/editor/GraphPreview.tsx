@@ -65,7 +65,6 @@ export function GraphPreview({
       catalog={undefined}
       inspector={inspector ?? resources}
       validation={{}}
-      resourceName={() => undefined}
       memberName={() => undefined}
       problemText={String}
       panel={undefined}

@@ -5,10 +5,10 @@ import { isComposing } from "@corvane/product-ui/components/forms/composition.ts
 import { Input } from "@corvane/product-ui/components/forms/Input.tsx";
 import { decorativeIcon } from "@corvane/product-ui/components/icon.tsx";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
-import { useId, useState, type KeyboardEvent } from "react";
+import { use, useId, useState, type KeyboardEvent } from "react";
 import { componentIcon } from "../componentIcons.ts";
 import { nodeSummary } from "./canvas/nodeSummary.ts";
-import { useEditor } from "./context.ts";
+import { ResourceNamesContext, useEditor } from "./context.ts";
 import { nodeName } from "./validation/labels.ts";
 
 const MAX_FOUND = 50;
@@ -23,7 +23,8 @@ export function NodeFinder({
 }) {
   const t = useTranslate();
   const listId = useId();
-  const { session, resourceName } = useEditor();
+  const { session } = useEditor();
+  const names = use(ResourceNamesContext);
   const [query, setQuery] = useState("");
   const [active, setActive] = useState(0);
   const found = session.definition.nodes
@@ -32,7 +33,7 @@ export function NodeFinder({
       return {
         node,
         name: nodeName(node, t),
-        summary: resourceName(summary) ?? (isUuid(summary) ? "" : summary),
+        summary: names.get(summary) ?? (isUuid(summary) ? "" : summary),
       };
     })
     .filter(({ name, summary }) => nameMatchesQuery(`${name} ${summary}`, query.trim()))

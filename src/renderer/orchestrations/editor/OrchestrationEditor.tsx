@@ -9,7 +9,7 @@ import { defaultNodeSize, NODE_SIZE } from "./canvas/geometry.ts";
 import { CanvasModel } from "./canvas/model.ts";
 import { findFreePositionNear } from "./canvas/placement.ts";
 import { onlyWayOn } from "./connections.ts";
-import { EditorContext, type EditorTools, type EditorView } from "./context.ts";
+import { EditorContext, ResourceNamesContext, type EditorTools, type EditorView } from "./context.ts";
 import { addNode, addNodeAfter, insertNodeOnEdge } from "./edits.ts";
 import { EditorWorkspace } from "./EditorWorkspace.tsx";
 import type { GraphSession } from "./session/session.ts";
@@ -30,7 +30,8 @@ export interface OrchestrationEditorProps {
   readonly catalog: OrchestrationComponentCatalog | undefined;
   readonly inspector: InspectorCatalogue;
   readonly validation: NodeValidationContext;
-  readonly resourceName: (id: string) => string | undefined;
+  /** Of what configurations refer to by its id. */
+  readonly resourceNames?: ReadonlyMap<string, string>;
   readonly memberName: (actorId: string) => string | undefined;
   readonly problemText: (failure: unknown) => string;
   readonly panel: "problems" | EditorPanel | undefined;
@@ -48,6 +49,8 @@ export interface OrchestrationEditorProps {
   readonly tools?: Ref<EditorTools | undefined>;
 }
 
+const NO_NAMES: ReadonlyMap<string, string> = new Map();
+
 function EditorProvider({
   children,
   canvas,
@@ -58,7 +61,6 @@ function EditorProvider({
   const view = useState(() =>
     createStore<EditorView>({ palette: undefined, isInspecting: false, focusRequest: 0, openSubflows: [] }),
   )[0];
-  const resourceName = useStableCallback(props.resourceName);
 
   const middle = () => {
     const {
@@ -103,12 +105,15 @@ function EditorProvider({
       isEditable,
       openPalette: (palette) => isEditable && view.set({ palette }),
       addComponent,
-      resourceName,
     }),
-    [session, canvas, view, isEditable, addComponent, resourceName],
+    [session, canvas, view, isEditable, addComponent],
   );
   useImperativeHandle(props.tools, () => tools, [tools]);
-  return <EditorContext value={tools}>{children}</EditorContext>;
+  return (
+    <EditorContext value={tools}>
+      <ResourceNamesContext value={props.resourceNames ?? NO_NAMES}>{children}</ResourceNamesContext>
+    </EditorContext>
+  );
 }
 
 /** Draws and configures one graph. */

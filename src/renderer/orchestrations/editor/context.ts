@@ -39,11 +39,14 @@ export interface EditorTools {
   readonly openPalette: (request: PaletteRequest) => void;
   /** Adds a node where the request asks for it, and shows its settings. */
   readonly addComponent: (componentKey: string, request: Omit<PaletteRequest, "anchor">) => void;
-  /** Of something of the workspace that a configuration names by its id. */
-  readonly resourceName: (id: string) => string | undefined;
 }
 
 /** Its members keep their identity while nothing but the graph changes. */
 export const EditorContext = createContext<EditorTools | undefined>(undefined);
+
+/**
+ * Of what configurations refer to by its id. They load after the graph, and only what shows them is then drawn again.
+ */
+export const ResourceNamesContext = createContext<ReadonlyMap<string, string>>(new Map());
 
 export const useEditor = (): EditorTools => required(use(EditorContext), "ORCHESTRATION_EDITOR_MISSING");

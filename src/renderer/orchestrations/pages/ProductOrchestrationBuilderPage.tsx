@@ -300,7 +300,7 @@ export function ProductOrchestrationBuilderPage({ detail, initialRunId }: Builde
           catalog={resources.data?.componentCatalog}
           inspector={resources.inspector}
           validation={useMemo(() => ({ squads: resources.data?.squads }), [resources.data])}
-          resourceName={(id) => resources.names.get(id)}
+          resourceNames={resources.names}
           memberName={(id) => memberName(id, t("orchestration.notice.yourself"))}
           problemText={(failure) => failureSentence(failure, t)}
           panel={panel === undefined || panel === "problems" ? panel : panels[panel]}

@@ -116,8 +116,8 @@ export function CaseFields({ draft, entry, nodes, isChecked, onChange }: CaseFie
   const change = (part: Partial<CaseDraft>) => onChange({ ...draft, ...part });
   const jsonError = (text: string) => (isRecordText(text) ? undefined : t("orchestration.value.jsonInvalid"));
   const unused = running.filter(({ id }) => mocks.every(({ nodeId }) => nodeId !== id));
-  // Entries take what the test gives.
-  const next = unused.find((node) => !isEntry(node)) ?? unused[0];
+  // Entries take what the test gives, and the result is what it looks at.
+  const next = unused.find((node) => !isEntry(node) && node.id !== result) ?? unused[0];
   return (
     <div>
       <Field

@@ -10,7 +10,7 @@ import Lock from "lucide-react/icons/lock";
 import Plus from "lucide-react/icons/plus";
 import { memo, use } from "react";
 import { NodeRunFailure, NodeRunMark } from "../../runs/NodeRunMark.tsx";
-import { useEditor } from "../context.ts";
+import { ResourceNamesContext, useEditor } from "../context.ts";
 import { nodeName } from "../validation/labels.ts";
 import { BlocksContext } from "./blocks.ts";
 import type { EditorNode, EditorNodeData } from "./flow.ts";
@@ -21,12 +21,12 @@ import { SubflowPreview, SubflowToggle } from "./Subflow.tsx";
 
 function StepContent({ node, hiddenCount }: Pick<EditorNodeData, "node" | "hiddenCount">) {
   const t = useTranslate();
-  const { resourceName } = useEditor();
+  const names = use(ResourceNamesContext);
   const stored = nodeSummary(node);
   const summary =
     hiddenCount > 0
       ? t("orchestration.canvas.hidden", { count: hiddenCount })
-      : (resourceName(stored) ?? (isUuid(stored) ? "" : stored));
+      : (names.get(stored) ?? (isUuid(stored) ? "" : stored));
   return (
     <>
       <span className="step-node-icon">

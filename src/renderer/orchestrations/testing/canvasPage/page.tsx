@@ -60,7 +60,6 @@ function Editor() {
         loadTools: () => Promise.resolve([]),
       }}
       validation={{}}
-      resourceName={() => undefined}
       memberName={() => undefined}
       problemText={String}
       panel={undefined}
