@@ -457,7 +457,7 @@ export const orchestrationAssistantMessages = defineMessages({
   ],
   "orchestration.suite.caseCount": [
     "{count} 个用例",
-    "{count} cases",
+    "{count, plural, one {# case} other {# cases}}",
     "{count} 件のケース",
     "사례 {count}개",
   ],
