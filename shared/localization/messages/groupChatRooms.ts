@@ -176,7 +176,7 @@ export const groupChatRoomMessages = defineMessages({
     "聊天详情，{count} 人",
     "About this chat, {count} members",
     "チャットの詳細、{count} 人",
-    "채팅 정보, {count}명",
+    "채팅 정보, 구성원 수 {count}",
   ],
   "groupChat.details.ownName": [
     "我在这里的名字",
