@@ -123,6 +123,8 @@ export default function PdfViewer({ file, evidence, preview: { content } }: View
         cMapUrl: pageFilePath("pdf/cmaps/"),
         standardFontDataUrl: pageFilePath("pdf/standard_fonts/"),
         wasmUrl: pageFilePath("pdf/wasm/"),
+        // A damaged file is no fault of the application's.
+        verbosity: 0,
       }))();
     loading
       .then((task) => task.promise)
