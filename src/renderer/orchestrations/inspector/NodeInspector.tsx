@@ -215,7 +215,8 @@ function Panel({
         if (issue)
           return {
             text: t(`orchestration.problem.${issue.code}`),
-            isQuiet: issue.code.endsWith("REQUIRED") && !isAskedFor && !touched.has(field),
+            isQuiet:
+              /REQUIRED$|^CONDITION_INCOMPLETE$/.test(issue.code) && !isAskedFor && !touched.has(field),
           };
         const text = others.get(field);
         return text === undefined ? undefined : { text, isQuiet: false };

@@ -55,7 +55,7 @@ export function SuiteEditor({
   const [cases, setCases] = useState<readonly CaseDraft[]>(() =>
     savedCases.length > 0
       ? savedCases.slice(0, maxCases).map((each) => draftOfCase(each, entry))
-      : [newCase(entry, t("orchestration.suite.example"))],
+      : [newCase(entry, nodes, t("orchestration.suite.example"))],
   );
   const [openId, setOpenId] = useState(cases[0]?.id);
   const [isInvalid, setInvalid] = useState(false);
@@ -217,7 +217,7 @@ export function SuiteEditor({
         className="mt-2"
         disabled={cases.length >= maxCases}
         onClick={() => {
-          const added = newCase(entry, "");
+          const added = newCase(entry, nodes, "");
           change([...cases, added]);
           setOpenId(added.id);
         }}

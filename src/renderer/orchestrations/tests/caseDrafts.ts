@@ -46,15 +46,25 @@ export const newCheck = (type: CheckDraft["type"] = "RUN_STATUS", nodeId = ""): 
   value: type === "RUN_STATUS" ? "COMPLETED" : "",
 });
 
-export const newCase = (form: EntryInputDescription, name: string): CaseDraft => ({
-  id: crypto.randomUUID(),
-  name,
-  entry: initialEntryInput(form),
-  checks: [newCheck()],
-  allowSideEffects: false,
-  otherInputs: "",
-  mocks: [],
-});
+/** It starts the flow as a run by hand would. */
+export function newCase(
+  form: EntryInputDescription,
+  nodes: readonly OrchestrationNode[],
+  name: string,
+): CaseDraft {
+  const webhook = form.collectInput
+    ? undefined
+    : nodes.find(({ componentKey }) => componentKey === "native.webhook");
+  return {
+    id: crypto.randomUUID(),
+    name,
+    entry: initialEntryInput(form),
+    checks: [newCheck()],
+    allowSideEffects: false,
+    otherInputs: webhook ? jsonText({ payload: webhook.config["payload"] ?? {} }) : "",
+    mocks: [],
+  };
+}
 
 /** What a step gives, in its shape: only the values are left to fill in. */
 export const newMock = (node: OrchestrationNode): MockDraft => ({
