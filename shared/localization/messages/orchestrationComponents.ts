@@ -66,7 +66,7 @@ export const orchestrationComponentMessages = defineMessages({
   ],
   "orchestration.component.agent": ["智能体", "Agent", "エージェント", "에이전트"],
   "orchestration.component.aiWorkerDescription": [
-    "调用指定的工作空间智能体执行任务。",
+    "调用指定的工作区智能体执行任务。",
     "Has an agent of the workspace do a task.",
     "ワークスペースのエージェントにタスクを任せます。",
     "워크스페이스의 에이전트에게 작업을 맡깁니다.",
@@ -92,7 +92,7 @@ export const orchestrationComponentMessages = defineMessages({
   ],
   "orchestration.component.member": ["成员", "Member", "メンバー", "구성원"],
   "orchestration.component.memberDescription": [
-    "将任务交给指定的工作空间成员处理。",
+    "将任务交给指定的工作区成员处理。",
     "Gives a task or an approval to members of the workspace.",
     "ワークスペースのメンバーにタスクや承認を依頼します。",
     "워크스페이스 구성원에게 작업이나 승인을 요청합니다.",
@@ -195,7 +195,7 @@ export const orchestrationComponentMessages = defineMessages({
   ],
   "orchestration.component.knowledge": ["知识库", "Knowledge base", "ナレッジベース", "지식 베이스"],
   "orchestration.component.knowledgeDescription": [
-    "检索或写入工作空间知识库内容。",
+    "检索或写入工作区知识库内容。",
     "Searches a knowledge base, or adds to it.",
     "ナレッジベースを検索、または追記します。",
     "지식 베이스를 검색하거나 내용을 추가합니다.",
