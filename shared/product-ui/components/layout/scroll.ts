@@ -3,9 +3,13 @@ function isScroller(element: Element): boolean {
   return scrolls && element.scrollHeight > element.clientHeight;
 }
 
-export function scrollNearestScrollerToTop(element: Element): void {
+export function nearestScroller(element: Element): Element | null {
   let ancestor = element.parentElement;
   while (ancestor && !isScroller(ancestor)) ancestor = ancestor.parentElement;
-  const scroller = ancestor ?? document.scrollingElement;
+  return ancestor;
+}
+
+export function scrollNearestScrollerToTop(element: Element): void {
+  const scroller = nearestScroller(element) ?? document.scrollingElement;
   scroller?.scrollTo({ top: 0, left: scroller.scrollLeft, behavior: "instant" });
 }

@@ -1,4 +1,5 @@
 import { useLayoutEffect, useRef, useState, type ReactNode } from "react";
+import { nearestScroller } from "../layout/scroll.ts";
 
 /** Far enough that fast scrolling and the keyboard meet what is already there. */
 const MARGIN_PX = 600;
@@ -24,7 +25,8 @@ export function WhenNear({ height, children }: WhenNearProps) {
       (entries) => {
         if (entries.some((entry) => entry.isIntersecting)) setNear(true);
       },
-      { root: place.current.closest("[data-tab-scroll-root]"), rootMargin: `${MARGIN_PX}px` },
+      // The margin only counts at the edges of the region that scrolls.
+      { root: nearestScroller(place.current), rootMargin: `${MARGIN_PX}px` },
     );
     observer.observe(place.current);
     return () => observer.disconnect();

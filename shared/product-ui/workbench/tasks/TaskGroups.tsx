@@ -9,6 +9,7 @@ import type { ReactNode } from "react";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { ErrorState, LoadingState } from "../../components/feedback/AsyncView.tsx";
 import { decorativeIcon } from "../../components/icon.tsx";
+import { WhenNear } from "../../components/lists/WhenNear.tsx";
 import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
 import { useStore } from "../../data/store.ts";
@@ -19,7 +20,7 @@ import { useScreen, useScreenState } from "../state/screen.ts";
 import { folderName, groupTasks, projectDirectory, type TaskGroups as Groups } from "../state/sessions.ts";
 import { refreshSessions } from "../state/sync.ts";
 import { startNewConversation } from "../state/tasks.ts";
-import { rowActionsClass, TaskRows } from "./TaskRows.tsx";
+import { firstRowsHeight, rowActionsClass, TaskRows } from "./TaskRows.tsx";
 
 const Group = ({
   title,
@@ -80,7 +81,9 @@ function Project({ path, tasks }: Groups["projects"][number]) {
           </ActionMenu>
         </div>
       </div>
-      {open && <TaskRows indented tasks={tasks} />}
+      {open && (
+        <WhenNear height={firstRowsHeight(tasks.length)}>{() => <TaskRows indented tasks={tasks} />}</WhenNear>
+      )}
     </div>
   );
 }

@@ -28,6 +28,8 @@ import { useListedTaskStatus, type describeStatus } from "./taskStatus.ts";
 
 const FIRST_ROWS = 8;
 const MORE_ROWS = 50;
+/** In pixels, with the gap below it. */
+const ROW_HEIGHT = 33;
 const POINTER_OPTIONS = { activationConstraint: { distance: 6 } };
 
 /** A row's buttons take no room until it is pointed at, focused, or its menu is open. */
@@ -123,6 +125,10 @@ const TaskRow = memo(function TaskRow({ session, previousId, nextId, indented }:
     </li>
   );
 });
+
+/** What a group's first rows take, with the button for more. */
+export const firstRowsHeight = (count: number): number =>
+  ROW_HEIGHT * Math.min(Math.max(count, 1), FIRST_ROWS + 1);
 
 /** One group's tasks, which can be dragged into another order. */
 export function TaskRows({
