@@ -82,7 +82,9 @@ function Project({ path, tasks }: Groups["projects"][number]) {
         </div>
       </div>
       {open && (
-        <WhenNear height={firstRowsHeight(tasks.length)}>{() => <TaskRows indented tasks={tasks} />}</WhenNear>
+        <WhenNear height={firstRowsHeight(tasks.length)}>
+          {() => <TaskRows indented tasks={tasks} />}
+        </WhenNear>
       )}
     </div>
   );
