@@ -37,7 +37,7 @@ export function DesktopTodayBrief() {
     const leaving = new AbortController();
     const { signal } = leaving;
     // Offline, the editions that are known stay; the next signal tries again.
-    const refresh = () => void opened.refresh().catch(() => undefined);
+    const refresh = (event?: Event) => void opened.refresh(event?.type === "online").catch(() => undefined);
     for (const name of REFRESH_ON) addEventListener(name, refresh, { signal });
     // Timers rest while the computer sleeps.
     addEventListener("focus", opened.wake, { signal });

@@ -166,11 +166,18 @@ test("a stopped brief keeps its cards and goes on when asked; one of another des
 test("a model that doesn't answer is asked again later; what a source has withdrawn is left out", async () => {
   vi.setSystemTime("2026-05-04T09:00:00Z");
   const fake = fakeSource();
-  fake.source.composeHarness.mockRejectedValueOnce(new TodayBriefFailure("UPSTREAM_5XX", "summary"));
+  const failure = new TodayBriefFailure("UPSTREAM_5XX", "summary");
+  fake.source.composeHarness.mockRejectedValueOnce(failure).mockRejectedValueOnce(failure);
   const { archive, reached } = await open(fake);
   await reached("waiting");
+  archive.wake();
+  await archive.refresh();
+  expect(fake.source.editions.open).toHaveBeenCalledOnce();
+  await archive.refresh(true);
+  expect(fake.source.editions.open).toHaveBeenCalledTimes(2);
+  await reached("waiting");
   fake.source.collect.mockResolvedValue(materials(TODOS.slice(0, 2)));
-  await vi.advanceTimersByTimeAsync(2 * MINUTE_MS);
+  await vi.advanceTimersByTimeAsync(6 * MINUTE_MS);
   await reached(undefined);
   expect(archive.state().editions?.[0]?.narrative.cards.map(({ title }) => title)).toEqual(TODOS.slice(0, 2));
   // The prepared material was used again: only the last check has read the sources anew.

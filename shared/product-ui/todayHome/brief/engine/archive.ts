@@ -46,8 +46,11 @@ export interface TodayBriefArchiveState {
 export interface TodayBriefArchive {
   readonly state: () => TodayBriefArchiveState;
   readonly subscribe: (listener: () => void) => () => void;
-  /** Reads again what may have changed, here or on another desktop, and composes what is due. */
-  readonly refresh: () => Promise<void>;
+  /**
+   * Reads again what may have changed, here or on another desktop, and composes what is due. What has failed waits for
+   * its next attempt, unless the computer is back online.
+   */
+  readonly refresh: (isBackOnline?: boolean) => Promise<void>;
   /** Looks at the clock, for when a timer may have been late. */
   readonly wake: () => void;
   /** A brief can't be written without a model. */
@@ -121,6 +124,8 @@ export function createTodayBriefArchive(
   let timer: ReturnType<typeof setTimeout> | undefined;
   let run: Run | undefined;
   let failures = 0;
+  /** Until then nothing is composed: a model that has just failed would fail again. */
+  let restsUntil = 0;
   let announced: string | undefined;
 
   function change(next: Partial<TodayBriefArchiveState>): void {
@@ -182,19 +187,19 @@ export function createTodayBriefArchive(
       }, SHOWN_WITHIN_MS);
     }
     const next = nextTodayBriefEditions(schedule, now()).flatMap(({ at }) => [at - AHEAD_MS, at]);
-    wakeAt(Math.min(...next.filter((at) => at > now())));
+    wakeAt(Math.min(...[...next, restsUntil].filter((at) => at > now())));
 
     const due = currentTodayBriefEdition(schedule, now() + AHEAD_MS);
     const isWritten = editions?.some(({ id }) => id === due.id || due.kind === "welcome") === true;
     const isSettled = work?.edition.id === due.id && work.status !== "waiting" && work.status !== "elsewhere";
-    if (hasModel && !isWritten && !isSettled) void write(due);
+    if (hasModel && !isWritten && !isSettled && restsUntil <= now()) void write(due);
   }
 
   async function write(edition: TodayBriefEditionId, mode?: "resume"): Promise<void> {
     const current: Run = {};
     run = current;
     let draft: TodayBriefEdition | undefined;
-    let retryAt: number | undefined;
+    restsUntil = 0;
     const throwIfStopped = () => {
       if (current.stop) throw new Stopped("The brief was stopped.");
     };
@@ -214,7 +219,7 @@ export function createTodayBriefArchive(
         settle({ edition, status: "elsewhere" });
         // A lease lasts no longer than that, whatever this computer's clock says.
         const left = Date.parse(opened.leaseUntil) + 1000 - now();
-        retryAt = now() + Math.min(Math.max(left, MIN_RETRY_MS), RETRY_MS);
+        restsUntil = now() + Math.min(Math.max(left, MIN_RETRY_MS), RETRY_MS);
         return;
       }
       if (opened.outcome === "ended") {
@@ -258,10 +263,10 @@ export function createTodayBriefArchive(
       const isKeyRefused = details["sourceCode"] === "MODEL_PROVIDER_AUTHENTICATION_FAILED";
       if (details["sourceCode"] === "TODAY_BRIEF_LEASE_LOST") {
         settle({ edition, status: "elsewhere" });
-        retryAt = now() + RETRY_MS;
+        restsUntil = now() + RETRY_MS;
       } else if (PASSING.includes(code) && !isKeyRefused && failures < RETRIES_MS.length) {
         settle({ edition, status: "waiting", draft });
-        retryAt = now() + (RETRIES_MS[failures] ?? 0);
+        restsUntil = now() + (RETRIES_MS[failures] ?? 0);
         failures += 1;
       } else {
         failures = 0;
@@ -272,8 +277,7 @@ export function createTodayBriefArchive(
       // The member may have begun another one since they stopped this.
       if (run === current) {
         run = undefined;
-        if (retryAt === undefined) evaluate();
-        else wakeAt(retryAt);
+        evaluate();
       }
     }
   }
@@ -289,7 +293,8 @@ export function createTodayBriefArchive(
       listeners.add(listener);
       return () => listeners.delete(listener);
     },
-    async refresh() {
+    async refresh(isBackOnline = false) {
+      if (isBackOnline) restsUntil = 0;
       const [schedule] = await Promise.all([source.loadSchedule(), loadEditions()]);
       change({ schedule });
       isLoaded = true;
