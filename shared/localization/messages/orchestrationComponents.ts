@@ -99,7 +99,7 @@ export const orchestrationComponentMessages = defineMessages({
   ],
   "orchestration.memberQuery.title": ["成员查询", "Member lookup", "メンバー検索", "구성원 조회"],
   "orchestration.component.memberInfoDescription": [
-    "查询工作空间成员的资料、部门和直属上级。",
+    "查询工作区成员的资料、部门和直属上级。",
     "Looks up a member's profile, department and manager.",
     "メンバーのプロフィール、部署、上司を調べます。",
     "구성원의 프로필, 부서, 상사를 조회합니다.",
