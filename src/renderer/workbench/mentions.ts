@@ -12,10 +12,11 @@ import type {
   MentionRoster as WorkspaceMentionRoster,
 } from "@corvane/client-sdk/workItems/collaboration.ts";
 import type { Translate } from "@corvane/localization";
+import type { Locale } from "@corvane/localization/locales.ts";
 import type { MentionRoster } from "@corvane/product-ui/composer/suggestions.ts";
 import { useInvalidate } from "@corvane/product-ui/data/invalidation.ts";
 import { useQuery, type AsyncState } from "@corvane/product-ui/data/useQuery.ts";
-import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { useMemo, useState } from "react";
 import type { DesktopBridgeApi } from "../../bridge/api.ts";
 import { useBridge, useWorkspace } from "../data/pageContext.ts";
@@ -23,8 +24,19 @@ import { useBridge, useWorkspace } from "../data/pageContext.ts";
 const ROSTER = ["workbenchMentions", "roster"] as const;
 const DIRECTORY = ["workbenchMentions", "directory"] as const;
 
-async function loadDigitalEmployeeMentionCandidates(agents: DesktopBridgeApi["agents"], workspaceId: string) {
-  const query = { pageSize: 50, query: "", segment: "ALL", availability: "ALL", sort: "NAME" } as const;
+async function loadDigitalEmployeeMentionCandidates(
+  agents: DesktopBridgeApi["agents"],
+  workspaceId: string,
+  locale: Locale,
+) {
+  const query = {
+    locale,
+    pageSize: 50,
+    query: "",
+    segment: "ALL",
+    availability: "ALL",
+    sort: "NAME",
+  } as const;
   const employees = new Map<string, Agent>();
   for (let page = 1, lastPage = 1; page <= lastPage; page += 1) {
     const { items, totalPages } = await agents.loadDigitalEmployeePage(workspaceId, { ...query, page });
@@ -88,6 +100,7 @@ export function useDesktopWorkbenchMentions(place: "workbench" | "home" = "workb
   const { workItems, agents } = useBridge();
   const { id: workspaceId } = useWorkspace();
   const t = useTranslate();
+  const locale = useLocale();
   const invalidate = useInvalidate();
   // The home opens often, and few of its messages mention anybody.
   const [enabled, setEnabled] = useState(place === "workbench");
@@ -96,9 +109,9 @@ export function useDesktopWorkbenchMentions(place: "workbench" | "home" = "workb
   );
   const [directory, directoryState] = sourceOf(
     useQuery({
-      key: DIRECTORY,
+      key: [...DIRECTORY, locale],
       enabled,
-      load: () => loadDigitalEmployeeMentionCandidates(agents, workspaceId),
+      load: () => loadDigitalEmployeeMentionCandidates(agents, workspaceId, locale),
     }),
   );
 
