@@ -174,7 +174,10 @@ export const agents = controlPlaneModule({
 
       getWorkerV1: common(undefined).get,
       listWorkerSummariesV1: (caller) =>
-        listVisible(plane, caller).map((worker) => summaryOf(plane, caller, worker)),
+        listVisible(plane, caller).map((worker) => ({
+          ...summaryOf(plane, caller, worker),
+          description: worker.configuration.description,
+        })),
       getWorkerDetailsV1(caller, _tenant, _workspace, id) {
         const worker = requireWorker(plane, caller, id, "VIEW");
         const manages = mayManage(plane, caller, worker);

@@ -99,6 +99,11 @@ export interface WorkerSummary extends WorkerVersion {
 
 export type OnlineState = "ONLINE" | "BUSY" | "OFFLINE" | "DISABLED";
 
+/** As lists of all workers have it, without the instructions. */
+export interface DescribedWorker extends WorkerSummary {
+  readonly description: string;
+}
+
 /** A worker as the control plane sends it. */
 export interface AgentRecord extends WorkerSummary {
   readonly tenantId: string;

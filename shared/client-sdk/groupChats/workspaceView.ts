@@ -1,5 +1,5 @@
 import { loadDigitalEmployeeDirectoryValues } from "../agents/loaders.ts";
-import type { AgentRecord, OnlineState } from "../agents/workers.ts";
+import type { OnlineState, WorkerSummary } from "../agents/workers.ts";
 import type { ControlPlaneClient } from "../controlPlane/client.ts";
 import type { MemberRecord } from "../controlPlane/operations/workspaces.ts";
 import { isSameId, present } from "../validation/values.ts";
@@ -25,15 +25,15 @@ export interface GroupChatReferenceData {
   readonly skills: readonly { readonly id: string; readonly name: string }[];
 }
 
-const isOnline = (state: OnlineState) => state === "ONLINE" || state === "BUSY";
+const isOnline = (state: OnlineState | undefined) => state === "ONLINE" || state === "BUSY";
 
-const workerEntry = (worker: AgentRecord): MessageDirectoryEntry =>
+const workerEntry = (worker: WorkerSummary, description: string): MessageDirectoryEntry =>
   present({
     id: worker.id,
     type: worker.workerKind,
     label: worker.name,
     avatarObjectId: worker.avatarObjectId,
-    description: worker.roleTitle || worker.configuration.description || undefined,
+    description: worker.roleTitle || description || undefined,
     online: isOnline(worker.onlineState),
     roleTitle: worker.roleTitle || undefined,
   });
@@ -59,15 +59,20 @@ export async function loadGroupChatWorkspaceReferenceData(
   tenantId: string,
   workspaceId: string,
 ): Promise<GroupChatReferenceData> {
-  const [members, agents, employees, squads, orchestrations, skills] = await Promise.all([
+  const [members, summaries, employees, squads, orchestrations, skills] = await Promise.all([
     client.listWorkspaceMembersV1(workspaceId, bearer),
-    client.listAgentsV1(tenantId, workspaceId, "false", bearer),
+    // Without the agents' instructions, which are long.
+    client.listWorkerSummariesV1(tenantId, workspaceId, bearer),
     loadDigitalEmployeeDirectoryValues(client, bearer, tenantId, workspaceId),
     client.listSquadsV1(tenantId, workspaceId, bearer),
     client.listExecutableOrchestrationsV1(tenantId, workspaceId, bearer).catch(() => []),
     client.listSkillsV1(tenantId, workspaceId, bearer).catch(() => []),
   ]);
-  const workers = new Map([...agents, ...employees].map((worker) => [worker.id, workerEntry(worker)]));
+  const agents = summaries.filter(({ workerKind }) => workerKind === "AGENT");
+  const workers = new Map([
+    ...agents.map((each) => [each.id, workerEntry(each, each.description)] as const),
+    ...employees.map((each) => [each.id, workerEntry(each, each.configuration.description)] as const),
+  ]);
   const squadEntries = squads.map(({ id, name, description, avatarObjectId }) =>
     present({
       id,

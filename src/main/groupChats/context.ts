@@ -1,9 +1,10 @@
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import type { GroupChatReferenceData } from "@corvane/client-sdk/groupChats/workspaceView.ts";
-import type { ParticipantRecord } from "@corvane/client-sdk/groupChats/records.ts";
+import type { ListedRoom, ParticipantRecord } from "@corvane/client-sdk/groupChats/records.ts";
 import { strongVersion } from "@corvane/client-sdk/validation/entityTag.ts";
 import { isPlainText, isString, isUuid } from "@corvane/client-sdk/validation/values.ts";
 import type { Lazy } from "../../shared/async/lazy.ts";
+import { sleep } from "../../shared/async/sleep.ts";
 import type { ExecutionOrigin } from "../hostProgram/executionOrigin.ts";
 import { workspaceScope, type ScopeIdentity, type WorkspaceApiScope } from "../identity/workspaceScope.ts";
 import type { DesktopMessageWorkbench } from "../messageWorkbench/messageWorkbench.ts";
@@ -50,12 +51,37 @@ const PARTICIPANTS_LIFETIME_MS = 10_000;
 const REFERENCE_DATA_KEPT = 32;
 const REFERENCE_DATA_LIFETIME_MS = 30_000;
 
+const ROOMS_GATHERING_MS = 30;
+
+/**
+ * A window asks for the rooms twice at once, for their list and for the unread counts, and both get one answer.
+ * Nobody joins a read that has begun, since it may miss what they were told of.
+ */
+function gatherRoomReads(client: ControlPlaneClient): ControlPlaneClient {
+  const awaited = new Map<string, Promise<readonly ListedRoom[]>>();
+  return {
+    ...client,
+    listGroupChatsV1(...values) {
+      const key = JSON.stringify(values);
+      const known = awaited.get(key);
+      if (known) return known;
+      const rooms = sleep(ROOMS_GATHERING_MS).then(() => {
+        awaited.delete(key);
+        return client.listGroupChatsV1(...values);
+      });
+      awaited.set(key, rooms);
+      return rooms;
+    },
+  };
+}
+
 /** What the parts of the service share. */
 export function createGroupChatContext(options: GroupChatServiceOptions) {
+  const client = gatherRoomReads(options.client);
   const scopeOf = workspaceScope(
     options.identity,
     { invalid: groupChatCode("WORKSPACE_INVALID"), denied: groupChatCode("WORKSPACE_SCOPE_DENIED") },
-    options.client,
+    client,
   );
 
   async function context(workspaceId: string): Promise<WorkspaceApiScope> {
@@ -67,6 +93,7 @@ export function createGroupChatContext(options: GroupChatServiceOptions) {
 
   return {
     ...options,
+    client,
     fetchImpl: options.fetchImpl ?? ((...request: Parameters<typeof fetch>) => fetch(...request)),
     createMessageId: options.createMessageId ?? (() => crypto.randomUUID()),
     context,

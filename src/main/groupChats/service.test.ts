@@ -90,6 +90,25 @@ test("what two desktops send through a broken network is there once, with its fi
   expect(fileCount()).toBe(8);
 });
 
+test("the rooms are read once for all that ask together, but nobody joins a read that has begun", async () => {
+  const { workspaceId, owner, ada } = await start();
+  const { fetch } = owner.network;
+  const list = () => ada.listRooms(workspaceId);
+  let reads = 0;
+  let later: ReturnType<typeof list> | undefined;
+  owner.network.fetch = async (url, init) => {
+    const response = await fetch(url, init);
+    if (init?.method === "GET" && /\/group-chats(?:\?|$)/.test(url) && (reads += 1) === 1) {
+      await ada.createRoom(workspaceId, input());
+      later = list();
+    }
+    return response;
+  };
+  expect(await Promise.all([list(), list()])).toEqual([[], []]);
+  expect(await later).toHaveLength(1);
+  expect(reads).toBe(2);
+});
+
 test("a refused message leaves no files behind", async () => {
   const { workspaceId, ada, ben, fileCount } = await start();
   const { id } = await ada.createRoom(workspaceId, input());

@@ -12,7 +12,8 @@ export function UnreadMessages(): undefined {
   const { actorId } = useAccount();
   const { id: workspaceId } = useWorkspace();
   const { setBadge } = useShell();
-  const unread = Object.values(unreadByTab(useRecentChats().data)).reduce((sum, count) => sum + count, 0);
+  const recent = useRecentChats(true).data;
+  const unread = Object.values(unreadByTab(recent)).reduce((sum, count) => sum + count, 0);
   useEffect(() => {
     setBadge("groupChat", unread);
   }, [setBadge, unread]);

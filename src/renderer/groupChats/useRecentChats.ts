@@ -24,15 +24,18 @@ function useIsLive(workspaceId: string): boolean {
   return isLive;
 }
 
-/** The newest chats of all kinds, from which every unread count is taken. */
-export function useRecentChats(): Query<AssistantRecentData> {
+/**
+ * The newest chats of all kinds, from which every unread count is taken. One component keeps them current for all
+ * others: each that did so would read them once more after every event.
+ */
+export function useRecentChats(keepsCurrent = false): Query<AssistantRecentData> {
   const { assistant } = useWorkspaceBridge();
   const { id } = useWorkspace();
   const locale = useLocale();
   return useQuery({
     key: [CHATS, "recent"],
     load: () => assistant.loadRecent(locale),
-    invalidateOn: [onWorkspaceEvents(id, [...ROOM_EVENTS, "conversation"])],
-    pollMs: !useIsLive(id) && FALLBACK_READ_MS,
+    invalidateOn: keepsCurrent ? [onWorkspaceEvents(id, [...ROOM_EVENTS, "conversation"])] : [],
+    pollMs: !useIsLive(id) && keepsCurrent && FALLBACK_READ_MS,
   });
 }

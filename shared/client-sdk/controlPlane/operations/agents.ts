@@ -20,8 +20,8 @@ import {
   type AgentRecord,
   type AgentRelease,
   type DelegationCapability,
+  type DescribedWorker,
   type DigitalEmployeeArchiveImpact,
-  type WorkerSummary,
 } from "../../agents/workers.ts";
 import {
   boundedString,
@@ -186,7 +186,7 @@ export const workerOperations = {
 
   getWorkerV1: operation(`GET ${WORKER}`, ...worker).returns<AgentRecord>(),
   listWorkerSummariesV1: operation(`GET ${WORKSPACE}/workers`, ...workspace).returns<
-    readonly WorkerSummary[]
+    readonly DescribedWorker[]
   >(),
   getWorkerDetailsV1: operation(`GET ${WORKER}/details`, ...worker).returns<
     Pick<WorkerDetails, "selectedHistory" | "selectedRuns" | "selectedStatistics" | "selectedEvaluations"> & {
