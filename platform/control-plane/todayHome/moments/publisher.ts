@@ -22,6 +22,7 @@ import {
   type SubjectState,
 } from "./sources.ts";
 import {
+  callerOf,
   evidenceOf,
   freezeFacts,
   iso,
@@ -201,6 +202,38 @@ function insertMoment(
   announceTodayChange(plane, memberAudience(caller), "moments");
 }
 
+/** What there is to say about a change, after the last post about its subject; undefined when that is nothing. */
+function findNews(plane: ControlPlane, caller: WorkspaceCaller, { subject }: MomentChange) {
+  const state = readSubject(plane, caller, parseSubject(subject));
+  const [last] = listMoments(plane, caller, fragment`subject = ${subject} ORDER BY id DESC LIMIT 1`);
+  return state && isWorthPosting(plane, caller, subject, state, last) ? { state, last } : undefined;
+}
+
+/** Settles the changes before the first that deserves a post, and returns that one. */
+export function skipQuietChanges(
+  plane: ControlPlane,
+  changes: readonly MomentChange[],
+  signal: AbortSignal,
+): MomentChange | undefined {
+  const hasNews = (change: MomentChange): boolean => {
+    try {
+      const caller = callerOf(plane, change, signal);
+      return caller !== undefined && findNews(plane, caller, change) !== undefined;
+    } catch {
+      // Whoever writes the post meets the failure again, and deals with it.
+      return true;
+    }
+  };
+  const first = changes.findIndex(hasNews);
+  const quiet = first === -1 ? changes : changes.slice(0, first);
+  // Each commit waits for the disk, and all requests wait with it.
+  if (quiet.length > 0)
+    plane.transaction(() => {
+      for (const change of quiet) settleChange(plane, change);
+    });
+  return changes[first];
+}
+
 /** Writes the post that a change deserves, if any. */
 export async function publishChange(
   plane: ControlPlane,
@@ -208,10 +241,10 @@ export async function publishChange(
   change: MomentChange,
 ): Promise<void> {
   const { subject } = change;
-  const state = readSubject(plane, caller, parseSubject(subject));
-  const [last] = listMoments(plane, caller, fragment`subject = ${subject} ORDER BY id DESC LIMIT 1`);
-  if (!state || !isWorthPosting(plane, caller, subject, state, last)) return settleChange(plane, change);
+  const news = findNews(plane, caller, change);
+  if (!news) return settleChange(plane, change);
 
+  const { state, last } = news;
   const { kind, milestone, sentence, facts, images, progress } = state;
   const { locale, workspaceId, actorId } = caller;
   const earlier = last && textIn(last.text.locale, last.text);

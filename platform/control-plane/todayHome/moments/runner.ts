@@ -10,7 +10,9 @@ import {
   noteChanges,
   publishChange,
   settleChange,
+  skipQuietChanges,
   workspacesWithChanges,
+  type MomentChange,
 } from "./publisher.ts";
 import { callerOf } from "./store.ts";
 import { finishTranslation, pendingTranslations, saveTranslation } from "./translations.ts";
@@ -18,6 +20,9 @@ import { finishTranslation, pendingTranslations, saveTranslation } from "./trans
 const INTERVAL_MS = 10_000;
 /** A model that hangs holds up only its own workspace, and there no more than so many at a time. */
 const LANES = 4;
+/** So many changes are looked at at once, and then requests get their time. */
+const TURN = 50;
+const PAUSE_MS = 20;
 /** The client waits for six seconds. */
 const REFRESH_MS = 4000;
 
@@ -30,13 +35,16 @@ interface Job {
   readonly giveUp: () => void;
 }
 
+const keyOf = ({ workspaceId, actorId, subject }: MomentChange): string =>
+  `change:${workspaceId}:${actorId}:${subject}`;
+
 /** Writes posts, replies and translations. What is due stands in the database, so a restart loses nothing. */
 export class MomentRunner {
   readonly #plane: ControlPlane;
   readonly #stop = new AbortController();
   readonly #jobs = new Map<string, { readonly actorId: string; readonly done: Promise<void> }>();
-  /** How many of a workspace's changes are written about at the same time. */
-  readonly #lanes = new Map<string, number>();
+  /** The workspaces whose changes are being gone through. */
+  readonly #followed = new Set<string>();
   #run: Promise<void> | undefined;
 
   constructor(plane: ControlPlane) {
@@ -70,10 +78,7 @@ export class MomentRunner {
       await nextTurn();
       if (this.#stop.signal.aborted) return;
     }
-    for (const workspaceId of workspacesWithChanges(this.#plane)) {
-      for (let lanes = this.#lanes.get(workspaceId) ?? 0; lanes < LANES; lanes += 1)
-        void this.#followChanges(workspaceId);
-    }
+    for (const workspaceId of workspacesWithChanges(this.#plane)) void this.#followChanges(workspaceId);
     announceMoments(this.#plane, this.#stop.signal);
   }
 
@@ -92,10 +97,10 @@ export class MomentRunner {
     const timer = new AbortController();
     const deadline = wait(REFRESH_MS, true, { signal: timer.signal, ref: false }).catch(() => true);
     for (let isOver = false; !isOver;) {
-      const jobs = [...this.#jobs.values()];
-      const own = jobs.filter((job) => job.actorId === actorId);
+      const own = [...this.#jobs.values()].filter((job) => job.actorId === actorId);
       if (own.length === 0 && !hasChanges(this.#plane, caller)) break;
-      const next = Promise.race((own.length > 0 ? own : jobs).map(({ done }) => done));
+      // Changes that deserve no post are settled without a job.
+      const next = own.length > 0 ? Promise.race(own.map(({ done }) => done)) : wait(PAUSE_MS);
       isOver = await Promise.race([next.then(() => nextTurn(false)), deadline]);
     }
     timer.abort();
@@ -121,31 +126,41 @@ export class MomentRunner {
     ];
   }
 
-  /** Writes about one change after the other, until none is left. */
+  /** Goes through a workspace's changes in turns, and has posts written about those that deserve one. */
   async #followChanges(workspaceId: string): Promise<void> {
-    const plane = this.#plane;
-    const keyOf = (change: { readonly actorId: string; readonly subject: string }) =>
-      `change:${workspaceId}:${change.actorId}:${change.subject}`;
-    // The database closes as soon as the jobs have stopped.
-    const next = () =>
-      this.#stop.signal.aborted
-        ? undefined
-        : nextChanges(plane, workspaceId, LANES + 1).find((change) => !this.#jobs.has(keyOf(change)));
-    this.#lanes.set(workspaceId, (this.#lanes.get(workspaceId) ?? 0) + 1);
-    for (let change = next(); change; change = next()) {
-      const current = change;
-      await this.#do({
-        ...current,
-        key: keyOf(current),
-        run: (caller) => publishChange(plane, caller, current),
-        giveUp: () => settleChange(plane, current),
-      });
-      // Thousands of changes may come at once.
-      await nextTurn();
+    if (this.#followed.has(workspaceId)) return;
+    this.#followed.add(workspaceId);
+    try {
+      // The database closes as soon as the jobs have stopped.
+      while (!this.#stop.signal.aborted && this.#writing(workspaceId) < LANES) {
+        const changes = nextChanges(this.#plane, workspaceId, TURN).filter(
+          (change) => !this.#jobs.has(keyOf(change)),
+        );
+        if (changes.length === 0) break;
+        const change = skipQuietChanges(this.#plane, changes, this.#stop.signal);
+        if (change) void this.#write(change);
+        // Thousands of changes may come at once.
+        await wait(PAUSE_MS, undefined, { ref: false });
+      }
+    } catch (failure) {
+      console.error("[control-plane] The changes for moments could not be followed.", failure);
+    } finally {
+      this.#followed.delete(workspaceId);
     }
-    const lanes = (this.#lanes.get(workspaceId) ?? 1) - 1;
-    if (lanes === 0) this.#lanes.delete(workspaceId);
-    else this.#lanes.set(workspaceId, lanes);
+  }
+
+  #writing(workspaceId: string): number {
+    return [...this.#jobs.keys()].filter((key) => key.startsWith(`change:${workspaceId}:`)).length;
+  }
+
+  async #write(change: MomentChange): Promise<void> {
+    await this.#do({
+      ...change,
+      key: keyOf(change),
+      run: (caller) => publishChange(this.#plane, caller, change),
+      giveUp: () => settleChange(this.#plane, change),
+    });
+    await this.#followChanges(change.workspaceId);
   }
 
   async #do({ key, actorId, workspaceId, run, giveUp }: Job): Promise<void> {
