@@ -23,7 +23,8 @@ export interface PersonalWikiPageProps {
   readonly presentation: "workspace" | "document-window";
   /** Absent for a repository without an index, which the snapshot then holds whole. */
   readonly onQueryRepository?: QueryWiki | undefined;
-  readonly onSelectEntry: OnEntry;
+  /** Resolves once the note is selected, with false if another one was chosen meanwhile. */
+  readonly onSelectEntry: (repositoryId: string, entry: PersonalWikiEntry) => Promise<boolean>;
   readonly onOpenFile: OnEntry<Promise<void>>;
   readonly onOpenFileExternally: OnEntry<Promise<void>>;
   readonly onRevealEntry: OnEntry<Promise<void>>;

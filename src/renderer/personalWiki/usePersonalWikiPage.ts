@@ -31,6 +31,8 @@ export interface DesktopPersonalWikiPageProps {
   readonly onUnsavedChange?: PersonalWikiPageProps["onUnsavedChange"];
 }
 
+const aFrame = () => new Promise<undefined>((resolve) => setTimeout(resolve, 16));
+
 const externalMarkdownSourceId = (path: string) => /^\/wiki\/external\/([0-9a-f-]{36})$/i.exec(path)?.[1];
 
 function previewResult({ kind, bytes, content, mediaType, contentOnly }: PersonalWikiFilePreview) {
@@ -232,18 +234,25 @@ export function usePersonalWikiPage({
     if (isDenied) productToast.error(t("personalWiki.repositoryLocationDenied"));
   }, [isDenied, t]);
 
-  /** The selected file is then read, or shown in a preview. */
-  async function show(path: string): Promise<void> {
+  const latestShow = useRef(0);
+  /** The selected file is then read, or shown in a preview. False if another one was chosen meanwhile. */
+  async function show(path: string): Promise<boolean> {
+    const own = ++latestShow.current;
+    let read: PersonalWikiDocument | undefined;
     if (repositoryId !== undefined && path !== selectedPath && isMarkdownPath(path)) {
       const answer = controller.readRepositoryDocument(workspaceId, repositoryId, path);
-      // Whoever takes it hears of a failure.
-      answer.catch(() => undefined);
       readAhead.current = { key: readKey(path), answer };
+      // Most notes are there within a frame, and the page is then drawn once.
+      // Whoever takes the answer hears of a failure.
+      read = await Promise.race([answer.catch(() => undefined), aFrame()]);
+      if (own !== latestShow.current || !currentRepository(repositoryId)) return false;
     }
     setExternalDocument(undefined);
-    setDocument((open) => (open?.path === path ? open : undefined));
+    setDocument((open) => read ?? (open?.path === path ? open : undefined));
+    if (read) setSettledRead(readKey(path));
     setSelectedPath(path);
     if (sourceId !== undefined) await onNavigate("/wiki");
+    return true;
   }
 
   const actions: Omit<
@@ -253,9 +262,8 @@ export function usePersonalWikiPage({
     onQueryRepository: snapshot?.index
       ? (repository, query) => controller.queryRepository(workspaceId, repository, query)
       : undefined,
-    onSelectEntry(repository, entry) {
-      if (currentRepository(repository) && entry.kind === "MARKDOWN") void show(entry.path);
-    },
+    onSelectEntry: async (repository, entry) =>
+      currentRepository(repository) && entry.kind === "MARKDOWN" && show(entry.path),
     async onOpenFile(repository, entry) {
       if (!currentRepository(repository)) return;
       if (isWikiPreviewableFile(entry)) await show(entry.path);

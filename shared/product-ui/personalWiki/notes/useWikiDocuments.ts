@@ -103,8 +103,7 @@ export function useWikiDocuments(props: PersonalWikiPageProps, wiki: OpenWiki | 
     if (repositoryId === undefined) return;
     // What opens in another application leaves the page as it is; the selection tells.
     if (entry.kind === "MARKDOWN") {
-      record(entry.path, entry);
-      onSelectEntry(repositoryId, entry);
+      if (await onSelectEntry(repositoryId, entry)) record(entry.path, entry);
     } else await onOpenFile(repositoryId, entry);
   }
 
