@@ -13,6 +13,7 @@ const SAID = [
 /** As if the member had said these things to the companion. */
 export async function seedCompanionMemory(app: SignedInApplication): Promise<void> {
   const turns = SAID.map((text, index) => ({ sourceSequence: index + 1, text }));
-  const request = { operation: "learn", sourceSessionId: "session", turns } as const;
+  // Each message is learned from once, also in the member's next workspace.
+  const request = { operation: "learn", sourceSessionId: crypto.randomUUID(), turns } as const;
   await app.client.requestCompanionMemoryV1(app.workspace.id, request, app.accessToken());
 }
