@@ -7,7 +7,7 @@ import { dropPortraits } from "../files/pictures.ts";
 import { deleteWorkspace } from "../workspaces/workspaces.ts";
 import { requireSelf } from "./profile.ts";
 
-const { disableAccountV1, deleteAccountV1 } = accountOperations;
+const { disableAccountV1, deleteAccountV1, getAccountDeletionV1 } = accountOperations;
 
 interface Responsibility {
   readonly id: string;
@@ -38,7 +38,10 @@ function requireNoDependants(plane: ControlPlane, actorId: string): readonly str
 
 export const closing = controlPlaneModule({
   name: "closing accounts",
-  operations: { disableAccountV1, deleteAccountV1 },
+  operations: { disableAccountV1, deleteAccountV1, getAccountDeletionV1 },
+  migrations: {
+    "create-deleted-accounts": "CREATE TABLE deleted_accounts (id TEXT PRIMARY KEY) STRICT, WITHOUT ROWID",
+  },
   handlers: (plane) => ({
     disableAccountV1: (caller, tag, userId) =>
       plane.transaction(() => {
@@ -62,7 +65,12 @@ export const closing = controlPlaneModule({
         }
         dropPortraits(plane, userId);
         deleteAccount(plane, userId);
+        plane.sql.run`INSERT INTO deleted_accounts VALUES (${userId})`;
         return { id: userId };
       }),
+
+    getAccountDeletionV1: (_visitor, userId) => ({
+      deleted: plane.sql.get`SELECT 1 FROM deleted_accounts WHERE id = ${userId}` !== undefined,
+    }),
   }),
 });

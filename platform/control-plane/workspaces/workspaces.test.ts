@@ -57,6 +57,12 @@ test("the account's selection is written on what was seen of it, also after its 
     version: 4,
   });
 
+  const third = await client.createWorkspaceV1({ ...names, slug: "third" }, accessToken);
+  await client.deleteWorkspaceV1(`"${third.version}"`, third.id, accessToken);
+  expect(plane.sql.all`SELECT 1 FROM selections WHERE workspace_id = ${third.id}`).toEqual([]);
+  await select(second.id, 0);
+  expect((await client.listWorkspacesV1(accessToken)).current?.version).toBe(6);
+
   plane.sql.run`UPDATE workspaces SET disabled = 1 WHERE id = ${second.id}`;
   await expect(client.getWorkspaceV1(second.id, accessToken)).rejects.toMatchObject({
     code: "WORKSPACE_DISABLED",

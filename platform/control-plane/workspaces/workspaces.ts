@@ -56,6 +56,13 @@ const selectionMigration = `
     version INTEGER NOT NULL
   ) STRICT`;
 
+const deletedSelectionsMigration = `
+  CREATE TRIGGER selections_of_deleted_workspace AFTER DELETE ON workspaces
+  BEGIN
+    UPDATE selections SET workspace_id = '' WHERE workspace_id = old.id;
+  END;
+  UPDATE selections SET workspace_id = '' WHERE workspace_id NOT IN (SELECT id FROM workspaces)`;
+
 const readWorkspace = ({ sql }: ControlPlane, workspaceId: string) =>
   withAvatar<WorkspaceRecord>(sql.get`SELECT workspaces.id, workspaces.tenant_id AS tenantId, name, slug,
       work_item_prefix AS workItemPrefix, description, agent_context AS agentContext, workspaces.version,
@@ -108,6 +115,7 @@ export const workspaces = controlPlaneModule({
     "create-selections": selectionMigration,
     "create-owners-view": ownersMigration,
     "create-deleted-workspaces": deletedWorkspacesMigration,
+    "clear-deleted-selections": deletedSelectionsMigration,
   },
   audits: {
     updateWorkspaceV1: { action: "workspace.updated", targetType: "workspace", target: "workspaceId" },

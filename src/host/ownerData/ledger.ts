@@ -77,6 +77,17 @@ export class OwnerLedger {
     });
   }
 
+  /** Those that aren't signed in: nothing else tells this computer what became of them. */
+  absentAccounts(signedIn: string | undefined): Promise<readonly string[]> {
+    return this.#inTurn(async () => {
+      const absent = (await this.#read()).filter(
+        ({ controlPlane, actorId, state }) =>
+          controlPlane === this.#controlPlane && actorId !== signedIn && state !== "account-deleted",
+      );
+      return [...new Set(absent.map(({ actorId }) => actorId))];
+    });
+  }
+
   markDeleted(identity: DeletedIdentity): Promise<void> {
     return this.#change((owner) => {
       if (owner.controlPlane !== this.#controlPlane) return owner;

@@ -102,6 +102,25 @@ test("what the workspaces of an account share goes with it, also after the last 
   expect(await left()).toEqual(new Set());
 });
 
+test("an account that is deleted elsewhere takes along what a signed-out desktop kept of it", async () => {
+  const { network, service, signIn, signedIn, share, work, run, left } = await computer();
+  await work("only");
+  await share();
+  await run();
+  await service.logout();
+  const other = await signedIn("ann@example.com");
+  await run();
+  expect((await left()).size).toBe(2);
+  await other.deleteAccount();
+  network.isDown = true;
+  const { follow } = await run();
+  expect((await left()).size).toBe(2);
+  network.isDown = false;
+  await service.saveSession(signIn("ben@example.com"));
+  await follow(await service.status());
+  expect(await left()).toEqual(new Set());
+});
+
 test("a removal that was cut off is finished by a later start", async () => {
   const { service, work, run, left } = await computer();
   const id = await work("gone");

@@ -36,22 +36,33 @@ export const ownerDataRemoval: StartStep = {
       return !isSettled;
     }
 
-    async function wasDeleted(workspaceId: string): Promise<boolean> {
+    /** Without an answer, the next change of the state asks again. */
+    async function wasDeleted(id: string, ask: () => Promise<boolean>): Promise<boolean> {
       try {
-        await service.readWithAccessToken((token) => client.getWorkspaceV1(workspaceId, token));
+        return await ask();
       } catch (failure) {
-        // Without an answer, the next change of the state asks again.
-        if (failureField(failure, "status") === undefined) settled.delete(workspaceId);
+        if (failureField(failure, "status") === undefined) settled.delete(id);
         return isRefusedAsDeleted(failure);
       }
+    }
+
+    async function isWorkspaceDeleted(workspaceId: string): Promise<boolean> {
+      await service.readWithAccessToken((token) => client.getWorkspaceV1(workspaceId, token));
       return false;
     }
+
+    const isAccountDeleted = async (actorId: string): Promise<boolean> =>
+      (await client.getAccountDeletionV1(actorId)).deleted === true;
 
     async function follow(state: DesktopAuthState): Promise<void> {
       const ledger = await ledgerFile.load();
       const missing = state.authenticated ? await ledger.remember(state) : [];
       for (const workspaceId of missing.filter(isNew))
-        if (await wasDeleted(workspaceId)) await ledger.markDeleted({ workspaceId });
+        if (await wasDeleted(workspaceId, () => isWorkspaceDeleted(workspaceId)))
+          await ledger.markDeleted({ workspaceId });
+      const signedIn = state.authenticated ? state.actorId : undefined;
+      for (const actorId of (await ledger.absentAccounts(signedIn)).filter(isNew))
+        if (await wasDeleted(actorId, () => isAccountDeleted(actorId))) await ledger.markDeleted({ actorId });
       for (const owner of await ledger.deleted())
         if (!host.quitRequested && isNew(JSON.stringify(owner))) await remove(owner);
     }

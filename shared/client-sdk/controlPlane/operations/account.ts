@@ -91,6 +91,10 @@ export const accountOperations = {
     id: string;
   }>(),
   deleteAccountV1: operation("DELETE /v1/users/{userId}", entityTag, "userId").returns<{ id: string }>(),
+  /** For a desktop that is signed out of the account, and still keeps its files. */
+  getAccountDeletionV1: operation("GET /v1/users/{userId}/deletion", "userId")
+    .returns<{ readonly deleted: boolean }>()
+    .public(),
 
   getWorkspaceProfileV1: operation(
     "GET /v1/workspaces/{workspaceId}/profile",
