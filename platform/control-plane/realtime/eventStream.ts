@@ -89,7 +89,8 @@ export class EventStream {
     }, REALTIME_HEARTBEAT_MS).unref();
     signal.addEventListener("abort", wake);
     try {
-      await write({ type: "ready", connectionId: newId(), cursor: this.#cursor });
+      const heartbeatMs = REALTIME_HEARTBEAT_MS;
+      await write({ type: "ready", connectionId: newId(), cursor: this.#cursor, heartbeatMs });
       while (!signal.aborted && sink.isOpen()) {
         const frame = this.#nextFrame();
         await (frame ? write(frame) : new Promise<void>((resolve) => (this.#wake = resolve)));

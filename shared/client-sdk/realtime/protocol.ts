@@ -11,7 +11,10 @@ import { REALTIME_SCOPE_TYPES } from "./scopes.ts";
 export const REALTIME_PROTOCOL_VERSION = "2.0.0";
 export const REALTIME_WEBSOCKET_PATH = "/v1/realtime/ws";
 export const REALTIME_STREAM_PATH = "/v1/realtime/stream";
-export const REALTIME_HEARTBEAT_MS = 20_000;
+/** A network that swallows everything shows only by the heartbeats that stay away. */
+export const REALTIME_HEARTBEAT_MS = 5000;
+/** That of a server which doesn't say. */
+export const DEFAULT_HEARTBEAT_MS = 20_000;
 const MAX_SCOPES = 1000;
 
 export const realtimeCursorRejectionHeader = "X-Corvane-Realtime-Cursor-Rejection";
@@ -42,7 +45,12 @@ export const subscribeFrameSchema = z.lazy(() => z.object({ type: z.literal("sub
 
 export const serverFrameSchema = z.lazy(() =>
   z.discriminatedUnion("type", [
-    z.object({ type: z.literal("ready"), connectionId: z.uuid(), cursor }),
+    z.object({
+      type: z.literal("ready"),
+      connectionId: z.uuid(),
+      cursor,
+      heartbeatMs: z.optional(z.number().check(z.minimum(1000))),
+    }),
     z.object({ type: z.literal("subscribed"), scope }),
     z.object({ type: z.literal("rejected"), scope, code: z.string() }),
     // Numbered from 1 on each connection. The cursor also passes others' events. Empty as a heartbeat.

@@ -43,7 +43,7 @@ async function startHub() {
   hub.start();
   await vi.advanceTimersByTimeAsync(0);
   sockets[0]?.onopen?.();
-  receive({ type: "ready", connectionId: testId(3), cursor: "5" });
+  receive({ type: "ready", connectionId: testId(3), cursor: "5", heartbeatMs: 5000 });
   return { hub, sockets, log, receive };
 }
 
@@ -74,7 +74,7 @@ test("malformed, foreign and repeated events are dropped, and each loss is repor
 test("a silent connection is replaced by one that resumes from the last cursor", async () => {
   const { hub, sockets, receive } = await startHub();
   receive({ type: "events", events: [], cursor: "8" });
-  await vi.advanceTimersByTimeAsync(51_000);
+  await vi.advanceTimersByTimeAsync(13_000);
   expect(hub.state).toMatchObject({ kind: "reconnecting", diagnostic: { stage: "heartbeat" } });
   sockets[1]?.onopen?.();
   expect(JSON.parse(sockets[1]?.sent[0] ?? "")).toMatchObject({ cursor: "8" });

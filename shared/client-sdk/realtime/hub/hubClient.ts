@@ -3,8 +3,8 @@ import type { RealtimeTicket } from "../../controlPlane/operations/realtime.ts";
 import { tryParse } from "../../validation/parse.ts";
 import { parseJson } from "../../validation/values.ts";
 import {
+  DEFAULT_HEARTBEAT_MS,
   parseRealtimeCursorRejectionCode,
-  REALTIME_HEARTBEAT_MS,
   REALTIME_PROTOCOL_VERSION,
   serverFrameSchema,
   type OpenRequest,
@@ -29,7 +29,7 @@ import {
 } from "./transports.ts";
 
 const CONNECT_TIMEOUT_MS = 10_000;
-const SILENCE_TIMEOUT_MS = 2.5 * REALTIME_HEARTBEAT_MS;
+const MISSED_HEARTBEATS = 2.5;
 const SOCKET_FAILURES_BEFORE_FALLBACK = 2;
 const ATTEMPTS_BEFORE_DEGRADED = 5;
 const SOCKET_PROBE_INTERVAL_MS = 60_000;
@@ -67,6 +67,7 @@ interface Connection {
   readonly signal: AbortSignal;
   stage: RealtimeStage;
   nextSequence: number;
+  heartbeatMs: number;
   watchdog?: ReturnType<typeof setTimeout>;
   /** Set once the scopes have been sent; adds a later one. */
   addScope?: (scope: RealtimeScope) => void;
@@ -146,6 +147,7 @@ export class RealtimeWebSocketHubClient {
         signal: controller.signal,
         stage: stream ? "sse_connect" : "ticket",
         nextSequence: 1,
+        heartbeatMs: DEFAULT_HEARTBEAT_MS,
       };
       const abort = () => controller.abort();
       signal.addEventListener("abort", abort);
@@ -260,7 +262,8 @@ export class RealtimeWebSocketHubClient {
       const diagnostic = { code: "REALTIME_FRAME_INVALID", stage: "frame_decode", transport } as const;
       return controller.abort(new RealtimeFailureError(diagnostic));
     }
-    this.#watch(connection, SILENCE_TIMEOUT_MS);
+    if (frame.type === "ready") connection.heartbeatMs = frame.heartbeatMs ?? DEFAULT_HEARTBEAT_MS;
+    this.#watch(connection, MISSED_HEARTBEATS * connection.heartbeatMs);
     if (frame.type === "events") this.#receiveEvents(connection, frame.events, frame.cursor);
     else if (frame.type === "ready") this.#becomeLive(connection, frame);
     else if (frame.type === "subscribed") this.#scopes.acknowledge(frame.scope);
