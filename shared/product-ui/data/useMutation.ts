@@ -1,3 +1,4 @@
+import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import { useCallback, useLayoutEffect, useRef, useState } from "react";
 import { productToast } from "../components/feedback/ProductToaster.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
@@ -59,6 +60,7 @@ export function useMutation<Input = void, Result = unknown>(
       publish();
       setFailure(undefined);
       let isPostponed = false;
+      let isOffline = false;
       try {
         const result = await perform(input);
         isPostponed = options.isPostponed?.(result) === true;
@@ -67,13 +69,18 @@ export function useMutation<Input = void, Result = unknown>(
         options.onSuccess?.(result, input);
         return true;
       } catch (error) {
+        isOffline = isNetworkConnectionFailure(error);
         if (!active.has(call)) return false;
         setFailure({ error, input });
         if (!options.inlineError) productToast.error(errorMessage(error, options.errors, t));
         options.onError?.(error, input);
         return false;
       } finally {
-        if (options.invalidates && !isPostponed) await invalidate(...options.invalidates);
+        if (options.invalidates && !isPostponed) {
+          const reloaded = invalidate(...options.invalidates);
+          // A reload would have the member wait as long again.
+          if (!isOffline) await reloaded;
+        }
         active.delete(call);
         publish();
       }
