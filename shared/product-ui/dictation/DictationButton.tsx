@@ -1,7 +1,7 @@
 import Check from "lucide-react/icons/check";
 import Mic from "lucide-react/icons/mic";
 import X from "lucide-react/icons/x";
-import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useImperativeHandle, useRef, useState, type Ref } from "react";
 import { IconButton } from "../components/buttons/IconButton.tsx";
 import { productToast } from "../components/feedback/ProductToaster.tsx";
 import { Popover, PopoverAnchor, PopoverContent } from "../components/overlays/Popover.tsx";
@@ -12,7 +12,19 @@ import { dictationErrorMessageKey } from "./errors.ts";
 const METER_BARS = 24;
 const SILENCE = Array.from({ length: METER_BARS }, () => 0);
 
+export interface DictationHandle {
+  /** Before a message is sent: what is still being said belongs to it. Resolves to whether nothing is missing. */
+  finish(): Promise<boolean>;
+}
+
+interface Attempt {
+  recording?: DictationRecording;
+  text: string;
+  finishing?: Promise<boolean>;
+}
+
 interface DictationButtonProps {
+  readonly ref?: Ref<DictationHandle>;
   readonly controller: DictationController;
   /** May come once the button has gone, for what was said before. */
   readonly onText: (text: string) => void;
@@ -20,12 +32,12 @@ interface DictationButtonProps {
 }
 
 /** Records until it is pressed again, or until its page is left. */
-export function DictationButton({ controller, onText, onConfigureModels }: DictationButtonProps) {
+export function DictationButton({ ref, controller, onText, onConfigureModels }: DictationButtonProps) {
   const t = useTranslate();
   const [phase, setPhase] = useState<"idle" | "starting" | "listening" | "transcribing">("idle");
   const [partial, setPartial] = useState("");
   const [levels, setLevels] = useState(SILENCE);
-  const attempt = useRef<{ recording?: DictationRecording; text: string }>(undefined);
+  const attempt = useRef<Attempt>(undefined);
   const anchor = useRef<HTMLDivElement>(null);
 
   function cancel() {
@@ -47,7 +59,7 @@ export function DictationButton({ controller, onText, onConfigureModels }: Dicta
   }
 
   async function start() {
-    const own: NonNullable<typeof attempt.current> = (attempt.current = { text: "" });
+    const own: Attempt = (attempt.current = { text: "" });
     setPhase("starting");
     setPartial("");
     setLevels(SILENCE);
@@ -64,20 +76,28 @@ export function DictationButton({ controller, onText, onConfigureModels }: Dicta
     }
   }
 
-  async function finish({ isLeaving = false } = {}) {
-    const own = attempt.current;
-    if (!own?.recording) return cancel();
+  async function transcribe(own: Attempt, recording: DictationRecording, mayBeEmpty: boolean) {
     setPhase("transcribing");
     try {
-      const text = (await own.recording.stop()).trim();
-      if (attempt.current !== own) return;
+      const text = (await recording.stop()).trim();
+      if (attempt.current !== own) return false;
       cancel();
       if (text) onText(text);
-      else if (!isLeaving) productToast.info(t("desktop.workbench.dictation.noSpeech"));
+      else if (!mayBeEmpty) productToast.info(t("desktop.workbench.dictation.noSpeech"));
+      return true;
     } catch (error) {
       if (attempt.current === own) fail(error);
+      return false;
     }
   }
+
+  async function finish(mayBeEmpty = true): Promise<boolean> {
+    const own = attempt.current;
+    if (own?.recording) return (own.finishing ??= transcribe(own, own.recording, mayBeEmpty));
+    cancel();
+    return true;
+  }
+  useImperativeHandle(ref, () => ({ finish }));
 
   /** Whoever no longer waits for the rest still wants what is there. */
   function close() {
@@ -86,7 +106,7 @@ export function DictationButton({ controller, onText, onConfigureModels }: Dicta
   }
 
   const isRecording = phase === "listening" || phase === "transcribing";
-  const leave = useEffectEvent(() => void finish({ isLeaving: true }));
+  const leave = useEffectEvent(() => void finish());
   useEffect(() => () => leave(), []);
   // A page that is left may only be hidden, and its microphone would go on listening.
   useEffect(() => {
@@ -105,7 +125,7 @@ export function DictationButton({ controller, onText, onConfigureModels }: Dicta
           tone={isRecording ? "primary" : "ghost"}
           label={t(`desktop.workbench.dictation.${isRecording ? "finish" : "start"}`)}
           busy={phase === "starting" || phase === "transcribing"}
-          onClick={() => void (isRecording ? finish() : start())}
+          onClick={() => void (isRecording ? finish(false) : start())}
         />
       </PopoverAnchor>
       <PopoverContent

@@ -50,8 +50,19 @@ test("every sample is sent once and in order, and silence alone is not sent", as
   await vi.waitFor(() => expect(close).toHaveBeenCalledOnce());
 });
 
+test("what was said while the connection was lost is recognised on the next one", async () => {
+  const heard: string[] = [];
+  const { recording, speak, onError } = await start(async ({ audioBase64 }) => {
+    if (heard.push(`${atob(audioBase64).length / 2048}`) === 2) throw new Error("SPEECH_STREAM_TIMEOUT");
+    return { text: heard.length > 2 ? heard.slice(2).join(" ") : "first" };
+  });
+  speak(0.5, 16);
+  expect(await recording.stop()).toBe("first 7 2");
+  expect(onError).not.toHaveBeenCalled();
+});
+
 test("a failed chunk is reported once and releases the microphone", async () => {
-  const { speak, release, onError } = await start(() => Promise.reject(new Error("SPEECH_STREAM_CLOSED")));
+  const { speak, release, onError } = await start(() => Promise.reject(new Error("MODEL_USAGE_DENIED")));
   speak(0.5, 21);
   await vi.waitFor(() => expect(release).toHaveBeenCalled());
   expect(onError).toHaveBeenCalledOnce();

@@ -1,4 +1,7 @@
+import { wait } from "@corvane/client-sdk/async/retry.ts";
+import { isNetworkConnectionFailure } from "@corvane/client-sdk/controlPlane/failure.ts";
 import type { SpeechChunk, SpeechOpening } from "@corvane/client-sdk/controlPlane/operations/media.ts";
+import { failureText } from "@corvane/client-sdk/errors/failures.ts";
 import type { SpeechMode } from "@corvane/client-sdk/modelProviders/speechSettings.ts";
 import {
   canCaptureMicrophone,
@@ -49,6 +52,16 @@ export interface DictationController extends Pick<DictationPorts, "availability"
 
 const CHUNK_SAMPLES = { STREAMING: SAMPLE_RATE * 0.4, BATCH: SAMPLE_RATE * 5 };
 
+const RECONNECT_DELAYS_MS = [0, 1000, 2000, 4000, 8000];
+
+const isConnectionLost = (error: unknown) =>
+  isNetworkConnectionFailure(error) || /SPEECH_STREAM_(?:CLOSED|TIMEOUT)/.test(failureText(error));
+
+const ENDS_WITHOUT_SPACE = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}。，！？、]$/u;
+
+const joined = (earlier: string, text: string) =>
+  earlier && text ? earlier + (ENDS_WITHOUT_SPACE.test(earlier) ? "" : " ") + text : earlier || text;
+
 const toBase64 = (frames: readonly Int16Array[]) =>
   btoa(frames.map(({ buffer }) => String.fromCharCode(...new Uint8Array(buffer))).join(""));
 
@@ -57,23 +70,49 @@ async function record(
   { mode, language = "" }: Availability,
   listener: DictationListener,
 ): Promise<DictationRecording> {
-  const opening = { sessionId: crypto.randomUUID(), sampleRate: SAMPLE_RATE, language };
   const frames: Int16Array[] = [];
   let stream: Promise<SpeechStream> | undefined;
   let sending: Promise<string> = Promise.resolve("");
+  /** Recognised on connections that were lost. */
+  let earlier = "";
+  let textSoFar = "";
   let heard = false;
   let ended = false;
 
-  const openStream = async (): Promise<SpeechStream> =>
-    (mode === "STREAMING" && (await ports.openStream?.(opening))) || {
-      transcribe: (chunk) => ports.transcribe({ ...opening, ...chunk }),
-    };
+  async function openStream(): Promise<SpeechStream> {
+    const opening = { sessionId: crypto.randomUUID(), sampleRate: SAMPLE_RATE, language };
+    return (
+      (mode === "STREAMING" && (await ports.openStream?.(opening))) || {
+        transcribe: (chunk) => ports.transcribe({ ...opening, ...chunk }),
+      }
+    );
+  }
+  function closeStream() {
+    stream?.then(({ close }) => close?.()).catch(() => undefined);
+    stream = undefined;
+  }
+  /** When the connection is lost, another one goes on with the chunk that has no answer. */
+  async function transcribe(chunk: SpeechChunk): Promise<string> {
+    for (let attempt = 0; ; attempt += 1) {
+      try {
+        const { text } = await (await (stream ??= openStream())).transcribe(chunk);
+        return (textSoFar = joined(earlier, text));
+      } catch (error) {
+        const delay = RECONNECT_DELAYS_MS[attempt];
+        if (ended || delay === undefined || !isConnectionLost(error)) throw error;
+        closeStream();
+        earlier = textSoFar;
+        await wait(delay, undefined);
+        if (ended) return "";
+      }
+    }
+  }
   /** Chunks go one after another, and a failure fails all later ones. */
   function send(final: boolean): Promise<string> {
     const audioBase64 = toBase64(frames.splice(0));
     return (sending = sending.then(async () => {
       if (ended) return "";
-      const { text } = await (await (stream ??= openStream())).transcribe({ audioBase64, final });
+      const text = await transcribe({ audioBase64, final });
       if (!ended) listener.onText(text);
       return text;
     }));
@@ -82,7 +121,7 @@ async function record(
     if (ended) return;
     ended = true;
     release();
-    stream?.then(({ close }) => close?.()).catch(() => undefined);
+    closeStream();
   }
   function fail(error: unknown) {
     if (ended) return;

@@ -119,6 +119,19 @@ test("a recording can be transcribed before it is sent, and the agent gets that 
   expect(run.mock.calls[0]![0].speechFileReferences).toEqual([{ attachmentId: recording.id, jobId: "job" }]);
 });
 
+test("what is still being said when a message is sent belongs to it", async () => {
+  const dictation = {
+    availability: async () => ({ available: true, mode: "STREAMING" as const }),
+    start: async () => ({ stop: async () => "by region", cancel() {} }),
+  };
+  const { run } = await setUp([], {}, { dictation });
+  await paste("Sum it up ");
+  await user.click(screen.getByRole("button", { name: "Dictate" }));
+  await submit("");
+  await waitFor(() => expect(run).toHaveBeenCalledOnce());
+  expect(run.mock.lastCall?.[0].prompt).toBe("Sum it up by region");
+});
+
 test("a failed send gives back the draft, its files and what was typed meanwhile", async () => {
   const { run } = await setUp([], { stageAttachments: async () => [attachment] });
   const failing = Promise.withResolvers<never>();

@@ -1,7 +1,7 @@
 import type { Meeting, MeetingQuestion } from "@corvane/client-sdk/meetings/records.ts";
 import ArrowUp from "lucide-react/icons/arrow-up";
 import BookOpen from "lucide-react/icons/book-open";
-import { useState } from "react";
+import { useRef, useState } from "react";
 import * as z from "zod/mini";
 import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
@@ -14,7 +14,7 @@ import { clockTime } from "../../components/media/clockTime.ts";
 import { Markdown } from "../../components/text/Markdown.tsx";
 import { readDraft, useDraft, writeDraft } from "../../data/drafts.ts";
 import { useMutation } from "../../data/useMutation.ts";
-import { DictationButton } from "../../dictation/DictationButton.tsx";
+import { DictationButton, type DictationHandle } from "../../dictation/DictationButton.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { useMeetings } from "../context.ts";
 import { MEETINGS, meetingChangeErrorText, meetingErrorText, useQuestions } from "../queries.ts";
@@ -134,11 +134,16 @@ export function QuestionPanel({ meeting, open, onPlay, onClose }: QuestionPanelP
       invalidates: [[MEETINGS, "questions", meeting.id]],
       onSuccess(_asked, question) {
         setSent(undefined);
-        if (text.trim() === question) setText("");
+        if (readDraft(draftKey, draftSchema)?.text.trim() === question) setText("");
       },
     },
   );
-  const submit = () => text.trim() !== "" && ask.mutate(text.trim());
+  const speech = useRef<DictationHandle>(null);
+  async function submit() {
+    if (speech.current && !(await speech.current.finish())) return;
+    const question = readDraft(draftKey, draftSchema)?.text.trim();
+    if (question) ask.mutate(question);
+  }
   const cannotAnswer = meeting.missing.includes("model");
 
   return (
@@ -169,10 +174,11 @@ export function QuestionPanel({ meeting, open, onPlay, onClose }: QuestionPanelP
           value={text}
           disabled={cannotAnswer}
           onValueChange={setText}
-          onEnter={submit}
+          onEnter={() => void submit()}
         />
         {dictation && (
           <DictationButton
+            ref={speech}
             controller={dictation}
             onText={(heard) => {
               const typed = readDraft(draftKey, draftSchema)?.text;
@@ -186,7 +192,7 @@ export function QuestionPanel({ meeting, open, onPlay, onClose }: QuestionPanelP
           label={t("meetingClient.question.send")}
           busy={ask.isPending}
           disabled={text.trim() === "" || cannotAnswer}
-          onClick={submit}
+          onClick={() => void submit()}
         />
       </div>
     </Panel>

@@ -19,7 +19,7 @@ import {
 import { Tooltip } from "../../components/overlays/Tooltip.tsx";
 import { MessageEditor, type MessageEditorHandle } from "../../composer/MessageEditor.tsx";
 import type { CommandMenu } from "../../composer/suggestions.ts";
-import { DictationButton } from "../../dictation/DictationButton.tsx";
+import { DictationButton, type DictationHandle } from "../../dictation/DictationButton.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import type { ResourceProps } from "../../preview/types.ts";
 import { useDocumentTabVisible } from "../../shell/tabs/documentTab.ts";
@@ -89,6 +89,7 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
   const { screen, props } = useScreen();
   const { actions, dictation, composerAutoFocus = true, compact = false } = props;
   const editor = useRef<MessageEditorHandle>(null);
+  const speech = useRef<DictationHandle>(null);
   const key = useScreenState(draftKeyOf);
   const { text, attachments, meetingId, editorId } = useDraft(key, (draft) => draft);
   const Recording = actions.meetingRecording?.Indicator;
@@ -125,9 +126,11 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
           ? "placeholder"
           : "followUp";
   const hasPlaceMenus = isNew && props.layout !== "conversation";
-  function submit() {
+  async function submit() {
     editor.current?.focus();
-    void submitDraft(screen, answerOverrides(screen, question), question !== undefined);
+    if (speech.current && !(await speech.current.finish())) return;
+    if (draftKeyOf(screen.state) !== key) return;
+    await submitDraft(screen, answerOverrides(screen, question), question !== undefined);
   }
   /** Another conversation may have been opened since it was said. */
   function insertSpoken(spoken: string) {
@@ -175,7 +178,7 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
           sendBehavior={props.sendBehavior}
           roster={props.roster}
           commandMenu={commandMenu}
-          onSubmit={submit}
+          onSubmit={() => void submit()}
           onPasteFiles={actions.stageAttachments && ((files) => void attachFiles(screen, files))}
           onKeyDown={(event) => {
             if (event.key !== "Tab" || event.shiftKey || !suggestion) return;
@@ -197,6 +200,7 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
           {dictation && (
             <DictationButton
               key={`${key}:${editorId}`}
+              ref={speech}
               controller={dictation}
               onText={insertSpoken}
               onConfigureModels={props.onConfigureModels}
@@ -219,7 +223,7 @@ export function Composer({ commandMenu, question, resources }: ComposerProps) {
               label={t(`desktop.workbench.composer.${running ? "queue" : "send"}`)}
               disabled={isEmpty || attaching}
               className="ml-1 rounded-full"
-              onClick={submit}
+              onClick={() => void submit()}
             />
           )}
         </div>
