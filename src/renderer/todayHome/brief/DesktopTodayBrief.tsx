@@ -1,9 +1,10 @@
 import { OFFLINE_ASSISTANT_MODEL } from "@corvane/client-sdk/modelProviders/options.ts";
 import { todaySignalEvent } from "@corvane/client-sdk/todayHome/signals.ts";
 import { useCompanionMemoryBackground } from "@corvane/product-ui/digitalCompanion/memory/useCompanionMemoryBackground.ts";
+import { subscribeProductModelConfigurationChange } from "@corvane/product-ui/models/configurationChanges.ts";
 import { createTodayBriefArchive } from "@corvane/product-ui/todayHome/brief/engine/archive.ts";
 import { useEffect } from "react";
-import { useWorkspaceBridge } from "../../data/pageContext.ts";
+import { useWorkspace, useWorkspaceBridge } from "../../data/pageContext.ts";
 import { useCompanionMemorySource } from "../../digitalCompanion/useCompanionMemorySource.ts";
 import { useModelOptions } from "../../workbench/useModelOptions.ts";
 import { useOfferTodayBriefGeneration, useTodayBriefGeneration } from "./generationContext.tsx";
@@ -52,5 +53,10 @@ export function DesktopTodayBrief() {
 
   const hasModel = useModelOptions(true).some(({ model }) => model !== OFFLINE_ASSISTANT_MODEL);
   useEffect(() => archive?.setHasModel(hasModel), [archive, hasModel]);
+  const { slug } = useWorkspace();
+  useEffect(
+    () => archive && subscribeProductModelConfigurationChange(slug, archive.modelsChanged),
+    [archive, slug],
+  );
   return null;
 }

@@ -200,14 +200,18 @@ test.each([-60, 60])("a clock that is %i minutes off neither hurries nor forgets
   expect(length).toBeLessThan(35);
 });
 
-test("a key that the model's provider refuses is no passing failure", async () => {
+test("a refused key is no passing failure, and another model is tried at once", async () => {
   vi.setSystemTime("2026-05-04T09:00:00Z");
   const fake = fakeSource();
   const sourceCode = "MODEL_PROVIDER_AUTHENTICATION_FAILED";
-  fake.source.composeHarness.mockRejectedValueOnce(new TodayBriefFailure("UNKNOWN", "facts", { sourceCode }));
+  fake.source.composeHarness
+    .mockRejectedValueOnce(new TodayBriefFailure("UNKNOWN", "facts", { sourceCode }))
+    .mockRejectedValueOnce(new TodayBriefFailure("UPSTREAM_5XX", "facts"));
   const { archive, reached } = await open(fake);
   await reached("failed");
-  archive.resume();
+  archive.modelsChanged();
+  await reached("waiting");
+  archive.modelsChanged();
   await reached(undefined);
   expect(archive.state().editions).toHaveLength(1);
 });

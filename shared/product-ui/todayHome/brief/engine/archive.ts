@@ -55,6 +55,8 @@ export interface TodayBriefArchive {
   readonly wake: () => void;
   /** A brief can't be written without a model. */
   readonly setHasModel: (hasModel: boolean) => void;
+  /** What has failed, or waits for a model that did, may succeed with the one that is chosen now. */
+  readonly modelsChanged: () => void;
   /** Goes on with an edition that was stopped or has failed. */
   readonly resume: () => void;
   readonly stop: () => void;
@@ -287,6 +289,13 @@ export function createTodayBriefArchive(
     if (!run && work) void write(work.edition, "resume");
   }
 
+  function modelsChanged(): void {
+    restsUntil = 0;
+    failures = 0;
+    if (hasModel && state.work?.status === "failed") resume();
+    else evaluate();
+  }
+
   return {
     state: () => state,
     subscribe(listener) {
@@ -306,9 +315,10 @@ export function createTodayBriefArchive(
     setHasModel(next) {
       const isNew = next && !hasModel;
       hasModel = next;
-      if (isNew && state.work?.status === "failed") resume();
+      if (isNew) modelsChanged();
       else evaluate();
     },
+    modelsChanged,
     resume,
     stop() {
       const { work } = state;
