@@ -6,6 +6,8 @@ export type GuardrailMode = (typeof GUARDRAIL_MODES)[number];
 export const DEFAULT_EFFECTS = ["DENY", "ALLOW"] as const;
 
 export const MAX_RULES = 100;
+/** In each list of a rule's settings, such as its hosts. */
+export const MAX_SETTING_ENTRIES = 50;
 /** A control plane has older versions too, but lists only the newest. */
 export const MAX_LISTED_POLICIES = 20;
 
@@ -68,7 +70,7 @@ export const isGuardrailSettings = (value: unknown): value is GuardrailSettings 
       /^[a-z][a-zA-Z0-9]{0,63}$/.test(key) &&
       (isBoolean(each) ||
         (isString(each) && each.length <= 96) ||
-        (Array.isArray(each) && each.length <= 50 && each.every(isSettingsText))),
+        (Array.isArray(each) && each.length <= MAX_SETTING_ENTRIES && each.every(isSettingsText))),
   );
 
 export interface GuardrailRule {

@@ -214,6 +214,12 @@ export const guardrailsMessages = defineMessages({
     "「{host}」はホスト名ではありません。example.com のような名前だけを入力してください。",
     "“{host}”은(는) 호스트 이름이 아닙니다. example.com 같은 이름만 입력하세요.",
   ],
+  "guardrails.hostsTooMany": [
+    "一条规则最多可列出 {count} 个主机名。其余的请放入另一条规则。",
+    "A rule names at most {count} hosts. Put the others into another rule.",
+    "1 つのルールに指定できるホスト名は {count} 個までです。残りは別のルールに入れてください。",
+    "규칙 하나에는 호스트 이름을 최대 {count}개까지 넣을 수 있습니다. 나머지는 다른 규칙에 넣으세요.",
+  ],
   "guardrails.read.scope": ["文件范围", "Which files", "ファイルの範囲", "파일 범위"],
   "guardrails.read.scopeDescription": [
     "规则只适用于所选类型；不选则适用于全部。",

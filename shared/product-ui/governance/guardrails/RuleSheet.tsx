@@ -2,6 +2,7 @@ import {
   ALL_RESOURCES,
   GUARDED_CAPABILITIES,
   isGuardrailHostEntry,
+  MAX_SETTING_ENTRIES,
   type GuardedCapability,
   type GuardrailRule,
 } from "@corvane/client-sdk/governance/guardrails.ts";
@@ -90,7 +91,13 @@ export function RuleSheet({
   const isStep = capability === "agent.step";
   const hostList = hosts.split(/[\s,]+/).filter(Boolean);
   const wrongHost = isStep ? hostList.find((host) => !isGuardrailHostEntry(host)) : undefined;
-  const canApply = rule.name.trim() !== "" && rule.resourceId.trim() !== "" && wrongHost === undefined;
+  const hostError =
+    wrongHost !== undefined
+      ? t("guardrails.hostInvalid", { host: wrongHost })
+      : isStep && hostList.length > MAX_SETTING_ENTRIES
+        ? t("guardrails.hostsTooMany", { count: MAX_SETTING_ENTRIES })
+        : undefined;
+  const canApply = rule.name.trim() !== "" && rule.resourceId.trim() !== "" && hostError === undefined;
   const settingsProps = {
     settings,
     disabled: readOnly,
@@ -194,7 +201,7 @@ export function RuleSheet({
           <Field
             label={t("guardrails.hosts")}
             description={t("guardrails.hostsDescription")}
-            error={wrongHost === undefined ? undefined : t("guardrails.hostInvalid", { host: wrongHost })}
+            error={hostError}
           >
             <Input placeholder="example.com" value={hosts} onValueChange={setHosts} />
           </Field>
