@@ -41,6 +41,13 @@ const UNUSED_FEATURES = [
   "WebUIOmniboxPopup",
 ];
 
+const NEEDED_FEATURES = [
+  // By default each of its processes wakes every few seconds to hand back free memory.
+  "PartitionAllocMemoryReclaimer:interval/60s",
+  // Date and time fields are written as in the page's language, which needn't be the system's.
+  "LangAttributeAwareFormControlUI",
+];
+
 /** One run of the installed browser, from its first window to its end. */
 export class Browser {
   readonly connection: DevToolsConnection;
@@ -70,8 +77,7 @@ export class Browser {
         "--disable-component-update",
         "--disable-sync",
         `--disable-features=${UNUSED_FEATURES.join(",")}`,
-        // By default each of its processes wakes every few seconds to hand back free memory.
-        "--enable-features=PartitionAllocMemoryReclaimer:interval/60s",
+        `--enable-features=${NEEDED_FEATURES.join(",")}`,
         // Its profile holds nothing that justifies a keyring prompt.
         "--password-store=basic",
         "--use-mock-keychain",

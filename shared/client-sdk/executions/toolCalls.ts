@@ -35,13 +35,19 @@ const rowOf = (tool = "") => KINDS.find(([pattern]) => pattern.test(tool));
 export const executionToolKind = (tool: string | undefined): ExecutionToolKind =>
   rowOf(tool)?.[1] ?? "GENERIC";
 
-export const toToolCall = ({ seq, tool = "", content }: ExecutionMessage): ToolCallHeader => ({
-  id: String(seq),
-  name: tool,
-  title: tool,
-  kind: rowOf(tool)?.[2] ?? "other",
-  input: parseJson(content),
-});
+/** In place of the name, when the agent has called a tool that doesn't exist. */
+const NO_TOOL = "unknown";
+
+export function toToolCall({ seq, tool = "", content }: ExecutionMessage): ToolCallHeader {
+  const name = tool === NO_TOOL ? "" : tool;
+  return {
+    id: String(seq),
+    name,
+    title: name,
+    kind: rowOf(name)?.[2] ?? "other",
+    input: parseJson(content),
+  };
+}
 
 export function executionToolLabel(call: ToolCallHeader, t: Translate): string {
   const name = valueAt(call.input, "fileName");

@@ -38,4 +38,5 @@ export const navMessages = defineMessages({
   "nav.section.workspace": ["工作空间", "Workspace", "ワークスペース", "워크스페이스"],
   "nav.primary": ["主导航", "Primary navigation", "メインナビゲーション", "기본 탐색"],
   "nav.sidebar": ["侧边栏", "Sidebar", "サイドバー", "사이드바"],
+  "nav.skipToPage": ["跳到页面内容", "Skip to the page", "ページの内容へ移動", "페이지 내용으로 이동"],
 });

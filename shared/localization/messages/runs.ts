@@ -36,15 +36,15 @@ export const runsMessages = defineMessages({
     "実行の状態が変わったため、この操作はできません。",
     "실행 상태가 바뀌어 이 작업을 할 수 없습니다.",
   ],
-  "runs.cancel": ["取消执行", "Cancel execution", "実行を中止", "실행 취소"],
+  "runs.cancel": ["停止执行", "Stop run", "実行を中止", "실행 중지"],
   "runs.cancelHint": [
     "智能体会停止工作，已做的更改不会撤销。",
     "The agent stops. What it has already done is not undone.",
     "エージェントは停止します。実行済みの変更は元に戻りません。",
     "에이전트가 중지됩니다. 이미 수행한 변경은 되돌리지 않습니다.",
   ],
-  "runs.cancelled": ["执行已取消", "Execution cancelled", "実行を中止しました", "실행을 취소했습니다"],
-  "runs.reason": ["取消原因", "Reason for cancelling", "中止の理由", "취소 사유"],
+  "runs.cancelled": ["执行已停止", "Run stopped", "実行を中止しました", "실행을 중지했습니다"],
+  "runs.reason": ["停止原因", "Reason for stopping", "中止の理由", "중지 사유"],
   "runs.route.serviceUnavailable": [
     "无法加载运行记录。",
     "The runs could not be loaded.",
@@ -53,7 +53,7 @@ export const runsMessages = defineMessages({
   ],
   "runs.detail.loadFailed": [
     "无法加载此次执行。",
-    "This execution could not be loaded.",
+    "This run could not be loaded.",
     "この実行を読み込めませんでした。",
     "이 실행을 불러오지 못했습니다.",
   ],

@@ -8,6 +8,7 @@ import { findVisible, guideStep } from "./guideSteps.ts";
 const GAP = 14;
 const RING = 2;
 const COMPOSER = '[data-guide="composer"]';
+const MODEL_HINT = '[data-guide="model-hint"]';
 
 /** The target's rectangle, measured again whenever the page changes. */
 function useTargetRectangle(selector: string | undefined): DOMRect | undefined {
@@ -40,20 +41,25 @@ function useTargetRectangle(selector: string | undefined): DOMRect | undefined {
 
 interface Surroundings {
   readonly target: DOMRect | undefined;
-  /** Has to stay usable where the card points at nothing. */
+  /** These have to stay usable where the card points at nothing. */
   readonly composer: DOMRect | undefined;
+  readonly modelHint: DOMRect | undefined;
 }
 
 /** Beside a target at the window's left edge, else below or above it; in the corner without one. */
-function cardPosition({ target, composer }: Surroundings, width: number, height: number) {
+function cardPosition({ target, composer, modelHint }: Surroundings, width: number, height: number) {
   const clamp = (left: number, top: number) => ({
     left: Math.max(GAP, Math.min(left, innerWidth - width - 2 * GAP)),
     top: Math.max(GAP, Math.min(top, innerHeight - height - 2 * GAP)),
   });
   if (!target) {
     const corner = clamp(Infinity, Infinity);
-    const isCovered = composer && composer.right > corner.left && composer.bottom > corner.top;
-    return isCovered ? clamp(Infinity, Math.min(corner.top, composer.top - height - GAP)) : corner;
+    const covers = (part: DOMRect | undefined) =>
+      part !== undefined && part.right > corner.left && part.bottom > corner.top;
+    if (composer && covers(composer))
+      return clamp(Infinity, Math.min(corner.top, composer.top - height - GAP));
+    // Only a new task has the hint, and nothing to use above its composer.
+    return covers(modelHint) ? clamp(Infinity, 0) : corner;
   }
   if (target.right < innerWidth / 3) return clamp(target.right + GAP, target.top - RING);
   const fitsBelow = target.bottom + height + 3 * GAP <= innerHeight;
@@ -91,7 +97,7 @@ function GuideCard({ step, busy, onBack, onNext, onSkip }: ProductWorkbenchFirst
     const element = card.current as HTMLElement;
     function place() {
       const { left, top } = cardPosition(
-        { target, composer: rectangle },
+        { target, composer: rectangle, modelHint: findVisible(MODEL_HINT)?.getBoundingClientRect() },
         element.offsetWidth,
         element.offsetHeight,
       );

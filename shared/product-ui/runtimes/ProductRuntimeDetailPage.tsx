@@ -64,7 +64,7 @@ function Detail({ detail, actions, onBack }: DetailProps & { readonly detail: Ru
               {tools.map(({ protocol, version }) => (
                 <li key={`${protocol}:${version}`} className="flex items-center gap-1.5">
                   <ProtocolLogo protocol={protocol} />
-                  <span>
+                  <span className="self-baseline">
                     {agentCliKindLabel(protocol)} {version}
                   </span>
                 </li>

@@ -11,7 +11,7 @@ import { AsyncView } from "../components/feedback/AsyncView.tsx";
 import { Badge } from "../components/feedback/Badge.tsx";
 import { EmptyState } from "../components/feedback/EmptyState.tsx";
 import { SegmentedControl } from "../components/forms/SegmentedControl.tsx";
-import { Page, PageHeader, Toolbar } from "../components/layout/Page.tsx";
+import { Page, PageBody, PageHeader, Toolbar } from "../components/layout/Page.tsx";
 import { DataTable, type Column, type RowGroup } from "../components/lists/DataTable.tsx";
 import { ActionMenu } from "../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../components/overlays/DropdownMenu.tsx";
@@ -197,41 +197,42 @@ export function ProductRuntimePage({
           }))}
         />
       </Toolbar>
-      <AsyncView
-        query={query}
-        errors={loadErrors}
-        skeleton={
-          <EmptyState
-            icon={Monitor}
-            title={t("runtime.workspace.scanning")}
-            description={t("runtime.workspace.scanningDescription")}
-          />
-        }
-        isEmpty={() => matching(filter).length === 0}
-        empty={
-          runtimes.length > 0 ? (
-            <EmptyState title={t("common.noResults")} />
-          ) : (
+      <PageBody>
+        <AsyncView
+          query={query}
+          errors={loadErrors}
+          skeleton={
             <EmptyState
               icon={Monitor}
-              title={t("runtime.workspace.noComputer")}
-              description={t("runtime.workspace.noComputerDescription")}
+              title={t("runtime.workspace.scanning")}
+              description={t("runtime.workspace.scanningDescription")}
             />
-          )
-        }
-      >
-        {() => (
-          <DataTable
-            className="mx-3"
-            aria-label={t("nav.runtimes")}
-            columns={columns}
-            rows={matching(filter)}
-            rowKey={({ id }) => id}
-            groups={groups}
-            onOpen={({ id }) => onOpen(id)}
-          />
-        )}
-      </AsyncView>
+          }
+          isEmpty={() => matching(filter).length === 0}
+          empty={
+            runtimes.length > 0 ? (
+              <EmptyState title={t("common.noResults")} />
+            ) : (
+              <EmptyState
+                icon={Monitor}
+                title={t("runtime.workspace.noComputer")}
+                description={t("runtime.workspace.noComputerDescription")}
+              />
+            )
+          }
+        >
+          {() => (
+            <DataTable
+              aria-label={t("nav.runtimes")}
+              columns={columns}
+              rows={matching(filter)}
+              rowKey={({ id }) => id}
+              groups={groups}
+              onOpen={({ id }) => onOpen(id)}
+            />
+          )}
+        </AsyncView>
+      </PageBody>
       {dialog?.kind === "cloud" && <CloudRuntimeDialog {...dialogProps} />}
       {dialog?.kind === "remark" && chosen && <RemarkDialog runtime={chosen} {...dialogProps} />}
       {dialog?.kind === "delete" && chosen && <DeleteDialog runtime={chosen} {...dialogProps} />}

@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import { cn } from "../components/cn.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
+import { SkipLink } from "./SkipLink.tsx";
 
 interface ProductWorkbenchShellProps {
   /** "canvas-only" hides the sidebar and gives the tab bar's place to the page. */
@@ -21,6 +22,7 @@ interface ProductWorkbenchShellProps {
 export function ProductWorkbenchShell(props: ProductWorkbenchShellProps) {
   const t = useTranslate();
   const canvasOnly = props.presentation === "canvas-only";
+  const sidebarHidden = canvasOnly || props.sidebarCollapsed;
   return (
     <div className="workbench-shell flex min-h-0 grow" data-presentation={props.presentation}>
       <nav
@@ -33,11 +35,12 @@ export function ProductWorkbenchShell(props: ProductWorkbenchShellProps) {
         <div className="grow" data-cvn-drag-region="true" />
         {props.tools}
       </nav>
+      {!sidebarHidden && <SkipLink />}
       {/* Hidden rather than unmounted: its slots own shortcuts and dialogs. */}
       <nav
         aria-label={t("nav.sidebar")}
         data-slot="product-sidebar"
-        hidden={canvasOnly || props.sidebarCollapsed}
+        hidden={sidebarHidden}
         className="flex w-(--sidebar-width) shrink-0 flex-col border-l border-line select-none"
       >
         <p

@@ -4,7 +4,7 @@ import { useInvalidate } from "@corvane/product-ui/data/invalidation.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import type { LocalWorkbenchSession, WorkbenchActions } from "@corvane/product-ui/workbench/types.ts";
 import { useCallback, useMemo } from "react";
-import { useWorkspaceBridge } from "../data/pageContext.ts";
+import { useAccount, useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
 
 export interface AssistantConversation {
   readonly sessionId: string;
@@ -13,10 +13,31 @@ export interface AssistantConversation {
 
 const KEY = ["assistantConversations"] as const;
 
+function cloudConversation(sessionId: string): AssistantConversation {
+  const directory = {
+    path: cloudWorkbenchSessionDirectory(sessionId),
+    authorizationId: `corvane-web-cloud:${sessionId}`,
+    binding: "conversation",
+  } as const;
+  return { sessionId, directory };
+}
+
+function remember(key: string, sessionId: string): void {
+  try {
+    localStorage.setItem(key, sessionId);
+  } catch {
+    // With a full storage, it is asked for again.
+  }
+}
+
 /** The assistant's two conversations: one on this computer, one in the cloud. */
 export function useAssistantConversations() {
   const { assistantChannels } = useWorkspaceBridge();
+  const { actorId } = useAccount();
+  const { id: workspaceId } = useWorkspace();
   const invalidate = useInvalidate();
+  // Offline only this tells the assistant's conversation from the ordinary ones.
+  const cloudIdKey = `corvane:cloud-assistant:${actorId}:${workspaceId}`;
   const local = useQuery({
     key: [...KEY, "LOCAL"],
     async load(): Promise<AssistantConversation> {
@@ -27,23 +48,20 @@ export function useAssistantConversations() {
   });
   const cloud = useQuery({
     key: [...KEY, "CLOUD"],
-    async load(): Promise<AssistantConversation> {
-      const { cloudSessionId: sessionId } = await assistantChannels.snapshot("WEIXIN");
-      if (sessionId === undefined) throw new Error("ASSISTANT_CLOUD_CONVERSATION_UNAVAILABLE");
-      const directory = {
-        path: cloudWorkbenchSessionDirectory(sessionId),
-        authorizationId: `corvane-web-cloud:${sessionId}`,
-        binding: "conversation",
-      } as const;
-      return { sessionId, directory };
+    async load(): Promise<string> {
+      const { cloudSessionId } = await assistantChannels.snapshot("WEIXIN");
+      if (cloudSessionId === undefined) throw new Error("ASSISTANT_CLOUD_CONVERSATION_UNAVAILABLE");
+      remember(cloudIdKey, cloudSessionId);
+      return cloudSessionId;
     },
   });
+  const cloudId = cloud.data ?? localStorage.getItem(cloudIdKey) ?? undefined;
   const retry = useCallback(() => void invalidate(KEY), [invalidate]);
   return {
     local: local.data,
-    cloud: cloud.data,
+    cloud: useMemo(() => (cloudId === undefined ? undefined : cloudConversation(cloudId)), [cloudId]),
     localError: local.error !== undefined,
-    cloudError: cloud.error !== undefined,
+    cloudError: cloudId === undefined && cloud.error !== undefined,
     retry,
   };
 }

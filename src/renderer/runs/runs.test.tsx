@@ -43,9 +43,9 @@ test("a cancellation that fails keeps its reason", async () => {
   const detail = () => ({ execution: run, messages: [], files: [] });
   const { bridge } = fakeBridge({ runs: { detail, cancelExecution } });
   await show(fakeShell().at("/runs/r1", <DesktopRunsPage />), { bridge });
-  await user.click(await screen.findByRole("button", { name: "Cancel execution" }));
+  await user.click(await screen.findByRole("button", { name: "Stop run" }));
   await type("Reason", "Wrong folder");
-  const submit = within(screen.getByRole("dialog")).getByRole("button", { name: "Cancel execution" });
+  const submit = within(screen.getByRole("dialog")).getByRole("button", { name: "Stop run" });
   await user.click(submit);
   await screen.findByText(/didn't work/);
   await user.click(submit);

@@ -2,6 +2,7 @@ import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { ProductWorkbenchShell } from "@corvane/product-ui/shell/ProductWorkbenchShell.tsx";
 import { SidebarSection } from "@corvane/product-ui/shell/Sidebar.tsx";
+import { SkipLink } from "@corvane/product-ui/shell/SkipLink.tsx";
 import { LoadingState } from "@corvane/product-ui/shell/statusPages.tsx";
 import { useEffect, useState } from "react";
 import type { DesktopFrame } from "../app/desktopFrame.ts";
@@ -86,6 +87,7 @@ export function ShellLayout({ frame, state, store, tabs, onRetry }: ShellLayoutP
       aria-busy={tabs.pendingCommands > 0 || exiting}
       inert={state.workspaceOverlay !== undefined}
     >
+      <SkipLink />
       {needsTitleBar && os === "macos" && (
         <div
           aria-hidden="true"

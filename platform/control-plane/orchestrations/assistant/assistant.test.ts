@@ -271,7 +271,10 @@ test("test suites run case by case against one version", async () => {
   // What has been decided outlives its runs.
   plane.sql.run`DELETE FROM orchestration_runs`;
   expect((await operate({ type: "GET", suiteId })).suite?.results[0]?.status).toBe("PASSED");
-  const begun = await operate({ type: "BEGIN", suiteId, expectedVersion: 2 });
+  // A publication alone changes nothing that was tested.
+  await api.publishOrchestrationV1(id, '"2"');
+  expect((await operate({ type: "GET", suiteId })).suite?.suite.definitionVersion).toBe(3);
+  const begun = await operate({ type: "BEGIN", suiteId, expectedVersion: 3 });
   expect(begun.suite?.results.map(({ status }) => status)).toEqual(["PENDING", "PENDING", "PENDING"]);
 });
 

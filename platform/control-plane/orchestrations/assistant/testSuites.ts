@@ -264,9 +264,13 @@ export async function operateTestSuite(
   originAssertion: OriginAssertion | undefined,
 ): Promise<OrchestrationSuiteAnswer> {
   requireEditor(plane, caller);
-  const { version } = requirePresent(plane, caller, orchestrationId);
+  const { version, graphVersion } = requirePresent(plane, caller, orchestrationId);
   if ("expectedVersion" in operation && operation.expectedVersion !== version)
     throw new ApiError(409, VERSION_CONFLICT, { version });
+  const isCurrent = ({ definitionVersion }: StoredSuite) => definitionVersion >= graphVersion;
+  /** A publication makes a new version of the same graph, for which the results still hold. */
+  const present = (suite: StoredSuite) =>
+    presentSuite(plane, caller, isCurrent(suite) ? { ...suite, definitionVersion: version } : suite);
   const suiteOf = (id: string) => {
     const suite = suiteTable.get(plane, caller, id);
     if (suite.orchestrationId !== orchestrationId)
@@ -289,7 +293,7 @@ export async function operateTestSuite(
       return { suites, savedCases: saved.flatMap(savedCase) };
     }
     case "GET":
-      return { suite: presentSuite(plane, caller, suiteOf(operation.suiteId)) };
+      return { suite: present(suiteOf(operation.suiteId)) };
     case "GENERATE":
       return { proposal: await generate(plane, caller, orchestrationId, operation.prompt, version) };
     case "CREATE": {
@@ -298,7 +302,7 @@ export async function operateTestSuite(
         throw new ApiError(409, "ORCHESTRATION_TEST_SUITE_STALE");
       const known = suiteTable.find(plane, caller, id);
       // A repeated request has been answered before.
-      if (known) return { suite: presentSuite(plane, caller, suiteOf(id)) };
+      if (known) return { suite: present(suiteOf(id)) };
       if (suiteTable.count(plane, caller, { where: { orchestrationId } }) >= MAX_SUITES)
         throw new ApiError(409, "ORCHESTRATION_TEST_SUITE_LIMIT");
       const { actorId: createdBy } = caller;
@@ -318,7 +322,7 @@ export async function operateTestSuite(
         { ...fields, definitionVersion: version },
         id,
       );
-      return { suite: presentSuite(plane, caller, created) };
+      return { suite: present(created) };
     }
     case "BEGIN": {
       const suite = suiteOf(operation.suiteId);
@@ -330,7 +334,7 @@ export async function operateTestSuite(
         contractDigest: ORCHESTRATION_CONTRACT_DIGEST,
         round: suite.round + 1,
       });
-      return { suite: presentSuite(plane, caller, begun) };
+      return { suite: present(begun) };
     }
     case "RUN": {
       const started = plane.transaction(() => {
@@ -339,8 +343,7 @@ export async function operateTestSuite(
         const testCase = suite.cases[caseIndex];
         if (!testCase || !isDeepStrictEqual(testCase.inputs, inputs))
           throw new ApiError(422, "ORCHESTRATION_TEST_SUITE_INVALID");
-        if (suite.cancelled || suite.definitionVersion !== version)
-          throw new ApiError(409, "ORCHESTRATION_TEST_SUITE_STALE");
+        if (suite.cancelled || !isCurrent(suite)) throw new ApiError(409, "ORCHESTRATION_TEST_SUITE_STALE");
         if (suite.results[caseIndex]?.runId) return suite;
         const run = startRequestedRun(plane, caller, orchestrationId, {
           inputs: { values: inputs },
@@ -362,12 +365,12 @@ export async function operateTestSuite(
         );
         return change(suite.id, { results });
       });
-      return { suite: presentSuite(plane, caller, started) };
+      return { suite: present(started) };
     }
     case "CANCEL": {
       const suite = suiteOf(operation.suiteId);
       cancelRuns(suite);
-      return { suite: presentSuite(plane, caller, change(suite.id, { cancelled: true })) };
+      return { suite: present(change(suite.id, { cancelled: true })) };
     }
     case "DELETE": {
       const suite = suiteOf(operation.suiteId);

@@ -17,11 +17,12 @@ interface WorkDatePickerProps {
   readonly onChange: (day: string) => void;
 }
 
-/** The usual days in local time; next week starts on Monday. */
+/** The usual days in local time; next week starts on Monday, which on a Sunday is tomorrow. */
 function usualDays() {
   const now = new Date();
   const dayIn = (days: number) => new Date(now.getFullYear(), now.getMonth(), now.getDate() + days);
-  return { today: dayIn(0), tomorrow: dayIn(1), nextWeek: dayIn((8 - now.getDay()) % 7 || 7) };
+  const days = { today: dayIn(0), tomorrow: dayIn(1) };
+  return now.getDay() === 0 ? days : { ...days, nextWeek: dayIn(8 - now.getDay()) };
 }
 
 const toDay = (date: Date) =>

@@ -66,7 +66,7 @@ export function ModelHint() {
         </div>
       )}
       {onConfigureModels && (
-        <p>
+        <p data-guide="model-hint">
           {t("desktop.workbench.model.hint")}{" "}
           <TextButton onClick={onConfigureModels}>{t("desktop.workbench.model.configure")}</TextButton>
         </p>

@@ -17,6 +17,7 @@ import { useStore } from "@corvane/product-ui/data/store.ts";
 import { useInvalidate } from "@corvane/product-ui/data/invalidation.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useLocale, useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
+import { useTrackedShellElement } from "@corvane/product-ui/shell/floating/useTrackedShellElement.ts";
 import ArrowLeft from "lucide-react/icons/arrow-left";
 import Braces from "lucide-react/icons/braces";
 import Check from "lucide-react/icons/check";
@@ -177,6 +178,7 @@ interface BuilderProps {
 /** Draws, configures, publishes and keeps one orchestration. */
 export function ProductOrchestrationBuilderPage({ detail, initialRunId }: BuilderProps) {
   const t = useTranslate();
+  const keepClearOfToasts = useTrackedShellElement();
   const { navigate } = useNavigation();
   const invalidate = useInvalidate();
   const { actorId } = useAccount();
@@ -255,41 +257,43 @@ export function ProductOrchestrationBuilderPage({ detail, initialRunId }: Builde
         <StatusBadge summary={summary} />
         <SaveState session={session} isPublished={isPublished && hasChanges} />
         <span className="grow" />
-        <ActionMenu size="default" busy={actions.isBusy || graphImport.isPending}>
-          <DropdownMenuItem icon={CircleAlert} onSelect={() => setPanel("problems")}>
-            {t("orchestration.problems.title")}
-          </DropdownMenuItem>
-          <DropdownMenuItem icon={Play} onSelect={() => setPanel("runs")}>
-            {t("nav.runs")}
-          </DropdownMenuItem>
-          <DropdownMenuItem icon={History} onSelect={() => setPanel("versions")}>
-            {t("orchestration.versions.title")}
-          </DropdownMenuItem>
-          <DropdownMenuItem icon={Zap} onSelect={() => setPanel("triggers")}>
-            {t("orchestration.triggers.title")}
-          </DropdownMenuItem>
-          <DropdownMenuItem icon={Braces} onSelect={() => setPanel("variables")}>
-            {t("orchestration.variables.title")}
-          </DropdownMenuItem>
-          {canEdit && (
-            <DropdownMenuItem icon={FlaskConical} onSelect={() => setPanel("tests")}>
-              {t("orchestration.suite.title")}
+        <div ref={keepClearOfToasts} className="flex shrink-0 items-center gap-2.5">
+          <ActionMenu size="default" busy={actions.isBusy || graphImport.isPending}>
+            <DropdownMenuItem icon={CircleAlert} onSelect={() => setPanel("problems")}>
+              {t("orchestration.problems.title")}
             </DropdownMenuItem>
+            <DropdownMenuItem icon={Play} onSelect={() => setPanel("runs")}>
+              {t("nav.runs")}
+            </DropdownMenuItem>
+            <DropdownMenuItem icon={History} onSelect={() => setPanel("versions")}>
+              {t("orchestration.versions.title")}
+            </DropdownMenuItem>
+            <DropdownMenuItem icon={Zap} onSelect={() => setPanel("triggers")}>
+              {t("orchestration.triggers.title")}
+            </DropdownMenuItem>
+            <DropdownMenuItem icon={Braces} onSelect={() => setPanel("variables")}>
+              {t("orchestration.variables.title")}
+            </DropdownMenuItem>
+            {canEdit && (
+              <DropdownMenuItem icon={FlaskConical} onSelect={() => setPanel("tests")}>
+                {t("orchestration.suite.title")}
+              </DropdownMenuItem>
+            )}
+            <DropdownMenuSeparator />
+            {canEdit && fileImportItem}
+            {actions.items}
+          </ActionMenu>
+          {canEdit && (
+            <Button
+              busy={publication.isPending}
+              disabled={isPublished && !hasChanges}
+              onClick={() => publication.mutate({ command: "publish", orchestrationId: summary.id })}
+            >
+              {t("orchestration.publish")}
+            </Button>
           )}
-          <DropdownMenuSeparator />
-          {canEdit && fileImportItem}
-          {actions.items}
-        </ActionMenu>
-        {canEdit && (
-          <Button
-            busy={publication.isPending}
-            disabled={isPublished && !hasChanges}
-            onClick={() => publication.mutate({ command: "publish", orchestrationId: summary.id })}
-          >
-            {t("orchestration.publish")}
-          </Button>
-        )}
-        {canEdit && <RunButton runs={runs} />}
+          {canEdit && <RunButton runs={runs} />}
+        </div>
       </header>
       <RunsContext value={runs.tools}>
         <AssistedEditor

@@ -154,7 +154,7 @@ function Suite({
       {({ suite, results }) => {
         const passed = results.filter(({ status }) => status === "PASSED").length;
         const isOld =
-          suite.definitionVersion !== definition.version && results.some(({ checks }) => checks.length > 0);
+          suite.definitionVersion < definition.version && results.some(({ checks }) => checks.length > 0);
         return (
           <div className="flex min-h-0 grow flex-col">
             <div className="flex items-center gap-2 border-b border-line px-3 py-2">
