@@ -27,9 +27,10 @@ async function provide(app: SignedInApplication, replies: (Reply | Promise<Reply
 }
 
 const never = new Promise<Reply>(() => {});
-const agentsOf = (attemptId: string) => processesWith(attemptId);
-const workerOf = (attemptId: string) =>
-  Number(execFileSync("ps", ["-o", "ppid=", "-p", String(agentsOf(attemptId)[0])], { encoding: "utf8" }));
+const agentsOf = ({ instance }: SignedInApplication) => processesWith(`acp --cwd ${instance.folder}/.corvane`);
+/** Of the agent that was started last. */
+const workerOf = (app: SignedInApplication) =>
+  Number(execFileSync("ps", ["-o", "ppid=", "-p", String(agentsOf(app).at(-1))], { encoding: "utf8" }));
 
 journey("an execution reads its input, asks its requester, and delivers what it made", async ({ app }) => {
   using provider = await provide(app, [
@@ -103,7 +104,7 @@ journey(
     await asked(1);
     queue.pause(id);
     await untilState(id, "PAUSED");
-    expect(agentsOf(id)).toEqual([]);
+    expect(agentsOf(app)).toEqual([]);
     queue.resume(id);
     await asked(2);
     expect(provider.requests[1]?.messages.slice(1).map(({ content }) => content)).toEqual([
@@ -111,11 +112,11 @@ journey(
       expect.stringContaining("Go on"),
     ]);
 
-    process.kill(workerOf(id), "SIGKILL");
+    process.kill(workerOf(app), "SIGKILL");
     await asked(3);
     expect(queue.find(id)).toMatchObject({ state: "RUNNING", fencingToken: 2 });
     queue.cancel(id, "Not needed");
-    await until("the agent is gone", () => agentsOf(id).length === 0);
+    await until("the agent is gone", () => agentsOf(app).length === 0);
   },
 );
 
@@ -128,7 +129,7 @@ test("executions finish across a workspace switch and a quit, and no worker outl
     const { enqueue, untilState, runtime } = await openExecutions(app);
     const id = enqueue("Take your time");
     await until("the model is asked", () => provider.requests.length > 0);
-    const worker = workerOf(id);
+    const worker = workerOf(app);
     return {
       untilRuntime: (readiness: string) =>
         until(`the runtime is ${readiness}`, () => runtime()?.readiness === readiness),

@@ -1,11 +1,21 @@
 import { spawn, type ChildProcess } from "node:child_process";
+import { mkdirSync } from "node:fs";
 import { setTimeout as delay } from "node:timers/promises";
 import { AGENTIC_ENVIRONMENT_KEYS } from "@corvane/client-sdk/agentRuntime/agenticEnvironment.ts";
 import { WORKER_VARIABLES } from "@corvane/client-sdk/hostProgram/commandProtocol.ts";
 import { isRecord, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
-import { Connection, type Peer } from "../../agent-runtime/protocol/connection.ts";
+import {
+  Connection,
+  METHOD_UNKNOWN,
+  RequestFailure,
+  type Peer,
+} from "../../agent-runtime/protocol/connection.ts";
+import { isKeltOffered } from "./kelt.ts";
 
+const PROTOCOL_VERSION = 1;
 const EXIT_GRACE_MS = 1200;
+/** In a chat the next message follows soon, and a new process would take longer to start than to answer. */
+const KEPT_FOR_MS = 5 * 60_000;
 
 export interface AgentRuntimeProgram {
   readonly node: string;
@@ -29,14 +39,22 @@ const agentEnvironment = (): NodeJS.ProcessEnv => ({
   NO_COLOR: "1",
 });
 
-/** An agent runtime for one execution, so that a crash takes no other with it. */
+const nobody: Peer = {
+  request: (method) => Promise.reject(new RequestFailure(METHOD_UNKNOWN, `Unknown method: ${method}`)),
+  notify() {},
+};
+
+/** An agent runtime that serves one execution at a time, so that a crash takes no other with it. */
 export class AgentProcess {
+  /** Whose turn it is. */
+  peer = nobody;
   readonly #child: ChildProcess;
   readonly #connection: Connection;
   readonly #exit = new AbortController();
   readonly #exited: Promise<void>;
+  readonly #initialized: Promise<unknown>;
 
-  constructor({ node, entry }: AgentRuntimeProgram, cwd: string, peer: Peer) {
+  constructor({ node, entry }: AgentRuntimeProgram, cwd: string) {
     const child = spawn(node, [entry, "acp", "--cwd", cwd], {
       cwd,
       env: agentEnvironment(),
@@ -45,14 +63,27 @@ export class AgentProcess {
     });
     child.stdin.on("error", () => {});
     this.#child = child;
-    this.#connection = new Connection(child.stdout, child.stdin, peer);
+    this.#connection = new Connection(child.stdout, child.stdin, {
+      request: (method, params) => this.peer.request(method, params),
+      notify: (method, params) => this.peer.notify(method, params),
+    });
     this.#exited = new Promise((resolve) => child.once("exit", resolve).on("error", resolve)).then(() =>
       this.#exit.abort(new AgentExited()),
     );
+    const keltTools = isKeltOffered() ? { version: 1 } : undefined;
+    const clientCapabilities = { _meta: { corvane: { modelCallUsage: { version: 1 }, keltTools } } };
+    const initialize = { protocolVersion: PROTOCOL_VERSION, clientCapabilities };
+    this.#initialized = this.#connection.request("initialize", initialize, this.#exit.signal);
+    this.#initialized.catch(() => undefined);
+  }
+
+  get hasExited(): boolean {
+    return this.#exit.signal.aborted;
   }
 
   /** Fails with `AgentExited` if the process ends first. */
   async request(method: string, params: ValueRecord): Promise<ValueRecord> {
+    await this.#initialized;
     const result = await this.#connection.request(method, params, this.#exit.signal);
     return isRecord(result) ? result : {};
   }
@@ -63,5 +94,47 @@ export class AgentProcess {
     await Promise.race([this.#exited, delay(EXIT_GRACE_MS, undefined, { ref: false })]);
     this.#child.kill("SIGKILL");
     await this.#exited;
+  }
+}
+
+/** Keeps the process that became free last for a while. */
+export class AgentProcesses {
+  readonly #program: AgentRuntimeProgram;
+  readonly #cwd: string;
+  #kept: AgentProcess | undefined;
+  #end: NodeJS.Timeout | undefined;
+
+  constructor(program: AgentRuntimeProgram, cwd: string) {
+    this.#program = program;
+    this.#cwd = cwd;
+  }
+
+  /** An execution will soon take one. */
+  prepare(): void {
+    if (!this.#kept || this.#kept.hasExited) this.giveBack(this.#start());
+  }
+
+  take(): AgentProcess {
+    const kept = this.#kept;
+    this.#kept = undefined;
+    clearTimeout(this.#end);
+    return kept && !kept.hasExited ? kept : this.#start();
+  }
+
+  /** It must have no open session any more. */
+  giveBack(agent: AgentProcess): void {
+    agent.peer = nobody;
+    void this.#kept?.close();
+    this.#kept = agent;
+    clearTimeout(this.#end);
+    this.#end = setTimeout(() => {
+      this.#kept = undefined;
+      void agent.close();
+    }, KEPT_FOR_MS).unref();
+  }
+
+  #start(): AgentProcess {
+    mkdirSync(this.#cwd, { recursive: true, mode: 0o700 });
+    return new AgentProcess(this.#program, this.#cwd);
   }
 }

@@ -12,18 +12,16 @@ import {
   type Peer,
 } from "../../agent-runtime/protocol/connection.ts";
 import { extensionOf } from "../../agent-runtime/sessions/prompt.ts";
-import { AgentProcess, type AgentRuntimeProgram } from "./agentProcess.ts";
+import type { AgentProcess, AgentProcesses } from "./agentProcess.ts";
 import type { ExecutionFolder } from "./folder.ts";
-import { callTaskKelt, isKeltOffered, KELT_METHOD, KELT_WRITE_TOOL } from "./kelt.ts";
+import { callTaskKelt, KELT_METHOD, KELT_WRITE_TOOL } from "./kelt.ts";
 import type { Lease } from "./lease.ts";
 import { promptFor } from "./prompt.ts";
 import { Transcript } from "./transcript.ts";
 
-const PROTOCOL_VERSION = 1;
-
 const choose = (optionId: "allow_once" | "reject_once") => ({ outcome: { outcome: "selected", optionId } });
 
-/** One prompt to the agent, from the start of its process to the end. */
+/** One prompt to the agent, in a session of its own. */
 export class AgentTurn implements Peer {
   readonly transcript: Transcript;
   /** Set once the session has been given the prompt, so that it can be resumed. */
@@ -40,21 +38,20 @@ export class AgentTurn implements Peer {
     this.transcript = new Transcript(lease);
   }
 
-  /** Returns the prompt's result. Nothing of the agent runs any more by then. */
+  /** Returns the prompt's result. Nothing of the session runs any more by then. */
   async run(
-    program: AgentRuntimeProgram,
+    agents: AgentProcesses,
     folder: ExecutionFolder,
     modelSettings: Readonly<Record<string, string>>,
   ): Promise<ValueRecord> {
     const { resume, mcpServers, runtimeEnvironment } = this.#assignment;
     this.#signal.throwIfAborted();
-    const agent = (this.#agent = new AgentProcess(program, folder.workspace, this));
+    const agent = (this.#agent = agents.take());
+    agent.peer = this;
     const stop = () => void agent.close();
     this.#signal.addEventListener("abort", stop);
+    let isFree = false;
     try {
-      const keltTools = isKeltOffered() ? { version: 1 } : undefined;
-      const clientCapabilities = { _meta: { corvane: { modelCallUsage: { version: 1 }, keltTools } } };
-      await agent.request("initialize", { protocolVersion: PROTOCOL_VERSION, clientCapabilities });
       const settings = { ...runtimeEnvironment, ...modelSettings, CORVANE_SESSION_HOME: folder.sessionHome };
       const session = {
         cwd: folder.workspace,
@@ -72,13 +69,22 @@ export class AgentTurn implements Peer {
         : String((await agent.request("session/new", session))["sessionId"]);
       this.#signal.throwIfAborted();
       this.sessionId = sessionId;
-      return await agent.request("session/prompt", {
+      const result = await agent.request("session/prompt", {
         sessionId,
         ...promptFor(this.#assignment, folder, loaded !== undefined),
       });
+      // Servers of tools could go on working in the folder, and end for certain only with the process.
+      if (mcpServers.length === 0 && result["stopReason"] === "end_turn") {
+        isFree = await agent.request("session/close", { sessionId }).then(
+          () => !this.#signal.aborted,
+          () => false,
+        );
+      }
+      return result;
     } finally {
       this.#signal.removeEventListener("abort", stop);
-      await agent.close();
+      if (isFree) agents.giveBack(agent);
+      else await agent.close();
     }
   }
 

@@ -11,7 +11,7 @@ import { RequestFailure } from "../../agent-runtime/protocol/connection.ts";
 import { extensionOf } from "../../agent-runtime/sessions/prompt.ts";
 import type { Runner } from "../worker/runner.ts";
 import { codeOf, type Log } from "../worker/statusFiles.ts";
-import { AgentExited, type AgentRuntimeProgram } from "./agentProcess.ts";
+import { AgentExited, type AgentProcesses } from "./agentProcess.ts";
 import { AgentTurn } from "./agentTurn.ts";
 import { prepareFolder } from "./folder.ts";
 import { Lease } from "./lease.ts";
@@ -27,7 +27,7 @@ const GAVE_UP = /^[^\S\r\n]*CORVANE_RESULT:\s*(BLOCKED|FAILED)/im;
 
 export interface WorkerContext {
   readonly runner: Runner;
-  readonly agentRuntime: AgentRuntimeProgram;
+  readonly agents: AgentProcesses;
   readonly workspacesRoot: string;
   readonly log: Log;
   readonly shutdown: AbortSignal;
@@ -70,13 +70,14 @@ async function work(
   const turn = new AgentTurn(assignment, lease, signal);
   let failureCode: Failure["code"] = "EXECUTION_PREPARATION_FAILED";
   try {
+    context.agents.prepare();
     const model = await resolveModel(context.runner, assignment, signal);
     if (!model) return failed("EXECUTION_MODEL_UNAVAILABLE");
     await lease.start(model.selection, signal);
     const folder = await prepareFolder(context.workspacesRoot, assignment, lease, signal);
 
     failureCode = "EXECUTION_AGENT_FAILED";
-    const outcome = outcomeOf(await turn.run(context.agentRuntime, folder, model.settings), turn);
+    const outcome = outcomeOf(await turn.run(context.agents, folder, model.settings), turn);
     if (outcome.type === "ABANDONED") signal.throwIfAborted();
     if (outcome.type !== "SUCCEEDED") return outcome;
 

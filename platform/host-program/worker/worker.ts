@@ -4,6 +4,7 @@ import { homedir } from "node:os";
 import path from "node:path";
 import { PROGRAM_VARIABLES, WORKER_VARIABLES } from "@corvane/client-sdk/hostProgram/commandProtocol.ts";
 import type { RuntimeHandoffRegistration } from "@corvane/client-sdk/runtimeIdentity/handoff.ts";
+import { AgentProcesses } from "../execution/agentProcess.ts";
 import { execute } from "../execution/execute.ts";
 import { removeFinishedFolders } from "../execution/retention.ts";
 import { HOST_PROGRAM_VERSION } from "../version.ts";
@@ -86,7 +87,8 @@ export async function runWorker(
     setTimeout(cleanUp, CLEAN_UP_DELAY_MS).unref();
     setInterval(cleanUp, CLEAN_UP_INTERVAL_MS).unref();
     if (existsSync(agentRuntime.entry)) {
-      const context = { runner, agentRuntime, workspacesRoot, log, shutdown };
+      const agents = new AgentProcesses(agentRuntime, workspacesRoot);
+      const context = { runner, agents, workspacesRoot, log, shutdown };
       await claimExecutions(runner, status, (assignment) => execute(context, assignment), shutdown);
     } else {
       log("agent-runtime-missing");
