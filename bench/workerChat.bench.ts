@@ -21,7 +21,8 @@ await openExecutions(app);
 const { id: workspaceId } = app.workspace;
 const worker = await createAgent(app, "Writer");
 const id = await app.invoke<string>("directChat.create", workspaceId, worker, "Plans");
-const read = () => app.invoke<{ messages: unknown[]; sessions: Conversation[] }>("directChat.load", workspaceId, id);
+const read = () =>
+  app.invoke<{ messages: unknown[]; sessions: Conversation[] }>("directChat.load", workspaceId, id);
 
 const waits: number[] = [];
 const wholes: number[] = [];

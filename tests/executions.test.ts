@@ -27,7 +27,8 @@ async function provide(app: SignedInApplication, replies: (Reply | Promise<Reply
 }
 
 const never = new Promise<Reply>(() => {});
-const agentsOf = ({ instance }: SignedInApplication) => processesWith(`acp --cwd ${instance.folder}/.corvane`);
+const agentsOf = ({ instance }: SignedInApplication) =>
+  processesWith(`acp --cwd ${instance.folder}/.corvane`);
 /** Of the agent that was started last. */
 const workerOf = (app: SignedInApplication) =>
   Number(execFileSync("ps", ["-o", "ppid=", "-p", String(agentsOf(app).at(-1))], { encoding: "utf8" }));

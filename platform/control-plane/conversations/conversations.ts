@@ -107,11 +107,14 @@ function unreadCount({ sql }: ControlPlane, { workspaceId, actorId }: WorkspaceC
 }
 
 function pendingAnswer(plane: ControlPlane, { attemptId }: StoredConversation): PendingAnswer | undefined {
-  const execution = attemptId === null ? undefined : plane.service(executionQueue).find(attemptId);
+  const queue = plane.service(executionQueue);
+  const execution = attemptId === null ? undefined : queue.find(attemptId);
   if (!execution) return undefined;
   const { id, createdAt, progressSummary: content, lastActivityAt: occurredAt, logVersion } = execution;
   const progress = content ? [{ sequence: logVersion, kind: execution.state, content, occurredAt }] : [];
-  return { streamId: id, startedAt: createdAt, progress, attemptId: id };
+  const written = { text: queue.written(id), seq: logVersion };
+  const asks = queue.asksRequester(id);
+  return { streamId: id, startedAt: createdAt, progress, attemptId: id, asks, written };
 }
 
 function toSequence(value: string, fallback: number): number {

@@ -50,3 +50,9 @@ export const finalResponseOf = ({ sql }: ControlPlane, attemptId: string): strin
   (sql.get`SELECT content FROM execution_messages
     WHERE attempt_id = ${attemptId} AND kind = 'FINAL_RESPONSE' ORDER BY seq DESC`?.["content"] ??
     "") as string;
+
+export const textSinceLastStep = ({ sql }: ControlPlane, attemptId: string): string =>
+  (sql.get`SELECT group_concat(content, '' ORDER BY seq) AS text FROM execution_messages
+    WHERE attempt_id = ${attemptId} AND kind = 'TEXT' AND seq > (
+      SELECT ifnull(max(seq), 0) FROM execution_messages
+      WHERE attempt_id = ${attemptId} AND kind = 'TOOL_CALL')`?.["text"] ?? "") as string;

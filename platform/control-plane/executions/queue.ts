@@ -7,7 +7,7 @@ import { runtimeRegistry } from "../runtimeIdentity/services.ts";
 import { fragment } from "../storage/fragments.ts";
 import { requireMembership } from "../workspaces/membership.ts";
 import { listHumanRequests } from "./humanRequests.ts";
-import { finalResponseOf } from "./messages.ts";
+import { finalResponseOf, textSinceLastStep } from "./messages.ts";
 import { SANDBOX_RUNTIME_ID } from "./sandboxRuntime.ts";
 import {
   executionObservers,
@@ -185,6 +185,13 @@ export function createExecutionQueue(plane: ControlPlane): ExecutionQueue {
         if (!isTerminalExecutionState(record.state)) throw stateConflict();
         return enqueue(plane, requester, { ...taskOf(plane, attemptId), runtimeId }, attemptId);
       }),
+
+    asksRequester: (attemptId) =>
+      findExecution(plane, attemptId)?.record.state.startsWith("AWAITING_") === true &&
+      !plane.sql.get`SELECT 1 FROM execution_approvals WHERE attempt_id = ${attemptId}
+        AND record ->> 'status' = 'PENDING' AND record ->> 'reviewedBy' = 'ADMINISTRATOR'`,
+
+    written: (attemptId) => textSinceLastStep(plane, attemptId),
 
     result: (attemptId) => ({
       response: finalResponseOf(plane, attemptId),

@@ -105,6 +105,10 @@ export interface ExecutionQueue {
   answer(attemptId: string, response: string): number;
   /** A new attempt at the task of a finished one. */
   retry(requester: Requester, attemptId: string, runtimeId?: string): ExecutionRecord;
+  /** It waits for an answer or an approval that its requester can give. */
+  asksRequester(attemptId: string): boolean;
+  /** What the agent has said since its last step. */
+  written(attemptId: string): string;
   /** What the agent finally said, in full, and the files that it delivered. */
   result(attemptId: string): { readonly response: string; readonly files: readonly FileRecord[] };
 }

@@ -133,6 +133,11 @@ export class AgentProcesses {
     }, KEPT_FOR_MS).unref();
   }
 
+  async close(): Promise<void> {
+    clearTimeout(this.#end);
+    await this.#kept?.close();
+  }
+
   #start(): AgentProcess {
     mkdirSync(this.#cwd, { recursive: true, mode: 0o700 });
     return new AgentProcess(this.#program, this.#cwd);

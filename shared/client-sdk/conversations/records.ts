@@ -65,6 +65,10 @@ export interface PendingAnswer {
   }[];
   readonly attemptId?: string | undefined;
   readonly workItemId?: string | undefined;
+  /** It waits for the member, who answers on the run's page. */
+  readonly asks?: boolean | undefined;
+  /** What it says so far, up to this message of the attempt. */
+  readonly written?: { readonly text: string; readonly seq: number } | undefined;
 }
 
 export interface ConversationDetail {

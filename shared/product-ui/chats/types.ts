@@ -11,6 +11,8 @@ export interface ChatMessage extends ShownMessage {
   readonly contexts?: readonly ConversationContext[] | undefined;
   /** The worker gave no answer, and why. */
   readonly problem?: string | undefined;
+  /** Shown in full however long it is, as it was while it was written. */
+  readonly unfolded?: boolean | undefined;
 }
 
 /** A work item that was shared into a chat. */

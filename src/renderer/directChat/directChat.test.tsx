@@ -1,4 +1,8 @@
 import type { Conversation, DirectChatPageData } from "@corvane/client-sdk/conversations/records.ts";
+import type {
+  DesktopRealtimeMessage,
+  EventEnvelopeV1,
+} from "@corvane/client-sdk/realtime/realtimeMessage.ts";
 import { expect, test, vi } from "vitest";
 import { testSignedInState } from "../../shared/testing/authState.ts";
 import { fakeBridge } from "../testing/fakeBridge.ts";
@@ -59,4 +63,56 @@ test("a message shows at once, stays when it isn't accepted, and is sent again o
   expect(screen.getAllByText("And then?")).toHaveLength(1);
   const message = { message: "And then?", contextKind: undefined, contextId: undefined };
   expect(send).toHaveBeenLastCalledWith(expect.any(String), "c1", message);
+});
+
+test("an answer grows as it is written, and is read again after a gap", async () => {
+  const pending = {
+    streamId: "a1",
+    attemptId: "a1",
+    startedAt: answer.createdAt,
+    progress: [],
+    written: { text: "Ship", seq: 3 },
+  };
+  const data: DirectChatPageData = {
+    agents: [{ id: "w1", name: "Scout", workerKind: "AGENT" }],
+    contexts: [],
+    sessions: [conversation],
+    activeSession: conversation,
+    messages: [{ ...answer, role: "USER", text: "When?" }],
+    latestSequence: 4,
+    pending,
+  };
+  const load = vi.fn(async () => data);
+  const subscriptions: string[] = [];
+  const { bridge, emit } = fakeBridge({
+    directChat: { load, markRead: async () => {} },
+    groupChats: { load: () => rooms },
+    realtime: { subscribe: async ({ subscriptionId }) => void subscriptions.push(subscriptionId) },
+  });
+  await show(fakeShell().at("/chat?conversation=c1", <DesktopDirectChatPage />), { bridge, account });
+  const log = await screen.findByRole("log");
+  await waitFor(() => expect(log.textContent).toContain("Ship"));
+
+  const say = async (seq: number, content: string) => {
+    const messages = [{ seq, kind: "TEXT", content, occurredAt: answer.createdAt }];
+    const event = {
+      aggregateType: "execution",
+      aggregateId: "a1",
+      eventType: "EXECUTION_MESSAGES_APPENDED",
+      payload: { messages },
+    } as unknown as EventEnvelopeV1;
+    for (const subscriptionId of subscriptions)
+      await emit(bridge.realtime.onMessage, {
+        kind: "event",
+        subscriptionId,
+        event,
+      } as DesktopRealtimeMessage);
+  };
+  await say(4, " on");
+  await say(5, " Friday");
+  await waitFor(() => expect(log.textContent).toContain("Ship on Friday"));
+
+  load.mockResolvedValue({ ...data, pending: { ...pending, written: { text: "Ship on Monday", seq: 7 } } });
+  await say(7, "Monday");
+  await waitFor(() => expect(log.textContent).toContain("Ship on Monday"));
 });

@@ -1,5 +1,6 @@
 import path from "node:path";
 import type { ExecutionAssignment } from "@corvane/client-sdk/executions/runnerProtocol.ts";
+import { AgentProcesses } from "../../../host-program/execution/agentProcess.ts";
 import { execute } from "../../../host-program/execution/execute.ts";
 import { createRunner } from "../../../host-program/worker/runner.ts";
 import { SANDBOX_RUNTIME, SANDBOX_RUNTIME_CREDENTIAL } from "../../executions/sandboxRuntime.ts";
@@ -32,5 +33,8 @@ export async function executeInSandbox(
     // A worker waits out an outage, but this one ends with the server.
     async (...request) => (shutdown.aborted ? new Response(null, { status: 410 }) : fetch(...request)),
   );
-  await execute({ runner, agentRuntime, workspacesRoot, log: () => undefined, shutdown }, assignment);
+  // Nobody else's execution may get its process.
+  const agents = new AgentProcesses(agentRuntime, workspacesRoot);
+  await execute({ runner, agents, workspacesRoot, log: () => undefined, shutdown }, assignment);
+  await agents.close();
 }

@@ -58,7 +58,7 @@ export function quotedText(message: Quoted, t: Translate): string {
 }
 
 function Body({ message }: { readonly message: ChatMessage }) {
-  const { content, mentions, senderType, attachments, forwardedFrom } = message;
+  const { content, mentions, senderType, attachments, forwardedFrom, unfolded } = message;
   const isAgent = senderType === "AGENT";
   const parsed = readContent(content);
   if (parsed.kind === "task") return <TaskCard taskId={parsed.taskId} />;
@@ -68,7 +68,7 @@ function Body({ message }: { readonly message: ChatMessage }) {
   // Agents end with a list of their files, which stand below as cards, also where somebody has forwarded it.
   const listsFiles = isAgent || forwardedFrom !== undefined;
   const text = listsFiles ? resultTextWithoutFiles(written, attachments) : written;
-  return text === "" ? undefined : <MessageText text={text} isAgent={isAgent} />;
+  return text === "" ? undefined : <MessageText text={text} isAgent={isAgent} folds={!unfolded} />;
 }
 
 interface MessageRowProps {

@@ -60,12 +60,18 @@ interface MessageTextProps {
   /** With mentions as tokens. */
   readonly text: string;
   readonly isAgent?: boolean;
+  readonly folds?: boolean;
 }
 
-export const MessageText = memo(function MessageText({ text, isAgent = false }: MessageTextProps) {
+export const MessageText = memo(function MessageText({
+  text,
+  isAgent = false,
+  folds = true,
+}: MessageTextProps) {
   const t = useTranslate();
   const [isUnfolded, setUnfolded] = useState(false);
-  const isLong = text.length > FOLDED_LENGTH || text.split("\n", FOLDED_LINES + 1).length > FOLDED_LINES;
+  const isLong =
+    folds && (text.length > FOLDED_LENGTH || text.split("\n", FOLDED_LINES + 1).length > FOLDED_LINES);
   const hasMarkdown = isAgent || MARKDOWN.test(text.replace(PIECES, ""));
   return (
     <div dir="auto" className="max-w-200 leading-6 wrap-anywhere">

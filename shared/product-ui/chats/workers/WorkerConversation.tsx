@@ -2,12 +2,23 @@ import {
   MAX_CONVERSATION_MESSAGE_LENGTH,
   type ConversationContext,
   type DirectChatPageData,
+  type PendingAnswer,
 } from "@corvane/client-sdk/conversations/records.ts";
+import { visibleExecutionReply } from "@corvane/client-sdk/workItems/executionReply.ts";
 import FolderKanban from "lucide-react/icons/folder-kanban";
 import ListTodo from "lucide-react/icons/list-todo";
 import MessagesSquare from "lucide-react/icons/messages-square";
 import Square from "lucide-react/icons/square";
-import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
+import {
+  useCallback,
+  useDeferredValue,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from "react";
+import { Button } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { EmptyState } from "../../components/feedback/EmptyState.tsx";
 import { RemovableChip } from "../../components/feedback/RemovableChip.tsx";
@@ -19,19 +30,22 @@ import { useMutation } from "../../data/useMutation.ts";
 import { useStableCallback } from "../../data/useStableCallback.ts";
 import { useFormat, useTranslate } from "../../i18n/useTranslate.ts";
 import { useNow } from "../../components/text/useNow.ts";
+import { AgentMarkdown } from "../../transcript/AgentMarkdown.tsx";
 import { requestProductQuickCreate } from "../../quickActions/quickCreateRequests.ts";
 import { ChatComposer, type ChatComposerHandle } from "../composer/ChatComposer.tsx";
 import { ConversationView, type ConversationHandle } from "../ConversationView.tsx";
 import { withoutDeleted } from "../drawer/listPreferences.ts";
 import { chatErrors } from "../errors.ts";
 import type { MessageCommands } from "../messages/MessageActions.tsx";
+import { MessageRow } from "../messages/MessageRow.tsx";
 import { previewText } from "../messages/content.ts";
 import { useCopyMessage } from "../messages/useCopyMessage.ts";
 import { ForwardDialog } from "../rooms/ForwardDialog.tsx";
 import { draftKeyOf, useRoomsScreen } from "../rooms/screen.ts";
 import { ChatTimeline } from "../timeline/chatTimeline.ts";
-import type { ChatMessage } from "../types.ts";
+import { useChatScope, type ChatMessage } from "../types.ts";
 import { useWorkersScreen, workerOf, workerPage } from "./screen.ts";
+import { useWrittenAnswer } from "./writtenAnswer.ts";
 
 type WorkerTimeline = ChatTimeline<DirectChatPageData>;
 
@@ -62,23 +76,73 @@ export function useWorkerTimeline(conversationId: string, beforeSequence?: numbe
 
 const SECOND = 1000;
 
-function PendingRow({ data }: { readonly data: DirectChatPageData }) {
+interface PendingRowProps {
+  readonly data: DirectChatPageData;
+  readonly pending: PendingAnswer;
+  readonly commands: MessageCommands;
+  readonly refresh: () => void;
+}
+
+const nothing = () => {};
+
+/** An answer while it is written. */
+function PendingRow({ data, pending, commands, refresh }: PendingRowProps) {
   const t = useTranslate();
   const format = useFormat();
-  const { pending } = data;
-  const now = useNow(SECOND, pending !== undefined);
-  if (!pending) return undefined;
-  const step = pending.progress.at(-1)?.content;
+  const { openRun } = useChatScope();
+  const { startedAt, streamId, attemptId, asks } = pending;
+  const now = useNow(SECOND, true);
+  const { text, step } = useWrittenAnswer(pending, refresh);
+  const written = useDeferredValue(visibleExecutionReply(text));
+  const worker = workerOf(data);
   return (
-    <p role="status" className="flex items-center gap-2 px-6 py-2 pl-16.5 text-sm text-muted">
-      <Spinner />
-      <span className="truncate">
-        {step || t("chat.answer.pending", { name: workerOf(data)?.name ?? "" })}
-      </span>
-      <span className="shrink-0 tabular-nums">
-        {format.duration(Math.max(SECOND, now - Date.parse(pending.startedAt)))}
-      </span>
-    </p>
+    <>
+      {written.trim() !== "" && worker && (
+        <MessageRow
+          message={{
+            id: streamId,
+            sequence: 0,
+            createdAt: startedAt,
+            content: "",
+            mentions: [],
+            attachments: [],
+            senderId: worker.id,
+            senderName: worker.name,
+            senderType: "AGENT",
+            senderAvatarType: worker.workerKind,
+            senderAvatarObjectId: worker.avatarObjectId,
+          }}
+          continues={false}
+          active={false}
+          selected={undefined}
+          quoted={undefined}
+          commands={commands}
+          onToggle={nothing}
+          onOpenQuoted={nothing}
+          renderBelow={() => (
+            <div dir="auto" className="max-w-200 leading-6 wrap-anywhere">
+              <AgentMarkdown text={written} readOnly streaming />
+            </div>
+          )}
+        />
+      )}
+      <p role="status" className="flex items-center gap-2 px-6 py-2 pl-16.5 text-sm text-muted">
+        {!asks && <Spinner />}
+        <span className="truncate">
+          {asks
+            ? t("groupChat.execution.asking")
+            : (written === "" && step?.content) || t("chat.answer.pending", { name: worker?.name ?? "" })}
+        </span>
+        <span className="shrink-0 tabular-nums">
+          {format.duration(Math.max(SECOND, now - Date.parse(startedAt)))}
+        </span>
+        {attemptId && (
+          <Button tone={asks ? "secondary" : "ghost"} size="compact" onClick={() => openRun(attemptId)}>
+            {t("groupChat.execution.details")}
+          </Button>
+        )}
+      </p>
+    </>
   );
 }
 
@@ -131,6 +195,9 @@ export function WorkerConversation({ conversationId, timeline, autoFocus }: Work
   const { viewer, sendBehavior } = rooms;
   const { api, outbox } = useWorkersScreen();
   const data = useSyncExternalStore(timeline.subscribe, () => timeline.getSnapshot().view);
+  // With the messages, so that a written answer makes room for the stored one.
+  const shown = useDeferredValue(data);
+  const refresh = useCallback(() => void timeline.refresh(), [timeline]);
   const composer = useRef<ChatComposerHandle>(null);
   const conversation = useRef<ConversationHandle>(null);
   const [context, setContext] = useState<ConversationContext>();
@@ -190,7 +257,15 @@ export function WorkerConversation({ conversationId, timeline, autoFocus }: Work
         onLeave={() => composer.current?.focus()}
         empty={<EmptyState icon={MessagesSquare} title={t("chat.empty.conversation", { name })} />}
       >
-        {data && <PendingRow data={data} />}
+        {shown?.pending && (
+          <PendingRow
+            key={shown.pending.streamId}
+            data={shown}
+            pending={shown.pending}
+            commands={commands}
+            refresh={refresh}
+          />
+        )}
       </ConversationView>
       <div className="mx-auto w-full max-w-212 shrink-0 px-6 pt-1 pb-4">
         <ChatComposer

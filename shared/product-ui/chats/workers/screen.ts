@@ -2,7 +2,9 @@ import type {
   ConversationMessage,
   ConversationWorker,
   DirectChatPageData,
+  PendingAnswer,
 } from "@corvane/client-sdk/conversations/records.ts";
+import type { ExecutionMessage } from "@corvane/client-sdk/executions/records.ts";
 import type { Translate } from "@corvane/localization";
 import { createContext, use } from "react";
 import type { directChatRequests } from "../../../../src/shared/directChat/requests.ts";
@@ -11,12 +13,24 @@ import type { Outbox } from "../composer/outbox.ts";
 import type { ChatPage } from "../timeline/chatTimeline.ts";
 import type { ChatMessage } from "../types.ts";
 
+export type AnswerStep = Pick<PendingAnswer["progress"][number], "sequence" | "content">;
+
+/** Of an answer that is being written. */
+export interface AnswerListener {
+  readonly onMessages: (messages: readonly ExecutionMessage[]) => void;
+  /** What the agent does now, in a few words. */
+  readonly onStep: (step: AnswerStep) => void;
+  /** Something was missed. */
+  readonly onGap: () => void;
+}
+
 export interface WorkersScreen {
   readonly api: InWorkspace<typeof directChatRequests>;
   readonly outbox: Outbox;
   readonly openConversation: (conversationId: string | undefined) => void;
   /** Until the returned function is called. */
   readonly followConversations: (onChange: () => void) => () => void;
+  readonly followAnswer: (attemptId: string, listener: AnswerListener) => () => void;
 }
 
 const WorkersScreenContext = createContext<WorkersScreen | undefined>(undefined);
@@ -57,6 +71,7 @@ function chatMessage(
     senderType: isOwn ? "MEMBER" : "AGENT",
     senderAvatarType: isOwn ? "MEMBER" : worker.workerKind,
     senderAvatarObjectId: sender.avatarObjectId,
+    unfolded: !isOwn,
     problem: problem && [problem, failureReason].filter(Boolean).join(" "),
   };
 }
