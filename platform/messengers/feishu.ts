@@ -134,7 +134,7 @@ export function feishuMessenger(store: MessengerStore, origin: () => string) {
     return url.pathname.startsWith("/open-apis/") ? api(url, request, response) : undefined;
   };
 
-  function eventOf(bot: Bot, { number, personId, text, fileId }: ChatMessage): ValueRecord {
+  function eventOf(bot: Bot, { number, personId, sentAt, text, fileId }: ChatMessage): ValueRecord {
     const file = fileId === undefined ? undefined : store.state.files[fileId];
     const isImage = file !== undefined && /\.(?:png|jpe?g|gif|webp)$/i.test(file.name);
     const content = !file
@@ -144,6 +144,7 @@ export function feishuMessenger(store: MessengerStore, origin: () => string) {
         : { file_key: file.id, file_name: file.name };
     const message = {
       message_id: `om_${number}`,
+      create_time: String(sentAt),
       chat_id: `oc_${personId}`,
       chat_type: "p2p",
       message_type: !file ? "text" : isImage ? "image" : "file",

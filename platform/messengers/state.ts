@@ -30,6 +30,7 @@ export interface ChatMessage {
   readonly botId: string;
   readonly personId: string;
   readonly isFromBot: boolean;
+  readonly sentAt: number;
   text: string;
   readonly fileId?: string;
   /** The bot's own name for it: sent again, it changes the message instead of adding one. */
@@ -146,13 +147,13 @@ export class MessengerStore {
     return file;
   }
 
-  add(message: Omit<ChatMessage, "number">): ChatMessage {
+  add(message: Omit<ChatMessage, "number" | "sentAt">): ChatMessage {
     const { messages } = this.state;
     const known =
       message.key === undefined
         ? undefined
         : messages.find(({ botId, key }) => botId === message.botId && key === message.key);
-    const stored = known ?? { ...message, number: (messages.at(-1)?.number ?? 0) + 1 };
+    const stored = known ?? { ...message, number: (messages.at(-1)?.number ?? 0) + 1, sentAt: Date.now() };
     if (known) known.text = message.text;
     else messages.push(stored);
     this.#changed();

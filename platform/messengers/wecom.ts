@@ -85,6 +85,7 @@ export function wecomMessenger(store: MessengerStore, origin: () => string) {
         msgid: `wecom-${message.number}`,
         aibotid: bot.id,
         chattype: "single",
+        create_time: Math.floor(message.sentAt / 1000),
         from: { userid: message.personId },
         ...contentOf(message),
       };

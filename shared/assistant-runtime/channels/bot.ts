@@ -25,6 +25,7 @@ export interface ReceivedMessage {
   readonly text: string;
   readonly files: readonly string[];
   /** See `ChannelMessage`. */
+  readonly sentAt?: number | undefined;
   readonly replyContext: string;
 }
 

@@ -68,6 +68,8 @@ export interface ChannelMessage {
   readonly text: string;
   /** Each for `download`. Some are only good for minutes. */
   readonly files: readonly string[];
+  /** By the service's own clock, where it tells: a message may be on its way for long. */
+  readonly sentAt?: number | undefined;
   /** What the channel needs to answer this message. Kept with it, and given back to the transport. */
   readonly replyContext: string;
 }

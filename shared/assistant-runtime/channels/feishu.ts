@@ -9,7 +9,7 @@ import { workbenchAttachmentMediaType } from "@corvane/client-sdk/files/mediaTyp
 import { isRecord, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import type { BotProtocol, ReceivedMessage, SendTarget } from "./bot.ts";
 import type { FeishuCredential } from "./credentials.ts";
-import { callJson, recordIn, requireText, textIn, type JsonRecord } from "./http.ts";
+import { callJson, recordIn, requireText, textIn, timeIn, type JsonRecord } from "./http.ts";
 
 const REGISTRATION = "/oauth/v1/app/registration";
 const MAX_TEXT_LENGTH = 10_000;
@@ -76,6 +76,7 @@ function readMessage(event: unknown): ReceivedMessage | undefined {
     senderId: requireText(recordIn(recordIn(event, "sender"), "sender_id"), "open_id"),
     text: message["message_type"] === "post" ? postText(record) : textIn(record, "text"),
     files: filesIn(id, record),
+    sentAt: timeIn(message, "create_time"),
     replyContext: id,
   };
 }

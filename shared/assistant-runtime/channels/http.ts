@@ -54,3 +54,10 @@ export function requireText(value: unknown, key: string): string {
   if (!text) throw new Error("ASSISTANT_MESSENGER_ANSWER_INVALID");
   return text;
 }
+
+/** In milliseconds, whichever of the two units the service counts in. */
+export function timeIn(value: unknown, key: string): number | undefined {
+  const time = Number(textIn(value, key));
+  if (!(time > 0)) return undefined;
+  return time < 1e11 ? time * 1000 : time;
+}

@@ -339,7 +339,7 @@ export class BotChannelService<
 
   #boundMessage(
     credential: Credential,
-    { id, senderId, text, files, replyContext }: ReceivedMessage,
+    { id, senderId, text, files, sentAt, replyContext }: ReceivedMessage,
   ): ChannelMessage | undefined {
     if (this.#protocol.boundSender(credential) !== senderId) return undefined;
     const provider = this.#provider.toLowerCase();
@@ -349,6 +349,7 @@ export class BotChannelService<
       roomId: `${provider}:single:${room.join(":")}`,
       text,
       files,
+      sentAt,
       replyContext: JSON.stringify([senderId, replyContext]),
     };
   }

@@ -7,7 +7,7 @@ import { workbenchAttachmentMediaType } from "@corvane/client-sdk/files/mediaTyp
 import type { WsFrame, WSClientOptions } from "@wecom/aibot-node-sdk";
 import type { BotProtocol, ReceivedMessage } from "./bot.ts";
 import type { WeComCredential } from "./credentials.ts";
-import { callJson, recordIn, requireText, textIn, type JsonRecord } from "./http.ts";
+import { callJson, recordIn, requireText, textIn, timeIn, type JsonRecord } from "./http.ts";
 
 const SOURCE = "wecom_cli_external";
 const POLL_MS = 3000;
@@ -67,6 +67,7 @@ function readMessage({ headers, body }: WsFrame): ReceivedMessage | undefined {
     senderId: requireText(recordIn(message, "from"), "userid"),
     text,
     files,
+    sentAt: timeIn(message, "create_time"),
     replyContext: JSON.stringify([headers.req_id, Date.now()]),
   };
 }

@@ -198,17 +198,21 @@ test("the phone answers the agent's questions, and learns when only the desktop 
 test("a message from before the agent's question is not its answer", async () => {
   const desktop = await start();
   const { wecom, prompts, said, settled } = desktop;
-  await wecom.start(message("m1", "Plan a trip"));
+  const sentAt = Date.now();
+  await wecom.start({ ...message("m1", "Plan a trip"), sentAt });
   const first = await prompts.next();
   await wecom.start(message("m2", "And what is the time?"));
   first.agent.emit(question("q1", "Where to?", ["Sea", "Hills"]));
   first.end({ awaitingUserInput: true });
   await desktop.until("waiting_input", SESSION);
   await vi.waitFor(() => expect(said).toEqual(["WECOM m1 1. Where to?\nA. Sea\nB. Hills"]));
-  await wecom.start(message("m3", "b"));
+  const late = { ...message("m4", "How is the weather?"), sentAt: sentAt - 10_000 };
+  await wecom.start(late);
+  await wecom.start({ ...message("m3", "b"), sentAt: sentAt + 10_000 });
   for (const [text, answer] of [
     ["Hills", "Booked"],
     ["And what is the time?", "Noon"],
+    ["How is the weather?", "Sunny"],
   ] as const) {
     const next = await prompts.next();
     expect(next.text).toContain(text);
@@ -216,7 +220,7 @@ test("a message from before the agent's question is not its answer", async () =>
     next.end();
   }
   await settled();
-  expect(said.slice(1)).toEqual(["WECOM m3 Booked", "WECOM m2 Noon"]);
+  expect(said.slice(1)).toEqual(["WECOM m3 Booked", "WECOM m2 Noon", "WECOM m4 Sunny"]);
 });
 
 test("the phone learns itself why a message could not begin, since the conversation doesn't have it", async () => {

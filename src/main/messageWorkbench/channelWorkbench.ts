@@ -29,6 +29,7 @@ import { runWithWorkbenchUsageSource } from "../workbench/usageSource.ts";
 import { fileKey, ownerScope, type MessageJob } from "./binding.ts";
 import {
   asksAgain,
+  isFromBefore,
   openQuestions,
   questionReplyId,
   turnEntries,
@@ -372,13 +373,15 @@ export class ChannelWorkbench {
   }
 
   /** Whether a phone had shown the question when this message was written. */
-  async #knowsQuestion({ owner, receivedAt }: ChannelTurn, questions: Questions): Promise<boolean> {
+  async #knowsQuestion(answer: ChannelTurn, questions: Questions): Promise<boolean> {
+    const { owner, receivedAt } = answer;
     const id = questionReplyId(questions);
     const knows = (turn: ChannelTurn | undefined) =>
       turn !== undefined &&
       sameWorkbenchOwner(turn.owner, owner) &&
       turn.parts.includes(id) &&
-      (turn.askedAt ?? 0) <= receivedAt;
+      (turn.askedAt ?? 0) <= receivedAt &&
+      !isFromBefore(turn, answer);
     if (this.#open.values().some(({ turn }) => knows(turn))) return true;
     // Another channel may have asked it before a restart.
     const { files } = this.#setup;
