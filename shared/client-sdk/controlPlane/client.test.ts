@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { ClientErrorEvent } from "../errors/clientErrors.ts";
 import { createControlPlaneClient } from "./client.ts";
 
@@ -24,4 +24,26 @@ test.each<[string, () => Response, string[]]>([
   });
   await expect(client.getProfileV1("cvn_clt_token")).rejects.toThrow();
   expect(events.map(({ failure }) => failure.message)).toEqual(reported);
+});
+
+test("a request ends soon after the network has fallen silent", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  let isSilent = false;
+  const client = createControlPlaneClient({
+    baseUrl: "https://api.example.com",
+    surface: "desktop",
+    isSilent: () => isSilent,
+    fetch: (_url, init) =>
+      new Promise((_resolve, reject) => {
+        init?.signal?.addEventListener("abort", () => reject(init.signal?.reason));
+      }),
+  });
+  const ended = vi.fn<(failure: Error) => void>();
+  void client.getWorkspaceV1("w1", "cvn_clt_token").catch(ended);
+  await vi.advanceTimersByTimeAsync(12_000);
+  expect(ended).not.toHaveBeenCalled();
+  isSilent = true;
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(ended.mock.lastCall?.[0].message).toBe("CONTROL_PLANE_TIMEOUT");
 });

@@ -2,6 +2,7 @@ import { recordClientError, type ClientErrorEvent } from "../errors/clientErrors
 import { isLoopback } from "../validation/values.ts";
 import { ControlPlaneFailure, responseFailure } from "./failure.ts";
 import {
+  DEFAULT_TIMEOUT_MS,
   mergeOperations,
   type CallOptions,
   type Operation,
@@ -23,8 +24,19 @@ export interface OperationClientOptions {
   /** Sent with every request, for operations that take their workspace from the header. */
   readonly workspaceId?: string;
   readonly telemetry?: { readonly onEvent: (event: ClientErrorEvent) => unknown };
+  /** Whether nothing has answered lately. Work in a workspace then learns soon that it has no connection. */
+  readonly isSilent?: () => boolean;
   /** Defaults to the global `fetch`. */
   readonly fetch?: typeof fetch;
+}
+
+const SILENCE_CHECK_MS = 8000;
+
+/** Aborts once it turns out that nothing answers. */
+function watchSilence(isSilent: () => boolean): Disposable & { readonly signal: AbortSignal } {
+  const silence = new AbortController();
+  const timer = setInterval(() => isSilent() && silence.abort(), SILENCE_CHECK_MS);
+  return { signal: silence.signal, [Symbol.dispose]: () => clearInterval(timer) };
 }
 
 /** `Response.blob` would join all chunks in one go. */
@@ -111,7 +123,10 @@ export function createOperationClient<Table extends OperationTable>(
       } = (values[optionsIndex] ?? {}) as CallOptions;
       signal?.throwIfAborted();
       const { path, headers, body } = buildRequest(operation, values);
-      const timeout = AbortSignal.timeout(timeoutMs);
+      // What may take longer than others is left to its own limit.
+      const isQuick = operation.access === "workspace" && timeoutMs <= DEFAULT_TIMEOUT_MS;
+      using silence = isQuick && options.isSilent ? watchSilence(options.isSilent) : undefined;
+      const signals = [signal, silence?.signal, AbortSignal.timeout(timeoutMs)].filter((each) => !!each);
       try {
         return await send(
           root + path,
@@ -125,7 +140,7 @@ export function createOperationClient<Table extends OperationTable>(
             ...(body !== undefined && { body }),
             cache: "no-store",
             redirect: "manual",
-            signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
+            signal: AbortSignal.any(signals),
           },
           // Looked up with each call: start-up replaces it for the whole process.
           options.fetch ?? globalThis.fetch,

@@ -145,7 +145,7 @@ interface OperationBuilder<
   maxBody(bytes: number): this;
 }
 
-const DEFAULT_TIMEOUT_MS = 30_000;
+export const DEFAULT_TIMEOUT_MS = 30_000;
 const DEFAULT_MAX_BODY_BYTES = 1024 * 1024;
 
 /** Shared by all operations: the host declares hundreds of them while it starts. */

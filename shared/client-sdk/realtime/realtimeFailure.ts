@@ -40,3 +40,10 @@ export function realtimeFailureDiagnostic(
 /** The server refuses the connection because the membership or the login has ended. */
 export const isRealtimeAccessLost = ({ reason }: Pick<RealtimeConnectionState, "reason">): boolean =>
   reason === "REALTIME_ACCESS_DENIED" || reason === "REALTIME_TICKET_DENIED";
+
+/** Neither heartbeats nor an answer to a plain request arrive. */
+export const isNetworkSilent = ({ kind, diagnostic }: RealtimeConnectionState): boolean =>
+  kind !== "online" &&
+  kind !== "fallback" &&
+  diagnostic?.code === "REALTIME_TIMEOUT" &&
+  (diagnostic.stage === "heartbeat" || diagnostic.stage === "ticket");

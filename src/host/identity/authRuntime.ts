@@ -28,6 +28,8 @@ export interface ShellAuthRuntime {
   readonly client: ControlPlaneClient;
   /** A separate client that sends requests on behalf of the workspace. */
   readonly workspaceClient: (workspaceId: string) => ControlPlaneClient;
+  /** Kept by the realtime connection, which notices first when a network swallows everything. */
+  readonly network: { isSilent: boolean };
 }
 
 export const desktopAuth = serviceToken<ShellAuthRuntime>("IPC_CAPABILITY_UNAVAILABLE");
@@ -45,8 +47,10 @@ export function createShellAuthRuntime(host: DesktopHost): ShellAuthRuntime {
   const { userData } = application.paths;
   const baseUrl = host.use(applicationEndpoints).apiUrl;
   const inIdentityDirectory = (name: string) => path.join(identityDirectory(userData), name);
+  const network = { isSilent: false };
   const options = {
     baseUrl,
+    isSilent: () => network.isSilent,
     allowInsecureHttp: host.environment.CORVANE_ALLOW_INSECURE_HTTP === "true",
     surface: "desktop",
     languages: () => application.preferredLanguages(),
@@ -89,6 +93,7 @@ export function createShellAuthRuntime(host: DesktopHost): ShellAuthRuntime {
     accessTokens: { load: () => service.loadAccessToken() },
     baseUrl,
     client,
+    network,
     workspaceClient(workspaceId) {
       const known =
         workspaceClients.get(workspaceId) ?? createControlPlaneClient({ ...options, workspaceId });

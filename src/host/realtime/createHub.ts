@@ -1,4 +1,4 @@
-import { isRealtimeAccessLost } from "@corvane/client-sdk/realtime/realtimeFailure.ts";
+import { isNetworkSilent, isRealtimeAccessLost } from "@corvane/client-sdk/realtime/realtimeFailure.ts";
 import { createEventStreamProxy } from "../../main/realtime/eventStreamProxy.ts";
 import { DesktopRealtimeHubService } from "../../main/realtime/hubService.ts";
 import { desktopRealtimeWebSocketUrl } from "../../main/realtime/validation.ts";
@@ -20,7 +20,7 @@ export function createRealtimeHub(
   { interceptors, onlineListeners }: Omit<HostRealtime, "hub">,
   cursors: string,
 ): DesktopRealtimeHubService {
-  const { client, service: identity, baseUrl } = host.use(desktopAuth);
+  const { client, service: identity, baseUrl, network } = host.use(desktopAuth);
   const { platform } = host.shell.application;
   const streamFetch = host.use(isolatedControlPlaneFetch)("realtime");
   /** An outage repeats its state with every retry, and one record of it is enough. */
@@ -42,6 +42,7 @@ export function createRealtimeHub(
       sendToLiveWindow(host.mainWindow, DESKTOP_REALTIME_MESSAGE_CHANNEL, message);
     },
     onConnectionState(workspaceId, state) {
+      network.isSilent = isNetworkSilent(state);
       const key = `${state.kind}:${state.reason}`;
       if (lastRecorded.get(workspaceId) !== key) {
         void recordDesktopRealtimeFailure(workspaceId, state);
