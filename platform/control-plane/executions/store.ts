@@ -55,15 +55,19 @@ export const isoTime = (milliseconds: number): string => new Date(milliseconds).
 export const recordOf = <Parsed = ExecutionRecord>(row: Row): Parsed =>
   JSON.parse(row["record"] as string) as Parsed;
 
+const executionOf = (row: Row): Execution => ({
+  record: recordOf(row),
+  control: JSON.parse(row["control"] as string) as Control,
+});
+
 /** `clauses` is what follows WHERE. */
 export const selectExecutions = (plane: ControlPlane, clauses: Fragment): Execution[] =>
-  allRows(plane, fragment`SELECT record, control FROM executions WHERE ${clauses}`).map((row) => ({
-    record: recordOf(row),
-    control: JSON.parse(row["control"] as string) as Control,
-  }));
+  allRows(plane, fragment`SELECT record, control FROM executions WHERE ${clauses}`).map(executionOf);
 
-export const findExecution = (plane: ControlPlane, attemptId: string): Execution | undefined =>
-  selectExecutions(plane, fragment`id = ${attemptId}`)[0];
+export function findExecution({ sql }: ControlPlane, attemptId: string): Execution | undefined {
+  const row = sql.get`SELECT record, control FROM executions WHERE id = ${attemptId}`;
+  return row && executionOf(row);
+}
 
 export const executionNotFound = () => new ApiError(404, "EXECUTION_NOT_FOUND");
 

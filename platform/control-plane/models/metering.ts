@@ -95,14 +95,22 @@ export function metered(
     const decoder = new TextDecoder();
     const parser = createParser({ onEvent: ({ data }) => read(data) });
     let whole = "";
-    try {
-      for await (const chunk of response.chunks) {
+    const passed: (string | Uint8Array)[] = [];
+    function readPassed(): void {
+      for (const chunk of passed.splice(0)) {
         const text = isString(chunk) ? chunk : decoder.decode(chunk, { stream: true });
         if (isStream) parser.feed(text);
         else whole += text;
+      }
+    }
+    try {
+      for await (const chunk of response.chunks) {
+        // The agent doesn't wait for the counting.
+        if (passed.push(chunk) === 1) setImmediate(readPassed);
         yield chunk;
       }
     } finally {
+      readPassed();
       read(whole);
       meter(countTokens(usage, () => chat.parse(), outputBytes));
     }

@@ -102,13 +102,24 @@ function resolveBaseUrl(baseUrl: string): string {
   return url.href;
 }
 
+/** A changed connection is another object. */
+const openKeys = new WeakMap<Connection, string>();
+
+function keyOf(plane: ControlPlane, connection: Connection): string {
+  const key =
+    openKeys.get(connection) ??
+    openSecret(plane, connection.credentialReference, connection.sealedCredential);
+  openKeys.set(connection, key);
+  return key;
+}
+
 export const upstreamOf = (
   plane: ControlPlane,
   { configuration, connection, model }: Omit<Offering, "name">,
 ): Upstream => ({
   provider: configuration.provider,
   baseUrl: resolveBaseUrl(connection.baseUrl),
-  apiKey: openSecret(plane, connection.credentialReference, connection.sealedCredential),
+  apiKey: keyOf(plane, connection),
   model,
   profile: connection.compatibilityProfile,
 });

@@ -20,9 +20,16 @@ export async function sendResult(
 ): Promise<void> {
   if (result === undefined) return void response.writeHead(204).end();
   if (!(result instanceof StreamedResponse)) return sendJson(response, 200, result);
-  response.writeHead(result.status, { "Cache-Control": "no-store", ...result.headers }).flushHeaders();
-  for await (const chunk of result.chunks) {
-    if (!response.write(chunk)) await once(response, "drain", { signal });
+  response.writeHead(result.status, { "Cache-Control": "no-store", ...result.headers });
+  // The head goes out with the first chunk if that is already there.
+  const flush = setImmediate(() => response.flushHeaders());
+  try {
+    for await (const chunk of result.chunks) {
+      clearImmediate(flush);
+      if (!response.write(chunk)) await once(response, "drain", { signal });
+    }
+  } finally {
+    clearImmediate(flush);
   }
   response.end();
 }

@@ -29,6 +29,8 @@ export const toPlainText = (text: string, mark = ""): string => text.replace(NO_
 
 /** Returns undefined for invalid JSON. */
 export function parseJson(text: string): unknown {
+  // So common that the error would cost something.
+  if (text === "") return undefined;
   try {
     return JSON.parse(text) as unknown;
   } catch {

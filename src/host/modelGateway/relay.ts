@@ -74,17 +74,21 @@ async function readBody(request: IncomingMessage): Promise<Buffer<ArrayBuffer>> 
 class Exchange {
   readonly #route: ModelRoute;
   readonly #response: ServerResponse;
-  readonly #requestId: string;
   readonly #signal: AbortSignal;
+  #requestId: string | undefined;
   #phase: GatewayPhase = "request";
   #upstreamStatus: number | undefined;
   #upstreamTraceId: string | undefined;
 
-  constructor(route: ModelRoute, response: ServerResponse, requestId: string, signal: AbortSignal) {
+  constructor(route: ModelRoute, response: ServerResponse, signal: AbortSignal) {
     this.#route = route;
     this.#response = response;
-    this.#requestId = requestId;
     this.#signal = signal;
+  }
+
+  /** Only failures name it. */
+  get requestId(): string {
+    return (this.#requestId ??= randomBytes(16).toString("hex"));
   }
 
   async run(request: IncomingMessage): Promise<void> {
@@ -104,11 +108,11 @@ class Exchange {
   fail(failure: unknown): void {
     const response = this.#response;
     if (failure instanceof GatewayRejection) {
-      return refuse(response, failure.status, failure.message, this.#requestId);
+      return refuse(response, failure.status, failure.message, this.requestId);
     }
     const { status, code, causeCode } = workspaceModelGatewayFailure(failure, this.#phase);
     this.#record("local", code, status, causeCode);
-    if (!response.headersSent) return refuse(response, status, code, this.#requestId);
+    if (!response.headersSent) return refuse(response, status, code, this.requestId);
     // A response that has begun can only be aborted. The agent distinguishes an oversized one from a lost
     // connection by the bytes it received, so those are flushed first.
     if (code === RESPONSE_TOO_LARGE) setImmediate(() => response.socket?.destroySoon());
@@ -187,7 +191,7 @@ class Exchange {
 
   #record(source: "upstream" | "local", code: string, status: number, causeCode: string): void {
     const message = JSON.stringify({
-      requestId: this.#requestId,
+      requestId: this.requestId,
       source,
       phase: this.#phase,
       causeCode,
@@ -213,7 +217,7 @@ export async function relayModelRequest(
   const aborter = new AbortController();
   const abort = () => aborter.abort();
   response.on("close", abort);
-  const exchange = new Exchange(route, response, randomBytes(16).toString("hex"), aborter.signal);
+  const exchange = new Exchange(route, response, aborter.signal);
   try {
     await exchange.run(request);
   } catch (failure) {

@@ -3,8 +3,9 @@ import { readFile } from "node:fs/promises";
 import http from "node:http";
 import https from "node:https";
 import net from "node:net";
+import { gzipSync } from "node:zlib";
 import { isProxyConnectionFailure } from "@corvane/client-sdk/errors/proxyFailure.ts";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import {
   configureDesktopDiagnostics,
   desktopDiagnosticFile,
@@ -132,4 +133,45 @@ test("what may take long never shares a connection with short requests", async (
   expect(new Set([usual, stream, claim]).size).toBe(3);
   expect(await connectionOf(fetch)).toBe(usual);
   expect(await connectionOf(isolate("model-stream"))).toBe(stream);
+});
+
+test("a conversation is sent to its model as `fetch` would send it", async () => {
+  const closed = vi.fn();
+  const url = await serve(async (request, response) => {
+    const length = Buffer.concat((await request.toArray()) as Buffer[]).length;
+    const { "content-length": announced, "x-own": own } = request.headers;
+    if (request.url === "/moved") return void response.writeHead(307, { location: "/" }).end();
+    if (request.url === "/empty") return void response.writeHead(204).end();
+    if (request.url === "/packed") {
+      return void response.writeHead(200, { "content-encoding": "gzip" }).end(gzipSync("unpacked"));
+    }
+    response.on("close", closed).writeHead(429, { "retry-after": "7" });
+    response.write(JSON.stringify({ length, announced, own }));
+    if (request.url === "/whole") response.end();
+  });
+  const send = install({}).isolate("model-stream");
+  const ask = (path: string, signal?: AbortSignal) =>
+    send(url + path, {
+      method: "POST",
+      redirect: "error",
+      headers: { "x-own": "1" },
+      body: Buffer.alloc(300_000),
+      ...(signal && { signal }),
+    });
+  const whole = await ask("/whole");
+  expect([whole.status, whole.headers.get("retry-after")]).toEqual([429, "7"]);
+  expect(await whole.json()).toEqual({ length: 300_000, announced: "300000", own: "1" });
+  expect(await (await ask("/packed")).text()).toBe("unpacked");
+  expect((await ask("/empty")).body).toBeNull();
+  await expect(ask("/moved")).rejects.toThrow("fetch failed");
+
+  closed.mockClear();
+  await (await ask("/endless")).body?.cancel();
+  await vi.waitFor(() => expect(closed).toHaveBeenCalledTimes(1));
+  const leaving = new AbortController();
+  const reply = await ask("/endless", leaving.signal);
+  leaving.abort();
+  await expect(reply.text()).rejects.toThrow();
+  await vi.waitFor(() => expect(closed).toHaveBeenCalledTimes(2));
+  await expect(ask("/whole", AbortSignal.abort())).rejects.toThrow("aborted");
 });

@@ -1,6 +1,7 @@
 import { failureChain, failureField } from "@corvane/client-sdk/errors/failures.ts";
 import { isLoopback } from "@corvane/client-sdk/validation/values.ts";
 import type { CertificateVerifier } from "../../main/shell/loopbackCertificate.ts";
+import type { BytesRequest } from "./dispatchers.ts";
 import { NO_PROXY, type ProxySettings } from "./proxyRules.ts";
 import { findProxy } from "./proxyScript.ts";
 
@@ -91,6 +92,9 @@ export function createProxyRouter(readSettings: () => Promise<ProxySettings>, is
 
 export type ProxyRouter = ReturnType<typeof createProxyRouter>;
 
+const isBytesRequest = (init: RequestInit | undefined): init is BytesRequest =>
+  init?.method === "POST" && init.redirect === "error" && init.body instanceof Uint8Array;
+
 /**
  * Sends through the proxy that the settings name.
  *
@@ -108,7 +112,9 @@ export function createProxiedFetch(
     if (!url || (isLoopback(url) && !isLongLived && !verifierFor(url))) return send(input, init);
     const { dispatcher, isProxied } = await router.route(url);
     try {
-      return await send(input, { ...init, dispatcher });
+      return await (isBytesRequest(init)
+        ? (await import("./dispatchers.ts")).sendBytes(url, init, dispatcher)
+        : send(input, { ...init, dispatcher }));
     } catch (failure) {
       router.reportFailure();
       if (!isProxied || !isUnreachable(failure)) throw failure;

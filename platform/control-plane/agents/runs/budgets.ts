@@ -31,6 +31,8 @@ const usageContextSchema = z.lazy(() => {
 
 /** Only those who may run a worker can spend its budget. An edit of its team does not end a running turn. */
 function runNamedBy(plane: ControlPlane, member: Member, usageContext: unknown) {
+  // As for every call of a session's own agent.
+  if (usageContext === undefined) return undefined;
   const context = tryParse(usageContextSchema, usageContext);
   if (!context) return undefined;
   try {

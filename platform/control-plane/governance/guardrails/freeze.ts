@@ -35,8 +35,10 @@ export const listIncidents = (
     changedAt: new Date(row["changed_at"] as number).toISOString(),
   }));
 
-const isFrozen = (plane: ControlPlane, workspaceId: string) =>
-  listIncidents(plane, workspaceId, 1)[0]?.frozen === true;
+/** Asked with every call of a model. */
+const isFrozen = ({ sql }: ControlPlane, workspaceId: string) =>
+  sql.get`SELECT frozen FROM governance_incidents
+    WHERE workspace_id = ${workspaceId} ORDER BY version DESC LIMIT 1`?.["frozen"] === 1;
 
 const stops = serviceKey<Map<string, AbortController>>("freeze signals");
 export const freezeSignals = provide(stops, () => new Map<string, AbortController>());

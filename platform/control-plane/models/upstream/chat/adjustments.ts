@@ -45,19 +45,23 @@ const learned = new Set<string>();
 /** The adjustments of one request. */
 export class Adjustments {
   readonly #active = new Set<Adjustment>();
-  readonly #model: string;
+  readonly #upstream: Upstream;
   readonly #chat: ChatRequest;
+  #model: string | undefined;
   #conversation: string | undefined;
 
-  constructor({ apiKey, baseUrl, model }: Upstream, chat: ChatRequest) {
-    this.#model = hash("sha256", JSON.stringify([apiKey, baseUrl, model]));
+  constructor(upstream: Upstream, chat: ChatRequest) {
+    this.#upstream = upstream;
     this.#chat = chat;
+    if (learned.size === 0) return;
     for (const [, adjustment] of REFUSALS)
       if (this.#keys(adjustment).every((key) => learned.has(key))) this.#active.add(adjustment);
   }
 
   /** The model's comes first: only where that is known is the conversation worth reading. */
   *#keys(adjustment: Adjustment): Generator<string> {
+    const { apiKey, baseUrl, model } = this.#upstream;
+    this.#model ??= hash("sha256", JSON.stringify([apiKey, baseUrl, model]));
     yield `${this.#model} ${adjustment}`;
     if (!OF_CONVERSATION.includes(adjustment)) return;
     this.#conversation ??= hash("sha256", JSON.stringify(recordsIn(this.#chat.body["messages"]).slice(0, 2)));

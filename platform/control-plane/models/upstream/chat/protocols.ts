@@ -21,12 +21,13 @@ const OTHER_HOSTS: Readonly<Record<string, ModelProviderId>> = {
 
 const hostOf = (url: string) => URL.parse(url)?.host;
 
+const PROVIDERS = new Map<string | undefined, ModelProviderId>([
+  ...Object.entries(OTHER_HOSTS),
+  ...Object.entries(FIXED_BASE_URLS).map(([id, url]) => [hostOf(url), id as ModelProviderId] as const),
+]);
+
 /** The known provider that a custom connection leads to. */
-function providerAt(baseUrl: string): ModelProviderId | undefined {
-  const host = hostOf(baseUrl) ?? "";
-  const known = Object.entries(FIXED_BASE_URLS).find(([, url]) => hostOf(url) === host);
-  return (known?.[0] as ModelProviderId | undefined) ?? OTHER_HOSTS[host];
-}
+const providerAt = (baseUrl: string) => PROVIDERS.get(hostOf(baseUrl) ?? "");
 
 /** How to speak to this model, and as which provider. A custom connection speaks what its form says. */
 export function protocolFor(upstream: Upstream): { protocol: ChatProtocol; upstream: Upstream } {
