@@ -28,7 +28,7 @@ export function createDispatcher(proxy: string | undefined, verify?: Certificate
 
 /** A response with one of these has no body. */
 const EMPTY = [204, 205, 304];
-const decompress = interceptors.decompress();
+const decompress = interceptors.decompress({ skipErrorResponses: false });
 
 function streamOf(content: Dispatcher.ResponseData["body"]): ReadableStream<Uint8Array> {
   const chunks = content[Symbol.asyncIterator]() as AsyncIterator<Uint8Array>;

@@ -143,7 +143,7 @@ test("a conversation is sent to its model as `fetch` would send it", async () =>
     if (request.url === "/moved") return void response.writeHead(307, { location: "/" }).end();
     if (request.url === "/empty") return void response.writeHead(204).end();
     if (request.url === "/packed") {
-      return void response.writeHead(200, { "content-encoding": "gzip" }).end(gzipSync("unpacked"));
+      return void response.writeHead(429, { "content-encoding": "gzip" }).end(gzipSync("unpacked"));
     }
     response.on("close", closed).writeHead(429, { "retry-after": "7" });
     response.write(JSON.stringify({ length, announced, own }));

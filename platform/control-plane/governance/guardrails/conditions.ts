@@ -89,20 +89,38 @@ const listOf = ({ settings }: GuardrailRule, name: string): readonly string[] =>
 
 export type Finder = (kind: "sensitive" | "suspicious", type: string, place: string) => boolean;
 
+const MAX_SEARCHED = 10;
+const MAX_SEARCHED_LENGTH = 1_000_000;
+/** What was found in the latest texts: an agent sends the same conversation again with each of its steps. */
+const searched = new Map<string, Map<string, boolean>>();
+
+function findingsIn(text: string): Map<string, boolean> {
+  const findings = searched.get(text) ?? new Map<string, boolean>();
+  if (text.length > MAX_SEARCHED_LENGTH) return findings;
+  searched.delete(text);
+  searched.set(text, findings);
+  for (const oldest of searched.keys()) {
+    if (searched.size <= MAX_SEARCHED) break;
+    searched.delete(oldest);
+  }
+  return findings;
+}
+
 /** What a model would read is searched once for all rules. */
 export function createFinder({ reads }: GuardedAction): Finder {
-  const found = new Map<string, boolean>();
+  const found = new Map<string, Map<string, boolean>>();
   let texts: Readonly<Record<string, string>> | undefined;
   return (kind, type, place) => {
-    const key = `${kind}:${type}:${place}`;
-    const known = found.get(key);
-    if (known !== undefined) return known;
     texts ??= reads?.() ?? {};
     const text = texts[place] ?? "";
+    if (text === "") return false;
+    const findings = found.get(place) ?? findingsIn(text);
+    found.set(place, findings);
+    const key = `${kind}:${type}`;
     const isFound =
-      text !== "" &&
+      findings.get(key) ??
       (kind === "sensitive" ? SENSITIVE[type]?.(text) === true : SUSPICIOUS[type]?.test(text) === true);
-    found.set(key, isFound);
+    findings.set(key, isFound);
     return isFound;
   };
 }
