@@ -47,7 +47,7 @@ const lightHttp = {
   },
   load: (id: string) =>
     id === "\0light-http"
-      ? `export const { Agent, createServer, request, STATUS_CODES } = process.getBuiltinModule("node:http");`
+      ? `export const { Agent, createServer, request, setGlobalProxyFromEnv, STATUS_CODES } = process.getBuiltinModule("node:http");`
       : undefined,
 };
 

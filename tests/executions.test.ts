@@ -7,12 +7,6 @@ import { expect, onTestFinished, test } from "vitest";
 import { startScriptedProvider, type Reply } from "../platform/agent-runtime/testing/scriptedProvider.ts";
 import { contentPath } from "../platform/control-plane/files/contentStore.ts";
 import { storeFile } from "../platform/control-plane/files/fileStore.ts";
-import * as modules from "../platform/control-plane/modules.ts";
-import { startTestWorkspace } from "../platform/control-plane/testing/controlPlane.ts";
-import { ShellDesktopHostPort } from "../src/host/hostProgram/port/shellHostPort.ts";
-import { installProgram } from "../src/host/hostProgram/testing/program.ts";
-import { registerTestDesktop } from "../src/host/runtimeIdentity/testing/registeredDesktop.ts";
-import { withDaemonCredentials } from "../src/main/hostProgram/manager/credentials.ts";
 import { temporaryFolder } from "../src/host/testing/temporaryFolder.ts";
 import { processesWith } from "./support/application.ts";
 import { openExecutions } from "./support/executions.ts";
@@ -182,29 +176,4 @@ test("the installed program verifies its own copy of the agent runtime", async (
   expect(JSON.parse(verify())).toMatchObject({ ok: true, data: { integrity: "verified" } });
   appendFileSync(path.join(prefix, "runtime/lib/corvane/agentic-cli/dist/index.js"), " ");
   expect(verify).toThrow("CLI_AGENT_RUNTIME_INVALID");
-});
-
-test("the program runs as a daemon with a lent registration, until it is disconnected", async () => {
-  const { plane, scope } = await startTestWorkspace(Object.values(modules));
-  const { identity } = await registerTestDesktop(plane, scope);
-  const root = await temporaryFolder();
-  const port = new ShellDesktopHostPort({
-    cli: await installProgram(root, `exec "${built("bin/corvane")}" "$@"`),
-    root,
-    platform: "darwin",
-    agenticRuntimePath: built("agentic-cli/dist/index.js"),
-    spawnForeground: undefined,
-  });
-  onTestFinished(() => port.stop());
-
-  await port.bindRequesterRuntime({ actorId: scope.actorId, workspaceId: scope.workspaceId });
-  await identity.withDaemonRegistration(scope.workspaceId, (lent) =>
-    withDaemonCredentials(lent, plane.baseUrl(), (registration) => port.startRequesterRuntime(registration)),
-  );
-  const { state, pid, requesterRuntime } = await port.inspect();
-  expect([state, requesterRuntime?.registrationId]).toEqual(["running", identity.snapshot().registrationId]);
-
-  await port.disconnect();
-  await until("the daemon is gone", () => !processesWith(built("bin/corvane")).includes(pid!));
-  expect(await port.logs()).toMatch(/started .*stopping reason=SIGTERM/s);
 });

@@ -12,6 +12,7 @@ export { cloudSessions } from "./cloud/sessions/cloudSessions.ts";
 export { companionMemory } from "./companionMemory/companionMemory.ts";
 export { conversationShares } from "./conversationShares/conversationShares.ts";
 export { conversations } from "./conversations/conversations.ts";
+export { deviceRegistration } from "./runtimes/devices.ts";
 export { desensitization } from "./desensitization/desensitization.ts";
 export { documents } from "./documents/documents.ts";
 export { employeeKnowledge } from "./agents/knowledge/knowledge.ts";

@@ -32,10 +32,9 @@ async function verifyAgentRuntime() {
   return { integrity: "verified", version: manifest.version };
 }
 
-export async function runCommand(command: string): Promise<Record<string, string>> {
-  if (command.startsWith("daemon "))
-    return { message: await runDaemonCommand(command.slice("daemon ".length)) };
-  switch (command) {
+export async function runCommand(words: readonly string[]): Promise<Record<string, string>> {
+  if (words[0] === "daemon") return { message: await runDaemonCommand(words.slice(1)) };
+  switch (words.join(" ")) {
     case "version show":
       return { version: HOST_PROGRAM_VERSION };
     case "agent verify":

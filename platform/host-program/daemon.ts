@@ -1,22 +1,36 @@
 /**
- * The worker as a background process, started with a credential hand-off. Commands find it by a socket in
- * its configuration directory: unlike a stored process id, that cannot come to mean another process.
+ * The worker as a background process: with a registration that the desktop lends, or by itself as a device
+ * that a member has set up. Commands find it by a socket in its configuration directory: unlike a stored
+ * process id, that cannot come to mean another process.
  */
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { setGlobalProxyFromEnv } from "node:http";
 import { connect, createServer, type Socket } from "node:net";
+import { setTimeout as delay } from "node:timers/promises";
+import { parseArgs } from "node:util";
 import {
   CLI_DAEMON_NOT_RUNNING,
   CLI_DEVICE_NOT_CONFIGURED,
+  DEVICE_ACCESS_TOKEN,
   PROGRAM_VARIABLES,
+  RUNNER_CREDENTIAL_INVALID,
   WORKER_VARIABLES,
 } from "@corvane/client-sdk/hostProgram/commandProtocol.ts";
-import { WORKER_HEALTH_FILE, workerHealth } from "@corvane/client-sdk/hostProgram/healthFile.ts";
+import {
+  WORKER_HEALTH_FILE,
+  workerHealth,
+  type WorkerHealth,
+} from "@corvane/client-sdk/hostProgram/healthFile.ts";
 import type { RuntimeHandoffRegistration } from "@corvane/client-sdk/runtimeIdentity/handoff.ts";
 import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
-import { parseJson } from "@corvane/client-sdk/validation/values.ts";
+import { isUuid, parseJson } from "@corvane/client-sdk/validation/values.ts";
+import { readProfile, removeProfile, writeProfile } from "./device/profile.ts";
+import { disconnectDevice, joinAsDevice, setUpDevice } from "./device/registration.ts";
+import { installService, isServiceInstalled, removeService } from "./device/service.ts";
 import { HOST_PROGRAM_VERSION } from "./version.ts";
+import { receiveRegistration } from "./worker/handoff.ts";
 import { runWorker } from "./worker/worker.ts";
 
 export const DAEMON_COMMAND = "__corvane_daemon";
@@ -35,7 +49,29 @@ const CLAIM_STATES = {
   INCOMPATIBLE: "协议不兼容",
 };
 
+const STOPPED = "守护进程未运行";
+const START_FAILED = "CLI_DAEMON_START_FAILED";
+const START_TIMEOUT_MS = 30_000;
+const START_CHECK_MS = 100;
+/** Less than the desktop waits for the command. */
+const DISCONNECT_TIMEOUT_MS = 20_000;
+
+const DAEMON_PROGRAM = [process.execPath, process.argv[1] ?? "", DAEMON_COMMAND];
+
 const readIfPresent = (file: string) => (existsSync(file) ? readFileSync(file, "utf8") : "");
+
+/** Whether that process may claim work; undefined until it has asked. */
+function readHealth(pid: number | undefined): WorkerHealth["state"] | undefined {
+  const health = tryParse(workerHealth, parseJson(readIfPresent(WORKER_HEALTH_FILE)));
+  return health?.pid === pid ? health?.state : undefined;
+}
+
+/** Programs on this computer are reached directly. */
+function useSystemProxy(): void {
+  const { NO_PROXY, no_proxy = NO_PROXY, ...environment } = process.env;
+  const direct = [no_proxy, "localhost", "127.0.0.1", "[::1]"].filter(Boolean).join();
+  setGlobalProxyFromEnv({ ...environment, no_proxy: direct });
+}
 
 /** The connection stays open until the daemon ends. */
 async function findDaemon(): Promise<{ pid: number; connection: Socket } | undefined> {
@@ -48,29 +84,90 @@ async function findDaemon(): Promise<{ pid: number; connection: Socket } | undef
 
 async function status(): Promise<string> {
   const pid = (await findDaemon())?.pid;
-  if (pid === undefined) return "守护进程未运行";
-  const health = tryParse(workerHealth, parseJson(readIfPresent(WORKER_HEALTH_FILE)));
-  const claims = health?.pid === pid ? CLAIM_STATES[health.state] : "待验证";
-  return `守护进程在线（PID ${pid}，版本 ${HOST_PROGRAM_VERSION}），执行认领${claims}`;
+  const isService = isServiceInstalled();
+  if (pid === undefined) {
+    if (!readProfile() && !existsSync(MARKER_FILE)) throw new Error(CLI_DEVICE_NOT_CONFIGURED);
+    return isService ? `${STOPPED}（已安装系统自启）` : STOPPED;
+  }
+  const state = readHealth(pid);
+  const service = isService ? "，系统自启" : "";
+  return `守护进程在线（PID ${pid}，版本 ${HOST_PROGRAM_VERSION}${service}），执行认领${state ? CLAIM_STATES[state] : "待验证"}`;
 }
 
-async function start(): Promise<string> {
-  // Without a hand-off it would need a device credential, and there is no device profile.
-  if (!process.env[WORKER_VARIABLES.handoffEndpoint]) throw new Error(CLI_DEVICE_NOT_CONFIGURED);
+/** Run once by the desktop, with its user's access token, which is not kept. */
+async function setUp(flags: Flags): Promise<string> {
+  const { "server-url": serverUrl, "workspace-id": workspaceId, "desktop-managed": desktopManaged } = flags;
+  const accessToken = process.env[DEVICE_ACCESS_TOKEN];
+  const url = URL.parse(serverUrl ?? "");
+  const isPlain = url?.href === `${url?.origin}${url?.pathname}`;
+  if (!url || !isPlain || !/^https?:$/.test(url.protocol) || !isUuid(workspaceId))
+    throw new Error("CLI_ARGUMENTS_INVALID");
+  if (!accessToken) throw new Error("CLI_ACCESS_TOKEN_REQUIRED");
+  const place = { serverUrl: url.href, workspaceId, desktopManaged: desktopManaged === "true" };
+  // It runs with the former profile, or with a registration that was lent to it.
+  if (await findDaemon()) await stop();
+  writeProfile(await setUpDevice(place, accessToken, readProfile()));
+  rmSync(MARKER_FILE, { force: true });
+  return status();
+}
+
+function spawnDaemon() {
+  const [program = "", ...words] = DAEMON_PROGRAM;
+  return spawn(program, words, { detached: true, stdio: ["ignore", "ignore", "ignore", "ipc"] });
+}
+
+/** With a registration that the desktop lends for this run. */
+async function startWithHandoff(): Promise<string> {
   if (await findDaemon()) throw new Error("CLI_DAEMON_ALREADY_RUNNING");
-  const child = spawn(process.execPath, [process.argv[1] ?? "", DAEMON_COMMAND], {
-    detached: true,
-    stdio: ["ignore", "ignore", "ignore", "ipc"],
-  });
+  const child = spawnDaemon();
   await new Promise((resolve, reject) =>
     child
       .once("message", resolve)
       .once("error", reject)
-      .once("exit", () => reject(new Error("CLI_DAEMON_START_FAILED"))),
+      .once("exit", () => reject(new Error(START_FAILED))),
   );
   child.disconnect();
   child.unref();
   return status();
+}
+
+/** Until the platform has answered the device that has just started. */
+async function awaitDevice(): Promise<string> {
+  for (const end = Date.now() + START_TIMEOUT_MS; Date.now() < end; await delay(START_CHECK_MS)) {
+    const state = readHealth((await findDaemon())?.pid);
+    if (state === "AUTH_REQUIRED") throw new Error(RUNNER_CREDENTIAL_INVALID);
+    if (state) return status();
+  }
+  throw new Error(START_FAILED);
+}
+
+async function start(): Promise<string> {
+  if (process.env[WORKER_VARIABLES.handoffEndpoint]) return startWithHandoff();
+  if (!readProfile()) throw new Error(CLI_DEVICE_NOT_CONFIGURED);
+  if (isServiceInstalled()) return install();
+  const running = await findDaemon();
+  if (readHealth(running?.pid) === "READY") return status();
+  if (running) await stop();
+  const child = spawnDaemon();
+  child.disconnect();
+  child.unref();
+  return awaitDevice().catch(async (failure: unknown) => {
+    if (await findDaemon()) await stop();
+    throw failure;
+  });
+}
+
+async function install(): Promise<string> {
+  if (!readProfile()) throw new Error(CLI_DEVICE_NOT_CONFIGURED);
+  if (await findDaemon()) await stop();
+  await installService(DAEMON_PROGRAM);
+  return awaitDevice();
+}
+
+async function uninstall(): Promise<string> {
+  if (!isServiceInstalled()) return "No background service is installed.";
+  await removeService();
+  return "The background service was removed.";
 }
 
 async function stop(): Promise<string> {
@@ -80,38 +177,66 @@ async function stop(): Promise<string> {
   process.kill(daemon.pid, "SIGTERM");
   await ended;
   for (const file of [SOCKET, PID_FILE]) rmSync(file, { force: true });
-  return status();
+  return STOPPED;
 }
 
-/** The registration itself is the desktop's to drain. */
+/** A registration that the desktop has lent is the desktop's to drain. */
 async function disconnect(): Promise<string> {
+  const device = readProfile();
+  if (!device && !existsSync(MARKER_FILE)) throw new Error(CLI_DEVICE_NOT_CONFIGURED);
   if (await findDaemon()) await stop();
-  if (!existsSync(MARKER_FILE)) throw new Error(CLI_DEVICE_NOT_CONFIGURED);
-  rmSync(MARKER_FILE);
-  return status();
+  if (device) {
+    await disconnectDevice(device, AbortSignal.timeout(DISCONNECT_TIMEOUT_MS));
+    await uninstall();
+    removeProfile();
+  }
+  rmSync(MARKER_FILE, { force: true });
+  return STOPPED;
 }
 
-const COMMANDS = new Map<string, () => string | Promise<string>>([
-  ["status", status],
-  ["start", start],
-  ["stop", stop],
-  ["disconnect", disconnect],
-  ["uninstall", () => "No background service is installed."],
-  [
-    `logs --follow false --lines ${LOG_LINES}`,
-    () => readIfPresent(LOG_FILE).trimEnd().split("\n").slice(-LOG_LINES).join("\n"),
-  ],
+function logs({ lines }: Flags): string {
+  const count = Number(lines) || LOG_LINES;
+  return readIfPresent(LOG_FILE).trimEnd().split("\n").slice(-count).join("\n");
+}
+
+type Flags = Readonly<Record<string, string | undefined>>;
+
+/** Each command with the options that it takes. */
+const COMMANDS = new Map<string, [run: (flags: Flags) => string | Promise<string>, ...options: string[]]>([
+  ["status", [status]],
+  // The application's address is for a person who would sign in there; the desktop has done that.
+  ["setup", [setUp, "server-url", "app-url", "workspace-id", "desktop-managed"]],
+  ["start", [start]],
+  ["stop", [stop]],
+  ["disconnect", [disconnect]],
+  ["install", [install]],
+  ["uninstall", [uninstall]],
+  ["logs", [logs, "follow", "lines"]],
 ]);
 
-/** There is no `setup` of a device profile, and no `install` as a system service. */
-export async function runDaemonCommand(command: string): Promise<string> {
-  const run = COMMANDS.get(command);
-  if (!run) throw new Error("CLI_COMMAND_UNSUPPORTED");
+function parseFlags(words: readonly string[], names: readonly string[]): Flags {
+  try {
+    const options = Object.fromEntries(names.map((name) => [name, { type: "string" } as const]));
+    return parseArgs({ args: [...words], options }).values;
+  } catch {
+    throw new Error("CLI_ARGUMENTS_INVALID");
+  }
+}
+
+function enterConfigDirectory(): void {
   const directory = process.env[PROGRAM_VARIABLES.configDirectory];
   if (!directory) throw new Error("CLI_CONFIG_DIR_REQUIRED");
   mkdirSync(directory, { recursive: true, mode: 0o700 });
   process.chdir(directory);
-  return run();
+}
+
+export async function runDaemonCommand([name = "", ...words]: readonly string[]): Promise<string> {
+  const [run, ...options] = COMMANDS.get(name) ?? [];
+  if (!run) throw new Error("CLI_COMMAND_UNSUPPORTED");
+  const flags = parseFlags(words, options);
+  enterConfigDirectory();
+  useSystemProxy();
+  return run(flags);
 }
 
 /** Identifies the daemon's owner to the desktop; never includes the credential. */
@@ -142,17 +267,28 @@ function writeMarker(registration: RuntimeHandoffRegistration): void {
   writeFileSync(PID_FILE, String(process.pid), { mode: 0o600 });
 }
 
+/** A service starts in no particular directory. */
 export async function runDaemon(): Promise<never> {
+  enterConfigDirectory();
   rmSync(SOCKET, { force: true });
   const server = createServer((connection) =>
     connection.on("error", () => undefined).write(String(process.pid)),
   );
   await once(server.listen(SOCKET), "listening");
+  const isLent = process.env[WORKER_VARIABLES.handoffEndpoint] !== undefined;
+  if (!isLent) useSystemProxy();
   return runWorker(process.env, {
     logFile: LOG_FILE,
-    onRegistered(registration) {
+    async register(health, shutdown) {
+      const device = isLent ? undefined : readProfile();
+      if (device) {
+        writeFileSync(PID_FILE, String(process.pid), { mode: 0o600 });
+        return joinAsDevice(device, health, shutdown);
+      }
+      const registration = await receiveRegistration(process.env);
       writeMarker(registration);
       process.send?.("registered", () => undefined);
+      return registration;
     },
   });
 }

@@ -24,7 +24,7 @@ try {
   else if (words[0] === HANDOFF_PEER_COMMAND)
     console.log(JSON.stringify(verifyHandoffPeer(Number(words[1]))));
   else {
-    const data = await runCommand(words.slice(isJson ? JSON_OUTPUT.length : 0).join(" "));
+    const data = await runCommand(words.slice(isJson ? JSON_OUTPUT.length : 0));
     console.log(
       isJson ? JSON.stringify({ schema: CLI_SCHEMA, ok: true, data }) : Object.values(data).join(" "),
     );

@@ -8,7 +8,8 @@ import type { RuntimeIdentityChallenge } from "@corvane/client-sdk/runtimeIdenti
 import type { RuntimeIdentityChallengeInput } from "@corvane/client-sdk/runtimeIdentity/requests.ts";
 import { newId } from "../ids.ts";
 import { newToken } from "../login/secrets.ts";
-import { ApiError, type WorkspaceCaller } from "../module.ts";
+import { ApiError } from "../module.ts";
+import type { RuntimeOwner } from "./services.ts";
 
 const CHALLENGE_LIFETIME_MS = 120_000;
 
@@ -27,7 +28,7 @@ export class Challenges {
   }
 
   issue(
-    { tenantId, workspaceId, actorId }: WorkspaceCaller,
+    { tenantId, workspaceId, actorId }: RuntimeOwner,
     input: RuntimeIdentityChallengeInput,
   ): RuntimeIdentityChallenge {
     this.#dropExpired();
@@ -58,7 +59,7 @@ export class Challenges {
 
   /** Spends the caller's challenge, even if the proof then fails. */
   take(
-    { actorId, workspaceId }: WorkspaceCaller,
+    { actorId, workspaceId }: RuntimeOwner,
     { challengeId, nonce }: { challengeId: string; nonce: string },
     intendedAction: OpenChallenge["intendedAction"],
   ): OpenChallenge {

@@ -3,12 +3,13 @@ import { capabilityAttestationText } from "@corvane/client-sdk/runtimeIdentity/c
 import { isTerminalReadiness } from "@corvane/client-sdk/runtimeIdentity/readiness.ts";
 import type { RegistrationProofResult } from "@corvane/client-sdk/runtimeIdentity/records.ts";
 import type {
+  MemberProofRequest,
   RegistrationHeartbeatRequest,
   RegistrationProofRequest,
 } from "@corvane/client-sdk/runtimeIdentity/requests.ts";
 import { newId } from "../ids.ts";
 import { hashOf, newToken } from "../login/secrets.ts";
-import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { ApiError, type ControlPlane } from "../module.ts";
 import { requireSignature, type Challenges } from "./challenges.ts";
 import {
   appendRuntimeEvent,
@@ -16,7 +17,7 @@ import {
   latestRegistration,
   requireRegistration,
 } from "./registry.ts";
-import type { RuntimeRegistration } from "./services.ts";
+import type { RuntimeOwner, RuntimeRegistration } from "./services.ts";
 
 /** A registration is REGISTERING by proof, READY by heartbeats, then DRAINING and DRAINED, or REVOKED. */
 
@@ -42,7 +43,7 @@ function afterWrite(
 /** The key makes the logical runtime: the same key is the same desktop. */
 function upsertLogicalRuntime(
   { sql }: ControlPlane,
-  caller: WorkspaceCaller,
+  caller: RuntimeOwner,
   proof: RegistrationProofRequest,
   scopedKeyId: string,
 ) {
@@ -56,6 +57,19 @@ function upsertLogicalRuntime(
   // The key was copied to another installation.
   if (!runtime) throw new ApiError(409, "RUNTIME_IDENTITY_OWNERSHIP_CONFLICT");
   return runtime as { logicalRuntimeId: string; machineIdentityId: string };
+}
+
+/** A device that is set up again stays the same computer, and whoever has a copy of its old key is locked out. */
+function replaceDeviceKey(
+  { sql }: ControlPlane,
+  { workspaceId, actorId }: RuntimeOwner,
+  { device, publicKey, keyAlgorithm, machineInstallationId }: MemberProofRequest,
+  scopedKeyId: string,
+): void {
+  sql.run`UPDATE logical_runtimes SET scoped_key_id = ${scopedKeyId}, public_key = ${publicKey},
+      key_algorithm = ${keyAlgorithm}, machine_installation_id = ${machineInstallationId}
+    WHERE id = ${device?.replaces ?? ""} AND workspace_id = ${workspaceId} AND actor_id = ${actorId}
+      AND device IS NOT NULL`;
 }
 
 /** The id under which this boot registers. Any other live registration of the runtime ends. */
@@ -79,8 +93,8 @@ function claimRegistrationId(plane: ControlPlane, logicalRuntimeId: string, proc
 export function prove(
   plane: ControlPlane,
   challenges: Challenges,
-  caller: WorkspaceCaller,
-  proof: RegistrationProofRequest,
+  caller: RuntimeOwner,
+  proof: MemberProofRequest,
 ): RegistrationProofResult {
   const { scopedKeyId, signingPayload } = challenges.take(caller, proof, "REGISTER");
   if (hash("sha256", Buffer.from(proof.publicKey, "base64url")) !== scopedKeyId) {
@@ -89,7 +103,10 @@ export function prove(
   requireSignature(proof, signingPayload, proof.signature);
   const credential = newToken("");
   return plane.transaction(() => {
+    if (proof.device) replaceDeviceKey(plane, caller, proof, scopedKeyId);
     const { logicalRuntimeId, machineIdentityId } = upsertLogicalRuntime(plane, caller, proof, scopedKeyId);
+    if (proof.device)
+      plane.sql.run`UPDATE logical_runtimes SET device = 'ALLOWED' WHERE id = ${logicalRuntimeId}`;
     const registrationId = claimRegistrationId(plane, logicalRuntimeId, proof.processBootId);
     plane.sql.run`INSERT INTO runtime_registrations (id, logical_runtime_id, process_boot_id, credential_hash,
         capability_attestation, platform_code, runner_version, agentic_runtime_version, total_slots, registered_at)
@@ -131,7 +148,9 @@ export function heartbeat(
   ) {
     throw new ApiError(403, "RUNTIME_REGISTRATION_PROCESS_CONFLICT");
   }
-  if (beat.expectedResourceVersion !== before.resourceVersion) throw new ApiError(409, VERSION_CONFLICT);
+  const { resourceVersion } = before;
+  if (beat.expectedResourceVersion !== resourceVersion)
+    throw new ApiError(409, VERSION_CONFLICT, { resourceVersion });
   if (hash("sha256", capabilityAttestationText(beat.tools)) !== beat.capabilityAttestation) {
     throw new ApiError(422, "RUNTIME_REGISTRATION_CAPABILITY_ATTESTATION_MISMATCH");
   }
@@ -175,4 +194,11 @@ export function revoke(plane: ControlPlane, before: RuntimeRegistration): Runtim
       WHERE id = ${before.registrationId}`;
     return afterWrite(plane, before.registrationId, before);
   });
+}
+
+/** The device's key no longer registers it. Its runtime stays, since agents and queued work may refer to it. */
+export function endDevice(plane: ControlPlane, latest: RuntimeRegistration): void {
+  const { changes } = plane.sql.run`UPDATE logical_runtimes SET device = 'ENDED'
+    WHERE id = ${latest.logicalRuntimeId} AND device = 'ALLOWED'`;
+  if (changes > 0) revoke(plane, latest);
 }

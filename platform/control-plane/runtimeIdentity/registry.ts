@@ -59,6 +59,10 @@ export const registryMigration = `
     last_heartbeat_at AS lastHeartbeatAt, draining_at AS drainingAt, revoked_at AS revokedAt
   FROM runtime_registrations AS registration JOIN logical_runtimes AS runtime ON runtime.id = logical_runtime_id`;
 
+/** A device may register by its key alone, while it is "ALLOWED". A desktop's runtime has none. */
+export const devicesMigration = `
+  ALTER TABLE logical_runtimes ADD COLUMN device TEXT CHECK (device IN ('ALLOWED', 'ENDED'))`;
+
 export const lastSeenAt = (registration: RuntimeRegistration): number =>
   registration.lastHeartbeatAt ?? registration.registeredAt;
 

@@ -16,10 +16,11 @@ import { provide } from "../services.ts";
 import { hasRole } from "../workspaces/membership.ts";
 import { assertionsMigration, createOriginAssertions, issueAssertion } from "./assertions.ts";
 import { Challenges } from "./challenges.ts";
-import { drain, heartbeat, prove, revoke, VERSION_CONFLICT } from "./lifecycle.ts";
+import { drain, endDevice, heartbeat, prove, revoke, VERSION_CONFLICT } from "./lifecycle.ts";
 import {
   countActiveLeases,
   createRuntimeRegistry,
+  devicesMigration,
   registrationNotFound,
   registryMigration,
   requireCredential,
@@ -82,7 +83,11 @@ function requireManaged(
 export const runtimeIdentity = controlPlaneModule({
   name: "runtimeIdentity",
   operations: { ...logicalRuntimeOperations, ...registrationOperations },
-  migrations: { "create-registrations": registryMigration, "create-origin-assertions": assertionsMigration },
+  migrations: {
+    "create-registrations": registryMigration,
+    "create-origin-assertions": assertionsMigration,
+    "add-devices": devicesMigration,
+  },
   provides: [
     provide(runtimeRegistry, createRuntimeRegistry),
     provide(originAssertions, createOriginAssertions),
@@ -152,7 +157,9 @@ export const runtimeIdentity = controlPlaneModule({
       ) => {
         if (confirmation.confirmationRegistrationId !== registrationId)
           throw new ApiError(400, "REQUEST_INVALID");
-        return toRecord(plane, revoke(plane, requireCurrent(caller, registrationId, tag)));
+        const registration = requireCurrent(caller, registrationId, tag);
+        endDevice(plane, registration);
+        return toRecord(plane, revoke(plane, requireRegistration(plane, registration.registrationId)));
       },
       issueOriginAssertionV2: (caller, _tenantId, _workspaceId, request) =>
         issueAssertion(plane, challenges, caller, request),

@@ -3,13 +3,17 @@ import type { RegistrationReadiness } from "@corvane/client-sdk/runtimeIdentity/
 import type { OriginAssertion } from "@corvane/client-sdk/runtimeIdentity/records.ts";
 import { serviceKey } from "../services.ts";
 
-/** One boot of a member's desktop, with the logical runtime that it belongs to. Times are in milliseconds. */
-export interface RuntimeRegistration {
-  readonly registrationId: string;
-  readonly logicalRuntimeId: string;
+/** The member whose runtime it is, in one workspace. */
+export interface RuntimeOwner {
   readonly tenantId: string;
   readonly workspaceId: string;
   readonly actorId: string;
+}
+
+/** One boot of a member's desktop, with the logical runtime that it belongs to. Times are in milliseconds. */
+export interface RuntimeRegistration extends RuntimeOwner {
+  readonly registrationId: string;
+  readonly logicalRuntimeId: string;
   readonly displayName: string;
   readonly machineInstallationId: string;
   readonly processBootId: string;

@@ -9,7 +9,7 @@ import type { WorkerHealth } from "@corvane/client-sdk/hostProgram/healthFile.ts
 import { backOff, isTransient, type Runner } from "./runner.ts";
 import { codeOf, type StatusFiles } from "./statusFiles.ts";
 
-function healthAfter(failure: unknown, wasReady: boolean): WorkerHealth["state"] {
+export function healthAfter(failure: unknown, wasReady: boolean): WorkerHealth["state"] {
   // Restarting the worker would not end an outage, and would cost its running executions.
   if (isTransient(failure)) return wasReady ? "READY" : "UNAVAILABLE";
   const isUnderstood = failureField(failure, "status") !== 400;

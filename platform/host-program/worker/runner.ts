@@ -11,20 +11,19 @@ const FIRST_RETRY_DELAY_MS = 100;
 /** Well within a lease, so that one survives an outage that ends in time. */
 const MAX_RETRY_DELAY_MS = 5000;
 
-/** The worker's access to the control plane, through the desktop's bridge. */
-export function createRunner(
-  registration: Pick<
-    RuntimeHandoffRegistration,
-    | "tenantId"
-    | "workspaceId"
-    | "logicalRuntimeId"
-    | "registrationId"
-    | "credential"
-    | "serverUrl"
-    | "totalSlots"
-  >,
-  fetchImpl?: typeof fetch,
-) {
+export type RunnerRegistration = Pick<
+  RuntimeHandoffRegistration,
+  | "tenantId"
+  | "workspaceId"
+  | "logicalRuntimeId"
+  | "registrationId"
+  | "credential"
+  | "serverUrl"
+  | "totalSlots"
+>;
+
+/** The worker's access to the control plane, through the desktop's bridge unless it is a device of its own. */
+export function createRunner(registration: RunnerRegistration, fetchImpl?: typeof fetch) {
   const { tenantId, workspaceId, logicalRuntimeId, registrationId, credential, serverUrl } = registration;
   return {
     tenantId,

@@ -3,7 +3,6 @@ import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
 import { PROGRAM_VARIABLES, WORKER_VARIABLES } from "@corvane/client-sdk/hostProgram/commandProtocol.ts";
-import type { RuntimeHandoffRegistration } from "@corvane/client-sdk/runtimeIdentity/handoff.ts";
 import { AgentProcesses } from "../execution/agentProcess.ts";
 import { execute } from "../execution/execute.ts";
 import { removeFinishedFolders } from "../execution/retention.ts";
@@ -12,8 +11,8 @@ import { claimExecutions } from "./claimLoop.ts";
 import { receiveRegistration } from "./handoff.ts";
 import { serveLocalSkills } from "./localSkills.ts";
 import { plainFetch } from "./plainFetch.ts";
-import { createRunner } from "./runner.ts";
-import { codeOf, openStatusFiles, type Log } from "./statusFiles.ts";
+import { createRunner, type RunnerRegistration } from "./runner.ts";
+import { codeOf, openStatusFiles, type Log, type StatusFiles } from "./statusFiles.ts";
 
 /** Only a fallback: the desktop's end breaks the open requests to its bridge, which prompts a check. */
 const OWNER_CHECK_MS = 10_000;
@@ -53,12 +52,13 @@ const CLEAN_UP_INTERVAL_MS = 24 * 60 * 60_000;
 
 interface WorkerOptions {
   readonly logFile?: string;
-  readonly onRegistered?: (registration: RuntimeHandoffRegistration) => void;
+  /** By default the desktop hands its registration over. */
+  readonly register?: (status: StatusFiles, shutdown: AbortSignal) => Promise<RunnerRegistration>;
 }
 
 export async function runWorker(
   environment: NodeJS.ProcessEnv,
-  { logFile, onRegistered }: WorkerOptions = {},
+  { logFile, register = () => receiveRegistration(environment) }: WorkerOptions = {},
 ): Promise<never> {
   const configDirectory = environment[PROGRAM_VARIABLES.configDirectory];
   if (!configDirectory) throw new Error("CLI_CONFIG_DIR_REQUIRED");
@@ -67,9 +67,7 @@ export async function runWorker(
   const { shutdown, checkOwner } = watchForShutdown(Number(environment[WORKER_VARIABLES.ownerPid]), log);
   log("started", { version: HOST_PROGRAM_VERSION, pid: process.pid });
   try {
-    const registration = await receiveRegistration(environment);
-    onRegistered?.(registration);
-    const runner = createRunner(registration, (url, init) =>
+    const runner = createRunner(await register(status, shutdown), (url, init) =>
       plainFetch(url, init).catch((failure: unknown) => {
         checkOwner();
         throw failure;
@@ -98,6 +96,7 @@ export async function runWorker(
     log("stopped");
     process.exit();
   } catch (failure) {
+    if (shutdown.aborted) process.exit();
     log("failed", { code: codeOf(failure) });
     process.exit(1);
   }

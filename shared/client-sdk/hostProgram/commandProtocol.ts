@@ -34,6 +34,9 @@ export const PROGRAM_VARIABLES = {
   signingKeyFile: "CORVANE_EXECUTION_SIGNING_KEY_FILE",
 } as const;
 
+/** The user's, set for `daemon setup` only. */
+export const DEVICE_ACCESS_TOKEN = "CORVANE_DESKTOP_ACCESS_TOKEN";
+
 /** The failure codes that the desktop acts on; it passes all others through. */
 export const CLI_DAEMON_NOT_RUNNING = "CLI_DAEMON_NOT_RUNNING";
 export const CLI_DEVICE_NOT_CONFIGURED = "CLI_DEVICE_NOT_CONFIGURED";

@@ -25,10 +25,20 @@ const proofFields = () => ({
 export const proofSchema = z.lazy(() => z.object(proofFields()));
 export type RegistrationProof = z.infer<typeof proofSchema>;
 
+const proofRequestFields = () => ({ ...proofFields(), displayName: line(120), ...runtimeBuildFields() });
+
+/** What a device may send without its member's login. */
+export const deviceProofRequestSchema = z.lazy(() => z.object(proofRequestFields()));
+export type RegistrationProofRequest = z.infer<typeof deviceProofRequestSchema>;
+
 export const proofRequestSchema = z.lazy(() =>
-  z.object({ ...proofFields(), displayName: line(120), ...runtimeBuildFields() }),
+  z.object({
+    ...proofRequestFields(),
+    /** From now on this key registers without a login, in place of the one that the device had before. */
+    device: z.optional(z.object({ replaces: z.optional(uuid) })),
+  }),
 );
-export type RegistrationProofRequest = z.infer<typeof proofRequestSchema>;
+export type MemberProofRequest = z.infer<typeof proofRequestSchema>;
 
 export const heartbeatRequestSchema = z.lazy(() =>
   z

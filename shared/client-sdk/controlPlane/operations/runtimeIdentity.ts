@@ -12,6 +12,7 @@ import type {
 import {
   assertionRequestSchema,
   challengeRequestSchema,
+  deviceProofRequestSchema,
   forceRevokeRequestSchema,
   heartbeatRequestSchema,
   proofRequestSchema,
@@ -107,4 +108,26 @@ export const registrationOperations = {
   )
     .role("VIEWER")
     .returns<IssuedOriginAssertion>(),
+};
+
+const DEVICE = `${WORKSPACE}/devices/{logicalRuntimeId}` as const;
+const device = [...scope, "logicalRuntimeId"] as const;
+
+/**
+ * Called only by the host program where it runs as a daemon without the desktop. The member has registered
+ * the device's key (`proveRuntimeRegistrationV2` with `device`), and by this key alone it registers again.
+ */
+export const deviceOperations = {
+  issueDeviceChallengeV2: operation(`POST ${DEVICE}/challenges`, ...device)
+    .public()
+    .returns<RuntimeIdentityChallenge>(),
+  proveDeviceV2: operation(`POST ${DEVICE}:prove`, ...device, body(deviceProofRequestSchema))
+    .public()
+    .returns<RegistrationProofResult>(),
+  disconnectDeviceV2: operation(
+    `DELETE ${DEVICE}`,
+    ...device,
+    registrationIdHeader,
+    registrationCredentialHeader,
+  ).public(),
 };

@@ -4,6 +4,7 @@ import { failureCode, failureField } from "@corvane/client-sdk/errors/failures.t
 import {
   CLI_DAEMON_NOT_RUNNING,
   CLI_DEVICE_NOT_CONFIGURED,
+  DEVICE_ACCESS_TOKEN,
   JSON_OUTPUT,
   RUNNER_CREDENTIAL_INVALID,
 } from "@corvane/client-sdk/hostProgram/commandProtocol.ts";
@@ -101,7 +102,7 @@ export class DaemonMode {
     if (daemonHealth(status) && !isService) await runner.daemon("stop");
     const variables = {
       ...(await runner.webSearchEnvironment(workspaceId)),
-      CORVANE_DESKTOP_ACCESS_TOKEN: accessToken,
+      [DEVICE_ACCESS_TOKEN]: accessToken,
     };
     const flags = Object.entries({
       "--server-url": serverUrl,

@@ -2,6 +2,7 @@ import { appendFile, mkdir, rename, stat } from "node:fs/promises";
 import path from "node:path";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
 import {
+  DEVICE_ACCESS_TOKEN,
   failureResponse,
   JSON_OUTPUT,
   messageResponse,
@@ -28,6 +29,7 @@ const NEVER_INHERITED = new Set<string>([
   "BOCHA_API_KEY",
   "DEEPSEEK_SEARCH_API_KEY",
   "BRAVE_SEARCH_API_KEY",
+  DEVICE_ACCESS_TOKEN,
   ...Object.values(WORKER_VARIABLES),
 ]);
 

@@ -1,0 +1,89 @@
+import { existsSync, statSync } from "node:fs";
+import path from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { startScriptedProvider, type Reply } from "../platform/agent-runtime/testing/scriptedProvider.ts";
+import { executionQueue } from "../platform/control-plane/executions/services.ts";
+import { testTask } from "../platform/control-plane/executions/testing/tasks.ts";
+import { openLoginSession, revokeCredentials } from "../platform/control-plane/login/sessions.ts";
+import { connectTestModel } from "../platform/control-plane/models/testing/connectTestModel.ts";
+import * as modules from "../platform/control-plane/modules.ts";
+import { runtimeRegistry } from "../platform/control-plane/runtimeIdentity/services.ts";
+import { startTestWorkspace } from "../platform/control-plane/testing/controlPlane.ts";
+import { ShellDesktopHostPort } from "../src/host/hostProgram/port/shellHostPort.ts";
+import { installProgram } from "../src/host/hostProgram/testing/program.ts";
+import { registerTestDesktop } from "../src/host/runtimeIdentity/testing/registeredDesktop.ts";
+import { temporaryFolder } from "../src/host/testing/temporaryFolder.ts";
+import { withDaemonCredentials } from "../src/main/hostProgram/manager/credentials.ts";
+import { killProcesses, processesWith } from "./support/application.ts";
+import { until } from "./support/workbench.ts";
+
+const built = (file: string) => path.resolve(import.meta.dirname, "../dist", file);
+
+/** The desktop's port in daemon mode, with the built program. */
+async function startDaemonPort() {
+  const started = await startTestWorkspace(Object.values(modules));
+  const root = await temporaryFolder();
+  const port = new ShellDesktopHostPort({
+    cli: await installProgram(root, `exec "${built("bin/corvane")}" "$@"`),
+    root,
+    platform: "darwin",
+    environment: { ...process.env, HOME: root, XDG_CONFIG_HOME: root, CORVANE_RUNNER_WORKSPACES: root },
+    agenticRuntimePath: built("agentic-cli/dist/index.js"),
+    spawnForeground: undefined,
+  });
+  onTestFinished(() => port.stop());
+  const profile = path.join(root, "profile/device.json");
+  return { ...started, root, port, profile };
+}
+
+test("the program runs as a daemon with a lent registration, until it is disconnected", async () => {
+  const { plane, scope, port } = await startDaemonPort();
+  const { identity } = await registerTestDesktop(plane, scope);
+
+  await port.bindRequesterRuntime({ actorId: scope.actorId, workspaceId: scope.workspaceId });
+  await identity.withDaemonRegistration(scope.workspaceId, (lent) =>
+    withDaemonCredentials(lent, plane.baseUrl(), (registration) => port.startRequesterRuntime(registration)),
+  );
+  const { state, pid, requesterRuntime } = await port.inspect();
+  expect([state, requesterRuntime?.registrationId]).toEqual(["running", identity.snapshot().registrationId]);
+
+  await port.disconnect();
+  await until("the daemon is gone", () => !processesWith(built("bin/corvane")).includes(pid!));
+  expect(await port.logs()).toMatch(/started .*stopping reason=SIGTERM/s);
+});
+
+test("a computer that its member has set up works without the desktop, also after a kill", async () => {
+  const { plane, scope, port, profile } = await startDaemonPort();
+  using provider = await startScriptedProvider(() => replies.shift() ?? "Done.");
+  const replies: (Reply | Promise<Reply>)[] = [new Promise<Reply>(() => {})];
+  connectTestModel(plane, scope, { baseUrl: provider.baseUrl, models: ["scripted"] });
+  const runtimes = () => plane.service(runtimeRegistry).list(scope.workspaceId);
+  const register = (accessToken: string) =>
+    port.register({ ...scope, accessToken, serverUrl: plane.baseUrl(), appUrl: "https://app.example" });
+
+  await register(scope.accessToken);
+  expect(statSync(profile).mode & 0o777).toBe(0o600);
+  await port.start();
+  const { state, pid, runtimeId } = await port.inspect();
+  expect([state, runtimeId]).toEqual(["running", runtimes()[0]?.logicalRuntimeId]);
+  const queue = plane.service(executionQueue);
+  const { id } = queue.enqueue({ ...scope, locale: "en-US" }, testTask("Think hard"));
+  await until("the model is asked", () => provider.requests.length > 0);
+
+  killProcesses([pid!]);
+  await until("the daemon is gone", () => !processesWith(built("bin/corvane")).includes(pid!));
+  await port.start();
+  await until("the execution has ended", () => queue.find(id)?.finishedAt !== undefined);
+  expect(queue.find(id)).toMatchObject({ state: "SUCCEEDED", fencingToken: 2 });
+
+  revokeCredentials(plane, scope.actorId);
+  const refused = "DESKTOP_RUNTIME_REGISTRATION_AUTH_REQUIRED";
+  await until("the daemon is refused", async () => (await port.inspect()).message === refused);
+  await expect(port.start()).rejects.toThrow("RUNNER_CREDENTIAL_INVALID");
+
+  await register(openLoginSession(plane, scope.actorId).accessToken);
+  await port.start();
+  expect(await port.inspect()).toMatchObject({ state: "running", runtimeId });
+  await port.disconnect();
+  expect([runtimes(), existsSync(profile)]).toEqual([[], false]);
+});
