@@ -51,8 +51,8 @@ const CLAIM_STATES = {
 
 const STOPPED = "守护进程未运行";
 const START_FAILED = "CLI_DAEMON_START_FAILED";
-const START_TIMEOUT_MS = 30_000;
-const START_CHECK_MS = 100;
+const START_TIMEOUT_MS = 20_000;
+const START_CHECK_MS = 200;
 /** Less than the desktop waits for the command. */
 const DISCONNECT_TIMEOUT_MS = 20_000;
 
@@ -66,8 +66,8 @@ function readHealth(pid: number | undefined): WorkerHealth["state"] | undefined 
   return health?.pid === pid ? health?.state : undefined;
 }
 
-/** Programs on this computer are reached directly. */
-function useSystemProxy(): void {
+/** As the desktop has found it. Programs on this computer are reached directly. */
+function useProxy(): void {
   const { NO_PROXY, no_proxy = NO_PROXY, ...environment } = process.env;
   const direct = [no_proxy, "localhost", "127.0.0.1", "[::1]"].filter(Boolean).join();
   setGlobalProxyFromEnv({ ...environment, no_proxy: direct });
@@ -103,7 +103,12 @@ async function setUp(flags: Flags): Promise<string> {
   if (!url || !isPlain || !/^https?:$/.test(url.protocol) || !isUuid(workspaceId))
     throw new Error("CLI_ARGUMENTS_INVALID");
   if (!accessToken) throw new Error("CLI_ACCESS_TOKEN_REQUIRED");
-  const place = { serverUrl: url.href, workspaceId, desktopManaged: desktopManaged === "true" };
+  useProxy();
+  const place = {
+    serverUrl: url.href.replace(/\/$/, ""),
+    workspaceId,
+    desktopManaged: desktopManaged === "true",
+  };
   // It runs with the former profile, or with a registration that was lent to it.
   if (await findDaemon()) await stop();
   writeProfile(await setUpDevice(place, accessToken, readProfile()));
@@ -131,14 +136,15 @@ async function startWithHandoff(): Promise<string> {
   return status();
 }
 
-/** Until the platform has answered the device that has just started. */
+/** Waits for the platform's answer to the device that has just started. One that is out of reach may come back. */
 async function awaitDevice(): Promise<string> {
   for (const end = Date.now() + START_TIMEOUT_MS; Date.now() < end; await delay(START_CHECK_MS)) {
     const state = readHealth((await findDaemon())?.pid);
     if (state === "AUTH_REQUIRED") throw new Error(RUNNER_CREDENTIAL_INVALID);
-    if (state) return status();
+    if (state) break;
   }
-  throw new Error(START_FAILED);
+  if (!(await findDaemon())) throw new Error(START_FAILED);
+  return status();
 }
 
 async function start(): Promise<string> {
@@ -186,6 +192,7 @@ async function disconnect(): Promise<string> {
   if (!device && !existsSync(MARKER_FILE)) throw new Error(CLI_DEVICE_NOT_CONFIGURED);
   if (await findDaemon()) await stop();
   if (device) {
+    useProxy();
     await disconnectDevice(device, AbortSignal.timeout(DISCONNECT_TIMEOUT_MS));
     await uninstall();
     removeProfile();
@@ -235,7 +242,6 @@ export async function runDaemonCommand([name = "", ...words]: readonly string[])
   if (!run) throw new Error("CLI_COMMAND_UNSUPPORTED");
   const flags = parseFlags(words, options);
   enterConfigDirectory();
-  useSystemProxy();
   return run(flags);
 }
 
@@ -267,21 +273,23 @@ function writeMarker(registration: RuntimeHandoffRegistration): void {
   writeFileSync(PID_FILE, String(process.pid), { mode: 0o600 });
 }
 
-/** A service starts in no particular directory. */
+/** A service starts in no particular directory, and anew after a failure. */
 export async function runDaemon(): Promise<never> {
   enterConfigDirectory();
+  const isLent = process.env[WORKER_VARIABLES.handoffEndpoint] !== undefined;
+  const device = isLent ? undefined : readProfile();
+  // Two may be started at the same time, as by a person and by the system.
+  if (!(isLent || device) || (await findDaemon())) process.exit();
   rmSync(SOCKET, { force: true });
   const server = createServer((connection) =>
     connection.on("error", () => undefined).write(String(process.pid)),
   );
   await once(server.listen(SOCKET), "listening");
-  const isLent = process.env[WORKER_VARIABLES.handoffEndpoint] !== undefined;
-  if (!isLent) useSystemProxy();
   return runWorker(process.env, {
     logFile: LOG_FILE,
     async register(health, shutdown) {
-      const device = isLent ? undefined : readProfile();
       if (device) {
+        useProxy();
         writeFileSync(PID_FILE, String(process.pid), { mode: 0o600 });
         return joinAsDevice(device, health, shutdown);
       }

@@ -10,6 +10,7 @@ import { endOtherLoginSessions, isLoginSessionOpen, revokeCredentials } from "..
 import { settleIn } from "../memberships/invitedProfile.ts";
 import { findMember, getMember, guardOwner, guardSelf } from "../memberships/services.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
+import { endDevices } from "../runtimeIdentity/lifecycle.ts";
 import { findAppearance, hasRole, joinWorkspace } from "../workspaces/membership.ts";
 
 /** A stolen session must not be a way to guess the password. */
@@ -134,6 +135,7 @@ export const memberAccounts = controlPlaneModule({
         if (!isLoginSessionOpen(plane, sessionId)) throw new ApiError(401, "IDENTITY_TOKEN_INVALID");
         setPassword(plane, actorId, hash);
         endOtherLoginSessions(plane, actorId, sessionId);
+        endDevices(plane, actorId);
       });
       return { sessionEnded: false };
     },

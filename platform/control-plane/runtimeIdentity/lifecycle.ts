@@ -202,3 +202,13 @@ export function endDevice(plane: ControlPlane, latest: RuntimeRegistration): voi
     WHERE id = ${latest.logicalRuntimeId} AND device = 'ALLOWED'`;
   if (changes > 0) revoke(plane, latest);
 }
+
+/** Whoever was signed in as this account may have set one up. */
+export function endDevices(plane: ControlPlane, actorId: string): void {
+  const devices = plane.sql
+    .all`SELECT id FROM logical_runtimes WHERE actor_id = ${actorId} AND device = 'ALLOWED'`;
+  for (const { id } of devices) {
+    const latest = latestRegistration(plane, id as string);
+    if (latest) endDevice(plane, latest);
+  }
+}

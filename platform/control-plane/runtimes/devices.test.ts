@@ -25,6 +25,15 @@ type Device = Awaited<ReturnType<typeof startDevice>>;
 
 test.each<[string, (device: Device) => unknown]>([
   ["signing out everywhere", ({ plane, member }) => revokeCredentials(plane, member.actorId)],
+  [
+    "a new password",
+    ({ client, member }) =>
+      client.changePasswordV1(
+        member.workspaceId,
+        { currentPassword: "", newPassword: "correct-Horse-7-battery" },
+        member.accessToken,
+      ),
+  ],
   ["leaving", ({ client, member }) => client.leaveWorkspaceV1(member.workspaceId, '"1"', member.accessToken)],
   ["setting it up again", ({ setUp, device }) => setUp(device)],
   [

@@ -5,8 +5,7 @@ import { credentialRevokers } from "../login/sessions.ts";
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { authenticateRunner } from "../runtimeIdentity/authenticateRunner.ts";
 import { Challenges } from "../runtimeIdentity/challenges.ts";
-import { endDevice, prove } from "../runtimeIdentity/lifecycle.ts";
-import { latestRegistration } from "../runtimeIdentity/registry.ts";
+import { endDevice, endDevices, prove } from "../runtimeIdentity/lifecycle.ts";
 import { provide } from "../services.ts";
 import { hasRole, requireMembership } from "../workspaces/membership.ts";
 import { deleteRuntime, planDeletion } from "./deletion.ts";
@@ -35,16 +34,7 @@ export const deviceRegistration = controlPlaneModule({
   name: "device registration",
   dependsOn: ["runtimeIdentity"],
   operations: deviceOperations,
-  provides: [
-    provide(credentialRevokers, (plane) => (actorId) => {
-      const devices = plane.sql
-        .all`SELECT id FROM logical_runtimes WHERE actor_id = ${actorId} AND device = 'ALLOWED'`;
-      for (const { id } of devices) {
-        const latest = latestRegistration(plane, id as string);
-        if (latest) endDevice(plane, latest);
-      }
-    }),
-  ],
+  provides: [provide(credentialRevokers, (plane) => (actorId) => endDevices(plane, actorId))],
   handlers: (plane) => {
     const challenges = new Challenges(plane.now);
     return {

@@ -119,13 +119,14 @@ export function isServiceInstalled(): boolean {
 export async function installService(command: readonly string[]): Promise<void> {
   const service = findService();
   if (!service) throw new Error("CLI_COMMAND_UNSUPPORTED");
+  const isNew = !existsSync(service.enabledBy);
   if (process.platform === "darwin") await run(service.disable).catch(() => undefined);
   mkdirSync(path.dirname(service.file), { recursive: true });
   writeFileSync(service.file, service.definition(command), { mode: 0o600 });
   try {
     await run(service.enable);
   } catch {
-    await removeService();
+    if (isNew) await removeService();
     throw new Error("CLI_SERVICE_MANAGER_UNAVAILABLE");
   }
 }
