@@ -51,7 +51,7 @@ const lightHttp = {
       : undefined,
 };
 
-/** The host needs only the library's connection pools; its index would load a second `fetch`, caches and mocks. */
+/** The host needs little of the library besides its connection pools; its index would load a second `fetch`, caches and mocks. */
 const lightUndici = {
   name: "light-undici",
   resolveId: (id: string) => (id === "undici" ? "\0light-undici" : undefined),
@@ -59,7 +59,12 @@ const lightUndici = {
     id === "\0light-undici"
       ? `export { default as Agent } from "undici/lib/dispatcher/agent.js";
          export { default as ProxyAgent } from "undici/lib/dispatcher/proxy-agent.js";
-         export { default as buildConnector } from "undici/lib/core/connect.js";`
+         export { default as buildConnector } from "undici/lib/core/connect.js";
+         import send from "undici/lib/api/api-request.js";
+         import decompress from "undici/lib/interceptor/decompress.js";
+         export const interceptors = { decompress };
+         export const request = ({ origin, pathname, search }, { dispatcher, ...options }) =>
+           send.call(dispatcher, { ...options, origin, path: pathname + search });`
       : undefined,
 };
 
