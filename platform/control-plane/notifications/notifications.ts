@@ -60,6 +60,8 @@ export const notifications = controlPlaneModule({
   migrations: {
     "create-notifications": notificationsMigration,
     "create-notification-preferences": preferencesMigration,
+    "index-notifications-of-target": `CREATE INDEX notifications_of_target
+      ON notifications (workspace_id, actor_id, target_id) WHERE archived = 0`,
   },
   provides: [provide(notifier, createNotifier)],
   handlers: (plane) => {

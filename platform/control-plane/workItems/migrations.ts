@@ -124,4 +124,9 @@ export const workItemMigrations = {
     ) STRICT;
     CREATE INDEX work_triggers_of_item ON work_triggers (work_item_id);
     CREATE INDEX work_triggers_of_comment ON work_triggers (comment_id)`,
+
+  // Whoever looks for their work among thousands of items needs no more of each.
+  "index-work-items-in-brief": `
+    CREATE INDEX work_items_in_brief ON work_items (id, workspace_id, status, urgency, created_by, project_id,
+      record ->> '$.humanDecision.status', record ->> '$.originType')`,
 };

@@ -66,7 +66,7 @@ test("a member decides and answers in their inbox, or an outside system by its c
 
   const answer = { response: "Done it" };
   const question = await taskOf("tell");
-  const inbox = plane.service(workInboxSource)(
+  const inbox = await plane.service(workInboxSource)(
     actAs(plane, { ...scope, actorId: bob.actorId, locale: "en-US" }),
     { scope: "all", q: "", statuses: [], needsResponse: true, sort: "recent", page: 1, pageSize: 5 },
   );

@@ -2,6 +2,7 @@ import type { WorkInboxQuery } from "@corvane/client-sdk/inbox/workInboxQuery.ts
 import type { WorkItemMention } from "@corvane/client-sdk/workItems/records.ts";
 import type { ControlPlane, WorkspaceCaller } from "../../module.ts";
 import { notifier } from "../../notifications/services.ts";
+import { databaseReader } from "../../storage/databaseReader.ts";
 import { allRows, fragment, joinFragments, sqlName, type Fragment } from "../../storage/fragments.ts";
 import { latestEntry, toTimelineEntry } from "../activity.ts";
 import { commentFiles } from "../collaboration/commentStore.ts";
@@ -38,39 +39,55 @@ export function listMentions(
 /** The items that concern the caller, with a flag for each reason; but not those that they only created. */
 function concerningItems({ workspaceId, actorId }: WorkspaceCaller): Fragment {
   const isOpen = fragment`status NOT IN ('DONE', 'CANCELLED')`;
+  const decision = fragment`item.record ->> '$.humanDecision.status'`;
+  // An item has several reasons. These are gathered first, and the rest then comes from an index alone.
   return fragment`
     SELECT id, position, status, urgency, created, shared, mentioned,
       awaitsApproval OR awaitsDecision AS approval,
       clarification OR awaitsAnswer AS clarification,
       awaitsApproval OR clarification OR awaitsDecision OR awaitsAnswer OR isOpen AND awaitsReading AS pending
     FROM (
-      SELECT item.id, item.position, status, urgency,
+      SELECT item.id, item.position, status, urgency, mentioned, awaitsApproval, clarification, awaitsReading,
         ${isOpen} AS isOpen,
         created_by = ${actorId} AS created,
-        created_by <> ${actorId} AND max(reason IN ('assigned', 'subscribed')) AS shared,
-        max(reason IN ('mentioned', 'unanswered')) AS mentioned,
-        max(reason = 'AWAITING_APPROVAL') AS awaitsApproval,
-        max(reason IN ('AWAITING_INPUT', 'AWAITING_INTERVENTION')) AS clarification,
-        max(reason IN ('unanswered', 'completed')) AS awaitsReading,
-        max(reason = 'assigned') AND ${isOpen} AND item.record ->> '$.humanDecision.status' IS 'PENDING' AS awaitsDecision,
-        max(reason = 'assigned') AND ${isOpen} AND item.record ->> '$.originType' IS 'ORCHESTRATION_RUN'
-          AND item.record ->> '$.humanDecision' IS NULL AS awaitsAnswer
+        created_by <> ${actorId} AND followed AS shared,
+        assigned AND ${isOpen} AND ${decision} IS 'PENDING' AS awaitsDecision,
+        assigned AND ${isOpen} AND item.record ->> '$.originType' IS 'ORCHESTRATION_RUN' AND ${decision} IS NULL AS awaitsAnswer
       FROM (
-        SELECT work_item_id AS item_id, 'assigned' AS reason FROM work_assignees WHERE actor_id = ${actorId}
-        UNION ALL SELECT work_item_id, 'subscribed' FROM work_subscriptions WHERE actor_id = ${actorId} AND active AND reason IS NOT 'CREATOR'
-        UNION ALL SELECT work_item_id, 'completed' FROM work_completions WHERE actor_id = ${actorId}
-        UNION ALL SELECT work_item_id, iif(answered, 'mentioned', 'unanswered')
-          FROM work_mentions JOIN work_comments ON id = comment_id WHERE actor_id = ${actorId}
-        UNION ALL SELECT work_item_id, state FROM executions INDEXED BY executions_due
-          WHERE due_at IS NOT NULL AND state GLOB 'AWAITING_*' AND record ->> 'requesterId' = ${actorId}
-      ) CROSS JOIN work_items AS item ON item.id = item_id
+        SELECT item_id,
+          max(reason = 'assigned') AS assigned,
+          max(reason IN ('assigned', 'subscribed')) AS followed,
+          max(reason IN ('mentioned', 'unanswered')) AS mentioned,
+          max(reason = 'AWAITING_APPROVAL') AS awaitsApproval,
+          max(reason IN ('AWAITING_INPUT', 'AWAITING_INTERVENTION')) AS clarification,
+          max(reason IN ('unanswered', 'completed')) AS awaitsReading
+        FROM (
+          SELECT work_item_id AS item_id, 'assigned' AS reason FROM work_assignees WHERE actor_id = ${actorId}
+          UNION ALL SELECT work_item_id, 'subscribed' FROM work_subscriptions WHERE actor_id = ${actorId} AND active AND reason IS NOT 'CREATOR'
+          UNION ALL SELECT work_item_id, 'completed' FROM work_completions WHERE actor_id = ${actorId}
+          UNION ALL SELECT work_item_id, iif(answered, 'mentioned', 'unanswered')
+            FROM work_mentions JOIN work_comments ON id = comment_id WHERE actor_id = ${actorId}
+          UNION ALL SELECT work_item_id, state FROM executions INDEXED BY executions_due
+            WHERE due_at IS NOT NULL AND state GLOB 'AWAITING_*' AND record ->> 'requesterId' = ${actorId}
+        ) GROUP BY item_id
+      ) CROSS JOIN work_items AS item INDEXED BY work_items_in_brief ON item.id = item_id
       WHERE +workspace_id = ${workspaceId} AND ${isVisibleItem(actorId)}
-      GROUP BY item.position
     )`;
 }
 
+/** A request about more items than this would hold up the others. */
+const MANY_ITEMS = 1000;
+
+function isLarge({ sql }: ControlPlane, { workspaceId, actorId }: WorkspaceCaller): boolean {
+  const counted = sql.get`SELECT
+    (SELECT count(*) FROM (SELECT 1 FROM work_assignees WHERE actor_id = ${actorId} LIMIT ${MANY_ITEMS})) +
+    (SELECT count(*) FROM (SELECT 1 FROM work_items WHERE workspace_id = ${workspaceId} AND created_by = ${actorId}
+      LIMIT ${MANY_ITEMS})) AS items`;
+  return Number(counted?.["items"]) >= MANY_ITEMS;
+}
+
 /** A page of the items and the numbers for all scopes, from one pass: somebody can have created 50,000 items. */
-function pageInbox(
+async function pageInbox(
   plane: ControlPlane,
   caller: WorkspaceCaller,
   { scope, q, statuses, needsResponse, sort, page, pageSize }: WorkInboxQuery,
@@ -89,9 +106,7 @@ function pageInbox(
     FROM ${createdItems} AND id NOT IN (SELECT id FROM concerning)`;
   const mayBeOnlyCreated = !needsResponse && (scope === "all" || scope === "created");
   const isCounted = conditions.length === 0 || (conditions.length === 1 && scope !== "all");
-  const rows = allRows(
-    plane,
-    fragment`WITH concerning AS MATERIALIZED (${concerningItems(caller)}),
+  const select = fragment`WITH concerning AS MATERIALIZED (${concerningItems(caller)}),
       listed AS (
         SELECT * FROM (SELECT * FROM concerning ${mayBeOnlyCreated ? onlyCreated : fragment``}) AS mine
         WHERE ${joinFragments([fragment`TRUE`, ...conditions], " AND ")}
@@ -105,8 +120,10 @@ function pageInbox(
       ) LEFT JOIN (
         SELECT *, (SELECT max(position) FROM work_timeline WHERE work_item_id = listed.id) AS activity
         FROM listed ORDER BY ${ORDERS[sort]} LIMIT ${pageSize} OFFSET ${(page - 1) * pageSize}
-      ) AS shown ON TRUE ORDER BY ${ORDERS[sort]}`,
-  );
+      ) AS shown ON TRUE ORDER BY ${ORDERS[sort]}`;
+  const rows = isLarge(plane, caller)
+    ? await plane.service(databaseReader).all(select)
+    : allRows(plane, select);
   const counts = JSON.parse(rows[0]?.["counts"] as string) as Record<string, number>;
   return {
     items: rows.filter((row) => row["id"] !== null),
@@ -117,16 +134,16 @@ function pageInbox(
   };
 }
 
-export function loadWorkInbox(plane: ControlPlane, caller: WorkspaceCaller, query: WorkInboxQuery) {
+export async function loadWorkInbox(plane: ControlPlane, caller: WorkspaceCaller, query: WorkInboxQuery) {
   const { sql } = plane;
   const { workspaceId, actorId } = caller;
   const { notificationId = "" } = query;
   const present = presenter(plane, caller);
-  const page = pageInbox(plane, caller, query);
+  const page = await pageInbox(plane, caller, query);
   const notifications = Map.groupBy(
     allRows(
       plane,
-      fragment`SELECT id, read, target_id FROM notifications
+      fragment`SELECT id, read, target_id FROM notifications INDEXED BY notifications_of_target
         WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId} AND archived = 0
           AND target_id IN ${among(page.items.map((row) => row["id"] as string))}`,
     ),
