@@ -50,14 +50,17 @@ test("every sample is sent once and in order, and silence alone is not sent", as
   await vi.waitFor(() => expect(close).toHaveBeenCalledOnce());
 });
 
-test("what was said while the connection was lost is recognised on the next one", async () => {
-  const heard: string[] = [];
+test("what was not recognised before the connection was lost goes to the next one", async () => {
+  const sent: string[] = [];
+  const texts = ["first", "first", undefined, "", "second", "second third"];
   const { recording, speak, onError } = await start(async ({ audioBase64 }) => {
-    if (heard.push(`${atob(audioBase64).length / 2048}`) === 2) throw new Error("SPEECH_STREAM_TIMEOUT");
-    return { text: heard.length > 2 ? heard.slice(2).join(" ") : "first" };
+    const text = texts[sent.push(`${atob(audioBase64).length / 2048}`) - 1];
+    if (text === undefined) throw new Error("SPEECH_STREAM_TIMEOUT");
+    return { text };
   });
-  speak(0.5, 16);
-  expect(await recording.stop()).toBe("first 7 2");
+  speak(0.5, 23);
+  expect(await recording.stop()).toBe("first second third");
+  expect(sent).toEqual(["7", "7", "7", "7", "7", "2"]);
   expect(onError).not.toHaveBeenCalled();
 });
 

@@ -52,7 +52,7 @@ export interface DictationController extends Pick<DictationPorts, "availability"
 
 const CHUNK_SAMPLES = { STREAMING: SAMPLE_RATE * 0.4, BATCH: SAMPLE_RATE * 5 };
 
-const RECONNECT_DELAYS_MS = [0, 1000, 2000, 4000, 8000];
+const RECONNECT_MS = 30_000;
 
 const isConnectionLost = (error: unknown) =>
   isNetworkConnectionFailure(error) || /SPEECH_STREAM_(?:CLOSED|TIMEOUT)/.test(failureText(error));
@@ -76,6 +76,8 @@ async function record(
   /** Recognised on connections that were lost. */
   let earlier = "";
   let textSoFar = "";
+  /** What was sent since the text last changed, and may be lost with its connection. */
+  const unheard: SpeechChunk[] = [];
   let heard = false;
   let ended = false;
 
@@ -91,17 +93,23 @@ async function record(
     stream?.then(({ close }) => close?.()).catch(() => undefined);
     stream = undefined;
   }
-  /** When the connection is lost, another one goes on with the chunk that has no answer. */
+  /** When the connection is lost, another one goes on with what has not been recognised. */
   async function transcribe(chunk: SpeechChunk): Promise<string> {
-    for (let attempt = 0; ; attempt += 1) {
+    const begun = performance.now();
+    let toSend = [chunk];
+    unheard.push(chunk);
+    for (let delay = 0; ; delay = delay * 2 || 1000) {
       try {
-        const { text } = await (await (stream ??= openStream())).transcribe(chunk);
-        return (textSoFar = joined(earlier, text));
+        let text = "";
+        for (const each of toSend) ({ text } = await (await (stream ??= openStream())).transcribe(each));
+        const whole = joined(earlier, text);
+        if (whole !== textSoFar) unheard.length = 0;
+        return (textSoFar = whole);
       } catch (error) {
-        const delay = RECONNECT_DELAYS_MS[attempt];
-        if (ended || delay === undefined || !isConnectionLost(error)) throw error;
+        if (ended || performance.now() - begun > RECONNECT_MS || !isConnectionLost(error)) throw error;
         closeStream();
         earlier = textSoFar;
+        toSend = [...unheard];
         await wait(delay, undefined);
         if (ended) return "";
       }

@@ -18,6 +18,8 @@ import type { DesktopAuthState } from "../../shared/identity/authState.ts";
 import type { WorkspaceScope } from "../identity/workspaceScope.ts";
 import { parseSpeechAvailability, parseSpeechTranscription } from "./records.ts";
 
+/** Only the last chunk waits for a model. */
+const CHUNK_TIMEOUT_MS = 15_000;
 const STREAM_INPUT_INVALID = "DESKTOP_SPEECH_STREAM_INPUT_INVALID";
 
 interface SpeechStream {
@@ -67,7 +69,13 @@ export function createSpeechOperations(
       const { tenantId, bearer } = await memberScope(workspaceId);
       const request = parse(speechRequest, chunk, "DESKTOP_SPEECH_TRANSCRIPTION_INPUT_INVALID");
       return parseSpeechTranscription(
-        await client.transcribeWorkspaceSpeechV1(tenantId, workspaceId, request, bearer),
+        await client.transcribeWorkspaceSpeechV1(
+          tenantId,
+          workspaceId,
+          request,
+          bearer,
+          request.final ? {} : { timeoutMs: CHUNK_TIMEOUT_MS },
+        ),
       );
     },
 
