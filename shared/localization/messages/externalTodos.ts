@@ -220,7 +220,7 @@ export const externalTodosMessages = defineMessages({
     "どこに差し戻しますか？",
     "어디로 반려할까요?",
   ],
-  "externalTodos.reject.start": ["退回给发起人", "To who has requested it", "申請者へ", "신청자에게"],
+  "externalTodos.reject.start": ["退回给发起人", "To the requester", "申請者へ", "신청자에게"],
   "externalTodos.reject.previous": ["退回上一步", "To the previous step", "前のステップへ", "이전 단계로"],
   "externalTodos.reject.node": ["退回到“{name}”", "To “{name}”", "「{name}」へ", "“{name}”(으)로"],
   "externalTodos.reject.end": [

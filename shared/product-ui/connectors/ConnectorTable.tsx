@@ -56,8 +56,10 @@ export function ConnectorTable({
           cell: (record) => (
             <span className="flex min-w-0 items-center gap-2.5">
               <ConnectorIcon {...record} />
-              <span className="max-w-3/5 shrink-0 truncate font-medium">{connectorName(record, t)}</span>
-              <span className="truncate text-sm text-muted">{connectorSummary(record, t)}</span>
+              <span className="flex min-w-0 grow items-baseline gap-2.5">
+                <span className="max-w-full shrink-0 truncate font-medium">{connectorName(record, t)}</span>
+                <span className="truncate text-sm text-muted">{connectorSummary(record, t)}</span>
+              </span>
             </span>
           ),
         },

@@ -28,7 +28,10 @@ export function connectorSummary(record: McpConnectorRecord, t: Translate): stri
     : command.replace(/[?#].*/, "");
 }
 
-export const connectorKind = ({ command, transport }: McpConnectorRecord, t: Translate): string =>
+export const connectorKind = (
+  { command, transport }: Pick<McpConnectorRecord, "command" | "transport">,
+  t: Translate,
+): string =>
   builtinMcpId(command) === undefined ? t(`connectors.transport.${transport}`) : t("connectors.builtin");
 
 export const mayUpdate = ({ allowedActions }: McpConnectorRecord): boolean =>

@@ -3,7 +3,7 @@ import { formatDate } from "@corvane/localization/intl.ts";
 import Archive from "lucide-react/icons/archive";
 import ArchiveRestore from "lucide-react/icons/archive-restore";
 import MessagesSquare from "lucide-react/icons/messages-square";
-import { useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { Button } from "../components/buttons/Button.tsx";
 import { IconButton } from "../components/buttons/IconButton.tsx";
 import { EmptyState } from "../components/feedback/EmptyState.tsx";
@@ -31,6 +31,7 @@ interface CompanionConversationHistoryProps {
   readonly onOpen: (conversation: CompanionConversation) => void;
   readonly onArchive: (conversation: CompanionConversation) => void;
   readonly onRestore: (conversation: CompanionConversation) => void;
+  readonly onClose: () => void;
 }
 
 function Time({ at }: { readonly at: number }) {
@@ -39,7 +40,7 @@ function Time({ at }: { readonly at: number }) {
   return <time dateTime={new Date(at).toISOString()}>{formatDate(at, locale, options)}</time>;
 }
 
-/** The companion's conversations, over the current one. */
+/** The companion's conversations, over the current one. Escape closes it and returns the focus. */
 export function CompanionConversationHistory({
   conversations,
   currentSessionId,
@@ -48,16 +49,37 @@ export function CompanionConversationHistory({
   onOpen,
   onArchive,
   onRestore,
+  onClose,
 }: CompanionConversationHistoryProps) {
   const t = useTranslate();
+  const root = useRef<HTMLElement>(null);
+  useEffect(() => {
+    const opener = document.activeElement as HTMLElement | null;
+    root.current?.focus();
+    return () => {
+      if (document.activeElement === document.body) opener?.focus();
+    };
+  }, []);
+  const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
+    // The tooltip of the focused button takes the key too; a menu or dialog closes alone.
+    const isElsewhere = event.target instanceof Element && event.target.closest("[role=menu], [role=dialog]");
+    if (event.key === "Escape" && !isElsewhere) onClose();
+  });
+  useEffect(() => {
+    const listener = (event: KeyboardEvent) => onKeyDown(event);
+    document.addEventListener("keydown", listener);
+    return () => document.removeEventListener("keydown", listener);
+  }, []);
   const [archived, setArchived] = useState(false);
   const shown = conversations.filter((each) => each.archived === archived);
   const isBusy = ({ id, state }: CompanionConversation) =>
     id === openingConversationId || ACTIVE_COMPANION_STATES.includes(state);
   return (
     <section
+      ref={root}
+      tabIndex={-1}
       aria-labelledby="companion-history"
-      className="absolute inset-0 z-10 flex flex-col bg-surface animate-fade"
+      className="absolute inset-0 z-10 flex flex-col bg-surface outline-none animate-fade"
     >
       <header className="flex items-center gap-3 border-b border-line py-2.5 pr-2 pl-4">
         <div className="min-w-0 grow">

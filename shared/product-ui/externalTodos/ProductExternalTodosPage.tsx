@@ -155,14 +155,16 @@ export function ProductExternalTodosPage(props: ProductExternalTodosPageProps) {
       >
         <LoginNotices authorizations={authorizations} onAuthorize={props.onAuthorize} className="mb-1.5" />
         {props.needsModel && items.length > 0 && (
-          <p className="flex items-center gap-2 px-3 py-1.5 text-sm text-muted">
-            {decorativeIcon(Sparkles, "size-3.5")}
-            <span className="min-w-0 grow">{t("externalTodos.needsModel")}</span>
-            {props.onConfigureModels && (
-              <TextButton className="shrink-0 font-normal" onClick={props.onConfigureModels}>
-                {t("externalTodos.connectModel")}
-              </TextButton>
-            )}
+          <p className="flex gap-2 px-3 py-1.5 text-sm text-muted">
+            {decorativeIcon(Sparkles, "mt-0.75 size-3.5")}
+            <span className="flex min-w-0 grow flex-wrap justify-between gap-x-3">
+              {t("externalTodos.needsModel")}
+              {props.onConfigureModels && (
+                <TextButton className="font-normal" onClick={props.onConfigureModels}>
+                  {t("externalTodos.connectModel")}
+                </TextButton>
+              )}
+            </span>
           </p>
         )}
         {props.hasFailed && items.length > 0 && (

@@ -5,13 +5,14 @@ import {
   type ProductFeedbackAttachment,
   type ProductFeedbackItem,
 } from "@corvane/client-sdk/feedback/feedback.ts";
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { Button } from "../components/buttons/Button.tsx";
 import { cn } from "../components/cn.ts";
 import { Alert } from "../components/feedback/Alert.tsx";
 import { ProductFileTypeIcon } from "../components/files/ProductFileTypeIcon.tsx";
 import { Textarea } from "../components/forms/Input.tsx";
 import { useConfirm } from "../components/overlays/useConfirm.tsx";
+import { takeLostFocus } from "../components/overlays/useReturnFocus.ts";
 import { RelativeTime } from "../components/text/RelativeTime.tsx";
 import { StructuredText } from "../components/text/StructuredText.tsx";
 import { useMutation } from "../data/useMutation.ts";
@@ -86,6 +87,10 @@ export function FeedbackDetail({ item, actions }: FeedbackDetailProps) {
     if (unread) markRead();
   }, [unread, markRead]);
 
+  const root = useRef<HTMLElement>(null);
+  // What has just been sent takes the place of its form.
+  useEffect(() => takeLostFocus(root.current), []);
+
   async function askToClose(): Promise<void> {
     const title = t("feedback.closeTitle", { title: item.title });
     if (
@@ -122,7 +127,7 @@ export function FeedbackDetail({ item, actions }: FeedbackDetailProps) {
   const isClosed = item.status === "CLOSED";
 
   return (
-    <article className="grid grid-cols-1 gap-4">
+    <article ref={root} tabIndex={-1} className="grid grid-cols-1 gap-4 outline-none">
       <div className="flex items-start gap-4">
         <div className="min-w-0 grow">
           <h2 className="text-lg font-semibold wrap-anywhere">{item.title}</h2>

@@ -5,6 +5,7 @@ import {
   type FeedbackCategory,
 } from "@corvane/client-sdk/feedback/feedback.ts";
 import { useState } from "react";
+import { flushSync } from "react-dom";
 import { Button } from "../components/buttons/Button.tsx";
 import { Alert } from "../components/feedback/Alert.tsx";
 import { Field } from "../components/forms/Field.tsx";
@@ -65,8 +66,9 @@ export function FeedbackForm({ environment, submit, onSubmitted }: FeedbackFormP
       aria-label={t("feedback.new")}
       onSubmit={(event) => {
         event.preventDefault();
-        setChecked(true);
-        if (title.trim() && message.trim()) send.mutate();
+        if (title.trim() && message.trim()) return send.mutate();
+        flushSync(() => setChecked(true));
+        event.currentTarget.querySelector<HTMLElement>("[aria-invalid=true]")?.focus();
       }}
     >
       <h2 className="mb-4 text-lg font-semibold">{t("feedback.new")}</h2>
@@ -93,7 +95,7 @@ export function FeedbackForm({ environment, submit, onSubmitted }: FeedbackFormP
           error={checked && !message.trim() ? t("feedback.messageRequired") : undefined}
         >
           <Textarea
-            rows={9}
+            rows={7}
             value={message}
             maxLength={MAX_FEEDBACK_TEXT_LENGTH}
             placeholder={t(`feedback.placeholder.${category}`)}

@@ -1,7 +1,8 @@
 import { hasUnreadReply, type ProductFeedbackItem } from "@corvane/client-sdk/feedback/feedback.ts";
 import MessageSquare from "lucide-react/icons/message-square";
 import Plus from "lucide-react/icons/plus";
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import { Button } from "../components/buttons/Button.tsx";
 import { AsyncView } from "../components/feedback/AsyncView.tsx";
 import { Badge } from "../components/feedback/Badge.tsx";
@@ -52,6 +53,11 @@ export function ProductFeedback({
     if (anyUnread !== undefined) onUnreadReplyChange(anyUnread);
   }, [anyUnread, onUnreadReplyChange]);
   const openItem = items.find(({ id }) => id === openId);
+  const form = useRef<HTMLDivElement>(null);
+  function startNew(): void {
+    flushSync(() => setOpenId(undefined));
+    form.current?.querySelector<HTMLElement>("input[maxlength]")?.focus();
+  }
 
   const row = (item: ProductFeedbackItem) => (
     <ListRow
@@ -103,7 +109,7 @@ export function ProductFeedback({
         onBack={onClose}
         actions={
           openItem && (
-            <Button tone="primary" icon={Plus} onClick={() => setOpenId(undefined)}>
+            <Button tone="primary" icon={Plus} onClick={startNew}>
               {t("feedback.new")}
             </Button>
           )
@@ -114,7 +120,7 @@ export function ProductFeedback({
           <div className="mx-auto max-w-200 px-8 py-6">
             {openItem && <FeedbackDetail key={openItem.id} item={openItem} actions={actions} />}
             {/* Stays mounted, so that a draft survives a look at earlier feedback. */}
-            <div hidden={openItem !== undefined}>
+            <div ref={form} hidden={openItem !== undefined}>
               <FeedbackForm
                 environment={environment}
                 submit={actions.submit}

@@ -15,7 +15,7 @@ import { Section } from "../../components/layout/Section.tsx";
 import { FormDialog } from "../../components/overlays/FormDialog.tsx";
 import { EmployeeConnectorKeys } from "../../connectors/EmployeeConnectorKeys.tsx";
 import { ProductConnectorsPanel } from "../../connectors/ProductConnectorsPanel.tsx";
-import { connectorName } from "../../connectors/records.ts";
+import { connectorKind, connectorName } from "../../connectors/records.ts";
 import { useBaseVersion } from "../../data/useBaseVersion.ts";
 import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
@@ -25,8 +25,6 @@ import { linesOf, recordOf, updateWorker, type Pair } from "../form/draft.ts";
 import { NumberField } from "../form/NumberField.tsx";
 import { EnvironmentEditor } from "../form/PairsEditor.tsx";
 import { agentsWrite, useWrite } from "../writes.ts";
-
-const TRANSPORT_NAMES = { STDIO: "stdio", SSE: "SSE", STREAMABLE_HTTP: "HTTP" };
 
 function McpServerDialog({
   server,
@@ -80,7 +78,10 @@ function McpServerDialog({
             aria-label={t("agents.mcp.transport")}
             value={transport}
             onValueChange={setTransport}
-            choices={MCP_TRANSPORTS.toReversed().map((value) => ({ value, label: TRANSPORT_NAMES[value] }))}
+            choices={MCP_TRANSPORTS.toReversed().map((value) => ({
+              value,
+              label: t(`connectors.transport.${value}`),
+            }))}
           />
         </Field>
       </div>
@@ -167,7 +168,7 @@ export function McpTab({ worker, data }: WorkerTabProps) {
                 <div className="min-w-0 grow">
                   <p className="flex items-center gap-2">
                     <span className="truncate font-medium">{connectorName({ name, catalogId }, t)}</span>
-                    <Badge>{TRANSPORT_NAMES[transport]}</Badge>
+                    <Badge>{connectorKind({ command, transport }, t)}</Badge>
                   </p>
                   {!catalogId && <p className="truncate text-sm text-muted">{command}</p>}
                 </div>

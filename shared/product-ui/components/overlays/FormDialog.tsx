@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { flushSync } from "react-dom";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { Button } from "../buttons/Button.tsx";
 import { FormError } from "../forms/FormError.tsx";
@@ -51,7 +52,9 @@ export function FormDialog({
             event.preventDefault();
             // React events cross portals, and this dialog may be rendered inside another form.
             event.stopPropagation();
-            if (!busy && !submitDisabled) onSubmit();
+            if (busy || submitDisabled) return;
+            flushSync(onSubmit);
+            event.currentTarget.querySelector<HTMLElement>("[aria-invalid=true]")?.focus();
           }}
         >
           <DialogHeader>

@@ -29,3 +29,10 @@ export function usePanelReturnFocus(panel: string): void {
     [panel, opener],
   );
 }
+
+/** For what takes the place of a control that had the focus. */
+export function takeLostFocus(element: HTMLElement | null): void {
+  const focused = document.activeElement;
+  if (!focused || focused === document.body || focused.closest("[hidden]"))
+    element?.focus({ preventScroll: true });
+}

@@ -5,11 +5,12 @@ import type {
   WorkflowActionOption,
 } from "@corvane/client-sdk/externalTodos/workflow.ts";
 import { boundedString } from "@corvane/client-sdk/validation/schemas.ts";
+import ChevronDown from "lucide-react/icons/chevron-down";
 import CircleCheck from "lucide-react/icons/circle-check";
 import CircleQuestionMark from "lucide-react/icons/circle-question-mark";
 import ExternalLink from "lucide-react/icons/external-link";
 import X from "lucide-react/icons/x";
-import { useEffect, useEffectEvent, useState, type ReactNode } from "react";
+import { useEffect, useEffectEvent, useRef, useState, type ReactNode } from "react";
 import * as z from "zod/mini";
 import { Button, type ButtonProps } from "../../components/buttons/Button.tsx";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
@@ -27,6 +28,7 @@ import {
   DropdownMenuItem,
   DropdownMenuTrigger,
 } from "../../components/overlays/DropdownMenu.tsx";
+import { takeLostFocus } from "../../components/overlays/useReturnFocus.ts";
 import { useDraft, writeDraft } from "../../data/drafts.ts";
 import { useMutation } from "../../data/useMutation.ts";
 import { useQuery } from "../../data/useQuery.ts";
@@ -70,6 +72,7 @@ function Actions({
         <DropdownMenu>
           <DropdownMenuTrigger variant="text" disabled={decision.isSending}>
             {t("externalTodos.moreActions")}
+            {decorativeIcon(ChevronDown, "size-3.5")}
           </DropdownMenuTrigger>
           <DropdownMenuContent align="end">
             {others.map((option) => (
@@ -130,6 +133,12 @@ function Foot({ todo, source, detail, decision, opinion, onOpinionChange, onNext
   const labelOf = useActionLabel();
   const [isChecking, setChecking] = useState(false);
   const { step } = decision;
+  const actions = useRef<HTMLDivElement>(null);
+  // The button that had the focus has gone with what it did.
+  useEffect(() => (step ? () => takeLostFocus(actions.current) : undefined), [step]);
+  useEffect(() => {
+    if (decision.outcome) takeLostFocus(actions.current);
+  }, [decision.outcome]);
   const isUnknown = decision.outcome?.kind === "unknown" || detail?.handlingState === "UNKNOWN";
   const isHandled = detail?.handlingState === "HANDLED" || todo.isRemark !== TODO_PENDING;
   const outcome = decision.outcome ?? (isUnknown ? { kind: "unknown" } : isHandled && { kind: "handled" });
@@ -145,8 +154,8 @@ function Foot({ todo, source, detail, decision, opinion, onOpinionChange, onNext
       {(takesOpinion || step || decision.error) && (
         <div
           className={cn(
-            "sticky bottom-13 mt-auto grid gap-3 border-t border-line bg-surface px-5 pt-3 pb-1",
-            step ? "max-h-[65vh] overflow-y-auto" : "low:static",
+            "sticky mt-auto grid gap-3 border-t border-line bg-surface pt-3 pr-(--end) pl-5",
+            step ? "bottom-0 max-h-[75vh] overflow-y-auto pb-3" : "bottom-13 pb-1 low:static",
           )}
         >
           {takesOpinion && (
@@ -164,9 +173,12 @@ function Foot({ todo, source, detail, decision, opinion, onOpinionChange, onNext
         </div>
       )}
       <div
+        ref={actions}
+        tabIndex={-1}
+        hidden={step !== undefined && !outcome}
         data-slot="todo-actions"
         className={cn(
-          "sticky bottom-0 flex min-h-13 shrink-0 items-center justify-end gap-2 bg-surface px-5 py-2.5",
+          "sticky bottom-0 flex min-h-13 shrink-0 items-center justify-end gap-2 bg-surface py-2.5 pr-(--end) pl-5 outline-none",
           !takesOpinion && !step && "mt-auto border-t border-line",
         )}
       >
@@ -273,6 +285,9 @@ export function ApprovalDrawer({
   useEffect(() => {
     if (detail.data) report(detail.data);
   }, [detail.data]);
+  const root = useRef<HTMLElement>(null);
+  // "Next" has gone with the to-do before.
+  useEffect(() => takeLostFocus(root.current), []);
   const [tab, setTab] = useState<"form" | "history">("form");
   const [edits, setEdits] = useState<Readonly<Record<string, string>>>({});
   const draftKey = `externalTodo:${source.key}:${id}`;
@@ -302,11 +317,14 @@ export function ApprovalDrawer({
     !decision.outcome && detail.data !== undefined && externalTodoActionOptions(detail.data).length > 0;
   return (
     <article
+      ref={root}
+      tabIndex={-1}
       aria-label={title}
       data-slot="approval-drawer"
-      className="@container/drawer flex min-h-full max-w-240 min-w-0 grow flex-col"
+      // Lines go on to the edge of a wide pane, what is read doesn't.
+      className="@container/drawer flex min-h-full min-w-0 grow flex-col outline-none [--end:max(1.25rem,calc(100%_-_58.75rem))]"
     >
-      <header className="px-5 pt-4 pb-3">
+      <header className="pt-4 pr-(--end) pb-3 pl-5">
         <div className="flex items-start gap-1">
           <h2 className="min-w-0 grow py-0.5 text-lg leading-7 font-semibold wrap-anywhere">{title}</h2>
           <IconButton
@@ -333,7 +351,7 @@ export function ApprovalDrawer({
       </header>
       {isKelt ? (
         <>
-          <div className="px-5 empty:hidden">
+          <div className="pr-(--end) pl-5 empty:hidden">
             <SuggestionCard todo={todo} onRequest={onRequestSuggestion} />
           </div>
           <Tabs
@@ -347,7 +365,7 @@ export function ApprovalDrawer({
             className="mt-2 grow-0"
             listClassName="px-3"
           >
-            <div className="px-5 pt-2 pb-5">
+            <div className="pt-2 pr-(--end) pb-5 pl-5">
               {tab === "history" ? (
                 <WorkflowHistory todoId={id} systemName={systemName} source={source} />
               ) : (
@@ -390,7 +408,7 @@ export function ApprovalDrawer({
       ) : (
         <>
           <PushedTodo todo={todo} />
-          <div className="sticky bottom-0 mt-auto flex justify-end border-t border-line bg-surface px-5 py-2.5">
+          <div className="sticky bottom-0 mt-auto flex justify-end border-t border-line bg-surface py-2.5 pr-(--end) pl-5">
             <Button tone="primary" icon={ExternalLink} busy={open.isPending} onClick={() => open.mutate()}>
               {t("externalTodos.openSource", { system: systemName })}
             </Button>

@@ -2,7 +2,7 @@ import type {
   ExternalTodoWorkflowOperation,
   WorkflowTarget,
 } from "@corvane/client-sdk/externalTodos/workflow.ts";
-import { useState, type ReactNode } from "react";
+import { useEffect, useRef, useState, type ReactNode } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { SkeletonRows } from "../../components/feedback/Skeleton.tsx";
@@ -34,11 +34,21 @@ function Frame({
   children,
 }: FrameProps) {
   const t = useTranslate();
+  const root = useRef<HTMLElement>(null);
+  useEffect(() => root.current?.focus(), []);
   return (
     <section
+      ref={root}
+      tabIndex={-1}
       aria-label={title}
       data-slot="decision-step"
-      className="grid gap-2.5 rounded-lg border border-line bg-canvas px-3.5 py-3"
+      className="grid gap-2.5 rounded-lg border border-line bg-canvas px-3.5 py-3 outline-none"
+      onKeyDown={(event) => {
+        if (event.key !== "Escape" || event.defaultPrevented || decision.isSending) return;
+        // It would close the to-do too.
+        event.preventDefault();
+        decision.cancel();
+      }}
     >
       <h3 className="font-medium wrap-anywhere">{title}</h3>
       {children}

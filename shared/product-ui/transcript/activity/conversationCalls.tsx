@@ -1,3 +1,4 @@
+import { modelFailureCodeIn } from "@corvane/client-sdk/modelProviders/modelFailures.ts";
 import { firstTextField, readJsonRecord } from "@corvane/client-sdk/text/embeddedJson.ts";
 import { toolActionLabel } from "@corvane/client-sdk/toolCalls/labels.ts";
 import { toolCallOutputText } from "@corvane/client-sdk/toolCalls/results.ts";
@@ -20,7 +21,7 @@ import Users from "lucide-react/icons/users";
 import { memo } from "react";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { AgentMarkdown } from "../AgentMarkdown.tsx";
-import { ActivityRow } from "./ActivityRow.tsx";
+import { ActivityRow, OutputBox } from "./ActivityRow.tsx";
 import { ExecutionStatusIcon } from "./ExecutionStatusIcon.tsx";
 
 /** What the agent asked. The user's next message is the answer. */
@@ -98,16 +99,19 @@ export const DelegationRow = memo(function DelegationRow({ call, actors, live }:
           .join("\n")
       : composeDelegationReply({ members, parallel: members.length > 1 }, t);
   const result = call.status === "completed" && toolCallOutputText(call);
+  const reason = firstTextField(readJsonRecord(call.output), "reason");
+  const modelFailure = modelFailureCodeIn(reason ?? "");
   const note = (
-    <>
+    <div className="pb-2">
       {request && <AgentMarkdown text={request} />}
       {call.status === "failed" && (
         <p className="text-danger-ink">
-          {firstTextField(readJsonRecord(call.output), "reason") ??
-            t(toolFailureMessageKey(call.output) ?? "toolFailure.TOOL_FAILED")}
+          {modelFailure
+            ? t(`modelFailure.${modelFailure}`)
+            : (reason ?? t(toolFailureMessageKey(call.output) ?? "toolFailure.TOOL_FAILED"))}
         </p>
       )}
-    </>
+    </div>
   );
   return (
     <ActivityRow
@@ -117,7 +121,11 @@ export const DelegationRow = memo(function DelegationRow({ call, actors, live }:
       label={toolActionLabel(call, t)}
       note={note}
     >
-      {result && <DelegationResult text={result} members={members} />}
+      {modelFailure ? (
+        <OutputBox>{reason}</OutputBox>
+      ) : (
+        result && <DelegationResult text={result} members={members} />
+      )}
     </ActivityRow>
   );
 });

@@ -178,10 +178,12 @@ export function DigitalCompanionWorkbench({
   useEffect(() => {
     document.title = name;
   }, [name]);
+  const greeting = t("desktop.digitalCompanion.chatGreeting", { name });
+  // A full-width mark ends with the space that others need.
+  const gap = /[？。]$/.test(greeting) ? "" : " ";
   const says = active
     ? t("desktop.digitalCompanion.working")
-    : (current?.title ??
-      `${t("desktop.digitalCompanion.chatGreeting", { name })} ${t("desktop.digitalCompanion.chatEmptyHint")}`);
+    : (current?.title ?? `${greeting}${gap}${t("desktop.digitalCompanion.chatEmptyHint")}`);
   return (
     <main
       aria-label={name}
@@ -197,22 +199,25 @@ export function DigitalCompanionWorkbench({
         className="h-dvh"
       >
         {toolbar && (
-          <ProductLocalWorkbenchPage
-            actions={actions}
-            layout="conversation"
-            projectMemoryScope={`digital-companion:${tenantId}:${workspaceId}:${actorId}`}
-            initialDirectory={directory}
-            initialSessionId={sessionId ?? null}
-            modelOptions={models}
-            sendBehavior={sendBehavior}
-            roster={roster}
-            dictation={dictation}
-            conversationEmpty={<span />}
-            conversationToolbarTarget={toolbar}
-            toolbarActions={toolbarActions}
-            sharingDisabled={historyOpen}
-            onPreviewRequest={preview}
-          />
+          // The list of the others covers it.
+          <div inert={historyOpen} className="contents">
+            <ProductLocalWorkbenchPage
+              actions={actions}
+              layout="conversation"
+              projectMemoryScope={`digital-companion:${tenantId}:${workspaceId}:${actorId}`}
+              initialDirectory={directory}
+              initialSessionId={sessionId ?? null}
+              modelOptions={models}
+              sendBehavior={sendBehavior}
+              roster={roster}
+              dictation={dictation}
+              conversationEmpty={<span />}
+              conversationToolbarTarget={toolbar}
+              toolbarActions={toolbarActions}
+              sharingDisabled={historyOpen}
+              onPreviewRequest={preview}
+            />
+          </div>
         )}
         {historyOpen && (
           <CompanionConversationHistory
@@ -223,6 +228,7 @@ export function DigitalCompanionWorkbench({
             onOpen={(conversation) => void open(conversation)}
             onArchive={(conversation) => void archive(conversation)}
             onRestore={(conversation) => void restore(conversation)}
+            onClose={() => setHistoryOpen(false)}
           />
         )}
       </CompanionPanel>
