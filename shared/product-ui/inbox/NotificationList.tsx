@@ -19,6 +19,7 @@ import { IconButton } from "../components/buttons/IconButton.tsx";
 import { cn } from "../components/cn.ts";
 import { AsyncView } from "../components/feedback/AsyncView.tsx";
 import { EmptyState } from "../components/feedback/EmptyState.tsx";
+import { SkeletonRows } from "../components/feedback/Skeleton.tsx";
 import { SegmentedControl } from "../components/forms/SegmentedControl.tsx";
 import { Select } from "../components/forms/Select.tsx";
 import { decorativeIcon } from "../components/icon.tsx";
@@ -137,6 +138,7 @@ export function NotificationList(props: ListProps) {
   return (
     <AsyncView
       query={query}
+      skeleton={<SkeletonRows className="h-13 px-5" />}
       isEmpty={({ total }) => total === 0}
       empty={
         <EmptyState

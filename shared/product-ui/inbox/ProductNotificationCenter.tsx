@@ -85,6 +85,8 @@ export function ProductNotificationCenter({
   if (selection.routedId !== selectedId) setSelection({ routedId: selectedId, id: selectedId });
   else if (listed && listed !== selection.item) setSelection({ ...selection, item: listed });
   const { item } = selection;
+  const { view, source } = center.filter;
+  const hasNone = view === "all" && source === "ALL" && center.query.data?.total === 0;
 
   const unreadId = item && !item.read && !item.archived ? item.id : undefined;
   const markRead = useEffectEvent((id: string) => void center.change("markRead", id));
@@ -111,7 +113,7 @@ export function ProductNotificationCenter({
             <Button
               tone="ghost"
               icon={Archive}
-              disabled={center.busy}
+              disabled={center.busy || hasNone}
               onClick={() => void center.archiveAll()}
             >
               {t("notificationCenter.archiveAll")}
@@ -148,7 +150,9 @@ export function ProductNotificationCenter({
             onMove={() => void move(item)}
           />
         ) : (
-          <EmptyState className="grow" icon={MailOpen} title={t("notificationCenter.select")} />
+          items.length > 0 && (
+            <EmptyState className="grow" icon={MailOpen} title={t("notificationCenter.select")} />
+          )
         )}
       </SplitView>
     </Page>

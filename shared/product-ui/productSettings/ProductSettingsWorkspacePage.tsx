@@ -105,7 +105,7 @@ export function ProductSettingsWorkspacePage({
         <p className="flex h-16 shrink-0 items-center px-4.5 pt-2 text-lg font-semibold">
           {t("settings.title")}
         </p>
-        <div ref={list} className="flex min-h-0 grow flex-col gap-3.5 overflow-y-auto px-2 pb-3">
+        <div ref={list} className="flex min-h-0 grow flex-col gap-3.5 overflow-y-auto scroll-py-3 px-2 pb-3">
           {GROUPS.map((group) => {
             const offered = entryIds.filter((id) => ENTRIES[id][0] === group && isOffered(id));
             if (offered.length === 0) return undefined;

@@ -13,9 +13,9 @@ import Trash2 from "lucide-react/icons/trash-2";
 import { useState } from "react";
 import { Button } from "../components/buttons/Button.tsx";
 import { IconButton } from "../components/buttons/IconButton.tsx";
-import { ErrorState } from "../components/feedback/AsyncView.tsx";
+import { ErrorState, LoadingState } from "../components/feedback/AsyncView.tsx";
 import { productToast } from "../components/feedback/ProductToaster.tsx";
-import { Page, PageHeader } from "../components/layout/Page.tsx";
+import { Page, PageBody, PageHeader } from "../components/layout/Page.tsx";
 import { useOwnWidth } from "../components/layout/useOwnWidth.ts";
 import { ActionMenu } from "../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../components/overlays/DropdownMenu.tsx";
@@ -37,6 +37,18 @@ import { AddResourceDialog, ProjectResources } from "./ProjectResources.tsx";
 
 /** A narrower page shows the properties only when asked, as the tasks' titles need the room. */
 const WIDTH_FOR_PROPERTIES = 840;
+
+export function ProductProjectDetailLoading({ onBack }: { readonly onBack: () => void }) {
+  const t = useTranslate();
+  return (
+    <Page>
+      <PageHeader title={t("nav.projects")} onBack={onBack} />
+      <PageBody>
+        <LoadingState />
+      </PageBody>
+    </Page>
+  );
+}
 
 interface DetailErrorProps {
   readonly message: string;

@@ -69,6 +69,7 @@ function useColumns(control: RunControl | undefined): Column<ExecutionRecord>[] 
       cell(run) {
         const duration = runDuration(run);
         if (duration !== undefined) return format.duration(duration);
+        if (run.finishedAt) return "—";
         return control && <RunCommandButton size="compact" run={run} control={control} />;
       },
     },

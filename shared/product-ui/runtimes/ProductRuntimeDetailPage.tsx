@@ -8,6 +8,7 @@ import { useState } from "react";
 import { Button } from "../components/buttons/Button.tsx";
 import { AsyncView } from "../components/feedback/AsyncView.tsx";
 import { Badge } from "../components/feedback/Badge.tsx";
+import { SkeletonRows } from "../components/feedback/Skeleton.tsx";
 import { SegmentedControl } from "../components/forms/SegmentedControl.tsx";
 import { DescriptionItem, DescriptionList } from "../components/layout/DescriptionList.tsx";
 import { Page, PageBody, PageHeader } from "../components/layout/Page.tsx";
@@ -137,7 +138,7 @@ export function ProductRuntimeDetailPage({
   return (
     <Page>
       {!query.data && <PageHeader title={t("nav.runtimes")} onBack={rest.onBack} />}
-      <AsyncView query={query} errors={loadErrors}>
+      <AsyncView query={query} errors={loadErrors} skeleton={<SkeletonRows className="px-6" />}>
         {(detail) => <Detail detail={detail} {...rest} />}
       </AsyncView>
     </Page>

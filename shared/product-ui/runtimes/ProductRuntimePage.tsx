@@ -193,7 +193,12 @@ export function ProductRuntimePage({
           onValueChange={setFilter}
           choices={FILTERS.map((value) => ({
             value,
-            label: `${t(value === "all" ? "common.all" : `runtime.status.${value}`)} ${format.number(matching(value).length)}`,
+            label: [
+              t(value === "all" ? "common.all" : `runtime.status.${value}`),
+              query.data && format.number(matching(value).length),
+            ]
+              .filter(Boolean)
+              .join(" "),
           }))}
         />
       </Toolbar>

@@ -1,13 +1,13 @@
 import { workspaceHref } from "@corvane/client-sdk/navigation/routes.ts";
 import type { DesktopProject } from "@corvane/client-sdk/projects/records.ts";
 import { projectIdFromRoute } from "@corvane/client-sdk/projects/routes.ts";
-import { LoadingState } from "@corvane/product-ui/components/feedback/AsyncView.tsx";
 import { errorMessage } from "@corvane/product-ui/data/errorMessage.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { PROJECTS } from "@corvane/product-ui/projects/dialogs.tsx";
 import {
   ProductProjectDetailError,
+  ProductProjectDetailLoading,
   ProductProjectDetailPage,
 } from "@corvane/product-ui/projects/ProductProjectDetailPage.tsx";
 import { useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
@@ -50,11 +50,7 @@ function ProjectDetail({ projectId, onBack }: { readonly projectId: string; read
       : { message: errorMessage(detail.error, LOAD_ERRORS, t), onRetry: detail.refetch, onBack };
   if (!detail.data) {
     if (error) return <ProductProjectDetailError {...error} />;
-    return (
-      <LoadingState>
-        <p className="py-40 text-center text-muted">{t("common.loading")}</p>
-      </LoadingState>
-    );
+    return <ProductProjectDetailLoading onBack={onBack} />;
   }
   const { project, resources } = detail.data;
   const show = (saved: DesktopProject) => detail.setData({ project: saved, resources });

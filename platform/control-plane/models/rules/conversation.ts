@@ -23,6 +23,9 @@ export interface Conversation {
   readonly locale: Locale | undefined;
 }
 
+/** As the instructions for a goal name the tool; a task's may speak of finishing too. */
+const CALLS_FINISH = /(?:\bcall |调用 ?)finish\b|\bfinish ?[を을를]/;
+
 /** The client may add context after the user's own words too. */
 const AFTER_MESSAGE = "\n--- 首页已验证的界面执行结果 ---";
 const ATTACHMENTS = /\n\nAttached files:\n((?:- .*(?:\n|$))+)$/;
@@ -87,7 +90,7 @@ export function readConversation(given: unknown): Conversation {
       .map(textOf),
     hasGoal:
       messages.some(
-        ({ role, ...rest }) => /^(?:system|user)$/.test(String(role)) && /\bfinish\b/.test(textOf(rest)),
+        ({ role, ...rest }) => /^(?:system|user)$/.test(String(role)) && CALLS_FINISH.test(textOf(rest)),
       ) &&
       // A report that didn't end the turn was not wanted.
       !messages.slice(last + 1).some((each) => toolNamesOf(each).includes("finish")),
