@@ -53,6 +53,17 @@ test("a refused correction waits for the user, while the rest goes on", async ()
   expect(await queue.status(scope)).toEqual({ conflicts: [], forgotten: [], factIds: [] });
 });
 
+test("edits can be made while earlier ones are on their way, and follow them", async () => {
+  const { queue, sent, stage } = await setUp();
+  await stage(edit(1, { a: "old", b: "kept" }));
+  await queue.drain(scope, async (request) => {
+    sent.push(request);
+    if (sent.length === 1) await stage(edit(1, { a: "new" }));
+  });
+  expect(sent).toEqual([edit(1, { a: "old", b: "kept" }), edit(1, { a: "new" })]);
+  expect((await queue.status(scope)).factIds).toEqual([]);
+});
+
 test("a damaged queue is reported and kept", async () => {
   const { folder, queue, stage } = await setUp();
   await stage(edit(1, { a: "text" }));

@@ -93,6 +93,15 @@ function refused(item: QueuedEdit): readonly QueuedEdit[] {
   ];
 }
 
+/** What has joined it while it was being sent. */
+function unsent(item: QueuedEdit, { request: sent }: QueuedEdit): readonly QueuedEdit[] {
+  const known = new Set(sent.edits.map((edit) => JSON.stringify(edit)));
+  const edits = item.request.edits.filter((edit) => !known.has(JSON.stringify(edit)));
+  const forgetIds = item.request.forgetIds.filter((id) => !sent.forgetIds.includes(id));
+  const request = { ...item.request, edits, forgetIds };
+  return edits.length + forgetIds.length > 0 ? [{ ...item, request }] : [];
+}
+
 export const pendingEditsFile = (
   directory: string,
   { tenantId, actorId, workspaceId }: WorkbenchOwnerScope,
@@ -100,6 +109,7 @@ export const pendingEditsFile = (
 
 export function createCompanionMemoryEditQueue(directory: string): CompanionMemoryQueue {
   const inOrder = createKeyedQueue();
+  const drains = createKeyedQueue();
 
   function step<Result>(
     owner: WorkbenchOwnerScope,
@@ -136,20 +146,23 @@ export function createCompanionMemoryEditQueue(directory: string): CompanionMemo
         save(items.filter(({ conflict, key }) => !conflict || !keys.includes(key))),
       ),
 
+    // Whoever makes another edit meanwhile doesn't wait for the network.
     drain: (scope, submit) =>
-      step(scope, async (items, save) => {
-        let left = items;
-        for (let item = nextOf(left); item; item = nextOf(left)) {
-          let rest: readonly QueuedEdit[] = [];
+      drains(pendingEditsFile(directory, scope), async () => {
+        for (;;) {
+          const item = await step(scope, nextOf);
+          if (!item) return;
+          let isRefused = false;
           try {
             await submit(item.request);
           } catch (failure) {
             if (!REFUSALS.includes(failureField(failure, "status"))) throw failure;
-            rest = refused(item);
+            isRefused = true;
           }
-          const sent = item;
-          left = left.flatMap((each) => (each === sent ? rest : [each]));
-          await save(left);
+          const leftOf = (each: QueuedEdit) => (isRefused ? refused(each) : unsent(each, item));
+          await step(scope, (items, save) =>
+            save(items.flatMap((each) => (each.key === item.key ? leftOf(each) : [each]))),
+          );
         }
       }),
   };
