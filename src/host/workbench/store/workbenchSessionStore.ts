@@ -1,4 +1,6 @@
 import { readdir, stat } from "node:fs/promises";
+import { setTimeout as delay } from "node:timers/promises";
+import { digitalPartnerTerms } from "@corvane/client-sdk/digitalCompanion/memory/matching.ts";
 import type { CompanionTranscriptRow } from "@corvane/client-sdk/digitalCompanion/memory/transcript.ts";
 import { workbenchOwnerKey, type WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import { workbenchOwnerDirectory } from "../../../main/identity/ownerAccess.ts";
@@ -24,7 +26,7 @@ import { isIndexLost } from "./indexFailures.ts";
 import { KnownSessions } from "./knownSessions.ts";
 import { isLegacySnapshotFilename } from "./legacy/names.ts";
 import type { StoreHandle } from "./openStores.ts";
-import type { TranscriptPlace } from "./queries/memoryTranscript.ts";
+import { bestOf, type ScoredRow, type TranscriptPlace } from "./queries/memoryTranscript.ts";
 import type { Reads } from "./queries/reads.ts";
 import type { StoreFailure, StoreOperations } from "./sessionStore.thread.ts";
 import { updateOf } from "./writing/updates.ts";
@@ -43,6 +45,7 @@ const searcher = startThread();
 
 /** An answer that grows is indexed for searches now and then, not with every word. */
 const INDEXING_DELAY_MS = 3000;
+const MAX_INDEX_WAIT_MS = 150;
 
 type Rest<Work> = Work extends (folder: never, ...values: infer Values) => unknown ? Values : never;
 type Result<Work> = Work extends (...values: never[]) => infer Value ? Value : never;
@@ -164,12 +167,14 @@ export class SqliteJsonlWorkbenchSessionStore implements WorkbenchSessionStore {
     query?: string,
   ): Promise<readonly CompanionTranscriptRow[]> {
     if (owner.workspaceId !== workspaceId) return [];
-    const rows: CompanionTranscriptRow[] = [];
+    const among = query === undefined ? undefined : await this.#conversationsWith(query);
+    let rows: ScoredRow[] = [];
     const readFrom = (place?: TranscriptPlace) =>
-      this.#read("memoryTranscriptPage", owner, excluded, hidden, query, place);
+      this.#read("memoryTranscriptPage", owner, excluded, hidden, query, among, place);
     for (let page = await readFrom(); ; page = await readFrom(page.next)) {
       for (const row of page.rows) rows.push(row);
-      if (!page.next) return rows;
+      if (query !== undefined) rows = bestOf(rows);
+      if (!page.next) return rows.map(({ row }) => row);
     }
   }
 
@@ -259,6 +264,18 @@ export class SqliteJsonlWorkbenchSessionStore implements WorkbenchSessionStore {
       await writer.call("repair", this.#handle);
       return read();
     }
+  }
+
+  /** Where the search index is busy, reading all conversations is faster. */
+  async #conversationsWith(query: string): Promise<readonly string[] | undefined> {
+    const terms = digitalPartnerTerms(query);
+    if (terms.length === 0) return undefined;
+    const found = this.#callThread(searcher, "conversationsWithTerms", terms);
+    const waited = new AbortController();
+    const late = delay(MAX_INDEX_WAIT_MS, undefined, { signal: waited.signal });
+    return Promise.race([found, late])
+      .catch(() => undefined)
+      .finally(() => waited.abort());
   }
 
   #ensureInitialized(): Promise<void> {

@@ -2,7 +2,10 @@ import {
   companionTranscriptRows,
   type CompanionTranscriptRow,
 } from "@corvane/client-sdk/digitalCompanion/memory/transcript.ts";
-import { digitalPartnerTerms } from "@corvane/client-sdk/digitalCompanion/memory/matching.ts";
+import {
+  digitalPartnerTerms,
+  digitalPartnerTextSearch,
+} from "@corvane/client-sdk/digitalCompanion/memory/matching.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { StructuredHistoryEntry, UserMessageEntry } from "@corvane/client-sdk/workbench/history.ts";
 import type { SessionFolder } from "../folder.ts";
@@ -60,14 +63,27 @@ export interface TranscriptPlace {
   readonly id: string;
 }
 
+export interface ScoredRow {
+  readonly row: CompanionTranscriptRow;
+  /** How many of the query's terms stand in it. */
+  readonly score: number;
+}
+
+/** Recall shows some twenty. More would only take their time on the way to it. */
+const MAX_FOUND = 200;
+
+/** Those of the newest conversations first among equals. */
+export const bestOf = (rows: readonly ScoredRow[]): ScoredRow[] =>
+  rows.toSorted((one, other) => other.score - one.score).slice(0, MAX_FOUND);
+
 export interface TranscriptPage {
-  readonly rows: readonly CompanionTranscriptRow[];
+  readonly rows: readonly ScoredRow[];
   readonly next?: TranscriptPlace;
 }
 
 /**
  * What was said and answered in the owner's own conversations, the newest conversation first. With a query, only
- * what has to do with it.
+ * what has to do with it, which stands in the conversations `among` if those are given.
  */
 export function memoryTranscriptPage(
   folder: SessionFolder,
@@ -75,6 +91,7 @@ export function memoryTranscriptPage(
   excluded: ReadonlyMap<string, ReadonlySet<number>>,
   hidden: ReadonlySet<string>,
   query: string | undefined,
+  among: readonly string[] | undefined,
   after?: TranscriptPlace,
 ): TranscriptPage {
   const { sql } = folder;
@@ -83,10 +100,13 @@ export function memoryTranscriptPage(
   if (!after) texts.begin();
   const terms = query === undefined ? undefined : digitalPartnerTerms(query);
   const isWanted = (text: string) => !terms || terms.some((term) => text.includes(term));
+  const scoreOf = query === undefined ? () => 1 : digitalPartnerTextSearch(query);
   const start = after ?? { updatedAt: Number.MAX_SAFE_INTEGER, id: "" };
   const { tenantId, workspaceId, actorId } = owner;
   const sessions = sql.all`SELECT id, updated_at, revision FROM workbench_listed_sessions
-    WHERE workspace_id = ${workspaceId} AND owner_tenant = ${tenantId} AND owner_workspace = ${workspaceId}
+    WHERE workspace_id = ${workspaceId}
+      AND (${Number(among === undefined)} OR id IN (SELECT value FROM json_each(${JSON.stringify(among ?? [])})))
+      AND owner_tenant = ${tenantId} AND owner_workspace = ${workspaceId}
       AND owner_actor = ${actorId} AND updated_at <= ${start.updatedAt}
       AND (updated_at < ${start.updatedAt} OR id > ${start.id})
       AND summary_json ->> '$.legacyWorkerId' IS NULL
@@ -94,7 +114,8 @@ export function memoryTranscriptPage(
       AND (experience <> 'digital-companion'
         OR summary_json ->> '$.directoryBookmark' = ${`digital-companion:${tenantId}:${actorId}`})
     ORDER BY updated_at DESC, id LIMIT ${PAGE_CONVERSATIONS}`;
-  const rows: CompanionTranscriptRow[] = [];
+  const rows: ScoredRow[] = [];
+  const found = () => (query === undefined ? rows : bestOf(rows));
   let characters = 0;
   for (const session of sessions) {
     const [id, updatedAt] = [String(session["id"]), Number(session["updated_at"])];
@@ -108,14 +129,19 @@ export function memoryTranscriptPage(
         entries,
         excluded.get(id) ?? new Set(),
         String(updatedAt),
-      ))
-        if (isWanted(row.body.toLowerCase())) rows.push(row);
+      )) {
+        const score = scoreOf(row.body);
+        if (score > 0) rows.push({ row, score });
+      }
     characters += searched.length;
-    if (characters >= PAGE_CHARACTERS) return { rows, next: { updatedAt, id } };
+    if (characters >= PAGE_CHARACTERS) return { rows: found(), next: { updatedAt, id } };
   }
   const last = sessions.length < PAGE_CONVERSATIONS ? undefined : sessions.at(-1);
   if (!last) texts.end();
-  return { rows, ...(last && { next: { updatedAt: Number(last["updated_at"]), id: String(last["id"]) } }) };
+  return {
+    rows: found(),
+    ...(last && { next: { updatedAt: Number(last["updated_at"]), id: String(last["id"]) } }),
+  };
 }
 
 const textOf = (entry: StructuredHistoryEntry) => ("text" in entry ? entry.text : "");

@@ -5,6 +5,7 @@ import { list } from "./listing.ts";
 import { memoryTranscriptPage } from "./memoryTranscript.ts";
 import { findLocalProjectSelection } from "./projectSelection.ts";
 import { search } from "./search.ts";
+import { conversationsWithTerms } from "../search/terms.ts";
 import { listWorkbenchPage } from "./sessionPage.ts";
 import { loadOutputs, loadWorkingSession } from "./workingSession.ts";
 
@@ -13,6 +14,7 @@ import { loadOutputs, loadWorkingSession } from "./workingSession.ts";
  * and the operation's own arguments, and returns plain data.
  */
 export const reads = {
+  conversationsWithTerms,
   findLocalProjectSelection,
   historyPage,
   list,

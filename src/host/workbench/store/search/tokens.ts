@@ -108,8 +108,7 @@ const takeAll = (operator: string) =>
     .map((token) => `"${token}"`)
     .join(` ${operator} `);
 
-/** The index query that finds the candidate texts for a search. */
-export function indexQueryOf(query: string): string {
+function plainQueryOf(query: string): string {
   const { length } = query.slice(0, MAX_QUERY_LENGTH);
   const codeAt = (at: number) => (at < length ? query.charCodeAt(at) : 0);
   for (let at = 0; at < length; at += 1) {
@@ -119,9 +118,20 @@ export function indexQueryOf(query: string): string {
       tokens.add(0, first, codeAt(at + 1), size === 3 ? codeAt(at + 2) : 0);
   }
   // A single such character only stands at the beginning of tokens.
-  const plain = takeAll("AND") + (length === 1 && codeAt(0) >= FIRST_WIDE ? "*" : "");
+  return takeAll("AND") + (length === 1 && codeAt(0) >= FIRST_WIDE ? "*" : "");
+}
+
+/** Finds the texts that one of the terms may stand in, letter by letter. */
+export const indexQueryOfTerms = (terms: readonly string[]): string =>
+  terms.map((term) => `(${plainQueryOf(term)})`).join(" OR ");
+
+/** The index query that finds the candidate texts for a search. */
+export function indexQueryOf(query: string): string {
+  const plain = plainQueryOf(query);
   if (!/[a-z]/.test(query)) return plain;
 
+  const { length } = query.slice(0, MAX_QUERY_LENGTH);
+  const codeAt = (at: number) => (at < length ? query.charCodeAt(at) : 0);
   const size = Math.min(length, 3);
   for (let at = 0; at + size <= length; at += 1) {
     const [first = 0, second = 0, third = 0] = [at, at + 1, at + 2].map((place) =>

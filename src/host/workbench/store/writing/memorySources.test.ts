@@ -94,4 +94,11 @@ test("the transcript has the owner's answered turns, without what is excluded or
   expect(await find("宠物在哪里？")).toEqual(["宠物\n好"]);
   await of("own", "宠物店", { updatedAt: 10 });
   expect(await find("宠物在哪里？")).toEqual(["宠物店\n", "宠物\n好"]);
+
+  // A search brings the index up to date, which then tells where to look, but for what changes later.
+  await store.search("w1", "宠物");
+  expect(await find("宠物在哪里？")).toEqual(["宠物店\n", "宠物\n好"]);
+  expect(await find("水果")).toEqual([]);
+  await of("hidden", "水果", { updatedAt: 11 });
+  expect(await find("水果")).toEqual(["水果\n好"]);
 });
