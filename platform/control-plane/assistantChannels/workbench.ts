@@ -8,6 +8,7 @@ import type {
 import type { AssistantChannelProvider } from "@corvane/client-sdk/assistantChannels/channels.ts";
 import {
   formatWeixinQuestions,
+  wasWrittenBefore,
   weixinAnswerPrompt,
 } from "@corvane/client-sdk/assistantChannels/questions.ts";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
@@ -183,7 +184,12 @@ export class CloudMessageWorkbench {
     const asked = open.find(({ state }) => state === "ASKED");
     const askedAt = Date.parse((asked && this.#questionOf(asked)?.createdAt) ?? "") || 0;
     // What was written before the question can't answer it, and waits for the answer.
-    const next = open.find(({ state, receivedAt }) => state === "QUEUED" && receivedAt >= askedAt);
+    const next = open.find(
+      (each) =>
+        each.state === "QUEUED" &&
+        each.receivedAt >= askedAt &&
+        !(asked && wasWrittenBefore(askedAt, asked, each)),
+    );
     if (!next || this.#isClosed || open.some(({ state }) => state === "RUNNING" || state === "ASKING"))
       return;
     if (isConversationBusy(this.#plane, owner)) return this.#retry(owner);

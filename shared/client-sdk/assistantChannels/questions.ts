@@ -4,6 +4,7 @@ import {
   serializeWorkbenchClarificationAnswersForHistory,
   type WorkbenchClarificationRound,
 } from "../workbench/clarifications.ts";
+import type { AssistantChannelProvider } from "./channels.ts";
 
 /** The agent's questions as a text for a phone, whose user answers with numbers and letters. */
 
@@ -44,4 +45,23 @@ export function weixinAnswerPrompt(rounds: Rounds, reply: string): string {
     chosen.set(round.id, option.value);
   }
   return serializeWorkbenchClarificationAnswersForHistory(rounds, chosen);
+}
+
+interface ReceivedMessage {
+  readonly provider: AssistantChannelProvider;
+  readonly receivedAt: number;
+  readonly message: { readonly sentAt?: number | undefined };
+}
+
+/** Some services count in seconds. */
+const CLOCK_TOLERANCE_MS = 2000;
+
+/**
+ * Whether a message was only late to arrive, and its writer had not seen the question. Each clock is compared with
+ * itself, from the message whose agent has asked.
+ */
+export function wasWrittenBefore(askedAt: number, asked: ReceivedMessage, answer: ReceivedMessage): boolean {
+  const [from, to] = [asked.message.sentAt, answer.message.sentAt];
+  if (asked.provider !== answer.provider || from === undefined || to === undefined) return false;
+  return to - from < askedAt - asked.receivedAt - CLOCK_TOLERANCE_MS;
 }

@@ -97,19 +97,6 @@ export function asksAgain(history: History, [question]: ReturnType<typeof openQu
   return asked?.kind === "user-message" && asked.text.trim() === text.trim();
 }
 
-/** Services count in seconds. */
-const CLOCK_TOLERANCE_MS = 2000;
-
-/**
- * Whether the message had been written before the phone got the question, and was only late to arrive. Each clock
- * is compared with itself, from the message whose turn has asked.
- */
-export function isFromBefore(asked: ChannelTurn, { provider, message }: ChannelTurn): boolean {
-  if (asked.provider !== provider || !asked.message.sentAt || !message.sentAt || !asked.askedAt) return false;
-  const sentAfter = message.sentAt - asked.message.sentAt;
-  return sentAfter < asked.askedAt - asked.receivedAt - CLOCK_TOLERANCE_MS;
-}
-
 export const questionReplyId = ([question]: ReturnType<typeof openQuestions>): string =>
   `question-${question?.batchId}`;
 

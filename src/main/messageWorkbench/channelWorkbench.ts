@@ -9,6 +9,7 @@ import type {
 import type { AssistantChannelProvider } from "@corvane/client-sdk/assistantChannels/channels.ts";
 import {
   formatWeixinQuestions,
+  wasWrittenBefore,
   weixinAnswerPrompt,
 } from "@corvane/client-sdk/assistantChannels/questions.ts";
 import { failureField } from "@corvane/client-sdk/errors/failures.ts";
@@ -29,7 +30,6 @@ import { runWithWorkbenchUsageSource } from "../workbench/usageSource.ts";
 import { fileKey, ownerScope, type MessageJob } from "./binding.ts";
 import {
   asksAgain,
-  isFromBefore,
   openQuestions,
   questionReplyId,
   turnEntries,
@@ -381,7 +381,7 @@ export class ChannelWorkbench {
       sameWorkbenchOwner(turn.owner, owner) &&
       turn.parts.includes(id) &&
       (turn.askedAt ?? 0) <= receivedAt &&
-      !isFromBefore(turn, answer);
+      !wasWrittenBefore(turn.askedAt ?? 0, turn, answer);
     if (this.#open.values().some(({ turn }) => knows(turn))) return true;
     // Another channel may have asked it before a restart.
     const { files } = this.#setup;
