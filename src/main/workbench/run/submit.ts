@@ -84,6 +84,9 @@ export async function createSessionInternal(
   engine.opening.set(id, opening);
   const reservation: CloudReservation = {};
   try {
+    // Asks the control plane, while the directory is checked.
+    const requesterContext = resolveRequesterContext(engine, request.workspaceId);
+    requesterContext.catch(() => undefined);
     const directory = await authorizeRequestDirectory(engine, request);
     requireAcceptingSessions(engine, signal);
     const accepted = {
@@ -97,7 +100,7 @@ export async function createSessionInternal(
     };
     const record =
       (await answerCloudClarification(engine, accepted)) ??
-      (await decide(engine, accepted, opening, reservation));
+      (await decide(engine, accepted, opening, reservation, requesterContext));
     engine.opening.delete(id);
     return record;
   } catch (error) {
@@ -115,6 +118,7 @@ async function decide(
   given: AcceptedRequest,
   opening: WorkbenchOpening,
   reservation: CloudReservation,
+  requester: ReturnType<typeof resolveRequesterContext>,
 ): Promise<StoredWorkbenchSession> {
   const { id, prompt, directory, signal, routedTargets = [] } = given;
   const { workspaceId, resumeSessionId, trustedContextTask, assistantConversation } = given.request;
@@ -126,7 +130,7 @@ async function decide(
   const [writtenContext, attachments, requesterContext, explicit, routed, loaded] = await Promise.all([
     trustedContextTask?.then(requireTrustedWorkbenchContext),
     resolveAttachments(engine, directory, given.request),
-    resolveRequesterContext(engine, workspaceId),
+    requester,
     resolveParticipantTargets(engine, workspaceId, parseWorkbenchExecutableMentions(prompt)),
     resolveParticipantTargets(engine, workspaceId, routedTargets),
     engine.records.load(id),
