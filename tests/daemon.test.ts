@@ -1,5 +1,7 @@
-import { existsSync, statSync } from "node:fs";
+import { execFile } from "node:child_process";
+import { existsSync, readdirSync, statSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import { promisify } from "node:util";
 import { expect, onTestFinished, test } from "vitest";
 import { startScriptedProvider, type Reply } from "../platform/agent-runtime/testing/scriptedProvider.ts";
 import { executionQueue } from "../platform/control-plane/executions/services.ts";
@@ -23,17 +25,31 @@ const built = (file: string) => path.resolve(import.meta.dirname, "../dist", fil
 async function startDaemonPort() {
   const started = await startTestWorkspace(Object.values(modules));
   const root = await temporaryFolder();
+  const environment = {
+    ...process.env,
+    HOME: root,
+    XDG_CONFIG_HOME: root,
+    CORVANE_RUNNER_WORKSPACES: root,
+    PATH: `${root}:${process.env["PATH"]}`,
+  };
   const port = new ShellDesktopHostPort({
     cli: await installProgram(root, `exec "${built("bin/corvane")}" "$@"`),
     root,
     platform: "darwin",
-    environment: { ...process.env, HOME: root, XDG_CONFIG_HOME: root, CORVANE_RUNNER_WORKSPACES: root },
+    environment,
     agenticRuntimePath: built("agentic-cli/dist/index.js"),
     spawnForeground: undefined,
   });
   onTestFinished(() => port.stop());
   const profile = path.join(root, "profile/device.json");
-  return { ...started, root, port, profile };
+  const register = (accessToken: string) =>
+    port.register({
+      ...started.scope,
+      accessToken,
+      serverUrl: started.plane.baseUrl(),
+      appUrl: "https://app.example",
+    });
+  return { ...started, root, environment, port, profile, register };
 }
 
 test("the program runs as a daemon with a lent registration, until it is disconnected", async () => {
@@ -53,13 +69,11 @@ test("the program runs as a daemon with a lent registration, until it is disconn
 });
 
 test("a computer that its member has set up works without the desktop, also after a kill", async () => {
-  const { plane, scope, port, profile } = await startDaemonPort();
+  const { plane, scope, port, profile, register } = await startDaemonPort();
   using provider = await startScriptedProvider(() => replies.shift() ?? "Done.");
   const replies: (Reply | Promise<Reply>)[] = [new Promise<Reply>(() => {})];
   connectTestModel(plane, scope, { baseUrl: provider.baseUrl, models: ["scripted"] });
   const runtimes = () => plane.service(runtimeRegistry).list(scope.workspaceId);
-  const register = (accessToken: string) =>
-    port.register({ ...scope, accessToken, serverUrl: plane.baseUrl(), appUrl: "https://app.example" });
 
   await register(scope.accessToken);
   expect(statSync(profile).mode & 0o777).toBe(0o600);
@@ -87,3 +101,30 @@ test("a computer that its member has set up works without the desktop, also afte
   await port.disconnect();
   expect([runtimes(), existsSync(profile)]).toEqual([[], false]);
 });
+
+/** Starts the program as the unit's file says, with nothing else in its environment. */
+const SERVICE_MANAGER = `#!/bin/sh
+cd "$XDG_CONFIG_HOME/systemd/user" || exit
+case "$2" in
+  enable) mkdir -p default.target.wants && touch "default.target.wants/$3" ;;
+  restart)
+    read_unit() { sed -n "s/^$1=:*//p" "$2" | tr '\\n' ' '; }
+    eval "env -i HOME='$HOME' $(read_unit Environment "$3") $(read_unit ExecStart "$3") >/dev/null 2>&1 &" ;;
+esac
+`;
+
+test.runIf(process.platform === "linux")(
+  "as a service it goes on after a failed set-up, and ends with its device",
+  async () => {
+    const { scope, root, environment, port, profile, register } = await startDaemonPort();
+    writeFileSync(path.join(root, "systemctl"), SERVICE_MANAGER, { mode: 0o755 });
+    await register(scope.accessToken);
+    const env = { ...environment, CORVANE_CONFIG_DIR: path.dirname(profile) };
+    const { stdout } = await promisify(execFile)(built("bin/corvane"), ["daemon", "install"], { env });
+    expect(stdout).toContain("系统自启");
+    await expect(register("wrong")).rejects.toThrow("IDENTITY_TOKEN_INVALID");
+    expect(await port.inspect()).toMatchObject({ state: "running" });
+    await port.disconnect();
+    expect(readdirSync(path.join(root, "systemd/user/default.target.wants"))).toEqual([]);
+  },
+);

@@ -53,6 +53,8 @@ const STOPPED = "守护进程未运行";
 const START_FAILED = "CLI_DAEMON_START_FAILED";
 const START_TIMEOUT_MS = 20_000;
 const START_CHECK_MS = 200;
+/** Longer than two that start at once need to see each other. */
+const SETTLE_MS = 200;
 /** Less than the desktop waits for the command. */
 const DISCONNECT_TIMEOUT_MS = 20_000;
 
@@ -66,11 +68,15 @@ function readHealth(pid: number | undefined): WorkerHealth["state"] | undefined 
   return health?.pid === pid ? health?.state : undefined;
 }
 
-/** As the desktop has found it. Programs on this computer are reached directly. */
+/** As the desktop has found it, or as the user has set it. Programs on this computer are reached directly. */
 function useProxy(): void {
-  const { NO_PROXY, no_proxy = NO_PROXY, ...environment } = process.env;
-  const direct = [no_proxy, "localhost", "127.0.0.1", "[::1]"].filter(Boolean).join();
-  setGlobalProxyFromEnv({ ...environment, no_proxy: direct });
+  const read = (name: string) => process.env[name] || process.env[name.toUpperCase()];
+  const proxyOf = (name: string) => (read(name) || read("all_proxy"))?.replace(/^(?!.*:\/\/)/, "http://");
+  setGlobalProxyFromEnv({
+    http_proxy: proxyOf("http_proxy"),
+    https_proxy: proxyOf("https_proxy"),
+    no_proxy: [read("no_proxy"), "localhost", "127.0.0.1", "[::1]"].filter(Boolean).join(),
+  });
 }
 
 /** The connection stays open until the daemon ends. */
@@ -94,6 +100,18 @@ async function status(): Promise<string> {
   return `守护进程在线（PID ${pid}，版本 ${HOST_PROGRAM_VERSION}${service}），执行认领${state ? CLAIM_STATES[state] : "待验证"}`;
 }
 
+/** Stops what runs with the former profile or service, or with a lent registration. A device goes on if the change fails. */
+async function replaceDaemon(change: () => Promise<void>): Promise<void> {
+  const wasRunning = (await findDaemon()) !== undefined;
+  if (wasRunning) await stop();
+  try {
+    await change();
+  } catch (failure) {
+    if (wasRunning) await start().catch(() => undefined);
+    throw failure;
+  }
+}
+
 /** Run once by the desktop, with its user's access token, which is not kept. */
 async function setUp(flags: Flags): Promise<string> {
   const { "server-url": serverUrl, "workspace-id": workspaceId, "desktop-managed": desktopManaged } = flags;
@@ -103,22 +121,23 @@ async function setUp(flags: Flags): Promise<string> {
   if (!url || !isPlain || !/^https?:$/.test(url.protocol) || !isUuid(workspaceId))
     throw new Error("CLI_ARGUMENTS_INVALID");
   if (!accessToken) throw new Error("CLI_ACCESS_TOKEN_REQUIRED");
-  useProxy();
   const place = {
     serverUrl: url.href.replace(/\/$/, ""),
     workspaceId,
     desktopManaged: desktopManaged === "true",
   };
-  // It runs with the former profile, or with a registration that was lent to it.
-  if (await findDaemon()) await stop();
-  writeProfile(await setUpDevice(place, accessToken, readProfile()));
+  await replaceDaemon(async () => {
+    useProxy();
+    writeProfile(await setUpDevice(place, accessToken, readProfile()));
+  });
   rmSync(MARKER_FILE, { force: true });
   return status();
 }
 
 function spawnDaemon() {
   const [program = "", ...words] = DAEMON_PROGRAM;
-  return spawn(program, words, { detached: true, stdio: ["ignore", "ignore", "ignore", "ipc"] });
+  const { [DEVICE_ACCESS_TOKEN]: _, ...env } = process.env;
+  return spawn(program, words, { detached: true, env, stdio: ["ignore", "ignore", "ignore", "ipc"] });
 }
 
 /** With a registration that the desktop lends for this run. */
@@ -165,8 +184,7 @@ async function start(): Promise<string> {
 
 async function install(): Promise<string> {
   if (!readProfile()) throw new Error(CLI_DEVICE_NOT_CONFIGURED);
-  if (await findDaemon()) await stop();
-  await installService(DAEMON_PROGRAM);
+  await replaceDaemon(() => installService(DAEMON_PROGRAM));
   return awaitDevice();
 }
 
@@ -235,6 +253,7 @@ function enterConfigDirectory(): void {
   if (!directory) throw new Error("CLI_CONFIG_DIR_REQUIRED");
   mkdirSync(directory, { recursive: true, mode: 0o700 });
   process.chdir(directory);
+  process.env[PROGRAM_VARIABLES.configDirectory] = process.cwd();
 }
 
 export async function runDaemonCommand([name = "", ...words]: readonly string[]): Promise<string> {
@@ -269,8 +288,13 @@ function writeMarker(registration: RuntimeHandoffRegistration): void {
     credentialGeneration,
     totalSlots,
   };
-  writeFileSync(MARKER_FILE, JSON.stringify(marker), { mode: 0o600 });
-  writeFileSync(PID_FILE, String(process.pid), { mode: 0o600 });
+  writePrivately(MARKER_FILE, JSON.stringify(marker));
+}
+
+/** Anew, since an older file keeps its mode, and a link leads elsewhere. */
+function writePrivately(file: string, text: string): void {
+  rmSync(file, { force: true });
+  writeFileSync(file, text, { mode: 0o600, flag: "wx" });
 }
 
 /** A service starts in no particular directory, and anew after a failure. */
@@ -278,21 +302,22 @@ export async function runDaemon(): Promise<never> {
   enterConfigDirectory();
   const isLent = process.env[WORKER_VARIABLES.handoffEndpoint] !== undefined;
   const device = isLent ? undefined : readProfile();
-  // Two may be started at the same time, as by a person and by the system.
+  // Two may be started at the same time, as by a person and by the system. The later one takes the socket.
   if (!(isLent || device) || (await findDaemon())) process.exit();
-  rmSync(SOCKET, { force: true });
+  // What an earlier process has left, whose id this one may have.
+  for (const file of [SOCKET, WORKER_HEALTH_FILE]) rmSync(file, { force: true });
   const server = createServer((connection) =>
     connection.on("error", () => undefined).write(String(process.pid)),
   );
   await once(server.listen(SOCKET), "listening");
+  await delay(SETTLE_MS);
+  if ((await findDaemon())?.pid !== process.pid) process.exit();
   return runWorker(process.env, {
     logFile: LOG_FILE,
     async register(health, shutdown) {
-      if (device) {
-        useProxy();
-        writeFileSync(PID_FILE, String(process.pid), { mode: 0o600 });
-        return joinAsDevice(device, health, shutdown);
-      }
+      useProxy();
+      writePrivately(PID_FILE, String(process.pid));
+      if (device) return joinAsDevice(device, health, shutdown);
       const registration = await receiveRegistration(process.env);
       writeMarker(registration);
       process.send?.("registered", () => undefined);

@@ -35,6 +35,14 @@ test.each<[string, (device: Device) => unknown]>([
       ),
   ],
   ["leaving", ({ client, member }) => client.leaveWorkspaceV1(member.workspaceId, '"1"', member.accessToken)],
+  [
+    "the workspace's end",
+    ({ client, scope }) => client.deleteWorkspaceV1('"1"', scope.workspaceId, scope.accessToken),
+  ],
+  [
+    "the account's end",
+    ({ client, member }) => client.deleteAccountV1('"1"', member.actorId, member.accessToken),
+  ],
   ["setting it up again", ({ setUp, device }) => setUp(device)],
   [
     "removing the computer",

@@ -3,7 +3,7 @@
  * the public half of the key, which the platform knows it by.
  */
 import { randomUUID } from "node:crypto";
-import { readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { lstatSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { tryParse } from "@corvane/client-sdk/validation/parse.ts";
 import { uuid } from "@corvane/client-sdk/validation/schemas.ts";
 import { parseJson } from "@corvane/client-sdk/validation/values.ts";
@@ -31,7 +31,7 @@ export type DeviceProfile = Readonly<z.infer<typeof profileSchema>>;
 
 /** A profile that others could read or write doesn't count: the computer has to be set up with a new key. */
 export function readProfile(): DeviceProfile | undefined {
-  const status = statSync(PROFILE_FILE, { throwIfNoEntry: false });
+  const status = lstatSync(PROFILE_FILE, { throwIfNoEntry: false });
   const isPrivate = status?.uid === process.getuid?.() && ((status?.mode ?? 0) & 0o077) === 0;
   if (!status?.isFile() || !(isPrivate || process.platform === "win32")) return undefined;
   return tryParse(profileSchema, parseJson(readFileSync(PROFILE_FILE, "utf8")));

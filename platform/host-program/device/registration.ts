@@ -26,15 +26,13 @@ import type {
 import { isCount, valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { HOST_PROGRAM_VERSION } from "../version.ts";
 import { healthAfter } from "../worker/claimLoop.ts";
-import { backOff, isTransient, type RunnerRegistration } from "../worker/runner.ts";
+import { backOff, type RunnerRegistration } from "../worker/runner.ts";
 import { codeOf, type StatusFiles } from "../worker/statusFiles.ts";
 import type { DeviceProfile } from "./profile.ts";
 
 /** As many as a desktop announces: agents and tenant limit what runs at once, not the computer. */
 const TOTAL_SLOTS = 1024;
 const HEARTBEAT_MS = 30_000;
-/** A disabled workspace may come back; a device that was removed will not. */
-const REFUSED_RETRY_MS = 60_000;
 const FORMER_DEVICE_TIMEOUT_MS = 10_000;
 
 const { getWorkspaceV1 } = workspaceOperations;
@@ -208,8 +206,7 @@ export async function joinAsDevice(
       signal.throwIfAborted();
       log("registration-failed", { code: codeOf(failure) });
       reportHealth(healthAfter(failure, false), failures);
-      if (isTransient(failure)) await backOff(failures, signal);
-      else await delay(REFUSED_RETRY_MS, undefined, { signal });
+      await backOff(failure, failures, signal);
     }
   }
 }

@@ -52,7 +52,7 @@ export async function claimExecutions(
       failures += 1;
       log("claim-failed", { code: codeOf(failure) });
       reportHealth(healthAfter(failure, wasReady), failures);
-      await backOff(failures, signal).catch(() => {});
+      await backOff(failure, failures, signal).catch(() => {});
     }
   }
   await Promise.all(running.values());

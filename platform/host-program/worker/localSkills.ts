@@ -97,10 +97,10 @@ export async function serveLocalSkills({ client, identity }: Runner, signal: Abo
         errorMessage: isBoundedErrorCode(message) ? message : "DESKTOP_SKILL_RUNTIME_IMPORT_FAILED",
       }));
       await persist(() => client.completeRuntimeRequestV2(...identity, task.id, result, { signal }), signal);
-    } catch {
+    } catch (failure) {
       // The claim loop reports the connection's health.
       failures += 1;
-      await backOff(failures, signal).catch(() => {});
+      await backOff(failure, failures, signal).catch(() => {});
     }
   }
 }

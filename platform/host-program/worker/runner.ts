@@ -10,6 +10,8 @@ import { HOST_PROGRAM_VERSION } from "../version.ts";
 const FIRST_RETRY_DELAY_MS = 100;
 /** Well within a lease, so that one survives an outage that ends in time. */
 const MAX_RETRY_DELAY_MS = 5000;
+/** Few refusals end by themselves, as when a disabled workspace comes back. */
+const MAX_REFUSED_DELAY_MS = 60_000;
 
 export type RunnerRegistration = Pick<
   RuntimeHandoffRegistration,
@@ -46,14 +48,11 @@ export const isTransient = (failure: unknown): boolean =>
   (failure.status === undefined || failure.status >= 500 || failure.status === 408 || failure.status === 429);
 
 /** With jitter, so that the workers of a workspace don't all return at once. */
-export const backOff = (failures: number, signal: AbortSignal): Promise<void> =>
-  delay(
-    Math.min(FIRST_RETRY_DELAY_MS * 2 ** failures, MAX_RETRY_DELAY_MS) * (0.5 + Math.random() / 2),
-    undefined,
-    {
-      signal,
-    },
-  );
+export function backOff(failure: unknown, failures: number, signal: AbortSignal): Promise<void> {
+  const longest = isTransient(failure) ? MAX_RETRY_DELAY_MS : MAX_REFUSED_DELAY_MS;
+  const wait = Math.min(FIRST_RETRY_DELAY_MS * 2 ** failures, longest) * (0.5 + Math.random() / 2);
+  return delay(wait, undefined, { signal });
+}
 
 /** Repeats a request through an outage. The execution's own time limit ends the attempts, by way of the signal. */
 export async function persist<Result>(request: () => Promise<Result>, signal: AbortSignal): Promise<Result> {
@@ -62,7 +61,7 @@ export async function persist<Result>(request: () => Promise<Result>, signal: Ab
       return await request();
     } catch (failure) {
       if (!isTransient(failure)) throw failure;
-      await backOff(failures, signal);
+      await backOff(failure, failures, signal);
     }
   }
 }
