@@ -179,10 +179,12 @@ export function writeLinked(
   value?: unknown,
   known?: string,
 ): WrittenMessage {
-  if (known !== undefined) {
+  const strings = longStrings(value);
+  // Strings cross for nothing, while the text has to be copied and read again.
+  const spared = strings.reduce((length, string) => length + string.length, 0);
+  if (known !== undefined && 2 * spared < known.length) {
     return { text: writeMessage(kind, id, name, known), longStrings: [], parts: [], files: [] };
   }
-  const strings = longStrings(value);
   const { text, parts } = encodeAnswer(value, strings);
   const whole = parts.map((part) => (part.byteLength === part.buffer.byteLength ? part : part.slice()));
   return {

@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from "node:util";
 import { expect, test } from "vitest";
+import { asciiJson } from "./asciiText.ts";
 import { decode, encode, encodeAnswer, encodeRequest, longStrings } from "./codec.ts";
 
 const large = new Uint8Array(100_000).fill(3);
@@ -41,6 +42,15 @@ test("an answer does not send back the long texts of its request", () => {
   const { text } = encodeAnswer(answer, longStrings(structuredClone(request)));
   expect(text.length).toBeLessThan(41_000);
   expect(decode(text).finish([], longStrings(request))).toStrictEqual(answer);
+});
+
+test("a long text with few other characters is sent as ASCII", () => {
+  const note = { 标题: "😀 \\项目\ud800", body: `${"plain text\n".repeat(2000)}计划 "é"`, left: undefined };
+  const sent = asciiJson(encode(note).text);
+  expect(sent).toMatch(/^[\0-\x7f]*$/);
+  expect(decode(sent).finish([])).toStrictEqual(note);
+  const chinese = encode("计划".repeat(10_000)).text;
+  expect(asciiJson(chinese)).toBe(chinese);
 });
 
 test("fields of any object arrive as a plain record's", () => {

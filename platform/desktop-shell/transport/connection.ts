@@ -1,4 +1,5 @@
 import type { WebSocket } from "ws";
+import { asciiJson } from "./asciiText.ts";
 import { decode, encode, encodeAnswer, longStrings, type Encoded } from "./codec.ts";
 import { LargeBuffers } from "./largeBuffers.ts";
 import { readMessage, writeMessage, type MessageKind } from "./message.ts";
@@ -48,7 +49,7 @@ export class PageConnection {
 
   #post(kind: MessageKind, id: string, name: string, { text, parts }: Encoded): void {
     this.buffers.stage(id, parts);
-    this.#socket.send(writeMessage(kind, id, name, text));
+    this.#socket.send(writeMessage(kind, id, name, asciiJson(text)));
   }
 
   async #receive(text: string): Promise<void> {

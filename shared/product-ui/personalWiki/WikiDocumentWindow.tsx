@@ -3,7 +3,7 @@ import BookPlus from "lucide-react/icons/book-plus";
 import FileX from "lucide-react/icons/file-x";
 import Pencil from "lucide-react/icons/pencil";
 import Save from "lucide-react/icons/save";
-import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { memo, useEffect, useEffectEvent, useRef, useState } from "react";
 import { Button } from "../components/buttons/Button.tsx";
 import { LoadingState } from "../components/feedback/AsyncView.tsx";
 import { SegmentedControl } from "../components/forms/SegmentedControl.tsx";
@@ -17,7 +17,7 @@ import type { PersonalWikiPageProps } from "./screen.ts";
 import { useGuardedAction } from "./useGuardedAction.ts";
 import { useShortcuts } from "./useShortcuts.ts";
 
-export function NoteModeControl({
+export const NoteModeControl = memo(function NoteModeControl({
   mode,
   onModeChange,
 }: {
@@ -41,7 +41,7 @@ export function NoteModeControl({
       ]}
     />
   );
-}
+});
 
 const always = () => true;
 

@@ -5,7 +5,7 @@ import Link from "lucide-react/icons/link-2";
 import Network from "lucide-react/icons/waypoints";
 import PanelLeft from "lucide-react/icons/panel-left";
 import Plus from "lucide-react/icons/plus";
-import { lazy, Suspense, useEffect, useEffectEvent, useRef, useState, type ReactNode } from "react";
+import { lazy, Suspense, useEffect, useEffectEvent, useMemo, useRef, useState, type ReactNode } from "react";
 import { isMarkdownPath } from "@corvane/client-sdk/personalWiki/paths.ts";
 import { Button } from "../components/buttons/Button.tsx";
 import { IconButton } from "../components/buttons/IconButton.tsx";
@@ -59,7 +59,8 @@ export function WikiWorkspace(props: WikiWorkspaceProps) {
   const actions = useStableCallbacks({
     ...entries.actions,
     open(...opened: Parameters<typeof entries.actions.open>) {
-      setTreeOpen(false);
+      // Also a change to the same value would have all effects run before the note shows.
+      if (isTreeOpen) setTreeOpen(false);
       entries.actions.open(...opened);
     },
   });
@@ -99,6 +100,20 @@ export function WikiWorkspace(props: WikiWorkspaceProps) {
   const toggleMode = () => setMode(mode === "edit" ? "read" : "edit");
   const toggleLinks = () => setWantsLinks(!areLinksShown);
   const toggleGraph = () => documents.setView(view === "graph" ? "file" : "graph");
+  const bar = useStableCallbacks({
+    newTab: documents.openNewTab,
+    selectTab: (id: string) => {
+      const tab = documents.tabs.find((each) => each.id === id);
+      if (tab) documents.activateDocumentTab(tab);
+    },
+    closeTab: documents.closeDocumentTab,
+    toggleLinks,
+    toggleGraph,
+  });
+  const tabs = useMemo(
+    () => documents.tabs.map(({ id, title }) => ({ id, title: title || t("personalWiki.newTab") })),
+    [documents.tabs, t],
+  );
   useShortcuts({
     "mod+p": () => {
       setTreeOpen(true);
@@ -212,20 +227,12 @@ export function WikiWorkspace(props: WikiWorkspaceProps) {
         )}
         <DocumentTabs
           aria-label={t("personalWiki.openNotes")}
-          tabs={documents.tabs.map(({ id, title }) => ({ id, title: title || t("personalWiki.newTab") }))}
+          tabs={tabs}
           activeId={activeTab?.id}
-          onSelect={(id) => {
-            const tab = documents.tabs.find((each) => each.id === id);
-            if (tab) documents.activateDocumentTab(tab);
-          }}
-          onClose={documents.closeDocumentTab}
+          onSelect={bar.selectTab}
+          onClose={bar.closeTab}
         />
-        <IconButton
-          size="compact"
-          icon={Plus}
-          label={t("personalWiki.newTab")}
-          onClick={documents.openNewTab}
-        />
+        <IconButton size="compact" icon={Plus} label={t("personalWiki.newTab")} onClick={bar.newTab} />
         <span className="grow" />
         {isExternal && session && onAddDocumentToWiki && (
           <Button
@@ -242,14 +249,14 @@ export function WikiWorkspace(props: WikiWorkspaceProps) {
           label={t("personalWiki.links")}
           aria-pressed={areLinksShown}
           aria-keyshortcuts="Control+Shift+B"
-          onClick={toggleLinks}
+          onClick={bar.toggleLinks}
         />
         <IconButton
           icon={Network}
           label={t("personalWiki.graph")}
           aria-pressed={view === "graph"}
           aria-keyshortcuts="Control+Shift+G"
-          onClick={toggleGraph}
+          onClick={bar.toggleGraph}
         />
       </div>
       <div className="relative flex min-h-0 grow">

@@ -31,7 +31,9 @@ export interface DesktopPersonalWikiPageProps {
   readonly onUnsavedChange?: PersonalWikiPageProps["onUnsavedChange"];
 }
 
-const aFrame = () => new Promise<undefined>((resolve) => setTimeout(resolve, 16));
+/** Nobody notices that the page answers a click this late, nor that it is drawn once instead of twice. */
+const MAX_WAIT_MS = 50;
+const aMoment = () => new Promise<undefined>((resolve) => setTimeout(resolve, MAX_WAIT_MS));
 
 const externalMarkdownSourceId = (path: string) => /^\/wiki\/external\/([0-9a-f-]{36})$/i.exec(path)?.[1];
 
@@ -242,9 +244,9 @@ export function usePersonalWikiPage({
     if (repositoryId !== undefined && path !== selectedPath && isMarkdownPath(path)) {
       const answer = controller.readRepositoryDocument(workspaceId, repositoryId, path);
       readAhead.current = { key: readKey(path), answer };
-      // Most notes are there within a frame, and the page is then drawn once.
+      // Most notes are there by then, and the page is drawn once.
       // Whoever takes the answer hears of a failure.
-      read = await Promise.race([answer.catch(() => undefined), aFrame()]);
+      read = await Promise.race([answer.catch(() => undefined), aMoment()]);
       if (own !== latestShow.current || !currentRepository(repositoryId)) return false;
     }
     setExternalDocument(undefined);

@@ -1,3 +1,4 @@
+import { memo } from "react";
 import { cn } from "../cn.ts";
 import type { Icon } from "../icon.tsx";
 import { Tooltip } from "../overlays/Tooltip.tsx";
@@ -9,7 +10,13 @@ export interface IconButtonProps extends Omit<ButtonProps, "children" | "iconOnl
   readonly label: string;
 }
 
-export function IconButton({ label, tone = "ghost", className, ...rest }: IconButtonProps) {
+/** Drawn again only for other props, as its tooltip is a tree of its own. */
+export const IconButton = memo(function IconButton({
+  label,
+  tone = "ghost",
+  className,
+  ...rest
+}: IconButtonProps) {
   return (
     <Tooltip content={label}>
       <Button
@@ -21,4 +28,4 @@ export function IconButton({ label, tone = "ghost", className, ...rest }: IconBu
       />
     </Tooltip>
   );
-}
+});

@@ -1,5 +1,5 @@
 import X from "lucide-react/icons/x";
-import { useEffect, useId, useRef, type KeyboardEvent } from "react";
+import { memo, useEffect, useId, useRef, type KeyboardEvent } from "react";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { IconButton } from "../buttons/IconButton.tsx";
 import { decorativeIcon, type Icon } from "../icon.tsx";
@@ -21,7 +21,13 @@ interface DocumentTabsProps {
 }
 
 /** Open documents side by side. Delete or the middle button closes one. */
-export function DocumentTabs({ "aria-label": label, tabs, activeId, onSelect, onClose }: DocumentTabsProps) {
+export const DocumentTabs = memo(function DocumentTabs({
+  "aria-label": label,
+  tabs,
+  activeId,
+  onSelect,
+  onClose,
+}: DocumentTabsProps) {
   const t = useTranslate();
   const prefix = useId();
   const list = useRef<HTMLDivElement>(null);
@@ -90,4 +96,4 @@ export function DocumentTabs({ "aria-label": label, tabs, activeId, onSelect, on
       ))}
     </div>
   );
-}
+});

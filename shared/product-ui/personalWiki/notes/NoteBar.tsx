@@ -2,6 +2,7 @@ import ArrowLeft from "lucide-react/icons/arrow-left";
 import ArrowRight from "lucide-react/icons/arrow-right";
 import { cn } from "../../components/cn.ts";
 import { IconButton } from "../../components/buttons/IconButton.tsx";
+import { useStableCallbacks } from "../../data/useStableCallback.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { wikiFolderText } from "../entries.ts";
 import { useNoteStatus } from "./NotePane.tsx";
@@ -28,6 +29,7 @@ interface NoteBarProps extends Pick<WikiDocuments, "back" | "forward"> {
 /** Below the tabs: the way back and forward, the note's folder, and whether it is saved. */
 export function NoteBar({ back, forward, path, session }: NoteBarProps) {
   const t = useTranslate();
+  const go = useStableCallbacks({ back: () => back?.(), forward: () => forward?.() });
   return (
     <div className="mx-auto flex h-9 w-full max-w-180 shrink-0 items-center gap-1 px-4">
       <IconButton
@@ -36,7 +38,7 @@ export function NoteBar({ back, forward, path, session }: NoteBarProps) {
         label={t("common.back")}
         aria-keyshortcuts="Alt+ArrowLeft"
         disabled={!back}
-        onClick={back}
+        onClick={go.back}
       />
       <IconButton
         size="compact"
@@ -44,7 +46,7 @@ export function NoteBar({ back, forward, path, session }: NoteBarProps) {
         label={t("personalWiki.forward")}
         aria-keyshortcuts="Alt+ArrowRight"
         disabled={!forward}
-        onClick={forward}
+        onClick={go.forward}
       />
       <span className="ml-1 min-w-0 grow truncate text-sm text-muted">{wikiFolderText(path)}</span>
       {session && <SaveState session={session} />}

@@ -122,6 +122,47 @@ function EntryMenu({
   );
 }
 
+interface SidebarHeaderProps extends Pick<WikiSidebarProps, "repositoryMenu" | "actions" | "onChosenChange"> {
+  readonly isChoosing: boolean;
+}
+
+/** The same for every note. */
+const SidebarHeader = memo(function SidebarHeader({
+  repositoryMenu,
+  actions,
+  isChoosing,
+  onChosenChange,
+}: SidebarHeaderProps) {
+  const t = useTranslate();
+  return (
+    <div className="flex h-11 shrink-0 items-center gap-0.5 border-b border-line px-2">
+      {repositoryMenu}
+      <span className="grow" />
+      <IconButton
+        size="compact"
+        icon={FilePlus}
+        label={t("personalWiki.newNote")}
+        aria-keyshortcuts="Alt+N"
+        onClick={() => actions.createNote()}
+      />
+      <ActionMenu>
+        <DropdownMenuItem icon={FolderPlus} onSelect={() => actions.createFolder()}>
+          {t("personalWiki.newFolder")}
+        </DropdownMenuItem>
+        <DropdownMenuItem
+          icon={ListChecks}
+          onSelect={() => onChosenChange(isChoosing ? undefined : new Map())}
+        >
+          {t("personalWiki.selectSeveral")}
+        </DropdownMenuItem>
+        <DropdownMenuItem icon={RefreshCw} onSelect={actions.refresh}>
+          {t("common.refresh")}
+        </DropdownMenuItem>
+      </ActionMenu>
+    </div>
+  );
+});
+
 /** The folders and files of the open wiki, and the search for one by its name. A note opens beside it. */
 export const WikiSidebar = memo(function WikiSidebar(props: WikiSidebarProps & { readonly wiki: OpenWiki }) {
   const { wiki, actions, selectedPath, expandedPaths, onExpandedPathsChange, chosen, onChosenChange } = props;
@@ -248,28 +289,12 @@ export const WikiSidebar = memo(function WikiSidebar(props: WikiSidebarProps & {
 
   return (
     <section aria-label={t("personalWiki.files")} className="flex min-h-0 grow flex-col">
-      <div className="flex h-11 shrink-0 items-center gap-0.5 border-b border-line px-2">
-        {props.repositoryMenu}
-        <span className="grow" />
-        <IconButton
-          size="compact"
-          icon={FilePlus}
-          label={t("personalWiki.newNote")}
-          aria-keyshortcuts="Alt+N"
-          onClick={() => actions.createNote()}
-        />
-        <ActionMenu>
-          <DropdownMenuItem icon={FolderPlus} onSelect={() => actions.createFolder()}>
-            {t("personalWiki.newFolder")}
-          </DropdownMenuItem>
-          <DropdownMenuItem icon={ListChecks} onSelect={() => onChosenChange(chosen ? undefined : new Map())}>
-            {t("personalWiki.selectSeveral")}
-          </DropdownMenuItem>
-          <DropdownMenuItem icon={RefreshCw} onSelect={actions.refresh}>
-            {t("common.refresh")}
-          </DropdownMenuItem>
-        </ActionMenu>
-      </div>
+      <SidebarHeader
+        repositoryMenu={props.repositoryMenu}
+        actions={actions}
+        isChoosing={chosen !== undefined}
+        onChosenChange={onChosenChange}
+      />
       <div ref={props.searchField} className="shrink-0 p-2">
         <SearchField
           className="w-full"

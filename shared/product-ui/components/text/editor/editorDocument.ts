@@ -1,7 +1,7 @@
-import { EditorState, Transaction, type Extension, type StateEffect, type Text } from "@codemirror/state";
+import { EditorState, Text, Transaction, type Extension, type StateEffect } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 
-const normalized = (text: string) => text.replace(/\r\n?/g, "\n");
+const normalized = (text: string) => (text.includes("\r") ? text.replace(/\r\n?/g, "\n") : text);
 
 /** Only what differs, so that the caret, the marks and the place in the text stay. */
 function difference(before: string, after: string) {
@@ -30,7 +30,8 @@ export class EditorDocument {
     // In a new note, which is a heading alone, the text goes below it.
     const anchor = /^# [^\n]*\n+$/.test(doc) ? doc.length : 0;
     this.#state = EditorState.create({
-      doc,
+      // Faster than its own search for every kind of line break.
+      doc: Text.of(doc.split("\n")),
       selection: { anchor },
       extensions: [
         extensions,
