@@ -31,8 +31,8 @@ export interface DesktopPersonalWikiPageProps {
   readonly onUnsavedChange?: PersonalWikiPageProps["onUnsavedChange"];
 }
 
-/** Nobody notices that the page answers a click this late, nor that it is drawn once instead of twice. */
-const MAX_WAIT_MS = 50;
+/** Whatever takes longer to read leaves the time to draw the choice meanwhile. */
+const MAX_WAIT_MS = 10;
 const aMoment = () => new Promise<undefined>((resolve) => setTimeout(resolve, MAX_WAIT_MS));
 
 const externalMarkdownSourceId = (path: string) => /^\/wiki\/external\/([0-9a-f-]{36})$/i.exec(path)?.[1];
