@@ -31,6 +31,12 @@ export const connectorsMessages = defineMessages({
     "カタログから選ぶか、コマンドまたはアドレスで MCP サーバーを追加します。",
     "카탈로그에서 고르거나 명령 또는 주소로 MCP 서버를 추가하세요.",
   ],
+  "connectors.viewerHint": [
+    "访客只能浏览目录，不能添加连接器。",
+    "Viewers can look through the catalog, but can't add connectors.",
+    "閲覧者はカタログを見られますが、コネクタは追加できません。",
+    "뷰어는 카탈로그를 볼 수 있지만 커넥터를 추가할 수 없습니다.",
+  ],
   "connectors.kind": ["类型", "Type", "種類", "유형"],
   "connectors.agents": ["智能体", "Agents", "利用数", "에이전트"],
   "connectors.enabled": ["启用", "On", "有効", "사용"],

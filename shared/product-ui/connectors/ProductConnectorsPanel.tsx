@@ -163,6 +163,11 @@ function ConnectorsPage(props: ProductConnectorsPanelProps) {
                   {t("connectors.managed.statusUnavailableHint")}
                 </Alert>
               )}
+              {!canCreate && (
+                <Alert tone="info" className="mb-4">
+                  {t("connectors.viewerHint")}
+                </Alert>
+              )}
               <ConnectorCatalog
                 search={search}
                 records={query.data ?? []}

@@ -182,7 +182,7 @@ export function ProductExternalTodosPage(props: ProductExternalTodosPageProps) {
         )}
         {props.isFirstLoad ? (
           <LoadingState>
-            <SkeletonRows className="h-15 px-3" />
+            <SkeletonRows className="h-15 px-3 *:first:hidden" />
           </LoadingState>
         ) : items.length === 0 ? (
           empty()

@@ -122,7 +122,8 @@ export function useTodoLoads(todoId: string | undefined, onLeave: () => void) {
       }
       // Without a connection nobody knows better than the list that is there.
       if (isForced && todoId === undefined && !isNetworkConnectionFailure(failure)) setPage(EMPTY_PAGE);
-      if (isForced || !isBackground) setFailed(true);
+      // What was never loaded isn't empty.
+      if (isForced || !isBackground || isFirstLoad) setFailed(true);
       setFirstLoad(false);
       if (!isBackground) productToast.error(t("externalTodos.loadFailed"), { id: "external-todos" });
     } finally {
@@ -136,6 +137,10 @@ export function useTodoLoads(todoId: string | undefined, onLeave: () => void) {
   const start = useEffectEvent(() => void load());
   const refresh = useEffectEvent((isForced: boolean) => {
     if (document.visibilityState === "visible") void load(true, isForced);
+  });
+  // On a slow connection it would overtake the load that is under way, again and again.
+  const poll = useEffectEvent(() => {
+    if (!busy) refresh(false);
   });
   const { status, query, applicationId } = list;
   useEffect(() => {
@@ -152,7 +157,7 @@ export function useTodoLoads(todoId: string | undefined, onLeave: () => void) {
       event.eventType === "EXTERNAL_TODO_UPDATED" &&
       payloadString(event, "workspaceId") === workspaceId;
     const unsubscribe = onWorkspaceEvents(workspaceId, isOurs)(() => refresh(false));
-    const timer = setInterval(() => refresh(false), POLL_MS);
+    const timer = setInterval(() => poll(), POLL_MS);
     const verify = () => refresh(true);
     addEventListener("focus", verify);
     document.addEventListener("visibilitychange", verify);

@@ -58,7 +58,7 @@ export function ConfirmDialog({
         <Surface>
           <AlertDialog.Title className="text-lg font-semibold">{title}</AlertDialog.Title>
           <AlertDialog.Description asChild>
-            <div className="mt-2 text-muted empty:hidden">{description}</div>
+            <div className="mt-2 whitespace-pre-line text-muted empty:hidden">{description}</div>
           </AlertDialog.Description>
           <FormError text={error} className="mt-3" />
           <Actions>

@@ -4,10 +4,12 @@ import PenLine from "lucide-react/icons/pen-line";
 import Pin from "lucide-react/icons/pin";
 import PinOff from "lucide-react/icons/pin-off";
 import Trash2 from "lucide-react/icons/trash-2";
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
+import { isComposing } from "../../components/forms/composition.ts";
 import { Textarea } from "../../components/forms/Input.tsx";
 import { useConfirm } from "../../components/overlays/useConfirm.tsx";
+import { takeLostFocus } from "../../components/overlays/useReturnFocus.ts";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { SourceQuotes } from "../../components/text/SourceQuotes.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
@@ -34,6 +36,9 @@ export function MemoryFact({ fact, memoryVersion, withoutText = false }: MemoryF
   const { request } = useMemorySource();
   const save = useMemorySave();
   const [draft, setDraft] = useState<string>();
+  const isCorrecting = draft !== undefined;
+  const correctButton = useRef<HTMLButtonElement>(null);
+  useEffect(() => (isCorrecting ? () => takeLostFocus(correctButton.current) : undefined), [isCorrecting]);
   /** A correction that waits for the connection, and the text that it replaces. */
   const [waiting, setWaiting] = useState<{ readonly text: string; readonly instead: string }>();
   const { id, content, pinned, source, learnedAt, profileEvidence = [] } = fact;
@@ -74,7 +79,7 @@ export function MemoryFact({ fact, memoryVersion, withoutText = false }: MemoryF
     if (confirmed) await send({ forgetIds: [id] }, t("memoryHub.forgotten"));
   }
 
-  if (draft !== undefined)
+  if (isCorrecting)
     return (
       <form
         className="grid gap-2"
@@ -83,7 +88,9 @@ export function MemoryFact({ fact, memoryVersion, withoutText = false }: MemoryF
           event.stopPropagation();
           void correct(draft);
         }}
-        onKeyDown={({ key }) => key === "Escape" && setDraft(undefined)}
+        onKeyDown={(event) => {
+          if (event.key === "Escape" && !isComposing(event)) setDraft(undefined);
+        }}
       >
         <Textarea
           aria-label={t("memoryHub.correctLabel")}
@@ -132,6 +139,7 @@ export function MemoryFact({ fact, memoryVersion, withoutText = false }: MemoryF
           {t(`memoryHub.${pinned ? "unpin" : "pin"}`)}
         </Button>
         <Button
+          ref={correctButton}
           size="compact"
           tone="ghost"
           icon={PenLine}

@@ -7,6 +7,7 @@ import { Button } from "../../components/buttons/Button.tsx";
 import { AsyncView } from "../../components/feedback/AsyncView.tsx";
 import { SkeletonRows } from "../../components/feedback/Skeleton.tsx";
 import { Combobox } from "../../components/forms/Combobox.tsx";
+import { isComposing } from "../../components/forms/composition.ts";
 import { RadioGroup } from "../../components/forms/RadioGroup.tsx";
 import { useQuery } from "../../data/useQuery.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
@@ -44,10 +45,10 @@ function Frame({
       data-slot="decision-step"
       className="grid gap-2.5 rounded-lg border border-line bg-canvas px-3.5 py-3 outline-none"
       onKeyDown={(event) => {
-        if (event.key !== "Escape" || event.defaultPrevented || decision.isSending) return;
+        if (event.key !== "Escape" || event.defaultPrevented || isComposing(event)) return;
         // It would close the to-do too.
         event.preventDefault();
-        decision.cancel();
+        if (!decision.isSending) decision.cancel();
       }}
     >
       <h3 className="font-medium wrap-anywhere">{title}</h3>
