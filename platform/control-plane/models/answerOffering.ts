@@ -1,6 +1,6 @@
 import type { ControlPlane, WorkspaceCaller } from "../module.ts";
 import { requireModelAllowed } from "./guardedCalls.ts";
-import { beginOfferingCall, countTokens } from "./metering.ts";
+import { beginOfferingCall, countTokens, textBytes } from "./metering.ts";
 import { upstreamOf, type Offering } from "./offerings.ts";
 import type { ChatAnswer } from "./upstream/chat/writer.ts";
 import { answerChat } from "./upstream/forwardChat.ts";
@@ -20,6 +20,6 @@ export async function answerOffering(
   requireModelAllowed(plane, caller, names, () => [{ role: "user", content }]);
   const meter = beginOfferingCall(plane, caller, offering, { source: "PLATFORM" });
   const answer = await answerChat(upstream, content, signal, options);
-  meter(countTokens(answer.usage, () => content, Buffer.byteLength(answer.text)));
+  meter(countTokens(answer.usage, () => textBytes(content), Buffer.byteLength(answer.text)));
   return answer;
 }

@@ -35,6 +35,11 @@ export class ChatRequest {
     return JSON.parse(this.#content.toString("utf8")) as ValueRecord;
   }
 
+  /** Every character of the texts in it is a byte of theirs: decoding a long conversation costs more than parsing it. */
+  parseBytes(): unknown {
+    return JSON.parse(this.#content.toString("latin1"));
+  }
+
   /** The request under the model's name at its provider. */
   withModel(model: string): string | Uint8Array {
     const expected = opening(this.model);

@@ -3,7 +3,11 @@ import { StreamedResponse } from "../module.ts";
 import { ChatRequest } from "./chatRequest.ts";
 import { metered, type ModelCallMeter } from "./metering.ts";
 
-const content = [{ text: "x".repeat(349) }, { image_url: { url: "y".repeat(1_000_000) } }];
+const content = [
+  { text: "会" + "x".repeat(343) },
+  { text: "é\n" },
+  { image_url: { url: "y".repeat(1_000_000) } },
+];
 const chat = new ChatRequest(Buffer.from(JSON.stringify({ model: "m", messages: [{ content }] })));
 const usage = JSON.stringify({ usage: { prompt_tokens: 7, completion_tokens: 3 } });
 const delta = `data: ${JSON.stringify({ choices: [{ delta: { content: "z".repeat(35) } }] })}\n\n`;

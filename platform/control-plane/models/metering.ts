@@ -46,13 +46,18 @@ export function beginMediaCall(
 const BYTES_PER_TOKEN = 3.5;
 const BYTES_PER_PICTURE = 3500;
 
-function textBytes(value: unknown): number {
-  if (isString(value)) return Buffer.byteLength(value);
+const utf8Bytes = (text: string) => Buffer.byteLength(text);
+
+/** Of a text from `parseBytes`. Only what was escaped is more than a byte there. */
+const parsedBytes = (text: string) => text.length + 2 * (text.match(/[^\0-\xff]/g)?.length ?? 0);
+
+export function textBytes(value: unknown, sizeOf = utf8Bytes): number {
+  if (isString(value)) return sizeOf(value);
   if (typeof value !== "object" || value === null) return 0;
   return Object.entries(value).reduce((sum, [key, each]) => {
     if (key === "image_url") return sum + BYTES_PER_PICTURE;
     // Models read the tools' schemas as they are.
-    return sum + textBytes(key === "tools" ? JSON.stringify(each) : each);
+    return sum + textBytes(key === "tools" ? JSON.stringify(each) : each, sizeOf);
   }, 0);
 }
 
@@ -60,8 +65,8 @@ const countedOrEstimated = (counted: unknown, bytes: () => number) =>
   isCount(counted) ? counted : Math.ceil(bytes() / BYTES_PER_TOKEN);
 
 /** `usage` is that of chat completions, whose prompt includes what was cached. Not every provider counts. */
-export function countTokens(usage: unknown, question: () => unknown, outputBytes: number): CallTokens {
-  const prompt = countedOrEstimated(valueAt(usage, "prompt_tokens"), () => textBytes(question()));
+export function countTokens(usage: unknown, questionBytes: () => number, outputBytes: number): CallTokens {
+  const prompt = countedOrEstimated(valueAt(usage, "prompt_tokens"), questionBytes);
   const cached = (name: string, limit: number) => {
     const tokens = valueAt(usage, "prompt_tokens_details", name);
     return isCount(tokens) ? Math.min(tokens, limit) : 0;
@@ -112,7 +117,7 @@ export function metered(
     } finally {
       readPassed();
       read(whole);
-      meter(countTokens(usage, () => chat.parse(), outputBytes));
+      meter(countTokens(usage, () => textBytes(chat.parseBytes(), parsedBytes), outputBytes));
     }
   }
   return new StreamedResponse(response.status, response.headers, chunks());
