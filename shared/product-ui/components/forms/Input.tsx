@@ -1,4 +1,5 @@
 import type { ChangeEvent, ComponentProps, KeyboardEvent } from "react";
+import { useLocale } from "../../i18n/useTranslate.ts";
 import { cn } from "../cn.ts";
 import { isComposing } from "./composition.ts";
 import { useFieldControl } from "./Field.tsx";
@@ -46,9 +47,14 @@ export type InputProps = ComponentProps<"input"> & TextHandlers<HTMLInputElement
 
 /** A line of text. Inside a `Field` it has that field's label and error. */
 export function Input({ className, ...rest }: InputProps) {
+  const locale = useLocale();
+  // The browser writes a date or time by the language that the field itself has when it is made.
+  const lang = rest.type === "date" || rest.type === "time" ? locale : undefined;
   return (
     <input
+      key={lang}
       data-slot="input"
+      lang={lang}
       maxLength={MAX_LINE_LENGTH}
       {...useFieldControl()}
       className={cn(controlClass, className)}
