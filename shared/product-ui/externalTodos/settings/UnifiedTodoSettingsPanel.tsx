@@ -8,7 +8,11 @@ import type {
 } from "@corvane/client-sdk/externalTodos/centre.ts";
 import type { WorkbenchModelOption } from "@corvane/client-sdk/modelProviders/options.ts";
 import type { ActorPage, ActorPageRequest } from "@corvane/client-sdk/quickCreate/actorPage.ts";
+import Bot from "lucide-react/icons/bot";
+import KeyRound from "lucide-react/icons/key-round";
+import Pencil from "lucide-react/icons/pencil";
 import Plus from "lucide-react/icons/plus";
+import Trash2 from "lucide-react/icons/trash-2";
 import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { useCopyText } from "../../components/text/copyText.ts";
@@ -31,6 +35,7 @@ import { useConfirm, useConfirmDeletion } from "../../components/overlays/useCon
 import { useMutation } from "../../data/useMutation.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { ProductSettingsPanel } from "../../productSettings/ProductSettingsPanel.tsx";
+import { SaveBar } from "../../productSettings/SaveBar.tsx";
 import type { UnifiedTodoApi } from "./api.ts";
 import { ApplicationDialog } from "./ApplicationDialog.tsx";
 import { unifiedTodoErrors as errors } from "./errors.ts";
@@ -122,6 +127,15 @@ export function UnifiedTodoSettingsPanel({
   const put = (application: UnifiedTodoApplication) =>
     setApplications((list) => list.map((each) => (each.id === application.id ? application : each)));
 
+  const isDirty =
+    enabled !== settings.enabled ||
+    retention !== String(settings.logRetentionDays) ||
+    model !== modelKeyOf(settings, modelOptions);
+  function show(stored: UnifiedTodoSettings): void {
+    setEnabled(stored.enabled);
+    setRetention(String(stored.logRetentionDays));
+    setModel(modelKeyOf(stored, modelOptions));
+  }
   const save = useMutation(
     () => {
       const [suggestionModelProvider = "", suggestionModel = ""] =
@@ -138,9 +152,7 @@ export function UnifiedTodoSettingsPanel({
       successMessage: t("settings.unifiedTodos.noticeSaved"),
       onSuccess(saved) {
         setSettings(saved);
-        setEnabled(saved.enabled);
-        setRetention(String(saved.logRetentionDays));
-        setModel(modelKeyOf(saved, modelOptions));
+        show(saved);
       },
     },
   );
@@ -232,19 +244,19 @@ export function UnifiedTodoSettingsPanel({
             >
               <Switch checked={application.enabled} onCheckedChange={() => toggle.mutate(application)} />
               <ActionMenu>
-                <DropdownMenuItem onSelect={() => setEdited(application)}>
+                <DropdownMenuItem icon={Pencil} onSelect={() => setEdited(application)}>
                   {t("settings.unifiedTodos.edit")}
                 </DropdownMenuItem>
                 {isKelt ? (
-                  <DropdownMenuItem onSelect={() => judge.mutate(application)}>
+                  <DropdownMenuItem icon={Bot} onSelect={() => judge.mutate(application)}>
                     {t("settings.unifiedTodos.judgeMenu")}
                   </DropdownMenuItem>
                 ) : (
-                  <DropdownMenuItem onSelect={() => void askAndRotate(application)}>
+                  <DropdownMenuItem icon={KeyRound} onSelect={() => void askAndRotate(application)}>
                     {t("settings.unifiedTodos.rotate")}
                   </DropdownMenuItem>
                 )}
-                <DropdownMenuItem dangerous onSelect={() => void askAndRemove(application)}>
+                <DropdownMenuItem dangerous icon={Trash2} onSelect={() => void askAndRemove(application)}>
                   {t("common.delete")}
                 </DropdownMenuItem>
               </ActionMenu>
@@ -252,40 +264,47 @@ export function UnifiedTodoSettingsPanel({
           );
         })}
       </SettingsSection>
-      <SettingsSection
-        title={t("settings.unifiedTodos.centre")}
-        actions={
-          <Button tone="primary" busy={save.isPending} onClick={() => save.mutate()}>
-            {t("common.save")}
-          </Button>
-        }
+      <form
+        onSubmit={(event) => {
+          event.preventDefault();
+          save.mutate();
+        }}
       >
-        <SettingsRow
-          label={t("settings.unifiedTodos.enabled")}
-          description={t("settings.unifiedTodos.enabledDescription")}
-        >
-          <Switch checked={enabled} onCheckedChange={setEnabled} />
-        </SettingsRow>
-        <SettingsRow label={t("settings.unifiedTodos.retention")}>
-          <Input inputMode="numeric" maxLength={3} value={retention} onValueChange={setRetention} />
-        </SettingsRow>
-        <SettingsRow
-          label={t("settings.unifiedTodos.model")}
-          description={t("settings.unifiedTodos.modelDescription")}
-        >
-          <Select
-            value={model}
-            onValueChange={setModel}
-            choices={[
-              { value: "", label: t("settings.unifiedTodos.defaultModel") },
-              ...modelOptions.map((option) => ({
-                value: keyOf(option.provider, option.model),
-                label: option.displayName,
-              })),
-            ]}
-          />
-        </SettingsRow>
-      </SettingsSection>
+        <SettingsSection title={t("settings.unifiedTodos.centre")}>
+          <SettingsRow
+            label={t("settings.unifiedTodos.enabled")}
+            description={t("settings.unifiedTodos.enabledDescription")}
+          >
+            <Switch checked={enabled} onCheckedChange={setEnabled} />
+          </SettingsRow>
+          <SettingsRow label={t("settings.unifiedTodos.retention")}>
+            <Input inputMode="numeric" maxLength={3} value={retention} onValueChange={setRetention} />
+          </SettingsRow>
+          <SettingsRow
+            label={t("settings.unifiedTodos.model")}
+            description={t("settings.unifiedTodos.modelDescription")}
+          >
+            <Select
+              value={model}
+              onValueChange={setModel}
+              choices={[
+                { value: "", label: t("settings.unifiedTodos.defaultModel") },
+                ...modelOptions.map((option) => ({
+                  value: keyOf(option.provider, option.model),
+                  label: option.displayName,
+                })),
+              ]}
+            />
+          </SettingsRow>
+        </SettingsSection>
+        <SaveBar
+          label={t("common.save")}
+          dirty={isDirty}
+          busy={save.isPending}
+          invalid={!isDirty}
+          onDiscard={() => show(settings)}
+        />
+      </form>
       <TodoLogs api={api} />
       {edited && (
         <ApplicationDialog
