@@ -145,7 +145,8 @@ export function NotificationList(props: ListProps) {
           className="grow"
           icon={Bell}
           title={t(filter.view === "unread" ? "notificationCenter.emptyUnread" : "notificationCenter.empty")}
-          description={t("notificationCenter.emptyHint")}
+          // Nothing new appears among the archived ones.
+          description={filter.view !== "archived" && t("notificationCenter.emptyHint")}
         />
       }
     >
