@@ -10,6 +10,8 @@ export interface BrowserOptions {
   readonly headless: boolean;
   /** With an address bar, tabs and menus, as people browse. */
   readonly hasTabs?: boolean;
+  /** Whether the scripts' compiled code is kept from their first run on, for the next starts. */
+  readonly keepsCompiledCode?: boolean;
   readonly hostRules: string;
   readonly hardwareAcceleration: boolean;
   readonly environment: NodeJS.ProcessEnv;
@@ -48,6 +50,15 @@ const NEEDED_FEATURES = [
   "LangAttributeAwareFormControlUI",
 ];
 
+/**
+ * With it, the browser compiles a script anew at each start, although it has kept the compiled code. That code
+ * belongs to one response in the browser's cache, so a changed script never meets the code of an older one.
+ */
+const BACKGROUND_FETCH = "BackgroundResourceFetch";
+
+/** The browser's own number for "at once": otherwise a script must first run twice within three days. */
+const KEEP_COMPILED_CODE = "--blink-settings=v8CacheOptions=3";
+
 /** One run of the installed browser, from its first window to its end. */
 export class Browser {
   readonly connection: DevToolsConnection;
@@ -76,11 +87,12 @@ export class Browser {
         "--disable-background-networking",
         "--disable-component-update",
         "--disable-sync",
-        `--disable-features=${UNUSED_FEATURES.join(",")}`,
+        `--disable-features=${[...UNUSED_FEATURES, BACKGROUND_FETCH].join(",")}`,
         `--enable-features=${NEEDED_FEATURES.join(",")}`,
         // Its profile holds nothing that justifies a keyring prompt.
         "--password-store=basic",
         "--use-mock-keychain",
+        ...(options.keepsCompiledCode ? [KEEP_COMPILED_CODE] : []),
         ...(options.headless ? ["--headless=new"] : []),
         ...(options.hardwareAcceleration ? [] : ["--disable-gpu"]),
         ...(options.hasTabs ? ["--new-window", url] : [`--app=${url}`]),

@@ -150,7 +150,8 @@ export class Windows {
 
   #start(first: Expected, retries: number): void {
     const { transport, headless, browser: browserOptions } = this.#options;
-    const options = { ...browserOptions(), headless, hostRules: transport.hostRules };
+    const { hostRules } = transport;
+    const options = { ...browserOptions(), headless, hostRules, keepsCompiledCode: true };
     const { theme } = first.options;
     // On Linux the desktop's toolkit paints the window before the browser does.
     if (theme) options.environment = { GTK_THEME: `Adwaita:${theme}`, ...options.environment };
