@@ -49,7 +49,7 @@ function streamOf(content: Dispatcher.ResponseData["body"]): ReadableStream<Uint
 export interface BytesRequest {
   readonly method: "POST";
   readonly redirect: "error";
-  readonly headers: Readonly<Record<string, string>>;
+  readonly headers?: RequestInit["headers"];
   readonly body: Uint8Array;
   readonly signal?: AbortSignal;
 }
@@ -66,7 +66,7 @@ export async function sendBytes(
   try {
     const answer = await request(url, {
       method,
-      headers: { "user-agent": "node", ...headers },
+      headers: { "user-agent": "node", ...Object.fromEntries(new Headers(headers)) },
       body,
       signal: signal ?? null,
       dispatcher: { dispatch: decompress(dispatch) } as Dispatcher,

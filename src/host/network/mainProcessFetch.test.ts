@@ -154,7 +154,7 @@ test("a conversation is sent to its model as `fetch` would send it", async () =>
     send(url + path, {
       method: "POST",
       redirect: "error",
-      headers: { "x-own": "1" },
+      headers: new Headers({ "x-own": "1" }),
       body: Buffer.alloc(300_000),
       ...(signal && { signal }),
     });
