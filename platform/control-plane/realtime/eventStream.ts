@@ -13,7 +13,8 @@ import { requireMembership } from "../workspaces/membership.ts";
 import { canReceive, canSubscribe, type RealtimeReader } from "./access.ts";
 import { realtimeTickets, type TicketHolder } from "./tickets.ts";
 
-const EVENTS_PER_FRAME = 200;
+/** A frame holds up the heartbeats behind it, and on a slow network the client would take the connection for dead. */
+const EVENTS_PER_FRAME = 25;
 const MAX_PENDING_SCOPES = 2000;
 export const WRITE_TIMEOUT_MS = 15_000;
 
