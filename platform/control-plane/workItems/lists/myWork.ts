@@ -149,10 +149,11 @@ export async function loadWorkInbox(plane: ControlPlane, caller: WorkspaceCaller
     ),
     (row) => row["target_id"],
   );
-  const items = page.items.map((flags) => {
-    const item = present.row(
-      parseRecord(sql.get`SELECT record FROM work_items WHERE id = ${flags["id"] as string}` ?? {}),
-    );
+  const items = page.items.flatMap((flags) => {
+    const stored = sql.get`SELECT record FROM work_items WHERE id = ${flags["id"] as string}`;
+    // Deleted since the page was read.
+    if (!stored) return [];
+    const item = present.row(parseRecord(stored));
     const { id, identifier, title, status, priority, dueDate, assignees, executionState } = item;
     const { type: kind, eventId, ...activity } = toTimelineEntry(present, latestEntry(plane, id));
     const own = notifications.get(id) ?? [];
