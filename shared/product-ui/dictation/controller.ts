@@ -53,6 +53,8 @@ export interface DictationController extends Pick<DictationPorts, "availability"
 const CHUNK_SAMPLES = { STREAMING: SAMPLE_RATE * 0.4, BATCH: SAMPLE_RATE * 5 };
 
 const RECONNECT_MS = 30_000;
+/** Of a stream. Five minutes without a word are silence, and somebody may have left it on. */
+const MAX_UNHEARD_CHUNKS = 750;
 
 const isConnectionLost = (error: unknown) =>
   isNetworkConnectionFailure(error) || /SPEECH_STREAM_(?:CLOSED|TIMEOUT)/.test(failureText(error));
@@ -97,7 +99,7 @@ async function record(
   async function transcribe(chunk: SpeechChunk): Promise<string> {
     const begun = performance.now();
     let toSend = [chunk];
-    unheard.push(chunk);
+    if (unheard.push(chunk) > MAX_UNHEARD_CHUNKS && mode === "STREAMING") unheard.shift();
     for (let delay = 0; ; delay = delay * 2 || 1000) {
       try {
         let text = "";

@@ -29,7 +29,9 @@ export function useWrittenAnswer({ attemptId, written, progress }: PendingAnswer
   const onGap = useStableCallback(refresh);
   const onMessages = useStableCallback((messages: readonly ExecutionMessage[]) => {
     const known = latest.current && written && latest.current.seq > written.seq ? latest.current : written;
-    const next = known && withMessages(known, messages);
+    // An older platform doesn't tell what was written before.
+    if (!known) return;
+    const next = withMessages(known, messages);
     if (!next) return refresh();
     latest.current = next;
     setReceived(next);
