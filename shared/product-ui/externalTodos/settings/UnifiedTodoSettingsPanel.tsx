@@ -119,7 +119,9 @@ export function UnifiedTodoSettingsPanel({
   const [applications, setApplications] = useState(overview.applications);
   const [enabled, setEnabled] = useState(settings.enabled);
   const [retention, setRetention] = useState(String(settings.logRetentionDays));
-  const [model, setModel] = useState(() => modelKeyOf(settings, modelOptions));
+  const [chosenModel, setModel] = useState<string>();
+  const storedModel = modelKeyOf(settings, modelOptions);
+  const model = chosenModel ?? storedModel;
   const [edited, setEdited] = useState<UnifiedTodoApplication | "new">();
   const [credential, setCredential] = useState<Shown>();
   const [judging, setJudging] = useState<AutoApprovalAdminSettings>();
@@ -128,13 +130,11 @@ export function UnifiedTodoSettingsPanel({
     setApplications((list) => list.map((each) => (each.id === application.id ? application : each)));
 
   const isDirty =
-    enabled !== settings.enabled ||
-    retention !== String(settings.logRetentionDays) ||
-    model !== modelKeyOf(settings, modelOptions);
+    enabled !== settings.enabled || retention !== String(settings.logRetentionDays) || model !== storedModel;
   function show(stored: UnifiedTodoSettings): void {
     setEnabled(stored.enabled);
     setRetention(String(stored.logRetentionDays));
-    setModel(modelKeyOf(stored, modelOptions));
+    setModel(undefined);
   }
   const save = useMutation(
     () => {
