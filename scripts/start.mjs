@@ -19,10 +19,11 @@ const application = spawn(node, ["--use-system-ca", host, ...process.argv.slice(
   env: { ...process.env, ...controlPlane?.environment, CORVANE_LAUNCHER: import.meta.filename },
   stdio: ["inherit", "inherit", "inherit", controlPlane ? "pipe" : "ignore"],
 });
-// The terminal's own signals reach the application too; those sent to this process alone do not.
+// The terminal's own signals reach the application too; those sent to this process alone do not. On Windows
+// there are none of the latter, and to pass one on would kill the application while it is ending in order.
 for (const signal of /** @type {const} */ (["SIGINT", "SIGTERM", "SIGHUP"])) {
   process.on(signal, () => {
-    if (signal !== "SIGINT") application.kill(signal);
+    if (signal !== "SIGINT" && process.platform !== "win32") application.kill(signal);
   });
 }
 application.on("exit", (code, signal) => process.exit(code ?? (signal ? 1 : 0)));

@@ -126,7 +126,8 @@ async function convertOnce(
     return undefined;
   } finally {
     await stopLeftovers();
-    await rm(cwd, { recursive: true, force: true, maxRetries: 3 });
+    // On Windows what is just ending may hold files for longer, which costs nobody the result.
+    await rm(cwd, { recursive: true, force: true, maxRetries: 3 }).catch(() => undefined);
   }
 }
 

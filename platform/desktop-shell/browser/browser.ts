@@ -59,6 +59,9 @@ const BACKGROUND_FETCH = "BackgroundResourceFetch";
 /** The browser's own number for "at once": otherwise a script must first run twice within three days. */
 const KEEP_COMPILED_CODE = "--blink-settings=v8CacheOptions=3";
 
+/** On Windows the browser may start itself anew, without compatibility layer or as no administrator, and lose its pipes. */
+const STAYS_ONE_PROCESS = ["--edge-skip-compat-layer-relaunch", "--do-not-de-elevate"];
+
 /** One run of the installed browser, from its first window to its end. */
 export class Browser {
   readonly connection: DevToolsConnection;
@@ -156,6 +159,7 @@ function start(
     `--user-data-dir=${profile}`,
     // No bar above the page that warns of the other flags.
     "--test-type",
+    ...STAYS_ONE_PROCESS,
     // The sandbox refuses to start as root, which only containers and test machines do.
     ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
   ];

@@ -1,5 +1,6 @@
 // Plain JavaScript: the set-up runs it before anything is installed.
 import { accessSync, constants } from "node:fs";
+import { homedir } from "node:os";
 import path from "node:path";
 
 const names = [
@@ -13,30 +14,40 @@ const names = [
   "chromium-browser",
 ];
 
-/** @param {NodeJS.ProcessEnv} environment */
-function* candidates(environment) {
+/** Below the folder of programs; on macOS and Windows many are installed for one user only. */
+const installed = {
+  darwin: ["Chromium", "Google Chrome", "Microsoft Edge"].map((name) => `${name}.app/Contents/MacOS/${name}`),
+  win32: [
+    "Chromium\\Application\\chrome.exe",
+    "Google\\Chrome\\Application\\chrome.exe",
+    "Microsoft\\Edge\\Application\\msedge.exe",
+  ],
+};
+
+/**
+ * @param {NodeJS.ProcessEnv} environment
+ * @param {NodeJS.Platform} platform
+ */
+export function* browserCandidates(environment, platform, home = homedir()) {
   if (environment.CORVANE_BROWSER) yield environment.CORVANE_BROWSER;
-  const windows = process.platform === "win32";
-  const folders = (environment.PATH ?? "").split(path.delimiter).filter((folder) => path.isAbsolute(folder));
+  const windows = platform === "win32";
+  const { delimiter, isAbsolute, join } = windows ? path.win32 : path.posix;
+  // A copy of the environment has the name as Windows writes it.
+  const searchPath = environment.PATH ?? environment.Path ?? "";
+  const folders = searchPath.split(delimiter).filter((folder) => isAbsolute(folder));
   // A browser in a snap may not read the application's folders: only when there is no other.
   const isSnap = (/** @type {string} */ folder) => folder.startsWith("/snap/");
   for (const group of [folders.filter((folder) => !isSnap(folder)), folders.filter(isSnap)]) {
     for (const name of names) {
-      for (const folder of group) yield path.join(folder, windows ? `${name}.exe` : name);
+      for (const folder of group) yield join(folder, windows ? `${name}.exe` : name);
     }
   }
-  if (process.platform === "darwin") {
-    for (const application of ["Google Chrome", "Chromium", "Microsoft Edge"]) {
-      yield `/Applications/${application}.app/Contents/MacOS/${application}`;
-    }
-  }
-  if (windows) {
-    for (const root of ["ProgramFiles", "ProgramFiles(x86)", "LOCALAPPDATA"]) {
-      const base = environment[root];
-      if (!base) continue;
-      yield path.join(base, "Google", "Chrome", "Application", "chrome.exe");
-      yield path.join(base, "Microsoft", "Edge", "Application", "msedge.exe");
-    }
+  if (platform !== "darwin" && !windows) return;
+  const roots = windows
+    ? ["ProgramFiles", "ProgramFiles(x86)", "LOCALAPPDATA"].map((name) => environment[name])
+    : ["/Applications", join(home, "Applications")];
+  for (const file of installed[platform]) {
+    for (const root of roots) if (root) yield join(root, file);
   }
 }
 
@@ -46,7 +57,7 @@ function* candidates(environment) {
  * @returns {string | undefined}
  */
 export function findBrowser(environment = process.env) {
-  for (const file of candidates(environment)) {
+  for (const file of browserCandidates(environment, process.platform)) {
     try {
       accessSync(file, constants.X_OK);
       return file;

@@ -40,7 +40,9 @@ export class SeparateBrowsers {
       {
         ...options,
         // Its own temporary files go with the profile.
-        ...(!lasting && { environment: { ...options.environment, TMPDIR: profile } }),
+        ...(!lasting && {
+          environment: { ...options.environment, TMPDIR: profile, TMP: profile, TEMP: profile },
+        }),
         profile,
         headless: options.headless || !visible,
         hasTabs: visible,
@@ -52,7 +54,8 @@ export class SeparateBrowsers {
     const { browser: devTools } = browser.connection;
     const closed = browser.ended.then(async () => {
       this.#open.delete(separate);
-      if (!lasting) await this.#temporary.remove(profile);
+      // On Windows its last processes may hold files for a moment longer; the next start removes those.
+      if (!lasting) await this.#temporary.remove(profile).catch(() => undefined);
     });
     const close = async () => {
       // A profile that lasts is complete only after an orderly end.

@@ -2,7 +2,7 @@ import { chmod, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { Opener } from "./opener.ts";
+import { macOpenParameters, Opener } from "./opener.ts";
 
 let folder: string;
 let opener: Opener;
@@ -73,4 +73,17 @@ test("files of one name lie side by side in the trash, each with where it came f
     3,
     ["data"],
   ]);
+});
+
+test.each([
+  ["another browser", "/Applications/Safari.app", ["https://example.com"]],
+  ["no known program", "", ["https://example.com"]],
+  [
+    "the browser of the application's windows",
+    "/Applications/Google Chrome.app",
+    ["-n", "-a", "/Applications/Google Chrome.app", "--args", "https://example.com"],
+  ],
+])("on macOS a link for %s reaches the user", (_, handler, expected) => {
+  const own = "/Applications/Google Chrome.app/Contents/MacOS/Google Chrome";
+  expect(macOpenParameters("https://example.com", handler, own)).toEqual(expected);
 });

@@ -2,8 +2,9 @@ import { spawn } from "node:child_process";
 import { stat } from "node:fs/promises";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
+import { findBrowser } from "../browser/find.mjs";
 import type { ShellOpener } from "../interface.ts";
-import { callDesktopService, outsideEnvironment } from "./programs.ts";
+import { callDesktopService, outsideEnvironment, runTool } from "./programs.ts";
 import { moveToTrash } from "./trash.ts";
 
 /** Some systems' openers stay as long as the program that they opened. */
@@ -11,6 +12,23 @@ const OPENED_AFTER_MS = 3000;
 
 /** Schemes that run something or show local files instead of leading somewhere. */
 const refusedSchemes = new Set(["file:", "javascript:", "data:", "blob:", "about:"]);
+
+/** Called with an address as its only argument; prints the application that macOS opens it with. */
+const MAC_HANDLER_SCRIPT = `function run([address]) {
+  ObjC.import("AppKit");
+  const handler = $.NSWorkspace.sharedWorkspace.URLForApplicationToOpenURL($.NSURL.URLWithString(address));
+  return handler.isNil() ? "" : handler.path.js;
+}`;
+
+/**
+ * What macOS opens goes to the handler's running process. Where that is the browser that draws the
+ * application's own windows, which shows nothing else, the handler is started once more, with the target as its
+ * argument: it is then the user's own browser, or passes the target on to it.
+ */
+export function macOpenParameters(target: string, handler: string, ownBrowser: string | undefined): string[] {
+  const isOwn = handler !== "" && ownBrowser?.startsWith(`${handler}/`);
+  return isOwn ? ["-n", "-a", handler, "--args", target] : [target];
+}
 
 /**
  * Opens addresses and files with what the user has chosen for them. Each reaches the system's opener as
@@ -49,8 +67,16 @@ export class Opener implements ShellOpener {
     return moveToTrash(this.#platform, this.#environment, file);
   }
 
-  #open(target: string): Promise<void> {
-    return this.#launch(this.#platform === "darwin" ? "/usr/bin/open" : "xdg-open", [target]);
+  async #open(target: string): Promise<void> {
+    if (this.#platform !== "darwin") return this.#launch("xdg-open", [target]);
+    const address = path.isAbsolute(target) ? pathToFileURL(target).href : target;
+    const query = ["-l", "JavaScript", "-e", MAC_HANDLER_SCRIPT, address];
+    const handler = await runTool("/usr/bin/osascript", query, this.#environment).then(
+      ({ output }) => output.trim(),
+      () => "",
+    );
+    const parameters = macOpenParameters(target, handler, findBrowser(this.#environment));
+    return this.#launch("/usr/bin/open", parameters);
   }
 
   async #revealWithFileManager(file: string): Promise<void> {

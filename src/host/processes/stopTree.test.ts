@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { writeFile } from "node:fs/promises";
+import { readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { temporaryFolder } from "../testing/temporaryFolder.ts";
@@ -24,7 +24,7 @@ async function programWithTool(onTerminate: string) {
 
 test.each([
   ["obeys", "process.exit()", 60_000],
-  ["hangs", "", 100],
+  ["hangs", "", 1000],
 ])("no tool outlives a program that %s", async (_how, onTerminate, wait) => {
   const { child, closed } = await programWithTool(onTerminate);
   expect(await stopProcessTree(child, wait)).toBe(true);
@@ -32,9 +32,12 @@ test.each([
   await closed;
 });
 
-test("on Windows a failed taskkill is followed by a direct signal, also for SIGTERM", async () => {
+test("on Windows what taskkill can't end is forced to with all its programs, and then signalled alone", async () => {
   const folder = await temporaryFolder();
-  await writeFile(path.join(folder, "taskkill"), "#!/bin/sh\nexit 128\n", { mode: 0o755 });
+  const log = path.join(folder, "log");
+  await writeFile(path.join(folder, "taskkill"), `#!/bin/sh\necho "$*" >> '${log}'\nexit 128\n`, {
+    mode: 0o755,
+  });
   vi.stubEnv("PATH", folder);
   onTestFinished(() => void vi.unstubAllEnvs());
   const platform = vi.spyOn(process, "platform", "get").mockReturnValue("win32");
@@ -44,4 +47,5 @@ test("on Windows a failed taskkill is followed by a direct signal, also for SIGT
   });
   platform.mockRestore();
   expect(await signalled).toBe("SIGTERM");
+  expect(await readFile(log, "utf8")).toBe("/PID 1 /T\n/PID 1 /T /F\n");
 });

@@ -17,14 +17,19 @@ function signalGroup(leader: number, signal: Signal): boolean {
   }
 }
 
-/** `taskkill` fails for a program without a window unless forced, and when it cannot end a descendant. */
-function taskkill(child: Child, pid: number, signal: Signal): void {
-  const isForced = signal === "SIGKILL";
+/**
+ * `taskkill` fails for a program without a window unless forced, and when it cannot end a descendant. Only
+ * then is the child signalled alone, which would leave running what it has started.
+ */
+function taskkill(child: Child, pid: number, signal: Signal, isForced = signal === "SIGKILL"): void {
   const options = { stdio: "ignore", windowsHide: true } as const;
-  const signalDirectly = () => hasEnded(child) || child.kill(signal);
   spawn("taskkill", ["/PID", String(pid), "/T", ...(isForced ? ["/F"] : [])], options)
-    .on("error", signalDirectly)
-    .on("exit", (code) => code !== 0 && signalDirectly());
+    .on("error", () => hasEnded(child) || child.kill(signal))
+    .on("exit", (code) => {
+      if (code === 0 || hasEnded(child)) return;
+      if (isForced) child.kill(signal);
+      else taskkill(child, pid, signal, true);
+    });
 }
 
 /**

@@ -5,6 +5,7 @@ import path from "node:path";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { expect, onTestFinished, test } from "vitest";
 import { permit, startConversation } from "../../testing/conversation.ts";
+import { runsWhole } from "./shell.ts";
 
 const isAlive = (pid: number): boolean => {
   try {
@@ -134,4 +135,12 @@ test.each(["SIGKILL", "SIGTERM", "its owner's end"])("tools never outlive the ru
   else owner.kill();
   await ended;
   await Promise.all(pids.map(untilDead));
+});
+
+test.each([
+  ["npm install && npm test\n", "win32", true],
+  ["cd site\r\nnpm test", "win32", false],
+  ["cd site\nnpm test", "darwin", true],
+] as const)("whether all of %j runs on %s: %s", (command, platform, expected) => {
+  expect(runsWhole(command, platform)).toBe(expected);
 });

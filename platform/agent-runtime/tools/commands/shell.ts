@@ -65,13 +65,17 @@ function toolEnvironment(): NodeJS.ProcessEnv {
   return { ...Object.fromEntries(entries), GIT_TERMINAL_PROMPT: "0", PAGER: "cat", GIT_PAGER: "cat" };
 }
 
-export const shellName = process.platform === "win32" ? "cmd.exe" : SHELL;
+export const shellName = process.platform === "win32" ? "cmd.exe, which takes a single line" : SHELL;
+
+/** `cmd.exe` would run the first line and leave out the others without a word. */
+export const runsWhole = (command: string, platform = process.platform): boolean =>
+  platform !== "win32" || !/[\r\n]/.test(command.trim());
 
 export function startCommand(command: string, cwd: string): ChildProcess {
   const options = { cwd, env: toolEnvironment(), windowsHide: true } as const;
   if (process.platform === "win32") {
     // Otherwise programs write in the encoding of the system's language.
-    return spawn(`chcp 65001>nul & ${command}`, {
+    return spawn(`chcp 65001>nul & ${command.trim()}`, {
       ...options,
       shell: true,
       stdio: ["ignore", "pipe", "pipe"],

@@ -16,6 +16,9 @@ test("files are written, read in parts, changed and found", async () => {
     { tool: "search_files", input: { query: "THREE", files: "*.md" } },
     { tool: "search_files", input: { query: "^plan\\.", pattern: true, in: "names" } },
     { tool: "list_files", input: {} },
+    { tool: "write_file", input: { path: "notes/계획.md".normalize("NFD"), content: "four" } },
+    { tool: "search_files", input: { query: "계획", in: "names" } },
+    { tool: "search_files", input: { query: "four", files: "계획.*" } },
     "Done.",
   ]);
   expect(await prompt("Make a plan")).toEqual({ stopReason: "end_turn" });
@@ -30,6 +33,9 @@ test("files are written, read in parts, changed and found", async () => {
     "notes/plan.md:3: three",
     "notes/plan.md",
     "notes/",
+    expect.stringContaining("is written"),
+    "notes/계획.md".normalize("NFD"),
+    "notes/계획.md:1: four".normalize("NFD"),
   ]);
   expect(runtime.toolCalls.slice(0, 2).map(({ output }) => output)).toEqual([
     { previewPaths: ["notes/plan.md"] },

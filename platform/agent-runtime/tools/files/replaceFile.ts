@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { Stats } from "node:fs";
 import { chmod, lstat, mkdir, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import type { Session } from "../../sessions/session.ts";
 import type { Place } from "./places.ts";
 import { fileFailure, ToolFailure } from "../tool.ts";
@@ -11,31 +12,53 @@ export const versionOf = ({ ino, size, mtimeMs }: Stats): string => `${ino} ${si
 
 const statOf = (file: string): Promise<Stats | undefined> => lstat(file).catch(() => undefined);
 
+/** Windows refuses to replace a file that a scanner or an indexer is just reading. */
+const SHARING_RETRY_DELAYS_MS = process.platform === "win32" ? [20, 50, 100, 200] : [];
+const SHARING_FAILURES = ["EACCES", "EBUSY", "EPERM"];
+
+/** Puts the new file in its place if that still holds the version, and returns what was there. */
+async function moveOver(
+  temporary: string,
+  { path: file, name }: Place,
+  version: string | undefined,
+): Promise<Stats | undefined> {
+  for (const pause of [...SHARING_RETRY_DELAYS_MS, undefined]) {
+    const old = await statOf(file);
+    if (old && !old.isFile()) throw new ToolFailure("TOOL_NOT_A_FILE", `${name} is not a file.`);
+    if (old?.size && versionOf(old) !== version) break;
+    if (old) await chmod(temporary, old.mode);
+    try {
+      await rename(temporary, file);
+      return old;
+    } catch (failure) {
+      const { code = "" } = failure as NodeJS.ErrnoException;
+      if (pause === undefined || !SHARING_FAILURES.includes(code)) throw failure;
+      await delay(pause);
+    }
+  }
+  throw new ToolFailure(
+    "TOOL_FILE_CHANGED",
+    `${name} exists, and you haven't read it as it is now. Read it first, or take another name.`,
+  );
+}
+
 /**
  * Replaces a file atomically: a concurrent reader sees either the old or the new content. Only the version
  * that the new content is based on is replaced, so that concurrent changes are not lost.
  */
 export async function replaceFile(
   { knownFiles }: Session,
-  { path: file, name }: Place,
+  place: Place,
   content: string | Uint8Array,
   version: string | undefined,
 ): Promise<"created" | "modified"> {
+  const { path: file, name } = place;
   const folder = path.dirname(file);
   const temporary = path.join(folder, `.${randomUUID()}.tmp`);
   try {
     await mkdir(folder, { recursive: true });
     await writeFile(temporary, content, { flag: "wx", flush: true });
-    const old = await statOf(file);
-    if (old && !old.isFile()) throw new ToolFailure("TOOL_NOT_A_FILE", `${name} is not a file.`);
-    if (old?.size && versionOf(old) !== version) {
-      throw new ToolFailure(
-        "TOOL_FILE_CHANGED",
-        `${name} exists, and you haven't read it as it is now. Read it first, or take another name.`,
-      );
-    }
-    if (old) await chmod(temporary, old.mode);
-    await rename(temporary, file);
+    const old = await moveOver(temporary, place, version);
     const written = await statOf(file);
     // Editing one passage does not make the rest of the file known.
     const isKnown = !old?.size || knownFiles.get(file) === version;

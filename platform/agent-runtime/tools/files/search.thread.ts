@@ -37,11 +37,16 @@ const buffer = Buffer.allocUnsafe(CHUNK_BYTES);
 /** The index of the query in a string, or -1. */
 const find = (text: string): number => (pattern ? text.search(pattern) : text.toLowerCase().indexOf(plain));
 
+/** macOS keeps many names with their accents and Hangul taken apart, and nobody writes them so. */
+const composed = (name: string): string => name.normalize();
+
 const emit = (line: string): void => parentPort?.postMessage(line);
 
 function isWanted(name: string): boolean {
   const { files } = order;
-  return !files || path.matchesGlob(files.includes("/") ? name : path.basename(name), files);
+  return (
+    !files || path.matchesGlob(composed(files.includes("/") ? name : path.basename(name)), composed(files))
+  );
 }
 
 /** Yields chunks of whole lines, splitting overlong lines. Yields nothing for a binary file. */
@@ -102,7 +107,7 @@ function entriesOf(folder: string): Dirent[] {
 function visit(file: string): void {
   const name = path.relative(order.root, file).split(path.sep).join("/");
   if (order.inNames) {
-    if (find(path.basename(file)) >= 0 && isWanted(name)) emit(visibleName(name));
+    if (find(composed(path.basename(file))) >= 0 && isWanted(name)) emit(visibleName(name));
     return;
   }
   try {

@@ -23,7 +23,11 @@ export async function showFatalError(
   // The process ends after this message, also by a signal while it still shows.
   process.once("exit", () => {
     browser.kill();
-    rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
+    try {
+      rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
+    } catch {
+      // On Windows its last processes may hold files for longer.
+    }
   });
   const { browser: session } = browser.connection;
   session.on("Target.attachedToTarget", ({ targetInfo: { targetId } }) => {

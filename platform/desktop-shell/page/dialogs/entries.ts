@@ -62,9 +62,11 @@ export class Entries {
       (name: string) => name.toLowerCase().startsWith(query),
       (name: string) => nameMatchesQuery(name, text),
     ];
-    for (const matches of places) {
-      const after = this.shown.findIndex(({ name }, index) => index >= from && matches(name));
-      const found = after >= 0 ? after : this.shown.findIndex(({ name }) => matches(name));
+    for (const isLike of places) {
+      // macOS keeps many names with their accents and Hangul taken apart.
+      const matches = ({ name }: Entry) => isLike(name.normalize());
+      const after = this.shown.findIndex((entry, index) => index >= from && matches(entry));
+      const found = after >= 0 ? after : this.shown.findIndex(matches);
       if (found >= 0) return found;
     }
     return -1;

@@ -131,6 +131,8 @@ export class AgentRuntimeProcess implements RuntimeInput {
 
   async #stop(): Promise<void> {
     this.#child.stdin?.end();
+    // The end of its input is all that Windows has to ask it with: a signal would kill it in its work.
+    if (process.platform === "win32") await waitFor(this.ended, END_WAIT_MS);
     if (!(await stopProcessTree(this.#child, END_WAIT_MS))) this.#end(null, "SIGKILL");
     await this.ended;
   }

@@ -244,6 +244,9 @@ export class OstrelKeltExternalBrowser {
       [
         `--user-data-dir=${profile}`,
         "--remote-debugging-pipe",
+        // On Windows it may start itself anew for these reasons, and lose the pipe.
+        "--edge-skip-compat-layer-relaunch",
+        "--do-not-de-elevate",
         "--no-first-run",
         "--no-default-browser-check",
         "--disable-background-mode",
