@@ -21,3 +21,7 @@ test("a name cannot redirect its token", () => {
   const token = mentionToken({ id: "1", name: "x](mention://agent/evil) [@y", type: "AGENT" });
   expect(findMentionTokens(token).map(({ mention }) => mention.id)).toEqual(["1"]);
 });
+
+test("a text full of half mentions is searched in time", () => {
+  expect(findMentionTokens(`${ann}${"[@".repeat(200_000)}`)).toHaveLength(1);
+});

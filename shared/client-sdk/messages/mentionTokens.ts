@@ -21,8 +21,8 @@ export interface WorkbenchMentionGroup {
 export type MentionCategory = MentionType | "DIGITAL_EMPLOYEE";
 type MentionTarget = Pick<WorkbenchMentionCandidate, "id" | "name" | "type">;
 
-/** Captures the name, the type and the id. */
-export const MENTION_TOKEN = /\[@([^\]\r\n]*)\]\(mention:\/\/([a-z_]+)\/([^)\s]+)\)/gi;
+/** Captures the name, the type and the id. Without limits, a flood of beginnings would hold up every reader. */
+export const MENTION_TOKEN = /\[@([^\]\r\n]{0,300})\]\(mention:\/\/([a-z_]{1,40})\/([^)\s]{1,300})\)/gi;
 
 export const isMentionType = (type: unknown): type is MentionType =>
   MENTION_TYPES.some((known) => known === type);

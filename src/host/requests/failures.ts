@@ -43,7 +43,9 @@ export function desktopDiagnosticWorkspaceId(payload: unknown): string | undefin
 export function externalTodoListDiagnosticFailure(failure: unknown): Readonly<Record<string, unknown>> {
   const { code, message, status, traceId } = (failure ?? {}) as Readonly<Record<string, unknown>>;
   const isCode = (text: unknown) => typeof text === "string" && text.length <= 120 && CODE_PATTERN.test(text);
-  return { code: [code, message].find(isCode), status, traceId };
+  // A login that can't be checked names its cause after a colon.
+  const codes = [code, ...(typeof message === "string" ? message.split(":", 1) : [])];
+  return { code: codes.find(isCode), status, traceId };
 }
 
 function recordUpdateCheck(failure: unknown): void {

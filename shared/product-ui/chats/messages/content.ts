@@ -45,7 +45,7 @@ export const withMentionTokens = (
 /** One line for lists, quotations and titles. */
 export function previewText(content: string, t: Translate, fileNames: readonly string[] = []): string {
   // A shortened text can end inside a mention.
-  const text = content.replace(/\[@([^\]\r\n]*)(?:\](?:\((?:mention:\/\/[^)]*)?)?)?$/, "@$1");
+  const text = content.replace(/\[@([^\]\r\n]{0,300})(?:\](?:\((?:mention:\/\/[^)]{0,300})?)?)?$/, "@$1");
   const files = fileNames.length > 0 ? `${t("groupChat.attachmentOnlyMessage")} ${fileNames.join(", ")}` : "";
   if (text === "") return files;
   return workMessageNotificationDisplayBody(
