@@ -18,6 +18,7 @@ test("files are written, read in parts, changed and found", async () => {
     { tool: "list_files", input: {} },
     { tool: "write_file", input: { path: "notes/계획.md".normalize("NFD"), content: "four" } },
     { tool: "search_files", input: { query: "계획", in: "names" } },
+    { tool: "search_files", input: { query: "계획".normalize("NFD"), in: "names" } },
     { tool: "search_files", input: { query: "four", files: "계획.*" } },
     "Done.",
   ]);
@@ -34,6 +35,7 @@ test("files are written, read in parts, changed and found", async () => {
     "notes/plan.md",
     "notes/",
     expect.stringContaining("is written"),
+    "notes/계획.md".normalize("NFD"),
     "notes/계획.md".normalize("NFD"),
     "notes/계획.md:1: four".normalize("NFD"),
   ]);

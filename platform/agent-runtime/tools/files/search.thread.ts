@@ -29,16 +29,17 @@ const MAX_PER_FILE = 20;
 const MAX_LINE_LENGTH = 300;
 const BEFORE_MATCH = 100;
 
+/** macOS keeps many names with their accents and Hangul taken apart, and hardly anybody writes them so. */
+const composed = (name: string): string => name.normalize();
+
 const order = workerData as SearchOrder;
-const plain = order.query.toLowerCase();
-const pattern = order.isPattern ? new RegExp(order.query, "i") : undefined;
+const query = order.inNames ? composed(order.query) : order.query;
+const plain = query.toLowerCase();
+const pattern = order.isPattern ? new RegExp(query, "i") : undefined;
 const buffer = Buffer.allocUnsafe(CHUNK_BYTES);
 
 /** The index of the query in a string, or -1. */
 const find = (text: string): number => (pattern ? text.search(pattern) : text.toLowerCase().indexOf(plain));
-
-/** macOS keeps many names with their accents and Hangul taken apart, and nobody writes them so. */
-const composed = (name: string): string => name.normalize();
 
 const emit = (line: string): void => parentPort?.postMessage(line);
 
