@@ -70,6 +70,7 @@ export const commonMessages = defineMessages({
   "common.name": ["名称", "Name", "名前", "이름"],
   "common.description": ["描述", "Description", "説明", "설명"],
   "common.status": ["状态", "Status", "ステータス", "상태"],
+  "common.emptyDate": ["年/月/日", "mm/dd/yyyy", "年/月/日", "연도. 월. 일."],
   "common.createdAt": ["创建时间", "Created", "作成日時", "만든 날짜"],
   "common.updatedAt": ["更新时间", "Updated", "更新日時", "수정한 날짜"],
   "common.actions": ["操作", "Actions", "操作", "작업"],

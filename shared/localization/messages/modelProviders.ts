@@ -118,10 +118,10 @@ export const modelProvidersMessages = defineMessages({
     "제공업체가 이 키를 받아들이지 않았습니다. 키가 완전하고 유효한지 확인하세요.",
   ],
   "models.failure.unreachable": [
-    "无法连接到该地址，请检查地址和网络。",
-    "The address could not be reached. Check it and the network.",
-    "このアドレスに接続できません。アドレスとネットワークを確認してください。",
-    "이 주소에 연결할 수 없습니다. 주소와 네트워크를 확인하세요.",
+    "无法连接到服务商，请检查网络和填写的地址。",
+    "The provider could not be reached. Check the network and any address you entered.",
+    "プロバイダーに接続できません。ネットワークと入力したアドレスを確認してください。",
+    "제공업체에 연결할 수 없습니다. 네트워크와 입력한 주소를 확인하세요.",
   ],
   "models.failure.unexpectedResponse": [
     "该地址有响应，但不是所需的接口。请检查路径，通常以 /v1 结尾。",

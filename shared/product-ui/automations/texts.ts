@@ -1,5 +1,6 @@
 import type { Automation } from "@corvane/client-sdk/automations/records.ts";
 import type { AutomationRunStatus } from "@corvane/client-sdk/automations/runs.ts";
+import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
 import type { Formatter, Translate } from "@corvane/localization";
 import { timeZoneLabel, type Locale } from "@corvane/localization";
 import type { BadgeTone } from "../components/feedback/Badge.tsx";
@@ -15,11 +16,11 @@ export const RUN_TONES: Readonly<Record<AutomationRunStatus, BadgeTone>> = {
   SKIPPED: "neutral",
 };
 
-/** Those who may not see an executor still learn what kind it is. */
+/** A model has the name that its server knows. Those who may not see an executor still learn what kind it is. */
 export const executorName = (
   { executor: { name, source } }: Pick<Automation, "executor">,
   t: Translate,
-): string => name || t(`automation.executor.${source}`);
+): string => plainModelName(name) || t(`automation.executor.${source}`);
 
 /** "Weekdays at 9:00 AM and webhook". */
 export function startsText(

@@ -169,6 +169,7 @@ export function RecordingDetail({
           {state === "review" && analysis && !isBusy && (
             <Button
               tone="primary"
+              className="whitespace-nowrap"
               busy={publish.isPending}
               disabled={!isWorkflowRecorderAnalysis(analysis)}
               onClick={() => publish.mutate(analysis)}

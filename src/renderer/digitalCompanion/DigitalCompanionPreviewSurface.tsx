@@ -34,6 +34,17 @@ function CompanionPreview({ companion, request }: CompanionPreviewProps) {
   useEffect(() => {
     document.title = title;
   }, [title]);
+  useEffect(() => {
+    function closeOnEscape(event: KeyboardEvent): void {
+      // Menus, dialogs and fields have their own use for it.
+      const isOwnUse = event.defaultPrevented || event.isComposing;
+      if (event.key !== "Escape" || isOwnUse) return;
+      if ((event.target as Element).closest?.("input, textarea, [contenteditable=true]")) return;
+      void digitalCompanion.closePreview();
+    }
+    window.addEventListener("keydown", closeOnEscape);
+    return () => window.removeEventListener("keydown", closeOnEscape);
+  }, [digitalCompanion]);
   return (
     <PreviewPane
       actions={actions}

@@ -98,7 +98,7 @@ export function BudgetSection({ worker, monthCost }: { readonly worker: Agent; r
           {limit(perRunCostBudget)}
         </DescriptionItem>
         <DescriptionItem label={t("agents.asset.latency")}>
-          {worker.budget && format.duration(worker.budget.latencyBudgetMillis)}
+          {worker.budget ? format.duration(worker.budget.latencyBudgetMillis) : t("agents.asset.unlimited")}
         </DescriptionItem>
       </DescriptionList>
       {isEditing && <BudgetDialog worker={worker} onClose={() => setEditing(false)} />}

@@ -1,5 +1,5 @@
 import type { ChangeEvent, ComponentProps, KeyboardEvent } from "react";
-import { useLocale } from "../../i18n/useTranslate.ts";
+import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { cn } from "../cn.ts";
 import { isComposing } from "./composition.ts";
 import { useFieldControl } from "./Field.tsx";
@@ -47,7 +47,7 @@ export type InputProps = ComponentProps<"input"> & TextHandlers<HTMLInputElement
 
 /** A line of text. Inside a `Field` it has that field's label and error. */
 export function Input({ className, ...rest }: InputProps) {
-  const locale = useLocale();
+  const [t, locale] = [useTranslate(), useLocale()];
   // The browser writes a date or time by the language that the field itself has when it is made.
   const lang = rest.type === "date" || rest.type === "time" ? locale : undefined;
   return (
@@ -55,6 +55,7 @@ export function Input({ className, ...rest }: InputProps) {
       key={lang}
       data-slot="input"
       lang={lang}
+      data-empty-date={rest.type === "date" && rest.value === "" ? t("common.emptyDate") : undefined}
       maxLength={MAX_LINE_LENGTH}
       {...useFieldControl()}
       className={cn(controlClass, className)}

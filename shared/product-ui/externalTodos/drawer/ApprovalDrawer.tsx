@@ -335,16 +335,19 @@ export function ApprovalDrawer({
           />
           <IconButton icon={X} label={t("common.close")} onClick={onClose} />
         </div>
-        <p className="mt-1 flex flex-wrap items-center gap-x-2 text-muted">
+        <p className="mt-1 flex flex-wrap items-center gap-x-1 text-muted">
+          {/* A dot ends the part before it, so that no line begins with one. */}
           {initiatorName && (
-            <span className="flex items-center gap-2 text-ink">
-              <Avatar size="tiny" name={initiatorName} />
+            <span className="flex items-center gap-1 text-ink">
+              <Avatar size="tiny" name={initiatorName} className="mr-1" />
               {initiatorName}
+              {facts.length > 0 && <span aria-hidden>·</span>}
             </span>
           )}
-          {facts.map((fact) => (
-            <span key={fact} className="before:mr-2 before:content-['·'] first:before:hidden">
+          {facts.map((fact, index) => (
+            <span key={fact}>
               {fact}
+              {index < facts.length - 1 && <span aria-hidden> ·</span>}
             </span>
           ))}
         </p>

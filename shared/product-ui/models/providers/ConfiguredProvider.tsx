@@ -1,4 +1,6 @@
 import { DISPLAY_NAMES } from "@corvane/client-sdk/modelProviders/catalog.ts";
+import Pencil from "lucide-react/icons/pencil";
+import Trash2 from "lucide-react/icons/trash-2";
 import { Badge } from "../../components/feedback/Badge.tsx";
 import { Switch } from "../../components/forms/Switch.tsx";
 import { ActionMenu } from "../../components/overlays/ActionMenu.tsx";
@@ -103,8 +105,10 @@ export function ConfiguredProvider({
         onCheckedChange={setEnabled}
       />
       <ActionMenu busy={deletion.busy}>
-        <DropdownMenuItem onSelect={onOpen}>{t("common.edit")}</DropdownMenuItem>
-        <DropdownMenuItem dangerous onSelect={checkDeletion}>
+        <DropdownMenuItem icon={Pencil} onSelect={onOpen}>
+          {t("common.edit")}
+        </DropdownMenuItem>
+        <DropdownMenuItem dangerous icon={Trash2} onSelect={checkDeletion}>
           {t("common.delete")}
         </DropdownMenuItem>
       </ActionMenu>

@@ -1,7 +1,10 @@
 import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
 import { parseModelPricingSettings } from "@corvane/client-sdk/modelProviders/pricing.ts";
+import CircleDollarSign from "lucide-react/icons/circle-dollar-sign";
 import Plus from "lucide-react/icons/plus";
 import RefreshCw from "lucide-react/icons/refresh-cw";
+import SlidersHorizontal from "lucide-react/icons/sliders-horizontal";
+import Trash2 from "lucide-react/icons/trash-2";
 import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { Alert } from "../../components/feedback/Alert.tsx";
@@ -124,16 +127,16 @@ export function ModelList({ target, locked, onUnsaved }: ModelListProps) {
       />
       {capability === "CHAT" && (
         <ActionMenu disabled={locked}>
-          <DropdownMenuItem onSelect={() => setDialog({ kind: "runtime", model })}>
+          <DropdownMenuItem icon={SlidersHorizontal} onSelect={() => setDialog({ kind: "runtime", model })}>
             {t("models.runtime.title")}
           </DropdownMenuItem>
           {isCustom && (
-            <DropdownMenuItem onSelect={() => setDialog({ kind: "pricing", model })}>
+            <DropdownMenuItem icon={CircleDollarSign} onSelect={() => setDialog({ kind: "pricing", model })}>
               {t("models.pricing.title")}
             </DropdownMenuItem>
           )}
           {isCustom && all.length > 1 && (
-            <DropdownMenuItem dangerous onSelect={() => void remove(model)}>
+            <DropdownMenuItem dangerous icon={Trash2} onSelect={() => void remove(model)}>
               {t("common.delete")}
             </DropdownMenuItem>
           )}

@@ -3,7 +3,9 @@ import {
   WEB_SEARCH_PROVIDERS,
   type WebSearchProvider,
 } from "@corvane/client-sdk/modelProviders/webSearch.ts";
+import Pencil from "lucide-react/icons/pencil";
 import Plus from "lucide-react/icons/plus";
+import Trash2 from "lucide-react/icons/trash-2";
 import { useState } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { LoadingState } from "../../components/feedback/AsyncView.tsx";
@@ -124,9 +126,11 @@ export function ProductWebSearchSettingsPanel({
               onCheckedChange={setEnabled}
             />
             <ActionMenu>
-              <DropdownMenuItem onSelect={() => setOpen(service)}>{t("common.edit")}</DropdownMenuItem>
+              <DropdownMenuItem icon={Pencil} onSelect={() => setOpen(service)}>
+                {t("common.edit")}
+              </DropdownMenuItem>
               {connection && (
-                <DropdownMenuItem dangerous onSelect={() => void remove(service)}>
+                <DropdownMenuItem dangerous icon={Trash2} onSelect={() => void remove(service)}>
                   {t("common.delete")}
                 </DropdownMenuItem>
               )}

@@ -16,9 +16,12 @@ export function AnnotationPanel({ annotations }: { readonly annotations: Annotat
       aria-label={t("desktop.workbench.artifactEdits.title")}
       data-slot="annotation-panel"
       className="flex max-h-2/5 shrink-0 flex-col border-t border-line"
-      onKeyDown={({ key, nativeEvent }) =>
-        key === "Escape" && !nativeEvent.isComposing && annotations.setOpen(false)
-      }
+      onKeyDown={(event) => {
+        if (event.key !== "Escape" || event.nativeEvent.isComposing) return;
+        // In a window of its own, the next Escape closes that.
+        event.preventDefault();
+        annotations.setOpen(false);
+      }}
     >
       {marking.marks.length === 0 ? (
         <p className="px-4 pt-3 text-sm text-muted">{t("desktop.workbench.artifactEdits.hint")}</p>

@@ -52,11 +52,16 @@ export function ProductWorkspaceTabBar(props: ProductWorkspaceTabBarProps) {
     list.current?.querySelector<HTMLElement>(`[data-tab-id="${tabId}"]`);
 
   useEffect(() => {
-    const tab = list.current?.querySelector(`[data-tab-id="${activeTabId}"]`);
-    if (hidden) return undefined;
-    // With the frame's own layout, after the page that is shown has settled.
-    const frame = requestAnimationFrame(() => tab?.scrollIntoView({ inline: "nearest", block: "nearest" }));
-    return () => cancelAnimationFrame(frame);
+    const bar = list.current;
+    if (hidden || !bar) return undefined;
+    // With the frame's own layout, after the page that is shown has settled, and when the window gets narrower.
+    const observer = new ResizeObserver(() =>
+      bar
+        .querySelector(`[data-tab-id="${activeTabId}"]`)
+        ?.scrollIntoView({ inline: "nearest", block: "nearest" }),
+    );
+    observer.observe(bar);
+    return () => observer.disconnect();
   }, [activeTabId, hidden]);
 
   async function drop(tabId: unknown, overId: unknown) {

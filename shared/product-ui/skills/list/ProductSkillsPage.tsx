@@ -140,7 +140,11 @@ export function ProductSkillsPage(props: ProductSkillsPageProps) {
         icon={Puzzle}
         title={t("skills.empty")}
         description={t("skills.emptyHint")}
-        action={<Button onClick={() => setLayer("workspace")}>{t("skills.skillHub.browse")}</Button>}
+        action={
+          !!rowsByLayer?.workspace.length && (
+            <Button onClick={() => setLayer("workspace")}>{t("skills.skillHub.browse")}</Button>
+          )
+        }
       />
     );
 

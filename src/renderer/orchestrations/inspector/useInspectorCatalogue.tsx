@@ -1,5 +1,6 @@
 import type { ComponentResource } from "@corvane/client-sdk/orchestrations/components/component.ts";
 import { canManageWorkspace } from "@corvane/client-sdk/identity/workspaceRules.ts";
+import { DISPLAY_NAMES } from "@corvane/client-sdk/modelProviders/catalog.ts";
 import { referencedVariable } from "@corvane/client-sdk/orchestrations/governance/variables.ts";
 import type {
   OrchestrationActorOption,
@@ -20,6 +21,8 @@ import type { DatabaseTable, InspectorCatalogue, ResourceChoice } from "./catalo
 
 const WorkerCreation = lazy(async () => ({ default: (await import("./creation.tsx")).WorkerCreation }));
 const SquadCreation = lazy(async () => ({ default: (await import("./creation.tsx")).SquadCreation }));
+
+const providerNames: Readonly<Record<string, string>> = DISPLAY_NAMES;
 
 type Resources = Partial<OrchestrationResources>;
 
@@ -49,7 +52,8 @@ const choicesIn: Partial<Record<ComponentResource, (resources: Resources) => rea
     modelOptions.map(({ provider, model, displayName }) => ({
       value: modelChoiceValue(provider, model),
       label: displayName,
-      description: provider,
+      // People have named their own connections' models; the provider's key says nothing to them.
+      ...(provider !== "CUSTOM" && { description: providerNames[provider] ?? provider }),
     })),
 };
 
