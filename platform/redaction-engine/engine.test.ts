@@ -162,6 +162,10 @@ test("every kind of number is found in each way of writing it, and nothing else"
   expect(inAddresses.text).toBe(
     "/api/v1/users/phone/[phone]/cards/[bankCard]/orders\ncallbackphonenumberis[phone]pleaseask",
   );
+  const inChinese = await redact("c.txt", "写信到li.lei@example.com谢谢，张三@公司.中国，服务器fe80::1:2上", {
+    labels: { email: "email", ip: "ip" },
+  });
+  expect(inChinese.text).toBe("写信到[email]谢谢，[email]，服务器[ip]上");
   const expected = Object.entries(found).flatMap(([type, list]) => list.map(() => `<[${type}]>`));
   expect(text?.split("\n")).toEqual([...expected, plain]);
   expect(receipt).toMatchObject({

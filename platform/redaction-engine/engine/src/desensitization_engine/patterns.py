@@ -57,12 +57,18 @@ _PHONE = re.compile(
     rf"|(?<!\d)\+\d{{1,3}}{_GAP}(?:\(\d{{1,4}}\){_GAP})?\d{{2,4}}(?:{_GAP}\d{{2,4}}){{1,3}}(?!\d)"
     r"|(?<!\d)(?:\(\d{3}\) ?|\d{3}-)\d{3}-\d{4}(?!\d)"
 )
-_EMAIL = re.compile(r"(?<![\w.+-])[\w.+-]{1,64}@(?:[\w-]{1,63}\.)+[A-Za-z\u4e00-\u9fff]{2,24}(?![A-Za-z0-9])")
+# Chinese puts no space around an address or a name in Latin script. With re.ASCII, a word ends where it begins.
+_MAIL_NAME = r"A-Za-z0-9_.+\u00c0-\u052f-"
+_EMAIL = re.compile(
+    rf"(?:(?<![{_MAIL_NAME}])[{_MAIL_NAME}]{{1,64}}|(?<![\w.+-])[\w.+-]{{0,63}}[\u3400-\u9fff])"
+    r"@(?:[\w-]{1,63}\.)+(?:[A-Za-z]{2,24}|[\u4e00-\u9fff]{2,24})(?![A-Za-z0-9])"
+)
 _OCTET = r"(?:25[0-5]|2[0-4]\d|1?\d?\d)"
 _IP = re.compile(
     rf"(?<![\d.])(?:{_OCTET}\.){{3}}{_OCTET}(?!\.?\d)"
     r"|(?<![\w:])(?:[0-9A-Fa-f]{1,4}:){7}[0-9A-Fa-f]{1,4}(?![\w:])"
-    r"|(?<![\w:])(?:[0-9A-Fa-f]{1,4}:){1,6}(?::[0-9A-Fa-f]{1,4}){1,6}(?![\w:])"
+    r"|(?<![\w:])(?:[0-9A-Fa-f]{1,4}:){1,6}(?::[0-9A-Fa-f]{1,4}){1,6}(?![\w:])",
+    re.ASCII,
 )
 _UNIT = r"(?:万亿|[十百千]?[万亿]|[百千]|k|K|m|M|million|billion)?"
 _CURRENCY = r"(?:元|圆|块钱|美元|美金|港元|港币|欧元|日元|英镑|韩元|人民币|円|원|RMB|CNY|USD|EUR|HKD|JPY|GBP|KRW)"
@@ -76,11 +82,13 @@ _WORD = r"[A-Z][A-Za-z&'’-]*"
 _LATIN_ADDRESS = re.compile(
     rf"(?<![\w-])\d{{1,6}}[A-Z]? (?:{_WORD} ){{1,4}}"
     r"(?:Street|St|Road|Rd|Avenue|Ave|Boulevard|Blvd|Lane|Ln|Drive|Dr|Court|Ct|Square|Sq|Highway|Hwy|Way)\b\.?"
-    rf"(?:,? (?:Suite|Apt|Unit|Floor|Room|#) ?\w{{1,6}})?(?:, {_WORD}(?: {_WORD}){{0,2}})?(?:, [A-Z]{{2}} \d{{5}})?"
+    rf"(?:,? (?:Suite|Apt|Unit|Floor|Room|#) ?\w{{1,6}})?(?:, {_WORD}(?: {_WORD}){{0,2}})?(?:, [A-Z]{{2}} \d{{5}})?",
+    re.ASCII,
 )
 _LATIN_ORGANIZATION = re.compile(
     rf"(?<![\w-]){_WORD}(?: (?:{_WORD}|&|of)){{0,5}},? "
-    r"(?:Inc|Ltd|LLC|LLP|Corp|Corporation|GmbH|AG|PLC|Limited|Co\., ?Ltd|Holdings|University|Bank)\b\.?"
+    r"(?:Inc|Ltd|LLC|LLP|Corp|Corporation|GmbH|AG|PLC|Limited|Co\., ?Ltd|Holdings|University|Bank)\b\.?",
+    re.ASCII,
 )
 _GIVEN_NAMES = (
     "Aaron Adam Alan Albert Alex Alexander Alice Amanda Amy Andrea Andrew Angela Anna Anne Anthony Arthur "
@@ -98,7 +106,8 @@ _GIVEN_NAMES = (
 _PERSON_SURNAME = r"[A-Z][a-z'’]+(?:-[A-Z][a-z]+)?"
 _LATIN_PERSON = re.compile(
     rf"\b(?:Mr|Mrs|Ms|Dr|Prof)\.? {_PERSON_SURNAME}(?: {_PERSON_SURNAME}){{0,2}}"
-    rf"|\b(?:{'|'.join(_GIVEN_NAMES)})(?: [A-Z]\.?)? {_PERSON_SURNAME}"
+    rf"|\b(?:{'|'.join(_GIVEN_NAMES)})(?: [A-Z]\.?)? {_PERSON_SURNAME}",
+    re.ASCII,
 )
 
 
