@@ -177,6 +177,7 @@ export const agents = controlPlaneModule({
         listVisible(plane, caller).map((worker) => ({
           ...summaryOf(plane, caller, worker),
           description: worker.configuration.description,
+          runtimeId: worker.configuration.runtimeId,
         })),
       getWorkerDetailsV1(caller, _tenant, _workspace, id) {
         const worker = requireWorker(plane, caller, id, "VIEW");

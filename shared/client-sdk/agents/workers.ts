@@ -102,6 +102,7 @@ export type OnlineState = "ONLINE" | "BUSY" | "OFFLINE" | "DISABLED";
 /** As lists of all workers have it, without the instructions. */
 export interface DescribedWorker extends WorkerSummary {
   readonly description: string;
+  readonly runtimeId?: string | undefined;
 }
 
 /** A worker as the control plane sends it. */

@@ -1,5 +1,4 @@
-import { loadDigitalEmployeeDirectoryValues } from "../agents/loaders.ts";
-import type { AgentRecord } from "../agents/workers.ts";
+import type { WorkerSummary } from "../agents/workers.ts";
 import type { ControlPlaneClient } from "../controlPlane/client.ts";
 import { NEWEST_SEQUENCE, ROOM_MESSAGE_PAGE_SIZE } from "../groupChats/records.ts";
 import { present } from "../validation/values.ts";
@@ -14,12 +13,6 @@ export const NEWEST_CONVERSATION = {
 const MAX_LISTED_CONVERSATIONS = 100;
 const MAX_CONTEXTS_OF_A_KIND = 50;
 
-/** Agents and digital employees, each once. */
-export const mergeWorkerDirectoryValues = (
-  agents: readonly AgentRecord[],
-  employees: readonly AgentRecord[],
-): AgentRecord[] => [...new Map([...agents, ...employees].map((worker) => [worker.id, worker])).values()];
-
 const conversationWorker = ({
   id,
   name,
@@ -27,7 +20,7 @@ const conversationWorker = ({
   roleTitle,
   onlineState,
   avatarObjectId,
-}: AgentRecord): ConversationWorker =>
+}: WorkerSummary): ConversationWorker =>
   present({ id, name, workerKind, roleTitle: roleTitle || undefined, onlineState, avatarObjectId });
 
 /** One opened from a search may be older than the list. */
@@ -36,7 +29,7 @@ const withOpened = (listed: readonly Conversation[], opened: Conversation | unde
 
 /**
  * The client names the workspace in its header, since work items and projects need it there. The page can do
- * without what a message may refer to, and without the digital employees.
+ * without what a message may refer to.
  */
 export async function loadDirectChatWorkspaceData(
   client: ControlPlaneClient,
@@ -47,9 +40,9 @@ export async function loadDirectChatWorkspaceData(
   beforeSequence = NEWEST_SEQUENCE,
 ): Promise<DirectChatPageData> {
   const { updatedBefore, cursorId } = NEWEST_CONVERSATION;
-  const [agents, employees, page, detail, items, projects] = await Promise.all([
-    client.listAgentsV1(tenantId, workspaceId, "false", bearer),
-    loadDigitalEmployeeDirectoryValues(client, bearer, tenantId, workspaceId).catch(() => []),
+  const [workers, page, detail, items, projects] = await Promise.all([
+    // Without their instructions, which are long.
+    client.listWorkerSummariesV1(tenantId, workspaceId, bearer),
     client.listConversationsV1(workspaceId, updatedBefore, cursorId, MAX_LISTED_CONVERSATIONS, bearer),
     conversationId === undefined
       ? undefined
@@ -66,9 +59,7 @@ export async function loadDirectChatWorkspaceData(
     client.listProjectsV1("", undefined, MAX_CONTEXTS_OF_A_KIND, bearer).catch(() => ({ items: [] })),
   ]);
   return present({
-    agents: mergeWorkerDirectoryValues(agents, employees)
-      .filter(({ lifecycle }) => lifecycle !== "ARCHIVED")
-      .map(conversationWorker),
+    agents: workers.map(conversationWorker),
     contexts: [
       ...items.items.map(({ id, title }) => ({ kind: "WORK_ITEM" as const, id, title })),
       ...projects.items.map(({ id, name }) => ({ kind: "PROJECT" as const, id, title: name })),

@@ -1,5 +1,4 @@
-import { loadDigitalEmployeeDirectoryValues } from "../agents/loaders.ts";
-import type { OnlineState, WorkerSummary } from "../agents/workers.ts";
+import type { DescribedWorker, OnlineState } from "../agents/workers.ts";
 import type { ControlPlaneClient } from "../controlPlane/client.ts";
 import type { MemberRecord } from "../controlPlane/operations/workspaces.ts";
 import { isSameId, present } from "../validation/values.ts";
@@ -27,13 +26,13 @@ export interface GroupChatReferenceData {
 
 const isOnline = (state: OnlineState | undefined) => state === "ONLINE" || state === "BUSY";
 
-const workerEntry = (worker: WorkerSummary, description: string): MessageDirectoryEntry =>
+const workerEntry = (worker: DescribedWorker): MessageDirectoryEntry =>
   present({
     id: worker.id,
     type: worker.workerKind,
     label: worker.name,
     avatarObjectId: worker.avatarObjectId,
-    description: worker.roleTitle || description || undefined,
+    description: worker.roleTitle || worker.description || undefined,
     online: isOnline(worker.onlineState),
     roleTitle: worker.roleTitle || undefined,
   });
@@ -52,26 +51,20 @@ const memberEntry = ({
     roleTitle: position?.name,
   });
 
-/** Members come first. One worker listed twice counts once. */
+/** Members come first. */
 export async function loadGroupChatWorkspaceReferenceData(
   client: ControlPlaneClient,
   bearer: string,
   tenantId: string,
   workspaceId: string,
 ): Promise<GroupChatReferenceData> {
-  const [members, summaries, employees, squads, orchestrations, skills] = await Promise.all([
+  const [members, workers, squads, orchestrations, skills] = await Promise.all([
     client.listWorkspaceMembersV1(workspaceId, bearer),
-    // Without the agents' instructions, which are long.
+    // Without their instructions, which are long.
     client.listWorkerSummariesV1(tenantId, workspaceId, bearer),
-    loadDigitalEmployeeDirectoryValues(client, bearer, tenantId, workspaceId),
     client.listSquadsV1(tenantId, workspaceId, bearer),
     client.listExecutableOrchestrationsV1(tenantId, workspaceId, bearer).catch(() => []),
     client.listSkillsV1(tenantId, workspaceId, bearer).catch(() => []),
-  ]);
-  const agents = summaries.filter(({ workerKind }) => workerKind === "AGENT");
-  const workers = new Map([
-    ...agents.map((each) => [each.id, workerEntry(each, each.description)] as const),
-    ...employees.map((each) => [each.id, workerEntry(each, each.configuration.description)] as const),
   ]);
   const squadEntries = squads.map(({ id, name, description, avatarObjectId }) =>
     present({
@@ -86,7 +79,7 @@ export async function loadGroupChatWorkspaceReferenceData(
     members,
     directory: [
       ...members.map(memberEntry),
-      ...workers.values(),
+      ...workers.map(workerEntry),
       ...squadEntries,
       ...orchestrations.map(({ id, name }) => ({ id, type: "ORCHESTRATION" as const, label: name })),
     ],

@@ -102,7 +102,7 @@ test("a directory that was being read during a refresh is read again", async () 
   let isFirst = true;
   owner.network.fetch = async (url, init) => {
     const response = await fetch(url, init);
-    if (isFirst && /\/agents\b/.test(url)) {
+    if (isFirst && /\/workers\b/.test(url)) {
       isFirst = false;
       await held.promise;
     }

@@ -1,5 +1,4 @@
-import { loadDigitalEmployeeDirectoryValues } from "@corvane/client-sdk/agents/loaders.ts";
-import type { AgentRecord } from "@corvane/client-sdk/agents/workers.ts";
+import type { DescribedWorker } from "@corvane/client-sdk/agents/workers.ts";
 import {
   hasPendingStream,
   type AssistantAgent,
@@ -7,7 +6,7 @@ import {
   type AssistantRecentData,
 } from "@corvane/client-sdk/conversations/assistant.ts";
 import { conversationMessageIntent } from "@corvane/client-sdk/conversations/intents.ts";
-import { mergeWorkerDirectoryValues, NEWEST_CONVERSATION } from "@corvane/client-sdk/conversations/loader.ts";
+import { NEWEST_CONVERSATION } from "@corvane/client-sdk/conversations/loader.ts";
 import {
   MAX_CONVERSATION_MESSAGE_LENGTH,
   type Conversation,
@@ -59,9 +58,8 @@ function requireId(id: unknown, reason: string): void {
   if (!isUuid(id)) throw new Error(code(reason));
 }
 
-const assistantAgent = (worker: AgentRecord): AssistantAgent => {
-  const { id, name, workerKind, roleTitle, onlineState, avatarObjectId, configuration } = worker;
-  const runtimeId = configuration?.runtimeId ?? undefined;
+const assistantAgent = (worker: DescribedWorker): AssistantAgent => {
+  const { id, name, workerKind, roleTitle, onlineState, avatarObjectId, runtimeId } = worker;
   return present({
     id,
     name,
@@ -86,7 +84,7 @@ const pendingAnswer = (detail: ConversationDetail) => ({
 export class DesktopAssistantService {
   readonly #options: AssistantServiceOptions;
   readonly #scope: (workspaceId: string) => Promise<WorkspaceApiScope>;
-  readonly #workers = new ReadCache<readonly AgentRecord[]>(MAX_CACHED_OWNERS, CACHED_MS);
+  readonly #workers = new ReadCache<readonly DescribedWorker[]>(MAX_CACHED_OWNERS, CACHED_MS);
   /** As last read. */
   readonly #agents = new Map<string, readonly AssistantAgent[]>();
   /** Raised by each refresh, after which older reads start again. */
@@ -332,16 +330,8 @@ export class DesktopAssistantService {
       this.#workers.drop(key);
     }
     const revision = revisionOf();
-    const { client, refreshStatuses } = this.#options;
-    const workers = await this.#workers.read(key, async () => {
-      const [agents, employees] = await Promise.all([
-        scope.api.listAgentsV1("false"),
-        loadDigitalEmployeeDirectoryValues(client, scope.bearer, scope.tenantId, scope.workspaceId),
-      ]);
-      return mergeWorkerDirectoryValues(agents, employees).filter(
-        ({ lifecycle }) => lifecycle !== "ARCHIVED",
-      );
-    });
+    const { refreshStatuses } = this.#options;
+    const workers = await this.#workers.read(key, () => scope.api.listWorkerSummariesV1());
     const statuses = await refreshStatuses?.(scope.workspaceId, false, workers).catch(() => undefined);
     if (revisionOf() !== revision) return this.#loadAgents(scope);
     const states = new Map(

@@ -1,10 +1,6 @@
-import { loadDigitalEmployeeDirectoryValues } from "@corvane/client-sdk/agents/loaders.ts";
 import type { ControlPlaneClient } from "@corvane/client-sdk/controlPlane/client.ts";
 import { conversationMessageIntent } from "@corvane/client-sdk/conversations/intents.ts";
-import {
-  loadDirectChatWorkspaceData,
-  mergeWorkerDirectoryValues,
-} from "@corvane/client-sdk/conversations/loader.ts";
+import { loadDirectChatWorkspaceData } from "@corvane/client-sdk/conversations/loader.ts";
 import {
   MAX_CONVERSATION_MESSAGE_LENGTH,
   MAX_CONVERSATION_TITLE_LENGTH,
@@ -77,16 +73,11 @@ export class DesktopDirectChatService {
   }
 
   async create(workspaceId: string, workerId: string, title: string): Promise<string> {
-    const { api, bearer, tenantId } = await this.#scope(workspaceId);
+    const { api } = await this.#scope(workspaceId);
     requireId(workerId, "AGENT_INVALID");
     const text = requireText(title, MAX_CONVERSATION_TITLE_LENGTH, "TITLE_INVALID");
-    const client = this.#options.workspaceClient(workspaceId);
-    const [agents, employees] = await Promise.all([
-      api.listAgentsV1("false"),
-      loadDigitalEmployeeDirectoryValues(client, bearer, tenantId, workspaceId).catch(() => []),
-    ]);
-    const worker = mergeWorkerDirectoryValues(agents, employees).find(({ id }) => id === workerId);
-    if (!worker || worker.lifecycle === "ARCHIVED") throw new Error(code("AGENT_SCOPE_DENIED"));
+    const workers = await api.listWorkerSummariesV1();
+    if (!workers.some(({ id }) => id === workerId)) throw new Error(code("AGENT_SCOPE_DENIED"));
     const { id } = await api.createConversationV1({ workerId, title: text });
     return parse(responseId, id, code("RESPONSE_INVALID"));
   }

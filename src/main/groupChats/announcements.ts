@@ -21,7 +21,7 @@ export async function publishAnnouncement(
     throw new Error(groupChatCode("ANNOUNCEMENT_ATTACHMENTS_INVALID"));
   for (const id of existingFileIds) requireId(id, "ANNOUNCEMENT_ATTACHMENT_INVALID");
   const scope = await core.context(workspaceId);
-  const { room } = await loadDetail(core, scope, roomId);
+  const { room } = await loadDetail(scope, roomId);
   await withUploads(core, scope, attachments, async (uploadedIds) => ({
     result: await scope.api.publishGroupChatAnnouncementV1(roomId, strongTag(room), {
       clientMessageId: core.createMessageId(),

@@ -1,11 +1,10 @@
-import { loadDigitalEmployeeDirectoryValues } from "@corvane/client-sdk/agents/loaders.ts";
 import type { ParticipantType } from "@corvane/client-sdk/groupChats/records.ts";
 import { responseId, responseText } from "@corvane/client-sdk/groupChats/responses.ts";
 import type { GroupChatCandidate } from "@corvane/client-sdk/groupChats/views.ts";
 import { parse } from "@corvane/client-sdk/validation/parse.ts";
 import { isString, present } from "@corvane/client-sdk/validation/values.ts";
 import type { WorkspaceApiScope } from "../identity/workspaceScope.ts";
-import { groupChatCode, type GroupChatContext } from "./context.ts";
+import { groupChatCode } from "./context.ts";
 
 const TYPE_LABELS: Readonly<Record<ParticipantType, string>> = {
   MEMBER: "成员",
@@ -55,22 +54,15 @@ export function parseCandidate(record: DirectoryRecord, listed: ParticipantType)
 }
 
 /** Everybody who could take part in a room. */
-export async function loadDirectory(
-  { client }: GroupChatContext,
-  { api, bearer, tenantId, workspaceId }: WorkspaceApiScope,
-): Promise<GroupChatCandidate[]> {
-  const [agents, employees, squads, orchestrations, members] = await Promise.all([
-    api.listAgentsV1("false"),
-    loadDigitalEmployeeDirectoryValues(client, bearer, tenantId, workspaceId),
+export async function loadDirectory({ api }: WorkspaceApiScope): Promise<GroupChatCandidate[]> {
+  const [workers, squads, orchestrations, members] = await Promise.all([
+    api.listWorkerSummariesV1(),
     api.listSquadsV1(),
     api.listExecutableOrchestrationsV1().catch(() => []),
     api.listWorkspaceMembersV1(),
   ]);
   return [
-    ...agents.map((each) => parseCandidate(each, "AGENT")),
-    ...employees
-      .filter(({ lifecycle }) => lifecycle !== "ARCHIVED")
-      .map((each) => parseCandidate(each, "DIGITAL_EMPLOYEE")),
+    ...workers.map((each) => parseCandidate(each, each.workerKind)),
     ...squads.map((each) => parseCandidate(each, "SQUAD")),
     ...orchestrations.map((each) => parseCandidate(each, "ORCHESTRATION")),
     ...members.map((each) => parseCandidate(each, "MEMBER")),

@@ -62,7 +62,6 @@ export function parseParticipants(
 }
 
 export async function loadDetail(
-  core: GroupChatContext,
   scope: WorkspaceApiScope,
   roomId: string,
   beforeSequence = NEWEST_SEQUENCE,
@@ -71,7 +70,7 @@ export async function loadDetail(
   const [detail, participantList, directory] = await Promise.all([
     api.getGroupChatV1(roomId, beforeSequence, ROOM_MESSAGE_PAGE_SIZE, 0, ""),
     api.listGroupChatParticipantsV1(roomId),
-    loadDirectory(core, scope),
+    loadDirectory(scope),
   ]);
   const room = parseRoom(detail.group);
   if (!isSameId(room.id, roomId)) throw new Error(RESPONSE_INVALID);
@@ -146,6 +145,6 @@ export async function updateRoom(
 ): Promise<void> {
   requireId(roomId, "ID_INVALID");
   const scope = await core.context(workspaceId);
-  const { room } = await loadDetail(core, scope, roomId);
+  const { room } = await loadDetail(scope, roomId);
   await scope.api.updateGroupChatV1(roomId, strongTag(room), updateBody(input));
 }

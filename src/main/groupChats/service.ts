@@ -86,7 +86,7 @@ export class DesktopGroupChatService {
   async getRoom(workspaceId: string, roomId: string, beforeSequence?: number): Promise<GroupChatRoomDetail> {
     requireId(roomId, "ID_INVALID");
     if (beforeSequence !== undefined) requireCursor(beforeSequence);
-    return loadDetail(this.#core, await this.#core.context(workspaceId), roomId, beforeSequence);
+    return loadDetail(await this.#core.context(workspaceId), roomId, beforeSequence);
   }
 
   createRoom(workspaceId: string, input: GroupChatRoomInput): Promise<GroupChatRoom> {
@@ -99,7 +99,7 @@ export class DesktopGroupChatService {
 
   async deleteRoom(workspaceId: string, roomId: string): Promise<void> {
     const scope = await this.#roomContext(workspaceId, roomId);
-    const { room } = await loadDetail(this.#core, scope, roomId);
+    const { room } = await loadDetail(scope, roomId);
     await scope.api.deleteGroupChatV1(roomId, strongTag(room));
     this.#forgetParticipants(scope, roomId);
   }
@@ -163,7 +163,7 @@ export class DesktopGroupChatService {
 
   async addParticipant(workspaceId: string, roomId: string, candidateId: string): Promise<void> {
     const scope = await this.#participantContext(workspaceId, roomId, candidateId);
-    const { candidates } = await loadDetail(this.#core, scope, roomId);
+    const { candidates } = await loadDetail(scope, roomId);
     const [candidate, ...others] = candidates.filter(({ id }) => isSameId(id, candidateId));
     if (!candidate || others.length > 0) throw new Error(groupChatCode("CANDIDATE_STALE"));
     const { type, id } = candidate;

@@ -34,6 +34,8 @@ export function useWorkChanges({ alsoOn, onFirstConnection = false }: WorkChange
   useEffect(() => {
     const { request: refresh, cancel } = oncePerInterval(() => changes.emit(), REALTIME_RELOAD_INTERVAL_MS);
     let countsConnection = onFirstConnection;
+    // Whoever followed the workspace before its first load has missed nothing by the time the scope is served.
+    let mayHaveMissed: boolean | undefined;
     const listener = {
       workspaceId,
       onGap: refresh,
@@ -43,12 +45,17 @@ export function useWorkChanges({ alsoOn, onFirstConnection = false }: WorkChange
       subscribeDesktopWorkspace({
         ...listener,
         onState({ kind }) {
+          mayHaveMissed ??= kind !== "online";
           if (kind !== "online") return;
           if (countsConnection) refresh();
           countsConnection = true;
         },
       }),
-      subscribeDesktopRealtime({ ...listener, scope: { type: "execution_collection", id: workspaceId } }),
+      subscribeDesktopRealtime({
+        ...listener,
+        scope: { type: "execution_collection", id: workspaceId },
+        onSnapshotBarrier: () => mayHaveMissed !== false && refresh(),
+      }),
       subscribeDesktopWorkItemsChanged(({ workspaceSlug }) => workspaceSlug === slug && refresh()),
       onWindowEvent("focus")(refresh),
       onWindowEvent("online")(refresh),

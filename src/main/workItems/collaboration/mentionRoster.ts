@@ -1,6 +1,3 @@
-import { mergeWorkersById } from "@corvane/client-sdk/agents/listedWorkers.ts";
-import { loadDigitalEmployeeDirectoryValues } from "@corvane/client-sdk/agents/loaders.ts";
-import type { WorkerSummary } from "@corvane/client-sdk/agents/workers.ts";
 import { present } from "@corvane/client-sdk/validation/values.ts";
 import type { MentionRoster, MentionRosterEntry } from "@corvane/client-sdk/workItems/collaboration.ts";
 import type { WorkItemsCore } from "../context.ts";
@@ -26,15 +23,14 @@ export async function loadMentionRoster(
   workspaceId: string,
 ): Promise<MentionRoster> {
   const { tenantId, bearer } = await context(workspaceId);
-  const [members, summaries, employees, squads, orchestrations] = await Promise.all([
+  const [members, summaries, squads, orchestrations] = await Promise.all([
     orNone(client.listWorkspaceMembersV1(workspaceId, bearer)),
-    // Without the agents' instructions, which are long: this is read with every work item and every "@".
+    // Without their instructions, which are long: this is read with every work item and every "@".
     orNone(client.listWorkerSummariesV1(tenantId, workspaceId, bearer)),
-    orNone(loadDigitalEmployeeDirectoryValues(client, bearer, tenantId, workspaceId)),
     orNone(client.listSquadsV1(tenantId, workspaceId, bearer)),
     orNone(client.listExecutableOrchestrationsV1(tenantId, workspaceId, bearer)),
   ]);
-  const workers = mergeWorkersById<WorkerSummary>([...employees, ...summaries]).filter(
+  const workers = summaries.filter(
     ({ lifecycle, allowedActions }) => lifecycle === "ACTIVE" && allowedActions.includes("USE"),
   );
   return {
