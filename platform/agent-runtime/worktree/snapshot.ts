@@ -24,6 +24,9 @@ const objectIdOf = (bytes: Buffer, commit: string) =>
 const differsInLineEnds = (bytes: Buffer, committed: Buffer) =>
   bytes.toString("latin1").replaceAll("\r\n", "\n") === committed.toString("latin1");
 
+/** Disks may ignore case, and macOS how accents and Hangul are put together, which git then changes. */
+const comparable = (file: string) => file.normalize().toLowerCase();
+
 /** The commit and the working tree of the repository whose top folder this is. */
 export async function takeSnapshot(workspaceRoot: string) {
   const root = await realpath(workspaceRoot);
@@ -56,7 +59,7 @@ export async function takeSnapshot(workspaceRoot: string) {
     if (
       !isRepositoryPath(relative) ||
       !status.isFile() ||
-      (await realpath(file)).toLowerCase() !== file.toLowerCase()
+      comparable(await realpath(file)) !== comparable(file)
     ) {
       skipped.add(relative);
       continue;

@@ -40,9 +40,11 @@ export class SeparateBrowsers {
       {
         ...options,
         // Its own temporary files go with the profile.
-        ...(!lasting && {
-          environment: { ...options.environment, TMPDIR: profile, TMP: profile, TEMP: profile },
-        }),
+        // On macOS the path of its socket would become too long.
+        ...(!lasting &&
+          process.platform !== "darwin" && {
+            environment: { ...options.environment, TMPDIR: profile, TMP: profile, TEMP: profile },
+          }),
         profile,
         headless: options.headless || !visible,
         hasTabs: visible,

@@ -74,7 +74,9 @@ class LoopbackTransport implements PageTransport {
 
   get hostRules(): string {
     const { port } = this.#server.address() as AddressInfo;
-    return [HOST, `*.${SCHEME_DOMAIN}`].map((host) => `MAP ${host}:80 127.0.0.1:${port}`).join(",");
+    const own = [HOST, `*.${SCHEME_DOMAIN}`].map((host) => `MAP ${host}:80 127.0.0.1:${port}`);
+    // The browser would try IPv6 first, where nobody listens, and Windows takes its time to say so.
+    return [...own, "MAP *.localhost 127.0.0.1"].join(",");
   }
 
   address(options: ShellWindowOptions): { entry: string; url: string } {

@@ -57,10 +57,10 @@ export const personalWikiMessages = defineMessages({
     "노트를 선택하거나 새로 작성하세요",
   ],
   "personalWiki.chooseNoteHint": [
-    "Ctrl P 按名称查找，Alt N 新建",
-    "Ctrl P finds one by name, Alt N starts a new one",
-    "Ctrl P で名前から検索、Alt N で新規作成",
-    "Ctrl P로 이름 찾기, Alt N으로 새로 만들기",
+    "{find} 按名称查找，{add} 新建",
+    "{find} finds one by name, {add} starts a new one",
+    "{find} で名前から検索、{add} で新規作成",
+    "{find}로 이름 찾기, {add}으로 새로 만들기",
   ],
   "personalWiki.openExternally": [
     "用其他应用打开",

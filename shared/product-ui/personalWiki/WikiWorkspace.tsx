@@ -13,6 +13,7 @@ import { LoadingState } from "../components/feedback/AsyncView.tsx";
 import { DocumentTabs } from "../components/layout/DocumentTabs.tsx";
 import { SplitView } from "../components/layout/SplitView.tsx";
 import { useOwnWidth } from "../components/layout/useOwnWidth.ts";
+import { shortcutName } from "../components/text/shortcutName.ts";
 import { useQuery } from "../data/useQuery.ts";
 import { useStableCallback, useStableCallbacks } from "../data/useStableCallback.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
@@ -160,7 +161,10 @@ export function WikiWorkspace(props: WikiWorkspaceProps) {
         <PersonalWikiEmptyState
           icon={FileText}
           message={t("personalWiki.chooseNote")}
-          description={t("personalWiki.chooseNoteHint")}
+          description={t("personalWiki.chooseNoteHint", {
+            find: shortcutName("Ctrl+P"),
+            add: shortcutName("Alt+N"),
+          })}
         >
           <Button onClick={() => actions.createNote()}>{t("personalWiki.newNote")}</Button>
         </PersonalWikiEmptyState>

@@ -4,8 +4,9 @@ import { readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import { expect, onTestFinished, test } from "vitest";
+import { powerShellErrors } from "../../../../src/host/testing/powerShell.ts";
 import { permit, startConversation } from "../../testing/conversation.ts";
-import { runsWhole } from "./shell.ts";
+import { windowsScript } from "./shell.ts";
 
 const isAlive = (pid: number): boolean => {
   try {
@@ -138,9 +139,9 @@ test.each(["SIGKILL", "SIGTERM", "its owner's end"])("tools never outlive the ru
 });
 
 test.each([
-  ["npm install && npm test\n", "win32", true],
-  ["cd site\r\nnpm test", "win32", false],
-  ["cd site\nnpm test", "darwin", true],
-] as const)("whether all of %j runs on %s: %s", (command, platform, expected) => {
-  expect(runsWhole(command, platform)).toBe(expected);
-});
+  "cd site\nnpm test # all",
+  "$env:MODE='1'; & 'C:\\Node\\node.exe' 'C:\\tool.mjs' list",
+  "ls |\n  sort",
+])("on Windows %j stays a command of its own", async (command) =>
+  expect(await powerShellErrors(windowsScript(command))).toEqual([]),
+);

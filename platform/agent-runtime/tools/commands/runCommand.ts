@@ -8,8 +8,8 @@ import { singleLine } from "../../protocol/updates.ts";
 import { trackFolderChanges } from "./folderChanges.ts";
 import { CommandOutput } from "./commandOutput.ts";
 import { count, optional, text } from "../input.ts";
-import { runsWhole, shellName, startCommand, stopCommand } from "./shell.ts";
-import { defineTool, ToolFailure } from "../tool.ts";
+import { shellName, startCommand, stopCommand } from "./shell.ts";
+import { defineTool } from "../tool.ts";
 
 const LIMIT_SECONDS = 120;
 const MAX_SECONDS = 3_600;
@@ -38,11 +38,6 @@ export const runCommand = defineTool({
   },
   title: ({ command: name }, translate) => translate("run", { name }),
   async run({ command, seconds: given = LIMIT_SECONDS }, { turn, signal, permits, report }) {
-    if (!runsWhole(command))
-      throw new ToolFailure(
-        "TOOL_INPUT_INVALID",
-        "A command is a single line here: join several with &&, or run them from a file.",
-      );
     await permits.require("command");
     const seconds = Math.min(given, MAX_SECONDS);
     const { session, locale } = turn;

@@ -3,6 +3,7 @@ import { randomInt } from "node:crypto";
 import { once } from "node:events";
 import { existsSync } from "node:fs";
 import { Socket } from "node:net";
+import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 
 /**
@@ -65,19 +66,25 @@ function toolEnvironment(): NodeJS.ProcessEnv {
   return { ...Object.fromEntries(entries), GIT_TERMINAL_PROMPT: "0", PAGER: "cat", GIT_PAGER: "cat" };
 }
 
-export const shellName = process.platform === "win32" ? "cmd.exe, which takes a single line" : SHELL;
+export const shellName = process.platform === "win32" ? "Windows PowerShell 5.1 (which has no &&)" : SHELL;
 
-/** `cmd.exe` would run the first line and leave out the others without a word. */
-export const runsWhole = (command: string, platform = process.platform): boolean =>
-  platform !== "win32" || !/[\r\n]/.test(command.trim());
+/** The command's own exit code, or 1 when its last step failed without one. */
+const WINDOWS_END = "if (-not $?) { if ($LASTEXITCODE) { exit $LASTEXITCODE }; exit 1 }";
+/** Otherwise programs write in the encoding of the system's language. Some companies forbid to set it. */
+const WINDOWS_START = `$ProgressPreference = 'SilentlyContinue'
+try { [Console]::OutputEncoding = New-Object Text.UTF8Encoding $false } catch {}`;
+
+/** Connectors' skills, too, give their commands as PowerShell takes them. */
+export const windowsScript = (command: string): string => `${WINDOWS_START}\n${command}\n${WINDOWS_END}`;
 
 export function startCommand(command: string, cwd: string): ChildProcess {
   const options = { cwd, env: toolEnvironment(), windowsHide: true } as const;
   if (process.platform === "win32") {
-    // Otherwise programs write in the encoding of the system's language.
-    return spawn(`chcp 65001>nul & ${command.trim()}`, {
+    const system = process.env.SystemRoot ?? "C:\\Windows";
+    const program = path.win32.join(system, "System32", "WindowsPowerShell", "v1.0", "powershell.exe");
+    const flags = ["-NoLogo", "-NoProfile", "-NonInteractive", "-ExecutionPolicy", "Bypass"];
+    return spawn(program, [...flags, "-Command", windowsScript(command)], {
       ...options,
-      shell: true,
       stdio: ["ignore", "pipe", "pipe"],
     });
   }

@@ -305,7 +305,7 @@ export const WikiSidebar = memo(function WikiSidebar(props: WikiSidebarProps & {
           onKeyDown={(event) => {
             if (event.key === "ArrowDown") list.current?.focus();
             else if (event.key === "Enter" && isSearching && rows[0]) {
-              open(rows[0].id, event.ctrlKey);
+              open(rows[0].id, event.ctrlKey || event.metaKey);
               actions.focusText();
               setSearch("");
             } else return;

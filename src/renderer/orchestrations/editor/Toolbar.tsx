@@ -1,5 +1,6 @@
 import { Button } from "@corvane/product-ui/components/buttons/Button.tsx";
 import { IconButton } from "@corvane/product-ui/components/buttons/IconButton.tsx";
+import { shortcutName } from "@corvane/product-ui/components/text/shortcutName.ts";
 import { useStore } from "@corvane/product-ui/data/store.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import { Panel } from "@xyflow/react";
@@ -53,21 +54,21 @@ export function Toolbar({ onAdd, onFind, onTidy, isTidying, onShowProblems }: To
           <IconButton
             size="compact"
             icon={Undo}
-            label={`${t("orchestration.canvas.undo")} (Ctrl+Z)`}
+            label={`${t("orchestration.canvas.undo")} (${shortcutName("Ctrl+Z")})`}
             disabled={!canUndo}
             onClick={() => session.undo()}
           />
           <IconButton
             size="compact"
             icon={Redo}
-            label={`${t("orchestration.canvas.redo")} (Ctrl+Shift+Z)`}
+            label={`${t("orchestration.canvas.redo")} (${shortcutName("Ctrl+Shift+Z")})`}
             disabled={!canRedo}
             onClick={() => session.redo()}
           />
           <IconButton
             size="compact"
             icon={LayoutDashboard}
-            label={`${t("orchestration.layout.tidy")} (Shift+L)`}
+            label={`${t("orchestration.layout.tidy")} (${shortcutName("Shift+L")})`}
             busy={isTidying}
             onClick={onTidy}
           />
@@ -76,7 +77,7 @@ export function Toolbar({ onAdd, onFind, onTidy, isTidying, onShowProblems }: To
       <IconButton
         size="compact"
         icon={Search}
-        label={`${t("orchestration.canvas.find")} (Ctrl+F)`}
+        label={`${t("orchestration.canvas.find")} (${shortcutName("Ctrl+F")})`}
         onClick={onFind}
       />
       {errors > 0 && (

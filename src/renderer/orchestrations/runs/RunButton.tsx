@@ -10,6 +10,7 @@ import {
   DropdownMenuTrigger,
 } from "@corvane/product-ui/components/overlays/DropdownMenu.tsx";
 import { Popover, PopoverAnchor, PopoverContent } from "@corvane/product-ui/components/overlays/Popover.tsx";
+import { shortcutName } from "@corvane/product-ui/components/text/shortcutName.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import Bug from "lucide-react/icons/bug";
 import ChevronDown from "lucide-react/icons/chevron-down";
@@ -94,7 +95,7 @@ export function RunButton({ runs }: { readonly runs: Runs }) {
             tone="primary"
             icon={Play}
             busy={isPending}
-            title={`${t("orchestration.run.start")} (Ctrl+Enter)`}
+            title={`${t("orchestration.run.start")} (${shortcutName("Ctrl+Enter")})`}
             className="rounded-r-none"
             onClick={tools.run}
           >

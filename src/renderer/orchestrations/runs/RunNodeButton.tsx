@@ -1,6 +1,7 @@
 import { findComponent } from "@corvane/client-sdk/orchestrations/components/registry.ts";
 import type { OrchestrationNode } from "@corvane/client-sdk/orchestrations/graph.ts";
 import { IconButton } from "@corvane/product-ui/components/buttons/IconButton.tsx";
+import { shortcutName } from "@corvane/product-ui/components/text/shortcutName.ts";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import Play from "lucide-react/icons/play";
 import { use } from "react";
@@ -17,7 +18,7 @@ export function RunNodeButton({ node }: { readonly node: OrchestrationNode }) {
     <IconButton
       size="compact"
       icon={Play}
-      label={`${t("orchestration.run.node")} (Shift+Enter)`}
+      label={`${t("orchestration.run.node")} (${shortcutName("Shift+Enter")})`}
       onClick={() => runs.runNode(node.id)}
     />
   );
