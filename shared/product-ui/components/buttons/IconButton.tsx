@@ -10,7 +10,7 @@ export interface IconButtonProps extends Omit<ButtonProps, "children" | "iconOnl
   readonly label: string;
 }
 
-/** Drawn again only for other props, as its tooltip is a tree of its own. */
+/** Drawn again only for other props, as pages have many. */
 export const IconButton = memo(function IconButton({
   label,
   tone = "ghost",

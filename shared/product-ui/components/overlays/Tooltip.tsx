@@ -1,39 +1,130 @@
+import * as Slot from "radix-ui/slot";
 import * as TooltipPrimitive from "radix-ui/tooltip";
-import type { ReactElement, ReactNode } from "react";
+import {
+  useEffect,
+  useId,
+  useImperativeHandle,
+  useLayoutEffect,
+  useState,
+  type FocusEvent,
+  type PointerEvent,
+  type ReactElement,
+  type ReactNode,
+  type Ref,
+} from "react";
 
-interface TooltipProps extends Omit<TooltipPrimitive.TooltipTriggerProps, "content"> {
+const DELAY_MS = 400;
+/** From one control to the next, hints follow at once. */
+const NEXT_WITHIN_MS = 300;
+
+let closeShown: (() => void) | undefined;
+let closedAt = -Infinity;
+
+interface HintProps {
+  readonly id: string;
+  readonly trigger: Element;
+  readonly side: TooltipPrimitive.TooltipContentProps["side"];
+  readonly onClose: () => void;
+  readonly children: ReactNode;
+}
+
+/** Stands for the control, which must not move in the tree when its hint appears. */
+function Anchor({ trigger, ref }: { readonly trigger: Element; readonly ref?: Ref<Element> }) {
+  useImperativeHandle(ref, () => trigger, [trigger]);
+  return undefined;
+}
+
+function Hint({ id, trigger, side, onClose, children }: HintProps) {
+  useEffect(() => {
+    closeShown?.();
+    closeShown = onClose;
+    return () => {
+      if (closeShown === onClose) closeShown = undefined;
+      closedAt = performance.now();
+    };
+  }, [onClose]);
+  useLayoutEffect(() => {
+    if (!trigger.isConnected) onClose();
+  });
+  return (
+    <TooltipPrimitive.Provider disableHoverableContent>
+      <TooltipPrimitive.Root open onOpenChange={onClose}>
+        <TooltipPrimitive.Trigger asChild>
+          <Anchor trigger={trigger} />
+        </TooltipPrimitive.Trigger>
+        <TooltipPrimitive.Portal>
+          <TooltipPrimitive.Content
+            id={id}
+            data-slot="tooltip-content"
+            side={side}
+            sideOffset={6}
+            collisionPadding={8}
+            className="z-60 max-w-72 rounded-md bg-ink px-2 py-1 text-xs text-canvas animate-fade"
+          >
+            {children}
+          </TooltipPrimitive.Content>
+        </TooltipPrimitive.Portal>
+      </TooltipPrimitive.Root>
+    </TooltipPrimitive.Provider>
+  );
+}
+
+/** What makes a hint appear and go. Until then, its control costs no more than these. */
+function hintEvents(show: (trigger: Element | undefined) => void) {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let isInside = false;
+  let isPressed = false;
+  const close = () => {
+    clearTimeout(timer);
+    show(undefined);
+  };
+  const released = () => (isPressed = false);
+  return {
+    onPointerMove({ currentTarget, pointerType }: PointerEvent) {
+      if (isInside || pointerType === "touch") return;
+      isInside = true;
+      if (closeShown || performance.now() - closedAt < NEXT_WITHIN_MS) show(currentTarget);
+      else timer = setTimeout(() => currentTarget.isConnected && show(currentTarget), DELAY_MS);
+    },
+    onPointerLeave() {
+      isInside = false;
+      close();
+    },
+    onPointerDown() {
+      isPressed = true;
+      document.addEventListener("pointerup", released, { once: true });
+      close();
+    },
+    onFocus({ currentTarget, relatedTarget }: FocusEvent) {
+      // Focus that returns from a menu or dialog is no request for a hint.
+      if (!isPressed && relatedTarget && currentTarget.matches(":focus-visible")) show(currentTarget);
+    },
+    onBlur: close,
+    onClick: close,
+  };
+}
+
+interface TooltipProps {
   readonly content: ReactNode;
-  readonly side?: TooltipPrimitive.TooltipContentProps["side"];
+  readonly side?: HintProps["side"];
   readonly children: ReactElement;
 }
 
-export function Tooltip({ content, side = "top", ...trigger }: TooltipProps) {
+export function Tooltip({ content, side = "top", children }: TooltipProps) {
+  const id = useId();
+  const [trigger, setTrigger] = useState<Element>();
+  const [events] = useState(() => hintEvents(setTrigger));
+  const isShown = trigger && content;
   return (
-    <TooltipPrimitive.Provider delayDuration={400} disableHoverableContent>
-      <TooltipPrimitive.Root>
-        <TooltipPrimitive.Trigger
-          asChild
-          // Focus that returns from a menu or dialog is no request for a hint.
-          onFocus={(event) => {
-            if (!event.relatedTarget || !event.currentTarget.matches(":focus-visible"))
-              event.preventDefault();
-          }}
-          {...trigger}
-        />
-        {content && (
-          <TooltipPrimitive.Portal>
-            <TooltipPrimitive.Content
-              data-slot="tooltip-content"
-              side={side}
-              sideOffset={6}
-              collisionPadding={8}
-              className="z-60 max-w-72 rounded-md bg-ink px-2 py-1 text-xs text-canvas animate-fade"
-            >
-              {content}
-            </TooltipPrimitive.Content>
-          </TooltipPrimitive.Portal>
-        )}
-      </TooltipPrimitive.Root>
-    </TooltipPrimitive.Provider>
+    <>
+      <Slot.Root aria-describedby={isShown ? id : undefined} {...events}>
+        {children}
+      </Slot.Root>
+      {isShown && (
+        <Hint id={id} trigger={trigger} side={side} onClose={events.onClick}>
+          {content}
+        </Hint>
+      )}
+    </>
   );
 }
