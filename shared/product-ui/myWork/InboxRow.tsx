@@ -7,6 +7,7 @@ import MailOpen from "lucide-react/icons/mail-open";
 import PanelRight from "lucide-react/icons/panel-right";
 import Paperclip from "lucide-react/icons/paperclip";
 import Trash2 from "lucide-react/icons/trash-2";
+import { memo } from "react";
 import { cn } from "../components/cn.ts";
 import { Checkbox } from "../components/forms/Checkbox.tsx";
 import { ActionMenu } from "../components/overlays/ActionMenu.tsx";
@@ -91,10 +92,10 @@ interface InboxRowProps {
   readonly item: WorkInboxItem;
   readonly actions: InboxActions;
   readonly checked: boolean;
-  readonly onToggle: () => void;
+  readonly onToggle: (itemId: string) => void;
 }
 
-export function InboxRow({ item, actions, checked, onToggle }: InboxRowProps) {
+export const InboxRow = memo(function InboxRow({ item, actions, checked, onToggle }: InboxRowProps) {
   const t = useTranslate();
   const { unread, latestActivity, attachments } = item;
   const checkable = item.notificationIds.length > 0;
@@ -122,7 +123,7 @@ export function InboxRow({ item, actions, checked, onToggle }: InboxRowProps) {
               tabIndex={-1}
               aria-label={t("common.selectRow")}
               checked={checked}
-              onCheckedChange={onToggle}
+              onCheckedChange={() => onToggle(item.id)}
             />
           </span>
         )}
@@ -162,4 +163,4 @@ export function InboxRow({ item, actions, checked, onToggle }: InboxRowProps) {
       </div>
     </WorkItemFrame>
   );
-}
+});

@@ -13,7 +13,7 @@ import ListFilter from "lucide-react/icons/list-filter";
 import MailOpen from "lucide-react/icons/mail-open";
 import SearchX from "lucide-react/icons/search-x";
 import X from "lucide-react/icons/x";
-import { useEffect, useEffectEvent, useState, type ReactNode } from "react";
+import { useCallback, useEffect, useEffectEvent, useMemo, useState, type ReactNode } from "react";
 import { Button } from "../components/buttons/Button.tsx";
 import { IconButton } from "../components/buttons/IconButton.tsx";
 import { cn } from "../components/cn.ts";
@@ -28,6 +28,7 @@ import { NumberedPagination } from "../components/lists/NumberedPagination.tsx";
 import { ActionMenu } from "../components/overlays/ActionMenu.tsx";
 import { DropdownMenuItem } from "../components/overlays/DropdownMenu.tsx";
 import type { AsyncState } from "../data/useQuery.ts";
+import { useStableCallbacks } from "../data/useStableCallback.ts";
 import { useTranslate } from "../i18n/useTranslate.ts";
 import { ProductWorkItemDetailDrawer } from "../workItems/detail/DetailStates.tsx";
 import { workStatusChoices } from "../workItems/fields/pickers.tsx";
@@ -35,7 +36,7 @@ import { KeyHints } from "../components/lists/KeyHints.tsx";
 import { SortMenu } from "../workItems/lists/SortMenu.tsx";
 import { NewTaskButton } from "../workItems/lists/WorkBrowser.tsx";
 import { WorkListArea } from "../workItems/lists/WorkListArea.tsx";
-import type { InboxActions } from "./actions.ts";
+import type { InboxActions, WorkItemCommand } from "./actions.ts";
 import { InboxRow } from "./InboxRow.tsx";
 
 const pressedClass = "aria-pressed:bg-accent-soft aria-pressed:text-accent-ink";
@@ -128,8 +129,11 @@ export function ProductInboxPage(props: ProductInboxPageProps) {
   const checked = items.filter(
     ({ id, notificationIds }) => checkedIds.includes(id) && notificationIds.length > 0,
   );
-  const toggle = (id: string) =>
-    setCheckedIds(checkedIds.includes(id) ? checkedIds.filter((each) => each !== id) : [...checkedIds, id]);
+  const toggle = useCallback(
+    (id: string) =>
+      setCheckedIds((ids) => (ids.includes(id) ? ids.filter((each) => each !== id) : [...ids, id])),
+    [],
+  );
   function act(intent: "mark-read" | "archive", currentId?: string): void {
     const notificationIds = (checked.length > 0 ? checked : [find(currentId)]).flatMap(
       (item) => item?.notificationIds ?? [],
@@ -141,6 +145,19 @@ export function ProductInboxPage(props: ProductInboxPageProps) {
     });
     setCheckedIds([]);
   }
+
+  const { onOpenDrawer, onOpenNewTab, onWorkItemAction } = props;
+  const stable = useStableCallbacks({
+    onNotificationAction,
+    onOpenDrawer,
+    onOpenNewTab,
+    onWorkItemAction: (item: WorkInboxItem, command: WorkItemCommand) => onWorkItemAction?.(item, command),
+  });
+  const mayWrite = onWorkItemAction !== undefined;
+  const rowActions = useMemo<InboxActions>(
+    () => ({ ...stable, onWorkItemAction: mayWrite ? stable.onWorkItemAction : undefined }),
+    [stable, mayWrite],
+  );
 
   // Opening an item reads its notifications, whether by a click or by a link. A preview does not.
   const opened = find(selectedWorkItemId);
@@ -248,9 +265,9 @@ export function ProductInboxPage(props: ProductInboxPageProps) {
                       <li key={item.id}>
                         <InboxRow
                           item={item}
-                          actions={props}
+                          actions={rowActions}
                           checked={checked.includes(item)}
-                          onToggle={() => toggle(item.id)}
+                          onToggle={toggle}
                         />
                       </li>
                     ))}

@@ -6,7 +6,7 @@ import { Conversation } from "./conversation/Conversation.tsx";
 import { SidebarToggle } from "./conversation/ConversationHeader.tsx";
 import { followLaunches } from "./state/launches.ts";
 import { NEW_TASK_DRAFT } from "./state/memory.ts";
-import { draftKeyOf, Screen, ScreenContext } from "./state/screen.ts";
+import { draftKeyOf, Screen, ScreenContext, StableScreenContext } from "./state/screen.ts";
 import { restoreMessage, submitMessage } from "./state/sending.ts";
 import { followSessions, refreshSessions } from "./state/sync.ts";
 import { openTask } from "./state/tasks.ts";
@@ -94,32 +94,34 @@ export function ProductLocalWorkbenchPage(props: ProductLocalWorkbenchPageProps)
   const context = useMemo(() => ({ screen, props }), [screen, props]);
   const showsTask = view === "task" || layout === "conversation";
   return (
-    <ScreenContext value={context}>
-      <div
-        data-slot="local-workbench"
-        data-layout={layout}
-        className="relative flex size-full min-h-0 bg-surface"
-      >
-        {layout === "workbench" && <TaskSidebar />}
-        <div hidden={!showsTask} className="min-w-0 grow">
-          {!opening && <Conversation />}
-        </div>
-        {!showsTask && (
-          <div className="flex min-w-0 grow">
-            <div className="pt-5 pl-2 empty:hidden">
-              <SidebarToggle />
-            </div>
-            <div className="min-w-0 grow">
-              {view === "archived" ? (
-                <ArchivedTasks actions={actions} projectMemoryScope={props.projectMemoryScope} />
-              ) : (
-                sections?.[view]
-              )}
-            </div>
+    <StableScreenContext value={screen}>
+      <ScreenContext value={context}>
+        <div
+          data-slot="local-workbench"
+          data-layout={layout}
+          className="relative flex size-full min-h-0 bg-surface"
+        >
+          {layout === "workbench" && <TaskSidebar />}
+          <div hidden={!showsTask} className="min-w-0 grow">
+            {!opening && <Conversation />}
           </div>
-        )}
-        {renaming && <RenameTaskDialog session={renaming} />}
-      </div>
-    </ScreenContext>
+          {!showsTask && (
+            <div className="flex min-w-0 grow">
+              <div className="pt-5 pl-2 empty:hidden">
+                <SidebarToggle />
+              </div>
+              <div className="min-w-0 grow">
+                {view === "archived" ? (
+                  <ArchivedTasks actions={actions} projectMemoryScope={props.projectMemoryScope} />
+                ) : (
+                  sections?.[view]
+                )}
+              </div>
+            </div>
+          )}
+          {renaming && <RenameTaskDialog session={renaming} />}
+        </div>
+      </ScreenContext>
+    </StableScreenContext>
   );
 }

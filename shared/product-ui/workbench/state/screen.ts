@@ -256,8 +256,17 @@ export function useScreen() {
   return context;
 }
 
+export const StableScreenContext = createContext<Screen | undefined>(undefined);
+
+/** For many rows and for handlers: unlike `useScreen`, it draws nothing again when the page's props change. */
+export function useStableScreen(): Screen {
+  const screen = use(StableScreenContext);
+  if (!screen) throw new Error("WORKBENCH_SCREEN_MISSING");
+  return screen;
+}
+
 export const useScreenState = <Value>(select: (state: ScreenState) => Value): Value =>
-  useStore(useScreen().screen.store, select);
+  useStore(useStableScreen().store, select);
 
 export const useDraft = <Value>(key: string, select: (draft: Draft) => Value): Value =>
-  useStore(useScreen().screen.memory.drafts, (drafts) => select(drafts[key] ?? EMPTY_DRAFT));
+  useStore(useStableScreen().memory.drafts, (drafts) => select(drafts[key] ?? EMPTY_DRAFT));

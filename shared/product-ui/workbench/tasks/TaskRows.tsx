@@ -10,7 +10,7 @@ import { SortableContext, useSortable, verticalListSortingStrategy } from "@dnd-
 import ArrowDown from "lucide-react/icons/arrow-down";
 import ArrowUp from "lucide-react/icons/arrow-up";
 import Cloud from "lucide-react/icons/cloud";
-import { memo, useState } from "react";
+import { memo, useMemo, useState } from "react";
 import { cn } from "../../components/cn.ts";
 import { Badge } from "../../components/feedback/Badge.tsx";
 import { Spinner } from "../../components/feedback/Spinner.tsx";
@@ -19,7 +19,7 @@ import { DropdownMenuItem } from "../../components/overlays/DropdownMenu.tsx";
 import { RelativeTime } from "../../components/text/RelativeTime.tsx";
 import { DesensitizationBadge } from "../../desensitization/DesensitizationBadge.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import { useScreen, useScreenState } from "../state/screen.ts";
+import { useScreenState, useStableScreen } from "../state/screen.ts";
 import { sessionTitle } from "../state/sessions.ts";
 import { moveTask, openTask } from "../state/tasks.ts";
 import type { LocalWorkbenchSession } from "../types.ts";
@@ -55,17 +55,18 @@ interface TaskRowProps {
   readonly indented: boolean;
 }
 
-const TaskRow = memo(function TaskRow({ session, previousId, nextId, indented }: TaskRowProps) {
-  const t = useTranslate();
-  const { screen } = useScreen();
-  const selected = useScreenState(({ selectedId, view }) => selectedId === session.id && view === "task");
-  const status = useListedTaskStatus(session);
-  const { setNodeRef, listeners, transform, transition, isDragging } = useSortable({ id: session.id });
-  const title = sessionTitle(session);
+const useIsSelected = (id: string) =>
+  useScreenState(({ selectedId, view }) => selectedId === id && view === "task");
+
+/** Every row of a list is told of each change to its order, so what it holds stands apart. */
+const TaskRow = memo(function TaskRow(props: TaskRowProps) {
+  const { id } = props.session;
+  const selected = useIsSelected(id);
+  const { setNodeRef, listeners, transform, transition, isDragging } = useSortable({ id });
   return (
     <li
       ref={setNodeRef}
-      data-session-id={session.id}
+      data-session-id={id}
       style={{ transform: transform ? `translateY(${transform.y}px)` : undefined, transition }}
       className={cn(
         "group flex h-8 items-center rounded-md hover:bg-fill",
@@ -73,6 +74,29 @@ const TaskRow = memo(function TaskRow({ session, previousId, nextId, indented }:
         isDragging && "relative z-10 bg-raised shadow-overlay",
       )}
     >
+      <RowContent {...props} listeners={listeners} />
+    </li>
+  );
+});
+
+interface RowContentProps extends TaskRowProps {
+  readonly listeners: ReturnType<typeof useSortable>["listeners"];
+}
+
+const RowContent = memo(function RowContent({
+  session,
+  previousId,
+  nextId,
+  indented,
+  listeners,
+}: RowContentProps) {
+  const t = useTranslate();
+  const screen = useStableScreen();
+  const selected = useIsSelected(session.id);
+  const status = useListedTaskStatus(session);
+  const title = sessionTitle(session);
+  return (
+    <>
       <button
         type="button"
         title={title}
@@ -122,13 +146,16 @@ const TaskRow = memo(function TaskRow({ session, previousId, nextId, indented }:
           </TaskMenuItems>
         </ActionMenu>
       </div>
-    </li>
+    </>
   );
 });
 
 /** What a group's first rows take, with the button for more. */
 export const firstRowsHeight = (count: number): number =>
   ROW_HEIGHT * Math.min(Math.max(count, 1), FIRST_ROWS + 1);
+
+/** The same array for the same order, as a new one would draw every row again. */
+const useIds = (order: string) => useMemo(() => order.split(","), [order]);
 
 /** One group's tasks, which can be dragged into another order. */
 export function TaskRows({
@@ -139,12 +166,12 @@ export function TaskRows({
   readonly indented?: boolean;
 }) {
   const t = useTranslate();
-  const { screen } = useScreen();
+  const screen = useStableScreen();
   const sensors = useSensors(useSensor(PointerSensor, POINTER_OPTIONS));
   const [limit, setLimit] = useState(FIRST_ROWS);
   const selectedId = useScreenState((state) => state.selectedId);
   const shown = tasks.filter(({ id }, index) => index < limit || id === selectedId);
-  const ids = shown.map(({ id }) => id);
+  const ids = useIds(shown.map(({ id }) => id).join());
   const noteClass = cn("flex h-8 w-full items-center text-sm text-muted", indented ? "pl-9" : "pl-2.5");
 
   function onDragEnd({ active, over }: DragEndEvent) {
