@@ -18,13 +18,16 @@ test("a link finds its attachment by id, by path, or by a name that only one has
     { id: "A1", name: "plan.md", path: "out\\plan.md" },
     { id: "a2", name: "plan.md" },
     { id: "a3", name: "costs.xlsx" },
+    { id: "a4", name: "보고서.pdf".normalize("NFD") },
   ];
   const idOf = (href: string) => resolveMessageAttachment(href, attachments)?.id;
-  expect(["attachment://a1", "./out/plan.md", "costs.xlsx", "plan.md", "attachment://a9"].map(idOf)).toEqual([
-    "A1",
-    "A1",
-    "a3",
-    undefined,
-    undefined,
-  ]);
+  const links = [
+    "attachment://a1",
+    "./out/plan.md",
+    "costs.xlsx",
+    "보고서.pdf",
+    "plan.md",
+    "attachment://a9",
+  ];
+  expect(links.map(idOf)).toEqual(["A1", "A1", "a3", "a4", undefined, undefined]);
 });

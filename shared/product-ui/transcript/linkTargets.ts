@@ -41,11 +41,13 @@ export function resolveMessageAttachment<Attachment extends LinkedAttachment>(
 ): Attachment | undefined {
   const linkId = attachmentLinkId(href);
   if (linkId !== undefined) return attachments.find(({ id }) => id.toLowerCase() === linkId);
-  const linked = normalizeLocalFileReference(href);
+  // macOS keeps many names with their accents and Hangul taken apart, and agents write them whole.
+  const linked = normalizeLocalFileReference(href)?.normalize();
   if (linked === undefined) return undefined;
-  const named = attachments.filter(({ name }) => name === linked);
+  const named = attachments.filter(({ name }) => name.normalize() === linked);
   return (
-    attachments.find(({ path }) => path !== undefined && normalizeLocalFileReference(path) === linked) ??
-    (named.length === 1 ? named[0] : undefined)
+    attachments.find(
+      ({ path }) => path !== undefined && normalizeLocalFileReference(path)?.normalize() === linked,
+    ) ?? (named.length === 1 ? named[0] : undefined)
   );
 }
