@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from "node:timers/promises";
 import type {
   RoomAnnouncementBody,
   RoomChange,
@@ -47,6 +48,8 @@ import { attachmentsOf, messageView, previewOf, roomView, roomViews } from "./vi
 const VERSION_CONFLICT = "GROUPCHAT_VERSION_CONFLICT";
 const MAX_LISTED_ROOMS = 1000;
 const MAX_FOUND_MESSAGES = 50;
+/** Between them the server answers others. */
+const ROOMS_AT_ONCE = 200;
 
 /** "%" and "_" stand for themselves. */
 const contains = (column: Fragment, text: string) =>
@@ -56,7 +59,19 @@ const ownRoomIds = ({ workspaceId, actorId }: WorkspaceCaller) =>
   fragment`SELECT room_id FROM chat_participants
     WHERE workspace_id = ${workspaceId} AND target_id = ${actorId} AND type = 'MEMBER'`;
 
-export function listRooms(plane: ControlPlane, caller: WorkspaceCaller, query: string): ListedRoom[] {
+/** The groups that the caller is in. */
+export const ownGroups = (plane: ControlPlane, caller: WorkspaceCaller): Pick<Room, "id" | "title">[] =>
+  selectRooms(
+    plane,
+    fragment`workspace_id = ${caller.workspaceId} AND kind = 'GROUP' AND id IN (${ownRoomIds(caller)})
+      ORDER BY updated_at DESC LIMIT ${MAX_LISTED_ROOMS}`,
+  );
+
+export async function listRooms(
+  plane: ControlPlane,
+  caller: WorkspaceCaller,
+  query: string,
+): Promise<ListedRoom[]> {
   const { workspaceId, actorId } = caller;
   const text = query.trim();
   const own = ownRoomIds(caller);
@@ -68,11 +83,14 @@ export function listRooms(plane: ControlPlane, caller: WorkspaceCaller, query: s
       ORDER BY updated_at DESC LIMIT ${MAX_LISTED_ROOMS}`,
   );
   const appearance = createAppearances(plane, caller);
+  const listed: ListedRoom[] = [];
+  for (let start = 0; start < rooms.length; start += ROOMS_AT_ONCE) {
+    if (start > 0) await nextTurn();
+    listed.push(...roomViews(plane, caller, rooms.slice(start, start + ROOMS_AT_ONCE), appearance));
+  }
   // Direct rooms are called like the other side, which the table doesn't know.
   const folded = text.toLowerCase();
-  return roomViews(plane, caller, rooms, appearance).filter(({ title }) =>
-    title.toLowerCase().includes(folded),
-  );
+  return listed.filter(({ title }) => title.toLowerCase().includes(folded));
 }
 
 function toSequence(value: string, fallback: number): number {

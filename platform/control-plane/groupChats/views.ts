@@ -129,13 +129,19 @@ interface RoomFacts {
   readonly unreadCount: number;
   readonly latestId: string | null;
   readonly fileIds: string;
+  /** The first participants, without the reader in a direct room. */
+  readonly shown: string;
 }
 
 /** Asked for all rooms at once: people have hundreds, and their lists load with every message. */
 function factsOf(plane: ControlPlane, { actorId }: Member, roomIds: readonly string[]) {
   const rows = allRows(
     plane,
-    fragment`SELECT *, (SELECT json_group_array(file_id) FROM chat_files JOIN chat_messages USING (room_id, sequence)
+    fragment`SELECT *, (SELECT json_group_array(json_array(type, target_id, name))
+        FROM (SELECT type, target_id, name FROM chat_participants AS participant WHERE room_id = roomId
+          AND (target_id <> ${actorId} OR (SELECT kind FROM chat_rooms WHERE id = roomId) <> 'DIRECT')
+          ORDER BY participant.rowid LIMIT ${MAX_AVATARS})) AS shown,
+        (SELECT json_group_array(file_id) FROM chat_files JOIN chat_messages USING (room_id, sequence)
         WHERE id = latestId) AS fileIds
       FROM (SELECT room.value AS roomId,
         (SELECT count(*) FROM chat_participants WHERE room_id = room.value) AS participantCount,
@@ -178,14 +184,10 @@ export function roomViews(
   return rooms.map((room) => {
     const [own, latest, fact] = [ownOf.get(room.id), latestOf.get(room.id), facts.get(room.id)];
     const isDirect = room.kind === "DIRECT";
-    const shown = selectParticipants(
-      plane,
-      fragment`room_id = ${room.id} AND (${Number(!isDirect)} OR target_id <> ${reader.actorId})
-        ORDER BY rowid LIMIT ${MAX_AVATARS}`,
-    );
-    const avatarTargets = shown.map(({ type, targetId, name }): RoomAvatarTarget => {
-      const { name: label, avatarObjectId } = appearance(type, targetId, name);
-      return present({ id: targetId, type, label, avatarObjectId });
+    const shown = JSON.parse(fact?.shown ?? "[]") as [RoomAvatarTarget["type"], string, string][];
+    const avatarTargets = shown.map(([type, id, name]): RoomAvatarTarget => {
+      const { name: label, avatarObjectId } = appearance(type, id, name);
+      return present({ id, type, label, avatarObjectId });
     });
     const fileIds = JSON.parse(fact?.fileIds ?? "[]") as string[];
     const attachmentNames = fileIds.flatMap(

@@ -4,11 +4,11 @@ import type { ServerResponse } from "node:http";
 import { ApiError, StreamedResponse } from "../module.ts";
 
 function sendJson(response: ServerResponse, status: number, value: unknown): void {
-  const content = JSON.stringify(value);
+  const content = Buffer.from(JSON.stringify(value));
   response.writeHead(status, {
     "Cache-Control": "no-store",
     "Content-Type": "application/json; charset=utf-8",
-    "Content-Length": Buffer.byteLength(content),
+    "Content-Length": content.length,
   });
   response.end(content);
 }

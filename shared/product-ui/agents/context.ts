@@ -71,11 +71,12 @@ export interface WorkerTabProps {
 }
 
 /** The choices of the forms and filters. */
-export function useEditorOptions(employeeId?: string) {
+export function useEditorOptions(employeeId?: string, enabled = true) {
   const { api, kind, onChanges } = useAgentsScreen();
   return useQuery({
     key: [AGENTS, "options", kind, employeeId],
     load: () => api.loadEditorOptions(surfaceOf(kind), employeeId),
+    enabled,
     invalidateOn: [onChanges(["agent_category", "organization", "runtime"])],
   });
 }

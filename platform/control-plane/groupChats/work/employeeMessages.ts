@@ -7,7 +7,7 @@ import { agentDirectory } from "../../agents/services.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { listMemberNames } from "../../workspaces/membership.ts";
 import { postAsWorker } from "../messages.ts";
-import { createRoom, listRooms } from "../rooms.ts";
+import { createRoom, ownGroups } from "../rooms.ts";
 
 type Recipient =
   | { readonly type: "GROUP" | "MEMBER"; readonly id: string; readonly name: string }
@@ -20,11 +20,8 @@ function findRecipient(plane: ControlPlane, caller: WorkspaceCaller, wanted: str
   const members = listMemberNames(plane, caller.workspaceId);
   const own = members.find(({ id }) => id === caller.actorId)?.name ?? "";
   if (folded(wanted) === REQUESTER_RECIPIENT) return { type: "REQUESTER", name: own };
-  const groups = listRooms(plane, caller, "").filter(
-    ({ kind, currentRole }) => kind === "GROUP" && currentRole !== undefined,
-  );
   const found: Recipient[] = [
-    ...groups.map(({ id, title }) => ({ type: "GROUP" as const, id, name: title })),
+    ...ownGroups(plane, caller).map(({ id, title }) => ({ type: "GROUP" as const, id, name: title })),
     ...members.map(({ id, name }) =>
       id === caller.actorId ? { type: "REQUESTER" as const, name } : { type: "MEMBER" as const, id, name },
     ),

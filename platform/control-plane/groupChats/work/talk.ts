@@ -16,7 +16,7 @@ import { workItemRecords } from "../../workItems/services.ts";
 import { findAppearance, listMemberNames } from "../../workspaces/membership.ts";
 import { requireParticipation, requireReadable } from "../access.ts";
 import { messageNotFound, sendMessage } from "../messages.ts";
-import { createRoom, listRooms } from "../rooms.ts";
+import { createRoom, ownGroups } from "../rooms.ts";
 import { findMessage, isShownTo, selectMessages, type StoredMessage } from "../store.ts";
 
 export const talkMigrations: Readonly<Record<string, Migration>> = {
@@ -162,9 +162,11 @@ export function shareRecipients(
   caller: WorkspaceCaller,
   { query, locale, page, pageSize, preferences = {} }: TaskShareQuery,
 ): TaskSharePage {
-  const groups = listRooms(plane, caller, "")
-    .filter(({ kind, currentRole }) => kind === "GROUP" && currentRole !== undefined)
-    .map(({ id, title }) => ({ type: "GROUP" as const, id, label: title }));
+  const groups = ownGroups(plane, caller).map(({ id, title }) => ({
+    type: "GROUP" as const,
+    id,
+    label: title,
+  }));
   const people = listMemberNames(plane, caller.workspaceId)
     .filter(({ id }) => id !== caller.actorId)
     .map(({ id, name }) => {

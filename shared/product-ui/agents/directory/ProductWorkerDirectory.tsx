@@ -61,7 +61,6 @@ export function ProductWorkerDirectory({
   );
   const [selectedIds, setSelectedIds] = useState<ReadonlySet<string>>(new Set());
   const lifecycle = useLifecycle();
-  const options = useEditorOptions();
   const { hiddenColumns, ...filters } = view;
   const directory = useQuery({
     key: [AGENTS, "directory", kind, filters, locale],
@@ -89,6 +88,8 @@ export function ProductWorkerDirectory({
     keepPrevious: true,
     invalidateOn: [onChanges(view.groupBySquad ? ["agent", "squad"] : ["agent"])],
   });
+  // Eight reads, which the list doesn't wait for.
+  const options = useEditorOptions(undefined, !directory.isPending);
   const counts = directory.data?.counts;
   const groups = treeChoices(
     isEmployee ? (options.data?.organizations ?? []) : activeOnly(options.data?.categories),

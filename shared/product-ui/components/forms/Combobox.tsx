@@ -113,6 +113,8 @@ type ComboboxProps<Value extends string> = PickerProps &
   Selection<Value> & {
     /** A button to open it with, in place of the field. */
     readonly trigger?: ReactNode;
+    /** For choices that are read only then. */
+    readonly onOpen?: (() => void) | undefined;
   };
 
 /** Picks one or several of many choices, by any part of a name or its pinyin initials. */
@@ -127,7 +129,8 @@ export function Combobox<Value extends string>(props: ComboboxProps<Value>) {
 
   const changeOpen = (next: boolean) => {
     setOpen(next);
-    if (!next) onSearch?.("");
+    if (next) props.onOpen?.();
+    else onSearch?.("");
   };
   const pick = (value: Value) => {
     if (props.multiple) {

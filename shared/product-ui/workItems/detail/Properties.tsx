@@ -81,12 +81,12 @@ export function Properties({ item, resources, mentionGroups, lastActivityAt, com
   const nameOf = useMemberNames();
   const { actors, loadProjects, isCloudAvailable } = useWorkItemPorts();
   const disabled = !item.allowedActions.includes("UPDATE");
-  const [projectQuery, setProjectQuery] = useState("");
+  const [projectQuery, setProjectQuery] = useState<string>();
   const projects = useQuery({
     key: ["projects", "choices", projectQuery],
-    load: () => loadProjects(projectQuery),
+    load: () => loadProjects(projectQuery ?? ""),
     keepPrevious: true,
-    enabled: !disabled,
+    enabled: projectQuery !== undefined,
     staleMs: 30_000,
   });
 
@@ -199,6 +199,7 @@ export function Properties({ item, resources, mentionGroups, lastActivityAt, com
             currentName={shown.projectName}
             projects={projects.data ?? []}
             loading={projects.isFetching}
+            onOpen={() => setProjectQuery("")}
             onSearch={(text) => setProjectQuery(text.trim())}
             disabled={disabled}
             onValueChange={set("projectId")}

@@ -69,6 +69,7 @@ interface FieldPickerProps<Value extends string> {
 /** For choices that the server searches. */
 interface SearchProps {
   readonly onSearch?: (query: string) => void;
+  readonly onOpen?: () => void;
   readonly loading?: boolean;
 }
 
@@ -90,6 +91,7 @@ export function FieldPicker<Value extends string>(
       choices={choices}
       value={current?.value}
       onSearch={onSearch}
+      onOpen={props.onOpen}
       loading={loading}
       disabled={disabled}
       onValueChange={(next: Value) => next !== value && onValueChange(next)}
