@@ -1,5 +1,5 @@
 import * as AvatarPrimitive from "radix-ui/avatar";
-import type { ReactNode } from "react";
+import { memo, type ReactNode } from "react";
 import { cn } from "../cn.ts";
 
 const sizes = {
@@ -24,7 +24,14 @@ export interface AvatarProps {
 const segments = new Intl.Segmenter();
 
 /** A picture, or the name's first character. Decorative: the name itself stands beside it. */
-export function Avatar({ name, src, fallback, size = "default", shape = "round", className }: AvatarProps) {
+export const Avatar = memo(function Avatar({
+  name,
+  src,
+  fallback,
+  size = "default",
+  shape = "round",
+  className,
+}: AvatarProps) {
   const [initial] = segments.segment(name.trim());
   return (
     <AvatarPrimitive.Root
@@ -46,4 +53,4 @@ export function Avatar({ name, src, fallback, size = "default", shape = "round",
       </AvatarPrimitive.Fallback>
     </AvatarPrimitive.Root>
   );
-}
+});
