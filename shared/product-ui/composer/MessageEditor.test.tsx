@@ -72,6 +72,12 @@ test("a pasted token shows the name of the agent that it really names", async ()
   expect(value()).toBe("[@Anna](mention://agent/a2)");
 });
 
+test("what is pasted from a terminal's log can be sent", async () => {
+  await show(<Field />);
+  paste("\u001b[1;31mfailed\u001b[0m\u0007\r\n\tat 3");
+  expect(value()).toBe("failed\n\tat 3");
+});
+
 test("with the chord as send key, Enter starts a line", async () => {
   const onSubmit = vi.fn();
   await show(<Field sendBehavior="COMMAND_ENTER" onSubmit={onSubmit} />);

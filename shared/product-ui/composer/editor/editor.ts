@@ -1,4 +1,5 @@
 import { findMentionTokens, mentionToken } from "@corvane/client-sdk/messages/mentionTokens.ts";
+import { toPlainText } from "@corvane/client-sdk/validation/values.ts";
 import {
   ATOMS,
   editorSelection,
@@ -17,6 +18,9 @@ interface Snapshot {
 
 const MAX_UNDO_STEPS = 200;
 const TYPING_PAUSE_MS = 800;
+/** What a terminal's log is copied with. */
+// oxlint-disable-next-line no-control-regex
+const TERMINAL_STYLE = /\u001b\[[\d;?]*[A-Za-z]/g;
 
 /**
  * Keeps an editable element equal to the rendering of its value. The browser types and deletes; whatever
@@ -89,9 +93,13 @@ export class Editor {
     this.#revealCaret();
   }
 
-  /** A pasted token cannot show one agent's name over another's id. */
+  /**
+   * A pasted token cannot show one agent's name over another's id, and control characters, for which a message
+   * would be refused, stay out.
+   */
   paste(text: string): void {
-    let pasted = text.replace(/\r\n?/g, "\n").replaceAll("\u00A0", " ");
+    const withLineFeeds = text.replace(TERMINAL_STYLE, "").replace(/\r\n?/g, "\n");
+    let pasted = toPlainText(withLineFeeds).replaceAll("\u00A0", " ");
     for (const { start, length, mention } of findMentionTokens(
       pasted,
       this.#vocabulary.mentionGroups,
