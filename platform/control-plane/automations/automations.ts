@@ -1,5 +1,6 @@
 import { setImmediate } from "node:timers/promises";
 import { automationOperations } from "@corvane/client-sdk/controlPlane/operations/automations.ts";
+import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
 import { createTranslator } from "@corvane/localization/translator.ts";
 import { employeeSchedules, foldText } from "../agents/services.ts";
 import { executionObservers } from "../executions/services.ts";
@@ -235,7 +236,7 @@ export const automations = controlPlaneModule({
             ...fields,
             ownerId: caller.actorId,
           });
-          return { kind: "AGENT", id, source: "AUTOMATION", name: modelId } as const;
+          return { kind: "AGENT", id, source: "AUTOMATION", name: plainModelName(modelId) } as const;
         });
       },
       getAgentAssetOverviewV1(caller, _tenant, _workspace, id) {

@@ -1,6 +1,7 @@
 import { extractAutomationProfile } from "@corvane/client-sdk/automations/profile.ts";
 import type { AutomationExecutor } from "@corvane/client-sdk/automations/records.ts";
 import type { AutomationExecutorKind } from "@corvane/client-sdk/automations/definition.ts";
+import { plainModelName } from "@corvane/client-sdk/modelProviders/customConnections.ts";
 import { agentDirectory, squadAccess } from "../agents/services.ts";
 import type { WorkerProfile } from "../executions/services.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../module.ts";
@@ -27,7 +28,8 @@ export function requireExecutor(
     return { kind, id, source: kind, name: squadOf(caller, id).name };
   }
   const own = executorTable.find(plane, caller, id);
-  if (own?.ownerId === caller.actorId) return { kind, id, source: "AUTOMATION", name: own.modelId };
+  if (own?.ownerId === caller.actorId)
+    return { kind, id, source: "AUTOMATION", name: plainModelName(own.modelId) };
   const { workerKind, name } = plane.service(agentDirectory).require(caller, id, "USE");
   return { kind, id, source: workerKind, name };
 }

@@ -104,7 +104,7 @@ export const workbenchTranscriptMessages = defineMessages({
     "{name} 읽기",
   ],
   "desktop.workbench.transcript.action.list": [
-    "查看 {name} 中的文件",
+    "查看{name}中的文件",
     "List files in {name}",
     "{name} のファイルを一覧表示",
     "{name}의 파일 보기",
