@@ -108,6 +108,21 @@ test("a member installs the engine, chooses methods, and can't exclude what the 
   expect(await screen.findByRole("option", { name: "Don't redact" })).toBeTruthy();
 });
 
+test("an update that failed can be tried again", async () => {
+  const current = { state: "current" as const, currentVersion: "1.0.0", latestVersion: "1.0.0" };
+  const engine = { ...current, state: "failed" as const, latestVersion: "1.0.1" };
+  const components = { dependencies: current, engine, rules: current };
+  const { bridge, updateComponent } = start({
+    ...missing,
+    stage: "ready",
+    engineVersion: "1.0.0",
+    components,
+  });
+  await open(<DesensitizationSection />, bridge);
+  await user.click(await screen.findByRole("button", { name: "Update" }));
+  await waitFor(() => expect(updateComponent).toHaveBeenCalledWith(expect.anything(), "engine"));
+});
+
 test("an installation shows how far it is and can be cancelled", async () => {
   const { bridge, cancel } = start({ ...missing, stage: "downloading", percent: 41 });
   await open(<DesensitizationSection />, bridge);

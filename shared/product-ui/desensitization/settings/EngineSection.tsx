@@ -28,8 +28,12 @@ const stageTexts: { readonly [Stage in InstallerState["stage"]]?: MessageKey } =
   cancelling: "desensitization.components.stage.cancelling",
 };
 
-const isBehind = (entry: ComponentStatusEntry | undefined) =>
-  entry?.state === "missing" || entry?.state === "update" || entry?.state === "downloaded";
+/** Also after an update that failed, which can be tried again; a check that failed names no version. */
+const isBehind = ({ state, latestVersion, currentVersion }: Partial<ComponentStatusEntry> = {}) =>
+  state === "missing" ||
+  state === "update" ||
+  state === "downloaded" ||
+  (state === "failed" && latestVersion !== undefined && latestVersion !== currentVersion);
 
 async function bringUpToDate(api: DesensitizationApi, { components }: DesensitizationStatus): Promise<void> {
   const isOneRelease = kinds.some((kind) => (components?.[kind].state ?? "unconfigured") === "unconfigured");
