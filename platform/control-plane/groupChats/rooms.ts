@@ -49,7 +49,7 @@ const VERSION_CONFLICT = "GROUPCHAT_VERSION_CONFLICT";
 const MAX_LISTED_ROOMS = 1000;
 const MAX_FOUND_MESSAGES = 50;
 /** Between them the server answers others. */
-const ROOMS_AT_ONCE = 200;
+const ROOMS_AT_ONCE = 100;
 
 /** "%" and "_" stand for themselves. */
 const contains = (column: Fragment, text: string) =>

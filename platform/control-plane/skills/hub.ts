@@ -3,7 +3,7 @@ import type { SkillHubCategory, SkillHubEntry } from "@corvane/client-sdk/skills
 import { ApiError, controlPlaneModule, type ControlPlane, type WorkspaceCaller } from "../module.ts";
 import { recordTable } from "../storage/records.ts";
 import { managesHub, requireWritableLayer, skillLibrary } from "./library.ts";
-import { isSameName, type StoredSkill } from "./store.ts";
+import { isSameName, skillRecords, type StoredSkill } from "./store.ts";
 
 export const hubCategories = recordTable<Omit<SkillHubCategory, "id" | "version">>({
   name: "skill_hub_categories",
@@ -26,6 +26,7 @@ function listEntries(plane: ControlPlane, caller: WorkspaceCaller, query: string
   const categoryNames = new Map(hubCategories.list(plane, caller).map(({ id, name }) => [id, name]));
   const personal = ofLayer(caller, "PERSONAL");
   const copies = new Map(personal.map((copy) => [copy.sourceSkillId, copy]));
+  const names = new Set(personal.map(({ name }) => name.toLowerCase()));
   const words = query.toLowerCase().split(/\s+/);
   const matches = ({ name, description }: StoredSkill) =>
     words.every((word) => `${name} ${description}`.toLowerCase().includes(word));
@@ -49,7 +50,7 @@ function listEntries(plane: ControlPlane, caller: WorkspaceCaller, query: string
         categoryId,
         categoryName: categoryNames.get(categoryId ?? ""),
         // A skill of the same name, such as the one that its author published, can't be added again either.
-        addedByCurrentUser: copy !== undefined || personal.some((own) => isSameName(own.name, name)),
+        addedByCurrentUser: copy !== undefined || names.has(name.toLowerCase()),
         personalSkillId: copy?.id,
         installedMarketVersion: copy?.sourceVersion,
         updateAvailable: enabled && copy !== undefined && copy.sourceVersion !== version,
@@ -88,7 +89,10 @@ export const skillHub = controlPlaneModule({
       listSkillHubV1: (caller, _tenantId, _workspaceId, query) => listEntries(plane, caller, query),
 
       getSkillHubGuidanceSummaryV1: (caller) => ({
-        enabledPersonalCount: ofLayer(caller, "PERSONAL").filter(({ enabled }) => enabled).length,
+        // Every page asks for it.
+        enabledPersonalCount: skillRecords.count(plane, caller, {
+          where: { ownerWorkerId: null, layer: "PERSONAL", ownerActorId: caller.actorId, enabled: true },
+        }),
       }),
 
       addSkillHubSkillToPersonalV1(caller, _tenantId, _workspaceId, skillId) {

@@ -5,7 +5,7 @@ import { fakeBridge } from "../testing/fakeBridge.ts";
 import { show, waitFor } from "../testing/page.tsx";
 import { useDesktopWorkbenchMentions } from "./mentions.ts";
 
-test("merges both sources of digital employees, and survives either failing", async () => {
+test("digital employees come with the roster, or from their directory where it fails", async () => {
   const failing = new Set<string>();
   const answer = <Value,>(source: string, value: Value) =>
     failing.has(source) ? Promise.reject(new Error("OFFLINE")) : value;
@@ -39,9 +39,9 @@ test("merges both sources of digital employees, and survives either failing", as
     });
 
   await show(<Probe />, { bridge });
-  await shows([[], ["crew"], ["both", "new"], []], { SQUAD: "ready", DIGITAL_EMPLOYEE: "ready" });
+  await shows([[], ["crew"], ["both"], []], { SQUAD: "ready", DIGITAL_EMPLOYEE: "ready" });
   expect(roster().mentionGroups[2]?.values[0]).toMatchObject({
-    roleTitle: "Buyer",
+    roleTitle: "Clerk",
     avatarUrl: expect.stringContaining("/face?inline=1"),
   });
 

@@ -46,23 +46,11 @@ async function loadDigitalEmployeeMentionCandidates(
   return [...employees.values()];
 }
 
-/** In the roster's order, then the directory's. The directory's fields are newer. */
-function mergeDigitalEmployeeMentionCandidates(
-  ...sources: readonly (readonly WorkbenchMentionCandidate[])[]
-) {
-  const merged = new Map<string, WorkbenchMentionCandidate>();
-  for (const candidate of sources.flat())
-    merged.set(candidate.id, { ...merged.get(candidate.id), ...candidate });
-  return [...merged.values()];
-}
-
 /** A source that has failed offers nothing, not what it knew before. */
 function sourceOf<Data>({ data, error, isFetching }: AsyncState<Data>) {
   if (error !== undefined) return [undefined, isFetching ? "loading" : "error"] as const;
   return [data, data === undefined ? "loading" : "ready"] as const;
 }
-
-const isEmployees = ({ category }: WorkbenchMentionGroup) => category === "DIGITAL_EMPLOYEE";
 
 /** By kind, in the order in which the composer lists them. */
 export function homeMentionGroups(
@@ -93,8 +81,9 @@ export function homeMentionGroups(
 }
 
 /**
- * Who can be mentioned in the composer. Digital employees come from two sources, so either may fail. In the companion's
- * conversation, members are mentioned too: a reminder or a text may be about them.
+ * Who can be mentioned in the composer. Where the roster fails, digital employees come from their directory, which
+ * takes a read for every fifty. In the companion's conversation, members are mentioned too: a reminder or a text may
+ * be about them.
  */
 export function useDesktopWorkbenchMentions(place: "workbench" | "home" = "workbench"): MentionRoster {
   const { workItems, agents } = useBridge();
@@ -104,25 +93,27 @@ export function useDesktopWorkbenchMentions(place: "workbench" | "home" = "workb
   const invalidate = useInvalidate();
   // The home opens often, and few of its messages mention anybody.
   const [enabled, setEnabled] = useState(place === "workbench");
-  const [roster, rosterState] = sourceOf(
-    useQuery({ key: ROSTER, enabled, load: () => workItems.loadMentionRoster(workspaceId) }),
-  );
+  const rosterQuery = useQuery({
+    key: ROSTER,
+    enabled,
+    load: () => workItems.loadMentionRoster(workspaceId),
+  });
+  const [roster, rosterState] = sourceOf(rosterQuery);
+  const needsDirectory = rosterQuery.error !== undefined;
   const [directory, directoryState] = sourceOf(
     useQuery({
       key: [...DIRECTORY, locale],
-      enabled,
+      enabled: enabled && needsDirectory,
       load: () => loadDigitalEmployeeMentionCandidates(agents, workspaceId, locale),
     }),
   );
 
   return useMemo(() => {
-    const listed = homeMentionGroups(roster, workspaceId, t);
-    const employees = mergeDigitalEmployeeMentionCandidates(
-      ...[listed, homeMentionGroups({ digitalEmployees: directory }, workspaceId, t)].map((groups) =>
-        groups.filter(isEmployees).flatMap(({ values }) => values),
-      ),
+    const groups = homeMentionGroups(
+      needsDirectory ? { digitalEmployees: directory } : roster,
+      workspaceId,
+      t,
     );
-    const groups = listed.map((group) => (isEmployees(group) ? { ...group, values: employees } : group));
     const inWorkbench = (["AGENT", "SQUAD", "DIGITAL_EMPLOYEE", "ORCHESTRATION"] as const).flatMap(
       (category) => groups.filter((group) => mentionCategory(group) === category),
     );
@@ -133,14 +124,14 @@ export function useDesktopWorkbenchMentions(place: "workbench" | "home" = "workb
         AGENT: rosterState,
         SQUAD: rosterState,
         ORCHESTRATION: rosterState,
-        DIGITAL_EMPLOYEE: employees.length > 0 ? "ready" : directoryState,
+        DIGITAL_EMPLOYEE: needsDirectory ? directoryState : rosterState,
       },
       onOpenMentionMenu() {
         setEnabled(true);
         void invalidate(ROSTER, DIRECTORY);
       },
       onRetryMentionCategory: (category: MentionCategory) =>
-        void invalidate(category === "DIGITAL_EMPLOYEE" ? DIRECTORY : ROSTER),
+        void (category === "DIGITAL_EMPLOYEE" ? invalidate(ROSTER, DIRECTORY) : invalidate(ROSTER)),
     };
-  }, [roster, rosterState, directory, directoryState, workspaceId, t, invalidate, place]);
+  }, [roster, rosterState, needsDirectory, directory, directoryState, workspaceId, t, invalidate, place]);
 }
