@@ -50,6 +50,12 @@ export const skills = controlPlaneModule({
         }));
       },
 
+      listSkillNamesV1: ({ workspaceId, actorId }) =>
+        plane.sql.all`SELECT id, data ->> '$.name' AS name FROM skills
+          WHERE workspace_id = ${workspaceId} AND data ->> '$.ownerWorkerId' IS NULL
+            AND (data ->> '$.layer' = 'WORKSPACE' OR data ->> '$.ownerActorId' = ${actorId})
+          ORDER BY data ->> '$.layer', position` as unknown as { id: string; name: string }[],
+
       getSkillV1: (caller, _tenantId, _workspaceId, skillId) => readable(caller, skillId),
 
       importSkillV1: (caller, _tenantId, _workspaceId, request) =>

@@ -64,7 +64,7 @@ export async function loadGroupChatWorkspaceReferenceData(
     client.listWorkerSummariesV1(tenantId, workspaceId, bearer),
     client.listSquadsV1(tenantId, workspaceId, bearer),
     client.listExecutableOrchestrationsV1(tenantId, workspaceId, bearer).catch(() => []),
-    client.listSkillsV1(tenantId, workspaceId, bearer).catch(() => []),
+    client.listSkillNamesV1(tenantId, workspaceId, bearer).catch(() => []),
   ]);
   const squadEntries = squads.map(({ id, name, description, avatarObjectId }) =>
     present({
@@ -83,7 +83,7 @@ export async function loadGroupChatWorkspaceReferenceData(
       ...squadEntries,
       ...orchestrations.map(({ id, name }) => ({ id, type: "ORCHESTRATION" as const, label: name })),
     ],
-    skills: skills.map(({ id, name }) => ({ id, name })),
+    skills,
   };
 }
 

@@ -78,6 +78,10 @@ type StoredCategory = SkillHubCategory & { readonly updatedAt: string };
 export const skillOperations = {
   /** The caller's personal skills and the workspace's. */
   listSkillsV1: operation(`GET ${WORKSPACE}/skills`, ...workspace).returns<readonly CatalogSkillRecord[]>(),
+  /** The same skills, for whoever only offers them. */
+  listSkillNamesV1: operation(`GET ${WORKSPACE}/skill-names`, ...workspace).returns<
+    readonly Pick<SkillRecord, "id" | "name">[]
+  >(),
   getSkillV1: operation(`GET ${SKILL}`, ...skill).returns<SkillRecord>(),
   importSkillV1: operation(
     `POST ${WORKSPACE}/skills:import`,
