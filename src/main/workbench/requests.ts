@@ -22,7 +22,8 @@ declare module "../dependencies.ts" {
 const MAX_LISTED_PROMPT = 4000;
 
 const summaryOf = (
-  { outputs: _outputs, ...session }: StoredWorkbenchSession,
+  // Of thousands of conversations, a fourth of the list would say that they are the reader's.
+  { outputs: _outputs, ownerScope: _ownerScope, ...session }: StoredWorkbenchSession,
   history: StoredWorkbenchSession["history"],
 ): StoredWorkbenchSession => {
   const prompt = session.mode === "GOAL" ? session.prompt : session.prompt.slice(0, MAX_LISTED_PROMPT);

@@ -81,7 +81,8 @@ test("the monitor reloads once for a burst of changes, and not for its first con
   const created = (workspaceSlug: string) => () =>
     notifyDesktopWorkItemsChanged({ workspaceSlug, createdWorkItemId: "1" });
 
-  expect(await reloadsAfter(state("online"), created("other"))).toBe(0);
+  const served = () => push("execution_collection", { kind: "snapshot_barrier" });
+  expect(await reloadsAfter(state("online"), served, created("other"))).toBe(0);
   expect(await reloadsAfter(changed, changed, () => push("execution_collection", { kind: "gap" }))).toBe(1);
   expect(await reloadsAfter(state("reconnecting"), state("online"))).toBe(1);
   expect(await reloadsAfter(created(account.workspaces[0]?.slug ?? ""))).toBe(1);
