@@ -42,6 +42,17 @@ export function writeDraft(key: string, draft: object | undefined): void {
   emit();
 }
 
-/** The key names the account. */
+/** For drafts that were kept under keys without their workspace, with which they have to go. */
+export function moveDrafts(from: string, to: string): void {
+  for (const key of Object.keys(localStorage).filter((each) => each.startsWith(PREFIX + from))) {
+    localStorage.setItem(
+      PREFIX + to + key.slice(PREFIX.length + from.length),
+      localStorage.getItem(key) ?? "",
+    );
+    localStorage.removeItem(key);
+  }
+}
+
+/** The key names the account and the workspace. */
 export const useDraft = <Draft extends object>(key: string, schema: DraftSchema<Draft>): Draft | undefined =>
   useSyncExternalStore(subscribe, () => readDraft(key, schema));

@@ -15,6 +15,7 @@ export interface ValueFlowsScreen {
   readonly api: InWorkspace<typeof valueFlowsRequests>;
   /** Whose drafts are shown. */
   readonly actorId: string;
+  readonly workspaceId: string;
   readonly state: ValueFlowRouteState;
   readonly change: (state: Partial<ValueFlowRouteState>) => void;
 }

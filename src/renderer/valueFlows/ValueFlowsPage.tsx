@@ -30,6 +30,7 @@ export function ValueFlowsPage() {
       value={{
         api: valueFlows,
         actorId,
+        workspaceId: id,
         state: valueFlowRouteState(parseRoute(route).searchParams),
         change: (state) => changeRoute(withRouteState(route, state, defaultValueFlowRouteState)),
       }}

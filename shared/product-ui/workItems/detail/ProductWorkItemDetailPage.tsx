@@ -23,6 +23,7 @@ import { Delegations } from "./Delegations.tsx";
 import { DetailHeader, type FrameActions } from "./DetailHeader.tsx";
 import { DetailSection } from "./DetailSection.tsx";
 import { DETAIL_GRID } from "./DetailStates.tsx";
+import { keepEarlierDrafts } from "./drafts.ts";
 import { EditableText } from "./EditableText.tsx";
 import { HumanDecisionCard } from "./HumanDecisionCard.tsx";
 import { useWorkItemPorts } from "./ports.ts";
@@ -73,7 +74,8 @@ function runShortcut(event: KeyboardEvent<HTMLElement>) {
 
 /** Give it the item's id as its `key`. */
 export function ProductWorkItemDetailPage(props: DetailPageProps) {
-  const { item, resources, collaboration, mentionGroups, viewerId, canModerate, autoFocus } = props;
+  const { item, resources, collaboration, mentionGroups, workspaceId, viewerId, canModerate, autoFocus } =
+    props;
   const { id, version, allowedActions, acceptanceCriteria, description = "" } = item;
   const t = useTranslate();
   const ports = useWorkItemPorts();
@@ -84,6 +86,7 @@ export function ProductWorkItemDetailPage(props: DetailPageProps) {
     runs: createExecutionFeed(ports.executions),
     references: createReferences(),
   }));
+  useState(() => keepEarlierDrafts({ viewerId, workspaceId, workItemId: id }));
   useEffect(() => live.collaboration.follow(), [live]);
   useEffect(() => live.runs.follow(), [live]);
   useEffect(() => collaboration && live.collaboration.merge(collaboration), [live, collaboration]);
@@ -95,8 +98,17 @@ export function ProductWorkItemDetailPage(props: DetailPageProps) {
   const canComment = allowedActions.includes("COMMENT");
   const location = item.executionLocationPreference;
   const scope = useMemo(
-    () => ({ ...live, workItemId: id, viewerId, canComment, canModerate, location, mentionGroups }),
-    [live, id, viewerId, canComment, canModerate, location, mentionGroups],
+    () => ({
+      ...live,
+      workspaceId,
+      workItemId: id,
+      viewerId,
+      canComment,
+      canModerate,
+      location,
+      mentionGroups,
+    }),
+    [live, workspaceId, id, viewerId, canComment, canModerate, location, mentionGroups],
   );
   const asksViewer =
     item.originType === "ORCHESTRATION_RUN" &&
@@ -112,7 +124,7 @@ export function ProductWorkItemDetailPage(props: DetailPageProps) {
         role="article"
         aria-label={t("work.detail.label", { id: item.identifier })}
         data-notification-work-item={id}
-        data-notification-workspace={props.workspaceId}
+        data-notification-workspace={workspaceId}
         className="@container outline-none"
         onKeyDown={runShortcut}
       >

@@ -2,14 +2,17 @@ import type { WorkComment } from "@corvane/client-sdk/workItems/collaboration.ts
 import { commentMarkdown, isKnowledgeReference } from "@corvane/client-sdk/workItems/commentBlocks.ts";
 import { useState } from "react";
 import * as z from "zod/mini";
-import { readDraft, useDraft, writeDraft } from "../../data/drafts.ts";
+import { moveDrafts, readDraft, useDraft, writeDraft } from "../../data/drafts.ts";
 import type { AttachedFile } from "./ports.ts";
 import { useDetailScope, type DetailScope } from "./scope.ts";
 
-type Scope = Pick<DetailScope, "viewerId" | "workItemId">;
+type Scope = Pick<DetailScope, "viewerId" | "workspaceId" | "workItemId">;
 
-export const itemDraftKey = ({ viewerId, workItemId }: Scope, name: string): string =>
-  `work-item:${viewerId}:${workItemId}:${name}`;
+export const itemDraftKey = ({ viewerId, workspaceId, workItemId }: Scope, name: string): string =>
+  `work-item:${viewerId}:${workspaceId}:${workItemId}:${name}`;
+
+export const keepEarlierDrafts = (scope: Scope): void =>
+  moveDrafts(`work-item:${scope.viewerId}:${scope.workItemId}:`, itemDraftKey(scope, ""));
 
 const commentDraftSchema = z.object({
   text: z.string(),

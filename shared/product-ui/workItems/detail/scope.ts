@@ -7,6 +7,7 @@ import type { References } from "./activity/references.ts";
 
 /** What every row of the activity needs. It rarely changes, so that rows rarely render. */
 export interface DetailScope {
+  readonly workspaceId: string;
   readonly workItemId: string;
   readonly viewerId: string;
   readonly canComment: boolean;

@@ -236,5 +236,15 @@ test("what was typed outlives its page, until it is given up", async () => {
   const description = screen.getByRole<HTMLTextAreaElement>("textbox", { name: "Description" });
   expect([description.value, document.activeElement === description]).toEqual(["First and more", false]);
   await click("Cancel");
-  expect(Object.keys(localStorage).filter((key) => key.includes(":other:"))).toHaveLength(1);
+  // The workspace's deletion finds them by its id.
+  expect(Object.keys(localStorage).filter((key) => key.includes(":design:other:"))).toHaveLength(1);
+});
+
+test("a draft from before they named their workspace is still there", async () => {
+  localStorage.setItem(
+    "cvn.draft.v1:work-item:ann:older:comment",
+    JSON.stringify({ text: "An old thought", files: [] }),
+  );
+  await open({ route: "/issues/older", item: { ...ITEM, id: "older" } });
+  await screen.findByText("An old thought");
 });
