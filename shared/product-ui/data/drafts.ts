@@ -45,11 +45,16 @@ export function writeDraft(key: string, draft: object | undefined): void {
 /** For drafts that were kept under keys without their workspace, with which they have to go. */
 export function moveDrafts(from: string, to: string): void {
   for (const key of Object.keys(localStorage).filter((each) => each.startsWith(PREFIX + from))) {
-    localStorage.setItem(
-      PREFIX + to + key.slice(PREFIX.length + from.length),
-      localStorage.getItem(key) ?? "",
-    );
+    const moved = to + key.slice(PREFIX.length + from.length);
+    const draft = localStorage.getItem(key) ?? "";
+    // A long one may not fit twice.
     localStorage.removeItem(key);
+    try {
+      localStorage.setItem(PREFIX + moved, draft);
+      drafts.delete(moved);
+    } catch {
+      localStorage.setItem(key, draft);
+    }
   }
 }
 

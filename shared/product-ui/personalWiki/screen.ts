@@ -20,6 +20,8 @@ export interface PersonalWikiPageProps {
   readonly selectedPath?: string | undefined;
   readonly expandedPaths: readonly string[];
   readonly locale: Locale;
+  /** Names the account and the workspace, with which unsaved notes go. */
+  readonly draftScope: string;
   readonly presentation: "workspace" | "document-window";
   /** Absent for a repository without an index, which the snapshot then holds whole. */
   readonly onQueryRepository?: QueryWiki | undefined;

@@ -6,21 +6,22 @@ import { PageBody } from "../components/layout/Page.tsx";
 import { useDraft, writeDraft } from "../data/drafts.ts";
 import type { Mutation } from "../data/useMutation.ts";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
-import { detailsDraft, detailsSchema, type RecordingDetails } from "./drafts.ts";
+import { detailsSchema, type RecordingDetails } from "./drafts.ts";
 
 interface DescribeStepProps {
   readonly recording: WorkflowRecorderSession;
+  readonly draftKey: string;
   readonly save: Mutation<RecordingDetails>;
 }
 
-export function DescribeStep({ recording, save }: DescribeStepProps) {
+export function DescribeStep({ recording, draftKey, save }: DescribeStepProps) {
   const t = useTranslate();
   const format = useFormat();
-  const { id, durationMs, eventCount, frameCount, state } = recording;
-  const draft = useDraft(detailsDraft(id), detailsSchema);
+  const { durationMs, eventCount, frameCount, state } = recording;
+  const draft = useDraft(draftKey, detailsSchema);
   const { title, objective, notes, transcript } = draft ?? recording;
   const change = (changes: Partial<RecordingDetails>) =>
-    writeDraft(detailsDraft(id), { title, objective, notes, transcript, ...changes });
+    writeDraft(draftKey, { title, objective, notes, transcript, ...changes });
   const isLocked = state === "analyzing";
   return (
     <PageBody>
@@ -77,7 +78,7 @@ export function DescribeStep({ recording, save }: DescribeStepProps) {
         </Field>
         {draft && !isLocked && (
           <div className="sticky bottom-0 -mx-2 flex justify-end gap-2 bg-surface px-2 py-3">
-            <Button disabled={save.isPending} onClick={() => writeDraft(detailsDraft(id), undefined)}>
+            <Button disabled={save.isPending} onClick={() => writeDraft(draftKey, undefined)}>
               {t("workflowRecorder.discardChanges")}
             </Button>
             <Button type="submit" tone="primary" busy={save.isPending} disabled={title.trim() === ""}>

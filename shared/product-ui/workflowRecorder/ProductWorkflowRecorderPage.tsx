@@ -13,7 +13,7 @@ import { useQuery } from "../data/useQuery.ts";
 import { useStableCallback } from "../data/useStableCallback.ts";
 import { useFormat, useTranslate } from "../i18n/useTranslate.ts";
 import { isBeingAnalyzed, showAnalysisProgress } from "./analysisProgress.ts";
-import { reviewDraft } from "./drafts.ts";
+import { recordingDrafts } from "./drafts.ts";
 import { RecordingDetail } from "./RecordingDetail.tsx";
 import { StartRecordingDialog } from "./StartRecordingDialog.tsx";
 import { StateBadge } from "./StateBadge.tsx";
@@ -29,6 +29,8 @@ const isMoving = (recording: WorkflowRecorderSession) =>
 
 interface ProductWorkflowRecorderPageProps {
   readonly actions: WorkflowRecorderActions;
+  /** Names the account and the workspace, with which unsaved texts go. */
+  readonly draftScope: string;
   readonly microphones: readonly Microphone[];
   readonly speechRecognitionAvailable: boolean;
   readonly onBack: () => void;
@@ -38,6 +40,7 @@ interface ProductWorkflowRecorderPageProps {
 
 export function ProductWorkflowRecorderPage({
   actions,
+  draftScope,
   microphones,
   speechRecognitionAvailable,
   onBack,
@@ -61,7 +64,7 @@ export function ProductWorkflowRecorderPage({
   const resume = useStableCallback(async (recording: WorkflowRecorderSession) => {
     try {
       await showAnalysisProgress(recording.id, (report) => actions.resumeAnalysis(recording, report));
-      writeDraft(reviewDraft(recording.id), undefined);
+      writeDraft(recordingDrafts(draftScope, recording.id).review, undefined);
     } catch {
       // The recording says what became of it.
     } finally {
@@ -116,6 +119,7 @@ export function ProductWorkflowRecorderPage({
             key={selected.id}
             actions={actions}
             recording={selected}
+            draftScope={draftScope}
             onOpenSkill={onOpenSkill}
             onConfigureModels={onConfigureModels}
             onDiscarded={() => setSelectedId(undefined)}

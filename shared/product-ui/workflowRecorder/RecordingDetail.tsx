@@ -28,14 +28,7 @@ import { useTranslate } from "../i18n/useTranslate.ts";
 import { showAnalysisProgress, useAnalysisProgress } from "./analysisProgress.ts";
 import { AnalyzeStep } from "./AnalyzeStep.tsx";
 import { DescribeStep } from "./DescribeStep.tsx";
-import {
-  detailsDraft,
-  detailsSchema,
-  dropDrafts,
-  reviewDraft,
-  reviewSchema,
-  type RecordingDetails,
-} from "./drafts.ts";
+import { detailsSchema, dropDrafts, recordingDrafts, reviewSchema, type RecordingDetails } from "./drafts.ts";
 import { PublishedProposal } from "./review/PublishedProposal.tsx";
 import { ReviewStep } from "./review/ReviewStep.tsx";
 import { StateBadge } from "./StateBadge.tsx";
@@ -55,6 +48,7 @@ const isLive = ({ state }: WorkflowRecorderSession) =>
 interface RecordingDetailProps {
   readonly actions: WorkflowRecorderActions;
   readonly recording: WorkflowRecorderSession;
+  readonly draftScope: string;
   readonly onOpenSkill: (skillId: string) => void;
   readonly onConfigureModels: (() => void) | undefined;
   readonly onDiscarded: () => void;
@@ -90,9 +84,11 @@ function LiveControls({
   );
 }
 
+/** Give it the recording's id as its `key`. */
 export function RecordingDetail({
   actions,
   recording,
+  draftScope,
   onOpenSkill,
   onConfigureModels,
   onDiscarded,
@@ -108,7 +104,8 @@ export function RecordingDetail({
   const step =
     chosen?.state === state ? chosen.step : (FIRST_STEP[state] ?? (isBusy ? "analyze" : "describe"));
 
-  const corrected = useDraft(reviewDraft(id), reviewSchema);
+  const [drafts] = useState(() => recordingDrafts(draftScope, id));
+  const corrected = useDraft(drafts.review, reviewSchema);
   const analysis = state === "published" ? recording.analysis : (corrected ?? recording.analysis);
 
   const options = { errors: actions.errorMessage, invalidates: [[RECORDER, "list"]] } as const;
@@ -118,13 +115,13 @@ export function RecordingDetail({
     {
       ...options,
       successMessage: t("workflowRecorder.saved"),
-      onSuccess: () => writeDraft(detailsDraft(id), undefined),
+      onSuccess: () => writeDraft(drafts.details, undefined),
     },
   );
   const analyze = useMutation(
     async (includeFrames: boolean) => {
       // The agent reads what is stored.
-      const details = readDraft(detailsDraft(id), detailsSchema);
+      const details = readDraft(drafts.details, detailsSchema);
       if (details && !(await save.run(details))) return undefined;
       return showAnalysisProgress(id, (report) => actions.analyze(id, includeFrames, report));
     },
@@ -133,19 +130,19 @@ export function RecordingDetail({
       onSuccess(analyzed) {
         if (!analyzed) return;
         productToast.success(t("workflowRecorder.notice.analyzed"));
-        writeDraft(reviewDraft(id), undefined);
+        writeDraft(drafts.review, undefined);
       },
     },
   );
   const publish = useMutation((proposal: WorkflowRecorderAnalysis) => actions.publish(id, proposal), {
     ...options,
     successMessage: t("workflowRecorder.published"),
-    onSuccess: () => writeDraft(reviewDraft(id), undefined),
+    onSuccess: () => writeDraft(drafts.review, undefined),
   });
   const discard = useMutation(actions.discard, {
     ...options,
     onSuccess() {
-      dropDrafts(id);
+      dropDrafts(drafts);
       onDiscarded();
     },
   });
@@ -223,7 +220,7 @@ export function RecordingDetail({
           disabled: value === "analyze" && state === "published",
         }))}
       >
-        {step === "describe" && <DescribeStep recording={recording} save={save} />}
+        {step === "describe" && <DescribeStep recording={recording} draftKey={drafts.details} save={save} />}
         {step === "analyze" && (
           <AnalyzeStep
             actions={actions}
@@ -236,7 +233,7 @@ export function RecordingDetail({
           (!analysis ? (
             <EmptyState icon={Sparkles} title={t("workflowRecorder.review.none")} />
           ) : state === "review" && !isBusy ? (
-            <ReviewStep analysis={analysis} onChange={(proposal) => writeDraft(reviewDraft(id), proposal)} />
+            <ReviewStep analysis={analysis} onChange={(proposal) => writeDraft(drafts.review, proposal)} />
           ) : (
             <PublishedProposal analysis={analysis} />
           ))}

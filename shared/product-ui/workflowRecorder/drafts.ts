@@ -4,9 +4,7 @@ import {
   type WorkflowRecorderAnalysis,
 } from "@corvane/client-sdk/workflowRecorder/analysis.ts";
 import * as z from "zod/mini";
-import { writeDraft, type DraftSchema } from "../data/drafts.ts";
-
-/** What was typed and not saved yet. Recordings belong to one account, and so do their ids. */
+import { moveDrafts, writeDraft, type DraftSchema } from "../data/drafts.ts";
 
 export interface RecordingDetails {
   readonly title: string;
@@ -15,8 +13,18 @@ export interface RecordingDetails {
   readonly transcript: string;
 }
 
-export const detailsDraft = (id: string) => `${id}:recording.details`;
-export const reviewDraft = (id: string) => `${id}:recording.review`;
+/** The keys of what was typed for a recording and not saved yet. */
+export interface RecordingDrafts {
+  readonly details: string;
+  readonly review: string;
+}
+
+/** The scope names the account and the workspace. */
+export function recordingDrafts(scope: string, id: string): RecordingDrafts {
+  const key = `recording:${scope}:${id}:`;
+  moveDrafts(`${id}:recording.`, key);
+  return { details: `${key}details`, review: `${key}review` };
+}
 
 export const detailsSchema: DraftSchema<RecordingDetails> = z.lazy(() =>
   z.object({ title: z.string(), objective: z.string(), notes: z.string(), transcript: z.string() }),
@@ -46,7 +54,7 @@ export const reviewSchema = z.lazy(() => {
   });
 }) as unknown as DraftSchema<WorkflowRecorderAnalysis>;
 
-export function dropDrafts(id: string): void {
-  writeDraft(detailsDraft(id), undefined);
-  writeDraft(reviewDraft(id), undefined);
+export function dropDrafts({ details, review }: RecordingDrafts): void {
+  writeDraft(details, undefined);
+  writeDraft(review, undefined);
 }

@@ -58,6 +58,7 @@ function start() {
   const open = (workspaceId: string, route = "/wiki") =>
     show(
       <DesktopPersonalWikiPage
+        actorId="ann"
         controller={bridge.personalWiki}
         locale="en-US"
         onNavigate={() => undefined}
@@ -87,4 +88,16 @@ test("a route names the wiki and the note to open", async () => {
   await screen.findByRole("textbox", { name: "Plan.md" });
   expect(screen.getByRole("button", { name: "Wiki one" })).toBeTruthy();
   expect(screen.getByRole("tab").textContent).toBe("Plan");
+});
+
+test("an unsaved text from before drafts named their workspace is still there, and goes with it", async () => {
+  const { open } = start();
+  const draft = JSON.stringify({ body: "An old thought", modifiedAt: "2026-12-01T00:00:00.000Z" });
+  localStorage.setItem("cvn.draft.v1:wiki:one:Plan.md", draft);
+  await open("fast", "/wiki?repository=one&path=Plan.md");
+  const note = await screen.findByRole("textbox", { name: "Plan.md" });
+  expect(note.textContent).toBe("An old thought");
+  expect(Object.keys(localStorage).filter((key) => key.endsWith("Plan.md"))).toEqual([
+    "cvn.draft.v1:wiki:ann:fast:one:Plan.md",
+  ]);
 });

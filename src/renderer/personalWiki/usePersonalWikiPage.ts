@@ -259,7 +259,14 @@ export function usePersonalWikiPage({
 
   const actions: Omit<
     PersonalWikiPageProps,
-    "snapshot" | "document" | "loadingDocument" | "selectedPath" | "expandedPaths" | "locale" | "presentation"
+    | "snapshot"
+    | "document"
+    | "loadingDocument"
+    | "selectedPath"
+    | "expandedPaths"
+    | "locale"
+    | "draftScope"
+    | "presentation"
   > = {
     onQueryRepository: snapshot?.index
       ? (repository, query) => controller.queryRepository(workspaceId, repository, query)
@@ -384,6 +391,7 @@ export function usePersonalWikiPage({
     expandedPaths: navigation.expandedPaths,
     presentation,
     locale,
+    draftScope: `${actorId ?? ""}:${workspaceId}`,
     ...actions,
   };
 }

@@ -9,7 +9,7 @@ import { workflowRecorderErrorKey } from "@corvane/product-ui/workflowRecorder/e
 import { ProductWorkflowRecorderPage } from "@corvane/product-ui/workflowRecorder/ProductWorkflowRecorderPage.tsx";
 import { RECORDER, type Microphone } from "@corvane/product-ui/workflowRecorder/types.ts";
 import { useEffect, useState } from "react";
-import { useBridge, useWorkspace } from "../data/pageContext.ts";
+import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
 import { useNavigation, useTabTitle } from "../shell/context.ts";
 import { raiseSkillEvent, SKILLS_CHANGED } from "../skills/events.ts";
 import { SKILLS_KEY } from "../skills/useSkillActions.ts";
@@ -58,6 +58,7 @@ export function DesktopWorkflowRecorderPage() {
   const locale = useLocale();
   const bridge = useBridge();
   const { id: workspaceId, role } = useWorkspace();
+  const { actorId } = useAccount();
   const { navigate, open } = useNavigation();
   const invalidate = useInvalidate();
   const { microphones, nativeSpeechAvailable } = useSpeechInput();
@@ -125,6 +126,7 @@ export function DesktopWorkflowRecorderPage() {
         startCapture,
         errorMessage,
       })}
+      draftScope={`${actorId}:${workspaceId}`}
       microphones={microphones}
       speechRecognitionAvailable={
         nativeSpeechAvailable || DesktopWorkflowCapture.speechRecognitionAvailable()

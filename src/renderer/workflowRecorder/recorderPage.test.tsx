@@ -111,3 +111,16 @@ test("details can be edited afterwards, and the page says that no model is set u
   await user.click(screen.getByRole("tab", { name: "2 Analyze" }));
   await screen.findByText("The analysis needs a model, and none is set up.");
 });
+
+test("texts typed before drafts named their workspace are still there, and go with it", async () => {
+  const { bridge, recording } = recorder({ state: "ready" });
+  const { id, title, objective, notes } = recording();
+  const draft = JSON.stringify({ title, objective, notes, transcript: "An old thought" });
+  localStorage.setItem(`cvn.draft.v1:${id}:recording.details`, draft);
+  const { at } = fakeShell();
+  await show(at("/skills/recorder", <DesktopWorkflowRecorderPage />), { bridge });
+  await screen.findByDisplayValue("An old thought");
+  expect(Object.keys(localStorage).filter((key) => key.includes(id))).toEqual([
+    `cvn.draft.v1:recording:ann:design:${id}:details`,
+  ]);
+});

@@ -3,7 +3,7 @@ import * as z from "zod/mini";
 import { EditorDocument } from "../../components/text/editor/editorDocument.ts";
 import { markdownExtensions } from "../../components/text/editor/markdownExtensions.ts";
 import type { WikiName } from "../../components/text/editor/wikiLinks.ts";
-import { readDraft, writeDraft } from "../../data/drafts.ts";
+import { moveDrafts, readDraft, writeDraft } from "../../data/drafts.ts";
 import { useStableCallback } from "../../data/useStableCallback.ts";
 import { useTranslate } from "../../i18n/useTranslate.ts";
 import { isExternalDocument, type WikiDocument } from "../types.ts";
@@ -16,11 +16,8 @@ const MAX_SESSIONS = 30;
 
 export const noteKey = (repositoryId: string, path: string): string => `${repositoryId}\0${path}`;
 
-/** A file outside the wiki gets another id with each start of the application. */
-const draftKey = (document: WikiDocument) =>
-  `wiki:${isExternalDocument(document) ? "external" : document.repositoryId}:${document.path}`;
-
 interface NoteSessionOptions extends Pick<NotePort, "save" | "readChanged"> {
+  readonly draftScope: string;
   readonly findNames: (query: string, sourcePath: string) => Promise<readonly WikiName[]>;
   readonly onFollow: (target: string, document: WikiDocument) => void;
 }
@@ -44,6 +41,7 @@ export function useNoteSessions(options: NoteSessionOptions): NoteSessions {
   const translate = useStableCallback(t);
   const [sessions] = useState(() => new Map<string, NoteSession>());
 
+  const { draftScope } = options;
   const [api] = useState((): NoteSessions => {
     const at = (repositoryId: string, path: string) =>
       [...sessions].filter(([key]) => {
@@ -57,10 +55,13 @@ export function useNoteSessions(options: NoteSessionOptions): NoteSessions {
         const known = sessions.get(key);
         if (known) return known;
         const isExternal = isExternalDocument(document);
+        // A file outside the wiki is no workspace's, and gets another id with each start of the application.
+        const draftsKey = isExternal ? "wiki:external:" : `wiki:${draftScope}:${document.repositoryId}:`;
+        if (!isExternal) moveDrafts(`wiki:${document.repositoryId}:`, draftsKey);
         const port: NotePort = {
           save,
           readChanged,
-          keepDraft: (current, draft) => writeDraft(draftKey(current), draft),
+          keepDraft: (current, draft) => writeDraft(draftsKey + current.path, draft),
           savesByItself: !isExternal,
         };
         const links = {
@@ -76,7 +77,7 @@ export function useNoteSessions(options: NoteSessionOptions): NoteSessions {
               markdownExtensions(text, document.title, translate as typeof t, links),
               onChange,
             ),
-          readDraft(draftKey(document), draftSchema),
+          readDraft(draftsKey + document.path, draftSchema),
         );
         for (const [oldKey, old] of sessions) {
           if (sessions.size < MAX_SESSIONS) break;

@@ -49,6 +49,7 @@ export function useWikiDocuments(props: PersonalWikiPageProps, wiki: OpenWiki | 
   });
 
   const sessions = useNoteSessions({
+    draftScope: props.draftScope,
     save: props.onSaveDocument,
     async readChanged(document) {
       if (isExternalDocument(document) || !wiki || document.repositoryId !== wiki.repositoryId) {
