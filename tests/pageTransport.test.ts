@@ -18,6 +18,8 @@ beforeAll(async () => {
     if (channel === "fail") throw new Error("SOME_CODE");
     if (channel === "never") return new Promise(() => undefined);
     if (channel === "fill") return new Uint8Array(payload as number).fill(7);
+    if (channel === "rows")
+      return Object.freeze(Array.from({ length: 1000 }, (_, row) => ({ row, payload })));
     if (channel === "sum") {
       const bytes = payload as Uint8Array;
       return [bytes.byteLength, bytes.buffer.byteLength, bytes.reduce((sum, byte) => sum + byte, 0)];
@@ -54,6 +56,13 @@ test("large buffers travel both ways, and small requests overtake them", async (
     const filled = await host.invoke("fill", ${size});
     return [await sum, order, filled.length, filled.every((byte) => byte === 7)];`);
   expect(shown).toEqual([[size, size, size], ["small", "large"], size, true]);
+});
+
+test("a long list that is frozen arrives whole", async () => {
+  const shown = await page.run(`
+    const rows = await host.invoke("rows", "页");
+    return [rows.length, rows.every(({ row, payload }, index) => row === index && payload === "页")];`);
+  expect(shown).toEqual([1000, true]);
 });
 
 test("the path of a file that the user picked is there at once, and no page can make one up", async () => {

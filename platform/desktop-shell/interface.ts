@@ -349,7 +349,10 @@ export interface RequestSender {
 
 /** Only the top frame of the application's own pages can send any of these. */
 export interface ShellRequests {
-  /** Handles every page request; a rejection fails it with the error's message. There is only one handler. */
+  /**
+   * Handles every page request; a rejection fails it with the error's message. There is only one handler.
+   * A long list that is frozen is sent without holding up the host, and nothing within it may change any more.
+   */
   handle(handler: (channel: string, payload: unknown, sender: RequestSender) => Promise<unknown>): void;
   /** Receives one-way messages, and responds to the rare synchronous ones, which block the page. */
   on(channel: string, listener: (payload: unknown, sender: RequestSender) => unknown): Dispose;

@@ -17,6 +17,9 @@ type Correction = readonly [kind: string, data: Key | null, ...path: Key[]];
 /** Smaller buffers are cheaper inline than on a separate socket. */
 const INLINE_BYTES = 32 * 1024;
 
+/** Of a long list, as many take a few milliseconds. */
+const ITEMS_AT_ONCE = 100;
+
 /** Above this total length of long strings, a message would hold up the page that writes it. */
 const MAX_INLINE_TEXT_LENGTH = 512 * 1024;
 
@@ -81,6 +84,11 @@ class Encoder {
       case "bigint":
         return refuse(value);
     }
+  }
+
+  /** A part of a list, each item of it as `simplify` gives it. */
+  simplifyItems(list: readonly unknown[], start: number, end: number): readonly unknown[] {
+    return Array.from(list.slice(start, end), (item, at) => this.#inside(start + at, item));
   }
 
   #correct(kind: string, data: Key | null): null {
@@ -159,20 +167,46 @@ function encodeWithin(
 ): Encoded {
   if (value === undefined) return { text: "", parts: [] };
   let encoder = new Encoder(inlineBytes, false, known);
-  let text: string;
+  const text = write(value, () => {
+    const simple = encoder.simplify(value);
+    if (encoder.longStringLength <= inlineTextLength) return simple;
+    encoder = new Encoder(inlineBytes, true);
+    return encoder.simplify(value);
+  });
+  return withCorrections(text, encoder);
+}
+
+/**
+ * As `encodeAnswer`, for a long list in which nothing changes any more. `pass` gets the text of a few items at a
+ * time, and resolves with what is to be sent for it once other work has had its turn. The texts stay apart, since
+ * one of several megabytes takes long to put together.
+ */
+export async function encodeLongList(
+  list: readonly unknown[],
+  known: readonly string[],
+  pass: (text: string) => Promise<string>,
+): Promise<{ readonly texts: readonly string[]; readonly parts: readonly Uint8Array[] }> {
+  const encoder = new Encoder(INLINE_BYTES, false, known);
+  const texts: string[] = [];
+  for (let start = 0; start < list.length; start += ITEMS_AT_ONCE) {
+    const text = write(list, () => encoder.simplifyItems(list, start, start + ITEMS_AT_ONCE));
+    texts.push(await pass(`${start === 0 ? "[" : ","}${text.slice(1, -1)}`));
+  }
+  const { text, parts } = withCorrections("", encoder);
+  return { texts: [text, ...texts, "]"], parts };
+}
+
+function write(value: unknown, simplify: () => unknown): string {
   try {
-    let simple = encoder.simplify(value);
-    if (encoder.longStringLength > inlineTextLength) {
-      encoder = new Encoder(inlineBytes, true);
-      simple = encoder.simplify(value);
-    }
-    text = stringify(simple);
+    return stringify(simplify());
   } catch (error) {
     // Only a circular reference overflows the stack.
     if (error instanceof RangeError) refuse(value);
     throw error;
   }
-  const { corrections, parts } = encoder;
+}
+
+function withCorrections(text: string, { corrections, parts }: Encoder): Encoded {
   if (corrections.length === 0) return { text, parts };
   const sizes = parts.map((part) => part.byteLength);
   return { text: `~${stringify([sizes, corrections])}\n${text}`, parts };

@@ -63,9 +63,12 @@ export const workbenchRows = [
     list:
       (workbench) =>
       async (workspaceId, sessionId, changedSince = 0) =>
-        (await workbench.listSessions(workspaceId, sessionId))
-          .filter(({ updatedAt, remoteRecord }) => updatedAt >= changedSince || remoteRecord)
-          .map((session) => summaryOf(session, [])),
+        // Frozen, since thousands of them would hold up the host if they were sent at once.
+        Object.freeze(
+          (await workbench.listSessions(workspaceId, sessionId))
+            .filter(({ updatedAt, remoteRecord }) => updatedAt >= changedSince || remoteRecord)
+            .map((session) => summaryOf(session, [])),
+        ),
     listPage: (workbench) => async (workspaceId, page, pageSize, sessionIds, query) => {
       if (query !== undefined && (!sessionIds || query.length > WORKBENCH_SEARCH_QUERY_MAX_LENGTH)) {
         refusePayload();
