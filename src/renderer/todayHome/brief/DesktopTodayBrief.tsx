@@ -30,6 +30,7 @@ export function DesktopTodayBrief() {
   useEffect(() => {
     const opened = createTodayBriefArchive(source, {
       storage: localStorage,
+      isOnline: () => navigator.onLine,
       onReady({ narrative }) {
         const detail: BriefReadyDetail = { headline: narrative.cards[0]?.title ?? "" };
         dispatchEvent(new CustomEvent(BRIEF_READY_EVENT, { detail }));

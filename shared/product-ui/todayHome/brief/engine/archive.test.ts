@@ -50,6 +50,7 @@ function fakeSource() {
   const source = {
     storageKey: "brief",
     ready: true,
+    isOnline: true,
     locale: "en-US",
     editions: {
       open: vi.fn<(opening: { kind: string }) => Promise<unknown>>(async ({ kind }) => {
@@ -102,6 +103,7 @@ async function open({ source }: Fake, storage = new Map<string, string>()) {
       setItem: (key, value) => void storage.set(key, value),
     },
     onReady,
+    isOnline: () => source.isOnline,
   });
   await archive.refresh();
   archive.setHasModel(true);
@@ -163,7 +165,7 @@ test("a stopped brief keeps its cards and goes on when asked; one of another des
   expect(second.source.composeHarness).not.toHaveBeenCalled();
 });
 
-test("a model that doesn't answer is asked again later; what a source has withdrawn is left out", async () => {
+test("a model that doesn't answer is asked again later, or once back online; what a source has withdrawn is left out", async () => {
   vi.setSystemTime("2026-05-04T09:00:00Z");
   const fake = fakeSource();
   const failure = new TodayBriefFailure("UPSTREAM_5XX", "summary");
@@ -171,13 +173,17 @@ test("a model that doesn't answer is asked again later; what a source has withdr
   const { archive, reached } = await open(fake);
   await reached("waiting");
   archive.wake();
-  await archive.refresh();
-  expect(fake.source.editions.open).toHaveBeenCalledOnce();
+  archive.setHasModel(false);
+  archive.setHasModel(true);
   await archive.refresh(true);
+  expect(fake.source.editions.open).toHaveBeenCalledOnce();
+  fake.source.isOnline = false;
+  await vi.advanceTimersByTimeAsync(2 * MINUTE_MS);
   expect(fake.source.editions.open).toHaveBeenCalledTimes(2);
   await reached("waiting");
+  fake.source.isOnline = true;
   fake.source.collect.mockResolvedValue(materials(TODOS.slice(0, 2)));
-  await vi.advanceTimersByTimeAsync(6 * MINUTE_MS);
+  await archive.refresh(true);
   await reached(undefined);
   expect(archive.state().editions?.[0]?.narrative.cards.map(({ title }) => title)).toEqual(TODOS.slice(0, 2));
   // The prepared material was used again: only the last check has read the sources anew.

@@ -48,7 +48,7 @@ export interface TodayBriefArchive {
   readonly subscribe: (listener: () => void) => () => void;
   /**
    * Reads again what may have changed, here or on another desktop, and composes what is due. What has failed waits for
-   * its next attempt, unless the computer is back online.
+   * its next attempt, unless it failed offline and the computer is back online.
    */
   readonly refresh: (isBackOnline?: boolean) => Promise<void>;
   /** Looks at the clock, for when a timer may have been late. */
@@ -70,6 +70,7 @@ interface ArchiveOptions {
   readonly storage: BriefStorage;
   /** Called when an edition that is due is there to be read. */
   readonly onReady?: (edition: TodayBriefEdition) => void;
+  readonly isOnline?: () => boolean;
   readonly now?: () => number;
 }
 
@@ -111,7 +112,7 @@ function ownDesktopId(storage: BriefStorage, storageKey: string): string {
 /** The member's editions, and the engine that writes them when their time comes. At rest it is one timer. */
 export function createTodayBriefArchive(
   source: TodayBriefSource,
-  { storage, onReady, now = Date.now }: ArchiveOptions,
+  { storage, onReady, isOnline = () => true, now = Date.now }: ArchiveOptions,
 ): TodayBriefArchive {
   const { storageKey, locale } = source;
   const latestKey = `${storageKey}:latest:${locale}`;
@@ -128,6 +129,7 @@ export function createTodayBriefArchive(
   let failures = 0;
   /** Until then nothing is composed: a model that has just failed would fail again. */
   let restsUntil = 0;
+  let waitsForConnection = false;
   let announced: string | undefined;
 
   function change(next: Partial<TodayBriefArchiveState>): void {
@@ -202,6 +204,7 @@ export function createTodayBriefArchive(
     run = current;
     let draft: TodayBriefEdition | undefined;
     restsUntil = 0;
+    waitsForConnection = false;
     const throwIfStopped = () => {
       if (current.stop) throw new Stopped("The brief was stopped.");
     };
@@ -266,10 +269,11 @@ export function createTodayBriefArchive(
       if (details["sourceCode"] === "TODAY_BRIEF_LEASE_LOST") {
         settle({ edition, status: "elsewhere" });
         restsUntil = now() + RETRY_MS;
-      } else if (PASSING.includes(code) && !isKeyRefused && failures < RETRIES_MS.length) {
+      } else if (PASSING.includes(code) && !isKeyRefused && (!isOnline() || failures < RETRIES_MS.length)) {
         settle({ edition, status: "waiting", draft });
-        restsUntil = now() + (RETRIES_MS[failures] ?? 0);
-        failures += 1;
+        restsUntil = now() + (RETRIES_MS[failures] ?? RETRY_MS);
+        waitsForConnection = !isOnline();
+        if (!waitsForConnection) failures += 1;
       } else {
         failures = 0;
         settle({ edition, status: code === "NO_CARD_CANDIDATE" ? "empty" : "failed", draft });
@@ -303,7 +307,7 @@ export function createTodayBriefArchive(
       return () => listeners.delete(listener);
     },
     async refresh(isBackOnline = false) {
-      if (isBackOnline) restsUntil = 0;
+      if (isBackOnline && waitsForConnection) restsUntil = 0;
       const [schedule] = await Promise.all([source.loadSchedule(), loadEditions()]);
       change({ schedule });
       isLoaded = true;
@@ -315,7 +319,8 @@ export function createTodayBriefArchive(
     setHasModel(next) {
       const isNew = next && !hasModel;
       hasModel = next;
-      if (isNew) modelsChanged();
+      // The list of models may only have been out of reach, so what waits goes on waiting.
+      if (isNew && state.work?.status === "failed") resume();
       else evaluate();
     },
     modelsChanged,
