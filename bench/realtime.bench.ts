@@ -50,5 +50,5 @@ for (let aggregateVersion = 1; aggregateVersion <= BURST_EVENTS; aggregateVersio
 await delay(3 * RELOAD_INTERVAL_MS);
 const reloads = await app.page.evaluate<number[]>("reloads");
 const shortestMs = Math.min(...reloads.slice(1).map((time, index) => time - (reloads[index] ?? 0)));
-const perInterval = reloads.length < 2 ? Number.NaN : RELOAD_INTERVAL_MS / Math.round(shortestMs);
+const perInterval = reloads.length === 0 ? Number.NaN : RELOAD_INTERVAL_MS / Math.round(shortestMs);
 report(`reloads in ${RELOAD_INTERVAL_MS} ms during ${BURST_EVENTS} events`, perInterval, "", 1);

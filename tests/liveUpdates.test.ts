@@ -14,9 +14,10 @@ journey("a notification reaches the page over the WebSocket, and so does reading
   // A page that reloads leaves no subscription behind, or this id would be taken.
   await app.invoke("realtime.subscribe", request);
   await app.page.reload();
-  await app.page.evaluate(
-    "window.seen = []; corvaneDesktop.realtime.onMessage((message) => seen.push(message)); 0",
-  );
+  await app.page.evaluate(`window.seen = [];
+    corvaneDesktop.realtime.onMessage((message) => seen.push(message));
+    corvaneDesktop.realtime.onEvents((events) =>
+      seen.push(...events.map(({ event }) => ({ kind: "event", event })))); 0`);
   await app.invoke("realtime.subscribe", request);
   const seen = async () =>
     (await app.page.evaluate<DesktopRealtimeMessage[]>("seen")).map((message) =>

@@ -50,9 +50,14 @@ resources.defer(() => (front.close(), cut()));
 
 const subscriptionId = randomUUID();
 // The application causes events of its own, such as its runtime's.
-await app.page.evaluate(`window.seen = []; corvaneDesktop.realtime.onMessage((message) =>
-  message.subscriptionId === "${subscriptionId}" &&
-  (message.kind !== "event" || message.event.aggregateType === "note") && seen.push(message)); 0`);
+await app.page.evaluate(`window.seen = [];
+  corvaneDesktop.realtime.onMessage((message) =>
+    message.subscriptionId === "${subscriptionId}" && seen.push(message));
+  corvaneDesktop.realtime.onEvents((events) => {
+    for (const { event, subscriptionIds } of events)
+      for (const id of subscriptionIds)
+        if (id === "${subscriptionId}" && event.aggregateType === "note") seen.push({ kind: "event", event });
+  }); 0`);
 const scope = { type: "workspace", id: workspace.id };
 await app.invoke("realtime.subscribe", { workspaceId: workspace.id, subscriptionId, scope });
 const eventCount = () => app.page.evaluate<number>(`seen.filter(({ kind }) => kind === "event").length`);

@@ -1,4 +1,4 @@
-import { oncePerInterval } from "../async/oncePerInterval.ts";
+import { oncePerBurst } from "../async/oncePerInterval.ts";
 
 const COALESCE_MS = 120;
 
@@ -36,7 +36,7 @@ export function createNotificationRefresh({ load, isAvailable, fallbackMs }: Ref
     return last;
   }
 
-  const invalidation = oncePerInterval(() => void refresh(), COALESCE_MS);
+  const invalidation = oncePerBurst(() => void refresh(), COALESCE_MS);
   return {
     refresh,
     resume: () => void refresh(),

@@ -164,6 +164,12 @@ export type DesktopRealtimeMessage = Addressed &
     | { readonly kind: "state"; readonly state: RealtimeConnectionState }
   );
 
+/** An event for all subscriptions of a page that it concerns. */
+export interface DesktopRealtimeDelivery {
+  readonly event: EventEnvelopeV1;
+  readonly subscriptionIds: readonly string[];
+}
+
 /** A test for strings that are not blank, bounded and on one line. */
 export const isSafeIdentifier =
   (maximum: number): ValueTest =>
@@ -290,3 +296,9 @@ export function isDesktopRealtimeMessage(input: unknown): input is DesktopRealti
     ...kindFields[input["kind"]],
   });
 }
+
+export const isDesktopRealtimeDelivery = (input: unknown): input is DesktopRealtimeDelivery =>
+  hasFields(input, {
+    event: isEventEnvelopeV1,
+    subscriptionIds: (value) => Array.isArray(value) && value.every(isUuid),
+  });

@@ -2,7 +2,6 @@ import { isNetworkSilent, isRealtimeAccessLost } from "@corvane/client-sdk/realt
 import { createEventStreamProxy } from "../../main/realtime/eventStreamProxy.ts";
 import { DesktopRealtimeHubService } from "../../main/realtime/hubService.ts";
 import { desktopRealtimeWebSocketUrl } from "../../main/realtime/validation.ts";
-import { DESKTOP_REALTIME_MESSAGE_CHANNEL } from "../../shared/ipc/channels.ts";
 import { applicationEndpoints } from "../configuration/configuration.ts";
 import { recordDesktopRealtimeFailure } from "../diagnostics/log.ts";
 import { desktopAuth } from "../identity/authRuntime.ts";
@@ -12,6 +11,7 @@ import { createProxyRouter } from "../network/proxiedFetch.ts";
 import { readProxySettings } from "../network/systemProxy.ts";
 import { sendToLiveWindow } from "../window/sendToLiveWindow.ts";
 import { JsonDesktopRealtimeCursorStore } from "./cursorStore.ts";
+import { joinRealtimeEvents } from "./joinedEvents.ts";
 import { createHostWebSocketFactory } from "./socketRelay.ts";
 import type { HostRealtime } from "./start.ts";
 
@@ -25,6 +25,9 @@ export function createRealtimeHub(
   const streamFetch = host.use(isolatedControlPlaneFetch)("realtime");
   /** An outage repeats its state with every retry, and one record of it is enough. */
   const lastRecorded = new Map<string, string>();
+  const sendToPage = joinRealtimeEvents((channel, payload) =>
+    sendToLiveWindow(host.mainWindow, channel, payload),
+  );
 
   return new DesktopRealtimeHubService({
     client,
@@ -38,8 +41,7 @@ export function createRealtimeHub(
       createProxyRouter(() => readProxySettings(host.environment, platform), true),
     ),
     publish(message) {
-      if (interceptors.some((claims) => claims(message))) return;
-      sendToLiveWindow(host.mainWindow, DESKTOP_REALTIME_MESSAGE_CHANNEL, message);
+      if (!interceptors.some((claims) => claims(message))) sendToPage(message);
     },
     onConnectionState(workspaceId, state) {
       network.isSilent = isNetworkSilent(state);

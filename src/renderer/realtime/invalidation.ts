@@ -1,4 +1,4 @@
-import { oncePerInterval } from "@corvane/client-sdk/async/oncePerInterval.ts";
+import { oncePerBurst } from "@corvane/client-sdk/async/oncePerInterval.ts";
 import type { EventEnvelopeV1 } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
 import type { RealtimeScope } from "@corvane/client-sdk/realtime/scopes.ts";
 import { onRealtimeRecovered, subscribeDesktopRealtime } from "./subscriptions.ts";
@@ -25,7 +25,7 @@ export const onScopeEvents =
     intervalMs = REALTIME_RELOAD_INTERVAL_MS,
   ) =>
   (invalidate: () => void): (() => void) => {
-    const { request, cancel } = oncePerInterval(invalidate, intervalMs);
+    const { request, cancel } = oncePerBurst(invalidate, intervalMs);
     const unsubscribe = subscribeDesktopRealtime({
       workspaceId,
       scope,

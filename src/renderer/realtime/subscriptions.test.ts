@@ -16,7 +16,8 @@ function startHost() {
   });
   const push = (index: number, message: object) =>
     host.push("realtime:message", { workspaceId, subscriptionId: ids[index], ...message });
-  return { ...host, ids, push, unsubscribe };
+  const pushEvents = (events: readonly object[]) => host.push("realtime:events", events);
+  return { ...host, ids, push, pushEvents, unsubscribe };
 }
 
 test("each message reaches only the subscription that it names, until that is stopped", async () => {
@@ -44,6 +45,30 @@ test("each message reaches only the subscription that it names, until that is st
   await vi.waitFor(() => expect(unsubscribe.mock.calls).toEqual([[{ subscriptionId: ids[0] }]]));
 });
 
+test("events that come together reach each of their subscriptions in order, whatever another listener does", async () => {
+  const { ids, pushEvents } = startHost();
+  const seen: string[] = [];
+  const failed = vi.fn<(failure: unknown) => void>();
+  vi.stubGlobal("reportError", failed);
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const fail = () => {
+    throw new Error("no");
+  };
+  const listen = (onEvent: (event: { readonly eventType: string }) => void) =>
+    onTestFinished(subscribeDesktopWorkspace({ workspaceId, onEvent }));
+  listen(fail);
+  listen(({ eventType }) => seen.push(`one ${eventType}`));
+  listen(({ eventType }) => seen.push(`two ${eventType}`));
+  await vi.waitFor(() => expect(ids).toHaveLength(3));
+  pushEvents([
+    { event: realtimeEvent({ eventType: "A" }), subscriptionIds: ids },
+    { event: { malformed: true }, subscriptionIds: ids },
+    { event: realtimeEvent({ eventType: "B" }), subscriptionIds: ids.slice(2) },
+  ]);
+  expect(seen).toEqual(["one A", "two A", "two B"]);
+  expect(failed).toHaveBeenCalledOnce();
+});
+
 test("a refused subscription becomes a degraded state", async () => {
   createTestHost({ "realtime:subscribe": () => Promise.reject(new Error("no")) });
   const state = await new Promise((onState) =>
@@ -63,15 +88,20 @@ test("a query reloads once for a burst, and once when the connection comes up af
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const reloadsAfter = (...messages: object[]) => {
-    invalidate.mockClear();
     for (const message of messages) push(0, message);
     vi.advanceTimersByTime(REALTIME_RELOAD_INTERVAL_MS);
-    return invalidate.mock.calls.length;
+    const { length } = invalidate.mock.calls;
+    invalidate.mockClear();
+    return length;
   };
 
   expect(reloadsAfter({ kind: "state", state: online })).toBe(0);
   expect(reloadsAfter({ kind: "event", event: realtimeEvent({ aggregateType: "agent" }) })).toBe(0);
-  expect(reloadsAfter(...Array<object>(1000).fill({ kind: "event", event: realtimeEvent() }))).toBe(1);
+  const burst = Array<object>(100).fill({ kind: "event", event: realtimeEvent() });
+  const reloads = Array.from({ length: 17 }, () => reloadsAfter(...burst));
+  // It may go on for long.
+  expect(reloads).toEqual([...Array<number>(16).fill(0), 1]);
+  expect([reloadsAfter(...burst), reloadsAfter()]).toEqual([0, 1]);
   const down = { kind: "state", state: { ...online, kind: "reconnecting" } };
   expect(reloadsAfter(down, { kind: "state", state: online })).toBe(1);
 });

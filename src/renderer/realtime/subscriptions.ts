@@ -5,6 +5,7 @@ import {
 } from "@corvane/client-sdk/realtime/events.ts";
 import { realtimeFailureDiagnostic } from "@corvane/client-sdk/realtime/realtimeFailure.ts";
 import type {
+  DesktopRealtimeDelivery,
   DesktopRealtimeMessage,
   EventEnvelopeV1,
   RealtimeConnectionState,
@@ -33,7 +34,7 @@ export interface RealtimeSubscriptionInput extends RealtimeListener {
 }
 
 const listeners = new Map<string, RealtimeListener>();
-let removePushListener: (() => void) | undefined;
+let removePushListeners: (() => void)[] = [];
 
 function dispatch(message: DesktopRealtimeMessage): void {
   const listener = listeners.get(message.subscriptionId);
@@ -42,6 +43,18 @@ function dispatch(message: DesktopRealtimeMessage): void {
   else if (message.kind === "state") listener.onState?.(message.state);
   else if (message.kind === "gap") listener.onGap?.();
   else (listener.onSnapshotBarrier ?? listener.onGap)?.();
+}
+
+function deliver(events: readonly DesktopRealtimeDelivery[]): void {
+  for (const { event, subscriptionIds } of events) {
+    for (const id of subscriptionIds) {
+      try {
+        listeners.get(id)?.onEvent(event);
+      } catch (failure) {
+        reportError(failure);
+      }
+    }
+  }
 }
 
 /** A state that differs only in its cursor must not make a page reload. */
@@ -67,7 +80,8 @@ export function subscribeDesktopRealtime(input: RealtimeSubscriptionInput): () =
   const { workspaceId, scope, meetingWindow } = input;
   const subscriptionId = crypto.randomUUID();
   listeners.set(subscriptionId, { ...input, onState: distinctStates(input.onState) });
-  removePushListener ??= realtime.onMessage(dispatch);
+  if (removePushListeners.length === 0)
+    removePushListeners = [realtime.onMessage(dispatch), realtime.onEvents(deliver)];
 
   const subscribe = async () => {
     // The host sends them to the main window. Elsewhere the failure lets a listener ask from time to time.
@@ -97,8 +111,8 @@ export function subscribeDesktopRealtime(input: RealtimeSubscriptionInput): () =
       meetingWindow?.request({ action: "unwatch", subscriptionId }) ?? realtime.unsubscribe(subscriptionId);
     ended.catch(() => undefined);
     if (listeners.size > 0) return;
-    removePushListener?.();
-    removePushListener = undefined;
+    for (const remove of removePushListeners) remove();
+    removePushListeners = [];
   };
 }
 

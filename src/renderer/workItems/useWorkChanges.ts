@@ -1,4 +1,4 @@
-import { oncePerInterval } from "@corvane/client-sdk/async/oncePerInterval.ts";
+import { oncePerBurst } from "@corvane/client-sdk/async/oncePerInterval.ts";
 import { shouldRefreshMyWorkFromRealtime, WORK_ITEM_AGGREGATE } from "@corvane/client-sdk/realtime/events.ts";
 import type { EventEnvelopeV1 } from "@corvane/client-sdk/realtime/realtimeMessage.ts";
 import { createSignal, onWindowEvent, type Subscribe } from "@corvane/product-ui/data/signal.ts";
@@ -32,7 +32,7 @@ export function useWorkChanges({ alsoOn, onFirstConnection = false }: WorkChange
   );
 
   useEffect(() => {
-    const { request: refresh, cancel } = oncePerInterval(() => changes.emit(), REALTIME_RELOAD_INTERVAL_MS);
+    const { request: refresh, cancel } = oncePerBurst(() => changes.emit(), REALTIME_RELOAD_INTERVAL_MS);
     let countsConnection = onFirstConnection;
     // Whoever followed the workspace before its first load has missed nothing by the time the scope is served.
     let mayHaveMissed: boolean | undefined;

@@ -17,7 +17,9 @@ export const DESKTOP_AUTH_STATE_CHANGED_CHANNEL = "identity:state-changed";
 export const DESKTOP_RUNTIME_IDENTITY_CHANGED_CHANNEL = "runtimeIdentity:changed";
 export const DESKTOP_WORKFLOW_RECORDER_CONTROL_COMMAND_CHANNEL = "workflowRecorderControl:command-event";
 export const DESKTOP_WORKFLOW_RECORDER_DESKTOP_CLICK_CHANNEL = "workflowRecorderControl:desktop-click";
-/** Also to the meeting window that holds the subscription. */
+/** The events that came together. */
+export const DESKTOP_REALTIME_EVENTS_CHANNEL = "realtime:events";
+/** All other messages. Also to the meeting window that holds the subscription, with its events. */
 export const DESKTOP_REALTIME_MESSAGE_CHANNEL = "realtime:message";
 
 // To every window.

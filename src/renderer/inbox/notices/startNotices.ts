@@ -24,13 +24,16 @@ const isExternalTodoUpdate = (event: EventEnvelopeV1, workspaceId: string) =>
   payloadString(event, "workspaceId") === workspaceId;
 
 /** As little as tells who wrote what where, and whether the member wants to hear of it. */
-const roomLoader =
-  ({ bridge, workspaceId, current }: NoticeContext) =>
-  async (roomId: string): Promise<GroupChatView> => {
-    const { groupChats } = bridge;
-    const view = await groupChats.load(
+function roomLoader({ bridge, workspaceId, current }: NoticeContext) {
+  const loads = new Map<string, Promise<GroupChatView>>();
+  async function load(roomId: string): Promise<GroupChatView> {
+    // Messages that came together are read together.
+    await Promise.resolve();
+    loads.delete(roomId);
+    const { locale } = current();
+    const view = await bridge.groupChats.load(
       workspaceId,
-      current().locale,
+      locale,
       roomId,
       undefined,
       undefined,
@@ -45,7 +48,13 @@ const roomLoader =
       muted,
     }));
     return { messages: view.messages, rooms };
+  }
+  return (roomId: string): Promise<GroupChatView> => {
+    const shared = loads.get(roomId) ?? load(roomId);
+    loads.set(roomId, shared);
+    return shared;
   };
+}
 
 const announceToday = (names: readonly string[]) => names.forEach((name) => dispatchEvent(new Event(name)));
 
