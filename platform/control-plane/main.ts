@@ -4,6 +4,7 @@
  * message from this process.
  */
 import { once } from "node:events";
+import { createServer } from "node:http";
 import type { Socket } from "node:net";
 import { setTimeout as delay } from "node:timers/promises";
 import { parseArgs } from "node:util";
@@ -11,7 +12,10 @@ import { createControlPlane, type RunningControlPlane } from "./controlPlane.ts"
 import { exampleMessengersModule } from "./assistantChannels/exampleMessengers.ts";
 import { exampleOfficeModule } from "./externalTodos/exampleOffice.ts";
 import { feedbackCommand, feedbackUsage } from "./feedback/support.ts";
+import { ApiError } from "./module.ts";
+import { sendFailure } from "./server/responses.ts";
 import { databaseFile } from "./storage/database.ts";
+import { NewerDataError } from "./storage/migrations.ts";
 import { repairDatabase } from "./storage/repairDatabase.ts";
 import { invite, inviteUsage } from "./invitations/inviteCommand.ts";
 
@@ -70,15 +74,25 @@ async function listen(): Promise<void> {
 /** Sends to the parent that owns the port, which may have exited. */
 const sendToParent = (message: string) => new Promise((resolve) => process.send?.(message, resolve));
 
-async function serveHandedOverConnections(): Promise<void> {
+async function serveHandedOverConnections(serve: (connection: Socket) => void): Promise<void> {
   process.on("message", (_message, connection) => {
     // Its client may have left meanwhile.
-    if (connection) plane.serve(connection as Socket);
+    if (connection) serve(connection as Socket);
     void sendToParent("next");
   });
-  plane.startModules();
   await sendToParent("next");
   if (process.connected) await once(process, "disconnect");
+}
+
+/** Only so does the application learn why it gets no data, and can tell the user. */
+async function refuseHandedOverConnections(): Promise<void> {
+  const server = createServer((request, response) => {
+    sendFailure(response, new ApiError(503, "CONTROL_PLANE_OUTDATED"));
+    request.resume();
+  });
+  const exit = () => process.exit();
+  process.stdin.resume().on("end", exit).on("error", exit);
+  await serveHandedOverConnections((connection) => void server.emit("connection", connection));
 }
 
 function open(folder: string): RunningControlPlane {
@@ -95,11 +109,19 @@ try {
   plane = open(dataRoot);
 } catch (failure) {
   const reason = `The local control plane can't use its data in ${dataRoot}: ${(failure as Error).message}`;
+  if (process.send && failure instanceof NewerDataError) {
+    console.error(reason);
+    await refuseHandedOverConnections();
+    process.exit();
+  }
   // The parent keeps retrying, and logs each distinct reason once.
   if (process.send) await sendToParent(reason);
   else console.error(reason);
   process.exit(1);
 }
 process.stdin.resume().on("end", end).on("error", end);
-if (process.send) await serveHandedOverConnections();
+if (process.send) {
+  plane.startModules();
+  await serveHandedOverConnections(plane.serve);
+}
 await listen();

@@ -15,6 +15,13 @@ function nameCountedMigrations(
   database.exec("DROP TABLE modules");
 }
 
+/** Its tables may have changed in ways that this release can't know. */
+export class NewerDataError extends Error {
+  constructor() {
+    super("A newer version of Corvane has written it.");
+  }
+}
+
 /** Applies all pending migrations, or none of them. */
 export function migrate(plane: ControlPlane, modules: readonly ControlPlaneModule[]): void {
   const { database, sql } = plane;
@@ -26,10 +33,7 @@ export function migrate(plane: ControlPlane, modules: readonly ControlPlaneModul
       const applied = sql.all`SELECT name FROM migrations WHERE module = ${module}`.map((row) =>
         String(row["name"]),
       );
-      // A newer release has changed the tables in ways that this one can't know.
-      if (applied.some((name) => !Object.hasOwn(migrations, name))) {
-        throw new Error("A newer version of Corvane has written it.");
-      }
+      if (applied.some((name) => !Object.hasOwn(migrations, name))) throw new NewerDataError();
       for (const [name, migration] of Object.entries(migrations)) {
         if (applied.includes(name)) continue;
         try {

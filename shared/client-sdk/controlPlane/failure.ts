@@ -22,11 +22,16 @@ export class ControlPlaneFailure extends Error {
   }
 }
 
+/** The local control plane is older than its data. */
+const OUTDATED = "CONTROL_PLANE_OUTDATED";
+
 const text = (value: unknown) => (typeof value === "string" && value !== "" ? value : undefined);
 
 /** The failure that an error response reports. Proxies and gateways send no code of ours. */
 export function responseFailure(status: number, body: unknown): ControlPlaneFailure {
   const problem = isRecord(body) ? body : {};
+  // It refuses everybody, and has decided nothing: for the caller it is out of reach.
+  if (problem["code"] === OUTDATED) return new ControlPlaneFailure(OUTDATED);
   const traceId = text(problem["traceId"]);
   return new ControlPlaneFailure(text(problem["code"]) ?? `CONTROL_PLANE_HTTP_${status}`, {
     status,
@@ -36,8 +41,13 @@ export function responseFailure(status: number, body: unknown): ControlPlaneFail
 }
 
 /** The client's own codes, and the messages of a plain `fetch`. */
-const UNREACHABLE = /\bCONTROL_PLANE_(?:UNREACHABLE|TIMEOUT)\b|^fetch failed$|aborted due to timeout$/;
+const UNREACHABLE =
+  /\bCONTROL_PLANE_(?:UNREACHABLE|TIMEOUT|OUTDATED)\b|^fetch failed$|aborted due to timeout$/;
 
 /** Whether this is a network error, also for a page that has only the error message. */
 export const isNetworkConnectionFailure = (failure: unknown): boolean =>
   failureChain(failure).some((each) => UNREACHABLE.test(failureText(each)));
+
+/** Whether only an update of the application brings the connection back. */
+export const isOutdatedFailure = (failure: unknown): boolean =>
+  failureChain(failure).some((each) => failureText(each).includes(OUTDATED));

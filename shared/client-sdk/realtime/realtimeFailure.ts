@@ -1,3 +1,4 @@
+import { isOutdatedFailure } from "../controlPlane/failure.ts";
 import { failureField } from "../errors/failures.ts";
 import {
   isRealtimeFailureDiagnostic,
@@ -18,6 +19,7 @@ export class RealtimeFailureError extends Error {
 }
 
 const CODE = /^(?:REALTIME_|RT_|DESKTOP_REALTIME_)[A-Z0-9_]{1,100}$/;
+const OUTDATED = "REALTIME_SERVER_OUTDATED";
 const STATUS_CODE = /^REALTIME_(?:STREAM|SSE|TICKET)_(\d{3})$/;
 
 /** The reportable part of a realtime failure; `fallbackCode` is used when it has no code. */
@@ -30,6 +32,7 @@ export function realtimeFailureDiagnostic(
   if (failure instanceof RealtimeFailureError && isRealtimeFailureDiagnostic(failure.diagnostic)) {
     return { ...failure.diagnostic, transport };
   }
+  if (isOutdatedFailure(failure)) return { code: OUTDATED, stage, transport };
   const code = failure instanceof Error && CODE.test(failure.message) ? failure.message : fallbackCode;
   const statusInCode = STATUS_CODE.exec(code)?.[1];
   const status = statusInCode === undefined ? failureField(failure, "status") : Number(statusInCode);
@@ -40,6 +43,10 @@ export function realtimeFailureDiagnostic(
 /** The server refuses the connection because the membership or the login has ended. */
 export const isRealtimeAccessLost = ({ reason }: Pick<RealtimeConnectionState, "reason">): boolean =>
   reason === "REALTIME_ACCESS_DENIED" || reason === "REALTIME_TICKET_DENIED";
+
+/** Only an update of the application brings the connection back. */
+export const isRealtimeOutdated = ({ reason }: Pick<RealtimeConnectionState, "reason">): boolean =>
+  reason === OUTDATED;
 
 /** Neither heartbeats nor an answer to a plain request arrive. */
 export const isNetworkSilent = ({ kind, diagnostic }: RealtimeConnectionState): boolean =>

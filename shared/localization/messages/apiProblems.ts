@@ -14,6 +14,12 @@ export const apiProblemMessages = defineMessages({
     "同じ名前のカテゴリがあります。",
     "같은 이름의 카테고리가 이미 있습니다.",
   ],
+  "api.problem.CONTROL_PLANE_OUTDATED": [
+    "数据由更新版本的 Corvane 写入，请更新应用后再打开。",
+    "A newer version of Corvane has written the data. Update the application to open it.",
+    "データは新しいバージョンの Corvane で書き込まれています。アプリを更新してから開いてください。",
+    "데이터가 더 새로운 버전의 Corvane에서 기록되었습니다. 앱을 업데이트한 후 여세요.",
+  ],
   "api.problem.EXECUTION_APPROVAL_ADMINISTRATOR_REQUIRED": [
     "这项操作需要由管理员在“安全护栏”中批准。",
     "An administrator has to approve this, under “Guardrails”.",

@@ -3,10 +3,11 @@ import { Tooltip } from "../components/overlays/Tooltip.tsx";
 import { useTranslate } from "../i18n/useTranslate.ts";
 
 /** Stands among the tools of the primary navigation while the platform is out of reach. */
-export function OfflineNotice() {
+export function OfflineNotice({ outdated }: { readonly outdated: boolean }) {
   const t = useTranslate();
+  const reason = t(outdated ? "api.problem.CONTROL_PLANE_OUTDATED" : "desktop.shell.offlineDescription");
   return (
-    <Tooltip content={t("desktop.shell.offlineDescription")} side="right">
+    <Tooltip content={reason} side="right">
       <div
         role="status"
         // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- The hint must open from the keyboard, too.
@@ -15,7 +16,7 @@ export function OfflineNotice() {
       >
         <CloudOff aria-hidden="true" className="size-4.5" />
         <span className="text-xs leading-4">{t("desktop.shell.offline")}</span>
-        <span className="sr-only">{t("desktop.shell.offlineDescription")}</span>
+        <span className="sr-only">{reason}</span>
       </div>
     </Tooltip>
   );

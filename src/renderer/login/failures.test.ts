@@ -13,6 +13,10 @@ test.each([
   ],
   [{ code: "DESKTOP_AUTH_CODE_INVALID:something else" }, "login.error.codeInvalid"],
   [new Error("DESKTOP_AUTH_SERVICE_UNAVAILABLE:ENOSPC"), "login.error.connection"],
+  [
+    new Error("DESKTOP_AUTH_SERVICE_UNAVAILABLE:CONTROL_PLANE_OUTDATED"),
+    "api.problem.CONTROL_PLANE_OUTDATED",
+  ],
   [undefined, "login.error.unknown"],
 ] as const)("%s is told as %s", (failure, key) => {
   const translate = createTranslator("ko-KR");

@@ -27,6 +27,7 @@ const sentences: readonly (readonly [code: string, key: MessageKey])[] = [
   ["DESKTOP_AUTH_CODE_INVALID", "login.error.codeInvalid"],
   ["DESKTOP_AUTH_RATE_LIMITED", "login.error.rateLimited"],
   ["DESKTOP_AUTH_DELIVERY_FAILED", "login.error.delivery"],
+  ["DESKTOP_AUTH_SERVICE_UNAVAILABLE:CONTROL_PLANE_OUTDATED", "api.problem.CONTROL_PLANE_OUTDATED"],
   ["DESKTOP_AUTH_SERVICE_UNAVAILABLE", "login.error.connection"],
   ["DESKTOP_AUTH_SESSION_INVALID", "login.error.session"],
 ];

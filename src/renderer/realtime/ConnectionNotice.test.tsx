@@ -1,3 +1,4 @@
+import { realtimeFailureDiagnostic } from "@corvane/client-sdk/realtime/realtimeFailure.ts";
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { act } from "react";
 import { expect, test, vi } from "vitest";
@@ -25,4 +26,21 @@ test("what began to load without a connection is loaded again once it is back", 
   await emit(bridge.realtime.onMessage, { kind: "state", workspaceId: "", subscriptionId, state });
   first.reject(new Error("CONTROL_PLANE_TIMEOUT"));
   await waitFor(() => expect(pageText()).toBe("Loaded"));
+});
+
+test("says so when only an update of the application helps", async () => {
+  const ids: string[] = [];
+  const { bridge, emit } = fakeBridge({
+    realtime: { subscribe: ({ subscriptionId }) => void ids.push(subscriptionId) },
+  });
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  await show(<ConnectionNotice />, { bridge });
+  const failure = new Error("DESKTOP_AUTH_SERVICE_UNAVAILABLE:CONTROL_PLANE_OUTDATED");
+  const { code: reason } = realtimeFailureDiagnostic(failure, "REALTIME_FAILED", "ticket", "websocket");
+  const state = { kind: "degraded", transport: "websocket", attempt: 3, reason } as const;
+  const [subscriptionId = ""] = ids;
+  await emit(bridge.realtime.onMessage, { kind: "state", workspaceId: "", subscriptionId, state });
+  await act(() => vi.advanceTimersByTimeAsync(5000));
+  vi.useRealTimers();
+  expect(pageText()).toContain("A newer version of Corvane has written the data");
 });

@@ -1,3 +1,4 @@
+import { isRealtimeOutdated } from "@corvane/client-sdk/realtime/realtimeFailure.ts";
 import { publishProductModelConfigurationChange } from "@corvane/product-ui/models/configurationChanges.ts";
 import { OfflineNotice } from "@corvane/product-ui/shell/OfflineNotice.tsx";
 import { useQueryClient } from "@tanstack/react-query";
@@ -16,6 +17,7 @@ export function ConnectionNotice() {
   const { id, slug } = useWorkspace();
   const client = useQueryClient();
   const [offline, setOffline] = useState(false);
+  const [outdated, setOutdated] = useState(false);
 
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined;
@@ -35,6 +37,7 @@ export function ConnectionNotice() {
         if (aggregateType === "model_provider") publishProductModelConfigurationChange(slug);
       },
       onState(state) {
+        setOutdated(isRealtimeOutdated(state));
         if (!isRealtimeLive(state)) return wait();
         clearTimeout(timer);
         timer = undefined;
@@ -49,5 +52,5 @@ export function ConnectionNotice() {
     };
   }, [id, slug, client]);
 
-  return offline && <OfflineNotice />;
+  return offline && <OfflineNotice outdated={outdated} />;
 }
