@@ -19,3 +19,16 @@ afterAll(() => {
   vi.unstubAllEnvs();
   vi.unstubAllGlobals();
 });
+
+// A hidden toast, for one, has a timer that outlives the last test, and would run without a window.
+if ("window" in globalThis) {
+  const timers = new Set<NodeJS.Timeout>();
+  globalThis.setTimeout = new Proxy(globalThis.setTimeout, {
+    apply(start, self, options) {
+      const timer: NodeJS.Timeout = Reflect.apply(start, self, options);
+      timers.add(timer);
+      return timer;
+    },
+  });
+  afterAll(() => timers.forEach((timer) => clearTimeout(timer)));
+}

@@ -32,6 +32,17 @@ test("a login and its state outlast the run in files that only the user can read
   if (process.platform !== "win32") expect((await stat(file("session.local.json"))).mode & 0o777).toBe(0o600);
 });
 
+test("a start that found no state doesn't remove the one read meanwhile, only an older run's", async () => {
+  const { store, reopen } = await openStore();
+  const state = testSignedInState(["w1"]);
+  await store.save(login());
+  await Promise.all([store.saveState(state), store.clearState()]);
+  const next = reopen();
+  expect(await next.loadState()).toMatchObject({ actorId: state.actorId });
+  await next.clearState();
+  expect(await next.loadState()).toBeNull();
+});
+
 test("a login of an older version moves, unless a sign-out or another login comes first", async () => {
   const old = { "session.development.json": JSON.stringify(login()) };
   const { store, file } = await openStore(old);

@@ -120,8 +120,11 @@ export class LocalDesktopAuthSessionStore implements DesktopAuthSessionStore {
     });
   }
 
+  /** Leaves what this run has written: whoever found nothing to restore may be overtaken by the first reading. */
   async clearState(): Promise<void> {
-    await this.#serialized(() => this.#removeState());
+    await this.#serialized(async () => {
+      if (this.#state === undefined) await this.#removeState();
+    });
   }
 
   async #removeState(): Promise<void> {
