@@ -7,7 +7,7 @@ import {
   DESKTOP_REALTIME_MESSAGE_CHANNEL,
 } from "../../shared/ipc/channels.ts";
 
-const PUSH_INTERVAL_MS = 30;
+const MAXIMUM_PUSH_INTERVAL_MS = 30;
 
 interface Waiting extends DesktopRealtimeDelivery {
   readonly subscriptionIds: string[];
@@ -20,7 +20,7 @@ interface Waiting extends DesktopRealtimeDelivery {
 export function joinRealtimeEvents(send: (channel: string, payload: unknown) => void) {
   let waiting: Waiting[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let lastPush = 0;
+  let nextPush = 0;
 
   function flush(): void {
     clearTimeout(timer);
@@ -28,7 +28,8 @@ export function joinRealtimeEvents(send: (channel: string, payload: unknown) => 
     if (waiting.length === 0) return;
     const events = waiting;
     waiting = [];
-    lastPush = performance.now();
+    // A single event is followed at once, a flood is joined more and more.
+    nextPush = performance.now() + Math.min(events.length, MAXIMUM_PUSH_INTERVAL_MS);
     send(DESKTOP_REALTIME_EVENTS_CHANNEL, events);
   }
 
@@ -41,6 +42,6 @@ export function joinRealtimeEvents(send: (channel: string, payload: unknown) => 
     const last = waiting.at(-1);
     if (last?.event === event) last.subscriptionIds.push(subscriptionId);
     else waiting.push({ event, subscriptionIds: [subscriptionId] });
-    timer ??= setTimeout(flush, Math.max(0, lastPush + PUSH_INTERVAL_MS - performance.now()));
+    timer ??= setTimeout(flush, Math.max(0, nextPush - performance.now()));
   };
 }
