@@ -6,7 +6,7 @@ import { pathToFileURL } from "node:url";
 import { DOCUMENT_PREVIEW_MEDIA_TYPES } from "@corvane/client-sdk/files/documentPreview.ts";
 import { mediaTypeEssence } from "@corvane/client-sdk/files/previewMediaTypes.ts";
 import { openZip } from "@corvane/client-sdk/zip/reader.ts";
-import { digestParts } from "./digest.ts";
+import { digestParts } from "@corvane/node/digest.ts";
 import {
   localOfficeCommandCandidates,
   prepareOfficeFonts,

@@ -2,7 +2,7 @@ import { DOCX_MEDIA_TYPE, XLSX_MEDIA_TYPE } from "@corvane/client-sdk/files/docu
 import { isSafePreviewMediaType } from "@corvane/client-sdk/files/previewMediaTypes.ts";
 import { isFilledText } from "@corvane/client-sdk/validation/values.ts";
 import { convertLocalOfficeDocumentToPdf, isPdf, officeExtension } from "@corvane/office/convertToPdf.ts";
-import { digestParts } from "@corvane/office/digest.ts";
+import { digestParts } from "@corvane/node/digest.ts";
 import type { OfficeDocumentPreview, WorkbenchFileContent } from "../../shared/workbench/files.ts";
 import type { RemoteOfficePreviewPort } from "../workbench/files/resourcePort.ts";
 import { convertDesktopPresentationWithCom } from "./documentRuntime.ts";

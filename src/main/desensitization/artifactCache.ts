@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { DesensitizationFile } from "@corvane/client-sdk/desensitization/types.ts";
-import { digestParts } from "@corvane/office/digest.ts";
+import { digestParts } from "@corvane/node/digest.ts";
 
 const MAX_ENTRIES = 8;
 

@@ -19,7 +19,7 @@ import {
   type DesensitizationSummary,
 } from "@corvane/client-sdk/desensitization/types.ts";
 import { isCount, isOneOf, isRecord, isString, present } from "@corvane/client-sdk/validation/values.ts";
-import { digestParts } from "@corvane/office/digest.ts";
+import { digestParts } from "@corvane/node/digest.ts";
 import { isOfficePackage } from "./officePackage.ts";
 
 /** Whatever the engine claims about a copy is checked against the copy before it may leave. */

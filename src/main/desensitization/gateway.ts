@@ -2,7 +2,7 @@ import { AsyncLocalStorage } from "node:async_hooks";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { DesensitizationFile } from "@corvane/client-sdk/desensitization/types.ts";
 import { isRecord } from "@corvane/client-sdk/validation/values.ts";
-import { digestParts } from "@corvane/office/digest.ts";
+import { digestParts } from "@corvane/node/digest.ts";
 import { withFileTransferDeadline, type FileTransferControl } from "../files/transferDeadline.ts";
 import { unavailable } from "../requestRows.ts";
 import type { DesensitizationPreparationPort } from "./port.ts";

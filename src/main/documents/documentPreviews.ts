@@ -8,7 +8,7 @@ import {
 import { isSafePreviewMediaType } from "@corvane/client-sdk/files/previewMediaTypes.ts";
 import { requestText } from "@corvane/client-sdk/validation/checks.ts";
 import { isUuid } from "@corvane/client-sdk/validation/values.ts";
-import { digestParts } from "@corvane/office/digest.ts";
+import { digestParts } from "@corvane/node/digest.ts";
 import { sleep } from "../../shared/async/sleep.ts";
 import { prepareDesensitizationFile } from "../desensitization/gateway.ts";
 import type { FileTransferControl } from "../files/transferDeadline.ts";

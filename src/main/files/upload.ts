@@ -8,7 +8,7 @@ import type {
 } from "@corvane/client-sdk/controlPlane/operations/files.ts";
 import { resolveUploadUrl } from "@corvane/client-sdk/files/fileAddresses.ts";
 import { isString } from "@corvane/client-sdk/validation/values.ts";
-import { digestParts } from "@corvane/office/digest.ts";
+import { digestParts } from "@corvane/node/digest.ts";
 import { runDesensitizationFileTransfer } from "../desensitization/gateway.ts";
 import { blobInParts } from "./blobInParts.ts";
 import type { FileTransferControl } from "./transferDeadline.ts";

@@ -20,7 +20,7 @@ import type {
   DesensitizationSummary,
 } from "@corvane/client-sdk/desensitization/types.ts";
 import { createTranslator, isSupportedLocale } from "@corvane/localization";
-import { digestParts } from "@corvane/office/digest.ts";
+import { digestParts } from "@corvane/node/digest.ts";
 import { artifactBatchKey } from "../artifactCache.ts";
 import { readConsistencyState, type ConsistencyEntry } from "../consistencyState.ts";
 import type { RedactionCore } from "../core.ts";

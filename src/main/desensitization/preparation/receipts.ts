@@ -8,7 +8,7 @@ import type { DesensitizationSummary } from "@corvane/client-sdk/desensitization
 import type { DesensitizationFile } from "@corvane/client-sdk/desensitization/types.ts";
 import { isRecord, parseJson } from "@corvane/client-sdk/validation/values.ts";
 import type { Translate } from "@corvane/localization";
-import { digestParts } from "@corvane/office/digest.ts";
+import { digestParts } from "@corvane/node/digest.ts";
 import { MAX_ARTIFACT_BYTES, validateDesensitizationArtifact } from "../artifacts.ts";
 import type { EngineResult } from "../engine.ts";
 import type { WorkingFolder } from "../ports.ts";

@@ -1,5 +1,5 @@
 import { hasControlCharacter, isRecord, isString } from "@corvane/client-sdk/validation/values.ts";
-import { digestParts } from "@corvane/office/digest.ts";
+import { digestParts } from "@corvane/node/digest.ts";
 import type { CaptureOutput } from "./ports.ts";
 
 const MAX_FILENAME_LENGTH = 160;

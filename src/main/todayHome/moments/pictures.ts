@@ -13,7 +13,7 @@ import {
 } from "@corvane/client-sdk/todayHome/moments/images.ts";
 import { parseTodayMomentsPost } from "@corvane/client-sdk/todayHome/moments/posts.ts";
 import { isSameId } from "@corvane/client-sdk/validation/values.ts";
-import { digestParts } from "@corvane/office/digest.ts";
+import { digestParts } from "@corvane/node/digest.ts";
 import { identityChanged } from "../../identity/ownerAccess.ts";
 import { todayMomentArtworkReads } from "./artworkReads.ts";
 import type { MomentsCore } from "./core.ts";

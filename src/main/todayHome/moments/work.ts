@@ -12,7 +12,7 @@ import {
   type MomentWorkFileRef,
 } from "@corvane/client-sdk/todayHome/moments/work.ts";
 import { hasControlCharacter } from "@corvane/client-sdk/validation/values.ts";
-import { digestParts } from "@corvane/office/digest.ts";
+import { digestParts } from "@corvane/node/digest.ts";
 import { prepareDesensitizationFile } from "../../desensitization/gateway.ts";
 import type { MomentWorkFileContent, MomentWorkRecord } from "../../digitalCompanion/momentWork.ts";
 import { chatFileSteps, uploadFile } from "../../files/upload.ts";

@@ -3,7 +3,7 @@ import type { DesensitizationFile } from "@corvane/client-sdk/desensitization/ty
 import { UNKNOWN_MEDIA_TYPE } from "@corvane/client-sdk/files/mediaTypes.ts";
 import type { WorkbenchOwnerScope } from "@corvane/client-sdk/identity/sessionScope.ts";
 import type { AttachmentSource } from "@corvane/client-sdk/workItems/attachments.ts";
-import { digestParts } from "@corvane/office/digest.ts";
+import { digestParts } from "@corvane/node/digest.ts";
 
 const LIFETIME_MS = 30 * 60_000;
 const MAX_ENTRIES = 128;

@@ -12,7 +12,7 @@ import {
 } from "@corvane/client-sdk/workItems/attachments.ts";
 import type { WorkItemFile } from "@corvane/client-sdk/workItems/records.ts";
 import { normalizeFile } from "@corvane/client-sdk/workItems/responses.ts";
-import { digestParts } from "@corvane/office/digest.ts";
+import { digestParts } from "@corvane/node/digest.ts";
 import { prepareDesensitizationFile, runDesensitizationFileTransfer } from "../../desensitization/gateway.ts";
 import { describeUpload, putUpload } from "../../files/upload.ts";
 import { canUseWorkbenchWorkspace } from "../../identity/ownerAccess.ts";
