@@ -56,10 +56,18 @@ export function diffLines(oldText: string, newText: string): DiffLine[] {
   );
 }
 
-/** What an editing call changes, as far as its input says. A written file counts as all new. */
-export function toolCallDiff({ kind, input }: ToolCallHeader): DiffLine[] | undefined {
+/** The fields of an editing call that say what it changes. */
+export function changedFields({ kind, input }: ToolCallHeader): readonly string[] {
   const fields = kind === "edit" ? readJsonRecord(input) : undefined;
-  const before = fields?.["old"] ?? fields?.["oldText"] ?? "";
-  const after = fields?.["new"] ?? fields?.["newText"] ?? fields?.["content"];
-  return isString(before) && isString(after) ? diffLines(before, after) : undefined;
+  const given = (...names: readonly string[]) => names.find((name) => (fields?.[name] ?? null) !== null);
+  const [before, after] = [given("old", "oldText"), given("new", "newText", "content")];
+  const found = [before, after].filter((name) => name !== undefined);
+  return after && found.every((name) => isString(fields?.[name])) ? found : [];
+}
+
+/** What an editing call changes, as far as its input says. A written file counts as all new. */
+export function toolCallDiff(call: ToolCallHeader): DiffLine[] | undefined {
+  const texts = changedFields(call).map((name) => readJsonRecord(call.input)?.[name] as string);
+  const after = texts.pop();
+  return after === undefined ? undefined : diffLines(texts[0] ?? "", after);
 }

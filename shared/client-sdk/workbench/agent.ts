@@ -1,3 +1,4 @@
+import type { ActionCard } from "../toolCalls/actionCard.ts";
 import type { WorkbenchAgentActor, WorkbenchToolCall } from "./history.ts";
 import type { WorkbenchRunMode } from "./sessions.ts";
 
@@ -68,6 +69,8 @@ export interface AgentPermissionRequest {
   readonly requestId: string;
   readonly actor?: WorkbenchAgentActor;
   readonly toolCall: AcpToolCall;
+  /** What the host asks about. The card of an agent's request is made from its call. */
+  readonly card?: ActionCard;
   /** Never one that allows for good: people are asked each time. */
   readonly options: readonly WorkbenchPermissionOption[];
   /** Milliseconds since the epoch. */

@@ -162,6 +162,7 @@ export * from "./todayHomeTitles.ts";
 export * from "./todayMoments.ts";
 export * from "./todayMomentsScreen.ts";
 export * from "./toolFailure.ts";
+export * from "./toolPermission.ts";
 export * from "./usage.ts";
 export * from "./valueFlowTemplates.ts";
 export * from "./valueFlows.ts";

@@ -5,6 +5,7 @@ import type {
   WorkbenchPermissionOption,
 } from "@corvane/client-sdk/workbench/agent.ts";
 import type { ResultFileSummary } from "@corvane/client-sdk/desensitization/results.ts";
+import type { ActionCard } from "@corvane/client-sdk/toolCalls/actionCard.ts";
 import type { WorkbenchDirectory } from "@corvane/client-sdk/workbench/directory.ts";
 import type { WorkbenchMessageAttachment, WorkbenchToolCall } from "@corvane/client-sdk/workbench/history.ts";
 import type { WorkbenchModelOption } from "@corvane/client-sdk/modelProviders/options.ts";
@@ -70,6 +71,8 @@ export interface WorkbenchPermission {
   /** The delegate that asks. */
   readonly actor?: { readonly name: string };
   readonly toolCall: Pick<WorkbenchToolCall, "id" | "title" | "kind" | "name" | "input">;
+  /** Made from the call if there is none. */
+  readonly card?: ActionCard;
 }
 
 export type WorkbenchDetection =

@@ -1,13 +1,12 @@
-import { toolCallDiff } from "@corvane/client-sdk/toolCalls/fileChanges.ts";
 import { readToolProtocol } from "@corvane/client-sdk/toolCalls/names.ts";
-import { shellCommandText } from "@corvane/client-sdk/toolCalls/shellCommands.ts";
+import { toolCallCard } from "@corvane/client-sdk/toolCalls/toolCallCard.ts";
 import type { WorkbenchPermissionOption } from "@corvane/client-sdk/workbench/agent.ts";
 import ShieldQuestionMark from "lucide-react/icons/shield-question-mark";
 import { useId } from "react";
 import { Button } from "../../components/buttons/Button.tsx";
 import { TextButton } from "../../components/buttons/TextButton.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import { DiffView } from "../../transcript/activity/DiffView.tsx";
+import { ActionEntries } from "../../permissions/ActionEntries.tsx";
 import { useScreen, useScreenState } from "../state/screen.ts";
 import { decidePermission } from "../state/turnControl.ts";
 import type { WorkbenchPermission } from "../types.ts";
@@ -50,8 +49,7 @@ export function PermissionRequestCard({
   const t = useTranslate();
   const titleId = useId();
   const { toolCall, options, actor } = request;
-  const command = toolCall.kind === "execute" ? shellCommandText(toolCall) : "";
-  const diff = toolCallDiff(toolCall);
+  const card = request.card ?? toolCallCard(toolCall, t);
   // A delegate's connectors are its own.
   const { connectionName, operationName = "" } = actor ? {} : readToolProtocol(toolCall);
   return (
@@ -63,7 +61,7 @@ export function PermissionRequestCard({
       <div role="alert" className="flex items-center gap-2">
         <ShieldQuestionMark aria-hidden="true" className="size-4.5 shrink-0 text-warning-ink" />
         <h2 id={titleId} className="grow font-medium">
-          {t("desktop.workbench.permission.title")}
+          {card.question}
           {actor && <span className="font-normal text-muted"> · {actor.name}</span>}
         </h2>
         {waiting > 0 && (
@@ -73,11 +71,7 @@ export function PermissionRequestCard({
         )}
       </div>
       <div tabIndex={0} className="flex max-h-56 flex-col gap-2 overflow-y-auto *:shrink-0">
-        {!(command && toolCall.title.includes(command)) && <p>{toolCall.title}</p>}
-        {command && (
-          <pre className="rounded-md bg-fill px-3 py-2 font-mono text-sm whitespace-pre-wrap">{command}</pre>
-        )}
-        {diff && <DiffView lines={diff} />}
+        <ActionEntries entries={card.entries} />
         {connectionName && onConfigureTool && (
           <TextButton
             className="self-start text-sm"
@@ -102,7 +96,10 @@ export function PermissionRequestCard({
             busy={resolving === option.id}
             onClick={() => onDecide(option)}
           >
-            {t(`desktop.workbench.permission.${option.kind}`)}
+            {option.kind === "allow_once"
+              ? card.act
+              : (option.kind === "reject_once" && card.refuse) ||
+                t(`desktop.workbench.permission.${option.kind}`)}
           </Button>
         ))}
       </div>

@@ -1,0 +1,55 @@
+import type { DiffLine } from "./fileChanges.ts";
+
+/** One part of what happens after a yes, whole. */
+export type ActionEntry =
+  | { readonly kind: "command"; readonly text: string }
+  | { readonly kind: "changes"; readonly lines: readonly DiffLine[] }
+  /** What others will read, such as a message. */
+  | { readonly kind: "text"; readonly text: string }
+  | { readonly kind: "file"; readonly path: string }
+  | { readonly kind: "address"; readonly url: string }
+  | { readonly kind: "field"; readonly label: string; readonly value: string }
+  | { readonly kind: "table"; readonly rows: readonly (readonly string[])[] };
+
+/**
+ * What a card shows that asks for a click. Its words are the product's own: texts of models, forms and
+ * colleagues give the question names only, and stand whole among the entries.
+ */
+export interface ActionCard {
+  /** The act, its object and the number that matters: "Approve Chen Jing's claim for ¥2,269.00?" */
+  readonly question: string;
+  /** Where or in whose name it happens, and how far a yes reaches. Who asks is added by the card. */
+  readonly context?: readonly string[];
+  /** Sentences of the entries that try to influence the decision. */
+  readonly attempts?: readonly string[];
+  /** All that will happen. */
+  readonly entries: readonly ActionEntry[];
+  /** The button that says yes: "Run", "Approve ¥2,269.00". */
+  readonly act: string;
+  /** The button that says no, unless it is "Deny": for somebody's request that would read as rejecting it. */
+  readonly refuse?: string;
+}
+
+const CHANGE_MARKS = { added: "+ ", removed: "- ", kept: "  " } as const;
+
+function entryText(entry: ActionEntry): string {
+  switch (entry.kind) {
+    case "changes":
+      return entry.lines.map(({ change, text }) => CHANGE_MARKS[change] + text).join("\n");
+    case "file":
+      return entry.path;
+    case "address":
+      return entry.url;
+    case "field":
+      return `${entry.label}: ${entry.value}`;
+    case "table":
+      return entry.rows.map((row) => row.join(" | ")).join("\n");
+    case "command":
+    case "text":
+      return entry.text;
+  }
+}
+
+/** The same for where there is no card: all of it, in the same order. */
+export const actionCardText = ({ question, context = [], entries }: ActionCard): string =>
+  [question, ...(context.length ? [context.join(" · ")] : []), ...entries.map(entryText)].join("\n");
