@@ -17,9 +17,8 @@ const unauthorized = () => new ApiError(401, "RUNTIME_REGISTRATION_UNAUTHORIZED"
 /** The member for whom a device asks, as long as they want it to. */
 function requireDevice(plane: ControlPlane, [tenantId, workspaceId, logicalRuntimeId]: DevicePath) {
   const row = plane.sql.get`SELECT actor_id AS actorId, scoped_key_id AS scopedKeyId
-    FROM logical_runtimes AS runtime JOIN accounts ON accounts.id = actor_id
-    WHERE runtime.id = ${logicalRuntimeId} AND runtime.tenant_id = ${tenantId}
-      AND workspace_id = ${workspaceId} AND device = 'ALLOWED' AND disabled = 0`;
+    FROM logical_runtimes WHERE id = ${logicalRuntimeId} AND tenant_id = ${tenantId}
+      AND workspace_id = ${workspaceId} AND device = 'ALLOWED'`;
   if (!row) throw unauthorized();
   const { actorId, scopedKeyId } = row as { actorId: string; scopedKeyId: string };
   const { role } = requireMembership(plane, { actorId }, workspaceId);

@@ -40,16 +40,19 @@ export interface Membership {
   readonly tenantId: string;
 }
 
-/** The server calls this for every workspace-scoped operation. To non-members a workspace doesn't exist. */
+/**
+ * The server calls this for every workspace-scoped operation, and whatever works in a member's name before it
+ * acts. To non-members a workspace doesn't exist, and a disabled account is nobody's member.
+ */
 export function requireMembership(
   { sql }: ControlPlane,
   { actorId }: Pick<Principal, "actorId">,
   workspaceId: string,
   minimumRole: WorkspaceRole = "VIEWER",
 ): Membership {
-  const row = sql.get`SELECT role, memberships.version, tenant_id AS tenantId, disabled
-    FROM memberships JOIN workspaces ON id = workspace_id
-    WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId}`;
+  const row = sql.get`SELECT role, memberships.version, workspaces.tenant_id AS tenantId, workspaces.disabled
+    FROM memberships JOIN workspaces ON workspaces.id = workspace_id JOIN accounts ON accounts.id = actor_id
+    WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId} AND accounts.disabled = 0`;
   if (!row) {
     const isDeleted = sql.get`SELECT 1 FROM deleted_workspaces WHERE id = ${workspaceId}`;
     throw new ApiError(404, "WORKSPACE_NOT_FOUND", isDeleted && DELETED);
@@ -59,6 +62,16 @@ export function requireMembership(
   const { role } = membership as unknown as Membership;
   if (!hasRole(role, minimumRole)) throw new ApiError(403, "WORKSPACE_ROLE_DENIED", { role });
   return membership as unknown as Membership;
+}
+
+/** For work that goes on without a request: undefined once the member may no longer do it. */
+export function findMembership(...member: Parameters<typeof requireMembership>): Membership | undefined {
+  try {
+    return requireMembership(...member);
+  } catch (failure) {
+    if (failure instanceof ApiError) return undefined;
+    throw failure;
+  }
 }
 
 /** For code that has a workspace's id but no caller. */

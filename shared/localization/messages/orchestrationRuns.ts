@@ -200,4 +200,10 @@ export const orchestrationRunMessages = defineMessages({
     "実行時間がワークスペースの上限を超えました。",
     "실행이 워크스페이스에서 허용한 시간을 초과했습니다.",
   ],
+  "orchestration.runFailure.ORCHESTRATION_STARTER_UNAVAILABLE": [
+    "启动此次运行的成员已不能在此工作空间工作。",
+    "Whoever started this run can no longer work in this workspace.",
+    "この実行を開始したメンバーは、このワークスペースで作業できなくなりました。",
+    "이 실행을 시작한 구성원은 이 워크스페이스에서 더 이상 작업할 수 없습니다.",
+  ],
 });

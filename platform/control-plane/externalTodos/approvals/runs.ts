@@ -13,6 +13,7 @@ import { askModel, MODEL_REQUIRED } from "../../models/askModel.ts";
 import { findOffering } from "../../models/offerings.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { asKeltMember, type MemberEngine } from "../keltEngine.ts";
+import { findMembership } from "../../workspaces/membership.ts";
 import { getTodo, listPendingTodos, storeTodos } from "../todos.ts";
 import { judge, type Judge, type Judgment } from "./judgments.ts";
 import {
@@ -272,7 +273,10 @@ export async function scan(
     closeOldQuestions(plane, caller, applicationId);
     const entryNow = (todo: ExternalTodo) => {
       const now = findSettings(plane, caller, { actorId: settings.actorId, applicationId });
-      const isOn = now?.enabled && findAdministration(plane, caller, applicationId)?.enabled;
+      const isOn =
+        now?.enabled &&
+        findAdministration(plane, caller, applicationId)?.enabled &&
+        findMembership(plane, caller, caller.workspaceId);
       return isOn ? entryFor(now, todo) : undefined;
     };
     const summary = await asMember(plane, caller, applicationId, async (member) => {

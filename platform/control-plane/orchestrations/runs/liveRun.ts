@@ -34,6 +34,7 @@ import {
   type StoredRun,
 } from "./store.ts";
 import { evaluate } from "./values.ts";
+import { findMembership } from "../../workspaces/membership.ts";
 
 const MAX_OUTPUT_LENGTH = 4_000_000;
 const UNKNOWN_OUTCOME = "ORCHESTRATION_EXTERNAL_OUTCOME_UNKNOWN";
@@ -126,8 +127,17 @@ export class LiveRun implements RunSituation {
     fill(this.top);
   }
 
+  /** A run acts in the name of whoever has started it. Ends it once they may no longer work here. */
+  #endsWithStarter(): boolean {
+    const { startedBy: actorId, workspaceId } = this.run;
+    if (findMembership(this.plane, { actorId }, workspaceId, "MEMBER")) return false;
+    this.finish("FAILED", "ORCHESTRATION_STARTER_UNAVAILABLE");
+    return true;
+  }
+
   /** Calls that a kill has cut off: nobody knows what has become of them. */
   recover(): void {
+    if (this.#endsWithStarter()) return;
     for (const { frame, state, node } of this.#states(({ status }) => status === "RUNNING")) {
       const component = runComponent(node);
       if (component?.kind !== "call" || this.calls.has(`${node.id}:${state.attempt}`)) continue;
@@ -211,7 +221,7 @@ export class LiveRun implements RunSituation {
   /** Does what can be done at once, at most one node's work. Returns whether there may be more. */
   advance(): boolean {
     const { status } = this.run;
-    if (this.isFinished) return false;
+    if (this.isFinished || this.#endsWithStarter()) return false;
     if (this.endsAt <= this.plane.now()) {
       this.finish("TIMED_OUT", "ORCHESTRATION_RUN_TIMED_OUT");
       return false;
@@ -434,6 +444,7 @@ export class LiveRun implements RunSituation {
 
   /** Asks those who work on waiting nodes what has become of them. */
   poll(): void {
+    if (this.#endsWithStarter()) return;
     for (const { frame, state, node } of this.waiting) {
       if (this.isFinished || frame.states.get(node.id) !== state) continue;
       const component = runComponent(node);

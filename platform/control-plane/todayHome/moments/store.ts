@@ -16,7 +16,7 @@ import { chosenLocale } from "../../account/profile.ts";
 import { digitalPartner } from "../../account/services.ts";
 import { ApiError, type ControlPlane, type WorkspaceCaller } from "../../module.ts";
 import { allRows, fragment, type Fragment, type Row } from "../../storage/fragments.ts";
-import { requireMembership } from "../../workspaces/membership.ts";
+import { findMembership } from "../../workspaces/membership.ts";
 import type { TodayMember } from "../changes.ts";
 import type { StoredArtwork } from "./artwork.ts";
 import { saySentence, type Sentence } from "./sources.ts";
@@ -110,16 +110,13 @@ export function callerOf(
   { workspaceId, actorId }: Pick<TodayMember, "workspaceId" | "actorId">,
   signal: AbortSignal,
 ): WorkspaceCaller | undefined {
-  try {
-    const { tenantId, role } = requireMembership(plane, { actorId }, workspaceId);
-    const visit = plane.sql.get`SELECT locale FROM today_moment_visits
-      WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId}`;
-    const locale = chosenLocale(plane, actorId) ?? (visit?.["locale"] as Locale | undefined) ?? defaultLocale;
-    return { actorId, workspaceId, tenantId, role, locale, sessionId: "", signal };
-  } catch (failure) {
-    if (failure instanceof ApiError) return undefined;
-    throw failure;
-  }
+  const membership = findMembership(plane, { actorId }, workspaceId);
+  if (!membership) return undefined;
+  const { tenantId, role } = membership;
+  const visit = plane.sql.get`SELECT locale FROM today_moment_visits
+    WHERE workspace_id = ${workspaceId} AND actor_id = ${actorId}`;
+  const locale = chosenLocale(plane, actorId) ?? (visit?.["locale"] as Locale | undefined) ?? defaultLocale;
+  return { actorId, workspaceId, tenantId, role, locale, sessionId: "", signal };
 }
 
 export function publisherOf(plane: ControlPlane, caller: WorkspaceCaller): TodayMomentsPublisher {

@@ -189,9 +189,12 @@ function resultOf(
   };
 }
 
-function closeTasks(context: NodeContext, { workItemIds }: ValueRecord): void {
-  const records = context.plane.service(workItemRecords);
-  const caller = context.caller();
+function closeTasks({ plane, run }: NodeContext, { workItemIds }: ValueRecord): void {
+  const records = plane.service(workItemRecords);
+  // The tasks leave their members' inboxes also when whoever started the run is no longer one.
+  const { tenantId, workspaceId, locale, startedBy: actorId, id: sessionId } = run;
+  const { signal } = new AbortController();
+  const caller = { tenantId, workspaceId, locale, actorId, sessionId, signal, role: "MEMBER" } as const;
   for (const id of isTextList(workItemIds) ? workItemIds : []) {
     const item = records.find(caller, id);
     if (item && item.status !== "DONE" && item.status !== "CANCELLED")
