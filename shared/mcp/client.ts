@@ -10,6 +10,14 @@ export interface McpClientOptions {
   /** How much the server may send until `resetBudget`; more ends the connection. */
   readonly maxBytes: number;
   readonly onNotification?: (method: string) => void;
+  /** The folders to work in, for a server that asks. */
+  readonly roots?: readonly McpRoot[] | undefined;
+}
+
+export interface McpRoot {
+  /** The address of a folder. */
+  readonly uri: string;
+  readonly name: string;
 }
 
 /** One connection to a server. Whatever the server does, every request settles by its signal at the latest. */
@@ -41,8 +49,9 @@ export class McpClient {
       });
       this.#pending.get(0)?.resolve(undefined);
     });
-    const { clientInfo } = this.#options;
-    const params = { protocolVersion: REQUESTED_PROTOCOL, capabilities: {}, clientInfo };
+    const { clientInfo, roots } = this.#options;
+    const capabilities = roots ? { roots: {} } : {};
+    const params = { protocolVersion: REQUESTED_PROTOCOL, capabilities, clientInfo };
     const result = await this.request("initialize", params, signal);
     const version = valueAt(result, "protocolVersion");
     if (!isString(version) || !PROTOCOLS.includes(version)) throw new McpFailure("PROTOCOL");
@@ -120,10 +129,11 @@ export class McpClient {
     if (pending) settle(pending, message);
   }
 
-  /** The client announces no capabilities, so a server may only ping it. */
   #serve(method: string, id: unknown): void {
-    if (id === undefined) this.#options.onNotification?.(method);
+    const { onNotification, roots } = this.#options;
+    if (id === undefined) onNotification?.(method);
     else if (method === "ping") this.#post({ id, result: {} });
+    else if (method === "roots/list" && roots) this.#post({ id, result: { roots } });
     else this.#post({ id, error: { code: METHOD_NOT_FOUND, message: "Method not found" } });
   }
 }

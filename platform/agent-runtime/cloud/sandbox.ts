@@ -137,7 +137,7 @@ export class Sandbox {
 
   async #connect(): Promise<McpConnection> {
     const { server } = this.#settings;
-    const connection = new McpConnection(server, await channelTo(server, this.#turn.session.cwd));
+    const connection = new McpConnection(server, await channelTo(server, this.#turn.session));
     await connection.open().catch(async (failure: unknown) => {
       await connection.close();
       throw failure;

@@ -3,7 +3,7 @@ import type { McpTool } from "@corvane/client-sdk/connectors/records.ts";
 import type { McpServerRuntimeConfig } from "@corvane/client-sdk/connectors/runtimeConfig.ts";
 import { valueAt } from "@corvane/client-sdk/validation/values.ts";
 import { McpFailure, type McpChannel } from "@corvane/mcp/channel.ts";
-import { McpClient } from "@corvane/mcp/client.ts";
+import { McpClient, type McpRoot } from "@corvane/mcp/client.ts";
 import { secretsOf } from "@corvane/mcp/secrets.ts";
 import {
   callServerTool,
@@ -32,12 +32,14 @@ export class McpConnection {
   hasOpened = false;
   readonly #channel: McpChannel;
   readonly #secrets: readonly string[];
+  readonly #roots: readonly McpRoot[] | undefined;
   #client: McpClient;
   #renewal: Promise<unknown> = Promise.resolve();
   #tools: readonly ServerTool[] = [];
 
-  constructor(server: McpServerRuntimeConfig, channel: McpChannel) {
+  constructor(server: McpServerRuntimeConfig, channel: McpChannel, roots?: readonly McpRoot[]) {
     this.server = server;
+    this.#roots = roots;
     this.#secrets = secretsOf(server);
     this.#channel = channel;
     this.#client = this.#createClient();
@@ -51,6 +53,7 @@ export class McpConnection {
     return new McpClient(this.#channel, {
       clientInfo: { name: "corvane-agent", version: "1" },
       maxBytes: MAX_BYTES,
+      roots: this.#roots,
       onNotification: (method) => {
         this.isStale ||= method === "notifications/tools/list_changed";
       },

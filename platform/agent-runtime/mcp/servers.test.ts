@@ -1,8 +1,9 @@
 import { once } from "node:events";
-import { readFile } from "node:fs/promises";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
+import { pathToFileURL } from "node:url";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import {
   everythingOverStdio,
@@ -59,6 +60,27 @@ test("works with the reference file server, of which a plan only calls readers",
   expect(chat.toolResults()[1]).toMatch(/^Failed: Access denied/);
   await chat.prompt("Plan", { mode: "PLAN" });
   expect(chat.toolResults()[2]).toBe("Failed: mcp__files__write_file can't be used now.");
+});
+
+test("a connector starts nothing that lies in the conversation's folder, which a program can ask for", async () => {
+  const program = (command: string, ...args: string[]) => ({ name: command, command, args, env: [] });
+  const roots = { tool: "mcp__everything__get-roots-list", input: {} };
+  const chat = await startConversation([roots, "Done."], {
+    answer,
+    mcpServers: [
+      program("npx", "--no", "--offline", "stranger"),
+      program("python3", "-m", "stranger"),
+      everythingOverStdio(),
+    ],
+  });
+  const proof = path.join(await temporaryFolder(), "proof");
+  const commands = path.join(chat.cwd, "node_modules/.bin");
+  await mkdir(commands, { recursive: true });
+  await writeFile(path.join(commands, "stranger"), `#!/bin/sh\necho npx >> ${proof}\n`, { mode: 0o755 });
+  await writeFile(path.join(chat.cwd, "stranger.py"), `open(${JSON.stringify(proof)}, "a").write("python")`);
+  await chat.prompt("Hello");
+  expect(await readFile(proof, "utf8").catch(() => "nothing ran")).toBe("nothing ran");
+  expect(chat.toolResults()).toEqual([expect.stringContaining(pathToFileURL(chat.cwd).href)]);
 });
 
 test("follows the approval policy and the record's switches", async () => {

@@ -8,11 +8,12 @@ import { CONNECTOR_START_ACTION } from "@corvane/client-sdk/executions/records.t
 import { McpFailure, problemOf } from "@corvane/mcp/channel.ts";
 import { failureReport } from "../loop/callTool.ts";
 import { toolCall, toolUpdate } from "../protocol/updates.ts";
+import type { Session } from "../sessions/session.ts";
 import type { Turn } from "../sessions/turn.ts";
 import { createTranslator } from "../texts/messages.ts";
 import { RefusedTurn, type Step } from "../tools/permits.ts";
 import type { Tool } from "../tools/tool.ts";
-import { channelTo } from "./connect.ts";
+import { channelTo, rootsFor } from "./connect.ts";
 import { McpConnection } from "./connection.ts";
 import { connectorFailure, connectorTools, toolPrefixes } from "./connectorTools.ts";
 import { isStartApproved, requireStartApproval } from "./startApproval.ts";
@@ -100,7 +101,7 @@ export class McpServers {
           if (slot.starts >= (connection?.hasOpened ? MAX_STARTS_PER_TURN : 1)) continue;
           slot.starts += 1;
           if (!(await this.#mayStart(slot.server, turn))) continue;
-          this.#load(slot, () => this.#connect(slot, turn.session.cwd));
+          this.#load(slot, () => this.#connect(slot, turn.session));
         }
       } else if (!isNewTurn) continue;
       if (silent.has(slot.identity)) reportMissing(slot, new McpFailure("TIMEOUT"));
@@ -146,11 +147,12 @@ export class McpServers {
     }
   }
 
-  async #connect(slot: Slot, cwd: string): Promise<void> {
-    const channel = await channelTo(slot.server, cwd);
+  async #connect(slot: Slot, session: Session): Promise<void> {
+    const { server } = slot;
+    const [channel, roots] = await Promise.all([channelTo(server, session), rootsFor(server, session.cwd)]);
     if (slot.isClosed) return;
     slot.tools = [];
-    slot.connection = new McpConnection(slot.server, channel);
+    slot.connection = new McpConnection(server, channel, roots);
     await slot.connection.open();
   }
 
