@@ -11,6 +11,7 @@
 import { realpath } from "node:fs/promises";
 import { createInterface } from "node:readline";
 import { bindWorkbenchAccess, runWithWorkbenchAccess } from "../../src/main/identity/ownerAccess.ts";
+import { actionCardText } from "@corvane/client-sdk/toolCalls/actionCard.ts";
 import type { AgentPermissionRequest } from "@corvane/client-sdk/workbench/agent.ts";
 import type { StoredWorkbenchSession } from "@corvane/client-sdk/workbench/sessions.ts";
 import { openChatHost } from "./chat/chatHost.ts";
@@ -65,9 +66,9 @@ function titleOf({ stored }: Conversation): string {
 function showQuestion(): void {
   const [question] = questions;
   if (!question) return;
-  const { conversation, toolCall, options } = question;
+  const { conversation, toolCall, card, options } = question;
   if (conversation !== current) screen.quiet(`In “${titleOf(conversation)}”:`);
-  screen.line(`? ${toolCall.title}`);
+  screen.line(`? ${card ? actionCardText(card) : toolCall.title}`);
   options.forEach(({ name }, index) => screen.line(`  ${index + 1}  ${name}`));
 }
 

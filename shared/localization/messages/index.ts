@@ -66,6 +66,7 @@ export * from "./groupChatWork.ts";
 export * from "./groupInvitation.ts";
 export * from "./guardrails.ts";
 export * from "./guide.ts";
+export * from "./homeActions.ts";
 export * from "./hostProgramSettings.ts";
 export * from "./importPreview.ts";
 export * from "./inboxKinds.ts";

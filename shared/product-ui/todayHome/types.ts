@@ -12,7 +12,6 @@ import type { TodayHomeSection } from "@corvane/client-sdk/todayHome/sections.ts
 import type { TodayBriefMaterials } from "@corvane/client-sdk/todayHome/brief/materials.ts";
 import type { TodayBriefWeather } from "@corvane/client-sdk/todayHome/brief/weather.ts";
 import type { TodayBriefSchedule, TodayHomeCardPreferences } from "@corvane/client-sdk/todayHome/settings.ts";
-import type { TodaySettingReceipt } from "@corvane/client-sdk/todayHome/agentTools/receipts.ts";
 import type { WorkbenchSessionState } from "@corvane/client-sdk/workbench/sessions.ts";
 import type { FunctionComponent, ReactNode, Ref } from "react";
 import type { InvalidationSource } from "../data/invalidation.ts";
@@ -149,9 +148,6 @@ export interface ProductTodayHomeProps extends TodayHomeSources {
   readonly conversationState?: WorkbenchSessionState | undefined;
   /** The companion has begun to install what a sign-in needs. */
   readonly automaticMessageFlight?: MessageFlight | undefined;
-  /** Takes back a change that the companion made. */
-  readonly onRestoreSetting: (receipt: TodaySettingReceipt) => Promise<unknown>;
-  readonly onForgetMemory: (id: string) => Promise<unknown>;
 
   /** Opened whenever it changes. */
   readonly requestedSection?: TodayHomeSection | undefined;

@@ -3,12 +3,16 @@ import { useQuery, type Query } from "../data/useQuery.ts";
 import { useDocumentTabVisible } from "../shell/tabs/documentTab.ts";
 import { useTodayHome } from "./context.ts";
 import { REMINDERS_KEY } from "./keys.ts";
+import type { TodayReminderSource } from "./types.ts";
 
 const PAGE_SIZE = 100;
 
 /** The member's next reminders, for every part of the page that shows some. */
-export function useReminders(): Query<TodayReminderPage | undefined> {
-  const { reminderSource } = useTodayHome();
+export const useReminders = () => useRemindersOf(useTodayHome().reminderSource);
+
+export function useRemindersOf(
+  reminderSource: TodayReminderSource | undefined,
+): Query<TodayReminderPage | undefined> {
   const visible = useDocumentTabVisible();
   return useQuery({
     key: REMINDERS_KEY,

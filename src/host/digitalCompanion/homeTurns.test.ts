@@ -62,7 +62,7 @@ test("a steered message joins the home turn, and its tools end with the conversa
       runtimeDirectory,
       token,
     );
-  expect(await remind()).toMatchObject({ ok: false, code: "TODAY_HOME_ACTION_NOT_REQUESTED" });
+  expect(await remind()).toMatchObject({ ok: true });
   const steering = companion.send(id, "十分钟后提醒我给工厂打电话", undefined, {
     homeContext,
     delivery: "steer",

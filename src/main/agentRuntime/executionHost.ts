@@ -9,6 +9,7 @@ import type {
   WorkMessageSendRequest,
   WorkMessageSendResult,
 } from "@corvane/client-sdk/messages/workMessageSends.ts";
+import type { ConfirmAction } from "@corvane/client-sdk/todayHome/agentTools/ports.ts";
 import type { ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { Locale } from "@corvane/localization/locales.ts";
 import type { MessageAttachment } from "../../shared/groupChats/attachments.ts";
@@ -128,6 +129,8 @@ export interface TodayHomeTool {
     input: ValueRecord,
     directory: string,
     token: string,
+    /** Where it is missing, whatever needs the member's click isn't done. */
+    confirm?: ConfirmAction,
   ): Promise<unknown>;
   /** The turn is about a to-do that nobody may act on, so no other tool may either. */
   isReadOnlyTurn?(workspaceId: string, directory: string, token: string): boolean;

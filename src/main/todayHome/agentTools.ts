@@ -5,7 +5,7 @@ import {
   type TodayHomeToolExecutor,
 } from "@corvane/client-sdk/todayHome/agentTools/executor.ts";
 import type {
-  TodayHomeApprovalPort,
+  ConfirmAction,
   TodayHomeCard,
   TodayHomeTodoPort,
   TodayHomeToolInput,
@@ -18,10 +18,7 @@ import {
   type TodayHomeAgentContext,
 } from "@corvane/client-sdk/todayHome/agentContext.ts";
 import { todayHomeTodoSnapshotDetail } from "@corvane/client-sdk/todayHome/turnInstructions.ts";
-import {
-  todoSourceReadFailure,
-  type ExternalTodoWorkflowOperation,
-} from "@corvane/client-sdk/externalTodos/workflow.ts";
+import { todoSourceReadFailure } from "@corvane/client-sdk/externalTodos/workflow.ts";
 import { hasExactKeys, isOneOf, present, type ValueRecord } from "@corvane/client-sdk/validation/values.ts";
 import type { StructuredHistoryEntry } from "@corvane/client-sdk/workbench/history.ts";
 import { matchLocale, type Locale } from "@corvane/localization/locales.ts";
@@ -32,6 +29,7 @@ import type {
   ExternalTodoWorkflow,
   TodoAuthorizations,
 } from "../externalTodos/members.ts";
+import { approvalPort } from "./approvalPort.ts";
 import type { DesktopTodayRecordsService } from "./records.ts";
 
 /** The to-dos of outside systems; they are missing until the service has them. */
@@ -206,6 +204,7 @@ export class DesktopTodayHomeToolService implements HomeTurnTools {
     input: ValueRecord,
     directory: string,
     token: string,
+    confirm?: ConfirmAction,
   ): Promise<unknown> {
     const { keltSetup, expectedActorId, execute } = this.#require(workspaceId, directory, token);
     const assertActor = async () => {
@@ -220,7 +219,16 @@ export class DesktopTodayHomeToolService implements HomeTurnTools {
         throw new Error("TODAY_HOME_AUTHORIZATION_NOT_EXPLICIT");
       return keltSetup.execute(phase);
     }
-    const result = await execute(name, input);
+    const confirmAsMember: ConfirmAction | undefined =
+      confirm &&
+      (async (card) => {
+        const answer = await confirm(card);
+        // Whoever clicked has to be the member for whom the turn acts, and the turn may be over.
+        await assertActor();
+        this.#require(workspaceId, directory, token);
+        return answer;
+      });
+    const result = await execute(name, input, confirmAsMember);
     await assertActor();
     return result;
   }
@@ -231,17 +239,18 @@ export class DesktopTodayHomeToolService implements HomeTurnTools {
     input: ValueRecord,
     directory: string,
     token: string,
+    confirm?: ConfirmAction,
   ): Promise<unknown> {
     const turn = this.#require(workspaceId, directory, token);
-    const invoke: TodayHomeToolExecutor = (tool, values) =>
-      this.invoke(workspaceId, tool, values, directory, token);
+    const invoke: TodayHomeToolExecutor = (tool, values, ask) =>
+      this.invoke(workspaceId, tool, values, directory, token, ask);
     // An early answer must not stand in for the one after the installation.
     if (turn.keltSetup && name === AUTHORIZE) return invoke(name, input);
     turn.modelExecute ??= createTodayHomeToolRecovery(invoke, {
       locale: turn.context.locale ?? "zh-CN",
       allowsWorkflow: !turn.context.todoReadOnly,
     });
-    const result = await turn.modelExecute(name, input);
+    const result = await turn.modelExecute(name, input, confirm);
     if (!this.hasTurn(workspaceId, directory, token)) throw new Error(SUPERSEDED);
     return result;
   }
@@ -354,7 +363,7 @@ export class DesktopTodayHomeToolService implements HomeTurnTools {
     context: TodayHomeAgentContext,
     expectedActorId: string | undefined,
   ): TodayHomeToolPorts {
-    const { records } = this.#ports;
+    const { records, todos } = this.#ports;
     const locale = context.locale ?? "zh-CN";
     const actor = () => {
       if (expectedActorId === undefined) throw new Error(UNAVAILABLE);
@@ -378,39 +387,19 @@ export class DesktopTodayHomeToolService implements HomeTurnTools {
       createReminder: (value, key) => records.createTodayReminder(workspaceId, value, key),
       updateReminder: (id, version, value) => records.updateTodayReminder(workspaceId, id, version, value),
       deleteReminder: (id, version) => records.deleteTodayReminder(workspaceId, id, version),
-      todos: this.#todoPort(workspaceId, context, locale, expectedActorId),
-      autoApproval: this.#approvalPort(workspaceId),
+      todos: this.#todoPort(workspaceId, locale, expectedActorId),
+      autoApproval: isApprovalSource(todos) ? approvalPort(todos, workspaceId) : undefined,
     };
   }
 
   #todoPort(
     workspaceId: string,
-    { analysisOnly }: TodayHomeAgentContext,
     locale: Locale,
     expectedActorId: string | undefined,
   ): TodayHomeTodoPort | undefined {
     const { todos } = this.#ports;
     if (!isTodoSource(todos)) return undefined;
     const source = todos;
-
-    const readDetail = async (id: string) => {
-      try {
-        return await source.getExternalTodoWorkflowDetail(workspaceId, id, false, false);
-      } catch (failure) {
-        throw todoSourceReadFailure(failure);
-      }
-    };
-
-    /** The platform offers the actions; the agent only chooses among them. */
-    async function chooseAction(id: string, { action, opinion }: ExternalTodoWorkflowOperation) {
-      const { actions = [] } = await readDetail(id);
-      const matching = actions.filter((each) => each.action === action);
-      const withOpinion = matching.filter(({ feedback }) => feedback === "REQUIRED");
-      const candidates = matching.length > 1 && opinion && withOpinion.length === 1 ? withOpinion : matching;
-      const [chosen] = candidates;
-      if (candidates.length !== 1 || !chosen) throw new Error("OSTREL_KELT_TODO_NOT_ACTIONABLE");
-      return chosen.id;
-    }
 
     return {
       listTodos: (query) => todos.listExternalTodosForAgent(workspaceId, query),
@@ -419,33 +408,20 @@ export class DesktopTodayHomeToolService implements HomeTurnTools {
       searchTodoHistory: (id, query) =>
         todos.searchExternalTodoHistory(workspaceId, id, query, expectedActorId),
       rejectTargets: async (id) => todos.listExternalTodoRejectTargets(workspaceId, id),
-      async processTodo(id, operation) {
-        const byWorkflowSkill = analysisOnly === true || !isOneOf(operation.action, ["SUBMIT", "REJECT"]);
-        const chosen = byWorkflowSkill
-          ? operation
-          : { ...operation, actionId: await chooseAction(id, operation) };
-        return todos.processExternalTodoForAgent(workspaceId, id, chosen, byWorkflowSkill);
+      async readTodoForm(id) {
+        try {
+          return await source.getExternalTodoWorkflowDetail(workspaceId, id, false, false);
+        } catch (failure) {
+          throw todoSourceReadFailure(failure);
+        }
       },
+      processTodo: (id, operation) =>
+        todos.processExternalTodoForAgent(workspaceId, id, operation, operation.actionId === undefined),
       async authorizeTodo(applicationId) {
         const { beginExternalTodoAuthorization: begin }: HomeTodoSource = source;
         if (!begin) throw new Error(UNAVAILABLE);
         return begin(workspaceId, applicationId, locale);
       },
-    };
-  }
-
-  #approvalPort(workspaceId: string): TodayHomeApprovalPort | undefined {
-    const { todos } = this.#ports;
-    if (!isApprovalSource(todos)) return undefined;
-    return {
-      load: async () => todos.getAutoApprovals(workspaceId),
-      workflows: (applicationId, query) => todos.getAutoApprovalWorkflows(workspaceId, applicationId, query),
-      questions: (page, pageSize) => todos.getAutoApprovalQuestions(workspaceId, page, pageSize),
-      save: (applicationId, version, value) =>
-        todos.updateAutoApproval(workspaceId, applicationId, version, value),
-      scan: async (applicationId) => todos.scanAutoApproval(workspaceId, applicationId),
-      answer: async (requestId, response) =>
-        todos.answerAutoApprovalQuestion(workspaceId, requestId, response),
     };
   }
 }

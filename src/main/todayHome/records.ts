@@ -75,11 +75,8 @@ export function createDesktopTodayRecordsService(client: ControlPlaneClient, ide
       return parseTodayHomeCardPreferences(await api.getTodayCardPreferencesV1());
     },
 
-    /** For the agent's tools: no page writes them. */
-    async updateTodayCardPreferences(
-      workspaceId: string,
-      { version, hidden, priorityTopics }: TodayHomeCardPreferences,
-    ): Promise<TodayHomeCardPreferences> {
+    async updateTodayCardPreferences(workspaceId: string, value: unknown): Promise<TodayHomeCardPreferences> {
+      const { version, hidden, priorityTopics } = parseTodayHomeCardPreferences(value);
       const { api } = await scopeOf(workspaceId);
       const input = { hidden, priorityTopics };
       return parseTodayHomeCardPreferences(await api.updateTodayCardPreferencesV1(tagOf(version), input));

@@ -13,7 +13,7 @@ import {
 import { ProductTodayHome } from "@corvane/product-ui/todayHome/ProductTodayHome.tsx";
 import { useDeferredValue, useMemo } from "react";
 import { lazyScreen } from "../app/lazyScreen.tsx";
-import { useAccount, useBridge, useWorkspace, useWorkspaceBridge } from "../data/pageContext.ts";
+import { useAccount, useBridge, useWorkspace } from "../data/pageContext.ts";
 import { useCompanion } from "../digitalCompanion/useCompanion.ts";
 import { useCompanionMemorySource } from "../digitalCompanion/useCompanionMemorySource.ts";
 import {
@@ -27,7 +27,6 @@ import { canWriteWork } from "../workItems/lists/useWorkBrowser.tsx";
 import { useHomeConversation } from "./conversation/useHomeConversation.ts";
 import { useHomeIdentity } from "./homeIdentity.ts";
 import { ObservedBridge } from "./ObservedBridge.tsx";
-import { restoreTodaySetting } from "./restoreSetting.ts";
 import { useBriefSlot } from "./sources/useBriefSlot.ts";
 import { useCompanionSource } from "./sources/useCompanionSource.ts";
 import { useDiarySource } from "./sources/useDiarySource.ts";
@@ -79,10 +78,9 @@ function useInstallationFlight() {
 /** Each source of the page is a hook in `sources/`. */
 function HomePage() {
   useHomeIdentity();
-  const { actorId, displayName, partnerBackgroundVariant = 1 } = useAccount();
+  const { displayName, partnerBackgroundVariant = 1 } = useAccount();
   const { role } = useWorkspace();
   const { shell } = useBridge();
-  const scoped = useWorkspaceBridge();
   const { navigate } = useNavigation();
   const companion = useCompanion({ followsMemory: true }).data;
   const conversation = useHomeConversation().data;
@@ -110,8 +108,6 @@ function HomePage() {
       requestedTodoId={useRequestedTodo()}
       onExpandReport={shell.expandHomeWindow}
       automaticMessageFlight={useInstallationFlight()}
-      onRestoreSetting={(receipt) => restoreTodaySetting(scoped, actorId, receipt)}
-      onForgetMemory={scoped.digitalCompanion.deleteMemory}
       onSearch={requestProductSearch}
       onCreateTask={canWriteWork(role) ? () => requestProductQuickCreate() : undefined}
       onOpenTask={openRecord("/issues")}

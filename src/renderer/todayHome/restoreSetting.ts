@@ -17,6 +17,6 @@ export async function restoreTodaySetting(
     case "moments":
       return productSettings.updateTodayInformationPreference(actorId, setting, { ...before, version });
     case "cards":
-      throw new Error("TODAY_HOME_CARD_PREFERENCES_UNAVAILABLE");
+      return productSettings.updateTodayCardPreferences({ ...before, version });
   }
 }

@@ -5,6 +5,7 @@ import { DesktopCompleteBrandMark } from "@corvane/product-ui/brand/DesktopCompl
 import { useQuery } from "@corvane/product-ui/data/useQuery.ts";
 import { notificationTargetChanged } from "@corvane/product-ui/inbox/attention.ts";
 import { useDocumentTabVisible } from "@corvane/product-ui/shell/tabs/documentTab.ts";
+import { HomeOutcomes } from "@corvane/product-ui/todayHome/companion/HomeOutcomes.tsx";
 import { ProductLocalWorkbenchPage } from "@corvane/product-ui/workbench/ProductLocalWorkbenchPage.tsx";
 import type { SearchResult } from "@corvane/product-ui/workbench/types.ts";
 import { useCallback, useMemo, useState } from "react";
@@ -19,6 +20,7 @@ import { useBridge, useWorkspace } from "../data/pageContext.ts";
 import { useConfigureModels } from "../modelProviders/useConfigureModels.ts";
 import { useDesktopSendBehavior } from "../productSettings/sendBehavior.ts";
 import { useNavigation, useRoute } from "../shell/context.ts";
+import { useHomeOutcomes } from "../todayHome/useHomeOutcomes.ts";
 import { useWorkbenchActions } from "./actions/workbenchActions.ts";
 import { renderDesktopBrowserPage } from "./DesktopBrowserWebview.tsx";
 import { useMemoryConsolidationNotices } from "./memoryNotices.ts";
@@ -74,47 +76,50 @@ export function WorkbenchPage() {
     onConfigureModels,
   };
   const sections = useWorkbenchSections();
+  const outcomes = useHomeOutcomes();
 
   const connector = query.get("connector");
   const cliConnectorId = isCliMcpProvider(connector) ? connector : undefined;
   const mcpServerId = (!cliConnectorId && query.get("mcp")) || undefined;
   const routedId = workbenchSessionIdFromRoute(route);
   return (
-    <ProductLocalWorkbenchPage
-      key={JSON.stringify([projectMemoryScope, mcpServerId, cliConnectorId, query.get("try")])}
-      {...shared}
-      actions={regularActions}
-      projectMemoryScope={projectMemoryScope}
-      initialSessionId={mcpServerId || cliConnectorId ? null : routedId}
-      initialMcpServerId={mcpServerId}
-      initialCliConnectorId={cliConnectorId}
-      onSessionChange={(id) => {
-        notificationTargetChanged.emit();
-        // While the route names a task that the user has left, a second link to it would change nothing.
-        if (routedId && id !== routedId && visible) void navigate(WORKBENCH_ROUTE);
-      }}
-      executionLocations={cloud.data ? workbenchExecutionLocations : undefined}
-      roster={useDesktopWorkbenchMentions()}
-      dictation={dictation}
-      sections={{
-        assistant: (
-          <AssistantSection
-            conversations={conversations}
-            actions={actions}
-            searchRequest={searchRequest}
-            shared={shared}
-            waitingHost={navigation.waitingHost}
-            onVisibleHostChange={navigation.onVisibleHostChange}
-          />
-        ),
-        ...sections,
-      }}
-      assistantNavigationState={navigation.state}
-      onActivateAssistantSearchResult={onActivateAssistantSearchResult}
-      onConfigureTool={(connection, tool) =>
-        void navigate(`/mcp-hub?${new URLSearchParams({ connection, tool })}`)
-      }
-      onExit={() => void exitInfiniteMode()}
-    />
+    <HomeOutcomes source={outcomes}>
+      <ProductLocalWorkbenchPage
+        key={JSON.stringify([projectMemoryScope, mcpServerId, cliConnectorId, query.get("try")])}
+        {...shared}
+        actions={regularActions}
+        projectMemoryScope={projectMemoryScope}
+        initialSessionId={mcpServerId || cliConnectorId ? null : routedId}
+        initialMcpServerId={mcpServerId}
+        initialCliConnectorId={cliConnectorId}
+        onSessionChange={(id) => {
+          notificationTargetChanged.emit();
+          // While the route names a task that the user has left, a second link to it would change nothing.
+          if (routedId && id !== routedId && visible) void navigate(WORKBENCH_ROUTE);
+        }}
+        executionLocations={cloud.data ? workbenchExecutionLocations : undefined}
+        roster={useDesktopWorkbenchMentions()}
+        dictation={dictation}
+        sections={{
+          assistant: (
+            <AssistantSection
+              conversations={conversations}
+              actions={actions}
+              searchRequest={searchRequest}
+              shared={shared}
+              waitingHost={navigation.waitingHost}
+              onVisibleHostChange={navigation.onVisibleHostChange}
+            />
+          ),
+          ...sections,
+        }}
+        assistantNavigationState={navigation.state}
+        onActivateAssistantSearchResult={onActivateAssistantSearchResult}
+        onConfigureTool={(connection, tool) =>
+          void navigate(`/mcp-hub?${new URLSearchParams({ connection, tool })}`)
+        }
+        onExit={() => void exitInfiniteMode()}
+      />
+    </HomeOutcomes>
   );
 }

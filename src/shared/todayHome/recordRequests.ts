@@ -24,6 +24,10 @@ const kind = unchecked<InformationKind>("kind");
 /** The member's settings and records of the home page. The service parses them. */
 export const todayRecordsRequests = requestGroup("productSettings", {
   getTodayCardPreferences: request(workspaceId).returns<TodayHomeCardPreferences>(),
+  updateTodayCardPreferences: request(
+    workspaceId,
+    unchecked<TodayHomeCardPreferences>("preferences"),
+  ).returns<TodayHomeCardPreferences>(),
   getTodayCompanionPolicy: request(workspaceId).returns<TodayCompanionPolicy>(),
   updateTodayCompanionPolicy: request(
     workspaceId,

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { startConversation } from "../../testing/conversation.ts";
 
 test("what the host refuses reaches the model as advice, and planning changes nothing", async () => {
-  const refusal = { ok: false, code: "TODAY_HOME_ACTION_NOT_REQUESTED", advice: "Ask the user first." };
+  const refusal = { ok: false, code: "TODAY_REMINDER_TIME_MISSING", advice: "Ask for the time." };
   const create = { tool: "corvane_create_reminder", input: { title: "Call Ann", time: "09:00" } };
   const { cwd, runtime, settings, toolResults, offeredTools } = await startConversation(
     [create, "Shall I?", [create, { tool: "corvane_list_reminders", input: {} }], "Planned."],

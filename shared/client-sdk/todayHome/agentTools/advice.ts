@@ -15,11 +15,17 @@ export const toolAdvice: ReadonlyMap<string, Message> = new Map<string, Message>
       "この操作に一意に対応するものがありません。corvane_read_todo_workflow で可能な操作を確認するか、ワークフローのスキルを使ってください。",
       "이 작업에 해당하는 동작이 하나로 정해지지 않습니다. corvane_read_todo_workflow로 가능한 동작을 확인하거나 워크플로 스킬을 사용하세요.",
     ],
-    TODAY_HOME_ACTION_NOT_REQUESTED: [
-      "用户在本轮没有要求这样做，所以没有执行。如果用户可能需要，请用 request_user_input 问一句；用户同意后再调用。",
-      "The user hasn't asked for this in this turn, so nothing was done. If they may want it, ask with request_user_input, and call again once they agree.",
-      "ユーザーはこのターンでこれを求めていないため、実行していません。必要そうなら request_user_input で確認し、同意を得てから呼び出してください。",
-      "사용자가 이번 대화에서 요청하지 않아 실행하지 않았습니다. 필요해 보이면 request_user_input으로 묻고, 동의한 뒤 다시 호출하세요.",
+    TODAY_HOME_ACTION_DECLINED: [
+      "用户看过之后选择先不处理，所以什么都没有做。不要换一种方式再试；继续其他事情，或问用户想怎么做。",
+      "The user has seen this and left it open, so nothing was done. Don't try it in another way: go on with other things, or ask what they want.",
+      "ユーザーは内容を確認し、実行しないことを選びました。別の方法で試さず、ほかの作業を続けるか、希望を確認してください。",
+      "사용자가 내용을 보고 그대로 두기로 해 아무것도 하지 않았습니다. 다른 방법으로 시도하지 말고 다른 일을 계속하거나 원하는 바를 물어보세요.",
+    ],
+    TODAY_HOME_ACTION_NEEDS_CLICK: [
+      "这需要用户本人点击确认，而这里没有人能点击，所以什么都没有做。请告诉用户：可以在首页的“外部待办”中自己处理。",
+      'This needs the user\'s own click, and nobody can click here, so nothing was done. Tell them that they can do it themselves under "External to-dos" on the home page.',
+      "これには本人のクリックが必要ですが、ここでは誰もクリックできないため、何も行っていません。ホームページの「外部の ToDo」で自分で対応できることを伝えてください。",
+      "사용자가 직접 클릭해야 하는 일인데 여기서는 클릭할 사람이 없어 아무것도 하지 않았습니다. 홈의 “외부 할 일”에서 직접 처리할 수 있다고 알려 주세요.",
     ],
     TODAY_HOME_CARD_NOT_FOUND: [
       "页面上没有这张卡片，或用户已无权查看其来源。请先用 corvane_read_visible_page 查看页面。",
@@ -33,11 +39,23 @@ export const toolAdvice: ReadonlyMap<string, Message> = new Map<string, Message>
       "入力が正しくありません。ツールの定義に従ってください。",
       "입력이 올바르지 않습니다. 도구의 형식에 맞추세요.",
     ],
-    TODAY_HOME_TODO_NOT_NAMED: [
-      "不能确定用户指的是这条待办，所以没有处理。请说出它的标题，让用户确认。",
-      "It isn't certain that the user means this to-do, so nothing was done. Name its title and let them confirm.",
-      "ユーザーがこのタスクを指しているか確かでないため、処理していません。タイトルを示して確認してください。",
-      "사용자가 이 할 일을 말한 것인지 확실하지 않아 처리하지 않았습니다. 제목을 알려 주고 확인을 받으세요.",
+    TODAY_HOME_QUESTION_CLOSED: [
+      "这个问题已经不用回答了。请用 corvane_read_auto_approval 查看现有的问题。",
+      "This question needs no answer any more. See the open ones with corvane_read_auto_approval.",
+      "この質問への回答はもう不要です。corvane_read_auto_approval で未回答の質問を確認してください。",
+      "이 질문에는 더 이상 답할 필요가 없습니다. corvane_read_auto_approval로 남은 질문을 확인하세요.",
+    ],
+    TODAY_HOME_RULES_CHANGED: [
+      "自动审批规则已有变化，所以没有执行。请用 corvane_read_auto_approval 重新读取，再继续。",
+      "The rules for automatic approval have changed, so nothing was done. Read them again with corvane_read_auto_approval.",
+      "自動承認のルールが変更されたため、何も行っていません。corvane_read_auto_approval でもう一度読み取ってください。",
+      "자동 승인 규칙이 변경되어 아무것도 하지 않았습니다. corvane_read_auto_approval로 다시 읽으세요.",
+    ],
+    TODAY_HOME_TODO_CHANGED: [
+      "用户确认期间，这条待办有了变化，所以没有处理。请重新查看，再决定是否继续。",
+      "The to-do has changed while the user was asked, so nothing was done. Read it again before you go on.",
+      "確認中にこのタスクが変更されたため、処理していません。もう一度内容を確認してください。",
+      "확인하는 동안 할 일이 변경되어 처리하지 않았습니다. 다시 확인한 뒤 진행하세요.",
     ],
     TODAY_HOME_TODO_READ_ONLY: [
       "这条待办只能查看，不能处理。请如实告诉用户。",

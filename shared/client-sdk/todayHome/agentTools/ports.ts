@@ -1,4 +1,9 @@
-import type { AutoApprovalMutation, AutoApprovalWorkflowQuery } from "../../externalTodos/autoApproval.ts";
+import type {
+  AutoApprovalMutation,
+  AutoApprovalOverview,
+  AutoApprovalQuestionPage,
+  AutoApprovalWorkflowQuery,
+} from "../../externalTodos/autoApproval.ts";
 import type {
   AgentTodoPage,
   ExternalTodo,
@@ -8,10 +13,12 @@ import type {
 import type {
   AgentWorkflowDetail,
   ExternalTodoActionResult,
+  ExternalTodoWorkflowDetail,
   ExternalTodoWorkflowOperation,
   WorkflowHistoryResult,
   WorkflowTarget,
 } from "../../externalTodos/workflow.ts";
+import type { ActionCard } from "../../toolCalls/actionCard.ts";
 import type { StructuredHistoryEntry } from "../../workbench/history.ts";
 import type { TodayHomeAgentContext } from "../agentContext.ts";
 import type { TodayBriefBatch } from "../briefBatches.ts";
@@ -33,6 +40,9 @@ export interface TodayHomeToolInput {
   history: readonly StructuredHistoryEntry[];
 }
 
+/** Shows a card to the member. Where nobody can click on it, they are "unasked". */
+export type ConfirmAction = (card: ActionCard) => Promise<"allowed" | "denied" | "unasked">;
+
 export type TodayHomeCard = TodayHomeAgentContext["cards"][number];
 
 /** The to-dos of outside systems, each read as the member at the moment of the call. */
@@ -42,6 +52,8 @@ export interface TodayHomeTodoPort {
   readTodoWorkflow(id: string, page?: number): Promise<AgentWorkflowDetail>;
   searchTodoHistory(id: string, query: string): Promise<WorkflowHistoryResult>;
   rejectTargets(id: string): Promise<readonly WorkflowTarget[]>;
+  /** The whole form with the actions that the platform offers, as the member sees them. */
+  readTodoForm(id: string): Promise<ExternalTodoWorkflowDetail>;
   processTodo(id: string, operation: ExternalTodoWorkflowOperation): Promise<ExternalTodoActionResult>;
   /** Opens the login of the system, where the member signs in themselves. */
   authorizeTodo(applicationId: string): Promise<ExternalTodoAuthorizationResult>;
@@ -49,9 +61,14 @@ export interface TodayHomeTodoPort {
 
 /** Rules by which the member's to-dos are handled without them. */
 export interface TodayHomeApprovalPort {
-  load(): Promise<unknown>;
+  load(): Promise<AutoApprovalOverview>;
   workflows(applicationId: string, query: AutoApprovalWorkflowQuery): Promise<unknown>;
-  questions(page: number, pageSize: number): Promise<unknown>;
+  /** What the application calls these workflows, and the steps and form fields that they have. */
+  names(
+    applicationId: string,
+    workflowIds: readonly string[],
+  ): Promise<Readonly<Record<"workflows" | "nodes" | "fields", ReadonlyMap<string, string>>>>;
+  questions(page: number, pageSize: number): Promise<AutoApprovalQuestionPage>;
   save(applicationId: string, version: number, value: AutoApprovalMutation): Promise<unknown>;
   scan(applicationId: string): Promise<unknown>;
   answer(requestId: string, response: string): Promise<unknown>;

@@ -22,7 +22,12 @@ const MAX_OUTPUT_LENGTH = 20_000;
 const reminder = () => parsedBy(parseTodayReminder);
 
 const reminderReceiptSchema = z.lazy(() =>
-  z.object({ outcome: z.enum(["saved", "existing"]), reminder: reminder() }),
+  z.object({
+    outcome: z.enum(["saved", "existing"]),
+    reminder: reminder(),
+    /** What it was before it was changed. */
+    before: z.optional(reminder()),
+  }),
 );
 
 const deletionReceiptSchema = z.lazy(() => z.object({ outcome: z.literal("deleted"), reminder: reminder() }));

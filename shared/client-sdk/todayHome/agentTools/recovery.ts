@@ -5,6 +5,7 @@ import { failureCode } from "../../errors/failures.ts";
 import type { ValueRecord } from "../../validation/values.ts";
 import { toolAdvice } from "./advice.ts";
 import type { TodayHomeToolExecutor } from "./executor.ts";
+import type { ConfirmAction } from "./ports.ts";
 
 /** How often a turn's model is helped on. After that, it gets the plain failure and has to stop. */
 const BUDGET = 4;
@@ -24,6 +25,16 @@ export function createTodayHomeToolRecovery(
   { locale, allowsWorkflow }: RecoveryOptions,
 ): TodayHomeToolExecutor {
   let left = BUDGET;
+  /** What the member has left open stays open until they write again, however often the model tries. */
+  const declined = new Set<string>();
+
+  const askOnce =
+    (confirm: ConfirmAction, subject: string): ConfirmAction =>
+    async (card) => {
+      const answer = declined.has(subject) ? "denied" : await confirm(card);
+      if (answer === "denied") declined.add(subject);
+      return answer;
+    };
 
   function adviceOn(code = ""): string | undefined {
     const advice = toolAdvice.get(code);
@@ -31,9 +42,10 @@ export function createTodayHomeToolRecovery(
     return formatMessage(advice, locale);
   }
 
-  async function attempt(name: string, input: ValueRecord): Promise<unknown> {
+  async function attempt(name: string, input: ValueRecord, confirm?: ConfirmAction): Promise<unknown> {
+    const subject = JSON.stringify([name, input["id"], input["applicationId"], input["requestId"]]);
     try {
-      return await invoke(name, input);
+      return await invoke(name, input, confirm && askOnce(confirm, subject));
     } catch (failure) {
       if (!READS.test(name) || !isTransientReadFailure(failure) || left <= 0) throw failure;
       left -= 1;
@@ -42,9 +54,9 @@ export function createTodayHomeToolRecovery(
     }
   }
 
-  return async (name, input) => {
+  return async (name, input, confirm) => {
     try {
-      return await attempt(name, input);
+      return await attempt(name, input, confirm);
     } catch (failure) {
       const code = failureCode(failure);
       const advice = adviceOn(code);

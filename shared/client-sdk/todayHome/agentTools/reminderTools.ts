@@ -1,4 +1,5 @@
 import { isTransientReadFailure } from "../../async/retry.ts";
+import { present } from "../../validation/values.ts";
 import type { TodayReminder, TodayReminderMutation } from "../reminders.ts";
 import { readId, readNewReminder, readPage, readReminderChange } from "./inputs.ts";
 import { completeReminder } from "./reminderTime.ts";
@@ -37,10 +38,11 @@ const timeOf = (reminder: TodayReminderMutation) => [
 const isSame = (one: TodayReminderMutation, other: TodayReminderMutation) =>
   JSON.stringify([one.title, timeOf(one)]) === JSON.stringify([other.title, timeOf(other)]);
 
-const receipt = (outcome: "saved" | "existing" | "deleted", reminder: TodayReminder) => ({
-  ok: true,
-  reminderReceipt: { outcome, reminder },
-});
+const receipt = (
+  outcome: "saved" | "existing" | "deleted",
+  reminder: TodayReminder,
+  before?: TodayReminder,
+) => ({ ok: true, reminderReceipt: present({ outcome, reminder, before }) });
 
 /** A response may have been lost: with the same key, the second attempt gives the reminder of the first. */
 async function create({ ports }: ToolTurn, reminder: TodayReminderMutation): Promise<TodayReminder> {
@@ -59,7 +61,6 @@ export const reminderTools = {
   })),
 
   corvane_create_reminder: defineHomeTool(readNewReminder, async (wish, turn) => {
-    turn.require("reminder", "reminder");
     const reminder = completeReminder(wish, undefined, turn.timeZone, turn.now());
     const existing = await findReminder(
       turn,
@@ -69,16 +70,14 @@ export const reminderTools = {
   }),
 
   corvane_update_reminder: defineHomeTool(readReminderChange, async ({ id, ...wish }, turn) => {
-    turn.require("reminder", `reminder ${id}`);
     const before = await requireReminder(turn, id);
     const reminder = completeReminder(wish, before, turn.timeZone, turn.now());
     return isSame(before, reminder)
       ? receipt("existing", before)
-      : receipt("saved", await turn.ports.updateReminder(id, before.version, reminder));
+      : receipt("saved", await turn.ports.updateReminder(id, before.version, reminder), before);
   }),
 
   corvane_delete_reminder: defineHomeTool(readId, async ({ id }, turn) => {
-    turn.require("reminder", `reminder ${id}`);
     const reminder = await requireReminder(turn, id);
     await turn.ports.deleteReminder(id, reminder.version);
     return receipt("deleted", reminder);

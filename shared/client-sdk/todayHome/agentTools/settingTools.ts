@@ -135,7 +135,6 @@ export const settingTools = {
   }),
 
   corvane_update_card_preferences: defineHomeTool(readCardChange, async (input, turn) => {
-    turn.require("cards", "cards");
     const lists = [input.hide, input.showAgain, input.prioritize, input.unprioritize];
     const [hide = [], showAgain = [], prioritize = [], rest = []] = await Promise.all(
       lists.map((ids) => requireCards(turn, ids ?? [])),
@@ -145,14 +144,12 @@ export const settingTools = {
   }),
 
   corvane_update_brief_preferences: defineHomeTool(readBriefChange, async (input, turn) => {
-    turn.require("brief", "brief");
     const { readBriefPreferences, writeBriefPreferences } = turn.ports;
     return change("brief", readBriefPreferences, writeBriefPreferences, changeBrief(input));
   }),
 
   corvane_update_information_preference: defineHomeTool(readInformationChange, async (input, turn) => {
     const { kind, wishes: preferencePrompt } = input;
-    turn.require("brief", kind);
     const { readInformationPreference, writeInformationPreference } = turn.ports;
     return change(
       kind,
@@ -163,7 +160,6 @@ export const settingTools = {
   }),
 
   corvane_update_brief_schedule: defineHomeTool(readScheduleChange, async (input, turn) => {
-    turn.require("schedule", "schedule");
     const { readBriefSchedule, writeBriefSchedule } = turn.ports;
     const timeOf = (wanted: string | undefined, current: string | undefined) =>
       wanted === "off" ? undefined : (wanted ?? current);

@@ -1,15 +1,9 @@
+import type { Locale } from "@corvane/localization/locales.ts";
 import { failureCode } from "../../errors/failures.ts";
-import { UNKNOWN_OUTCOME } from "../../externalTodos/workflow.ts";
+import { UNKNOWN_OUTCOME, type WorkflowTarget } from "../../externalTodos/workflow.ts";
+import type { ActionCard } from "../../toolCalls/actionCard.ts";
 import type { ValueRecord } from "../../validation/values.ts";
-import type { TodayHomeToolInput, TodayHomeToolPorts } from "./ports.ts";
-import {
-  isAgreement,
-  isRefusal,
-  isRequested,
-  requestWords,
-  withoutPageTexts,
-  type RequestedAction,
-} from "./requests.ts";
+import type { ConfirmAction, TodayHomeToolInput, TodayHomeToolPorts } from "./ports.ts";
 
 /** One turn of a conversation, as the tools see it. */
 export interface ToolTurn {
@@ -17,82 +11,46 @@ export interface ToolTurn {
   readonly ports: TodayHomeToolPorts;
   readonly timeZone: string;
   readonly now: () => number;
-  /** Fails with the code unless it is allowed, or the member has said yes since the last attempt. */
-  readonly demand: (subject: string, isAllowed: boolean, code: string) => void;
-  /** Fails unless the member has asked for such an action. */
-  readonly require: (action: RequestedAction, subject: string) => void;
-  /** What the member has asked for in this turn. */
-  readonly words: () => string;
+  /** Steps that the results of this turn have offered. */
+  readonly offeredSteps: WorkflowTarget[];
   /** Does it once, however often the agent asks for it. */
   readonly once: <Result>(subject: string, action: () => Promise<Result>) => Promise<Result>;
 }
 
+export interface ToolCall extends ToolTurn {
+  /** Fails unless the member has clicked on what the card shows. Nothing that is written stands for a click. */
+  readonly requireClick: (card: ActionCard) => Promise<void>;
+}
+
 export interface HomeTool {
-  run(input: unknown, turn: ToolTurn): Promise<ValueRecord>;
+  run(input: unknown, call: ToolCall): Promise<ValueRecord>;
 }
 
 export const defineHomeTool = <Input>(
   read: (input: unknown) => Input,
-  run: (input: Input, turn: ToolTurn) => Promise<ValueRecord>,
-): HomeTool => ({ run: async (input, turn) => run(read(input), turn) });
+  run: (input: Input, call: ToolCall) => Promise<ValueRecord>,
+): HomeTool => ({ run: async (input, call) => run(read(input), call) });
 
-interface ToolTurnOptions {
-  readonly timeZone: string;
-  readonly now: () => number;
+export const localeOf = ({ input }: ToolTurn): Locale => input.context.locale ?? "zh-CN";
+
+export async function requireClick(confirm: ConfirmAction | undefined, card: ActionCard): Promise<void> {
+  const answer = (await confirm?.(card)) ?? "unasked";
+  if (answer === "denied") throw new Error("TODAY_HOME_ACTION_DECLINED");
+  if (answer === "unasked") throw new Error("TODAY_HOME_ACTION_NEEDS_CLICK");
 }
 
-export function createToolTurn(
-  input: TodayHomeToolInput,
-  ports: TodayHomeToolPorts,
-  { timeZone, now }: ToolTurnOptions,
-): ToolTurn {
-  /** The member's messages that have joined the turn, which began with the first. */
-  const prompts = [input.prompt];
-  const refused = new Map<string, string>();
+/** Runs each action once in a turn. */
+export function onceInTurn(): ToolTurn["once"] {
   const done = new Map<string, Promise<unknown>>();
-
-  function words(): string {
-    if (prompts.at(-1) !== input.prompt) prompts.push(input.prompt);
-    const current = requestWords(input);
-    return isRefusal(input.prompt)
-      ? current
-      : [current, ...prompts.map((prompt) => requestWords({ prompt, history: [] }))].join("\n");
-  }
-
-  /** Without what the page has put into a message when its member clicked on a card or a moment. */
-  function ownWords(): string {
-    const { selected } = input.context;
-    const isMomentWork = selected?.kind === "moment" && selected.intent === "work";
-    return isMomentWork && input.prompt === prompts[0] ? "" : withoutPageTexts(words(), input.context);
-  }
-
-  function demand(subject: string, isAllowed: boolean, code: string): void {
-    const refusedFor = refused.get(subject);
-    const isConfirmed = refusedFor !== undefined && refusedFor !== input.prompt && isAgreement(input.prompt);
-    if (isAllowed || isConfirmed) return;
-    refused.set(subject, input.prompt);
-    throw new Error(code);
-  }
-
-  return {
-    input,
-    ports,
-    timeZone,
-    now,
-    words,
-    demand,
-    require: (action, subject) =>
-      demand(subject, isRequested(action, ownWords()), "TODAY_HOME_ACTION_NOT_REQUESTED"),
-    once<Result>(subject: string, action: () => Promise<Result>): Promise<Result> {
-      const earlier = done.get(subject);
-      if (earlier) return earlier as Promise<Result>;
-      const doing = action();
-      done.set(subject, doing);
-      // What was refused may be tried again, as after a login. What may have happened is not.
-      doing.catch((failure: unknown) => {
-        if (failureCode(failure) !== UNKNOWN_OUTCOME) done.delete(subject);
-      });
-      return doing;
-    },
+  return <Result>(subject: string, action: () => Promise<Result>): Promise<Result> => {
+    const earlier = done.get(subject);
+    if (earlier) return earlier as Promise<Result>;
+    const doing = action();
+    done.set(subject, doing);
+    // What was refused may be tried again, as after a login. What may have happened is not.
+    doing.catch((failure: unknown) => {
+      if (failureCode(failure) !== UNKNOWN_OUTCOME) done.delete(subject);
+    });
+    return doing;
   };
 }

@@ -9,6 +9,7 @@ import {
   assignEntriesToWorkflows,
   unavailableMessage,
 } from "@corvane/client-sdk/externalTodos/autoApprovalRules.ts";
+import { ruleText } from "@corvane/client-sdk/externalTodos/ruleText.ts";
 import type { Formatter, Translate } from "@corvane/localization";
 import Plus from "lucide-react/icons/plus";
 import { useState } from "react";
@@ -30,7 +31,6 @@ import { Activity } from "./Activity.tsx";
 import { autoApprovalErrors as errors } from "./errors.ts";
 import { Question } from "./Questions.tsx";
 import { newEntry, RuleDialog } from "./RuleDialog.tsx";
-import { ruleText } from "./ruleText.ts";
 import { AUTO_APPROVAL_KEY, type AutoApprovalSource } from "./source.ts";
 
 const QUESTIONS = 10;

@@ -1,3 +1,4 @@
+import type { RuleField } from "@corvane/client-sdk/externalTodos/ruleText.ts";
 import {
   isRuleGroup,
   needsNoValue,
@@ -5,7 +6,6 @@ import {
   type RuleGroup,
   type RuleLeaf,
 } from "@corvane/client-sdk/externalTodos/ruleTrees.ts";
-import type { Translate } from "@corvane/localization";
 import ArrowLeftRight from "lucide-react/icons/arrow-left-right";
 import Plus from "lucide-react/icons/plus";
 import Trash2 from "lucide-react/icons/trash-2";
@@ -15,11 +15,6 @@ import { Combobox } from "../../components/forms/Combobox.tsx";
 import { Input } from "../../components/forms/Input.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-
-export interface RuleField {
-  readonly key: string;
-  readonly label: string;
-}
 
 /** A group's joint and whether it is negated, as one choice. */
 const JOINTS = {
@@ -38,20 +33,6 @@ export const newConditions = ([first]: readonly RuleField[]): RuleGroup => ({
   combinator: "and",
   rules: [{ field: first?.key ?? "", operator: "=", value: "" }],
 });
-
-/** The conditions as a sentence. */
-export function conditionsText(group: RuleGroup, fields: readonly RuleField[], t: Translate): string {
-  const labelOf = (key: string) => fields.find((field) => field.key === key)?.label ?? key;
-  const parts = group.rules.map((rule) => {
-    if (isRuleGroup(rule)) return `(${conditionsText(rule, fields, t)})`;
-    const value = needsNoValue(rule) ? "" : rule.valueSource === "field" ? labelOf(rule.value) : rule.value;
-    return [labelOf(rule.field), t(`autoApproval.operator.${rule.operator}`), value]
-      .filter(Boolean)
-      .join(" ");
-  });
-  const text = parts.join(` ${t(`autoApproval.joined.${group.combinator}`)} `);
-  return group.not ? t("autoApproval.joined.not", { text }) : text;
-}
 
 interface ConditionProps {
   readonly leaf: RuleLeaf;

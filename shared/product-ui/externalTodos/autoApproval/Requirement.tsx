@@ -2,6 +2,7 @@ import type {
   AutoApprovalRequirement,
   RequirementMode,
 } from "@corvane/client-sdk/externalTodos/autoApproval.ts";
+import { conditionsText, type RuleField } from "@corvane/client-sdk/externalTodos/ruleText.ts";
 import { leafFields, ruleLeaves, type RuleGroup } from "@corvane/client-sdk/externalTodos/ruleTrees.ts";
 import Plus from "lucide-react/icons/plus";
 import Trash2 from "lucide-react/icons/trash-2";
@@ -10,7 +11,7 @@ import { IconButton } from "../../components/buttons/IconButton.tsx";
 import { Input } from "../../components/forms/Input.tsx";
 import { Select } from "../../components/forms/Select.tsx";
 import { useTranslate } from "../../i18n/useTranslate.ts";
-import { ConditionGroup, conditionsText, newConditions, type RuleField } from "./ConditionGroup.tsx";
+import { ConditionGroup, newConditions } from "./ConditionGroup.tsx";
 
 const MAX_TEXT = 2000;
 const OFFERED: readonly RequirementMode[] = ["SEMANTIC", "GORULES", "HUMAN"];

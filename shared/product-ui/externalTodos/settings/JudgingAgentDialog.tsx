@@ -3,6 +3,7 @@ import type {
   AutoApprovalEntry,
 } from "@corvane/client-sdk/externalTodos/autoApproval.ts";
 import type { WorkflowAction } from "@corvane/client-sdk/externalTodos/workflow.ts";
+import { ruleText } from "@corvane/client-sdk/externalTodos/ruleText.ts";
 import type { ActorPage, ActorPageRequest } from "@corvane/client-sdk/quickCreate/actorPage.ts";
 import Plus from "lucide-react/icons/plus";
 import { useState } from "react";
@@ -18,7 +19,6 @@ import { useQuery } from "../../data/useQuery.ts";
 import { useWriteForm } from "../../data/useWriteForm.ts";
 import { useFormat, useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { newEntry, RuleDialog } from "../autoApproval/RuleDialog.tsx";
-import { ruleText } from "../autoApproval/ruleText.ts";
 import type { AutoApprovalSource } from "../autoApproval/source.ts";
 import { unifiedTodoErrors } from "./errors.ts";
 

@@ -12,35 +12,56 @@ import BellOff from "lucide-react/icons/bell-off";
 import BellRing from "lucide-react/icons/bell-ring";
 import Bookmark from "lucide-react/icons/bookmark";
 import Newspaper from "lucide-react/icons/newspaper";
-import { useState, type ReactNode } from "react";
+import { useCallback, useState, type ReactNode } from "react";
 import { DoneRow } from "../../components/lists/DoneRow.tsx";
 import { useMutation } from "../../data/useMutation.ts";
 import { useLocale, useTranslate } from "../../i18n/useTranslate.ts";
 import { OutcomeContext } from "../../transcript/Turn.tsx";
-import { useTodayHome } from "../context.ts";
-import { REMINDERS_KEY, SCHEDULE_KEY } from "../keys.ts";
+import { BRIEF_KEY, REMINDERS_KEY, SCHEDULE_KEY } from "../keys.ts";
 import { reminderMutationOf, todayReminderScheduleSummary } from "../reminderText.ts";
-import { useReminders } from "../useReminders.ts";
+import type { TodayReminderSource } from "../types.ts";
+import { useRemindersOf } from "../useReminders.ts";
+
+/** Takes back what agents have changed on the home page, wherever their conversation is held. */
+export interface HomeOutcomeSource {
+  readonly reminders: TodayReminderSource;
+  readonly restoreSetting: (receipt: TodaySettingReceipt) => Promise<unknown>;
+  /** Where the companion's memory is shown. */
+  readonly memory?: {
+    readonly facts: readonly { readonly id: string; readonly content: string }[];
+    readonly forget: (id: string) => Promise<unknown>;
+  };
+}
+
+interface RowProps<Receipt> {
+  readonly source: HomeOutcomeSource;
+  readonly receipt: Receipt;
+}
 
 /** A change that can be taken back once. */
 function useUndo(perform: () => Promise<unknown>) {
   const [undone, setUndone] = useState(false);
   const undo = useMutation(perform, {
-    invalidates: [REMINDERS_KEY, SCHEDULE_KEY],
+    invalidates: [REMINDERS_KEY, SCHEDULE_KEY, BRIEF_KEY],
     errors: { fallback: "todayHome.done.failed" },
     onSuccess: () => setUndone(true),
   });
   return { undone, undo };
 }
 
-function ReminderRow({ receipt: { reminder, outcome } }: { readonly receipt: TodayReminderReceipt }) {
+function ReminderRow({
+  source: { reminders },
+  receipt: { reminder, outcome, before },
+}: RowProps<TodayReminderReceipt>) {
   const t = useTranslate();
   const locale = useLocale();
-  const { reminderSource } = useTodayHome();
-  const reminders = useReminders().data?.items;
-  const { undone, undo } = useUndo(async () => reminderSource?.remove(reminder.id, reminder.version));
+  const current = useRemindersOf(reminders).data?.items;
+  const { id, version } = reminder;
+  const { undone, undo } = useUndo(() =>
+    before ? reminders.update(id, version, reminderMutationOf(before)) : reminders.remove(id, version),
+  );
   // One that was changed since is no longer what was made here.
-  const isThere = reminders?.some(({ id, version }) => id === reminder.id && version === reminder.version);
+  const isThere = current?.some((each) => each.id === id && each.version === version);
   return (
     <DoneRow
       icon={BellRing}
@@ -56,10 +77,12 @@ function ReminderRow({ receipt: { reminder, outcome } }: { readonly receipt: Tod
   );
 }
 
-function DeletedReminderRow({ reminder }: { readonly reminder: TodayReminder }) {
+function DeletedReminderRow({
+  source: { reminders },
+  receipt: { reminder },
+}: RowProps<{ readonly reminder: TodayReminder }>) {
   const t = useTranslate();
-  const { reminderSource } = useTodayHome();
-  const { undone, undo } = useUndo(async () => reminderSource?.create(reminderMutationOf(reminder)));
+  const { undone, undo } = useUndo(() => reminders.create(reminderMutationOf(reminder)));
   return (
     <DoneRow
       icon={BellOff}
@@ -71,31 +94,29 @@ function DeletedReminderRow({ reminder }: { readonly reminder: TodayReminder }) 
   );
 }
 
-function SettingRow({ receipt }: { readonly receipt: TodaySettingReceipt }) {
+function SettingRow({ source, receipt }: RowProps<TodaySettingReceipt>) {
   const t = useTranslate();
-  const { onRestoreSetting } = useTodayHome();
-  const { undone, undo } = useUndo(() => onRestoreSetting(receipt));
+  const { undone, undo } = useUndo(() => source.restoreSetting(receipt));
   return (
     <DoneRow
       icon={Newspaper}
       note={undone ? t("todayHome.done.undone") : undefined}
-      // Only the companion hides cards and brings them back.
-      action={
-        receipt.setting === "cards"
-          ? undefined
-          : { label: t("todayHome.done.undo"), onPress: undo.mutate, busy: undo.isPending }
-      }
+      action={{ label: t("todayHome.done.undo"), onPress: undo.mutate, busy: undo.isPending }}
     >
       {t(`todayHome.done.${receipt.setting}`)}
     </DoneRow>
   );
 }
 
-function MemoryRow({ content }: { readonly content: string }) {
+interface MemoryRowProps {
+  readonly memory: NonNullable<HomeOutcomeSource["memory"]>;
+  readonly content: string;
+}
+
+function MemoryRow({ memory, content }: MemoryRowProps) {
   const t = useTranslate();
-  const { memorySource, onForgetMemory } = useTodayHome();
-  const fact = memorySource?.facts.find((each) => each.content === content);
-  const { undone, undo } = useUndo(async () => fact && onForgetMemory(fact.id));
+  const fact = memory.facts.find((each) => each.content === content);
+  const { undone, undo } = useUndo(async () => fact && memory.forget(fact.id));
   return (
     <DoneRow
       icon={Bookmark}
@@ -113,18 +134,25 @@ function rememberedContent({ name = "", status, input }: WorkbenchToolCall): str
   return isString(content) ? content.trim() : undefined;
 }
 
-function renderOutcome(call: WorkbenchToolCall): ReactNode {
+function renderOutcome(source: HomeOutcomeSource, call: WorkbenchToolCall): ReactNode {
   const reminder = todayReminderReceipt(call);
-  if (reminder) return <ReminderRow receipt={reminder} />;
+  if (reminder) return <ReminderRow source={source} receipt={reminder} />;
   const deleted = todayReminderDeletionReceipt(call);
-  if (deleted) return <DeletedReminderRow reminder={deleted.reminder} />;
+  if (deleted) return <DeletedReminderRow source={source} receipt={deleted} />;
   const setting = todaySettingReceipt(call);
-  if (setting) return <SettingRow receipt={setting} />;
-  const content = rememberedContent(call);
-  return content && <MemoryRow content={content} />;
+  if (setting) return <SettingRow source={source} receipt={setting} />;
+  const content = source.memory && rememberedContent(call);
+  return content && source.memory && <MemoryRow memory={source.memory} content={content} />;
 }
 
-/** What the companion did or learned is a row in its answer, which the member can take back. */
-export const HomeOutcomes = ({ children }: { readonly children: ReactNode }) => (
-  <OutcomeContext value={renderOutcome}>{children}</OutcomeContext>
-);
+interface HomeOutcomesProps {
+  /** Keep it stable. */
+  readonly source: HomeOutcomeSource;
+  readonly children: ReactNode;
+}
+
+/** What an agent did on the home page, or learned, is a row in its answer, which the member can take back. */
+export function HomeOutcomes({ source, children }: HomeOutcomesProps) {
+  const render = useCallback((call: WorkbenchToolCall) => renderOutcome(source, call), [source]);
+  return <OutcomeContext value={render}>{children}</OutcomeContext>;
+}

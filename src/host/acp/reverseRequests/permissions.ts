@@ -42,13 +42,17 @@ export function receivePermissionRequest(session: AcpSession, id: RpcId, value: 
   session.updates.push({ kind: "permission-request", request });
 }
 
-/** Asks the user for a permission that the host itself needs. The signal withdraws the question. */
+/**
+ * Asks the user for a permission that the host itself needs. The signal withdraws the question. Who is never
+ * asked by agents may still have to decide something themselves.
+ */
 export async function askPermission(
   session: AcpSession,
-  requested: Pick<AgentPermissionRequest, "requestId" | "actor" | "toolCall">,
+  requested: Pick<AgentPermissionRequest, "requestId" | "actor" | "toolCall" | "card">,
   signal: AbortSignal,
+  mayAsk = session.approvalPolicy !== "never",
 ): Promise<"allowed" | "denied" | "unasked"> {
-  if (session.approvalPolicy === "never" || session.closing) return "unasked";
+  if (!mayAsk || session.closing || signal.aborted) return "unasked";
   const options = (["allow_once", "reject_once"] as const).map((kind) => ({ id: kind, name: kind, kind }));
   const { promise, resolve: respond } = Promise.withResolvers<string | undefined>();
   const open = { request: { ...requested, options, requestedAt: Date.now() }, respond };

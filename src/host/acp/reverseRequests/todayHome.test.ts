@@ -1,10 +1,21 @@
 import { CORVANE_TODAY_HOME_TOOL_METHOD } from "@corvane/client-sdk/todayHome/agentTools/names.ts";
+import type { ConfirmAction } from "@corvane/client-sdk/todayHome/agentTools/ports.ts";
 import { expect, test, vi } from "vitest";
-import { openFakeSession } from "../testing/fakeAgent.ts";
+import type { SessionUpdate } from "../../../main/agentRuntime/sessionUpdate.ts";
+import { openFakeSession, take } from "../testing/fakeAgent.ts";
 
 const owner = { tenantId: "tenant", workspaceId: "workspace", actorId: "actor" };
 
-async function openTurn(invokeForModel = vi.fn(async (): Promise<unknown> => ({ ok: true }))) {
+interface TurnSetUp {
+  readonly approval?: "never";
+  /** Of a turn that the companion has opened. */
+  readonly todayHomeTurnToken?: string;
+}
+
+async function openTurn(
+  invokeForModel = vi.fn(async (..._call: unknown[]): Promise<unknown> => ({ ok: true })),
+  { approval, ...companion }: TurnSetUp = {},
+) {
   const todayHomeTool = {
     hasTurn: () => true,
     setWorkbenchTurn: vi.fn(async () => "token"),
@@ -12,13 +23,14 @@ async function openTurn(invokeForModel = vi.fn(async (): Promise<unknown> => ({ 
     clearTurn: vi.fn(),
     invokeForModel,
   };
-  const { agent, session } = await openFakeSession({ owner, todayHomeTool });
+  const { agent, session } = await openFakeSession({ owner, todayHomeTool, ...companion });
   const turnContext = { displayPrompt: "Remind me at nine" };
-  session.prompt("Remind me at nine\n\nNotes of the client", { turnContext }).catch(() => undefined);
+  const options = { turnContext, ...(approval && { approval }) };
+  session.prompt("Remind me at nine\n\nNotes of the client", options).catch(() => undefined);
   await agent.hear();
   const ask = (params: object) =>
     agent.ask(CORVANE_TODAY_HOME_TOOL_METHOD, { sessionId: "session-1", ...params });
-  return { ask, todayHomeTool };
+  return { agent, session, ask, todayHomeTool };
 }
 
 test("a tool serves the turn with what the user has written", async () => {
@@ -28,7 +40,14 @@ test("a tool serves the turn with what the user has written", async () => {
   );
   const input = { title: "x".repeat(8000 - JSON.stringify({ title: "" }).length) };
   expect(await ask({ name: "mcp__corvane__create-reminder", input })).toMatchObject({ result: { ok: true } });
-  const call = ["workspace", "corvane_create_reminder", input, expect.any(String), "token"];
+  const call = [
+    "workspace",
+    "corvane_create_reminder",
+    input,
+    expect.any(String),
+    "token",
+    expect.any(Function),
+  ];
   expect(todayHomeTool.invokeForModel).toHaveBeenCalledExactlyOnceWith(...call);
   for (const bad of [
     { input: { title: `${input.title}x` } },
@@ -51,4 +70,36 @@ test.each([
   const { ask } = await openTurn(vi.fn(async () => Promise.reject(new Error(failure))));
   const answer = await ask({ name: "corvane_list_reminders", input: {} });
   expect(answer).toMatchObject({ error: { code: -32000, message } });
+});
+
+const card = { question: "Approve the claim?", entries: [], act: "Approve" };
+const process = { name: "corvane_process_todo", input: { id: "todo", action: "SUBMIT" } };
+/** A tool that needs the member's click, and says what came of it. */
+const asking = () =>
+  vi.fn(async (...call: unknown[]): Promise<unknown> => ({ answer: await (call[5] as ConfirmAction)(card) }));
+
+test("the companion's turns ask for a click though nothing else is asked there; the card belongs to the call", async () => {
+  const { agent, session, ask } = await openTurn(asking(), { approval: "never", todayHomeTurnToken: "home" });
+  const call = { sessionUpdate: "tool_call", toolCallId: "c1", title: "Process", status: "in_progress" };
+  agent.update({ ...call, rawInput: process.input, _meta: { corvane: { toolName: process.name } } });
+  const answered = ask(process);
+  const [, asked] = await take(session, 2);
+  const { request } = asked as Extract<SessionUpdate, { kind: "permission-request" }>;
+  expect(request).toMatchObject({ card, toolCall: { id: "c1", title: "Process" } });
+  await session.resolvePermission(request.requestId, "allow_once");
+  expect(await answered).toMatchObject({ result: { answer: "allowed" } });
+});
+
+test("an automation, where nobody can click, isn't held up by a question", async () => {
+  const { ask } = await openTurn(asking(), { approval: "never" });
+  expect(await ask(process)).toMatchObject({ result: { answer: "unasked" } });
+});
+
+test("a question ends with its turn", async () => {
+  const { session, ask } = await openTurn(asking());
+  void ask(process);
+  const [asked] = await take(session, 1);
+  expect(asked).toMatchObject({ kind: "permission-request" });
+  await session.cancel();
+  expect(await take(session, 1)).toMatchObject([{ kind: "permission-resolved", cancelled: true }]);
 });

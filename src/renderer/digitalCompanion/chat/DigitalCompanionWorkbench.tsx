@@ -9,6 +9,7 @@ import {
 import { CompanionPanel } from "@corvane/product-ui/digitalCompanion/CompanionPanel.tsx";
 import { useTranslate } from "@corvane/product-ui/i18n/useTranslate.ts";
 import type { PreviewTarget } from "@corvane/product-ui/preview/types.ts";
+import { HomeOutcomes } from "@corvane/product-ui/todayHome/companion/HomeOutcomes.tsx";
 import { ProductLocalWorkbenchPage } from "@corvane/product-ui/workbench/ProductLocalWorkbenchPage.tsx";
 import History from "lucide-react/icons/history";
 import Maximize2 from "lucide-react/icons/maximize-2";
@@ -24,6 +25,7 @@ import type {
 import type { DesktopOs } from "../../../shared/shell/desktopOs.ts";
 import { useAccount, useBridge, useWorkspace } from "../../data/pageContext.ts";
 import { useDesktopSendBehavior } from "../../productSettings/sendBehavior.ts";
+import { useHomeOutcomes } from "../../todayHome/useHomeOutcomes.ts";
 import { useDesktopWorkbenchMentions } from "../../workbench/mentions.ts";
 import { createDesktopWorkbenchDictationController } from "../../workbench/models.ts";
 import { useCompanionWorkbench } from "../useCompanionWorkbench.ts";
@@ -64,6 +66,7 @@ export function DigitalCompanionWorkbench({
   const [starting, setStarting] = useState(false);
   const [known] = useState(() => new Set(conversations.map(({ id }) => id)));
   const context = useCompanionWorkbench(os);
+  const outcomes = useHomeOutcomes(companion.memories);
 
   const current = conversations.find(({ id }) => id === sessionId);
   const active = current !== undefined && ACTIVE_COMPANION_STATES.includes(current.state);
@@ -201,22 +204,24 @@ export function DigitalCompanionWorkbench({
         {toolbar && (
           // The list of the others covers it.
           <div inert={historyOpen} className="contents">
-            <ProductLocalWorkbenchPage
-              actions={actions}
-              layout="conversation"
-              projectMemoryScope={`digital-companion:${tenantId}:${workspaceId}:${actorId}`}
-              initialDirectory={directory}
-              initialSessionId={sessionId ?? null}
-              modelOptions={models}
-              sendBehavior={sendBehavior}
-              roster={roster}
-              dictation={dictation}
-              conversationEmpty={<span />}
-              conversationToolbarTarget={toolbar}
-              toolbarActions={toolbarActions}
-              sharingDisabled={historyOpen}
-              onPreviewRequest={preview}
-            />
+            <HomeOutcomes source={outcomes}>
+              <ProductLocalWorkbenchPage
+                actions={actions}
+                layout="conversation"
+                projectMemoryScope={`digital-companion:${tenantId}:${workspaceId}:${actorId}`}
+                initialDirectory={directory}
+                initialSessionId={sessionId ?? null}
+                modelOptions={models}
+                sendBehavior={sendBehavior}
+                roster={roster}
+                dictation={dictation}
+                conversationEmpty={<span />}
+                conversationToolbarTarget={toolbar}
+                toolbarActions={toolbarActions}
+                sharingDisabled={historyOpen}
+                onPreviewRequest={preview}
+              />
+            </HomeOutcomes>
           </div>
         )}
         {historyOpen && (

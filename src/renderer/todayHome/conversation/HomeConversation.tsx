@@ -19,6 +19,7 @@ import { useNavigation, useShell } from "../../shell/context.ts";
 import { workbenchError } from "../../workbench/errors.ts";
 import { createDesktopWorkbenchDictationController } from "../../workbench/models.ts";
 import { useModelOptions } from "../../workbench/useModelOptions.ts";
+import { useHomeOutcomes } from "../useHomeOutcomes.ts";
 import { createHomeConversationActions } from "./actions.ts";
 import { useHomeMentions } from "./useHomeMentions.ts";
 import { homeConversationKey, useHomeConversation, useReadConversation } from "./useHomeConversation.ts";
@@ -40,6 +41,7 @@ export function HomeConversation({ subject, readContext, ...screen }: HomeConver
   const context = useCompanionWorkbench(useShell().applicationInfo?.os, navigate);
   const onConfigureModels = useConfigureModels();
   const companion = useCompanion();
+  const outcomes = useHomeOutcomes(companion.data?.memories);
   const page = useHomeConversation(subject?.id);
   const [known] = useState(() => new Set<string>());
 
@@ -107,7 +109,7 @@ export function HomeConversation({ subject, readContext, ...screen }: HomeConver
     );
   return (
     <MessageSubjects>
-      <HomeOutcomes>
+      <HomeOutcomes source={outcomes}>
         <ProductLocalWorkbenchPage
           {...screen}
           compact

@@ -1,0 +1,156 @@
+import { createFormatter, createTranslator, type Locale, type Translate } from "@corvane/localization";
+import type { AutoApprovalMutation, AutoApprovalQuestion } from "../../externalTodos/autoApproval.ts";
+import type { ExternalTodo } from "../../externalTodos/records.ts";
+import { autoApprovalText } from "../../externalTodos/ruleText.ts";
+import type {
+  ExternalTodoWorkflowDetail,
+  ExternalTodoWorkflowOperation,
+  WorkflowActionOption,
+  WorkflowForm,
+  WorkflowTarget,
+} from "../../externalTodos/workflow.ts";
+import type { ActionCard, ActionEntry } from "../../toolCalls/actionCard.ts";
+import { diffLines } from "../../toolCalls/fileChanges.ts";
+
+/** What the member sees before an agent decides something for them. */
+
+const MAX_TITLE = 80;
+
+/** The whole title stands among the entries. */
+const shorten = (title: string) =>
+  title.length > MAX_TITLE ? `${title.slice(0, MAX_TITLE).toWellFormed()}…` : title;
+
+/** Labels under which forms state the sum that they are about. */
+const SUM = /金额|总额|总计|合计|金額|合計|금액|합계|총액|\b(?:amount|total|sum)\b/i;
+
+/** As it stands in the form; none if there are several. */
+function amountOf({ fields }: WorkflowForm): string | undefined {
+  const sums = fields.filter(
+    ({ type, label, value }) => type === "NUMBER" && value !== "" && SUM.test(label),
+  );
+  const [amount, ...others] = new Set(sums.map(({ value }) => value));
+  return others.length === 0 ? amount : undefined;
+}
+
+const field = (label: string, value: string | undefined): ActionEntry[] =>
+  value ? [{ kind: "field", label, value }] : [];
+
+const formEntries = ({ fields, tables }: WorkflowForm, t: Translate): ActionEntry[] => [
+  ...fields.flatMap(({ label, value, options, images = [] }) => {
+    const chosen = options?.find(({ id }) => id === value)?.name ?? value;
+    return field(label, chosen || images.map(({ alt }) => alt).join(", "));
+  }),
+  ...tables.flatMap(({ label, columns, rows }): ActionEntry[] => [
+    ...field(label, t("homeAction.rows", { count: rows.length })),
+    ...(rows.length > 0
+      ? [{ kind: "table" as const, rows: [columns.map((column) => column.label), ...rows] }]
+      : []),
+  ]),
+];
+
+function requestEntries(
+  { title, systemName }: ExternalTodo,
+  { nodeName, initiatorName, form }: ExternalTodoWorkflowDetail,
+  locale: Locale,
+): ActionEntry[] {
+  const t = createTranslator(locale);
+  return [
+    ...field(t("homeAction.request"), title),
+    ...field(t("homeAction.requester"), initiatorName),
+    ...field(t("homeAction.step"), nodeName),
+    ...field(t("externalTodos.system"), systemName),
+    ...(form ? formEntries(form, t) : []),
+  ];
+}
+
+const nameIn = (targets: readonly WorkflowTarget[], id: string) =>
+  targets.find((target) => target.id === id)?.name ?? id;
+
+export interface Decision {
+  readonly todo: ExternalTodo;
+  readonly detail: ExternalTodoWorkflowDetail;
+  readonly operation: ExternalTodoWorkflowOperation;
+  readonly option: WorkflowActionOption | undefined;
+  /** Steps that the operation may name. */
+  readonly targets: readonly WorkflowTarget[];
+}
+
+export function decisionCard(
+  { todo, detail, operation, option, targets }: Decision,
+  locale: Locale,
+): ActionCard {
+  const t = createTranslator(locale);
+  const { list } = createFormatter(locale);
+  const { opinion, recipientIds, rejectType, rejectNodeId, submitTargetId } = operation;
+  const action = option?.name?.trim() || t(`externalTodos.action.${operation.action}`);
+  const title = shorten(todo.title);
+  const amount = detail.form && amountOf(detail.form);
+  const rejectTo = [
+    t("externalTodos.reject.previous"),
+    t("externalTodos.reject.start"),
+    t("externalTodos.reject.node", { name: nameIn(targets, rejectNodeId) }),
+    t("externalTodos.reject.end"),
+  ][rejectType];
+  return {
+    question: amount
+      ? t("homeAction.decideAmount", { action, title, amount })
+      : t("homeAction.decide", { action, title }),
+    entries: [
+      ...field(t("externalTodos.signatureOpinion"), opinion),
+      ...(operation.action === "REJECT" ? field(t("homeAction.rejectTo"), rejectTo) : []),
+      ...field(
+        t("homeAction.recipients"),
+        list(recipientIds.map((id) => nameIn(option?.recipients ?? [], id))),
+      ),
+      ...field(t("homeAction.nextStep"), submitTargetId && nameIn(targets, submitTargetId)),
+      ...requestEntries(todo, detail, locale),
+    ],
+    act: [action, amount].filter(Boolean).join(" "),
+    refuse: t("homeAction.leaveOpen"),
+  };
+}
+
+export function answerCard(
+  { text }: AutoApprovalQuestion,
+  response: string,
+  { todo, detail }: Pick<Decision, "todo" | "detail">,
+  locale: Locale,
+): ActionCard {
+  const t = createTranslator(locale);
+  return {
+    question: t("homeAction.answer", { title: shorten(todo.title) }),
+    entries: [
+      ...field(t("homeAction.yourAnswer"), response),
+      ...field(t("homeAction.question"), text),
+      ...requestEntries(todo, detail, locale),
+    ],
+    act: t("homeAction.sendAnswer"),
+    refuse: t("homeAction.leaveOpen"),
+  };
+}
+
+/** Nothing if the rules stay as they are. */
+export function ruleChangeCard(
+  system: string,
+  before: AutoApprovalMutation,
+  after: AutoApprovalMutation,
+  locale: Locale,
+): ActionCard | undefined {
+  const t = createTranslator(locale);
+  const [old, changed] = [before, after].map((rules) => autoApprovalText(rules, t, createFormatter(locale)));
+  if (old === changed) return undefined;
+  return {
+    question: t("homeAction.rules", { system }),
+    entries: [{ kind: "changes", lines: diffLines(old ?? "", changed ?? "") }],
+    act: t("homeAction.change"),
+  };
+}
+
+export function scanCard(system: string, rules: AutoApprovalMutation, locale: Locale): ActionCard {
+  const t = createTranslator(locale);
+  return {
+    question: t("homeAction.scan", { system }),
+    entries: [{ kind: "text", text: autoApprovalText(rules, t, createFormatter(locale)) }],
+    act: t("autoApproval.scan"),
+  };
+}
